@@ -1,0 +1,38 @@
+// npm run check FOLDER …: the faults of these folders alone, so that several people can work in one tree.
+import { existsSync } from 'node:fs'
+import { relative, resolve } from 'node:path'
+import { root, sides, tool, types } from './tools.ts'
+
+const folders = process.argv.slice(2).map(f => relative(root, resolve(f)))
+if (!folders.length || folders.some(f => !existsSync(f))) {
+  console.error('Usage: npm run check FOLDER …')
+  process.exit(2)
+}
+
+const ours = (line: string) => folders.some(f => line.startsWith(f))
+const typeChecks = sides.map(side => types(side, folders.join('+')))
+const lint = tool('lint', 'eslint/bin/eslint.js', ['--no-warn-ignored', '--no-error-on-unmatched-pattern', ...folders])
+const format = tool('format', 'prettier/bin/prettier.cjs', ['--write', '--log-level=warn', '--ignore-unknown', ...folders])
+await format
+const tests = tool('tests', 'vitest/vitest.mjs', ['run', '--passWithNoTests', '--reporter=dot', ...folders.map(f => f + '/')])
+
+let faults = 0
+const seen = new Set<string>()
+for (const check of typeChecks) {
+  const lines = (await check).output.split('\n')
+  lines.forEach((line, i) => {
+    if (!/error TS/.test(line) || !ours(line) || seen.has(line)) return
+    seen.add(line)
+    faults++
+    console.log(line)
+    for (let next = i + 1; lines[next]?.startsWith('  '); next++) console.log(lines[next])
+  })
+}
+for (const check of [lint, tests]) {
+  const { name, code, output } = await check
+  if (code === 0) continue
+  faults++
+  console.log(`${name}:\n${output}`)
+}
+console.log(faults ? `${faults} faults in ${folders.join(', ')}` : `${folders.join(', ')}: no faults`)
+process.exit(faults ? 1 : 0)

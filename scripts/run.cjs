@@ -1,0 +1,39 @@
+// The way in for any Node: brings the packages, then starts the rest on the Node this project is written for.
+const { spawnSync } = require('node:child_process')
+const { existsSync, readFileSync, writeFileSync } = require('node:fs')
+const { join } = require('node:path')
+const { createHash } = require('node:crypto')
+
+const root = join(__dirname, '..')
+process.chdir(root)
+
+const wanted = createHash('sha256').update(readFileSync('package-lock.json')).digest('hex')
+const mark = join('node_modules', '.installed')
+if (!existsSync(mark) || readFileSync(mark, 'utf8') !== wanted) {
+  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
+  const install = spawnSync(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+    stdio: ['ignore', 'ignore', 'inherit'],
+    shell: process.platform === 'win32',
+  })
+  if (install.status !== 0) {
+    console.error('The packages could not be installed; see the messages above.')
+    process.exit(install.status || 1)
+  }
+  writeFileSync(mark, wanted)
+}
+
+const [command, ...args] = process.argv.slice(2)
+const run = spawnSync(modernNode(), [join('scripts', `${command}.ts`), ...args], {
+  stdio: 'inherit',
+  env: { ...process.env, TZ: 'Europe/Prague', NODE_NO_WARNINGS: '1' },
+})
+process.exit(run.status === null ? 1 : run.status)
+
+function modernNode() {
+  if (Number(process.versions.node.split('.')[0]) >= 24) return process.execPath
+  const system = process.platform === 'win32' ? 'win' : process.platform
+  const brought = join(root, 'node_modules', `node-${system}-${process.arch}`, 'bin', system === 'win' ? 'node.exe' : 'node')
+  if (existsSync(brought)) return brought
+  console.error(`Node 24 is needed and ${process.version} is installed. Install it from your system's packages and start again.`)
+  process.exit(1)
+}

@@ -1,0 +1,72 @@
+// npx node scripts/texts.ts: every text that the source asks for stands in Czech, once, in the right area.
+import { globSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { root } from './tools.ts'
+
+const faults = new Set<string>()
+const read = (file: string) => readFileSync(join(root, file), 'utf8')
+const files = (pattern: string) => globSync(pattern, { cwd: root }).toSorted()
+
+/** Key → area. A key with plural forms is known by its bare name too. */
+const czech = new Map<string, string>()
+for (const file of files('src/*/texts/cs.json')) {
+  const area = file.split(/[\\/]/)[1]!
+  for (const key of Object.keys(JSON.parse(read(file)) as object)) {
+    const other = czech.get(key)
+    if (other) faults.add(`${file}: "${key}" stands in ${other} already`)
+    if (key.startsWith('common.') && area !== 'core') faults.add(`${file}: "${key}" belongs to core`)
+    czech.set(key, area)
+  }
+}
+// The component kit brings its own Czech.
+const known = (key: string) => czech.has(key) || czech.has(`${key}_other`) || key.startsWith('$vuetify.')
+
+const strings = (code: string) => [...code.matchAll(/'([^'\n]*)'/g)].map(found => found[1]!)
+
+/** The first argument of a call whose bracket has just been opened. */
+function firstArgument(code: string): string {
+  let depth = 0
+  for (const { 0: piece, index } of code.matchAll(/'(?:\\.|[^'\\])*'|`(?:\\.|[^`\\])*`|[([{}\]),]/g)) {
+    if (depth === 0 && /^[),]$/.test(piece)) return code.slice(0, index)
+    if (/^[([{]$/.test(piece)) depth++
+    if (/^[)\]}]$/.test(piece)) depth--
+  }
+  return code
+}
+
+/** The keys that a piece of source asks for, each with its place. */
+function* asked(code: string, complain: (at: number, what: string) => void): Generator<[at: number, key: string]> {
+  for (const { index, 1: key } of code.matchAll(/['"`]((?:packages|common)\.[^'"`\s$]*[^'"`\s$.])['"`]/g))
+    yield [index, key!]
+
+  for (const call of code.matchAll(/(?<![\w.$])(?:t\(|textIn\([^,()]+(?:\([^()]*\))?,)\s*/g)) {
+    const key = firstArgument(code.slice(call.index + call[0].length))
+    if (/[`+]/.test(key.replace(/'[^'\n]*'/g, '')))
+      complain(call.index, 'a key put together at run time needs `textTable`')
+    else for (const { 1: text } of key.matchAll(/(?:^|[?:]\s*)'([^'\n]+)'/g)) yield [call.index, text!]
+  }
+
+  for (const { index, 1: prefix, 2: list = '' } of code.matchAll(
+    /(?<![\w.$])textTable\(\s*'([^']+)',\s*(\[[^\]]*\]|\w+)/g,
+  )) {
+    const endings = list.startsWith('[')
+      ? list
+      : new RegExp(`const ${list}\\b[^=]*=\\s*(\\[[^\\]]*\\])`).exec(code)?.[1]
+    if (!endings) complain(index, `the endings of "${prefix}" must be a list in the same file`)
+    for (const ending of strings(endings ?? '')) yield [index, prefix! + ending]
+  }
+
+  // A label may also be a Czech word written out; those begin with a capital.
+  for (const { index, 1: key } of code.matchAll(/\.label\(\s*'([a-z_][^']*)'/g)) yield [index, key!]
+}
+
+for (const file of files('src/**/*.{ts,vue}')) {
+  if (/\.test\.ts$|platform[\\/]texts[\\/]/.test(file)) continue
+  const code = read(file)
+  const complain = (at: number, what: string) => faults.add(`${file}:${code.slice(0, at).split('\n').length}: ${what}`)
+  for (const [at, key] of asked(code, complain)) if (!known(key)) complain(at, `"${key}" has no Czech text`)
+}
+
+for (const fault of faults) console.log(fault)
+console.log(faults.size ? `${faults.size} faults in the texts` : `${czech.size} Czech texts: no faults`)
+process.exit(faults.size ? 1 : 0)
