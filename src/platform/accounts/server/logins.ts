@@ -1,0 +1,213 @@
+import { collection } from '../../documents/collection.ts'
+import { settled, transact } from '../../documents/server/engine.ts'
+import { answer, publish } from '../../link/server/bodies.ts'
+import { context } from '../../link/server/context.ts'
+import { Failure } from '../../methods/failure.ts'
+import { currentCaller, newId } from '../../rights/caller.ts'
+import { date, flag, record, text, type Doc } from '../../schema/schema.ts'
+import { AccountsApi, Users, type SignedIn } from '../users.ts'
+import { hashPassword, newToken, passwordFits, tokenHash } from './passwords.ts'
+import { Slowdown } from './slowdown.ts'
+
+// Passwords and tokens stand apart from the user document, which colleagues and back office read.
+
+const Logins = collection(
+  'Logins',
+  record({
+    _id: text().optional(),
+    email: text(),
+    password: text().optional(),
+    /** The steps after sign-up have not all been taken yet. */
+    unfinished: flag().optional(),
+  }),
+  { indexes: ['email'] },
+)
+
+const Tokens = collection(
+  'LoginTokens',
+  record({
+    /** The token's hash: who reads the store can't sign in with it. */
+    _id: text().optional(),
+    user_id: text(),
+    kind: text().allowed(['login', 'password', 'switch']),
+    until: date(),
+  }),
+  { indexes: ['user_id', 'until'] },
+)
+
+const DAY = 86_400_000
+const LIFETIME = { login: 90 * DAY, password: 3 * DAY, switch: DAY } as const
+
+interface SignUp {
+  email: string
+  password?: string | undefined
+  profile: Record<string, unknown>
+}
+type Hook = (userId: string, signUp: SignUp) => void | Promise<void>
+
+/** Steps after sign-up; where one fails, all are taken again at the next sign-in, so each must bear repeating. */
+const afterSignUp: Hook[] = []
+export const onSignUp = (hook: Hook): void => void afterSignUp.push(hook)
+
+/** What of a sign-up's profile is kept. */
+let profileOf = (profile: Record<string, unknown>): Record<string, unknown> => ({ name: profile.name })
+export const setSignUpProfile = (chosen: typeof profileOf): void => void (profileOf = chosen)
+
+/** Told of every mailed link to set a password. */
+type Mailing = (to: string, token: string, reason: 'forgotten' | 'invited', userId: string) => void | Promise<void>
+let mailLink: Mailing = () => {}
+export const setPasswordMail = (mailing: Mailing): void => void (mailLink = mailing)
+
+const tries = { account: new Slowdown(5), address: new Slowdown(30) }
+
+const addressOf = (email: string) => email.trim().toLowerCase()
+const wrongSignIn = () => new Failure(403, 'common.wrongSignIn')
+
+export function makeToken(userId: string, kind: keyof typeof LIFETIME): { token: string; until: Date } {
+  const token = newToken()
+  const until = new Date(Date.now() + LIFETIME[kind])
+  Tokens.insert({ _id: tokenHash(token), user_id: userId, kind, until })
+  return { token, until }
+}
+
+function readToken(token: string | undefined, kind: keyof typeof LIFETIME): Doc<typeof Tokens.schema> | undefined {
+  if (!token) return undefined
+  const found = Tokens.findOne(tokenHash(token))
+  return found?.kind === kind && found.until.getTime() > Date.now() ? found : undefined
+}
+
+/** Whose login token this is; for requests that come over HTTP. */
+export function userOfToken(token: string | undefined): string | undefined {
+  return readToken(token, 'login')?.user_id as string | undefined
+}
+
+/** Gives the connection to the user, with a token that signs him in again later. */
+export function signInAs(userId: string): SignedIn {
+  const { token, until } = makeToken(userId, 'login')
+  context()?.connection?.becomes(userId, tokenHash(token))
+  return { id: userId, token, tokenExpires: until }
+}
+
+/** A new account without its first steps; who has no password yet is sent a link to set one. */
+export function createAccount(signUp: SignUp, hash: string | undefined, given: Record<string, unknown> = {}): string {
+  const email = addressOf(signUp.email)
+  return transact(() => {
+    if (Logins.findOne({ email })) throw new Failure(403, 'common.emailTaken')
+    const id = newId()
+    Users.insert({
+      ...given,
+      _id: id,
+      emails: [{ address: email, verified: false }],
+      createdAt: new Date(),
+      profile: signUp.profile,
+    })
+    Logins.insert({ _id: id, email, ...(hash && { password: hash }) })
+    return id
+  })
+}
+
+async function finishSignUp(userId: string, signUp: SignUp): Promise<void> {
+  try {
+    for (const hook of afterSignUp) await hook(userId, signUp)
+    Logins.update(userId, { $unset: { unfinished: true } })
+  } catch (error) {
+    console.error(`The steps after the sign-up of ${userId} will be taken again at the next sign-in:`, error)
+  }
+}
+
+answer(AccountsApi.createUser, async ({ email, password, profile }) => {
+  const { address } = context()!
+  if (tries.address.wait(address)) throw new Failure(429, 'common.tooManyTries')
+  const signUp = { email, profile: profileOf((profile as Record<string, unknown> | undefined) ?? {}) }
+  const hash = await hashPassword(password)
+  let id: string
+  try {
+    id = createAccount(signUp, hash)
+  } catch (failure) {
+    tries.address.failed(address)
+    throw failure
+  }
+  Logins.update(id, { $set: { unfinished: true } })
+  await finishSignUp(id, signUp)
+  return signInAs(id)
+})
+
+answer(AccountsApi.login, async ({ user, password, resume }) => {
+  if (resume) {
+    const known = readToken(resume, 'login')
+    const id = known?.user_id as string | undefined
+    if (!id || Users.findOne(id)?.deleted !== undefined) throw new Failure(403, 'common.signInAgain')
+    context()?.connection?.becomes(id, tokenHash(resume))
+    return { id, token: resume, tokenExpires: known!.until }
+  }
+  const email = addressOf(user?.email ?? '')
+  const { address } = context()!
+  if (tries.account.wait(email) || tries.address.wait(address)) throw new Failure(429, 'common.tooManyTries')
+  const login = Logins.findOne({ email })
+  const fits = await passwordFits(password ?? '', login?.password)
+  if (!login || !fits || Users.findOne(login._id)?.deleted) {
+    tries.account.failed(email)
+    tries.address.failed(address)
+    throw wrongSignIn()
+  }
+  tries.account.succeeded(email)
+  if (login.unfinished) await finishSignUp(login._id, { email, profile: (Users.findOne(login._id)?.profile ?? {}) as never })
+  return signInAs(login._id)
+})
+
+answer(AccountsApi.logout, () => {
+  const { connection } = context()!
+  if (connection?.token) Tokens.remove(connection.token)
+  connection?.becomes(undefined)
+})
+
+answer(AccountsApi.changePassword, async (old, next) => {
+  const id = currentCaller().userId!
+  if (tries.account.wait(id)) throw new Failure(429, 'common.tooManyTries')
+  if (!(await passwordFits(old, Logins.findOne(id)?.password))) {
+    tries.account.failed(id)
+    throw new Failure(403, 'common.wrongPassword')
+  }
+  await setPassword(id, next, context()?.connection?.token)
+})
+
+answer(AccountsApi.forgotPassword, ({ email }) => {
+  const { address } = context()!
+  if (tries.address.wait(address)) throw new Failure(429, 'common.tooManyTries')
+  tries.address.failed(address)
+  const login = Logins.findOne({ email: addressOf(email) })
+  // whether the account exists is told to its owner alone
+  if (login) sendPasswordLink(login._id, 'forgotten')
+})
+
+answer(AccountsApi.resetPassword, async (token, password) => {
+  const known = readToken(token, 'password')
+  if (!known) throw new Failure(403, 'common.linkExpired')
+  const id = known.user_id
+  await setPassword(id, password)
+  Tokens.remove({ user_id: id, kind: 'password' })
+  Users.update(id, { $set: { 'emails.0.verified': true } })
+  return signInAs(id)
+})
+
+export function sendPasswordLink(userId: string, reason: 'forgotten' | 'invited'): void {
+  const email = Logins.findOne(userId)?.email
+  if (!email) return
+  const { token } = makeToken(userId, 'password')
+  settled(() => void Promise.resolve(mailLink(email, token, reason, userId)).catch(console.error))
+}
+
+/** A new password signs out every other device. */
+export async function setPassword(userId: string, password: string, keep?: string): Promise<void> {
+  const hash = await hashPassword(password)
+  transact(() => {
+    Logins.update(userId, { $set: { password: hash } })
+    Tokens.remove({ user_id: userId, kind: 'login', ...(keep && { _id: { $ne: keep } }) })
+  })
+}
+
+export function forgetOldTokens(): void {
+  Tokens.remove({ until: { $lt: new Date() } })
+}
+
+publish(AccountsApi.PUB.ME, () => Users.find(currentCaller().userId ?? { _id: { $in: [] } }), 'as asked')

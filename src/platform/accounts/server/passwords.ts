@@ -1,0 +1,23 @@
+import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
+
+const derive = (password: string, salt: Buffer): Promise<Buffer> =>
+  new Promise((resolve, reject) =>
+    scrypt(password.normalize('NFC'), salt, 32, { N: 16_384, r: 8, p: 1 }, (error, key) =>
+      error ? reject(error) : resolve(key),
+    ),
+  )
+
+export async function hashPassword(password: string): Promise<string> {
+  const salt = randomBytes(16)
+  return `${salt.toString('base64')}:${(await derive(password, salt)).toString('base64')}`
+}
+
+/** Takes as long for an unknown account as for a wrong password, so the time tells nothing. */
+export async function passwordFits(password: string, stored: string | undefined): Promise<boolean> {
+  const [salt, hash] = (stored ?? `${'A'.repeat(22)}==:${'A'.repeat(43)}=`).split(':')
+  const derived = await derive(password, Buffer.from(salt ?? '', 'base64'))
+  return timingSafeEqual(derived, Buffer.from(hash ?? '', 'base64')) && stored !== undefined
+}
+
+export const newToken = (): string => randomBytes(32).toString('base64url')
+export const tokenHash = (token: string): string => createHash('sha256').update(token).digest('hex')

@@ -1,0 +1,76 @@
+import { collection } from '../documents/collection.ts'
+import { method } from '../methods/method.ts'
+import { publication } from '../methods/publication.ts'
+import { currentCaller } from '../rights/caller.ts'
+import { date, flag, free, list, record, text } from '../schema/schema.ts'
+
+/** What the platform reads of a user; the accounts area declares the whole record and puts it in this one's place. */
+const PlatformUserSchema = record({
+  _id: text().optional(),
+  emails: list(record({ address: text(), verified: flag() })).optional(),
+  createdAt: date().optional(),
+  companyId: text().optional(),
+  companyOwnerId: text().optional(),
+  profile: free().optional(),
+  roles: free<Record<string, string[]>>().optional(),
+  deleted: date().optional(),
+}).open()
+
+export const Users = collection('users', PlatformUserSchema, {
+  indexes: ['companyId', 'companyOwnerId'],
+  hidden: ['services', '_impersonateToken'],
+})
+
+export interface SignedIn {
+  id: string
+  token: string
+  tokenExpires: Date
+}
+
+const answer = { on: 'server', gives: {} as { type?: SignedIn } } as const
+const password = () => text().min(8).max(200).label('common.password')
+const email = () => text().max(254).label('common.email')
+
+export const AccountsApi = {
+  PUB: { ME: publication('me', { may: 'everyone' }) },
+  createUser: method('createUser', {
+    args: [record({ email: email(), password: password(), profile: free().optional() })],
+    may: 'everyone',
+    ...answer,
+  }),
+  login: method('login', {
+    args: [
+      record({
+        user: record({ email: email() }).optional(),
+        password: text().max(200).optional(),
+        resume: text().max(200).optional(),
+      }),
+    ],
+    may: 'everyone',
+    ...answer,
+  }),
+  logout: method('logout', { args: [], may: 'everyone', on: 'server' }),
+  changePassword: method('changePassword', { args: [text().max(200), password()], may: 'signedIn', on: 'server' }),
+  forgotPassword: method('forgotPassword', { args: [record({ email: email() })], may: 'everyone', on: 'server' }),
+  /** Sets the password that a mailed link asks for, also an invited colleague's first one, and signs in. */
+  resetPassword: method('resetPassword', { args: [text().max(200), password()], may: 'everyone', ...answer }),
+}
+
+/** Fields that a user may set on his own document; areas add theirs. */
+const ownFields = new Set<string>()
+export function letUsersWrite(...paths: string[]): void {
+  for (const path of paths) ownFields.add(path)
+}
+
+export const mayWriteOwn = (path: string): boolean =>
+  [...ownFields].some(allowed => path === allowed || path.startsWith(allowed + '.'))
+
+export const updateMe = method('Orvana_User_UpdateMe', {
+  args: [free()],
+  may: 'signedIn',
+  run(changes: Record<string, unknown>) {
+    const refused = Object.keys(changes).find(path => !mayWriteOwn(path))
+    if (refused) throw new Error(`${refused} is not written by its user`)
+    return Users.update(currentCaller().userId!, { $set: changes })
+  },
+})

@@ -1,0 +1,126 @@
+import { Aggregator } from 'mingo'
+import 'mingo/init/system'
+import { Failure } from '../../methods/failure.ts'
+import type { AnyCollection } from '../collection.ts'
+import { setEngine, type Engine } from '../engine.ts'
+import { same } from '../selector.ts'
+import type { Change } from '../types.ts'
+import { sealSecrets } from './secrets.ts'
+import { openStore, type Store, type Table } from './store.ts'
+
+interface Opened {
+  table: Table
+  secrets: readonly string[]
+}
+
+let store: Store | undefined
+const tables = new Map<AnyCollection, Opened>()
+let announce: (change: Change) => void = () => {}
+let noteFailure: (error: unknown) => void = () => {}
+
+const theStore = (): Store => {
+  if (!store) throw new Error('The store is not open')
+  return store
+}
+
+/** Opens the data for this process. `told` hears of every committed change, `failed` of writes that could not be kept. */
+export function openData(file: string, told: typeof announce, failed: typeof noteFailure): void {
+  store = openStore(file)
+  announce = told
+  noteFailure = failed
+  setEngine(storeEngine)
+}
+
+export function closeData(): void {
+  store?.close()
+  store = undefined
+  tables.clear()
+}
+
+/** Runs a whole call; its answer, and what others see of it, waits for the commit. */
+export function transactCall<R>(body: () => R, committed: (result: R) => void, failed: (error: unknown) => void): void {
+  const tell = (result: R, changes: Change[]) => {
+    changes.forEach(announce)
+    committed(result)
+  }
+  theStore().transact(body, tell, failed)
+}
+
+/** Runs the work when everything that can be read is committed. */
+export const settled = (work: () => void): void => theStore().settled(work)
+
+/** All that the body writes stands or falls together; within a call it is a part of that call. */
+export function transact<R>(body: () => R): R {
+  if (theStore().transacting()) return theStore().nested(body)
+  let outcome: { result: R } | { error: unknown } | undefined
+  const kept = () => {
+    try {
+      const result = body()
+      outcome = { result }
+      return result
+    } catch (error) {
+      outcome = { error }
+      throw error
+    }
+  }
+  transactCall(
+    kept,
+    () => {},
+    error => {
+      if (!outcome) outcome = { error }
+      else if (!('error' in outcome)) noteFailure(error)
+    },
+  )
+  if (!outcome || 'error' in outcome) throw outcome?.error ?? new Error('The store did not answer')
+  return outcome.result
+}
+
+function open(of: AnyCollection): Opened {
+  let opened = tables.get(of)
+  if (!opened) {
+    if (of.local) throw new Error(`${of.name} lives in the browser`)
+    const kinds = new Map<string, string>()
+    const secrets: string[] = []
+    of.schema.walk((field, path) => {
+      kinds.set(path, field.kind)
+      if (field.rules.secret) secrets.push(path)
+    })
+    kinds.set('_id', 'text')
+    const table = theStore().table(of.name, { indexes: of.indexes, kinds: path => kinds.get(path) as never })
+    tables.set(of, (opened = { table, secrets }))
+  }
+  return opened
+}
+
+const storeEngine: Engine = {
+  find(of, selector, options) {
+    const { table } = open(of)
+    if (typeof selector._id === 'string' && Object.keys(selector).length === 1 && !options.fields && !options.skip) {
+      const document = table.byId(selector._id)
+      return document ? [document] : []
+    }
+    return table.find(selector, options)
+  },
+  count: (of, selector) => open(of).table.count(selector),
+  put(of, document, before) {
+    const { table, secrets } = open(of)
+    if (secrets.length) sealSecrets(document, before, secrets)
+    if (before && same(before, document)) return
+    table.put(document)
+    theStore().noteChange({
+      collection: of.name,
+      id: document._id,
+      ...(before && { before: { ...before } }),
+      after: { ...document },
+    })
+  },
+  remove(of, document) {
+    open(of).table.remove(document._id)
+    theStore().noteChange({ collection: of.name, id: document._id, before: document })
+  },
+  transact,
+  observe() {
+    throw new Failure(500, 'common.onlyInBrowser', 'On the server, hooks follow the changes of documents')
+  },
+  aggregate: (of, pipeline) => new Aggregator(pipeline as never).run(open(of).table.find({}) as never) as unknown[],
+}

@@ -1,0 +1,217 @@
+import * as fc from 'fast-check'
+import { Query } from 'mingo'
+import { spawn } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { pathToFileURL } from 'node:url'
+import { afterAll, expect, test, vi } from 'vitest'
+import { matcher, sorter } from '../selector.ts'
+import type { Document, Options, Selector } from '../types.ts'
+import { openStore, type Table } from './store.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'store-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+const declared: Record<string, string> = {
+  company: 'text',
+  size: 'number',
+  when: 'date',
+  active: 'flag',
+  'k:1': 'text',
+  "it's": 'whole',
+  'place.town': 'text',
+  tags: 'list',
+}
+const kinds = (path: string) => declared[path]
+
+const texts = fc.constantFrom('a', 'b', 'č', 'B', '', '"', 'null')
+const numbers = fc.constantFrom(-1, 0, 0.1, 1, 2, 30)
+const dates = fc.constantFrom(0, 1e12, 1.5e12).map(time => new Date(time))
+const gap = <T>(values: fc.Arbitrary<T>) => fc.option(values, { nil: null })
+const documents = fc.record(
+  {
+    company: gap(texts),
+    size: gap(numbers),
+    when: gap(dates),
+    active: gap(fc.boolean()),
+    'k:1': gap(texts),
+    "it's": gap(fc.integer({ min: 0, max: 3 })),
+    place: gap(fc.record({ town: gap(texts), since: gap(dates) }, { requiredKeys: [] })),
+    tags: fc.array(texts, { maxLength: 3 }),
+    doses: fc.array(fc.record({ crop: texts, amount: numbers }), { minLength: 1, maxLength: 3 }),
+  },
+  { requiredKeys: [] },
+)
+
+function conditions(path: string, values: fc.Arbitrary<unknown>, inLists = false): fc.Arbitrary<Selector> {
+  const any = inLists ? values : gap(values)
+  const condition = fc.oneof(
+    any,
+    fc.record({ $in: fc.array(any, { maxLength: 3 }) }),
+    fc.record({ $nin: fc.array(any, { maxLength: 3 }) }),
+    fc.record({ $ne: any }),
+    fc.record({ $gt: values, $lte: values }, { requiredKeys: ['$gt'] }),
+    fc.record({ $gte: values, $lt: values }, { requiredKeys: ['$lt'] }),
+    fc.record({ $not: fc.record({ $gte: values }) }),
+    ...(inLists ? [] : [fc.record({ $exists: fc.boolean() })]),
+  )
+  return condition.map(wanted => ({ [path]: wanted }))
+}
+
+const { selector: selectors } = fc.letrec<{ selector: Selector }>(again => ({
+  selector: fc.oneof(
+    { depthSize: 'small', withCrossShrink: true },
+    conditions('company', fc.oneof({ weight: 9, arbitrary: texts }, { weight: 1, arbitrary: numbers })),
+    conditions('size', numbers),
+    conditions('when', fc.oneof({ weight: 9, arbitrary: dates }, { weight: 1, arbitrary: numbers })),
+    conditions('active', fc.boolean()),
+    conditions('k:1', texts),
+    conditions("it's", numbers),
+    conditions('place.town', texts),
+    conditions('place.since', dates),
+    conditions('tags', texts, true),
+    conditions('doses.crop', texts, true),
+    conditions('doses.0.amount', numbers, true),
+    fc.record({ doses: fc.record({ $elemMatch: fc.record({ crop: texts, amount: numbers }) }) }),
+    fc.record({ tags: fc.record({ $all: fc.array(texts, { minLength: 1, maxLength: 2 }) }) }),
+    fc.tuple(again('selector'), again('selector')).map(([a, b]) => ({ ...a, ...b })),
+    ...['$and', '$or', '$nor'].map(key =>
+      fc.array(again('selector'), { minLength: 1, maxLength: 3 }).map(parts => ({ [key]: parts })),
+    ),
+  ),
+}))
+
+const options: fc.Arbitrary<Options> = fc.record({
+  sort: fc.dictionary(
+    fc.constantFrom('company', 'size', 'when', 'active', 'place.town', 'place.since', '_id'),
+    fc.constantFrom(1, -1),
+    {
+      minKeys: 1,
+      maxKeys: 2,
+    },
+  ),
+  skip: fc.nat(5),
+  limit: fc.nat(8),
+})
+
+test('any question has the same answer in SQL, in the matcher and in a known library', async () => {
+  const table = openStore(':memory:').table('Orvana.Things', { indexes: ['company,when', 'size', 'tags'], kinds })
+  const all: Document[] = (await fc.sample(documents, { numRuns: 100, seed: 7 })).map((fields, i) => ({
+    _id: `id${i % 17}-${i}`,
+    ...fields,
+  }))
+  all.forEach(document => table.put(document))
+  const ids = (found: Document[]) => found.map(document => document._id)
+
+  await fc.assert(
+    fc.property(selectors, options, (selector, options) => {
+      const known = new Query(selector)
+      const expected = all.filter(document => known.test(document))
+      expect(ids(all.filter(matcher(selector)))).toEqual(ids(expected))
+      expect(ids(table.find(selector)).sort()).toEqual(ids(expected).sort())
+      expect(table.count(selector)).toBe(expected.length)
+      const { sort = {}, skip = 0, limit = 0 } = options
+      const page = expected.sort(sorter(sort)).slice(skip, limit ? skip + limit : undefined)
+      expect(table.find(selector, options)).toEqual(page)
+    }),
+    { numRuns: 1500 },
+  )
+})
+
+test('what was put in comes back', () => {
+  const file = join(folder, 'made', 'farm.db')
+  const document = {
+    _id: `it's "a1"`,
+    when: new Date(5),
+    list: [{ when: new Date(-7), text: '{"$date":5}' }, null, [new Date(1)]],
+    'a "b\\c': { $date: 'no date' },
+    text: 'Žluťoučký\u0000kůň\u2028🐎',
+  }
+  const first = openStore(file)
+  first.table('A"b', { indexes: [], kinds }).put(document)
+  first.close()
+  const table = openStore(file).table('A"b', { indexes: [], kinds })
+  expect(table.byId(document._id)).toEqual(document)
+  expect(table.find({ _id: document._id, 'list.text': '{"$date":5}' }, { fields: { when: 1 } })).toEqual([
+    { _id: document._id, when: new Date(5) },
+  ])
+  table.remove(document._id)
+  expect(table.byId(document._id)).toBeUndefined()
+})
+
+test('indexes follow their declaration', () => {
+  const file = join(folder, 'indexes.db')
+  const declare = (indexes: string[]) => {
+    const store = openStore(file)
+    store.table('Things', { indexes, kinds })
+    store.close()
+    const found = new DatabaseSync(file)
+      .prepare(`SELECT name FROM sqlite_schema WHERE type = 'index' AND sql NOT NULL`)
+      .all()
+    return found.map(index => index.name)
+  }
+  expect(declare(['company,when', 'size', 'tags'])).toEqual(['Things: company,when', 'Things: size'])
+  expect(declare(['company,when', 'company,tags'])).toEqual(['Things: company,when', 'Things: company,tags'])
+})
+
+test('a table first used in a call that fails is there for the next', () => {
+  const store = openStore(':memory:')
+  const failed = vi.fn()
+  const open = () => store.table('Things', { indexes: ['size'], kinds })
+  let table: Table | undefined
+  const fail = () => {
+    table = open()
+    table.put({ _id: 'a' })
+    throw new Error('refused')
+  }
+  store.transact(fail, () => {}, failed)
+  store.transact(
+    () => table!.put({ _id: 'b' }),
+    () => {},
+    failed,
+  )
+  store.finish()
+  expect(failed).toHaveBeenCalledOnce()
+  expect(table!.find({})).toEqual([{ _id: 'b' }])
+})
+
+test('a process killed in the middle of its writes keeps all that it confirmed and nothing by halves', async () => {
+  const file = join(folder, 'killed.db')
+  // each call writes two documents, so that half of one would show
+  const writer = `
+    import { writeSync } from 'node:fs'
+    import { openStore } from ${JSON.stringify(pathToFileURL(join(import.meta.dirname, 'store.ts')).href)}
+    const store = openStore(${JSON.stringify(file)})
+    const [debits, credits] = ['Debits', 'Credits'].map(name => store.table(name, { indexes: [], kinds: () => undefined }))
+    let next = 0
+    setInterval(() => {
+      for (let i = 0; i < 20; i++) {
+        const _id = String(next++)
+        store.transact(() => {
+          debits.put({ _id, text: 'x'.repeat(5000) })
+          credits.put({ _id })
+        }, () => writeSync(1, _id + '\\n'), console.error)
+      }
+    }, 0)`
+  const child = spawn(process.execPath, ['--input-type=module', '-e', writer], { stdio: ['ignore', 'pipe', 'inherit'] })
+  let confirmed = ''
+  for await (const chunk of child.stdout as AsyncIterable<Buffer>) {
+    confirmed += chunk.toString()
+    if (confirmed.length > 4000) child.kill('SIGKILL')
+  }
+
+  const store = openStore(file)
+  const ids = (name: string) =>
+    store
+      .table(name, { indexes: [], kinds })
+      .find({})
+      .map(document => document._id)
+  const stored = ids('Debits')
+  expect(ids('Credits')).toEqual(stored)
+  const told = confirmed.split('\n').slice(0, -1)
+  expect(told.length).toBeGreaterThan(500)
+  expect(told.filter(id => !stored.includes(id))).toEqual([])
+  store.close()
+})

@@ -1,0 +1,195 @@
+import { mkdirSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { DatabaseSync, type StatementSync } from 'node:sqlite'
+import { matcher, project, sorter } from '../selector.ts'
+import type { Document, Options, Selector } from '../types.ts'
+import { transactions, type Transactions } from './transactions.ts'
+import { columns, order, where, type Kinds } from './where.ts'
+
+export interface Store extends Transactions {
+  /** The table of a collection, made when missing; its indexes become those named here. */
+  table(name: string, declared: { indexes: readonly string[]; kinds: Kinds }): Table
+  close(): void
+}
+
+/** Documents that nobody else holds: the caller may change them. */
+export interface Table {
+  /** A limit of 0 is none. Without a sort no order is promised. */
+  find(selector: Selector, options?: Options): Document[]
+  count(selector: Selector): number
+  byId(id: string): Document | undefined
+  put(document: Document): void
+  remove(id: string): void
+}
+
+type Row = Record<string, unknown> // id, doc
+type Prepared = (sql: string) => StatementSync
+
+/** Opens the database file, or an empty database in memory for ':memory:'. */
+export function openStore(file: string): Store {
+  if (file !== ':memory:') mkdirSync(dirname(file), { recursive: true })
+  const database = new DatabaseSync(file, { timeout: 5000 })
+  // what is confirmed survives a loss of power
+  database.exec(
+    'PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA fullfsync = ON; PRAGMA cache_size = -65536',
+  )
+  // a table first used in a body stays when that body fails
+  const made: (() => void)[] = []
+  const work = transactions(database, () => made.forEach(make => make()))
+  const prepared = preparing(database)
+  const write = (sql: string, ...args: string[]) => {
+    // a full disk makes the database give up the open transaction; a write after that would stand alone
+    if (work.transacting() && !database.isTransaction) throw new Error('The database has given up this transaction')
+    prepared(sql).run(...args)
+  }
+  return {
+    ...work,
+    table: (name, { indexes, kinds }) => {
+      const table = quoted(name)
+      const make = () => {
+        database.exec(
+          `CREATE TABLE IF NOT EXISTS ${table} (place INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, doc TEXT NOT NULL)`,
+        )
+        setIndexes(database, name, indexes, kinds)
+      }
+      make()
+      if (database.isTransaction) {
+        made.push(make)
+        work.settled(() => (made.length = 0))
+      }
+      return openTable(table, kinds, prepared, write)
+    },
+    close() {
+      do work.finish()
+      while (database.isTransaction) // what waited for the commit may have written too
+      database.close()
+    },
+  }
+}
+
+function openTable(
+  table: string,
+  kinds: Kinds,
+  prepared: Prepared,
+  write: (sql: string, ...args: string[]) => void,
+): Table {
+  function find(selector: Selector, { sort = {}, skip = 0, limit = 0, fields }: Options = {}): Document[] {
+    const { text, args, exact } = where(selector, kinds)
+    const ordered = order(sort, kinds)
+    const sql = `SELECT id, doc FROM ${table} WHERE ${text}${ordered ?? ' ORDER BY place'}`
+    const inSql = exact && ordered !== undefined
+    // a sort with a limit, even with none set, takes SQL four times as long
+    const [page, bounds] = inSql && (limit || skip) ? [' LIMIT ? OFFSET ?', [limit || -1, skip]] : ['', []]
+    const statement = prepared(sql + page)
+    const found = inSql
+      ? statement.all(...args, ...bounds).map(read)
+      : decided(statement.iterate(...args), selector, { ...(ordered === undefined && { sort }), skip, limit })
+    return fields ? found.map(document => project(document, fields)) : found
+  }
+
+  return {
+    find,
+    count(selector) {
+      const { text, args, exact } = where(selector, kinds)
+      if (!exact) return find(selector).length
+      return Number(prepared(`SELECT count(*) AS count FROM ${table} WHERE ${text}`).get(...args)!.count)
+    },
+    byId(id) {
+      const row = prepared(`SELECT id, doc FROM ${table} WHERE id = ?`).get(id)
+      return row && read(row)
+    },
+    put(document) {
+      const { _id: id, ...fields } = document
+      if (typeof id !== 'string' || !id) throw new Error('A document needs an id')
+      const sql = `INSERT INTO ${table} (id, doc) VALUES (?, ?) ON CONFLICT (id) DO UPDATE SET doc = excluded.doc`
+      write(sql, id, JSON.stringify(storable(fields)))
+    },
+    remove(id) {
+      write(`DELETE FROM ${table} WHERE id = ?`, id)
+    },
+  }
+}
+
+/** The documents among the rows that SQL alone could not decide on; reading stops when the page is full. */
+function decided(rows: Iterable<Row>, selector: Selector, { sort, skip = 0, limit }: Options): Document[] {
+  const matches = matcher(selector)
+  const end = limit ? skip + limit : Infinity
+  const found: Document[] = []
+  for (const row of rows) {
+    const document = read(row)
+    if (matches(document)) found.push(document)
+    if (!sort && found.length === end) break
+  }
+  if (sort) found.sort(sorter(sort))
+  return found.slice(skip, end)
+}
+
+function setIndexes(database: DatabaseSync, name: string, indexes: readonly string[], kinds: Kinds) {
+  const wanted = new Map<string, string>()
+  for (const index of indexes) {
+    // SQL has no use for an index on lists; its scalar beginning still helps
+    const indexed = columns(
+      index.split(',').map(path => path.trim()),
+      kinds,
+    )
+    if (!indexed.length) continue
+    const key = quoted(`${name}: ${index}`)
+    wanted.set(`CREATE INDEX ${key} ON ${quoted(name)} (${indexed.join(', ')})`, key)
+  }
+  const existing = database
+    .prepare(`SELECT name, sql FROM sqlite_schema WHERE type = 'index' AND tbl_name = ? AND sql IS NOT NULL`)
+    .all(name) as { name: string; sql: string }[]
+  for (const index of existing) if (!wanted.delete(index.sql)) database.exec(`DROP INDEX ${quoted(index.name)}`)
+  for (const sql of wanted.keys()) database.exec(sql)
+}
+
+const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`
+
+/** Keeps the statements used last: preparing one takes longer than most questions do. */
+function preparing(database: DatabaseSync): Prepared {
+  const statements = new Map<string, StatementSync>()
+  return sql => {
+    let statement = statements.get(sql)
+    if (statement) statements.delete(sql)
+    else statement = database.prepare(sql)
+    statements.set(sql, statement)
+    if (statements.size > 1000) statements.delete(statements.keys().next().value!)
+    return statement
+  }
+}
+
+/** The value with dates as { $date: milliseconds }. */
+function storable(value: unknown): unknown {
+  if (typeof value !== 'object' || value === null) return value
+  if (value instanceof Date) return { $date: value.getTime() }
+  if (Array.isArray(value)) return value.map(storable)
+  const stored: Record<string, unknown> = {}
+  for (const key of Object.keys(value)) {
+    if (key !== '__proto__') stored[key] = storable((value as Record<string, unknown>)[key])
+  }
+  return stored
+}
+
+function read(row: Row): Document {
+  const text = row.doc as string
+  const document = JSON.parse(text) as Document
+  if (text.includes('{"$date":')) reviveDates(document)
+  document._id = row.id as string
+  return document
+}
+
+function reviveDates(holder: Record<string, unknown> | unknown[]) {
+  if (Array.isArray(holder)) {
+    for (let i = 0; i < holder.length; i++) holder[i] = revived(holder[i])
+  } else {
+    for (const key in holder) holder[key] = revived(holder[key])
+  }
+}
+
+function revived(value: unknown): unknown {
+  if (typeof value !== 'object' || value === null) return value
+  const time = (value as { $date?: unknown }).$date
+  if (typeof time === 'number') return new Date(time)
+  reviveDates(value as Record<string, unknown>)
+  return value
+}

@@ -1,0 +1,171 @@
+import { isOperators } from '../selector.ts'
+import type { Selector, Sort } from '../types.ts'
+
+/** The declared kind of a path; only single values ('text', 'number', 'whole', 'date', 'flag') are left to SQL. */
+export type Kinds = (path: string) => string | undefined
+
+/** SQL that lets through at least the documents a selector matches, and no others if it is `exact`. */
+export interface Where {
+  text: string
+  args: (string | number)[]
+  exact: boolean
+}
+
+const all: Where = { text: 'TRUE', args: [], exact: true }
+const none: Where = { text: 'FALSE', args: [], exact: true }
+const undecided: Where = { text: 'TRUE', args: [], exact: false }
+
+/** Selectors that the matcher would refuse are never exact, so that it gets to refuse them. */
+export function where(selector: Selector, kinds: Kinds): Where {
+  const parts = Object.entries(selector).map(([key, wanted]) => {
+    if (!key.startsWith('$')) return condition(key, wanted, kinds)
+    if (!Array.isArray(wanted)) return undecided
+    const selectors = wanted.map(one => where(one as Selector, kinds))
+    if (key === '$and') return and(selectors)
+    if (key === '$or') return or(selectors)
+    return key === '$nor' ? not(or(selectors)) : undecided
+  })
+  return and(parts)
+}
+
+function condition(path: string, wanted: unknown, kinds: Kinds): Where {
+  const column = columnOf(path, kinds)
+  if (!column) return holdsText(wanted)
+  if (!isOperators(wanted)) return equals(column, wanted)
+  return and(Object.entries(wanted).map(([operator, operand]) => operation(column, operator, operand, path, kinds)))
+}
+
+function operation(column: Column, operator: string, operand: unknown, path: string, kinds: Kinds): Where {
+  switch (operator) {
+    case '$in':
+      return Array.isArray(operand) ? oneOf(column, operand) : undecided
+    case '$nin':
+      return Array.isArray(operand) ? not(oneOf(column, operand)) : undecided
+    case '$ne':
+      return not(equals(column, operand))
+    case '$not':
+      return not(condition(path, operand, kinds))
+    case '$exists': {
+      // the comparison with NULL can use an index, the type tells a null from a gap
+      const missing = column.stored
+        ? { text: `(${column.sql} IS NULL AND json_type(doc, ${column.stored}) IS NULL)`, args: [], exact: true }
+        : none
+      return operand ? not(missing) : missing
+    }
+    case '$gt':
+      return ordered(column, '>', operand)
+    case '$gte':
+      return ordered(column, '>=', operand)
+    case '$lt':
+      return ordered(column, '<', operand)
+    case '$lte':
+      return ordered(column, '<=', operand)
+    default:
+      return undecided
+  }
+}
+
+/** A text that stands anywhere in a document stands in its JSON too: far cheaper to look for than to parse. */
+function holdsText(wanted: unknown): Where {
+  if (typeof wanted !== 'string') return undecided
+  return { text: 'instr(doc, ?)', args: [JSON.stringify(wanted)], exact: false }
+}
+
+function equals(column: Column, wanted: unknown): Where {
+  if (wanted === null || wanted === undefined) return { text: `${column.sql} IS NULL`, args: [], exact: true }
+  if (wanted instanceof RegExp) return undecided
+  const arg = argument(column, wanted)
+  return arg === undefined ? none : { text: `${column.sql} = ?`, args: [arg], exact: true }
+}
+
+function oneOf(column: Column, wanted: unknown[]): Where {
+  if (wanted.some(value => value instanceof RegExp)) return undecided
+  const args = wanted.map(value => argument(column, value)).filter(arg => arg !== undefined)
+  const missing = wanted.some(value => value === null || value === undefined) ? [equals(column, null)] : []
+  if (args.length < 2)
+    return or([...args.map(arg => ({ text: `${column.sql} = ?`, args: [arg], exact: true })), ...missing])
+  // one parameter for lists of any length keeps the number of prepared statements small
+  const listed = {
+    text: `${column.sql} IN (SELECT value FROM json_each(?))`,
+    args: [JSON.stringify(args)],
+    exact: true,
+  }
+  return or([listed, ...missing])
+}
+
+function ordered(column: Column, comparison: string, bound: unknown): Where {
+  const arg = argument(column, bound)
+  return arg === undefined ? none : { text: `${column.sql} ${comparison} ?`, args: [arg], exact: true }
+}
+
+function and(parts: Where[]): Where {
+  const exact = parts.every(part => part.exact)
+  const telling = parts.filter(part => part.text !== 'TRUE')
+  if (!telling.length) return exact ? all : undecided
+  return { text: telling.map(part => part.text).join(' AND '), args: telling.flatMap(part => part.args), exact }
+}
+
+function or(parts: Where[]): Where {
+  const exact = parts.every(part => part.exact)
+  if (parts.some(part => part.text === 'TRUE')) return exact ? all : undecided
+  const telling = parts.filter(part => part.text !== 'FALSE')
+  if (!telling.length) return { ...none, exact }
+  if (telling.length === 1) return { ...telling[0]!, exact }
+  return {
+    text: `(${telling.map(part => `(${part.text})`).join(' OR ')})`,
+    args: telling.flatMap(part => part.args),
+    exact,
+  }
+}
+
+/** What is only narrowed can't be turned round: the rest may hold matches too. */
+function not(part: Where): Where {
+  if (!part.exact) return undecided
+  if (part.text === 'TRUE') return none
+  if (part.text === 'FALSE') return all
+  return { text: `(${part.text}) IS NOT TRUE`, args: part.args, exact: true }
+}
+
+interface Column {
+  sql: string
+  kind: string
+  /** The path within the stored document, as an SQL text; the id is kept outside it. */
+  stored?: string
+}
+
+const scalars = new Set(['text', 'number', 'whole', 'date', 'flag'])
+
+function columnOf(path: string, kinds: Kinds): Column | undefined {
+  if (path === '_id') return { sql: 'id', kind: 'text' }
+  const kind = kinds(path)
+  // names that JSON would write with a backslash can't be told to SQL
+  if (!kind || !scalars.has(kind) || JSON.stringify(path).length !== path.length + 2) return undefined
+  const steps = path.split('.').map(step => `."${step.replaceAll("'", "''")}"`)
+  const stored = `'$${steps.join('')}'`
+  const value = kind === 'date' ? `'$${steps.join('')}."$date"'` : stored
+  return { sql: `json_extract(doc, ${value})`, kind, stored }
+}
+
+/** The value as SQL has it; undefined where no value of this kind equals it. */
+function argument({ kind }: Column, value: unknown): string | number | undefined {
+  if (kind === 'text') return typeof value === 'string' ? value : undefined
+  if (kind === 'flag') return typeof value === 'boolean' ? Number(value) : undefined
+  const number = kind === 'date' ? (value instanceof Date ? value.getTime() : undefined) : value
+  return typeof number === 'number' && Number.isFinite(number) ? number : undefined
+}
+
+/** The columns of an index or an order; those from the first one on that SQL can't see are left out. */
+export function columns(paths: string[], kinds: Kinds): string[] {
+  const seen = paths.map(path => columnOf(path, kinds)?.sql)
+  const end = seen.indexOf(undefined)
+  return (end < 0 ? seen : seen.slice(0, end)) as string[]
+}
+
+/** ORDER BY as `sorter` does it, equal documents in the order they came in; undefined where SQL can't. */
+export function order(sort: Sort, kinds: Kinds): string | undefined {
+  const paths = Object.keys(sort)
+  if (!paths.length) return ''
+  const sorted = columns(paths, kinds)
+  if (sorted.length < paths.length) return undefined
+  return ` ORDER BY ${sorted.map((column, i) => (sort[paths[i]!] === -1 ? `${column} DESC` : column)).join(', ')}, place`
+}

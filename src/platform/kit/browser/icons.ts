@@ -1,0 +1,50 @@
+import { h, shallowRef } from 'vue'
+import type { IconProps, IconSet } from 'vuetify'
+import { farmIcons } from './farm-icons.ts'
+
+/** Names from an older icon font that some screens and records still give. */
+const olderNames: Record<string, string> = {
+  'arrows-alt': 'open_with',
+  'battery-empty': 'battery_0_bar',
+  'battery-quarter': 'battery_1_bar',
+  'battery-half': 'battery_3_bar',
+  'battery-three-quarters': 'battery_5_bar',
+  'battery-full': 'battery_full',
+  'chevron-left': 'chevron_left',
+  'chevron-right': 'chevron_right',
+  'circle-o-notch': 'refresh',
+  magnet: 'attractions',
+  pause: 'pause',
+  play: 'play_arrow',
+  'plus-circle': 'add_circle',
+  stop: 'stop',
+  'thermometer-half': 'thermostat',
+  tint: 'water_drop',
+}
+
+const outlines = shallowRef<Record<string, string>>()
+let asked = false
+
+function outline(name: string): string | undefined {
+  if (!asked) {
+    asked = true
+    void import('./icons.json').then(icons => (outlines.value = icons.default))
+  }
+  const path = outlines.value?.[olderNames[name.replace(/^fa-/, '')] ?? name]
+  if (import.meta.env.DEV && outlines.value && !path) {
+    console.warn(`No icon "${name}": is it spelt right? Then draw it with node src/platform/kit/collect-icons.js`)
+  }
+  return path
+}
+
+function Drawing({ icon, tag, ...attrs }: IconProps) {
+  const name = String(icon).trim()
+  const lines = farmIcons[name]
+  const picture = lines
+    ? h('svg', { class: 'v-icon__svg farm-icon', viewBox: '0 0 24 24' }, h('path', { d: lines }))
+    : h('svg', { class: 'v-icon__svg', viewBox: '0 0 256 256' }, h('path', { d: outline(name) }))
+  return h(tag, attrs, [picture])
+}
+
+/** Icons by the names that screens and records use: "event", "add_circle", "icon-plodiny". */
+export const icons: IconSet = { component: Drawing }

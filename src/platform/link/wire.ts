@@ -1,0 +1,82 @@
+// The messages between browser and server: DDP 1, JSON texts with dates as {"$date": milliseconds}.
+
+export const VERSION = '1'
+
+export interface WireError {
+  error: string | number
+  reason: string
+  message: string
+  details?: unknown
+}
+
+export type ToServer =
+  | { msg: 'connect'; version: string; support: string[]; session?: string }
+  | { msg: 'ping' | 'pong'; id?: string }
+  | { msg: 'method'; id: string; method: string; params?: unknown[]; randomSeed?: unknown }
+  | { msg: 'sub'; id: string; name: string; params?: unknown[] }
+  | { msg: 'unsub'; id: string }
+
+export type ToBrowser =
+  | { msg: 'connected'; session: string }
+  | { msg: 'failed'; version: string }
+  | { msg: 'ping' | 'pong'; id?: string }
+  | { msg: 'error'; reason: string; offendingMessage?: unknown }
+  | { msg: 'result'; id: string; result?: unknown; error?: WireError }
+  | { msg: 'updated'; methods: string[] }
+  | { msg: 'ready'; subs: string[] }
+  | { msg: 'nosub'; id: string; error?: WireError }
+  | { msg: 'added'; collection: string; id: string; fields?: Record<string, unknown> }
+  | { msg: 'changed'; collection: string; id: string; fields?: Record<string, unknown>; cleared?: string[] }
+  | { msg: 'removed'; collection: string; id: string }
+
+/** Begins every secret in the store. None leaves the server: the wire carries the placeholder in its place. */
+export const SEALED = 'sealed:1:'
+
+/** Shown for a stored secret; when it comes back from a form, the secret is unchanged. */
+export const PLACEHOLDER = '••••••••'
+
+export function encode(message: unknown): string {
+  return JSON.stringify(plain(message))
+}
+
+export function decode(text: string): unknown {
+  return revive(JSON.parse(text))
+}
+
+function plain(value: unknown): unknown {
+  if (typeof value === 'string') return value.startsWith(SEALED) ? PLACEHOLDER : value
+  if (typeof value !== 'object' || value === null) return value
+  if (value instanceof Date) return { $date: value.getTime() }
+  if (Array.isArray(value)) return value.map(plain)
+  const copied: Record<string, unknown> = {}
+  for (const key of Object.keys(value)) copied[key] = plain((value as Record<string, unknown>)[key])
+  return isMark(copied) ? { $escape: copied } : copied
+}
+
+function revive(value: unknown): unknown {
+  if (typeof value !== 'object' || value === null) return value
+  if (Array.isArray(value)) {
+    for (let i = 0; i < value.length; i++) value[i] = revive(value[i])
+    return value
+  }
+  const record = value as Record<string, unknown>
+  if (isMark(record)) {
+    if (typeof record.$date === 'number') return new Date(record.$date)
+    if (typeof record.$escape === 'object' && record.$escape !== null) return reviveFields(record.$escape as typeof record)
+  }
+  return reviveFields(record)
+}
+
+function reviveFields(record: Record<string, unknown>): unknown {
+  for (const key of Object.keys(record)) {
+    // a key of this name would change what the record inherits
+    if (key === '__proto__') delete record[key]
+    else record[key] = revive(record[key])
+  }
+  return record
+}
+
+function isMark(record: Record<string, unknown>): boolean {
+  const keys = Object.keys(record)
+  return keys.length === 1 && (keys[0] === '$date' || keys[0] === '$escape')
+}

@@ -1,0 +1,58 @@
+import { currentCaller } from '../rights/caller.ts'
+import type { Permission } from '../rights/permissions.ts'
+import { userIsInRoleOrIsCompanyAdmin } from '../rights/rights.ts'
+import type { AnyField, Doc, Input } from '../schema/schema.ts'
+import { Failure, unauthorized } from './failure.ts'
+
+/** The values that a list of fields describes; those that may be left out at the end are optional. */
+export type Values<A extends readonly AnyField[]> = { [I in keyof A]: Doc<A[I]> }
+export type Given<A extends readonly AnyField[]> = A extends readonly [
+  ...infer Head extends readonly AnyField[],
+  infer Last extends AnyField,
+]
+  ? undefined extends Input<Last>
+    ? [...Given<Head>, Input<Last>?]
+    : { [I in keyof A]: Input<A[I]> }
+  : []
+
+/** Who may call or subscribe. Of several permissions one suffices. */
+export type May<A extends readonly unknown[]> =
+  'everyone' | 'signedIn' | Permission | readonly Permission[] | ((...args: A) => boolean)
+
+export interface Guarded {
+  readonly name: string
+  readonly args: readonly AnyField[]
+  readonly may: May<never>
+  readonly clean: boolean
+}
+
+export function allowed(door: Guarded, args: readonly unknown[]): boolean {
+  const may = door.may
+  if (may === 'everyone') return true
+  if (typeof may === 'function') return (may as (...args: unknown[]) => boolean)(...args)
+  if (!currentCaller().userId) return false
+  if (may === 'signedIn') return true
+  return (typeof may === 'string' ? [may] : may).some(userIsInRoleOrIsCompanyAdmin)
+}
+
+/** The arguments as the method's body may rely on them. */
+export function accepted(door: Guarded, given: readonly unknown[]): unknown[] {
+  if (given.length > door.args.length && given.slice(door.args.length).some(extra => extra !== undefined && extra !== null))
+    throw new Failure(501, 'common.badArguments', { name: door.name, message: 'too many arguments' })
+  return door.args.map((field, i) => {
+    try {
+      return door.clean ? field.clean(given[i]) : field.strict(given[i])
+    } catch (fault) {
+      const { reason, details } = fault as { reason?: string; details?: unknown }
+      throw new Failure(501, reason ?? 'common.badArguments', details)
+    }
+  })
+}
+
+export function admit(door: Guarded, given: readonly unknown[]): unknown[] {
+  // a stranger learns nothing about the arguments
+  if (door.may !== 'everyone' && typeof door.may !== 'function' && !allowed(door, [])) throw unauthorized()
+  const args = accepted(door, given)
+  if (typeof door.may === 'function' && !allowed(door, args)) throw unauthorized()
+  return args
+}

@@ -1,0 +1,43 @@
+import { type AnyField, Field, ListField, RecordField } from './fields.ts'
+import type { Shape } from './geometry.ts'
+import type { Fields } from './types.ts'
+
+export type { CleanOptions } from './clean.ts'
+export { type Detail, SchemaError } from './error.ts'
+export type { AnyField, Choice, Field, Hint, Kind, ListField, Presence, RecordField, Rules } from './fields.ts'
+export { messages, setMessages } from './messages.ts'
+export { Patterns } from './patterns.ts'
+export type { Doc, Fields, Input } from './types.ts'
+
+/** Any record, whatever its fields. */
+export type AnyRecord = AnyField & { readonly fields: Fields }
+
+export const text = () => new Field<string>('text')
+export const number = () => new Field<number>('number')
+export const whole = () => new Field<number>('whole')
+export const date = () => new Field<Date>('date')
+export const flag = () => new Field<boolean>('flag')
+
+/** An object whose keys nobody checks; a type that is named for it is the writer's promise. */
+export function free(): Field<Record<string, unknown>>
+export function free<T extends object>(): Field<T>
+export function free(): Field<object> {
+  return new Field('free')
+}
+
+export function anything(): Field<unknown>
+export function anything<T>(): Field<T>
+export function anything(): Field<unknown> {
+  return new Field('any')
+}
+
+/** A GeoJSON geometry, of the named kinds alone if any are named. */
+export function geometry(): Field<Shape>
+export function geometry<K extends Shape['type']>(...kinds: K[]): Field<Extract<Shape, { type: K }>>
+export function geometry(...kinds: string[]): Field<Shape> {
+  return new Field('geometry', kinds.length ? { shapes: kinds } : {})
+}
+
+export const list = <Item extends AnyField>(item: Item) => new ListField<Item>('list', { inner: { $: item } })
+
+export const record = <F extends Fields>(fields: F) => new RecordField<F>('record', { inner: fields })

@@ -1,0 +1,46 @@
+import { join } from 'node:path'
+
+/**
+ * Every setting of the server, read from the environment. What stands under `public` is sent to every browser; the
+ * rest never leaves the server.
+ */
+const env = process.env
+const yes = (value: string | undefined) => value === '1' || value === 'true'
+
+export const settings = {
+  /** Where the server listens. */
+  port: Number(env.PORT || 3000),
+  host: env.HOST || '0.0.0.0',
+  /** All stored data: documents, files, the key of the secrets. */
+  dataDir: env.DATA_DIR || join(process.cwd(), 'data'),
+  /** The address people reach the server by, as it stands in mails. */
+  rootUrl: (env.ROOT_URL || `http://localhost:${env.PORT || 3000}`).replace(/\/$/, ''),
+  /** A reverse proxy stands in front, so the visitor's address is the forwarded one. */
+  behindProxy: yes(env.BEHIND_PROXY),
+  /** "production", "staging" or "development": what some records and notices say of themselves. */
+  environment: env.ENVIRONMENT || 'development',
+  /** Fills a farm to look at on the first start; "0" leaves the data folder empty. */
+  sampleFarm: env.SAMPLE_FARM !== '0',
+  /** Without an SMTP address mails go to the outbox folder in the data directory. */
+  smtpUrl: env.SMTP_URL || '',
+  mailFrom: env.MAIL_FROM || 'Orvana <orvana@localhost>',
+  /** Reloads the page while somebody works on it. */
+  dev: yes(env.ORVANA_DEV),
+
+  public: {
+    /** "app", "city", "admin" or "navi". */
+    instance: env.INSTANCE || 'app',
+    environment: env.ENVIRONMENT || 'development',
+    contactNumber: env.CONTACT_NUMBER || '',
+    supportEmail: env.SUPPORT_EMAIL || 'podpora@orvana.example',
+    termsUrl: env.TERMS_URL || '',
+    privacyUrl: env.PRIVACY_URL || '',
+    thumbsUrl: env.THUMBS_URL || '/nahledy/',
+    pushEnabled: yes(env.PUSH_ENABLED),
+    /** With a key the map comes from Google, without one from our own engine. */
+    googleMapsKey: env.GOOGLE_MAPS_KEY || '',
+    ui: { showFixedButtonItemsMaxCount: 3, areaStoreDigits: 4 },
+  },
+}
+
+export type PublicSettings = typeof settings.public

@@ -1,0 +1,67 @@
+import { shallowRef } from '@vue/reactivity'
+import i18next, { type TOptions } from 'i18next'
+
+export type TextParams = TOptions & Record<string, unknown>
+export type Catalogue = Record<string, string>
+
+/** "cs-CZ", "en"; who reads it in a component is drawn anew when it changes. */
+const current = shallowRef('cs-CZ')
+const changes = shallowRef(0)
+
+// Keys hold dots and colons of their own. Markup is escaped where a text is shown as markup, not here.
+const catalogue = i18next.createInstance()
+void catalogue.init({
+  lng: 'cs-CZ',
+  fallbackLng: ['cs'],
+  keySeparator: false,
+  nsSeparator: false,
+  initAsync: false,
+  showSupportNotice: false,
+  interpolation: { escapeValue: false },
+  resources: {},
+} as Parameters<typeof catalogue.init>[0])
+
+/** The text of a key in the user's language. A key without a text comes back unchanged, so names typed by users pass. */
+export function t(key: string, params?: TextParams): string {
+  void current.value
+  void changes.value
+  return catalogue.t(key, params ?? {})
+}
+
+/** The text in another language than the user's own, as for mails and for names written at sign-up. */
+export function textIn(locale: string, key: string, params?: TextParams): string {
+  return catalogue.t(key, { ...params, lng: locale })
+}
+
+export function hasText(key: string): boolean {
+  return catalogue.exists(key)
+}
+
+export function addTexts(language: string, texts: Catalogue): void {
+  catalogue.addResourceBundle(language, 'translation', texts, true, true)
+  changes.value++
+}
+
+export function language(): string {
+  return current.value
+}
+
+export function setLanguage(locale: string): void {
+  void catalogue.changeLanguage(locale)
+  current.value = locale
+}
+
+const tables: string[] = []
+
+/**
+ * Texts whose keys differ in their ending alone. The check of the texts reads the endings from here, so a key that is
+ * put together at run time is missed no more than a written one.
+ */
+export function textTable<Ending extends string>(prefix: string, endings: readonly Ending[]) {
+  tables.push(...endings.map(ending => prefix + ending))
+  return (ending: Ending, params?: TextParams): string => t(prefix + ending, params)
+}
+
+export function tableKeys(): readonly string[] {
+  return tables
+}
