@@ -30,6 +30,8 @@ export default defineConfig(
       'vue/require-default-prop': 'off',
     },
   },
+  // data and server need no more of it than the reactivity
+  { files: ['src/platform/**/*.ts'], rules: { 'vue/prefer-import-from-vue': 'off' } },
   { files: ['src/**/*.ts', 'src/**/*.vue'], plugins: { house: borders }, rules: { 'house/borders': 'error' } },
   { files: ['**/*.cjs'], languageOptions: { sourceType: 'commonjs', globals: { require: 'readonly', process: 'readonly', console: 'readonly', __dirname: 'readonly' } } },
   { files: ['scripts/*.js', '*.config.js'], languageOptions: { globals: { process: 'readonly' } } },

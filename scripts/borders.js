@@ -4,7 +4,7 @@ import { dirname, relative, resolve, sep } from 'node:path'
 const source = resolve(import.meta.dirname, '..', 'src')
 
 /** Packages that know neither browser nor server. */
-const pure = /^(zod|mingo|date-fns|clipper2-ts|jsts|concaveman|proj4|i18next|@turf\/|supercluster|fflate)/
+const pure = /^(@vue\/reactivity|zod|mingo|date-fns|clipper2-ts|jsts|concaveman|proj4|i18next|@turf\/|supercluster|fflate)/
 
 /** Area and room of a file: 'fields/data', 'platform/server'; the files at an area's door are rooms of their own. */
 function place(file) {

@@ -1,5 +1,14 @@
 // What the server side of an area uses of the platform, beside `data.ts`.
-export { createAccount, onSignUp, sendPasswordLink, setPassword, setPasswordMail, setSignUpProfile, signInAs, userOfToken } from './accounts/server/logins.ts'
+export {
+  createAccount,
+  onSignUp,
+  sendPasswordLink,
+  setPassword,
+  setPasswordMail,
+  setSignUpProfile,
+  signInAs,
+  userOfToken,
+} from './accounts/server/logins.ts'
 export { hashPassword } from './accounts/server/passwords.ts'
 export { settled, transact } from './documents/server/engine.ts'
 export { seal, unseal } from './documents/server/secrets.ts'

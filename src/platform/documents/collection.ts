@@ -1,6 +1,6 @@
 import { Failure } from '../methods/failure.ts'
 import { newId } from '../rights/caller.ts'
-import type { AnyRecord, Doc } from '../schema/schema.ts'
+import type { AnyRecord, Doc, Input } from '../schema/schema.ts'
 import { theEngine, type Watcher } from './engine.ts'
 import { modify } from './modify.ts'
 import { copy } from './selector.ts'
@@ -61,7 +61,7 @@ export class Cursor<D> {
   }
 }
 
-export class Collection<D> {
+export class Collection<D, Given = Partial<D>> {
   readonly name: string
   schema: AnyRecord
   readonly indexes: readonly string[]
@@ -77,7 +77,7 @@ export class Collection<D> {
     this.indexes = options.indexes ?? []
     this.local = options.local ?? false
     this.hidden = options.hidden ?? []
-    this.helpers = options.helpers as object | undefined
+    this.helpers = options.helpers
   }
 
   find(asked: Asked = {}, options: Options = {}): Cursor<D> {
@@ -100,8 +100,8 @@ export class Collection<D> {
     return theEngine().aggregate(this as unknown as AnyCollection, pipeline) as Row[]
   }
 
-  insert(given: Partial<D> & object): string {
-    return this.writeNew(given, true)
+  insert(given: Given): string {
+    return this.writeNew(given as object, true)
   }
 
   update(asked: Asked, change: Modifier, options: { multi?: boolean; upsert?: boolean } = {}): number {
@@ -131,7 +131,7 @@ export class Collection<D> {
 
   /** Writes that run none of the hooks. */
   readonly direct = {
-    insert: (given: Partial<D> & object): string => this.writeNew(given, false),
+    insert: (given: Given): string => this.writeNew(given as object, false),
     update: (asked: Asked, change: Modifier, options: { multi?: boolean; upsert?: boolean } = {}): number =>
       this.write(asked, change, options, false).length,
   }
@@ -187,16 +187,19 @@ export class Collection<D> {
 
 export type AnyCollection = Collection<Document>
 
+/** What a collection holds: `DocumentOf<typeof Fields>`. */
+export type DocumentOf<C extends { findOne(): unknown }> = NonNullable<ReturnType<C['findOne']>>
+
 /** Declares a collection once for both sides; see `CollectionOptions` for what it may carry. */
 export function collection<const S extends AnyRecord, H = unknown, F = unknown>(
   name: string,
   schema: S,
   options: CollectionOptions<Doc<S> & { _id: string }, H, F> = {},
-): Collection<Doc<S> & { _id: string } & H> & F {
+): Collection<Doc<S> & { _id: string } & H, Input<S>> & F {
   if (everyCollection.has(name)) throw new Error(`There are two collections named ${name}`)
   const made = new Collection<Doc<S> & { _id: string }>(name, schema, options)
-  everyCollection.set(name, made as unknown as AnyCollection)
-  return Object.assign(made, options.finders) as unknown as Collection<Doc<S> & { _id: string } & H> & F
+  everyCollection.set(name, made)
+  return Object.assign(made, options.finders) as unknown as Collection<Doc<S> & { _id: string } & H, Input<S>> & F
 }
 
 const selectorOf = (asked: Asked): Selector => (typeof asked === 'string' ? { _id: asked } : asked)

@@ -62,7 +62,8 @@ function revive(value: unknown): unknown {
   const record = value as Record<string, unknown>
   if (isMark(record)) {
     if (typeof record.$date === 'number') return new Date(record.$date)
-    if (typeof record.$escape === 'object' && record.$escape !== null) return reviveFields(record.$escape as typeof record)
+    if (typeof record.$escape === 'object' && record.$escape !== null)
+      return reviveFields(record.$escape as typeof record)
   }
   return reviveFields(record)
 }

@@ -37,7 +37,10 @@ export function allowed(door: Guarded, args: readonly unknown[]): boolean {
 
 /** The arguments as the method's body may rely on them. */
 export function accepted(door: Guarded, given: readonly unknown[]): unknown[] {
-  if (given.length > door.args.length && given.slice(door.args.length).some(extra => extra !== undefined && extra !== null))
+  if (
+    given.length > door.args.length &&
+    given.slice(door.args.length).some(extra => extra !== undefined && extra !== null)
+  )
     throw new Failure(501, 'common.badArguments', { name: door.name, message: 'too many arguments' })
   return door.args.map((field, i) => {
     try {

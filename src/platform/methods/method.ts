@@ -57,7 +57,7 @@ export function method<const A extends readonly AnyField[], R = unknown>(
   const made: Method<A, R> = {
     name,
     args: settings.args,
-    may: settings.may as May<never>,
+    may: settings.may,
     clean: settings.clean ?? false,
     run: 'run' in settings ? settings.run : undefined,
     refused: settings.refused,

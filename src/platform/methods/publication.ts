@@ -17,7 +17,7 @@ export function publication<const A extends readonly AnyField[] = readonly []>(
   const made: Publication<A> = {
     name,
     args: settings.args ?? ([] as unknown as A),
-    may: settings.may as May<never>,
+    may: settings.may,
     clean: settings.clean ?? false,
   }
   everyPublication.set(name, made)

@@ -1,5 +1,5 @@
 import { currentCaller, findUser, type PlatformUser } from './caller.ts'
-import { GLOBAL_ROLES, OTHER, type GlobalGroup, type Permission } from './permissions.ts'
+import { GLOBAL_ROLES, OTHER, type GlobalGroup } from './permissions.ts'
 
 /** This one restricts: who holds it sees only his own work. It counts when held by name, never by being administrator. */
 const RESTRICTS = 'activities.owner.view'
@@ -20,7 +20,7 @@ export function userIsInRole(role: string): boolean {
   return holds(currentCaller().user, role)
 }
 
-export function userIsInRoleOrIsCompanyAdmin(role: Permission | string): boolean {
+export function userIsInRoleOrIsCompanyAdmin(role: string): boolean {
   const { user } = currentCaller()
   return holds(user, role) || (role !== RESTRICTS && userIsCompanyAdmin(user))
 }

@@ -1,10 +1,10 @@
-import { collection } from '../../documents/collection.ts'
+import { collection, type DocumentOf } from '../../documents/collection.ts'
 import { settled, transact } from '../../documents/server/engine.ts'
 import { answer, publish } from '../../link/server/bodies.ts'
 import { context } from '../../link/server/context.ts'
 import { Failure } from '../../methods/failure.ts'
 import { currentCaller, newId } from '../../rights/caller.ts'
-import { date, flag, record, text, type Doc } from '../../schema/schema.ts'
+import { date, flag, record, text } from '../../schema/schema.ts'
 import { AccountsApi, Users, type SignedIn } from '../users.ts'
 import { hashPassword, newToken, passwordFits, tokenHash } from './passwords.ts'
 import { Slowdown } from './slowdown.ts'
@@ -70,7 +70,7 @@ export function makeToken(userId: string, kind: keyof typeof LIFETIME): { token:
   return { token, until }
 }
 
-function readToken(token: string | undefined, kind: keyof typeof LIFETIME): Doc<typeof Tokens.schema> | undefined {
+function readToken(token: string | undefined, kind: keyof typeof LIFETIME): DocumentOf<typeof Tokens> | undefined {
   if (!token) return undefined
   const found = Tokens.findOne(tokenHash(token))
   return found?.kind === kind && found.until.getTime() > Date.now() ? found : undefined
@@ -78,7 +78,7 @@ function readToken(token: string | undefined, kind: keyof typeof LIFETIME): Doc<
 
 /** Whose login token this is; for requests that come over HTTP. */
 export function userOfToken(token: string | undefined): string | undefined {
-  return readToken(token, 'login')?.user_id as string | undefined
+  return readToken(token, 'login')?.user_id
 }
 
 /** Gives the connection to the user, with a token that signs him in again later. */
@@ -89,7 +89,7 @@ export function signInAs(userId: string): SignedIn {
 }
 
 /** A new account without its first steps; who has no password yet is sent a link to set one. */
-export function createAccount(signUp: SignUp, hash: string | undefined, given: Record<string, unknown> = {}): string {
+export function createAccount(signUp: SignUp, hash?: string, given: Record<string, unknown> = {}): string {
   const email = addressOf(signUp.email)
   return transact(() => {
     if (Logins.findOne({ email })) throw new Failure(403, 'common.emailTaken')
@@ -101,7 +101,8 @@ export function createAccount(signUp: SignUp, hash: string | undefined, given: R
       createdAt: new Date(),
       profile: signUp.profile,
     })
-    Logins.insert({ _id: id, email, ...(hash && { password: hash }) })
+    // who signs up himself still has his first steps before him, also when the server stops now
+    Logins.insert({ _id: id, email, ...(hash && { password: hash, unfinished: true }) })
     return id
   })
 }
@@ -118,7 +119,7 @@ async function finishSignUp(userId: string, signUp: SignUp): Promise<void> {
 answer(AccountsApi.createUser, async ({ email, password, profile }) => {
   const { address } = context()!
   if (tries.address.wait(address)) throw new Failure(429, 'common.tooManyTries')
-  const signUp = { email, profile: profileOf((profile as Record<string, unknown> | undefined) ?? {}) }
+  const signUp = { email, profile: profileOf(profile ?? {}) }
   const hash = await hashPassword(password)
   let id: string
   try {
@@ -127,7 +128,6 @@ answer(AccountsApi.createUser, async ({ email, password, profile }) => {
     tries.address.failed(address)
     throw failure
   }
-  Logins.update(id, { $set: { unfinished: true } })
   await finishSignUp(id, signUp)
   return signInAs(id)
 })
@@ -135,10 +135,10 @@ answer(AccountsApi.createUser, async ({ email, password, profile }) => {
 answer(AccountsApi.login, async ({ user, password, resume }) => {
   if (resume) {
     const known = readToken(resume, 'login')
-    const id = known?.user_id as string | undefined
+    const id = known?.user_id
     if (!id || Users.findOne(id)?.deleted !== undefined) throw new Failure(403, 'common.signInAgain')
     context()?.connection?.becomes(id, tokenHash(resume))
-    return { id, token: resume, tokenExpires: known!.until }
+    return { id, token: resume, tokenExpires: known.until }
   }
   const email = addressOf(user?.email ?? '')
   const { address } = context()!
@@ -151,7 +151,7 @@ answer(AccountsApi.login, async ({ user, password, resume }) => {
     throw wrongSignIn()
   }
   tries.account.succeeded(email)
-  if (login.unfinished) await finishSignUp(login._id, { email, profile: (Users.findOne(login._id)?.profile ?? {}) as never })
+  if (login.unfinished) await finishSignUp(login._id, { email, profile: Users.findOne(login._id)?.profile ?? {} })
   return signInAs(login._id)
 })
 

@@ -191,7 +191,7 @@ function write(of: AnyCollection, id: string, change: Partial<Document> | undefi
   if (of.local) return setSent(of.name, id, () => change && (copy(change) as Document))
   if (!trial) throw fixed()
   let written = trial.written.get(of.name)
-  if (!written) trial.written.set(of.name, (written = new Map()))
+  if (!written) trial.written.set(of.name, (written = new Map<string, Partial<Document> | undefined>()))
   written.set(id, change && { ...written.get(id), ...copy(change) })
   show(of.name, id)
 }

@@ -1,5 +1,4 @@
 import { Aggregator } from 'mingo'
-import 'mingo/init/system'
 import { Failure } from '../../methods/failure.ts'
 import type { AnyCollection } from '../collection.ts'
 import { setEngine, type Engine } from '../engine.ts'
@@ -71,7 +70,7 @@ export function transact<R>(body: () => R): R {
       else if (!('error' in outcome)) noteFailure(error)
     },
   )
-  if (!outcome || 'error' in outcome) throw outcome?.error ?? new Error('The store did not answer')
+  if (!outcome || 'error' in outcome) throw (outcome?.error ?? new Error('The store did not answer')) as Error
   return outcome.result
 }
 
@@ -86,7 +85,7 @@ function open(of: AnyCollection): Opened {
       if (field.rules.secret) secrets.push(path)
     })
     kinds.set('_id', 'text')
-    const table = theStore().table(of.name, { indexes: of.indexes, kinds: path => kinds.get(path) as never })
+    const table = theStore().table(of.name, { indexes: of.indexes, kinds: path => kinds.get(path) })
     tables.set(of, (opened = { table, secrets }))
   }
   return opened
@@ -122,5 +121,5 @@ const storeEngine: Engine = {
   observe() {
     throw new Failure(500, 'common.onlyInBrowser', 'On the server, hooks follow the changes of documents')
   },
-  aggregate: (of, pipeline) => new Aggregator(pipeline as never).run(open(of).table.find({}) as never) as unknown[],
+  aggregate: (of, pipeline) => new Aggregator(pipeline as never).run(open(of).table.find({}) as never),
 }

@@ -151,7 +151,10 @@ function receive(message: ToBrowser): void {
   }
 }
 
-function changed(former: Document | undefined, { id, fields, cleared }: Extract<ToBrowser, { msg: 'changed' }>): Document {
+function changed(
+  former: Document | undefined,
+  { id, fields, cleared }: Extract<ToBrowser, { msg: 'changed' }>,
+): Document {
   const document: Document = { ...former, ...fields, _id: id }
   for (const key of cleared ?? []) delete document[key]
   return document

@@ -17,7 +17,10 @@ export class Context implements Caller {
   private readonly whose: () => string | undefined
   private known: { id: string; user: PlatformUser | undefined } | undefined
 
-  constructor(whose: () => string | undefined, given: Partial<Pick<Context, 'newId' | 'address' | 'connection' | 'unblock'>> = {}) {
+  constructor(
+    whose: () => string | undefined,
+    given: Partial<Pick<Context, 'newId' | 'address' | 'connection' | 'unblock'>> = {},
+  ) {
     this.whose = whose
     this.newId = given.newId ?? randomId
     this.address = given.address ?? 'server'

@@ -34,7 +34,11 @@ const fieldsInUse = new Map<string, Set<string>>()
 const valueKey = (collection: string, field: string, value: unknown) => `${collection}\n${field}\n${String(value)}`
 
 /** Lets a connection follow these cursors in place of former ones; it is told of the difference. */
-export function follow(viewer: Viewer, cursors: readonly Cursor<unknown>[], former: readonly LiveQuery[] = []): LiveQuery[] {
+export function follow(
+  viewer: Viewer,
+  cursors: readonly Cursor<unknown>[],
+  former: readonly LiveQuery[] = [],
+): LiveQuery[] {
   const taken = cursors.map(({ collection, selector, options }) => queryFor(collection, selector, options))
   const documents = new Map<string, Map<string, Document>>()
   for (const query of new Set([...former, ...taken])) {
@@ -50,8 +54,14 @@ export function follow(viewer: Viewer, cursors: readonly Cursor<unknown>[], form
     for (const query of former) if (query.collection.name === collection) after.splice(after.indexOf(query), 1)
     after.push(...taken.filter(query => query.collection.name === collection))
     for (const document of known.values()) {
-      const was = view(document, before.filter(query => holds(query, document)))
-      const is = view(document, after.filter(query => holds(query, document)))
+      const was = view(
+        document,
+        before.filter(query => holds(query, document)),
+      )
+      const is = view(
+        document,
+        after.filter(query => holds(query, document)),
+      )
       const message = step(collection, document._id, was, is)
       if (message) viewer.send(message)
     }
@@ -112,7 +122,9 @@ function announceMoves(viewer: Viewer, { collection, id, before, after }: Change
     const present = each === id ? after : queries[0]?.collection.find(each).frozen()[0]
     const past = each === id ? before : present
     const was = queries.filter(query => past && (query.ids ? query.ids.has(each) : query.matches(past)))
-    const is = queries.filter(query => present && ((moved.get(query)?.now ?? query.ids)?.has(each) ?? query.matches(present)))
+    const is = queries.filter(
+      query => present && ((moved.get(query)?.now ?? query.ids)?.has(each) ?? query.matches(present)),
+    )
     const message = step(collection, each, view(past, was), view(present, is))
     if (message) viewer.send(message)
   }
@@ -120,7 +132,12 @@ function announceMoves(viewer: Viewer, { collection, id, before, after }: Change
 
 type Moves = ReadonlyMap<LiveQuery, { held: Set<string>; now: Set<string> }>
 const idsOf = (query: LiveQuery) =>
-  new Set(query.collection.find(query.selector, query.options).frozen().map(document => document._id))
+  new Set(
+    query.collection
+      .find(query.selector, query.options)
+      .frozen()
+      .map(document => document._id),
+  )
 const isLimited = (options: Options) => Boolean(options.limit ?? options.skip)
 const holds = (query: LiveQuery, document: Document) => query.ids?.has(document._id) ?? query.matches(document)
 const shape = (queries: LiveQuery[]) => queries.map(query => JSON.stringify(query.options.fields ?? '')).join()
@@ -164,7 +181,11 @@ function step(collection: string, id: string, was: View, is: View): string | und
   return encode(message)
 }
 
-function* candidates(collection: string, before: Document | undefined, after: Document | undefined): Iterable<LiveQuery> {
+function* candidates(
+  collection: string,
+  before: Document | undefined,
+  after: Document | undefined,
+): Iterable<LiveQuery> {
   yield* unfound.get(collection) ?? []
   const seen = new Set<LiveQuery>()
   for (const field of fieldsInUse.get(collection) ?? []) {
@@ -183,7 +204,16 @@ function queryFor(collection: AnyCollection, selector: Selector, options: Option
   const known = open.get(key)
   if (known) return known
   const found = equalities(selector)
-  const query: LiveQuery = { key, collection, selector, options, found, matches: matcher(selector), viewers: new Map(), ids: undefined }
+  const query: LiveQuery = {
+    key,
+    collection,
+    selector,
+    options,
+    found,
+    matches: matcher(selector),
+    viewers: new Map(),
+    ids: undefined,
+  }
   open.set(key, query)
   if (found) {
     for (const [field, value] of found) {

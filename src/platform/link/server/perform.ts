@@ -56,7 +56,7 @@ export async function perform(
 export function performed(context: Context, name: string, ...params: unknown[]): Promise<unknown> {
   return new Promise((resolve, reject) => {
     void perform(context, name, params, answer =>
-      'error' in answer ? reject(answer.error as Error) : resolve(answer.result),
+      'error' in answer ? reject(answer.error instanceof Error ? answer.error : new Error(String(answer.error))) : resolve(answer.result),
     )
   })
 }
@@ -68,7 +68,12 @@ export function toWire(error: unknown): WireError {
   }
   const refused = error as { error?: unknown; reason?: unknown; details?: unknown; message?: string }
   if (refused?.error === 'validation-error')
-    return { error: 'validation-error', reason: String(refused.reason), message: String(refused.message), details: refused.details }
+    return {
+      error: 'validation-error',
+      reason: String(refused.reason),
+      message: String(refused.message),
+      details: refused.details,
+    }
   console.error(error)
   return { error: 500, reason: 'common.serverError', message: 'Internal server error [500]' }
 }

@@ -86,10 +86,12 @@ export class Session implements Viewer, Connection {
     }
     if (typeof message !== 'object' || message === null) return this.tell({ msg: 'error', reason: 'Bad request' })
     if (message.msg === 'connect') return this.greet(message)
-    if (message.msg === 'ping') return this.tell({ msg: 'pong', ...(typeof message.id === 'string' && { id: message.id }) })
+    if (message.msg === 'ping')
+      return this.tell({ msg: 'pong', ...(typeof message.id === 'string' && { id: message.id }) })
     if (message.msg === 'pong') return
     const known = ['method', 'sub', 'unsub'].includes(message.msg)
-    if (!known || !this.greeted || typeof message.id !== 'string') return this.tell({ msg: 'error', reason: 'Bad request' })
+    if (!known || !this.greeted || typeof message.id !== 'string')
+      return this.tell({ msg: 'error', reason: 'Bad request' })
     if (this.waiting.length > MOST_WAITING) return this.socket.terminate()
     this.waiting.push(() => this.serve(message as Exclude<ToServer, { msg: 'connect' | 'ping' | 'pong' }>))
     this.next()
