@@ -1,6 +1,7 @@
 // What the server side of an area uses of the platform, beside `data.ts`.
 export {
   createAccount,
+  makeToken,
   onSignUp,
   sendPasswordLink,
   setPassword,
@@ -10,9 +11,15 @@ export {
   userOfToken,
 } from './accounts/server/logins.ts'
 export { hashPassword } from './accounts/server/passwords.ts'
-export { settled, transact } from './documents/server/engine.ts'
+export { closeData, settled, transact } from './documents/server/engine.ts'
 export { seal, unseal } from './documents/server/secrets.ts'
+export { openServer, type Page } from './http/server/http.ts'
+export { pagesMayLoad } from './http/server/policy.ts'
+export { route } from './http/server/routes.ts'
+export { type Job, job, schedule, startJobs, stopJobs } from './jobs/server/jobs.ts'
 export { answer, publish } from './link/server/bodies.ts'
 export { asUser } from './link/server/context.ts'
-export { rememberSignIn, sample } from './sample/server/sample.ts'
-export { settings } from './settings/server/settings.ts'
+export { type Mail, sendMail, textAsMarkup } from './mail/server/mail.ts'
+export { fillSampleFarm, rememberSignIn, sample, sampleSignIn } from './sample/server/sample.ts'
+export { type PublicSettings, settings } from './settings/server/settings.ts'
+export { openPlatform } from './start/server/start.ts'

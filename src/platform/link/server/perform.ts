@@ -56,7 +56,9 @@ export async function perform(
 export function performed(context: Context, name: string, ...params: unknown[]): Promise<unknown> {
   return new Promise((resolve, reject) => {
     void perform(context, name, params, answer =>
-      'error' in answer ? reject(answer.error instanceof Error ? answer.error : new Error(String(answer.error))) : resolve(answer.result),
+      'error' in answer
+        ? reject(answer.error instanceof Error ? answer.error : new Error(String(answer.error)))
+        : resolve(answer.result),
     )
   })
 }

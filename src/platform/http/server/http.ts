@@ -1,0 +1,108 @@
+import cookie from '@fastify/cookie'
+import helmet from '@fastify/helmet'
+import multipart from '@fastify/multipart'
+import fixed from '@fastify/static'
+import fastify, { type FastifyInstance } from 'fastify'
+import type { IncomingMessage } from 'node:http'
+import { WebSocketServer } from 'ws'
+import { Session, sessions } from '../../link/server/session.ts'
+import { settings } from '../../settings/server/settings.ts'
+import { policyFor } from './policy.ts'
+import { openRoutes } from './routes.ts'
+
+/** The page that every address of the program answers with. */
+export interface Page {
+  html(url: string): Promise<string> | string
+  /** Folder of the built files; without one whoever gives the page answers for them. */
+  files?: string
+  attach?(server: FastifyInstance): void | Promise<void>
+}
+
+const MEGABYTE = 1024 * 1024
+
+export async function openServer(page: Page, port: number, host = settings.host): Promise<FastifyInstance> {
+  const server = fastify({ trustProxy: settings.behindProxy, bodyLimit: MEGABYTE, forceCloseConnections: true })
+  const https = settings.rootUrl.startsWith('https:')
+  await server.register(helmet, {
+    contentSecurityPolicy: false,
+    frameguard: false,
+    strictTransportSecurity: https,
+    // the widget's page is shown inside others
+    crossOriginResourcePolicy: { policy: 'cross-origin' },
+    crossOriginOpenerPolicy: https,
+    originAgentCluster: https,
+  })
+  server.addHook('onRequest', async (request, reply) => {
+    reply.header('content-security-policy', policyFor(request.url))
+  })
+  await server.register(cookie)
+  await server.register(multipart, { limits: { fileSize: 256 * MEGABYTE, files: 10 } })
+  openRoutes(server)
+  if (page.files)
+    await server.register(fixed, {
+      root: page.files,
+      index: false,
+      wildcard: false,
+      // built files carry their content's hash in their name
+      setHeaders: (reply, path) =>
+        reply.header('cache-control', path.includes('assets') ? 'public, max-age=31536000, immutable' : 'no-cache'),
+    })
+  await page.attach?.(server)
+  server.setNotFoundHandler(async (request, reply) => {
+    const wantsPage = request.method === 'GET' && !/\.\w{1,5}$/.test(request.url.split('?')[0]!)
+    if (!wantsPage) return reply.code(404).send({ error: 404, reason: 'common.notFound' })
+    return reply
+      .header('cache-control', 'no-cache')
+      .type('text/html')
+      .send(await page.html(request.url))
+  })
+  openSocket(server)
+  await server.listen({ port, host })
+  return server
+}
+
+function openSocket(server: FastifyInstance): void {
+  const sockets = new WebSocketServer({
+    noServer: true,
+    maxPayload: MEGABYTE,
+    perMessageDeflate: { threshold: 8192, zlibDeflateOptions: { level: 3 }, concurrencyLimit: 4 },
+  })
+  server.server.on('upgrade', (request, socket, head) => {
+    const path = request.url?.split('?')[0]
+    if (path !== '/websocket') {
+      // in development the page's builder has a socket of its own
+      if (!settings.dev) socket.destroy()
+      return
+    }
+    if (!fromHere(request)) {
+      socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
+      return
+    }
+    sockets.handleUpgrade(request, socket, head, opened => new Session(opened, addressOf(request)))
+  })
+  server.addHook('preClose', async () => {
+    for (const session of sessions) session.close()
+    sockets.close()
+  })
+}
+
+/** A page of another site could otherwise speak for whoever is signed in here; programs send no origin. */
+function fromHere({ headers }: IncomingMessage): boolean {
+  if (!headers.origin) return true
+  try {
+    const { host, origin } = new URL(headers.origin)
+    return host === headers.host || origin === new URL(settings.rootUrl).origin
+  } catch {
+    return false
+  }
+}
+
+function addressOf({ headers, socket }: IncomingMessage): string {
+  const forwarded =
+    settings.behindProxy &&
+    String(headers['x-forwarded-for'] ?? '')
+      .split(',')
+      .at(-1)!
+      .trim()
+  return forwarded || (socket.remoteAddress ?? 'unknown')
+}

@@ -1,0 +1,32 @@
+import { settings } from '../../settings/server/settings.ts'
+
+/** What pages may load, by kind; each area names the outside places that its screens need. */
+const sources = {
+  'default-src': ["'self'"],
+  'script-src': ["'self'"],
+  // the component kit and the map set sizes and places on elements
+  'style-src': ["'self'", "'unsafe-inline'"],
+  'img-src': ["'self'", 'data:', 'blob:'],
+  'font-src': ["'self'", 'data:'],
+  'connect-src': ["'self'"],
+  'worker-src': ["'self'", 'blob:'],
+  'frame-src': ["'self'", 'blob:'],
+  'object-src': ["'none'"],
+  'base-uri': ["'self'"],
+  'form-action': ["'self'"],
+}
+
+export function pagesMayLoad(kind: keyof typeof sources, ...from: string[]): void {
+  sources[kind].push(...from)
+}
+
+/** Any site may show the public widget in a frame, and nothing else. */
+export function policyFor(path: string): string {
+  const frames = path.startsWith('/widget/') ? '*' : "'none'"
+  const rules = [
+    ...Object.entries(sources).map(([kind, from]) => `${kind} ${from.join(' ')}`),
+    `frame-ancestors ${frames}`,
+  ]
+  if (settings.rootUrl.startsWith('https:')) rules.push('upgrade-insecure-requests')
+  return rules.join('; ')
+}

@@ -1,0 +1,128 @@
+import { Cron } from 'croner'
+import { collection } from '../../documents/collection.ts'
+import { settled } from '../../documents/server/engine.ts'
+import { asUser } from '../../link/server/context.ts'
+import { currentCaller } from '../../rights/caller.ts'
+import { date, free, record, text, whole } from '../../schema/schema.ts'
+
+/** Work that goes on after its caller has left, and after a restart. */
+const Jobs = collection(
+  'Jobs',
+  record({
+    _id: text().optional(),
+    name: text(),
+    given: free(),
+    user_id: text().optional(),
+    state: text().allowed(['waiting', 'running', 'done', 'failed', 'stopped']),
+    tries: whole(),
+    created: date(),
+    ended: date().optional(),
+    /** What the job knows of its progress, so that it goes on from there. */
+    reached: free().optional(),
+    failure: text().optional(),
+  }),
+  { indexes: ['name,state', 'state'] },
+)
+
+export interface Running<Reached extends object> {
+  readonly id: string
+  /** Where an earlier run, ended by a restart, had come to. */
+  readonly reached: Reached | undefined
+  /** Keeps how far the work has come. */
+  reach(reached: Reached): void
+  /** Somebody has asked the job to stop. */
+  stopped(): boolean
+}
+
+type Body<Given extends object, Reached extends object> = (given: Given, running: Running<Reached>) => Promise<void>
+const bodies = new Map<string, Body<never, never>>()
+const timetable: { when: string; run: () => unknown }[] = []
+let clocks: Cron[] = []
+let open = false
+
+/** Restarts that end the same job this often are its own doing. */
+const MOST_TRIES = 3
+
+export interface Job<Given extends object> {
+  /** Starts once the calling method's writes stand, on behalf of its caller. */
+  start(given: Given): string
+  stop(id: string): void
+  unfinished(): { id: string; given: Given }[]
+}
+
+export function job<Given extends object, Reached extends object = Record<string, unknown>>(
+  name: string,
+  body: Body<Given, Reached>,
+): Job<Given> {
+  bodies.set(name, body)
+  const unfinished = { name, state: { $in: ['waiting', 'running'] } }
+  return {
+    start(given) {
+      const userId = currentCaller().userId
+      const id = Jobs.insert({
+        name,
+        given: given as Record<string, unknown>,
+        ...(userId && { user_id: userId }),
+        state: 'waiting',
+        tries: 0,
+        created: new Date(),
+      })
+      settled(() => setImmediate(() => void run(id)))
+      return id
+    },
+    stop: id => void Jobs.update({ _id: id, ...unfinished }, { $set: { state: 'stopped', ended: new Date() } }),
+    unfinished: () => Jobs.find(unfinished).map(found => ({ id: found._id, given: found.given as Given })),
+  }
+}
+
+async function run(id: string): Promise<void> {
+  const found = Jobs.findOne({ _id: id, state: 'waiting' })
+  const body = found && bodies.get(found.name)
+  if (!body || !open) return
+  Jobs.update(id, { $set: { state: 'running' }, $inc: { tries: 1 } })
+  const running: Running<never> = {
+    id,
+    reached: found.reached as never,
+    reach: reached => void Jobs.update(id, { $set: { reached } }),
+    stopped: () => !open || Jobs.findOne(id)?.state !== 'running',
+  }
+  let failure: string | undefined
+  try {
+    await asUser(found.user_id, () => body(found.given as never, running))
+  } catch (error) {
+    console.error(`The job ${found.name} failed:`, error)
+    failure = String((error as Error).message ?? error)
+  }
+  if (!open) return // it goes on after the restart
+  Jobs.update(
+    { _id: id, state: 'running' },
+    { $set: { state: failure === undefined ? 'done' : 'failed', ended: new Date(), ...(failure && { failure }) } },
+  )
+}
+
+/** Runs at the times that a cron pattern names, in Prague time. */
+export function schedule(when: string, work: () => unknown): void {
+  timetable.push({ when, run: work })
+}
+
+export function startJobs(): void {
+  open = true
+  clocks = timetable.map(
+    ({ when, run: work }) =>
+      new Cron(when, { timezone: 'Europe/Prague', protect: true, catch: console.error }, async () =>
+        asUser(undefined, work),
+      ),
+  )
+  const month = new Date(Date.now() - 30 * 86_400_000)
+  Jobs.remove({ state: { $in: ['done', 'failed', 'stopped'] }, created: { $lt: month } })
+  for (const { _id, tries } of Jobs.find({ state: { $in: ['waiting', 'running'] } }).fetch()) {
+    const givenUp = tries >= MOST_TRIES
+    Jobs.update(_id, { $set: givenUp ? { state: 'failed', ended: new Date() } : { state: 'waiting' } })
+    if (!givenUp) void run(_id)
+  }
+}
+
+export function stopJobs(): void {
+  open = false
+  clocks.forEach(clock => clock.stop())
+}

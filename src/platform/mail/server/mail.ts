@@ -1,0 +1,53 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { createTransport } from 'nodemailer'
+import { randomId } from '../../documents/ids.ts'
+import { settings } from '../../settings/server/settings.ts'
+
+export interface Mail {
+  to: string | readonly string[]
+  subject: string
+  /** Markup is made from the text where none is given. */
+  text: string
+  html?: string
+  from?: string
+  replyTo?: string
+}
+
+const escaped = (text: string) => text.replace(/[&<>"']/g, sign => `&#${sign.charCodeAt(0)};`)
+
+/** Plain text as safe markup: line breaks stay, addresses become links. */
+export function textAsMarkup(text: string): string {
+  const links = (line: string) =>
+    line.replace(/https?:\/\/[^\s<>"']+/g, address => `<a href="${address}">${address}</a>`)
+  return text
+    .split('\n')
+    .map(line => links(escaped(line)))
+    .join('<br>\n')
+}
+
+const oneLine = (value: string) => value.replace(/[\r\n]+/g, ' ').trim()
+
+/** Sends over SMTP, or lays the mail into the outbox folder, where it can be read. */
+export async function sendMail({ to, subject, text, html, from, replyTo }: Mail): Promise<void> {
+  const mail = {
+    from: oneLine(from ?? settings.mailFrom),
+    to: [to].flat().map(oneLine),
+    subject: oneLine(subject),
+    text,
+    html: html ?? textAsMarkup(text),
+    ...(replyTo && { replyTo: oneLine(replyTo) }),
+  }
+  if (settings.smtpUrl) {
+    await createTransport(settings.smtpUrl).sendMail(mail)
+    return
+  }
+  const outbox = join(settings.dataDir, 'outbox')
+  mkdirSync(outbox, { recursive: true })
+  const built = (await createTransport({ streamTransport: true, buffer: true, newline: 'unix' }).sendMail(mail)) as {
+    message: Buffer
+  }
+  writeFileSync(join(outbox, `${randomId()}.eml`), built.message)
+  // the encoded mail is hard to read, so its plain text lies beside it
+  writeFileSync(join(outbox, 'latest.txt'), `To: ${mail.to.join(', ')}\nSubject: ${mail.subject}\n\n${text}\n`)
+}
