@@ -3,6 +3,7 @@ export {
   createAccount,
   makeToken,
   onSignUp,
+  runSignUp,
   sendPasswordLink,
   setPassword,
   setPasswordMail,
@@ -20,6 +21,6 @@ export { type Job, job, schedule, startJobs, stopJobs } from './jobs/server/jobs
 export { answer, publish } from './link/server/bodies.ts'
 export { asUser } from './link/server/context.ts'
 export { type Mail, sendMail, textAsMarkup } from './mail/server/mail.ts'
-export { fillSampleFarm, rememberSignIn, sample, sampleSignIn } from './sample/server/sample.ts'
+export { fillSampleFarm, rememberPerson, rememberSignIn, sample, samplePerson, sampleSignIn } from './sample/server/sample.ts'
 export { type PublicSettings, settings } from './settings/server/settings.ts'
 export { openPlatform } from './start/server/start.ts'

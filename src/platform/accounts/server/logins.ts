@@ -43,7 +43,7 @@ interface SignUp {
   password?: string | undefined
   profile: Record<string, unknown>
 }
-type Hook = (userId: string, signUp: SignUp) => void | Promise<void>
+type Hook = (userId: string) => void | Promise<void>
 
 /** Steps after sign-up; where one fails, all are taken again at the next sign-in, so each must bear repeating. */
 const afterSignUp: Hook[] = []
@@ -107,9 +107,12 @@ export function createAccount(signUp: SignUp, hash?: string, given: Record<strin
   })
 }
 
-async function finishSignUp(userId: string, signUp: SignUp): Promise<void> {
+/** Takes the steps after sign-up that the account still has before it. */
+export async function runSignUp(userId: string): Promise<void> {
+  const login = Logins.findOne(userId)
+  if (!login?.unfinished) return
   try {
-    for (const hook of afterSignUp) await hook(userId, signUp)
+    for (const hook of afterSignUp) await hook(userId)
     Logins.update(userId, { $unset: { unfinished: true } })
   } catch (error) {
     console.error(`The steps after the sign-up of ${userId} will be taken again at the next sign-in:`, error)
@@ -128,7 +131,7 @@ answer(AccountsApi.createUser, async ({ email, password, profile }) => {
     tries.address.failed(address)
     throw failure
   }
-  await finishSignUp(id, signUp)
+  await runSignUp(id)
   return signInAs(id)
 })
 
@@ -151,7 +154,7 @@ answer(AccountsApi.login, async ({ user, password, resume }) => {
     throw wrongSignIn()
   }
   tries.account.succeeded(email)
-  if (login.unfinished) await finishSignUp(login._id, { email, profile: Users.findOne(login._id)?.profile ?? {} })
+  await runSignUp(login._id)
   return signInAs(login._id)
 })
 

@@ -109,8 +109,9 @@ export function startJobs(): void {
   open = true
   clocks = timetable.map(
     ({ when, run: work }) =>
-      new Cron(when, { timezone: 'Europe/Prague', protect: true, catch: console.error }, async () =>
-        asUser(undefined, work),
+      new Cron(when, { timezone: 'Europe/Prague', protect: true, catch: console.error }, async () => {
+        await asUser(undefined, work)
+      }
       ),
   )
   const month = new Date(Date.now() - 30 * 86_400_000)

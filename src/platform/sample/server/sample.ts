@@ -19,8 +19,29 @@ export function sample(area: string, after: readonly string[], fill: Sample['fil
 
 const Filled = collection(
   'SampleFarm',
-  record({ _id: text().optional(), filled: date(), email: text().optional(), password: text().secret().optional() }),
+  record({
+    _id: text().optional(),
+    filled: date(),
+    user_id: text().optional(),
+    email: text().optional(),
+    password: text().secret().optional(),
+  }),
 )
+
+/**
+ * The people of the sample farm: its owner, a storekeeper who may only see the warehouses, a driver who sees only his
+ * own work, and a neighbour, who has a farm of his own and must never see any of this one.
+ */
+export type SamplePerson = 'farmer' | 'storekeeper' | 'driver' | 'neighbour'
+
+export function rememberPerson(person: SamplePerson, userId: string): void {
+  Filled.insert({ _id: person, filled: new Date(), user_id: userId })
+}
+
+/** For `asUser`: an area's records belong to whoever would have written them. */
+export function samplePerson(person: SamplePerson): string {
+  return Filled.findOne(person)!.user_id!
+}
 
 /** The sign-in that the start prints; its password was made when the farm was filled. */
 export function rememberSignIn(email: string, password: string): void {

@@ -1,0 +1,134 @@
+import { EDIT, GLOBAL, OTHER, type Permission, ROLES, textTable, VIEW } from '../../platform/data.ts'
+
+export { EDIT, GLOBAL, OTHER, ROLES, VIEW }
+
+export const MACHINE_ROLES = { WITHOUT_MACHINE: 'without_machine' } as const
+
+const title = textTable('packages.users.roles.', [
+  'field',
+  'map',
+  'crops',
+  'activity',
+  'ownActivity',
+  'evidences',
+  'machines',
+  'sensors',
+  'sensorsAlerts',
+  'animals',
+  'calendar',
+  'stores',
+  'notes',
+  'realEstates',
+  'enumerations',
+  'fuelStations',
+  'cadastreUpdates',
+  'bussinessEconomy',
+  'contracts',
+  'machinesGuarding',
+  'machinesGuardingNotifications',
+  'userRoles',
+])
+
+/** The rows of the role editor, with their titles in the language of the moment. */
+export function getUserRoles(): { NAME: string; VIEW: Permission; EDIT: Permission }[] {
+  return [
+    { NAME: title('field'), VIEW: VIEW.FIELDS_VIEW, EDIT: EDIT.FIELDS_EDIT },
+    { NAME: title('map'), VIEW: VIEW.MAP_VIEW, EDIT: EDIT.MAP_EDIT },
+    { NAME: title('crops'), VIEW: VIEW.CROPS_VIEW, EDIT: EDIT.CROPS_EDIT },
+    { NAME: title('activity'), VIEW: VIEW.ACTIVITIES_VIEW, EDIT: EDIT.ACTIVITIES_EDIT },
+    { NAME: title('ownActivity'), VIEW: VIEW.ACTIVITIES_OWNER_VIEW, EDIT: EDIT.ACTIVITIES_OWNER_EDIT },
+    { NAME: title('evidences'), VIEW: VIEW.EVIDENCES_VIEW, EDIT: EDIT.EVIDENCES_EDIT },
+    { NAME: title('machines'), VIEW: VIEW.MACHINES_VIEW, EDIT: EDIT.MACHINES_EDIT },
+    { NAME: title('sensors'), VIEW: VIEW.SENSORS_VIEW, EDIT: EDIT.SENSORS_EDIT },
+    { NAME: title('sensorsAlerts'), VIEW: VIEW.SENSORS_ALERTS_VIEW, EDIT: EDIT.SENSORS_ALERTS_EDIT },
+    { NAME: title('animals'), VIEW: VIEW.ANIMALS_VIEW, EDIT: EDIT.ANIMALS_EDIT },
+    { NAME: title('calendar'), VIEW: VIEW.CALENDAR_VIEW, EDIT: EDIT.CALENDAR_EDIT },
+    { NAME: title('stores'), VIEW: VIEW.STORES_VIEW, EDIT: EDIT.STORES_EDIT },
+    { NAME: title('notes'), VIEW: VIEW.NOTES_VIEW, EDIT: EDIT.NOTES_EDIT },
+    { NAME: title('realEstates'), VIEW: VIEW.REAL_ESTATES_VIEW, EDIT: EDIT.REAL_ESTATES_EDIT },
+    { NAME: title('enumerations'), VIEW: VIEW.ENUMERATIONS_VIEW, EDIT: EDIT.ENUMERATIONS_EDIT },
+    { NAME: title('fuelStations'), VIEW: VIEW.FUEL_STATIONS_VIEW, EDIT: EDIT.FUEL_STATIONS_EDIT },
+    { NAME: title('cadastreUpdates'), VIEW: VIEW.CADASTRE_UPDATES_VIEW, EDIT: EDIT.CADASTRE_UPDATES_EDIT },
+    { NAME: title('bussinessEconomy'), VIEW: VIEW.BUSINESS_ECONOMY_VIEW, EDIT: EDIT.BUSINESS_ECONOMY_EDIT },
+    { NAME: title('contracts'), VIEW: VIEW.CONTRACTS_VIEW, EDIT: EDIT.CONTRACTS_EDIT },
+    { NAME: title('machinesGuarding'), VIEW: VIEW.MACHINES_GUARDING_VIEW, EDIT: EDIT.MACHINES_GUARDING_EDIT },
+    {
+      NAME: title('machinesGuardingNotifications'),
+      VIEW: VIEW.MACHINES_GUARDING_NOTIFICATION_VIEW,
+      EDIT: EDIT.MACHINES_GUARDING_NOTIFICATION_EDIT,
+    },
+    { NAME: title('userRoles'), VIEW: VIEW.USER_ROLES_VIEW, EDIT: EDIT.USER_ROLES_EDIT },
+  ]
+}
+
+const opens = <P extends Permission>(permission: P, ...routes: string[]) =>
+  Object.fromEntries(routes.map(route => [route, permission])) as Record<string, P>
+
+/** The permission that opening a route takes; a route that isn't here is open to everybody who is signed in. */
+export const MAPPED_URL: Readonly<Record<string, Permission>> = {
+  ...opens(
+    VIEW.FIELDS_VIEW,
+    'fields',
+    'Field_edit_page',
+    'Fields_group_edit_page',
+    'Eagri_create_fields_page',
+    'Add_customer_page',
+    'Buffers_map_page',
+  ),
+  ...opens(EDIT.FIELDS_EDIT, 'eagri.check'),
+  ...opens(VIEW.MAP_VIEW, 'map'),
+  ...opens(VIEW.CROPS_VIEW, 'crops'),
+  ...opens(VIEW.ACTIVITIES_VIEW, 'activities', 'activities.edit', 'activities.new', 'activities.proposed'),
+  ...opens(
+    VIEW.EVIDENCES_VIEW,
+    'evidences',
+    'evidences.base_report',
+    'evidences.fuel.overall',
+    'evidences.manures',
+    'evidences.crops_report',
+    'evidences.fields_fertilizers',
+    'evidences.plants_protections',
+    'evidences.fuel',
+    'evidences.machines',
+  ),
+  ...opens(VIEW.MACHINES_VIEW, 'machines', 'refueling', 'machines.edit', 'implements.edit', 'companyUsers.edit'),
+  ...opens(VIEW.SENSORS_VIEW, 'sensors'),
+  ...opens(VIEW.ANIMALS_VIEW, 'animals'),
+  ...opens(VIEW.CALENDAR_VIEW, 'calendar'),
+  ...opens(VIEW.STORES_VIEW, 'stores', 'store.new', 'store.edit', 'storeItem.new', 'storeItem.edit', 'itemMove.edit'),
+  ...opens(VIEW.NOTES_VIEW, 'notes', 'note.edit'),
+  ...opens(
+    VIEW.REAL_ESTATES_VIEW,
+    'realEstates',
+    'rentals',
+    'rentalPayments',
+    'taxReturn',
+    'rentals.edit',
+    'realEstates.edit',
+    'importRentals',
+    'cuzk.plats',
+    'cuzk.plats.detail',
+  ),
+  ...opens(VIEW.ENUMERATIONS_VIEW, 'userDefines'),
+  ...opens(VIEW.FUEL_STATIONS_VIEW, 'fuelStations'),
+  ...opens(EDIT.FUEL_STATIONS_EDIT, 'fuelStations.edit'),
+  ...opens(EDIT.BUSINESS_ECONOMY_EDIT, 'businessEconomy.edit'),
+  ...opens(VIEW.CONTRACTS_VIEW, 'contracts', 'contracts.edit'),
+}
+
+/** Where somebody is taken who may not open a page: the first of these that he may. */
+export const FALLBACKS = [
+  'fields',
+  'map',
+  'crops',
+  'activities',
+  'evidences',
+  'machines',
+  'sensors',
+  'animals',
+  'calendar',
+  'stores',
+  'notes',
+  'realEstates',
+  'userDefines',
+] as const

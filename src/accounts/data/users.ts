@@ -1,0 +1,81 @@
+import {
+  type Collection,
+  currentCaller,
+  type Doc,
+  GLOBAL_ROLES,
+
+  type Input,
+  letUsersWrite,
+  type Options,
+  t,
+  updateMe,
+  Users as PlatformUsers,
+} from '../../platform/data.ts'
+import { UsersSchema } from './schemas/users.ts'
+
+PlatformUsers.schema = UsersSchema
+
+export type User = Doc<typeof UsersSchema> & { _id: string }
+
+/** All accounts: farmers, their people and the service's own staff. */
+export const Users = PlatformUsers as unknown as Collection<User, Input<typeof UsersSchema>>
+
+// Forms write these fields of their user's own document; all others are written by methods.
+letUsersWrite(
+  'profile.name',
+  'profile.language',
+  'profile.phone',
+  'profile.birthday',
+  'profile.gender',
+  'profile.organization',
+  'profile.website',
+  'profile.bio',
+  'profile.country',
+  'profile.farm',
+  'profile.layers',
+  'profile.settings.notifyBeforeNoteDueDate',
+  'profile.settings.notifyAfterNoteDueDate',
+)
+
+export const currentUser = (): User | undefined => currentCaller().user as User | undefined
+
+/** Sales staff, for those who administer the service. */
+export function findSales(userId: string | undefined, options: Options = {}) {
+  const roles = userId ? Users.findOne(userId)?.roles?.[GLOBAL_ROLES] : undefined
+  return roles?.includes('admins') ? Users.find({ [`roles.${GLOBAL_ROLES}`]: 'sales' }, options) : undefined
+}
+
+export function getSalesOptions(): { value: string; label: string }[] {
+  const sales = findSales(currentCaller().userId)
+  if (!sales) return []
+  const people = sales.map(user => ({ value: user._id, label: user.emails?.[0]?.address ?? '' }))
+  return [{ value: '', label: t('packages.users.allSales') }, ...people]
+}
+
+export function getLayerVisibility(layer: string): boolean {
+  return currentUser()?.profile?.layers?.[layer] ?? false
+}
+
+export function storeLayerVisibility(layer: string, visible: boolean): void {
+  if (currentCaller().userId) void updateMe.call({ [`profile.layers.${layer}`]: visible })
+}
+
+/** Machines that a user is limited to; null stands for work without one, and an empty list for no limit. */
+export function getMachinesFromRoles(user: Pick<User, 'companyId' | 'roles'> | undefined): (string | null)[] {
+  return rolesAfter(user, 'machine.').map(id => (id === 'without_machine' ? null : id))
+}
+
+export function getImplementsFromRoles(user: Pick<User, 'companyId' | 'roles'> | undefined): string[] {
+  return rolesAfter(user, 'implement.')
+}
+
+function rolesAfter(user: Pick<User, 'companyId' | 'roles'> | undefined, beginning: string): string[] {
+  const held = (user?.companyId && user.roles?.[user.companyId]) || []
+  return held.filter(role => role.includes(beginning)).map(role => role.replace(beginning, ''))
+}
+
+export function isOwnerOrIsUserInCompany(user: User, ownerId?: string, companyId?: string): boolean {
+  return user._id === ownerId || (!!companyId && user.companyId === companyId)
+}
+
+

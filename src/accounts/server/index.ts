@@ -1,0 +1,3 @@
+import './signUp.ts'
+import './companies.ts'
+import './sample.ts'

@@ -1,0 +1,37 @@
+import { CustomObjectTypes } from '../../definitions/data/customObjectTypes.ts'
+import { NoteLists } from '../../notes/data/noteLists.ts'
+import { onSignUp, setSignUpProfile, settings, transact } from '../../platform/server.ts'
+import { Companies } from '../data/companies.ts'
+import { OTHER } from '../data/roles.ts'
+import { Users } from '../data/users.ts'
+
+/** What the sign-up form may bring along, and what every profile begins with. */
+setSignUpProfile(({ name, phone, language, settings, layers }) => ({
+  ...(typeof name === 'string' && { name }),
+  ...(typeof phone === 'string' && { phone }),
+  ...(typeof language === 'string' && { language }),
+  settings: settings ?? {},
+  layers: layers ?? { customObjects: true, lpisFields: true, customerFields: true },
+}))
+
+/**
+ * Gives a new account its farm. All of it is one transaction, and it is taken again at the next sign-in if it failed;
+ * whoever has a company by then, as an invited colleague does, keeps it.
+ */
+onSignUp(userId =>
+  transact(() => {
+    const user = Users.findOne(userId)
+    if (!user || user.companyId) return
+    const companyId = Companies.createNew(userId)
+    Users.update(userId, {
+      $set: {
+        companyId,
+        'profile.badges': {},
+        roles: { ...user.roles, [companyId]: [OTHER.COMPANY_ADMIN] },
+        ...(settings.public.instance === 'city' && { instance: 'city' }),
+      },
+    })
+    CustomObjectTypes.createDefaults(userId, companyId, user.profile?.language ?? 'cs')
+    NoteLists.createBaseNotesLists(userId, companyId)
+  }),
+)
