@@ -1,6 +1,25 @@
 // What screens and stores use of the platform, beside `data.ts`.
-export * from './accounts/browser/session.ts'
+export {
+  loginToken,
+  onUserChange,
+  reconnect,
+  resetPassword,
+  signIn,
+  signingIn,
+  signInWithToken,
+  signOut,
+  signUp,
+  startSession,
+  user,
+  userId,
+} from './accounts/browser/session.ts'
+export { addAreas, type Area, area, type AreaRoute, areas, type MenuEntry } from './areas/browser/area.ts'
+export { currentRoute, go, goPath, hasRoute, openRouter, pathFor } from './areas/browser/router.ts'
+export { startMirror } from './documents/browser/mirror.ts'
+export { failureText, type Saving, useSaving } from './forms/browser/saving.ts'
+export { openRoad } from './link/browser/calls.ts'
 export { connected, type LinkStatus, linkStatus, type Subscription, subscribeByName } from './link/browser/link.ts'
 export { type Following, useSubscription } from './link/browser/subscription.ts'
+export { publicSettings } from './settings/browser/settings.ts'
 export { session } from './state/browser/dictionary.ts'
 export { storageArea, type StorageArea } from './storage/browser/storage.ts'

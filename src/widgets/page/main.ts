@@ -1,11 +1,22 @@
 // A page for builders, no part of the program: every widget in its states.
-// npx vite --config vite.config.ts src/widgets/page --port 5199
+// node_modules/.bin/vite --config src/widgets/page/vite.config.ts
 import { createApp } from 'vue'
-import { createKit } from '../../platform/kit/browser/vuetify.ts'
+import { createMemoryHistory, createRouter } from 'vue-router'
+import { createStore } from 'vuex'
 import { addTexts } from '../../platform/data.ts'
+import { createKit } from '../../platform/kit/browser/vuetify.ts'
 import WidgetsPage from './WidgetsPage.vue'
 
 const catalogues = import.meta.glob<Record<string, string>>('../../*/texts/cs.json', { eager: true, import: 'default' })
 for (const texts of Object.values(catalogues)) addTexts('cs', texts)
 
-createApp(WidgetsPage).use(createKit()).mount('#page')
+const router = createRouter({
+  history: createMemoryHistory(),
+  routes: [
+    { path: '/', name: 'home', component: WidgetsPage },
+    { path: '/:any(.*)', component: WidgetsPage },
+  ],
+})
+const store = createStore({ modules: { baseStore: { namespaced: true, state: { loading: false } } } })
+
+createApp(WidgetsPage).use(createKit()).use(router).use(store).mount('#page')

@@ -1,5 +1,5 @@
 import type { Directive } from 'vue'
-import { applyMask } from '../data/masks.ts'
+import { applyMask, fillGroups } from '../data/masks.ts'
 
 const masks = new WeakMap<HTMLElement, string>()
 
@@ -17,12 +17,14 @@ export const vMask: Directive<HTMLElement, string> = {
 
 function maskInput(event: Event, mask: string) {
   const input = event.target as HTMLInputElement
-  const deleting = event instanceof InputEvent && event.inputType.startsWith('delete')
-  const cursor = input.selectionStart ?? input.value.length
+  const kind = event instanceof InputEvent ? event.inputType : ''
+  const deleting = kind.startsWith('delete')
+  const text = kind === 'insertFromPaste' ? fillGroups(input.value, mask) : input.value
+  const cursor = input.selectionStart ?? text.length
   const atEnd = cursor === input.value.length
-  const masked = applyMask(input.value, mask, deleting)
+  const masked = applyMask(text, mask, deleting)
   if (masked === input.value) return
-  const before = deleting ? input.value.slice(0, cursor) : applyMask(input.value.slice(0, cursor), mask)
+  const before = deleting ? input.value.slice(0, cursor) : applyMask(text.slice(0, cursor), mask)
   input.value = masked
   const place = atEnd ? masked.length : Math.min(before.length, masked.length)
   input.setSelectionRange(place, place)

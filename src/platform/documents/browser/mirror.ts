@@ -1,6 +1,6 @@
 import { shallowRef } from '@vue/reactivity'
 import type { AnyCollection } from '../collection.ts'
-import type { Engine, Watcher } from '../engine.ts'
+import { type Engine, setEngine, type Watcher } from '../engine.ts'
 import { copy, matcher, project, same, sorter } from '../selector.ts'
 import type { Document, Options, Selector } from '../types.ts'
 
@@ -186,6 +186,8 @@ export const mirrorEngine: Engine = {
     throw new Error('Only the server aggregates')
   },
 }
+
+export const startMirror = (): void => setEngine(mirrorEngine)
 
 function write(of: AnyCollection, id: string, change: Partial<Document> | undefined): void {
   if (of.local) return setSent(of.name, id, () => change && (copy(change) as Document))

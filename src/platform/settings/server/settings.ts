@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { PublicSettings } from '../public.ts'
 
 /**
  * Every setting of the server, read from the environment. What stands under `public` is sent to every browser; the
@@ -28,7 +29,6 @@ export const settings = {
   dev: yes(env.ORVANA_DEV),
 
   public: {
-    /** "app", "city", "admin" or "navi". */
     instance: env.INSTANCE || 'app',
     environment: env.ENVIRONMENT || 'development',
     contactNumber: env.CONTACT_NUMBER || '',
@@ -37,10 +37,7 @@ export const settings = {
     privacyUrl: env.PRIVACY_URL || '',
     thumbsUrl: env.THUMBS_URL || '/nahledy/',
     pushEnabled: yes(env.PUSH_ENABLED),
-    /** With a key the map comes from Google, without one from our own engine. */
     googleMapsKey: env.GOOGLE_MAPS_KEY || '',
     ui: { showFixedButtonItemsMaxCount: 3, areaStoreDigits: 4 },
-  },
+  } satisfies PublicSettings,
 }
-
-export type PublicSettings = typeof settings.public

@@ -1,0 +1,22 @@
+import { addTexts } from '../platform/data.ts'
+
+type Texts = Record<string, string>
+
+// What visitors read comes with the page, the words of the farm once somebody is signed in.
+const first = import.meta.glob<Texts>('../{core,accounts,shell,widgets}/texts/cs.json', {
+  eager: true,
+  import: 'default',
+})
+const rest = import.meta.glob<Texts>(['../*/texts/*.json', '!../{core,accounts,shell,widgets}/texts/cs.json'], {
+  import: 'default',
+})
+
+for (const texts of Object.values(first)) addTexts('cs', texts)
+
+let all: Promise<unknown> | undefined
+export function allTexts(): Promise<unknown> {
+  all ??= Promise.all(
+    Object.entries(rest).map(async ([file, texts]) => addTexts(file.endsWith('/en.json') ? 'en' : 'cs', await texts())),
+  )
+  return all
+}

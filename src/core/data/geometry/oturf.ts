@@ -1,0 +1,98 @@
+import { bezierSpline } from '@turf/bezier-spline'
+import { booleanPointInPolygon } from '@turf/boolean-point-in-polygon'
+import { centerOfMass } from '@turf/center-of-mass'
+import { clone } from '@turf/clone'
+import { distance } from '@turf/distance'
+import { convertLength, lineString, point, points, polygon, type Units } from '@turf/helpers'
+import { getCoords, getType } from '@turf/invariant'
+import { kinks } from '@turf/kinks'
+import { length } from '@turf/length'
+import { lineIntersect } from '@turf/line-intersect'
+import { lineOffset } from '@turf/line-offset'
+import { nearestPointOnLine } from '@turf/nearest-point-on-line'
+import { pointOnFeature } from '@turf/point-on-feature'
+import { pointsWithinPolygon } from '@turf/points-within-polygon'
+import { polygonToLine } from '@turf/polygon-to-line'
+import { toMercator, toWgs84 } from '@turf/projection'
+import { rewind } from '@turf/rewind'
+import { rhumbBearing } from '@turf/rhumb-bearing'
+import { simplify } from '@turf/simplify'
+import { transformScale } from '@turf/transform-scale'
+import { transformTranslate } from '@turf/transform-translate'
+import type { Position } from 'geojson'
+import { difference, exclusive, intersect, union } from './clip.ts'
+import { pointToLineDistance, pointToLineDistance2, pointToLineDistance3 } from './distances.ts'
+import { squareMetres } from './ellipsoid.ts'
+import { convex } from './hull.ts'
+import { featureOf, type Given, type Land, polygonsOf } from './shapes.ts'
+import { widen } from './widen.ts'
+
+/** One set of geometry operations for all areas, whichever library does the work. */
+export const oturf = {
+  /** Two geometries or features become one feature, or null when nothing is left. */
+  union: (one: Given, other: Given) => featureOf(union(one, other)),
+  difference: (land: Given, cutOut: Given) => featureOf(difference(land, cutOut)),
+  intersect: (one: Given, other: Given) => featureOf(intersect(one, other)),
+  /** Many at once: far quicker than one after another. */
+  unionAll: (lands: readonly Given[]) => featureOf(union(...lands)),
+  /** The same on bare coordinates of a polygon or several. */
+  martinez: {
+    union: onCoordinates(union),
+    diff: onCoordinates(difference),
+    intersection: onCoordinates(intersect),
+    xor: onCoordinates(exclusive),
+  },
+
+  buffer,
+  buffer2: buffer,
+  convex,
+  /** Square metres. */
+  area: squareMetres,
+
+  pointToLineDistance,
+  pointToLineDistance2,
+  pointToLineDistance3,
+  /** The outline with the most corners. */
+  pickCoords: (polygons: readonly Position[][][]): Position[] =>
+    polygons.reduce<Position[]>((most, [outline = []]) => (outline.length > most.length ? outline : most), []),
+
+  bezierSpline,
+  booleanPointInPolygon,
+  centerOfMass,
+  clone,
+  distance,
+  getCoords,
+  getType,
+  kinks,
+  length,
+  lineIntersect,
+  lineOffset,
+  lineString,
+  nearestPointOnLine,
+  point,
+  pointOnFeature,
+  points,
+  pointsWithinPolygon,
+  polygon,
+  polygonToLine,
+  rewind,
+  rhumbBearing,
+  simplify,
+  toMercator,
+  toWgs84,
+  transformScale,
+  transformTranslate,
+}
+
+/** `distance` is in kilometres unless `units` says otherwise, `steps` the corners in a quarter circle. */
+function buffer(given: Given, distance: number, { units = 'kilometers', steps }: { units?: Units; steps?: number } = {}) {
+  return featureOf(widen(given, convertLength(distance, units, 'meters'), steps))
+}
+
+type Coordinates = Position[][] | Position[][][]
+
+function onCoordinates(operation: (one: Given, other: Given) => Land) {
+  const land = (coordinates: Coordinates) =>
+    ({ type: typeof coordinates[0]?.[0]?.[0] === 'number' ? 'Polygon' : 'MultiPolygon', coordinates }) as Land
+  return (one: Coordinates, other: Coordinates): Position[][][] => polygonsOf(operation(land(one), land(other)))
+}

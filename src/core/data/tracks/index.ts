@@ -1,0 +1,5 @@
+export { cutToTracks, filterMalformerCoords, filterTrack, hasValidGPSCoords, removeZeroSpeeds } from './clean.ts'
+export { colorTracksBySpeed, type SpeedCategory } from './colour.ts'
+export type { TrackRecord } from './records.ts'
+export { cleverSampleTrack, cleverSampleTracks } from './simplify.ts'
+export { compressLine, computeAngle, sampleTrack, sampleTracks } from './thin.ts'

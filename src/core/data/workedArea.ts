@@ -1,0 +1,14 @@
+export interface WorkOnLand {
+  land_areas?: readonly { land_area_id?: string | null; covered_area?: number | string | null }[] | null
+  land_areas_groups?: readonly { land_areas_group_id?: string | null }[] | null
+}
+
+/** Hectares worked on all fields together. Groups don't count: their fields stand among the land areas. */
+export function computeActivityCompleteArea(activity: WorkOnLand | null | undefined): number {
+  return (activity?.land_areas ?? []).reduce((sum, { covered_area }) => sum + (Number(covered_area) || 0), 0)
+}
+
+export function getFirstFieldIdFromActivity(activity: WorkOnLand): string | null | undefined {
+  const { land_areas, land_areas_groups } = activity
+  return land_areas?.length ? land_areas[0]?.land_area_id : land_areas_groups?.[0]?.land_areas_group_id
+}

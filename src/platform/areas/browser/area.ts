@@ -1,0 +1,58 @@
+import type { App, Component } from 'vue'
+import type { Module } from 'vuex'
+import type { Permission } from '../../rights/permissions.ts'
+
+type Lazy<T> = () => Promise<{ default: T }>
+
+export interface AreaRoute {
+  /** Unique; links, menus, rights and saved home pages refer to it. */
+  name: string
+  path: string
+  title?: string
+  /** The route one step above. */
+  parent?: string
+  layout: string
+  page: Lazy<Component>
+  /** Opens for visitors who have not signed in. */
+  open?: boolean
+}
+
+export interface MenuEntry {
+  route: string
+  /** Key of the text. */
+  label: string
+  icon: string
+  may?: Permission
+  /** Lower ones come first. */
+  order: number
+  /** Entries of one group fold out under its label. */
+  group?: string
+  /** Editions that show it; all without it. */
+  editions?: readonly string[]
+}
+
+/** What an area says of itself when the page starts. Everything heavy stands behind an import of its own. */
+export interface Area {
+  name: string
+  routes?: readonly AreaRoute[]
+  menu?: readonly MenuEntry[]
+  /** Page frames by the names that routes use. */
+  layouts?: Readonly<Record<string, Lazy<Component>>>
+  /** Dialogs that any component opens by name. */
+  dialogs?: Readonly<Record<string, Lazy<Component>>>
+  /** Components that templates of every area may use by their registered name. */
+  components?: Readonly<Record<string, Lazy<Component>>>
+  /** Store modules by namespace. */
+  stores?: Readonly<Record<string, Lazy<Module<never, unknown>>>>
+  /** Namespaces that load at sign-in; the others load before the first page that names them. */
+  storesAtStart?: readonly string[]
+  start?(app: App): void
+}
+
+export const area = (said: Area): Area => said
+
+const all: Area[] = []
+export const areas: readonly Area[] = all
+export function addAreas(found: Iterable<Area>): void {
+  all.push(...found)
+}

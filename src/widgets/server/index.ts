@@ -1,0 +1,2 @@
+import './filterSets.ts'
+import './userSettings.ts'
