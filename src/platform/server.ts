@@ -21,6 +21,13 @@ export { type Job, job, schedule, startJobs, stopJobs } from './jobs/server/jobs
 export { answer, publish } from './link/server/bodies.ts'
 export { asUser } from './link/server/context.ts'
 export { type Mail, sendMail, textAsMarkup } from './mail/server/mail.ts'
-export { fillSampleFarm, rememberPerson, rememberSignIn, sample, samplePerson, sampleSignIn } from './sample/server/sample.ts'
+export {
+  fillSampleFarm,
+  rememberPerson,
+  rememberSignIn,
+  sample,
+  samplePerson,
+  sampleSignIn,
+} from './sample/server/sample.ts'
 export { settings } from './settings/server/settings.ts'
 export { openPlatform } from './start/server/start.ts'

@@ -1,3 +1,4 @@
+import './users.ts'
 import './signUp.ts'
 import './companies.ts'
 import './sample.ts'

@@ -72,9 +72,10 @@ export function getFullName(
   const field = fieldId ? fields.findOne(fieldId) : undefined
   const group = groupId ? fieldGroups.findOne(groupId) : undefined
 
-  let name = ''
+  let name: string
   if (group) name = `areálu ${hectares(group.covered_area ?? 0)} ${group.name ?? ''}`
-  else if (field) {
+  else if (!field) return nothingChosen()
+  else {
     const landUse = field.land_area?.KULTURANAZEV || ' '
     name = `${hectares(field.size ?? 0)} ${getLandAreaName(field) || ' '} ${landUse} ${field.name ?? ''}`
   }
@@ -83,7 +84,7 @@ export function getFullName(
 
   const others = (landAreas?.length ?? 0) + (groups?.length ?? 0) - 1
   if (others >= 1) name += ` (a ${others} ${others > 4 ? 'dalších' : 'dalším'})`
-  return name || nothingChosen()
+  return name
 }
 
 /** All fields of an activity, a line each. */

@@ -19,7 +19,7 @@ export interface LandBlock extends Dated {
   ZAKLADNI?: OneOrMany<BasicItem>
 }
 
-type Version = Pick<LandBlock, 'KULTURA' | 'PLATNOSTOD' | 'PLATNOSTDO' | 'VYMERA'> & {
+type Version = Pick<LandBlock, 'KULTURA' | 'KULTURANAZEV' | 'PLATNOSTOD' | 'PLATNOSTDO' | 'VYMERA'> & {
   geometry?: unknown
   polygon?: unknown
 }
@@ -55,10 +55,15 @@ export function transformFieldByDate<F extends FieldOnBlock>(field: F, date: Dat
   const versions = field.land_area_hist
   if (!Array.isArray(versions) || !versions.length) return field
   const [last, ...former] = [...(versions as readonly Version[])].reverse()
-  const { KULTURA, PLATNOSTOD, PLATNOSTDO, VYMERA, geometry, polygon } =
-    former.find(version => validOn(version, date)) ?? last!
+  const version = former.find(earlier => validOn(earlier, date)) ?? last!
+  const { KULTURA, KULTURANAZEV, PLATNOSTOD, PLATNOSTDO, VYMERA } = version
   field.land_area = { ...field.land_area, KULTURA, PLATNOSTOD, PLATNOSTDO, VYMERA }
-  return Object.assign(field, { geometry, polygon, size: Number(VYMERA) })
+  if (KULTURANAZEV) field.land_area.KULTURANAZEV = KULTURANAZEV
+  return Object.assign(field, {
+    geometry: version.geometry ?? field.geometry,
+    polygon: version.polygon ?? field.polygon,
+    size: Number(VYMERA),
+  })
 }
 
 /** Number of the way of farming (conventional, organic, in conversion); -1 where the registry has none. */

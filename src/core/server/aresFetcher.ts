@@ -3,11 +3,14 @@ import { join } from 'node:path'
 import { XMLParser } from 'fast-xml-parser'
 import { companyNumber } from '../data/companyLookup.ts'
 
-/** An element of the register's answer: its children by their names with the prefix, each a list. */
+/** An element of the register's answer: its children by name, prefix included, always in lists. */
 export interface Element {
   [name: string]: (Element | string)[]
 }
-/** An element without the prefixes, with one child of each name. */
+export interface AresAnswer {
+  'are:Ares_odpovedi'?: Element
+}
+/** An element with one child of each name, the names without their prefixes. */
 export interface Cleaned {
   [name: string]: Cleaned | Element | string
 }
@@ -15,41 +18,47 @@ export interface Cleaned {
 const parser = new XMLParser({
   ignoreAttributes: true,
   ignoreDeclaration: true,
-  parseTagValue: false, // a postal code is no number
-  isArray: () => true,
+  parseTagValue: false, // numbers of companies begin with zeros
+  isArray: name => name !== 'are:Ares_odpovedi',
 })
+const parse = (xml: string) => parser.parse(xml) as AresAnswer
 
-const PREFIX = 'are:'.length
-
-export function cleaned(element: Element): Cleaned {
-  return Object.fromEntries(Object.entries(element).map(([name, children]) => [name.slice(PREFIX), children[0]!]))
+function childOf(element: Element | undefined, name: string): Element | undefined {
+  const child = element?.[name]?.[0]
+  return typeof child === 'object' ? child : undefined
 }
 
-/** The first element at the end of the path; fails where the answer lacks one on it. */
-export function elementAt(answer: Element, ...path: string[]): Element {
-  return path.reduce((element, name) => {
-    const child = element[name]?.[0]
-    if (typeof child !== 'object') throw new Error(`The business register's answer has no ${name}`)
+/** Follows the names from an element down; fails where the answer lacks one of them. */
+export function elementAt(from: Element, ...names: string[]): Element {
+  return names.reduce((element, name) => {
+    const child = childOf(element, name)
+    if (!child) throw new Error(`The business register's answer has no ${name}`)
     return child
-  }, answer)
+  }, from)
 }
 
-export const record = (answer: Element) => elementAt(answer, 'are:Ares_odpovedi', 'are:Odpoved', 'are:Zaznam')
+/** Nothing where no company has the number. */
+export const companyIn = (answer: AresAnswer): Element | undefined =>
+  childOf(childOf(answer['are:Ares_odpovedi'], 'are:Odpoved'), 'are:Zaznam')
 
-function addressIn(answer: Element): Cleaned {
-  const address = elementAt(record(answer), 'are:Identifikace', 'are:Adresa_ARES')
-  const register = elementAt(address, 'dtt:Adresa_UIR')
-  return { ...cleaned(address), Adresa_UIR: cleaned(register) }
+const cleaned = (element: Element): Cleaned =>
+  Object.fromEntries(Object.entries(element).map(([name, children]) => [name.slice('are:'.length), children[0]!]))
+
+const REGISTERED_PART = 'dtt:Adresa_UIR'
+const rawAddressIn = (answer: AresAnswer) => elementAt(companyIn(answer) ?? {}, 'are:Identifikace', 'are:Adresa_ARES')
+const addressIn = (answer: AresAnswer): Cleaned => {
+  const address = rawAddressIn(answer)
+  return { ...cleaned(address), Adresa_UIR: cleaned(elementAt(address, REGISTERED_PART)) }
 }
 
-/** Nothing but digits may reach the register's address or the name of a file. */
-function digitsOf(number: unknown): string {
+/** Nothing but digits may get into an address or the name of a file. */
+function digitsOf(number: string): string {
   const digits = typeof number === 'string' ? companyNumber(number) : undefined
   if (!digits) throw new TypeError('A company number has up to eight digits')
   return digits
 }
 
-/** Looks companies up in the ARES business register, or in answers of it that are stored as files. */
+/** Asks the ARES business register, or files that hold its answers under the companies' numbers. */
 export class AresDataFetcher {
   readonly url: string
   readonly ares_data_dir: string
@@ -59,17 +68,29 @@ export class AresDataFetcher {
     this.ares_data_dir = storedAnswers
   }
 
-  async fetch(number: string): Promise<Element> {
+  async fetch(number: string): Promise<AresAnswer> {
     const response = await fetch(this.url + digitsOf(number), { signal: AbortSignal.timeout(15_000) })
     if (!response.ok) throw new Error(`The business register answered with ${response.status}`)
-    return parser.parse(await response.text()) as Element
+    return parse(await response.text())
   }
 
-  async fetchFromFile(number: string): Promise<Element> {
-    return parser.parse(await readFile(join(this.ares_data_dir, digitsOf(number)), 'utf8')) as Element
+  async fetchFromFile(number: string): Promise<AresAnswer> {
+    return parse(await readFile(join(this.ares_data_dir, `${digitsOf(number)}.xml`), 'utf8'))
   }
 
   async getAdress(number: string): Promise<Cleaned> {
     return addressIn(await this.fetch(number))
+  }
+
+  /** Nothing where there is no stored answer, or none with an address. */
+  async getAdressFromFile(number: string): Promise<Cleaned | Element | undefined> {
+    try {
+      const answer = await this.fetchFromFile(number)
+      const address = rawAddressIn(answer)
+      return address[REGISTERED_PART] ? addressIn(answer) : address
+    } catch (error) {
+      console.error(`Error IC: ${number}`, error)
+      return undefined
+    }
   }
 }

@@ -15,7 +15,7 @@ export const Fields = collection('Orvana.Fields', FieldsSchema, {
   indexes: ['company_id,valid_from', 'user_id', 'source.id'],
   helpers: {
     laInfo<K extends keyof LandArea>(key: K): LandArea[K] {
-      return (this.land_area as LandArea | undefined)?.[key]
+      return (this.land_area)?.[key]
     },
   },
 })

@@ -71,6 +71,6 @@ export const updateMe = method('Orvana_User_UpdateMe', {
   run(changes: Record<string, unknown>) {
     const refused = Object.keys(changes).find(path => !mayWriteOwn(path))
     if (refused) throw new Error(`${refused} is not written by its user`)
-    return Users.update(currentCaller().userId!, { $set: changes })
+    return Users.update(currentCaller().userId, { $set: changes })
   },
 })

@@ -19,7 +19,8 @@ export interface CollectionOptions<D, H, F> {
   hidden?: readonly string[]
 }
 
-type Asked = string | Selector
+/** An id or a query. Undefined is an id that is missing, and finds nothing. */
+type Asked = string | Selector | undefined
 type Before<D> = { insert(draft: D): void; update(draft: D, before: D): void; remove(document: D): void }
 type After<D> = { insert(document: D): void; update(document: D, before: D): void; remove(document: D): void }
 type Hooks<T> = { [K in keyof T]: T[K][] }
@@ -80,12 +81,14 @@ export class Collection<D, Given = Partial<D>> {
     this.helpers = options.helpers
   }
 
-  find(asked: Asked = {}, options: Options = {}): Cursor<D> {
-    return new Cursor<D>(this as unknown as AnyCollection, selectorOf(asked), options)
+  find(...question: [asked?: Asked, options?: Options]): Cursor<D> {
+    const [asked, options = {}] = question
+    return new Cursor<D>(this as unknown as AnyCollection, question.length ? selectorOf(asked) : {}, options)
   }
 
-  findOne(asked: Asked = {}, options: Options = {}): D | undefined {
-    return this.find(asked, { ...options, limit: 1 }).fetch()[0]
+  findOne(...question: [asked?: Asked, options?: Options]): D | undefined {
+    const [asked, options] = question
+    return this.find(question.length ? asked : {}, { ...options, limit: 1 }).fetch()[0]
   }
 
   /** The different values of a field, lists taken apart. */
@@ -202,7 +205,7 @@ export function collection<const S extends AnyRecord, H = unknown, F = unknown>(
   return Object.assign(made, options.finders) as unknown as Collection<Doc<S> & { _id: string } & H, Input<S>> & F
 }
 
-const selectorOf = (asked: Asked): Selector => (typeof asked === 'string' ? { _id: asked } : asked)
+const selectorOf = (asked: Asked): Selector => (typeof asked === 'object' ? asked : { _id: asked ?? { $in: [] } })
 
 /** What an upsert takes over from its query. */
 function plainEqualities(selector: Selector): Record<string, unknown> {

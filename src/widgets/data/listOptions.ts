@@ -12,6 +12,9 @@ export interface ListOptions {
   sortDesc: boolean[]
 }
 
+/** Rows on a page to choose from; -1 for all, as the pager says it. */
+export const usualChoices: readonly number[] = [10, 25, 50, -1]
+
 export const listOptions = (given: Partial<ListOptions> = {}): ListOptions => ({
   page: 1,
   itemsPerPage: 0,
@@ -53,10 +56,10 @@ export function sortRows<Row>(
   const keyed = rows.map((row, place) => ({ row, place, key: sortKey(cellValue(row, column)) }))
   const filled = keyed.filter(({ key }) => !isNothing(key))
   const texts = ranks(filled.flatMap(({ key }) => (typeof key === 'string' ? [key] : [])))
-  const compared = (a: unknown, b: unknown): number => {
+  const compared = (a: string | number | null, b: string | number | null): number => {
     if (typeof a === 'string' && typeof b === 'string') return texts.get(a)! - texts.get(b)!
     if (typeof a === 'string' || typeof b === 'string') return typeof a === 'string' ? 1 : -1
-    return (a as number) - (b as number)
+    return Number(a) - Number(b)
   }
   filled.sort((a, b) => compared(a.key, b.key) * direction || a.place - b.place)
   return [...filled, ...keyed.filter(({ key }) => isNothing(key))].map(({ row }) => row)
@@ -75,7 +78,7 @@ function ranks(texts: string[]): Map<string, number> {
   const found = new Map<string, number>()
   let rank = 0
   ordered.forEach((text, place) => {
-    if (place && compare(ordered[place - 1]!, text) !== 0) rank++
+    if (place && compare(ordered[place - 1] ?? text, text) !== 0) rank++
     found.set(text, rank)
   })
   return found

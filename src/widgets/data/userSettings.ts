@@ -40,7 +40,7 @@ export const UserSettingsApi = {
     may: 'signedIn',
     run({ filterSet, unset }) {
       const set = FilterSets.findOne(owned(filterSet._id))
-      if (!set?.type) throw new Failure(404, 'common.notFound')
+      if (!set?.type) throw new Failure(404, 'packages.ui-vue-components.components.VOrvFiltersSets.gone')
       const { [set.type]: former, ...others } = mine().settings?.defaultFilterSets ?? {}
       const kept = unset ? (former === set._id ? {} : { [set.type]: former }) : { [set.type]: set._id }
       store('profile.settings.defaultFilterSets', { ...others, ...kept })

@@ -16,5 +16,5 @@ const objects = [
 ]
 const body = objects.map((object, i) => `${i + 1} 0 obj${object}endobj\n`).join('')
 export const samplePdf = URL.createObjectURL(
-  new Blob([`%PDF-1.4\n${body}trailer<</Root 1 0 R/Size 6>>`], { type: 'application/pdf' }),
+  new Blob([`%PDF-1.4\n${body}trailer\n<</Root 1 0 R/Size 6>>`], { type: 'application/pdf' }),
 )

@@ -13,7 +13,7 @@ answer(FilterSetsApi.createOrUpdateFilterSet, given => {
   if (_id) {
     const found = FilterSets.update(owned(_id), { $set: { ...values, updated } })
     // a colleague may have deleted it meanwhile
-    if (!found) throw new Failure(404, 'common.notFound')
+    if (!found) throw new Failure(404, 'packages.ui-vue-components.components.VOrvFiltersSets.gone')
     return { ...values, updated }
   }
   const { userId } = currentCaller()

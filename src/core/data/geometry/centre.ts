@@ -1,14 +1,14 @@
 import { booleanPointInPolygon } from '@turf/boolean-point-in-polygon'
 import { centerOfMass } from '@turf/center-of-mass'
 import type { Point, Position } from 'geojson'
+import { union } from './clip.ts'
 import { squareMetres } from './ellipsoid.ts'
-import { type Given, landOf, partsOf, polygonsOf } from './shapes.ts'
+import { type Given, partsOf } from './shapes.ts'
 
 /** Where a field's label goes: its centre of mass, or the widest place of a field that bends around its centre. */
 export function findFieldLabelPosition(given: Given): Point | null {
-  const polygons = polygonsOf(given)
-  if (!polygons.length) return null
-  const land = landOf(polygons)
+  const land = union(given) // the map leaves its rings open
+  if (!land.coordinates.length) return null
   const centre = centerOfMass(land).geometry
   if (booleanPointInPolygon(centre, land, { ignoreBoundary: true })) return centre
   const inside = widestPlace(land)
@@ -30,7 +30,7 @@ function widestPlace(land: Given): Position | null {
     })
   })
   const widest = runs.reduce((best, run) => (run.width > best.width ? run : best), { width: 0, place: [] as Position })
-  return widest.width ? widest.place : (rings[0]?.[0] ?? null)
+  return widest.width ? widest.place : null
 }
 
 function crossings(ring: Position[], latitude: number): number[] {

@@ -1,8 +1,8 @@
 import { booleanPointInPolygon } from '@turf/boolean-point-in-polygon'
 import type { LineString, Polygon, Position } from 'geojson'
-import { difference, intersect } from './clip.ts'
+import { difference, intersect, union } from './clip.ts'
 import { pointToLineDistance } from './distances.ts'
-import { type Given, landOf, partsOf, polygonsOf } from './shapes.ts'
+import { type Given, partsOf, polygonsOf } from './shapes.ts'
 import { widen } from './widen.ts'
 
 /** Metres on each side of a cutting line that belong to neither part. */
@@ -38,7 +38,9 @@ function endsInside(land: Given, { coordinates }: LineString): boolean {
 
 /** An end that has snapped to the outline lies on it only as well as numbers allow, and cuts it all the same. */
 function isWellInside(end: Position, land: Given): boolean {
-  const polygons = polygonsOf(land)
-  if (!polygons.length || !booleanPointInPolygon(end, landOf(polygons))) return false
-  return polygons.flat().every(ring => pointToLineDistance(end, ring) * 1000 > cutWidth / 2)
+  const closed = union(land) // the map leaves its rings open
+  if (!closed.coordinates.length || !booleanPointInPolygon(end, closed)) return false
+  return polygonsOf(closed)
+    .flat()
+    .every(ring => pointToLineDistance(end, ring) * 1000 > cutWidth / 2)
 }

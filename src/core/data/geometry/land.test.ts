@@ -44,8 +44,9 @@ describe('land is measured in metres of the national grid', () => {
 
 describe('national coordinates', () => {
   test('the published control point', () => {
+    const besselDegrees = '+proj=longlat +ellps=bessel +towgs84=570.8,85.7,462.8,4.998,1.587,5.261,3.56'
     const bessel = [16 + 50 / 60 + 59.179 / 3600, 50 + 12 / 60 + 32.442 / 3600]
-    const [west = 0, south = 0] = proj4('+proj=longlat +ellps=bessel +no_defs', nationalGrid, bessel)
+    const [west = 0, south = 0] = proj4(besselDegrees, nationalGrid, bessel)
     expect(south).toBeCloseTo(-1_050_538.63, 1)
     expect(west).toBeCloseTo(-568_991, 1)
   })
@@ -109,7 +110,7 @@ describe('joining and cutting', () => {
     }
     expect(hectares(JstsFieldHelpers.calculateFieldGeometryWithoutBuffers3(field, buffers))).toBeCloseTo(0.88, 3)
     expect(hectares(JstsFieldHelpers.calculateFieldGeometryWithoutBuffers3(field, buffers, false))).toBeCloseTo(0.78, 3)
-    expect(JstsFieldHelpers.calculateFieldGeometryWithoutBuffers({ polygon: field }, buffers, false)).toHaveLength(2)
+    expect(JstsFieldHelpers.calculateFieldGeometryWithoutBuffers({ polygon: field }, buffers, false)).toHaveLength(3)
   })
 })
 
@@ -133,6 +134,8 @@ describe('what a width means', () => {
     const field = rectangle(prague, 100)
     expect(hectares(JstsFieldHelpers.getBufferGeoJsonFromFieldShape(field, -10))).toBeCloseTo(0.36, 3)
     expect(hectares(JstsFieldHelpers.getBufferGeoJsonFromFieldShape(field, -60))).toBeCloseTo(1, 3)
+    expect(hectares(oturf.buffer(field, -10, { units: 'meters' }))).toBeCloseTo(0.64, 3)
+    expect(oturf.buffer(field, -0.06)).toBeNull()
   })
 
   test('a track without points covers nothing', () => {

@@ -58,6 +58,15 @@ describe('cutting', () => {
     expect(TurfHelpers.splitPolygon(field, line([5, -1]))).toBeNull()
   })
 
+  test('shapes on the map are cut too, though their rings stay open', () => {
+    const path = (points: number[][]) => ({
+      getArray: () => points.map(place).map(([lng = 0, lat = 0]) => ({ lat: () => lat, lng: () => lng })),
+    })
+    const polygon = { getPaths: () => ({ getArray: () => [path(square.slice(0, 4))] }) }
+    const across = { getPath: () => path([[-1, 5], [11, 5]]) } // prettier-ignore
+    expect(TurfHelpers.splitGmapPolygon(polygon, across)).toHaveLength(2)
+  })
+
   test('no land is lost: not of other parts, not of a strip around a hole', () => {
     const other = outline([[20, 0], [30, 0], [30, 10], [20, 0]]) // prettier-ignore
     const both: MultiPolygon = { type: 'MultiPolygon', coordinates: [field.coordinates, other.coordinates] }

@@ -6,7 +6,7 @@ import type { Land } from './shapes.ts'
 export function fixLinearRing<T extends Partial<Land>>(polygon: T): T {
   if (!polygon.coordinates) return polygon
   if (polygon.type === 'MultiPolygon') {
-    polygon.coordinates = (polygon.coordinates as Position[][][]).map(closed).filter(rings => rings.length)
+    polygon.coordinates = polygon.coordinates.map(closed).filter(rings => rings.length)
   } else polygon.coordinates = closed(polygon.coordinates as Position[][])
   return polygon
 }

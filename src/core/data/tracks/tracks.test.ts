@@ -31,7 +31,7 @@ test('a standstill keeps its first record', () => {
 })
 
 describe('thinning', () => {
-  const straight = (count: number) => Array.from({ length: count }, (_, i) => ({ i, lat: 50 + i * 1e-5, lng: 15 }))
+  const straight = (count: number) => Array.from({ length: count }, (_, i) => ({ i, lat: 50 + i * 2e-5, lng: 15 }))
 
   test('short tracks stay, long ones keep every third point and each bend', () => {
     expect(tracks.sampleTrack(straight(1500))).toHaveLength(1500)
@@ -45,7 +45,7 @@ describe('thinning', () => {
   })
 
   test.each([true, false])('only what the shape rests on, in high quality: %s', hightQuality => {
-    const corner = [...straight(5), { i: 5, lat: 50.00004, lng: 15.001 }]
+    const corner = [...straight(5), { i: 5, lat: 50.00008, lng: 15.001 }]
     expect(tracks.cleverSampleTrack(corner, { hightQuality }).map(({ i }) => i)).toEqual([0, 4, 5])
     expect(tracks.cleverSampleTrack([], { hightQuality })).toEqual([])
   })

@@ -66,7 +66,7 @@ export function startSession(): void {
       // a trial run starts nothing outside
       afterCommit() {},
     }),
-    wanted => Users.findOne(wanted) as PlatformUser | undefined,
+    wanted => Users.findOne(wanted),
   )
   subscribeByName(AccountsApi.PUB.ME.name, [])
   connect(`${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}/websocket`, resume)

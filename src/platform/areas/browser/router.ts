@@ -40,7 +40,7 @@ export interface Where {
 
 /** Goes to a route by its name. */
 export async function go(name: string, params: Params = {}, query: Where['query'] = {}): Promise<void> {
-  await router.push({ name, params: params as RouteParamsRawGeneric, query })
+  await router.push({ name, params: params, query })
 }
 
 export async function goPath(path: string): Promise<void> {
@@ -48,7 +48,7 @@ export async function goPath(path: string): Promise<void> {
 }
 
 export function pathFor(name: string, params: Params = {}, query: Where['query'] = {}): string {
-  return router.resolve({ name, params: params as RouteParamsRawGeneric, query }).fullPath
+  return router.resolve({ name, params: params, query }).fullPath
 }
 
 export const hasRoute = (name: string): boolean => router.hasRoute(name)

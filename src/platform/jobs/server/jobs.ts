@@ -111,8 +111,7 @@ export function startJobs(): void {
     ({ when, run: work }) =>
       new Cron(when, { timezone: 'Europe/Prague', protect: true, catch: console.error }, async () => {
         await asUser(undefined, work)
-      }
-      ),
+      }),
   )
   const month = new Date(Date.now() - 30 * 86_400_000)
   Jobs.remove({ state: { $in: ['done', 'failed', 'stopped'] }, created: { $lt: month } })

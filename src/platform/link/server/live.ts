@@ -44,7 +44,8 @@ export function follow(
   for (const query of new Set([...former, ...taken])) {
     const known = documents.get(query.collection.name) ?? new Map<string, Document>()
     documents.set(query.collection.name, known)
-    const found = query.collection.find(query.selector, query.options).frozen()
+    // whole documents, as the fields that are shown need not be those that are asked by
+    const found = query.collection.find(query.selector, { ...query.options, fields: undefined }).frozen()
     if (isLimited(query.options) && !query.ids) query.ids = new Set(found.map(document => document._id))
     for (const document of found) known.set(document._id, document)
   }

@@ -1,0 +1,29 @@
+let titles = 0
+
+/**
+ * The kit leaves dialogs and busy spinners without a name, and a screen reader then says nothing at all. A dialog is
+ * named by its title, a spinner by the word for loading; a name that a screen gives itself stays.
+ */
+export function nameWhatIsNameless(loading: () => string): void {
+  const nameless = '[role=dialog], [role=progressbar]'
+  const isNamed = (element: Element) => element.hasAttribute('aria-label') || element.hasAttribute('aria-labelledby')
+
+  function name(element: Element) {
+    if (isNamed(element)) return
+    if (element.role === 'progressbar') return element.setAttribute('aria-label', loading())
+    const title = element.querySelector('.v-card-title')
+    if (!title) return
+    title.id ||= `dialog-title-${++titles}`
+    element.setAttribute('aria-labelledby', title.id)
+  }
+
+  new MutationObserver(changes => {
+    for (const { addedNodes } of changes) {
+      for (const node of addedNodes) {
+        if (!(node instanceof Element)) continue
+        if (node.matches(nameless)) name(node)
+        node.querySelectorAll(nameless).forEach(name)
+      }
+    }
+  }).observe(document.documentElement, { childList: true, subtree: true })
+}

@@ -1,0 +1,179 @@
+import * as fc from 'fast-check'
+import WebSocket from 'ws'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import {
+  collection,
+  currentCaller,
+  Failure,
+  flag,
+  method,
+  owned,
+  publication,
+  record,
+  text,
+  Users,
+} from '../../data.ts'
+import { answer, publish } from '../../server.ts'
+import { testServer } from '../../testing.ts'
+
+const Barns = collection(
+  'Test.Barns',
+  record({
+    _id: text().optional(),
+    name: text(),
+    key: text().optional().secret(),
+    open: flag().optional(),
+    user_id: text().optional(),
+    company_id: text().optional(),
+  }),
+  { indexes: ['company_id'] },
+)
+const ALL = publication('Test_Barns_All', { may: 'stores.view' })
+const NAMES = publication('Test_Barns_Names', { args: [text().optional()], may: 'signedIn' })
+const FIRST = publication('Test_Barns_First', { may: 'signedIn' })
+publish(ALL, () => Barns.find())
+publish(NAMES, name => Barns.find(name ? { name } : {}, { fields: { name: 1 } }))
+publish(FIRST, () => Barns.find({}, { sort: { name: 1 }, limit: 1 }))
+
+const add = method('Test_Barns_Add', {
+  args: [record({ name: text(), key: text().optional() })],
+  may: 'signedIn',
+  run: barn => Barns.insert({ ...barn, user_id: currentCaller().userId, company_id: currentCaller().user?.companyId }),
+})
+method('Test_Barns_Change', {
+  args: [text(), record({ name: text().optional(), key: text().optional() })],
+  may: 'signedIn',
+  run: (id, change) => Barns.update(owned(id), { $set: change }),
+})
+method('Test_Barns_AddThenFail', {
+  args: [],
+  may: 'signedIn',
+  run() {
+    add.here({ name: 'never' })
+    throw new Failure(409, 'test.refused')
+  },
+})
+const slow = method('Test_Slow', { args: [text()], may: 'signedIn', on: 'server' })
+const order: string[] = []
+answer(slow, async name => {
+  order.push(`${name} begins`)
+  await new Promise(resolve => setImmediate(resolve))
+  order.push(`${name} ends`)
+})
+
+let server: Awaited<ReturnType<typeof testServer>>
+beforeAll(async () => void (server = await testServer()))
+afterAll(() => server.close())
+
+const roles = (...held: string[]) => ({ companyId: 'farm', roles: { farm: held } })
+const barns = (client: Awaited<ReturnType<typeof server.connect>>) => client.all('Test.Barns')
+
+test('the mirror shows the union of what subscriptions send, and fields go with the last that sends them', async () => {
+  const jana = await server.person('union@farm.cz', roles('stores.view'))
+  const _id = await jana.call('Test_Barns_Add', { name: 'Kolna' })
+  const endNames = await jana.follow(NAMES.name)
+  expect(barns(jana)).toEqual([{ _id, name: 'Kolna' }])
+  const endAll = await jana.follow(ALL.name)
+  expect(barns(jana)).toMatchObject([{ name: 'Kolna', company_id: 'farm' }])
+  endAll()
+  await jana.until(() => !('company_id' in barns(jana)[0]!))
+  endNames()
+  await jana.until(() => !barns(jana).length)
+})
+
+test('rights count from the moment they change, also for what is being followed', async () => {
+  const petr = await server.person('rights@farm.cz', roles('stores.view'))
+  await petr.call('Test_Barns_Add', { name: 'Sklad' })
+  await petr.follow(ALL.name)
+  expect(barns(petr).length).toBeGreaterThan(0)
+  Users.update(petr.userId, { $set: { roles: { farm: [] } } })
+  await petr.until(() => !barns(petr).length)
+  Users.update(petr.userId, { $set: { roles: { farm: ['stores.view'] } } })
+  await petr.until(() => barns(petr).length > 0)
+  await petr.call('logout')
+  expect(barns(petr)).toEqual([])
+})
+
+test('a list with a limit takes in the next when one leaves', async () => {
+  const eva = await server.person('first@farm.cz', { companyId: 'first', roles: {} })
+  await eva.call('Test_Barns_Add', { name: 'B' })
+  await eva.follow(FIRST.name)
+  const a = await eva.call<string>('Test_Barns_Add', { name: 'A' })
+  await eva.until(() => barns(eva).length === 1 && barns(eva)[0]!.name === 'A')
+  await eva.call('Test_Barns_Change', a, { name: 'C' })
+  await eva.until(() => barns(eva).length === 1 && barns(eva)[0]!.name === 'B')
+})
+
+test('a body that fails leaves nothing of what it wrote', async () => {
+  const jana = await server.person('fail@farm.cz')
+  await expect(jana.call('Test_Barns_AddThenFail')).rejects.toMatchObject({ error: 409, reason: 'test.refused' })
+  expect(Barns.find({ name: 'never' }).count()).toBe(0)
+})
+
+test('a secret is stored sealed, never sent, and kept when its placeholder comes back', async () => {
+  const jana = await server.person('secret@farm.cz', roles('stores.view'))
+  const id = await jana.call<string>('Test_Barns_Add', { name: 'Trezor', key: 'sezame' })
+  const stored = () => Barns.findOne(id)!.key!
+  const before = stored()
+  expect(before).toMatch(/^sealed:1:/)
+  await jana.follow(ALL.name)
+  const shown = barns(jana).find(barn => barn._id === id)!.key as string
+  expect(shown).not.toContain('sealed')
+  await jana.call('Test_Barns_Change', id, { name: 'Trezor 2', key: shown })
+  expect(stored()).toBe(before)
+})
+
+test('calls of one client are carried out one after another', async () => {
+  const jana = await server.person('order@farm.cz')
+  await Promise.all([jana.call('Test_Slow', 'a'), jana.call('Test_Slow', 'b')])
+  expect(order).toEqual(['a begins', 'a ends', 'b begins', 'b ends'])
+})
+
+test.each([
+  ['an unknown method', 'Nobody_Knows', [], 404],
+  ['a missing argument', 'Test_Barns_Add', [], 501],
+  ['an operator in place of an id', 'Test_Barns_Change', [{ $ne: '' }, { name: 'x' }], 501],
+  ['an unknown key', 'Test_Barns_Add', [{ name: 'x', user_id: 'somebody' }], 501],
+  ['more arguments than there are', 'Test_Barns_Add', [{ name: 'x' }, { name: 'y' }], 501],
+])('%s is refused', async (_, name, args, error) => {
+  const jana = await server.person(`${error}${Math.random()}@farm.cz`)
+  await expect(jana.call(name, ...args)).rejects.toMatchObject({ error })
+})
+
+test('who has not signed in is told nothing but that', async () => {
+  const visitor = await server.connect()
+  await expect(visitor.call('Test_Barns_Add', 'nonsense')).rejects.toMatchObject({ error: 601 })
+  await expect(visitor.follow(NAMES.name)).rejects.toMatchObject({ error: 601 })
+})
+
+test('10,000 random frames and one of over 1 MB leave the server serving others', async () => {
+  const socket = new WebSocket(`ws://127.0.0.1:${server.port}/websocket`)
+  await new Promise(resolve => socket.on('open', resolve))
+  const frames = await fc.sample(
+    fc.oneof(
+      fc.json(),
+      fc.string(),
+      fc
+        .record({
+          msg: fc.constantFrom('method', 'sub', 'connect', 'unsub'),
+          id: fc.anything(),
+          name: fc.anything(),
+          params: fc.anything(),
+        })
+        .map(each => JSON.stringify(each) ?? ''),
+    ),
+    10_000,
+  )
+  for (const frame of frames) socket.send(frame)
+  const closed = new Promise(resolve => socket.on('close', resolve))
+  socket.send('x'.repeat(1_100_000))
+  await closed
+  const jana = await server.person('after@farm.cz')
+  expect(await jana.call('Test_Barns_Add', { name: 'Stodola' })).toBeTruthy()
+})
+
+test('a page of another site can not open the socket', async () => {
+  await expect(server.connect({ origin: 'https://elsewhere.example' })).rejects.toThrow('403')
+  const here = await server.connect({ origin: `http://127.0.0.1:${server.port}` })
+  await expect(here.call('Nobody_Knows')).rejects.toMatchObject({ error: 404 })
+})

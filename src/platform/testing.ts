@@ -1,0 +1,3 @@
+// For tests of every area: a real server and clients that speak with it.
+export { Client } from './testing/server/client.ts'
+export { testServer } from './testing/server/server.ts'
