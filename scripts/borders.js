@@ -11,7 +11,7 @@ function place(file) {
   const steps = relative(source, file).split(sep)
   const area = steps[0]
   if (area === 'platform') {
-    const side = steps.find(s => s === 'browser' || s === 'server') ?? steps.at(-1).replace(/\.ts$/, '')
+    const side = steps.find(s => s === 'browser' || s === 'server') ?? steps.at(-1).replace(/\.ts$/, '').replace('testing', 'server')
     return { area, room: side === 'browser' || side === 'server' ? side : 'data' }
   }
   return { area, room: steps.length === 2 ? steps[1].replace(/\.\w+$/, '') : steps[1] }

@@ -1,6 +1,15 @@
 import { createApp, defineAsyncComponent } from 'vue'
 import { createKit } from '../platform/kit/browser/vuetify.ts'
-import { addAreas, type Area, areas, openRoad, openRouter, startMirror, startSession } from '../platform/browser.ts'
+import {
+  addAreas,
+  type Area,
+  areas,
+  openRoad,
+  openRouter,
+  openUploads,
+  startMirror,
+  startSession,
+} from '../platform/browser.ts'
 import Frame from './Frame.vue'
 import { allTexts } from './texts.ts'
 
@@ -9,6 +18,7 @@ addAreas(Object.values(found))
 
 startMirror()
 openRoad()
+openUploads()
 startSession()
 
 const router = openRouter({

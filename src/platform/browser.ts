@@ -16,6 +16,7 @@ export {
 export { addAreas, type Area, area, type AreaRoute, areas, type MenuEntry } from './areas/browser/area.ts'
 export { currentRoute, go, goPath, hasRoute, openRouter, pathFor } from './areas/browser/router.ts'
 export { startMirror } from './documents/browser/mirror.ts'
+export { openUploads } from './files/browser/upload.ts'
 export { failureText, type Saving, useSaving } from './forms/browser/saving.ts'
 export { openRoad } from './link/browser/calls.ts'
 export { connected, type LinkStatus, linkStatus, type Subscription, subscribeByName } from './link/browser/link.ts'

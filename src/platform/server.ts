@@ -14,6 +14,7 @@ export {
 export { hashPassword } from './accounts/server/passwords.ts'
 export { closeData, settled, transact } from './documents/server/engine.ts'
 export { seal, unseal } from './documents/server/secrets.ts'
+export { fileData, storeFile } from './files/server/files.ts'
 export { openServer, type Page } from './http/server/http.ts'
 export { pagesMayLoad } from './http/server/policy.ts'
 export { route } from './http/server/routes.ts'

@@ -1,4 +1,5 @@
 import { collection } from '../documents/collection.ts'
+import { Failure } from '../methods/failure.ts'
 import { method } from '../methods/method.ts'
 import { publication } from '../methods/publication.ts'
 import { currentCaller } from '../rights/caller.ts'
@@ -70,7 +71,7 @@ export const updateMe = method('Orvana_User_UpdateMe', {
   may: 'signedIn',
   run(changes: Record<string, unknown>) {
     const refused = Object.keys(changes).find(path => !mayWriteOwn(path))
-    if (refused) throw new Error(`${refused} is not written by its user`)
+    if (refused) throw new Failure(601, 'common.unauthorized', refused)
     return Users.update(currentCaller().userId, { $set: changes })
   },
 })

@@ -1,4 +1,4 @@
-import { Clipper, ClipType, FillRule, type Path64, type Paths64, type PolyPath64, PolyTree64 } from 'clipper2-ts'
+import { Clipper, Clipper64, ClipType, FillRule, type Path64, type Paths64, type PolyPath64, PolyTree64 } from 'clipper2-ts'
 import type { Position } from 'geojson'
 import { type Given, type Land, landOf, polygonsOf } from './shapes.ts'
 
@@ -30,8 +30,17 @@ export function exclusive(one: Given, other: Given): Land {
 
 export function combine(how: ClipType, subject: Paths64, clip: Paths64 = []): Land {
   const tree = new PolyTree64()
-  Clipper.booleanOpWithPolyTree(how, subject, clip, tree, FillRule.NonZero)
+  clipper(subject, clip).execute(how, FillRule.NonZero, tree)
   return landOf(polygonsIn(tree))
+}
+
+function clipper(subject: Paths64, clip: Paths64): Clipper64 {
+  const work = new Clipper64()
+  // where corners in a row are kept, an outline that crosses itself there can keep the library busy for ever
+  work.preserveCollinear = false
+  work.addSubject(subject)
+  work.addClip(clip)
+  return work
 }
 
 /** Outlines run counter-clockwise, holes clockwise, whichever way they were drawn. */
@@ -40,7 +49,10 @@ export function pathsOf(land: Given): Paths64 {
     const around = solid(outline)
     const cutOut = holes.flatMap(solid)
     // a hole may reach over the outline, and must not become land there
-    return around.length && cutOut.length ? Clipper.difference(around, cutOut, FillRule.NonZero) : around
+    if (!cutOut.length) return around
+    const left: Paths64 = []
+    clipper(around, cutOut).execute(ClipType.Difference, FillRule.NonZero, left)
+    return left
   })
 }
 

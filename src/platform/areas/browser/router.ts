@@ -1,4 +1,4 @@
-import { createRouter, createWebHistory, type RouteParamsRawGeneric, type Router } from 'vue-router'
+import { createRouter, createWebHistory, type Router } from 'vue-router'
 import { signingIn, userId } from '../../accounts/browser/session.ts'
 import { areas, type AreaRoute } from './area.ts'
 

@@ -5,6 +5,7 @@ import fixed from '@fastify/static'
 import fastify, { type FastifyInstance } from 'fastify'
 import type { IncomingMessage } from 'node:http'
 import { WebSocketServer } from 'ws'
+import { openFiles } from '../../files/server/files.ts'
 import { Session, sessions } from '../../link/server/session.ts'
 import { settings } from '../../settings/server/settings.ts'
 import { policyFor } from './policy.ts'
@@ -37,6 +38,9 @@ export async function openServer(page: Page, port: number, host = settings.host)
   })
   await server.register(cookie)
   await server.register(multipart, { limits: { fileSize: 256 * MEGABYTE, files: 10 } })
+  // pieces of files, which their route reads as they come
+  server.addContentTypeParser('application/octet-stream', (_, payload, done) => done(null, payload))
+  openFiles()
   openRoutes(server)
   if (page.files)
     await server.register(fixed, {

@@ -27,7 +27,7 @@ export function useSubscription<A extends readonly AnyField[]>(
   const scope = effectScope(!getCurrentScope())
   scope.run(() =>
     watchEffect(() => {
-      const given = typeof args === 'function' ? (args)() : args
+      const given = typeof args === 'function' ? args() : args
       const question = given && encode(given)
       if (question === asked) return
       asked = question

@@ -162,7 +162,7 @@ test('10,000 random frames and one of over 1 MB leave the server serving others'
         })
         .map(each => JSON.stringify(each) ?? ''),
     ),
-    10_000,
+    { numRuns: 10_000 },
   )
   for (const frame of frames) socket.send(frame)
   const closed = new Promise(resolve => socket.on('close', resolve))

@@ -25,6 +25,8 @@ export const settings = {
   /** Without an SMTP address mails go to the outbox folder in the data directory. */
   smtpUrl: env.SMTP_URL || '',
   mailFrom: env.MAIL_FROM || 'Orvana <orvana@localhost>',
+  /** The public business register; without an address a few sample firms answer. */
+  aresUrl: env.ARES_URL || '',
   /** Reloads the page while somebody works on it. */
   dev: yes(env.ORVANA_DEV),
 

@@ -1,4 +1,5 @@
 import WebSocket from 'ws'
+import type { SignedIn } from '../../accounts/users.ts'
 import { decode, encode, type ToBrowser, type WireError } from '../../link/wire.ts'
 
 type Fields = Record<string, unknown>
@@ -8,6 +9,7 @@ export class Client {
   readonly documents = new Map<string, Map<string, Fields>>()
   readonly socket: WebSocket
   userId: string | undefined
+  token: string | undefined
   private readonly answers = new Map<string, { done(result: unknown): void; failed(error: unknown): void }>()
   private readonly waiting = new Set<() => void>()
   private count = 0
@@ -48,8 +50,9 @@ export class Client {
   }
 
   async signIn(email: string, password: string): Promise<void> {
-    const { id } = await this.call<{ id: string }>('login', { user: { email }, password })
+    const { id, token } = await this.call<SignedIn>('login', { user: { email }, password })
     this.userId = id
+    this.token = token
   }
 
   all(collection: string): Fields[] {

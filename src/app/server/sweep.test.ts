@@ -1,0 +1,175 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type AnyField, collections, type Document, methods, publications, Users } from '../../platform/data.ts'
+import { fillSampleFarm, samplePerson, sampleSignIn, settings } from '../../platform/server.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import { loadAreas } from './areas.ts'
+
+// Every method and publication is tried by people who must not get at the sample farm: its neighbour, a visitor and a
+// colleague without rights. What an area adds is covered from its first day on.
+
+/** Who has not signed in may call these, and they may write no more than is said here. */
+const OPEN: Record<string, string> = {
+  createUser: 'a new account with a farm of its own',
+  login: 'a login token',
+  logout: 'nothing but the end of the own token',
+  forgotPassword: 'a token that is mailed to the account itself',
+  resetPassword: 'the password of whoever holds the mailed token',
+}
+const OPEN_PUBLICATIONS: Record<string, string> = { me: 'the own user document' }
+
+/** Ends the very session that tries it. */
+const LAST = new Set(['logout'])
+
+const folder = mkdtempSync(join(tmpdir(), 'orvana-'))
+settings.dataDir = folder
+
+let server: Awaited<ReturnType<typeof testServer>>
+let neighbour: Client
+let idle: Client
+let farm: string
+let farmer: string
+
+beforeAll(async () => {
+  await loadAreas()
+  server = await testServer()
+  await fillSampleFarm()
+  farmer = samplePerson('farmer')
+  farm = Users.findOne(farmer)!.companyId!
+  neighbour = await server.connect()
+  await neighbour.signIn('soused@orvana.example', sampleSignIn()!.password)
+  idle = await server.person('brigadnik@orvana.example', { companyId: farm, roles: { [farm]: ['companyUser'] } })
+}, 60_000)
+afterAll(async () => {
+  await server.close()
+  rmSync(folder, { recursive: true })
+})
+
+const ofTheFarm = (document: Document) =>
+  document.company_id === farm || document.user_id === farmer || document.companyId === farm || document._id === farm
+
+/** Everything the sample farm owns, as text. */
+function holdings(): Map<string, string> {
+  const held = new Map<string, string>()
+  for (const collection of collections.values()) {
+    if (collection.local) continue
+    for (const document of collection.find().frozen())
+      if (ofTheFarm(document)) held.set(`${collection.name}/${document._id}`, JSON.stringify(document))
+  }
+  return held
+}
+
+/** A value that the field takes; texts are ids of the farm's own documents wherever the field lets them be. */
+function valueFor(field: AnyField, id: string): unknown {
+  const { allowed, min, pattern, inner, shapes } = field.rules
+  if (allowed?.length) return allowed[0]
+  switch (field.kind) {
+    case 'text':
+      return pattern && !pattern.test(id) ? 'a@b.cz' : id
+    case 'number':
+    case 'whole':
+      return typeof min === 'number' ? Math.max(min, 1) : 1
+    case 'date':
+      return new Date()
+    case 'flag':
+      return true
+    case 'geometry':
+      return shapes?.[0] === 'Point'
+        ? { type: 'Point', coordinates: [15.6, 49.4] }
+        : {
+            type: 'Polygon',
+            coordinates: [
+              [
+                [15.6, 49.4],
+                [15.61, 49.4],
+                [15.61, 49.41],
+                [15.6, 49.4],
+              ],
+            ],
+          }
+    case 'list':
+      return [valueFor(inner!.$!, id)]
+    case 'record':
+      return Object.fromEntries(Object.entries(inner!).map(([name, member]) => [name, valueFor(member, id)]))
+    case 'free':
+      return { _id: id, id, user_id: farmer, company_id: farm }
+    case 'any':
+      return id
+  }
+}
+
+const settle = (call: Promise<unknown>) =>
+  call.then(
+    result => ({ result, error: undefined }),
+    (error: { error?: unknown }) => ({ result: undefined, error: error.error }),
+  )
+
+test('a neighbour reads and changes nothing of the farm, whatever he calls with its ids', async () => {
+  const before = holdings()
+  const ids = new Map([...before.keys()].map(key => key.split('/') as [string, string]))
+  const names = [...methods.keys()].filter(name => !LAST.has(name))
+  const faults: string[] = []
+  for (const name of names) {
+    const { args } = methods.get(name)!
+    for (const [collection, id] of args.length ? ids : ([['', '']] as const)) {
+      const given = args.map(field => valueFor(field, id))
+      const { result } = await settle(neighbour.call(name, ...given))
+      const answered = JSON.stringify(result ?? null)
+      const echoed = JSON.stringify(given)
+      for (const [key, text] of before) {
+        const document = JSON.parse(text) as Document
+        const told = [document.name, document.title, document._id].filter(
+          word => typeof word === 'string' && word.length > 5,
+        )
+        const leaked = told.find(
+          word => answered.includes(`"${String(word)}"`) && !echoed.includes(`"${String(word)}"`),
+        )
+        if (leaked) faults.push(`${name} with an id of ${collection} tells of ${key}`)
+      }
+    }
+  }
+  const after = holdings()
+  for (const [key, text] of before) if (after.get(key) !== text) faults.push(`${key} was changed`)
+  for (const key of after.keys()) if (!before.has(key)) faults.push(`${key} was put into the farm`)
+  expect([...new Set(faults)]).toEqual([])
+}, 120_000)
+
+test('a neighbour is sent nothing of the farm', async () => {
+  const ids = [...new Map([...holdings().keys()].map(key => key.split('/') as [string, string])).values()]
+  for (const [name, { args }] of publications)
+    for (const id of args.length ? ids : [''])
+      await settle(neighbour.follow(name, ...args.map(field => valueFor(field, id))))
+  const seen = [...neighbour.documents].flatMap(([collection, documents]) =>
+    [...documents].filter(([_id, fields]) => ofTheFarm({ _id, ...fields })).map(([id]) => `${collection}/${id}`),
+  )
+  expect(seen).toEqual([])
+}, 60_000)
+
+test('a visitor gets nowhere but where it is said', async () => {
+  const visitor = await server.connect()
+  const entered: string[] = []
+  for (const [name, { args, refused }] of methods) {
+    if (refused) continue
+    const { error } = await settle(visitor.call(name, ...args.map(field => valueFor(field, 'x'.repeat(24)))))
+    if (error !== 601) entered.push(name)
+  }
+  expect(entered.sort()).toEqual(Object.keys(OPEN).sort())
+  const followed: string[] = []
+  for (const [name, { args }] of publications)
+    if ((await settle(visitor.follow(name, ...args.map(field => valueFor(field, 'x'))))).error !== 601)
+      followed.push(name)
+  expect(followed.sort()).toEqual(Object.keys(OPEN_PUBLICATIONS).sort())
+  console.log('Open to visitors, and what they may write:', OPEN, OPEN_PUBLICATIONS)
+}, 60_000)
+
+test('a colleague without rights is refused whatever takes a permission', async () => {
+  const entered: string[] = []
+  for (const [name, { args, may, refused }] of methods) {
+    if (refused || typeof may === 'function' || may === 'everyone' || may === 'signedIn') continue
+    const { error } = await settle(idle.call(name, ...args.map(field => valueFor(field, 'x'.repeat(24)))))
+    if (error !== 601) entered.push(name)
+  }
+  expect(entered).toEqual([])
+}, 60_000)

@@ -1,0 +1,132 @@
+import { collection, type Cursor, type DocumentOf } from '../documents/collection.ts'
+import type { Options, Selector } from '../documents/types.ts'
+import { as, method } from '../methods/method.ts'
+import { publication, type Publication } from '../methods/publication.ts'
+import { owned } from '../rights/owned.ts'
+import { date, flag, free, list, record, text, whole } from '../schema/schema.ts'
+
+const MEGABYTE = 1024 * 1024
+export const LARGEST_FILE = 256 * MEGABYTE
+
+/** What uploaders say of a file. The server itself writes whose it is and when it came. */
+export interface FileMeta {
+  user_id?: string
+  company_id?: string
+  uploaded?: Date
+  context?: string
+  context_id?: string
+  [other: string]: unknown
+}
+
+const FileSchema = record({
+  _id: text().optional(),
+  name: text().max(255),
+  type: text().max(150),
+  size: whole().min(0).max(LARGEST_FILE),
+  extension: text().max(20).optional(),
+  isImage: flag(),
+  isPDF: flag(),
+  user_id: text().optional(),
+  company_id: text().optional(),
+  meta: free<FileMeta>(),
+  deleted: date().optional(),
+})
+
+const declare = (name: string) =>
+  collection(name, FileSchema, { indexes: ['company_id', 'user_id', 'meta.context_id'] })
+export type StoredFile = DocumentOf<ReturnType<typeof declare>>
+
+/** A file on its way to the server. */
+export interface Upload {
+  start(): void
+  pause(): void
+  resume(): void
+  abort(): void
+  /** 0 to 100; reactive. */
+  progress(): number
+  on(event: 'start' | 'uploaded', told: (file: StoredFile) => void): Upload
+  on(event: 'progress', told: (percent: number) => void): Upload
+  on(event: 'error', told: (failure: Error) => void): Upload
+  on(event: 'end', told: (failure: Error | undefined, file: StoredFile | undefined) => void): Upload
+}
+
+/** `streams` and `chunkSize` are chosen by the size of the file; callers name them "dynamic". */
+export interface Sending {
+  file: unknown
+  meta?: FileMeta
+  streams?: 'dynamic' | number
+  chunkSize?: 'dynamic' | number
+}
+
+let send: (to: string, sending: Sending) => Upload = () => {
+  throw new Error('Files are sent from the browser')
+}
+export function setSender(chosen: typeof send): void {
+  send = chosen
+}
+
+const all = new Map<string, FileCollection>()
+export const fileCollections: ReadonlyMap<string, FileCollection> = all
+
+/** Files that people upload, each with its record. */
+export class FileCollection {
+  readonly name: string
+  readonly route: string
+  readonly documents: ReturnType<typeof declare>
+  readonly PUB: Publication
+
+  constructor(name: string, route: string) {
+    this.name = name
+    this.route = route
+    this.documents = declare(name)
+    this.PUB = publication(name, { may: 'signedIn' })
+    all.set(name, this)
+  }
+
+  find(selector: Selector = {}, options: Options = {}): Cursor<StoredFile> {
+    return this.documents.find(selector, options)
+  }
+
+  findOne(asked: string | Selector | undefined): StoredFile | undefined {
+    return this.documents.findOne(asked)
+  }
+
+  /** The address of the file; with "?download=true" behind it the browser saves it. */
+  link(file: Pick<StoredFile, '_id' | 'name'>): string {
+    return `${this.route}/${file._id}/${encodeURIComponent(file.name)}`
+  }
+
+  remove({ _id }: { _id: string | readonly string[] }): Promise<number> {
+    return FilesApi.remove.call({ collection: this.name, ids: [_id].flat() as string[] })
+  }
+
+  insert(sending: Sending, autoStart = true): Upload {
+    const upload = send(this.name, sending)
+    if (autoStart) upload.start()
+    return upload
+  }
+}
+
+export const FilesApi = {
+  begin: method('Orvana_FS_Begin', {
+    args: [
+      record({
+        collection: text(),
+        name: text().max(255),
+        type: text().max(150),
+        size: whole().min(0).max(LARGEST_FILE),
+        meta: free<FileMeta>(),
+      }),
+    ],
+    may: 'signedIn',
+    on: 'server',
+    gives: as<string>(),
+  }),
+  finish: method('Orvana_FS_Finish', { args: [text()], may: 'signedIn', on: 'server', gives: as<StoredFile>() }),
+  abandon: method('Orvana_FS_Abandon', { args: [text()], may: 'signedIn', on: 'server' }),
+  remove: method('Orvana_FS_Remove', {
+    args: [record({ collection: text(), ids: list(text()) })],
+    may: 'signedIn',
+    run: ({ collection: name, ids }) => all.get(name)?.documents.remove(owned(ids)) ?? 0,
+  }),
+}

@@ -1,0 +1,76 @@
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { FileCollection, type StoredFile } from '../../data.ts'
+import { settings } from '../../server.ts'
+import { type Client, testServer } from '../../testing.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'orvana-'))
+settings.dataDir = folder
+const Papers = new FileCollection('Test.Papers', '/papers')
+
+let server: Awaited<ReturnType<typeof testServer>>
+beforeAll(async () => void (server = await testServer()))
+afterAll(async () => {
+  await server.close()
+  rmSync(folder, { recursive: true })
+})
+
+const asked = (client: Client, path: string, more: RequestInit = {}) =>
+  fetch(`http://127.0.0.1:${server.port}${path}`, {
+    ...more,
+    headers: { authorization: `Bearer ${client.token}`, 'content-type': 'application/octet-stream' },
+  })
+
+async function sent(client: Client, name: string, type: string, text: string, meta = {}): Promise<StoredFile> {
+  const id = await client.call<string>('Orvana_FS_Begin', {
+    collection: Papers.name,
+    name,
+    type,
+    size: text.length,
+    meta,
+  })
+  const half = Math.ceil(text.length / 2)
+  for (const at of [0, half, 0])
+    await asked(client, `/upload/${id}?at=${at}`, { method: 'PUT', body: text.slice(at, at ? undefined : half) })
+  return client.call<StoredFile>('Orvana_FS_Finish', id)
+}
+
+test('a file arrives whole in pieces, belongs to who sent it, and is read by nobody else', async () => {
+  const jana = await server.person('jana@files.cz')
+  const karel = await server.person('karel@files.cz')
+  const file = await sent(jana, 'smlouva.pdf', 'application/pdf', 'pacht 12 ha', {
+    user_id: karel.userId,
+    context: 'rental',
+  })
+  expect(file.meta).toMatchObject({ user_id: jana.userId, context: 'rental' })
+  const answer = await asked(jana, Papers.link(file))
+  expect(await answer.text()).toBe('pacht 12 ha')
+  expect(answer.headers.get('content-disposition')).toMatch(/^inline/)
+  expect((await asked(karel, Papers.link(file))).status).toBe(404)
+  expect((await fetch(`http://127.0.0.1:${server.port}${Papers.link(file)}`)).status).toBe(401)
+  expect(await karel.call('Orvana_FS_Remove', { collection: Papers.name, ids: [file._id] })).toBe(0)
+  expect(await jana.call('Orvana_FS_Remove', { collection: Papers.name, ids: [file._id] })).toBe(1)
+  expect((await asked(jana, Papers.link(file))).status).toBe(404)
+})
+
+test('a page or a drawing is saved, never opened in our name', async () => {
+  const jana = await server.person('svg@files.cz')
+  for (const type of ['image/svg+xml', 'text/html']) {
+    const answer = await asked(jana, Papers.link(await sent(jana, 'x', type, '<svg onload="alert(1)"/>')))
+    expect(answer.headers.get('content-disposition')).toMatch(/^attachment/)
+    expect(answer.headers.get('content-type')).toBe('application/octet-stream')
+  }
+})
+
+test('a broken upload leaves nothing behind', async () => {
+  const jana = await server.person('half@files.cz')
+  const begin = { collection: Papers.name, name: 'a', type: '', size: 10, meta: {} }
+  const id = await jana.call<string>('Orvana_FS_Begin', begin)
+  await asked(jana, `/upload/${id}?at=0`, { method: 'PUT', body: 'half' })
+  await expect(jana.call('Orvana_FS_Finish', id)).rejects.toMatchObject({ error: 409 })
+  await jana.call('Orvana_FS_Abandon', id)
+  expect(readdirSync(join(folder, 'files', 'coming'))).toEqual([])
+  expect(Papers.find({ name: 'a' }).count()).toBe(0)
+})

@@ -1,0 +1,159 @@
+import { createReadStream, existsSync, mkdirSync, rmSync } from 'node:fs'
+import { open, readFile, rename, stat, unlink, writeFile } from 'node:fs/promises'
+import { extname, join } from 'node:path'
+import type { Readable } from 'node:stream'
+import { newToken } from '../../accounts/server/passwords.ts'
+import { randomId } from '../../documents/ids.ts'
+import { settled } from '../../documents/server/engine.ts'
+import { route } from '../../http/server/routes.ts'
+import { answer, publish } from '../../link/server/bodies.ts'
+import { Failure } from '../../methods/failure.ts'
+import { currentCaller } from '../../rights/caller.ts'
+import { owned } from '../../rights/owned.ts'
+import { settings } from '../../settings/server/settings.ts'
+import { fileCollections, type FileMeta, FilesApi, type StoredFile } from '../files.ts'
+
+interface Coming {
+  userId: string
+  collection: string
+  name: string
+  type: string
+  size: number
+  meta: FileMeta
+  received: number
+  begun: number
+}
+
+/** Uploads under way. A restart ends them, so nothing but their half files has to be cleared. */
+const coming = new Map<string, Coming>()
+const HOUR = 3_600_000
+
+const folder = (...steps: string[]) => join(settings.dataDir, 'files', ...steps)
+const pathOf = (collection: string, id: string) => folder(collection.replace(/[^\w.-]/g, '_'), id)
+
+/** Only pictures and PDF open in the browser; a page or a drawing could run a script in our name. */
+const SHOWN = /^(image\/(png|jpeg|gif|webp|avif|bmp)|application\/pdf)$/
+
+function recordOf({ name, type, size, meta }: Pick<Coming, 'name' | 'type' | 'size' | 'meta'>) {
+  const { userId, user } = currentCaller()
+  const extension = extname(name).slice(1).toLowerCase()
+  const owner = { user_id: userId, ...(user?.companyId && { company_id: user.companyId }) }
+  return {
+    name,
+    type: type || 'application/octet-stream',
+    size,
+    ...(extension && { extension }),
+    isImage: type.startsWith('image/'),
+    isPDF: type === 'application/pdf',
+    ...owner,
+    meta: { ...meta, ...owner, uploaded: new Date() },
+  }
+}
+
+const collectionOf = (name: string) => {
+  const found = fileCollections.get(name)
+  if (!found) throw new Failure(404, 'common.notFound')
+  return found
+}
+
+function mine(id: string): Coming {
+  const upload = coming.get(id)
+  if (!upload || upload.userId !== currentCaller().userId) throw new Failure(404, 'common.uploadLost')
+  return upload
+}
+
+async function forget(id: string): Promise<void> {
+  coming.delete(id)
+  await unlink(folder('coming', id)).catch(() => {})
+}
+
+answer(FilesApi.begin, async ({ collection, ...file }) => {
+  collectionOf(collection)
+  for (const [id, { begun }] of coming) if (Date.now() - begun > 12 * HOUR) await forget(id)
+  const id = newToken()
+  mkdirSync(folder('coming'), { recursive: true })
+  await writeFile(folder('coming', id), '')
+  coming.set(id, { ...file, collection, userId: currentCaller().userId!, received: 0, begun: Date.now() })
+  return id
+})
+
+route('PUT', '/upload/:id', 'signedIn', async request => {
+  const { id } = request.params as { id: string }
+  const upload = mine(id)
+  const at = Number((request.query as { at?: string }).at)
+  // a piece whose answer was lost comes again
+  if (at !== upload.received) return { received: upload.received }
+  const file = await open(folder('coming', id), 'r+')
+  let end = at
+  try {
+    for await (const piece of request.body as Readable) {
+      const bytes = piece as Buffer
+      if (end + bytes.length > upload.size) throw new Failure(413, 'common.fileTooLarge')
+      await file.write(bytes, 0, bytes.length, end)
+      end += bytes.length
+    }
+  } finally {
+    await file.close()
+  }
+  upload.received = end
+  return { received: end }
+})
+
+answer(FilesApi.finish, async id => {
+  const upload = mine(id)
+  if (upload.received !== upload.size) throw new Failure(409, 'common.uploadLost')
+  const { documents } = collectionOf(upload.collection)
+  const stored = randomId()
+  mkdirSync(folder(upload.collection.replace(/[^\w.-]/g, '_')), { recursive: true })
+  await rename(folder('coming', id), pathOf(upload.collection, stored))
+  coming.delete(id)
+  documents.insert({ ...recordOf(upload), _id: stored })
+  return documents.findOne(stored)!
+})
+
+answer(FilesApi.abandon, async id => {
+  mine(id)
+  await forget(id)
+})
+
+/** Keeps a file that the server itself has made, for its caller. */
+export async function storeFile(
+  collection: string,
+  file: { name: string; type: string; data: Uint8Array; meta?: FileMeta },
+): Promise<StoredFile> {
+  const { documents } = collectionOf(collection)
+  const id = randomId()
+  const path = pathOf(collection, id)
+  mkdirSync(join(path, '..'), { recursive: true })
+  await writeFile(path, file.data)
+  documents.insert({ ...recordOf({ ...file, meta: file.meta ?? {}, size: file.data.length }), _id: id })
+  return documents.findOne(id)!
+}
+
+export const fileData = (collection: string, id: string): Promise<Buffer> => readFile(pathOf(collection, id))
+
+let opened = false
+
+/** Once all areas are known: publications, downloads, and the end of files whose record is gone. */
+export function openFiles(): void {
+  if (opened) return
+  opened = true
+  rmSync(folder('coming'), { recursive: true, force: true })
+  for (const { name, route: address, documents, PUB } of fileCollections.values()) {
+    publish(PUB, () => documents.find())
+    documents.after.remove.push(({ _id }) => settled(() => void unlink(pathOf(name, _id)).catch(console.error)))
+    route('GET', `${address}/:id/:name`, 'signedIn', async (request, reply) => {
+      const found = documents.findOne(owned((request.params as { id: string }).id))
+      const path = found && pathOf(name, found._id)
+      if (!path || !existsSync(path)) return reply.code(404).send({ error: 404, reason: 'common.notFound' })
+      const shown = SHOWN.test(found.type) && (request.query as { download?: string }).download !== 'true'
+      const kind = shown ? 'inline' : 'attachment'
+      return reply
+        .header('content-type', shown ? found.type : 'application/octet-stream')
+        .header('content-length', (await stat(path)).size)
+        .header('content-disposition', `${kind}; filename*=UTF-8''${encodeURIComponent(found.name)}`)
+        .header('cache-control', 'private, max-age=86400')
+        .send(createReadStream(path))
+    })
+  }
+}
