@@ -28,20 +28,22 @@ const paths = fields.map(({ coordinates: [ring = []] }) =>
 const ours = () => JstsFieldHelpers.getArea(oturf.unionAll(fields)?.geometry ?? null)
 const bare = () => Clipper.areaPaths(Clipper.union(paths, FillRule.NonZero)) / 1e18
 
-/** The fastest of several runs: the others were disturbed. */
-function fastest(work: () => number) {
-  const times = Array.from({ length: 7 }, () => {
-    const started = performance.now()
-    work()
-    return performance.now() - started
-  })
-  return Math.min(...times)
+/** The fastest run of each, taken in turns: the others were compiled on the way, or disturbed. */
+const times = { ours: Infinity, bare: Infinity }
+for (let round = 0; round < 15; round++) {
+  times.ours = Math.min(times.ours, timed(ours))
+  times.bare = Math.min(times.bare, timed(bare))
 }
 
-const [ourTime, bareTime] = [fastest(ours), fastest(bare)]
-const ratio = ourTime / bareTime
+function timed(work: () => number) {
+  const started = performance.now()
+  work()
+  return performance.now() - started
+}
+
+const ratio = times.ours / times.bare
 const difference = Math.abs(ours() / bare() - 1)
 
-console.log(`ours ${ourTime.toFixed()} ms, bare library ${bareTime.toFixed()} ms, ratio ${ratio.toFixed(2)}`)
+console.log(`ours ${times.ours.toFixed()} ms, bare library ${times.bare.toFixed()} ms, ratio ${ratio.toFixed(2)}`)
 console.log(`areas differ by ${(difference * 100).toFixed(4)} %`)
 if (ratio > 1.1 || difference > 0.0001) process.exit(1)

@@ -4,7 +4,7 @@ import { companyNumber, getGovData, type GovData } from '../data/companyLookup.t
 import { AresDataFetcher, companyIn, type Element, elementAt } from './aresFetcher.ts'
 
 /** Host of the business register; without one the companies of the sample answers are known. */
-const host = process.env.ARES_URL ?? ''
+const host = settings.aresUrl
 const register = new AresDataFetcher(host, join(import.meta.dirname, 'ares'))
 
 const textOf = (element: Element, name: string) => {

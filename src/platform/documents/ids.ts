@@ -9,9 +9,21 @@ const seconds = () =>
     .toString(16)
     .padStart(8, '0')
 
+// asking for randomness costs the same for one id and for a thousand
+const pool = new Uint8Array(8192)
+let used = pool.length
+
+function randomBytes(): Uint8Array {
+  if (used === pool.length) {
+    crypto.getRandomValues(pool)
+    used = 0
+  }
+  return pool.subarray(used, (used += 8))
+}
+
 /** 24 hexadecimal digits: eight for the second of creation, the rest random. */
 export function randomId(): string {
-  return seconds() + hex(crypto.getRandomValues(new Uint8Array(8)))
+  return seconds() + hex(randomBytes())
 }
 
 /** Ids that a call makes twice, once tried in the browser and once on the server, and that must come out the same. */

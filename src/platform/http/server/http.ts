@@ -69,7 +69,14 @@ function openSocket(server: FastifyInstance): void {
   const sockets = new WebSocketServer({
     noServer: true,
     maxPayload: MEGABYTE,
-    perMessageDeflate: { threshold: 8192, zlibDeflateOptions: { level: 3 }, concurrencyLimit: 4 },
+    perMessageDeflate: {
+      // the threshold counts only without a memory of former messages
+      serverNoContextTakeover: true,
+      clientNoContextTakeover: true,
+      threshold: 8192,
+      zlibDeflateOptions: { level: 3 },
+      concurrencyLimit: 4,
+    },
   })
   server.server.on('upgrade', (request, socket, head) => {
     const path = request.url?.split('?')[0]
@@ -82,7 +89,7 @@ function openSocket(server: FastifyInstance): void {
       socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
       return
     }
-    sockets.handleUpgrade(request, socket, head, opened => new Session(opened, addressOf(request)))
+    sockets.handleUpgrade(request, socket, head, opened => new Session(opened, socket, addressOf(request)))
   })
   server.addHook('preClose', async () => {
     for (const session of sessions) session.close()

@@ -1,3 +1,4 @@
+import type { Duplex } from 'node:stream'
 import type { RawData, WebSocket } from 'ws'
 import { Cursor } from '../../documents/collection.ts'
 import { randomId, seededIds } from '../../documents/ids.ts'
@@ -30,14 +31,16 @@ export class Session implements Viewer, Connection {
   userId: string | undefined
   token: string | undefined
   private readonly socket: WebSocket
+  private readonly wire: Duplex
   private readonly address: string
   private readonly subscriptions = new Map<string, Subscription>()
   private readonly waiting: (() => Promise<void>)[] = []
   private busy = false
   private greeted = false
 
-  constructor(socket: WebSocket, address: string) {
+  constructor(socket: WebSocket, wire: Duplex, address: string) {
     this.socket = socket
+    this.wire = wire
     this.address = address
     sessions.add(this)
     socket.on('message', data => this.receive(data))
@@ -46,7 +49,13 @@ export class Session implements Viewer, Connection {
   }
 
   send(text: string): void {
-    if (this.socket.readyState === this.socket.OPEN) this.socket.send(text)
+    if (this.socket.readyState !== this.socket.OPEN) return
+    // what is said at once leaves in one piece
+    if (!this.wire.writableCorked) {
+      this.wire.cork()
+      process.nextTick(() => this.wire.uncork())
+    }
+    this.socket.send(text)
   }
 
   tell(message: ToBrowser): void {
