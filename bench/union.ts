@@ -30,7 +30,7 @@ const bare = () => Clipper.areaPaths(Clipper.union(paths, FillRule.NonZero)) / 1
 
 /** The fastest run of each, taken in turns: the others were compiled on the way, or disturbed. */
 const times = { ours: Infinity, bare: Infinity }
-for (let round = 0; round < 15; round++) {
+for (let round = 0; round < 25; round++) {
   times.ours = Math.min(times.ours, timed(ours))
   times.bare = Math.min(times.bare, timed(bare))
 }

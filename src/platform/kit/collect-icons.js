@@ -8,9 +8,16 @@ import process from 'node:process'
 
 const root = join(import.meta.dirname, '..', '..', '..')
 const target = join(import.meta.dirname, 'browser', 'icons.json')
+const firstTarget = join(import.meta.dirname, 'browser', 'first-icons.json')
+/** Those that the sign-in page and every field need; the page starts with them and fetches the others when asked. */
+const first = new Set(
+  'arrow_drop_down arrow_upward cancel check check_box check_box_outline_blank check_circle close error info menu priority_high unfold_more visibility visibility_off warning'.split(
+    ' ',
+  ),
+)
 const font = fontkit.openSync(join(root, 'node_modules/material-icons/iconfont/material-icons-round.woff'))
 
-const names = new Set([...Object.keys(JSON.parse(readFileSync(target, 'utf8'))), ...process.argv.slice(2)])
+const names = new Set([...first, ...Object.keys(JSON.parse(readFileSync(target, 'utf8'))), ...process.argv.slice(2)])
 for (const file of globSync('src/**/*.{ts,vue}', { cwd: root })) {
   const source = readFileSync(join(root, file), 'utf8')
   for (const [, name] of source.matchAll(/["'>`]\s*([a-z0-9_]{2,40})(?=\s*["'<`])/g)) names.add(name)
@@ -18,9 +25,15 @@ for (const file of globSync('src/**/*.{ts,vue}', { cwd: root })) {
 
 const icons = [...names].sort().flatMap(name => {
   const { glyphs } = font.layout(name) // an icon's name is a ligature: one glyph in place of its letters
-  return glyphs.length === 1 ? [`  "${name}": "${outline(glyphs[0])}"`] : []
+  return glyphs.length === 1 ? [{ name, line: `  "${name}": "${outline(glyphs[0])}"` }] : []
 })
-writeFileSync(target, `{\n${icons.join(',\n')}\n}\n`)
+for (const [file, isFirst] of [
+  [firstTarget, true],
+  [target, false],
+]) {
+  const lines = icons.filter(({ name }) => first.has(name) === isFirst).map(({ line }) => line)
+  writeFileSync(file, `{\n${lines.join(',\n')}\n}\n`)
+}
 process.stdout.write(`${icons.length} icons\n`)
 
 /** A short SVG path in a box of 256 by 256: steps from point to point; fonts count upwards, pages downwards. */

@@ -14,7 +14,11 @@ const objects = [
   ),
   '<</Length 48>>stream\nBT /F 24 Tf 60 500 Td (Protokol o setbe) Tj ET\nendstream',
 ]
-const body = objects.map((object, i) => `${i + 1} 0 obj${object}endobj\n`).join('')
-export const samplePdf = URL.createObjectURL(
-  new Blob([`%PDF-1.4\n${body}trailer\n<</Root 1 0 R/Size 6>>`], { type: 'application/pdf' }),
-)
+let file = '%PDF-1.4\n'
+const places = objects.map((object, i) => {
+  const place = String(file.length).padStart(10, '0')
+  file += `${i + 1} 0 obj\n${object}\nendobj\n`
+  return `${place} 00000 n \n`
+})
+const table = `xref\n0 6\n0000000000 65535 f \n${places.join('')}trailer\n<</Root 1 0 R/Size 6>>\nstartxref\n${file.length}\n%%EOF`
+export const samplePdf = URL.createObjectURL(new Blob([file, table], { type: 'application/pdf' }))

@@ -1,4 +1,13 @@
-import { Clipper, Clipper64, ClipType, FillRule, type Path64, type Paths64, type PolyPath64, PolyTree64 } from 'clipper2-ts'
+import {
+  Clipper,
+  Clipper64,
+  ClipType,
+  FillRule,
+  type Path64,
+  type Paths64,
+  type PolyPath64,
+  PolyTree64,
+} from 'clipper2-ts'
 import type { Position } from 'geojson'
 import { type Given, type Land, landOf, polygonsOf } from './shapes.ts'
 
@@ -29,9 +38,20 @@ export function exclusive(one: Given, other: Given): Land {
 }
 
 export function combine(how: ClipType, subject: Paths64, clip: Paths64 = []): Land {
+  const paths = run(how, subject, clip).filter(path => Math.abs(Clipper.area(path)) >= leastArea)
+  const outlines = paths.filter(path => Clipper.area(path) > 0)
+  if (outlines.length === paths.length) return landOf(outlines.map(path => [ringOf(path)]))
+  if (outlines.length === 1) return landOf([[...outlines, ...paths.filter(path => path !== outlines[0])].map(ringOf)])
+  // only now it matters which hole lies in which outline, and the simple shapes that are left tell it quickly
   const tree = new PolyTree64()
-  clipper(subject, clip).execute(how, FillRule.NonZero, tree)
+  clipper(paths, []).execute(ClipType.Union, FillRule.NonZero, tree)
   return landOf(polygonsIn(tree))
+}
+
+function run(how: ClipType, subject: Paths64, clip: Paths64): Paths64 {
+  const paths: Paths64 = []
+  clipper(subject, clip).execute(how, FillRule.NonZero, paths)
+  return paths
 }
 
 function clipper(subject: Paths64, clip: Paths64): Clipper64 {
@@ -49,10 +69,7 @@ export function pathsOf(land: Given): Paths64 {
     const around = solid(outline)
     const cutOut = holes.flatMap(solid)
     // a hole may reach over the outline, and must not become land there
-    if (!cutOut.length) return around
-    const left: Paths64 = []
-    clipper(around, cutOut).execute(ClipType.Difference, FillRule.NonZero, left)
-    return left
+    return cutOut.length ? run(ClipType.Difference, around, cutOut) : around
   })
 }
 
@@ -76,19 +93,13 @@ export function pathOf(positions: readonly Position[]): Path64 {
 export const latitudeOf = (y: number) => (y + middle.y) / perDegree
 
 function polygonsIn(tree: PolyPath64): Position[][][] {
-  const polygons: Position[][][] = []
-  for (const outline of childrenOf(tree)) {
+  return childrenOf(tree).flatMap(outline => {
     const holes = childrenOf(outline)
-    polygons.push([outline, ...holes].map(({ poly }) => ringOf(poly ?? [])))
-    for (const hole of holes) polygons.push(...polygonsIn(hole))
-  }
-  return polygons
+    return [[outline, ...holes].map(({ poly }) => ringOf(poly ?? [])), ...holes.flatMap(polygonsIn)]
+  })
 }
 
-function childrenOf(path: PolyPath64): PolyPath64[] {
-  const children = Array.from({ length: path.count }, (_, i) => path.child(i))
-  return children.filter(({ poly }) => poly && Math.abs(Clipper.area(poly)) >= leastArea)
-}
+const childrenOf = (path: PolyPath64) => Array.from({ length: path.count }, (_, i) => path.child(i))
 
 function ringOf(path: Path64): Position[] {
   const ring = path.map(({ x, y }): Position => [(x + middle.x) / perDegree, latitudeOf(y)])

@@ -28,7 +28,8 @@ export function splitPolygon(polygon: Polygon, line: LineString): Polygon[] | nu
   // both may come from a drawing that is not finished
   if ((polygon as Given)?.type !== 'Polygon') throw new Error('The polygon must be a Polygon geometry')
   if ((line as Given)?.type !== 'LineString') throw new Error('The polyline must be a LineString geometry')
-  if (endsInside(polygon, line)) throw new Error('Both first and last points of the polyline must be outside of the polygon')
+  if (endsInside(polygon, line))
+    throw new Error('Both first and last points of the polyline must be outside of the polygon')
   return line.coordinates.length < 2 ? null : cutByLine(polygon, line)
 }
 

@@ -2,7 +2,7 @@ import type { Polygon, Position } from 'geojson'
 import { jtsk_to_wgs, orProj4 } from './national.ts'
 import { geoJsonPolygonToLatLngLit, type LatLngLit } from './positions.ts'
 import { coordsEqual, isClockwiseLatLngLit } from './rings.ts'
-import { type Land } from './shapes.ts'
+import type { Land } from './shapes.ts'
 
 /** Outlines as the land registry sends them, in national coordinates, and as fields keep them. */
 export const EagriGeometry = {

@@ -23,10 +23,7 @@ export function squareMetres(land: Given): number {
 export function metresPerDegree(latitude: number): [number, number] {
   const flattened = 1 - eccentricitySquared * Math.sin(latitude * radians) ** 2
   const normal = semiMajorAxis / Math.sqrt(flattened)
-  return [
-    normal * Math.cos(latitude * radians) * radians,
-    ((normal * (1 - eccentricitySquared)) / flattened) * radians,
-  ]
+  return [normal * Math.cos(latitude * radians) * radians, ((normal * (1 - eccentricitySquared)) / flattened) * radians]
 }
 
 /** The ring is laid on a cylinder that keeps the areas of the ellipsoid, and measured there. */

@@ -1,3 +1,4 @@
+// All the geometry libraries come with this file; who only measures land imports ./ellipsoid.ts.
 export { findFieldLabelPosition } from './centre.ts'
 export { cutByLine, cutByStrip, cutLineFault } from './cut.ts'
 export { EagriGeometry } from './eagri.ts'

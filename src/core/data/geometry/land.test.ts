@@ -6,7 +6,13 @@ import { jtsk_to_wgs, nationalGrid } from './national.ts'
 
 /** A rectangle in metres of the national grid; its corner is given as southing and westing. */
 function rectangle([south, west]: [number, number], width: number, height = width): Polygon {
-  const corners = [[0, 0], [width, 0], [width, height], [0, height], [0, 0]] // prettier-ignore
+  const corners = [
+    [0, 0],
+    [width, 0],
+    [width, height],
+    [0, height],
+    [0, 0],
+  ]
   return {
     type: 'Polygon',
     coordinates: [
@@ -33,7 +39,11 @@ describe('land is measured in metres of the national grid', () => {
   })
 
   test('without land there is none', () => {
-    const line: Position[] = [[15, 50], [15.1, 50], [15, 50]] // prettier-ignore
+    const line: Position[] = [
+      [15, 50],
+      [15.1, 50],
+      [15, 50],
+    ]
     expect(hectares(null)).toBe(0)
     expect(hectares({ type: 'Polygon', coordinates: [] })).toBe(0)
     expect(hectares({ type: 'Polygon', coordinates: [line] })).toBe(0)
@@ -127,7 +137,10 @@ describe('what a width means', () => {
     const ends = (Math.PI * 3 ** 2) / 10_000
     expect(hectares(JstsFieldHelpers.getBufferGeoJsonFromLineCoords(line, 3))).toBeCloseTo(0.6 + ends, 3)
     expect(hectares(JstsFieldHelpers.getBufferGeoJsonFromLineCoordsTurf(line, 3))).toBeCloseTo(0.3 + ends / 4, 3)
-    expect(hectares(oturf.buffer({ type: 'LineString', coordinates: line }, 3, { units: 'meters' }))).toBeCloseTo(0.6 + ends, 3)
+    expect(hectares(oturf.buffer({ type: 'LineString', coordinates: line }, 3, { units: 'meters' }))).toBeCloseTo(
+      0.6 + ends,
+      3,
+    )
   })
 
   test('along a border it lies inside, and a narrow field is all strip', () => {

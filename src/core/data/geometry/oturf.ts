@@ -85,7 +85,11 @@ export const oturf = {
 }
 
 /** `distance` is in kilometres unless `units` says otherwise, `steps` the corners in a quarter circle. */
-function buffer(given: Given, distance: number, { units = 'kilometers', steps }: { units?: Units; steps?: number } = {}) {
+function buffer(
+  given: Given,
+  distance: number,
+  { units = 'kilometers', steps }: { units?: Units; steps?: number } = {},
+) {
   return featureOf(widen(given, distance * convertLength(1, units, 'meters'), steps))
 }
 

@@ -13,35 +13,48 @@ import {
   TurfHelpers,
 } from './index.ts'
 
-/** Some ten metres on each axis. */
-const place = ([x = 0, y = 0]: number[]): Position => [15 + x * 0.00014, 50 + y * 0.00009]
-const outline = (...rings: number[][][]): Polygon => ({ type: 'Polygon', coordinates: rings.map(r => r.map(place)) })
-const line = (...points: number[][]): LineString => ({ type: 'LineString', coordinates: points.map(place) })
+/** "x y, x y", some ten metres on each axis. */
+const places = (text: string) =>
+  text.split(', ').map((pair): Position => {
+    const [x = 0, y = 0] = pair.split(' ').map(Number)
+    return [15 + x * 0.00014, 50 + y * 0.00009]
+  })
+const line = (text: string): LineString => ({ type: 'LineString', coordinates: places(text) })
+const outline = (...rings: string[]): Polygon => ({
+  type: 'Polygon',
+  coordinates: rings.map(places).map(ring => [...ring, ring[0]!]),
+})
 
-const square = [[0, 0], [10, 0], [10, 10], [0, 10], [0, 0]] // prettier-ignore
-const hole = [[4, 4], [6, 4], [6, 6], [4, 6], [4, 4]] // prettier-ignore
+const square = '0 0, 10 0, 10 10, 0 10'
+const hole = '4 4, 6 4, 6 6, 4 6'
 
 test.each([
-  ['a sound one', outline(square, hole), undefined],
+  ['sound corners and a hole', outline(square, hole), undefined],
   ['nothing', undefined, 'common.outline.tooFewPoints'],
-  ['two points', outline([[0, 0], [10, 0], [0, 0]]), 'common.outline.tooFewPoints'],
-  ['points in a row', outline([[0, 0], [5, 0], [10, 0], [0, 0]]), 'common.outline.noArea'],
-  ['a bow tie', outline([[0, 0], [10, 10], [10, 0], [0, 10], [0, 0]]), 'common.outline.crossing'],
-  ['a loop at a corner', outline([[0, 0], [10, 0], [10, 10], [-1, 10], [1, 8], [1, 11], [0, 0]]), 'common.outline.crossing'],
-  ['a hole over the edge', outline(square, [[8, 4], [12, 4], [12, 6], [8, 6], [8, 4]]), 'common.outline.holeOutside'],
+  ['two points', outline('0 0, 10 0'), 'common.outline.tooFewPoints'],
+  ['points in a row', outline('0 0, 5 0, 10 0'), 'common.outline.noArea'],
+  ['sides that cross', outline('0 0, 10 10, 10 0, 0 10'), 'common.outline.crossing'],
+  ['a loop at a corner', outline('0 0, 10 0, 10 10, -1 10, 1 8, 1 11'), 'common.outline.crossing'],
+  // once kept the clipping library busy for ever
+  [
+    'sides that meet in corners',
+    outline('20 10, 30 10, 10 20, 30 0, 0 0, 20 20, 30 10, 0 10'),
+    'common.outline.crossing',
+  ],
+  ['a hole over the edge', outline(square, '8 4, 12 4, 12 6, 8 6'), 'common.outline.holeOutside'],
   ['a hole twice', outline(square, hole, hole), 'common.outline.holeOutside'],
 ])('an outline with %s', (_, land, fault) => {
   expect(outlineFault(land)).toBe(fault)
-}) // prettier-ignore
+})
 
 describe('cutting', () => {
   const field = outline(square)
 
   test.each([
-    ['across', line([5, -1], [5, 11]), 2],
-    ['from border to border, as drawn with snapping', line([5, 0], [5, 10]), 2],
-    ['there and back', line([3, -1], [3, 11], [6, 11], [6, -1]), 3],
-    ['past the field', line([20, -1], [20, 11]), 1],
+    ['across', line('5 -1, 5 11'), 2],
+    ['from border to border, as drawn with snapping', line('5 0, 5 10'), 2],
+    ['there and back', line('3 -1, 3 11, 6 11, 6 -1'), 3],
+    ['past the field', line('20 -1, 20 11'), 1],
   ])('%s', (_, cut, parts) => {
     const found = TurfHelpers.splitPolygon(field, cut) ?? []
     expect(found).toHaveLength(parts)
@@ -50,27 +63,27 @@ describe('cutting', () => {
   })
 
   test('a line must begin and end outside', () => {
-    expect(() => TurfHelpers.splitPolygon(field, line([5, 5], [5, 11]))).toThrow(
+    expect(() => TurfHelpers.splitPolygon(field, line('5 5, 5 11'))).toThrow(
       'Both first and last points of the polyline must be outside of the polygon',
     )
-    expect(cutLineFault(field, line([5, -1], [5, 5]))).toBe('common.outline.lineEndsInside')
-    expect(cutLineFault(field, line([5, -1]))).toBe('common.outline.lineTooShort')
-    expect(TurfHelpers.splitPolygon(field, line([5, -1]))).toBeNull()
+    expect(cutLineFault(field, line('5 -1, 5 5'))).toBe('common.outline.lineEndsInside')
+    expect(cutLineFault(field, line('5 -1'))).toBe('common.outline.lineTooShort')
+    expect(TurfHelpers.splitPolygon(field, line('5 -1'))).toBeNull()
   })
 
   test('shapes on the map are cut too, though their rings stay open', () => {
-    const path = (points: number[][]) => ({
-      getArray: () => points.map(place).map(([lng = 0, lat = 0]) => ({ lat: () => lat, lng: () => lng })),
+    const path = (text: string) => ({
+      getArray: () => places(text).map(([lng = 0, lat = 0]) => ({ lat: () => lat, lng: () => lng })),
     })
-    const polygon = { getPaths: () => ({ getArray: () => [path(square.slice(0, 4))] }) }
-    const across = { getPath: () => path([[-1, 5], [11, 5]]) } // prettier-ignore
+    const polygon = { getPaths: () => ({ getArray: () => [path(square)] }) }
+    const across = { getPath: () => path('-1 5, 11 5') }
     expect(TurfHelpers.splitGmapPolygon(polygon, across)).toHaveLength(2)
   })
 
   test('no land is lost: not of other parts, not of a strip around a hole', () => {
-    const other = outline([[20, 0], [30, 0], [30, 10], [20, 0]]) // prettier-ignore
+    const other = outline('20 0, 30 0, 30 10, 20 0')
     const both: MultiPolygon = { type: 'MultiPolygon', coordinates: [field.coordinates, other.coordinates] }
-    expect(cutByLine(both, line([5, -1], [5, 11]))).toHaveLength(3)
+    expect(cutByLine(both, line('5 -1, 5 11'))).toHaveLength(3)
 
     const ring = outline(square, hole)
     const parts = cutByStrip(ring, JstsFieldHelpers.getBufferGeoJsonFromFieldShape(ring, -5))
@@ -80,7 +93,7 @@ describe('cutting', () => {
 })
 
 test('a label lies inside, also in a field that bends around its centre', () => {
-  const bent = outline([[0, 0], [10, 0], [10, 10], [9, 10], [9, 1], [1, 1], [1, 10], [0, 10], [0, 0]]) // prettier-ignore
+  const bent = outline('0 0, 10 0, 10 10, 9 10, 9 1, 1 1, 1 10, 0 10, 0 0')
   for (const land of [bent, outline(square, hole), outline(square)]) {
     const label = findFieldLabelPosition(land)
     expect(label && booleanPointInPolygon(label, land, { ignoreBoundary: true })).toBe(true)
@@ -89,15 +102,17 @@ test('a label lies inside, also in a field that bends around its centre', () => 
 })
 
 test('a hull is convex unless told otherwise', () => {
-  const points = square.concat([[5, 1], [5, 5], [5, 9]]).map(place) // prettier-ignore
+  const points = places(`${square}, 5 1, 5 5, 5 9`)
   const hull = oturf.convex({ type: 'MultiPoint', coordinates: points })
   expect(hectares(hull)).toBeCloseTo(hectares(outline(square)), 6)
-  expect(hectares(oturf.convex({ type: 'MultiPoint', coordinates: points }, { concavity: 1 }))).toBeLessThan(hectares(hull))
+  expect(hectares(oturf.convex({ type: 'MultiPoint', coordinates: points }, { concavity: 1 }))).toBeLessThan(
+    hectares(hull),
+  )
   expect(oturf.convex({ type: 'MultiPoint', coordinates: points.slice(0, 2) })).toBeNull()
 })
 
 test('distances from a line, negative to its right', () => {
-  const eastward: Position[] = [[15, 50], [15.01, 50]] // prettier-ignore
+  const eastward = [15, 15.01].map((lng): Position => [lng, 50])
   expect(oturf.pointToLineDistance([15.005, 50.001], eastward)).toBeCloseTo(0.1112, 3)
   expect(oturf.pointToLineDistance3([15.005, 49.999], eastward)).toBeCloseTo(-0.1112, 3)
   // past the end: to the end itself, or to the line as if it went on

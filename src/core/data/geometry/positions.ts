@@ -13,9 +13,7 @@ const listOf = <T>(list: MapList<T>): readonly T[] => ('getArray' in list ? list
 const isPlain = (position: LatLng | LatLngLit): position is LatLngLit => typeof position.lat !== 'function'
 
 export function googleLatLngToObject(position: LatLng | LatLngLit): LatLngLit {
-  return isPlain(position)
-    ? { lat: position.lat, lng: position.lng }
-    : { lat: position.lat(), lng: position.lng() }
+  return isPlain(position) ? { lat: position.lat, lng: position.lng } : { lat: position.lat(), lng: position.lng() }
 }
 
 export function googleLatLngToArray(position: LatLng | LatLngLit): Position {
@@ -29,7 +27,10 @@ export function googleLatLngCollectionToArray<T>(path: MapPath, convert: (positi
 
 export function googleLatLngsToArray(paths: MapList<MapPath>): Position[][]
 export function googleLatLngsToArray<T>(paths: MapList<MapPath>, convert: (position: LatLng | LatLngLit) => T): T[][]
-export function googleLatLngsToArray(paths: MapList<MapPath>, convert: (position: LatLng | LatLngLit) => unknown = googleLatLngToArray) {
+export function googleLatLngsToArray(
+  paths: MapList<MapPath>,
+  convert: (position: LatLng | LatLngLit) => unknown = googleLatLngToArray,
+) {
   return listOf(paths).map(path => googleLatLngCollectionToArray(path, convert))
 }
 

@@ -1,6 +1,6 @@
 import { Clipper, ClipType, EndType, JoinType, type Paths64 } from 'clipper2-ts'
 import type { Position } from 'geojson'
-import { combine, latitudeOf, pathOf, pathsOf, perDegree } from './clip.ts'
+import { combine, latitudeOf, pathOf, pathsOf, perDegree, union } from './clip.ts'
 import { metresPerDegree } from './ellipsoid.ts'
 import { type Given, type Land, linesOf, partsOf } from './shapes.ts'
 
@@ -14,7 +14,8 @@ const perMetre = 10_000
  * of the rest. `steps` are the corners in a quarter of a round end.
  */
 export function widen(given: Given, metres: number, steps = 8): Land {
-  const areas = partsOf(given).flatMap(part => inflate(pathsOf(part), metres, steps, EndType.Polygon))
+  // joined first: an outline without area would grow where it should shrink
+  const areas = partsOf(union(given)).flatMap(part => inflate(pathsOf(part), metres, steps, EndType.Polygon))
   const lines = metres > 0 ? linesOf(given).flatMap(line => widenLine(line, metres, steps)) : []
   return combine(ClipType.Union, [...areas, ...lines])
 }
@@ -31,7 +32,8 @@ function widenLine(line: Position[], metres: number, steps: number): Paths64 {
 function inflate(paths: Paths64, metres: number, steps: number, ends: EndType): Paths64 {
   const start = paths[0]?.[0]
   if (!start || !Number.isFinite(metres)) return []
-  const [eastward, northward] = metresPerDegree(latitudeOf(start.y)).map(m => (m * perMetre) / perDegree) as [number, number]
+  const [east, north] = metresPerDegree(latitudeOf(start.y))
+  const [eastward, northward] = [(east * perMetre) / perDegree, (north * perMetre) / perDegree]
   const plane = paths.map(path =>
     path.map(({ x, y }) => ({ x: Math.round((x - start.x) * eastward), y: Math.round((y - start.y) * northward) })),
   )

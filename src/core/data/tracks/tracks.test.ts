@@ -1,7 +1,12 @@
 import { describe, expect, test } from 'vitest'
 import * as tracks from './index.ts'
 
-const at = (seconds: number, place: object = {}) => ({ lat: 50, lng: 15, logger_date: new Date(seconds * 1000), ...place })
+const at = (seconds: number, place: object = {}) => ({
+  lat: 50,
+  lng: 15,
+  logger_date: new Date(seconds * 1000),
+  ...place,
+})
 const received = (ms: number, lat = 50) => ({ lat, lng: 15, logger_date: 0, local_date: new Date(ms) })
 
 test.each([

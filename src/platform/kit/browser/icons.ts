@@ -1,6 +1,7 @@
 import { h, shallowRef } from 'vue'
 import type { IconProps, IconSet } from 'vuetify'
 import { farmIcons } from './farm-icons.ts'
+import first from './first-icons.json'
 
 /** Names from an older icon font that some screens and records still give. */
 const olderNames: Record<string, string> = {
@@ -22,10 +23,12 @@ const olderNames: Record<string, string> = {
   tint: 'water_drop',
 }
 
+const firstIcons: Readonly<Record<string, string>> = first
 const outlines = shallowRef<Record<string, string>>()
 let asked = false
 
 function outline(name: string): string | undefined {
+  if (firstIcons[name]) return firstIcons[name]
   if (!asked) {
     asked = true
     void import('./icons.json').then(icons => (outlines.value = icons.default))

@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest'
+import { toLocalTime, toUtcTime } from './clock.ts'
+import { dayOf, readDate, readDay, writeDate } from './dates.ts'
+import { applyMask, fillGroups } from './masks.ts'
+import { readNumber } from './numbers.ts'
+import { withEnd, withStart } from './period.ts'
+import { getDateByPresetDate } from './presets.ts'
+
+const local = (date?: unknown) => (date instanceof Date ? writeDate(date, 'dd.MM.yyyy HH:mm:ss') : date)
+
+test.each([
+  ['05.03.2021', undefined, '2021-03-05'],
+  ['31.02.2021', undefined, '2021-03-03'],
+  ['00.03.2021', undefined, '2021-02-28'],
+  ['5.3.2021', undefined, undefined],
+  ['05.03.21', undefined, undefined],
+  ['05.03.', 2026, '2026-03-05'],
+])('typed "%s" (year meant: %s) is %s', (text, year, day) => expect(readDay(text, year)).toBe(day))
+
+test('a day handed over as 00:00 UTC is the same day on the farm, in winter and in summer', () => {
+  expect(dayOf('2026-01-15T00:00:00Z')).toBe('2026-01-15')
+  expect(dayOf('2026-07-15T00:00:00Z')).toBe('2026-07-15')
+  expect(dayOf('2026-07-14T22:30:00Z')).toBe('2026-07-15') // half past midnight in Prague
+})
+
+test('patterns of both dialects write and read the same instant', () => {
+  const text = writeDate('2026-03-05T09:30:00Z', 'DD. MM. YYYY HH:mm')
+  expect(text).toBe('05. 03. 2026 10:30')
+  expect(readDate(text, 'DD. MM. YYYY HH:mm')?.toISOString()).toBe('2026-03-05T09:30:00.000Z')
+  expect(readDate('5. 3. 2026', 'DD. MM. YYYY HH:mm')).toBeUndefined()
+})
+
+test.each([
+  ['05', false, '05.'],
+  ['05.', true, '05'], // Backspace took the month's first digit away
+  ['0503x2021', false, '05.03.2021'],
+  ['', false, ''],
+  ['.', false, ''],
+])('"%s" (deleting: %s) is masked as "%s"', (text, deleting, masked) =>
+  expect(applyMask(text, '##.##.####', deleting)).toBe(masked),
+)
+
+test('a pasted date gets its zeros, anything else stays', () => {
+  expect(applyMask(fillGroups('5. 3. 2021', '##.##.####'), '##.##.####')).toBe('05.03.2021')
+  expect(fillGroups('2021', '##.##.####')).toBe('2021')
+})
+
+test.each([
+  ['07:00', '2026-01-15T12:00:00Z', '08:00'],
+  ['07:00', '2026-07-15T12:00:00Z', '09:00'],
+  ['23:30', '2026-01-15T12:00:00Z', '00:30'],
+  ['12:00', '2026-01-14T23:30:00Z', '13:00'], // 00:30 local time
+])('%s UTC on the clock of %s is %s', (utc, instant, shown) => {
+  expect(toLocalTime(utc, instant)).toBe(shown)
+  expect(toUtcTime(shown, instant)).toBe(utc)
+})
+test.each(['99:99', '24:00', '8:00', '12:60', ''])('"%s" is no time', text =>
+  expect(toUtcTime(text, new Date())).toBeUndefined(),
+)
+
+test.each([
+  ['1\u00a0234,5', 1234.5],
+  ['12.75', 12.75],
+  ['3,5 t', 3.5],
+  ['-0,25', -0.25],
+  ['pět', null],
+  ['', null],
+])('"%s" is the number %s', (text, number) => expect(readNumber(text)).toBe(number))
+
+test.each([
+  ['current-week', '2021-03-10T12:00', '08.03.2021 00:00:00', '14.03.2021 23:59:59'],
+  ['current-week', '2021-03-14T23:30', '08.03.2021 00:00:00', '14.03.2021 23:59:59'], // a Sunday
+  ['current-week', '2021-03-15T00:00', '15.03.2021 00:00:00', '21.03.2021 23:59:59'], // a Monday
+  ['previous-month', '2021-03-31T08:00', '01.02.2021 00:00:00', '28.02.2021 23:59:59'],
+  ['previous-month', '2021-01-31T08:00', '01.12.2020 00:00:00', '31.12.2020 23:59:59'],
+  ['next-year', '2021-01-31T08:00', '01.01.2022 00:00:00', '31.12.2022 23:59:59'],
+  ['custom', '2021-01-31T08:00', null, null],
+])('%s on %s runs from %s to %s', (preset, now, from, to) => {
+  const { dateFrom, dateTo } = getDateByPresetDate(preset, new Date(now))
+  expect([local(dateFrom), local(dateTo)]).toEqual([from, to])
+})
+
+const march = { search: 'Zetor', presetDate: 'current-month', ...getDateByPresetDate('current-month', new Date(2021, 2, 10)) }
+
+test('a new first day takes the last day along, over the change to summer time', () => {
+  const moved = withStart(march, new Date('2021-03-08T00:00:00Z'))
+  expect(local(moved.dateFrom)).toBe('08.03.2021 00:00:00')
+  expect(local(moved.dateTo)).toBe('07.04.2021 23:59:59')
+  expect(moved).toMatchObject({ search: 'Zetor', presetDate: 'custom' })
+})
+test('a period that ends before it starts, or has an open end, stays where it ends', () => {
+  const dateTo = new Date(2021, 1, 20)
+  expect(withStart({ ...march, dateTo }, '2021-03-08').dateTo).toBe(dateTo)
+  expect(withStart({ ...march, dateTo: null }, '2021-03-08').dateTo).toBeNull()
+  expect(withStart(march, null)).toMatchObject({ dateFrom: null, dateTo: march.dateTo })
+})
+test('the last day counts whole', () => {
+  expect(local(withEnd(march, new Date('2021-03-20T00:00:00Z')).dateTo)).toBe('20.03.2021 23:59:59')
+})

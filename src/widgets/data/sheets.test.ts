@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest'
+import { readCsv, sheetCell, sheetName, withoutNothings, writeCsv } from './sheets.ts'
+
+test.each([
+  ['12,5', { value: 12.5, format: '0.0' }],
+  ['2.50', { value: 2.5, format: '0.00' }],
+  ['-1\u00a0234\u00a0567,89', { value: -1_234_567.89, format: '#,##0.00' }],
+  ['0', { value: 0, format: '0' }],
+  [0, { value: 0, format: 'General' }],
+  ['00020478', '00020478'], // a registration number
+  ['1234567890123456', '1234567890123456'], // a spreadsheet would lose its last digit
+  ['12,5 kg', '12,5 kg'],
+  ['1 234', '1 234'],
+  ['1.', '1.'],
+  ['-', '-'],
+  ['=1+1', '=1+1'],
+  ['Pole "U Křížku"', 'Pole "U Křížku"'],
+  ['undefined', null],
+  ['', null],
+])('the cell %j becomes %j', (text, cell) => {
+  expect(sheetCell(text)).toEqual(cell)
+})
+
+test('cells come back from a text as they were', () => {
+  const rows = [
+    ['Pole', 'Poznámka'],
+    ['U "Křížku"; dolní', 'dva\nřádky'],
+    ['', 'a"b'],
+  ]
+  expect(readCsv(writeCsv(rows))).toEqual(rows)
+})
+
+test.each([
+  ['a;b\nc', [['a', 'b'], ['c']]],
+  ['"a";;\r\n', [['a', '', ''], ['']]],
+  ['2" trubka;"5"', [['2" trubka', '5']]],
+  ['"a"b;c', [['"a"b', 'c']]],
+  ['', [['']]],
+])('%j reads as %j', (text, rows) => {
+  expect(readCsv(text)).toEqual(rows)
+})
+
+test('only whole cells count as missing', () => {
+  expect(withoutNothings('"null";"undefined";"null a null";"x"')).toBe(';;"null a null";"x"')
+})
+
+test('a sheet has a name that spreadsheets take', () => {
+  expect(sheetName('Bilance živin: pole/louky [2024] za celý podnik')).toBe('Bilance živin  pole louky  2024')
+})

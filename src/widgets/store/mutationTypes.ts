@@ -1,0 +1,18 @@
+export const filterSetsMutationTypes = {
+  SET_FILTER_SET: 'filterSet',
+  SET_CUSTOMERS: 'customers',
+  SET_DEPARTMENTS: 'departments',
+  SET_CUSTOMERS_CID: 'customersCid',
+  SET_FILTERS: 'filters',
+  SET_FILTER_SET_TITLE: 'filterSetTitle',
+  SET_ACTIVITY_TYPES: 'activityTypes',
+  SET_CUSTOM_OBJECT_TYPES: 'customObjectTypes',
+  SET_MACHINES: 'machines',
+  SET_FIELDS: 'setFields',
+  SET_USERS: 'users',
+  SET_FIELD_SEARCH_DIALOG_SHOW: 'fieldsSearchDialogShow',
+  SET_RESET_FIELDS: 'resetFields',
+  SET_INPUT_TYPES: 'setInputTypes',
+  SET_CUSTOM_OBJECTS: 'setCustomObjects',
+  SET_DISTRICTS: 'setDistricts',
+} as const

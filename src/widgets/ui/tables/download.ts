@@ -1,0 +1,51 @@
+import {
+  exportName,
+  type ExportRows,
+  readCsv,
+  sheetCell,
+  type SheetCell,
+  sheetName,
+  withoutNothings,
+  writeCsv,
+} from '../../data/sheets.ts'
+
+export function saveFile(content: Blob, name: string): void {
+  const link = document.createElement('a')
+  link.href = URL.createObjectURL(content)
+  link.download = name
+  link.click()
+  // some browsers read the file only after this turn
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000)
+}
+
+export function downloadBrowserCsv(csv: string, name: string): void {
+  // spreadsheets read Czech letters only after this mark
+  saveFile(new Blob(['\ufeff', withoutNothings(csv)], { type: 'text/csv' }), name)
+}
+
+export const downloadDatedCsv = (csv: string, base: string): void => downloadBrowserCsv(csv, exportName(base, 'csv'))
+
+export const downloadDatedCsvFromAoAData = (rows: ExportRows, base: string): void =>
+  downloadDatedCsv(writeCsv(rows), base)
+
+export async function downloadDatedXlsx(rows: ExportRows, base: string): Promise<void> {
+  const { default: write } = await import('write-excel-file/browser')
+  const cells = rows.map(row => row.map(sheetCell))
+  const options = { sheet: sheetName(base), columns: widths(cells), stickyRowsCount: cells.length > 1 ? 1 : 0 }
+  saveFile(await write(cells, options).toBlob(), exportName(base, 'xlsx'))
+}
+
+export const downloadDatedXlsxFromCsvData = (csv: string, base: string): Promise<void> =>
+  downloadDatedXlsx(readCsv(csv), base)
+
+/** As wide as what stands in a column, within reason. */
+function widths(rows: SheetCell[][]): { width: number }[] {
+  const found: { width: number }[] = []
+  for (const row of rows)
+    row.forEach((cell, place) => {
+      const length = typeof cell === 'string' ? cell.length : 10
+      const column = (found[place] ??= { width: 8 })
+      column.width = Math.min(60, Math.max(column.width, length + 2))
+    })
+  return found
+}
