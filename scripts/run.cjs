@@ -1,5 +1,5 @@
 // The way in for any Node: brings the packages, then starts the rest on the Node this project is written for.
-const { spawnSync } = require('node:child_process')
+const { spawn, spawnSync } = require('node:child_process')
 const { existsSync, readFileSync, writeFileSync } = require('node:fs')
 const { join } = require('node:path')
 const { createHash } = require('node:crypto')
@@ -10,6 +10,7 @@ process.chdir(root)
 const wanted = createHash('sha256').update(readFileSync('package-lock.json')).digest('hex')
 const mark = join('node_modules', '.installed')
 if (!existsSync(mark) || readFileSync(mark, 'utf8') !== wanted) {
+  console.log('Installing packages …')
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
   const install = spawnSync(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
     stdio: ['ignore', 'ignore', 'inherit'],
@@ -23,11 +24,13 @@ if (!existsSync(mark) || readFileSync(mark, 'utf8') !== wanted) {
 }
 
 const [command, ...args] = process.argv.slice(2)
-const run = spawnSync(modernNode(), [join('scripts', `${command}.ts`), ...args], {
+const run = spawn(modernNode(), [join('scripts', `${command}.ts`), ...args], {
   stdio: 'inherit',
   env: { ...process.env, TZ: 'Europe/Prague', NODE_NO_WARNINGS: '1' },
 })
-process.exit(run.status === null ? 1 : run.status)
+// whoever ends this process means the program, which then closes its files before it goes
+for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => run.kill(signal))
+run.on('exit', code => process.exit(code === null ? 1 : code))
 
 function modernNode() {
   if (Number(process.versions.node.split('.')[0]) >= 24) return process.execPath

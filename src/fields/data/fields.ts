@@ -1,40 +1,80 @@
+import { FieldHelpers } from '../../core/data/fieldHelpers.ts'
+import { fixLinearRing } from '../../core/data/geometry/rings.ts'
 import {
-  collection,
+  anything,
+  collections,
   currentCaller,
-  type DocumentOf,
+  date,
+  flag,
   latinise,
+  list,
   method,
   owned,
+  ownedWhere,
   publication,
   record,
   text,
 } from '../../platform/data.ts'
-import { FieldsSchema, type LandArea } from './schemas/fields.ts'
+import { UserFiltersSchema } from './fieldFilters.ts'
+import { fieldQuestions } from './fieldQuestions.ts'
+import { Fields } from './fieldRecords.ts'
+import { idOrIds } from './ids.ts'
+import { type Land, mustBeLand, storedHectares } from './outlineCheck.ts'
+import { EDIT_ACTIVITIES, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
+import { Refusals } from './refusals.ts'
+import { FieldsSchema, type Outline } from './schemas/fields.ts'
 
-export const Fields = collection('Orvana.Fields', FieldsSchema, {
-  indexes: ['company_id,valid_from', 'user_id', 'source.id'],
-  helpers: {
-    laInfo<K extends keyof LandArea>(key: K): LandArea[K] {
-      return (this.land_area)?.[key]
-    },
+export { type Field, Fields } from './fieldRecords.ts'
+export { validAt } from './validity.ts'
+
+const onlyId = record({ _id: text().optional() })
+const editing = { may: 'fields.edit', refused: Refusals.edit } as const
+const ids = () => list(text())
+
+/** A field that has not been saved; its land is named with empty texts, so that screens have something to show. */
+export const createField = (name = 'Pole', size = 0, polygon?: Land, geometry?: Outline) => ({
+  name,
+  size,
+  polygon,
+  geometry,
+  valid_from: new Date(),
+  land_area: {
+    ZKOD: '',
+    CTVEREC: '',
+    KULTURANAZEV: '',
+    district: { KUNAZEV: '' },
+    UZIVATEL: { OBCHODNIJMENO: '' },
   },
 })
 
-export type Field = DocumentOf<typeof Fields>
-
-/** Both ends count, and a field without an end is valid for ever. */
-export const validAt = (day: Date) => ({
-  valid_from: { $lte: day },
-  $or: [{ valid_to: null }, { valid_to: { $gte: day } }],
-})
-
 export const FieldsApi = {
-  PUB: { ALL_LIST: publication('Orvana_Fields_AllList', { may: 'fields.view' }) },
+  PUB: {
+    /** Whole fields, of these ids or all. */
+    ALL: publication('Orvana_Fields_All', { args: [idOrIds().optional()], may: SEE_FIELDS }),
+    ALL_MAP: publication('Orvana_Fields_AllMap', { may: SEE_FIELDS }),
+    ALL_REPORT: publication('Orvana_Fields_AllReport', { may: SEE_FIELDS }),
+    ALL_CROPS: publication('Orvana_Fields_AllCrops', { may: SEE_FIELDS }),
+    ALL_POLYGON: publication('Orvana_Fields_AllPolygon', {
+      args: [record({ validIn: date().optional(), ids: ids().optional() }).optional()],
+      may: SEE_FIELDS,
+    }),
+    /** What lists say of a field, without its outline. */
+    ALL_LIST: publication('Orvana_Fields_AllList', { args: [idOrIds().optional()], may: SEE_FIELDS }),
+    ALL_LIST_POLYGON: publication('Orvana_Fields_AllListPolygon', { may: SEE_FIELDS }),
+    ALL_GEOMETRY: publication('Orvana_Fields_All_Geometry', { args: [text()], may: SEE_FIELDS }),
+    ALL_BY_EAGRI_IDDPB: publication('Orvana_Fields_All_Eagri_IDDPB', { args: [text()], may: SEE_FIELDS }),
+    ALL_BY_EAGRI_CODE_SQUARE_VALIDIN: publication('Orvana_Fields_All_Eagri_Code_Square_ValidIn', {
+      args: [text(), text(), date().optional()],
+      may: SEE_FIELDS,
+    }),
+    LIST_FILTERED: publication('Orvana_Fields_ListFiltered', { args: [UserFiltersSchema], may: SEE_FIELDS }),
+  },
 
   createField: method('Orvana_Fields_CreateField', {
     args: [FieldsSchema.pick('name', 'size', 'polygon', 'geometry', 'land_area', 'valid_from')],
-    may: 'fields.edit',
+    ...editing,
     run(field) {
+      if (field.polygon) mustBeLand(fixLinearRing(field.polygon))
       const { userId, user } = currentCaller()
       const now = new Date()
       return Fields.insert({
@@ -50,9 +90,103 @@ export const FieldsApi = {
 
   updateFieldName: method('Orvana_Fields_UpdateFieldName', {
     args: [record({ _id: text().optional(), name: text().max(200).optional() })],
-    may: 'fields.edit',
+    ...editing,
     run({ _id, name }) {
       if (_id && name) Fields.update(owned(_id), { $set: { name, name_na: latinise(name) } })
     },
   }),
+
+  updateFieldValidity: method('Orvana_Fields_UpdateFieldValidity', {
+    args: [FieldsSchema.pick('_id', 'valid_from', 'valid_to')],
+    may: 'fields.edit',
+    refused: Refusals.signIn,
+    run({ _id, valid_from, valid_to }) {
+      // without an end the field is open again
+      if (_id) Fields.update(owned(_id), { $set: { valid_from, valid_to } })
+    },
+  }),
+
+  archiveField: method('Orvana_Fields_ArchiveField', {
+    args: [onlyId],
+    ...editing,
+    run({ _id }) {
+      if (_id) Fields.update(owned(_id), { $set: { archived: new Date() } })
+    },
+  }),
+
+  unArchiveField: method('Orvana_Fields_UnArchiveField', {
+    args: [onlyId],
+    ...editing,
+    run({ _id }) {
+      if (_id) Fields.update(owned(_id), { $unset: { archived: true } })
+    },
+  }),
+
+  /** Archives the land of customers, named by their registration numbers. */
+  removeFields: method('Orvana_Fields_RemoveFields', {
+    args: [record({ cids: ids() })],
+    clean: true,
+    ...editing,
+    run({ cids }) {
+      const theirs = ownedWhere({ archived: null, 'land_area.customer': 1, 'land_area.UZIVATEL.IC': { $in: cids } })
+      Fields.update(theirs, { $set: { archived: new Date() } }, { multi: true })
+    },
+  }),
+
+  /** Puts a field on another soil block; its outline, size and validity stay. */
+  changeLandArea: method('Orvana_Fields_ChangeLandArea', {
+    args: [record({ land_area_id: text(), _id: text() })],
+    clean: true,
+    may: 'fields.edit',
+    run({ land_area_id, _id }) {
+      const block = collections.get('Orvana.EagriLandAreas')?.findOne(owned(land_area_id))
+      if (block?.land_area) Fields.update(owned(_id), { $set: { land_area: block.land_area } })
+    },
+  }),
+
+  updateFieldGeometryPath: method('Orvana_Fields_UpdateFieldGeometryPath', {
+    args: [FieldsSchema.pick('_id', 'polygon', 'size')],
+    ...editing,
+    run({ _id, polygon, size }) {
+      if (!_id || !polygon) return
+      const outline = fixLinearRing(polygon)
+      mustBeLand(outline)
+      const edited = { can_update: false, last_updated: new Date() }
+      Fields.update(owned(_id), { $set: { polygon: outline, size: size ?? storedHectares(outline), ...edited } })
+    },
+  }),
+
+  changeCanUpdate: method('Orvana_Fields_ChangeCanUpdate', {
+    args: [record({ _id: text(), can_update: flag() })],
+    ...editing,
+    run: ({ _id, can_update }) => Fields.update(owned(_id), { $set: { can_update } }),
+  }),
+
+  /** The forms of activities write these, often as typed; what is no number is left out. */
+  updateWaterLengths: method('Orvana_Fields_UpdateWaterLengths', {
+    args: [list(record({ land_area_id: text(), water_length: anything().optional() }).open())],
+    may: EDIT_ACTIVITIES,
+    refused: Refusals.edit,
+    run(lengths) {
+      for (const { land_area_id, water_length: typed } of lengths) {
+        const water_length = Number.parseFloat(String(typed))
+        if (Number.isFinite(water_length)) Fields.update(owned(land_area_id), { $set: { water_length } })
+      }
+    },
+  }),
+
+  getSelectOptions: method('Orvana_Fields_GetSelectOptions', {
+    args: [record({ list: ids().optional() })],
+    clean: true,
+    may: PICK_FIELDS,
+    run({ list }) {
+      currentCaller().unblock()
+      return Fields.getSelectOptions({ list }).map(field => ({
+        text: FieldHelpers.getName(field, true),
+        value: field._id,
+      }))
+    },
+  }),
+
+  ...fieldQuestions,
 }

@@ -1,2 +1,6 @@
+import './fieldCrops.ts'
+import './fieldLists.ts'
+import './fieldQuestions.ts'
 import './fields.ts'
 import './sample.ts'
+import './splitting.ts'

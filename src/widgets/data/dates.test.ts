@@ -80,7 +80,11 @@ test.each([
   expect([local(dateFrom), local(dateTo)]).toEqual([from, to])
 })
 
-const march = { search: 'Zetor', presetDate: 'current-month', ...getDateByPresetDate('current-month', new Date(2021, 2, 10)) }
+const march = {
+  search: 'Zetor',
+  presetDate: 'current-month',
+  ...getDateByPresetDate('current-month', new Date(2021, 2, 10)),
+}
 
 test('a new first day takes the last day along, over the change to summer time', () => {
   const moved = withStart(march, new Date('2021-03-08T00:00:00Z'))

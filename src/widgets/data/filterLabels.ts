@@ -113,7 +113,9 @@ export function formatFilterValue(
     case 'planned':
       return t(text)
     case 'machine':
-      return (collections.get('Kelmora.Machines') as Collection<{ name?: string }> | undefined)?.findOne(text)?.name ?? ''
+      return (
+        (collections.get('Kelmora.Machines') as Collection<{ name?: string }> | undefined)?.findOne(text)?.name ?? ''
+      )
     case 'driver':
     case 'assigned':
       return personName(text)

@@ -68,7 +68,11 @@ export function sortRows<Row>(
 function sortKey(value: unknown): string | number | null {
   if (isNothing(value)) return null
   if (value instanceof Date) return value.getTime()
-  return typeof value === 'number' || typeof value === 'boolean' ? Number(value) : typeof value === 'string' ? value : JSON.stringify(value)
+  return typeof value === 'number' || typeof value === 'boolean'
+    ? Number(value)
+    : typeof value === 'string'
+      ? value
+      : JSON.stringify(value)
 }
 
 /** Comparing by the rules of a language is slow, so each different text is compared only while these are put in order. */

@@ -30,7 +30,9 @@ test.each([
 ])('%s sort as a farmer expects', (_, values, sorted) => {
   const rows = values.map(value => ({ of: { value } }))
   const order = (desc: boolean) =>
-    sortRows(rows, [{ text: '', value: 'of.value' }], { sortBy: ['of.value'], sortDesc: [desc] }).map(row => row.of.value)
+    sortRows(rows, [{ text: '', value: 'of.value' }], { sortBy: ['of.value'], sortDesc: [desc] }).map(
+      row => row.of.value,
+    )
   expect(order(false)).toEqual(sorted)
   const filled = sorted.filter(value => value !== null && value !== '')
   expect(order(true)).toEqual([...filled.reverse(), ...sorted.slice(filled.length)])

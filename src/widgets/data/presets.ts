@@ -31,8 +31,7 @@ export function getDateByPresetDate(value: string, now = new Date()): DateRange 
   const [year, month] = [now.getFullYear(), now.getMonth()]
   const monday = addDays(now, -((now.getDay() + 6) % 7))
   const days = (from: Date, to: Date) => ({ dateFrom: startOfDay(from), dateTo: endOfDay(to) })
-  const months = (first: number, count: number) =>
-    days(new Date(year, first, 1), new Date(year, first + count, 0))
+  const months = (first: number, count: number) => days(new Date(year, first, 1), new Date(year, first + count, 0))
   switch (value) {
     case 'today':
       return days(now, now)

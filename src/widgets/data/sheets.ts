@@ -41,7 +41,7 @@ export function writeCsv(rows: ExportRows): string {
 export function readCsv(text: string): string[][] {
   const rows: string[][] = [[]]
   const cells = /(?:"((?:[^"]|"")*)"|([^;\r\n]*))(;|\r?\n|$)/g
-  for (let at = 0; at <= text.length; ) {
+  for (let at = 0; at <= text.length;) {
     cells.lastIndex = at
     const [whole = '', quoted, plain = '', end] = cells.exec(text) ?? []
     rows.at(-1)?.push(quoted === undefined ? plain : quoted.replaceAll('""', '"'))
@@ -59,4 +59,8 @@ export const exportName = (base: string, ending: 'csv' | 'xlsx', now = new Date(
   `Orvana-export-${base}-${writeDate(now, 'yyyy-MM-dd-HH-mm-ss')}.${ending}`
 
 /** A sheet's name has 31 letters at most, and some signs are not for it. */
-export const sheetName = (base: string): string => base.replace(/[\\/?*[\]:]/g, ' ').slice(0, 31).trim() || 'Export'
+export const sheetName = (base: string): string =>
+  base
+    .replace(/[\\/?*[\]:]/g, ' ')
+    .slice(0, 31)
+    .trim() || 'Export'

@@ -7,7 +7,8 @@ interface Settings {
 }
 
 const mine = (): Settings => (currentCaller().user as { profile?: Settings } | undefined)?.profile ?? {}
-const store = (path: string, value: unknown) => Users.update({ _id: currentCaller().userId }, { $set: { [path]: value } })
+const store = (path: string, value: unknown) =>
+  Users.update({ _id: currentCaller().userId }, { $set: { [path]: value } })
 
 const areColumnNames = (value: unknown) =>
   Array.isArray(value) && value.length <= 200 && value.every(name => typeof name === 'string' && name.length <= 100)

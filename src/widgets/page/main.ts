@@ -1,15 +1,18 @@
 // A page for builders, no part of the program: every widget in its states.
 // node_modules/.bin/vite --config src/widgets/page/vite.config.ts
-import { createApp } from 'vue'
+import { createApp, defineAsyncComponent } from 'vue'
 import { createStore } from 'vuex'
-import { openRouter } from '../../platform/browser.ts'
+import { openRoad, openRouter, startMirror } from '../../platform/browser.ts'
 import { addTexts } from '../../platform/data.ts'
 import { createKit } from '../../platform/kit/browser/vuetify.ts'
+import { components, stores } from '../ui/registered.ts'
 import WidgetsPage from './WidgetsPage.vue'
 
 const catalogues = import.meta.glob<Record<string, string>>('../../*/texts/cs.json', { eager: true, import: 'default' })
 for (const texts of Object.values(catalogues)) addTexts('cs', texts)
 
+startMirror()
+openRoad()
 const router = openRouter({
   name: 'widgets',
   path: '/',
@@ -18,5 +21,8 @@ const router = openRouter({
   page: () => import('./WidgetsPage.vue'),
 })
 const store = createStore({ modules: { baseStore: { namespaced: true, state: { loading: false } } } })
+for (const [name, load] of Object.entries(stores ?? {})) store.registerModule(name, (await load()).default)
 
-createApp(WidgetsPage).use(createKit()).use(router).use(store).mount('#page')
+const app = createApp(WidgetsPage).use(createKit()).use(router).use(store)
+for (const [name, load] of Object.entries(components ?? {})) app.component(name, defineAsyncComponent(load))
+app.mount('#page')

@@ -32,12 +32,12 @@ const state = () => ({
   districts: [] as { nazev: string; kod_ku: string }[],
   fieldSearchDialog: { show: false },
 })
-type State = ReturnType<typeof state>
+export type FilterSetsState = ReturnType<typeof state>
 
 /** Puts what is committed in its place in the state. */
 const set =
-  <K extends keyof State>(member: K) =>
-  (to: State, value: State[K]) =>
+  <K extends keyof FilterSetsState>(member: K) =>
+  (to: FilterSetsState, value: FilterSetsState[K]) =>
     void (to[member] = value)
 
 /** The list of choices stays as it was when its question fails. */
@@ -52,7 +52,7 @@ async function ask<Answer>(method: string, use: (answer: Answer) => void, ...arg
 
 let machinesAreFollowed = false
 
-const filterSetsStore: Module<State, unknown> = {
+const filterSetsStore: Module<FilterSetsState, unknown> = {
   namespaced: true,
   state,
   mutations: {

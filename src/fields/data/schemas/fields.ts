@@ -1,4 +1,5 @@
-import { date, flag, free, geometry, list, number, record, text } from '../../../platform/data.ts'
+import type { MultiPolygon, Polygon, Position } from 'geojson'
+import { anything, date, type Field, flag, free, geometry, list, number, record, text } from '../../../platform/data.ts'
 
 /** What the land registry says of a soil block; its keys are the registry's own. */
 export interface LandArea {
@@ -20,12 +21,38 @@ export interface LandArea {
   [other: string]: unknown
 }
 
+/** The keys that lists search and sort by are declared, so that the database finds them; the others pass as they are. */
+const landArea = record({
+  IDDPB: text().optional(),
+  ZKOD: text().optional(),
+  CTVEREC: text().optional(),
+  KULTURA: text().optional(),
+  UZIVATEL: record({
+    IDUZIVATELE: text().optional(),
+    OBCHODNIJMENO: text().optional(),
+    OBCHODNIJMENO_na: text().optional(),
+    IC: text().optional(),
+  })
+    .open()
+    .optional(),
+  district: record({ KUKOD: text().optional(), KUNAZEV: text().optional(), KUNAZEV_na: text().optional() })
+    .open()
+    .optional(),
+  customer: number().optional(),
+}).open()
+
 export interface Point {
   lat: number
   lng: number
 }
 /** Rings of points; of several parts, a list of such lists. */
 export type Outline = readonly (readonly Point[])[] | readonly (readonly (readonly Point[])[])[]
+
+/** The outline as maps take it. */
+export function outlineOf({ type, coordinates }: Polygon | MultiPolygon): Outline {
+  const ring = (positions: Position[]): Point[] => positions.map(([lng = NaN, lat = NaN]) => ({ lat, lng }))
+  return type === 'Polygon' ? coordinates.map(ring) : coordinates.map(rings => rings.map(ring))
+}
 
 export const FieldsSchema = record({
   _id: text().optional(),
@@ -37,13 +64,14 @@ export const FieldsSchema = record({
   created: date().optional(),
   last_update: date().optional(),
   last_updated: date().optional(),
-  land_area: free<LandArea>().optional(),
+  land_area: (landArea as unknown as Field<LandArea>).optional(),
   /** Hectares. */
   size: number().min(0).optional(),
   /** An update from the registry may replace outline and size. */
   can_update: flag().optional(),
   update_only_existing: flag().optional(),
-  geometry: list(free<object>()).optional(),
+  /** Callers send the outline in both forms; only the polygon is kept. */
+  geometry: anything<Outline>().optional(),
   polygon: geometry('Polygon', 'MultiPolygon').optional(),
   parcel: list(free<{ IDPARCELA?: string }>()).optional(),
   valid_from: date(),

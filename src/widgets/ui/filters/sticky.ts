@@ -15,7 +15,8 @@ export function useSticky(place: Readonly<Ref<HTMLElement | null>>, isOn: () => 
     const top = parseFloat(getComputedStyle(outer).getPropertyValue('--v-layout-top'))
     const offset = Number.isNaN(top) ? (innerWidth < 600 ? 56 : 64) : top
     const box = outer.getBoundingClientRect()
-    const isPast = box.top < offset
+    // on a phone a tall bar would leave no room for the list
+    const isPast = box.top < offset && bar.offsetHeight < innerHeight / 3
     height.value = isPast ? `${bar.offsetHeight}px` : undefined
     stuck.value = isPast ? { top: `${offset}px`, width: `${box.width}px` } : undefined
   }

@@ -1,0 +1,125 @@
+// What journeys share: a running farm of their own and browsers that look at it.
+import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type Browser, type Page } from 'playwright-core'
+import { findChromium } from './chromium.ts'
+import { startServer } from './server.ts'
+
+const root = join(import.meta.dirname, '..', '..')
+
+/** The people of the sample farm and their neighbour. */
+const people = {
+  farmer: 'farmar@orvana.example',
+  storekeeper: 'skladnik@orvana.example',
+  driver: 'ridic@orvana.example',
+  neighbour: 'soused@orvana.example',
+}
+export type Person = keyof typeof people
+
+export interface Farm {
+  url: string
+  /** Data folder: stored documents, and the mails that were sent. */
+  folder: string
+  /** One for all people of the sample farm. */
+  password: string
+  /** What pages complained of; a journey that expects a complaint empties the list. */
+  complaints: string[]
+  browser(): Promise<Browser>
+  /** Ends the server as a crash would, and starts it on the same data and port. */
+  restart(signal?: NodeJS.Signals): Promise<void>
+  close(): Promise<void>
+}
+
+/**
+ * The sample farm on a free port with data of its own. In a journey it goes by itself when the file's tests are done,
+ * and the journey fails if a page complained.
+ */
+export async function startFarm(env: NodeJS.ProcessEnv = {}): Promise<Farm> {
+  const folder = mkdtempSync(join(tmpdir(), 'orvana-farm-'))
+  // filling a farm takes a while, so the journeys of one run copy the same one
+  if (process.env.ORVANA_FILLED_FARM) cpSync(process.env.ORVANA_FILLED_FARM, folder, { recursive: true })
+  let server = await startServer(folder, undefined, env)
+  let browser: Promise<Browser> | undefined
+
+  const farm: Farm = {
+    url: `http://localhost:${server.port}`,
+    folder,
+    password: server.password,
+    complaints: [],
+    browser: () => (browser ??= startBrowser()),
+    async restart(signal) {
+      await server.end(signal)
+      server = await startServer(folder, server.port, env)
+    },
+    async close() {
+      await (await browser)?.close()
+      await server.end()
+      rmSync(folder, { recursive: true, force: true })
+    },
+  }
+  if (process.env.VITEST) {
+    const { afterAll, expect } = await import('vitest')
+    afterAll(async () => {
+      await farm.close()
+      expect(farm.complaints).toEqual([])
+    })
+  }
+  return farm
+}
+
+function startBrowser(): Promise<Browser> {
+  const executablePath = findChromium()
+  if (!executablePath) throw new Error('No Chromium is installed. Install one, or name it in CHROMIUM.')
+  return chromium.launch({ executablePath, args: process.getuid?.() === 0 ? ['--no-sandbox'] : [] })
+}
+
+export interface View {
+  width?: number
+  height?: number
+  /** Signed in as this person before the page is handed over. */
+  as?: Person
+  /** Where to begin. */
+  path?: string
+}
+
+/** A page in a browser of its own: nothing that another page stored is there. */
+export async function openPage(farm: Farm, { width = 1280, height = width < 600 ? 844 : 800, as, path = '/' }: View = {}) {
+  const context = await (
+    await farm.browser()
+  ).newContext({
+    baseURL: farm.url,
+    viewport: { width, height },
+    hasTouch: width < 1000,
+    locale: 'cs-CZ',
+    timezoneId: 'Europe/Prague',
+  })
+  context.setDefaultTimeout(15_000)
+  const page = await context.newPage()
+  page.on('pageerror', error => farm.complaints.push(`${page.url()}: ${error.stack ?? error.message}`))
+  page.on('console', message => {
+    // a lost link is the program's to bear, not a fault of the page
+    if (message.type() !== 'error' || /WebSocket connection|net::ERR_/.test(message.text())) return
+    farm.complaints.push(`${page.url()}: ${message.text()}`)
+  })
+  if (as) await signIn(page, farm, as, path)
+  else await page.goto(path)
+  return page
+}
+
+export async function signIn(page: Page, farm: Farm, person: Person, path = '/'): Promise<void> {
+  await page.goto(`/prihlaseni?back=${encodeURIComponent(path)}`)
+  await page.locator('input[name=email]').fill(people[person])
+  await page.locator('input[type=password]').fill(farm.password)
+  await page.keyboard.press('Enter')
+  await page.waitForURL(url => url.pathname !== '/prihlaseni')
+}
+
+/** Keeps a picture of the page where nothing is committed from; answers with its place. */
+export async function picture(page: Page, name: string): Promise<string> {
+  const folder = join(root, 'node_modules', '.cache', 'pictures')
+  mkdirSync(folder, { recursive: true })
+  const file = join(folder, `${name}.png`)
+  await page.screenshot({ path: file, animations: 'disabled' })
+  return file
+}

@@ -1,0 +1,92 @@
+// Builds the page into dist/ and says what a visitor loads; too much of it is a fault.
+import { createHash } from 'node:crypto'
+import { existsSync, globSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join, matchesGlob, relative } from 'node:path'
+import { gzipSync } from 'node:zlib'
+import { cache, root, tool } from './tools.ts'
+
+/** What is loaded: the start, these modules that it asks for later, and all that they import. Fonts don't count. */
+const loads: [name: string, modules: string[], kilobytes: number][] = [
+  ['sign-in page', ['src/accounts/ui/AccountsLayout.vue', 'src/accounts/ui/SignInPage.vue'], 250],
+  ['signed-in start', ['src/shell/ui/layouts/FarmLayout.vue', 'src/fields/ui/FieldsListPage.vue', 'src/*/texts/*.json'], 450],
+]
+
+const dist = join(root, 'dist')
+const mark = join(dist, '.vite', 'sources')
+
+/** Changes with everything that the page is made of. */
+function sources(): string {
+  const hash = createHash('sha256')
+  const files = globSync(['src/**/*.*', 'vite.config.ts', 'package-lock.json'], { cwd: root })
+  for (const file of files.filter(f => !/[\\/]server[\\/]|\.test\.ts$/.test(f)).toSorted())
+    hash.update(file).update(readFileSync(join(root, file)))
+  return hash.digest('hex')
+}
+
+/** Builds where something changed since the last time; answers with what went wrong. */
+export async function build(): Promise<string | undefined> {
+  const now = sources()
+  if (existsSync(mark) && readFileSync(mark, 'utf8') === now) return undefined
+  // the old page stays whole until the new one is
+  const fresh = join(cache, `page-${process.pid}`)
+  const { code, output } = await tool('build', 'vite/bin/vite.js', ['build', '--logLevel', 'error', '--outDir', fresh])
+  if (code === 0) {
+    writeFileSync(join(fresh, '.vite', 'sources'), now)
+    rmSync(dist, { recursive: true, force: true })
+    renameSync(fresh, dist)
+  }
+  rmSync(fresh, { recursive: true, force: true })
+  return code === 0 ? undefined : output.trim()
+}
+
+interface Chunk {
+  file: string
+  src?: string
+  imports?: string[]
+  css?: string[]
+}
+
+/** The built page's weight where it matters, a line each, and whether it is within bounds. */
+export function weights(): { lines: string[]; faults: string[] } {
+  const manifest = JSON.parse(readFileSync(join(dist, '.vite', 'manifest.json'), 'utf8')) as Record<string, Chunk>
+  const source = (key: string) => relative(root, join(root, 'src', 'app', key)).replaceAll('\\', '/')
+  const size = (file: string) => gzipSync(readFileSync(join(dist, file))).length / 1024
+  const lines: string[] = []
+  const faults: string[] = []
+  for (const [name, modules, most] of loads) {
+    const files = new Set<string>()
+    const visited = new Set<string>()
+    const take = (key: string) => {
+      if (visited.has(key)) return
+      visited.add(key)
+      const { file, css = [], imports = [] } = manifest[key]!
+      for (const each of [file, ...css]) if (/\.(js|css)$/.test(each)) files.add(each)
+      imports.forEach(take)
+    }
+    take('index.html')
+    for (const module of modules) {
+      const found = Object.keys(manifest).filter(key => matchesGlob(source(key), module))
+      if (!found.length) faults.push(`${name}: ${module} is no part of the build any more; mend the list in scripts/build.ts`)
+      found.forEach(take)
+    }
+    const sizes = [...files].map(file => [size(file), file] as const).toSorted(([a], [b]) => b - a)
+    const total = sizes.reduce((sum, [kilobytes]) => sum + kilobytes, 0)
+    lines.push(`${name}: ${total.toFixed()} KB compressed (at most ${most} KB)`)
+    if (total > most) {
+      const largest = sizes.slice(0, 5).map(([kilobytes, file]) => `${file} ${kilobytes.toFixed()} KB`)
+      faults.push(`${name} loads ${total.toFixed()} KB, ${most} KB are allowed; most of it: ${largest.join(', ')}`)
+    }
+  }
+  return { lines, faults }
+}
+
+if (import.meta.main) {
+  const failure = await build()
+  if (failure) console.error(failure)
+  else {
+    const { lines, faults } = weights()
+    for (const line of [...lines, ...faults]) console.log(line)
+    process.exitCode = faults.length ? 1 : 0
+  }
+  if (failure) process.exitCode = 1
+}

@@ -1,0 +1,66 @@
+// npm test: everything that has to hold, side by side; ends with "N passed, N failed".
+import { spawnSync } from 'node:child_process'
+import { globSync } from 'node:fs'
+import { findChromium } from '../e2e/help/chromium.ts'
+import { build, weights } from './build.ts'
+import { type Outcome, root, sides, tool, types } from './tools.ts'
+
+const started = Date.now()
+let passed = 0
+let failed = 0
+
+function one(name: string, faults: string): void {
+  if (faults) failed++
+  else passed++
+  console.log(faults ? `✗ ${name}\n${faults.trim()}\n` : `✓ ${name}`)
+}
+
+const whole = ({ name, code, output }: Outcome) => one(name, code === 0 ? '' : output || `ended with code ${code}`)
+
+/** The reporter's last line has the counts; a run that died before it is a fault of its own. */
+function counted({ name, code, output }: Outcome): void {
+  const counts = /(\d+) passed, (\d+) failed\s*$/.exec(output)
+  const [good, bad] = [Number(counts?.[1] ?? 0), Number(counts?.[2] ?? 0)]
+  const died = code !== 0 && bad === 0
+  passed += good
+  failed += died ? 1 : bad
+  console.log(bad || died ? `✗ ${name}\n${output.trim()}\n` : `✓ ${name}: ${good} passed`)
+}
+
+const vitest = (name: string, project: string) =>
+  tool(name, 'vitest/vitest.mjs', ['run', '--project', project, '--reporter', './scripts/reporter.ts'])
+
+/** Debian's browser where there is none and we may install it. */
+function bringChromium(): void {
+  if (findChromium() || process.getuid?.() !== 0) return
+  console.log('Installing Chromium …')
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  for (const args of [['update', '-qq'], ['install', '-qq', '-y', '--no-install-recommends', 'chromium']]) {
+    const { status, error, stderr } = spawnSync('apt-get', args, { env, encoding: 'utf8' })
+    if (status !== 0) return console.log(`Chromium could not be installed: ${error?.message ?? stderr.trim()}`)
+  }
+}
+
+async function page(): Promise<void> {
+  const failure = await build()
+  const { lines, faults } = failure ? { lines: [], faults: [failure] } : weights()
+  one('build', faults.join('\n'))
+  for (const line of lines) console.log(`  ${line}`)
+}
+
+async function journeys(): Promise<void> {
+  await page()
+  if (globSync('e2e/**/*.journey.ts', { cwd: root }).length) counted(await vitest('journeys', 'journeys'))
+}
+
+bringChromium()
+await Promise.all([
+  journeys(),
+  vitest('unit tests', 'unit').then(counted),
+  tool('lint', 'eslint/bin/eslint.js', ['.', '--quiet']).then(whole),
+  tool('texts', '../scripts/texts.ts', []).then(whole),
+  ...sides.map(side => types(side, 'all').then(whole)),
+])
+console.log(`\n${((Date.now() - started) / 1000).toFixed()} s`)
+console.log(`${passed} passed, ${failed} failed`)
+process.exit(failed ? 1 : 0)

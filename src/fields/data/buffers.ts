@@ -1,0 +1,56 @@
+import {
+  collection,
+  currentCaller,
+  type DocumentOf,
+  Failure,
+  flag,
+  method,
+  owned,
+  publication,
+  record,
+  text,
+} from '../../platform/data.ts'
+import { Fields } from './fieldRecords.ts'
+import { Refusals } from './refusals.ts'
+import { FieldBuffersSchema, formSchema } from './schemas/buffers.ts'
+
+export const FieldBuffers = collection('Orvana.FieldBuffers', FieldBuffersSchema, { indexes: ['field_id'] })
+export type FieldBuffer = DocumentOf<typeof FieldBuffers>
+
+export const FieldBuffersApi = {
+  /** The strips of one field, or of all. */
+  PUB: { ALL: publication('Orvana_FieldBuffers_All', { args: [text().optional()], may: 'fields.view' }) },
+
+  createOrUpdateBuffer: method('Orvana_Fields_SubmitBuffer', {
+    args: [formSchema],
+    may: 'fields.edit',
+    refused: Refusals.editBuffers,
+    run({ _id, ...given }) {
+      const { userId, user } = currentCaller()
+      if (!Fields.find(owned(given.field_id)).count()) throw new Failure(404, 'common.notFound')
+      const now = new Date()
+      const values = { ...given, last_update: now, user_id: userId! }
+      if (!_id) return FieldBuffers.insert({ ...values, company_id: user?.companyId, created: now })
+      if (!FieldBuffers.update(owned(_id), { $set: values })) throw new Failure(404, 'common.notFound')
+      return _id
+    },
+  }),
+
+  removeBuffer: method('Orvana_Fields_RemoveBuffer', {
+    args: [record({ _id: text().optional() })],
+    may: 'fields.edit',
+    refused: Refusals.edit,
+    run({ _id }) {
+      if (_id) FieldBuffers.update(owned(_id), { $set: { archived: new Date() } })
+    },
+  }),
+
+  setBufferActive: method('Orvana_Fields_SetBufferActive', {
+    args: [record({ _id: text().optional(), active: flag().optional() })],
+    may: 'fields.edit',
+    refused: Refusals.edit,
+    run({ _id, active }) {
+      if (_id) FieldBuffers.update(owned(_id), { $set: { active } })
+    },
+  }),
+}

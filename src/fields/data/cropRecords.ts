@@ -1,0 +1,194 @@
+import {
+  collection,
+  currentCaller,
+  type Doc,
+  Failure,
+  type Options,
+  securityQueryWrapper,
+  type Selector,
+} from '../../platform/data.ts'
+import { countsInReport, seasonOf } from './cropReports.ts'
+import { Fields } from './fieldRecords.ts'
+import { FieldsGroups } from './fieldsGroups.ts'
+import { FieldCropsSchema } from './schemas/fieldCrops.ts'
+import { alive, overlapping, validAt } from './validity.ts'
+
+type Ids = string | readonly string[] | null | undefined
+
+const topLevel = { parent_id: null } as const
+/** Crops that never end come after those that do; of equal ones the latest entered is first, on every device. */
+const latestEnd = { valid_to: -1, valid_from: -1, _id: -1 } as const
+const latestStart = { valid_from: -1, valid_to: -1, _id: -1 } as const
+
+const owners = (query: Selector, userId: string | undefined) =>
+  userId ? securityQueryWrapper({ ...query }, userId) : query
+
+/** A field's own crops and those of the groups that it belongs to. */
+function onField(fieldId: string, userId: string | undefined, groups: Selector = alive): Selector {
+  const member = owners({ ...groups, 'land_areas.land_area_id': fieldId }, userId ?? currentCaller().userId)
+  const groupIds = FieldsGroups.find(member, { fields: { _id: 1 } })
+    .frozen()
+    .map(group => group._id)
+  if (!groupIds.length) return { land_area_id: fieldId }
+  return { $or: [{ land_area_id: fieldId }, { land_areas_group_id: { $in: groupIds } }] }
+}
+
+const during = (from: Date | undefined, to: Date | undefined): Selector[] => (from && to ? [overlapping(from, to)] : [])
+
+function listOf(ids: Ids): string[] {
+  const listed = typeof ids === 'string' ? [ids] : [...(ids ?? [])]
+  if (listed.some(id => typeof id !== 'string')) throw new Failure(501, 'common.badArguments')
+  return listed
+}
+
+export type FieldCrop = Doc<typeof FieldCropsSchema> & { _id: string }
+/** A crop of a list that names every field, also those without a crop. */
+export type ListedCrop = Omit<Partial<FieldCrop>, 'crop_id' | 'land_area_id' | 'land_areas_group_id'> & {
+  crop_id?: string | null
+  land_area_id?: string | null | undefined
+  land_areas_group_id?: string | null | undefined
+  valid_from: Date
+}
+
+/** A crop that nobody has chosen yet: for editors, and in place of the crop that a field lacks. */
+const createNew = (
+  land_area_id?: string | null,
+  land_areas_group_id?: string | null,
+  year = new Date().getFullYear(),
+) => ({
+  land_area_id,
+  land_areas_group_id,
+  crop_id: null as string | null,
+  valid_from: new Date(year, 0, 1),
+  valid_to: new Date(year, 11, 31),
+  mixture: false,
+  nitro: {},
+  crops: [] as Record<string, unknown>[],
+  varieties: [] as { variety?: string; share?: number }[],
+})
+
+export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
+  indexes: ['company_id,valid_from', 'user_id', 'land_area_id', 'land_areas_group_id'],
+  finders: {
+    createNew,
+
+    findByLandAreaIdWithGroups(fieldId: string, from?: Date, to?: Date, userId?: string) {
+      const conditions = [onField(fieldId, userId), ...during(from, to)]
+      return this.find(owners({ ...alive, ...topLevel, $and: conditions }, userId), { sort: latestEnd })
+    },
+    /** Archived crops and groups count too: a season shows what has been. */
+    findByLandAreaIdWithGroupsInYear(fieldId: string, from?: Date, to?: Date, userId?: string, cropId?: string) {
+      const conditions = [onField(fieldId, userId, {}), ...during(from, to)]
+      const { valid_to } = latestEnd
+      return this.find(owners({ ...(cropId && { crop_id: cropId }), $and: conditions }, userId), {
+        sort: { valid_to, covered_area: -1, year: -1, valid_from: -1, _id: -1 },
+      })
+    },
+    /** The crop that a field has at the moment: the one that began last. */
+    findOneByLandAreaIdWithGroups(fieldId: string, from?: Date, to = from, userId?: string) {
+      const conditions = [onField(fieldId, userId), ...during(from, to)]
+      return this.findOne(owners({ ...alive, ...topLevel, $and: conditions }, userId), { sort: latestStart })
+    },
+
+    /** The same for all fields at once, by their ids. */
+    currentCrops(day: Date, userId?: string): Map<string, FieldCrop> {
+      const owner = userId ?? currentCaller().userId
+      const members = new Map(
+        FieldsGroups.find(owners({ ...alive }, owner), { fields: { 'land_areas.land_area_id': 1 } })
+          .frozen()
+          .map(group => [group._id, group.land_areas.map(member => member.land_area_id)]),
+      )
+      const current = new Map<string, FieldCrop>()
+      const crops = this.find(owners({ ...alive, ...topLevel, ...validAt(day) }, userId), { sort: latestStart })
+      for (const crop of crops.fetch()) {
+        const fields = crop.land_area_id ? [crop.land_area_id] : (members.get(crop.land_areas_group_id ?? '') ?? [])
+        for (const field of fields) if (!current.has(field)) current.set(field, crop)
+      }
+      return current
+    },
+
+    /** Other crops of the same field that hold at the same time as this one. */
+    findOverlayByFieldCrop(
+      crop: { _id?: string; land_area_id?: string | null; valid_from: Date; valid_to?: Date | null },
+      from: Date,
+      to: Date,
+      userId?: string,
+    ) {
+      const { _id, land_area_id, valid_from, valid_to } = crop
+      const within = { $gte: valid_from, ...(valid_to && { $lte: valid_to }) }
+      const clashes = valid_to
+        ? [{ valid_to: null, valid_from: { $lte: valid_to } }, { valid_to: within }, { valid_from: within }]
+        : [{ valid_to: null }, { valid_to: within }]
+      const others = { land_area_id: land_area_id ?? { $in: [] }, ...(_id && { _id: { $ne: _id } }) }
+      return this.find(
+        owners({ ...alive, ...topLevel, ...others, $and: [{ $or: clashes }, overlapping(from, to)] }, userId),
+      )
+    },
+
+    findByFields(fieldIds: Ids, groupIds?: Ids, day?: Date | null, options: Options = {}, userId?: string) {
+      const [fields, groups] = [listOf(fieldIds), listOf(groupIds)]
+      if (day && !(day instanceof Date)) throw new Failure(501, 'common.badArguments')
+      const places: Selector[] = []
+      if (fields.length) places.push({ land_area_id: { $in: fields } })
+      if (groups.length) {
+        const members = FieldsGroups.distinct('land_areas.land_area_id', owners({ _id: { $in: groups } }, userId))
+        places.push({ land_areas_group_id: { $in: groups } }, { land_area_id: { $in: members } })
+      }
+      const conditions = [...(places.length ? [{ $or: places }] : []), ...(day ? [validAt(day)] : [])]
+      return this.find(owners({ ...alive, ...(conditions.length && { $and: conditions }) }, userId), options)
+    },
+
+    findOneByCropNamesAndValidInAndLandAreaIds(
+      names: readonly string[] | null | undefined,
+      day: Date,
+      fieldIds: readonly string[] | null | undefined,
+      user?: { _id: string },
+    ) {
+      if (!names?.length || !fieldIds?.length) return null
+      const crop = { crop_name: { $in: [...names] }, land_area_id: { $in: [...fieldIds] } }
+      return this.findOne(owners({ ...alive, ...crop, ...validAt(day) }, user?._id)) ?? null
+    },
+
+    /** Crops of a range, followed by an empty one for each field that has none. */
+    findByValidTo(from: Date, to: Date, userId?: string): ListedCrop[] {
+      const crops = this.find(owners({ ...alive, ...overlapping(from, to) }, userId)).fetch()
+      return [...crops, ...missingCrops(crops, { ...alive, ...overlapping(from, to) }, [], to, userId)]
+    },
+    /** The same for a record book, where a crop sown in autumn belongs to the year of its harvest. */
+    findByValidToForReport(from: Date, to: Date, fieldIds: readonly string[], userId: string): ListedCrop[] {
+      const fields = fieldIds.length ? { land_area_id: { $in: [...fieldIds] } } : {}
+      const crops = this.find(owners({ ...alive, ...fields, ...overlapping(from, to) }, userId))
+        .fetch()
+        .filter(crop => countsInReport(crop, from, to))
+        .map(crop => Object.assign(crop, seasonOf(crop)))
+      return [...crops, ...missingCrops(crops, { ...alive, ...overlapping(from, to) }, fieldIds, to, userId)]
+    },
+    /** Without a range crops of any time, archived ones too. */
+    findByValidityRangeIncl(
+      from?: Date | null,
+      to?: Date | null,
+      fieldIds: readonly string[] = [],
+      userId?: string,
+    ): ListedCrop[] {
+      const fields = fieldIds.length ? { land_area_id: { $in: [...fieldIds] } } : {}
+      const range = from && to ? { ...alive, ...overlapping(from, to) } : {}
+      const crops = this.find(owners({ ...fields, ...range }, userId)).fetch()
+      return [...crops, ...missingCrops(crops, {}, fieldIds, to ?? new Date(), userId)]
+    },
+  },
+})
+
+function missingCrops(
+  crops: readonly { land_area_id?: string | null }[],
+  which: Selector,
+  fieldIds: readonly string[],
+  until: Date,
+  userId: string | undefined,
+): ListedCrop[] {
+  const grown = new Set(crops.map(crop => crop.land_area_id))
+  const listed = fieldIds.length ? { _id: { $in: [...fieldIds] } } : {}
+  return Fields.find(owners({ ...which, ...listed, 'land_area.customer': { $ne: 1 } }, userId), { fields: { _id: 1 } })
+    .frozen()
+    .filter(({ _id }) => !grown.has(_id))
+    .map(({ _id }) => createNew(_id, undefined, until.getFullYear()))
+}

@@ -1,0 +1,25 @@
+/** What decides on the season of a crop. */
+interface Grown {
+  valid_from: Date
+  valid_to?: Date | null
+  show_first_year_in_report?: boolean
+}
+
+/** Computed in universal time, as record books have always counted. */
+export function seasonOf({ valid_from, valid_to }: Grown) {
+  const year = valid_from.getUTCFullYear()
+  return {
+    /** 0 when the crop starts and ends in one year. */
+    sameYear: valid_to ? valid_to.getUTCFullYear() - year : 1,
+    validFromMonth: valid_from.getUTCMonth() + 1,
+    validFromNextYear: new Date(Date.UTC(year + 1, 0, 1)),
+  }
+}
+
+/** What is sown in the second half of a year and harvested in the next counts from January on, unless it is marked. */
+export function countsInReport(crop: Grown, from: Date, to: Date): boolean {
+  const { sameYear, validFromMonth, validFromNextYear } = seasonOf(crop)
+  const atOnce = crop.show_first_year_in_report || sameYear === 0 || validFromMonth <= 6
+  const start = atOnce ? crop.valid_from : validFromNextYear
+  return start <= to && (!crop.valid_to || crop.valid_to >= from)
+}

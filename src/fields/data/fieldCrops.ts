@@ -1,0 +1,199 @@
+import {
+  as,
+  collections,
+  currentCaller,
+  date,
+  Failure,
+  list,
+  method,
+  owned,
+  ownedWhere,
+  publication,
+  record,
+  text,
+  whole,
+} from '../../platform/data.ts'
+import { type FieldCrop, FieldCrops } from './cropRecords.ts'
+import { Fields } from './fieldRecords.ts'
+import { FieldsGroups } from './fieldsGroups.ts'
+import { idOrIds } from './ids.ts'
+import { EDIT_CROPS, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
+import { Refusals } from './refusals.ts'
+import { FieldCropsSchema } from './schemas/fieldCrops.ts'
+import { alive, validAt } from './validity.ts'
+
+export { type FieldCrop, FieldCrops, type ListedCrop } from './cropRecords.ts'
+
+const inRange = record({ fieldId: text(), fromDate: date(), toDate: date() })
+const reading = { may: PICK_FIELDS, refused: Refusals.signIn, on: 'server' } as const
+
+/** The crop register's name of a crop, or dots for one that it lacks. */
+function nameOfCrop(cropId: string): string {
+  const crop = collections.get('Kelmora.EagriCrops')?.findOne(ownedWhere({ _id: cropId }, true))
+  return (crop?.['lpi:NAZEV'] as string | undefined) ?? '...'
+}
+
+function mustBeOwn(fieldId: string | undefined, groupId: string | undefined): void {
+  const strange =
+    (fieldId && !Fields.find(owned(fieldId)).count()) || (groupId && !FieldsGroups.find(owned(groupId)).count())
+  if (strange) throw new Failure(404, 'common.notFound')
+}
+
+export const FieldCropsApi = {
+  PUB: {
+    /** Of a field, of several, of a group, or all. */
+    FIELDS_ALL: publication('Orvana_FieldCrops_FieldsAll', {
+      args: [idOrIds().optional(), text().optional()],
+      may: SEE_FIELDS,
+    }),
+    FIELDS_ALL_LIST: publication('Orvana_FieldCrops_FieldsAllList', {
+      args: [idOrIds().optional(), text().optional(), date().optional()],
+      may: SEE_FIELDS,
+    }),
+    ONE_BY_ID: publication('Orvana_FieldCrops_OneById', { args: [text()], may: SEE_FIELDS }),
+    ALL_FOR_CROPS: publication('Orvana_FieldCrops_AllForCrops', { may: SEE_FIELDS }),
+  },
+
+  createOrUpdateFieldsCrop: method('Orvana_FieldCrops_SubmitFieldsCrop', {
+    args: [
+      FieldCropsSchema.pick(
+        ...(['_id', 'land_area_id', 'land_areas_group_id', 'parent_id', 'valid_from', 'valid_to', 'crop_id'] as const),
+        ...(['fertilizer', 'mixture', 'show_first_year_in_report', 'varieties', 'nitro', 'crops'] as const),
+      ),
+    ],
+    may: EDIT_CROPS,
+    clean: true,
+    refused: Refusals.editCrops,
+    run({ _id, ...given }) {
+      mustBeOwn(given.land_area_id, given.land_areas_group_id)
+      // a crop without an end is open, also if it had one
+      const values = { ...given, valid_to: given.valid_to, crop_name: nameOfCrop(given.crop_id) }
+      if (_id) {
+        if (!FieldCrops.update(owned(_id), { $set: values })) throw new Failure(404, 'common.notFound')
+        return
+      }
+      const { userId, user } = currentCaller()
+      FieldCrops.insert({ ...values, user_id: userId!, company_id: user?.companyId, created: new Date() })
+    },
+  }),
+
+  removeFieldsCrop: method('Orvana_FieldCrops_RemoveFieldsCrop', {
+    args: [record({ _id: text().optional() })],
+    may: EDIT_CROPS,
+    refused: Refusals.edit,
+    run({ _id }) {
+      if (_id) FieldCrops.update(owned(_id), { $set: { archived: new Date() } })
+    },
+  }),
+
+  /** A crop that the field has already in a part of the range. */
+  hasCrop: method('Orvana_FieldCrops_HasCrop', {
+    args: [
+      record({
+        _id: text().optional(),
+        land_area_id: text().optional(),
+        valid_from: date(),
+        valid_to: date().optional(),
+      }),
+    ],
+    may: SEE_FIELDS,
+    refused: Refusals.signIn,
+    run({ _id, land_area_id, valid_from, valid_to }): FieldCrop | undefined {
+      const within = { $gte: valid_from, ...(valid_to && { $lte: valid_to }) }
+      const others = { land_area_id: land_area_id ?? { $in: [] }, ...(_id && { _id: { $ne: _id } }) }
+      const clash = { ...alive, parent_id: null, ...others, $or: [{ valid_from: within }, { valid_to: within }] }
+      return FieldCrops.findOne(ownedWhere(clash), { sort: { valid_from: 1, _id: 1 } })
+    },
+  }),
+
+  /** The crop of a field in a range, in spite of the name. */
+  getFieldCropsByDate: method('Orvana_FieldCrops_GetFieldCrop', {
+    args: [inRange],
+    clean: true,
+    ...reading,
+    gives: as<FieldCrop | null>(),
+  }),
+  getFieldCropsByDateAndField: method('Orvana_FieldCrops_GetFieldCrops', {
+    args: [inRange],
+    clean: true,
+    ...reading,
+    gives: as<FieldCrop[]>(),
+  }),
+  /** Every crop that the farm's fields have ever had. */
+  getFieldCropsOptions: method('Orvana_FieldCrops_GetExistFieldCropOptions', {
+    args: [],
+    ...reading,
+    gives: as<CropOption[]>(),
+  }),
+}
+
+export interface CropOption {
+  label: string
+  value: string
+  crop_id: string
+  land_areas_id: string[]
+}
+
+/** Asked for by their names alone. */
+export const cropQuestions = {
+  byDate: method('Orvana_FieldCrops_GetFieldCropsByDate', {
+    args: [record({ dateFrom: date(), dateTo: date() })],
+    clean: true,
+    ...reading,
+    gives: as<FieldCrop[]>(),
+  }),
+  /** The crops that grow now, each once. */
+  options: method('Orvana_FieldCrops_GetFieldCropOptions', {
+    // callers send an empty object along
+    args: [record({}).open().optional()],
+    ...reading,
+    gives: as<{ crop_name: string | undefined; crop_id: string }[]>(),
+  }),
+  coverages: method('Orvana_FieldCrops_GetCropsCoverages', {
+    args: [
+      record({
+        season: whole().optional(),
+        validIn: date().optional(),
+        customer_cid: text().optional(),
+        cultures: list(text()).optional(),
+        cadastral_area: text().optional(),
+      }),
+    ],
+    clean: true,
+    ...reading,
+    gives: as<CropsCoverages>(),
+  }),
+}
+
+/** How much land each crop of a season has. */
+export interface CropsCoverages {
+  crops: CropCoverage[]
+  /** Fields with a crop, each counted once however many it had, and their hectares. */
+  fields_sum: number
+  land_area_ha_sum: number
+}
+export interface CropCoverage {
+  crop_id: string
+  crop_name: string | undefined
+  crop_group_name: string | undefined
+  fields_sum: number
+  land_area_ha: number
+  land_areas: { _id: string; name: string | undefined; size: number; land_area: object }[]
+}
+
+/** Gives a field its crop of today: changes the one it has, or begins this year's. */
+export const updateLandAreaCrop = method('Kelmora_Eagri_UpdateLandAreaCrop', {
+  args: [record({ _id: text(), crop_id: text() })],
+  may: EDIT_CROPS,
+  refused: Refusals.editCrops,
+  run({ _id, crop_id }) {
+    mustBeOwn(_id, undefined)
+    const own = ownedWhere({ ...alive, parent_id: null, land_area_id: _id, ...validAt(new Date()) })
+    const crop = FieldCrops.findOne(own, { sort: { valid_from: -1 } })
+    if (crop) {
+      FieldCrops.update(crop._id, { $set: { crop_id, crop_name: nameOfCrop(crop_id) } })
+      return
+    }
+    FieldCropsApi.createOrUpdateFieldsCrop.here({ ...FieldCrops.createNew(_id), crop_id })
+  },
+})

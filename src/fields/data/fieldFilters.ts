@@ -1,0 +1,111 @@
+import {
+  type Doc,
+  date,
+  flag,
+  latinise,
+  list,
+  record,
+  securityQueryWrapper,
+  type Selector,
+  text,
+  whole,
+} from '../../platform/data.ts'
+import { alive, validAt } from './validity.ts'
+
+/** What the archive switch of lists chooses between. */
+export const FieldFilters = {
+  CURRENT: 'field.filter.current',
+  HISTORICAL: 'field.filter.historic',
+  ARCHIVED: 'activity.filter.archived',
+  NOT_ARCHIVED: 'activity.filter.not_archived',
+} as const
+
+const ids = () => list(text().max(100)).max(20_000)
+
+/** What screens ask lists of fields for. They send keys of their own along, which nobody reads. */
+export const UserFiltersSchema = record({
+  archived: flag().optional(),
+  validIn: date().optional(),
+  search: text().max(200).optional(),
+  /** "0" asks for fields without a crop. */
+  search_crop_id: text().max(100).optional(),
+  /** Only fields where two crops hold at once. */
+  crops_overlay: flag().optional(),
+  customer_cid: text().max(100).optional(),
+  cadastral_area: text().max(100).optional(),
+  cultures: ids().optional(),
+  /** Shown whether they are valid or not: an activity keeps the fields that it was done on. */
+  ids: ids().optional(),
+  districts: ids().optional(),
+  limit: whole().min(-1).optional(),
+  skip: whole().min(0).optional(),
+}).open()
+export type UserFilters = Doc<typeof UserFiltersSchema>
+
+/** "12 ha" finds fields of 11 to 13 ha, and in quotes those of 12 ha alone; anything else is looked for in names. */
+export function getSearchSubQuery(search: string): Selector {
+  const number = Number.parseFloat(search.replace('ha', '').replace('"', '').replace(',', '.'))
+  if (number && /ha["',]?$/.test(search)) {
+    const exactly = search.startsWith('"') && search.endsWith('"')
+    return { size: exactly ? number : { $gte: number - 1, $lte: number + 1 } }
+  }
+  const typed = search.trim()
+  const plain = { $contains: latinise(typed) }
+  return {
+    $or: [
+      { name: { $contains: typed } },
+      { name: plain },
+      { 'land_area.ZKOD': plain },
+      { 'land_area.CTVEREC': plain },
+      { 'land_area.district.KUNAZEV_na': plain },
+      { 'land_area.UZIVATEL.OBCHODNIJMENO_na': plain },
+      { 'land_area.UZIVATEL.IC': plain },
+    ],
+  }
+}
+
+/**
+ * The fields that a screen asks for, within what the user owns. `orElse` widens the search alone: fields that match it
+ * are found like those that match the text.
+ */
+export function createQueryFromUserFilters(
+  filters: UserFilters,
+  userId: string | undefined,
+  orElse?: Selector,
+): Selector {
+  const { archived, validIn, search, customer_cid, cadastral_area, cultures, ids } = filters
+  const conditions: Selector[] = []
+  if (search?.trim()) {
+    const found = search.includes('id:') ? { _id: search.replace('id:', '').trim() } : getSearchSubQuery(search)
+    conditions.push(orElse ? { $or: [found, orElse] } : found)
+  }
+  const valid = validAt(validIn ?? new Date())
+  conditions.push(ids?.length ? { $or: [valid, { _id: { $in: ids } }] } : valid)
+  return securityQueryWrapper(
+    {
+      archived: archived ? { $ne: null } : null,
+      ...(customer_cid && { 'land_area.UZIVATEL.IC': customer_cid }),
+      ...(cadastral_area && { 'land_area.district.KUKOD': cadastral_area }),
+      ...(cultures?.length && { 'land_area.KULTURA': { $in: cultures } }),
+      $and: conditions,
+    },
+    userId,
+  )
+}
+
+interface Params {
+  ids?: readonly string[] | undefined
+  search?: string | undefined
+  /** Null asks for fields of any time. */
+  validIn?: Date | null | undefined
+  archived?: boolean | undefined
+  userId: string | undefined
+}
+
+/** The fields found, and those with the given ids whatever their state. */
+export function findByParamsQuery({ ids = [], search, validIn = new Date(), archived, userId }: Params): Selector {
+  const found: Selector[] = [archived ? { archived: { $ne: null } } : alive]
+  if (validIn) found.push(validAt(validIn))
+  if (search?.trim()) found.push(getSearchSubQuery(search))
+  return securityQueryWrapper({ $or: [{ $and: found }, { _id: { $in: [...ids] } }] }, userId)
+}

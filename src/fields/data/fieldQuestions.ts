@@ -1,0 +1,102 @@
+import type { LandStats } from '../../core/data/landBlocks.ts'
+import { as, date, flag, geometry, list, method, record, text } from '../../platform/data.ts'
+import type { FieldCrop } from './cropRecords.ts'
+import { UserFiltersSchema } from './fieldFilters.ts'
+import type { Field } from './fieldRecords.ts'
+import { idOrIds } from './ids.ts'
+import { EDIT_ACTIVITIES, SEE_FIELDS } from './permissions.ts'
+import { Refusals } from './refusals.ts'
+import { FieldsSchema } from './schemas/fields.ts'
+
+const reading = { may: SEE_FIELDS, refused: Refusals.edit, on: 'server' } as const
+const sortKey = () => text().optional()
+
+export interface FieldsPage {
+  fields: Field[]
+  /** Of all pages together. */
+  allCount: number
+}
+
+/** What the server alone answers. */
+export const fieldQuestions = {
+  getFieldsForSelect: method('Orvana_Fields_GetFieldsForSelect', { args: [], ...reading, gives: as<Field[]>() }),
+  getFieldsByIds: method('Orvana_Fields_GetFieldsByIds', {
+    args: [record({ ids: list(text()) })],
+    ...reading,
+    gives: as<Field[]>(),
+  }),
+  getWaterLengths: method('Orvana_Fields_GetWaterLengths', {
+    args: [idOrIds()],
+    ...reading,
+    may: [...SEE_FIELDS, ...EDIT_ACTIVITIES],
+    gives: as<Pick<Field, '_id' | 'water_length'>[]>(),
+  }),
+  removeByFilters: method('Orvana_Fields_RemoveFieldsByFilters', {
+    args: [record({ source: text().optional(), source_id: text().optional() })],
+    may: 'fields.edit',
+    on: 'server',
+    gives: as<number>(),
+  }),
+
+  getById: method('Orvana_Fields_GetById', {
+    args: [text(), date().optional()],
+    ...reading,
+    gives: as<(Field & { fieldCrop: FieldCrop | undefined }) | undefined>(),
+  }),
+  getListWithBoundaries: method('Orvana_Fields_GetListWithBoundaries', {
+    args: [date().optional()],
+    ...reading,
+    gives: as<string[]>(),
+  }),
+  getEagriLandAreaByFieldId: method('Orvana_Fields_GetEagriLandAreaByFieldId', { args: [text()], ...reading }),
+  getCustomers: method('Orvana_Fields_GetCustomers', { args: [], ...reading, gives: as<string[]>() }),
+  getCustomersCid: method('Orvana_Fields_GetCustomersCid', {
+    args: [],
+    ...reading,
+    gives: as<{ name: string; cid: string | undefined }[]>(),
+  }),
+  getCustomersLandAreas: method('Orvana_Fields_GetCustomers_LandAreas', {
+    args: [text().optional()],
+    ...reading,
+    gives: as<string[]>(),
+  }),
+
+  createNewFieldsFromPolygons: method('Orvana_Fields_CreateNewFieldsFromPolygons', {
+    args: [text().optional(), list(geometry('Polygon', 'MultiPolygon'))],
+    may: 'fields.edit',
+    refused: Refusals.edit,
+    on: 'server',
+    gives: as<Field[]>(),
+  }),
+  /** Keeps what was drawn on the map. */
+  createDrawnField: method('Orvana_Eagri_CreateField', {
+    args: [FieldsSchema.pick('name', 'size', 'polygon', 'geometry', 'land_area', 'valid_from')],
+    clean: true,
+    may: 'fields.edit',
+    refused: Refusals.edit,
+    on: 'server',
+    gives: as<Field>(),
+  }),
+
+  getFieldsFilteredList: method('Orvana_Fields_GetFieldsFilteredList', {
+    args: [UserFiltersSchema],
+    ...reading,
+    gives: as<FieldsPage>(),
+  }),
+  getFieldsFiltered: method('Orvana_Fields_GetFieldsFiltered', {
+    args: [UserFiltersSchema, sortKey()],
+    ...reading,
+    gives: as<Field[]>(),
+  }),
+  getStats: method('Orvana_Fields_GetStats', {
+    args: [UserFiltersSchema],
+    ...reading,
+    gives: as<{ allCount: number; detailed: LandStats }>(),
+  }),
+  getDistricts: method('Orvana_Fields_GetDistricts', { args: [UserFiltersSchema], ...reading, gives: as<string[]>() }),
+  getFieldsForDistrict: method('Orvana_Fields_GetFieldsForDistrict', {
+    args: [UserFiltersSchema, flag().optional(), sortKey()],
+    ...reading,
+    gives: as<{ districts: Record<string, { fields: Field[]; count: number }> } | undefined>(),
+  }),
+}

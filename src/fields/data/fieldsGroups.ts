@@ -1,0 +1,98 @@
+import {
+  collection,
+  currentCaller,
+  type DocumentOf,
+  Failure,
+  method,
+  owned,
+  publication,
+  text,
+} from '../../platform/data.ts'
+import { Fields } from './fieldRecords.ts'
+import { Refusals } from './refusals.ts'
+import { FieldsGroupsSchema } from './schemas/fieldsGroups.ts'
+
+type Member = { land_area_id: string; covered_area?: number | undefined }
+
+/** Hectares of the members that belong to the group. A member that does not say how many makes the sum no number. */
+const getGroupCoverage = (members: readonly Member[]): number =>
+  members.reduce((sum, { covered_area = NaN }) => sum + covered_area, 0)
+
+/** Hectares of the whole fields. */
+function getLandAreaSum(fieldIds: readonly string[]): number {
+  if (!fieldIds.length) return 0
+  const fields = Fields.find({ _id: { $in: [...fieldIds] } }, { fields: { size: 1 } }).frozen()
+  return fields.reduce((sum, { size }) => sum + (Number(size) || 0), 0)
+}
+
+export const FieldsGroups = collection('Orvana.FieldsGroups', FieldsGroupsSchema, {
+  indexes: ['company_id', 'user_id'],
+  helpers: {
+    getGroupCoverage(): number {
+      return getGroupCoverage(this.land_areas)
+    },
+    completeArea(): number {
+      return getLandAreaSum(this.land_areas.map(member => member.land_area_id))
+    },
+  },
+  finders: {
+    getGroupCoverage,
+    getLandAreaSum,
+    createFieldsGroup: () => ({ name: '', land_areas: [] as Member[], covered_area: 0 }),
+    /** The caller's own alone, not his colleagues'. */
+    findOneById(id: string) {
+      return this.findOne({ _id: id, user_id: currentCaller().userId ?? { $in: [] } })
+    },
+  },
+})
+export type FieldsGroup = DocumentOf<typeof FieldsGroups>
+
+export const FieldsGroupsApi = {
+  PUB: {
+    ALL: publication('Orvana_FieldsGroups_All', { may: 'fields.view' }),
+    ALL_LIST: publication('Orvana_FieldsGroups_AllList', { may: 'fields.view' }),
+  },
+
+  createOrUpdateFieldsGroup: method('Orvana_FieldsGroups_SubmitFieldsGroup', {
+    args: [FieldsGroupsSchema.pick('_id', 'name', 'land_areas', 'note', 'lpis_parcel_id')],
+    may: 'fields.edit',
+    refused: Refusals.editGroups,
+    run({ _id, name, land_areas, note, lpis_parcel_id }) {
+      const ids = land_areas.map(member => member.land_area_id)
+      const fields = new Map(
+        Fields.find(owned(ids), { fields: { polygon: 1, 'land_area.KULTURAID': 1 } })
+          .frozen()
+          .map(field => [field._id, field]),
+      )
+      const members = land_areas.map(member => {
+        const { polygon, land_area } = fields.get(member.land_area_id) ?? {}
+        return polygon ? { ...member, polygon, eagriTypeId: land_area?.KULTURAID } : member
+      })
+      const values = { name, land_areas: members, covered_area: getGroupCoverage(members), note, lpis_parcel_id }
+      if (_id) {
+        if (!FieldsGroups.update(owned(_id), { $set: values })) throw new Failure(404, 'common.notFound')
+        return
+      }
+      const { userId, user } = currentCaller()
+      FieldsGroups.insert({ ...values, user_id: userId!, company_id: user?.companyId, created: new Date() })
+    },
+  }),
+
+  removeFieldsGroup: method('Orvana_FieldsGroups_RemoveFieldsGroup', {
+    args: [FieldsGroupsSchema.pick('_id')],
+    may: 'fields.edit',
+    refused: Refusals.edit,
+    run({ _id }) {
+      if (_id) FieldsGroups.update(owned(_id), { $set: { archived: new Date() } })
+    },
+  }),
+
+  updateName: method('Orvana_FieldsGroups_UpdateName', {
+    args: [FieldsGroupsSchema.pick('_id').extend({ name: text().max(200).optional() })],
+    may: 'fields.edit',
+    refused: Refusals.edit,
+    run({ _id, name }) {
+      if (_id && name) FieldsGroups.update(owned(_id), { $set: { name } })
+    },
+  }),
+}

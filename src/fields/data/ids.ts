@@ -1,0 +1,11 @@
+import { anything } from '../../platform/data.ts'
+
+const isIds = (value: unknown) =>
+  typeof value === 'string' || (Array.isArray(value) && value.every(id => typeof id === 'string'))
+
+/** An id or a list of them; an operator record in its place would reach other documents. */
+export const idOrIds = () =>
+  anything<string | readonly string[]>().check(value => isIds(value) || 'common.badArguments')
+
+export const asList = (ids: string | readonly string[] | null | undefined): string[] | undefined =>
+  ids === null || ids === undefined ? undefined : typeof ids === 'string' ? [ids] : [...ids]

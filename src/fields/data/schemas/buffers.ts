@@ -1,0 +1,34 @@
+import { date, flag, geometry, list, number, record, text } from '../../../platform/data.ts'
+
+/** A strip of a field that is left out of the worked area. */
+export const FieldBuffersSchema = record({
+  _id: text().optional(),
+  user_id: text(),
+  company_id: text().optional(),
+  created: date(),
+  field_id: text(),
+  last_update: date().optional(),
+  name: text(),
+  /** Metres. */
+  width: number().min(0),
+  /** What was drawn, of a strip along a line. */
+  polyline: geometry('LineString', 'MultiLineString').optional(),
+  polygon: geometry('Polygon', 'MultiPolygon').optional(),
+  archived: date().optional(),
+  active: flag().optional(),
+  active_field_pp: list(record({ pp_id: text().optional(), field_id: text().optional() })).optional(),
+  /** "line" follows `polyline`, "shape" the inside of the field's outline. */
+  type: text().optional(),
+})
+
+/** What the editor's form holds and saves. */
+export const formSchema = FieldBuffersSchema.pick(
+  '_id',
+  'name',
+  'width',
+  'field_id',
+  'polyline',
+  'polygon',
+  'type',
+  'active',
+)

@@ -1,0 +1,42 @@
+import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
+import { date, flag, free, list, number, record, text } from '../../../platform/data.ts'
+
+/** What grows on a field, or on all fields of a group, during an interval. */
+export const FieldCropsSchema = record({
+  ...SchemaDefs.base(),
+  land_area_id: text().optional().label('packages.fields.FieldCropsSchema.parcel'),
+  land_areas_group_id: text().optional().label('packages.fields.FieldCropsSchema.areal'),
+  /** The mixture that this crop is a part of. */
+  parent_id: text().optional().label('packages.fields.FieldCropsSchema.parent'),
+  valid_from: date()
+    .default(() => new Date())
+    .label('packages.fields.FieldCropsSchema.validFrom'),
+  valid_to: date().optional().label('packages.fields.FieldCropsSchema.validTo'),
+  crop_id: text().label('packages.fields.FieldCropsSchema.crop'),
+  crop_name: text().optional().label('packages.fields.FieldCropsSchema.crop'),
+  varieties: list(record({ variety: text().optional(), share: number().optional() }))
+    .max(20)
+    .optional()
+    .label('packages.fields.FieldCropsSchema.varieties'),
+  crops: list(free())
+    .default([])
+    .label('Plodiny')
+    .check((crops: unknown[], crop: { mixture?: boolean }) => !crop.mixture || crops.length > 0 || 'required'),
+  /** An intercrop, which feeds the soil. */
+  fertilizer: flag().optional().label('packages.fields.FieldCropsSchema.fertilizer'),
+  mixture: flag().optional().label('packages.fields.FieldCropsSchema.mixture'),
+  /** A crop sown in autumn counts in the reports of its harvest year, unless this is set. */
+  show_first_year_in_report: flag().default(false).label('packages.fields.FieldCropsSchema.showFirstYear'),
+  eagri_crop_record: free().optional(),
+  parcel: free().optional(),
+  /** Answers that the nitrogen limits ask for, named by the crops that they are asked for. */
+  nitro: record({
+    q_105_108: flag().optional().label('packages.fields.FieldCropsSchema.nitroa'),
+    q_96: flag().optional().label('packages.fields.FieldCropsSchema.nitroy'),
+    q_1_430: flag().optional().label('packages.fields.FieldCropsSchema.nitror'),
+    fertilizer_straw: flag().optional().label('packages.fields.FieldCropsSchema.straw'),
+  }).optional(),
+  /** Season and hectares, as records from elsewhere carry them. */
+  year: number().optional(),
+  covered_area: number().optional(),
+})

@@ -1,0 +1,26 @@
+import { date, geometry, list, number, record, text } from '../../../platform/data.ts'
+
+/** Fields that a farm works as one, each with the hectares that belong to the group. */
+export const FieldsGroupsSchema = record({
+  _id: text().optional(),
+  user_id: text(),
+  company_id: text().optional(),
+  created: date(),
+  last_update: date()
+    .optional()
+    .onSave(() => new Date()),
+  name: text(),
+  land_areas: list(
+    record({
+      land_area_id: text(),
+      covered_area: number().min(0).optional(),
+      /** Outline and land use as they were when the group was saved: maps draw a group without its fields. */
+      polygon: geometry('Polygon', 'MultiPolygon').optional(),
+      eagriTypeId: text().optional(),
+    }),
+  ),
+  note: text().optional(),
+  archived: date().optional(),
+  covered_area: number(),
+  lpis_parcel_id: text().optional(),
+})

@@ -1,0 +1,46 @@
+import { currentCaller, ownedWhere } from '../../platform/data.ts'
+import { answer, publish } from '../../platform/server.ts'
+import { cropQuestions, FieldCrops, FieldCropsApi } from '../data/fieldCrops.ts'
+import { FieldsGroups } from '../data/fieldsGroups.ts'
+import { asList } from '../data/ids.ts'
+import { alive, overlapping, validAt } from '../data/validity.ts'
+import { cropsCoverages } from './cropsCoverages.ts'
+import { FieldCropsService } from './fieldCropsService.ts'
+
+/** The crops of these fields, those that they have through their groups too. */
+function ofFields(ids: readonly string[]) {
+  const groups = FieldsGroups.find(ownedWhere({ 'land_areas.land_area_id': { $in: [...ids] } }), { fields: { _id: 1 } })
+  const groupIds = groups.frozen().map(group => group._id)
+  return { $or: [{ land_area_id: { $in: [...ids] } }, { land_areas_group_id: { $in: groupIds } }] }
+}
+
+const { PUB } = FieldCropsApi
+publish(PUB.FIELDS_ALL, (fields, group) => {
+  const ids = asList(fields)
+  if (ids) return FieldCrops.find(ofFields(ids))
+  return FieldCrops.find(group ? { land_areas_group_id: group } : alive)
+})
+publish(PUB.FIELDS_ALL_LIST, (fields, group, day) => {
+  const ids = asList(fields)
+  const place = ids ? ofFields(ids) : group ? { land_areas_group_id: group } : {}
+  return FieldCrops.find({ ...alive, $and: [place, day ? validAt(day) : {}] })
+})
+publish(PUB.ONE_BY_ID, id => FieldCrops.find(id))
+publish(PUB.ALL_FOR_CROPS, () => FieldCrops.find(alive))
+
+const ofField = ({ fieldId, fromDate, toDate }: { fieldId: string; fromDate: Date; toDate: Date }) =>
+  FieldCrops.findByLandAreaIdWithGroups(fieldId, fromDate, toDate, currentCaller().userId)
+answer(FieldCropsApi.getFieldCropsByDate, asked => ofField(asked).fetch()[0] ?? null)
+answer(FieldCropsApi.getFieldCropsByDateAndField, asked => ofField(asked).fetch())
+answer(FieldCropsApi.getFieldCropsOptions, () => FieldCropsService.getFieldCropOptions(currentCaller().userId))
+
+const between = (from: Date, to: Date) => FieldCrops.find(ownedWhere({ ...alive, ...overlapping(from, to) }))
+answer(cropQuestions.byDate, ({ dateFrom, dateTo }) => between(dateFrom, dateTo).fetch())
+answer(cropQuestions.options, () => {
+  const now = new Date()
+  const crops = new Map<string, { crop_name: string | undefined; crop_id: string }>()
+  for (const { crop_id, crop_name } of between(now, now).frozen())
+    if (!crops.has(crop_id)) crops.set(crop_id, { crop_name, crop_id })
+  return [...crops.values()]
+})
+answer(cropQuestions.coverages, cropsCoverages)

@@ -1,0 +1,122 @@
+import { FieldHelpers } from '../../core/data/fieldHelpers.ts'
+import { answer } from '../../platform/server.ts'
+import { currentCaller, type Options, securityQueryWrapper, type Selector, type Sort } from '../../platform/data.ts'
+import { FieldCrops } from '../data/cropRecords.ts'
+import { createQueryFromUserFilters, type UserFilters } from '../data/fieldFilters.ts'
+import { type Field, Fields, FieldsApi } from '../data/fields.ts'
+import { alive, validAt } from '../data/validity.ts'
+import { overlappingCrops } from './cropOverlaps.ts'
+
+const only = (land: string, ...own: string[]): Options['fields'] =>
+  Object.fromEntries([...own, ...land.split(' ').map(key => `land_area.${key}`)].map(path => [path, 1 as const]))
+
+const validity = ['valid_from', 'valid_to'] as const
+const PAGED = only(
+  'IDDPB ZAKLADNI ZKOD CTVEREC UZIVATEL.OBCHODNIJMENO customer district',
+  ...['name', 'size', 'polygon', 'user_id', ...validity],
+)
+const TABLE = only(
+  'ZAKLADNI KULTURAOD VYMERA IDDPB ZKOD CTVEREC PREKRYVKATUZE PLATNOSTOD PLATNOSTDO KULTURA KULTURANAZEV ' +
+    'UZIVATEL.IDUZIVATELE UZIVATEL.OBCHODNIJMENO UZIVATEL.IC customer district',
+  ...['name', 'size', 'polygon', 'archived', 'user_id', 'parcel.IDPARCELA', ...validity],
+)
+const LIGHT = only('VYMERA IDDPB ZKOD CTVEREC PREKRYVKATUZE', 'name', 'size', 'archived', 'user_id', ...validity)
+
+const largestFirst: Sort = { size: -1 }
+const sortBy = (key: string | undefined): Sort =>
+  key === 'landAreaAsc' ? { 'land_area.CTVEREC': 1, 'land_area.ZKOD': 1, size: -1 } : largestFirst
+
+/** Fields with a crop of their own that holds on the day; crops of groups do not count. */
+function fieldsWithCrop(day: Date, userId: string | undefined, which: Selector = {}): string[] {
+  const crops = securityQueryWrapper({ ...alive, ...which, ...validAt(day) }, userId)
+  const found = FieldCrops.find(crops, { fields: { land_area_id: 1 } }).frozen()
+  return [...new Set(found.flatMap(crop => crop.land_area_id ?? []))]
+}
+
+/** The whole question of a list: its filters, its crops, and where crops overlap. */
+export function listQuery(filters: UserFilters, userId: string | undefined): Selector {
+  const { search_crop_id, search, crops_overlay } = filters
+  const day = filters.validIn ?? new Date()
+  const conditions: Selector[] = []
+  let named: string[] = []
+  if (search_crop_id === '0') {
+    const grown = fieldsWithCrop(day, userId)
+    if (grown.length) conditions.push({ _id: { $nin: grown } })
+  } else if (search_crop_id) {
+    const grown = fieldsWithCrop(day, userId, { crop_id: search_crop_id })
+    if (grown.length) conditions.push({ _id: { $in: grown } })
+  } else if (search?.trim()) {
+    named = fieldsWithCrop(day, userId, { crop_name: { $contains: search.trim() } })
+  }
+  if (crops_overlay) conditions.push({ _id: { $in: overlappingCrops(day, userId).map(crop => crop.land_area_id) } })
+  const query = createQueryFromUserFilters(filters, userId, named.length ? { _id: { $in: named } } : undefined)
+  return conditions.length ? { $and: [query, ...conditions] } : query
+}
+
+export const fieldLists = {
+  /** The largest fields first. */
+  getFieldsFilteredList(filters: UserFilters, userId: string | undefined) {
+    const found = Fields.find(listQuery(filters, userId), {
+      fields: PAGED,
+      sort: largestFirst,
+      limit: Math.max(0, filters.limit ?? 0),
+      skip: filters.skip ?? 0,
+    })
+    return { fields: found.fetch(), allCount: found.count() }
+  },
+
+  getFieldsFiltered(filters: UserFilters, userId: string | undefined, sort?: string): Field[] {
+    return Fields.find(listQuery(filters, userId), { fields: TABLE, sort: sortBy(sort) }).fetch()
+  },
+
+  getStats(filters: UserFilters, userId: string | undefined) {
+    const fields = fieldLists.getFieldsFiltered(filters, userId)
+    return {
+      allCount: fields.length,
+      detailed: FieldHelpers.createStats(fields, filters.validIn ?? new Date()),
+    }
+  },
+
+  /** Names of the cadastral areas that the fields lie in. */
+  getDistricts(filters: UserFilters, userId: string | undefined): string[] {
+    return Fields.distinct('land_area.district.KUNAZEV', listQuery(filters, userId)) as string[]
+  },
+
+  getFieldsForDistrict(filters: UserFilters, light: boolean | undefined, userId: string | undefined, sort?: string) {
+    const { districts, limit, skip } = filters
+    if (!districts) return undefined
+    const query = listQuery(filters, userId)
+    const page = { sort: sortBy(sort), limit: limit === -1 ? 0 : limit || 10, skip: skip ?? 0 }
+    const listed = districts.map(name => {
+      const found = Fields.find(
+        { $and: [query, { 'land_area.district.KUNAZEV': name }] },
+        { ...page, fields: light ? LIGHT : TABLE },
+      )
+      return [name, { fields: found.fetch(), count: Math.max(0, found.count() - page.skip) }] as const
+    })
+    return { districts: Object.fromEntries(listed) }
+  },
+
+  getFieldsByArea(filters: UserFilters, userId: string | undefined) {
+    const districts = fieldLists.getDistricts(filters, userId)
+    const fields = districts.map(name => {
+      const own = securityQueryWrapper({ 'land_area.district.KUNAZEV': name }, userId)
+      return Fields.find(own, { limit: Math.max(0, filters.limit ?? 0) }).fetch()
+    })
+    return { districts, fields }
+  },
+
+  /** Codes of the cadastral areas of all fields that the user has, or has ever had. */
+  getAllDistrictsCodes(userId: string | undefined): string[] {
+    return Fields.distinct('land_area.district.KUKOD', securityQueryWrapper({}, userId)) as string[]
+  },
+}
+
+const me = () => currentCaller().userId
+answer(FieldsApi.getFieldsFilteredList, filters => fieldLists.getFieldsFilteredList(filters, me()))
+answer(FieldsApi.getFieldsFiltered, (filters, sort) => fieldLists.getFieldsFiltered(filters, me(), sort))
+answer(FieldsApi.getStats, filters => fieldLists.getStats(filters, me()))
+answer(FieldsApi.getDistricts, filters => fieldLists.getDistricts(filters, me()))
+answer(FieldsApi.getFieldsForDistrict, (filters, light, sort) =>
+  fieldLists.getFieldsForDistrict(filters, light, me(), sort),
+)

@@ -1,0 +1,66 @@
+import { collections, currentCaller, type Options, owned, ownedWhere, Users } from '../../platform/data.ts'
+import { answer } from '../../platform/server.ts'
+import { FieldCrops } from '../data/cropRecords.ts'
+import { Fields, FieldsApi } from '../data/fields.ts'
+import { FieldsSettingsApi } from '../data/fieldsSettings.ts'
+import { asList } from '../data/ids.ts'
+import { alive, validAt } from '../data/validity.ts'
+
+const NAMED = { name: 1, size: 1, 'land_area.ZKOD': 1, 'land_area.CTVEREC': 1 } as const
+const customers = { ...alive, 'land_area.customer': 1 } as const
+
+answer(FieldsApi.getFieldsForSelect, () => Fields.getSelectOptions().fetch())
+answer(FieldsApi.getFieldsByIds, ({ ids }) =>
+  Fields.find(owned(ids), { fields: { ...NAMED, valid_from: 1, valid_to: 1 } }).fetch(),
+)
+answer(FieldsApi.getWaterLengths, ids => Fields.find(owned(asList(ids) ?? []), { fields: { water_length: 1 } }).fetch())
+answer(FieldsApi.removeByFilters, filters => Fields.removeByFilters(filters, { _id: currentCaller().userId! }))
+
+answer(FieldsApi.getById, (id, day = new Date()) => {
+  const field = Fields.findOne(owned(id))
+  return (
+    field && { ...field, fieldCrop: FieldCrops.findOneByLandAreaIdWithGroups(id, day, day, currentCaller().userId) }
+  )
+})
+answer(FieldsApi.getListWithBoundaries, (day = new Date()) =>
+  Fields.find(ownedWhere({ ...alive, ...validAt(day) }), { fields: { _id: 1 } })
+    .frozen()
+    .map(field => field._id),
+)
+answer(FieldsApi.getEagriLandAreaByFieldId, id => {
+  const block = Fields.findOne(owned(id), { fields: { land_area: 1 } })?.land_area
+  const blocks = collections.get('Orvana.EagriLandAreas')
+  if (!block || !blocks) return undefined
+  const newest: Options = { sort: { last_updated: -1 } }
+  const byCode = { 'land_area.ZKOD': block.ZKOD, 'land_area.CTVEREC': block.CTVEREC }
+  return (
+    (block.IDDPB && blocks.findOne(ownedWhere({ 'land_area.IDDPB': block.IDDPB }), newest)) ||
+    (block.ZKOD && block.CTVEREC ? blocks.findOne(ownedWhere(byCode), newest) : undefined)
+  )
+})
+
+answer(
+  FieldsApi.getCustomers,
+  () => Fields.distinct('land_area.UZIVATEL.OBCHODNIJMENO', ownedWhere(customers)) as string[],
+)
+answer(FieldsApi.getCustomersCid, () => {
+  const fields = Fields.find(ownedWhere(customers), { fields: { 'land_area.UZIVATEL': 1 } }).frozen()
+  const users = fields.map(field => field.land_area?.UZIVATEL)
+  const byCid = new Map(users.map(user => [user?.IC ?? user?.OBCHODNIJMENO, user]))
+  return [...byCid.values()].flatMap(user => (user?.OBCHODNIJMENO ? { name: user.OBCHODNIJMENO, cid: user.IC } : []))
+})
+/** Some filters hold the customer's name, others the registration number. */
+answer(FieldsApi.getCustomersLandAreas, customer => {
+  if (!customer) return []
+  const either = { $or: [{ 'land_area.UZIVATEL.OBCHODNIJMENO': customer }, { 'land_area.UZIVATEL.IC': customer }] }
+  return Fields.find(ownedWhere(either), { fields: { _id: 1 } })
+    .frozen()
+    .map(field => field._id)
+})
+
+answer(FieldsApi.createDrawnField, field => Fields.findOne(FieldsApi.createField.here(field))!)
+
+answer(FieldsSettingsApi.getSettings, () => {
+  const profile = Users.findOne(currentCaller().userId)?.profile as { fields?: object } | undefined
+  return profile?.fields
+})
