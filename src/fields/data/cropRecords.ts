@@ -20,6 +20,14 @@ const topLevel = { parent_id: null } as const
 const latestEnd = { valid_to: -1, valid_from: -1, _id: -1 } as const
 const latestStart = { valid_from: -1, valid_to: -1, _id: -1 } as const
 
+/** The same order as `latestStart`. */
+function byLatestStart(one: FieldCrop, other: FieldCrop): number {
+  const end = ({ valid_to }: FieldCrop) => valid_to?.getTime() ?? -Infinity
+  return (
+    other.valid_from.getTime() - one.valid_from.getTime() || end(other) - end(one) || (one._id > other._id ? -1 : 1)
+  )
+}
+
 const owners = (query: Selector, userId: string | undefined) =>
   userId ? securityQueryWrapper({ ...query }, userId) : query
 
@@ -68,7 +76,7 @@ const createNew = (
 })
 
 export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
-  indexes: ['company_id,valid_from', 'user_id', 'land_area_id', 'land_areas_group_id'],
+  indexes: ['company_id,valid_to', 'user_id,valid_to', 'land_area_id', 'land_areas_group_id'],
   finders: {
     createNew,
 
@@ -90,6 +98,14 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
       return this.findOne(owners({ ...alive, ...topLevel, $and: conditions }, userId), { sort: latestStart })
     },
 
+    /** What grows on a day, in no order. Asked in two parts, an index spares reading all former seasons. */
+    growing(day: Date, which: Selector = {}, userId?: string, fields?: Options['fields']): FieldCrop[] {
+      const ends = [{ valid_to: { $gte: day } }, { valid_to: null }]
+      return ends.flatMap(end =>
+        this.find(owners({ ...alive, ...which, ...end, valid_from: { $lte: day } }, userId), { fields }).fetch(),
+      )
+    },
+
     /** The same for all fields at once, by their ids. */
     currentCrops(day: Date, userId?: string): Map<string, FieldCrop> {
       const owner = userId ?? currentCaller().userId
@@ -99,10 +115,10 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
           .map(group => [group._id, group.land_areas.map(member => member.land_area_id)]),
       )
       const current = new Map<string, FieldCrop>()
-      const crops = this.find(owners({ ...alive, ...topLevel, ...validAt(day) }, userId), { sort: latestStart })
-      for (const crop of crops.fetch()) {
-        const fields = crop.land_area_id ? [crop.land_area_id] : (members.get(crop.land_areas_group_id ?? '') ?? [])
-        for (const field of fields) if (!current.has(field)) current.set(field, crop)
+      const crops = this.growing(day, topLevel, userId)
+      for (const crop of crops.sort(byLatestStart)) {
+        const places = [crop.land_area_id, ...(members.get(crop.land_areas_group_id ?? '') ?? [])]
+        for (const field of places) if (field && !current.has(field)) current.set(field, crop)
       }
       return current
     },

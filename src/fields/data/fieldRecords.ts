@@ -53,7 +53,10 @@ function current(block: Record<string, unknown>, day: unknown, userId: string | 
 
 /** Fields change only through the methods of `FieldsApi` and the updates from the registry. */
 export const Fields = collection('Orvana.Fields', FieldsSchema.omit('geometry'), {
-  indexes: ['company_id,valid_from', 'user_id', 'source.id'],
+  indexes: [
+    ...['company_id,valid_from', 'user_id', 'source.id'],
+    ...['land_area.IDDPB', 'land_area.ns2:IDDPB', 'land_area.ZKOD,land_area.CTVEREC', 'land_area.district.KUNAZEV'],
+  ],
   helpers: {
     laInfo<K extends keyof LandArea>(key: K): LandArea[K] {
       return this.land_area?.[key]

@@ -1,6 +1,6 @@
 import { securityQueryWrapper } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops } from '../data/cropRecords.ts'
-import { alive, validAt } from '../data/validity.ts'
+import { alive } from '../data/validity.ts'
 
 export interface Overlap {
   /** The crop's. */
@@ -24,7 +24,7 @@ function overlaps(crop: Held, other: Held): boolean {
 export function overlappingCrops(day: Date, userId: string | undefined): Overlap[] {
   const crops = { ...alive, parent_id: null }
   const fields = { land_area_id: 1, valid_from: 1, valid_to: 1 } as const
-  const held = FieldCrops.find(securityQueryWrapper({ ...crops, ...validAt(day) }, userId), { fields }).frozen()
+  const held = FieldCrops.growing(day, { parent_id: null }, userId, fields)
   const onFields = [...new Set(held.flatMap(crop => crop.land_area_id ?? []))]
   const byField = new Map<string, Held[]>()
   const all = securityQueryWrapper({ ...crops, land_area_id: { $in: onFields } }, userId)

@@ -34,12 +34,12 @@ answer(FieldCropsApi.getFieldCropsByDate, asked => ofField(asked).fetch()[0] ?? 
 answer(FieldCropsApi.getFieldCropsByDateAndField, asked => ofField(asked).fetch())
 answer(FieldCropsApi.getFieldCropsOptions, () => FieldCropsService.getFieldCropOptions(currentCaller().userId))
 
-const between = (from: Date, to: Date) => FieldCrops.find(ownedWhere({ ...alive, ...overlapping(from, to) }))
-answer(cropQuestions.byDate, ({ dateFrom, dateTo }) => between(dateFrom, dateTo).fetch())
+answer(cropQuestions.byDate, ({ dateFrom, dateTo }) =>
+  FieldCrops.find(ownedWhere({ ...alive, ...overlapping(dateFrom, dateTo) })).fetch(),
+)
 answer(cropQuestions.options, () => {
-  const now = new Date()
   const crops = new Map<string, { crop_name: string | undefined; crop_id: string }>()
-  for (const { crop_id, crop_name } of between(now, now).frozen())
+  for (const { crop_id, crop_name } of FieldCrops.growing(new Date(), {}, currentCaller().userId))
     if (!crops.has(crop_id)) crops.set(crop_id, { crop_name, crop_id })
   return [...crops.values()]
 })

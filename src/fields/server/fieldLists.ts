@@ -4,7 +4,6 @@ import { currentCaller, type Options, securityQueryWrapper, type Selector, type 
 import { FieldCrops } from '../data/cropRecords.ts'
 import { createQueryFromUserFilters, type UserFilters } from '../data/fieldFilters.ts'
 import { type Field, Fields, FieldsApi } from '../data/fields.ts'
-import { alive, validAt } from '../data/validity.ts'
 import { overlappingCrops } from './cropOverlaps.ts'
 
 const only = (land: string, ...own: string[]): Options['fields'] =>
@@ -28,9 +27,8 @@ const sortBy = (key: string | undefined): Sort =>
 
 /** Fields with a crop of their own that holds on the day; crops of groups do not count. */
 function fieldsWithCrop(day: Date, userId: string | undefined, which: Selector = {}): string[] {
-  const crops = securityQueryWrapper({ ...alive, ...which, ...validAt(day) }, userId)
-  const found = FieldCrops.find(crops, { fields: { land_area_id: 1 } }).frozen()
-  return [...new Set(found.flatMap(crop => crop.land_area_id ?? []))]
+  const crops = FieldCrops.growing(day, which, userId, { land_area_id: 1 })
+  return [...new Set(crops.flatMap(crop => crop.land_area_id ?? []))]
 }
 
 /** The whole question of a list: its filters, its crops, and where crops overlap. */
@@ -56,13 +54,16 @@ export function listQuery(filters: UserFilters, userId: string | undefined): Sel
 export const fieldLists = {
   /** The largest fields first. */
   getFieldsFilteredList(filters: UserFilters, userId: string | undefined) {
-    const found = Fields.find(listQuery(filters, userId), {
-      fields: PAGED,
-      sort: largestFirst,
-      limit: Math.max(0, filters.limit ?? 0),
-      skip: filters.skip ?? 0,
-    })
-    return { fields: found.fetch(), allCount: found.count() }
+    const query = listQuery(filters, userId)
+    const [skip, limit] = [filters.skip ?? 0, Math.max(0, filters.limit ?? 0)]
+    const all = { fields: PAGED, sort: largestFirst }
+    if (!filters.search?.trim()) {
+      const found = Fields.find(query, { ...all, skip, limit })
+      return { fields: found.fetch(), allCount: found.count() }
+    }
+    // a text is looked for in every document, so one look gives the page and the count
+    const found = Fields.find(query, all).fetch()
+    return { fields: found.slice(skip, limit ? skip + limit : undefined), allCount: found.length }
   },
 
   getFieldsFiltered(filters: UserFilters, userId: string | undefined, sort?: string): Field[] {

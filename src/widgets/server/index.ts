@@ -1,2 +1,3 @@
+import '../data/attachments.ts'
 import './filterSets.ts'
 import './userSettings.ts'

@@ -24,6 +24,7 @@ export interface LandArea {
 /** The keys that lists search and sort by are declared, so that the database finds them; the others pass as they are. */
 const landArea = record({
   IDDPB: text().optional(),
+  'ns2:IDDPB': text().optional(),
   ZKOD: text().optional(),
   CTVEREC: text().optional(),
   KULTURA: text().optional(),

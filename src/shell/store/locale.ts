@@ -1,0 +1,30 @@
+import { watchEffect } from 'vue'
+import type { User } from '../../accounts/data/users.ts'
+import { publicSettings, user } from '../../platform/browser.ts'
+import { hasText, setLanguage, t } from '../../platform/data.ts'
+
+const KIT_LANGUAGES = ['cs', 'sk', 'en'] as const
+
+function describe(property: string, text: string): void {
+  document.querySelector(`meta[property="${property}"]`)?.setAttribute('content', text)
+}
+
+/** Title of the page, and what others see of a link to it. */
+export function changeTitleAndOG(): void {
+  const head = publicSettings.instance === 'city' ? 'packages.ui-head-city' : 'packages.ui-head'
+  if (hasText(`${head}.title`)) document.title = t(`${head}.title`)
+  describe('og:title', t(`${head}.ogTitle`))
+  describe('og:description', t(`${head}.ogDescription`))
+}
+
+/** Keeps everything that speaks in the user's language: the one he chose, else his browser's, else Czech. */
+export function followLanguage(setKit: (language: string) => void): void {
+  watchEffect(() => {
+    const chosen = (user() as User | undefined)?.profile?.language
+    const language = chosen || navigator.languages[0] || navigator.language || 'cs-CZ'
+    setLanguage(language)
+    document.documentElement.lang = language
+    setKit(KIT_LANGUAGES.find(known => language.includes(known)) ?? 'cs')
+    changeTitleAndOG()
+  })
+}
