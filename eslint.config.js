@@ -2,24 +2,42 @@ import js from '@eslint/js'
 import prettier from 'eslint-config-prettier/flat'
 import vue from 'eslint-plugin-vue'
 import { defineConfig } from 'eslint/config'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import tseslint from 'typescript-eslint'
 import borders from './scripts/borders.js'
 
+const here = import.meta.dirname
+
+// A file is looked at with the types of its own side, so that linting one folder loads no other. Unit tests do without:
+// their types take longer than all the rest, and a forgotten `await` fails them by itself.
+const typed = ['data', 'browser', 'server', 'tests'].map(side => {
+  const project = `tsconfig.${side}.json`
+  const { include, exclude = [] } = JSON.parse(readFileSync(join(here, project), 'utf8'))
+  return {
+    files: include.map(pattern => [pattern, '**/*.{ts,vue}']),
+    ignores: [...exclude, '**/*.test.ts'],
+    extends: [tseslint.configs.recommendedTypeCheckedOnly],
+    languageOptions: { parserOptions: { project } },
+    rules: {
+      '@typescript-eslint/no-misused-promises': ['error', { checksVoidReturn: false }],
+      '@typescript-eslint/require-await': 'off',
+      '@typescript-eslint/unbound-method': 'off', // functions in a plain object's table need no `this`
+    },
+  }
+})
+
 export default defineConfig(
-  { ignores: ['dist', 'data', 'node_modules'] },
+  // what builders try their parts on goes when they are done
+  { ignores: ['dist', 'data', 'node_modules', '.cache', 'src/*/page'] },
   js.configs.recommended,
   {
     files: ['**/*.ts', '**/*.vue'],
-    extends: [tseslint.configs.recommendedTypeChecked],
-    languageOptions: {
-      parserOptions: { projectService: true, extraFileExtensions: ['.vue'], tsconfigRootDir: import.meta.dirname },
-    },
-    rules: {
-      '@typescript-eslint/no-unused-vars': 'off', // the compiler says so already
-      '@typescript-eslint/no-misused-promises': ['error', { checksVoidReturn: false }],
-      '@typescript-eslint/require-await': 'off',
-    },
+    extends: [tseslint.configs.recommended],
+    languageOptions: { parserOptions: { extraFileExtensions: ['.vue'], tsconfigRootDir: here } },
+    rules: { '@typescript-eslint/no-unused-vars': 'off' }, // the compiler says so already
   },
+  typed,
   vue.configs['flat/recommended'],
   {
     files: ['**/*.vue'],
@@ -31,9 +49,19 @@ export default defineConfig(
     },
   },
   // data and server need no more of it than the reactivity
-  { files: ['src/platform/**/*.ts'], rules: { 'vue/prefer-import-from-vue': 'off' } },
-  { files: ['src/**/*.ts', 'src/**/*.vue'], plugins: { house: borders }, rules: { 'house/borders': 'error' } },
-  { files: ['**/*.cjs'], languageOptions: { sourceType: 'commonjs', globals: { require: 'readonly', process: 'readonly', console: 'readonly', __dirname: 'readonly' } } },
+  { files: ['**/*.ts'], rules: { 'vue/prefer-import-from-vue': 'off' } },
+  {
+    files: ['src/**/*.ts', 'src/**/*.vue'],
+    plugins: { house: borders },
+    rules: { 'house/borders': 'error', 'house/circles': 'error' },
+  },
+  {
+    files: ['**/*.cjs'],
+    languageOptions: {
+      sourceType: 'commonjs',
+      globals: { require: 'readonly', process: 'readonly', console: 'readonly', __dirname: 'readonly' },
+    },
+  },
   { files: ['scripts/*.js', '*.config.js'], languageOptions: { globals: { process: 'readonly' } } },
   prettier,
 )

@@ -8,7 +8,11 @@ import { cache, root, tool } from './tools.ts'
 /** What is loaded: the start, these modules that it asks for later, and all that they import. Fonts don't count. */
 const loads: [name: string, modules: string[], kilobytes: number][] = [
   ['sign-in page', ['src/accounts/ui/AccountsLayout.vue', 'src/accounts/ui/SignInPage.vue'], 250],
-  ['signed-in start', ['src/shell/ui/layouts/FarmLayout.vue', 'src/fields/ui/FieldsListPage.vue', 'src/*/texts/*.json'], 450],
+  [
+    'signed-in start',
+    ['src/shell/ui/layouts/FarmLayout.vue', 'src/fields/ui/FieldsListPage.vue', 'src/*/texts/*.json'],
+    450,
+  ],
 ]
 
 const dist = join(root, 'dist')
@@ -66,7 +70,8 @@ export function weights(): { lines: string[]; faults: string[] } {
     take('index.html')
     for (const module of modules) {
       const found = Object.keys(manifest).filter(key => matchesGlob(source(key), module))
-      if (!found.length) faults.push(`${name}: ${module} is no part of the build any more; mend the list in scripts/build.ts`)
+      if (!found.length)
+        faults.push(`${name}: ${module} is no part of the build any more; mend the list in scripts/build.ts`)
       found.forEach(take)
     }
     const sizes = [...files].map(file => [size(file), file] as const).toSorted(([a], [b]) => b - a)

@@ -1,7 +1,7 @@
 // npm run check FOLDER …: the faults of these folders alone, so that several people can work in one tree.
 import { existsSync } from 'node:fs'
 import { relative, resolve } from 'node:path'
-import { root, sides, tool, types } from './tools.ts'
+import { root, tool, typesOf } from './tools.ts'
 
 const folders = process.argv.slice(2).map(f => relative(root, resolve(f)))
 if (!folders.length || folders.some(f => !existsSync(f))) {
@@ -10,16 +10,27 @@ if (!folders.length || folders.some(f => !existsSync(f))) {
 }
 
 const ours = (line: string) => folders.some(f => line.startsWith(f))
-const typeChecks = sides.map(side => types(side, folders.join('+')))
+const typeChecks = typesOf(folders)
+const format = tool('format', 'prettier/bin/prettier.cjs', [
+  '--write',
+  '--log-level=warn',
+  '--ignore-unknown',
+  ...folders,
+])
 const lint = tool('lint', 'eslint/bin/eslint.js', ['--no-warn-ignored', '--no-error-on-unmatched-pattern', ...folders])
-const format = tool('format', 'prettier/bin/prettier.cjs', ['--write', '--log-level=warn', '--ignore-unknown', ...folders])
-await format
-const tests = tool('tests', 'vitest/vitest.mjs', ['run', '--passWithNoTests', '--reporter=dot', ...folders.map(f => f + '/')])
+const tests = tool('tests', 'vitest/vitest.mjs', [
+  'run',
+  '--passWithNoTests',
+  '--reporter=./scripts/reporter.ts',
+  ...folders.map(f => (/\.\w+$/.test(f) ? f : f + '/')),
+])
 
 let faults = 0
 const seen = new Set<string>()
 for (const check of typeChecks) {
-  const lines = (await check).output.split('\n')
+  const { output, seconds, name } = await check
+  if (process.env.TIMES) console.log(name, seconds)
+  const lines = output.split('\n')
   lines.forEach((line, i) => {
     if (!/error TS/.test(line) || !ours(line) || seen.has(line)) return
     seen.add(line)
@@ -28,8 +39,9 @@ for (const check of typeChecks) {
     for (let next = i + 1; lines[next]?.startsWith('  '); next++) console.log(lines[next])
   })
 }
-for (const check of [lint, tests]) {
-  const { name, code, output } = await check
+for (const check of [lint, tests, format]) {
+  const { name, code, output, seconds } = await check
+  if (process.env.TIMES) console.log(name, seconds)
   if (code === 0) continue
   faults++
   console.log(`${name}:\n${output}`)

@@ -30,7 +30,8 @@ export default class ShortReporter implements Reporter {
       }
       // a file that doesn't load, and what fails before or after its tests
       for (const part of [module, ...module.children.allSuites()])
-        if (part.errors().length) fail(part === module ? file : `${file} > ${(part as { fullName: string }).fullName}`, part.errors())
+        if (part.errors().length)
+          fail(part === module ? file : `${file} > ${(part as { fullName: string }).fullName}`, part.errors())
     }
     if (unhandled.length) fail('outside all tests', unhandled)
     console.log(`${passed} passed, ${failed} failed`)

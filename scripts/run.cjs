@@ -35,8 +35,16 @@ run.on('exit', code => process.exit(code === null ? 1 : code))
 function modernNode() {
   if (Number(process.versions.node.split('.')[0]) >= 24) return process.execPath
   const system = process.platform === 'win32' ? 'win' : process.platform
-  const brought = join(root, 'node_modules', `node-${system}-${process.arch}`, 'bin', system === 'win' ? 'node.exe' : 'node')
+  const brought = join(
+    root,
+    'node_modules',
+    `node-${system}-${process.arch}`,
+    'bin',
+    system === 'win' ? 'node.exe' : 'node',
+  )
   if (existsSync(brought)) return brought
-  console.error(`Node 24 is needed and ${process.version} is installed. Install it from your system's packages and start again.`)
+  console.error(
+    `Node 24 is needed and ${process.version} is installed. Install it from your system's packages and start again.`,
+  )
   process.exit(1)
 }

@@ -35,7 +35,10 @@ function bringChromium(): void {
   if (findChromium() || process.getuid?.() !== 0) return
   console.log('Installing Chromium …')
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-  for (const args of [['update', '-qq'], ['install', '-qq', '-y', '--no-install-recommends', 'chromium']]) {
+  for (const args of [
+    ['update', '-qq'],
+    ['install', '-qq', '-y', '--no-install-recommends', 'chromium'],
+  ]) {
     const { status, error, stderr } = spawnSync('apt-get', args, { env, encoding: 'utf8' })
     if (status !== 0) return console.log(`Chromium could not be installed: ${error?.message ?? stderr.trim()}`)
   }
@@ -59,7 +62,7 @@ await Promise.all([
   vitest('unit tests', 'unit').then(counted),
   tool('lint', 'eslint/bin/eslint.js', ['.', '--quiet']).then(whole),
   tool('texts', '../scripts/texts.ts', []).then(whole),
-  ...sides.map(side => types(side, 'all').then(whole)),
+  ...sides.map(side => types(side).then(whole)),
 ])
 console.log(`\n${((Date.now() - started) / 1000).toFixed()} s`)
 console.log(`${passed} passed, ${failed} failed`)

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
-import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { basename, join, matchesGlob } from 'node:path'
 
 export const root = join(import.meta.dirname, '..')
 export const cache = join(root, 'node_modules', '.cache', 'orvana')
@@ -24,10 +24,35 @@ export function tool(name: string, script: string, args: string[], env: NodeJS.P
 }
 
 export const sides = ['data', 'browser', 'server', 'tests'] as const
+type Side = (typeof sides)[number]
 
-/** Type check of one side; `key` keeps the memory of people who check at the same time apart. */
-export function types(side: (typeof sides)[number], key: string): Promise<Outcome> {
+/** Type check of one side: of all its files, or of some and what they import. */
+export function types(side: Side, config = `tsconfig.${side}.json`): Promise<Outcome> {
   const script = side === 'browser' ? 'vue-tsc/bin/vue-tsc.js' : 'typescript/bin/tsc'
-  const memory = join(cache, `${key.replace(/\W+/g, '-')}-${side}.tsbuildinfo`)
-  return tool(`types of ${side}`, script, ['-p', `tsconfig.${side}.json`, '--incremental', '--tsBuildInfoFile', memory, '--pretty', 'false'])
+  const memory = join(cache, `${basename(config, '.json')}.tsbuildinfo`)
+  return tool(`types of ${side}`, script, [
+    '-p',
+    config,
+    '--incremental',
+    '--tsBuildInfoFile',
+    memory,
+    '--pretty',
+    'false',
+  ])
+}
+
+/** Type checks of the sides that have files in these folders. */
+export function typesOf(folders: string[]): Promise<Outcome>[] {
+  const found = folders.flatMap(folder => [folder, ...globSync(`${folder}/**/*.{ts,vue}`, { cwd: root })])
+  return sides.flatMap(side => {
+    const whole = join(root, `tsconfig.${side}.json`)
+    const { include, exclude = [] } = JSON.parse(readFileSync(whole, 'utf8')) as Record<string, string[]>
+    const isIn = (file: string, patterns: string[] = []) => patterns.some(pattern => matchesGlob(file, pattern))
+    const files = found.filter(file => /\.(ts|vue)$/.test(file) && isIn(file, include) && !isIn(file, exclude))
+    if (!files.length) return []
+    if (side === 'browser') files.push('src/vue.d.ts')
+    const config = join(cache, `${folders.join('+').replace(/\W+/g, '-')}-${side}.json`)
+    writeFileSync(config, JSON.stringify({ extends: whole, include: [], files: files.map(file => join(root, file)) }))
+    return types(side, config)
+  })
 }

@@ -84,7 +84,10 @@ export interface View {
 }
 
 /** A page in a browser of its own: nothing that another page stored is there. */
-export async function openPage(farm: Farm, { width = 1280, height = width < 600 ? 844 : 800, as, path = '/' }: View = {}) {
+export async function openPage(
+  farm: Farm,
+  { width = 1280, height = width < 600 ? 844 : 800, as, path = '/' }: View = {},
+) {
   const context = await (
     await farm.browser()
   ).newContext({

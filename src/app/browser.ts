@@ -1,15 +1,18 @@
-import { createApp, defineAsyncComponent } from 'vue'
-import { createKit } from '../platform/kit/browser/vuetify.ts'
+import { createApp, defineAsyncComponent, watch } from 'vue'
 import {
   addAreas,
   type Area,
   areas,
+  loadFirstStores,
   openRoad,
   openRouter,
   openUploads,
   startMirror,
   startSession,
+  store,
+  userId,
 } from '../platform/browser.ts'
+import { createKit } from '../platform/kit/browser/vuetify.ts'
 import Frame from './Frame.vue'
 import { allTexts } from './texts.ts'
 
@@ -21,18 +24,13 @@ openRoad()
 openUploads()
 startSession()
 
-const router = openRouter({
-  name: 'notFound',
-  path: '/',
-  layout: 'Darker_background_layout',
-  open: true,
-  page: () => import('./NotFoundPage.vue'),
-})
+const router = openRouter()
 router.beforeResolve(async to => {
-  if (!to.meta.open) await allTexts()
+  if (!to.meta.open) await Promise.all([allTexts(), loadFirstStores()])
 })
+watch(userId, id => void (id && loadFirstStores()), { immediate: true })
 
-const app = createApp(Frame).use(createKit()).use(router)
+const app = createApp(Frame).use(createKit()).use(store).use(router)
 for (const { components = {}, start } of areas) {
   for (const [name, load] of Object.entries(components)) app.component(name, defineAsyncComponent(load))
   start?.(app)

@@ -1,4 +1,6 @@
 // What screens and stores use of the platform, beside `data.ts`.
+import './settings/browser/settings.ts'
+
 export {
   loginToken,
   onUserChange,
@@ -14,13 +16,24 @@ export {
   userId,
 } from './accounts/browser/session.ts'
 export { addAreas, type Area, area, type AreaRoute, areas, type MenuEntry } from './areas/browser/area.ts'
-export { currentRoute, go, goPath, hasRoute, openRouter, pathFor } from './areas/browser/router.ts'
+export {
+  currentRoute,
+  go,
+  goBack,
+  goPath,
+  hasPage,
+  onRoute,
+  openRouter,
+  pathFor,
+  setRouteParam,
+  setRouteQuery,
+} from './areas/browser/router.ts'
 export { startMirror } from './documents/browser/mirror.ts'
 export { openUploads } from './files/browser/upload.ts'
 export { failureText, type Saving, useSaving } from './forms/browser/saving.ts'
 export { openRoad } from './link/browser/calls.ts'
 export { connected, type LinkStatus, linkStatus, type Subscription, subscribeByName } from './link/browser/link.ts'
 export { type Following, useSubscription } from './link/browser/subscription.ts'
-export { publicSettings } from './settings/browser/settings.ts'
 export { session } from './state/browser/dictionary.ts'
+export { loadFirstStores, loadStores, store } from './store/browser/store.ts'
 export { storageArea, type StorageArea } from './storage/browser/storage.ts'

@@ -12,7 +12,7 @@ export { baseSecuredQuery, companyWiseIdQuery, owned, ownedWhere, securityQueryW
 export * from './rights/permissions.ts'
 export * from './rights/rights.ts'
 export * from './schema/schema.ts'
-export type { PublicSettings } from './settings/public.ts'
+export { type PublicSettings, publicSettings } from './settings/public.ts'
 export { latinise } from './texts/latinise.ts'
 export * from './texts/texts.ts'
 export { AccountsApi, letUsersWrite, updateMe, Users } from './accounts/users.ts'

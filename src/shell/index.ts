@@ -1,8 +1,39 @@
 import { area } from '../platform/browser.ts'
+import { publicSettings } from '../platform/data.ts'
+
+const frame = () => import('./ui/frame/PageFrame.vue')
 
 export default area({
   name: 'shell',
+  routes: [
+    { name: 'home', path: '/', layout: 'Widget_layout', open: true, page: () => import('./ui/HomePage.vue') },
+    {
+      name: 'profile',
+      path: '/muj-ucet',
+      title: 'Můj účet',
+      layout: publicSettings.instance === 'navi' ? 'Darker_navi_layout' : 'Darker_background_layout',
+    },
+    // the plain starts of the editions whose own screens are still to come
+    { name: 'navigation', path: '/navigace', title: 'Navigace', layout: 'Fullscreen_navi_layout' },
+    { name: 'admin.users', path: '/admin/uzivatele', title: 'Uživatelé', layout: 'Darker_background_layout' },
+  ],
+  unbuiltPage: () => import('./ui/UnbuiltPage.vue'),
+  notFoundPage: () => import('./ui/NotFoundPage.vue'),
   layouts: {
-    Darker_background_layout: () => import('./ui/layouts/FarmLayout.vue'),
+    layout: frame,
+    Darker_background_layout: frame,
+    Darker_navi_layout: frame,
+    Nofooter_layout: frame,
+    Profile_layout: frame,
+    Fullscreen_layout: frame,
+    Fullscreen_navi_layout: frame,
+    Empty_layout: frame,
+    Widget_layout: frame,
   },
+  stores: {
+    baseStore: () => import('./store/baseStore.ts'),
+    globalDialogStore: () => import('./store/globalDialogStore.ts'),
+    sensorsStore: () => import('./store/sensorsStore.ts'),
+  },
+  storesAtStart: ['baseStore', 'globalDialogStore'],
 })

@@ -3,7 +3,6 @@ import {
   currentCaller,
   type Doc,
   GLOBAL_ROLES,
-
   type Input,
   letUsersWrite,
   type Options,
@@ -77,5 +76,3 @@ function rolesAfter(user: Pick<User, 'companyId' | 'roles'> | undefined, beginni
 export function isOwnerOrIsUserInCompany(user: User, ownerId?: string, companyId?: string): boolean {
   return user._id === ownerId || (!!companyId && user.companyId === companyId)
 }
-
-

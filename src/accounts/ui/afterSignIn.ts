@@ -1,19 +1,9 @@
-import { currentRoute, go, goPath, hasRoute, publicSettings, user } from '../../platform/browser.ts'
-import type { User } from '../data/users.ts'
+import { currentRoute, goPath } from '../../platform/browser.ts'
+import { UsersApi } from '../data/usersApi.ts'
 
-/** Where a farmer starts his day: the page he chose, else his edition's own. */
+/** Back to the page that asked for the sign-in, else to where the farmer starts his day. */
 export async function afterSignIn(): Promise<void> {
-  const { instance } = publicSettings
+  void UsersApi.updateLastLogin.call()
   const { back } = currentRoute().query
-  const home = (user() as User | undefined)?.profile?.homepage?.path
-  if (typeof back === 'string' && back.startsWith('/') && !back.startsWith('//')) return goPath(back)
-  if (instance === 'navi') return go('navigation')
-  if (instance === 'admin') return go('admin.users')
-  if (home) return goPath(home)
-  await firstPage()
-}
-
-export async function firstPage(): Promise<void> {
-  const wanted = publicSettings.instance === 'city' ? 'sensors' : 'activities'
-  await go(hasRoute(wanted) ? wanted : 'fields')
+  await goPath(typeof back === 'string' && /^\/(?!\/)/.test(back) ? back : '/')
 }

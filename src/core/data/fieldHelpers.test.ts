@@ -56,7 +56,14 @@ describe('land registry', () => {
   })
 
   const versions = [
-    { KULTURA: 'T', KULTURANAZEV: 'travní porost', PLATNOSTOD: '2015-01-01', PLATNOSTDO: '2018-06-30', VYMERA: '10', polygon: 'old' },
+    {
+      KULTURA: 'T',
+      KULTURANAZEV: 'travní porost',
+      PLATNOSTOD: '2015-01-01',
+      PLATNOSTDO: '2018-06-30',
+      VYMERA: '10',
+      polygon: 'old',
+    },
     { KULTURA: 'R', PLATNOSTOD: '2018-07-01', PLATNOSTDO: null, VYMERA: '9.5', polygon: 'new' },
   ]
   const changed = () => ({ size: 9.5, polygon: 'new', land_area: { ...block }, land_area_hist: versions })
@@ -70,11 +77,18 @@ describe('land registry', () => {
   })
 
   test('land is summed as it was on the day, and the fields stay as they are', () => {
-    const organic = { ...changed(), land_area_hist: [], land_area: { ...block, ZAKLADNI: [{ KOD: 'EKO', HODNOTAINT: '3' }] } }
+    const organic = {
+      ...changed(),
+      land_area_hist: [],
+      land_area: { ...block, ZAKLADNI: [{ KOD: 'EKO', HODNOTAINT: '3' }] },
+    }
     const fields = [changed(), organic]
     expect(FieldHelpers.createStats(fields, '2016-01-01')).toMatchObject({
       land_area_ha: 19.5,
-      land_area_types: { T: { number: 10, title: 'travní porost' }, R: { number: 9.5, unit: 'ha', title: 'orná půda' } },
+      land_area_types: {
+        T: { number: 10, title: 'travní porost' },
+        R: { number: 9.5, unit: 'ha', title: 'orná půda' },
+      },
       fieldTypes: { [-1]: { T: { number: 10 } }, 3: { R: { number: 9.5 } } },
     })
     expect(fields).toEqual([changed(), organic])

@@ -18,7 +18,9 @@ test.each([
 
 test('the registry of animals may answer with single records', () => {
   const category = { attributes: { Kod: '71', Popis: 'Dojnice' }, PrumernyDenniStav: '12.5' }
-  const answer = { KrmneDnyResult: { Provozovna: { RegistracniCislo: 'CZ123', Staj: { Staj: '4', Kategorie: category } } } }
+  const answer = {
+    KrmneDnyResult: { Provozovna: { RegistracniCislo: 'CZ123', Staj: { Staj: '4', Kategorie: category } } },
+  }
   const [establishment] = AnimalHelpers.getNormalizedFeedingDaysResponse(answer)
   expect(establishment).toEqual({ RegistracniCislo: 'CZ123', Staj: [{ Staj: '4', Kategorie: [category] }] })
 

@@ -68,7 +68,9 @@ export function transformFieldByDate<F extends FieldOnBlock>(field: F, date: Dat
 
 /** Number of the way of farming (conventional, organic, in conversion); -1 where the registry has none. */
 export function getTypeFromLandArea(items: OneOrMany<BasicItem>): number {
-  const type = listed(items).filter(item => item.KOD === 'EKO').at(-1)
+  const type = listed(items)
+    .filter(item => item.KOD === 'EKO')
+    .at(-1)
   const code = Number.parseInt(String(type?.HODNOTAINT), 10)
   return Number.isNaN(code) ? -1 : code
 }

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { answer } from '../../platform/server.ts'
+import { answer, settings } from '../../platform/server.ts'
 import { companyNumber, getGovData, type GovData } from '../data/companyLookup.ts'
 import { AresDataFetcher, companyIn, type Element, elementAt } from './aresFetcher.ts'
 

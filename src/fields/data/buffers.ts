@@ -11,6 +11,7 @@ import {
   text,
 } from '../../platform/data.ts'
 import { Fields } from './fieldRecords.ts'
+import { SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { FieldBuffersSchema, formSchema } from './schemas/buffers.ts'
 
@@ -19,7 +20,7 @@ export type FieldBuffer = DocumentOf<typeof FieldBuffers>
 
 export const FieldBuffersApi = {
   /** The strips of one field, or of all. */
-  PUB: { ALL: publication('Orvana_FieldBuffers_All', { args: [text().optional()], may: 'fields.view' }) },
+  PUB: { ALL: publication('Orvana_FieldBuffers_All', { args: [text().optional()], may: SEE_FIELDS }) },
 
   createOrUpdateBuffer: method('Orvana_Fields_SubmitBuffer', {
     args: [formSchema],

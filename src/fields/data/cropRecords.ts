@@ -7,6 +7,7 @@ import {
   securityQueryWrapper,
   type Selector,
 } from '../../platform/data.ts'
+import { type CropOverlay, overlaysOf } from './cropOverlaps.ts'
 import { countsInReport, seasonOf } from './cropReports.ts'
 import { Fields } from './fieldRecords.ts'
 import { FieldsGroups } from './fieldsGroups.ts'
@@ -17,14 +18,18 @@ type Ids = string | readonly string[] | null | undefined
 
 const topLevel = { parent_id: null } as const
 /** Crops that never end come after those that do; of equal ones the latest entered is first, on every device. */
-const latestEnd = { valid_to: -1, valid_from: -1, _id: -1 } as const
-const latestStart = { valid_from: -1, valid_to: -1, _id: -1 } as const
+const latestEnd = { valid_to: -1, covered_area: -1, valid_from: -1, _id: -1 } as const
+const latestStart = { valid_from: -1, valid_to: -1, covered_area: -1, _id: -1 } as const
 
 /** The same order as `latestStart`. */
 function byLatestStart(one: FieldCrop, other: FieldCrop): number {
   const end = ({ valid_to }: FieldCrop) => valid_to?.getTime() ?? -Infinity
+  const area = ({ covered_area }: FieldCrop) => covered_area ?? -Infinity
   return (
-    other.valid_from.getTime() - one.valid_from.getTime() || end(other) - end(one) || (one._id > other._id ? -1 : 1)
+    other.valid_from.getTime() - one.valid_from.getTime() ||
+    end(other) - end(one) ||
+    area(other) - area(one) ||
+    (one._id > other._id ? -1 : 1)
   )
 }
 
@@ -139,6 +144,14 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
       return this.find(
         owners({ ...alive, ...topLevel, ...others, $and: [{ $or: clashes }, overlapping(from, to)] }, userId),
       )
+    },
+
+    /** Crops of the day that share their field and a part of their time with others. */
+    getFieldCropsOverlay(day: Date, userId?: string): CropOverlay[] {
+      const fields = { land_area_id: 1, valid_from: 1, valid_to: 1 } as const
+      const held = this.growing(day, topLevel, userId, fields)
+      const places = { land_area_id: { $in: [...new Set(held.flatMap(crop => crop.land_area_id ?? []))] } }
+      return overlaysOf(held, this.find(owners({ ...alive, ...topLevel, ...places }, userId), { fields }).frozen())
     },
 
     findByFields(fieldIds: Ids, groupIds?: Ids, day?: Date | null, options: Options = {}, userId?: string) {

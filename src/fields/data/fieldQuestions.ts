@@ -11,6 +11,9 @@ import { FieldsSchema } from './schemas/fields.ts'
 const reading = { may: SEE_FIELDS, refused: Refusals.edit, on: 'server' } as const
 const sortKey = () => text().optional()
 
+/** A field with what grows on it. */
+export type FieldWithCrop = Field & { fieldCrop: FieldCrop | undefined }
+
 export interface FieldsPage {
   fields: Field[]
   /** Of all pages together. */
@@ -41,7 +44,12 @@ export const fieldQuestions = {
   getById: method('Orvana_Fields_GetById', {
     args: [text(), date().optional()],
     ...reading,
-    gives: as<(Field & { fieldCrop: FieldCrop | undefined }) | undefined>(),
+    gives: as<FieldWithCrop | undefined>(),
+  }),
+  getByIds: method('Orvana_Fields_GetByIds', {
+    args: [list(text()), date().optional()],
+    ...reading,
+    gives: as<FieldWithCrop[]>(),
   }),
   getListWithBoundaries: method('Orvana_Fields_GetListWithBoundaries', {
     args: [date().optional()],

@@ -171,3 +171,6 @@ export const Fields = collection('Orvana.Fields', FieldsSchema.omit('geometry'),
 })
 
 export type Field = DocumentOf<typeof Fields>
+
+/** For an answer, which takes along only what a field holds itself. */
+export const withOutline = (field: Field): Field => ({ ...field, geometry: field.geometry })

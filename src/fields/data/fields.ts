@@ -24,7 +24,7 @@ import { EDIT_ACTIVITIES, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { FieldsSchema, type Outline } from './schemas/fields.ts'
 
-export { type Field, Fields } from './fieldRecords.ts'
+export { type Field, Fields, withOutline } from './fieldRecords.ts'
 export { validAt } from './validity.ts'
 
 const onlyId = record({ _id: text().optional() })

@@ -9,6 +9,7 @@ import {
   text,
 } from '../../platform/data.ts'
 import { Fields } from './fieldRecords.ts'
+import { SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { FieldsGroupsSchema } from './schemas/fieldsGroups.ts'
 
@@ -49,8 +50,9 @@ export type FieldsGroup = DocumentOf<typeof FieldsGroups>
 
 export const FieldsGroupsApi = {
   PUB: {
-    ALL: publication('Orvana_FieldsGroups_All', { may: 'fields.view' }),
-    ALL_LIST: publication('Orvana_FieldsGroups_AllList', { may: 'fields.view' }),
+    /** All groups, or one by its id. */
+    ALL: publication('Orvana_FieldsGroups_All', { args: [text().optional()], may: SEE_FIELDS }),
+    ALL_LIST: publication('Orvana_FieldsGroups_AllList', { may: SEE_FIELDS }),
   },
 
   createOrUpdateFieldsGroup: method('Orvana_FieldsGroups_SubmitFieldsGroup', {

@@ -4,7 +4,6 @@ import { currentCaller, type Options, securityQueryWrapper, type Selector, type 
 import { FieldCrops } from '../data/cropRecords.ts'
 import { createQueryFromUserFilters, type UserFilters } from '../data/fieldFilters.ts'
 import { type Field, Fields, FieldsApi } from '../data/fields.ts'
-import { overlappingCrops } from './cropOverlaps.ts'
 
 const only = (land: string, ...own: string[]): Options['fields'] =>
   Object.fromEntries([...own, ...land.split(' ').map(key => `land_area.${key}`)].map(path => [path, 1 as const]))
@@ -46,7 +45,8 @@ export function listQuery(filters: UserFilters, userId: string | undefined): Sel
   } else if (search?.trim()) {
     named = fieldsWithCrop(day, userId, { crop_name: { $contains: search.trim() } })
   }
-  if (crops_overlay) conditions.push({ _id: { $in: overlappingCrops(day, userId).map(crop => crop.land_area_id) } })
+  if (crops_overlay)
+    conditions.push({ _id: { $in: FieldCrops.getFieldCropsOverlay(day, userId).map(crop => crop.land_area_id) } })
   const query = createQueryFromUserFilters(filters, userId, named.length ? { _id: { $in: named } } : undefined)
   return conditions.length ? { $and: [query, ...conditions] } : query
 }

@@ -1,7 +1,7 @@
 import { collections, currentCaller, type Options, owned, ownedWhere, Users } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
-import { Fields, FieldsApi } from '../data/fields.ts'
+import { Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { FieldsSettingsApi } from '../data/fieldsSettings.ts'
 import { asList } from '../data/ids.ts'
 import { alive, validAt } from '../data/validity.ts'
@@ -18,9 +18,16 @@ answer(FieldsApi.removeByFilters, filters => Fields.removeByFilters(filters, { _
 
 answer(FieldsApi.getById, (id, day = new Date()) => {
   const field = Fields.findOne(owned(id))
-  return (
-    field && { ...field, fieldCrop: FieldCrops.findOneByLandAreaIdWithGroups(id, day, day, currentCaller().userId) }
-  )
+  if (!field) return undefined
+  const fieldCrop = FieldCrops.findOneByLandAreaIdWithGroups(id, day, day, currentCaller().userId)
+  return { ...withOutline(field), fieldCrop }
+})
+answer(FieldsApi.getByIds, (ids, day = new Date()) => {
+  const crops = FieldCrops.currentCrops(day, currentCaller().userId)
+  return Fields.find(ownedWhere({ _id: { $in: ids }, ...validAt(day) })).map(field => ({
+    ...withOutline(field),
+    fieldCrop: crops.get(field._id),
+  }))
 })
 answer(FieldsApi.getListWithBoundaries, (day = new Date()) =>
   Fields.find(ownedWhere({ ...alive, ...validAt(day) }), { fields: { _id: 1 } })
@@ -58,7 +65,7 @@ answer(FieldsApi.getCustomersLandAreas, customer => {
     .map(field => field._id)
 })
 
-answer(FieldsApi.createDrawnField, field => Fields.findOne(FieldsApi.createField.here(field))!)
+answer(FieldsApi.createDrawnField, field => withOutline(Fields.findOne(FieldsApi.createField.here(field))!))
 
 answer(FieldsSettingsApi.getSettings, () => {
   const profile = Users.findOne(currentCaller().userId)?.profile as { fields?: object } | undefined

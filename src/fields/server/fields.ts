@@ -44,7 +44,7 @@ publish(PUB.LIST_FILTERED, filters =>
   Fields.find(createQueryFromUserFilters(filters, currentCaller().userId), { fields: LISTED }),
 )
 
-publish(FieldsGroupsApi.PUB.ALL, () => FieldsGroups.find(alive))
+publish(FieldsGroupsApi.PUB.ALL, id => FieldsGroups.find(id ?? alive))
 publish(FieldsGroupsApi.PUB.ALL_LIST, () => FieldsGroups.find(alive, { fields: { 'land_areas.polygon': 0 } }))
 
 publish(FieldBuffersApi.PUB.ALL, fieldId => FieldBuffers.find({ ...alive, ...(fieldId && { field_id: fieldId }) }))

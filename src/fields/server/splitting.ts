@@ -2,7 +2,7 @@ import { type Land, oturf, outlineFault } from '../../core/data/geometry/index.t
 import { fixLinearRing } from '../../core/data/geometry/rings.ts'
 import { companyIdByUser, currentCaller, Failure } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
-import { type Field, Fields, FieldsApi } from '../data/fields.ts'
+import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { mustBeLand, setOutlineCheck, storedHectares } from '../data/outlineCheck.ts'
 
 setOutlineCheck(outlineFault)
@@ -69,5 +69,5 @@ function mustAddUp(whole: Land | undefined, parts: readonly Land[]): void {
 }
 
 answer(FieldsApi.createNewFieldsFromPolygons, (fieldId, polygons) =>
-  createFieldsFromPolygons(currentCaller().userId, fieldId, polygons),
+  createFieldsFromPolygons(currentCaller().userId, fieldId, polygons).map(withOutline),
 )

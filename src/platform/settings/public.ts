@@ -1,4 +1,4 @@
-/** Settings that every browser is told. */
+/** Settings that every browser is told; each side fills them in when it starts. */
 export interface PublicSettings {
   /** The edition: "app", "city", "admin" or "navi". */
   instance: string
@@ -6,11 +6,16 @@ export interface PublicSettings {
   environment: string
   contactNumber: string
   supportEmail: string
+  supportUrl: string
   termsUrl: string
   privacyUrl: string
+  /** The console of those who run the service. */
+  adminUrl: string
   thumbsUrl: string
   pushEnabled: boolean
   /** With a key the map comes from Google, without one from our own engine. */
   googleMapsKey: string
   ui: { showFixedButtonItemsMaxCount: number; areaStoreDigits: number }
 }
+
+export const publicSettings = {} as PublicSettings

@@ -1,7 +1,7 @@
 import { watchEffect } from 'vue'
 import type { User } from '../../accounts/data/users.ts'
-import { publicSettings, user } from '../../platform/browser.ts'
-import { hasText, setLanguage, t } from '../../platform/data.ts'
+import { user } from '../../platform/browser.ts'
+import { publicSettings, hasText, setLanguage, t } from '../../platform/data.ts'
 
 const KIT_LANGUAGES = ['cs', 'sk', 'en'] as const
 

@@ -3,6 +3,8 @@ import type { Module } from 'vuex'
 import { subscribeByName } from '../../platform/browser.ts'
 import { call, collections, t, Users } from '../../platform/data.ts'
 import { inputTypes } from '../../core/data/tables/inputTypes.ts'
+// declares questions that are asked by name below
+import '../../fields/data/fieldQuestions.ts'
 import { ALL, noActivityFilters } from '../data/activityFilters.ts'
 import { personName } from '../data/filterLabels.ts'
 import { type Filters, withFreshDates } from '../data/filters.ts'

@@ -57,5 +57,5 @@ export const dialogs: Area['dialogs'] = {
 }
 
 export const stores: Area['stores'] = {
-  filterSetsStore: () => import('../store/filterSetsStore.ts') as never,
+  filterSetsStore: () => import('../store/filterSetsStore.ts'),
 }

@@ -12,9 +12,14 @@ export interface AreaRoute {
   /** The route one step above. */
   parent?: string
   layout: string
-  page: Lazy<Component>
+  /** A route without a page is not built yet: it says so, and no menu leads there. */
+  page?: Lazy<Component>
+  /** An older address that leads to another route. */
+  redirect?: string
   /** Opens for visitors who have not signed in. */
   open?: boolean
+  /** Store modules that the page names. */
+  stores?: readonly string[]
 }
 
 export interface MenuEntry {
@@ -25,10 +30,12 @@ export interface MenuEntry {
   may?: Permission
   /** Lower ones come first. */
   order: number
-  /** Entries of one group fold out under its label. */
+  /** Key of the text that several entries fold out under. */
   group?: string
-  /** Editions that show it; all without it. */
-  editions?: readonly string[]
+  /** Other routes of the entry, by the beginning of their names. */
+  routes?: readonly string[]
+  /** Editions that don't show it. */
+  notIn?: readonly string[]
 }
 
 /** What an area says of itself when the page starts. Everything heavy stands behind an import of its own. */
@@ -36,17 +43,22 @@ export interface Area {
   name: string
   routes?: readonly AreaRoute[]
   menu?: readonly MenuEntry[]
+  /** Shows for routes whose page is still to come. */
+  unbuiltPage?: Lazy<Component>
+  /** Shows for addresses that nobody knows. */
+  notFoundPage?: Lazy<Component>
   /** Page frames by the names that routes use. */
   layouts?: Readonly<Record<string, Lazy<Component>>>
   /** Dialogs that any component opens by name. */
   dialogs?: Readonly<Record<string, Lazy<Component>>>
   /** Components that templates of every area may use by their registered name. */
   components?: Readonly<Record<string, Lazy<Component>>>
-  /** Store modules by namespace. */
-  stores?: Readonly<Record<string, Lazy<Module<never, unknown>>>>
+  /** Store modules by namespace. A module's own state is nobody else's business. */
+  // eslint-disable-next-line @typescript-eslint/no-explicit-any
+  stores?: Readonly<Record<string, Lazy<Module<any, unknown>>>>
   /** Namespaces that load at sign-in; the others load before the first page that names them. */
   storesAtStart?: readonly string[]
-  start?(app: App): void
+  start?: (app: App) => void
 }
 
 export const area = (said: Area): Area => said

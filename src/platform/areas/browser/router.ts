@@ -1,5 +1,6 @@
-import { createRouter, createWebHistory, type Router } from 'vue-router'
+import { createRouter, createWebHistory, type Router, type RouteRecordRaw } from 'vue-router'
 import { signingIn, userId } from '../../accounts/browser/session.ts'
+import { loadStores } from '../../store/browser/store.ts'
 import { areas, type AreaRoute } from './area.ts'
 
 declare module 'vue-router' {
@@ -8,19 +9,32 @@ declare module 'vue-router' {
     parent?: string | undefined
     layout?: string
     open?: boolean | undefined
+    built?: boolean
+    stores?: readonly string[] | undefined
   }
 }
 
 let router: Router
 
-function record({ name, path, title, parent, layout, open, page }: AreaRoute) {
-  return { name, path, component: page, meta: { title, parent, layout, open } }
-}
+const said = (page: 'unbuiltPage' | 'notFoundPage') => areas.find(area => area[page])![page]!
 
-export function openRouter(notFound: AreaRoute): Router {
+export function openRouter(): Router {
+  const unbuilt = said('unbuiltPage')
+  const notFound: AreaRoute = {
+    name: 'notFound',
+    path: '/:rest(.*)*',
+    layout: 'Darker_background_layout',
+    open: true,
+    page: said('notFoundPage'),
+  }
+  const record = ({ name, path, title, parent, layout, open, stores, page, redirect }: AreaRoute): RouteRecordRaw => {
+    if (redirect) return { name, path, redirect: { name: redirect } }
+    const meta = { title, parent, layout, open, stores, built: page !== undefined }
+    return { name, path, component: page ?? unbuilt, meta }
+  }
   router = createRouter({
     history: createWebHistory(),
-    routes: [...areas.flatMap(area => area.routes ?? []), { ...notFound, path: '/:rest(.*)*' }].map(record),
+    routes: [...areas.flatMap(area => area.routes ?? []), notFound].map(record),
     scrollBehavior: (to, from, saved) => saved ?? (to.path === from.path ? undefined : { top: 0 }),
   })
   router.beforeEach(to => {
@@ -28,30 +42,48 @@ export function openRouter(notFound: AreaRoute): Router {
     if (to.meta.open || userId() || signingIn()) return true
     return { name: 'signin', query: { back: to.fullPath } }
   })
+  router.beforeResolve(to => loadStores(to.meta.stores ?? []))
   return router
 }
 
 type Params = Readonly<Record<string, string | number | undefined>>
-export interface Where {
-  name: string
-  params?: Params
-  query?: Readonly<Record<string, string | undefined>>
-}
+type Query = Readonly<Record<string, string | undefined>>
 
 /** Goes to a route by its name. */
-export async function go(name: string, params: Params = {}, query: Where['query'] = {}): Promise<void> {
-  await router.push({ name, params: params, query })
+export async function go(name: string, params: Params = {}, query: Query = {}): Promise<void> {
+  await router.push({ name, params: params as Record<string, string>, query })
 }
 
 export async function goPath(path: string): Promise<void> {
   await router.push(path)
 }
 
-export function pathFor(name: string, params: Params = {}, query: Where['query'] = {}): string {
-  return router.resolve({ name, params: params, query }).fullPath
+export const goBack = (): void => router.back()
+
+export function pathFor(name: string, params: Params = {}, query: Query = {}): string {
+  return router.resolve({ name, params: params as Record<string, string>, query }).fullPath
 }
 
-export const hasRoute = (name: string): boolean => router.hasRoute(name)
+/** Changes one parameter of the current route, or takes it out. */
+export async function setRouteParam(name: string, value: string | undefined): Promise<void> {
+  const { name: route, params, query } = router.currentRoute.value
+  const { [name]: _, ...others } = params
+  await router.push({ name: route!, query, params: value === undefined ? others : { ...others, [name]: value } })
+}
+
+export async function setRouteQuery(name: string, value: string | undefined): Promise<void> {
+  const { [name]: _, ...others } = router.currentRoute.value.query
+  await router.replace({ query: value === undefined ? others : { ...others, [name]: value } })
+}
+
+/** Whether the route leads to a page that is there. */
+export const hasPage = (name: string): boolean =>
+  router.getRoutes().some(route => route.name === name && route.meta.built)
 
 /** Reactive. */
 export const currentRoute = () => router.currentRoute.value
+
+/** Handlers that run on every change of the route, in the order in which they were added. */
+export function onRoute(handler: (to: ReturnType<typeof currentRoute>) => void): void {
+  router.afterEach(to => handler(to))
+}

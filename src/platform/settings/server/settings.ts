@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { PublicSettings } from '../public.ts'
+import { type PublicSettings, publicSettings } from '../public.ts'
 
 /**
  * Every setting of the server, read from the environment. What stands under `public` is sent to every browser; the
@@ -35,11 +35,15 @@ export const settings = {
     environment: env.ENVIRONMENT || 'development',
     contactNumber: env.CONTACT_NUMBER || '',
     supportEmail: env.SUPPORT_EMAIL || 'podpora@orvana.example',
+    supportUrl: env.SUPPORT_URL || '',
     termsUrl: env.TERMS_URL || '',
     privacyUrl: env.PRIVACY_URL || '',
+    adminUrl: env.ADMIN_URL || '',
     thumbsUrl: env.THUMBS_URL || '/nahledy/',
     pushEnabled: yes(env.PUSH_ENABLED),
     googleMapsKey: env.GOOGLE_MAPS_KEY || '',
     ui: { showFixedButtonItemsMaxCount: 3, areaStoreDigits: 4 },
   } satisfies PublicSettings,
 }
+
+Object.assign(publicSettings, settings.public)

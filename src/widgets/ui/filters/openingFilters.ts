@@ -1,6 +1,6 @@
 import { onMounted, shallowRef, watch } from 'vue'
-import { publicSettings, storageArea, userId } from '../../../platform/browser.ts'
-import { copy, same } from '../../../platform/data.ts'
+import { storageArea, userId } from '../../../platform/browser.ts'
+import { publicSettings, copy, same } from '../../../platform/data.ts'
 import { type Filters, selectedFilters, withFreshDates, withRemembered } from '../../data/filters.ts'
 import { type FilterSet, FilterSetsApi } from '../../data/filterSets.ts'
 import { defaultFilterSetId } from '../../data/userSettings.ts'

@@ -1,0 +1,18 @@
+import { type User, Users } from './users.ts'
+
+type Named = Pick<User, 'profile' | 'emails' | 'username'>
+
+export const userEmailByUser = (user: Named | undefined): string => user?.emails?.[0]?.address ?? ''
+
+/** The name a person is shown by; without one his address says who he is. */
+export const getUserName = (user: Named | undefined): string =>
+  user?.profile?.name || userEmailByUser(user) || user?.username || ''
+
+export const getUserEmail = (userId: string | undefined): string => userEmailByUser(Users.findOne(userId))
+
+/** "Jana Novotná (jana@farma.cz)" */
+export function getUserNameEmail(userId: string | undefined): string {
+  const user = Users.findOne(userId)
+  const [name, email] = [getUserName(user), userEmailByUser(user)]
+  return name && email && name !== email ? `${name} (${email})` : name || email
+}

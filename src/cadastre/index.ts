@@ -1,0 +1,27 @@
+import { area } from '../platform/browser.ts'
+
+export default area({
+  name: 'cadastre',
+  routes: [
+    { name: 'cuzk.plats', path: '/cuzk/parcely', title: 'Parcely', parent: 'home', layout: 'Darker_background_layout' },
+    {
+      name: 'cuzk.plats.detail',
+      path: '/cuzk/parcela/:id',
+      title: 'Parcela',
+      parent: 'home',
+      layout: 'Darker_background_layout',
+    },
+  ],
+  menu: [
+    {
+      route: 'cuzk.plats',
+      label: 'menu.plats',
+      icon: 'real_estate_agent',
+      may: 'real_estates.view',
+      order: 114,
+      group: 'menu.land',
+      routes: ['cuzk'],
+      notIn: ['city'],
+    },
+  ],
+})

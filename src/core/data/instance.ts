@@ -1,0 +1,16 @@
+import { publicSettings, userIsInGroup } from '../../platform/data.ts'
+
+/** The edition that this deployment runs as. */
+export const isInstance = (kind: string): boolean => publicSettings.instance === kind
+export const isInstanceCity = (): boolean => isInstance('city')
+export const isInstanceAdmin = (): boolean => isInstance('admin')
+/** The farm's own edition; its navigation app opens the same dialogs. */
+export const isInstanceApp = (): boolean => !isInstanceCity() && !isInstanceAdmin()
+
+export const inProductionSettings = (): boolean => publicSettings.environment === 'production'
+export const inStagingSettings = (): boolean => publicSettings.environment === 'staging'
+export const inDevelopmentSettings = (): boolean => publicSettings.environment === 'development'
+
+export const isAdmin = (): boolean => userIsInGroup('admins')
+export const isSales = (): boolean => userIsInGroup('sales')
+export const isDevs = (): boolean => userIsInGroup('devs')

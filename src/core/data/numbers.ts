@@ -1,0 +1,38 @@
+/**
+ * The number with its decimal point moved. Moving it in the number's own decimal text is exact, where a multiplication
+ * would turn 1.005 into 100.49999999999999.
+ */
+function shifted(value: number, places: number): number {
+  const [digits, exponent = '0'] = String(value).split('e')
+  return Number(`${digits}e${Number(exponent) + places}`)
+}
+
+const roundedUp = (value: number, places: number) => shifted(Math.round(shifted(value, places)), -places)
+
+/** Halves go away from zero: 1.005 is 1.01, and -2.5 is -3. */
+export function round(value: number, places = 0): number {
+  return value < 0 ? -roundedUp(-value, places) : roundedUp(value, places)
+}
+
+/** Rounded to so many places, yet always written with two. Halves go up, so -2.5 becomes "-2.00". */
+export const roundFixed = (value: number, places = 0): string => roundedUp(value, places).toFixed(2)
+
+/** "3 000 000,13" as Czechs write it, with hard spaces and no needless zeros. */
+export function toLocaleFixed(value: number, places = 2): string {
+  const rounded = round(value, places) + 0 // a zero without a sign
+  return rounded.toLocaleString('cs-CZ', { maximumFractionDigits: places })
+}
+
+/** A multiple of the step: the nearest one above zero, where halves go down, and the one towards zero below it. */
+export function roundTo(value: number, step: number): number {
+  const rest = value % step
+  return rest <= step / 2 ? value - rest : value + step - rest
+}
+
+/** Grouped by thousands, with separators of one's own: "1,234.5". Without a count of places there are two, or none. */
+export function formattedNumber(value: number, places?: number, decimalSeparator?: string, groupSeparator = ','): string {
+  if (!Number.isFinite(value)) throw new TypeError('number is not valid')
+  const [whole = '', decimals] = String(round(value, places || (String(value).includes('.') ? 2 : 0))).split('.')
+  const grouped = whole.replace(/\B(?=(\d{3})+$)/g, () => groupSeparator)
+  return decimals === undefined ? grouped : grouped + (decimalSeparator || '.') + decimals
+}

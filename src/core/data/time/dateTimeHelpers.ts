@@ -1,0 +1,22 @@
+import { endOfDay, endOfYear, startOfDay, subHours } from 'date-fns'
+
+const two = (number: number) => String(number).padStart(2, '0')
+
+export const DateTimeHelpers = {
+  /** Every quarter of an hour, and the day's last minute, which reaches to its last second. */
+  getTimeValues(): { label: string; value: string }[] {
+    const quarters = Array.from({ length: 24 * 4 }, (_, i) => `${two(Math.floor(i / 4))}:${two((i % 4) * 15)}`)
+    return [...quarters.map(time => ({ label: time, value: time })), { label: '23:59', value: '23:59:59' }]
+  },
+
+  /** The last thirty days, as a form for a period starts with. */
+  getFromToTodayDoc() {
+    const now = new Date()
+    return { from: startOfDay(subHours(now, 30 * 24)), to: endOfDay(now), from_time: '00:00', to_time: '23:59' }
+  },
+
+  getSeasonRangeDates(year: number) {
+    const startOfYear = new Date(year, 0, 1)
+    return { startOfYear, endOfYear: endOfYear(startOfYear) }
+  },
+}

@@ -1,0 +1,26 @@
+import { area } from '../platform/browser.ts'
+
+export default area({
+  name: 'crops',
+  routes: [
+    { name: 'crops', path: '/plodiny/', title: 'Plodiny', parent: 'home', layout: 'Nofooter_layout' },
+    {
+      name: 'businessEconomy',
+      path: '/ekonomika-podniku/',
+      title: 'Ekonomika podniku',
+      parent: 'home',
+      layout: 'Darker_background_layout',
+    },
+  ],
+  menu: [
+    { route: 'crops', label: 'menu.crops', icon: 'icon-plodiny', may: 'crops.view', order: 30, notIn: ['city'] },
+    {
+      route: 'businessEconomy',
+      label: 'menu.businessEconomy',
+      icon: 'savings',
+      may: 'business_economy.view',
+      order: 130,
+      notIn: ['city'],
+    },
+  ],
+})

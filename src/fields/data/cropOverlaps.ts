@@ -1,0 +1,38 @@
+/** A crop, as far as its place and time go. */
+interface Held {
+  _id: string
+  land_area_id?: string | undefined
+  valid_from: Date
+  valid_to?: Date | undefined
+}
+
+export interface CropOverlay {
+  /** The crop's. */
+  _id: string
+  land_area_id: string
+  /** How many other crops the field has at the same time. */
+  number_of_fields: number
+}
+
+const isWithin = (instant: Date | undefined, { valid_from, valid_to }: Held) =>
+  !!instant && !!valid_to && instant >= valid_from && instant <= valid_to
+
+function overlaps(crop: Held, other: Held): boolean {
+  if (!other.valid_to && (!crop.valid_to || other.valid_from <= crop.valid_to)) return true
+  return isWithin(other.valid_from, crop) || isWithin(other.valid_to, crop)
+}
+
+/** Those of the crops that overlap others of their fields. */
+export function overlaysOf(crops: readonly Held[], onFields: readonly Held[]): CropOverlay[] {
+  const byField = new Map<string | undefined, Held[]>()
+  for (const crop of onFields) {
+    const others = byField.get(crop.land_area_id)
+    if (others) others.push(crop)
+    else byField.set(crop.land_area_id, [crop])
+  }
+  return crops.flatMap(crop => {
+    const { _id, land_area_id } = crop
+    const others = byField.get(land_area_id)?.filter(other => other._id !== _id && overlaps(crop, other)) ?? []
+    return land_area_id && others.length ? [{ _id, land_area_id, number_of_fields: others.length }] : []
+  })
+}

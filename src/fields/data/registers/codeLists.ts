@@ -1,0 +1,149 @@
+import {
+  as,
+  collection,
+  type Doc,
+  free,
+  method,
+  number,
+  publication,
+  record,
+  securityQueryWrapper,
+  text,
+} from '../../../platform/data.ts'
+import { dayOf } from '../../../widgets/data/dates.ts'
+import { EntryRefusals } from './entries.ts'
+
+const plainRecord = () => record({ _id: text().optional() }).open()
+
+const DistrictSchema = record({ _id: text().optional(), kod_ku: text(), nazev: text() }).open()
+export type District = Doc<typeof DistrictSchema> & { _id: string }
+
+/** Cadastral areas. */
+export const EagriDistricts = collection('Orvana.EagriDistricts', DistrictSchema, { indexes: ['kod_ku'] })
+
+export const EagriDistrictsApi = {
+  PUB: {
+    /** By a part of the name. */
+    ALL_BY_NAME: publication('Orvana_Eagri_DistrictsByNamePart', { args: [text().optional()], may: 'signedIn' }),
+  },
+  /** Those that the farm has, or has had, fields in. */
+  getDistricts: method('Orvana_EagriDistricts_GetDistricts', {
+    args: [],
+    may: 'signedIn',
+    refused: EntryRefusals.districts,
+    on: 'server',
+    gives: as<District[]>(),
+  }),
+}
+
+const EnumerationSchema = record({
+  _id: text().optional(),
+  /** Number of the list that the entry belongs to. */
+  code: number(),
+  item: free<{ KOD: string; NAZEV: string }>(),
+})
+export type EnumerationEntry = Doc<typeof EnumerationSchema> & { _id: string }
+
+/** The registry's own code lists, all in one. */
+export const EagriEnumerations = collection('Orvana.EagriEnumerations', EnumerationSchema, { indexes: ['code'] })
+
+const LAND_USES = 5
+
+export const EagriEnumerationsApi = {
+  PUB: { ALL: publication('Orvana_Eagri_EnumerationsAll', { may: 'signedIn' }) },
+  /** What land is used for: arable land, meadows, vineyards. */
+  getCultures: method('Eagri_Enumerations_GetCultures', {
+    args: [],
+    may: 'signedIn',
+    refused: EntryRefusals.cultures,
+    on: 'server',
+    gives: as<EnumerationEntry[]>(),
+  }),
+}
+export const landUses = (): EnumerationEntry[] => EagriEnumerations.find({ code: LAND_USES }).fetch()
+
+/** Livestock as the animal registry counts it. */
+export const EagriFeedingCategories = collection(
+  'Kelmora.EagriFeedingCategories',
+  record({
+    _id: text().optional(),
+    Kod: text(),
+    Popis: text().optional(),
+    /** Live weight of one animal in kilograms. */
+    PrumernaHmotnost: number().optional(),
+  }).open(),
+  {
+    helpers: {
+      getName(): string | undefined {
+        return (this as { Popis?: string }).Popis
+      },
+    },
+    finders: { PUB: { ALL: publication('Kelmora.EagriFeedingCategories', { may: 'signedIn' }) } },
+  },
+)
+
+export const EagriAnimals = collection('Kelmora.EagriAnimals', plainRecord())
+
+const hidden = () => text().optional().hint({ hidden: true })
+export const eagriNitroRulesSchema = record({ _id: hidden(), KOD: hidden(), TEXT: hidden() })
+
+/** What the measures of the nitrate directive demand, by their codes. */
+export const EagriNitroRules = collection('Kelmora.EagriNitroRules', eagriNitroRulesSchema, {
+  finders: { PUB: { ALL: publication('Kelmora.EagriNitroRules', { may: 'signedIn' }) } },
+})
+
+const AeoSchema = record({
+  _id: text().optional(),
+  item: free<{
+    IDDPB?: unknown
+    ZKOD?: unknown
+    CTVEREC?: unknown
+    PLATNOSTOD?: string
+    PLATNOSTDO?: string | null
+  }>(),
+  user_id: text().optional(),
+  company_id: text().optional(),
+}).open()
+type Aeo = Doc<typeof AeoSchema>
+
+/** Agri-environment commitments of soil blocks. */
+export const EagriLandAreasAEO2 = collection('Orvana.EagriLandAreasAEO2', AeoSchema, {
+  indexes: ['user_id'],
+  finders: {
+    findEagriLandAreaAEOsByCodeSquare(
+      userId: string,
+      iddpb: string | number,
+      code: string | number,
+      square: string | number,
+      date: Date = new Date(2015, 5, 1),
+    ) {
+      const day = dayOf(date)
+      return this.find(
+        securityQueryWrapper(
+          {
+            'item.IDDPB': iddpb,
+            'item.ZKOD': code,
+            'item.CTVEREC': square,
+            'item.PLATNOSTOD': { $lte: day },
+            $or: [{ 'item.PLATNOSTDO': null }, { 'item.PLATNOSTDO': { $gte: day } }],
+            user_id: userId,
+          },
+          userId,
+        ),
+      )
+    },
+    removeUsers(userId: string | null | undefined): void {
+      if (userId) this.remove({ user_id: userId })
+    },
+    /** Puts the list in place of all there is: one transaction, or none of it. */
+    import(list: unknown): void {
+      if (!Array.isArray(list)) return
+      this.remove({})
+      for (const each of list) this.insert(each as Aeo)
+    },
+  },
+})
+
+/** Who farms which land, as the public land registry tells it. */
+export const PublicLpisUsers = collection('Orvana.PublicLpis.Users', plainRecord())
+export const WorkingGeometries = collection('Orvana.LPIS.Imports.WorkingGeometries', plainRecord())

@@ -1,0 +1,80 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import { setSent, startMirror } from '../../platform/documents/browser/mirror.ts'
+import { asUser } from '../../platform/server.ts'
+import { testServer } from '../../platform/testing.ts'
+import { FieldCrops } from '../data/fieldCrops.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+beforeAll(async () => void (server = await testServer()))
+afterAll(() => server.close())
+
+const date = (day: string) => new Date(`${day}T00:00:00`)
+
+test('the browser and the server name the same crop on every day', async () => {
+  const jana = await server.person('jana@farma.cz')
+  const { companyId } = await jana.call<{ companyId: string }>('Orvana_User_Me')
+  const petr = await server.person('petr@farma.cz', { companyId, roles: { [companyId]: ['fields.edit'] } })
+  const karel = await server.person('karel@statek.cz')
+
+  const id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Za humny', valid_from: date('2020-01-01') })
+  const groups = ['Areál', 'Starý areál']
+  for (const name of groups)
+    await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', {
+      name,
+      land_areas: [{ land_area_id: id, covered_area: 1 }],
+    })
+  await jana.follow('Orvana_FieldsGroups_All')
+  const [group, old] = groups.map(name => jana.all('Orvana.FieldsGroups').find(each => each.name === name)!._id)
+  // somebody else's group may name the field, but says nothing about it
+  await karel.call('Orvana_FieldsGroups_SubmitFieldsGroup', {
+    name: 'Cizí',
+    land_areas: [{ land_area_id: id, covered_area: 1 }],
+  })
+  await karel.follow('Orvana_FieldsGroups_All')
+  const foreign = karel.all('Orvana.FieldsGroups')[0]!._id
+
+  const crop = (who: typeof jana, crop_id: string, from: string, to?: string, place: object = { land_area_id: id }) =>
+    who.call('Orvana_FieldCrops_SubmitFieldsCrop', {
+      ...place,
+      crop_id,
+      valid_from: date(from),
+      ...(to && { valid_to: date(to) }),
+    })
+  await crop(jana, 'wheat', '2024-01-01', '2024-12-31')
+  await crop(petr, "a colleague's barley", '2024-03-01', '2024-07-31')
+  await crop(jana, "the group's clover", '2024-06-01', '2024-10-31', { land_areas_group_id: group })
+  await crop(jana, 'open grass', '2024-06-01')
+  await crop(jana, "the old group's beet", '2024-08-01', '2024-09-30', { land_areas_group_id: old })
+  await jana.call('Orvana_FieldsGroups_RemoveFieldsGroup', { _id: old })
+  await crop(karel, "a neighbour's hemp", '2024-08-01', undefined, { land_areas_group_id: foreign })
+
+  const expected = {
+    '2023-12-31': undefined,
+    '2024-01-01': 'wheat',
+    '2024-03-01': "a colleague's barley",
+    '2024-06-01': "the group's clover", // of equal starts the one that ends
+    '2024-08-15': "the group's clover",
+    '2024-11-01': 'open grass',
+    '2030-01-01': 'open grass',
+  }
+  const days = Object.keys(expected)
+  const onServer = await Promise.all(
+    days.map(day => jana.call<{ fieldCrop?: { crop_id: string } }>('Orvana_Fields_GetById', id, date(day))),
+  )
+  expect(Object.fromEntries(days.map((day, i) => [day, onServer[i]!.fieldCrop?.crop_id]))).toEqual(expected)
+
+  await jana.follow('Orvana_FieldCrops_FieldsAll')
+  startMirror()
+  for (const [name, documents] of jana.documents)
+    for (const [_id, fields] of documents) setSent(name, _id, () => ({ _id, ...fields }))
+  setSent('users', jana.userId!, () => ({ _id: jana.userId!, companyId }))
+  const inBrowser = asUser(jana.userId, () =>
+    days.map(day => [
+      FieldCrops.findOneByLandAreaIdWithGroups(id, date(day))?.crop_id,
+      FieldCrops.currentCrops(date(day)).get(id)?.crop_id,
+    ]),
+  )
+  expect(inBrowser).toEqual(Object.values(expected).map(name => [name, name]))
+})

@@ -1,0 +1,117 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import type { CropsCoverages } from '../data/fieldCrops.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+const since = new Date(2020, 0, 1)
+
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+})
+afterAll(() => server.close())
+
+const newField = (name: string, size: number) =>
+  jana.call<string>('Orvana_Fields_CreateField', { name, size, valid_from: since })
+const date = (day: string) => new Date(`${day}T00:00:00`)
+const grow = (land_area_id: string, crop_id: string, from: string, to?: string, more: object = {}) =>
+  jana.call('Orvana_FieldCrops_SubmitFieldsCrop', {
+    land_area_id,
+    crop_id,
+    valid_from: date(from),
+    ...(to && { valid_to: date(to) }),
+    ...more,
+  })
+
+test('crops that share a field and a time are told apart from those that follow each other', async () => {
+  const id = await newField('Lán', 10)
+  await grow(id, 'beet', '2024-01-01', '2024-12-31')
+  const clash = (from: string, to?: string) =>
+    jana
+      .call<{ crop_id: string } | undefined>('Orvana_FieldCrops_HasCrop', {
+        land_area_id: id,
+        valid_from: date(from),
+        ...(to && { valid_to: date(to) }),
+      })
+      .then(crop => crop?.crop_id)
+  expect(await clash('2024-12-01', '2025-01-31')).toBe('beet')
+  expect(await clash('2023-06-01')).toBe('beet')
+  expect(await clash('2025-01-01')).toBeUndefined()
+
+  await grow(id, 'clover', '2024-07-01', '2024-08-31')
+  const overlapping = (day: string) =>
+    jana.call<{ allCount: number }>('Orvana_Fields_GetFieldsFilteredList', {
+      validIn: date(day),
+      crops_overlay: true,
+    })
+  expect(await overlapping('2024-08-01')).toMatchObject({ allCount: 1 })
+  expect(await overlapping('2025-02-01')).toMatchObject({ allCount: 0 })
+})
+
+test('a crop keeps to the rules of its form, and stays on land of the farm', async () => {
+  const id = await newField('Paseka', 5)
+  const karel = await server.person('karel@statek.cz')
+  const foreign = await karel.call<string>('Orvana_Fields_CreateField', { name: 'Cizí', valid_from: since })
+  const varieties = Array.from({ length: 21 }, () => ({ variety: 'Bohemia', share: 1 }))
+  await expect(grow(id, 'potatoes', '2024-01-01', undefined, { varieties })).rejects.toMatchObject({ error: 501 })
+  await expect(grow(id, 'mix', '2024-01-01', undefined, { mixture: true })).rejects.toMatchObject({ error: 501 })
+  await expect(grow(foreign, 'hemp', '2024-01-01')).rejects.toMatchObject({ error: 404 })
+
+  await grow(id, 'potatoes', '2024-01-01', '2024-12-31', { varieties: varieties.slice(1) })
+  const crop = () =>
+    jana.call<{ _id: string; valid_to?: Date }>('Orvana_FieldCrops_GetFieldCrop', {
+      fieldId: id,
+      fromDate: date('2024-05-01'),
+      toDate: date('2024-05-01'),
+    })
+  const { _id, valid_to } = await crop()
+  expect(valid_to).toEqual(date('2024-12-31'))
+  await grow(id, 'potatoes', '2024-01-01', undefined, { _id }) // without an end it is open
+  expect((await crop()).valid_to).toBeUndefined()
+  await expect(grow(id, 'potatoes', '2024-01-01', undefined, { _id: 'gone' })).rejects.toMatchObject({ error: 404 })
+})
+
+test('a season shows each crop with its land, also where it grows on a group of fields', async () => {
+  const eva = await server.person('eva@farma.cz')
+  const add = (name: string, size: number) =>
+    eva.call<string>('Orvana_Fields_CreateField', { name, size, valid_from: since })
+  const [one, two, three] = [await add('A', 10.5), await add('B', 4), await add('C', 7)]
+  await eva.call('Orvana_FieldsGroups_SubmitFieldsGroup', {
+    name: 'Areál',
+    land_areas: [
+      { land_area_id: one, covered_area: 2.5 },
+      { land_area_id: two, covered_area: 1.25 },
+    ],
+  })
+  await eva.follow('Orvana_FieldsGroups_All')
+  const [group] = eva.all('Orvana.FieldsGroups')
+  expect(group).toMatchObject({ covered_area: 3.75 })
+  const crop = (place: object, crop_id: string, from: string, to: string) =>
+    eva.call('Orvana_FieldCrops_SubmitFieldsCrop', { ...place, crop_id, valid_from: date(from), valid_to: date(to) })
+  await crop({ land_areas_group_id: group!._id }, 'clover', '2024-03-01', '2024-10-31')
+  await crop({ land_area_id: three }, 'wheat', '2023-09-15', '2024-07-31')
+  await crop({ land_area_id: three }, 'rape', '2024-08-20', '2025-07-20') // counts next year
+
+  const { crops, ...sums } = await eva.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', { season: 2024 })
+  expect(crops.map(({ crop_id, fields_sum, land_area_ha }) => [crop_id, fields_sum, land_area_ha])).toEqual([
+    ['wheat', 1, 7],
+    ['clover', 2, 3.75],
+  ])
+  expect(sums).toEqual({ fields_sum: 3, land_area_ha_sum: 21.5 })
+})
+
+test('a strip belongs to a field of the farm and can be switched off', async () => {
+  const field_id = await newField('Břeh', 3)
+  await jana.follow('Orvana_FieldBuffers_All', field_id)
+  const strip = { name: 'U potoka', width: 5, field_id, type: 'shape', active: true }
+  const _id = await jana.call<string>('Orvana_Fields_SubmitBuffer', strip)
+  expect(await jana.call('Orvana_Fields_SubmitBuffer', { ...strip, _id, width: 6 })).toBe(_id)
+  await jana.call('Orvana_Fields_SetBufferActive', { _id, active: false })
+  await jana.until(() => jana.all('Orvana.FieldBuffers')[0]?.active === false)
+  expect(jana.all('Orvana.FieldBuffers')).toMatchObject([{ _id, width: 6 }])
+  for (const wrong of [{ _id: 'gone' }, { field_id: 'gone' }])
+    await expect(jana.call('Orvana_Fields_SubmitBuffer', { ...strip, ...wrong })).rejects.toMatchObject({ error: 404 })
+})

@@ -1,0 +1,86 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import type { Field } from '../data/fields.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+const ids: Record<string, string> = {}
+const since = new Date(2020, 0, 1)
+const now = new Date(2024, 5, 1)
+
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  const karel = await server.person('karel@statek.cz')
+  const add = async (who: Client, name: string, size: number, village: string, crop?: string) => {
+    const district = { KUNAZEV: village, KUNAZEV_na: village, KUKOD: village }
+    const field = { name, size, valid_from: since, land_area: { KULTURA: 'R', district } }
+    const land_area_id = (ids[name] = await who.call<string>('Orvana_Fields_CreateField', field))
+    const valid = { valid_from: new Date(2024, 0, 1), valid_to: new Date(2024, 11, 31) }
+    if (crop) await who.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, crop_id: crop, ...valid })
+  }
+  for (let i = 1; i <= 12; i++) await add(jana, `Lán ${i}`, i, i % 3 ? 'Lhota' : 'Ves', i < 3 ? 'oats' : undefined)
+  await add(jana, 'Bývalé', 30, 'Lhota', 'oats')
+  await jana.call('Orvana_Fields_UpdateFieldValidity', { _id: ids['Bývalé'], valid_from: since, valid_to: since })
+  await add(jana, 'V archivu', 31, 'Ves')
+  await jana.call('Orvana_Fields_ArchiveField', { _id: ids['V archivu'] })
+  await add(karel, 'Lán souseda', 50, 'Lhota', 'oats')
+})
+afterAll(() => server.close())
+
+const names = (fields: readonly Field[]) => fields.map(field => field.name)
+
+test.each([
+  ['the largest first', { limit: 3 }, ['Lán 12', 'Lán 11', 'Lán 10'], 12],
+  ['the next page', { limit: 2, skip: 3 }, ['Lán 9', 'Lán 8'], 12],
+  ['a name, paged as well', { search: 'lán 1', limit: 2, skip: 1 }, ['Lán 11', 'Lán 10'], 4],
+  ['archived fields alone', { archived: true }, ['V archivu'], 1],
+  ['fields with a crop', { search_crop_id: 'oats' }, ['Lán 2', 'Lán 1'], 2],
+  ['fields without a crop', { search_crop_id: '0', limit: 1 }, ['Lán 12'], 10],
+  ['crops by their name', { search: '...' }, ['Lán 2', 'Lán 1'], 2], // the register of this test is empty
+  ['a village', { cadastral_area: 'Ves', limit: 1 }, ['Lán 12'], 4],
+  ['no such land use', { cultures: ['T'] }, [], 0],
+  ['keys of the screen itself', { season: 2024, search: null, limit: 1 }, ['Lán 12'], 12],
+])('%s', async (_, filters, found, allCount) => {
+  const answer = await jana.call<{ fields: Field[] }>('Orvana_Fields_GetFieldsFilteredList', {
+    validIn: now,
+    ...filters,
+  })
+  expect({ ...answer, fields: names(answer.fields) }).toEqual({ fields: found, allCount })
+})
+
+test('an id finds its field alone, and those of an activity stay listed when they have ended', async () => {
+  const list = (filters: object) =>
+    jana.call<{ fields: Field[] }>('Orvana_Fields_GetFieldsFilteredList', { validIn: now, limit: 1, ...filters })
+  expect(names((await list({ search: `id: ${ids['Lán 5']}` })).fields)).toEqual(['Lán 5'])
+  expect(names((await list({ search: `id:${ids['Lán souseda']}` })).fields)).toEqual([])
+  expect(names((await list({ ids: [ids['Bývalé'], ids['V archivu'], ids['Lán souseda']] })).fields)).toEqual(['Bývalé'])
+})
+
+test('fields come by villages, each with its own pages', async () => {
+  const ask = (filters: object) =>
+    jana.call<{ districts: Record<string, { fields: Field[]; count: number }> }>(
+      'Orvana_Fields_GetFieldsForDistrict',
+      { validIn: now, ...filters },
+      true,
+    )
+  expect(await jana.call('Orvana_Fields_GetDistricts', { validIn: now })).toEqual(['Lhota', 'Ves'])
+  const { districts } = await ask({ districts: ['Ves', 'Lhota'], limit: 2 })
+  expect(Object.entries(districts).map(([name, { fields, count }]) => [name, names(fields), count])).toEqual([
+    ['Ves', ['Lán 12', 'Lán 9'], 4],
+    ['Lhota', ['Lán 11', 'Lán 10'], 8],
+  ])
+  const next = await ask({ districts: ['Lhota'], limit: -1, skip: 2 })
+  expect(next.districts.Lhota).toMatchObject({ count: 6, fields: { length: 6 } })
+  expect(await ask({})).toBeUndefined()
+})
+
+test('an empty filter archives nothing', async () => {
+  await expect(jana.call('Orvana_Fields_RemoveFieldsByFilters', {})).rejects.toMatchObject({ error: 501 })
+  await expect(jana.call('Orvana_Fields_RemoveFieldsByFilters', { source: '' })).rejects.toMatchObject({ error: 501 })
+  await jana.call('Orvana_Fields_RemoveFields', { cids: [] })
+  const { allCount } = await jana.call<{ allCount: number }>('Orvana_Fields_GetFieldsFilteredList', { validIn: now })
+  expect(allCount).toBe(12)
+})

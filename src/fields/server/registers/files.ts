@@ -1,0 +1,38 @@
+import { existsSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { collection, record, text } from '../../../platform/data.ts'
+import { sample, schedule, settings } from '../../../platform/server.ts'
+import { registerFiles } from './entries.ts'
+
+/** Which state of a file each register was filled from. */
+const Filled = collection('RegisterFiles', record({ _id: text().optional(), state: text() }))
+
+/** A full list in the data folder, `registers/crops.json`, takes the place of the short one that comes along. */
+function fileOf(register: string): string {
+  const full = join(settings.dataDir, 'registers', `${register}.json`)
+  return existsSync(full) ? full : join(import.meta.dirname, 'sample', `${register}.json`)
+}
+
+/** Files that could not be read, so that each is complained of once. */
+const spoilt = new Set<string>()
+
+/** Fills the registers whose files are new. */
+export function refreshRegisters(): void {
+  for (const [register, fill] of Object.entries(registerFiles)) {
+    const file = fileOf(register)
+    const { mtimeMs, size } = statSync(file)
+    const state = `${file} ${mtimeMs} ${size}`
+    if (spoilt.has(state) || Filled.findOne(register)?.state === state) continue
+    try {
+      fill(JSON.parse(readFileSync(file, 'utf8')))
+      Filled.update({ _id: register }, { $set: { state } }, { upsert: true })
+    } catch (error) {
+      spoilt.add(state)
+      console.error(`The register file ${file} can't be used:`, error)
+    }
+  }
+}
+
+sample('registers', [], refreshRegisters)
+// also where there is no sample farm, and when a newer list has been put into the folder
+schedule('* * * * *', refreshRegisters)

@@ -1,0 +1,3 @@
+import './answers.ts'
+import './files.ts'
+import './publications.ts'

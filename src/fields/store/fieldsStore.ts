@@ -1,0 +1,109 @@
+import type { Module } from 'vuex'
+import { userId } from '../../platform/browser.ts'
+import { call } from '../../platform/data.ts'
+import { cropQuestions } from '../data/fieldCrops.ts'
+import { FieldsApi } from '../data/fields.ts'
+import type { FieldsPage } from '../data/fieldQuestions.ts'
+import { FieldsSettingsApi } from '../data/fieldsSettings.ts'
+import { answered, newest, put } from './answers.ts'
+import { fieldsMutations as type } from './mutationTypes.ts'
+
+const state = () => ({
+  /** The list is loaded anew after a change of its filters. */
+  loading: false,
+  /** A table in place of cards by district. */
+  showTable: false,
+  fields: {} as Partial<FieldsPage>,
+  landAreas: {} as object,
+  toolbarActive: 'search',
+  /** "sizeDesc" or "landAreaAsc". */
+  defaultSort: 'sizeDesc',
+  cropsOptions: [] as { crop_name?: string | undefined; crop_id: string }[],
+  filters: {
+    archived: false,
+    validIn: new Date(),
+    cropId: '',
+    search: '',
+    landAreasSearch: '',
+  },
+})
+export type FieldsState = ReturnType<typeof state>
+type Holder = Record<string, unknown>
+
+const valueAt = (holder: unknown, path: string) =>
+  path.split('.').reduce<unknown>((value, step) => (value as Holder | undefined)?.[step], holder)
+
+/** A filter that starts a new load of the list. */
+const search =
+  (member: 'search' | 'landAreasSearch' | 'cropId') =>
+  (to: FieldsState, value: string): void => {
+    to.filters[member] = value
+    to.loading = true
+  }
+
+const [newestFields, newestLandAreas] = [newest(), newest()]
+const now = (filters: { search?: string } | undefined) => ({ search: filters?.search, validIn: new Date(), skip: 0 })
+
+const fieldsStore: Module<FieldsState, unknown> = {
+  namespaced: true,
+  state,
+  getters: {
+    getField: (from: FieldsState) => (path: string) => valueAt(from, path),
+    getFields: (from: FieldsState) => from.fields,
+    getFilters: (from: FieldsState) => from.filters,
+    getSearch: (from: FieldsState) => from.filters.search,
+    getValidIn: (from: FieldsState) => from.filters.validIn,
+    getLoading: (from: FieldsState) => from.loading,
+    getCropsOptions: (from: FieldsState) => from.cropsOptions,
+  },
+  mutations: {
+    [type.SET_FIELDS]: put('fields'),
+    [type.SET_LAND_AREAS]: put('landAreas'),
+    [type.SET_SERCH]: search('search'),
+    [type.SET_SERCH_LA]: search('landAreasSearch'),
+    [type.SET_CROPS_ID]: search('cropId'),
+    [type.SET_ARCHIVE]: (to, archived: boolean) => void (to.filters.archived = archived),
+    [type.SET_VALIDIN]: (to, day: Date) => void (to.filters.validIn = day),
+    [type.SET_TOOLBAR_ACTIVE]: put('toolbarActive'),
+    [type.SET_LOADING]: put('loading'),
+    [type.SET_CROPS_OPTIONS]: put('cropsOptions'),
+    /** Lets components bind a member both ways by its path. */
+    updateField(to, { path, value }: { path: string; value: unknown }) {
+      const steps = path.split('.')
+      const last = steps.pop()!
+      const holder = steps.length ? valueAt(to, steps.join('.')) : to
+      if (holder) (holder as Holder)[last] = value
+    },
+  },
+  actions: {
+    async setFields({ commit }, asked?: { search?: string }) {
+      const found = await newestFields(FieldsApi.getFieldsFilteredList.call(now(asked)))
+      if (found) commit(type.SET_FIELDS, found.answer)
+    },
+    async setLandAreas({ commit }, asked?: { search?: string }) {
+      const question = call('Orvana_EagriLandAreas_GetLandAreasFiltered', now(asked))
+      const found = await newestLandAreas(question as Promise<{ landAreas: object }>)
+      if (found) commit(type.SET_LAND_AREAS, found.answer.landAreas)
+    },
+    setCropsId: ({ commit }, cropId: string) => commit(type.SET_CROPS_ID, cropId),
+    async loadCropsOptions({ commit }) {
+      const found = await answered(cropQuestions.options.call({}))
+      if (found) commit(type.SET_CROPS_OPTIONS, found.answer)
+    },
+    async updateSettings(_, { showTable, defaultSort }: { showTable?: boolean; defaultSort?: string }) {
+      const chosen = {
+        ...(showTable !== undefined && { showTable }),
+        ...(defaultSort !== undefined && { defaultSort }),
+      }
+      await answered(FieldsSettingsApi.createOrUpdateSettings.call({ _id: userId() ?? '', ...chosen }))
+    },
+    async getSettings({ commit }) {
+      const settings = (await answered(FieldsSettingsApi.getSettings.call()))?.answer
+      if (!settings) return
+      commit('updateField', { path: 'showTable', value: settings.showTable })
+      commit('updateField', { path: 'defaultSort', value: settings.defaultSort || 'sizeDesc' })
+    },
+  },
+}
+
+export default fieldsStore

@@ -1,0 +1,15 @@
+import { area } from '../platform/browser.ts'
+
+export default area({
+  name: 'notes',
+  routes: [
+    { name: 'calendar', path: '/kalendar', title: 'Kalendář', parent: 'home', layout: 'Darker_background_layout' },
+    { name: 'notes', path: '/poznamky', title: 'Poznámky', parent: 'home', layout: 'Darker_background_layout' },
+    { name: 'note.new', path: '/poznamky/nova', title: 'Nová poznámka', parent: 'notes', layout: 'Nofooter_layout' },
+    { name: 'note.edit', path: '/poznamky/uprava/:id?', title: 'Poznámka', parent: 'notes', layout: 'Nofooter_layout' },
+  ],
+  menu: [
+    { route: 'calendar', label: 'menu.calendar', icon: 'event', may: 'calendar.view', order: 90 },
+    { route: 'notes', label: 'menu.notes', icon: 'sticky_note_2', may: 'notes.view', order: 100, routes: ['note'] },
+  ],
+})

@@ -1,0 +1,5 @@
+import { area } from '../platform/browser.ts'
+
+export default area({
+  name: 'refueling',
+})

@@ -1,0 +1,96 @@
+import { area } from '../platform/browser.ts'
+
+export default area({
+  name: 'reports',
+  routes: [
+    { name: 'evidences', path: '/evidence/', title: 'Moje evidence', layout: 'Darker_background_layout' },
+    {
+      name: 'evidences.fields_fertilizers',
+      path: '/evidence/hnojiva-pudni-bloky/:print?',
+      title: 'Hnojiva na půdních blocích',
+      parent: 'home',
+      layout: 'Nofooter_layout',
+    },
+    {
+      name: 'evidences.fields_nutrients',
+      path: '/evidence/ziviny-pudni-bloky/:print?',
+      title: 'Živiny na půdních blocích',
+      parent: 'home',
+      layout: 'Nofooter_layout',
+    },
+    {
+      name: 'evidences.manures',
+      path: '/evidence/statkova-hnojiva/:print?',
+      title: 'Statková hnojiva',
+      parent: 'home',
+      layout: 'Nofooter_layout',
+    },
+    {
+      name: 'evidences.fuel',
+      path: '/evidence/denik-nafty/:print?/:from?/:to?/',
+      title: 'Deník nafty',
+      parent: 'home',
+      layout: 'Nofooter_layout',
+    },
+    {
+      name: 'evidences.plants_protections',
+      path: '/evidence/pripravky-na-ochranu-rostlin/:print?',
+      title: 'Evidence přípravků na ochranu rostlin',
+      parent: 'home',
+      layout: 'Nofooter_layout',
+    },
+    {
+      name: 'evidences.crops_report',
+      path: '/evidence/sled-plodin/:print?',
+      title: 'Sled plodin',
+      parent: 'home',
+      layout: 'Nofooter_layout',
+    },
+    {
+      name: 'evidences.base_report',
+      path: '/evidence/prehled-pudni-bloky/:print?',
+      title: 'Aktivity na půdních blocích',
+      parent: 'home',
+      layout: 'Nofooter_layout',
+    },
+    {
+      name: 'evidences.machines',
+      path: '/evidence/prehled-vyuziti-stroju/:print?',
+      title: 'Přehled využití strojů',
+      parent: 'home',
+      layout: 'Nofooter_layout',
+    },
+    {
+      name: 'evidences.custom_objects',
+      path: '/evidence/prehled-vlastnich-objektu/:print?',
+      title: 'Přehled vlastních objektů',
+      parent: 'home',
+      layout: 'Nofooter_layout',
+    },
+    {
+      name: 'evidences.custom_objects_activities',
+      path: '/evidence/prehled-aktivit-na-vlastnich-objektech/:print?',
+      title: 'Přehled aktivit na vlastních objektech',
+      parent: 'home',
+      layout: 'Nofooter_layout',
+    },
+    {
+      name: 'evidences.ekosoft',
+      path: '/evidence/ekosoft-export/:print?',
+      title: 'Ekosoft - export',
+      parent: 'home',
+      layout: 'Darker_background_layout',
+    },
+  ],
+  menu: [
+    {
+      route: 'evidences',
+      label: 'menu.reports',
+      icon: 'icon-evidence',
+      may: 'evidences.view',
+      order: 50,
+      routes: ['evidences'],
+      notIn: ['city'],
+    },
+  ],
+})

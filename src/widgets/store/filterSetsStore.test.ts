@@ -1,0 +1,89 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createStore } from 'vuex'
+import { addTexts } from '../../platform/data.ts'
+import { setRoad } from '../../platform/methods/method.ts'
+import store, { type FilterSetsState } from './filterSetsStore.ts'
+
+const answers = vi.hoisted(() => new Map<string, unknown>())
+vi.mock('../../platform/browser.ts', () => ({ subscribeByName: vi.fn() }))
+vi.mock('../../platform/data.ts', async original => ({
+  ...(await original<object>()),
+  call: (name: string) =>
+    answers.has(name) ? Promise.resolve(answers.get(name)) : Promise.reject(new Error('The server is away')),
+}))
+
+const opened = () => createStore<{ filterSetsStore: FilterSetsState }>({ modules: { filterSetsStore: store } })
+beforeEach(() => {
+  answers.clear()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  addTexts('cs', {
+    'activity.sowing': 'Setí',
+    'packages.ui-vue-store.components.filterSetsStore.labels.all': 'Všechny',
+  })
+})
+
+test.each<[string, string, keyof FilterSetsState, unknown, unknown]>([
+  [
+    'getCustomers',
+    'Orvana_Fields_GetCustomers',
+    'customers',
+    ['Agro'],
+    [
+      { label: 'Všechny podniky', value: '-1' },
+      { label: 'Agro', value: 'Agro' },
+    ],
+  ],
+  ['getCustomers', 'Orvana_Fields_GetCustomers', 'customers', [], []],
+  [
+    'getCustomersCid',
+    'Orvana_Fields_GetCustomersCid',
+    'customersCid',
+    [{ name: 'Agro', cid: '00020478' }, { name: 'Novák' }],
+    [
+      { label: 'Agro IČ:00020478', value: '00020478' },
+      { label: 'Novák IČ:', value: '' },
+    ],
+  ],
+  [
+    'getActivityTypes',
+    'Orvana_Activities_GetActivityTypesOptions',
+    'activityTypes',
+    [{ value: 'activity.sowing' }, { value: 'scout_undecided' }],
+    [
+      { label: 'Všechny', value: '-1' },
+      { label: 'Setí', value: 'activity.sowing' },
+    ],
+  ],
+  [
+    'getDepartments',
+    'Orvana_Departments_FindDepartmentsByFilters',
+    'departments',
+    { items: [] },
+    [{ name: 'Všechna střediska', _id: '-1' }],
+  ],
+])('%s asks %s', async (action, method, member, answer, choices) => {
+  answers.set(method, answer)
+  const page = opened()
+  await page.dispatch(`filterSetsStore/${action}`)
+  expect(page.state.filterSetsStore[member]).toEqual(choices)
+})
+
+test('choices stay as they were when the server is away, and a refused set gives nothing', async () => {
+  const page = opened()
+  await page.dispatch('filterSetsStore/getCustomers')
+  expect(page.state.filterSetsStore.customers).toEqual([])
+  setRoad(() => Promise.reject(new Error('refused')))
+  expect(await page.dispatch('filterSetsStore/saveFilterSet', { title: 'Jaro' })).toBeUndefined()
+})
+
+test('a chosen set fills the filters, and they go back without it', async () => {
+  const page = opened()
+  const unfiltered = { ...page.state.filterSetsStore.filters }
+  await page.dispatch('filterSetsStore/setFilterSet', { _id: 'a', title: 'Jaro', filters: { customer: 'Agro' } })
+  expect(page.state.filterSetsStore).toMatchObject({
+    filterSetTitle: 'Jaro',
+    filters: { customer: 'Agro', machine: '-1' },
+  })
+  await page.dispatch('filterSetsStore/resetFilters')
+  expect(page.state.filterSetsStore.filters).toEqual(unfiltered)
+})
