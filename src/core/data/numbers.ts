@@ -3,6 +3,7 @@
  * would turn 1.005 into 100.49999999999999.
  */
 function shifted(value: number, places: number): number {
+  if (!Number.isFinite(value)) return value
   const [digits, exponent = '0'] = String(value).split('e')
   return Number(`${digits}e${Number(exponent) + places}`)
 }
@@ -30,7 +31,12 @@ export function roundTo(value: number, step: number): number {
 }
 
 /** Grouped by thousands, with separators of one's own: "1,234.5". Without a count of places there are two, or none. */
-export function formattedNumber(value: number, places?: number, decimalSeparator?: string, groupSeparator = ','): string {
+export function formattedNumber(
+  value: number,
+  places?: number,
+  decimalSeparator?: string,
+  groupSeparator = ',',
+): string {
   if (!Number.isFinite(value)) throw new TypeError('number is not valid')
   const [whole = '', decimals] = String(round(value, places || (String(value).includes('.') ? 2 : 0))).split('.')
   const grouped = whole.replace(/\B(?=(\d{3})+$)/g, () => groupSeparator)

@@ -7,6 +7,7 @@ import {
   securityQueryWrapper,
   type Selector,
 } from '../../platform/data.ts'
+import { type DateLike, toDate } from '../../widgets/data/dates.ts'
 import { type CropOverlay, overlaysOf } from './cropOverlaps.ts'
 import { countsInReport, seasonOf } from './cropReports.ts'
 import { Fields } from './fieldRecords.ts'
@@ -46,7 +47,10 @@ function onField(fieldId: string, userId: string | undefined, groups: Selector =
   return { $or: [{ land_area_id: fieldId }, { land_areas_group_id: { $in: groupIds } }] }
 }
 
-const during = (from: Date | undefined, to: Date | undefined): Selector[] => (from && to ? [overlapping(from, to)] : [])
+function during(from: DateLike, to: DateLike): Selector[] {
+  const [start, end] = [toDate(from), toDate(to)]
+  return start && end ? [overlapping(start, end)] : []
+}
 
 function listOf(ids: Ids): string[] {
   const listed = typeof ids === 'string' ? [ids] : [...(ids ?? [])]
@@ -85,12 +89,18 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
   finders: {
     createNew,
 
-    findByLandAreaIdWithGroups(fieldId: string, from?: Date, to?: Date, userId?: string) {
+    findByLandAreaIdWithGroups(fieldId: string, from?: DateLike, to?: DateLike, userId?: string) {
       const conditions = [onField(fieldId, userId), ...during(from, to)]
       return this.find(owners({ ...alive, ...topLevel, $and: conditions }, userId), { sort: latestEnd })
     },
     /** Archived crops and groups count too: a season shows what has been. */
-    findByLandAreaIdWithGroupsInYear(fieldId: string, from?: Date, to?: Date, userId?: string, cropId?: string) {
+    findByLandAreaIdWithGroupsInYear(
+      fieldId: string,
+      from?: DateLike,
+      to?: DateLike,
+      userId?: string,
+      cropId?: string,
+    ) {
       const conditions = [onField(fieldId, userId, {}), ...during(from, to)]
       const { valid_to } = latestEnd
       return this.find(owners({ ...(cropId && { crop_id: cropId }), $and: conditions }, userId), {
@@ -98,7 +108,7 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
       })
     },
     /** The crop that a field has at the moment: the one that began last. */
-    findOneByLandAreaIdWithGroups(fieldId: string, from?: Date, to = from, userId?: string) {
+    findOneByLandAreaIdWithGroups(fieldId: string, from?: DateLike, to = from, userId?: string) {
       const conditions = [onField(fieldId, userId), ...during(from, to)]
       return this.findOne(owners({ ...alive, ...topLevel, $and: conditions }, userId), { sort: latestStart })
     },
@@ -111,7 +121,7 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
       )
     },
 
-    /** The same for all fields at once, by their ids. */
+    /** The crop that each field has at the moment, by the fields' ids: for maps and lists. */
     currentCrops(day: Date, userId?: string): Map<string, FieldCrop> {
       const owner = userId ?? currentCaller().userId
       const members = new Map(

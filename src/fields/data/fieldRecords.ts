@@ -1,14 +1,15 @@
 import {
   collection,
+  companyIdByUser,
   companyWiseIdQuery,
   currentCaller,
   type DocumentOf,
   Failure,
+  type Options,
   owned,
   ownedWhere,
   securityQueryWrapper,
   type Selector,
-  companyIdByUser,
   userIsInGroup,
 } from '../../platform/data.ts'
 import { createQueryFromUserFilters, findByParamsQuery, getSearchSubQuery, type UserFilters } from './fieldFilters.ts'
@@ -161,7 +162,7 @@ export const Fields = collection('Orvana.Fields', FieldsSchema.omit('geometry'),
     findMainDistrict,
     getSearchSubQuery,
     createQueryFromUserFilters,
-    findByParams(params: Parameters<typeof findByParamsQuery>[0], options = {}) {
+    findByParams(params: Parameters<typeof findByParamsQuery>[0], options: Options = {}) {
       return this.find(findByParamsQuery(params), options)
     },
     getAllDistrictsCode(filters: UserFilters, user: { _id: string }): string[] {

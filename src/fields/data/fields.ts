@@ -1,5 +1,4 @@
 import { FieldHelpers } from '../../core/data/fieldHelpers.ts'
-import { fixLinearRing } from '../../core/data/geometry/rings.ts'
 import {
   anything,
   collections,
@@ -19,7 +18,7 @@ import { UserFiltersSchema } from './fieldFilters.ts'
 import { fieldQuestions } from './fieldQuestions.ts'
 import { Fields } from './fieldRecords.ts'
 import { idOrIds } from './ids.ts'
-import { type Land, mustBeLand, storedHectares } from './outlineCheck.ts'
+import { type Land, soundOutline, storedHectares } from './outlineCheck.ts'
 import { EDIT_ACTIVITIES, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { FieldsSchema, type Outline } from './schemas/fields.ts'
@@ -49,7 +48,7 @@ export const createField = (name = 'Pole', size = 0, polygon?: Land, geometry?: 
 
 export const FieldsApi = {
   PUB: {
-    /** Whole fields, of these ids or all. */
+    /** Whole fields of these ids, or all with what maps and lists show. */
     ALL: publication('Orvana_Fields_All', { args: [idOrIds().optional()], may: SEE_FIELDS }),
     ALL_MAP: publication('Orvana_Fields_AllMap', { may: SEE_FIELDS }),
     ALL_REPORT: publication('Orvana_Fields_AllReport', { may: SEE_FIELDS }),
@@ -74,11 +73,11 @@ export const FieldsApi = {
     args: [FieldsSchema.pick('name', 'size', 'polygon', 'geometry', 'land_area', 'valid_from')],
     ...editing,
     run(field) {
-      if (field.polygon) mustBeLand(fixLinearRing(field.polygon))
       const { userId, user } = currentCaller()
       const now = new Date()
       return Fields.insert({
         ...field,
+        ...(field.polygon && { polygon: soundOutline(field.polygon) }),
         ...(field.name && { name_na: latinise(field.name) }),
         user_id: userId,
         company_id: user?.companyId,
@@ -149,8 +148,7 @@ export const FieldsApi = {
     ...editing,
     run({ _id, polygon, size }) {
       if (!_id || !polygon) return
-      const outline = fixLinearRing(polygon)
-      mustBeLand(outline)
+      const outline = soundOutline(polygon)
       const edited = { can_update: false, last_updated: new Date() }
       Fields.update(owned(_id), { $set: { polygon: outline, size: size ?? storedHectares(outline), ...edited } })
     },

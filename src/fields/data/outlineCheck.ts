@@ -1,6 +1,7 @@
 import type { MultiPolygon, Polygon } from 'geojson'
 import { hectares } from '../../core/data/geometry/ellipsoid.ts'
-import { Failure } from '../../platform/data.ts'
+import { fixLinearRing } from '../../core/data/geometry/rings.ts'
+import { copy, Failure } from '../../platform/data.ts'
 
 export type Land = Polygon | MultiPolygon
 
@@ -10,10 +11,12 @@ export function setOutlineCheck(check: typeof fault): void {
   fault = check
 }
 
-/** Refuses what is no land: too few points, no area, sides that cross. */
-export function mustBeLand(outline: Land): void {
+/** The outline with its rings closed. What is no land is refused: too few points, no area, sides that cross. */
+export function soundOutline<L extends Land>(drawn: L): L {
+  const outline = fixLinearRing(copy(drawn))
   const found = fault(outline)
   if (found) throw new Failure(501, found)
+  return outline
 }
 
 /** As areas are stored: to a square metre. */

@@ -65,6 +65,9 @@ test('the browser and the server name the same crop on every day', async () => {
   )
   expect(Object.fromEntries(days.map((day, i) => [day, onServer[i]!.fieldCrop?.crop_id]))).toEqual(expected)
 
+  const together = await jana.call<unknown[]>('Orvana_Fields_GetByIds', [id], date('2024-08-15'))
+  expect(together).toMatchObject([{ _id: id, fieldCrop: { crop_id: "the group's clover" } }])
+
   await jana.follow('Orvana_FieldCrops_FieldsAll')
   startMirror()
   for (const [name, documents] of jana.documents)

@@ -84,3 +84,14 @@ test('an empty filter archives nothing', async () => {
   const { allCount } = await jana.call<{ allCount: number }>('Orvana_Fields_GetFieldsFilteredList', { validIn: now })
   expect(allCount).toBe(12)
 })
+
+test('everybody keeps his own way of looking at the list', async () => {
+  const eva = await server.person('eva@farma.cz')
+  const settings = (who: Client) => who.call('Orvana_FieldsSettings_GetSettings')
+  const save = (who: Client, changes: object) => who.call('Orvana_FieldsSettings_SubmitSettings', changes)
+  await save(jana, { _id: jana.userId, showTable: true, defaultSort: 'landAreaAsc' })
+  await save(jana, { _id: jana.userId, showTable: false })
+  await save(jana, { _id: eva.userId, showTable: true })
+  expect(await settings(jana)).toEqual({ showTable: false, defaultSort: 'landAreaAsc' })
+  expect(await settings(eva)).toBeUndefined()
+})

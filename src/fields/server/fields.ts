@@ -11,6 +11,7 @@ import { alive, validAt } from '../data/validity.ts'
 /** What lists show of a field; outlines are asked for where they are drawn. */
 const LISTED = {
   ...LIGHT_FIELDS,
+  name_na: 1,
   'land_area.PREKRYVKATUZE': 1,
   'land_area.customer': 1,
   company_id: 1,
@@ -25,7 +26,7 @@ const some = (ids: readonly string[] | undefined) => (ids ? { _id: { $in: [...id
 const drawn = { fields: DRAWN } satisfies Options
 
 const { PUB } = FieldsApi
-publish(PUB.ALL, ids => Fields.find(some(asList(ids))))
+publish(PUB.ALL, ids => Fields.find(some(asList(ids)), ids ? {} : drawn))
 publish(PUB.ALL_LIST, ids => Fields.find(some(asList(ids)), { fields: LISTED }))
 publish(PUB.ALL_MAP, () => Fields.find(alive, drawn))
 publish(PUB.ALL_REPORT, () => Fields.find(alive, { fields: LISTED }))

@@ -1,9 +1,8 @@
 import { type Land, oturf, outlineFault } from '../../core/data/geometry/index.ts'
-import { fixLinearRing } from '../../core/data/geometry/rings.ts'
 import { companyIdByUser, currentCaller, Failure } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
-import { mustBeLand, setOutlineCheck, storedHectares } from '../data/outlineCheck.ts'
+import { setOutlineCheck, soundOutline, storedHectares } from '../data/outlineCheck.ts'
 
 setOutlineCheck(outlineFault)
 
@@ -48,9 +47,8 @@ export function createFieldsFromPolygons(
   return transact(() => {
     const field = fieldId ? Fields.findOneById(fieldId) : undefined
     if (!field) throw new Failure('Parcela nebyla nenalezena') // as screens have always been told
-    const parts = polygons.map(polygon => fixLinearRing(polygon))
+    const parts = polygons.map(soundOutline)
     if (!parts.length) throw new Failure(501, 'fields.split.noParts')
-    parts.forEach(mustBeLand)
     mustAddUp(field.polygon, parts)
     Fields.updateValidTo(userId, field._id, from)
     const names = generateFieldNames(field, parts.length)

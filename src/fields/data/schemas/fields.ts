@@ -73,7 +73,7 @@ export const FieldsSchema = record({
   update_only_existing: flag().optional(),
   /** Callers send the outline in both forms; only the polygon is kept. */
   geometry: anything<Outline>().optional(),
-  polygon: geometry('Polygon', 'MultiPolygon').optional(),
+  polygon: geometry('Polygon', 'MultiPolygon').optional().label('fields.outline'),
   parcel: list(free<{ IDPARCELA?: string }>()).optional(),
   valid_from: date(),
   valid_to: date().optional(),

@@ -11,6 +11,7 @@ import {
   type Crop,
   EagriCrops,
   EagriFertilizersNitro,
+  EagriLandAreasAEO2,
   EagriPlantsProtections,
   type Fertilizer,
   type Option,
@@ -199,4 +200,24 @@ test('the cadastral areas of the farm’s fields, and those of a typed name', as
   await karel.follow('Orvana_Eagri_DistrictsByNamePart', 'HORNI LH')
   await karel.follow('Orvana_Eagri_DistrictsByNamePart', '.*')
   expect(karel.all('Orvana.EagriDistricts').map(area => area.nazev)).toEqual(['Horní Lhota'])
+})
+
+test('commitments of a block hold on their days, the last one included', () => {
+  const since = (PLATNOSTOD: string, PLATNOSTDO: string | null, user_id = jana.userId!) => ({
+    _id: PLATNOSTOD,
+    item: { IDDPB: 7, ZKOD: '1/2', CTVEREC: '660-1110', PLATNOSTOD, PLATNOSTDO },
+    user_id,
+  })
+  EagriLandAreasAEO2.import([
+    since('2010-01-01', '2015-06-01'),
+    since('2010-01-02', '2015-05-31'),
+    since('2015-06-01', null),
+    since('2015-06-02', null),
+    since('2012-01-01', null, karel.userId),
+  ])
+  EagriLandAreasAEO2.import(null)
+  const held = (day?: Date) =>
+    EagriLandAreasAEO2.findEagriLandAreaAEOsByCodeSquare(jana.userId!, 7, '1/2', '660-1110', day).map(({ _id }) => _id)
+  expect(held()).toEqual(['2010-01-01', '2015-06-01'])
+  expect(held(new Date(2016, 0, 1))).toEqual(['2015-06-01', '2015-06-02'])
 })

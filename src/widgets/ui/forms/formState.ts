@@ -21,7 +21,10 @@ interface Given {
 type Initial = (isNew: boolean) => unknown
 
 /** What a form and its inputs know of each other. */
-export type FormState = ReturnType<typeof useFormState>
+export interface FormState extends ReturnType<typeof useFormState> {
+  /** A choice has been made, or a text left. */
+  settled(): void
+}
 export const formState: InjectionKey<FormState> = Symbol('the form around an input')
 
 export function useFormState(given: Given) {

@@ -2,16 +2,7 @@ import type { AnyField, Choice, Hint } from '../../../platform/data.ts'
 import { Patterns, t } from '../../../platform/data.ts'
 
 export type Input =
-  | 'hidden'
-  | 'rows'
-  | 'search'
-  | 'select'
-  | 'colour'
-  | 'date'
-  | 'number'
-  | 'flag'
-  | 'textarea'
-  | 'text'
+  'hidden' | 'rows' | 'search' | 'select' | 'colour' | 'date' | 'number' | 'flag' | 'textarea' | 'text'
 
 /** Asks for the choices that fit what was typed; at first with an empty text. */
 export type Search = (text: string) => Promise<readonly Choice[]>

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { formattedNumber, round, roundFixed, roundTo, toLocaleFixed } from './numbers.ts'
+import { escapeRegex, toArrayBuffer } from './strings.ts'
+
+test.each([
+  [1.005, 2, 1.01],
+  [-1.005, 2, -1.01],
+  [2.675, 2, 2.68],
+  [-2.5, 0, -3],
+  [0.000_000_4, 2, 0], // its text is "4e-7"
+  [0.000_000_45, 7, 0.000_000_5],
+  [1e21, 2, 1e21],
+  [Infinity, 2, Infinity],
+])('%d to %d places is %d', (value, places, expected) => expect(round(value, places)).toBe(expected))
+
+test.each([
+  [roundFixed(12.3456, 3), '12.35'],
+  [roundFixed(7, 1), '7.00'],
+  [roundFixed(-2.5, 0), '-2.00'],
+  [roundTo(7.5, 5), 5],
+  [roundTo(8, 5), 10],
+  [roundTo(-8, 5), -5],
+  [toLocaleFixed(1_234_567.89, 1), '1\u00a0234\u00a0567,9'],
+  [toLocaleFixed(0.125), '0,13'],
+  [toLocaleFixed(3_000_000), '3\u00a0000\u00a0000'],
+  [toLocaleFixed(-0.001), '0'],
+  [formattedNumber(1_234_567.891, 2, ',', '\u00a0'), '1\u00a0234\u00a0567,89'],
+  [formattedNumber(1_234_567.891, 2, ',', ''), '1234567,89'],
+  [formattedNumber(-123_456), '-123,456'],
+  [formattedNumber(3.1, 2), '3.1'],
+])('%s is %s', (written, expected) => expect(written).toBe(expected))
+
+test('infinity cannot be written', () => {
+  expect(() => formattedNumber(Infinity)).toThrow(new TypeError('number is not valid'))
+})
+
+test('binary text keeps the low byte of each character', () => {
+  expect([...new Uint8Array(toArrayBuffer('Př\u0000'))]).toEqual([80, 89, 0])
+})
+
+test('a text becomes a pattern of itself', () => {
+  expect(escapeRegex('Lhota (u č. 5)')).toBe('Lhota \\(u č\\. 5\\)')
+  expect(escapeRegex(1.5)).toBe('1\\.5')
+  const awkward = 'a.*+?=^!:${}()|[]/\\b'
+  expect(new RegExp(`^${escapeRegex(awkward)}$`).test(awkward)).toBe(true)
+})

@@ -1,0 +1,21 @@
+import { getBatteryPercentage, getSimpleBatteryPercentage } from './battery.ts'
+import { extendSensorObject, getSensorOnlineStatus, getSensorOnlineStatusLegacy } from './online.ts'
+import { getRandomPositionInRange } from './position.ts'
+import { SensorTypes } from './types.ts'
+
+export { isCropSensor, isHumSensor, isTempSensor, sensorDataType } from './channels.ts'
+export { periodMinutes } from './online.ts'
+export type { BatteryState } from './battery.ts'
+export type { SensorReadings } from './types.ts'
+export { kmh2ms, windDirBearing, windDirClass, windDirCs, windSpeedClass } from './wind.ts'
+
+/** What a sensor's last readings say of the device itself. */
+export const SensorsHelpers = {
+  SensorTypes,
+  getSimpleBatteryPercentage,
+  getBatteryPercentage,
+  getSensorOnlineStatus,
+  getSensorOnlineStatusLegacy,
+  extendSensorObject,
+  getRandomPositionInRange,
+}
