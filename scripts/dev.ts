@@ -1,11 +1,47 @@
 // npm run dev: the page follows each change at once, and the server starts anew when a file that it runs changes.
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
+import { watch } from 'node:fs'
+import { join } from 'node:path'
 import { root } from './tools.ts'
 
-const server = spawn(process.execPath, ['--watch', '--watch-preserve-output', 'src/app/server.ts'], {
-  cwd: root,
-  stdio: 'inherit',
-  env: { ...process.env, ORVANA_DEV: '1' },
+const runs = /(^|[\\/])(data|server|platform|texts)[\\/].*\.(ts|json)$|^app[\\/]server/
+const browserOnly = /[\\/]browser[\\/]|\.test\.ts$/
+
+let server: ChildProcess
+let wanted = true
+let waiting: NodeJS.Timeout | undefined
+
+function start(): void {
+  server = spawn(process.execPath, ['src/app/server.ts'], {
+    cwd: root,
+    stdio: 'inherit',
+    env: { ...process.env, ORVANA_DEV: '1' },
+  })
+  // the next one gets the port and the data only once this one has let go of them
+  server.on('exit', () => {
+    if (!wanted) process.exit(0)
+    if (waiting) start()
+    else console.log('The server has stopped; it starts again after the next change.')
+    waiting = undefined
+  })
+}
+
+watch(join(root, 'src'), { recursive: true }, (_, file) => {
+  if (!file || !runs.test(file) || browserOnly.test(file)) return
+  clearTimeout(waiting)
+  // an editor writes several files at once
+  waiting = setTimeout(() => {
+    console.log(`${file} has changed`)
+    if (server.exitCode === null) server.kill()
+    else {
+      waiting = undefined
+      start()
+    }
+  }, 100)
 })
-for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => server.kill(signal))
-server.on('exit', code => process.exit(code ?? 0))
+for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const)
+  process.on(signal, () => {
+    wanted = false
+    if (!server.kill()) process.exit(0)
+  })
+start()

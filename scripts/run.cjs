@@ -30,6 +30,9 @@ const run = spawn(modernNode(), [join('scripts', `${command}.ts`), ...args], {
 })
 // whoever ends this process means the program, which then closes its files before it goes
 for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => run.kill(signal))
+// npm puts a shell between itself and us, which passes no signal on when npm is ended
+const shell = process.ppid
+if (process.env.npm_lifecycle_event) setInterval(() => process.ppid !== shell && run.kill('SIGTERM'), 300)
 run.on('exit', code => process.exit(code === null ? 1 : code))
 
 function modernNode() {

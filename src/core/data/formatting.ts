@@ -163,5 +163,5 @@ export function formatDurationFromRange(
 }
 
 /** "05.03. 07:30 - 11:00" of two times in seconds. */
-export const formatDatesFromToSecNoYear = (from: number, to?: number | null): string =>
-  formatDatesFromToNoYear(instantOf(from), to ? instantOf(to) : undefined)
+export const formatDatesFromToSecNoYear = (from: number | null | undefined, to?: number | null): string =>
+  from ? formatDatesFromToNoYear(instantOf(from), to ? instantOf(to) : undefined) : ''

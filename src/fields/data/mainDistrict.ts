@@ -10,7 +10,10 @@ export interface DistrictOverlap extends Dated, Overlapping {
 }
 
 /** The cadastral area that most of a block lies in on the day; the first one given where none is larger. */
-export function findMainDistrict<D extends DistrictOverlap>(overlaps: OneOrMany<D>, day = new Date()): (D & DistrictOverlap) | null {
+export function findMainDistrict<D extends DistrictOverlap>(
+  overlaps: OneOrMany<D>,
+  day = new Date(),
+): (D & DistrictOverlap) | null {
   if (!overlaps) return null
   const [first, ...others] = Array.isArray(overlaps) ? (overlaps as readonly D[]) : [overlaps as D]
   if (!first) return null

@@ -2,7 +2,7 @@
 // node_modules/.bin/vite --config src/widgets/page/vite.config.ts
 import { createApp, defineAsyncComponent } from 'vue'
 import { createStore } from 'vuex'
-import { openRoad, openRouter, startMirror } from '../../platform/browser.ts'
+import { addAreas, openRoad, openRouter, startMirror } from '../../platform/browser.ts'
 import { addTexts } from '../../platform/data.ts'
 import { createKit } from '../../platform/kit/browser/vuetify.ts'
 import { components, stores } from '../ui/registered.ts'
@@ -13,13 +13,12 @@ for (const texts of Object.values(catalogues)) addTexts('cs', texts)
 
 startMirror()
 openRoad()
-const router = openRouter({
-  name: 'widgets',
-  path: '/',
-  layout: '',
-  open: true,
-  page: () => import('./WidgetsPage.vue'),
-})
+const page = () => import('./WidgetsPage.vue')
+addAreas([
+  { name: 'widgets', routes: [{ name: 'widgets', path: '/', layout: '', open: true, page }] },
+  { name: 'shell', unbuiltPage: page, notFoundPage: page },
+])
+const router = openRouter()
 const store = createStore({ modules: { baseStore: { namespaced: true, state: { loading: false } } } })
 for (const [name, load] of Object.entries(stores ?? {})) store.registerModule(name, (await load()).default)
 

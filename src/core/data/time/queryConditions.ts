@@ -30,8 +30,8 @@ function recurring(date: Date, dayOfMonth: number, month: number, months: readon
 }
 
 /**
- * Which reference dates make a recurring check due on a given day, so that one of the 31st is not passed over in shorter
- * months. A list may name a day twice.
+ * Which reference dates make a recurring check due on a given day. A monthly check of the 31st is due at the end of every
+ * shorter month; longer periods make up for the end of February alone. A list may name a day twice.
  */
 export const QueryConditions = {
   getMonthlyCondition(date: Date, dayOfMonth: number): DayCondition[] {

@@ -6,11 +6,11 @@ afterEach(() => void vi.useRealTimers())
 
 const conditions = {
   monthly: QueryConditions.getMonthlyCondition,
-  yearly: QueryConditions.'half-yearly': QueryConditions.getSemiAnnuallyCondition,
+  yearly: QueryConditions.getYearlyCondition,
+  'half-yearly': QueryConditions.getSemiAnnuallyCondition,
   quarterly: QueryConditions.getQuarterlyCondition,
 }
-const told = (days: DayCondition[]) =>
-  days.map(({ month, dayOfMonth }) => `${dayOfMonth}.${month ?? ''}`).join(' ')
+const told = (days: DayCondition[]) => days.map(({ month, dayOfMonth }) => `${dayOfMonth}.${month ?? ''}`).join(' ')
 
 test.each<[keyof typeof conditions, string, string]>([
   ['monthly', '2021-04-30', '30. 31.'],
@@ -49,7 +49,7 @@ test('times of day', () => {
   ])
 })
 
-test('the last thirty days count hours, so an hour after midnight the lost one of March leads a day further back', () => {
+test('the last thirty days count hours, of which March has one less', () => {
   vi.setSystemTime(new Date('2021-04-10T00:30')) // summer time began on 28 March
   const { from, to } = DateTimeHelpers.getFromToTodayDoc()
   expect(from).toEqual(new Date('2021-03-10T00:00'))

@@ -1,4 +1,16 @@
-import { as, collection, date, flag, list, method, number, publication, record, text } from '../../../platform/data.ts'
+import {
+  anything,
+  as,
+  collection,
+  date,
+  flag,
+  list,
+  method,
+  number,
+  publication,
+  record,
+  text,
+} from '../../../platform/data.ts'
 import { Units } from '../../../core/data/units.ts'
 import { listed, type OneOrMany } from '../../../core/data/registry.ts'
 import { codeOf, EntryRefusals, offered, onlyThese, type Option, plain, save, written } from './entries.ts'
@@ -123,6 +135,7 @@ export const EagriPlantsProtections = collection(
     _id: text().optional(),
     OJP: text().optional(),
     OJP_na: text().optional(),
+    ROZHODNUTI: anything<OneOrMany<Decision>>().optional(),
     user_id: text().optional(),
     company_id: text().optional(),
     created: date().optional(),

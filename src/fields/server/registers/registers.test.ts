@@ -74,7 +74,7 @@ test('a farm’s own crop is offered to its people alone, in the right place', a
   const own = (await eva.call<Crop[]>('Orvana_Crops_GetAll')).find(crop => crop.user_id)!
   expect(own).toMatchObject({
     'lpi:ID': 'orvana_zitotrsnate',
-    'lpi:NAZEV_na': expect.stringContaining('Zito trsnate') as string,
+    'lpi:NAZEV_na': 'Zito trsnate',
     'lpi:IDSKUPPLODIN': '',
     'lpi:LIMITN2012': null,
     user_id: jana.userId,
