@@ -12,6 +12,12 @@ export default defineConfig({
     target: 'es2022',
     manifest: true,
     sourcemap: false,
+    rolldownOptions: {
+      treeshake: {
+        // who takes one component from an area's offers doesn't load the others
+        moduleSideEffects: [{ test: /\.vue$|[\\/]offers\.ts$/, sideEffects: false }],
+      },
+    },
   },
   // a lazy route's first visit would reload the page in development
   optimizeDeps: { include: ['vuetify/components/*'] },

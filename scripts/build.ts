@@ -1,6 +1,6 @@
 // Builds the page into dist/ and says what a visitor loads; too much of it is a fault.
 import { createHash } from 'node:crypto'
-import { existsSync, globSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, globSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join, matchesGlob, relative } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { cache, root, tool } from './tools.ts'
@@ -10,7 +10,7 @@ const loads: [name: string, modules: string[], kilobytes: number][] = [
   ['sign-in page', ['src/accounts/ui/AccountsLayout.vue', 'src/accounts/ui/SignInPage.vue'], 250],
   [
     'signed-in start',
-    ['src/shell/ui/layouts/FarmLayout.vue', 'src/fields/ui/FieldsListPage.vue', 'src/*/texts/*.json'],
+    ['src/shell/ui/frame/PageFrame.vue', 'src/fields/ui/FieldsListPage.vue', 'src/*/texts/*.json'],
     450,
   ],
 ]
@@ -35,6 +35,9 @@ export async function build(): Promise<string | undefined> {
   const fresh = join(cache, `page-${process.pid}`)
   const { code, output } = await tool('build', 'vite/bin/vite.js', ['build', '--logLevel', 'error', '--outDir', fresh])
   if (code === 0) {
+    // packed once here instead of at every visit
+    for (const file of globSync('assets/*.{js,css,svg}', { cwd: fresh }))
+      writeFileSync(join(fresh, `${file}.gz`), gzipSync(readFileSync(join(fresh, file)), { level: 9 }))
     writeFileSync(join(fresh, '.vite', 'sources'), now)
     rmSync(dist, { recursive: true, force: true })
     renameSync(fresh, dist)
@@ -54,7 +57,7 @@ interface Chunk {
 export function weights(): { lines: string[]; faults: string[] } {
   const manifest = JSON.parse(readFileSync(join(dist, '.vite', 'manifest.json'), 'utf8')) as Record<string, Chunk>
   const source = (key: string) => relative(root, join(root, 'src', 'app', key)).replaceAll('\\', '/')
-  const size = (file: string) => gzipSync(readFileSync(join(dist, file))).length / 1024
+  const size = (file: string) => statSync(join(dist, `${file}.gz`)).size / 1024
   const lines: string[] = []
   const faults: string[] = []
   for (const [name, modules, most] of loads) {

@@ -19,6 +19,7 @@ function start(): void {
   })
   // the next one gets the port and the data only once this one has let go of them
   server.on('exit', () => {
+    clearTimeout(waiting)
     if (!wanted) process.exit(0)
     if (waiting) start()
     else console.log('The server has stopped; it starts again after the next change.')

@@ -50,6 +50,8 @@ export default area({
       layout: 'Darker_background_layout',
     },
   ],
+  // crops are named and coloured wherever they show
+  start: () => void import('./data/registers/index.ts'),
   stores: {
     dynacropStore: () => import('./store/dynacropStore.ts'),
     fieldsStore: () => import('./store/fieldsStore.ts'),

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { collection, record, text } from '../../../platform/data.ts'
-import { sample, schedule, settings } from '../../../platform/server.ts'
+import { atStart, sample, schedule, settings } from '../../../platform/server.ts'
 import { registerFiles, reloadFertilizersNitro } from './entries.ts'
 import { fetchFertilizers } from './fertilizerService.ts'
 
@@ -15,7 +15,7 @@ function fileOf(register: string): string {
 }
 
 /** Host of the ministry's services; without one the files are all there is. */
-const { eagriHost } = settings as typeof settings & { eagriHost?: string }
+const { eagriHost } = settings
 const SERVICE = 'from the service'
 
 /** Files that could not be read, so that each is complained of once. */
@@ -43,7 +43,8 @@ export function refreshRegisters(): void {
 }
 
 sample('registers', [], refreshRegisters)
-// also where there is no sample farm, and when a newer list has been put into the folder
+atStart(refreshRegisters)
+// a newer list may be put into the folder at any time
 schedule('* * * * *', refreshRegisters)
 if (eagriHost)
   schedule('20 3 * * *', async () => {

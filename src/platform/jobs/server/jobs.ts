@@ -100,6 +100,13 @@ async function run(id: string): Promise<void> {
   )
 }
 
+const first: (() => unknown)[] = []
+
+/** Runs once, when the server starts to serve. */
+export function atStart(work: () => unknown): void {
+  first.push(work)
+}
+
 /** Runs at the times that a cron pattern names, in Prague time. */
 export function schedule(when: string, work: () => unknown): void {
   timetable.push({ when, run: work })
@@ -107,6 +114,7 @@ export function schedule(when: string, work: () => unknown): void {
 
 export function startJobs(): void {
   open = true
+  for (const work of first) void Promise.resolve().then(() => asUser(undefined, work)).catch(console.error)
   clocks = timetable.map(
     ({ when, run: work }) =>
       new Cron(when, { timezone: 'Europe/Prague', protect: true, catch: console.error }, async () => {

@@ -27,6 +27,8 @@ export const settings = {
   mailFrom: env.MAIL_FROM || 'Orvana <orvana@localhost>',
   /** The public business register; without an address a few sample firms answer. */
   aresUrl: env.ARES_URL || '',
+  /** Host of the agriculture ministry's services; without it fertilisers come from the files alone. */
+  eagriHost: env.EAGRI_HOST || '',
   /** Reloads the page while somebody works on it. */
   dev: yes(env.ORVANA_DEV),
 

@@ -50,11 +50,22 @@ export function useFormState(given: Given) {
 
   function begin(): Values {
     const fresh = copy(given.document() ?? {}) as Values
+    for (const path of given.fields()) makeRecords(fresh, path)
     for (const [path, initial] of initials) fill(fresh, path, initial)
     return fresh
   }
 
+  /** A required record is there from the start: what it lacks is told at its own fields. */
+  function makeRecords(document: Values, path: string): void {
+    for (const { index } of path.matchAll(/\./g)) {
+      const above = path.slice(0, index)
+      const { kind, rules } = fieldAt(given.schema(), inSchema(above))
+      if (kind === 'record' && !rules.optional && valueAt(document, above) === undefined) setAt(document, above, {})
+    }
+  }
+
   function fill(document: Values, path: string, initial: Initial): void {
+    makeRecords(document, path)
     if (valueAt(document, path) !== undefined) return
     const value = initial(document._id === undefined)
     if (value !== undefined) setAt(document, path, copy(value))
