@@ -17,7 +17,7 @@ const numberForm = /^-?(\d+|\d{1,3}([\u00a0\u202f]\d{3})+)([.,]\d+)?$/
 export function sheetCell(cell: ExportCell): SheetCell {
   if (cell === null || cell === undefined || cell === '') return null
   if (typeof cell === 'number') return Number.isFinite(cell) ? { value: cell, format: 'General' } : null
-  const text = String(cell)
+  const text = withoutQuotes(String(cell))
   if (printedNothing.has(text)) return null
   const [, whole = '', , decimals = ''] = numberForm.exec(text) ?? []
   const digits = (whole + decimals).replace(/\D/g, '')
@@ -27,13 +27,16 @@ export function sheetCell(cell: ExportCell): SheetCell {
   return { value, format: (/^\d+$/.test(whole) ? '0' : '#,##0') + decimalPart }
 }
 
+/** Programs that read these files take a quote inside a cell for its end. */
+const withoutQuotes = (text: string) => text.replaceAll('"', '')
+
 /** Signs that no spreadsheet file may hold; they come in with pasted texts. */
 // eslint-disable-next-line no-control-regex
 const withoutControls = (text: string) => text.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]/g, '')
 
 export function writeCsv(rows: ExportRows): string {
   const quoted = (cell: ExportCell) =>
-    cell === null || cell === undefined || cell === '' ? '' : `"${String(cell).replaceAll('"', '""')}"`
+    cell === null || cell === undefined || cell === '' ? '' : `"${withoutQuotes(String(cell))}"`
   return rows.map(row => row.map(quoted).join(';')).join('\n')
 }
 

@@ -8,15 +8,12 @@ import {
   withoutNothings,
   writeCsv,
 } from '../../data/sheets.ts'
+import { phone } from '../../../platform/browser.ts'
+import { feedback } from '../../store/feedback.ts'
 
-export function saveFile(content: Blob, name: string): void {
-  const link = document.createElement('a')
-  link.href = URL.createObjectURL(content)
-  link.download = name
-  link.click()
-  // some browsers read the file only after this turn
-  setTimeout(() => URL.revokeObjectURL(link.href), 60_000)
-}
+/** Into the browser's downloads, or the phone app's folder, where it opens at once. */
+export const saveFile = (content: Blob, name: string): void =>
+  void phone.saveAndOpen(content, name).catch(() => feedback('common.downloadFailed'))
 
 export function downloadBrowserCsv(csv: string, name: string): void {
   // spreadsheets read Czech letters only after this mark
