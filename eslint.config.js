@@ -59,7 +59,9 @@ export default defineConfig(
     files: ['**/*.cjs'],
     languageOptions: {
       sourceType: 'commonjs',
-      globals: { require: 'readonly', process: 'readonly', console: 'readonly', __dirname: 'readonly' },
+      globals: Object.fromEntries(
+        ['require', 'process', 'console', 'setInterval', '__dirname'].map(name => [name, 'readonly']),
+      ),
     },
   },
   { files: ['scripts/*.js', '*.config.js'], languageOptions: { globals: { process: 'readonly' } } },

@@ -8,7 +8,7 @@ const source = resolve(import.meta.dirname, '..', 'src')
 const pure =
   /^(@vue\/reactivity|zod|mingo|date-fns|clipper2-ts|jsts|concaveman|proj4|i18next|@turf\/|supercluster|fflate)/
 
-const browserRooms = ['browser', 'index', 'offers', 'ui', 'store', 'engine']
+const browserRooms = ['browser', 'index', 'offers', 'ui', 'store', 'engine', 'library']
 const doors = ['data.ts', 'browser.ts', 'server.ts', 'testing.ts'].map(file => resolve(source, 'platform', file))
 
 /** Area and room of a file: 'fields/data', 'platform/server'; the files at an area's door are rooms of their own. */
@@ -44,7 +44,7 @@ function complaint(from, to, lazy) {
   if (a.area !== b.area && b.area !== 'platform' && b.room !== 'data' && b.room !== 'offers')
     return "an area uses another's `data` and `offers.ts`, nothing else of it"
   if (a.room === 'index' && b.room === 'offers') return 'no index.ts imports an offers.ts: it names too much at once'
-  if (a.room === 'index' && !lazy && ['ui', 'store', 'engine'].includes(b.room))
+  if (a.room === 'index' && !lazy && (to.endsWith('.vue') || ['store', 'engine', 'library'].includes(b.room)))
     return 'index.ts is loaded by every visitor: pages, dialogs and stores stand behind `() => import(…)`'
   return undefined
 }

@@ -1,11 +1,11 @@
 import { Linter } from 'eslint'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { globSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import ts from 'typescript'
 import { afterAll, expect, test } from 'vitest'
 import house from './borders.js'
-import { root } from './tools.ts'
+import { filesOf, root, sides } from './tools.ts'
 
 function complaints(rule: string, file: string, code: string): string[] {
   const config = {
@@ -60,7 +60,6 @@ test('what loads in a circle is used only when called', () => {
     import { pure } from './pure.ts'
     export const early = [trackers, pure]
     export const late = () => trackers`
-  mkdirSync(folder, { recursive: true })
   writeFileSync(join(folder, 'fields.ts'), code)
   writeFileSync(
     join(folder, 'trackers.ts'),
@@ -93,4 +92,10 @@ test.each([
   expect(found.map(({ messageText }) => ts.flattenDiagnosticMessageText(messageText, '\n'))).toEqual([
     expect.stringContaining(`'${name}'`),
   ])
+})
+
+test('every file is type-checked on some side', () => {
+  const files = globSync('src/**/*.{ts,vue}', { cwd: root })
+  const checked = new Set(sides.flatMap(side => filesOf(side, files)))
+  expect(files.filter(file => !checked.has(file))).toEqual([])
 })

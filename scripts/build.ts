@@ -10,7 +10,13 @@ const loads: [name: string, modules: string[], kilobytes: number][] = [
   ['sign-in page', ['src/accounts/ui/AccountsLayout.vue', 'src/accounts/ui/SignInPage.vue'], 250],
   [
     'signed-in start',
-    ['src/shell/ui/frame/PageFrame.vue', 'src/fields/ui/FieldsListPage.vue', 'src/*/texts/*.json'],
+    [
+      'src/shell/ui/frame/PageFrame.vue',
+      'src/shell/store/{baseStore,globalDialogStore}.ts',
+      'src/fields/ui/FieldsListPage.vue',
+      'src/platform/kit/browser/icons.json',
+      'src/*/texts/*.json',
+    ],
     450,
   ],
 ]

@@ -33,11 +33,9 @@ watch(join(root, 'src'), { recursive: true }, (_, file) => {
   // an editor writes several files at once
   waiting = setTimeout(() => {
     console.log(`${file} has changed`)
-    if (server.exitCode === null) server.kill()
-    else {
-      waiting = undefined
-      start()
-    }
+    if (server.kill()) return
+    waiting = undefined
+    start()
   }, 100)
 })
 for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const)

@@ -9,4 +9,10 @@ if (failure) {
   console.error(failure)
   process.exit(1)
 }
-await import(join(root, 'src', 'app', 'server.ts'))
+try {
+  await import(join(root, 'src', 'app', 'server.ts'))
+} catch (error) {
+  if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+  console.error(`Port ${process.env.PORT || 3000} is taken. Choose another one: PORT=3001 npm start`)
+  process.exit(1)
+}

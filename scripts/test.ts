@@ -27,8 +27,8 @@ function counted({ name, code, output }: Outcome): void {
   console.log(bad || died ? `✗ ${name}\n${output.trim()}\n` : `✓ ${name}: ${good} passed`)
 }
 
-const vitest = (name: string, project: string) =>
-  tool(name, 'vitest/vitest.mjs', ['run', '--project', project, '--reporter', './scripts/reporter.ts'])
+const vitest = (name: string, project: string, ...more: string[]) =>
+  tool(name, 'vitest/vitest.mjs', ['run', '--project', project, '--reporter', './scripts/reporter.ts', ...more])
 
 /** Debian's browser where there is none and we may install it. */
 function bringChromium(): void {
@@ -53,7 +53,8 @@ async function page(): Promise<void> {
 
 async function journeys(): Promise<void> {
   await page()
-  if (globSync('e2e/**/*.journey.ts', { cwd: root }).length) counted(await vitest('journeys', 'journeys'))
+  if (globSync('e2e/**/*.journey.ts', { cwd: root }).length)
+    counted(await vitest('journeys', 'journeys', '--maxWorkers=50%'))
 }
 
 bringChromium()

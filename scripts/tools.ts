@@ -41,17 +41,23 @@ export function types(side: Side, config = `tsconfig.${side}.json`): Promise<Out
   ])
 }
 
-/** Type checks of the sides that have files in these folders. */
+/** Those of the files that this side type-checks. */
+export function filesOf(side: Side, files: string[]): string[] {
+  const config = readFileSync(join(root, `tsconfig.${side}.json`), 'utf8')
+  const { include, exclude = [] } = JSON.parse(config) as { include: string[]; exclude?: string[] }
+  const isIn = (file: string, patterns: string[]) => patterns.some(pattern => matchesGlob(file, pattern))
+  return files.filter(file => /\.(ts|vue)$/.test(file) && isIn(file, include) && !isIn(file, exclude))
+}
+
+/** Type checks of these folders alone, on each side that they have files for. */
 export function typesOf(folders: string[]): Promise<Outcome>[] {
   const found = folders.flatMap(folder => [folder, ...globSync(`${folder}/**/*.{ts,vue}`, { cwd: root })])
   return sides.flatMap(side => {
-    const whole = join(root, `tsconfig.${side}.json`)
-    const { include, exclude = [] } = JSON.parse(readFileSync(whole, 'utf8')) as Record<string, string[]>
-    const isIn = (file: string, patterns: string[] = []) => patterns.some(pattern => matchesGlob(file, pattern))
-    const files = found.filter(file => /\.(ts|vue)$/.test(file) && isIn(file, include) && !isIn(file, exclude))
+    const files = filesOf(side, found)
     if (!files.length) return []
     if (side === 'browser') files.push('src/vue.d.ts')
     const config = join(cache, `${folders.join('+').replace(/\W+/g, '-')}-${side}.json`)
+    const whole = join(root, `tsconfig.${side}.json`)
     writeFileSync(config, JSON.stringify({ extends: whole, include: [], files: files.map(file => join(root, file)) }))
     return types(side, config)
   })

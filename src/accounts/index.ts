@@ -1,10 +1,19 @@
 import { area } from '../platform/browser.ts'
+import { publicSettings } from '../platform/data.ts'
+import { registryComponents } from './ui/registry/registered.ts'
 
 const layout = 'Accounts_layout'
 
 export default area({
   name: 'accounts',
   layouts: { [layout]: () => import('./ui/AccountsLayout.vue') },
+  components: {
+    ...registryComponents,
+    BeamerHeaderLauncher: () => import('./ui/helpDesk/BeamerHeaderLauncher.vue'),
+    IntercomHeaderLauncher: () => import('./ui/helpDesk/IntercomHeaderLauncher.vue'),
+    RoleSwitch: () => import('./ui/menu/RoleSwitch.vue'),
+    UserSwitcher: () => import('./ui/menu/UserSwitcher.vue'),
+  },
   routes: [
     {
       name: 'signin',
@@ -52,6 +61,23 @@ export default area({
       title: 'Změna hesla',
       layout,
       page: () => import('./ui/ChangePasswordPage.vue'),
+    },
+    {
+      name: 'applogs.import',
+      path: '/zaznamy/lpis',
+      title: 'Historie importu půdních bloků',
+      parent: 'home',
+      layout: publicSettings.instance === 'navi' ? 'Darker_navi_layout' : 'Darker_background_layout',
+      page: () => import('./ui/registry/AppLogsPage.vue'),
+    },
+    {
+      name: 'support',
+      path: '/podpora',
+      title: 'Podpora',
+      parent: 'home',
+      layout: 'layout',
+      open: true,
+      page: () => import('./ui/support/SupportPage.vue'),
     },
   ],
 })

@@ -11,6 +11,7 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
     },
+    { name: 'yield', path: '/produkce', title: 'Produkce', parent: 'home', layout: 'layout' },
   ],
   menu: [
     { route: 'crops', label: 'menu.crops', icon: 'icon-plodiny', may: 'crops.view', order: 30, notIn: ['city'] },

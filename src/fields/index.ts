@@ -65,6 +65,7 @@ export default area({
     {
       route: 'fields',
       label: 'menu.fields',
+      labelIn: { city: 'shell.menu.fieldsCity' },
       icon: 'view_quilt',
       may: 'fields.view',
       order: 10,

@@ -5,8 +5,20 @@ export default area({
   routes: [
     { name: 'calendar', path: '/kalendar', title: 'Kalendář', parent: 'home', layout: 'Darker_background_layout' },
     { name: 'notes', path: '/poznamky', title: 'Poznámky', parent: 'home', layout: 'Darker_background_layout' },
-    { name: 'note.new', path: '/poznamky/nova', title: 'Nová poznámka', parent: 'notes', layout: 'Nofooter_layout' },
-    { name: 'note.edit', path: '/poznamky/uprava/:id?', title: 'Poznámka', parent: 'notes', layout: 'Nofooter_layout' },
+    {
+      name: 'note.new',
+      path: '/poznamky/nova',
+      title: 'Poznámky',
+      parent: 'notes',
+      layout: 'Darker_background_layout',
+    },
+    {
+      name: 'note.edit',
+      path: '/poznamky/uprava/:id?',
+      title: 'Poznámky',
+      parent: 'notes',
+      layout: 'Darker_background_layout',
+    },
   ],
   menu: [
     { route: 'calendar', label: 'menu.calendar', icon: 'event', may: 'calendar.view', order: 90 },

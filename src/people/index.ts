@@ -92,6 +92,8 @@ export default area({
       layout,
     },
   ],
+  stores: { usersStore: () => import('./store/usersStore.ts') },
+  storesAtStart: ['usersStore'],
   menu: [
     {
       route: 'companyUsers',

@@ -20,6 +20,7 @@ export {
   currentRoute,
   go,
   goBack,
+  goInstead,
   goPath,
   hasPage,
   onRoute,

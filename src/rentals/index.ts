@@ -52,6 +52,14 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
     },
+    { name: 'contracts', path: '/smlouvy', title: 'Smlouvy', parent: 'home', layout: 'Darker_background_layout' },
+    {
+      name: 'contracts.edit',
+      path: '/smlouva/:id',
+      title: 'Smlouva',
+      parent: 'home',
+      layout: 'Darker_background_layout',
+    },
   ],
   menu: [
     {
@@ -90,6 +98,15 @@ export default area({
       may: 'real_estates.view',
       order: 113,
       group: 'menu.land',
+      notIn: ['city'],
+    },
+    {
+      route: 'contracts',
+      label: 'shell.menu.contracts',
+      icon: 'description',
+      may: 'contracts.view',
+      order: 115,
+      routes: ['contracts'],
       notIn: ['city'],
     },
   ],

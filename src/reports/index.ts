@@ -31,6 +31,7 @@ export default area({
       title: 'Deník nafty',
       parent: 'home',
       layout: 'Nofooter_layout',
+      printLayout: 'Empty_layout',
     },
     {
       name: 'evidences.plants_protections',

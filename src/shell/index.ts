@@ -12,6 +12,7 @@ export default area({
       path: '/muj-ucet',
       title: 'Můj účet',
       layout: publicSettings.instance === 'navi' ? 'Darker_navi_layout' : 'Darker_background_layout',
+      page: () => import('./ui/profile/Profile_page.vue'),
     },
     // the plain starts of the editions whose own screens are still to come
     { name: 'navigation', path: '/navigace', title: 'Navigace', layout: 'Fullscreen_navi_layout' },
@@ -33,7 +34,9 @@ export default area({
   stores: {
     baseStore: () => import('./store/baseStore.ts'),
     globalDialogStore: () => import('./store/globalDialogStore.ts'),
+    onboardingStore: () => import('./store/onboarding/onboardingStore.ts'),
     sensorsStore: () => import('./store/sensorsStore.ts'),
   },
-  storesAtStart: ['baseStore', 'globalDialogStore'],
+  storesAtStart: ['baseStore', 'globalDialogStore', 'onboardingStore'],
+  start: app => void import('./store/page/run.ts').then(({ default: run }) => run(app)),
 })

@@ -1,5 +1,17 @@
-import { collection, findUser, publication, userIsInGroup } from '../../platform/data.ts'
-import { CompaniesSchema } from './schemas/companies.ts'
+import {
+  as,
+  collection,
+  currentCaller,
+  type DocumentOf,
+  findUser,
+  free,
+  method,
+  publication,
+  record,
+  userIsCompanyAdmin,
+  userIsInGroup,
+} from '../../platform/data.ts'
+import { CompaniesSchema, IntegrationsSchema } from './schemas/companies.ts'
 
 const FUEL = ['evotech', 'fuelomat', 'myocto'] as const
 const enabled = (key: string) => ({ [`profile.integrations.${key}.enabled`]: true })
@@ -32,10 +44,60 @@ export const Companies = collection('Orvana.Companies', CompaniesSchema, {
   },
 })
 
+export type Company = DocumentOf<typeof Companies>
+
+/**
+ * What people of the company see of it; its administrators see all. Which systems are connected decides what screens
+ * offer, what they are told to connect is nobody else's business.
+ */
+export const COMPANY_FOR_COLLEAGUES = {
+  user_id: 1,
+  name: 1,
+  created: 1,
+  last_update: 1,
+  devices: 1,
+  'profile.view_settings': 1,
+  'profile.refueling_settings': 1,
+  'profile.integrations.ekosoft': 1,
+  'profile.integrations.evotech.enabled': 1,
+  'profile.integrations.fuelomat.enabled': 1,
+  'profile.integrations.myocto.enabled': 1,
+} as const
+
+const administers = () => userIsCompanyAdmin()
+const myCompanyId = () => findUser(currentCaller().userId)?.companyId || undefined
+
 export const CompaniesApi = {
   PUB: {
     ALL: publication('Orvana_Companies_All', { may: 'signedIn' }),
     USER_COMPANY: publication('Orvana_Companies_UserCompany', { may: 'signedIn' }),
     ADMIN_ALL: publication('Orvana_Companies_AdminAll', { may: () => userIsInGroup('admins', 'sales') }),
   },
+
+  getMyCompany: method('Orvana_User_GetMyCompany', {
+    args: [],
+    may: 'signedIn',
+    on: 'server',
+    gives: as<Company | undefined>(),
+  }),
+
+  /** Takes the whole map: a system that is missing from it is no longer connected. */
+  saveIntegrations: method('Orvana_User_SaveCompanyIntegrations', {
+    args: [record({ integrations: IntegrationsSchema })],
+    may: administers,
+    run({ integrations }) {
+      Companies.update(myCompanyId(), { $set: { 'profile.integrations': integrations, last_update: new Date() } })
+    },
+  }),
+
+  /** Stores the parts that are given and leaves the others as they are. */
+  saveProfile: method('Orvana_User_SaveCompanyProfile', {
+    args: [record({ profile: record({ view_settings: free().optional(), refueling_settings: free().optional() }) })],
+    may: administers,
+    run({ profile }) {
+      const given = Object.entries(profile).filter(([, part]) => part)
+      const parts = Object.fromEntries(given.map(([name, part]) => [`profile.${name}`, part]))
+      Companies.update(myCompanyId(), { $set: { ...parts, last_update: new Date() } })
+    },
+  }),
 }

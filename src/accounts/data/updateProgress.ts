@@ -1,6 +1,6 @@
 /** How far the running update of the farm's land has come; it stands in the user's profile while it runs. */
 export interface Counters {
-  title?: string | undefined
+  title?: string | null | undefined
   landAreasToUpdate?: number | undefined
   landAreasUpdated?: number | undefined
   resetDate?: Date | undefined

@@ -1,9 +1,15 @@
-import { currentCaller, findUser } from '../../platform/data.ts'
-import { publish } from '../../platform/server.ts'
-import { Companies, CompaniesApi } from '../data/companies.ts'
+import { currentCaller, findUser, userIsCompanyAdmin } from '../../platform/data.ts'
+import { answer, publish } from '../../platform/server.ts'
+import { Companies, CompaniesApi, COMPANY_FOR_COLLEAGUES } from '../data/companies.ts'
 
-const mine = () => Companies.find(findUser(currentCaller().userId)?.companyId ?? { _id: { $in: [] } })
+const mine = () =>
+  Companies.find(
+    findUser(currentCaller().userId)?.companyId || undefined,
+    userIsCompanyAdmin() ? {} : { fields: COMPANY_FOR_COLLEAGUES },
+  )
 
 publish(CompaniesApi.PUB.USER_COMPANY, mine, 'as asked')
 publish(CompaniesApi.PUB.ALL, mine, 'as asked')
-publish(CompaniesApi.PUB.ADMIN_ALL, () => Companies.find(), 'as asked')
+publish(CompaniesApi.PUB.ADMIN_ALL, () => Companies.find({}, { fields: { profile: 0 } }), 'as asked')
+
+answer(CompaniesApi.getMyCompany, () => mine().fetch()[0])

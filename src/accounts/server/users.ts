@@ -1,6 +1,20 @@
-import { currentCaller } from '../../platform/data.ts'
-import { answer } from '../../platform/server.ts'
+import { currentCaller, findUser } from '../../platform/data.ts'
+import { answer, publish } from '../../platform/server.ts'
 import { Users } from '../data/users.ts'
 import { UsersApi } from '../data/usersApi.ts'
 
 answer(UsersApi.me, () => Users.findOne(currentCaller().userId))
+
+/** Enough to name a person and to tell whose tracker was seen. */
+const NAMED = { emails: 1, companyId: 1, 'profile.name': 1, 'profile.trackerId': 1 } as const
+
+publish(
+  UsersApi.PUB.COMPANY_ALL,
+  driverId => {
+    const companyId = findUser(currentCaller().userId)?.companyId
+    if (!companyId) return undefined
+    const also = driverId ? [{ _id: driverId }] : []
+    return Users.find({ companyId, $or: [{ deleted: null }, ...also] }, { fields: NAMED })
+  },
+  'as asked',
+)

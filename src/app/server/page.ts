@@ -23,11 +23,16 @@ export async function livePage(): Promise<Page> {
   const { createServer } = await import('vite')
   let vite: ViteDevServer
   return {
-    html: async url =>
-      vite.transformIndexHtml(url, withSettings(readFileSync(join(root, 'src', 'app', 'index.html'), 'utf8'))),
+    html: async () =>
+      vite.transformIndexHtml(
+        '/index.html',
+        withSettings(readFileSync(join(root, 'src', 'app', 'index.html'), 'utf8')),
+      ),
     async attach(server: FastifyInstance) {
       vite = await createServer({
         configFile: join(root, 'vite.config.ts'),
+        // two that share what was prepared take it from each other, and pages come up blank
+        cacheDir: join(root, 'node_modules', '.vite', `page-${settings.port}`),
         appType: 'custom',
         server: { middlewareMode: true, hmr: { server: server.server } },
       })

@@ -18,7 +18,10 @@ const OPEN: Record<string, string> = {
   forgotPassword: 'a token that is mailed to the account itself',
   resetPassword: 'the password of whoever holds the mailed token',
 }
-const OPEN_PUBLICATIONS: Record<string, string> = { me: 'the own user document' }
+const OPEN_PUBLICATIONS: Record<string, string> = {
+  me: 'the own user document',
+  Orvana_Fields_All_Geometry: 'the outline of the field whose link somebody has',
+}
 
 /** Ends the very session that tries it. */
 const LAST = new Set(['logout'])

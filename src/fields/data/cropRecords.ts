@@ -191,25 +191,25 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
     /** Crops of a range, followed by an empty one for each field that has none. */
     findByValidTo(from: Date, to: Date, userId?: string): ListedCrop[] {
       const crops = this.find(owners({ ...alive, ...overlapping(from, to) }, userId)).fetch()
-      return [...crops, ...missingCrops(crops, { ...alive, ...overlapping(from, to) }, [], to, userId)]
+      return [...crops, ...missingCrops(crops, { ...alive, ...overlapping(from, to) }, null, to, userId)]
     },
     /** The same for a record book, where a crop sown in autumn belongs to the year of its harvest. */
-    findByValidToForReport(from: Date, to: Date, fieldIds: readonly string[], userId: string): ListedCrop[] {
-      const fields = fieldIds.length ? { land_area_id: { $in: [...fieldIds] } } : {}
+    findByValidToForReport(from: Date, to: Date, fieldIds: readonly string[] | null | undefined, userId: string) {
+      const fields = fieldIds?.length ? { land_area_id: { $in: [...fieldIds] } } : {}
       const crops = this.find(owners({ ...alive, ...fields, ...overlapping(from, to) }, userId))
         .fetch()
         .filter(crop => countsInReport(crop, from, to))
-        .map(crop => Object.assign(crop, seasonOf(crop)))
+        .map((crop): ListedCrop => Object.assign(crop, seasonOf(crop)))
       return [...crops, ...missingCrops(crops, { ...alive, ...overlapping(from, to) }, fieldIds, to, userId)]
     },
     /** Without a range crops of any time, archived ones too. */
     findByValidityRangeIncl(
       from?: Date | null,
       to?: Date | null,
-      fieldIds: readonly string[] = [],
+      fieldIds?: readonly string[] | null,
       userId?: string,
     ): ListedCrop[] {
-      const fields = fieldIds.length ? { land_area_id: { $in: [...fieldIds] } } : {}
+      const fields = fieldIds?.length ? { land_area_id: { $in: [...fieldIds] } } : {}
       const range = from && to ? { ...alive, ...overlapping(from, to) } : {}
       const crops = this.find(owners({ ...fields, ...range }, userId)).fetch()
       return [...crops, ...missingCrops(crops, {}, fieldIds, to ?? new Date(), userId)]
@@ -220,12 +220,12 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
 function missingCrops(
   crops: readonly { land_area_id?: string | null }[],
   which: Selector,
-  fieldIds: readonly string[],
+  fieldIds: readonly string[] | null | undefined,
   until: Date,
   userId: string | undefined,
 ): ListedCrop[] {
   const grown = new Set(crops.map(crop => crop.land_area_id))
-  const listed = fieldIds.length ? { _id: { $in: [...fieldIds] } } : {}
+  const listed = fieldIds?.length ? { _id: { $in: [...fieldIds] } } : {}
   return Fields.find(owners({ ...which, ...listed, 'land_area.customer': { $ne: 1 } }, userId), { fields: { _id: 1 } })
     .frozen()
     .filter(({ _id }) => !grown.has(_id))

@@ -1,6 +1,5 @@
 import {
   as,
-  collections,
   currentCaller,
   date,
   Failure,
@@ -19,6 +18,7 @@ import { FieldsGroups } from './fieldsGroups.ts'
 import { idOrIds } from './ids.ts'
 import { EDIT_CROPS, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
+import { EagriCrops } from './registers/crops.ts'
 import { FieldCropsSchema } from './schemas/fieldCrops.ts'
 import { alive, validAt } from './validity.ts'
 
@@ -29,8 +29,7 @@ const reading = { may: PICK_FIELDS, refused: Refusals.signIn, on: 'server' } as 
 
 /** The crop register's name of a crop, or dots for one that it lacks. */
 function nameOfCrop(cropId: string): string {
-  const crop = collections.get('Kelmora.EagriCrops')?.findOne(ownedWhere({ _id: cropId }, true))
-  return (crop?.['lpi:NAZEV'] as string | undefined) ?? '...'
+  return EagriCrops.findOne(ownedWhere({ _id: cropId }, true))?.['lpi:NAZEV'] ?? '...'
 }
 
 function mustBeOwn(fieldId: string | undefined, groupId: string | undefined): void {

@@ -1,7 +1,6 @@
 import { FieldHelpers } from '../../core/data/fieldHelpers.ts'
 import {
   anything,
-  collections,
   currentCaller,
   date,
   flag,
@@ -18,6 +17,7 @@ import { UserFiltersSchema } from './fieldFilters.ts'
 import { fieldQuestions } from './fieldQuestions.ts'
 import { Fields } from './fieldRecords.ts'
 import { idOrIds } from './ids.ts'
+import { EagriLandAreas } from './landBlockRecords.ts'
 import { type Land, soundOutline, storedHectares } from './outlineCheck.ts'
 import { EDIT_ACTIVITIES, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
@@ -60,7 +60,8 @@ export const FieldsApi = {
     /** What lists say of a field, without its outline. */
     ALL_LIST: publication('Orvana_Fields_AllList', { args: [idOrIds().optional()], may: SEE_FIELDS }),
     ALL_LIST_POLYGON: publication('Orvana_Fields_AllListPolygon', { may: SEE_FIELDS }),
-    ALL_GEOMETRY: publication('Orvana_Fields_All_Geometry', { args: [text()], may: SEE_FIELDS }),
+    /** For the picture of a field that a link shows to anybody: its outline and nothing else. */
+    ALL_GEOMETRY: publication('Orvana_Fields_All_Geometry', { args: [text()], may: 'everyone' }),
     ALL_BY_EAGRI_IDDPB: publication('Orvana_Fields_All_Eagri_IDDPB', { args: [text()], may: SEE_FIELDS }),
     ALL_BY_EAGRI_CODE_SQUARE_VALIDIN: publication('Orvana_Fields_All_Eagri_Code_Square_ValidIn', {
       args: [text(), text(), date().optional()],
@@ -138,7 +139,7 @@ export const FieldsApi = {
     clean: true,
     may: 'fields.edit',
     run({ land_area_id, _id }) {
-      const block = collections.get('Orvana.EagriLandAreas')?.findOne(owned(land_area_id))
+      const block = EagriLandAreas.findOne(owned(land_area_id))
       if (block?.land_area) Fields.update(owned(_id), { $set: { land_area: block.land_area } })
     },
   }),

@@ -1,9 +1,10 @@
-import { collections, currentCaller, type Options, owned, ownedWhere, Users } from '../../platform/data.ts'
+import { currentCaller, owned, ownedWhere, Users } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
 import { Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { FieldsSettingsApi } from '../data/fieldsSettings.ts'
 import { asList } from '../data/ids.ts'
+import { EagriLandAreas } from '../data/landBlockRecords.ts'
 import { alive, validAt } from '../data/validity.ts'
 
 const NAMED = { name: 1, size: 1, 'land_area.ZKOD': 1, 'land_area.CTVEREC': 1 } as const
@@ -36,14 +37,11 @@ answer(FieldsApi.getListWithBoundaries, (day = new Date()) =>
 )
 answer(FieldsApi.getEagriLandAreaByFieldId, id => {
   const block = Fields.findOne(owned(id), { fields: { land_area: 1 } })?.land_area
-  const blocks = collections.get('Orvana.EagriLandAreas')
-  if (!block || !blocks) return undefined
-  const newest: Options = { sort: { last_updated: -1 } }
-  const byCode = { 'land_area.ZKOD': block.ZKOD, 'land_area.CTVEREC': block.CTVEREC }
-  return (
-    (block.IDDPB && blocks.findOne(ownedWhere({ 'land_area.IDDPB': block.IDDPB }), newest)) ||
-    (block.ZKOD && block.CTVEREC ? blocks.findOne(ownedWhere(byCode), newest) : undefined)
-  )
+  if (!block) return undefined
+  const { IDDPB, ZKOD, CTVEREC } = block
+  const byId = IDDPB ? EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB) : undefined
+  const user = { _id: currentCaller().userId! }
+  return byId ?? (ZKOD && CTVEREC ? EagriLandAreas.findEagriLandAreaByCodeSquareUser(ZKOD, CTVEREC, user) : undefined)
 })
 
 answer(

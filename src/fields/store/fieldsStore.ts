@@ -1,10 +1,10 @@
 import type { Module } from 'vuex'
 import { userId } from '../../platform/browser.ts'
-import { call } from '../../platform/data.ts'
 import { cropQuestions } from '../data/fieldCrops.ts'
 import { FieldsApi } from '../data/fields.ts'
 import type { FieldsPage } from '../data/fieldQuestions.ts'
 import { FieldsSettingsApi } from '../data/fieldsSettings.ts'
+import { EagriLandAreasApi } from '../data/landBlocks.ts'
 import { answered, newest, put } from './answers.ts'
 import { fieldsMutations as type } from './mutationTypes.ts'
 
@@ -81,8 +81,7 @@ const fieldsStore: Module<FieldsState, unknown> = {
       if (found) commit(type.SET_FIELDS, found.answer)
     },
     async setLandAreas({ commit }, asked?: { search?: string }) {
-      const question = call('Orvana_EagriLandAreas_GetLandAreasFiltered', now(asked))
-      const found = await newestLandAreas(question as Promise<{ landAreas: object }>)
+      const found = await newestLandAreas(EagriLandAreasApi.getLandAreasFiltered.call(now(asked)))
       if (found) commit(type.SET_LAND_AREAS, found.answer.landAreas)
     },
     setCropsId: ({ commit }, cropId: string) => commit(type.SET_CROPS_ID, cropId),

@@ -38,7 +38,9 @@ export class LatLng implements google.maps.LatLng {
 }
 
 function literal(position: Position): google.maps.LatLngLiteral {
-  return typeof position.lat === 'function' ? (position as google.maps.LatLng).toJSON() : (position as google.maps.LatLngLiteral)
+  return typeof position.lat === 'function'
+    ? (position as google.maps.LatLng).toJSON()
+    : (position as google.maps.LatLngLiteral)
 }
 
 export function latLng(position: Position): LatLng {
@@ -52,7 +54,10 @@ export class LatLngBounds implements google.maps.LatLngBounds {
   private north = -Infinity
   private east = -Infinity
 
-  constructor(corner?: Position | google.maps.LatLngBounds | google.maps.LatLngBoundsLiteral | null, other?: Position | null) {
+  constructor(
+    corner?: Position | google.maps.LatLngBounds | google.maps.LatLngBoundsLiteral | null,
+    other?: Position | null,
+  ) {
     if (corner && ('north' in corner || 'getNorthEast' in corner)) this.union(corner)
     else if (corner) this.extend(corner)
     if (other) this.extend(other)

@@ -23,7 +23,8 @@ export const spherical = {
     const excess = points.reduce((sum, to, i) => {
       const from = points.at(i - 1)!
       const turn = (to.lng() - from.lng()) * radians
-      const reach = Math.tan(Math.PI / 4 - (from.lat() * radians) / 2) * Math.tan(Math.PI / 4 - (to.lat() * radians) / 2)
+      const reach =
+        Math.tan(Math.PI / 4 - (from.lat() * radians) / 2) * Math.tan(Math.PI / 4 - (to.lat() * radians) / 2)
       return sum + 2 * Math.atan2(reach * Math.sin(turn), 1 + reach * Math.cos(turn))
     }, 0)
     return Math.abs(excess) * radius * radius
@@ -34,7 +35,10 @@ export const spherical = {
     const b = latLng(to)
     const whole = angle(a, b)
     if (whole < 1e-12) return a
-    const [share, rest] = [Math.sin(fraction * whole) / Math.sin(whole), Math.sin((1 - fraction) * whole) / Math.sin(whole)]
+    const [share, rest] = [
+      Math.sin(fraction * whole) / Math.sin(whole),
+      Math.sin((1 - fraction) * whole) / Math.sin(whole),
+    ]
     const [x, y, z] = vector(a).map((value, i) => value * rest + vector(b)[i]! * share) as [number, number, number]
     return new LatLng(Math.atan2(z, Math.hypot(x, y)) / radians, Math.atan2(y, x) / radians)
   },

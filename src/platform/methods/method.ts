@@ -83,11 +83,14 @@ export function perform(called: AnyMethod, given: readonly unknown[]): unknown {
 
 type Callback = (error: Failure | undefined, result?: unknown) => void
 
+/** A method whose area is not loaded on this side; the server may know it. */
+const elsewhere = (name: string) =>
+  ({ name, args: [], may: 'everyone', clean: false, run: undefined }) as unknown as AnyMethod
+
 /** Calls a method by its name; the last argument may be a callback. */
 export function call(name: string, ...args: unknown[]): Promise<unknown> {
   const callback = typeof args.at(-1) === 'function' ? (args.pop() as Callback) : undefined
-  const called = everyMethod.get(name)
-  const answer = called ? road(called, args) : Promise.reject(new Failure(404, 'common.unknownMethod', name))
+  const answer = road(everyMethod.get(name) ?? elsewhere(name), args)
   if (!callback) return answer
   return answer.then(
     result => callback(undefined, result),

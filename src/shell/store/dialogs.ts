@@ -37,7 +37,10 @@ function open(name: string, { props = {}, on = {} }: DialogOptions = {}): void {
 }
 
 /** Opens a dialog by its name from anywhere: `$dialog.MachineDialog({ props: { id }, on: { saved } })`. */
-export const $dialog = new Proxy({}, {
-  get: (_, name) => (typeof name === 'string' ? (options?: DialogOptions) => open(name, options) : undefined),
-  has: (_, name) => typeof name === 'string' && dialogTable().has(name),
-})
+export const $dialog = new Proxy(
+  {},
+  {
+    get: (_, name) => (typeof name === 'string' ? (options?: DialogOptions) => open(name, options) : undefined),
+    has: (_, name) => typeof name === 'string' && dialogTable().has(name),
+  },
+)

@@ -1,37 +1,45 @@
 import { FALLBACKS, MAPPED_URL } from '../../accounts/data/roles.ts'
 import type { User } from '../../accounts/data/users.ts'
-import { go, goPath, hasPage, user } from '../../platform/browser.ts'
+import { goInstead, hasPage, pathFor, user } from '../../platform/browser.ts'
 import { publicSettings, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+import { entryOf, routeOf, shownEntries } from './menu.ts'
 
+/** A page that has no right of its own takes the one of the menu entry that leads to it. */
 export function mayOpen(route: string): boolean {
-  const permission = MAPPED_URL[route]
-  return !permission || userIsInRoleOrIsCompanyAdmin(permission)
+  const permission = MAPPED_URL[route] ?? entryOf(route)?.may
+  return !permission || Boolean(routeOf(route)?.open) || userIsInRoleOrIsCompanyAdmin(permission)
 }
 
 const opens = (route: string) => hasPage(route) && mayOpen(route)
 
 /** The wanted page, or the first that is there and that the user may see. */
 export function firstOpen(wanted?: string): string {
-  return wanted && opens(wanted) ? wanted : (FALLBACKS.find(opens) ?? 'profile')
+  const candidates = [...(wanted ? [wanted] : []), ...FALLBACKS, ...shownEntries().map(({ route }) => route)]
+  return candidates.find(opens) ?? 'profile'
 }
 
 /** Each edition's own first page; the others begin with the day's work. */
 const FIRST: Readonly<Record<string, string>> = { navi: 'navigation', admin: 'admin.users', city: 'sensors' }
+/** These editions are a single tool, so nobody chooses where he begins. */
+const isSingleTool = () => ['navi', 'admin'].includes(publicSettings.instance)
+
+const firstPath = () => {
+  const { instance } = publicSettings
+  return pathFor(isSingleTool() ? FIRST[instance]! : firstOpen(FIRST[instance] ?? 'activities'))
+}
 
 /** Where somebody begins who has just signed up. */
-export async function goToFirstPage(): Promise<void> {
-  await go(firstOpen(FIRST[publicSettings.instance] ?? 'activities'))
-}
+export const goToFirstPage = (): Promise<void> => goInstead(firstPath())
 
 /** Where somebody begins his day: the page he chose, else his edition's own. */
 export async function goHome(): Promise<void> {
-  const { instance } = publicSettings
   const chosen = (user() as User | undefined)?.profile?.homepage?.path
-  if (chosen && instance !== 'navi' && instance !== 'admin') await goPath(chosen)
-  else await goToFirstPage()
+  // the home address itself only leads here again
+  const leadsOn = chosen && !/^\/($|[?#])/.test(chosen)
+  await goInstead(leadsOn && !isSingleTool() ? chosen : firstPath())
 }
 
-/** Takes somebody elsewhere who may not see the page he is on. */
+/** Takes somebody elsewhere who may not see the page he is on; going back doesn't lead there again. */
 export function authorizeUrl({ route }: { route: { name: string } }): void {
-  if (route.name !== 'profile' && !mayOpen(route.name)) void go(firstOpen())
+  if (route.name !== 'profile' && !mayOpen(route.name)) void goInstead(pathFor(firstOpen()))
 }

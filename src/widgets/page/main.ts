@@ -2,7 +2,7 @@
 // node_modules/.bin/vite --config src/widgets/page/vite.config.ts
 import { createApp, defineAsyncComponent } from 'vue'
 import { createStore } from 'vuex'
-import { addAreas, openRoad, openRouter, startMirror } from '../../platform/browser.ts'
+import { addAreas, type Area, openRoad, openRouter, startMirror } from '../../platform/browser.ts'
 import { addTexts } from '../../platform/data.ts'
 import { createKit } from '../../platform/kit/browser/vuetify.ts'
 import { components, stores } from '../ui/registered.ts'
@@ -13,10 +13,17 @@ for (const texts of Object.values(catalogues)) addTexts('cs', texts)
 
 startMirror()
 openRoad()
+// links find their routes, and lead nowhere
+const found = import.meta.glob<Area>('../../*/index.ts', { eager: true, import: 'default' })
 const page = () => import('./WidgetsPage.vue')
+const routes = Object.values(found).flatMap(area => area.routes ?? [])
 addAreas([
-  { name: 'widgets', routes: [{ name: 'widgets', path: '/', layout: '', open: true, page }] },
-  { name: 'shell', unbuiltPage: page, notFoundPage: page },
+  {
+    name: 'widgets',
+    routes: routes.map(({ page: _, redirect: __, ...route }) => ({ ...route, open: true, page })),
+    unbuiltPage: page,
+    notFoundPage: page,
+  },
 ])
 const router = openRouter()
 const store = createStore({ modules: { baseStore: { namespaced: true, state: { loading: false } } } })

@@ -1,10 +1,12 @@
 import type { Area } from '../../platform/browser.ts'
+import { olderComponents } from './older/registered.ts'
 
 /**
  * What templates of every area may use without an import. A name in capitals answers to both ways of writing a tag:
  * VOrvToolbar is <v-orv-toolbar> too.
  */
 export const components: Area['components'] = {
+  ...olderComponents,
   ActionButton: () => import('./tables/ActionButton.vue'),
   AttachmentList: () => import('./tables/AttachmentList.vue'),
   BaseFilters: () => import('./filters/BaseFilters.vue'),
@@ -21,6 +23,8 @@ export const components: Area['components'] = {
   Loader: () => import('./Loader.vue'),
   LoadingModal: () => import('./LoadingModal.vue'),
   PdfViewer: () => import('./PdfViewer.vue'),
+  SchemaField: () => import('./forms/SchemaField.vue'),
+  SchemaForm: () => import('./forms/SchemaForm.vue'),
   SelectWithDefault: () => import('./SelectWithDefault.vue'),
   SuccessBlock: () => import('./SuccessBlock.vue'),
   ToastPanel: () => import('./ToastPanel.vue'),

@@ -24,7 +24,8 @@ const CuzkSchema = record({
 export const CountersSchema = record({
   landAreasToUpdate: number().optional(),
   landAreasUpdated: number().optional(),
-  title: text().optional(),
+  /** Of the running step; null until the first one has begun. */
+  title: text().default(null),
   goToAppEnabled: flag().optional(),
   resetDate: date().optional(),
   lastIncDate: date().optional(),

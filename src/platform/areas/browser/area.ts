@@ -12,6 +12,8 @@ export interface AreaRoute {
   /** The route one step above. */
   parent?: string
   layout: string
+  /** Takes the layout's place while the address asks for a print. */
+  printLayout?: string
   /** A route without a page is not built yet: it says so, and no menu leads there. */
   page?: Lazy<Component>
   /** An older address that leads to another route. */
@@ -36,6 +38,10 @@ export interface MenuEntry {
   routes?: readonly string[]
   /** Editions that don't show it. */
   notIn?: readonly string[]
+  /** Another text for an edition, by its name. */
+  labelIn?: Readonly<Record<string, string>>
+  /** Only for companies that have connected their fuel stations. */
+  forFuelStations?: boolean
 }
 
 /** What an area says of itself when the page starts. Everything heavy stands behind an import of its own. */

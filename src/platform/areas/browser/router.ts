@@ -8,6 +8,7 @@ declare module 'vue-router' {
     title?: string | undefined
     parent?: string | undefined
     layout?: string
+    printLayout?: string | undefined
     open?: boolean | undefined
     built?: boolean
     stores?: readonly string[] | undefined
@@ -27,9 +28,9 @@ export function openRouter(): Router {
     open: true,
     page: said('notFoundPage'),
   }
-  const record = ({ name, path, title, parent, layout, open, stores, page, redirect }: AreaRoute): RouteRecordRaw => {
+  const record = ({ name, path, title, parent, layout, printLayout, open, stores, page, redirect }: AreaRoute): RouteRecordRaw => {
     if (redirect) return { name, path, redirect: { name: redirect } }
-    const meta = { title, parent, layout, open, stores, built: page !== undefined }
+    const meta = { title, parent, layout, printLayout, open, stores, built: page !== undefined }
     return { name, path, component: page ?? unbuilt, meta }
   }
   router = createRouter({
@@ -58,6 +59,11 @@ export async function goPath(path: string): Promise<void> {
   await router.push(path)
 }
 
+/** In place of the page that is open: going back doesn't lead to it again. */
+export async function goInstead(path: string): Promise<void> {
+  await router.replace(path)
+}
+
 export const goBack = (): void => router.back()
 
 export function pathFor(name: string, params: Params = {}, query: Query = {}): string {
@@ -83,7 +89,11 @@ export const hasPage = (name: string): boolean =>
 /** Reactive. */
 export const currentRoute = () => router.currentRoute.value
 
+type Place = ReturnType<typeof currentRoute>
+
 /** Handlers that run on every change of the route, in the order in which they were added. */
-export function onRoute(handler: (to: ReturnType<typeof currentRoute>) => void): void {
-  router.afterEach(to => handler(to))
+export function onRoute(handler: (to: Place, from: Place) => void): void {
+  router.afterEach((to, from, failure) => {
+    if (!failure) handler(to, from)
+  })
 }

@@ -1,0 +1,110 @@
+import {
+  as,
+  currentCaller,
+  Failure,
+  findUser,
+  flag,
+  free,
+  list,
+  method,
+  Patterns,
+  record,
+  text,
+  userIsCompanyAdmin,
+  userIsInGroup,
+} from '../../platform/data.ts'
+import { EDIT, OTHER } from './roles.ts'
+import type { User } from './users.ts'
+
+/** Who adds, edits and removes the people of his company. */
+const MANAGE_PEOPLE = [EDIT.MACHINES_EDIT, EDIT.REAL_ESTATES_EDIT] as const
+
+/** What the people form edits; the rest of a user's document is his own matter, or his administrator's. */
+export const PersonSchema = record({
+  _id: text().optional(),
+  emails: list(record({ address: text().max(254).pattern(Patterns.email).optional(), verified: flag().optional() }))
+    .max(10)
+    .optional(),
+  note: text().max(5000).optional(),
+  profile: record({
+    name: text().max(200).optional(),
+    trackerId: text().max(100).optional(),
+    machine_id: list(text()).max(1000).optional(),
+    company_branch_id: text().max(100).optional(),
+    refueling_user_pairing_key: text().max(200).optional(),
+    custom_attributes: free().optional(),
+    role_id: text().max(100).optional(),
+  }).optional(),
+})
+
+export const PERSON_FIELDS = [
+  'name',
+  'trackerId',
+  'machine_id',
+  'company_branch_id',
+  'refueling_user_pairing_key',
+  'custom_attributes',
+  'role_id',
+] as const
+
+/** The person, if he works in the caller's company. */
+export function colleague(id: string): User {
+  const companyId = findUser(currentCaller().userId)?.companyId
+  const person = findUser(id) as User | undefined
+  if (!companyId || !person || person.companyId !== companyId || person.deleted)
+    throw new Failure(404, 'accounts.people.notFound')
+  return person
+}
+
+/**
+ * Whether the caller may do what would let him act as this person, such as changing his address. Without being an
+ * administrator he may only with somebody who has no rights yet.
+ */
+export function mayStandFor(person: User): boolean {
+  const held = (person.companyId && person.roles?.[person.companyId]) || []
+  return userIsCompanyAdmin() || held.every(role => role === OTHER.COMPANY_USER)
+}
+
+export const ColleaguesApi = {
+  inCompany: method('Orvana_Users_InCompany', {
+    args: [flag().optional()],
+    may: 'signedIn',
+    on: 'server',
+    gives: as<User[]>(),
+  }),
+
+  /** Answers the person's id. */
+  save: method('Orvana_Users_CreateOrUpdateUserInCompany', {
+    args: [PersonSchema],
+    // screens send the whole document as they were given it
+    clean: true,
+    may: MANAGE_PEOPLE,
+    on: 'server',
+    gives: as<string>(),
+  }),
+
+  remove: method('Orvana_Users_DeleteUserInCompany', {
+    args: [record({ _id: text() })],
+    may: MANAGE_PEOPLE,
+    on: 'server',
+  }),
+
+  sendInvitation: method('Orvana_User_SendEnrollmentEmail', { args: [text()], may: MANAGE_PEOPLE, on: 'server' }),
+  sendPasswordReset: method('Orvana_User_SendPasswordResetEmail', { args: [text()], may: MANAGE_PEOPLE, on: 'server' }),
+
+  /** A login of another account for the caller, where he may have one. */
+  switchUser: method('Orvana_User_SwitchUser', {
+    args: [text()],
+    may: 'signedIn',
+    on: 'server',
+    gives: as<{ token: string; userId: string }>(),
+  }),
+
+  /** Customers by name or address, for the service's own people. */
+  search: method('Orvana_Admins_UsersSearch', {
+    args: [record({ searchWord: text().max(200) })],
+    may: () => userIsInGroup('devs', 'sales'),
+    on: 'server',
+    gives: as<Pick<User, '_id' | 'emails' | 'profile'>[]>(),
+  }),
+}

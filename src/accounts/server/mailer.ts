@@ -1,0 +1,60 @@
+import { publicSettings } from '../../platform/data.ts'
+import { type Mail, sendMail, textAsMarkup } from '../../platform/server.ts'
+import { accountSettings } from './settings.ts'
+
+interface Message {
+  email: string
+  subject: string
+  message: string
+}
+
+interface MailTemplate {
+  toName: string
+  toEmail: string
+  subject: string
+  message: string
+}
+
+/** Mails to those who run the service. */
+export const MailerApi = {
+  /** To customer support, in the name of whoever asks. */
+  sendInfo({ name, email, subject, message }: Message & { name?: string | undefined }): Promise<void> {
+    const who = name ? `${name} (${email})` : email
+    return sendMail({ to: publicSettings.supportEmail, replyTo: email, subject, text: `${message}\n\nOd: ${who}` })
+  },
+
+  sendError({ email, subject, message }: Message): Promise<void> {
+    return sendMail({ to: accountSettings.developersEmail, subject, text: `${email}\n\n${message}` })
+  },
+}
+
+const templates = {
+  productMoveInfoTemplate: ({ toName, subject, message }: MailTemplate) => `<!doctype html>
+<html lang="cs">
+<body style="margin:0;padding:24px;font:16px/1.5 sans-serif;color:#23201b;background:#f5f3ee">
+<div style="max-width:560px;margin:auto;padding:24px;background:#fff;border-radius:12px">
+<p style="margin:0;color:#6b655b">${textAsMarkup(toName)}</p>
+<h1 style="margin:0 0 16px;font-size:20px">${textAsMarkup(subject)}</h1>
+<p style="margin:0">${textAsMarkup(message)}</p>
+</div>
+</body>
+</html>`,
+}
+
+/** Mails to customers about their devices. */
+export const HtmlMailer = {
+  generateTemplate: (name: keyof typeof templates, values: MailTemplate): string => templates[name](values),
+
+  async sendProductMoveInfo({ name, email, subject, message, bcc }: Message & { name: string; bcc: string }) {
+    const html = HtmlMailer.generateTemplate('productMoveInfoTemplate', {
+      toName: name,
+      toEmail: email,
+      subject,
+      message,
+    })
+    const mail: Omit<Mail, 'to'> = { subject, text: message, html }
+    await sendMail({ ...mail, to: email })
+    // a mail of its own, so that the customer never learns of the copy
+    if (bcc) await sendMail({ ...mail, to: bcc })
+  },
+}

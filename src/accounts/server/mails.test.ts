@@ -1,0 +1,106 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { addTexts, Users } from '../../platform/data.ts'
+import { settings } from '../../platform/server.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import texts from '../texts/cs.json' with { type: 'json' }
+import { Complaints } from '../data/complaints.ts'
+import { CustomerMessages } from '../data/support.ts'
+import { accountSettings } from './settings.ts'
+import './index.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'mails-'))
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+
+beforeAll(async () => {
+  addTexts('cs', texts)
+  settings.dataDir = folder
+  settings.rootUrl = 'https://orvana.example'
+  server = await testServer()
+  jana = await server.person('jana@farma.cz', { profile: { name: 'Jana Novotná' } })
+})
+afterAll(async () => {
+  await server.close()
+  rmSync(folder, { recursive: true })
+})
+
+const lastMail = () => readFileSync(join(folder, 'outbox', 'latest.txt'), 'utf8')
+/** A mail leaves after its call has been answered. */
+const mailed = (text: string) => expect.poll(lastMail).toContain(text)
+
+test('an invited colleague chooses his password through the mailed link, and later asks for a new one', async () => {
+  const person = { emails: [{ address: 'eva@farma.cz' }], profile: { name: 'Eva' } }
+  const id = await jana.call<string>('Orvana_Users_CreateOrUpdateUserInCompany', person)
+  await jana.call('Orvana_User_SendEnrollmentEmail', id)
+  await mailed('To: eva@farma.cz\nSubject: Pozvánka do Orvany')
+  const [, invited] = /https:\/\/orvana\.example\/novy-uzivatel\/(\S+)$/m.exec(lastMail())!
+
+  const eva = await server.connect()
+  expect(await eva.call('resetPassword', invited, 'bramborova-brigada')).toMatchObject({ id })
+  await expect(eva.call('resetPassword', invited, 'podruhe-uz-ne')).rejects.toMatchObject({ error: 403 })
+
+  await eva.call('forgotPassword', { email: 'eva@farma.cz' })
+  await mailed('Subject: Nové heslo do Orvany')
+  const [, forgotten] = /https:\/\/orvana\.example\/nastavit-heslo\/(\S+)$/m.exec(lastMail())!
+  expect(await eva.call('resetPassword', forgotten, 'jahodova-brigada')).toMatchObject({ id })
+})
+
+test('support hears from visitors, and from who has signed in in his own name alone', async () => {
+  const visitor = await server.connect()
+  const given = { name: 'Karel\r\nBcc: vsichni@svete.cz', email: 'karel@statek.cz', message: 'Nejde to' }
+  await visitor.call('Orv_SupportApi_SubmitRequest', given)
+  await mailed('Nejde to (tel.: , vyplnil: ')
+  await jana.call('Orv_SupportApi_SubmitRequest', given)
+  await mailed('jana@farma.cz')
+  expect(CustomerMessages.find().map(({ email, user_id }) => [email, user_id])).toEqual([
+    ['karel@statek.cz', undefined],
+    ['jana@farma.cz', jana.userId],
+  ])
+  await expect(visitor.call('Orv_SupportApi_SubmitRequest', { email: 'karel' })).rejects.toMatchObject({ error: 501 })
+})
+
+test('a device under complaint goes from the customer to the service and back', async () => {
+  const sales = await server.person('obchod@orvana.example', { roles: { __global_roles__: ['sales'] } })
+  const service = Users.insert({
+    emails: [{ address: 'servis@orvana.example', verified: true }],
+    createdAt: new Date(),
+  })
+  accountSettings.serviceStaff.push(service)
+  const call = (name: string, given: object) => sales.call(`Orvana_Admin_Complaints_${name}`, given)
+  const now = () => Complaints.findOne()!
+
+  const items = [{ code: '0011aabbccdd' }]
+  const complaint = { from_user_id: jana.userId, to_user_id: sales.userId, items, complaint_reason: 'Nesvítí' }
+  expect(await jana.call('Orvana_Admin_Complaints_Submit', complaint)).toBeUndefined()
+  expect(Complaints.find().count()).toBe(0)
+
+  await call('Submit', complaint)
+  const { _id, complaint_id } = now()
+  expect(complaint_id).toMatch(/^R\d{6}001$/)
+  expect(lastMail()).toContain(`To: jana@farma.cz\nSubject: Reklamace ${complaint_id}`)
+  await expect(call('DispatchCompaint', { _id, returnType: 'pickUp' })).rejects.toMatchObject({ error: 'unableToMove' })
+
+  await call('AppendInternalProductMove', { _id, from_user_id: sales.userId, to_user_id: service })
+  expect(now().state).toBe('service')
+  const said = { messageToCustomer: 'Vyměněna <b>baterie</b>', expectedDeliveryDate: new Date(2026, 2, 5) }
+  await call('DispatchCompaint', { _id, returnType: 'salesman', salesmanId: sales.userId, ...said })
+  expect(lastMail()).toContain('Doručí vám je obchodník obchod@orvana.example, pravděpodobně do 5.3.2026.')
+  await call('ReturnComplaint', { _id, to_user_id: jana.userId })
+  expect(now().state).toBe('done')
+  expect(now().product_moves!.map(move => [move.from_user_id, move.to_user_id])).toEqual([
+    [jana.userId, sales.userId],
+    [sales.userId, service],
+    [service, sales.userId],
+    [sales.userId, jana.userId],
+  ])
+  expect(await call('GetComplaints', {})).toEqual([])
+
+  const preview = await call('EmailPreview', { returnType: 'shipping', carrier: 'kurýr', ...said, complaint: now() })
+  const { emailBody, subject } = preview as { emailBody: string; subject: string }
+  expect(subject).toBe('Reklamace <číslo reklamace>')
+  expect(emailBody).not.toMatch(/<číslo|<b>/)
+  expect(emailBody).toContain('Doručí vám je kurýr, pravděpodobně do 5.3.2026.')
+})

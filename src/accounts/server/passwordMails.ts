@@ -1,0 +1,22 @@
+import { textIn } from '../../platform/data.ts'
+import { sendMail, setPasswordMail, settings } from '../../platform/server.ts'
+import { Companies } from '../data/companies.ts'
+import { Users } from '../data/users.ts'
+
+setPasswordMail((to, token, reason, userId) => {
+  const language = Users.findOne(userId)?.profile?.language || 'cs'
+  const farm = Companies.findUserCompany(userId)?.name
+  const page = reason === 'invited' ? 'novy-uzivatel' : 'nastavit-heslo'
+  const params = { link: `${settings.rootUrl}/${page}/${token}`, farm }
+  if (reason === 'forgotten')
+    return sendMail({
+      to,
+      subject: textIn(language, 'accounts.mail.forgotten.subject'),
+      text: textIn(language, 'accounts.mail.forgotten.text', params),
+    })
+  return sendMail({
+    to,
+    subject: textIn(language, farm ? 'accounts.mail.invited.subjectOfFarm' : 'accounts.mail.invited.subject', params),
+    text: textIn(language, 'accounts.mail.invited.text', params),
+  })
+})

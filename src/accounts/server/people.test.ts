@@ -1,0 +1,135 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { Users } from '../../platform/data.ts'
+import { unseal } from '../../platform/server.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import { Companies } from '../data/companies.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let farm: string
+/** Administrator, holder of "user_roles.edit", a worker, and the owner of another farm. */
+let jana: Client, vera: Client, petr: Client, karel: Client
+
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  farm = Users.findOne(jana.userId)!.companyId!
+  const into = (...roles: string[]) => ({ companyId: farm, companyOwnerId: jana.userId, roles: { [farm]: roles } })
+  vera = await server.person('vera@farma.cz', into('user_roles.edit'))
+  petr = await server.person('petr@farma.cz', into('companyUser', 'machines.view'))
+  karel = await server.person('karel@statek.cz')
+})
+afterAll(() => server.close())
+
+const refused = { error: 601 }
+const setRole = (by: Client, of: Client, roleName: string, state: boolean) =>
+  by.call('Orvana_Roles_SetRole', { userId: of.userId, roleName, state })
+
+test('a right that is taken leaves the open page of who held it at once', async () => {
+  await jana.call('Orvana_Users_SaveHourlyPrice', {
+    user_id: jana.userId,
+    price: 250,
+    valid_from: new Date('2026-01-01'),
+    valid_to: new Date('2026-12-31'),
+  })
+  await petr.follow('Orvana_Users_AllHourlyPrices')
+  expect(petr.all('Orvana.Users.HourlyPrices')).toMatchObject([{ price: 250 }])
+
+  expect(await setRole(jana, petr, 'machines.view', false)).toBe(false)
+  await petr.until(() => petr.all('Orvana.Users.HourlyPrices').length === 0)
+  await expect(petr.call('Orvana_Users_GetHourlyPrices', { user_id: jana.userId })).rejects.toMatchObject(refused)
+  expect(await petr.call('Orvana_Users_GetHourlyPrices', { user_id: petr.userId })).toEqual([])
+
+  expect(await setRole(vera, petr, 'machines.view', true)).toBe(true)
+  await petr.until(() => petr.all('Orvana.Users.HourlyPrices').length === 1)
+})
+
+test('nobody gives himself or others more than he may', async () => {
+  await expect(setRole(petr, petr, 'fields.edit', true)).rejects.toMatchObject(refused)
+  await expect(setRole(petr, petr, 'companyAdmin', true)).rejects.toMatchObject(refused)
+  await expect(setRole(vera, vera, 'companyAdmin', true)).rejects.toMatchObject(refused)
+  await expect(setRole(vera, jana, 'fields.edit', false)).rejects.toMatchObject(refused)
+  await expect(setRole(karel, petr, 'fields.edit', true)).rejects.toMatchObject(refused)
+  await expect(setRole(jana, petr, 'admins', true)).rejects.toMatchObject({ error: 400 })
+  await expect(setRole(jana, jana, 'companyAdmin', false)).rejects.toMatchObject({ error: 400 })
+  expect(await setRole(petr, petr, 'machines_inspection_notification.view', true)).toBe(true)
+
+  // a template says nothing of administrators and of reminders
+  const roles = ['companyAdmin', 'notes.view', 'machine.without_machine']
+  await jana.call('Orvana_Roles_SetRoles', { userId: petr.userId, roles })
+  expect(Users.findOne(petr.userId)!.roles![farm]).toEqual([
+    'companyUser',
+    'machines_inspection_notification.view',
+    'notes.view',
+    'machine.without_machine',
+  ])
+})
+
+test('an administrator enters the account of a colleague and gets back; the colleague gets nowhere', async () => {
+  const enter = (by: Client, id: string | undefined) =>
+    by.call<{ token: string; userId: string }>('Orvana_User_SwitchUser', id)
+  await expect(enter(petr, jana.userId)).rejects.toMatchObject(refused)
+  await expect(enter(jana, karel.userId)).rejects.toMatchObject(refused)
+
+  const device = await server.connect()
+  await device.call('login', { resume: (await enter(jana, petr.userId)).token })
+  expect(await device.call('Orvana_User_Me')).toMatchObject({ _id: petr.userId })
+  // the way back belongs to that login, not to the account
+  await expect(enter(petr, jana.userId)).rejects.toMatchObject(refused)
+  await expect(enter(device, karel.userId)).rejects.toMatchObject(refused)
+
+  await device.call('login', { resume: (await enter(device, vera.userId)).token })
+  await device.call('login', { resume: (await enter(device, jana.userId)).token })
+  expect(await device.call('Orvana_User_Me')).toMatchObject({ _id: jana.userId })
+})
+
+test('connected systems: the password stays here, and colleagues learn only that there is one', async () => {
+  const evotech = { enabled: true, branch_id: '12', name: 'farma', password: 'nafta', petrol_station_id: '3' }
+  const stored = () => Companies.findOne(farm)!.profile!.integrations!
+  await jana.call('Orvana_User_SaveCompanyIntegrations', { integrations: { evotech } })
+  expect(stored().evotech!.password).not.toContain('nafta')
+
+  const seen = await jana.call<ReturnType<typeof Companies.findOne>>('Orvana_User_GetMyCompany')
+  const { integrations } = seen!.profile!
+  expect(JSON.stringify(integrations)).not.toMatch(/nafta|sealed/)
+  const myocto = { enabled: true, api_key: 'klíč' }
+  await jana.call('Orvana_User_SaveCompanyIntegrations', { integrations: { ...integrations, myocto } })
+  expect(unseal(stored().evotech!.password!)).toBe('nafta')
+  await jana.call('Orvana_User_SaveCompanyProfile', { profile: { view_settings: { wide: true } } })
+
+  expect(await petr.call('Orvana_User_GetMyCompany')).toMatchObject({
+    profile: {
+      integrations: { evotech: { enabled: true }, myocto: { enabled: true } },
+      view_settings: { wide: true },
+    },
+  })
+  expect(JSON.stringify(await petr.call('Orvana_User_GetMyCompany'))).not.toMatch(/klíč|farma"/)
+  await expect(petr.call('Orvana_User_SaveCompanyIntegrations', { integrations: {} })).rejects.toMatchObject(refused)
+})
+
+test('people: what is saved of a colleague, and what is not', async () => {
+  const person = { emails: [{ address: 'Eva@Farma.cz', verified: false }], profile: { name: 'Eva', role_id: 'r1' } }
+  const _id = await jana.call<string>('Orvana_Users_CreateOrUpdateUserInCompany', person)
+  Users.update(_id, { $set: { 'profile.homepage': { path: '/pole/' } } })
+  // screens send back the whole document as they got it
+  const found = (await jana.call<Record<string, unknown>[]>('Orvana_Users_InCompany', false)).find(u => u._id === _id)!
+  const changed = { ...found, roles: { [farm]: ['companyAdmin'] }, companyId: 'x', profile: { name: 'Eva Malá' } }
+  await jana.call('Orvana_Users_CreateOrUpdateUserInCompany', changed)
+  expect(Users.findOne(_id)).toMatchObject({
+    companyId: farm,
+    roles: { [farm]: ['companyUser'] },
+    profile: { name: 'Eva Malá', homepage: { path: '/pole/' } },
+    emails: [{ address: 'eva@farma.cz' }],
+  })
+  expect(Users.findOne(_id)!.profile).not.toHaveProperty('role_id')
+
+  // whoever looks after machines adds people, but takes over nobody's account
+  await setRole(jana, petr, 'machines.edit', true)
+  const takeOver = { _id: vera.userId, emails: [{ address: 'petr2@farma.cz' }] }
+  await expect(petr.call('Orvana_Users_CreateOrUpdateUserInCompany', takeOver)).rejects.toMatchObject(refused)
+  await expect(petr.call('Orvana_Users_DeleteUserInCompany', { _id: jana.userId })).rejects.toMatchObject({
+    error: 400,
+  })
+  await petr.call('Orvana_Users_DeleteUserInCompany', { _id })
+  expect(await jana.call('Orvana_Users_InCompany', true)).toHaveLength(3)
+})

@@ -1,0 +1,3 @@
+import './appLogs.ts'
+import './companies.ts'
+import './sample.ts'

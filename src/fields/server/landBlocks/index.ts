@@ -1,0 +1,3 @@
+import './byList.ts'
+import './check.ts'
+import './lists.ts'

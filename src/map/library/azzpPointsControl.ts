@@ -1,0 +1,96 @@
+import { FieldHelpers } from '../../core/data/fieldHelpers.ts'
+import { AzzpPointsHelper } from '../../fields/data/registers/index.ts'
+import { BaseControl } from './baseControl.ts'
+import { dotIcon } from './dotIcon.ts'
+import { element } from './elements.ts'
+import { GoogleGeoJson } from './googleGeoJson.ts'
+
+/** The registry gives one thing alone, or several in a list. */
+type OneOrMore<T> = T | readonly T[] | null | undefined
+
+interface Result {
+  FAKTOR?: string
+  HODNOTA?: string | number
+  MJ?: string
+  HODNOCENI?: string
+}
+interface Sampling {
+  DATUM?: string
+  KULTURA?: string | number
+  VYSLEDKY?: { MERENI?: OneOrMore<Result> } | null
+}
+interface SoilPoint {
+  geometry: google.maps.LatLngLiteral
+  DRUHPUDY?: string
+  MERENI?: OneOrMore<Sampling>
+}
+export interface AzzpAnswer {
+  item?: { ZAVAZEK?: { PUDNIBLOK?: OneOrMore<{ AZPBOD?: OneOrMore<SoilPoint> }> } }
+}
+
+const listOf = <T>(given: OneOrMore<T>): readonly T[] =>
+  given === null || given === undefined ? [] : Array.isArray(given) ? (given as readonly T[]) : [given as T]
+
+/** Places where the state has tested the soil, with what it has found. */
+export class AzzpPointsControl extends BaseControl {
+  points: google.maps.Marker[] = []
+
+  addAzzpPoints(answer: AzzpAnswer): void {
+    const blocks = listOf(answer.item?.ZAVAZEK?.PUDNIBLOK)
+    for (const point of blocks.flatMap(block => listOf(block.AZPBOD)))
+      if (listOf(point.MERENI).length) this.addPoint(point)
+  }
+
+  removeAllAzzpPoints(): void {
+    this.map.removeObjects(this.points)
+    this.points = []
+  }
+
+  private addPoint(point: SoilPoint): void {
+    const { lat, lng } = point.geometry
+    const options = { icon: dotIcon('#fdd835'), map: this.map.map }
+    const marker = GoogleGeoJson({ type: 'Point', coordinates: [lng, lat] }, options) as google.maps.Marker
+    const window = this.map.createInfoWindow(contentOf(point))
+    this.map.attach(marker, window)
+    marker.addListener('click', ({ latLng }: google.maps.MapMouseEvent) => {
+      window.setPosition(latLng)
+      window.open({ map: this.map.map, anchor: marker })
+    })
+    this.map.registerMapObject(marker, false)
+    this.points.push(marker)
+  }
+}
+
+function contentOf({ DRUHPUDY, MERENI }: SoilPoint): HTMLElement {
+  const heads = ['Datum odběru', 'Kultura', 'Naměřené hodnoty'].map(text => element('th', {}, text))
+  const rows = listOf(MERENI).map(({ DATUM, KULTURA, VYSLEDKY }) =>
+    element(
+      'tr',
+      {},
+      element('td', {}, DATUM && FieldHelpers.formatDate(DATUM)),
+      element('td', {}, KULTURA && AzzpPointsHelper.getCulture(KULTURA)),
+      element('td', {}, resultsTable(listOf(VYSLEDKY?.MERENI))),
+    ),
+  )
+  return element(
+    'div',
+    { className: 'orv-map-window' },
+    element('h3', {}, 'AZZP'),
+    element('p', {}, `Druh půdy: ${DRUHPUDY ? AzzpPointsHelper.getTypeOfLAnd(DRUHPUDY) : ''}`),
+    element('b', {}, 'Výsledky měření'),
+    element('table', {}, element('tr', {}, ...heads), ...rows),
+  )
+}
+
+function resultsTable(results: readonly Result[]): HTMLElement | null {
+  const filled = results.filter(Boolean)
+  if (!filled.length) return null
+  return element(
+    'table',
+    {},
+    ...filled.map(({ FAKTOR, HODNOTA, MJ, HODNOCENI }) => {
+      const rating = HODNOCENI && AzzpPointsHelper.getRating(HODNOCENI, FAKTOR)
+      return element('tr', {}, ...[FAKTOR, HODNOTA, MJ, rating].map(value => element('td', {}, value)))
+    }),
+  )
+}

@@ -1,0 +1,92 @@
+import { EagriGeometry } from '../../core/data/geometry/index.ts'
+import { BaseControl } from './baseControl.ts'
+import type { DrawingEvent, DrawingManager, DrawingOptions, DrawnKind } from './drawingManager.ts'
+
+type Literal = google.maps.LatLngLiteral
+
+/** A finished drawing, and how the user has called it. */
+export interface DrawnObject extends DrawingEvent {
+  object_name?: string
+  object_type?: string
+}
+
+const look = {
+  ...{ strokeColor: '#009900', strokeOpacity: 0.8, strokeWeight: 2, fillColor: '#8ac926', fillOpacity: 0.5 },
+  ...{ draggable: false, geodesic: true, snapable: true, editable: true, zIndex: 1000 },
+}
+
+/** What the user draws on the map to be saved: fields, objects of his own, and a field worked out from tracks. */
+export class DrawingControl extends BaseControl {
+  readonly markers = new Map<string, google.maps.Marker>()
+  polygon: google.maps.Polygon | null = null
+  drawingManager: DrawingManager | null = null
+  drawnObjects: DrawnObject[] = []
+
+  renderMarker(key: string, label: string, title: string, position: Literal): void {
+    this.removeMarker(key)
+    this.markers.set(key, this.map.addMarker({ label, title, position }))
+  }
+
+  removeMarker(key: string): void {
+    const marker = this.markers.get(key)
+    if (marker) this.map.removeMarker(marker)
+    this.markers.delete(key)
+  }
+
+  removeAllMarkers(): void {
+    for (const key of [...this.markers.keys()]) this.removeMarker(key)
+  }
+
+  renderPolygon(paths: Literal[][], onChange?: (polygon: google.maps.Polygon) => void): void {
+    this.removePolygon()
+    const polygon = this.map.addPolygon({ ...look, paths: EagriGeometry.checkDirection(paths) })
+    this.polygon = polygon
+    if (!onChange) return
+    for (const change of ['set_at', 'insert_at', 'remove_at'])
+      polygon.getPath().addListener(change, () => onChange(polygon))
+  }
+
+  removePolygon(): void {
+    if (this.polygon) this.map.removePolygon(this.polygon)
+    this.polygon = null
+  }
+
+  enableDrawing(
+    kinds?: DrawnKind[],
+    startingKind: DrawnKind | null = null,
+    onComplete?: (drawn: DrawnObject) => void,
+    options: Partial<DrawingOptions> = {},
+  ): void {
+    this.disableDrawing()
+    const keep = (drawn: DrawingEvent) => {
+      this.drawnObjects.push(drawn)
+      this.map.registerMapObject(drawn.overlay, false)
+      onComplete?.(drawn)
+    }
+    this.drawingManager = this.map.getDrawingManager(kinds, startingKind, keep, options)
+    this.drawingManager.setMap(this.map.map)
+  }
+
+  /** Shapes that are drawn stay. */
+  disableDrawing(): void {
+    if (this.drawingManager) this.map.removeObjects([this.drawingManager])
+    this.drawingManager = null
+  }
+
+  getDrawnObjects(): DrawnObject[] {
+    return this.drawnObjects
+  }
+
+  setObjectName(name: string): void {
+    for (const drawn of this.drawnObjects) drawn.object_name = name
+  }
+
+  setObjectType(type: string): void {
+    for (const drawn of this.drawnObjects) drawn.object_type = type
+  }
+
+  removeAllDrawingManagerObjects(): void {
+    this.map.removeObjects(this.drawnObjects.map(({ overlay }) => overlay))
+    this.drawnObjects = []
+  }
+}

@@ -1,0 +1,123 @@
+import { t } from '../../platform/data.ts'
+import { element, icon } from './elements.ts'
+import { maps } from './maps.ts'
+import { ownerOf } from './owners.ts'
+import { Sketch } from './sketch.ts'
+
+export type DrawnKind = 'marker' | 'polygon' | 'polyline'
+export type DrawnOverlay = google.maps.Marker | google.maps.Polygon | google.maps.Polyline
+export interface DrawingEvent {
+  type: DrawnKind
+  overlay: DrawnOverlay
+}
+export interface DrawingOptions {
+  drawingMode: DrawnKind | null
+  drawingControl: boolean
+  drawingControlOptions: { position: google.maps.ControlPosition; drawingModes: DrawnKind[] }
+  markerOptions?: google.maps.MarkerOptions
+  polygonOptions?: google.maps.PolygonOptions
+  polylineOptions?: google.maps.PolylineOptions
+}
+
+const titles = { marker: 'map.draw.marker', polygon: 'map.draw.polygon', polyline: 'map.draw.polyline' }
+
+/**
+ * The drawing tools among the map's own buttons. A finished shape is told as "overlaycomplete"; the tool stays on for
+ * the next one.
+ */
+export class DrawingManager {
+  private readonly options: DrawingOptions
+  private map: google.maps.Map | null = null
+  private mode: DrawnKind | null
+  private sketch: Sketch | null = null
+  private control: HTMLElement | null = null
+
+  constructor(options: DrawingOptions) {
+    this.options = options
+    this.mode = options.drawingMode
+  }
+
+  addListener(name: 'overlaycomplete', handler: (event: DrawingEvent) => void): google.maps.MapsEventListener {
+    return maps.event.addListener(this, name, handler)
+  }
+
+  getMap(): google.maps.Map | null {
+    return this.map
+  }
+
+  setMap(map: google.maps.Map | null): void {
+    this.stop()
+    this.removeControl()
+    this.map = map
+    if (!map) return
+    if (this.options.drawingControl) {
+      this.control = element('div', { className: 'orv-map-tools' })
+      map.controls[this.options.drawingControlOptions.position]!.push(this.control)
+    }
+    this.setDrawingMode(this.mode)
+  }
+
+  getDrawingMode(): DrawnKind | null {
+    return this.mode
+  }
+
+  setDrawingMode(mode: DrawnKind | null): void {
+    this.stop()
+    this.mode = mode
+    if (this.map && mode) {
+      const owner = ownerOf(this.map)
+      if (owner) owner.takesClicks = true
+      this.sketch = new Sketch(
+        this.map,
+        mode,
+        places => this.finish(mode, places),
+        () => this.showTools(),
+      )
+    }
+    this.showTools()
+  }
+
+  private stop(): void {
+    this.sketch?.end()
+    this.sketch = null
+    const owner = this.map && ownerOf(this.map)
+    if (owner) owner.takesClicks = false
+  }
+
+  private finish(type: DrawnKind, places: google.maps.LatLng[]): void {
+    const { map } = this
+    const { markerOptions, polygonOptions, polylineOptions } = this.options
+    const overlay =
+      type === 'marker'
+        ? new maps.Marker({ ...markerOptions, map, position: places[0]! })
+        : type === 'polygon'
+          ? new maps.Polygon({ ...polygonOptions, map, paths: places })
+          : new maps.Polyline({ ...polylineOptions, map, path: places })
+    maps.event.trigger(this, 'overlaycomplete', { type, overlay } satisfies DrawingEvent)
+  }
+
+  private removeControl(): void {
+    const controls = this.map?.controls[this.options.drawingControlOptions.position]
+    const index = this.control ? (controls?.getArray().indexOf(this.control) ?? -1) : -1
+    if (index >= 0) controls?.removeAt(index)
+    this.control = null
+  }
+
+  private showTools(): void {
+    const { sketch, mode } = this
+    const tool = (name: Parameters<typeof icon>[0], title: string, act: () => void, pressed?: boolean) => {
+      const made = element('button', { type: 'button', className: 'orv-map-tool', title, onclick: act }, icon(name))
+      made.setAttribute('aria-label', title)
+      if (pressed !== undefined) made.setAttribute('aria-pressed', String(pressed))
+      return made
+    }
+    const tools = this.options.drawingControlOptions.drawingModes.map(kind =>
+      tool(kind, t(titles[kind]), () => this.setDrawingMode(kind), kind === mode),
+    )
+    tools.unshift(tool('move', t('map.draw.move'), () => this.setDrawingMode(null), !mode))
+    // fingers have no double click, and everybody misses a corner now and then
+    if (sketch?.length) tools.push(tool('undo', t('map.draw.undo'), () => sketch.undo()))
+    if (sketch?.isComplete) tools.push(tool('done', t('map.draw.done'), () => sketch.finish()))
+    this.control?.replaceChildren(...tools)
+  }
+}

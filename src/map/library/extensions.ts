@@ -1,0 +1,76 @@
+import type { Polygon, MultiPolygon, Position } from 'geojson'
+import { hectares } from '../../core/data/geometry/ellipsoid.ts'
+import { round } from '../../core/data/numbers.ts'
+import { publicSettings } from '../../platform/data.ts'
+import { maps } from './maps.ts'
+
+/** Whatever can be put on a map and taken off. */
+export interface MapObject {
+  setMap(map: google.maps.Map | null): void
+}
+type WithPaths = { getPaths(): { getArray(): { getArray(): google.maps.LatLng[] }[] } }
+
+const ringsOf = (polygon: WithPaths): Position[][] =>
+  polygon
+    .getPaths()
+    .getArray()
+    .map(path => path.getArray().map(place => [place.lng(), place.lat()]))
+    .filter(ring => ring.length > 2)
+
+export function orv_getBounds(polygon: WithPaths): google.maps.LatLngBounds {
+  const bounds = new maps.LatLngBounds()
+  for (const place of polygon.getPaths().getArray()[0]?.getArray() ?? []) bounds.extend(place)
+  return bounds
+}
+
+/** The land that a map polygon shows: its paths are outlines of one or several parts with their holes. */
+export function orv_getGeoJson(polygon: WithPaths): Polygon | MultiPolygon {
+  return landOfRings(ringsOf(polygon))
+}
+
+/** Hectares, rounded as they are stored. */
+export function orv_getArea(polygon: WithPaths): number {
+  return round(hectares(orv_getGeoJson(polygon)), publicSettings.ui.areaStoreDigits)
+}
+
+/** What belongs to a shape and leaves the map with it, such as its label. */
+const companions = new WeakMap<object, MapObject[]>()
+
+export function orv_addMapObject(shape: object, companion: MapObject): void {
+  companions.set(shape, [...orv_mapObjects(shape), companion])
+}
+
+export const orv_mapObjects = (shape: object): MapObject[] => companions.get(shape) ?? []
+
+/** A ring is a hole where an odd number of others lie around it. */
+export function landOfRings(rings: Position[][]): Polygon | MultiPolygon {
+  const closed = rings.map(close)
+  const around = closed.map(ring => closed.filter(other => other !== ring && liesIn(ring, other)))
+  const outlines = closed.filter((_, i) => around[i]!.length % 2 === 0)
+  const parts = outlines.map(outline => {
+    const depth = around[closed.indexOf(outline)]!.length
+    const holes = closed.filter((_, i) => around[i]!.length === depth + 1 && around[i]!.includes(outline))
+    return [outline, ...holes]
+  })
+  return parts.length > 1
+    ? { type: 'MultiPolygon', coordinates: parts }
+    : { type: 'Polygon', coordinates: parts[0] ?? [] }
+}
+
+function close(ring: Position[]): Position[] {
+  const [first = [], last = []] = [ring[0], ring.at(-1)]
+  return first[0] === last[0] && first[1] === last[1] ? ring : [...ring, [...first]]
+}
+
+/** By most of its corners: a hole may touch the outline around it, or reach over it while it is being drawn. */
+function liesIn(ring: Position[], other: Position[]): boolean {
+  const corners = ring.slice(1)
+  return corners.filter(corner => contains(other, corner)).length * 2 > corners.length
+}
+
+function contains(ring: Position[], [x = 0, y = 0]: Position): boolean {
+  return ring.reduce((inside, [toX = 0, toY = 0], i) => {
+    const [fromX = 0, fromY = 0] = ring.at(i - 1) ?? []
+    return toY > y !== fromY > y && x < toX + ((fromX - toX) * (y - toY)) / (fromY - toY) ? !inside : inside
+  }, false)
+}

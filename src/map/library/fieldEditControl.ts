@@ -1,0 +1,209 @@
+import type { LineString, MultiPolygon, Polygon } from 'geojson'
+import {
+  cutByLine,
+  cutLineFault,
+  JstsFieldHelpers,
+  oturf,
+  partsOf,
+  TurfHelpers,
+} from '../../core/data/geometry/index.ts'
+import { BaseControl } from './baseControl.ts'
+import { BufferMapManager } from './bufferMapManager.ts'
+import { type MapObject, orv_getGeoJson } from './extensions.ts'
+import { GoogleGeoJson, shapesIn } from './googleGeoJson.ts'
+import { type FieldGeometry, ringsIn } from './rings.ts'
+import { type PathLike } from './smartObject.ts'
+import { type PolygonEditor, type PolylineEditor, SmartPolygon, SmartPolyline } from './smartShapes.ts'
+import { textMarkerFactory } from './textIcons.ts'
+
+type Land = Polygon | MultiPolygon
+
+const fieldLook = {
+  ...{ strokeColor: '#BADA55', strokeOpacity: 0.8, strokeWeight: 2 },
+  ...{ fillColor: '#C0FFEE', fillOpacity: 0.1 },
+}
+const cutLook = {
+  ...{ strokeColor: '#ff3428', strokeOpacity: 0.8, strokeWeight: 2 },
+  ...{ fillColor: '#ff3428', fillOpacity: 0.35 },
+}
+const backgroundLook = {
+  ...{ strokeColor: '#FFFFFF', strokeOpacity: 0.8, strokeWeight: 2 },
+  ...{ fillColor: '#FFFFFF', fillOpacity: 0.35, snapable: true },
+}
+const holeSize = 0.00005
+
+/** Changes the outline of one field, or divides it. What comes out is saved by the screen. */
+export class FieldEditControl extends BaseControl {
+  polysnapper: PolygonEditor | null = null
+  path: PathLike[] = []
+  polygon: Land | null = null
+  cutline: PolylineEditor | null = null
+  bufferManager: BufferMapManager | null = null
+  newPolygonsGeoJson: Polygon[] | null = null
+  newPolygonsMarkers: google.maps.Marker[] = []
+  background: google.maps.Polygon[] = []
+  private holeClick: google.maps.MapsEventListener | null = null
+
+  /** `outline` is the field's rings; those of all parts of a field are edited together, so that none is lost. */
+  editField(
+    outline: FieldGeometry,
+    _shapes?: readonly MapObject[],
+    onChange?: (polygon: google.maps.Polygon) => void,
+    polygon?: Land,
+  ): void {
+    this.polysnapper?.disable()
+    this.path = ringsIn(outline)
+    this.polygon = polygon ?? null
+    this.polysnapper = SmartPolygon({
+      map: this.map.map,
+      path: this.path,
+      polystyle: fieldLook,
+      threshold: 5,
+      // hectares are told while the corner is still moving
+      onVertexDrag: changed => onChange?.(changed),
+      onChange: changed => {
+        onChange?.(changed)
+        const line = this.cutline?.polyline()
+        if (line) this.cutField(line)
+      },
+    })
+    this.polysnapper.enable()
+  }
+
+  getPaths(): google.maps.LatLng[][] {
+    const paths = this.polysnapper?.polygon()?.getPaths().getArray() ?? []
+    return paths.map(path => [...path.getArray()])
+  }
+
+  /** The edited outline with all its parts and holes, as it is stored. */
+  getEditedPolygon(): Land | null {
+    const edited = this.polysnapper?.polygon()
+    return edited ? orv_getGeoJson(edited) : null
+  }
+
+  setPaths(paths: PathLike[]): void {
+    this.polysnapper?.setPath(paths)
+    this.polysnapper?.updateMeasurementMarker()
+  }
+
+  disable(): void {
+    this.unsetInsertHoleMode()
+    this.polysnapper?.disable()
+    this.map.removeObjects(this.background)
+    this.background = []
+  }
+
+  /** The next click into the field cuts a small square out of it, whose corners are then moved like any other. */
+  setInsertHoleMode(): void {
+    this.unsetInsertHoleMode()
+    const edited = this.polysnapper?.polygon()
+    this.holeClick =
+      edited?.addListener('click', ({ latLng }: google.maps.PolyMouseEvent) => {
+        this.unsetInsertHoleMode()
+        if (latLng) this.polysnapper?.addPath(squareAround(latLng))
+      }) ?? null
+    this.map.setOptions({ draggableCursor: 'crosshair' })
+  }
+
+  unsetInsertHoleMode(): void {
+    this.holeClick?.remove()
+    this.holeClick = null
+    this.map.setOptions({ draggableCursor: null })
+  }
+
+  setFieldCutMode(): void {
+    this.unsetFieldCutMode()
+    const cut = (line: google.maps.Polyline) => this.cutField(line)
+    this.cutline = SmartPolyline({
+      map: this.map.map,
+      polystyle: cutLook,
+      threshold: 5,
+      hideLabel: true,
+      onChange: cut,
+      onVertexDrag: cut,
+    })
+    this.cutline.enable()
+  }
+
+  unsetFieldCutMode(): void {
+    this.cutline?.disable()
+    this.cutline = null
+    this.forgetPieces()
+  }
+
+  setFieldCutShapeMode(): void {
+    const land = this.getEditedPolygon() ?? this.polygon
+    if (!land) return
+    this.unsetFieldCutShapeMode()
+    this.bufferManager = new BufferMapManager(this.map.map, land, undefined, undefined, 'shape')
+  }
+
+  /** Metres; the rest of the field comes first among the pieces, then the strip along its border. */
+  changeFieldShapeCutWidth(width: number): void {
+    const manager = this.bufferManager
+    if (!manager) return
+    manager.changeBufferWidth('new', width)
+    this.newPolygonsGeoJson = [
+      ...this.transformMultiPolygonToPolygonArray(manager.getResultingPolygon()),
+      ...this.transformMultiPolygonToPolygonArray(manager.getBuffer('new')?.polygon),
+    ]
+  }
+
+  unsetFieldCutShapeMode(): void {
+    this.forgetPieces()
+    this.bufferManager?.clearMap()
+    this.bufferManager = null
+  }
+
+  getNewPolygons(): Polygon[] | null {
+    return this.newPolygonsGeoJson
+  }
+
+  transformMultiPolygonToPolygonArray(geometry: Land | null | undefined): Polygon[] {
+    return partsOf(geometry)
+  }
+
+  renderEagriLandAreaBackground(geoJson: Land): void {
+    this.map.removeObjects(this.background)
+    const options = { ...backgroundLook, map: this.map.map, clickable: false }
+    this.background = shapesIn(GoogleGeoJson(geoJson, options)) as google.maps.Polygon[]
+    for (const polygon of this.background) this.map.registerMapObject(polygon)
+    this.map.updateSnapablePoints()
+  }
+
+  private cutField(polyline: google.maps.Polyline): void {
+    const land = this.getEditedPolygon()
+    const line: LineString = JstsFieldHelpers.getGeoJsonFromPath(polyline.getPath())
+    // while the line is being drawn the pieces of its last good shape stay
+    if (!land || cutLineFault(land, line)) return
+    this.showPieces(cutByLine(land, line))
+  }
+
+  private showPieces(pieces: Polygon[]): void {
+    this.newPolygonsGeoJson = pieces
+    pieces.forEach((piece, i) => {
+      const [lng = 0, lat = 0] = oturf.centerOfMass(piece).geometry.coordinates
+      const text = TurfHelpers.area(piece).toFixed(4)
+      const marker = textMarkerFactory(text, 'ha', { lat, lng }, { fill: 'red' }, true, this.newPolygonsMarkers[i])
+      if (this.newPolygonsMarkers[i]) return
+      marker.setOptions({ clickable: false, zIndex: 10 })
+      marker.setMap(this.map.map)
+      this.map.registerMapObject(marker, false)
+      this.newPolygonsMarkers[i] = marker
+    })
+    this.map.removeObjects(this.newPolygonsMarkers.splice(pieces.length))
+  }
+
+  private forgetPieces(): void {
+    this.map.removeObjects(this.newPolygonsMarkers.splice(0))
+    this.newPolygonsGeoJson = null
+  }
+}
+
+/** Clockwise and closed. */
+function squareAround(place: google.maps.LatLng): google.maps.LatLngLiteral[] {
+  const [north, south] = [place.lat() + holeSize, place.lat() - holeSize]
+  const [west, east] = [place.lng() - holeSize, place.lng() + holeSize]
+  const start = { lat: north, lng: west }
+  return [start, { lat: north, lng: east }, { lat: south, lng: east }, { lat: south, lng: west }, { ...start }]
+}

@@ -1,0 +1,333 @@
+import type { MultiPolygon, Polygon } from 'geojson'
+import { polygonsOf } from '../../core/data/geometry/shapes.ts'
+import { CenterControl } from './centerControl.ts'
+import { type DrawingEvent, DrawingManager, type DrawingOptions, type DrawnKind } from './drawingManager.ts'
+import { element } from './elements.ts'
+import { type MapObject, orv_addMapObject } from './extensions.ts'
+import { woundPaths } from './googleGeoJson.ts'
+import { maps } from './maps.ts'
+import { OrvanaMap, type ShowOptions } from './orvanaMap.ts'
+import { CENTER_CZ, ZOOM_ALL_CZ } from './places.ts'
+import { Placing, SIDE_PANEL } from './placing.ts'
+import { Registry } from './registry.ts'
+import { nearestPlace } from './snapping.ts'
+import { OSM_TILES } from '../data/tileServices.ts'
+
+type Place = google.maps.LatLng
+type Literal = google.maps.LatLngLiteral
+/** A shape's options; `snapable` makes its corners places that editors snap to. */
+export type ShapeOptions<Options> = Omit<Options, 'map'> & { snapable?: boolean; map?: unknown }
+
+/** What a page may have switched, as it is on a map that nobody has touched. */
+const untouched = {
+  ...{ draggable: true, scrollwheel: true, disableDoubleClickZoom: false, keyboardShortcuts: true, zoomControl: true },
+  ...{ mapTypeControl: true, fullscreenControl: false, streetViewControl: false, rotateControl: false },
+  ...{ disableDefaultUI: false, clickableIcons: true, gestureHandling: 'greedy', styles: null, scaleControl: true },
+  ...{ draggableCursor: null, draggingCursor: null, minZoom: null, maxZoom: null },
+} satisfies google.maps.MapOptions
+
+/** The one map of the page, what is drawn on it, and the view of it. */
+export class GoogleMap2 extends OrvanaMap {
+  readonly defaultOptions: google.maps.MapOptions
+  readonly map: google.maps.Map
+  readonly centerControl: CenterControl
+  isShown = true
+  /** A drawing tool is on: shapes hand every click to the map. */
+  takesClicks = false
+  bounds: google.maps.LatLngBounds
+  snapablePoints: Place[] = []
+  private readonly registry = new Registry()
+  private readonly placing: Placing
+  private cssClasses: string[] = []
+  /** Listeners and controls of the page that is shown; they go with it. */
+  private ofPage: (() => void)[] = []
+
+  constructor(container: HTMLElement) {
+    super(container)
+    this.defaultOptions = {
+      controlSize: 32,
+      center: CENTER_CZ,
+      zoom: ZOOM_ALL_CZ,
+      mapTypeId: maps.MapTypeId.HYBRID,
+      mapTypeControlOptions: { mapTypeIds: [...Object.values(maps.MapTypeId), 'OSM', 'LPIS'] },
+      ...untouched,
+    }
+    this.map = new maps.Map(container, this.defaultOptions)
+    this.bounds = new maps.LatLngBounds()
+    const corner = element('div')
+    ;(corner as HTMLElement & { index?: number }).index = 1
+    this.centerControl = new CenterControl(corner, this, CENTER_CZ)
+    this.map.controls[maps.ControlPosition.LEFT_TOP]!.push(corner)
+    this.map.mapTypes.set('OSM', osmTiles())
+    this.placing = new Placing(container, () => this.resize())
+    window.addEventListener('resize', () => {
+      if (!this.isShown) return
+      this.resize()
+      this.updateSnapablePoints()
+    })
+  }
+
+  get mapObjects(): MapObject[] {
+    return this.registry.all()
+  }
+
+  setOptions(options: google.maps.MapOptions): void {
+    this.map.setOptions(options)
+  }
+
+  show(options: ShowOptions = {}): void {
+    const { center = CENTER_CZ, zoom = ZOOM_ALL_CZ, cssClass } = options
+    if (center) this.setCenter(center)
+    if (zoom !== null) this.setZoom(zoom)
+    this.placing.show(options)
+    if (cssClass) this.addCss(cssClass)
+    if (center) this.map.panTo(center)
+    this.isShown = true
+  }
+
+  /** Takes the map off the page, with the options, controls and listeners that the page gave it. */
+  hide(): void {
+    for (const undo of this.ofPage.splice(0)) undo()
+    while (this.cssClasses.length) this.removeCss()
+    this.map.setOptions(untouched)
+    this.placing.hide()
+    this.isShown = false
+  }
+
+  addCss(cssClass: string): void {
+    this.cssClasses.push(cssClass)
+    this.mapContainer.classList.add(cssClass)
+  }
+
+  removeCss(): void {
+    const last = this.cssClasses.pop()
+    if (last) this.mapContainer.classList.remove(last)
+  }
+
+  /** A listener of the map itself that lasts as long as the page. */
+  onMap(eventName: string, handler: (...args: never[]) => void): google.maps.MapsEventListener {
+    const listener = this.map.addListener(eventName, handler)
+    this.ofPage.push(() => listener.remove())
+    return listener
+  }
+
+  /** Puts an element among the map's own controls until the page is left, or until the returned function is called. */
+  addControl(control: HTMLElement, position: google.maps.ControlPosition): () => void {
+    const controls = this.map.controls[position]!
+    controls.push(control)
+    const remove = () => {
+      const index = controls.getArray().indexOf(control)
+      if (index >= 0) controls.removeAt(index)
+    }
+    this.ofPage.push(remove)
+    return remove
+  }
+
+  setFullscreen(on: boolean, buttonId?: string): void {
+    this.placing.setFullscreen(on, buttonId)
+  }
+
+  /** `pageClass` names the page whose panel it is; on a narrow window the panel lies over the map. */
+  setSizeRightMenuOpened(pageClass: string): void {
+    document.querySelector(`.${pageClass}`)?.classList.add('menu-right-opened')
+    this.placing.setPanels({ right: window.innerWidth < 960 ? 0 : SIDE_PANEL })
+  }
+
+  setSizeRightMenuClosed(pageClass: string): void {
+    document.querySelector(`.${pageClass}`)?.classList.remove('menu-right-opened')
+    this.placing.setPanels({ right: 0 })
+  }
+
+  setSizeBottomPanelOpened(pageClass: string, compact = false): void {
+    document.querySelector(`.${pageClass}`)?.classList.add('bottom-panel-opened')
+    this.placing.setPanels({ bottom: compact ? '50%' : '300px' })
+  }
+
+  setSizeBottomPanelClosed(pageClass: string): void {
+    document.querySelector(`.${pageClass}`)?.classList.remove('bottom-panel-opened')
+    this.placing.setPanels({ bottom: '0px' })
+  }
+
+  resize(): void {
+    maps.event.trigger(this.map, 'resize')
+  }
+
+  getCenter(): Literal {
+    return this.map.getCenter()?.toJSON() ?? CENTER_CZ
+  }
+
+  setCenter(position: Literal | Place): void {
+    this.map.setCenter(position)
+  }
+
+  getZoom(): number {
+    return this.map.getZoom() ?? ZOOM_ALL_CZ
+  }
+
+  setZoom(zoom: number): void {
+    this.map.setZoom(zoom)
+  }
+
+  setCenterCZ(): void {
+    this.setCenter(CENTER_CZ)
+  }
+
+  setZoomCZ(): void {
+    this.setZoom(ZOOM_ALL_CZ)
+  }
+
+  /** A small field would fill the window with a few blurred pixels. */
+  zoomToField(): void {
+    if (this.getZoom() > 18) this.setZoom(18)
+  }
+
+  registerMapObject(object: MapObject, countsForBounds = true): void {
+    this.registry.add(object, countsForBounds)
+  }
+
+  getMapObjects(): MapObject[] {
+    return this.registry.all()
+  }
+
+  removeObjects(objects: readonly MapObject[]): void {
+    this.registry.remove(objects)
+  }
+
+  removeAllMapObjects(): void {
+    this.registry.remove(this.registry.all())
+    this.snapablePoints = []
+  }
+
+  extendBounds(position: Place | Literal): void {
+    this.bounds.extend(position)
+  }
+
+  resetBounds(fromObjects = true): void {
+    this.bounds = new maps.LatLngBounds()
+    if (fromObjects) this.updateBoundsFromMapObjects()
+  }
+
+  updateBoundsFromMapObjects(): void {
+    for (const place of this.registry.placesForBounds()) this.bounds.extend(place)
+  }
+
+  fitBounds(bounds?: google.maps.LatLngBounds | null, fromObjects = true): void {
+    if (bounds) return this.map.fitBounds(bounds)
+    if (fromObjects) this.updateBoundsFromMapObjects()
+    if (!this.bounds.isEmpty()) return this.map.fitBounds(this.bounds)
+    this.setCenterCZ()
+    this.setZoomCZ()
+  }
+
+  updateSnapablePoints(): void {
+    this.snapablePoints = this.registry.snapablePlaces()
+  }
+
+  /** The nearest place to snap to, closer than `threshold` metres; `except` does not count. */
+  getSnapPoint(position: Place | Literal, threshold: number, except?: Place): Place | null {
+    return nearestPlace(this.snapablePoints, new maps.LatLng(position), threshold, except)
+  }
+
+  setSnapListeners(shape: google.maps.Polygon | google.maps.Polyline): void {
+    for (const change of ['set_at', 'insert_at', 'remove_at'])
+      shape.getPath().addListener(change, () => this.updateSnapablePoints())
+  }
+
+  addPolygon(options: ShapeOptions<google.maps.PolygonOptions>): google.maps.Polygon {
+    const polygon = new maps.Polygon({ ...options, map: this.map })
+    this.registerMapObject(polygon)
+    return polygon
+  }
+
+  /** One map polygon also for land of several parts, so that it is coloured, hidden and edited as one. */
+  addPolygonFromGeoJson(
+    geoJson: Polygon | MultiPolygon,
+    options: ShapeOptions<google.maps.PolygonOptions>,
+  ): google.maps.Polygon {
+    return this.addPolygon({ ...options, paths: woundPaths(polygonsOf(geoJson)) })
+  }
+
+  updatePolygon(polygon: google.maps.Polygon, options: google.maps.PolygonOptions): void {
+    polygon.setOptions(options)
+  }
+
+  removePolygon(polygon: google.maps.Polygon): void {
+    this.removeObjects([polygon])
+  }
+
+  addPolyline(options: ShapeOptions<google.maps.PolylineOptions>, countsForBounds = true): google.maps.Polyline {
+    const polyline = new maps.Polyline({ ...options, map: this.map })
+    this.registerMapObject(polyline, countsForBounds)
+    return polyline
+  }
+
+  removePolyline(polyline: google.maps.Polyline): void {
+    this.removeObjects([polyline])
+  }
+
+  addMarker(options: google.maps.MarkerOptions = {}): google.maps.Marker {
+    const marker = new maps.Marker({ ...options, map: this.map })
+    this.registerMapObject(marker, false)
+    return marker
+  }
+
+  removeMarker(marker: google.maps.Marker): void {
+    this.removeObjects([marker])
+  }
+
+  createInfoWindow(content: string | Element): google.maps.InfoWindow {
+    return new maps.InfoWindow({ content })
+  }
+
+  /** The window of a shape closes when the shape leaves the map. */
+  attach(shape: object, window: google.maps.InfoWindow): void {
+    orv_addMapObject(shape, { setMap: () => window.close() })
+  }
+
+  private readonly keyed = new Map<string, google.maps.MapsEventListener>()
+
+  /** The key stands for one listener: another one under the same key takes its place. */
+  addListener(
+    key: string,
+    object: object,
+    eventName: string,
+    handler: (event: google.maps.MapMouseEvent, position: Place | null) => void,
+  ): void {
+    this.removeListener(key)
+    const listener = maps.event.addListener(object, eventName, (event: google.maps.MapMouseEvent) =>
+      handler(event, event.latLng),
+    )
+    this.keyed.set(key, listener)
+  }
+
+  removeListener(key: string): void {
+    this.keyed.get(key)?.remove()
+    this.keyed.delete(key)
+  }
+
+  getDrawingManager(
+    modes: DrawnKind[] = ['marker', 'polygon', 'polyline'],
+    mode: DrawnKind | null = null,
+    onComplete?: (event: DrawingEvent) => void,
+    extraOptions: Partial<DrawingOptions> = {},
+  ): DrawingManager {
+    const manager = new DrawingManager({
+      drawingMode: mode,
+      drawingControl: true,
+      drawingControlOptions: { position: maps.ControlPosition.TOP_CENTER, drawingModes: modes },
+      ...extraOptions,
+    })
+    this.registerMapObject(manager)
+    if (onComplete) manager.addListener('overlaycomplete', onComplete)
+    return manager
+  }
+}
+
+function osmTiles(): google.maps.ImageMapType {
+  return new maps.ImageMapType({
+    name: 'OSM',
+    tileSize: new maps.Size(256, 256),
+    maxZoom: 18,
+    getTileUrl: ({ x, y }, zoom) => `${OSM_TILES}/${zoom}/${x}/${y}.png`,
+  })
+}

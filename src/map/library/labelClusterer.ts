@@ -1,0 +1,106 @@
+import Supercluster from 'supercluster'
+import { maps } from './maps.ts'
+import { svgAddress } from './textIcons.ts'
+
+interface Label {
+  marker: google.maps.Marker
+}
+
+/** Pixels within which labels would cover one another. */
+const radius = 90
+
+/**
+ * Shows labels where there is room for them, and a count where there is none. Only what lies in view is on the map: a
+ * large farm has thousands.
+ */
+export class LabelClusterer {
+  private readonly map: google.maps.Map
+  private readonly index: Supercluster<Label>
+  private readonly listener: google.maps.MapsEventListener
+  private readonly shown = new Map<string, google.maps.Marker>()
+  private waiting = 0
+
+  constructor(map: google.maps.Map, markers: Iterable<google.maps.Marker>, maxZoom = 16) {
+    this.map = map
+    this.index = new Supercluster<Label>({ radius, maxZoom, extent: 256 })
+    const points = [...markers].flatMap(marker => {
+      const place = marker.getPosition()
+      if (!place) return []
+      const geometry = { type: 'Point' as const, coordinates: [place.lng(), place.lat()] }
+      return [{ type: 'Feature' as const, properties: { marker }, geometry }]
+    })
+    this.index.load(points)
+    this.listener = map.addListener('bounds_changed', () => this.refresh())
+    this.refresh()
+  }
+
+  /** Takes all labels off the map. */
+  clearMarkers(): void {
+    cancelAnimationFrame(this.waiting)
+    this.listener.remove()
+    for (const marker of this.shown.values()) marker.setMap(null)
+    this.shown.clear()
+  }
+
+  private refresh(): void {
+    cancelAnimationFrame(this.waiting)
+    this.waiting = requestAnimationFrame(() => this.show())
+  }
+
+  private show(): void {
+    const bounds = this.map.getBounds()?.toJSON()
+    if (!bounds) return
+    const [wide, high] = [(bounds.east - bounds.west) / 8, (bounds.north - bounds.south) / 8]
+    const box: [number, number, number, number] = [
+      ...([bounds.west - wide, bounds.south - high] as const),
+      ...([bounds.east + wide, bounds.north + high] as const),
+    ]
+    const wanted = new Map<string, () => google.maps.Marker>()
+    for (const { properties, geometry } of this.index.getClusters(box, Math.floor(this.map.getZoom() ?? 0))) {
+      if ('cluster' in properties) {
+        const { cluster_id, point_count } = properties
+        const [lng = 0, lat = 0] = geometry.coordinates
+        wanted.set(`cluster ${cluster_id}`, () => this.clusterMarker(cluster_id, point_count, { lat, lng }))
+      } else wanted.set(idOf(properties.marker), () => properties.marker)
+    }
+    for (const [key, marker] of this.shown) {
+      if (wanted.has(key)) continue
+      marker.setMap(null)
+      this.shown.delete(key)
+    }
+    for (const [key, make] of wanted) {
+      if (this.shown.has(key)) continue
+      const marker = make()
+      marker.setMap(this.map)
+      this.shown.set(key, marker)
+    }
+  }
+
+  private clusterMarker(id: number, count: number, position: google.maps.LatLngLiteral): google.maps.Marker {
+    const marker = new maps.Marker({ position, icon: countIcon(count), title: String(count) })
+    marker.addListener('click', () => {
+      this.map.setCenter(position)
+      this.map.setZoom(Math.min(17, this.index.getClusterExpansionZoom(id)))
+    })
+    return marker
+  }
+}
+
+const ids = new WeakMap<google.maps.Marker, string>()
+let lastId = 0
+
+function idOf(marker: google.maps.Marker): string {
+  const known = ids.get(marker) ?? `label ${++lastId}`
+  ids.set(marker, known)
+  return known
+}
+
+function countIcon(count: number): google.maps.Icon {
+  const size = count < 10 ? 34 : count < 100 ? 40 : 46
+  const half = size / 2
+  const markup =
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}">` +
+    `<circle cx="${half}" cy="${half}" r="${half - 2}" fill="#23201b" fill-opacity="0.72" stroke="white" stroke-width="2"/>` +
+    `<text x="${half}" y="${half + 5}" text-anchor="middle" font-family="sans-serif" font-size="14" font-weight="700" fill="white">${count}</text></svg>`
+  return { url: svgAddress(markup), anchor: new maps.Point(half, half) }
+}

@@ -1,0 +1,90 @@
+import { writeNumber } from '../../widgets/data/numbers.ts'
+import { writeDate } from '../../widgets/data/dates.ts'
+import { maps } from './maps.ts'
+import { escapeMarkup, svgAddress } from './textIcons.ts'
+
+export interface MachineRecord {
+  name?: string
+  /** "tractor", "car", "truck", "loader", "self_propelled_machine" or "place". */
+  type?: string
+  devices?: { name?: string }[]
+  last_record?: { speed?: number | string; local_date?: Date | string | null } | null
+  isOnline?: () => boolean
+}
+export interface MachineIconOptions {
+  online?: boolean
+  /** The pin alone. */
+  noLegend?: boolean
+  focus?: boolean
+  color?: string
+  withoutOnlineInfo?: boolean
+  showSpeed?: boolean
+  speed?: number | string | undefined
+}
+
+const grey = 'rgb(117,117,117)'
+const pinColour = { focus: 'rgb(200,68,41)', online: 'rgb(177,205,93)', offline: 'rgb(150,150,150)' }
+
+const tractor =
+  '<circle cx="15" cy="27" r="5.5"/><circle cx="29" cy="29" r="3.5"/><path d="M11 12h9l2 7h8v6h-5l-2 2h-2a7 7 0 0 0-10-6z"/>'
+const glyphs: Record<string, string> = {
+  tractor,
+  loader: tractor,
+  self_propelled_machine: tractor,
+  truck: '<path d="M8 14h15v13H8zM24 18h6l4 5v4H24z"/><circle cx="14" cy="29" r="3"/><circle cx="28" cy="29" r="3"/>',
+  car: '<path d="M8 22l4-1 3-6h11l4 6 4 1v6H8z"/><circle cx="14" cy="28" r="3"/><circle cx="28" cy="28" r="3"/>',
+  place: '<path d="M21 11 9 21h3v10h6v-7h6v7h6V21h3z"/>',
+}
+
+/** A pin for a machine with a plate that tells its name, speed and state. */
+export function machineIcon(machine: MachineRecord, options: MachineIconOptions = {}): google.maps.Icon {
+  const online = options.online ?? machine.isOnline?.() ?? false
+  const { focus = false } = options
+  return {
+    url: svgAddress(machineMarkup(machine, { ...options, online })),
+    anchor: focus ? new maps.Point(27, 55) : new maps.Point(25, 50),
+  }
+}
+
+export function machineMarkup(machine: MachineRecord, options: MachineIconOptions): string {
+  const { noLegend, focus, online } = options
+  const letters = machine.name?.length || 20
+  const box = noLegend ? 0 : Math.max(40 + 17 * letters, machine.devices?.length ? 400 : 300)
+  const width = box + 110
+  const colour = focus ? pinColour.focus : (options.color ?? (online ? pinColour.online : pinColour.offline))
+  const scale = focus ? 2.2 : 2
+  const glyph = glyphs[machine.type ?? 'tractor'] ?? ''
+  return (
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${Math.round(width / 2)}" height="60" viewBox="0 0 ${width} 120">` +
+    (noLegend ? '' : legend(machine, options, box)) +
+    `<g transform="translate(8 0) scale(${scale})">` +
+    `<path fill="${colour}" d="M21 51C14 41 0 33 0 20a21 20 0 0 1 42 0c0 13-14 21-21 31z"/>` +
+    `<path fill="rgb(255,255,255)" d="M21 46C15 37 3 31 3 20a18 17 0 0 1 36 0c0 11-12 17-18 26z"/>` +
+    `<g fill="${focus ? pinColour.focus : grey}">${glyph}</g></g></svg>`
+  )
+}
+
+function legend(machine: MachineRecord, options: MachineIconOptions, box: number): string {
+  const { online, showSpeed, speed, withoutOnlineInfo } = options
+  const ownSpeed = online && machine.type !== 'place' ? `${speedText(machine.last_record?.speed)} km/h` : ''
+  const line = (y: number, size: number, fill: string, text: string, font = 'Roboto, Arial, Helvetica') =>
+    `<text x="110" y="${y}" font-size="${size}" font-family="${font}" fill="${fill}">${escapeMarkup(text)}</text>`
+  const last = machine.last_record?.local_date
+  const lastOnline = last ? writeDate(new Date(last), 'dd.MM.yyyy HH:mm:ss') : ''
+  return [
+    `<rect x="100" y="10" width="${box}" height="75" fill="white" fill-opacity="0.95" stroke="lightgrey"/>`,
+    line(45, 26, 'rgb(90,90,90)', `${machine.name ?? ''} ${ownSpeed}`, 'monospace'),
+    showSpeed ? line(70, 18, 'rgb(90,90,90)', `${speedText(speed)} km/h`) : '',
+    withoutOnlineInfo
+      ? ''
+      : online
+        ? line(72, 22, 'rgb(0,130,0)', (machine.devices ?? []).map(({ name }) => name ?? '').join(', '))
+        : line(70, 18, 'rgb(180,0,0)', `odhlášen ${lastOnline}`.trim()),
+  ].join('')
+}
+
+/** Records hold speeds as numbers or as texts with a comma. */
+function speedText(speed: number | string | undefined): string {
+  const value = Number(String(speed ?? 0).replace(',', '.'))
+  return Number.isFinite(value) ? writeNumber(value, 1, 0) : '0'
+}

@@ -1,0 +1,126 @@
+import { BaseControl } from './baseControl.ts'
+import { maps } from './maps.ts'
+
+/** A point of a track; the first one of a segment gives its colour. */
+export interface TrackPoint extends google.maps.LatLngLiteral {
+  color?: string
+}
+export type Track = readonly (readonly TrackPoint[])[]
+type Clicked = (event: google.maps.MapMouseEvent | null, position: google.maps.LatLng | null) => void
+
+interface Look {
+  color: string
+  arrowSpacing: number
+  zIndex: number
+}
+
+/** Where machines have driven, with arrows, a start and an end; several tracks at once, each under its id. */
+export class MachinesControl extends BaseControl {
+  readonly tracks = new Map<string, google.maps.Polyline[]>()
+  readonly pointsA = new Map<string, google.maps.Marker>()
+  readonly pointsB = new Map<string, google.maps.Marker>()
+  /** Drawings that are still running. */
+  private readonly running = new Map<string, ReturnType<typeof setTimeout>>()
+
+  renderTrackSingleColor(
+    trackId: string,
+    track: Track,
+    onClick?: Clicked,
+    color = '#ffffff',
+    arrowSpacing = 100,
+    zIndex = 2,
+  ): void {
+    this.removeTrack(trackId)
+    this.addEnds(trackId, track, onClick)
+    this.map.resetBounds(false)
+    track.forEach((segment, i) => this.addSegment(trackId, i, segment, { color, arrowSpacing, zIndex }, onClick))
+    this.finish()
+  }
+
+  /** One segment a moment, so that the page stays usable under a long day's track. */
+  renderTrackMultiColorRecursive(
+    trackId: string,
+    track: Track,
+    onClick?: Clicked,
+    arrowSpacing = 100,
+    zIndex = 2,
+    withEnds = true,
+  ): void {
+    this.removeTrack(trackId)
+    if (withEnds) this.addEnds(trackId, track, onClick)
+    this.map.resetBounds(false)
+    const draw = (i: number) => {
+      this.running.delete(trackId)
+      const segment = track[i]
+      if (!segment) return this.finish()
+      this.addSegment(trackId, i, segment, { color: segment[0]?.color ?? '#ffffff', arrowSpacing, zIndex }, onClick)
+      this.running.set(
+        trackId,
+        setTimeout(() => draw(i + 1)),
+      )
+    }
+    draw(0)
+  }
+
+  removeTrack(trackId: string): void {
+    clearTimeout(this.running.get(trackId))
+    this.running.delete(trackId)
+    const segments = this.tracks.get(trackId) ?? []
+    segments.forEach((_, i) => this.map.removeListener(`${trackId}_${i}`))
+    this.map.removeObjects(segments)
+    this.tracks.delete(trackId)
+    for (const ends of [this.pointsA, this.pointsB]) {
+      const marker = ends.get(trackId)
+      if (marker) this.map.removeMarker(marker)
+      ends.delete(trackId)
+    }
+  }
+
+  removeAllTracks(): void {
+    for (const trackId of new Set([...this.tracks.keys(), ...this.running.keys(), ...this.pointsA.keys()]))
+      this.removeTrack(trackId)
+  }
+
+  private addEnds(trackId: string, track: Track, onClick?: Clicked): void {
+    const mark = (label: string, title: string, position?: TrackPoint) => {
+      if (!position) return undefined
+      const marker = this.map.addMarker({ label, title, position })
+      marker.addListener('click', () => onClick?.(null, marker.getPosition() ?? null))
+      return marker
+    }
+    const start = mark('A', 'Start trasy', track[0]?.[0])
+    const end = mark('B', 'Cíl trasy', track.at(-1)?.at(-1))
+    if (start) this.pointsA.set(trackId, start)
+    if (end) this.pointsB.set(trackId, end)
+  }
+
+  private addSegment(
+    trackId: string,
+    index: number,
+    segment: readonly TrackPoint[],
+    { color, arrowSpacing, zIndex }: Look,
+    onClick?: Clicked,
+  ): void {
+    for (const point of segment) this.map.extendBounds(point)
+    const arrow = { path: maps.SymbolPath.FORWARD_CLOSED_ARROW }
+    const polyline = this.map.addPolyline(
+      {
+        ...{
+          path: segment.map(({ lat, lng }) => ({ lat, lng })),
+          strokeColor: color,
+          strokeOpacity: 1,
+          strokeWeight: 4,
+        },
+        ...{ zIndex, icons: [{ icon: arrow, offset: '100%', repeat: `${arrowSpacing}px` }] },
+      },
+      false,
+    )
+    this.tracks.set(trackId, [...(this.tracks.get(trackId) ?? []), polyline])
+    if (onClick) this.map.addListener(`${trackId}_${index}`, polyline, 'click', onClick)
+  }
+
+  private finish(): void {
+    this.map.updateSnapablePoints()
+    this.map.fitBounds(null, false)
+  }
+}

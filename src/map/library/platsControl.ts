@@ -1,0 +1,184 @@
+import { polygonCoordinatesToGeometry } from '../../core/data/geometry/positions.ts'
+import { BaseControl } from './baseControl.ts'
+import { type MapObject } from './extensions.ts'
+import { GoogleGeoJson } from './googleGeoJson.ts'
+import { maps } from './maps.ts'
+import { type ParcelItem, parcels, type ParcelState, type Plat } from './parcelKnowledge.ts'
+import { type PlatActions, platWindow, showOwners } from './platWindow.ts'
+import { PolyLineFill } from './polyLineFill.ts'
+
+const COLORS = { BLUE: '#0092ff', RED: '#DD0000', GREEN: '#00CE00', WHITE: '#FFF', GREY: '#dddddd' } as const
+const selectedFill = '#af12ff'
+const [background, foreground] = [1, 100]
+const clickLook = {
+  ...{ strokeColor: COLORS.GREY, strokeOpacity: 0, strokeWeight: 3, fillColor: COLORS.GREY, fillOpacity: 0 },
+  ...{ draggable: false, geodesic: true, snapable: true, zIndex: 3 },
+}
+
+const keyOf = (plat: Plat) => String(plat._id)
+const overlayKeyOf = (plat: Plat) => `${keyOf(plat)}_overlay`
+
+/** Parcels of the cadastre: hatched by what the farm has to do with them, under a clear shape that takes the clicks. */
+export class PlatsControl extends BaseControl {
+  readonly COLORS = COLORS
+  readonly plats = new Map<string, MapObject>()
+  /** Picked parcels, which stay while others come and go with the view. */
+  readonly permanentPlats = new Set<string>()
+  propagateEventsToMap = false
+  polyLineFillZIndex = background
+  polyLineFillFillOpacity = 1
+  readonly defaultOptions = new Map<string, { fill: string; zIndex: number; fillOpacity: number }>()
+
+  addPlat(
+    plat: Plat | null | undefined,
+    platCodesInRentals: unknown,
+    platCodesInRealEstates: unknown,
+    state: PlatActions['state'],
+    onSelect?: PlatActions['onSelect'],
+    onCreateRental?: PlatActions['onCreateRental'],
+    onAddToRental?: PlatActions['onAddToRental'],
+    plain = false,
+    color?: string | null,
+    reload = false,
+    onDone?: (plat?: Plat) => void,
+    permanent = false,
+  ): void {
+    if (!plat) return onDone?.()
+    if (reload) {
+      this.removeByPlat(plat)
+      parcels.removeFromCache(plat)
+    }
+    if (permanent) for (const key of [keyOf(plat), overlayKeyOf(plat)]) this.permanentPlats.add(key)
+    try {
+      if (!this.plats.has(keyOf(plat))) {
+        const found = parcels.getState(plat, platCodesInRealEstates, platCodesInRentals)
+        const fill = fillOf(found, plain, color)
+        this.draw(plat, fill, { state, onSelect, onCreateRental, onAddToRental, found })
+      }
+    } catch (error) {
+      console.error(error)
+    }
+    onDone?.(plat)
+  }
+
+  enablePlatsEventsPropagation(): void {
+    this.propagateEventsToMap = true
+  }
+
+  disablePlatsEventsPropagation(): void {
+    this.propagateEventsToMap = false
+  }
+
+  changeColorForSelectedPlat(plat: Plat): void {
+    this.overlayOf(plat)?.setFill(selectedFill)
+  }
+
+  resetColor(plat: Plat): void {
+    this.overlayOf(plat)?.setFill(this.defaultOptions.get(overlayKeyOf(plat))?.fill ?? COLORS.GREY)
+  }
+
+  showInForeground(): void {
+    this.setZIndex(foreground)
+  }
+
+  showInBackground(): void {
+    this.setZIndex(background)
+  }
+
+  showOnlyBoundaries(): void {
+    this.setFillOpacity(0)
+  }
+
+  fillContent(): void {
+    this.setFillOpacity(1)
+  }
+
+  removeAll(): void {
+    this.forget([...this.plats.keys()])
+    this.permanentPlats.clear()
+  }
+
+  removeAllWithoutPermanent(): void {
+    this.forget([...this.plats.keys()].filter(key => !this.permanentPlats.has(key)))
+  }
+
+  removeByPlat(plat: Plat): void {
+    this.forget([keyOf(plat), overlayKeyOf(plat)])
+  }
+
+  getValidItems({ state, items = [] }: ParcelState): ParcelItem[] {
+    return state === 'rentals' ? items.filter(item => parcels.isValid(item)) : []
+  }
+
+  fitBounds(): void {
+    const bounds = new maps.LatLngBounds()
+    for (const shape of this.plats.values()) {
+      if (!('getPath' in shape)) continue
+      for (const place of (shape as google.maps.Polygon).getPath().getArray()) bounds.extend(place)
+    }
+    if (!bounds.isEmpty()) this.map.fitBounds(bounds)
+  }
+
+  private draw(plat: Plat, fill: string, actions: PlatActions): void {
+    const { map } = this.map
+    const rings = polygonCoordinatesToGeometry(plat.polygon.coordinates)
+    const [zIndex, fillOpacity] = [this.polyLineFillZIndex, this.polyLineFillFillOpacity]
+    const overlay = new PolyLineFill(keyOf(plat), rings, map, fill, COLORS.WHITE, zIndex, fillOpacity)
+    const shape = GoogleGeoJson(plat.polygon, { ...clickLook, map }) as google.maps.Polygon
+    const window = this.map.createInfoWindow('')
+    this.map.attach(shape, window)
+    shape.addListener('click', (event: google.maps.MapMouseEvent) => {
+      if (this.propagateEventsToMap || this.map.takesClicks) {
+        maps.event.trigger(map, 'click', event)
+        return
+      }
+      const owners = document.createElement('div')
+      window.setContent(platWindow(plat, actions, this.getValidItems(actions.found), owners, () => window.close()))
+      void showOwners(plat, owners)
+      window.setPosition(event.latLng)
+      window.open({ map })
+    })
+    for (const [key, object] of [
+      [keyOf(plat), shape],
+      [overlayKeyOf(plat), overlay],
+    ] as const) {
+      this.map.registerMapObject(object, false)
+      this.plats.set(key, object)
+    }
+    this.defaultOptions.set(overlayKeyOf(plat), { fill, zIndex, fillOpacity })
+  }
+
+  private overlayOf(plat: Plat): PolyLineFill | undefined {
+    return this.plats.get(overlayKeyOf(plat)) as PolyLineFill | undefined
+  }
+
+  private overlays(): PolyLineFill[] {
+    return [...this.plats.values()].filter(object => object instanceof PolyLineFill)
+  }
+
+  private setZIndex(zIndex: number): void {
+    this.polyLineFillZIndex = zIndex
+    for (const overlay of this.overlays()) overlay.setZIndex(zIndex)
+  }
+
+  private setFillOpacity(fillOpacity: number): void {
+    this.polyLineFillFillOpacity = fillOpacity
+    for (const overlay of this.overlays()) overlay.setFillOpacity(fillOpacity)
+  }
+
+  private forget(keys: readonly string[]): void {
+    this.map.removeObjects(keys.flatMap(key => this.plats.get(key) ?? []))
+    for (const key of keys) {
+      this.plats.delete(key)
+      this.permanentPlats.delete(key)
+      this.defaultOptions.delete(key)
+    }
+  }
+}
+
+/** Green is in order: the farm's own, or leased. Red has a lease that has run out. */
+function fillOf({ state, items = [] }: ParcelState, plain: boolean, color?: string | null): string {
+  if (!plain && state === 'realEstates') return COLORS.GREEN
+  if (!plain && state === 'rentals') return items.some(item => parcels.isValid(item)) ? COLORS.GREEN : COLORS.RED
+  return color || COLORS.GREY
+}

@@ -1,0 +1,96 @@
+import type { DrawnKind } from './drawingManager.ts'
+import { maps } from './maps.ts'
+import { ownerOf } from './owners.ts'
+import { followPointer } from './pointer.ts'
+
+type Place = google.maps.LatLng
+
+const look = { strokeColor: '#ff3428', strokeWeight: 3, fillColor: '#ff3428', fillOpacity: 0.2 }
+/** Metres within which a corner takes the place of a neighbour's. */
+const snapDistance = 5
+
+/** A shape while its corners are being clicked together. A double click or a click on the first corner ends it. */
+export class Sketch {
+  private readonly map: google.maps.Map
+  private readonly kind: DrawnKind
+  private readonly finished: (places: Place[]) => void
+  private readonly changed: () => void
+  private places: Place[] = []
+  private readonly shape: google.maps.Polygon | google.maps.Polyline
+  private readonly start: google.maps.Marker
+  private readonly listeners: google.maps.MapsEventListener[]
+  private readonly stopFollowing: () => void
+
+  constructor(map: google.maps.Map, kind: DrawnKind, finished: (places: Place[]) => void, changed: () => void) {
+    this.map = map
+    this.kind = kind
+    this.finished = finished
+    this.changed = changed
+    const options = { ...look, map, clickable: false, zIndex: 3000 }
+    this.shape = kind === 'polygon' ? new maps.Polygon(options) : new maps.Polyline(options)
+    const icon = { path: maps.SymbolPath.CIRCLE, scale: 9, strokeColor: '#ff3428', fillColor: 'white', fillOpacity: 1 }
+    this.start = new maps.Marker({ icon, zIndex: 3001 })
+    this.listeners = [
+      map.addListener('click', ({ latLng }: google.maps.MapMouseEvent) => latLng && this.add(latLng)),
+      map.addListener('dblclick', () => this.finish()),
+      this.start.addListener('click', () => this.finish()),
+    ]
+    this.stopFollowing = followPointer(map, place => this.show([...this.places, this.snapped(place)]))
+    map.setOptions({ draggableCursor: 'crosshair', disableDoubleClickZoom: true })
+  }
+
+  get length(): number {
+    return this.places.length
+  }
+
+  get isComplete(): boolean {
+    return this.places.length >= (this.kind === 'polygon' ? 3 : 2)
+  }
+
+  undo(): void {
+    this.places.pop()
+    this.update()
+  }
+
+  finish(): void {
+    if (!this.isComplete) return
+    const places = this.places.splice(0)
+    this.update()
+    this.finished(places)
+  }
+
+  end(): void {
+    this.places = []
+    this.stopFollowing()
+    for (const listener of this.listeners) listener.remove()
+    this.shape.setMap(null)
+    this.start.setMap(null)
+    this.map.setOptions({ draggableCursor: null, disableDoubleClickZoom: false })
+  }
+
+  private add(latLng: Place): void {
+    const place = this.snapped(latLng)
+    if (this.kind === 'marker') return this.finished([latLng])
+    if (this.places.at(-1)?.equals(place)) return // the second half of a double click
+    this.places.push(place)
+    this.update()
+  }
+
+  private update(): void {
+    this.show(this.places)
+    const [first] = this.places
+    if (first) this.start.setPosition(first)
+    this.start.setMap(first && this.kind === 'polygon' ? this.map : null)
+    this.changed()
+  }
+
+  private show(places: Place[]): void {
+    this.shape.setPath(this.places.length ? places : [])
+  }
+
+  private snapped(place: Place): Place {
+    const owner = ownerOf(this.map)
+    const snaps = owner?.getMeasurementsControl().isSnapEnabled()
+    return (snaps && owner?.getSnapPoint(place, snapDistance)) || place
+  }
+}

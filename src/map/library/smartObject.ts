@@ -1,0 +1,272 @@
+import { orv_addMapObject } from './extensions.ts'
+import { maps } from './maps.ts'
+import { followPointer, placeUnder } from './pointer.ts'
+import { watchVertices } from './vertices.ts'
+
+type Place = google.maps.LatLng
+export type PathLike = (google.maps.LatLng | google.maps.LatLngLiteral)[]
+export type EditedShape = google.maps.Polygon | google.maps.Polyline
+
+export interface EditorOptions<Shape extends EditedShape = EditedShape> {
+  map: google.maps.Map
+  /** The outline to reshape; without one a new shape is drawn by clicks. */
+  path?: PathLike | PathLike[]
+  /** Shows the place that a corner would snap to. */
+  marker?: google.maps.Marker
+  /** Metres within which a corner snaps. */
+  threshold?: number
+  polystyle?: object
+  onEnabled?: () => void
+  onDisabled?: () => void
+  onChange?: (shape: Shape) => void
+  /** Called with how the shape would look while a corner or an edge is dragged. */
+  onVertexDrag?: (preview: Shape) => void
+  hideLabel?: boolean
+}
+
+/** What makes an editor one of areas or of lines. */
+export interface EditorKind<Shape extends EditedShape> {
+  createMapObject(options: object): Shape
+  /** The shape joins those that its map keeps. */
+  register?(shape: Shape): void
+  unregister?(shape: Shape): void
+  pathsOf(shape: Shape): google.maps.MVCArray<Place>[]
+  setPaths(shape: Shape, paths: PathLike | PathLike[]): void
+  updateMeasurementMarker?(shape: Shape | null): void
+  /** The nearest corner of another shape; `except` is a place that does not count. */
+  getSnapPoint?(position: Place, threshold: number, except?: Place): Place | null
+}
+
+interface Drag {
+  path: number
+  vertex?: number
+  edge?: number
+  /** Where the corner came from. It would snap back there until it has once been farther away. */
+  home?: Place
+}
+
+/** Reshapes or draws one shape on the map; its corners snap to those of the shapes around it. */
+export class SmartObject<Shape extends EditedShape> {
+  private readonly options: EditorOptions<Shape>
+  private readonly kind: EditorKind<Shape>
+  private readonly threshold: number
+  private readonly snapMarker: google.maps.Marker
+  private path?: PathLike | PathLike[]
+  private shape: Shape | null = null
+  private drawing = false
+  private drag: Drag | null = null
+  private listeners: google.maps.MapsEventListener[] = []
+  private clicks: google.maps.MapsEventListener[] = []
+  private stopWatching: () => void = () => undefined
+
+  constructor(options: EditorOptions<Shape>, kind: EditorKind<Shape>) {
+    this.options = options
+    this.kind = kind
+    this.path = options.path
+    this.threshold = options.threshold ?? 20
+    this.snapMarker = options.marker ?? new maps.Marker({ icon: snapIcon(), clickable: false, zIndex: 2000 })
+  }
+
+  enable(): void {
+    if (this.drawing) this.disable()
+    this.drawing = true
+    const { map, polystyle } = this.options
+    const shape = this.kind.createMapObject({
+      ...polystyle,
+      ...{ editable: true, geodesic: true, map, zIndex: 5, snapable: true },
+    })
+    if (this.path) this.kind.setPaths(shape, this.path)
+    this.shape = shape
+    this.kind.register?.(shape)
+    // who clears the map ends the editing too, with its label
+    orv_addMapObject(shape, { setMap: () => this.disable() })
+    this.updateMeasurementMarker()
+    this.listen(shape)
+    if (!this.path) this.focus()
+    this.options.onEnabled?.()
+  }
+
+  disable(): void {
+    if (!this.drawing) return
+    this.kind.updateMeasurementMarker?.(null)
+    this.drawing = false
+    this.options.map.setOptions({ draggableCursor: null })
+    this.blur()
+    this.stopFollowing()
+    this.stopWatching()
+    for (const listener of this.listeners.splice(0)) listener.remove()
+    if (this.shape) {
+      this.shape.setMap(null)
+      this.kind.unregister?.(this.shape)
+    }
+    this.options.onDisabled?.()
+  }
+
+  setMap(map: google.maps.Map | null): void {
+    if (!map) return this.disable()
+    this.shape?.setMap(map)
+    this.enable()
+  }
+
+  /** Clicks on the map add no more corners; those that are there can still be moved. */
+  blur(): void {
+    for (const listener of this.clicks.splice(0)) listener.remove()
+    this.hold(null)
+    this.options.map.setOptions({ draggableCursor: null })
+  }
+
+  focus(): void {
+    const { shape } = this
+    if (!shape || this.clicks.length) return
+    const add = ({ latLng, vertex, edge }: google.maps.PolyMouseEvent) => {
+      if (latLng && vertex === undefined && edge === undefined) this.addVertex(latLng)
+    }
+    // the shape lies over the map, and its next corner may lie inside it
+    this.clicks = [this.options.map, shape].map(target => target.addListener('click', add))
+    const stop = followPointer(this.options.map, place => !this.drag && this.hold(this.snapPoint(place)))
+    this.clicks.push({ remove: stop })
+    this.options.map.setOptions({ draggableCursor: 'crosshair' })
+  }
+
+  setPath(path: PathLike | PathLike[]): void {
+    this.path = path
+    if (!this.shape) return
+    this.kind.setPaths(this.shape, path)
+    this.followPaths(this.shape)
+  }
+
+  poly(): Shape | null {
+    return this.shape
+  }
+
+  polygon(): Shape | null {
+    return this.shape
+  }
+
+  polyline(): Shape | null {
+    return this.shape
+  }
+
+  enabled(): boolean {
+    return this.drawing
+  }
+
+  updateMeasurementMarker(): void {
+    this.kind.updateMeasurementMarker?.(this.shape)
+  }
+
+  /** One more ring of the shape, such as a hole. */
+  addPath(path: PathLike): void {
+    if (!this.shape || !('getPaths' in this.shape)) return
+    this.shape.getPaths().push(new maps.MVCArray(path.map(place => new maps.LatLng(place))))
+    this.followPaths(this.shape)
+    this.changed()
+  }
+
+  private addVertex(latLng: Place): void {
+    const path = this.shape && this.kind.pathsOf(this.shape)[0]
+    path?.push(this.snapPoint(latLng) ?? latLng)
+  }
+
+  private changed(): void {
+    if (!this.shape) return
+    this.options.onChange?.(this.shape)
+    this.updateMeasurementMarker()
+  }
+
+  private listen(shape: Shape): void {
+    this.followPaths(shape)
+    this.listeners = [
+      shape.addListener('rightclick', (event: google.maps.PolyMouseEvent) => this.removeVertex(event)),
+      shape.addListener('mousedown', (event: google.maps.PolyMouseEvent) => this.startFollowing(event)),
+    ]
+  }
+
+  private followPaths(shape: Shape): void {
+    this.stopWatching()
+    // only what was moved by hand snaps: corners that are added come in their place already
+    const snap = (dropped: Place, previous?: Place) =>
+      this.drag || previous ? this.snapPoint(dropped, this.drag ? this.drag.home : previous) : null
+    this.stopWatching = watchVertices(this.kind.pathsOf(shape), snap, () => {
+      this.stopFollowing()
+      this.changed()
+    })
+  }
+
+  private removeVertex({ latLng, vertex, path = 0 }: google.maps.PolyMouseEvent): void {
+    if (!this.shape) return
+    const paths = this.kind.pathsOf(this.shape)
+    const clicked = vertex === undefined ? latLng : paths[path]?.getAt(vertex)
+    if (!clicked) return
+    let removed = 0
+    for (const [ring, corners] of paths.entries()) {
+      for (let i = corners.getLength() - 1; i >= 0; i--) {
+        if (!isSame(corners.getAt(i), clicked)) continue
+        corners.removeAt(i)
+        removed++
+      }
+      // a hole of two corners is none
+      if (ring && corners.getLength() < 3 && 'getPaths' in this.shape) this.shape.getPaths().removeAt(ring)
+    }
+    if (removed) this.changed()
+  }
+
+  /** While a corner is dragged the map tells nothing, so the pointer itself is followed. */
+  private startFollowing({ vertex, edge, path = 0 }: google.maps.PolyMouseEvent): void {
+    if (!this.shape || (vertex === undefined && edge === undefined)) return
+    const home = vertex === undefined ? undefined : this.kind.pathsOf(this.shape)[path]?.getAt(vertex)
+    this.drag = { path, ...(vertex === undefined ? { edge: edge! } : { vertex }), ...(home && { home }) }
+    window.addEventListener('pointermove', this.follow, true)
+    // the map drops the corner a moment later, and only then the drag is over
+    window.addEventListener('pointerup', this.release, true)
+    window.addEventListener('pointercancel', this.release, true)
+  }
+
+  private readonly release = () => void setTimeout(() => this.stopFollowing(), 50)
+
+  private stopFollowing(): void {
+    this.drag = null
+    this.hold(null)
+    window.removeEventListener('pointermove', this.follow, true)
+    window.removeEventListener('pointerup', this.release, true)
+    window.removeEventListener('pointercancel', this.release, true)
+  }
+
+  private readonly follow = (event: PointerEvent) => {
+    const { drag, shape } = this
+    const position = placeUnder(this.options.map, event)
+    if (!drag || !shape || !position) return
+    if (drag.home && maps.geometry.spherical.computeDistanceBetween(drag.home, position) > this.threshold)
+      delete drag.home
+    const snapped = this.snapPoint(position, drag.home)
+    this.hold(snapped)
+    const paths = this.kind.pathsOf(shape).map(path => [...path.getArray()])
+    const corners = paths[drag.path]
+    if (drag.vertex !== undefined) corners?.splice(drag.vertex, 1, snapped ?? position)
+    else corners?.splice(drag.edge! + 1, 0, snapped ?? position)
+    const preview = this.kind.createMapObject({})
+    this.kind.setPaths(preview, paths)
+    this.kind.updateMeasurementMarker?.(preview)
+    this.options.onVertexDrag?.(preview)
+  }
+
+  private snapPoint(position: Place, except?: Place): Place | null {
+    return this.kind.getSnapPoint?.(position, this.threshold, except) ?? null
+  }
+
+  private hold(point: Place | null): void {
+    if (point) this.snapMarker.setPosition(point)
+    if (!!point !== !!this.snapMarker.getMap()) this.snapMarker.setMap(point ? this.options.map : null)
+  }
+}
+
+const isSame = (one: Place, other: Place) => one.lat() === other.lat() && one.lng() === other.lng()
+
+const snapIcon = (): google.maps.Symbol => ({
+  path: maps.SymbolPath.CIRCLE,
+  scale: 9,
+  strokeColor: '#ffffff',
+  strokeWeight: 3,
+  fillColor: '#41691c',
+  fillOpacity: 0.9,
+})

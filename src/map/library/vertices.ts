@@ -1,0 +1,37 @@
+type Place = google.maps.LatLng
+type Path = google.maps.MVCArray<Place>
+
+/**
+ * Tells of every corner that is moved or inserted. What `snap` gives takes the corner's place, without telling of it
+ * again. A ring that repeats its first corner at its end stays closed when that corner moves.
+ */
+export function watchVertices(
+  paths: Path[],
+  snap: (place: Place, previous?: Place) => Place | null,
+  changed: () => void,
+): () => void {
+  let own = false
+  const moved = (path: Path, index: number, previous?: Place) => {
+    if (own) return
+    const twin = previous && twinOf(path, index, previous)
+    const dropped = path.getAt(index)
+    const place = snap(dropped, previous) ?? dropped
+    own = true
+    if (place !== dropped) path.setAt(index, place)
+    if (twin !== undefined) path.setAt(twin, place)
+    own = false
+    changed()
+  }
+  const listeners = paths.flatMap(path => [
+    path.addListener('set_at', (index: number, previous: Place) => moved(path, index, previous)),
+    path.addListener('insert_at', (index: number) => moved(path, index)),
+  ])
+  return () => listeners.forEach(listener => listener.remove())
+}
+
+function twinOf(path: Path, index: number, previous: Place): number | undefined {
+  const last = path.getLength() - 1
+  if (last < 3 || (index !== 0 && index !== last)) return undefined
+  const other = last - index
+  return path.getAt(other).equals(previous) ? other : undefined
+}

@@ -1,0 +1,39 @@
+import type { HourlyPrice } from '../../accounts/data/hourlyPrices.ts'
+import { round } from '../../core/data/numbers.ts'
+import { endOfDay, startOfDay } from '../../widgets/data/dates.ts'
+
+/** A piece of work of one person. */
+export interface Attendance {
+  from: Date
+  to: Date
+  /** Minutes. */
+  duration: number
+  activity_type?: string | null | undefined
+  machine?: string | null | undefined
+}
+
+export interface PaidAttendance extends Attendance {
+  pay_per_hour: number
+  duration_in_hours: number
+  pay: number
+}
+
+type Rate = Pick<HourlyPrice, 'price' | 'valid_from' | 'valid_to'> & { activity_type?: string | null | undefined }
+
+/** The rate for the work itself comes before one for any work; its start decides, also when it runs past midnight. */
+function rateFor({ from, activity_type }: Attendance, rates: readonly Rate[]): Rate | undefined {
+  const valid = rates.filter(rate => from >= startOfDay(rate.valid_from) && from <= endOfDay(rate.valid_to))
+  return (
+    (activity_type && valid.find(rate => rate.activity_type === activity_type)) ||
+    valid.find(rate => !rate.activity_type)
+  )
+}
+
+/** Adds hours and pay to the records themselves. */
+export function priceAttendance(records: readonly Attendance[], rates: readonly Rate[] = []): PaidAttendance[] {
+  return records.map(record => {
+    const pay_per_hour = rateFor(record, rates)?.price ?? 0
+    const duration_in_hours = round(record.duration / 60, 2)
+    return Object.assign(record, { pay_per_hour, duration_in_hours, pay: pay_per_hour * duration_in_hours })
+  })
+}

@@ -1,0 +1,51 @@
+import { shallowRef } from 'vue'
+import { CompaniesApi, type Company } from '../../accounts/data/companies.ts'
+import { isInstanceApp } from '../../core/data/instance.ts'
+import { areas, type AreaRoute, hasPage, type MenuEntry, onUserChange } from '../../platform/browser.ts'
+import { publicSettings, t, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+
+const company = shallowRef<Company>()
+let asked = false
+
+/** Whether the company has connected fuel stations; reactive, false until that is known. */
+export function isRefuelingEnabled(): boolean {
+  if (!asked) {
+    asked = true
+    CompaniesApi.getMyCompany.call().then(
+      mine => (company.value = mine),
+      () => (asked = false),
+    )
+  }
+  const { evotech, fuelomat, myocto } = company.value?.profile?.integrations ?? {}
+  return isInstanceApp() && [evotech, fuelomat, myocto].some(integration => integration?.enabled === true)
+}
+
+// another user may belong to another company
+onUserChange(() => {
+  asked = false
+  company.value = undefined
+})
+
+const inOrder = () => areas.flatMap(area => area.menu ?? []).sort((a, b) => a.order - b.order)
+
+export const routeOf = (name: string): AreaRoute | undefined =>
+  areas.flatMap(area => area.routes ?? []).find(route => route.name === name)
+
+/** Whether the page belongs to the entry: its own, one below it, or one that the entry names. */
+export function covers({ route, routes = [] }: MenuEntry, name: string): boolean {
+  return name === route || routeOf(name)?.parent === route || routes.some(beginning => name.startsWith(beginning))
+}
+
+export const entryOf = (name: string): MenuEntry | undefined =>
+  inOrder().find(({ route }) => route === name) ?? inOrder().find(entry => covers(entry, name))
+
+const isShown = ({ route, may, notIn, forFuelStations }: MenuEntry) =>
+  hasPage(route) &&
+  !notIn?.includes(publicSettings.instance) &&
+  (!may || userIsInRoleOrIsCompanyAdmin(may)) &&
+  (!forFuelStations || isRefuelingEnabled())
+
+/** What the signed-in user finds in the menu. */
+export const shownEntries = (): MenuEntry[] => inOrder().filter(isShown)
+
+export const labelOf = ({ label, labelIn }: MenuEntry): string => t(labelIn?.[publicSettings.instance] ?? label)

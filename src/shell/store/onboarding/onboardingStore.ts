@@ -1,0 +1,142 @@
+import type { ActionContext, Module } from 'vuex'
+import {
+  type CompanyItem,
+  RegistryApi,
+  type SavedCompany,
+  UserCompaniesApi,
+} from '../../../accounts/data/registry/companiesApi.ts'
+import type { User } from '../../../accounts/data/users.ts'
+import { failureText, go, hasPage, user } from '../../../platform/browser.ts'
+import { Failure, publicSettings } from '../../../platform/data.ts'
+import { feedback } from '../../../widgets/offers.ts'
+import { companyByUsername, edited, type EditedCompany } from './companies.ts'
+import { onboardingMutationTypes as types } from './mutationTypes.ts'
+
+interface State {
+  welcomeNoFieldsDialog: { show: boolean }
+  generalInfoDialog: { show: boolean }
+  eagriCrendentialsDialog: { show: boolean }
+  /** The company whose account is being entered; the guide writes into it. */
+  eagriCrendentialsStepper: { company: EditedCompany }
+  eagriUpdateConfirmDialog: { show: boolean; company: EditedCompany }
+  eagriUpdateProgressDialog: { show: boolean }
+}
+type Context = ActionContext<State, unknown>
+
+const isUpdating = () => Boolean((user() as User | undefined)?.profile?.counters)
+
+/** Asks the server to start; says why when it could not, and answers whether it did. */
+async function started(company?: CompanyItem): Promise<boolean> {
+  const { _id, eagri } = company ?? {}
+  const { avoidSyncFields, avoidSyncCrops } = eagri ?? {}
+  try {
+    await RegistryApi.startUpdate.call({ _id, ...(eagri && { eagri: { avoidSyncFields, avoidSyncCrops } }) })
+    return true
+  } catch (failure) {
+    feedback(failureText(failure))
+    return false
+  }
+}
+
+/** First steps of a farm, and its way to the land registry. Each dialog is shown where the layouts place it. */
+const onboardingStore: Module<State, unknown> = {
+  state: () => ({
+    welcomeNoFieldsDialog: { show: false },
+    generalInfoDialog: { show: false },
+    eagriCrendentialsDialog: { show: false },
+    eagriCrendentialsStepper: { company: edited() },
+    eagriUpdateConfirmDialog: { show: false, company: edited() },
+    eagriUpdateProgressDialog: { show: false },
+  }),
+
+  mutations: {
+    [types.SHOW_WELCOME_NO_FIELDS_DIALOGS]: state => void (state.welcomeNoFieldsDialog.show = true),
+    [types.HIDE_WELCOME_NO_FIELDS_DIALOGS]: state => void (state.welcomeNoFieldsDialog.show = false),
+    [types.SHOW_GENERAL_INFO_DIALOG]: state => void (state.generalInfoDialog.show = true),
+    [types.HIDE_GENERAL_INFO_DIALOG]: state => void (state.generalInfoDialog.show = false),
+    [types.SHOW_EAGRI_CREDENTIALS_DIALOG](state, company?: CompanyItem | null) {
+      state.eagriCrendentialsStepper.company = edited(company)
+      state.eagriCrendentialsDialog.show = true
+    },
+    [types.HIDE_EAGRI_CREDENTIALS_DIALOG]: state => void (state.eagriCrendentialsDialog.show = false),
+    [types.SHOW_EAGRI_UPDATE_PROGRESS_DIALOG]: state => void (state.eagriUpdateProgressDialog.show = true),
+    [types.HIDE_EAGRI_UPDATE_PROGRESS_DIALOG]: state => void (state.eagriUpdateProgressDialog.show = false),
+    [types.SHOW_EAGRI_UPDATE_CONFIRM_DIALOG]: (state, company: CompanyItem) =>
+      void (state.eagriUpdateConfirmDialog = { show: true, company: edited(company) }),
+    [types.HIDE_EAGRI_UPDATE_CONFIRM_DIALOG]: state => void (state.eagriUpdateConfirmDialog.show = false),
+  },
+
+  actions: {
+    showWelcomeNoFieldsDialog: ({ commit }) => commit(types.SHOW_WELCOME_NO_FIELDS_DIALOGS),
+    hideWelcomeNoFieldsDialog: ({ commit }) => commit(types.HIDE_WELCOME_NO_FIELDS_DIALOGS),
+    showGeneralInfoDialog: ({ commit }) => commit(types.SHOW_GENERAL_INFO_DIALOG),
+    hideGeneralInfoDialog: ({ commit }) => commit(types.HIDE_GENERAL_INFO_DIALOG),
+    // who calls these spells them so
+    showEagriCrendentialsDialog: ({ commit }, company?: CompanyItem | null) =>
+      commit(types.SHOW_EAGRI_CREDENTIALS_DIALOG, company),
+    hideEagriCrendentialsDialog: ({ commit }) => commit(types.HIDE_EAGRI_CREDENTIALS_DIALOG),
+    showEagriUpdateProgressDialog: ({ commit }) => commit(types.SHOW_EAGRI_UPDATE_PROGRESS_DIALOG),
+    hideEagriUpdateProgressDialog: ({ commit }) => commit(types.HIDE_EAGRI_UPDATE_PROGRESS_DIALOG),
+    hideEagriUpdateConfirmDialog: ({ commit }) => commit(types.HIDE_EAGRI_UPDATE_CONFIRM_DIALOG),
+
+    showEagriUpdateConfirmDialogOrProgress({ commit }, company: CompanyItem) {
+      if (isUpdating()) commit(types.SHOW_EAGRI_UPDATE_PROGRESS_DIALOG)
+      else commit(types.SHOW_EAGRI_UPDATE_CONFIRM_DIALOG, company)
+    },
+
+    /** Rejects with the code of the credential that is wrong, and why in the user's words. */
+    async checkCredentials({ state }, eagri: EditedCompany['eagri']): Promise<void> {
+      const { _id } = state.eagriCrendentialsStepper.company
+      await RegistryApi.checkCredentials.call({ _id, eagri }).catch((failure: unknown) => {
+        throw new Failure((failure as Partial<Failure>).error ?? 'error.general', failureText(failure))
+      })
+    },
+
+    /** Rejects with the key of a text in `error`. */
+    async saveEagriCredentials(_: Context, company: CompanyItem): Promise<SavedCompany> {
+      return UserCompaniesApi.save.call(company).catch((failure: unknown) => {
+        throw new Failure((failure as Partial<Failure>).reason || 'common.serverError')
+      })
+    },
+
+    /** From the confirmation, which stays open with its choices when the start fails. */
+    async startEagriUpdate({ commit }, told: { isUpdating: boolean; eagriCompany: CompanyItem }): Promise<boolean> {
+      if (!told.isUpdating && !(await started(told.eagriCompany))) return false
+      commit(types.HIDE_EAGRI_UPDATE_CONFIRM_DIALOG)
+      commit(types.SHOW_EAGRI_UPDATE_PROGRESS_DIALOG)
+      return true
+    },
+
+    /** Of the company with this account, else of the primary one. */
+    async updateFieldsFromEagri({ commit }, { eagriUsername }: { eagriUsername: string | null }): Promise<boolean> {
+      if (isUpdating()) return true
+      const done = await started(eagriUsername ? companyByUsername(eagriUsername) : undefined)
+      // callers show the progress without waiting for the start
+      if (!done) commit(types.HIDE_EAGRI_UPDATE_PROGRESS_DIALOG)
+      return done
+    },
+
+    async updateFieldsFromEagriWithProgress({ commit, dispatch }, { onError }: { onError: () => void }) {
+      if (await dispatch('updateFieldsFromEagri', { eagriUsername: null }))
+        commit(types.SHOW_EAGRI_UPDATE_PROGRESS_DIALOG)
+      else onError()
+    },
+
+    async stopStuckEagriUpdate(): Promise<boolean> {
+      try {
+        await RegistryApi.stopUpdate.call()
+        return true
+      } catch (failure) {
+        feedback(failureText(failure))
+        return false
+      }
+    },
+
+    async openContactSalesSupportDialog({ commit }) {
+      commit(types.HIDE_WELCOME_NO_FIELDS_DIALOGS)
+      if (hasPage('support')) await go('support')
+      else location.assign(`mailto:${publicSettings.supportEmail}`)
+    },
+  },
+}
+export default onboardingStore

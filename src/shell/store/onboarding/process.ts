@@ -1,0 +1,50 @@
+import { watch } from 'vue'
+import { RegistryApi } from '../../../accounts/data/registry/companiesApi.ts'
+import type { User } from '../../../accounts/data/users.ts'
+import { isInstance } from '../../../core/data/instance.ts'
+import { loadStores, store, user, userId } from '../../../platform/browser.ts'
+import { addGeneralTrigger, currentContext, type RouteContext } from '../page/triggers.ts'
+
+interface OnboardingInfo {
+  fieldsCnt?: number
+  updateInProgress?: boolean
+}
+
+type Dialog = 'WelcomeNoFields' | 'GeneralInfo' | 'EagriUpdateProgress'
+const set = (dialog: Dialog, shown: boolean) =>
+  void store.dispatch(`onboardingStore/${shown ? 'show' : 'hide'}${dialog}Dialog`)
+
+const among = (names: readonly string[], { route }: RouteContext) => names.includes(route?.name ?? '')
+
+let asked = 0
+
+/** Greets a farm without fields, and shows a running update where its result is awaited. */
+export const OnboardingProcess = {
+  setup(): void {
+    const look = (context: RouteContext) =>
+      void OnboardingProcess.updateOnboardingByRouteChange(user() as User | undefined, context)
+    addGeneralTrigger(look)
+    // the first page opens before its user has arrived
+    watch(
+      () => user() && userId(),
+      id => id && look(currentContext()),
+      { immediate: true },
+    )
+  },
+
+  async updateOnboardingByRouteChange(me: User | undefined, context: RouteContext): Promise<void> {
+    const turn = ++asked
+    if (!me || me.instance === 'city') return
+    const info = await RegistryApi.getBasicInfo.call().catch(() => undefined)
+    await loadStores(['onboardingStore'])
+    // an answer for a page that was left says nothing of this one
+    if (info && turn === asked) OnboardingProcess.dispatch(me, context, info)
+  },
+
+  dispatch(_: User, context: RouteContext, { fieldsCnt, updateInProgress }: OnboardingInfo): void {
+    const isWanted = fieldsCnt === 0 || context.queryParams.show_welcome === '1'
+    if (!isInstance('city')) set('WelcomeNoFields', among(['activities', 'fields'], context) && isWanted)
+    set('GeneralInfo', among(['activities', 'evidences'], context) && fieldsCnt !== 0)
+    set('EagriUpdateProgress', among(['fields'], context) && Boolean(updateInProgress))
+  },
+}
