@@ -29,7 +29,7 @@ const typed = ['data', 'browser', 'server', 'tests'].map(side => {
 
 export default defineConfig(
   // what builders try their parts on goes when they are done
-  { ignores: ['dist', 'data', 'node_modules', '.cache', 'src/*/page'] },
+  { ignores: ['dist', 'data', 'node_modules', '.cache'] },
   js.configs.recommended,
   {
     files: ['**/*.ts', '**/*.vue'],
@@ -54,6 +54,14 @@ export default defineConfig(
     files: ['src/**/*.ts', 'src/**/*.vue'],
     plugins: { house: borders },
     rules: { 'house/borders': 'error', 'house/circles': 'error' },
+  },
+  {
+    files: ['src/app/offline/worker.js'],
+    languageOptions: {
+      globals: Object.fromEntries(
+        ['self', 'caches', 'fetch', 'URL', 'Response', 'MessageChannel', 'setTimeout'].map(name => [name, 'readonly']),
+      ),
+    },
   },
   {
     files: ['**/*.cjs'],

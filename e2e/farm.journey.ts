@@ -63,3 +63,18 @@ test('a lost server is told, the page stays, and all is caught up after it', asy
   await addField(other, 'Po výpadku', '1')
   await row(page, 'Po výpadku').waitFor({ timeout: 30_000 })
 })
+
+test('the program opens without a network, keeps its address and goes on when the network is back', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/pole/' })
+  await row(page, 'Horní louka').waitFor()
+  await page.evaluate(async () => {
+    await navigator.serviceWorker.ready
+    while ((await caches.keys()).length === 0) await new Promise(requestAnimationFrame)
+  })
+  await page.context().setOffline(true)
+  await page.reload()
+  await page.getByText('Jste bez připojení').waitFor()
+  expect(new URL(page.url()).pathname).toBe('/pole/')
+  await page.context().setOffline(false)
+  await row(page, 'Horní louka').waitFor({ timeout: 40_000 })
+})

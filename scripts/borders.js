@@ -28,6 +28,8 @@ const isSchemas = file => /[/\\]data[/\\](schemas|tables)([/\\]|\.ts$)/.test(fil
 function complaint(from, to, lazy) {
   const a = place(from)
   const b = place(to)
+  // the page for builders shows what others hide
+  if (a.room === 'page') return undefined
   if (a.area === 'app') {
     const said = b.area === 'platform' || b.area === 'app' || ['index', 'server', 'texts'].includes(b.room)
     return said ? undefined : '`app` only assembles: it imports the platform and what areas say of themselves'

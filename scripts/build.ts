@@ -44,12 +44,36 @@ export async function build(): Promise<string | undefined> {
     // packed once here instead of at every visit
     for (const file of globSync('assets/*.{js,css,svg}', { cwd: fresh }))
       writeFileSync(join(fresh, `${file}.gz`), gzipSync(readFileSync(join(fresh, file)), { level: 9 }))
+    writeWorker(fresh, now.slice(0, 12))
     writeFileSync(join(fresh, '.vite', 'sources'), now)
     rmSync(dist, { recursive: true, force: true })
     renameSync(fresh, dist)
   }
   rmSync(fresh, { recursive: true, force: true })
   return code === 0 ? undefined : output.trim()
+}
+
+/** The worker that opens the program without a network knows each file of this build. */
+function writeWorker(folder: string, name: string): void {
+  const manifest = JSON.parse(readFileSync(join(folder, '.vite', 'manifest.json'), 'utf8')) as Record<string, Chunk>
+  const frame = new Set<string>()
+  const take = (key: string) => {
+    const { file, css = [], imports = [] } = manifest[key]!
+    if (frame.has(`/${file}`)) return
+    for (const each of [file, ...css]) frame.add(`/${each}`)
+    imports.forEach(take)
+  }
+  take('index.html')
+  const all = globSync('assets/*', { cwd: folder }).map(file => `/${file.replaceAll('\\', '/')}`)
+  const rest = all.filter(file => !file.endsWith('.gz') && !frame.has(file))
+  const worker = readFileSync(join(root, 'src', 'app', 'offline', 'worker.js'), 'utf8')
+    .replace('__BUILD__', name)
+    .replace("['__FRAME__']", JSON.stringify([...frame]))
+    .replace("['__REST__']", JSON.stringify(rest))
+  writeFileSync(join(folder, 'worker.js'), worker)
+  const page = join(folder, 'index.html')
+  const mark = `<meta name="orvana-build" content="${name}">`
+  writeFileSync(page, readFileSync(page, 'utf8').replace('<!--settings-->', `<!--settings-->${mark}`))
 }
 
 interface Chunk {

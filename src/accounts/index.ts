@@ -1,6 +1,7 @@
 import { area } from '../platform/browser.ts'
 import { publicSettings } from '../platform/data.ts'
 import { registryComponents } from './ui/registry/registered.ts'
+import { helpDeskSettings } from './data/helpDesk.ts'
 
 const layout = 'Accounts_layout'
 
@@ -80,4 +81,7 @@ export default area({
       page: () => import('./ui/support/SupportPage.vue'),
     },
   ],
+  start() {
+    if (helpDeskSettings().chatId) void import('./ui/helpDesk/chat.ts').then(({ IntercomApi }) => IntercomApi.start())
+  },
 })

@@ -14,6 +14,7 @@ import {
 } from '../platform/browser.ts'
 import { createKit } from '../platform/kit/browser/vuetify.ts'
 import Frame from './Frame.vue'
+import { openOffline } from './offline/register.ts'
 import { allTexts } from './texts.ts'
 
 const found = import.meta.glob<Area>('../*/index.ts', { eager: true, import: 'default' })
@@ -36,3 +37,4 @@ for (const { components = {}, start } of areas) {
   start?.(app)
 }
 app.mount('#app')
+openOffline()

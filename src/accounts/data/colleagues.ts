@@ -12,6 +12,7 @@ import {
   text,
   userIsCompanyAdmin,
   userIsInGroup,
+  whole,
 } from '../../platform/data.ts'
 import { EDIT, OTHER } from './roles.ts'
 import type { User } from './users.ts'
@@ -65,6 +66,8 @@ export function mayStandFor(person: User): boolean {
   return userIsCompanyAdmin() || held.every(role => role === OTHER.COMPANY_USER)
 }
 
+type FoundUser = Pick<User, '_id' | 'emails' | 'profile'>
+
 export const ColleaguesApi = {
   inCompany: method('Orvana_Users_InCompany', {
     args: [flag().optional()],
@@ -105,6 +108,14 @@ export const ColleaguesApi = {
     args: [record({ searchWord: text().max(200) })],
     may: () => userIsInGroup('devs', 'sales'),
     on: 'server',
-    gives: as<Pick<User, '_id' | 'emails' | 'profile'>[]>(),
+    gives: as<FoundUser[]>(),
+  }),
+
+  /** The same for the select box of forms. */
+  searchForSelect: method('Orvana_Admins_SearchUser', {
+    args: [record({ search: text().max(200).optional(), limit: whole().min(1).max(1000).optional() })],
+    may: () => userIsInGroup('admins', 'devs', 'sales'),
+    on: 'server',
+    gives: as<{ results: FoundUser[] }>(),
   }),
 }

@@ -5,9 +5,11 @@ import {
   type DocumentOf,
   findUser,
   free,
+  list,
   method,
   publication,
   record,
+  text,
   userIsCompanyAdmin,
   userIsInGroup,
 } from '../../platform/data.ts'
@@ -79,6 +81,22 @@ export const CompaniesApi = {
     may: 'signedIn',
     on: 'server',
     gives: as<Company | undefined>(),
+  }),
+
+  /** The firms that the farm keeps records for: its branches, the main one among them. */
+  getBranches: method('Orvana_User_GetCompanies', {
+    args: [],
+    may: 'signedIn',
+    on: 'server',
+    gives: as<{ _id: string; name: string }[]>(),
+  }),
+
+  getBranchesOptions: method('Orvana_User_GetCompaniesSelectOptions', {
+    args: [record({ list: list(text()).optional() })],
+    clean: true,
+    may: 'signedIn',
+    on: 'server',
+    gives: as<{ text: string; value: string }[]>(),
   }),
 
   /** Takes the whole map: a system that is missing from it is no longer connected. */

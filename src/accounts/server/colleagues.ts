@@ -110,11 +110,14 @@ answer(ColleaguesApi.remove, ({ _id }) => {
 answer(ColleaguesApi.sendInvitation, id => sendPasswordLink(colleague(id)._id, 'invited'))
 answer(ColleaguesApi.sendPasswordReset, id => sendPasswordLink(colleague(id)._id, 'forgotten'))
 
-answer(ColleaguesApi.search, ({ searchWord }) => {
-  const word = { $contains: searchWord.trim() }
+function usersLike(words: string, limit: number): User[] {
+  const word = { $contains: words.trim() }
   if (!word.$contains) return []
   return Users.find(
     { deleted: null, $or: [{ 'profile.name': word }, { 'emails.address': word }] },
-    { fields: { 'profile.name': 1, emails: 1 }, limit: 20, sort: { 'profile.name': 1 } },
+    { fields: { 'profile.name': 1, emails: 1 }, limit, sort: { 'profile.name': 1 } },
   ).fetch()
-})
+}
+
+answer(ColleaguesApi.search, ({ searchWord }) => usersLike(searchWord, 20))
+answer(ColleaguesApi.searchForSelect, ({ search = '', limit = 100 }) => ({ results: usersLike(search, limit) }))

@@ -1,6 +1,8 @@
 import { currentCaller, findUser, userIsCompanyAdmin } from '../../platform/data.ts'
 import { answer, publish } from '../../platform/server.ts'
 import { Companies, CompaniesApi, COMPANY_FOR_COLLEAGUES } from '../data/companies.ts'
+import { companiesOf } from '../data/registry/portalAccounts.ts'
+import { Users } from '../data/users.ts'
 
 const mine = () =>
   Companies.find(
@@ -13,3 +15,18 @@ publish(CompaniesApi.PUB.ALL, mine, 'as asked')
 publish(CompaniesApi.PUB.ADMIN_ALL, () => Companies.find({}, { fields: { profile: 0 } }), 'as asked')
 
 answer(CompaniesApi.getMyCompany, () => mine().fetch()[0])
+
+/** They stand in the profile of the farm's owner, and serve all who work for him. */
+function branches(): { _id: string; name: string }[] {
+  const { userId } = currentCaller()
+  const owner = Users.findOne(Companies.findUserCompany(userId)?.user_id) ?? Users.findOne(userId)
+  return companiesOf(owner).flatMap(({ _id, name = '' }) => (_id ? [{ _id, name }] : []))
+}
+
+answer(CompaniesApi.getBranches, branches)
+
+answer(CompaniesApi.getBranchesOptions, ({ list: wanted }) =>
+  branches()
+    .filter(({ _id }) => !wanted || wanted.includes(_id))
+    .map(({ _id, name }) => ({ text: name, value: _id })),
+)

@@ -32,6 +32,11 @@ test('a right that is taken leaves the open page of who held it at once', async 
     valid_from: new Date('2026-01-01'),
     valid_to: new Date('2026-12-31'),
   })
+  const during = (from: string, to: string) =>
+    jana.call('Orvana_Users_GetHourlyPricesByDate', { dateFrom: new Date(from), dateTo: new Date(to) })
+  expect(await during('2026-03-01', '2026-03-31')).toHaveLength(1)
+  expect(await during('2026-12-15', '2027-01-15')).toHaveLength(1)
+  expect(await during('2027-01-02', '2027-01-10')).toHaveLength(0)
   await petr.follow('Orvana_Users_AllHourlyPrices')
   expect(petr.all('Orvana.Users.HourlyPrices')).toMatchObject([{ price: 250 }])
 

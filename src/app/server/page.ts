@@ -34,7 +34,7 @@ export async function livePage(): Promise<Page> {
         // two that share what was prepared take it from each other, and pages come up blank
         cacheDir: join(root, 'node_modules', '.vite', `page-${settings.port}`),
         appType: 'custom',
-        server: { middlewareMode: true, hmr: { server: server.server } },
+        server: { middlewareMode: true, ws: { server: server.server } },
       })
       server.addHook('onRequest', (request, reply, next) => {
         // pages come from here, everything else that was not taken so far from the builder

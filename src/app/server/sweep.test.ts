@@ -16,6 +16,7 @@ const OPEN: Record<string, string> = {
   login: 'a login token',
   logout: 'nothing but the end of the own token',
   forgotPassword: 'a token that is mailed to the account itself',
+  Orv_SupportApi_SubmitRequest: 'a message to the support',
   resetPassword: 'the password of whoever holds the mailed token',
 }
 const OPEN_PUBLICATIONS: Record<string, string> = {

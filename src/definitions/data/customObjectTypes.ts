@@ -1,16 +1,18 @@
-import { collection, publication, textIn } from '../../platform/data.ts'
+import { collection, publication, textTable } from '../../platform/data.ts'
 import { CustomObjectTypesSchema } from './schemas/customObjects.ts'
+
+const NAMES = ['customObjectManure', 'customObjectStack', 'customObjectOther'] as const
+const nameOf = textTable('packages.core-base.', ['customObjectManure', 'customObjectStack', 'customObjectOther'])
 
 export const CustomObjectTypes = collection('Orvana.CustomObjectTypes', CustomObjectTypesSchema, {
   indexes: ['company_id', 'user_id'],
   finders: {
     /** What a new farm starts with, named in its founder's language. */
     createDefaults(userId: string, companyId: string, language: string) {
-      const names = ['customObjectManure', 'customObjectStack', 'customObjectOther'] as const
       const now = new Date()
-      for (const name of names) {
+      for (const name of NAMES) {
         this.insert({
-          name: textIn(language, `packages.core-base.${name}`),
+          name: nameOf(name, { lng: language }),
           user_id: userId,
           company_id: companyId,
           created: now,

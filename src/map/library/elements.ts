@@ -40,9 +40,9 @@ export function icon(name: keyof typeof shapes): SVGSVGElement {
   const drawing = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
   for (const [key, value] of Object.entries({ viewBox: '0 0 24 24', width: '22', height: '22', 'aria-hidden': 'true' }))
     drawing.setAttribute(key, value)
-  const path = document.createElementNS(drawing.namespaceURI!, 'path')
+  const path = document.createElementNS(drawing.namespaceURI, 'path')
   path.setAttribute('fill', 'currentColor')
   path.setAttribute('d', shapes[name])
   drawing.append(path)
-  return drawing as SVGSVGElement
+  return drawing
 }

@@ -202,7 +202,7 @@ export class FieldsControl extends BaseControl {
       fillOpacity,
       strokeOpacity,
       strokeWeight,
-    } as google.maps.PolygonOptions)
+    })
   }
 
   resetColorForAllFieldsPolygon(): void {

@@ -55,6 +55,6 @@ export class LayersControl extends BaseControl {
   }
 
   private get slots(): google.maps.MVCArray<google.maps.MapType | null> {
-    return this.map.map.overlayMapTypes as google.maps.MVCArray<google.maps.MapType | null>
+    return this.map.map.overlayMapTypes
   }
 }

@@ -1,3 +1,4 @@
+// @vitest-environment jsdom
 import type { Position } from 'geojson'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { event } from '../engine/events.ts'

@@ -1,9 +1,12 @@
 import { watchEffect } from 'vue'
 import type { User } from '../../accounts/data/users.ts'
 import { user } from '../../platform/browser.ts'
-import { publicSettings, hasText, setLanguage, t } from '../../platform/data.ts'
+import { publicSettings, setLanguage, textTable } from '../../platform/data.ts'
 
 const KIT_LANGUAGES = ['cs', 'sk', 'en'] as const
+
+const farm = textTable('packages.ui-head.', ['title', 'ogTitle', 'ogDescription'])
+const city = textTable('packages.ui-head-city.', ['title', 'ogTitle', 'ogDescription'])
 
 function describe(property: string, text: string): void {
   document.querySelector(`meta[property="${property}"]`)?.setAttribute('content', text)
@@ -11,10 +14,10 @@ function describe(property: string, text: string): void {
 
 /** Title of the page, and what others see of a link to it. */
 export function changeTitleAndOG(): void {
-  const head = publicSettings.instance === 'city' ? 'packages.ui-head-city' : 'packages.ui-head'
-  if (hasText(`${head}.title`)) document.title = t(`${head}.title`)
-  describe('og:title', t(`${head}.ogTitle`))
-  describe('og:description', t(`${head}.ogDescription`))
+  const head = publicSettings.instance === 'city' ? city : farm
+  document.title = head('title')
+  describe('og:title', head('ogTitle'))
+  describe('og:description', head('ogDescription'))
 }
 
 /** Keeps everything that speaks in the user's language: the one he chose, else his browser's, else Czech. */

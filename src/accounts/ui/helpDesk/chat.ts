@@ -1,4 +1,4 @@
-import { watch } from 'vue'
+import { effectScope, watch } from 'vue'
 import { currentRoute, onRoute, session, signingIn, user } from '../../../platform/browser.ts'
 import { helpDeskSettings } from '../../data/helpDesk.ts'
 import { userEmailByUser } from '../../data/userNames.ts'
@@ -17,11 +17,14 @@ declare global {
 
 export const messenger: Command = (...given) => window.Intercom?.(...given)
 
-function loadMessenger(workspace: string): void {
+function openQueue(): void {
   const queue = ((...given: unknown[]) => queue.c(given)) as Queue
   queue.q = []
   queue.c = given => void queue.q.push(given)
   window.Intercom = queue
+}
+
+function loadMessenger(workspace: string): void {
   const script = document.createElement('script')
   script.async = true
   script.src = `https://widget.intercom.io/widget/${encodeURIComponent(workspace)}`
@@ -49,22 +52,24 @@ export const IntercomApi = {
     const { chatId } = helpDeskSettings()
     if (intercomStarted || !chatId) return
     intercomStarted = true
-    loadMessenger(chatId)
+    openQueue()
     messenger('onUnreadCountChange', (count: number) => session.set('intercomUnreadCount', count))
 
     // neither a user nor a visitor, so the first one always counts as new
-    let last: string | undefined = 'nobody yet'
-    watch(
-      () => [signingIn(), user()?._id, currentRoute().name] as const,
-      ([waits, id, route]) => {
-        // the widget stands on other people's pages
-        if (waits || route === undefined || route === 'widget' || id === last) return
-        last = id
-        if (!id) messenger('shutdown')
-        window.intercomSettings = settingsFor(user() as User | undefined)
-        messenger('boot', window.intercomSettings)
-      },
-      { immediate: true },
+    const NOBODY_YET = 'nobody yet'
+    let last: string | undefined = NOBODY_YET
+    const follow = ([waits, id, route]: readonly [boolean, string | undefined, unknown]) => {
+      // the widget stands on other people's pages
+      if (waits || !route || route === 'widget' || id === last) return
+      if (last === NOBODY_YET) loadMessenger(chatId)
+      last = id
+      if (!id) messenger('shutdown')
+      window.intercomSettings = settingsFor(user() as User | undefined)
+      messenger('boot', window.intercomSettings)
+    }
+    // it outlives the header that may have started it
+    effectScope(true).run(() =>
+      watch(() => [signingIn(), user()?._id, currentRoute().name] as const, follow, { immediate: true }),
     )
     onRoute(() => messenger('update'))
   },

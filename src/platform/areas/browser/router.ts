@@ -28,7 +28,18 @@ export function openRouter(): Router {
     open: true,
     page: said('notFoundPage'),
   }
-  const record = ({ name, path, title, parent, layout, printLayout, open, stores, page, redirect }: AreaRoute): RouteRecordRaw => {
+  const record = ({
+    name,
+    path,
+    title,
+    parent,
+    layout,
+    printLayout,
+    open,
+    stores,
+    page,
+    redirect,
+  }: AreaRoute): RouteRecordRaw => {
     if (redirect) return { name, path, redirect: { name: redirect } }
     const meta = { title, parent, layout, printLayout, open, stores, built: page !== undefined }
     return { name, path, component: page ?? unbuilt, meta }

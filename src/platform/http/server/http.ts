@@ -47,6 +47,7 @@ export async function openServer(page: Page, port: number, host = settings.host)
       root: page.files,
       index: false,
       wildcard: false,
+      preCompressed: true,
       // built files carry their content's hash in their name
       setHeaders: (reply, path) =>
         reply.header('cache-control', path.includes('assets') ? 'public, max-age=31536000, immutable' : 'no-cache'),

@@ -1,4 +1,5 @@
 import { type App, watch } from 'vue'
+import { useLocale } from 'vuetify'
 import { linkStatus, phone, session, userId } from '../../../platform/browser.ts'
 import { publicSettings } from '../../../platform/data.ts'
 import { PushApi } from '../../data/pushTokens.ts'
@@ -42,8 +43,8 @@ function onceSignedIn(begin: () => void): void {
 
 /** What goes on as long as the page is open, whoever is signed in. */
 export default function run(app: App): void {
-  const { locale } = app.config.globalProperties.$vuetify
-  followLanguage(language => (locale.current = language))
+  const { current } = app.runWithContext(useLocale)
+  followLanguage(language => (current.value = language))
   startTriggers()
   if (publicSettings.pushEnabled) registerForNotices()
   setTimeout(watchConnection, FIRST_LOOK)

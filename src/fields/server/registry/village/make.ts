@@ -113,7 +113,7 @@ const yards = [at(-250, 420), at(950, 200), at(-900, -700), at(450, -1050)]
 
 const names =
   `Za humny, U rybníka, Nad školou, Dlouhé lány, K lesu, Pod Skalkou, U Křížku, Na Vršku, Padělky, Čihadlo, Za
-  Benešovým, Horní louka, U Olší, Kopaniny, Na Strážnici, Lipová, Dolní louka, Pod Hrází, Zadní díly, Hliníky, U Boží
+  Benešovým, Obecní louka, U Olší, Kopaniny, Na Strážnici, Lipová, Dolní louka, Pod Hrází, Zadní díly, Hliníky, U Boží
   muky, Na Pískách, Široké, Obecní, U Studánky, Klínek, Nivy, Pod Vsí, Za Kovárnou, Kamenice, Robotní, U Mlýna, Malé
   díly, Na Spáleném, U Trati, Větrník, Za Sušárnou, Panské, Rovina, Farářství, Vrchy, Ke Skalce, U Kapličky, Ovčín,
   Písečník, Chobot, Vinohrádek, Hranice, Přední díly, Na Drahách, U Lomu, Březina, Močidla, Trojice, Žlábky, Remízek,

@@ -1,0 +1,67 @@
+// Opens the program without a network. It keeps files of the build and nothing that a user has ever seen or written.
+// The build fills in its name, the files of the frame, and the rest.
+const BUILD = '__BUILD__'
+const FRAME = ['__FRAME__']
+const REST = ['__REST__']
+
+const page = '/'
+const ours = cacheName => cacheName.startsWith('orvana-')
+const here = () => caches.open(`orvana-${BUILD}`)
+
+async function keep(files) {
+  const cache = await here()
+  for (const file of files) if (!(await cache.match(file))) await cache.add(file)
+}
+
+self.addEventListener('install', event => {
+  event.waitUntil(keep([page, ...FRAME]).then(() => self.skipWaiting()))
+})
+self.addEventListener('activate', event => {
+  event.waitUntil(self.clients.claim())
+})
+
+/** The build that a page was opened with. */
+function buildOf(client) {
+  return new Promise(resolve => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = ({ data }) => resolve(data)
+    client.postMessage('which build?', [port2])
+    // a page that is only just loading has this one
+    setTimeout(() => resolve(BUILD), 2000)
+  })
+}
+
+/** Files of a former build stay for as long as a page that was opened with it. */
+async function tidy() {
+  const clients = await self.clients.matchAll({ type: 'window', includeUncontrolled: true })
+  const used = new Set([BUILD, ...(await Promise.all(clients.map(buildOf)))])
+  for (const name of await caches.keys())
+    if (ours(name) && !used.has(name.slice('orvana-'.length))) await caches.delete(name)
+}
+
+self.addEventListener('message', event => {
+  if (event.data === 'the page is idle') event.waitUntil(keep(REST).then(tidy))
+  if (event.data === 'tidy') event.waitUntil(tidy())
+})
+
+async function opened(request) {
+  try {
+    const answer = await fetch(request)
+    const isPage = answer.ok && answer.headers.get('content-type')?.includes('text/html')
+    if (isPage) await (await here()).put(page, answer.clone())
+    return answer
+  } catch {
+    return (await (await here()).match(page)) ?? Response.error()
+  }
+}
+
+self.addEventListener('fetch', event => {
+  const { request } = event
+  const url = new URL(request.url)
+  if (request.method !== 'GET' || url.origin !== self.location.origin) return
+  // only addresses of pages; what has an ending is a file, and downloads are somebody's data
+  if (request.mode === 'navigate') {
+    if (!/^\/(export|attachments|widget|files)\b/.test(url.pathname)) event.respondWith(opened(request))
+  } else if (url.pathname.startsWith('/assets/'))
+    event.respondWith(caches.match(request, { ignoreSearch: true }).then(known => known ?? fetch(request)))
+})

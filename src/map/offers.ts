@@ -1,0 +1,38 @@
+import { publicSettings } from '../platform/data.ts'
+import type { ExtGoogleMap } from './library/extGoogleMap.ts'
+
+export type { ExtGoogleMap }
+export { default as Distance_panel } from './ui/Distance_panel.vue'
+export { default as FieldEditControlPanel } from './ui/FieldEditControlPanel.vue'
+export { CENTER_CZ, ZOOM_ALL_CZ } from './library/places.ts'
+export { OrColors, OrStaticMap, type PicturePolygon, staticMapFactory } from './library/staticMap.ts'
+
+let loaded: Promise<typeof import('./library/index.ts')> | undefined
+
+/**
+ * Everything about maps, once their classes are there:
+ *
+ *     const { FAM } = await loadMap()
+ *     const map = FAM.instance()
+ *     map.show()
+ *     …
+ *     map.removeAllMapObjects() // when the page is left
+ *     map.hide()
+ */
+export function loadMap(): Promise<typeof import('./library/index.ts')> {
+  loaded ??= start().catch((error: unknown) => {
+    loaded = undefined // without a network it is tried again
+    throw error
+  })
+  return loaded
+}
+
+async function start() {
+  const [library, { loadMaps }, { useMaps }] = await Promise.all([
+    import('./library/index.ts'),
+    import('./engine/index.ts'),
+    import('./library/maps.ts'),
+  ])
+  useMaps(await loadMaps({ key: publicSettings.googleMapsKey }))
+  return library
+}

@@ -1,0 +1,110 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createStore } from 'vuex'
+import { free, method } from '../../platform/data.ts'
+import { setRoad } from '../../platform/methods/method.ts'
+import usersStore, { type CompanyUser, type UsersState } from './usersStore.ts'
+
+const feedback = vi.hoisted(() => vi.fn())
+const signInWithToken = vi.hoisted(() => vi.fn(() => Promise.resolve()))
+vi.mock('../../platform/browser.ts', () => ({ signInWithToken, failureText: String, currentRoute: () => ({}) }))
+vi.mock('../../widgets/offers.ts', () => ({ feedback }))
+
+method('Orvana_Users_AttendanceListGetRecords', { args: [free()], may: 'signedIn', on: 'server' })
+
+const opened = () =>
+  createStore<{ usersStore: UsersState }>({ modules: { usersStore: { namespaced: true, ...usersStore } } })
+
+let answers: Record<string, (argument: never) => unknown>
+const reload = vi.fn()
+beforeEach(() => {
+  answers = {}
+  feedback.mockClear()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  setRoad(async ({ name }, [argument]) => {
+    if (!answers[name]) throw new Error('The server is away')
+    return answers[name](argument as never)
+  })
+  const kept = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => kept.set(key, value),
+    removeItem: (key: string) => kept.delete(key),
+  })
+  vi.stubGlobal('location', { reload })
+})
+
+const people = () => ['eva', 'jan', 'ota'].map(_id => ({ _id }))
+const from = new Date(2026, 2, 2, 7)
+
+test('hours of all but the one whose records fail; an older load changes nothing any more', async () => {
+  const store = opened()
+  const seen: number[] = []
+  store.watch(
+    state => state.usersStore.progress,
+    progress => seen.push(progress),
+    { flush: 'sync' },
+  )
+  answers = {
+    Orvana_Users_InCompany: people,
+    Orvana_Users_GetHourlyPrices: () => [{ price: 200, valid_from: from, valid_to: from }],
+    Orvana_Users_AttendanceListGetRecords({ userId }: { userId: string }) {
+      if (userId === 'jan') throw new Error('no records')
+      return [{ from, to: from, duration: 95 }]
+    },
+  }
+  const [older, newer] = [{ withMyAccount: true }, { withMyAccount: true, workedHours: true }].map(asked =>
+    store.dispatch('usersStore/loadUsersInCompany', asked),
+  )
+  await Promise.all([older, newer])
+  const { usersInCompany, loadingUsersInCompany, loadingUsersGraphDataInCompany } = store.state.usersStore
+  const hours = store.getters['usersStore/getTotalHours'] as (user: CompanyUser) => number
+  expect(usersInCompany.map(hours)).toEqual([1.58, 0, 1.58])
+  expect(usersInCompany[0]!.attendanceList![0]!.pay).toBe(316)
+  expect(seen).toEqual([33, 67, 100])
+  expect([loadingUsersInCompany, loadingUsersGraphDataInCompany]).toEqual([false, false])
+})
+
+test("a failed load leaves nobody with another's rates", async () => {
+  const store = opened()
+  answers = { Orvana_Users_GetHourlyPrices: () => [{ _id: 'rate', price: 200 }] }
+  await store.dispatch('usersStore/getHourlyPricesByUser', 'eva')
+  expect(store.state.usersStore.hourlyPrices).toHaveLength(1)
+  answers = {}
+  expect(await store.dispatch('usersStore/getHourlyPricesByUser', 'jan')).toEqual([])
+  expect(store.state.usersStore.hourlyPrices).toEqual([])
+  expect(feedback).toHaveBeenCalledOnce()
+})
+
+test('accounts are remembered once, and only a granted switch reloads the page', async () => {
+  const store = opened()
+  localStorage.setItem('orvana.myAccounts', '{"broken"')
+  for (const name of ['Eva', 'Eva Malá'])
+    await store.dispatch('usersStore/addMyAccount', { userId: 'eva', name, email: 'eva@farma.cz' })
+  await store.dispatch('usersStore/loadMyAccounts')
+  expect(store.state.usersStore.myAccounts).toEqual([{ _id: 'eva', name: 'Eva', email: 'eva@farma.cz' }])
+
+  answers = { Orvana_User_SwitchUser: () => ({ token: '', userId: 'eva' }) }
+  await store.dispatch('usersStore/switchAccount', { user: { _id: 'eva' } })
+  expect(reload).not.toHaveBeenCalled()
+  answers = { Orvana_User_SwitchUser: () => ({ token: 'key', userId: 'eva' }) }
+  await store.dispatch('usersStore/switchAccount', { user: { _id: 'eva' } })
+  expect(signInWithToken).toHaveBeenCalledWith('key')
+  expect(reload).toHaveBeenCalledOnce()
+})
+
+test.each([
+  [undefined, 3],
+  [{ users: [], companyBranch: [] }, 3],
+  [{ companyBranch: ['b1'] }, 1],
+  [{ customAttributes: { a: ['V1', 'V2'] } }, 2],
+  [{ customAttributes: { a: 'V2' } }, 1],
+])('the filter %j keeps %d people', (filter, count) => {
+  const store = opened()
+  store.commit('usersStore/setUsersInCompany', [
+    { _id: 'eva', profile: { company_branch_id: 'b1', custom_attributes: { a: 'V2' } } },
+    { _id: 'jan', profile: { custom_attributes: { a: ['V3', 'V1'] } } },
+    { _id: 'ota', profile: {} },
+  ])
+  const filtered = store.getters['usersStore/getUsersByFilter'] as (filter: unknown) => unknown[]
+  expect(filtered(filter)).toHaveLength(count)
+})
