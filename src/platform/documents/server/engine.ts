@@ -1,9 +1,9 @@
 import { Aggregator } from 'mingo'
 import { Failure } from '../../methods/failure.ts'
-import type { AnyCollection } from '../collection.ts'
+import { type AnyCollection, collections } from '../collection.ts'
 import { setEngine, type Engine } from '../engine.ts'
 import { same } from '../selector.ts'
-import type { Change } from '../types.ts'
+import type { Change, Selector } from '../types.ts'
 import { sealSecrets } from './secrets.ts'
 import { openStore, type Store, type Table } from './store.ts'
 
@@ -121,5 +121,12 @@ const storeEngine: Engine = {
   observe() {
     throw new Failure(500, 'common.onlyInBrowser', 'On the server, hooks follow the changes of documents')
   },
-  aggregate: (of, pipeline) => new Aggregator(pipeline as never).run(open(of).table.find({}) as never),
+  aggregate(of, pipeline) {
+    // what the first step leaves out need not be read
+    const [first, ...rest] = pipeline
+    const match = first?.$match as Selector | undefined
+    const documents = open(of).table.find(match ?? {})
+    const collectionResolver = (name: string) => open(collections.get(name)!).table.find({})
+    return new Aggregator((match ? rest : pipeline) as never, { collectionResolver }).run(documents) as unknown[]
+  },
 }
