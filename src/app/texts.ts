@@ -3,11 +3,11 @@ import { addTexts } from '../platform/data.ts'
 type Texts = Record<string, string>
 
 // What visitors read comes with the page, the words of the farm once somebody is signed in.
-const first = import.meta.glob<Texts>('../{core,accounts,shell,widgets}/texts/cs.json', {
+const first = import.meta.glob<Texts>('../{core,accounts,shell}/texts/cs.json', {
   eager: true,
   import: 'default',
 })
-const rest = import.meta.glob<Texts>(['../*/texts/*.json', '!../{core,accounts,shell,widgets}/texts/cs.json'], {
+const rest = import.meta.glob<Texts>(['../*/texts/*.json', '!../{core,accounts,shell}/texts/cs.json'], {
   import: 'default',
 })
 

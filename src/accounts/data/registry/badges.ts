@@ -1,4 +1,3 @@
-import { findUser } from '../../../platform/data.ts'
 import { type User, Users } from '../users.ts'
 
 /** The first steps of a new farm, as its people's profiles keep them. */
@@ -38,14 +37,12 @@ function lacks(user: Badged, last: Badge): boolean | undefined {
 /** Whether the user still needs to be shown his first steps. */
 export const showGuide = (user: Badged): boolean => lacks(user, BADGE.FIELDS_CHECK_OK) ?? false
 
-/** Marks a step as taken, or a problem as gone; of what is so already nothing is written. */
-export function setBadge(userId: string | undefined, badge: Badge, set = true): void {
-  const user = findUser(userId) && Users.findOne(userId, { fields: { 'profile.badges': 1 } })
-  if (user && Boolean(user.profile?.badges?.[badge]) !== set)
-    Users.update(
-      user._id,
-      set ? { $set: { [`profile.badges.${badge}`]: true } } : { $unset: { [`profile.badges.${badge}`]: 1 } },
-    )
+/** Marks a step as taken, or tells what is wrong; false takes the mark away. What is so already is not written. */
+export function setBadge(userId: string | undefined, badge: Badge, value: boolean | string = true): void {
+  const user = Users.findOne(userId, { fields: { 'profile.badges': 1 } })
+  if (!user || (user.profile?.badges?.[badge] ?? false) === value) return
+  const path = `profile.badges.${badge}`
+  Users.update(user._id, value ? { $set: { [path]: value } } : { $unset: { [path]: 1 } })
 }
 
 const ageSince = (instant: Date | undefined): number =>

@@ -8,6 +8,7 @@ export interface ParcelOverlap {
   PARCISLO?: string
   /** Empty or missing where the parcel's number has no second part. */
   PARPODLOMENI?: string | null
+  VYMPREKRYV?: string
 }
 
 /** A soil block of the land registry, as the farm keeps a copy of it. */

@@ -1,3 +1,4 @@
+import { BADGE, setBadge } from '../../../accounts/data/registry/badges.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { validOn } from '../../../core/data/registry.ts'
 import { getValidityQuery$or } from '../../../core/data/schemas/defs.ts'
@@ -74,13 +75,19 @@ answer(EagriLandAreasApi.checkFields, ({ eagriUserName, validIn }) => {
     ({ _id, land_area }) =>
       active.has(_id) && (eagriUserName === EVERYBODY || land_area?.UZIVATEL?.OBCHODNIJMENO === eagriUserName),
   )
+  const mismatchFields = compared.filter(
+    ({ landArea, fieldsArea }) => fieldsArea !== hectares(landArea.land_area?.VYMERA),
+  )
+  const missingLandAreas = counted.filter(({ land_area }) => !known.has(land_area?.IDDPB))
+  if (eagriUserName === EVERYBODY && blocks.length && !mismatchFields.length && !missingLandAreas.length)
+    setBadge(currentCaller().userId, BADGE.FIELDS_CHECK_OK)
   return {
-    mismatchFields: compared.filter(({ landArea, fieldsArea }) => fieldsArea !== hectares(landArea.land_area?.VYMERA)),
+    mismatchFields,
     validIn,
     activeFieldsArea: counted.reduce((sum, { size }) => sum + hectares(size), 0),
     activeFieldsCount: counted.length,
     landAreasCount: blocks.length,
     landAreasArea: blocks.reduce((sum, { land_area }) => sum + hectares(land_area?.VYMERA), 0),
-    missingLandAreas: counted.filter(({ land_area }) => !known.has(land_area?.IDDPB)),
+    missingLandAreas,
   }
 })

@@ -25,7 +25,8 @@ const me = () => currentCaller().user
 const now = () => ({ ...alive })
 const asked = (filters: Parameters<typeof createQueryFromUserFilters>[0] | null | undefined): Selector =>
   createQueryFromUserFilters(filters ?? {}, me()?._id)
-const withoutPast = { fields: { land_area_hist: 0, kn: 0 } } as const
+/** The outline goes as `polygon`; in national coordinates it would go twice. */
+const withoutPast = { fields: { land_area_hist: 0, kn: 0, 'land_area.GEOMETRIE': 0 } } as const
 
 const { PUB } = EagriLandAreasApi
 publish(PUB.ALL, () => EagriLandAreas.find(now(), withoutPast))

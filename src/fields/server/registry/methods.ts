@@ -8,6 +8,7 @@ import { answer, transact } from '../../../platform/server.ts'
 import { Fields } from '../../data/fields.ts'
 import { EagriLandAreas } from '../../data/landBlocks.ts'
 import { PublicLpisApi } from '../../data/publicRegister.ts'
+import { registryAnswers } from '../../data/registryAnswers.ts'
 import { thePortal } from './portal.ts'
 import { accountOf, runningUpdates, startUpdate, stopUpdate } from './update.ts'
 import { writeBlock } from './writing.ts'
@@ -33,6 +34,9 @@ answer(RegistryApi.startUpdate, ({ _id, eagri: choices }) => {
   startUpdate(company._id, { avoidSyncFields, avoidSyncCrops })
 })
 answer(RegistryApi.stopUpdate, stopUpdate)
+
+answer(registryAnswers.soilTests, () => thePortal().soilTests(accountOf(companyOf(me(), undefined)?.eagri)))
+answer(registryAnswers.harmfulOrganisms, ({ cadastralCode }) => thePortal().hasHarmfulOrganisms(cadastralCode))
 
 answer(PublicLpisApi.search, text => thePortal().search(text))
 answer(PublicLpisApi.importUserLandAreas, async registryUser => {

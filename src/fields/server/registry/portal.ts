@@ -1,6 +1,8 @@
 import { Failure } from '../../../platform/data.ts'
 import type { RegistryUser } from '../../data/publicRegister.ts'
+import type { SoilTests } from '../../data/registryAnswers.ts'
 import type { LandArea } from '../../data/schemas/fields.ts'
+import type { ParcelOverlap } from '../../data/schemas/landBlocks.ts'
 
 /** What a farm signs in with at the agriculture ministry's portal. */
 export interface PortalAccount {
@@ -29,6 +31,8 @@ export interface PortalBlock {
   /** What people call the place. */
   name?: string
   crops?: readonly DeclaredCrop[]
+  /** Cadastral parcels under the block. */
+  parcels?: readonly ParcelOverlap[]
 }
 
 /** The land registry. A real connection takes the place of the sample village with `usePortal`. */
@@ -38,6 +42,10 @@ export interface Portal {
   /** Ids of the blocks that the farm has now. */
   blockIds(account: PortalAccount): Promise<string[]>
   block(account: PortalAccount, id: string): Promise<PortalBlock>
+  /** What the state has measured in the farm's soil. */
+  soilTests(account: PortalAccount): Promise<SoilTests>
+  /** Whether harmful organisms are reported in a cadastral area. */
+  hasHarmfulOrganisms(cadastralCode: string): Promise<boolean>
   /** By business name, registration number or cadastral area; open to everybody. */
   search(text: string): Promise<RegistryUser[]>
   blocksOf(registryUser: string): Promise<PortalBlock[]>

@@ -4,6 +4,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { latinise } from '../../../platform/data.ts'
 import type { LandArea } from '../../data/schemas/fields.ts'
 import { type DeclaredCrop, type Portal, type PortalAccount, type PortalBlock, portalFailure } from './portal.ts'
+import type { ParcelOverlap } from '../../data/schemas/landBlocks.ts'
+import { soilTestsOf } from './sampleSoil.ts'
 import type { Village, VillageBlock, VillageFarm } from './village.ts'
 
 let known: Village | undefined
@@ -91,9 +93,37 @@ function recordOf(block: VillageBlock, farm: VillageFarm): LandArea {
   }
 }
 
+/** Some blocks were measured anew in spring 2023 and have grown by a strip of their neighbours' grass. */
+const measured = '2023-05-01'
+function versionsOf(record: LandArea, block: VillageBlock): { record: LandArea; versions?: LandArea[] } {
+  if (Number(block.id) % 5 || block.area < 3) return { record }
+  const now = { ...record, PLATNOSTOD: measured }
+  const { KULTURA, KULTURANAZEV, UZIVATEL } = record
+  const about = { KULTURA: KULTURA!, KULTURANAZEV: KULTURANAZEV!, UZIVATEL: UZIVATEL! }
+  const before = { ...about, PLATNOSTOD: since, PLATNOSTDO: '2023-04-30', VYMERA: (block.area * 0.97).toFixed(2) }
+  return {
+    record: now,
+    versions: [before, { ...about, PLATNOSTOD: measured, PLATNOSTDO: null, VYMERA: record.VYMERA! }],
+  }
+}
+
+/** Strips of some two hectares, numbered as they were divided from the old farms. */
+function parcelsOf({ id, area, districts }: VillageBlock): ParcelOverlap[] {
+  const first = 200 + (Number(id) % 1000)
+  return districts.flatMap(([KUKOD, , hectares]) => {
+    const count = Math.max(1, Math.round(hectares / 2))
+    return Array.from({ length: count }, (_, i) => ({
+      KUKOD,
+      PARCISLO: String(first + (i >> 1)),
+      PARPODLOMENI: i % 2 ? String(i) : null,
+      VYMPREKRYV: String(Math.round((Math.min(hectares, area) / count) * 100) / 100),
+    }))
+  })
+}
+
 function shown(block: VillageBlock): PortalBlock {
   const record = recordOf(block, village().farms[block.farm]!)
-  return { record, name: block.name, crops: cropsOf(block) }
+  return { ...versionsOf(record, block), name: block.name, crops: cropsOf(block), parcels: parcelsOf(block) }
 }
 
 /** The land that is shown to whoever signs in with a subject that the village does not know. */
@@ -140,6 +170,13 @@ export const samplePortal = (pause = usual): Portal => ({
     if (farm === anybodys && found === own.at(-1)) block.record.GEOMETRIE = spoilt
     return block
   },
+  async soilTests(account) {
+    const farm = farmOf(account)
+    return soilTestsOf(village().blocks.filter(block => block.farm === farm))
+  },
+  async hasHarmfulOrganisms(cadastralCode) {
+    return cadastralCode === '643211'
+  },
   async search(text) {
     const typed = latinise(text).trim().toLowerCase()
     if (!typed) return []
@@ -155,6 +192,6 @@ export const samplePortal = (pause = usual): Portal => ({
     return village()
       .blocks.filter(block => block.farm === farm)
       .map(shown)
-      .map(({ crops, ...block }) => block)
+      .map(({ record, versions, name }) => ({ record, ...(versions && { versions }), ...(name && { name }) }))
   },
 })

@@ -107,7 +107,8 @@ const updates = job<Order & object, Work & object>('land registry update', async
   } catch (error) {
     if (running.stopped()) return
     AppLogsModel.logImportError(t('fields.registry.log.broken', { reason: reasonOf(error) }), null, {}, error)
-    if (error instanceof Failure && error.error !== 'error.general') setBadge(me(), BADGE.EAGRI_CREDENTIALS_ERROR)
+    if (error instanceof Failure && error.error !== 'error.general')
+      setBadge(me(), BADGE.EAGRI_CREDENTIALS_ERROR, reasonOf(error))
   }
   clearCounters(me())
 })

@@ -1,5 +1,6 @@
 import { AppLogsModel } from '../../../accounts/data/registry/appLogs.ts'
 import { companyIdByUser, currentCaller, latinise, ownedWhere, same, t } from '../../../platform/data.ts'
+import { startOfDay } from '../../../widgets/data/dates.ts'
 import { FieldCrops } from '../../data/fieldCrops.ts'
 import { type Field, Fields } from '../../data/fields.ts'
 import { EagriLandAreas } from '../../data/landBlocks.ts'
@@ -41,7 +42,7 @@ export function writeBlock(given: PortalBlock, { avoidSyncFields, avoidSyncCrops
 
 type Measured = PortalBlock & { polygon: Land }
 
-function writeLandArea({ record, versions, name, polygon }: Measured): string {
+function writeLandArea({ record, versions, name, polygon, parcels }: Measured): string {
   const before = EagriLandAreas.findEagriLandAreaByIDDPB(record.IDDPB!)
   const values = {
     land_area: record,
@@ -49,6 +50,7 @@ function writeLandArea({ record, versions, name, polygon }: Measured): string {
     size: sizeOf(record),
     ...(name && { name }),
     ...(versions && { land_area_hist: [...versions] }),
+    ...(parcels && { kn: { PUDNIBLOK: { PREKRYVPARKN: [...parcels] } } }),
   }
   if (!before) {
     EagriLandAreas.insert({ ...values, ...owner(), created: new Date(), last_updated: new Date() })
@@ -61,7 +63,7 @@ function writeLandArea({ record, versions, name, polygon }: Measured): string {
 }
 
 /** The one field that the block is worked as, and what has happened to it. A divided block is the farmer's own doing. */
-function writeField({ record, name, polygon }: Measured): [Field | undefined, string] {
+function writeField({ record, versions, name, polygon }: Measured): [Field | undefined, string] {
   const current = Fields.findFieldsByIddpb(record.IDDPB!).fetch()
   if (current.length > 1) return [undefined, '']
   const size = sizeOf(record)
@@ -76,7 +78,7 @@ function writeField({ record, name, polygon }: Measured): [Field | undefined, st
       polygon,
       land_area: record,
       can_update: true,
-      valid_from: new Date(`${record.PLATNOSTOD ?? '2004-05-01'}T00:00:00`),
+      valid_from: startOfDay(versions?.[0]?.PLATNOSTOD ?? record.PLATNOSTOD ?? '2004-05-01'),
       created: new Date(),
       last_update: new Date(),
     })

@@ -1,4 +1,3 @@
-import localforage from 'localforage'
 import { toRaw } from 'vue'
 import { decode, encode } from '../../link/wire.ts'
 
@@ -12,18 +11,23 @@ export interface StorageArea {
 }
 
 export function storageArea(name: string): StorageArea {
-  const area = localforage.createInstance({ name: 'orvana', storeName: name })
+  let opened: Promise<LocalForage> | undefined
+  // nobody needs it before his first page
+  const area = () =>
+    (opened ??= import('localforage').then(({ default: forage }) =>
+      forage.createInstance({ name: 'orvana', storeName: name }),
+    ))
   return {
     async getItem<T>(key: string) {
-      const text = await area.getItem<string>(key)
+      const text = await (await area()).getItem<string>(key)
       return text === null ? null : (decode(text) as T)
     },
     async setItem(key, value) {
-      await area.setItem(key, encode(toRaw(value)))
+      await (await area()).setItem(key, encode(toRaw(value)))
       return value
     },
-    removeItem: key => area.removeItem(key),
-    keys: () => area.keys(),
-    clear: () => area.clear(),
+    removeItem: async key => (await area()).removeItem(key),
+    keys: async () => (await area()).keys(),
+    clear: async () => (await area()).clear(),
   }
 }
