@@ -158,6 +158,34 @@ test('an update can be stopped, and only one runs at a time', async () => {
   usePortal(portal)
 })
 
+test('an update that a restart has cut off goes on where it was', async () => {
+  const asked: string[] = []
+  let cut = () => {}
+  const reached = new Promise<void>(resolve => (cut = resolve))
+  let answerLate = () => {}
+  usePortal({
+    ...portal,
+    block(account, id) {
+      asked.push(id)
+      if (asked.length !== 4) return portal.block(account, id)
+      cut()
+      return new Promise(resolve => (answerLate = () => resolve(portal.block(account, id))))
+    },
+  })
+  await jana.call('Orvana_Onboarding_StartEagriUpdate', {})
+  await reached
+  stopJobs()
+  answerLate()
+  await new Promise(setImmediate)
+  expect(profile().counters).toBeDefined()
+  startJobs()
+  await jana.until(() => !profile().counters)
+  // only the one that was on its way is asked for again
+  expect(asked).toHaveLength(15)
+  expect(new Set(asked).size).toBe(14)
+  usePortal(portal)
+})
+
 test('customers are found in the public register and come with their land', async () => {
   const [found] = await jana.call<{ IDUZIVATELE: string }[]>('Orvana_PublicLpis_Search', 'zemedelske')
   const came = await jana.call('Orvana_PublicLpis_ImportUserLandAreas', found!.IDUZIVATELE)

@@ -98,13 +98,9 @@ const measured = '2023-05-01'
 function versionsOf(record: LandArea, block: VillageBlock): { record: LandArea; versions?: LandArea[] } {
   if (Number(block.id) % 5 || block.area < 3) return { record }
   const now = { ...record, PLATNOSTOD: measured }
-  const { KULTURA, KULTURANAZEV, UZIVATEL } = record
-  const about = { KULTURA: KULTURA!, KULTURANAZEV: KULTURANAZEV!, UZIVATEL: UZIVATEL! }
-  const before = { ...about, PLATNOSTOD: since, PLATNOSTDO: '2023-04-30', VYMERA: (block.area * 0.97).toFixed(2) }
-  return {
-    record: now,
-    versions: [before, { ...about, PLATNOSTOD: measured, PLATNOSTDO: null, VYMERA: record.VYMERA! }],
-  }
+  const { GEOMETRIE, ...about } = record
+  const before = { ...about, PLATNOSTDO: '2023-04-30', VYMERA: (block.area * 0.97).toFixed(2) }
+  return { record: now, versions: [before, { ...about, PLATNOSTOD: measured }] }
 }
 
 /** Strips of some two hectares, numbered as they were divided from the old farms. */
