@@ -1,7 +1,6 @@
 import { area } from '../platform/browser.ts'
 import { publicSettings } from '../platform/data.ts'
 import { registryComponents } from './ui/registry/registered.ts'
-import { helpDeskSettings } from './data/helpDesk.ts'
 
 const layout = 'Accounts_layout'
 
@@ -82,6 +81,7 @@ export default area({
     },
   ],
   start() {
-    if (helpDeskSettings().chatId) void import('./ui/helpDesk/chat.ts').then(({ IntercomApi }) => IntercomApi.start())
+    if (publicSettings.helpDesk.chatId)
+      void import('./ui/helpDesk/chat.ts').then(({ IntercomApi }) => IntercomApi.start())
   },
 })

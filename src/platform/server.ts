@@ -1,6 +1,9 @@
 // What the server side of an area uses of the platform, beside `data.ts`.
 export {
+  changeLogin,
   createAccount,
+  currentLogin,
+  endLogin,
   makeToken,
   onSignUp,
   runSignUp,
@@ -11,7 +14,7 @@ export {
   signInAs,
   userOfToken,
 } from './accounts/server/logins.ts'
-export { hashPassword } from './accounts/server/passwords.ts'
+export { hashPassword, tokenHash } from './accounts/server/passwords.ts'
 export { closeData, settled, transact } from './documents/server/engine.ts'
 export { seal, unseal } from './documents/server/secrets.ts'
 export { fileData, storeFile } from './files/server/files.ts'

@@ -1,12 +1,5 @@
-import {
-  collections,
-  currentCaller,
-  Failure,
-  type Options,
-  userIsCompanyAdmin,
-  userIsInRole,
-} from '../../platform/data.ts'
-import { answer, createAccount, sendPasswordLink, transact } from '../../platform/server.ts'
+import { currentCaller, Failure, type Options, userIsCompanyAdmin, userIsInRole } from '../../platform/data.ts'
+import { changeLogin, endLogin, answer, createAccount, sendPasswordLink, transact } from '../../platform/server.ts'
 import { ColleaguesApi, colleague, mayStandFor, PERSON_FIELDS } from '../data/colleagues.ts'
 import { Companies } from '../data/companies.ts'
 import { OTHER, ROLES } from '../data/roles.ts'
@@ -86,11 +79,7 @@ answer(ColleaguesApi.save, given => {
 function changeAddress(person: User, given: string): void {
   if (!mayStandFor(person)) throw new Failure(601, 'accounts.people.addressByAdministrator')
   const email = given.toLowerCase()
-  const logins = collections.get('Logins')!
-  if (logins.findOne({ email, _id: { $ne: person._id } })) throw new Failure(403, 'common.emailTaken')
-  logins.update(person._id, { $set: { email } })
-  // a link on its way to the old address opens nothing any more
-  collections.get('LoginTokens')!.remove({ user_id: person._id, kind: 'password' })
+  changeLogin(person._id, email)
   Users.update(person._id, { $set: { 'emails.0': { address: email, verified: false } } })
 }
 
@@ -102,8 +91,7 @@ answer(ColleaguesApi.remove, ({ _id }) => {
   transact(() => {
     // his name stays with the work he did; his address is free for another account
     Users.update(_id, { $set: { deleted: new Date() } })
-    collections.get('Logins')!.remove(_id)
-    collections.get('LoginTokens')!.remove({ user_id: _id })
+    endLogin(_id)
   })
 })
 

@@ -1,17 +1,16 @@
 import { currentCaller, type DocumentOf, Failure } from '../../platform/data.ts'
-import { answer, publish, transact } from '../../platform/server.ts'
+import { answer, publish, transact, settings } from '../../platform/server.ts'
 import { type Complaint, type ComplaintCall, Complaints, ComplaintsApi, ComplaintsHelpers } from '../data/complaints.ts'
 import { ProductMoves, ProductMovesApi, ProductMovesHelpers } from '../data/productMoves.ts'
 import { getUserEmail } from '../data/userNames.ts'
 import { type ComplaintMail, ComplaintPostman } from './complaintMails.ts'
 import { ComplaintNumbers } from './complaintNumbers.ts'
-import { accountSettings } from './settings.ts'
 
 const { STATE, RETRUN_TYPE } = ComplaintsHelpers
 const { COMPLAINT, COMPLAINT_INTERNAL, COMPLAINT_RETRUN } = ProductMovesHelpers.PRODUCT_MOVE_TYPES
 
 export const userIsService = (userId: string | undefined): boolean =>
-  userId !== undefined && accountSettings.serviceStaff.includes(userId)
+  userId !== undefined && settings.serviceStaff.includes(userId)
 
 export const getInitialState = (userId: string | undefined): string =>
   userIsService(userId) ? STATE.SERVICE : STATE.SALESMAN

@@ -1,6 +1,5 @@
 import { publicSettings } from '../../platform/data.ts'
-import { type Mail, sendMail, textAsMarkup } from '../../platform/server.ts'
-import { accountSettings } from './settings.ts'
+import { type Mail, sendMail, textAsMarkup, settings } from '../../platform/server.ts'
 
 interface Message {
   email: string
@@ -24,7 +23,7 @@ export const MailerApi = {
   },
 
   sendError({ email, subject, message }: Message): Promise<void> {
-    return sendMail({ to: accountSettings.developersEmail, subject, text: `${email}\n\n${message}` })
+    return sendMail({ to: settings.developersEmail, subject, text: `${email}\n\n${message}` })
   },
 }
 

@@ -8,7 +8,6 @@ import { type Client, testServer } from '../../platform/testing.ts'
 import texts from '../texts/cs.json' with { type: 'json' }
 import { Complaints } from '../data/complaints.ts'
 import { CustomerMessages } from '../data/support.ts'
-import { accountSettings } from './settings.ts'
 import './index.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'mails-'))
@@ -68,7 +67,7 @@ test('a device under complaint goes from the customer to the service and back', 
     emails: [{ address: 'servis@orvana.example', verified: true }],
     createdAt: new Date(),
   })
-  accountSettings.serviceStaff.push(service)
+  settings.serviceStaff.push(service)
   const call = (name: string, given: object) => sales.call(`Orvana_Admin_Complaints_${name}`, given)
   const now = () => Complaints.findOne()!
 

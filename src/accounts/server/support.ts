@@ -1,10 +1,12 @@
 import { currentCaller } from '../../platform/data.ts'
-import { answer, settled } from '../../platform/server.ts'
+import { answer, settled, settings } from '../../platform/server.ts'
 import { CustomerMessages, SupportApi } from '../data/support.ts'
 import { userEmailByUser } from '../data/userNames.ts'
 import { Users } from '../data/users.ts'
 import { MailerApi } from './mailer.ts'
-import { accountSettings } from './settings.ts'
+
+/** The page that support mails name as the one where the request was written. */
+const supportPage = settings.public.supportUrl || `${settings.rootUrl}/podpora`
 
 answer(SupportApi.submitRequest, given => {
   const user = Users.findOne(currentCaller().userId)
@@ -14,7 +16,7 @@ answer(SupportApi.submitRequest, given => {
   CustomerMessages.insert({ ...request, ...(user && { user_id: user._id }) })
 
   const { name, email, phone = '', message = '' } = request
-  const text = `${message} (tel.: ${phone}, vyplnil: ${accountSettings.supportPage})`
+  const text = `${message} (tel.: ${phone}, vyplnil: ${supportPage})`
   // the request is stored, so whoever wrote it need not learn of trouble with the mail
   settled(() => {
     MailerApi.sendInfo({ name, email, subject: 'Zpráva pro zákaznickou podporu', message: text }).then(

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto'
 import {
   collection,
   currentCaller,
@@ -10,7 +9,7 @@ import {
   text,
   userIsCompanyAdmin,
 } from '../../platform/data.ts'
-import { answer, makeToken, transact } from '../../platform/server.ts'
+import { answer, currentLogin, makeToken, tokenHash, transact } from '../../platform/server.ts'
 import { ColleaguesApi } from '../data/colleagues.ts'
 import { type User, Users } from '../data/users.ts'
 
@@ -28,12 +27,6 @@ const Switches = collection(
   }),
   { indexes: ['until'] },
 )
-
-/** The login that this very connection stands on, by its hash. */
-function currentLogin(): string | undefined {
-  const { connection } = currentCaller() as { connection?: { token?: string | undefined } }
-  return connection?.token
-}
 
 /** Who may act as another: an administrator as his people, the service's own staff as its customers. */
 function mayEnter(by: User, other: User): boolean {
@@ -58,7 +51,7 @@ answer(ColleaguesApi.switchUser, userId =>
     const { token, until } = makeToken(userId, 'login')
     const through = isWayBack ? from.slice(0, from.indexOf(userId)) : [...from.filter(id => id !== me), me]
     Switches.remove({ until: { $lt: new Date() } })
-    if (through.length) Switches.insert({ _id: createHash('sha256').update(token).digest('hex'), from: through, until })
+    if (through.length) Switches.insert({ _id: tokenHash(token), from: through, until })
     return { token, userId }
   }),
 )

@@ -2,14 +2,31 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { FastifyInstance } from 'fastify'
 import type { ViteDevServer } from 'vite'
+import { t } from '../../platform/data.ts'
 import { type Page, settings } from '../../platform/server.ts'
 
 const root = join(import.meta.dirname, '..', '..', '..')
 
-/** What the page knows of the server from its first moment. */
+const quoted = (text: string) => text.replace(/[&"<>]/g, sign => `&#${sign.charCodeAt(0)};`)
+
+/** What others see of a link to the program. */
+function card(): Record<string, string> {
+  const texts = settings.public.instance === 'city' ? 'packages.ui-head-city' : 'packages.ui-head'
+  return {
+    site_name: 'Orvana',
+    type: 'website',
+    image: `${settings.rootUrl}/favicons/icon-512x512.png`,
+    url: settings.rootUrl,
+    title: t(`${texts}.ogTitle`),
+    description: t(`${texts}.ogDescription`),
+  }
+}
+
+/** What the page and its readers know from the first moment. */
 function withSettings(html: string): string {
-  const text = JSON.stringify(settings.public).replace(/[&"<>]/g, sign => `&#${sign.charCodeAt(0)};`)
-  return html.replace('<!--settings-->', `<meta name="orvana-settings" content="${text}">`)
+  const shared = Object.entries(card()).map(([name, text]) => `<meta property="og:${name}" content="${quoted(text)}">`)
+  const told = `<meta name="orvana-settings" content="${quoted(JSON.stringify(settings.public))}">`
+  return html.replace('<!--settings-->', () => [...shared, told].join('\n    '))
 }
 
 export function builtPage(): Page {

@@ -12,6 +12,15 @@ export interface PublicSettings {
   /** The console of those who run the service. */
   adminUrl: string
   thumbsUrl: string
+  /** A help service whose key is empty is not loaded, and its button is not there. */
+  helpDesk: {
+    /** Workspace of the help-desk chat. */
+    chatId: string
+    /** The chat's tour for newcomers. */
+    welcomeTour: number
+    /** The product whose news are announced. */
+    newsId: string
+  }
   pushEnabled: boolean
   /** With a key the map comes from Google, without one from our own engine. */
   googleMapsKey: string

@@ -1,6 +1,6 @@
+import { publicSettings } from '../../../platform/data.ts'
 import { effectScope, watch } from 'vue'
 import { currentRoute, onRoute, session, signingIn, user } from '../../../platform/browser.ts'
-import { helpDeskSettings } from '../../data/helpDesk.ts'
 import { userEmailByUser } from '../../data/userNames.ts'
 import type { User } from '../../data/users.ts'
 
@@ -34,7 +34,7 @@ function loadMessenger(workspace: string): void {
 /** Fields that the user's document lacks are left out. */
 function settingsFor(me: User | undefined) {
   const given = {
-    app_id: helpDeskSettings().chatId,
+    app_id: publicSettings.helpDesk.chatId,
     name: me?.profile?.name,
     email: userEmailByUser(me) || undefined,
     user_id: me?._id,
@@ -49,7 +49,7 @@ let intercomStarted = false
 /** The help-desk chat: it knows who is there, follows him from page to page and says how many messages wait. */
 export const IntercomApi = {
   startAutorun(): void {
-    const { chatId } = helpDeskSettings()
+    const { chatId } = publicSettings.helpDesk
     if (intercomStarted || !chatId) return
     intercomStarted = true
     openQueue()
@@ -76,5 +76,5 @@ export const IntercomApi = {
 
   start: (): void => IntercomApi.startAutorun(),
   startTour: (id: number): void => messenger('startTour', id),
-  tours: { welcomeTour: (): void => IntercomApi.startTour(helpDeskSettings().welcomeTour) },
+  tours: { welcomeTour: (): void => IntercomApi.startTour(publicSettings.helpDesk.welcomeTour) },
 }

@@ -18,7 +18,7 @@ const rotation = [
   { crop: '105', autumn: true }, // winter wheat
   { crop: '96', autumn: false }, // spring barley
   { crop: '433', autumn: false }, // maize for silage
-  { crop: '105', autumn: true },
+  { crop: '97', autumn: true }, // winter barley
   { crop: '417', autumn: false }, // peas
 ] as const
 const grass = '426'

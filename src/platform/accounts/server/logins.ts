@@ -209,6 +209,23 @@ export async function setPassword(userId: string, password: string, keep?: strin
   })
 }
 
+/** The address that an account signs in with. Links on their way to the former one open nothing any more. */
+export function changeLogin(userId: string, email: string): void {
+  const address = addressOf(email)
+  if (Logins.findOne({ email: address, _id: { $ne: userId } })) throw new Failure(403, 'common.emailTaken')
+  Logins.update(userId, { $set: { email: address } })
+  Tokens.remove({ user_id: userId, kind: 'password' })
+}
+
+/** Nobody signs in with the account any more, and its address is free for another. */
+export function endLogin(userId: string): void {
+  Logins.remove(userId)
+  Tokens.remove({ user_id: userId })
+}
+
+/** The login that the caller's connection stands on, by its hash. */
+export const currentLogin = (): string | undefined => context()?.connection?.token
+
 export function forgetOldTokens(): void {
   Tokens.remove({ until: { $lt: new Date() } })
 }

@@ -114,7 +114,10 @@ export function schedule(when: string, work: () => unknown): void {
 
 export function startJobs(): void {
   open = true
-  for (const work of first) void Promise.resolve().then(() => asUser(undefined, work)).catch(console.error)
+  for (const work of first)
+    void Promise.resolve()
+      .then(() => asUser(undefined, work))
+      .catch(console.error)
   clocks = timetable.map(
     ({ when, run: work }) =>
       new Cron(when, { timezone: 'Europe/Prague', protect: true, catch: console.error }, async () => {

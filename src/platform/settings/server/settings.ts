@@ -29,6 +29,10 @@ export const settings = {
   aresUrl: env.ARES_URL || '',
   /** Host of the agriculture ministry's services; without it fertilisers come from the files alone. */
   eagriHost: env.EAGRI_HOST || '',
+  /** Where reports of errors go. */
+  developersEmail: env.DEVELOPERS_EMAIL || env.SUPPORT_EMAIL || 'podpora@orvana.example',
+  /** User ids of those who repair devices. */
+  serviceStaff: (env.SERVICE_STAFF ?? '').split(/[\s,]+/).filter(Boolean),
   /** Reloads the page while somebody works on it. */
   dev: yes(env.ORVANA_DEV),
 
@@ -42,6 +46,11 @@ export const settings = {
     privacyUrl: env.PRIVACY_URL || '',
     adminUrl: env.ADMIN_URL || '',
     thumbsUrl: env.THUMBS_URL || '/nahledy/',
+    helpDesk: {
+      chatId: env.CHAT_WORKSPACE_ID || '',
+      welcomeTour: Number(env.CHAT_WELCOME_TOUR || 0),
+      newsId: env.NEWS_PRODUCT_ID || '',
+    },
     pushEnabled: yes(env.PUSH_ENABLED),
     googleMapsKey: env.GOOGLE_MAPS_KEY || '',
     ui: { showFixedButtonItemsMaxCount: 3, areaStoreDigits: 4 },

@@ -181,7 +181,7 @@ const blocks = drawn.map((parts, i): VillageBlock => {
     height: Math.round(538 + (middle[1] - village[1]) / 38 + (middle[0] - village[0]) / 90),
     slope: round(1.4 + chance() * 5.8, 1),
     soil: ['72911', '75011', '72914', '76811', '73716'][Math.floor(chance() * 5)]!,
-    step: Math.floor(chance() * 6),
+    step: i % 6,
     outline,
   }
 })

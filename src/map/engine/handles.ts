@@ -1,0 +1,144 @@
+import { divIcon, DomEvent, type LatLngBounds, Marker } from 'leaflet'
+import { event } from './events.ts'
+import type { Map as EngineMap } from './map.ts'
+import { LatLng } from './positions.ts'
+import type { Shape } from './shapes.ts'
+
+/** A corner, or the middle of the edge that starts at a corner. */
+interface Grip {
+  path: number
+  vertex?: number
+  edge?: number
+  place: LatLng
+}
+
+/** Pixels that an edge needs for a grip in its middle. */
+const leastEdge = 44
+/** Milliseconds of a finger's press that stand for the right button. */
+const longPress = 650
+
+/** Grips on the corners and edges of a shape, for a mouse and for fingers. */
+export class Handles {
+  private readonly shape: Shape
+  private readonly map: EngineMap
+  private markers: Marker[] = []
+  private dragging = false
+
+  constructor(shape: Shape, map: EngineMap) {
+    this.shape = shape
+    this.map = map
+    map.leaflet.on('moveend zoomend', this.refresh)
+    this.refresh()
+  }
+
+  remove(): void {
+    this.map.leaflet.off('moveend zoomend', this.refresh)
+    for (const marker of this.markers.splice(0)) marker.remove()
+  }
+
+  readonly refresh = (): void => {
+    if (this.dragging) return
+    for (const marker of this.markers.splice(0)) marker.remove()
+    // an outline from a register has hundreds of corners, most of them out of view
+    const view = this.map.leaflet.getBounds().pad(0.1)
+    this.markers = this.grips(view).map(grip => this.show(grip))
+  }
+
+  private grips(view: LatLngBounds): Grip[] {
+    const { leaflet } = this.map
+    return this.shape
+      .getPaths()
+      .getArray()
+      .flatMap((corners, path) => {
+        const places = [...corners.getArray()]
+        // a ring that names its first corner again at its end has one grip for both
+        if (places.length > 3 && places[0]!.equals(places.at(-1))) places.pop()
+        const points = places.map(place => leaflet.latLngToLayerPoint(place.toJSON()))
+        return places.flatMap((place, i): Grip[] => {
+          const next = this.shape.closed && places.length > 2 ? (i + 1) % places.length : i + 1
+          const grips: Grip[] = [{ path, vertex: i, place }]
+          const [from, to] = [points[i]!, points[next]]
+          if (to && from.distanceTo(to) >= leastEdge) {
+            const { lat, lng } = leaflet.layerPointToLatLng(from.add(to).divideBy(2))
+            grips.unshift({ path, edge: i, place: new LatLng(lat, lng) })
+          }
+          return grips.filter(grip => view.contains(grip.place.toJSON()))
+        })
+      })
+  }
+
+  private show(grip: Grip): Marker {
+    const className = grip.vertex === undefined ? 'orv-grip orv-grip-edge' : 'orv-grip'
+    const marker = new Marker(grip.place.toJSON(), {
+      icon: divIcon({ className, iconSize: [0, 0], html: '<i></i>' }),
+      ...{ interactive: false, keyboard: false, zIndexOffset: grip.vertex === undefined ? 4000 : 5000 },
+    }).addTo(this.map.leaflet)
+    const element = marker.getElement()!
+    DomEvent.disableClickPropagation(element)
+    element.addEventListener('pointerdown', down => this.press(grip, marker, down))
+    element.addEventListener('contextmenu', pressed => {
+      pressed.preventDefault()
+      if ((pressed as PointerEvent).pointerType !== 'touch') this.tell('rightclick', grip, grip.place, pressed)
+    })
+    return marker
+  }
+
+  private press(grip: Grip, marker: Marker, down: PointerEvent): void {
+    if (down.button !== 0) return
+    const element = marker.getElement()!
+    element.setPointerCapture(down.pointerId)
+    this.tell('mousedown', grip, grip.place, down)
+    this.dragging = true
+    let place: LatLng | undefined
+    const pressed = setTimeout(() => {
+      if (place || down.pointerType !== 'touch') return
+      end()
+      this.tell('rightclick', grip, grip.place, down)
+    }, longPress)
+    const move = (moved: PointerEvent) => {
+      // a finger never lies quite still
+      if (!place && Math.hypot(moved.clientX - down.clientX, moved.clientY - down.clientY) < 4) return
+      const { lat, lng } = this.map.leaflet.mouseEventToLatLng(moved)
+      place = new LatLng(lat, lng)
+      marker.setLatLng([lat, lng])
+      this.shape.preview(this.cornersWith(grip, place))
+    }
+    const end = () => {
+      clearTimeout(pressed)
+      this.dragging = false
+      element.removeEventListener('pointermove', move)
+      element.removeEventListener('pointerup', release)
+      element.removeEventListener('pointercancel', end)
+    }
+    const release = (up: PointerEvent) => {
+      end()
+      if (place) this.drop(grip, place)
+      this.tell('mouseup', grip, place ?? grip.place, up)
+      if (!place) this.tell('click', grip, grip.place, up)
+    }
+    element.addEventListener('pointermove', move)
+    element.addEventListener('pointerup', release)
+    element.addEventListener('pointercancel', end)
+  }
+
+  private drop({ path, vertex, edge = 0 }: Grip, place: LatLng): void {
+    const corners = this.shape.getPaths().getAt(path)
+    if (vertex === undefined) corners.insertAt(edge + 1, place)
+    else corners.setAt(vertex, place)
+  }
+
+  private cornersWith({ path, vertex, edge = 0 }: Grip, place: LatLng): google.maps.LatLngLiteral[][] {
+    const rings = this.shape.getPaths().getArray().map(ring => ring.getArray().map(corner => corner.toJSON()))
+    const ring = rings[path]!
+    const isClosed = ring.length > 3 && vertex === 0 && new LatLng(ring[0]!).equals(ring.at(-1))
+    if (vertex === undefined) ring.splice(edge + 1, 0, place.toJSON())
+    else ring[vertex] = place.toJSON()
+    if (isClosed) ring[ring.length - 1] = place.toJSON()
+    return rings
+  }
+
+  private tell(name: string, { path, vertex, edge }: Grip, latLng: LatLng, domEvent: Event): void {
+    const where = vertex === undefined ? { edge } : { vertex }
+    event.trigger(this.shape, name, { latLng, domEvent, path, ...where, stop: () => domEvent.stopPropagation() })
+  }
+}

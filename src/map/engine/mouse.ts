@@ -1,0 +1,32 @@
+import type { LeafletMouseEvent } from 'leaflet'
+import { event } from './events.ts'
+import { LatLng } from './positions.ts'
+
+/** Events that shapes and markers tell of, by the names that Leaflet has for them. */
+export const mouseEvents = {
+  click: 'click',
+  dblclick: 'dblclick',
+  mousedown: 'mousedown',
+  mouseup: 'mouseup',
+  mouseover: 'mouseover',
+  mouseout: 'mouseout',
+  mousemove: 'mousemove',
+  contextmenu: 'rightclick',
+} as const
+
+export function mouseEvent({ latlng, originalEvent }: LeafletMouseEvent, more: object = {}) {
+  const latLng = new LatLng(latlng.lat, latlng.lng)
+  return { latLng, domEvent: originalEvent, stop: () => originalEvent.stopPropagation(), ...more }
+}
+
+interface Source {
+  on(name: string, handler: (event: LeafletMouseEvent) => void): unknown
+}
+
+/** Hands all mouse events of a Leaflet object on to listeners of ours. */
+export function tellMouse(source: Source, target: object): void {
+  for (const [name, ours] of Object.entries(mouseEvents))
+    source.on(name, happened => {
+      if (event.hasListeners(target, ours)) event.trigger(target, ours, mouseEvent(happened))
+    })
+}

@@ -1,0 +1,203 @@
+import { Polygon as PolygonLayer, type Polyline as LineLayer } from 'leaflet'
+import { ArrowLine, type Arrow } from './arrowLine.ts'
+import { event } from './events.ts'
+import { Handles } from './handles.ts'
+import type { Map as EngineMap } from './map.ts'
+import { tellMouse } from './mouse.ts'
+import { MVCArray, MVCObject } from './mvc.ts'
+import { LatLng, latLng } from './positions.ts'
+import { dragWhole } from './shapeDrag.ts'
+
+type Place = google.maps.LatLng | google.maps.LatLngLiteral
+type Path = MVCArray<LatLng>
+type PathLike = readonly Place[] | MVCArray<Place>
+type Options = google.maps.PolygonOptions & google.maps.PolylineOptions
+
+/** What areas and lines have in common: paths that can be watched, and how they are drawn. */
+export abstract class Shape extends MVCObject {
+  protected layer: LineLayer | null = null
+  private paths: MVCArray<Path> = new MVCArray<Path>([new MVCArray<LatLng>()])
+  private watched: (() => void)[] = []
+  private handles: Handles | null = null
+  private stale = false
+
+  constructor(options?: Options | null) {
+    super()
+    this.watchPaths()
+    if (options) this.setOptions(options)
+  }
+
+  protected abstract makeLayer(): LineLayer
+  abstract readonly closed: boolean
+
+  setOptions({ map, paths, path, ...others }: Options): void {
+    this.setValues(others)
+    if (paths) this.setPaths(paths as readonly Place[])
+    else if (path) this.setPath(path as readonly Place[])
+    // on the map only when all the rest is known
+    if (map !== undefined) this.setMap(map)
+  }
+
+  getMap(): EngineMap | null {
+    return (this.get('map') as EngineMap | undefined) ?? null
+  }
+
+  setMap(map: google.maps.Map | EngineMap | null): void {
+    if (map !== this.getMap()) this.set('map', map)
+  }
+
+  getPaths(): MVCArray<Path> {
+    return this.paths
+  }
+
+  getPath(): Path {
+    return this.paths.getAt(0)
+  }
+
+  setPaths(paths: readonly Place[] | readonly PathLike[] | MVCArray<Path>): void {
+    const isShared = paths instanceof MVCArray && paths.getAt(0) instanceof MVCArray
+    this.paths = isShared ? (paths as MVCArray<Path>) : new MVCArray(ringsOf(paths as readonly Place[]).map(pathOf))
+    if (!this.paths.getLength()) this.paths.push(new MVCArray<LatLng>())
+    this.watchPaths()
+    this.refresh()
+  }
+
+  setPath(path: PathLike): void {
+    this.setPaths(new MVCArray([pathOf(path)]))
+  }
+
+  getVisible(): boolean {
+    return this.get('visible') !== false
+  }
+
+  setVisible(visible: boolean): void {
+    this.set('visible', visible)
+  }
+
+  getEditable(): boolean {
+    return !!this.get('editable')
+  }
+
+  setEditable(editable: boolean): void {
+    this.set('editable', editable)
+  }
+
+  getDraggable(): boolean {
+    return !!this.get('draggable')
+  }
+
+  setDraggable(draggable: boolean): void {
+    this.set('draggable', draggable)
+  }
+
+  get zIndexOrder(): number {
+    return Number(this.get('zIndex') ?? 0)
+  }
+
+  bringToFront(): void {
+    this.layer?.bringToFront()
+  }
+
+  /** Shows the shape with these corners, while one of them is being dragged, and leaves its paths as they are. */
+  preview(corners: readonly (readonly google.maps.LatLngLiteral[])[]): void {
+    this.layer?.setLatLngs(corners as google.maps.LatLngLiteral[][])
+  }
+
+  protected override changed(key: string): void {
+    if (key === 'map' || key === 'visible') return this.place()
+    if (key === 'zIndex') this.getMap()?.stack(this)
+    if (key === 'editable') this.showHandles()
+    if (this.layer) this.layer.setStyle(this.style())
+  }
+
+  protected style() {
+    const value = <T>(key: string, without: T) => (this.get(key) as T | undefined | null) ?? without
+    const interactive = value('clickable', true)
+    return {
+      ...{ color: value('strokeColor', '#000000'), opacity: value('strokeOpacity', 1), weight: value('strokeWeight', 3) },
+      ...{ fillColor: value('fillColor', '#000000'), fillOpacity: value('fillOpacity', 0.25) },
+      ...{ fill: this.closed, interactive, bubblingMouseEvents: false },
+    }
+  }
+
+  private place(): void {
+    const map = this.getVisible() ? this.getMap() : null
+    this.handles?.remove()
+    this.handles = null
+    this.layer?.remove()
+    this.layer = null
+    this.getMap()?.forget(this)
+    if (!map) return
+    const layer = this.makeLayer()
+    this.layer = layer
+    tellMouse(layer, this)
+    layer.on('mousedown', down => this.getDraggable() && dragWhole(this, map, down))
+    layer.addTo(map.leaflet)
+    map.stack(this)
+    this.showHandles()
+  }
+
+  private showHandles(): void {
+    const map = this.getMap()
+    const wanted = this.layer && map && this.getEditable()
+    if (!wanted) {
+      this.handles?.remove()
+      this.handles = null
+    } else this.handles ??= new Handles(this, map)
+  }
+
+  private watchPaths(): void {
+    for (const stop of this.watched) stop()
+    const rings = this.paths.getArray().map(path => path.watch(() => this.refresh()))
+    const whole = this.paths.watch(() => {
+      this.watchPaths()
+      this.refresh()
+    })
+    this.watched = [whole, ...rings]
+  }
+
+  /** Several corners change in a row, as when a shape is replaced: it is drawn once. */
+  private refresh(): void {
+    if (this.stale || !this.layer) return
+    this.stale = true
+    queueMicrotask(() => {
+      this.stale = false
+      this.layer?.setLatLngs(this.corners())
+      this.handles?.refresh()
+    })
+  }
+
+  protected corners(): google.maps.LatLngLiteral[][] {
+    return this.paths.getArray().map(path => path.getArray().map(place => place.toJSON()))
+  }
+}
+
+export class Polygon extends Shape {
+  override readonly closed = true
+
+  protected override makeLayer(): LineLayer {
+    return new PolygonLayer(this.corners(), this.style())
+  }
+}
+
+export class Polyline extends Shape {
+  override readonly closed = false
+
+  protected override makeLayer(): LineLayer {
+    return new ArrowLine(this.corners(), { ...this.style(), arrows: (this.get('icons') as Arrow[] | undefined) ?? [] })
+  }
+}
+
+const ringsOf = (paths: readonly Place[] | readonly PathLike[] | MVCArray<Place>): PathLike[] => {
+  const list = 'getArray' in paths ? paths.getArray() : paths
+  const isRing = (member: unknown) => Array.isArray(member) || member instanceof MVCArray
+  return isRing(list[0]) ? (list as PathLike[]) : [list as readonly Place[]]
+}
+
+function pathOf(path: PathLike): Path {
+  // a path of the map's own stays the same one, as others may be watching it
+  if (path instanceof MVCArray) return path.getArray().every(place => place instanceof LatLng) ? (path as Path) : pathOf(path.getArray())
+  return new MVCArray(path.map(latLng))
+}
+
+void event
