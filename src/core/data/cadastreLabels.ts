@@ -1,6 +1,5 @@
-import type { DateLike } from '../../widgets/data/dates.ts'
-import { writeDate } from '../../widgets/data/dates.ts'
 import { formatDatesFromTo } from './dateRanges.ts'
+import { type DateLike, writeDate } from './dates.ts'
 import { listed, type OneOrMany } from './registry.ts'
 
 export function buildParcelNumber(parcel: {

@@ -1,4 +1,4 @@
-import { type DateLike, dayOf, toDate, writeDate } from '../../widgets/data/dates.ts'
+import { type DateLike, dayOf, toDate, writeDate } from './dates.ts'
 import { isOpenEnd } from './registry.ts'
 
 const DATE = 'dd.MM.yyyy'

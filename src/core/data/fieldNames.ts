@@ -1,7 +1,7 @@
 import { t } from '../../platform/data.ts'
-import type { DateLike } from '../../widgets/data/dates.ts'
-import { writeNumber } from '../../widgets/data/numbers.ts'
+import type { DateLike } from './dates.ts'
 import type { FieldOnBlock } from './landBlocks.ts'
+import { writeNumber } from './numbers.ts'
 import { largest, listed } from './registry.ts'
 import type { WorkOnLand } from './workedArea.ts'
 

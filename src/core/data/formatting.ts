@@ -1,8 +1,7 @@
 import { language } from '../../platform/data.ts'
-import { type DateLike, dayOf, readDay, toDate, writeDate } from '../../widgets/data/dates.ts'
-import { writeNumber } from '../../widgets/data/numbers.ts'
 import { formatDatesFromToNoYear } from './dateRanges.ts'
-import { round } from './numbers.ts'
+import { type DateLike, dayOf, readDay, toDate, writeDate } from './dates.ts'
+import { round, writeNumber } from './numbers.ts'
 import { isOpenEnd } from './registry.ts'
 
 // How numbers, dates and durations are written for the reader. What is missing, or is no number, is an empty text.
@@ -93,6 +92,8 @@ export const formatDateShort = (date: DateLike): string => writeDate(date)
 export const formatDateTime = (date: DateLike, withSeconds = false): string =>
   writeDate(date, withSeconds ? 'dd.MM.yyyy HH:mm:ss' : 'dd.MM.yyyy HH:mm')
 export const formatDateTimeNS = (date: DateLike): string => formatDateTime(date)
+/** As the names of exported files hold it; not every system takes a colon there. */
+export const formatDateTimeFilename = (date: DateLike): string => writeDate(date, 'yyyy-MM-dd-HH-mm-ss')
 export const formatHour = (date: DateLike): string => writeDate(date, 'HH:mm')
 export const formatTime = (date: DateLike, withSeconds = false): string =>
   writeDate(date, withSeconds ? 'HH:mm:ss' : 'HH:mm')
@@ -148,6 +149,18 @@ export function formatDuration(milliseconds: Amount): string {
 
 /** Trackers count their times in seconds. */
 const instantOf = (time: DateLike | number) => (typeof time === 'number' ? new Date(time * 1000) : toDate(time))
+
+/** Whole seconds from the earlier to the later instant, as reports add them up; 0 for a period that runs backwards. */
+export function differenceInSecondsNormalized(later: DateLike, earlier: DateLike): number {
+  const seconds = ((toDate(later)?.getTime() ?? NaN) - (toDate(earlier)?.getTime() ?? NaN)) / 1000
+  return seconds > 0 ? Math.round(seconds) : 0
+}
+
+/** Seconds that a report has added up, in hours even where they fill days: that is how work is paid. */
+export const formatDurationDayDiff = (seconds: Amount): string => formatMinutes((numberIn(seconds) ?? NaN) / 60)
+
+export const formatDurationDay = (from: DateLike, to: DateLike): string =>
+  from && to ? formatDurationDayDiff(differenceInSecondsNormalized(to, from)) : ''
 
 /** Time between two instants as "08:30"; a period that has no end yet, or ends before it starts, gives the third text. */
 export function formatDurationFromRange(

@@ -1,5 +1,5 @@
 import { t } from '../../platform/data.ts'
-import { type DateLike, dayOf, toDate } from '../../widgets/data/dates.ts'
+import { type DateLike, dayOf, toDate } from './dates.ts'
 import { type Dated, isOpenEnd, listed, type OneOrMany, type Overlapping, validOn } from './registry.ts'
 
 /** A measured property of a land block: slope, height, distance from water. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { formattedNumber, round, roundFixed, roundTo, toLocaleFixed } from './numbers.ts'
+import { formattedNumber, readNumber, round, roundFixed, roundTo, toLocaleFixed } from './numbers.ts'
 import { escapeRegex, toArrayBuffer } from './strings.ts'
 
 test.each([
@@ -29,6 +29,15 @@ test.each([
   [formattedNumber(-123_456), '-123,456'],
   [formattedNumber(3.1, 2), '3.1'],
 ])('%s is %s', (written, expected) => expect(written).toBe(expected))
+
+test.each([
+  ['1\u00a0234,5', 1234.5],
+  ['12.75', 12.75],
+  ['3,5 t', 3.5],
+  ['-0,25', -0.25],
+  ['pět', null],
+  ['', null],
+])('"%s" is the number %s', (text, number) => expect(readNumber(text)).toBe(number))
 
 test('infinity cannot be written', () => {
   expect(() => formattedNumber(Infinity)).toThrow(new TypeError('number is not valid'))

@@ -1,3 +1,5 @@
+import { language } from '../../platform/data.ts'
+
 /**
  * The number with its decimal point moved. Moving it in the number's own decimal text is exact, where a multiplication
  * would turn 1.005 into 100.49999999999999.
@@ -41,4 +43,35 @@ export function formattedNumber(
   const [whole = '', decimals] = String(round(value, places || (String(value).includes('.') ? 2 : 0))).split('.')
   const grouped = whole.replace(/\B(?=(\d{3})+$)/g, () => groupSeparator)
   return decimals === undefined ? grouped : grouped + (decimalSeparator || '.') + decimals
+}
+
+/** A number in the user's language. */
+export function writeNumber(value: number, mostDecimals = 2, leastDecimals = 0): string {
+  return value.toLocaleString(language(), {
+    minimumFractionDigits: leastDecimals,
+    maximumFractionDigits: mostDecimals,
+  })
+}
+
+/**
+ * A typed number: comma and point both start the decimals, blanks group, and what follows the number ("3,5 t") is
+ * ignored. Where the language itself groups with commas, a comma before three digits does so.
+ */
+export function readNumber(text: string): number | null {
+  const commasGroup = writeNumber(1000).includes(',')
+  const plain = (commasGroup ? text.replace(/,(?=\d{3}(\D|$))/g, '') : text).replace(/\s/g, '').replaceAll(',', '.')
+  const number = Number.parseFloat(plain)
+  return Number.isFinite(number) ? number : null
+}
+
+export const NumberHelpers = {
+  /** Each value as often as its weight says. */
+  weightedSum: (values: readonly number[], weights: readonly number[]): number =>
+    values.reduce((sum, value, i) => sum + value * (weights[i] ?? 0), 0),
+
+  /** Nothing has a mean where nothing weighs. */
+  weightedMean(values: readonly number[], weights: readonly number[]): number | undefined {
+    const weight = weights.reduce((sum, each) => sum + each, 0)
+    return weight ? NumberHelpers.weightedSum(values, weights) / weight : undefined
+  },
 }

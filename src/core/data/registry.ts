@@ -1,4 +1,4 @@
-import { dayOf } from '../../widgets/data/dates.ts'
+import { dayOf } from './dates.ts'
 
 /** The land registry gives a single record where there is one, and a list where there are several. */
 export type OneOrMany<T> = T | readonly T[] | null | undefined

@@ -7,7 +7,7 @@ import {
   securityQueryWrapper,
   type Selector,
 } from '../../platform/data.ts'
-import { type DateLike, toDate } from '../../widgets/data/dates.ts'
+import { type DateLike, toDate } from '../../core/data/dates.ts'
 import { type CropOverlay, overlaysOf } from './cropOverlaps.ts'
 import { countsInReport, seasonOf } from './cropReports.ts'
 import { Fields } from './fieldRecords.ts'

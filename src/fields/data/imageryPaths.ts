@@ -1,4 +1,4 @@
-import { writeDate } from '../../widgets/data/dates.ts'
+import { writeDate } from '../../core/data/dates.ts'
 
 export interface ImageInfo {
   url: string

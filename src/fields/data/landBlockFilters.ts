@@ -1,6 +1,6 @@
 import { getValidityQuery$or } from '../../core/data/schemas/defs.ts'
 import { latinise, securityQueryWrapper, type Selector } from '../../platform/data.ts'
-import { dayOf } from '../../widgets/data/dates.ts'
+import { dayOf } from '../../core/data/dates.ts'
 
 /** What lists of land blocks ask for; their other keys mean nothing here. */
 export interface LandBlockFilters {

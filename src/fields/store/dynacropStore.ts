@@ -1,6 +1,6 @@
 import type { MultiPolygon, Polygon } from 'geojson'
 import type { ActionContext, Module } from 'vuex'
-import { dayOf } from '../../widgets/data/dates.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { DynacropApi, type Layer, LAYERS, type Observation, type Zonation } from '../data/zonation.ts'
 import { answered, put } from './answers.ts'
 import { dynacropMutationTypes as type } from './mutationTypes.ts'

@@ -26,8 +26,7 @@ export class ArrowLine extends Polyline {
     const { _renderer, _parts } = this as unknown as Drawn
     _renderer._updatePoly(this)
     if (!_renderer._drawing || !_renderer._ctx) return
-    for (const arrow of this.arrows)
-      for (const part of _parts) drawArrows(_renderer._ctx, part, arrow, this.options)
+    for (const arrow of this.arrows) for (const part of _parts) drawArrows(_renderer._ctx, part, arrow, this.options)
   }
 }
 

@@ -128,7 +128,10 @@ export class Handles {
   }
 
   private cornersWith({ path, vertex, edge = 0 }: Grip, place: LatLng): google.maps.LatLngLiteral[][] {
-    const rings = this.shape.getPaths().getArray().map(ring => ring.getArray().map(corner => corner.toJSON()))
+    const rings = this.shape
+      .getPaths()
+      .getArray()
+      .map(ring => ring.getArray().map(corner => corner.toJSON()))
     const ring = rings[path]!
     const isClosed = ring.length > 3 && vertex === 0 && new LatLng(ring[0]!).equals(ring.at(-1))
     if (vertex === undefined) ring.splice(edge + 1, 0, place.toJSON())

@@ -1,6 +1,5 @@
-import { Polygon as PolygonLayer, type Polyline as LineLayer } from 'leaflet'
+import { type Polyline as AnyLine, Polygon as PolygonLayer } from 'leaflet'
 import { ArrowLine, type Arrow } from './arrowLine.ts'
-import { event } from './events.ts'
 import { Handles } from './handles.ts'
 import type { Map as EngineMap } from './map.ts'
 import { tellMouse } from './mouse.ts'
@@ -11,6 +10,7 @@ import { dragWhole } from './shapeDrag.ts'
 type Place = google.maps.LatLng | google.maps.LatLngLiteral
 type Path = MVCArray<LatLng>
 type PathLike = readonly Place[] | MVCArray<Place>
+type LineLayer = AnyLine | PolygonLayer
 type Options = google.maps.PolygonOptions & google.maps.PolylineOptions
 
 /** What areas and lines have in common: paths that can be watched, and how they are drawn. */
@@ -114,7 +114,11 @@ export abstract class Shape extends MVCObject {
     const value = <T>(key: string, without: T) => (this.get(key) as T | undefined | null) ?? without
     const interactive = value('clickable', true)
     return {
-      ...{ color: value('strokeColor', '#000000'), opacity: value('strokeOpacity', 1), weight: value('strokeWeight', 3) },
+      ...{
+        color: value('strokeColor', '#000000'),
+        opacity: value('strokeOpacity', 1),
+        weight: value('strokeWeight', 3),
+      },
       ...{ fillColor: value('fillColor', '#000000'), fillOpacity: value('fillOpacity', 0.25) },
       ...{ fill: this.closed, interactive, bubblingMouseEvents: false },
     }
@@ -196,8 +200,7 @@ const ringsOf = (paths: readonly Place[] | readonly PathLike[] | MVCArray<Place>
 
 function pathOf(path: PathLike): Path {
   // a path of the map's own stays the same one, as others may be watching it
-  if (path instanceof MVCArray) return path.getArray().every(place => place instanceof LatLng) ? (path as Path) : pathOf(path.getArray())
+  if (path instanceof MVCArray)
+    return path.getArray().every(place => place instanceof LatLng) ? (path as Path) : pathOf(path.getArray())
   return new MVCArray(path.map(latLng))
 }
-
-void event

@@ -1,5 +1,5 @@
-import { writeNumber } from '../../widgets/data/numbers.ts'
-import { writeDate } from '../../widgets/data/dates.ts'
+import { writeNumber } from '../../core/data/numbers.ts'
+import { writeDate } from '../../core/data/dates.ts'
 import { maps } from './maps.ts'
 import { escapeMarkup, svgAddress } from './textIcons.ts'
 

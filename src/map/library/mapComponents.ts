@@ -2,8 +2,8 @@ import { toLocaleFixed } from '../../core/data/numbers.ts'
 import type { Field } from '../../fields/data/fields.ts'
 import { pathFor } from '../../platform/browser.ts'
 import { t } from '../../platform/data.ts'
-import { writeDate } from '../../widgets/data/dates.ts'
-import { writeNumber } from '../../widgets/data/numbers.ts'
+import { writeDate } from '../../core/data/dates.ts'
+import { writeNumber } from '../../core/data/numbers.ts'
 import { escapeMarkup } from './textIcons.ts'
 
 interface LastActivity {

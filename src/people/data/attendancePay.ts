@@ -1,6 +1,6 @@
 import type { HourlyPrice } from '../../accounts/data/hourlyPrices.ts'
 import { round } from '../../core/data/numbers.ts'
-import { endOfDay, startOfDay } from '../../widgets/data/dates.ts'
+import { endOfDay, startOfDay } from '../../core/data/dates.ts'
 
 /** A piece of work of one person. */
 export interface Attendance {

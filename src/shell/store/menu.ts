@@ -32,12 +32,13 @@ export const routeOf = (name: string): AreaRoute | undefined =>
   areas.flatMap(area => area.routes ?? []).find(route => route.name === name)
 
 /** Whether the page belongs to the entry: its own, one below it, or one that the entry names. */
-export function covers({ route, routes = [] }: MenuEntry, name: string): boolean {
+function covers({ route, routes = [] }: MenuEntry, name: string): boolean {
   return name === route || routeOf(name)?.parent === route || routes.some(beginning => name.startsWith(beginning))
 }
 
-export const entryOf = (name: string): MenuEntry | undefined =>
-  inOrder().find(({ route }) => route === name) ?? inOrder().find(entry => covers(entry, name))
+/** The entry that a page belongs to; one of its own comes before that of the page above it. */
+export const entryOf = (name: string, among: readonly MenuEntry[] = inOrder()): MenuEntry | undefined =>
+  among.find(({ route }) => route === name) ?? among.find(entry => covers(entry, name))
 
 const isShown = ({ route, may, notIn, forFuelStations }: MenuEntry) =>
   hasPage(route) &&

@@ -1,4 +1,21 @@
-import { FileCollection } from '../../platform/data.ts'
+import { as, FileCollection, method, ownedWhere, type StoredFile, text } from '../../platform/data.ts'
 
 /** Files attached to a record: `meta.context` names the kind of record and `meta.context_id` the record. */
-export const Attachments = new FileCollection('Orvana.FS.Attachments', '/attachments')
+export const Attachments = Object.assign(new FileCollection('Orvana.FS.Attachments', '/attachments'), {
+  CONTEXT: { MACHINE_ATTACHMENT: 'machine_attachment' } as const,
+
+  /** Files of the caller's farm; without a context those of every kind, without an id those of every record. */
+  findByContextAndContextId: (context?: string, contextId?: string) =>
+    Attachments.find(
+      ownedWhere({ ...(context && { 'meta.context': context }), ...(contextId && { 'meta.context_id': contextId }) }),
+    ),
+})
+
+export const AttachmentsApi = {
+  findByContextAndContextId: method('Orvana_FS_AttachmentsFindByContextAndContextId', {
+    args: [text().max(100).optional(), text().max(100).optional()],
+    may: 'signedIn',
+    on: 'server',
+    gives: as<StoredFile[]>(),
+  }),
+}

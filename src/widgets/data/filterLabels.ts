@@ -1,5 +1,5 @@
 import { call, type Collection, collections, t, textTable, Users } from '../../platform/data.ts'
-import { type DateLike, writeDate } from './dates.ts'
+import { type DateLike, writeDate } from '../../core/data/dates.ts'
 import { getPresetDateLabel } from './presets.ts'
 
 const endings = [

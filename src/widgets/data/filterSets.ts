@@ -1,3 +1,4 @@
+import { pageOptions } from '../../core/data/listRequest.ts'
 import { PaginationSchema } from '../../core/data/schemas/defs.ts'
 import {
   as,
@@ -9,7 +10,6 @@ import {
   flag,
   free,
   method,
-  type Options,
   owned,
   ownedWhere,
   publication,
@@ -45,12 +45,8 @@ export const FilterSets = collection('Orvana.FilterSets', FilterSetsSchema, {
   indexes: ['company_id', 'user_id'],
   finders: {
     /** The caller's and his farm's sets, a page of them. */
-    findByFilters({ type, page, itemsPerPage, sortBy, sortDesc }: Asked) {
-      const options: Options = {}
-      if (page > 0) options.skip = itemsPerPage * (page - 1)
-      if (itemsPerPage > 0) options.limit = itemsPerPage
-      if (sortBy?.[0] && sortDesc?.length) options.sort = { [sortBy[0]]: sortDesc[0] ? -1 : 1 }
-      return this.find(ownedWhere({ deleted: { $in: [null, false] }, ...(type && { type }) }), options)
+    findByFilters({ type, ...page }: Asked) {
+      return this.find(ownedWhere({ deleted: { $in: [null, false] }, ...(type && { type }) }), pageOptions(page))
     },
     /** What a picker of this type offers, the oldest first. */
     ofType(type: string) {

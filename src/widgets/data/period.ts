@@ -1,4 +1,4 @@
-import { addDays, dayOf, daysBetween, endOfDay, startOfDay, toDate, type DateLike } from './dates.ts'
+import { addDays, dayOf, daysBetween, endOfDay, startOfDay, toDate, type DateLike } from '../../core/data/dates.ts'
 import { getDateByPresetDate } from './presets.ts'
 
 /** The part of a list's filters that says from when to when. */

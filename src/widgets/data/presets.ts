@@ -1,5 +1,5 @@
 import { textTable } from '../../platform/data.ts'
-import { addDays, endOfDay, startOfDay } from './dates.ts'
+import { addDays, endOfDay, startOfDay } from '../../core/data/dates.ts'
 
 const names = [
   'today',

@@ -1,4 +1,4 @@
-import { writeDate } from './dates.ts'
+import { formatDateTimeFilename } from '../../core/data/formatting.ts'
 
 /** What a screen hands over to be exported: texts mostly, and nothing where a cell is empty. */
 export type ExportCell = string | number | boolean | null | undefined
@@ -34,9 +34,9 @@ const withoutQuotes = (text: string) => text.replaceAll('"', '')
 // eslint-disable-next-line no-control-regex
 const withoutControls = (text: string) => text.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]/g, '')
 
+/** A zero is left out like any empty cell: whoever wants to see one hands it over as text. */
 export function writeCsv(rows: ExportRows): string {
-  const quoted = (cell: ExportCell) =>
-    cell === null || cell === undefined || cell === '' ? '' : `"${withoutQuotes(String(cell))}"`
+  const quoted = (cell: ExportCell) => (cell ? `"${withoutQuotes(String(cell))}"` : '')
   return rows.map(row => row.map(quoted).join(';')).join('\n')
 }
 
@@ -59,7 +59,7 @@ export function readCsv(text: string): string[][] {
 export const withoutNothings = (csv: string): string => csv.replace(/(^|;|\n)"(?:undefined|null)"(?=;|\r?\n|$)/g, '$1')
 
 export const exportName = (base: string, ending: 'csv' | 'xlsx', now = new Date()): string =>
-  `Orvana-export-${base}-${writeDate(now, 'yyyy-MM-dd-HH-mm-ss')}.${ending}`
+  `Orvana-export-${base}-${formatDateTimeFilename(now)}.${ending}`
 
 /** A sheet's name has 31 letters at most, and some signs are not for it. */
 export const sheetName = (base: string): string =>

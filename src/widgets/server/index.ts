@@ -1,3 +1,3 @@
-import '../data/attachments.ts'
+import './attachments.ts'
 import './filterSets.ts'
 import './userSettings.ts'

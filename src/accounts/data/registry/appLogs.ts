@@ -41,6 +41,9 @@ const runs = (userId: string | undefined, withArchived: boolean, type?: string |
   ...(!withArchived && { archived: null }),
 })
 
+/** Where in the program something failed is for its developers. */
+export const SHOWN = { 'content.stack': 0 } as const
+
 /** What the server did for a user in its longer works, line by line. Nobody but the server writes here. */
 export const AppLogs = collection('Orvana.AppLogs', AppLogsSchema, {
   indexes: ['user_id,created'],
@@ -59,12 +62,13 @@ export const AppLogs = collection('Orvana.AppLogs', AppLogsSchema, {
     findRun(start: Since, userId: string | undefined, withArchived = false, type?: string | null) {
       if (!start) return this.find({ _id: { $in: [] } })
       const next = this.findNextImportFirstMessage(start, userId, withArchived, type)
-      return this.find({
+      const lines = {
         user_id: userId ?? { $in: [] },
         type: type === EPH ? EPH : 'import',
         created: { $gte: start, ...(next && { $lt: next.created }) },
         ...(!withArchived && { archived: null }),
-      })
+      }
+      return this.find(lines, { fields: SHOWN })
     },
   },
 })

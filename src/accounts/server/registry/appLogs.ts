@@ -1,12 +1,12 @@
 import { currentCaller } from '../../../platform/data.ts'
 import { answer, publish } from '../../../platform/server.ts'
-import { AppLogs, AppLogsApi, AppLogsModel, setPrinter } from '../../data/registry/appLogs.ts'
+import { AppLogs, AppLogsApi, AppLogsModel, setPrinter, SHOWN } from '../../data/registry/appLogs.ts'
 
 setPrinter(line => console.log(line))
 
 const me = () => currentCaller().userId
 const mine = () => ({ user_id: me() ?? { $in: [] }, archived: null })
-const newest = { sort: { created: -1 } } as const
+const newest = { sort: { created: -1 }, fields: SHOWN } as const
 
 const { PUB } = AppLogsApi
 publish(PUB.FILTERED, (start, withArchived, type) => AppLogs.findRun(start, me(), withArchived ?? false, type))

@@ -1,4 +1,4 @@
-import { type DateLike, toDate } from '../../../widgets/data/dates.ts'
+import { type DateLike, toDate } from '../dates.ts'
 import { getSimpleBatteryPercentage } from './battery.ts'
 import { isWithoutBatteryReading, type SensorReadings } from './types.ts'
 

@@ -1,4 +1,4 @@
-import { endOfDay, endOfYear, startOfDay, subHours } from 'date-fns'
+import { endOfDay, startOfDay } from '../dates.ts'
 
 const two = (number: number) => String(number).padStart(2, '0')
 
@@ -12,11 +12,11 @@ export const DateTimeHelpers = {
   /** The last thirty days, as a form for a period starts with. */
   getFromToTodayDoc() {
     const now = new Date()
-    return { from: startOfDay(subHours(now, 30 * 24)), to: endOfDay(now), from_time: '00:00', to_time: '23:59' }
+    const monthAgo = new Date(now.getTime() - 30 * 86_400_000)
+    return { from: startOfDay(monthAgo), to: endOfDay(now), from_time: '00:00', to_time: '23:59' }
   },
 
   getSeasonRangeDates(year: number) {
-    const startOfYear = new Date(year, 0, 1)
-    return { startOfYear, endOfYear: endOfYear(startOfYear) }
+    return { startOfYear: new Date(year, 0, 1), endOfYear: endOfDay(new Date(year, 11, 31)) }
   },
 }

@@ -10,7 +10,7 @@ import {
   securityQueryWrapper,
   text,
 } from '../../../platform/data.ts'
-import { dayOf } from '../../../widgets/data/dates.ts'
+import { dayOf } from '../../../core/data/dates.ts'
 import { EntryRefusals } from './entries.ts'
 
 const plainRecord = () => record({ _id: text().optional() }).open()

@@ -1,6 +1,6 @@
 import { companyIdByUser, currentCaller, Failure, latinise, owned } from '../../../platform/data.ts'
 import { answer, transact } from '../../../platform/server.ts'
-import { endOfDay } from '../../../widgets/data/dates.ts'
+import { endOfDay } from '../../../core/data/dates.ts'
 import { Fields } from '../../data/fields.ts'
 import { EagriLandAreas, EagriLandAreasApi, ListedField } from '../../data/landBlocks.ts'
 import { outlineIn } from './outlines.ts'

@@ -138,7 +138,8 @@ const slowly = 50
 
 /**
  * Answers from the sample village. Any account is accepted but for these: the user "neznamy" and the key "neplatny" are
- * refused, and so is a subject that is no number; "pomaly" gets slow answers, and "porucha" finds the portal broken.
+ * refused, and so is a subject that is no number; "pomaly" gets slow answers, "porucha" finds the portal broken, and for
+ * "vypadek" it breaks amid an update.
  */
 export const samplePortal = (pause = usual): Portal => ({
   async check({ username, key, subjectId }) {
@@ -160,6 +161,7 @@ export const samplePortal = (pause = usual): Portal => ({
     if (pause) await wait(account.username === 'pomaly' ? pause * slowly : pause)
     const farm = farmOf(account)
     const own = village().blocks.filter(block => block.farm === farm)
+    if (account.username === 'vypadek' && id === own[2]?.id) throw portalFailure('general')
     const found = own.find(block => block.id === id)
     if (!found) throw new Error(`The village has no block ${id}`)
     const block = shown(found)

@@ -57,13 +57,14 @@ export async function updateLand(
     if ('error' in block && isRefusal(block.error)) throw block.error
     // a block and the mark that it is done stand or fall together
     transact(() => {
-      const record = 'record' in block ? block.record : { IDDPB: ids[i]! }
       try {
         if ('error' in block) throw block.error as Error
         registryUser ??= block.record.UZIVATEL?.IDUZIVATELE
         transact(() => writeBlock(block, choices))
       } catch (error) {
-        AppLogsModel.logImportError(t('fields.registry.log.failed', { reason: reasonOf(error) }), record, {}, error)
+        const known = 'record' in block ? block.record : EagriLandAreas.findEagriLandAreaByIDDPB(ids[i]!)?.land_area
+        const message = t('fields.registry.log.failed', { reason: reasonOf(error) })
+        AppLogsModel.logImportError(message, known, { iddpb: ids[i] }, error)
       }
       count({ landAreasUpdated: i + 1, lastIncDate: new Date() })
       steps.reach({ ids, done: i + 1 })
@@ -85,10 +86,9 @@ const reasonOf = (error: unknown) => {
 }
 
 function markSteps(): void {
-  const any = { limit: 1 } as const
-  if (EagriLandAreas.findOne(ownedWhere(), any)) setBadge(me(), BADGE.FIRST_EAGRI_LAND_AREA_IMPORTED)
-  if (Fields.findOne(ownedWhere(), any)) setBadge(me(), BADGE.FIRST_FIELD_IMPORTED)
-  if (FieldCrops.findOne(ownedWhere(), any)) setBadge(me(), BADGE.FIRST_CROP)
+  if (EagriLandAreas.findOne(ownedWhere())) setBadge(me(), BADGE.FIRST_EAGRI_LAND_AREA_IMPORTED)
+  if (Fields.findOne(ownedWhere())) setBadge(me(), BADGE.FIRST_FIELD_IMPORTED)
+  if (FieldCrops.findOne(ownedWhere())) setBadge(me(), BADGE.FIRST_CROP)
 }
 
 interface Order {
@@ -106,7 +106,12 @@ const updates = job<Order & object, Work & object>('land registry update', async
     setBadge(me(), BADGE.EAGRI_CREDENTIALS_ERROR, false)
   } catch (error) {
     if (running.stopped()) return
-    AppLogsModel.logImportError(t('fields.registry.log.broken', { reason: reasonOf(error) }), null, {}, error)
+    AppLogsModel.logImportError(
+      t('fields.registry.log.broken', { reason: reasonOf(error) }),
+      null,
+      { stopped: true },
+      error,
+    )
     if (error instanceof Failure && error.error !== 'error.general')
       setBadge(me(), BADGE.EAGRI_CREDENTIALS_ERROR, reasonOf(error))
   }
@@ -139,7 +144,8 @@ export function startUpdate(company: string | undefined, choices: Choices): void
 
 export function stopUpdate(): void {
   for (const { id } of runningUpdates(me())) updates.stop(id)
-  if (Users.findOne(me())?.profile?.counters) AppLogsModel.noteImport(t('fields.registry.log.stopped'))
+  if (Users.findOne(me())?.profile?.counters)
+    AppLogsModel.noteImport(t('fields.registry.log.stopped'), null, { stopped: true })
   clearCounters(me())
 }
 

@@ -1,6 +1,6 @@
 import { AppLogsModel } from '../../../accounts/data/registry/appLogs.ts'
 import { companyIdByUser, currentCaller, latinise, ownedWhere, same, t } from '../../../platform/data.ts'
-import { startOfDay } from '../../../widgets/data/dates.ts'
+import { startOfDay } from '../../../core/data/dates.ts'
 import { FieldCrops } from '../../data/fieldCrops.ts'
 import { type Field, Fields } from '../../data/fields.ts'
 import { EagriLandAreas } from '../../data/landBlocks.ts'

@@ -1,5 +1,5 @@
 import { Failure, owned, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
-import { startOfDay, writeDate } from '../../../widgets/data/dates.ts'
+import { startOfDay, writeDate } from '../../../core/data/dates.ts'
 import { type Field, Fields } from '../../data/fields.ts'
 import { SEE_FIELDS } from '../../data/permissions.ts'
 import { satellite } from './service.ts'

@@ -1,4 +1,4 @@
-import { addDays, dayOf, startOfDay } from '../../../widgets/data/dates.ts'
+import { addDays, dayOf, startOfDay } from '../../../core/data/dates.ts'
 import type { Satellite } from './service.ts'
 
 /** A number from 0 to 1 that is always the same for a text. */

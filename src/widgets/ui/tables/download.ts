@@ -20,7 +20,11 @@ export function downloadBrowserCsv(csv: string, name: string): void {
   saveFile(new Blob(['\ufeff', withoutNothings(csv)], { type: 'text/csv' }), name)
 }
 
-export const downloadDatedCsv = (csv: string, base: string): void => downloadBrowserCsv(csv, exportName(base, 'csv'))
+export function downloadDatedCsv(csv: string, base: string): void {
+  const name = exportName(base, 'csv')
+  if (phone.isApp) saveFile(new Blob([csv], { type: 'text/csv' }), name)
+  else downloadBrowserCsv(csv, name)
+}
 
 export const downloadDatedCsvFromAoAData = (rows: ExportRows, base: string): void =>
   downloadDatedCsv(writeCsv(rows), base)

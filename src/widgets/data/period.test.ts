@@ -1,34 +1,11 @@
 import { expect, test } from 'vitest'
+import { writeDate } from '../../core/data/dates.ts'
 import { toLocalTime, toUtcTime } from './clock.ts'
-import { dayOf, readDate, readDay, writeDate } from './dates.ts'
 import { applyMask, fillGroups } from './masks.ts'
-import { readNumber } from './numbers.ts'
 import { withEnd, withStart } from './period.ts'
 import { getDateByPresetDate } from './presets.ts'
 
 const local = (date?: unknown) => (date instanceof Date ? writeDate(date, 'dd.MM.yyyy HH:mm:ss') : date)
-
-test.each([
-  ['05.03.2021', undefined, '2021-03-05'],
-  ['31.02.2021', undefined, '2021-03-03'],
-  ['00.03.2021', undefined, '2021-02-28'],
-  ['5.3.2021', undefined, undefined],
-  ['05.03.21', undefined, undefined],
-  ['05.03.', 2026, '2026-03-05'],
-])('typed "%s" (year meant: %s) is %s', (text, year, day) => expect(readDay(text, year)).toBe(day))
-
-test('a day handed over as 00:00 UTC is the same day on the farm, in winter and in summer', () => {
-  expect(dayOf('2026-01-15T00:00:00Z')).toBe('2026-01-15')
-  expect(dayOf('2026-07-15T00:00:00Z')).toBe('2026-07-15')
-  expect(dayOf('2026-07-14T22:30:00Z')).toBe('2026-07-15') // half past midnight in Prague
-})
-
-test('patterns of both dialects write and read the same instant', () => {
-  const text = writeDate('2026-03-05T09:30:00Z', 'DD. MM. YYYY HH:mm')
-  expect(text).toBe('05. 03. 2026 10:30')
-  expect(readDate(text, 'DD. MM. YYYY HH:mm')?.toISOString()).toBe('2026-03-05T09:30:00.000Z')
-  expect(readDate('5. 3. 2026', 'DD. MM. YYYY HH:mm')).toBeUndefined()
-})
 
 test.each([
   ['05', false, '05.'],
@@ -57,15 +34,6 @@ test.each([
 test.each(['99:99', '24:00', '8:00', '12:60', ''])('"%s" is no time', text =>
   expect(toUtcTime(text, new Date())).toBeUndefined(),
 )
-
-test.each([
-  ['1\u00a0234,5', 1234.5],
-  ['12.75', 12.75],
-  ['3,5 t', 3.5],
-  ['-0,25', -0.25],
-  ['pět', null],
-  ['', null],
-])('"%s" is the number %s', (text, number) => expect(readNumber(text)).toBe(number))
 
 test.each([
   ['current-week', '2021-03-10T12:00', '08.03.2021 00:00:00', '14.03.2021 23:59:59'],

@@ -1,0 +1,63 @@
+import { Popup } from 'leaflet'
+import { event } from './events.ts'
+import type { Map as EngineMap } from './map.ts'
+import type { Marker } from './markers.ts'
+import { MVCObject } from './mvc.ts'
+import { type LatLng, latLng } from './positions.ts'
+
+type Place = google.maps.LatLng | google.maps.LatLngLiteral
+type Target = { map?: EngineMap | null; anchor?: Marker | MVCObject | null }
+
+/** A window of the map that tells of a place. */
+export class InfoWindow extends MVCObject {
+  private popup: Popup | null = null
+
+  constructor(options?: google.maps.InfoWindowOptions | null) {
+    super()
+    if (options) this.setValues(options)
+  }
+
+  open(target?: EngineMap | Target | null, anchor?: Marker | null): void {
+    const options: Target = target && 'leaflet' in target ? { map: target, anchor } : (target ?? {})
+    const pin = options.anchor && 'getPosition' in options.anchor ? (options.anchor as Marker) : null
+    const map = options.map ?? pin?.getMap()
+    const position = pin?.getPosition() ?? this.getPosition()
+    if (!map || !position) return
+    this.close()
+    const popup = new Popup({ autoClose: false, closeOnClick: false, maxWidth: 340, className: 'orv-window' })
+    popup.setLatLng(position.toJSON()).setContent(this.content())
+    popup.on('remove', () => {
+      if (this.popup !== popup) return // closed by the program
+      this.popup = null
+      event.trigger(this, 'closeclick')
+    })
+    this.popup = popup
+    popup.openOn(map.leaflet)
+  }
+
+  close(): void {
+    const { popup } = this
+    this.popup = null
+    popup?.remove()
+  }
+
+  getPosition(): LatLng | undefined {
+    const position = this.get('position') as Place | null | undefined
+    return position ? latLng(position) : undefined
+  }
+
+  setPosition = (position: Place | null | undefined) => this.set('position', position)
+  getContent = () => this.get('content') as string | Element | null | undefined
+  setContent = (content: string | Element | null | undefined) => this.set('content', content)
+  setOptions = (options: google.maps.InfoWindowOptions) => this.setValues(options)
+
+  protected override changed(key: string): void {
+    if (key === 'content') this.popup?.setContent(this.content())
+    const position = key === 'position' && this.getPosition()
+    if (position) this.popup?.setLatLng(position.toJSON())
+  }
+
+  private content(): string | HTMLElement {
+    return (this.getContent() as string | HTMLElement | null | undefined) ?? ''
+  }
+}

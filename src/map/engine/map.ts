@@ -1,0 +1,208 @@
+import { Canvas, Map as LeafletMap, type TileLayer } from 'leaflet'
+import { t } from '../../platform/data.ts'
+import { baseMaps } from './baseMaps.ts'
+import { ownButtons } from './buttons.ts'
+import { controlCorners } from './controls.ts'
+import { event } from './events.ts'
+import { mouseEvent, mouseEvents } from './mouse.ts'
+import { MVCArray, MVCObject } from './mvc.ts'
+import { LatLng, LatLngBounds, latLng } from './positions.ts'
+import type { Shape } from './shapes.ts'
+import { type ImageMapType, tileLayer } from './tiles.ts'
+import { projection } from './world.ts'
+
+type Place = google.maps.LatLng | google.maps.LatLngLiteral
+type Bounds = google.maps.LatLngBounds | google.maps.LatLngBoundsLiteral
+
+/** The map itself: its view, its pictures and its buttons. */
+export class Map extends MVCObject {
+  readonly leaflet: LeafletMap
+  readonly controls: MVCArray<HTMLElement>[]
+  readonly overlayMapTypes = new MVCArray<ImageMapType | null>()
+  readonly mapTypes = new MVCObject()
+  private readonly div: HTMLElement
+  private readonly notice = document.createElement('div')
+  private readonly showButtons: () => void
+  private base: TileLayer | null = null
+  private overlays: (TileLayer | undefined)[] = []
+  private shown: (ImageMapType | null)[] = []
+  /** Shapes that lie above the others, the highest last. */
+  private raised: Shape[] = []
+  /** What to show as soon as the map has a size. */
+  private wanted: LatLngBounds | null = null
+
+  constructor(div: HTMLElement, options: google.maps.MapOptions = {}) {
+    super()
+    this.div = div
+    const surface = document.createElement('div')
+    surface.className = 'orv-surface'
+    div.append(surface)
+    this.leaflet = new LeafletMap(surface, {
+      ...{ zoomControl: false, attributionControl: true, maxZoom: 21, minZoom: 5, doubleClickZoom: true },
+      // shapes reach a little beyond the window, so that a short move needs no new drawing
+      renderer: new Canvas({ padding: 0.3, tolerance: 3 }),
+      ...{ center: [0, 0], zoom: 5 },
+    })
+    this.leaflet.attributionControl.setPrefix(false)
+    Object.assign(this.leaflet.createPane('drawnPane').style, { zIndex: 450, pointerEvents: 'none' })
+    this.leaflet.getPane('drawnPane')!.classList.add('leaflet-zoom-hide')
+    this.controls = controlCorners(div)
+    this.notice.className = 'orv-map-notice'
+    this.notice.hidden = true
+    div.append(this.notice)
+    this.showButtons = ownButtons(this)
+    for (const [id, type] of Object.entries(baseMaps())) this.mapTypes.set(id, type)
+    this.overlayMapTypes.watch(() => this.showOverlays())
+    this.tellEvents()
+    this.setOptions(options)
+    new ResizeObserver(() => this.fit()).observe(div)
+  }
+
+  setOptions({ center, zoom, mapTypeId, ...others }: google.maps.MapOptions): void {
+    this.setValues(others)
+    if (center) this.setCenter(center)
+    if (typeof zoom === 'number') this.setZoom(zoom)
+    if (mapTypeId) this.setMapTypeId(mapTypeId)
+    this.applyDragging()
+    const { doubleClickZoom, scrollWheelZoom, keyboard } = this.leaflet
+    const still = this.get('gestureHandling') === 'none'
+    switchTo(doubleClickZoom, !this.get('disableDoubleClickZoom') && !still)
+    switchTo(scrollWheelZoom, this.get('scrollwheel') !== false && !still)
+    switchTo(keyboard, this.get('keyboardShortcuts') !== false)
+    this.leaflet.setMinZoom((this.get('minZoom') as number | null) ?? 5)
+    this.leaflet.setMaxZoom((this.get('maxZoom') as number | null) ?? 21)
+    const cursor = this.get('draggableCursor') as string | null | undefined
+    this.div.style.setProperty('--map-cursor', cursor ?? '')
+    this.div.classList.toggle('orv-cursor', !!cursor)
+    this.showButtons()
+  }
+
+  applyDragging(): void {
+    const still = this.get('gestureHandling') === 'none' || this.get('draggable') === false
+    switchTo(this.leaflet.dragging, !still)
+  }
+
+  getDiv = () => this.div
+  getProjection = () => projection
+
+  getCenter(): LatLng {
+    const { lat, lng } = this.leaflet.getCenter()
+    return new LatLng(lat, lng)
+  }
+
+  setCenter(center: Place): void {
+    this.wanted = null
+    this.leaflet.setView(latLng(center).toJSON(), this.leaflet.getZoom(), { animate: false })
+  }
+
+  getZoom = () => this.leaflet.getZoom()
+  setZoom(zoom: number): void {
+    this.leaflet.setZoom(zoom, { animate: this.hasSize() })
+  }
+
+  panTo(place: Place): void {
+    this.leaflet.panTo(latLng(place).toJSON())
+  }
+
+  panBy(x: number, y: number): void {
+    this.leaflet.panBy([x, y])
+  }
+
+  getBounds(): LatLngBounds | undefined {
+    if (!this.hasSize()) return undefined
+    const bounds = this.leaflet.getBounds()
+    return new LatLngBounds(bounds.getSouthWest(), bounds.getNorthEast())
+  }
+
+  fitBounds(bounds: Bounds): void {
+    const area = new LatLngBounds(bounds)
+    if (area.isEmpty()) return
+    this.wanted = this.hasSize() ? null : area
+    if (this.wanted) return
+    const { south, west, north, east } = area.toJSON()
+    const corners: [number, number][] = [
+      [south, west],
+      [north, east],
+    ]
+    this.leaflet.fitBounds(corners, { padding: [24, 24], maxZoom: 18, animate: false })
+  }
+
+  getMapTypeId = () => this.get('mapTypeId') as string | undefined
+
+  setMapTypeId(id: string): void {
+    const type = this.mapTypes.get(id) as ImageMapType | undefined
+    if (id === this.getMapTypeId() && this.base) return
+    this.set('mapTypeId', id)
+    this.base?.remove()
+    this.base = type ? tileLayer(type, 0).addTo(this.leaflet) : null
+    this.notice.hidden = true
+    this.base?.on('tileerror', () => this.tellOffline(true)).on('tileload', () => this.tellOffline(false))
+    this.showButtons()
+  }
+
+  /** Puts a shape at its height among the others. */
+  stack(shape: Shape): void {
+    this.forget(shape)
+    const height = shape.zIndexOrder
+    const above = this.raised.findIndex(other => other.zIndexOrder > height)
+    const place = above < 0 ? this.raised.length : above
+    if (height > 0) this.raised.splice(place, 0, shape)
+    shape.bringToFront()
+    for (const other of this.raised.slice(height > 0 ? place + 1 : place)) other.bringToFront()
+  }
+
+  forget(shape: Shape): void {
+    const index = this.raised.indexOf(shape)
+    if (index >= 0) this.raised.splice(index, 1)
+  }
+
+  protected override changed(key: string): void {
+    if (key === 'mapTypeControlOptions') this.showButtons()
+  }
+
+  private hasSize(): boolean {
+    const { x, y } = this.leaflet.getSize()
+    return x > 0 && y > 0
+  }
+
+  /** The window, a panel or the page has changed the map's size. */
+  private readonly fit = () => {
+    this.leaflet.invalidateSize({ animate: false, pan: false })
+    if (this.wanted && this.hasSize()) this.fitBounds(this.wanted)
+  }
+
+  private showOverlays(): void {
+    this.overlayMapTypes.getArray().forEach((type, i) => {
+      if (this.shown[i] === type) return
+      this.shown[i] = type
+      this.overlays[i]?.remove()
+      this.overlays[i] = type ? tileLayer(type, i + 1).addTo(this.leaflet) : undefined
+    })
+  }
+
+  private tellOffline(failed: boolean): void {
+    if (failed) this.notice.textContent = t('map.noPicture')
+    this.notice.hidden = !failed
+  }
+
+  private tellEvents(): void {
+    for (const [name, ours] of Object.entries(mouseEvents))
+      this.leaflet.on(name as 'click', happened => event.trigger(this, ours, mouseEvent(happened)))
+    const tell = (names: string, ...ours: string[]) =>
+      this.leaflet.on(names, () => {
+        for (const name of ours) event.trigger(this, name)
+      })
+    tell('dragstart', 'dragstart')
+    tell('drag', 'drag')
+    tell('dragend', 'dragend')
+    tell('move resize', 'bounds_changed', 'center_changed')
+    tell('zoomend', 'zoom_changed', 'bounds_changed')
+    tell('moveend', 'idle')
+    event.addListener(this, 'resize', this.fit)
+  }
+}
+
+function switchTo(handler: { enable(): unknown; disable(): unknown }, on: boolean): void {
+  if (on) handler.enable()
+  else handler.disable()
+}
