@@ -9,7 +9,7 @@ import { startServer } from './server.ts'
 const root = join(import.meta.dirname, '..', '..')
 
 /** The people of the sample farm and their neighbour. */
-const people = {
+export const people = {
   farmer: 'farmar@orvana.example',
   storekeeper: 'skladnik@orvana.example',
   driver: 'ridic@orvana.example',
@@ -84,9 +84,17 @@ export interface View {
 }
 
 /** A page in a browser of its own: nothing that another page stored is there. */
-export async function openPage(
+export async function openPage(farm: Farm, { as, path = '/', ...size }: View = {}) {
+  const page = await emptyPage(farm, size)
+  if (as) await signIn(page, farm, as, path)
+  else await page.goto(path)
+  return page
+}
+
+/** One that has gone nowhere yet. */
+export async function emptyPage(
   farm: Farm,
-  { width = 1280, height = width < 600 ? 844 : 800, as, path = '/' }: View = {},
+  { width = 1280, height = width < 600 ? 844 : 800 }: Pick<View, 'width' | 'height'> = {},
 ) {
   const context = await (
     await farm.browser()
@@ -105,8 +113,6 @@ export async function openPage(
     if (message.type() !== 'error' || /WebSocket connection|net::ERR_/.test(message.text())) return
     farm.complaints.push(`${page.url()}: ${message.text()}`)
   })
-  if (as) await signIn(page, farm, as, path)
-  else await page.goto(path)
   return page
 }
 

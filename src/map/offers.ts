@@ -36,3 +36,6 @@ async function start() {
   useMaps(await loadMaps({ key: publicSettings.googleMapsKey }))
   return library
 }
+export { addToMap, type MapParts } from './store/parts.ts'
+export type { FieldOnMap, MapScreen } from './store/screen.ts'
+export { loadMapSearchResults, type FieldSearchResult } from './store/fieldSearch.ts'

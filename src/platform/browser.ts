@@ -17,12 +17,14 @@ export {
 } from './accounts/browser/session.ts'
 export { addAreas, type Area, area, type AreaRoute, areas, type MenuEntry } from './areas/browser/area.ts'
 export {
+  askToSignIn,
   currentRoute,
   go,
   goBack,
   goInstead,
   goPath,
   hasPage,
+  isOpening,
   onRoute,
   openRouter,
   pathFor,

@@ -1,12 +1,13 @@
 import { area } from '../platform/browser.ts'
 import { publicSettings } from '../platform/data.ts'
 
+const start = () => import('./ui/EditionStartPage.vue')
 const frame = () => import('./ui/frame/PageFrame.vue')
 
 export default area({
   name: 'shell',
   routes: [
-    { name: 'home', path: '/', layout: 'Widget_layout', open: true, page: () => import('./ui/HomePage.vue') },
+    { name: 'home', path: '/', layout: 'Widget_layout', page: () => import('./ui/HomePage.vue') },
     {
       name: 'profile',
       path: '/muj-ucet',
@@ -15,8 +16,14 @@ export default area({
       page: () => import('./ui/profile/Profile_page.vue'),
     },
     // the plain starts of the editions whose own screens are still to come
-    { name: 'navigation', path: '/navigace', title: 'Navigace', layout: 'Fullscreen_navi_layout' },
-    { name: 'admin.users', path: '/admin/uzivatele', title: 'Uživatelé', layout: 'Darker_background_layout' },
+    { name: 'navigation', path: '/navigace', title: 'Navigace', layout: 'Fullscreen_navi_layout', page: start },
+    {
+      name: 'admin.users',
+      path: '/admin/uzivatele',
+      title: 'Uživatelé',
+      layout: 'Darker_background_layout',
+      page: start,
+    },
   ],
   unbuiltPage: () => import('./ui/UnbuiltPage.vue'),
   notFoundPage: () => import('./ui/NotFoundPage.vue'),

@@ -9,3 +9,7 @@ export { getAllActivityTypesOptions, loadUserActivitiesAsync } from './store/use
 export { onboardingMutationTypes } from './store/onboarding/mutationTypes.ts'
 export * from './store/page/device.ts'
 export { addGeneralTrigger, logAppEvent, type RouteContext } from './store/page/triggers.ts'
+export { loadMore } from './store/helpers/loadMore.ts'
+export { showFixedButton } from './store/helpers/showFixedButton.ts'
+export { shpDownload } from './store/helpers/shpDownload.ts'
+export { simpleSticky } from './store/helpers/simpleSticky.ts'

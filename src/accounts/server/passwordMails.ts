@@ -1,10 +1,11 @@
 import { textIn } from '../../platform/data.ts'
 import { sendMail, setPasswordMail, settings } from '../../platform/server.ts'
 import { Companies } from '../data/companies.ts'
+import { getUserLanguage } from '../data/userNames.ts'
 import { Users } from '../data/users.ts'
 
 setPasswordMail((to, token, reason, userId) => {
-  const language = Users.findOne(userId)?.profile?.language || 'cs'
+  const language = getUserLanguage(Users.findOne(userId))
   const farm = Companies.findUserCompany(userId)?.name
   const page = reason === 'invited' ? 'novy-uzivatel' : 'nastavit-heslo'
   const params = { link: `${settings.rootUrl}/${page}/${token}`, farm }

@@ -40,6 +40,12 @@ export function addDays(date: Date, days: number): Date {
 export const daysBetween = (from: Date, to: Date): number =>
   Math.round((utcMidnight(dayOf(to)).getTime() - utcMidnight(dayOf(from)).getTime()) / 86_400_000)
 
+/** Whole seconds from the earlier to the later instant, as reports add them up; 0 for a period that runs backwards. */
+export function differenceInSecondsNormalized(later: DateLike, earlier: DateLike): number {
+  const seconds = ((toDate(later)?.getTime() ?? NaN) - (toDate(earlier)?.getTime() ?? NaN)) / 1000
+  return seconds > 0 ? Math.round(seconds) : 0
+}
+
 const pieces: Record<string, (date: Date) => string> = {
   yyyy: date => String(date.getFullYear()).padStart(4, '0'),
   yy: date => two(date.getFullYear() % 100),

@@ -3,6 +3,9 @@ import { listed, type OneOrMany } from './registry.ts'
 /** Animals of one category, as the animal registry counts them in a stable. */
 export interface FeedingCategory {
   attributes: { Kod: string; Popis?: string }
+  /** Feeding days of the period, and the unit that they are counted in. */
+  Pocet?: string | number
+  PocetPriznak?: string
   PrumernyDenniStav?: string | number
 }
 interface Stable<Categories> {
@@ -12,6 +15,7 @@ interface Stable<Categories> {
 interface Establishment<Stables> {
   RegistracniCislo: string
   NazevProvozovny?: string
+  KatastralniUzemi?: string
   Staj?: Stables
 }
 

@@ -3,6 +3,7 @@ import * as dateRanges from './dateRanges.ts'
 import * as fieldNames from './fieldNames.ts'
 import * as landBlocks from './landBlocks.ts'
 import * as sensorChannels from './sensorChannels.ts'
+import * as tracks from './tracks/index.ts'
 import * as workedArea from './workedArea.ts'
 
 /** What the screens of fields, activities, reports and the cadastre share, under one name. */
@@ -12,5 +13,6 @@ export const FieldHelpers = {
   ...cadastreLabels,
   ...dateRanges,
   ...workedArea,
+  ...tracks,
   ...sensorChannels,
 }

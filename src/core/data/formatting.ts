@@ -1,6 +1,6 @@
 import { language } from '../../platform/data.ts'
 import { formatDatesFromToNoYear } from './dateRanges.ts'
-import { type DateLike, dayOf, readDay, toDate, writeDate } from './dates.ts'
+import { type DateLike, dayOf, differenceInSecondsNormalized, readDay, toDate, writeDate } from './dates.ts'
 import { round, writeNumber } from './numbers.ts'
 import { isOpenEnd } from './registry.ts'
 
@@ -149,12 +149,6 @@ export function formatDuration(milliseconds: Amount): string {
 
 /** Trackers count their times in seconds. */
 const instantOf = (time: DateLike | number) => (typeof time === 'number' ? new Date(time * 1000) : toDate(time))
-
-/** Whole seconds from the earlier to the later instant, as reports add them up; 0 for a period that runs backwards. */
-export function differenceInSecondsNormalized(later: DateLike, earlier: DateLike): number {
-  const seconds = ((toDate(later)?.getTime() ?? NaN) - (toDate(earlier)?.getTime() ?? NaN)) / 1000
-  return seconds > 0 ? Math.round(seconds) : 0
-}
 
 /** Seconds that a report has added up, in hours even where they fill days: that is how work is paid. */
 export const formatDurationDayDiff = (seconds: Amount): string => formatMinutes((numberIn(seconds) ?? NaN) / 60)

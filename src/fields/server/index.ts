@@ -1,3 +1,4 @@
+import './feedingDays.ts'
 import './fieldCrops.ts'
 import './fieldLists.ts'
 import './fieldQuestions.ts'

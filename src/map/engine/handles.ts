@@ -76,9 +76,11 @@ export class Handles {
     const element = marker.getElement()!
     DomEvent.disableClickPropagation(element)
     element.addEventListener('pointerdown', down => this.press(grip, marker, down))
+    // without it the browser makes a click of a finger's press, which whatever lies below would take
+    element.addEventListener('touchstart', touched => touched.preventDefault(), { passive: false })
     element.addEventListener('contextmenu', pressed => {
       pressed.preventDefault()
-      if ((pressed as PointerEvent).pointerType !== 'touch') this.tell('rightclick', grip, grip.place, pressed)
+      if (pressed.pointerType !== 'touch') this.tell('rightclick', grip, grip.place, pressed)
     })
     return marker
   }

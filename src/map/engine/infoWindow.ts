@@ -19,7 +19,7 @@ export class InfoWindow extends MVCObject {
 
   open(target?: EngineMap | Target | null, anchor?: Marker | null): void {
     const options: Target = target && 'leaflet' in target ? { map: target, anchor } : (target ?? {})
-    const pin = options.anchor && 'getPosition' in options.anchor ? (options.anchor as Marker) : null
+    const pin = options.anchor && 'getPosition' in options.anchor ? options.anchor : null
     const map = options.map ?? pin?.getMap()
     const position = pin?.getPosition() ?? this.getPosition()
     if (!map || !position) return

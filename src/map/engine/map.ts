@@ -14,12 +14,26 @@ import { projection } from './world.ts'
 type Place = google.maps.LatLng | google.maps.LatLngLiteral
 type Bounds = google.maps.LatLngBounds | google.maps.LatLngBoundsLiteral
 
+/** Base maps by their ids. */
+class MapTypes extends MVCObject {
+  private readonly told: () => void
+
+  constructor(told: () => void) {
+    super()
+    this.told = told
+  }
+
+  protected override changed(): void {
+    this.told()
+  }
+}
+
 /** The map itself: its view, its pictures and its buttons. */
 export class Map extends MVCObject {
   readonly leaflet: LeafletMap
   readonly controls: MVCArray<HTMLElement>[]
   readonly overlayMapTypes = new MVCArray<ImageMapType | null>()
-  readonly mapTypes = new MVCObject()
+  readonly mapTypes = new MapTypes(() => this.showButtons())
   private readonly div: HTMLElement
   private readonly notice = document.createElement('div')
   private readonly showButtons: () => void
@@ -39,8 +53,7 @@ export class Map extends MVCObject {
     div.append(surface)
     this.leaflet = new LeafletMap(surface, {
       ...{ zoomControl: false, attributionControl: true, maxZoom: 21, minZoom: 5, doubleClickZoom: true },
-      // shapes reach a little beyond the window, so that a short move needs no new drawing
-      renderer: new Canvas({ padding: 0.3, tolerance: 3 }),
+      renderer: new Canvas({ padding: 0.1, tolerance: 3 }),
       ...{ center: [0, 0], zoom: 5 },
     })
     this.leaflet.attributionControl.setPrefix(false)

@@ -69,7 +69,7 @@ export class Marker extends MVCObject {
       if (key === 'draggable') return this.place()
       if (key === 'opacity') this.layer.setOpacity(Number(this.get('opacity') ?? 1))
       else if (key === 'zIndex') this.layer.setZIndexOffset(this.height())
-      else this.layer.setIcon(this.icon())
+      else this.layer.setIcon(this.look())
     }
   }
 
@@ -80,7 +80,7 @@ export class Marker extends MVCObject {
     const position = this.getPosition()
     if (!map || !position) return
     const layer = new PinLayer(position.toJSON(), {
-      ...{ icon: this.icon(), interactive: this.get('clickable') !== false, keyboard: !!this.getTitle() },
+      ...{ icon: this.look(), interactive: this.get('clickable') !== false, keyboard: !!this.getTitle() },
       ...{ draggable: this.getDraggable(), title: this.getTitle() ?? '', alt: this.getTitle() ?? '' },
       ...{ opacity: Number(this.get('opacity') ?? 1), zIndexOffset: this.height(), bubblingMouseEvents: false },
     })
@@ -99,7 +99,7 @@ export class Marker extends MVCObject {
   /** Leaflet stacks pins by their latitude, a pixel each; a step of ours is more than any window is high. */
   private readonly height = () => Number(this.get('zIndex') ?? 0) * 10_000
 
-  private icon() {
+  private look() {
     const className = this.get('animation') === Animation.DROP ? 'orv-pin orv-pin-drop' : 'orv-pin'
     return divIcon({ className, iconSize: [0, 0], html: pictureOf(this.getIcon(), this.getLabel()) })
   }

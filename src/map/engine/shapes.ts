@@ -28,7 +28,7 @@ export abstract class Shape extends MVCObject {
   }
 
   protected abstract makeLayer(): LineLayer
-  abstract readonly closed: boolean
+  abstract get closed(): boolean
 
   setOptions({ map, paths, path, ...others }: Options): void {
     this.setValues(others)
@@ -56,7 +56,7 @@ export abstract class Shape extends MVCObject {
 
   setPaths(paths: readonly Place[] | readonly PathLike[] | MVCArray<Path>): void {
     const isShared = paths instanceof MVCArray && paths.getAt(0) instanceof MVCArray
-    this.paths = isShared ? (paths as MVCArray<Path>) : new MVCArray(ringsOf(paths as readonly Place[]).map(pathOf))
+    this.paths = isShared ? paths : new MVCArray(ringsOf(paths as readonly Place[]).map(pathOf))
     if (!this.paths.getLength()) this.paths.push(new MVCArray<LatLng>())
     this.watchPaths()
     this.refresh()
@@ -177,7 +177,9 @@ export abstract class Shape extends MVCObject {
 }
 
 export class Polygon extends Shape {
-  override readonly closed = true
+  override get closed(): boolean {
+    return true
+  }
 
   protected override makeLayer(): LineLayer {
     return new PolygonLayer(this.corners(), this.style())
@@ -185,7 +187,9 @@ export class Polygon extends Shape {
 }
 
 export class Polyline extends Shape {
-  override readonly closed = false
+  override get closed(): boolean {
+    return false
+  }
 
   protected override makeLayer(): LineLayer {
     return new ArrowLine(this.corners(), { ...this.style(), arrows: (this.get('icons') as Arrow[] | undefined) ?? [] })

@@ -65,8 +65,7 @@ export class DrawingManager {
     this.stop()
     this.mode = mode
     if (this.map && mode) {
-      const owner = ownerOf(this.map)
-      if (owner) owner.takesClicks = true
+      ownerOf(this.map)?.takeClicks(this, true)
       this.sketch = new Sketch(
         this.map,
         mode,
@@ -80,8 +79,7 @@ export class DrawingManager {
   private stop(): void {
     this.sketch?.end()
     this.sketch = null
-    const owner = this.map && ownerOf(this.map)
-    if (owner) owner.takesClicks = false
+    if (this.map) ownerOf(this.map)?.takeClicks(this, false)
   }
 
   private finish(type: DrawnKind, places: google.maps.LatLng[]): void {

@@ -31,13 +31,15 @@ export class FieldLabels {
   private readonly hidden = new Set<string>()
   private readonly map: google.maps.Map
   private readonly clicked: Clicked
+  private readonly passes: (event: google.maps.MapMouseEvent) => boolean
   private clusterer: LabelClusterer | null = null
   private waiting = 0
   private off = false
 
-  constructor(map: google.maps.Map, clicked: Clicked) {
+  constructor(map: google.maps.Map, clicked: Clicked, passes: (event: google.maps.MapMouseEvent) => boolean) {
     this.map = map
     this.clicked = clicked
+    this.passes = passes
   }
 
   /** Size and crop belong to one switch of the map, name and block to another. */
@@ -106,7 +108,7 @@ export class FieldLabels {
     this.stopGrouping()
     if (this.off) return
     const shown = [...this.markers].flatMap(([fieldId, marker]) => (this.hidden.has(fieldId) ? [] : [marker]))
-    if (shown.length) this.clusterer = new LabelClusterer(this.map, shown)
+    if (shown.length) this.clusterer = new LabelClusterer(this.map, shown, this.passes)
   }
 
   private stopGrouping(): void {

@@ -53,7 +53,11 @@ export class FieldsControl extends BaseControl {
   constructor(map: ExtGoogleMap, disableUI = false) {
     super(map)
     this.disableUI = disableUI
-    this.labels = new FieldLabels(map.map, (fieldId, event) => this.clicks.get(fieldId)?.(event))
+    this.labels = new FieldLabels(
+      map.map,
+      (fieldId, event) => this.clicks.get(fieldId)?.(event),
+      event => this.passes(event),
+    )
     this.infoWindow = new maps.InfoWindow()
     this.infoWindow.addListener('closeclick', () => (this.clickedLatLng.value = null))
   }
@@ -211,10 +215,12 @@ export class FieldsControl extends BaseControl {
 
   showOnlyFieldPolygonBoundaries(fieldId: string): void {
     this.paint(fieldId, { fillOpacity: 0 })
+    this.labels.setVisible([fieldId], false)
   }
 
   resetFillOpacityForPolygon(fieldId: string): void {
     this.paint(fieldId, { fillOpacity: this.fieldPolygonsOptions.get(fieldId)?.fillOpacity ?? 0.5 })
+    this.labels.setVisible([fieldId], this.fieldPolygonsByIds.get(fieldId)?.getVisible() ?? true)
   }
 
   resetFillOpacityOfAllFieldPolygons(): void {
@@ -255,12 +261,18 @@ export class FieldsControl extends BaseControl {
   }
 
   private click(event: google.maps.MapMouseEvent, { showFieldModal, content }: FieldOptions): void {
-    if (this.propagateEventsToMap || this.map.takesClicks) {
-      maps.event.trigger(this.map.map, 'click', event)
-    } else if (showFieldModal) {
+    if (this.passes(event)) return
+    if (showFieldModal) {
       this.clickedLatLng.value = event.latLng?.toJSON() ?? null
       showFieldModal()
     } else if (event.latLng && content) this.openInfoWindow(event.latLng, content)
+  }
+
+  /** While a tool is in use it gets the click, and nothing opens. */
+  private passes(event: google.maps.MapMouseEvent): boolean {
+    const passes = this.propagateEventsToMap || this.map.takesClicks
+    if (passes) this.map.passClick(event)
+    return passes
   }
 
   private customersFields(): string[] {

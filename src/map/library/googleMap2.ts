@@ -8,6 +8,7 @@ import { woundPaths } from './googleGeoJson.ts'
 import { maps } from './maps.ts'
 import { OrvanaMap, type ShowOptions } from './orvanaMap.ts'
 import { CENTER_CZ, ZOOM_ALL_CZ } from './places.ts'
+import { placeUnder } from './pointer.ts'
 import { Placing, SIDE_PANEL } from './placing.ts'
 import { Registry } from './registry.ts'
 import { nearestPlace } from './snapping.ts'
@@ -32,8 +33,8 @@ export class GoogleMap2 extends OrvanaMap {
   readonly map: google.maps.Map
   readonly centerControl: CenterControl
   isShown = true
-  /** A drawing tool is on: shapes hand every click to the map. */
-  takesClicks = false
+  /** Tools that wait for clicks; as long as there is one, shapes hand every click on to the map. */
+  private readonly tools = new Set<object>()
   bounds: google.maps.LatLngBounds
   snapablePoints: Place[] = []
   private readonly registry = new Registry()
@@ -277,6 +278,22 @@ export class GoogleMap2 extends OrvanaMap {
 
   createInfoWindow(content: string | Element): google.maps.InfoWindow {
     return new maps.InfoWindow({ content })
+  }
+
+  takeClicks(tool: object, on: boolean): void {
+    if (on) this.tools.add(tool)
+    else this.tools.delete(tool)
+  }
+
+  get takesClicks(): boolean {
+    return this.tools.size > 0
+  }
+
+  /** A shape hands a click on to the map, where a tool waits for it. */
+  passClick(event: google.maps.MapMouseEvent): void {
+    // a label tells its own place, not where it was clicked
+    const latLng = event.domEvent instanceof MouseEvent ? placeUnder(this.map, event.domEvent) : event.latLng
+    maps.event.trigger(this.map, 'click', { ...event, latLng })
   }
 
   /** The window of a shape closes when the shape leaves the map. */

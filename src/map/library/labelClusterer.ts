@@ -18,10 +18,20 @@ export class LabelClusterer {
   private readonly index: Supercluster<Label>
   private readonly listener: google.maps.MapsEventListener
   private readonly shown = new Map<string, google.maps.Marker>()
+  private readonly passes: (event: google.maps.MapMouseEvent) => boolean
   private waiting = 0
+  /** Up to where, and at which zoom, labels are shown. */
+  private covered: { box: google.maps.LatLngBounds; zoom: number } | null = null
 
-  constructor(map: google.maps.Map, markers: Iterable<google.maps.Marker>, maxZoom = 16) {
+  /** `passes` tells whether a click on a count was meant for something else. */
+  constructor(
+    map: google.maps.Map,
+    markers: Iterable<google.maps.Marker>,
+    passes: (event: google.maps.MapMouseEvent) => boolean,
+    maxZoom = 16,
+  ) {
     this.map = map
+    this.passes = passes
     this.index = new Supercluster<Label>({ radius, maxZoom, extent: 256 })
     const points = [...markers].flatMap(marker => {
       const place = marker.getPosition()
@@ -48,15 +58,20 @@ export class LabelClusterer {
   }
 
   private show(): void {
-    const bounds = this.map.getBounds()?.toJSON()
-    if (!bounds) return
-    const [wide, high] = [(bounds.east - bounds.west) / 8, (bounds.north - bounds.south) / 8]
-    const box: [number, number, number, number] = [
-      ...([bounds.west - wide, bounds.south - high] as const),
-      ...([bounds.east + wide, bounds.north + high] as const),
-    ]
+    const view = this.map.getBounds()
+    const zoom = Math.floor(this.map.getZoom() ?? 0)
+    if (!view) return
+    const isCovered = [view.getNorthEast(), view.getSouthWest()].every(corner => this.covered?.box.contains(corner))
+    if (isCovered && this.covered?.zoom === zoom) return
+    const { west, south, east, north } = view.toJSON()
+    const [wide, high] = [(east - west) / 4, (north - south) / 4]
+    const box: [number, number, number, number] = [west - wide, south - high, east + wide, north + high]
+    this.covered = {
+      box: new maps.LatLngBounds({ lat: box[1], lng: box[0] }, { lat: box[3], lng: box[2] }),
+      zoom,
+    }
     const wanted = new Map<string, () => google.maps.Marker>()
-    for (const { properties, geometry } of this.index.getClusters(box, Math.floor(this.map.getZoom() ?? 0))) {
+    for (const { properties, geometry } of this.index.getClusters(box, zoom)) {
       if ('cluster' in properties) {
         const { cluster_id, point_count } = properties
         const [lng = 0, lat = 0] = geometry.coordinates
@@ -78,7 +93,8 @@ export class LabelClusterer {
 
   private clusterMarker(id: number, count: number, position: google.maps.LatLngLiteral): google.maps.Marker {
     const marker = new maps.Marker({ position, icon: countIcon(count), title: String(count) })
-    marker.addListener('click', () => {
+    marker.addListener('click', (event: google.maps.MapMouseEvent) => {
+      if (this.passes(event)) return
       this.map.setCenter(position)
       this.map.setZoom(Math.min(17, this.index.getClusterExpansionZoom(id)))
     })

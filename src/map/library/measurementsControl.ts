@@ -10,7 +10,10 @@ const letters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789'
 /** Measured areas and lengths, and the one switch for snapping that all editors of the map obey. */
 export class MeasurementsControl extends BaseControl {
   polygons: Record<string, PolygonEditor | PolylineEditor> = {}
-  readonly state = reactive<{ mode: MapAction; snapEnabled: boolean }>({ mode: MapActionTypes.MEASUREMENT_EDIT, snapEnabled: true })
+  readonly state = reactive<{ mode: MapAction; snapEnabled: boolean }>({
+    mode: MapActionTypes.MEASUREMENT_EDIT,
+    snapEnabled: true,
+  })
 
   setModePolygon(): void {
     this.start(MapActionTypes.MEASUREMENT_POLYGON, SmartPolygon(this.options()))

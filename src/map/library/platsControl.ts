@@ -129,7 +129,7 @@ export class PlatsControl extends BaseControl {
     this.map.attach(shape, window)
     shape.addListener('click', (event: google.maps.MapMouseEvent) => {
       if (this.propagateEventsToMap || this.map.takesClicks) {
-        maps.event.trigger(map, 'click', event)
+        this.map.passClick(event)
         return
       }
       const owners = document.createElement('div')

@@ -24,24 +24,32 @@ export class Registry {
   }
 
   placesForBounds(): Place[] {
-    return this.all().flatMap(object => (this.objects.get(object) ? cornersOf(object) : []))
+    return corners(this.objects, (_, counts) => counts)
   }
 
   /** Corners that the editors snap to. */
   snapablePlaces(): Place[] {
-    return this.all().flatMap(object => (valueOf(object, 'snapable') === true ? cornersOf(object) : []))
+    return corners(this.objects, object => valueOf(object, 'snapable') === true)
   }
 }
 
 const valueOf = (object: MapObject, key: string): unknown =>
   'get' in object ? (object as unknown as google.maps.MVCObject).get(key) : undefined
 
-function cornersOf(object: MapObject): Place[] {
-  if ('getPaths' in object) {
-    const paths = (object as google.maps.Polygon).getPaths().getArray()
-    return paths.flatMap(path => path.getArray())
+/** One list grows, as thousands of small ones would take their time. */
+function corners(objects: ReadonlyMap<MapObject, boolean>, isMeant: (object: MapObject, counts: boolean) => boolean) {
+  const places: Place[] = []
+  const add = (path: google.maps.MVCArray<Place>) => {
+    for (const place of path.getArray()) places.push(place)
   }
-  if ('getPath' in object) return (object as google.maps.Polyline).getPath().getArray()
-  const position = 'getPosition' in object && (object as google.maps.Marker).getPosition()
-  return position ? [position] : []
+  for (const [object, counts] of objects) {
+    if (!isMeant(object, counts)) continue
+    if ('getPaths' in object) (object as google.maps.Polygon).getPaths().getArray().forEach(add)
+    else if ('getPath' in object) add((object as google.maps.Polyline).getPath())
+    else if ('getPosition' in object) {
+      const position = (object as google.maps.Marker).getPosition()
+      if (position) places.push(position)
+    }
+  }
+  return places
 }

@@ -1,5 +1,6 @@
 import { orv_addMapObject } from './extensions.ts'
 import { maps } from './maps.ts'
+import { ownerOf } from './owners.ts'
 import { followPointer, placeUnder } from './pointer.ts'
 import { watchVertices } from './vertices.ts'
 
@@ -90,7 +91,6 @@ export class SmartObject<Shape extends EditedShape> {
     if (!this.drawing) return
     this.kind.updateMeasurementMarker?.(null)
     this.drawing = false
-    this.options.map.setOptions({ draggableCursor: null })
     this.blur()
     this.stopFollowing()
     this.stopWatching()
@@ -110,9 +110,11 @@ export class SmartObject<Shape extends EditedShape> {
 
   /** Clicks on the map add no more corners; those that are there can still be moved. */
   blur(): void {
+    if (!this.clicks.length) return
+    ownerOf(this.options.map)?.takeClicks(this, false)
     for (const listener of this.clicks.splice(0)) listener.remove()
     this.hold(null)
-    this.options.map.setOptions({ draggableCursor: null })
+    this.options.map.setOptions({ draggableCursor: null, disableDoubleClickZoom: false })
   }
 
   focus(): void {
@@ -125,7 +127,8 @@ export class SmartObject<Shape extends EditedShape> {
     this.clicks = [this.options.map, shape].map(target => target.addListener('click', add))
     const stop = followPointer(this.options.map, place => !this.drag && this.hold(this.snapPoint(place)))
     this.clicks.push({ remove: stop })
-    this.options.map.setOptions({ draggableCursor: 'crosshair' })
+    ownerOf(this.options.map)?.takeClicks(this, true)
+    this.options.map.setOptions({ draggableCursor: 'crosshair', disableDoubleClickZoom: true })
   }
 
   setPath(path: PathLike | PathLike[]): void {
@@ -176,7 +179,13 @@ export class SmartObject<Shape extends EditedShape> {
 
   private listen(shape: Shape): void {
     this.followPaths(shape)
+    const pass = (event: google.maps.PolyMouseEvent) => {
+      // the shape takes clicks only while it grows by them; a line that cuts it may bend inside it
+      if (!this.clicks.length && event.vertex === undefined && event.edge === undefined)
+        ownerOf(this.options.map)?.passClick(event)
+    }
     this.listeners = [
+      shape.addListener('click', pass),
       shape.addListener('rightclick', (event: google.maps.PolyMouseEvent) => this.removeVertex(event)),
       shape.addListener('mousedown', (event: google.maps.PolyMouseEvent) => this.startFollowing(event)),
     ]

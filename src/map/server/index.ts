@@ -1,3 +1,5 @@
+import './awaited.ts'
+import './landVersion.ts'
 import './mapPictures.ts'
 import { pagesMayLoad, settings } from '../../platform/server.ts'
 import { TILE_HOSTS } from '../data/tileServices.ts'

@@ -97,7 +97,7 @@ export class FileCollection {
   }
 
   remove({ _id }: { _id: string | readonly string[] }): Promise<number> {
-    return FilesApi.remove.call({ collection: this.name, ids: [_id].flat() as string[] })
+    return FilesApi.remove.call({ collection: this.name, ids: typeof _id === 'string' ? [_id] : [..._id] })
   }
 
   insert(sending: Sending, autoStart = true): Upload {

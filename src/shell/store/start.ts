@@ -28,8 +28,9 @@ const firstPath = () => {
   return pathFor(isSingleTool() ? FIRST[instance]! : firstOpen(FIRST[instance] ?? 'activities'))
 }
 
-/** Where somebody begins who has just signed up. */
-export const goToFirstPage = (): Promise<void> => goInstead(firstPath())
+/** Where somebody begins who has just signed up; he is none of the staff, for whom the admin edition is. */
+export const goToFirstPage = (): Promise<void> =>
+  goInstead(publicSettings.instance === 'admin' ? pathFor(firstOpen('activities')) : firstPath())
 
 /** Where somebody begins his day: the page he chose, else his edition's own. */
 export async function goHome(): Promise<void> {

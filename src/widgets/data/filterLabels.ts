@@ -135,6 +135,8 @@ export function formatFilterValue(
       if (dates.presetDate && dates.presetDate !== 'custom') return getPresetDateLabel(dates.presetDate)
       return dates.dateFrom && dates.dateTo ? range(dates) : ''
     }
+    case 'preset_date':
+      return getPresetDateLabel(text)
     case 'date':
       return writeDate(value as DateLike)
     default:

@@ -2,7 +2,15 @@
 // node_modules/.bin/vite --config src/widgets/page/vite.config.ts
 import { createApp, defineAsyncComponent } from 'vue'
 import { createStore } from 'vuex'
-import { addAreas, type Area, openRoad, openRouter, startMirror } from '../../platform/browser.ts'
+import {
+  addAreas,
+  type Area,
+  loginToken,
+  openRoad,
+  openRouter,
+  startMirror,
+  startSession,
+} from '../../platform/browser.ts'
 import { addTexts } from '../../platform/data.ts'
 import { createKit } from '../../platform/kit/browser/vuetify.ts'
 import { components, stores } from '../ui/registered.ts'
@@ -13,6 +21,8 @@ for (const texts of Object.values(catalogues)) addTexts('cs', texts)
 
 startMirror()
 openRoad()
+// where somebody is signed in, the widgets speak with his server
+if (loginToken()) startSession()
 // links find their routes, and lead nowhere
 const found = import.meta.glob<Area>('../../*/index.ts', { eager: true, import: 'default' })
 const page = () => import('./WidgetsPage.vue')

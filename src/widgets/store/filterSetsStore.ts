@@ -1,7 +1,7 @@
 import { effectScope, watchEffect } from 'vue'
 import type { Module } from 'vuex'
 import { subscribeByName } from '../../platform/browser.ts'
-import { call, collections, t, Users } from '../../platform/data.ts'
+import { call, collections, Failure, t, Users } from '../../platform/data.ts'
 import { inputTypes } from '../../core/data/tables/inputTypes.ts'
 // declares questions that are asked by name below
 import '../../fields/data/fieldQuestions.ts'
@@ -48,7 +48,8 @@ async function ask<Answer>(method: string, use: (answer: Answer) => void, ...arg
     const answer = (await call(method, ...args)) as Answer | undefined
     if (answer) use(answer)
   } catch (failure) {
-    console.error(failure)
+    // not every user may see what each list offers, nor has every farm all of it
+    if (!(failure instanceof Failure && [404, 601].includes(Number(failure.error)))) console.error(failure)
   }
 }
 

@@ -1,3 +1,4 @@
+import { listed } from '../../../core/data/registry.ts'
 import { currentCaller } from '../../../platform/data.ts'
 import { answer } from '../../../platform/server.ts'
 import { offered } from '../../data/registers/entries.ts'
@@ -16,6 +17,7 @@ import {
   landUses,
   type Option,
   plantsProtectionToInfo,
+  RegisterLookUps,
 } from '../../data/registers/index.ts'
 import { fieldLists } from '../fieldLists.ts'
 
@@ -50,6 +52,15 @@ answer(EagriPlantsProtectionsApi.getSelectOptions, asked =>
 answer(EagriPlantsProtectionsApi.getInfo, ({ _id }) =>
   _id ? plantsProtectionToInfo(EagriPlantsProtections.findOne(offered([_id]))) : [],
 )
+
+answer(RegisterLookUps.getFertilizer, id => EagriFertilizersNitro.findOne(offered([id])))
+answer(RegisterLookUps.getPlantsProtection, id => EagriPlantsProtections.findOne(offered([id])))
+answer(RegisterLookUps.getHarmfulOrganismsOptions, () => {
+  const products = EagriPlantsProtections.find(offered(), { fields: { 'ROZHODNUTI.POUZITI.SO': 1 } }).frozen()
+  const uses = products.flatMap(({ ROZHODNUTI }) => listed(ROZHODNUTI)).flatMap(({ POUZITI }) => listed(POUZITI))
+  const names = new Set(uses.flatMap(({ SO }) => SO || []))
+  return [...names].sort(new Intl.Collator('cs').compare).map(name => ({ text: name, value: name }))
+})
 
 answer(EagriEnumerationsApi.getCultures, landUses)
 answer(EagriDistrictsApi.getDistricts, () => getDistricts(currentCaller().userId))

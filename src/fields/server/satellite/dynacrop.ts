@@ -3,6 +3,7 @@ import { partsOf } from '../../../core/data/geometry/index.ts'
 import { Failure, latinise } from '../../../platform/data.ts'
 import { answer } from '../../../platform/server.ts'
 import { dayOf, writeDate } from '../../../core/data/dates.ts'
+import { storedHectares } from '../../data/outlineCheck.ts'
 import { DynacropApi, type Observation } from '../../data/zonation.ts'
 import { pictureAddress, watchedField, type Drawn, zonesAddress, zonesAt } from './addresses.ts'
 import { SatelliteOrders } from './orders.ts'
@@ -69,9 +70,12 @@ answer(DynacropApi.processZonation, ({ fieldId, url, zones }) => {
   const { field, day, outlines } = zonesAt(url)
   if (field._id !== fieldId) throw new Failure(404, 'common.notFound')
   const features = outlines.flatMap((outline, i) => {
-    const { rate = 0, area = hectares(outline) } = zones[i + 1] ?? {}
-    const properties = { zone: i + 1, rate, area, total: rate * area }
-    return partsOf(outline).map(geometry => ({ type: 'Feature' as const, properties, geometry }))
+    const rate = zones[i + 1]?.rate ?? 0
+    // each part with its own hectares: a spreader adds up what the parts of a zone need
+    return partsOf(outline).map(geometry => {
+      const area = storedHectares(geometry)
+      return { type: 'Feature' as const, properties: { zone: i + 1, rate, area, total: rate * area }, geometry }
+    })
   })
   const name = latinise(field.name ?? 'pole').replace(/\W+/g, '_')
   return { fileName: `${name}_${writeDate(day, 'yyyy-MM-dd')}`, features }

@@ -59,13 +59,14 @@ test('pictures and zones lie where the field is, and are shown to its farm alone
   expect(areas).toHaveLength(3)
   expect(areas.reduce((sum, area) => sum + area)).toBeCloseTo((731.6 * 1112.1) / 2 / 10_000, 1)
   const zones = { 1: { zone: 1, rate: 100, zoneColor: [225, 30, 45], area: areas[0] } }
-  const map = await jana.call<{ fileName: string; features: object[] }>('Orvana_Dynacrop_ProcessZonation', {
-    fieldId,
-    url,
-    zones,
-  })
+  const map = await jana.call<{ fileName: string; features: { properties: { area: number } }[] }>(
+    'Orvana_Dynacrop_ProcessZonation',
+    { fieldId, url, zones },
+  )
   expect(map.fileName).toMatch(/^zlab_\d{4}/)
   expect(map.features[0]).toMatchObject({ geometry: { type: 'Polygon' }, properties: { zone: 1, rate: 100 } })
+  const spread = map.features.reduce((sum, { properties }) => sum + properties.area, 0)
+  expect(spread).toBeCloseTo((731.6 * 1112.1) / 2 / 10_000, 1)
 
   for (const address of [after[0]!.PNG, zonation!.PNG, url]) expect((await load(address, karel)).status).toBe(404)
   await expect(ask('FetchZonations', {}, karel)).rejects.toMatchObject({ error: 404 })

@@ -1,3 +1,4 @@
+import { shallowRef } from 'vue'
 import { createRouter, createWebHistory, type Router, type RouteRecordRaw } from 'vue-router'
 import { signingIn, userId } from '../../accounts/browser/session.ts'
 import { loadStores } from '../../store/browser/store.ts'
@@ -18,6 +19,9 @@ declare module 'vue-router' {
 let router: Router
 
 const said = (page: 'unbuiltPage' | 'notFoundPage') => areas.find(area => area[page])![page]!
+
+/** Signing in leads back to where it was asked for. */
+const signInFor = (path: string) => ({ name: 'signin', query: path === '/' ? {} : { back: path } })
 
 export function openRouter(): Router {
   const unbuilt = said('unbuiltPage')
@@ -52,10 +56,34 @@ export function openRouter(): Router {
   router.beforeEach(to => {
     // while a stored sign-in is being asked for, the address stays and the frame shows that it waits
     if (to.meta.open || userId() || signingIn()) return true
-    return { name: 'signin', query: { back: to.fullPath } }
+    return signInFor(to.fullPath)
   })
   router.beforeResolve(to => loadStores(to.meta.stores ?? []))
+  followOpening()
   return router
+}
+
+const slow = shallowRef(false)
+/** The next page takes its time to load; reactive. */
+export const isOpening = (): boolean => slow.value
+
+function followOpening(): void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const done = () => {
+    clearTimeout(timer)
+    slow.value = false
+  }
+  router.beforeEach(() => {
+    clearTimeout(timer)
+    timer = setTimeout(() => (slow.value = true), 200)
+  })
+  router.afterEach(done)
+  router.onError((error: Error, to, from) => {
+    done()
+    // the files of an older version may be gone; the address itself brings the new one
+    const isGone = /dynamically imported module|module script failed/i.test(error.message)
+    if (isGone && from.matched.length && navigator.onLine) location.assign(to.fullPath)
+  })
 }
 
 type Params = Readonly<Record<string, string | number | undefined>>
@@ -73,6 +101,10 @@ export async function goPath(path: string): Promise<void> {
 /** In place of the page that is open: going back doesn't lead to it again. */
 export async function goInstead(path: string): Promise<void> {
   await router.replace(path)
+}
+
+export async function askToSignIn(): Promise<void> {
+  await router.replace(signInFor(currentRoute().fullPath))
 }
 
 export const goBack = (): void => router.back()

@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import { loginToken } from '../../accounts/browser/session.ts'
 import { Failure } from '../../methods/failure.ts'
-import { FilesApi, LARGEST_FILE, type Sending, setSender, type StoredFile, type Upload } from '../files.ts'
+import { FilesApi, LARGEST_FILE, type Sending, setSender, type Upload } from '../files.ts'
 
 type Told = { [event: string]: ((...told: never[]) => void)[] }
 
@@ -73,7 +73,7 @@ function upload(collection: string, { file, meta = {}, chunkSize }: Sending): Up
     if (state === 'running' || state === 'ended') return
     const first = state === 'waiting'
     state = 'running'
-    if (first) tell('start', { name: data.name, size: data.size } as StoredFile)
+    if (first) tell('start', { name: data.name, size: data.size })
     void run()
   }
 

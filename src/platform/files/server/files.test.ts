@@ -17,10 +17,10 @@ afterAll(async () => {
   rmSync(folder, { recursive: true })
 })
 
-const asked = (client: Client, path: string, more: RequestInit = {}) =>
+const asked = (client: Client, path: string, { headers, ...more }: RequestInit = {}) =>
   fetch(`http://127.0.0.1:${server.port}${path}`, {
     ...more,
-    headers: { authorization: `Bearer ${client.token}`, 'content-type': 'application/octet-stream' },
+    headers: { authorization: `Bearer ${client.token}`, 'content-type': 'application/octet-stream', ...headers },
   })
 
 async function sent(client: Client, name: string, type: string, text: string, meta = {}): Promise<StoredFile> {
@@ -48,7 +48,9 @@ test('a file arrives whole in pieces, belongs to who sent it, and is read by nob
   const answer = await asked(jana, Papers.link(file))
   expect(await answer.text()).toBe('pacht 12 ha')
   expect(answer.headers.get('content-disposition')).toMatch(/^inline/)
-  expect((await asked(karel, Papers.link(file))).status).toBe(404)
+  const kept = { headers: { 'if-none-match': answer.headers.get('etag')! } }
+  expect((await asked(jana, Papers.link(file), kept)).status).toBe(304)
+  expect((await asked(karel, Papers.link(file), kept)).status).toBe(404)
   expect((await fetch(`http://127.0.0.1:${server.port}${Papers.link(file)}`)).status).toBe(401)
   expect(await karel.call('Orvana_FS_Remove', { collection: Papers.name, ids: [file._id] })).toBe(0)
   expect(await jana.call('Orvana_FS_Remove', { collection: Papers.name, ids: [file._id] })).toBe(1)

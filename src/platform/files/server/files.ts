@@ -146,13 +146,16 @@ export function openFiles(): void {
       const found = documents.findOne(owned((request.params as { id: string }).id))
       const path = found && pathOf(name, found._id)
       if (!path || !existsSync(path)) return reply.code(404).send({ error: 404, reason: 'common.notFound' })
+      // a file never changes, but who may read it does: the browser keeps it, and asks each time whether it still may
+      const tag = `"${found._id}"`
+      void reply.header('cache-control', 'private, no-cache').header('etag', tag)
+      if (request.headers['if-none-match'] === tag) return reply.code(304).send()
       const shown = SHOWN.test(found.type) && (request.query as { download?: string }).download !== 'true'
       const kind = shown ? 'inline' : 'attachment'
       return reply
         .header('content-type', shown ? found.type : 'application/octet-stream')
         .header('content-length', (await stat(path)).size)
         .header('content-disposition', `${kind}; filename*=UTF-8''${encodeURIComponent(found.name)}`)
-        .header('cache-control', 'private, max-age=86400')
         .send(createReadStream(path))
     })
   }

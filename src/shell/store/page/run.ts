@@ -3,6 +3,7 @@ import { useLocale } from 'vuetify'
 import { linkStatus, phone, session, userId } from '../../../platform/browser.ts'
 import { publicSettings } from '../../../platform/data.ts'
 import { PushApi } from '../../data/pushTokens.ts'
+import { $dialog } from '../dialogs.ts'
 import { followLanguage } from '../locale.ts'
 import { startTriggers } from './triggers.ts'
 
@@ -30,21 +31,15 @@ function registerForNotices(): void {
 
 /** Visitors do without what only a farm needs. */
 function onceSignedIn(begin: () => void): void {
-  const stop = watch(userId, id => {
-    if (!id) return
-    begin()
-    stop()
-  })
-  if (userId()) {
-    stop()
-    begin()
-  }
+  if (userId()) begin()
+  else watch(() => userId() !== undefined, begin, { once: true })
 }
 
 /** What goes on as long as the page is open, whoever is signed in. */
 export default function run(app: App): void {
   const { current } = app.runWithContext(useLocale)
   followLanguage(language => (current.value = language))
+  app.config.globalProperties.$dialog = $dialog
   startTriggers()
   if (publicSettings.pushEnabled) registerForNotices()
   setTimeout(watchConnection, FIRST_LOOK)

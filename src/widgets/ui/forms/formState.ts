@@ -101,9 +101,12 @@ export function useFormState(given: Given) {
   const faults = computed<Detail[]>(() =>
     schema.value.faults(values.value, { insert: isNew() }).filter(({ name }) => !inBlankRow(name)),
   )
-  const changed = computed(() =>
-    outermost.value.some(path => !same(valueAt(values.value, path), valueAt(stored.value, path))),
-  )
+  /** An open row that is still blank is no change either. */
+  const differs = (path: string, value: unknown) => {
+    const before = valueAt(stored.value, path)
+    return !same(value, before) && !(isBlank(value) && isBlank(before))
+  }
+  const changed = computed(() => outermost.value.some(path => differs(path, valueAt(values.value, path))))
 
   return {
     values,
@@ -139,7 +142,7 @@ export function useFormState(given: Given) {
     result(): Values {
       const tidy = schema.value.clean(withoutBlankRows(values.value), { insert: isNew() }) as Values
       for (const path of outermost.value)
-        if (valueAt(tidy, path) === undefined && valueAt(stored.value, path) !== undefined) setAt(tidy, path, null)
+        if (valueAt(tidy, path) === undefined && !isBlank(valueAt(stored.value, path))) setAt(tidy, path, null)
       return tidy
     },
     /** Of a result what differs from the stored document, by dotted paths. */
@@ -147,7 +150,7 @@ export function useFormState(given: Given) {
       Object.fromEntries(
         outermost.value
           .map(path => [path, valueAt(result, path)] as const)
-          .filter(([path, value]) => !same(value, valueAt(stored.value, path)))
+          .filter(([path, value]) => differs(path, value))
           .map(([path, value]) => [path, value ?? null]),
       ),
     /** These values are stored now; what was typed since counts as a change again. */

@@ -1,0 +1,174 @@
+import { isLayerOn } from './layerSwitches.ts'
+import { startOfDay, writeDate } from '../../core/data/dates.ts'
+import { FieldsApi } from '../../fields/data/fields.ts'
+import { call, t } from '../../platform/data.ts'
+import { cachedCall, ClientStorage, clearCallCache } from '../../shell/offers.ts'
+import { feedback } from '../../widgets/offers.ts'
+import { getLandVersion } from '../data/landVersion.ts'
+import type { FieldOnMap, MapScreen } from './screen.ts'
+
+const CHUNK = 10
+/** Questions on their way at once: enough to keep the server busy, few enough to let others through. */
+const AT_ONCE = 4
+const VERSION = 'orvMapLandVersion'
+
+const nextFrame = () =>
+  new Promise(resolve => (document.hidden ? setTimeout(resolve, 16) : requestAnimationFrame(resolve)))
+
+/** The farm's fields on the map screen: fetched in chunks, kept for the day, drawn at most once a frame. */
+export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void) {
+  const { fam, state } = screen
+  const control = fam.getFieldsControl()
+  const fields = new Map<string, FieldOnMap>()
+  /** A later load makes the answers of all earlier ones void. */
+  let run = 0
+  screen.onLeave(() => run++)
+
+  function draw(field: FieldOnMap): void {
+    fields.set(field._id, field)
+    if (!field.polygon) return control.removeFieldPolygon(field._id)
+    const { land_area: block, fieldCrop: crop } = field
+    control.renderFieldPolygonCropColored({
+      fieldId: field._id,
+      geoJson: field.polygon,
+      ...(field.geometry && { geometry: field.geometry }),
+      preciseBounds: true,
+      fieldSize: field.size,
+      fieldName: field.name,
+      fieldCode: block?.ZKOD,
+      fieldSquare: block?.CTVEREC,
+      cropId: crop?.crop_id,
+      cropName: crop?.crop_name,
+      cropVariety: crop?.varieties?.[0]?.variety,
+      customer: !!block?.customer,
+      showFieldModal: () => onClick(field._id),
+    })
+    if (block?.customer && !isLayerOn('customerFields')) control.hideCustomerFieldsPolygon()
+  }
+
+  function countDrawn(): void {
+    state.drawnFields = fields.size
+    state.drawnHectares = [...fields.values()].reduce((sum, { size }) => sum + (size ?? 0), 0)
+  }
+
+  function forget(fieldId: string): void {
+    control.removeFieldPolygon(fieldId)
+    fields.delete(fieldId)
+    countDrawn()
+  }
+
+  function removeFieldsFromMap(): void {
+    for (const fieldId of [...fields.keys()]) control.removeFieldPolygon(fieldId)
+    fields.clear()
+  }
+
+  /** What the device has kept is dropped as soon as anybody in the farm has changed its land. */
+  async function dropOldAnswers(): Promise<void> {
+    try {
+      const version = await getLandVersion.call()
+      if (localStorage.getItem(VERSION) === version) return
+      await ClientStorage.clearByPattern('CACHE', 'Orvana_Fields_GetBy')
+      localStorage.setItem(VERSION, version)
+    } catch {
+      // without the server, yesterday's land is better than none
+    }
+  }
+
+  const chunk = (ids: string[], day: Date) =>
+    new Promise<FieldOnMap[]>(resolve => {
+      void cachedCall('Orvana_Fields_GetByIds', ids, day, (failure: unknown, found?: FieldOnMap[]) => {
+        if (failure) console.error(failure)
+        resolve(found ?? [])
+      })
+    })
+
+  /** Draws all fields of a day; one that is named first is shown as soon as it is there. */
+  async function load(day: Date, first?: string): Promise<void> {
+    const mine = ++run
+    const isOld = () => mine !== run
+    Object.assign(state, { fieldsFetchFinished: false, fieldsLoaded: true, fieldsValidIn: day, fieldCounter: 1 })
+    await dropOldAnswers()
+    let ids: string[]
+    try {
+      ids = await FieldsApi.getListWithBoundaries.call(day)
+    } catch {
+      if (isOld()) return
+      state.fieldCounter = 0
+      return void feedback('packages.ui-map.pages.Map_page.feedbacks.failedToLoadLandAreaInfo', 4000)
+    }
+    if (isOld()) return
+    if (!ids.length) {
+      Object.assign(state, { fieldCounter: 0, fieldsFetchFinished: true })
+      return void feedback('packages.ui-map.pages.Map_page.feedbacks.noValidLandAreas', 4000, {
+        validInStr: writeDate(day),
+      })
+    }
+    const rest = ids.filter(id => id !== first)
+    const chunks = first && ids.includes(first) ? [[first]] : []
+    for (let i = 0; i < rest.length; i += CHUNK) chunks.push(rest.slice(i, i + CHUNK))
+
+    const midnight = startOfDay(day)
+    let handled = 0
+    let cleared = false
+    const work = async () => {
+      for (let next = chunks.shift(); next && !isOld(); next = chunks.shift()) {
+        const found = await chunk(next, midnight)
+        await nextFrame()
+        if (isOld()) return
+        // the former day stays in sight until the first of the new one are there
+        if (!cleared) {
+          cleared = true
+          removeFieldsFromMap()
+          fam.resetBounds(false)
+        }
+        found.forEach(field => attempt(() => draw(field)))
+        handled += next.length
+        state.fieldCounter = Math.min(99, Math.ceil((handled / ids.length) * 100))
+        if (next[0] === first) focus(first)
+      }
+    }
+    await Promise.all(Array.from({ length: AT_ONCE }, work))
+    if (isOld()) return
+    Object.assign(state, { fieldCounter: 0, fieldsFetchFinished: true })
+    countDrawn()
+    fam.updateSnapablePoints()
+  }
+
+  /** Asks the server itself, past what is kept. */
+  async function refresh(fieldId: string): Promise<FieldOnMap | undefined> {
+    await ClientStorage.clearByPattern('CACHE', fieldId)
+    const field = (await call('Orvana_Fields_GetById', fieldId, state.validIn)) as FieldOnMap | undefined
+    if (field) draw(field)
+    countDrawn()
+    fam.updateSnapablePoints()
+    return field
+  }
+
+  function focus(fieldId: string | undefined): void {
+    const polygon = fieldId && control.fieldPolygonsByIds.get(fieldId)
+    if (!polygon) return
+    fam.fitBounds(screen.library.orv_getBounds(polygon))
+    fam.zoomToField()
+  }
+
+  function reload(): Promise<void> {
+    clearCallCache()
+    return load(state.validIn)
+  }
+
+  return { fields, control, draw, load, refresh, reload, focus, forget, countDrawn }
+}
+
+function attempt(work: () => void): void {
+  try {
+    work()
+  } catch (failure) {
+    console.error(failure)
+  }
+}
+
+export type FarmFields = ReturnType<typeof farmFields>
+
+/** What a window or a list calls a field that nobody has named. */
+export const nameOf = (field: Pick<FieldOnMap, 'name'>): string =>
+  field.name || t('packages.ui-map-lib.controls.FieldControls.noName')

@@ -1,0 +1,96 @@
+import type { MapAction } from '../../core/data/tables/mapActions.ts'
+import { writeNumber } from '../../core/data/numbers.ts'
+import { isLayerOn } from './layerSwitches.ts'
+import { t } from '../../platform/data.ts'
+import type { Drawing } from './drawing.ts'
+import type { FarmFields } from './farmFields.ts'
+import type { OutlineEditing } from './outlineEditing.ts'
+import type { MapScreen } from './screen.ts'
+
+/** What the panel of field tools shows and calls. */
+export interface FieldsPanelData {
+  /** How much land is drawn. */
+  summary: string
+  validIn: Date
+  onValidInChange: (day: Date) => void
+  onReloadFields: () => void
+  fieldsLoading: boolean
+
+  isCreationFieldActive: boolean
+  onCreationFieldEnable: () => void
+  onCreationFieldDisable: () => void
+  onCreationFieldSave: (name: string) => Promise<boolean>
+
+  isFieldEditActive: boolean
+  editedFieldName: string
+  editedFieldArea: number
+  confirmFieldEditAction: boolean
+  confirmFieldEditShapeAction: boolean
+  onEditFieldSave: () => unknown
+  onEditFieldCancel: () => void
+  onEditFieldShapeByEagri: () => void
+  onEditFieldInsertHole: () => void
+  onEditFieldCut: () => void
+  onEditFieldCutShape: () => void
+  onShapeCutWidthChange: (metres: number) => void
+  /** Of a line or a strip, whichever waits. */
+  onEditFieldCutSave: () => unknown
+  onEditFieldCutCancel: () => void
+
+  onMeasurementArea: () => void
+  onMeasurementLength: () => void
+  onMeasurementRemoveAll: () => void
+  onMeasurementDisable: () => void
+  isPanelButtonActive: (action: MapAction) => boolean
+  onSnapToggle: () => void
+  isSnapEnabled: boolean
+}
+
+export function fieldsPanelData(
+  { state }: MapScreen,
+  farm: FarmFields,
+  editing: OutlineEditing,
+  drawing: Drawing,
+  divide: () => unknown,
+): FieldsPanelData {
+  const { measures } = drawing
+  return {
+    summary: t('map.summary', { count: state.drawnFields, hectares: writeNumber(state.drawnHectares, 2) }),
+    validIn: state.validIn,
+    onValidInChange(day) {
+      if (day.getTime() === state.validIn.getTime()) return
+      state.validIn = day
+      if (isLayerOn('lpisFields')) void farm.load(day)
+    },
+    onReloadFields: () => void farm.reload(),
+    fieldsLoading: state.fieldCounter > 0,
+
+    isCreationFieldActive: state.creationField,
+    onCreationFieldEnable: drawing.start,
+    onCreationFieldDisable: drawing.cancel,
+    onCreationFieldSave: drawing.save,
+
+    isFieldEditActive: !!state.editedFieldId,
+    editedFieldName: state.editedFieldName ?? '',
+    editedFieldArea: state.editedFieldArea,
+    confirmFieldEditAction: state.confirmFieldEditAction,
+    confirmFieldEditShapeAction: state.confirmFieldEditShapeAction,
+    onEditFieldSave: editing.save,
+    onEditFieldCancel: editing.stop,
+    onEditFieldShapeByEagri: editing.takeBlockShape,
+    onEditFieldInsertHole: editing.insertHole,
+    onEditFieldCut: editing.cutByLine,
+    onEditFieldCutShape: editing.cutStrip,
+    onShapeCutWidthChange: editing.setStripWidth,
+    onEditFieldCutSave: divide,
+    onEditFieldCutCancel: editing.cancelCut,
+
+    onMeasurementArea: () => drawing.measure('area'),
+    onMeasurementLength: () => drawing.measure('length'),
+    onMeasurementRemoveAll: drawing.removeMeasurements,
+    onMeasurementDisable: drawing.stopMeasuring,
+    isPanelButtonActive: action => measures.getCurrentMapAction() === action,
+    onSnapToggle: () => measures.toggleSnap(),
+    isSnapEnabled: measures.isSnapEnabled(),
+  }
+}

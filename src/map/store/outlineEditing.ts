@@ -1,0 +1,179 @@
+import type { MultiPolygon, Polygon } from 'geojson'
+import { round } from '../../core/data/numbers.ts'
+import { partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
+import { type Field, FieldsApi } from '../../fields/data/fields.ts'
+import { publicSettings, t } from '../../platform/data.ts'
+import { clearCallCache } from '../../shell/offers.ts'
+import { feedback } from '../../widgets/offers.ts'
+import { type FarmFields, nameOf } from './farmFields.ts'
+import type { FieldOnMap, MapScreen } from './screen.ts'
+
+type Land = Polygon | MultiPolygon
+const STRIP_WIDTH = 5
+
+/** Changes a field's outline on the map screen, and divides fields. */
+export function outlineEditing(screen: MapScreen, farm: FarmFields) {
+  const { fam, state, library } = screen
+  const editor = fam.getFieldEditControl()
+  const control = fam.getFieldsControl()
+  /** The soil block around the edited field. */
+  let block: Land | null = null
+  /** What a cancelled strip goes back to. */
+  let beforeStrip: Land | null = null
+  /** Answers for a field that is edited no longer come too late. */
+  let run = 0
+
+  const edited = (): FieldOnMap | undefined => (state.editedFieldId ? farm.fields.get(state.editedFieldId) : undefined)
+  const tellArea = (polygon: google.maps.Polygon) => (state.editedFieldArea = library.orv_getArea(polygon))
+
+  function openEditor(land: Land): void {
+    const rings = partsOf(land).flatMap(({ coordinates }) => coordinates)
+    const outline = rings.map(ring => ring.map(([lng = 0, lat = 0]) => ({ lat, lng })))
+    editor.editField(outline, control.fieldPolygons, tellArea, land)
+  }
+
+  async function start(fieldId: string): Promise<void> {
+    const field = farm.fields.get(fieldId)
+    if (!field?.polygon) return
+    stop()
+    const mine = ++run
+    Object.assign(state, {
+      showFieldDetailModal: null,
+      editedFieldId: fieldId,
+      editedFieldName: nameOf(field),
+      editedFieldArea: round(TurfHelpers.area(field.polygon), publicSettings.ui.areaStoreDigits),
+    })
+    screen.openPanel('fields')
+    fam.getLandAreaControl().removeAllEagriLandAreaBackgrounds()
+    fam.getFieldsGroupsControl().removeAllFieldsGroups()
+    control.showOnlyFieldPolygonBoundaries(fieldId)
+    // the field itself is no place to snap to while its corners move
+    control.fieldPolygonsByIds.get(fieldId)?.setOptions({ visible: false })
+    farm.focus(fieldId)
+    openEditor(field.polygon)
+    try {
+      const found = (await FieldsApi.getEagriLandAreaByFieldId.call(fieldId)) as { polygon?: Land } | undefined
+      if (mine !== run || !found?.polygon) return
+      block = found.polygon
+      editor.renderEagriLandAreaBackground(found.polygon)
+    } catch {
+      // the outline can be edited without its block
+    }
+  }
+
+  /** Leaves the field as it is stored. */
+  function stop(): void {
+    run++
+    const fieldId = state.editedFieldId
+    endCuts()
+    editor.disable()
+    if (fieldId) {
+      control.fieldPolygonsByIds.get(fieldId)?.setOptions({ visible: true })
+      control.resetFillOpacityForPolygon(fieldId)
+      control.resetColorForFieldPolygon(fieldId)
+    }
+    Object.assign(state, { editedFieldId: null, editedFieldName: null })
+    block = beforeStrip = null
+  }
+
+  function endCuts(): void {
+    editor.unsetFieldCutMode()
+    editor.unsetFieldCutShapeMode()
+    control.disableFieldsEventsPropagation()
+    Object.assign(state, { confirmFieldEditAction: false, confirmFieldEditShapeAction: false })
+  }
+
+  /** What was drawn stays on the map until the server has it. */
+  async function save(): Promise<boolean> {
+    const field = edited()
+    const polygon = editor.getEditedPolygon()
+    if (!field || !polygon) return false
+    const size = state.editedFieldArea
+    try {
+      await FieldsApi.updateFieldGeometryPath.call({ _id: field._id, polygon, size })
+    } catch (failure) {
+      console.warn(failure)
+      feedback('packages.ui-map.pages.Map_page.feedbacks.failedUpdatingFieldGeometry', 4000)
+      return false
+    }
+    clearCallCache()
+    stop()
+    farm.draw({ ...field, polygon, size, geometry: undefined } as FieldOnMap)
+    await farm.refresh(field._id).catch(console.error)
+    feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
+    return true
+  }
+
+  function takeBlockShape(): void {
+    if (!block) return void feedback('map.edit.noBlock', 4000)
+    openEditor(block)
+    state.editedFieldArea = TurfHelpers.area(block)
+  }
+
+  function cutByLine(): void {
+    editor.setFieldCutMode()
+    control.enableFieldsEventsPropagation()
+    state.confirmFieldEditAction = true
+  }
+
+  function cutStrip(): void {
+    beforeStrip = editor.getEditedPolygon()
+    editor.setFieldCutShapeMode()
+    editor.polysnapper?.disable()
+    control.enableFieldsEventsPropagation()
+    state.confirmFieldEditShapeAction = true
+    editor.changeFieldShapeCutWidth(STRIP_WIDTH)
+  }
+
+  function cancelCut(): void {
+    const back = state.confirmFieldEditShapeAction ? beforeStrip : null
+    endCuts()
+    if (back) openEditor(back)
+  }
+
+  /** The parts begin where the field ends; nothing has changed unless the server has taken them. */
+  async function divide(): Promise<boolean> {
+    const field = edited()
+    const parts = editor.getNewPolygons()
+    if (!field) return false
+    if (!parts || parts.length < 2) {
+      feedback('packages.ui-map.pages.Map_page.alerts.failedToLoadNewLandAreas', 6000)
+      return false
+    }
+    let created: Field[]
+    try {
+      created = await FieldsApi.createNewFieldsFromPolygons.call(field._id, parts)
+    } catch (failure) {
+      const { reason } = failure as { reason?: string }
+      feedback(reason ?? 'packages.ui-map.pages.Map_page.feedbacks.failedSavingField', 6000)
+      return false
+    }
+    clearCallCache()
+    stop()
+    farm.forget(field._id)
+    // the crop goes on growing in both parts, though it is written at the whole field until somebody moves it
+    for (const part of created) farm.draw({ ...part, fieldCrop: undefined } as FieldOnMap)
+    farm.countDrawn()
+    fam.updateSnapablePoints()
+    feedback('map.edit.divided', 5000, { name: nameOf(field), count: created.length })
+    return true
+  }
+
+  screen.onLeave(stop)
+  return {
+    start,
+    stop,
+    save,
+    takeBlockShape,
+    insertHole: () => editor.setInsertHoleMode(),
+    cutByLine,
+    cutStrip,
+    setStripWidth: (metres: number) => editor.changeFieldShapeCutWidth(metres),
+    cancelCut,
+    divide,
+    /** What a confirmation asks about. */
+    question: () => t('packages.ui-map.pages.Map_page.confirms.divideLandArea'),
+  }
+}
+
+export type OutlineEditing = ReturnType<typeof outlineEditing>

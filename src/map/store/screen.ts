@@ -1,0 +1,120 @@
+import { reactive } from 'vue'
+import { currentUser } from '../../accounts/data/users.ts'
+import type { FieldWithCrop } from '../../fields/data/fieldQuestions.ts'
+import { Observable } from '../../core/data/observable.ts'
+import { phone } from '../../platform/browser.ts'
+import { isMobile } from '../../shell/offers.ts'
+import type * as Library from '../library/index.ts'
+import { getMapSettings } from './deviceSettings.ts'
+
+export type MapLibrary = typeof Library
+
+/** A window that panels are laid over rather than beside. */
+const isNarrow = () => window.innerWidth < 600
+
+const atStart = () => ({
+  /** The tool whose side panel is open, or "closed". */
+  activePanel: 'closed',
+  /** Floating dialogs in the order in which they were opened. */
+  activeModals: [] as string[],
+  lastClickedModal: '',
+  isMobile: (!!isMobile.any() || phone.isApp) && isNarrow(),
+  isSmallScreen: isNarrow(),
+  fullscreen: false,
+
+  /** The day that the fields panel asks for, and the day of those that are drawn. */
+  validIn: new Date(),
+  fieldsValidIn: new Date(),
+  fieldsLoaded: false,
+  fieldsFetchFinished: false,
+  /** How far a running load has come, in percent; 0 when none runs. */
+  fieldCounter: 0,
+  /** Hectares of all fields that are drawn. */
+  drawnHectares: 0,
+  drawnFields: 0,
+
+  creationField: false,
+  editedFieldId: null as string | null,
+  editedFieldName: null as string | null,
+  editedFieldArea: 0,
+  /** A cut by a line, or of a strip, waits for its confirmation. */
+  confirmFieldEditAction: false,
+  confirmFieldEditShapeAction: false,
+
+  showFieldDetailModal: null as FieldOnMap | null,
+  selectedFields: [] as FieldOnMap[],
+
+  observeYourPosition: false,
+  focusedTrackerId: null as string | null,
+})
+
+export type FieldOnMap = FieldWithCrop & { last_activity?: unknown }
+
+/** What parts of the map screen share while it is open. Each part takes off the map what it has put there. */
+export function openScreen(library: MapLibrary) {
+  const fam = library.FAM.instance()
+  const state = reactive(atStart())
+  const leaving: (() => void)[] = []
+  const observableStatePanel = new Observable()
+  /** Charts below the map measure themselves anew once a panel has moved them. */
+  const tellOfMove = () => setTimeout(() => observableStatePanel.notify({}), 500)
+
+  const screen = {
+    library,
+    fam,
+    state,
+    observableStatePanel,
+    getMapSettings,
+    /** Runs when the page is left, the latest first. */
+    onLeave: (work: () => void) => void leaving.push(work),
+    leave: () => leaving.splice(0).reverse().forEach(runSafely),
+
+    openPanel(panel: string): void {
+      state.activePanel = panel
+      tellOfMove()
+    },
+
+    openModal(name: string): void {
+      // seen to change, it comes to the front also when it was the last one already
+      state.lastClickedModal = 'dummy'
+      queueMicrotask(() => setTimeout(() => (state.lastClickedModal = name)))
+      if (state.activeModals.includes(name)) return
+      state.activeModals.push(name)
+      if (!state.isMobile) tellOfMove()
+    },
+    closeModal(name: string): void {
+      state.activeModals = state.activeModals.filter(open => open !== name)
+    },
+    isModalOpened: (name: string): boolean => state.activeModals.includes(name),
+
+    /** Shows the whole farm, or the whole country to a user without land. */
+    refitBounds(): void {
+      const [northEast, southWest] = currentUser()?.profile?.boundaries ?? []
+      if (!northEast || !southWest) {
+        fam.setCenterCZ()
+        fam.setZoomCZ()
+        return
+      }
+      fam.resetBounds(false)
+      fam.extendBounds(northEast)
+      fam.extendBounds(southWest)
+      fam.fitBounds(null, false)
+    },
+  }
+
+  const resized = () => (state.isSmallScreen = isNarrow())
+  window.addEventListener('resize', resized)
+  screen.onLeave(() => window.removeEventListener('resize', resized))
+  return screen
+}
+
+/** One part that fails must not leave the others' things on the map of the next page. */
+function runSafely(work: () => void): void {
+  try {
+    work()
+  } catch (failure) {
+    console.error(failure)
+  }
+}
+
+export type MapScreen = ReturnType<typeof openScreen>
