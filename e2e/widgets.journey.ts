@@ -7,7 +7,8 @@ import { findSerious, startWidgets } from './help/widgets.ts'
 const farm = await startFarm()
 const { connect, openWidgets } = await startWidgets(farm)
 
-const count = (page: Page, works: number) => page.getByRole('heading', { name: `Práce ${works}`, exact: true }).waitFor()
+const count = (page: Page, works: number) =>
+  page.getByRole('heading', { name: `Práce ${works}`, exact: true }).waitFor()
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const texts = (page: Page, cells: string) => page.locator(cells).allInnerTexts()
 
@@ -71,7 +72,7 @@ test('colleagues share a saved filter, and a neighbour has no part in it', async
   expect(neighbour.all('Orvana.FilterSets')).toEqual([])
   const own = await connect('farmer')
   await own.follow('Orvana.FilterSets')
-  const [{ _id }] = own.all('Orvana.FilterSets')
+  const { _id } = own.all('Orvana.FilterSets')[0]!
   const stolen = { _id, title: 'Moje', type: 'machine' }
   await expect(neighbour.call('Orvana_FilterSets_SubmitFilterSet', stolen)).rejects.toMatchObject({ error: 404 })
   await expect(neighbour.call('Orvana_User_SetUserDefaultFilterSet', { filterSet: { _id } })).rejects.toMatchObject({

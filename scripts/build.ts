@@ -39,7 +39,14 @@ export async function build(): Promise<string | undefined> {
   if (existsSync(mark) && readFileSync(mark, 'utf8') === now) return undefined
   // the old page stays whole until the new one is
   const fresh = join(cache, `page-${process.pid}`)
-  const { code, output } = await tool('build', 'vite/bin/vite.js', ['build', '--logLevel', 'error', '--outDir', fresh])
+  const { code, output } = await tool('build', 'vite/bin/vite.js', [
+    'build',
+    '--bypass-lock',
+    '--logLevel',
+    'error',
+    '--outDir',
+    fresh,
+  ])
   if (code === 0) {
     // packed once here instead of at every visit
     for (const file of globSync('assets/*.{js,css,svg}', { cwd: fresh }))

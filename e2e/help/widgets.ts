@@ -7,7 +7,12 @@ import { Client } from '../../src/platform/testing/server/client.ts'
 import { emptyPage, type Farm, people, type Person } from './farm.ts'
 
 const BASE = '/widgets/'
-const types: Record<string, string> = { html: 'text/html', js: 'text/javascript', mjs: 'text/javascript', css: 'text/css' }
+const types: Record<string, string> = {
+  html: 'text/html',
+  js: 'text/javascript',
+  mjs: 'text/javascript',
+  css: 'text/css',
+}
 
 export async function startWidgets(farm: Farm) {
   const folder = join(farm.folder, 'widgets')
@@ -37,7 +42,7 @@ export async function startWidgets(farm: Farm) {
     if (as) {
       const client = await connect(as)
       client.close()
-      await page.addInitScript(token => localStorage.setItem('orvana.token', token), client.token!)
+      await page.addInitScript(token => localStorage.setItem('orvana.token', token), String(client.token))
     }
     await page.goto(`${BASE}#${entry}`)
     return page

@@ -12,6 +12,10 @@ export default area({
       page: () => import('./ui/Map_page.vue'),
     },
   ],
+  components: {
+    Distance_panel: () => import('./ui/Distance_panel.vue'),
+    FieldEditControlPanel: () => import('./ui/FieldEditControlPanel.vue'),
+  },
   menu: [{ route: 'map', label: 'menu.map', icon: 'map', may: 'map.view', order: 20 }],
   components: {
     'field-search-dialog': () => import('./ui/FieldSearchDialog.vue'),

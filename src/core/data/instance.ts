@@ -1,4 +1,4 @@
-import { publicSettings, userIsInGroup } from '../../platform/data.ts'
+import { currentCaller, findUser, GLOBAL, GLOBAL_ROLES, publicSettings, userIsInGroup } from '../../platform/data.ts'
 
 /** The edition that this deployment runs as. */
 export const isInstance = (kind: string): boolean => publicSettings.instance === kind
@@ -11,6 +11,7 @@ export const inProductionSettings = (): boolean => publicSettings.environment ==
 export const inStagingSettings = (): boolean => publicSettings.environment === 'staging'
 export const inDevelopmentSettings = (): boolean => publicSettings.environment === 'development'
 
-export const isAdmin = (): boolean => userIsInGroup('admins')
+export const isAdmin = (userId = currentCaller().userId): boolean =>
+  findUser(userId)?.roles?.[GLOBAL_ROLES]?.includes(GLOBAL.ADMINS) ?? false
 export const isSales = (): boolean => userIsInGroup('sales')
 export const isDevs = (): boolean => userIsInGroup('devs')

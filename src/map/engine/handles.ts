@@ -101,8 +101,10 @@ export class Handles {
       // a finger never lies quite still
       if (!place && Math.hypot(moved.clientX - down.clientX, moved.clientY - down.clientY) < 4) return
       const { lat, lng } = this.map.leaflet.mouseEventToLatLng(moved)
-      place = new LatLng(lat, lng)
-      marker.setLatLng([lat, lng])
+      const free = new LatLng(lat, lng)
+      const snapTo = this.shape.get('snapTo') as ((place: LatLng) => LatLng | null) | undefined
+      place = snapTo?.(free) ?? free
+      marker.setLatLng(place.toJSON())
       this.shape.preview(this.cornersWith(grip, place))
     }
     const end = () => {

@@ -25,7 +25,7 @@ export class InfoWindow extends MVCObject {
     if (!map || !position) return
     this.close()
     const popup = new Popup({ autoClose: false, closeOnClick: false, maxWidth: 340, className: 'orv-window' })
-    popup.setLatLng(position.toJSON()).setContent(this.content())
+    popup.setLatLng(position.toJSON()).setContent(this.written())
     popup.on('remove', () => {
       if (this.popup !== popup) return // closed by the program
       this.popup = null
@@ -52,12 +52,12 @@ export class InfoWindow extends MVCObject {
   setOptions = (options: google.maps.InfoWindowOptions) => this.setValues(options)
 
   protected override changed(key: string): void {
-    if (key === 'content') this.popup?.setContent(this.content())
+    if (key === 'content') this.popup?.setContent(this.written())
     const position = key === 'position' && this.getPosition()
     if (position) this.popup?.setLatLng(position.toJSON())
   }
 
-  private content(): string | HTMLElement {
+  private written(): string | HTMLElement {
     return (this.getContent() as string | HTMLElement | null | undefined) ?? ''
   }
 }

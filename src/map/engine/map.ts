@@ -180,7 +180,7 @@ export class Map extends MVCObject {
 
   /** The window, a panel or the page has changed the map's size. */
   private readonly fit = () => {
-    this.leaflet.invalidateSize({ animate: false, pan: false })
+    this.leaflet.invalidateSize({ animate: false })
     if (this.wanted && this.hasSize()) this.fitBounds(this.wanted)
   }
 

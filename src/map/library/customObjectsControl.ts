@@ -143,7 +143,7 @@ export class CustomObjectsControl extends BaseControl {
     this.stopEditing()
     this.editedObject = shape
     this.editedCustomObject = record
-    this.stored = { polygon: record.polygon, ...(record.geometry && { geometry: record.geometry }) }
+    this.stored = { polygon: record.polygon, geometry: record.geometry }
     setEditable(shape, true)
     if ('getPosition' in shape) {
       this.editing = [shape.addListener('dragend', () => (this.editedObjectData = shape.getPosition() ?? null))]

@@ -19,7 +19,7 @@ const ringsOf = (polygon: WithPaths): Position[][] =>
 
 export function orv_getBounds(polygon: WithPaths): google.maps.LatLngBounds {
   const bounds = new maps.LatLngBounds()
-  for (const place of polygon.getPaths().getArray()[0]?.getArray() ?? []) bounds.extend(place)
+  for (const path of polygon.getPaths().getArray()) for (const place of path.getArray()) bounds.extend(place)
   return bounds
 }
 

@@ -341,7 +341,9 @@ export class GoogleMap2 extends OrvanaMap {
 }
 
 function osmTiles(): google.maps.ImageMapType {
+  const source = { attribution: '© OpenStreetMap' }
   return new maps.ImageMapType({
+    ...source,
     name: 'OSM',
     tileSize: new maps.Size(256, 256),
     maxZoom: 18,

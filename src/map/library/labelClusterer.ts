@@ -7,7 +7,7 @@ interface Label {
 }
 
 /** Pixels within which labels would cover one another. */
-const radius = 90
+const radius = 110
 
 /**
  * Shows labels where there is room for them, and a count where there is none. Only what lies in view is on the map: a

@@ -73,10 +73,11 @@ export class Placing {
       const sizes = { width: `${box.width}px`, height: `${box.height}px`, right: 'auto', bottom: 'auto' }
       at({ top: `${top}px`, left: `${left}px`, ...sizes })
     } else {
-      const header = headerHeight()
       const whole = height === '100%'
+      // the page leaves room for its header and its side menu, as wide as they are now
       const page = document.querySelector('main')
-      const menu = page ? parseFloat(getComputedStyle(page).paddingLeft) || 0 : 0
+      const { paddingTop = `${headerHeight()}px`, paddingLeft = '0px' } = page ? getComputedStyle(page) : {}
+      const [header, menu] = [parseFloat(paddingTop), parseFloat(paddingLeft)]
       at({
         top: `${header}px`,
         bottom: whole ? bottom : 'auto',

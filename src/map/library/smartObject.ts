@@ -75,6 +75,8 @@ export class SmartObject<Shape extends EditedShape> {
     const shape = this.kind.createMapObject({
       ...polystyle,
       ...{ editable: true, geodesic: true, map, zIndex: 5, snapable: true },
+      // where the map can, the corner jumps there while it is still held
+      snapTo: (place: Place) => this.snapPoint(place, this.drag?.home),
     })
     if (this.path) this.kind.setPaths(shape, this.path)
     this.shape = shape

@@ -50,8 +50,12 @@ const atStart = () => ({
 
 export type FieldOnMap = FieldWithCrop & { last_activity?: unknown }
 
+/** The one that has the map; a page that opens before the former one has gone takes it over. */
+let leaveOpen = () => {}
+
 /** What parts of the map screen share while it is open. Each part takes off the map what it has put there. */
 export function openScreen(library: MapLibrary) {
+  leaveOpen()
   const fam = library.FAM.instance()
   const state = reactive(atStart())
   const leaving: (() => void)[] = []
@@ -67,7 +71,13 @@ export function openScreen(library: MapLibrary) {
     getMapSettings,
     /** Runs when the page is left, the latest first. */
     onLeave: (work: () => void) => void leaving.push(work),
-    leave: () => leaving.splice(0).reverse().forEach(runSafely),
+    leave(): void {
+      if (leaveOpen !== screen.leave) return
+      leaveOpen = () => {}
+      leaving.splice(0).reverse().forEach(runSafely)
+      fam.removeAllMapObjects()
+      fam.hide()
+    },
 
     openPanel(panel: string): void {
       state.activePanel = panel
@@ -101,6 +111,8 @@ export function openScreen(library: MapLibrary) {
       fam.fitBounds(null, false)
     },
   }
+
+  leaveOpen = screen.leave
 
   const resized = () => (state.isSmallScreen = isNarrow())
   window.addEventListener('resize', resized)

@@ -1,5 +1,7 @@
-import { call, type Collection, collections, t, textTable, Users } from '../../platform/data.ts'
+import { getUserName } from '../../accounts/data/userNames.ts'
+import { Users } from '../../accounts/data/users.ts'
 import { type DateLike, writeDate } from '../../core/data/dates.ts'
+import { call, type Collection, collections, t, textTable } from '../../platform/data.ts'
 import { getPresetDateLabel } from './presets.ts'
 
 const endings = [
@@ -87,12 +89,6 @@ interface Dates {
   dateTo?: DateLike
 }
 
-/** What a person is called in choices and chips. */
-export function personName(id: string): string {
-  const person = Users.findOne(id) as { profile?: { name?: string }; emails?: { address: string }[] } | undefined
-  return person?.profile?.name || person?.emails?.[0]?.address || ''
-}
-
 const range = ({ dateFrom, dateTo }: Dates) => {
   const [from, to] = [writeDate(dateFrom), writeDate(dateTo)]
   return from && to ? `${from} - ${to}` : from ? `Od ${from}` : to ? `Do ${to}` : ''
@@ -118,7 +114,7 @@ export function formatFilterValue(
       )
     case 'driver':
     case 'assigned':
-      return personName(text)
+      return getUserName(Users.findOne(text))
     case 'source':
       return label(value === 'activity.filter.manual' ? 'manual' : 'gps')
     case 'confirmed':

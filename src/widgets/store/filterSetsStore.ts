@@ -1,12 +1,13 @@
 import { effectScope, watchEffect } from 'vue'
 import type { Module } from 'vuex'
+import { getUserName } from '../../accounts/data/userNames.ts'
+import { Users } from '../../accounts/data/users.ts'
 import { subscribeByName } from '../../platform/browser.ts'
-import { call, collections, Failure, t, Users } from '../../platform/data.ts'
+import { call, collections, Failure, t } from '../../platform/data.ts'
 import { inputTypes } from '../../core/data/tables/inputTypes.ts'
 // declares questions that are asked by name below
 import '../../fields/data/fieldQuestions.ts'
 import { ALL, noActivityFilters } from '../data/activityFilters.ts'
-import { personName } from '../data/filterLabels.ts'
 import { type Filters, withFreshDates } from '../data/filters.ts'
 import { type FilterSet, FilterSetsApi, type GivenFilterSet } from '../data/filterSets.ts'
 import { filterSetsMutationTypes as type } from './mutationTypes.ts'
@@ -126,7 +127,7 @@ const filterSetsStore: Module<FilterSetsState, unknown> = {
       const people = Users.find().frozen()
       commit(
         type.SET_USERS,
-        people.map(({ _id }) => ({ label: personName(_id), value: _id })),
+        people.map(person => ({ label: getUserName(person), value: person._id })),
       )
     },
     getMachines({ commit }) {

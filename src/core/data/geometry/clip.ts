@@ -21,8 +21,13 @@ const middle = { x: 15.5 * perDegree, y: 49.8 * perDegree }
 /** Neighbours whose corners differ by rounding leave threads between them; nothing below 0.1 m² is land. */
 const leastArea = 3e6
 
+/**
+ * The library counts the first land apart from the others: of an outline that crosses itself one part runs the other way
+ * round, and would cancel out what it lies on.
+ */
 export function union(...lands: Given[]): Land {
-  return combine(ClipType.Union, lands.flatMap(pathsOf))
+  const [first = [], ...others] = lands.map(pathsOf)
+  return combine(ClipType.Union, first, others.flat())
 }
 
 export function difference(land: Given, ...cutOut: Given[]): Land {

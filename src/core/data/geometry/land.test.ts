@@ -99,6 +99,14 @@ describe('joining and cutting', () => {
     expect(hectares(oturf.difference(field, neighbour))).toBeCloseTo(1, 3)
   })
 
+  test('an outline that crosses itself takes no land away from what it lies on', () => {
+    const [a, b, c, d] = field.coordinates[0]!
+    const crossing: Polygon = { type: 'Polygon', coordinates: [[a!, c!, b!, d!, a!]] }
+    expect(hectares(oturf.union(field, crossing))).toBeCloseTo(1, 3)
+    expect(hectares(oturf.union(crossing, field))).toBeCloseTo(1, 3)
+    expect(hectares(oturf.difference(field, crossing))).toBeCloseTo(0.5, 3)
+  })
+
   test('a hole in one field is filled by another, and reaches over no outline', () => {
     const hole = rectangle([1_042_980, 742_980], 20).coordinates[0]!
     const tooFar = rectangle([1_042_950, 742_910], 20).coordinates[0]!
