@@ -12,12 +12,10 @@ export default area({
       page: () => import('./ui/Map_page.vue'),
     },
   ],
+  menu: [{ route: 'map', label: 'menu.map', icon: 'map', may: 'map.view', order: 20 }],
   components: {
     Distance_panel: () => import('./ui/Distance_panel.vue'),
     FieldEditControlPanel: () => import('./ui/FieldEditControlPanel.vue'),
-  },
-  menu: [{ route: 'map', label: 'menu.map', icon: 'map', may: 'map.view', order: 20 }],
-  components: {
     'field-search-dialog': () => import('./ui/FieldSearchDialog.vue'),
     FieldDetailModal: () => import('./ui/FieldDetailModal.vue'),
     FieldsSearchPanel: () => import('./ui/FieldsSearchPanel.vue'),

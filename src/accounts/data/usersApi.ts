@@ -1,14 +1,18 @@
 import {
   as,
+  companyIdByUser,
   currentCaller,
   flag,
   free,
+  list,
   method,
   number,
   Patterns,
   publication,
   record,
   text,
+  userIsInGroup,
+  whole,
 } from '../../platform/data.ts'
 import { type User, Users } from './users.ts'
 
@@ -37,6 +41,8 @@ const HomepageSchema = record({
   queryParams: free().optional(),
   routeName: text().max(200).optional(),
 })
+
+const TypeOrder = record({ value: text().max(100), order: whole().min(0) })
 
 export const UsersApi = {
   PUB: {
@@ -74,6 +80,18 @@ export const UsersApi = {
     run: views => storeMine(below('views', views)),
   }),
 
+  /** Kinds of work in the order of the caller's own pickers: those that moved take the place of their former entries. */
+  updateActivityTypeOrder: method('Orvana_User_UpdateActivityTypeOrder', {
+    args: [record({ activityTypes: list(TypeOrder).max(1000), order: list(TypeOrder).max(1000) })],
+    clean: true,
+    ...signedIn,
+    run({ activityTypes, order: moved }) {
+      const places = new Map([...activityTypes, ...moved].map(({ value, order }) => [value, order]))
+      const types = [...places].map(([value, order]) => ({ value, order }))
+      storeMine({ 'views.activities.activity_types_order': types.sort((one, other) => one.order - other.order) })
+    },
+  }),
+
   saveMapSettings: method('Orvana_User_SaveMapSettings', {
     args: [record({ machineSortMode: text().max(50).optional(), showCategories: flag().optional() })],
     ...signedIn,
@@ -90,5 +108,31 @@ export const UsersApi = {
     args: [text().max(254).pattern(Patterns.email)],
     ...signedIn,
     run: info_email => storeMine({ info_email }),
+  }),
+
+  /** The caller's account at the cadastre's portal, without its password. */
+  getCuzkCredentials: method('Orvana_User_GetCuzkCredentials', {
+    args: [],
+    ...signedIn,
+    on: 'server',
+    gives: as<{ username?: string; subjectId?: string }>(),
+  }),
+  /** A password that is left out stays as it is. */
+  saveCuzkCredentials: method('Orvana_User_SaveCuzkCredentials', {
+    args: [record({ username: text().max(200).optional(), password: text().max(200).optional() })],
+    clean: true,
+    ...signedIn,
+    on: 'server',
+  }),
+
+  /** Marks that somebody has got his first sensor, so that his dashboard is laid out for him. */
+  setUsersFirstSensorFlag: method('Orvana_User_SetUsersFirstSensorFlag', {
+    args: [record({ user_id: text(), usersFirstSensorFlag: flag() })],
+    may: ({ user_id }) => {
+      const { userId, user } = currentCaller()
+      if (user_id === userId || userIsInGroup('admins', 'sales')) return true
+      return !!user?.companyId && companyIdByUser(user_id) === user.companyId
+    },
+    on: 'server',
   }),
 }

@@ -2,23 +2,26 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { FastifyInstance } from 'fastify'
 import type { ViteDevServer } from 'vite'
-import { t } from '../../platform/data.ts'
+import { textTable } from '../../platform/data.ts'
 import { type Page, settings } from '../../platform/server.ts'
 
 const root = join(import.meta.dirname, '..', '..', '..')
 
 const quoted = (text: string) => text.replace(/[&"<>]/g, sign => `&#${sign.charCodeAt(0)};`)
 
+const farm = textTable('packages.ui-head.', ['ogTitle', 'ogDescription'])
+const city = textTable('packages.ui-head-city.', ['ogTitle', 'ogDescription'])
+
 /** What others see of a link to the program. */
 function card(): Record<string, string> {
-  const texts = settings.public.instance === 'city' ? 'packages.ui-head-city' : 'packages.ui-head'
+  const text = settings.public.instance === 'city' ? city : farm
   return {
     site_name: 'Orvana',
     type: 'website',
     image: `${settings.rootUrl}/favicons/icon-512x512.png`,
     url: settings.rootUrl,
-    title: t(`${texts}.ogTitle`),
-    description: t(`${texts}.ogDescription`),
+    title: text('ogTitle'),
+    description: text('ogDescription'),
   }
 }
 

@@ -7,6 +7,9 @@ export const isInstanceAdmin = (): boolean => isInstance('admin')
 /** The farm's own edition; its navigation app opens the same dialogs. */
 export const isInstanceApp = (): boolean => !isInstanceCity() && !isInstanceAdmin()
 
+/** The edition for farms abroad, without the Czech registries. */
+export const isGlobalVersion = (): boolean => isInstance('global')
+
 export const inProductionSettings = (): boolean => publicSettings.environment === 'production'
 export const inStagingSettings = (): boolean => publicSettings.environment === 'staging'
 export const inDevelopmentSettings = (): boolean => publicSettings.environment === 'development'

@@ -17,8 +17,8 @@ export function ownButtons(map: EngineMap): () => void {
   const zoom = document.createElement('div')
   zoom.className = 'orv-map-zoom'
   zoom.append(
-    button('', '+', t('map.zoomIn'), () => map.setZoom(map.getZoom() + 1)),
-    button('', '−', t('map.zoomOut'), () => map.setZoom(map.getZoom() - 1)),
+    button('', '+', t('map.zoomIn'), () => map.leaflet.zoomIn()),
+    button('', '−', t('map.zoomOut'), () => map.leaflet.zoomOut()),
   )
   const bases = document.createElement('div')
   bases.className = 'orv-map-bases'

@@ -110,7 +110,8 @@ export class Map extends MVCObject {
 
   getZoom = () => this.leaflet.getZoom()
   setZoom(zoom: number): void {
-    this.leaflet.setZoom(zoom, { animate: this.hasSize() })
+    // at once: a moving view would lose the centre that is set next
+    this.leaflet.setZoom(zoom, { animate: false })
   }
 
   panTo(place: Place): void {

@@ -34,8 +34,9 @@ export class Placing {
       visibility: 'visible',
     })
     this.observer.disconnect()
-    const page = options.over ?? document.querySelector('main')
-    if (page) this.observer.observe(page)
+    // a box moves also when the page around it changes
+    for (const part of [options.over, document.querySelector('main'), document.body])
+      if (part) this.observer.observe(part)
     this.place()
   }
 

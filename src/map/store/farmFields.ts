@@ -147,7 +147,9 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
   function focus(fieldId: string | undefined): void {
     const polygon = fieldId && control.fieldPolygonsByIds.get(fieldId)
     if (!polygon) return
-    fam.fitBounds(screen.library.orv_getBounds(polygon))
+    const around = new screen.library.maps.LatLngBounds()
+    for (const path of polygon.getPaths().getArray()) path.forEach(corner => around.extend(corner))
+    fam.fitBounds(around)
     fam.zoomToField()
   }
 

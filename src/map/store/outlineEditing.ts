@@ -49,8 +49,9 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     control.showOnlyFieldPolygonBoundaries(fieldId)
     // the field itself is no place to snap to while its corners move
     control.fieldPolygonsByIds.get(fieldId)?.setOptions({ visible: false })
-    farm.focus(fieldId)
     openEditor(field.polygon)
+    // once the panel has taken its share of the window
+    setTimeout(() => mine === run && farm.focus(fieldId), 100)
     try {
       const found = (await FieldsApi.getEagriLandAreaByFieldId.call(fieldId)) as { polygon?: Land } | undefined
       if (mine !== run || !found?.polygon) return
@@ -155,7 +156,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     for (const part of created) farm.draw({ ...part, fieldCrop: undefined } as FieldOnMap)
     farm.countDrawn()
     fam.updateSnapablePoints()
-    feedback('map.edit.divided', 5000, { name: nameOf(field), count: created.length })
+    feedback('map.edit.divided', 5000, { name: nameOf(field) })
     return true
   }
 

@@ -1,12 +1,16 @@
 /** Settings that every browser is told; each side fills them in when it starts. */
 export interface PublicSettings {
-  /** The edition: "app", "city", "admin" or "navi". */
+  /** The edition: "app", "city", "admin", "navi", or "global" without the Czech registries. */
   instance: string
   /** "production", "staging" or "development". */
   environment: string
   contactNumber: string
   supportEmail: string
   supportUrl: string
+  /** Short videos for farmers, the app in its store, and where an old browser is renewed; an empty one isn't offered. */
+  webinarsUrl: string
+  phoneAppUrl: string
+  newerBrowserUrl: string
   termsUrl: string
   privacyUrl: string
   /** The console of those who run the service. */

@@ -1,5 +1,7 @@
+import { textTable } from '../../../platform/data.ts'
+
 /** The sentences of a new farm's first steps, by step and place. */
-export const badgeTexts = [
+export const text = textTable('packages.ui-lib.components.Badges_complex_panel.texts.', [
   'addFirstActivity0',
   'addFirstActivity1',
   'addFirstActivity10',
@@ -51,4 +53,4 @@ export const badgeTexts = [
   'tractors4',
   'tractors5',
   'tractors6',
-] as const
+])
