@@ -31,7 +31,8 @@ class Tiles extends TileLayer {
     const { tileSize, maxZoom, options } = type
     super('', {
       ...{ tileSize: tileSize.width, maxNativeZoom: maxZoom, maxZoom: 22, opacity: type.getOpacity(), zIndex },
-      ...{ attribution: options.attribution ?? '' },
+      // our pages tell nobody where a request comes from, but public map servers refuse those who hide it
+      ...{ attribution: options.attribution ?? '', referrerPolicy: 'strict-origin-when-cross-origin' as const },
     })
     this.type = type
   }

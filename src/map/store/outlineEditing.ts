@@ -99,7 +99,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     }
     clearCallCache()
     stop()
-    farm.draw({ ...field, polygon, size, geometry: undefined } as FieldOnMap)
+    farm.draw({ ...field, polygon, size, geometry: undefined })
     await farm.refresh(field._id).catch(console.error)
     feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
     return true
@@ -153,7 +153,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     stop()
     farm.forget(field._id)
     // the crop goes on growing in both parts, though it is written at the whole field until somebody moves it
-    for (const part of created) farm.draw({ ...part, fieldCrop: undefined } as FieldOnMap)
+    for (const part of created) farm.draw({ ...part, fieldCrop: undefined })
     farm.countDrawn()
     fam.updateSnapablePoints()
     feedback('map.edit.divided', 5000, { name: nameOf(field) })

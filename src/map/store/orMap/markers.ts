@@ -1,0 +1,200 @@
+import { writeDate } from '../../../core/data/dates.ts'
+import { pathFor } from '../../../platform/browser.ts'
+import { type CurrentTracker, isTrackerOnline, type Machine, type TrackerRecord } from '../../data/trackers.ts'
+import { LabelClusterer } from '../../library/labelClusterer.ts'
+import { machineIcon, type MachineIconOptions } from '../../library/machineIcon.ts'
+import { maps } from '../../library/maps.ts'
+import { escapeMarkup } from '../../library/textIcons.ts'
+import { placeOf, speedOf, TrackMap } from './tracks.ts'
+
+/** A unit's latest record with the machine that carries it. */
+export interface ShownTracker extends Partial<Omit<CurrentTracker, '_id' | 'tracker_id'>> {
+  _id?: string
+  tracker_id?: string
+  machine_id?: string
+  name?: string
+  type?: string
+  devices?: { name: string }[]
+}
+
+export const positionOf = (record: Pick<ShownTracker, 'last_record' | 'last_position_record'>) =>
+  record.last_position_record ?? record.last_record
+
+const RECLUSTER_EVERY = 60
+
+/** Machines as pins that move. */
+export class MarkerMap extends TrackMap {
+  machineMarkers: Record<string, google.maps.Marker> = {}
+  machineIconOptions: MachineIconOptions = { noLegend: false }
+  machineMarkerZIndex = 1
+  focusedMachineTrackerId: string | null = null
+  marker: google.maps.Marker | null = null
+  readonly infoWindow = new maps.InfoWindow()
+  bounds = new maps.LatLngBounds()
+  private updates = 0
+  private clusterer: LabelClusterer | null = null
+  private onFocus: ((trackerId: string | null) => void) | null = null
+
+  renderMachineMarker(record: ShownTracker, fit = true, options: MachineIconOptions = {}): void {
+    const position = positionOf(record)
+    if (!record.last_record || !position || !record._id) return
+    if (fit) {
+      this.extendBounds(placeOf(position))
+      this.fitBounds()
+    }
+    const shown = { ...this.machineIconOptions, ...options }
+    const icon = this.createIcon(record, shown)
+    this.removeMachineMarker(record._id)
+    const marker = new maps.Marker({ position: placeOf(position), icon, title: record.name ?? null })
+    marker.setZIndex(this.getMachineMarkerZIndex(record, shown))
+    this.machineMarkers[record._id] = marker
+    this.fam.registerMapObject(marker, false)
+    marker.addListener('click', () => {
+      marker.setZIndex(++this.machineMarkerZIndex)
+      this.focusMachine(record.tracker_id ?? null)
+    })
+    this.showLegendOnHover(marker, record, shown)
+    this.resetMachineMarkersClusterer()
+  }
+
+  updateMachineMarker(record: ShownTracker, options: MachineIconOptions = {}): void {
+    const marker = this.machineMarkers[record._id ?? '']
+    const position = positionOf(record)
+    if (!marker || !position) return
+    const shown = { ...this.machineIconOptions, ...options }
+    marker.setIcon(this.createIcon(record, shown))
+    marker.setPosition(placeOf(position))
+    this.showLegendOnHover(marker, record, shown)
+    if (record.tracker_id && record.tracker_id === this.focusedMachineTrackerId) this.fam.setCenter(placeOf(position))
+    if (this.updates++ % RECLUSTER_EVERY === 0) this.resetMachineMarkersClusterer()
+    marker.setZIndex(this.getMachineMarkerZIndex(record, shown))
+  }
+
+  updateMachineIcon(
+    machine: Machine,
+    trackers: { findOne(asked: object): CurrentTracker | undefined },
+    options: MachineIconOptions,
+  ): void {
+    this.machineIconOptions = options
+    const record = trackers.findOne({ tracker_id: machine.tracker_id ?? null })
+    const marker = record && this.machineMarkers[record._id]
+    if (!marker) return
+    const extended = this.extend(record, machine)
+    this.showLegendOnHover(marker, extended, options)
+    marker.setIcon(this.createIcon(extended, options))
+  }
+
+  /** Names the record after its machine; the observation adds what is connected. */
+  extend(record: CurrentTracker, machine: Machine): ShownTracker {
+    const type = machine.type ?? 'tractor'
+    return { ...record, machine_id: machine._id, name: machine.name, type }
+  }
+
+  createIcon(record: ShownTracker | null | undefined, options: MachineIconOptions = {}): google.maps.Icon | null {
+    if (!record) return null
+    const { last_record, ...others } = record
+    const online = !!last_record && isTrackerOnline({ last_record })
+    return machineIcon({ ...others, ...(last_record && { last_record }) }, { online, ...options })
+  }
+
+  createMarkerContent(record: ShownTracker): string {
+    const { last_record, name = '', machine_id } = record
+    const address = machine_id ? pathFor('machines.edit', { id: machine_id }) : ''
+    const title = address ? `<a href="${escapeMarkup(address)}">${escapeMarkup(name)}</a>` : escapeMarkup(name)
+    const told =
+      last_record && isTrackerOnline({ last_record })
+        ? `<b>${Math.max(0, speedOf(last_record))}</b> <small>km/h</small>`
+        : `<span class="text-red">naposledy online ${writeDate(last_record?.local_date, 'dd.MM.yyyy HH:mm')}</span>`
+    return `<div class="orv-map-window"><b>${title}</b><p>${told}</p></div>`
+  }
+
+  getMachineMarkerZIndex(record: ShownTracker, { focus }: MachineIconOptions): number {
+    if (focus) return 10_000
+    return record.last_record && isTrackerOnline({ last_record: record.last_record }) ? 200 : 150
+  }
+
+  resetMachineMarkersClusterer(): void {
+    this.clusterer?.clearMarkers()
+    const markers = Object.values(this.machineMarkers)
+    this.clusterer = markers.length ? new LabelClusterer(this.map, markers, () => false, 12) : null
+  }
+
+  removeMachineMarker(recordId: string | undefined): void {
+    const marker = this.machineMarkers[recordId ?? '']
+    if (!marker) return
+    this.fam.removeObjects([marker])
+    delete this.machineMarkers[recordId!]
+    this.resetMachineMarkersClusterer()
+  }
+
+  isMachineMarkerRendered = (recordId: string): boolean => recordId in this.machineMarkers
+
+  focusMachine(trackerId: string | null): void {
+    this.focusedMachineTrackerId = trackerId
+    this.callOnMachineFocusChange()
+  }
+  setOnMachineFocusChange(told: (trackerId: string | null) => void): void {
+    this.onFocus = told
+  }
+  callOnMachineFocusChange(): void {
+    this.onFocus?.(this.focusedMachineTrackerId)
+  }
+
+  /** A pin that follows the user's clicks. */
+  renderMarker(position: TrackerRecord, title?: string, label?: string): void {
+    this.removeMarker()
+    const options = { position: placeOf(position), animation: maps.Animation.DROP }
+    const marker = this.fam.addMarker({ ...options, ...(title && { title }), ...(label && { label }) })
+    this.marker = marker
+    const clicked = this.fam.onMap('click', ({ latLng }: google.maps.MapMouseEvent) => {
+      if (this.marker !== marker) return clicked.remove()
+      marker.setPosition(latLng)
+      marker.setAnimation(maps.Animation.DROP)
+      setTimeout(() => latLng && this.marker === marker && this.map.panTo(latLng), 600)
+    })
+  }
+  renderMarker2(position: TrackerRecord, icon: google.maps.Icon | null): void {
+    this.removeMarker()
+    this.marker = this.fam.addMarker({ position: placeOf(position), icon })
+  }
+  moveMarker(record: TrackerRecord): void {
+    this.marker?.setPosition(placeOf(record))
+  }
+  removeMarker(): void {
+    if (this.marker) this.fam.removeMarker(this.marker)
+    this.marker = null
+  }
+
+  resetBounds(): void {
+    this.bounds = new maps.LatLngBounds()
+  }
+  extendBounds(position: google.maps.LatLngLiteral): void {
+    this.bounds.extend(position)
+  }
+  fitBounds(): void {
+    if (!this.bounds.isEmpty()) this.map.fitBounds(this.bounds)
+  }
+
+  openInfoWindow(position: google.maps.LatLngLiteral, markup: string): void {
+    this.infoWindow.setContent(markup)
+    this.infoWindow.setPosition(position)
+    this.infoWindow.open({ map: this.map })
+  }
+
+  clearMap(): void {
+    this.fam.removeObjects(Object.values(this.machineMarkers))
+    this.machineMarkers = {}
+    this.resetMachineMarkersClusterer()
+    this.resetBounds()
+    this.removeAllRegisteredShapes()
+    this.fam.getDrawingControl().removeAllMarkers()
+    this.fam.getDrawingControl().removePolygon()
+  }
+
+  private showLegendOnHover(marker: google.maps.Marker, record: ShownTracker, options: MachineIconOptions): void {
+    for (const event of ['mouseover', 'mouseout']) maps.event.clearListeners(marker, event)
+    if (!options.noLegend) return
+    marker.addListener('mouseover', () => marker.setIcon(this.createIcon(record, { ...options, noLegend: false })))
+    marker.addListener('mouseout', () => marker.setIcon(this.createIcon(record, options)))
+  }
+}
