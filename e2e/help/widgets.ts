@@ -52,7 +52,8 @@ export async function startWidgets(farm: Farm) {
 
 /** What would keep somebody from using the page: too little contrast, fields without a name and the like. */
 export async function findSerious(page: Page): Promise<string[]> {
-  await page.addScriptTag({ path: join(root, 'node_modules', 'axe-core', 'axe.min.js') })
+  // the program runs no script but its own, so this one can't come as a tag
+  await page.evaluate(readFileSync(join(root, 'node_modules', 'axe-core', 'axe.min.js'), 'utf8'))
   return page.evaluate(async () => {
     const { violations } = await (window as unknown as { axe: typeof import('axe-core') }).axe.run()
     return violations

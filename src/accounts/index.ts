@@ -65,7 +65,7 @@ export default area({
     {
       name: 'applogs.import',
       path: '/zaznamy/lpis',
-      title: 'Historie importu půdních bloků',
+      title: 'Záznam o aktualizaci',
       parent: 'home',
       layout: publicSettings.instance === 'navi' ? 'Darker_navi_layout' : 'Darker_background_layout',
       page: () => import('./ui/registry/AppLogsPage.vue'),

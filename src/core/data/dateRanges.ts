@@ -7,7 +7,7 @@ const DAY_TIME = 'dd.MM. HH:mm'
 
 const sameInstant = (a: DateLike, b: DateLike) => toDate(a)?.getTime() === toDate(b)?.getTime()
 
-export const formatDate = (date: DateLike): string => writeDate(date, DATE)
+export const formatDate = (date: DateLike, pattern = DATE): string => writeDate(date, pattern)
 
 /** "05.03.2021 07:30 - 11:00"; without an end "od 05.03.2021 07:30". */
 export function formatDatesFromTo(from: DateLike, to?: DateLike): string {

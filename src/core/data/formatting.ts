@@ -6,7 +6,7 @@ import { isOpenEnd } from './registry.ts'
 
 // How numbers, dates and durations are written for the reader. What is missing, or is no number, is an empty text.
 
-export { formatDatesFromTo, formatDatesFromToNoYear, formatDatesFromToShort } from './dateRanges.ts'
+export { formatDate, formatDatesFromTo, formatDatesFromToNoYear, formatDatesFromToShort } from './dateRanges.ts'
 
 /** Registers hand over some of their numbers as text. */
 export type Amount = number | string | null | undefined
@@ -86,7 +86,6 @@ export function formatDistance(metres: Amount): string {
     : withUnit(wholeNumber(distance), 'm')
 }
 
-export const formatDate = (date: DateLike, pattern = 'dd.MM.yyyy'): string => writeDate(date, pattern)
 export const formatDateShort = (date: DateLike): string => writeDate(date)
 /** "05.03.2021 07:30"; histories add the seconds. */
 export const formatDateTime = (date: DateLike, withSeconds = false): string =>

@@ -12,8 +12,13 @@ interface Grip {
   place: LatLng
 }
 
+interface Shown {
+  grip: Grip
+  marker: Marker
+}
+
 /** Pixels that an edge needs for a grip in its middle. */
-const leastEdge = 44
+const leastEdge = () => (matchMedia('(pointer: fine)').matches ? 28 : 44)
 /** Milliseconds of a finger's press that stand for the right button. */
 const longPress = 650
 
@@ -21,7 +26,7 @@ const longPress = 650
 export class Handles {
   private readonly shape: Shape
   private readonly map: EngineMap
-  private markers: Marker[] = []
+  private shown: Shown[] = []
   private dragging = false
 
   constructor(shape: Shape, map: EngineMap) {
@@ -33,19 +38,24 @@ export class Handles {
 
   remove(): void {
     this.map.leaflet.off('moveend zoomend', this.refresh)
-    for (const marker of this.markers.splice(0)) marker.remove()
+    this.clear()
   }
 
   readonly refresh = (): void => {
     if (this.dragging) return
-    for (const marker of this.markers.splice(0)) marker.remove()
+    this.clear()
     // an outline from a register has hundreds of corners, most of them out of view
     const view = this.map.leaflet.getBounds().pad(0.1)
-    this.markers = this.grips(view).map(grip => this.show(grip))
+    this.shown = this.grips(view).map(grip => ({ grip, marker: this.show(grip) }))
+  }
+
+  private clear(): void {
+    for (const { marker } of this.shown.splice(0)) marker.remove()
   }
 
   private grips(view: LatLngBounds): Grip[] {
     const { leaflet } = this.map
+    const least = leastEdge()
     return this.shape
       .getPaths()
       .getArray()
@@ -58,7 +68,7 @@ export class Handles {
           const next = this.shape.closed && places.length > 2 ? (i + 1) % places.length : i + 1
           const grips: Grip[] = [{ path, vertex: i, place }]
           const [from, to] = [points[i]!, points[next]]
-          if (to && from.distanceTo(to) >= leastEdge) {
+          if (to && from.distanceTo(to) >= least) {
             const { lat, lng } = leaflet.layerPointToLatLng(from.add(to).divideBy(2))
             grips.unshift({ path, edge: i, place: new LatLng(lat, lng) })
           }
@@ -75,19 +85,32 @@ export class Handles {
     }).addTo(this.map.leaflet)
     const element = marker.getElement()!
     DomEvent.disableClickPropagation(element)
-    element.addEventListener('pointerdown', down => this.press(grip, marker, down))
+    element.addEventListener('pointerdown', down => this.press(this.nearest(down), element, down))
     // without it the browser makes a click of a finger's press, which whatever lies below would take
     element.addEventListener('touchstart', touched => touched.preventDefault(), { passive: false })
     element.addEventListener('contextmenu', pressed => {
       pressed.preventDefault()
-      if (pressed.pointerType !== 'touch') this.tell('rightclick', grip, grip.place, pressed)
+      const meant = this.nearest(pressed).grip
+      if (pressed.pointerType !== 'touch') this.tell('rightclick', meant, meant.place, pressed)
     })
     return marker
   }
 
-  private press(grip: Grip, marker: Marker, down: PointerEvent): void {
+  /** Corners may lie closer than a finger is wide: the nearest one is meant, and a corner before an edge. */
+  private nearest(pressed: MouseEvent): Shown {
+    const point = this.map.leaflet.mouseEventToLayerPoint(pressed)
+    const distance = ({ grip: { vertex }, marker }: Shown) =>
+      this.map.leaflet.latLngToLayerPoint(marker.getLatLng()).distanceTo(point) + (vertex === undefined ? 6 : 0)
+    return this.shown.reduce((best, other) => (distance(other) < distance(best) ? other : best))
+  }
+
+  private press({ grip, marker }: Shown, element: HTMLElement, down: PointerEvent): void {
     if (down.button !== 0) return
-    const element = marker.getElement()!
+    const { leaflet } = this.map
+    // the corner keeps its distance from the finger, which would hide it
+    const offset = leaflet
+      .latLngToContainerPoint(grip.place.toJSON())
+      .subtract(leaflet.mouseEventToContainerPoint(down))
     element.setPointerCapture(down.pointerId)
     this.tell('mousedown', grip, grip.place, down)
     this.dragging = true
@@ -100,7 +123,7 @@ export class Handles {
     const move = (moved: PointerEvent) => {
       // a finger never lies quite still
       if (!place && Math.hypot(moved.clientX - down.clientX, moved.clientY - down.clientY) < 4) return
-      const { lat, lng } = this.map.leaflet.mouseEventToLatLng(moved)
+      const { lat, lng } = leaflet.containerPointToLatLng(leaflet.mouseEventToContainerPoint(moved).add(offset))
       const free = new LatLng(lat, lng)
       const snapTo = this.shape.get('snapTo') as ((place: LatLng) => LatLng | null) | undefined
       place = snapTo?.(free) ?? free

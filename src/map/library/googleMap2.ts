@@ -293,7 +293,8 @@ export class GoogleMap2 extends OrvanaMap {
   passClick(event: google.maps.MapMouseEvent): void {
     // a label tells its own place, not where it was clicked
     const latLng = event.domEvent instanceof MouseEvent ? placeUnder(this.map, event.domEvent) : event.latLng
-    maps.event.trigger(this.map, 'click', { ...event, latLng })
+    const { domEvent } = event
+    maps.event.trigger(this.map, 'click', { latLng, domEvent, stop: () => event.stop() })
   }
 
   /** The window of a shape closes when the shape leaves the map. */

@@ -44,6 +44,8 @@ interface Drag {
   edge?: number
   /** Where the corner came from. It would snap back there until it has once been farther away. */
   home?: Place
+  /** The map tells where the corner is, so that the pointer need not be followed. */
+  isTold?: boolean
 }
 
 /** Reshapes or draws one shape on the map; its corners snap to those of the shapes around it. */
@@ -76,7 +78,10 @@ export class SmartObject<Shape extends EditedShape> {
       ...polystyle,
       ...{ editable: true, geodesic: true, map, zIndex: 5, snapable: true },
       // where the map can, the corner jumps there while it is still held
-      snapTo: (place: Place) => this.snapPoint(place, this.drag?.home),
+      snapTo: (place: Place) => {
+        if (this.drag) this.drag.isTold = true
+        return this.moveTo(place)
+      },
     })
     if (this.path) this.kind.setPaths(shape, this.path)
     this.shape = shape
@@ -182,9 +187,10 @@ export class SmartObject<Shape extends EditedShape> {
   private listen(shape: Shape): void {
     this.followPaths(shape)
     const pass = (event: google.maps.PolyMouseEvent) => {
-      // the shape takes clicks only while it grows by them; a line that cuts it may bend inside it
-      if (!this.clicks.length && event.vertex === undefined && event.edge === undefined)
-        ownerOf(this.options.map)?.passClick(event)
+      // the shape takes clicks only while it grows by them; a line that cuts it may bend inside it, or start at a corner
+      const owner = ownerOf(this.options.map)
+      const isGrip = event.vertex !== undefined || event.edge !== undefined
+      if (!this.clicks.length && (!isGrip || owner?.takesClicks)) owner?.passClick(event)
     }
     this.listeners = [
       shape.addListener('click', pass),
@@ -244,9 +250,14 @@ export class SmartObject<Shape extends EditedShape> {
   }
 
   private readonly follow = (event: PointerEvent) => {
+    const position = this.drag?.isTold ? null : placeUnder(this.options.map, event)
+    if (position) this.moveTo(position)
+  }
+
+  /** Shows what the shape would be with the held corner here, and gives the place that it would snap to. */
+  private moveTo(position: Place): Place | null {
     const { drag, shape } = this
-    const position = placeUnder(this.options.map, event)
-    if (!drag || !shape || !position) return
+    if (!drag || !shape) return null
     if (drag.home && maps.geometry.spherical.computeDistanceBetween(drag.home, position) > this.threshold)
       delete drag.home
     const snapped = this.snapPoint(position, drag.home)
@@ -259,6 +270,7 @@ export class SmartObject<Shape extends EditedShape> {
     this.kind.setPaths(preview, paths)
     this.kind.updateMeasurementMarker?.(preview)
     this.options.onVertexDrag?.(preview)
+    return snapped
   }
 
   private snapPoint(position: Place, except?: Place): Place | null {

@@ -1,6 +1,8 @@
 import './awaited.ts'
 import './landVersion.ts'
 import './mapPictures.ts'
+import './sampleTractor.ts'
+import './trackers.ts'
 import { pagesMayLoad, settings } from '../../platform/server.ts'
 import { TILE_HOSTS } from '../data/tileServices.ts'
 

@@ -1,8 +1,9 @@
 import { isLayerOn } from './layerSwitches.ts'
-import { startOfDay, writeDate } from '../../core/data/dates.ts'
+import { dayOf, endOfDay, writeDate } from '../../core/data/dates.ts'
+import { FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
 import { call, t } from '../../platform/data.ts'
-import { cachedCall, ClientStorage, clearCallCache } from '../../shell/offers.ts'
+import { cachedCall, ClientStorage, clearCallCache, subsCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { getLandVersion } from '../data/landVersion.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
@@ -90,7 +91,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     await dropOldAnswers()
     let ids: string[]
     try {
-      ids = await FieldsApi.getListWithBoundaries.call(day)
+      ids = await FieldsApi.getListWithBoundaries.call(dayOf(day) === dayOf(new Date()) ? new Date() : endOfDay(day))
     } catch {
       if (isOld()) return
       state.fieldCounter = 0
@@ -107,12 +108,14 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     const chunks = first && ids.includes(first) ? [[first]] : []
     for (let i = 0; i < rest.length; i += CHUNK) chunks.push(rest.slice(i, i + CHUNK))
 
-    const midnight = startOfDay(day)
+    // one answer for the whole day, with what began today
+    const wholeDay = endOfDay(day)
+    subsCache.subscribe(FieldCropsApi.PUB.FIELDS_ALL_LIST.name, undefined, undefined, wholeDay)
     let handled = 0
     let cleared = false
     const work = async () => {
       for (let next = chunks.shift(); next && !isOld(); next = chunks.shift()) {
-        const found = await chunk(next, midnight)
+        const found = await chunk(next, wholeDay)
         await nextFrame()
         if (isOld()) return
         // the former day stays in sight until the first of the new one are there

@@ -1,5 +1,7 @@
+import { effectScope, watchEffect } from 'vue'
+import { endOfDay } from '../../core/data/dates.ts'
 import { writeNumber } from '../../core/data/numbers.ts'
-import { FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { type Field, FieldsApi } from '../../fields/data/fields.ts'
 import { subsCache } from '../../shell/offers.ts'
 import { staticMapFactory } from '../library/staticMap.ts'
@@ -39,12 +41,32 @@ export async function loadMapSearchResults(asked: MapSearch): Promise<FieldSearc
   const answer = await FieldsApi.getFieldsFilteredList.call({ ...others, ...(search && { search }) })
   if (!answer?.fields) return undefined
   subsCache.addFieldToSubscription(answer.fields.map(({ _id }) => _id))
-  return { items: answer.fields.map(resultOf), allCount: answer.allCount }
+  await arrived(subsCache.subscribe(FieldCropsApi.PUB.FIELDS_ALL_LIST.name, undefined, undefined, endOfDay(new Date())))
+  const crops = FieldCrops.currentCrops(new Date())
+  return {
+    items: answer.fields.map(field => resultOf(field, crops.get(field._id)?.crop_id)),
+    allCount: answer.allCount,
+  }
 }
 
-function resultOf({ _id, name = '', size, polygon, land_area }: Field): FieldSearchResult {
-  const now = new Date()
-  const crop_id = FieldCrops.findOneByLandAreaIdWithGroups(_id, now, now)?.crop_id ?? 0
+/** Nobody waits for colours longer than a moment. */
+function arrived({ ready }: { ready: () => boolean }): Promise<void> {
+  return new Promise(resolve => {
+    const done = () => {
+      clearTimeout(timer)
+      scope.stop()
+      resolve()
+    }
+    const timer = setTimeout(done, 3000)
+    const scope = effectScope(true)
+    scope.run(() => watchEffect(() => ready() && queueMicrotask(done)))
+  })
+}
+
+function resultOf(
+  { _id, name = '', size, polygon, land_area }: Field,
+  crop_id: string | number = 0,
+): FieldSearchResult {
   const { ZKOD, CTVEREC, district } = land_area ?? {}
   return {
     _id,

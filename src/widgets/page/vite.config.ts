@@ -20,5 +20,7 @@ export default defineConfig({
   cacheDir: join(house, '.cache', 'widgets'),
   plugins: [withoutScreens, vue(), vuetify({ autoImport: true })],
   optimizeDeps: { include: ['vuetify/components/*'] },
+  // journeys open the page whole, so one file is the fastest
+  build: { rolldownOptions: { output: { codeSplitting: false } } },
   server: { port: 5199, fs: { allow: [house] } },
 })

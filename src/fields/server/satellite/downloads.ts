@@ -1,5 +1,6 @@
 import { hectares } from '../../../core/data/geometry/ellipsoid.ts'
 import { partsOf } from '../../../core/data/geometry/index.ts'
+import { zippedShapefile } from '../../../core/data/geometry/shapefile.ts'
 import { Failure } from '../../../platform/data.ts'
 import { route } from '../../../platform/server.ts'
 import { LAYERS } from '../../data/zonation.ts'
@@ -7,7 +8,6 @@ import { folder, pictureAt, watchedField, zonesAt } from './addresses.ts'
 import { colourOf, legend, ZONE_COLOURS } from './colours.ts'
 import { drawField } from './pictures.ts'
 import { satellite } from './service.ts'
-import { shapefile } from './shapefile.ts'
 import { VultusNitrogenSubscriptions } from './subscriptions.ts'
 import { zonesOf } from './zones.ts'
 
@@ -18,11 +18,14 @@ const shares = [1.2, 1.1, 1, 0.9, 0.8]
 function download(address: string): Uint8Array {
   const { field, outlines } = zonesAt(address)
   const nitrogen = address.includes('_nitrogen') && VultusNitrogenSubscriptions.findByFieldId(field._id)?.v.nitrogen
-  const shapes = outlines.flatMap((outline, zone) => {
+  const features = outlines.flatMap((outline, zone) => {
     const dose = nitrogen && { RATE: nitrogen * shares[zone]! }
-    return partsOf(outline).map(part => ({ outline: part, values: { ZONE: zone + 1, AREA: hectares(part), ...dose } }))
+    return partsOf(outline).map(geometry => ({
+      geometry,
+      properties: { ZONE: zone + 1, AREA: hectares(geometry), ...dose },
+    }))
   })
-  return shapefile(nitrogen ? 'dusik' : 'zony', shapes)
+  return zippedShapefile(nitrogen ? 'dusik' : 'zony', features)
 }
 
 route('GET', `${folder}/:field/:provider/:picture`, 'signedIn', (request, reply) => {

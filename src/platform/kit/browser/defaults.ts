@@ -17,6 +17,7 @@ export const defaults = {
   VDataTableServer: { hover: true, mobileBreakpoint: 0 },
   VDatePicker: { color: 'primary', elevation: 0, hideHeader: true, showAdjacentMonths: true },
   VDialog: { maxWidth: 560, VCard: { border: false, rounded: 'xl' } },
+  VExpansionPanels: { elevation: 0, variant: 'accordion' },
   VFileInput: field,
   VList: { density: 'comfortable', slim: true },
   VMenu: { offset: 4 },

@@ -1,6 +1,6 @@
 import type { Geometry } from 'geojson'
 import { phone } from '../../../platform/browser.ts'
-import { kindOf, zippedShapefile } from '../../../widgets/data/shapefile.ts'
+import { kindOf, zippedShapefile } from '../../../core/data/geometry/shapefile.ts'
 
 const FOLDER = 'orvana-export-parcely'
 const NAMES = { 1: 'bod', 3: 'linie', 5: 'parcela' } as const

@@ -1,5 +1,6 @@
 import { strToU8, zipSync } from 'fflate'
 import type { Geometry, Position } from 'geojson'
+import { isClockwise } from './rings.ts'
 
 export interface Feature {
   geometry: Geometry
@@ -71,15 +72,6 @@ function partsOf(geometry: Geometry): Position[][] {
 
 const turned = (rings: Position[][]) =>
   rings.map((ring, i) => (isClockwise(ring) === (i === 0) ? ring : [...ring].reverse()))
-
-function isClockwise(ring: readonly Position[]): boolean {
-  let sum = 0
-  ring.forEach(([x = 0, y = 0], i) => {
-    const [nextX = 0, nextY = 0] = ring[(i + 1) % ring.length]!
-    sum += (nextX - x) * (nextY + y)
-  })
-  return sum > 0
-}
 
 function boxOf(points: readonly Position[]): number[] {
   const [xs, ys] = [points.map(([x = 0]) => x), points.map(([, y = 0]) => y)]

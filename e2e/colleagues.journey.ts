@@ -1,0 +1,60 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test, vi } from 'vitest'
+import { openPage, people, startFarm } from './help/farm.ts'
+import { startWidgets } from './help/widgets.ts'
+
+const farm = await startFarm()
+const { openWidgets } = await startWidgets(farm)
+
+const account = (page: Page, name: string) => page.getByRole('button', { name: `Účet: ${name}` })
+const menu = (page: Page) => page.getByRole('navigation', { name: 'Hlavní nabídka' })
+
+test('a right that an administrator takes is gone from the open browser of his colleague', async () => {
+  const driver = await openPage(farm, { as: 'driver', path: '/pole/' })
+  await driver.getByRole('row').nth(1).waitFor()
+  const farmer = await openWidgets('RoleSwitch', { as: 'farmer' })
+  const fields = farmer.getByRole('group', { name: 'Tomáš Dvořák' }).getByRole('switch', { name: 'Pole' })
+
+  await fields.uncheck()
+  await driver.waitForURL('/mapa')
+  const link = menu(driver).getByRole('link', { name: 'Pole' })
+  await link.waitFor({ state: 'detached' })
+  await fields.check()
+  await link.click()
+  await driver.getByRole('row').nth(1).waitFor()
+})
+
+test('an administrator works in the account of a colleague and comes back to his own', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/pole/' })
+  await account(page, 'Jana Novotná').click()
+  await page.getByRole('list', { name: 'Kolegové' }).getByText('Tomáš Dvořák').click()
+  await account(page, 'Tomáš Dvořák').click()
+  expect(await page.getByRole('button', { name: 'Přidat pole' }).count()).toBe(0)
+  await page.getByRole('list', { name: 'Další účty' }).getByText('Jana Novotná').click()
+  await account(page, 'Jana Novotná').waitFor()
+  await page.getByRole('button', { name: 'Přidat pole' }).waitFor()
+})
+
+test('a forgotten password is replaced through the link in the mail', async () => {
+  const page = await openPage(farm, { path: '/prihlaseni' })
+  await page.getByRole('link', { name: 'Zapomněli jste heslo?' }).click()
+  await page.getByLabel('E-mail').fill(people.driver)
+  await page.getByRole('button', { name: 'Poslat odkaz' }).click()
+  const link = await vi.waitFor(() => {
+    const mail = readFileSync(join(farm.folder, 'outbox', 'latest.txt'), 'utf8')
+    expect(mail).toContain(`To: ${people.driver}\n`)
+    return /http\S+/.exec(mail)![0]
+  })
+  await page.goto(link)
+  await page.getByLabel('Nové heslo').fill('nove-heslo-ridice')
+  await page.getByRole('button', { name: 'Nastavit heslo' }).click()
+  await account(page, 'Tomáš Dvořák').waitFor()
+
+  const other = await openPage(farm, { path: '/prihlaseni' })
+  await other.getByLabel('E-mail').fill(people.driver)
+  await other.locator('input[type=password]').fill(farm.password)
+  await other.keyboard.press('Enter')
+  await other.getByRole('alert').waitFor()
+})

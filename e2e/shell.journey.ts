@@ -1,0 +1,90 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openPage, type Person, startFarm } from './help/farm.ts'
+import { findSerious } from './help/widgets.ts'
+
+const farm = await startFarm()
+
+const account = (page: Page) => page.getByRole('button', { name: 'Účet: Eva Malá' })
+
+/** Whoever has no fields yet is asked for them wherever he starts. */
+async function passWelcome(page: Page) {
+  const welcome = page.getByRole('dialog')
+  await welcome.waitFor()
+  await page.keyboard.press('Escape')
+  await welcome.waitFor({ state: 'detached' })
+}
+
+async function openFarmDescription(page: Page) {
+  await account(page).click()
+  await page.getByRole('link', { name: 'Eva Malá' }).click()
+  await page.getByRole('button', { name: 'O farmě' }).click()
+  return page.getByLabel('Rostlinná výroba')
+}
+
+test('a new farm describes itself, and finds it again after signing out and in', async () => {
+  const page = await openPage(farm, { path: '/novy-ucet' })
+  await page.getByLabel('Jméno a příjmení').fill('Eva Malá')
+  await page.getByLabel('E-mail').fill('eva@statek.example')
+  await page.getByLabel('Telefon').fill('777 123 456')
+  await page.locator('input[type=password]').fill('zelene-pole')
+  await page.getByRole('button', { name: 'Založit účet' }).click()
+  await passWelcome(page)
+
+  await (await openFarmDescription(page)).fill('len, mák a hrách')
+  await page.getByRole('button', { name: 'Uložit' }).click()
+  await page.getByText('Uloženo').waitFor()
+  await account(page).click()
+  await page.getByText('Odhlásit se').last().click()
+
+  await page.getByLabel('E-mail').fill('eva@statek.example')
+  await page.locator('input[type=password]').fill('zelene-pole')
+  await page.keyboard.press('Enter')
+  await passWelcome(page)
+  expect(await (await openFarmDescription(page)).inputValue()).toBe('len, mák a hrách')
+})
+
+test('who may only see the warehouses starts where he may be, and no address leads him elsewhere', async () => {
+  const page = await openPage(farm, { as: 'storekeeper' })
+  // his own account, for as long as the warehouses have no page
+  const start = /\/(muj-ucet|sklady\/)$/
+  await page.waitForURL(start)
+  for (const path of ['/pole/', '/mapa', '/lide/', '/zvirata/nova']) {
+    await page.goto(path)
+    await page.waitForURL(start)
+  }
+  expect(await page.getByRole('navigation').getByRole('link', { name: 'Pole' }).count()).toBe(0)
+  await page.goto('/sklady/')
+  await page.getByRole('heading', { name: 'Sklady' }).waitFor()
+})
+
+test('a dialog closes by keyboard and gives it back to where it was', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/mapa' })
+  await page.getByRole('button', { name: 'Nastavení mapy' }).click()
+  const reset = page.getByRole('button', { name: 'Přepočítat výřez' })
+  await reset.press('Enter')
+  const question = page.getByRole('dialog', { name: 'Přepočítat výřez mapy' })
+  await question.waitFor()
+  await page.keyboard.press('Escape')
+  await question.waitFor({ state: 'detached' })
+  expect(await reset.evaluate(button => button === document.activeElement)).toBe(true)
+})
+
+test('the pages can be read and used by anybody, on a phone too', async () => {
+  const look = async (width: number, as: Person | undefined, paths: string[]) => {
+    const page = await openPage(farm, { width, as })
+    for (const path of paths) {
+      await page.goto(path)
+      await page
+        .locator(path === '/mapa' ? '.leaflet-container' : 'h1')
+        .first()
+        .waitFor()
+      expect.soft(await findSerious(page), `${path} at ${width} pixels`).toEqual([])
+    }
+  }
+  for (const width of [390, 1280])
+    await Promise.all([
+      look(width, undefined, ['/prihlaseni', '/novy-ucet', '/nove-heslo', '/podpora']),
+      look(width, 'farmer', ['/pole/', '/muj-ucet', '/mapa', '/zaznamy/lpis', '/sklady/', '/neznama']),
+    ])
+})
