@@ -8,7 +8,7 @@ const source = resolve(import.meta.dirname, '..', 'src')
 const pure =
   /^(@vue\/reactivity|zod|mingo|date-fns|clipper2-ts|jsts|concaveman|proj4|i18next|@turf\/|supercluster|fflate)/
 
-const browserRooms = ['browser', 'index', 'offers', 'ui', 'store', 'engine', 'library', 'library']
+const browserRooms = ['browser', 'index', 'offers', 'ui', 'store', 'engine', 'library']
 const doors = ['data.ts', 'browser.ts', 'server.ts', 'testing.ts'].map(file => resolve(source, 'platform', file))
 
 /** Area and room of a file: 'fields/data', 'platform/server'; the files at an area's door are rooms of their own. */

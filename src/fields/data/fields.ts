@@ -89,7 +89,7 @@ export const FieldsApi = {
   }),
 
   updateFieldName: method('Orvana_Fields_UpdateFieldName', {
-    args: [record({ _id: text().optional(), name: text().max(200).optional() })],
+    args: [record({ _id: text().optional(), name: text().max(200).optional().label('fields.list.name') })],
     ...editing,
     run({ _id, name }) {
       if (_id && name) Fields.update(owned(_id), { $set: { name, name_na: latinise(name) } })

@@ -7,8 +7,6 @@ export const EOX_TILES = 'https://tiles.maps.eox.at/'
 export const EAGRI_WMS = 'https://mze.gov.cz/public/app/wms/'
 export const CUZK_WMS = 'https://services.cuzk.gov.cz'
 export const SENTINEL_HUB = 'https://services.sentinel-hub.com'
-/** The service's account there; without one its layers stay empty. */
-export const SENTINEL_INSTANCE: string = ''
 
 /** Places that pages may load map pictures from. */
 export const TILE_HOSTS = [

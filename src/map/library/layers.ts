@@ -1,4 +1,5 @@
-import { CUZK_WMS, EAGRI_WMS, EOX_TILES, SENTINEL_HUB, SENTINEL_INSTANCE } from '../data/tileServices.ts'
+import { publicSettings } from '../../platform/data.ts'
+import { CUZK_WMS, EAGRI_WMS, EOX_TILES, SENTINEL_HUB } from '../data/tileServices.ts'
 import { sentinelTiles } from './wmsTiles.ts'
 
 export interface Layer {
@@ -17,7 +18,8 @@ export interface Layer {
   imageMapType?: (map: google.maps.Map) => google.maps.ImageMapType
 }
 
-const sentinel = SENTINEL_INSTANCE && `${SENTINEL_HUB}/ogc/wms/${SENTINEL_INSTANCE}`
+const { sentinelInstance } = publicSettings
+const sentinel = sentinelInstance && `${SENTINEL_HUB}/ogc/wms/${sentinelInstance}`
 const blocks = `${EAGRI_WMS}public_DPB_PB_OPV.fcgi`
 const zones = `${EAGRI_WMS}public_zp.fcgi`
 const lpis = `${EAGRI_WMS}plpis.fcgi`

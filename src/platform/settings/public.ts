@@ -28,6 +28,8 @@ export interface PublicSettings {
   pushEnabled: boolean
   /** With a key the map comes from Google, without one from our own engine. */
   googleMapsKey: string
+  /** The instance at Sentinel Hub that draws satellite layers; without one they are not offered. */
+  sentinelInstance: string
   ui: { showFixedButtonItemsMaxCount: number; areaStoreDigits: number }
 }
 

@@ -56,6 +56,7 @@ export const settings = {
     },
     pushEnabled: yes(env.PUSH_ENABLED),
     googleMapsKey: env.GOOGLE_MAPS_KEY || '',
+    sentinelInstance: env.SENTINEL_INSTANCE || '',
     ui: { showFixedButtonItemsMaxCount: 3, areaStoreDigits: 4 },
   } satisfies PublicSettings,
 }
