@@ -9,13 +9,13 @@ const farm = await startFarm()
 const { openWidgets } = await startWidgets(farm)
 
 const account = (page: Page, name: string) => page.getByRole('button', { name: `Účet: ${name}` })
-const menu = (page: Page) => page.getByRole('navigation', { name: 'Hlavní nabídka' })
+const menu = (page: Page) => page.getByRole('navigation', { name: 'Hlavní menu' })
 
 test('a right that an administrator takes is gone from the open browser of his colleague', async () => {
   const driver = await openPage(farm, { as: 'driver', path: '/pole/' })
   await driver.getByRole('row').nth(1).waitFor()
   const farmer = await openWidgets('RoleSwitch', { as: 'farmer' })
-  const fields = farmer.getByRole('group', { name: 'Tomáš Dvořák' }).getByRole('switch', { name: 'Pole' })
+  const fields = farmer.getByRole('group', { name: 'Tomáš Dvořák' }).getByRole('checkbox', { name: 'Pole' })
 
   await fields.uncheck()
   await driver.waitForURL('/mapa')
@@ -31,6 +31,7 @@ test('an administrator works in the account of a colleague and comes back to his
   await account(page, 'Jana Novotná').click()
   await page.getByRole('list', { name: 'Kolegové' }).getByText('Tomáš Dvořák').click()
   await account(page, 'Tomáš Dvořák').click()
+  await page.getByRole('row').nth(1).waitFor()
   expect(await page.getByRole('button', { name: 'Přidat pole' }).count()).toBe(0)
   await page.getByRole('list', { name: 'Další účty' }).getByText('Jana Novotná').click()
   await account(page, 'Jana Novotná').waitFor()

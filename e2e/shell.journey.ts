@@ -58,6 +58,34 @@ test('who may only see the warehouses starts where he may be, and no address lea
   await page.getByRole('heading', { name: 'Sklady' }).waitFor()
 })
 
+test('the pages can be read and used by anybody, on a phone too', async () => {
+  const look = async (as: Person | undefined, pages: Record<string, string>) => {
+    const page = await openPage(farm, { as })
+    for (const [path, text] of Object.entries(pages)) {
+      await page.setViewportSize({ width: 1280, height: 800 })
+      await page.goto(path)
+      await page.getByText(text).first().waitFor()
+      expect.soft(await findSerious(page), path).toEqual([])
+      await page.setViewportSize({ width: 390, height: 844 })
+      expect.soft(await findSerious(page), `${path} on a phone`).toEqual([])
+    }
+  }
+  await look(undefined, {
+    '/prihlaseni': 'Zapomněli jste heslo?',
+    '/novy-ucet': 'Založte si farmu',
+    '/nove-heslo': 'Poslat odkaz',
+    '/podpora': 'Podpora',
+  })
+  await look('farmer', {
+    '/mapa': 'Zobrazit vše',
+    '/pole/': 'Čihadlo',
+    '/muj-ucet': 'O farmě',
+    '/zaznamy/lpis': 'Počet chyb',
+    '/sklady/': 'Sklady',
+    '/neznama': 'Orvana',
+  })
+})
+
 test('a dialog closes by keyboard and gives it back to where it was', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/mapa' })
   await page.getByRole('button', { name: 'Nastavení mapy' }).click()
@@ -68,23 +96,4 @@ test('a dialog closes by keyboard and gives it back to where it was', async () =
   await page.keyboard.press('Escape')
   await question.waitFor({ state: 'detached' })
   expect(await reset.evaluate(button => button === document.activeElement)).toBe(true)
-})
-
-test('the pages can be read and used by anybody, on a phone too', async () => {
-  const look = async (width: number, as: Person | undefined, paths: string[]) => {
-    const page = await openPage(farm, { width, as })
-    for (const path of paths) {
-      await page.goto(path)
-      await page
-        .locator(path === '/mapa' ? '.leaflet-container' : 'h1')
-        .first()
-        .waitFor()
-      expect.soft(await findSerious(page), `${path} at ${width} pixels`).toEqual([])
-    }
-  }
-  for (const width of [390, 1280])
-    await Promise.all([
-      look(width, undefined, ['/prihlaseni', '/novy-ucet', '/nove-heslo', '/podpora']),
-      look(width, 'farmer', ['/pole/', '/muj-ucet', '/mapa', '/zaznamy/lpis', '/sklady/', '/neznama']),
-    ])
 })

@@ -37,6 +37,7 @@ test('a list is searched, filtered, sorted and arranged, and its export holds wh
   await page.mouse.down()
   await page.mouse.move(first!.x + 20, first!.y + 20, { steps: 10 })
   await page.mouse.up()
+  await page.locator('th:first-child', { hasText: 'Práce' }).waitFor()
   expect(await texts(page, 'th')).toEqual(['Práce', 'Pole', 'Den', 'Plocha (ha)', 'Poznámka'])
 
   const download = page.waitForEvent('download')

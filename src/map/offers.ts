@@ -37,5 +37,6 @@ async function start() {
   return library
 }
 export { addToMap, type MapParts } from './store/parts.ts'
-export type { FieldOnMap, MapScreen } from './store/screen.ts'
+export type { OpenMap } from './store/openMap.ts'
+export type { FieldOnMap } from './store/screen.ts'
 export { loadMapSearchResults, type FieldSearchResult } from './store/fieldSearch.ts'

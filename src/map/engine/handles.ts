@@ -28,6 +28,8 @@ export class Handles {
   private readonly map: EngineMap
   private shown: Shown[] = []
   private dragging = false
+  /** Ends what is being dragged and leaves the shape as it was. */
+  private cancel = () => {}
 
   constructor(shape: Shape, map: EngineMap) {
     this.shape = shape
@@ -37,6 +39,7 @@ export class Handles {
   }
 
   remove(): void {
+    this.cancel()
     this.map.leaflet.off('moveend zoomend', this.refresh)
     this.clear()
   }
@@ -62,7 +65,7 @@ export class Handles {
       .flatMap((corners, path) => {
         const places = [...corners.getArray()]
         // a ring that names its first corner again at its end has one grip for both
-        if (places.length > 3 && places[0]!.equals(places.at(-1))) places.pop()
+        if (isClosed(places)) places.pop()
         const points = places.map(place => leaflet.latLngToLayerPoint(place.toJSON()))
         return places.flatMap((place, i): Grip[] => {
           const next = this.shape.closed && places.length > 2 ? (i + 1) % places.length : i + 1
@@ -133,9 +136,16 @@ export class Handles {
     const end = () => {
       clearTimeout(pressed)
       this.dragging = false
+      this.cancel = () => {}
       element.removeEventListener('pointermove', move)
       element.removeEventListener('pointerup', release)
-      element.removeEventListener('pointercancel', end)
+      element.removeEventListener('pointercancel', cancel)
+    }
+    // a phone takes the finger away for a call or a gesture of its own
+    const cancel = () => {
+      end()
+      this.shape.preview()
+      this.refresh()
     }
     const release = (up: PointerEvent) => {
       end()
@@ -145,26 +155,31 @@ export class Handles {
     }
     element.addEventListener('pointermove', move)
     element.addEventListener('pointerup', release)
-    element.addEventListener('pointercancel', end)
+    element.addEventListener('pointercancel', cancel)
+    this.cancel = cancel
   }
 
   private drop({ path, vertex, edge = 0 }: Grip, place: LatLng): void {
     const corners = this.shape.getPaths().getAt(path)
-    if (vertex === undefined) corners.insertAt(edge + 1, place)
-    else corners.setAt(vertex, place)
+    if (vertex === undefined) return corners.insertAt(edge + 1, place)
+    const wasClosed = vertex === 0 && isClosed(corners.getArray())
+    corners.setAt(vertex, place)
+    // a listener may have moved the corner, and its double with it
+    const last = corners.getLength() - 1
+    if (wasClosed && !corners.getAt(0).equals(corners.getAt(last))) corners.setAt(last, corners.getAt(0))
   }
 
   private cornersWith({ path, vertex, edge = 0 }: Grip, place: LatLng): google.maps.LatLngLiteral[][] {
-    const rings = this.shape
-      .getPaths()
-      .getArray()
-      .map(ring => ring.getArray().map(corner => corner.toJSON()))
-    const ring = rings[path]!
-    const isClosed = ring.length > 3 && vertex === 0 && new LatLng(ring[0]!).equals(ring.at(-1))
-    if (vertex === undefined) ring.splice(edge + 1, 0, place.toJSON())
-    else ring[vertex] = place.toJSON()
-    if (isClosed) ring[ring.length - 1] = place.toJSON()
-    return rings
+    const rings = this.shape.getPaths().getArray()
+    return rings.map((corners, i) => {
+      const ring = [...corners.getArray()]
+      if (i === path) {
+        const wasClosed = vertex === 0 && isClosed(ring)
+        ring.splice(vertex ?? edge + 1, vertex === undefined ? 0 : 1, place)
+        if (wasClosed) ring[ring.length - 1] = place
+      }
+      return ring.map(corner => corner.toJSON())
+    })
   }
 
   private tell(name: string, { path, vertex, edge }: Grip, latLng: LatLng, domEvent: Event): void {
@@ -172,3 +187,6 @@ export class Handles {
     event.trigger(this.shape, name, { latLng, domEvent, path, ...where, stop: () => domEvent.stopPropagation() })
   }
 }
+
+/** A ring that names its first corner again at its end. */
+const isClosed = (ring: readonly LatLng[]) => ring.length > 3 && ring[0]!.equals(ring.at(-1))

@@ -186,12 +186,16 @@ export class Map extends MVCObject {
   }
 
   private showOverlays(): void {
-    this.overlayMapTypes.getArray().forEach((type, i) => {
-      if (this.shown[i] === type) return
+    const wanted = this.overlayMapTypes.getArray()
+    // one more may be shown than the list still has
+    for (let i = 0; i < Math.max(wanted.length, this.shown.length); i++) {
+      const type = wanted[i] ?? null
+      if (this.shown[i] === type) continue
       this.shown[i] = type
       this.overlays[i]?.remove()
       this.overlays[i] = type ? tileLayer(type, i + 1).addTo(this.leaflet) : undefined
-    })
+    }
+    this.shown.length = wanted.length
   }
 
   private tellOffline(failed: boolean): void {

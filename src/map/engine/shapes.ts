@@ -98,8 +98,8 @@ export abstract class Shape extends MVCObject {
     this.layer?.bringToFront()
   }
 
-  /** Shows the shape with these corners, while one of them is being dragged, and leaves its paths as they are. */
-  preview(corners: readonly (readonly google.maps.LatLngLiteral[])[]): void {
+  /** Shows the shape with these corners, while one of them is being dragged; without any, as its paths are. */
+  preview(corners: readonly (readonly google.maps.LatLngLiteral[])[] = this.corners()): void {
     this.layer?.setLatLngs(corners as google.maps.LatLngLiteral[][])
   }
 

@@ -35,6 +35,11 @@ class Tiles extends TileLayer {
       ...{ attribution: options.attribution ?? '', referrerPolicy: 'strict-origin-when-cross-origin' as const },
     })
     this.type = type
+    let follower: google.maps.MapsEventListener | undefined
+    this.on('add', () => {
+      follower = type.addListener('opacity_changed', () => this.setOpacity(type.getOpacity()))
+    })
+    this.on('remove', () => follower?.remove())
   }
 
   override getTileUrl({ x, y, z }: Coords): string {

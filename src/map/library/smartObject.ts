@@ -236,17 +236,23 @@ export class SmartObject<Shape extends EditedShape> {
     window.addEventListener('pointermove', this.follow, true)
     // the map drops the corner a moment later, and only then the drag is over
     window.addEventListener('pointerup', this.release, true)
-    window.addEventListener('pointercancel', this.release, true)
+    window.addEventListener('pointercancel', this.giveUp, true)
   }
 
   private readonly release = () => void setTimeout(() => this.stopFollowing(), 50)
+
+  /** The phone has taken the finger away: what was told of the held corner no longer holds. */
+  private readonly giveUp = () => {
+    this.stopFollowing()
+    this.changed()
+  }
 
   private stopFollowing(): void {
     this.drag = null
     this.hold(null)
     window.removeEventListener('pointermove', this.follow, true)
     window.removeEventListener('pointerup', this.release, true)
-    window.removeEventListener('pointercancel', this.release, true)
+    window.removeEventListener('pointercancel', this.giveUp, true)
   }
 
   private readonly follow = (event: PointerEvent) => {

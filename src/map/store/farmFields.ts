@@ -10,7 +10,7 @@ import type { FieldOnMap, MapScreen } from './screen.ts'
 
 const CHUNK = 10
 /** Questions on their way at once: enough to keep the server busy, few enough to let others through. */
-const AT_ONCE = 4
+const AT_ONCE = 8
 const VERSION = 'orvMapLandVersion'
 
 const nextFrame = () =>

@@ -1,11 +1,8 @@
 import type { MapAction } from '../../core/data/tables/mapActions.ts'
 import { writeNumber } from '../../core/data/numbers.ts'
+import type { OpenMap } from './openMap.ts'
 import { isLayerOn } from './layerSwitches.ts'
 import { t } from '../../platform/data.ts'
-import type { Drawing } from './drawing.ts'
-import type { FarmFields } from './farmFields.ts'
-import type { OutlineEditing } from './outlineEditing.ts'
-import type { MapScreen } from './screen.ts'
 
 /** What the panel of field tools shows and calls. */
 export interface FieldsPanelData {
@@ -46,13 +43,8 @@ export interface FieldsPanelData {
   isSnapEnabled: boolean
 }
 
-export function fieldsPanelData(
-  { state }: MapScreen,
-  farm: FarmFields,
-  editing: OutlineEditing,
-  drawing: Drawing,
-  divide: () => unknown,
-): FieldsPanelData {
+export function fieldsPanelData({ screen, farm, editing, drawing, askToDivide }: OpenMap): FieldsPanelData {
+  const { state } = screen
   const { measures } = drawing
   return {
     summary: t('map.summary', { count: state.drawnFields, hectares: writeNumber(state.drawnHectares, 2) }),
@@ -82,7 +74,7 @@ export function fieldsPanelData(
     onEditFieldCut: editing.cutByLine,
     onEditFieldCutShape: editing.cutStrip,
     onShapeCutWidthChange: editing.setStripWidth,
-    onEditFieldCutSave: divide,
+    onEditFieldCutSave: askToDivide,
     onEditFieldCutCancel: editing.cancelCut,
 
     onMeasurementArea: () => drawing.measure('area'),

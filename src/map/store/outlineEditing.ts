@@ -2,7 +2,7 @@ import type { MultiPolygon, Polygon } from 'geojson'
 import { round } from '../../core/data/numbers.ts'
 import { partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { type Field, FieldsApi } from '../../fields/data/fields.ts'
-import { publicSettings, t } from '../../platform/data.ts'
+import { publicSettings } from '../../platform/data.ts'
 import { clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { type FarmFields, nameOf } from './farmFields.ts'
@@ -172,8 +172,6 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     setStripWidth: (metres: number) => editor.changeFieldShapeCutWidth(metres),
     cancelCut,
     divide,
-    /** What a confirmation asks about. */
-    question: () => t('packages.ui-map.pages.Map_page.confirms.divideLandArea'),
   }
 }
 

@@ -1,9 +1,8 @@
-import { addToMap } from './parts.ts'
+import { Machines } from '../data/trackers.ts'
+import { fieldsPanelData } from './fieldsPanel.ts'
 import { loadMapSearchResults, type MapSearch, newSearch } from './fieldSearch.ts'
-import type { FarmFields } from './farmFields.ts'
-import type { MapScreen } from './screen.ts'
-
-type OpenScreen = MapScreen & { farm: FarmFields }
+import type { OpenMap } from './openMap.ts'
+import { addToMap } from './parts.ts'
 
 /** Tools and windows that the map screen has by itself. */
 addToMap({
@@ -13,7 +12,7 @@ addToMap({
       label: 'packages.ui-map-lib.components.Map_menu_panel.menuItems.search',
       icon: 'search',
       component: () => import('../ui/FieldsSearchPanel.vue'),
-      props: screen => searchProps(screen as OpenScreen),
+      props: searchProps,
     },
     {
       name: 'fields',
@@ -21,6 +20,7 @@ addToMap({
       icon: 'icon-nastroje_pole',
       may: ['fields.edit'],
       component: () => import('../ui/Map_side_panel.vue'),
+      props: fieldsPanelData,
     },
   ],
   dialogs: [
@@ -29,15 +29,20 @@ addToMap({
       label: 'packages.ui-map.pages.Map_page.modalPropsTexts.mapSettings',
       icon: 'settings',
       component: () => import('../ui/FormMapSettings.vue'),
+      props: ({ machines }) => ({
+        // a change of how machines are watched counts at once
+        onChange: () => machines.value?.watch(),
+        userHasMachineWithColorTheme: Machines.find({ theme: { $ne: null } }).count() > 0,
+      }),
     },
   ],
 })
 
-function searchProps({ farm, state }: OpenScreen) {
+function searchProps({ farm, screen }: OpenMap) {
   let asked: MapSearch = newSearch()
   return {
     onSearch(text?: string) {
-      asked = newSearch(text, state.fieldsValidIn)
+      asked = newSearch(text, screen.state.fieldsValidIn)
       return loadMapSearchResults(asked)
     },
     onLoadMore() {

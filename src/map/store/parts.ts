@@ -1,10 +1,11 @@
 import { shallowReactive } from 'vue'
 import type { Component } from 'vue'
 import type { Permission } from '../../platform/data.ts'
-import type { FieldOnMap, MapScreen } from './screen.ts'
+import type { OpenMap } from './openMap.ts'
+import type { FieldOnMap } from './screen.ts'
 
 type Lazy = () => Promise<{ default: Component }>
-type Props = (screen: MapScreen) => Record<string, unknown>
+type Props = (map: OpenMap) => object
 
 interface Part {
   name: string
@@ -23,7 +24,7 @@ export type PanelPart = Part
 export interface DialogPart extends Part {
   /** Opened by other parts alone. */
   noButton?: boolean
-  onClose?: (screen: MapScreen) => void
+  onClose?: (map: OpenMap) => void
 }
 
 /** What can be done with a field, beside what its window does by itself. */
@@ -32,21 +33,21 @@ export interface FieldAction {
   label: string
   icon: string
   may?: readonly Permission[]
-  run: (screen: MapScreen, field: FieldOnMap) => unknown
+  run: (map: OpenMap, field: FieldOnMap) => unknown
 }
 
 export interface MapParts {
   panels?: readonly PanelPart[]
   dialogs?: readonly DialogPart[]
   fieldActions?: readonly FieldAction[]
-  /** Runs each time the map screen opens; what it puts on the map goes in `screen.onLeave`. */
-  start?: (screen: MapScreen) => void
+  /** Runs each time the map screen opens; what it puts on the map goes in `map.screen.onLeave`. */
+  start?: (map: OpenMap) => void
 }
 
 export const panels = shallowReactive<PanelPart[]>([])
 export const dialogs = shallowReactive<DialogPart[]>([])
 export const fieldActions = shallowReactive<FieldAction[]>([])
-export const starts = shallowReactive<((screen: MapScreen) => void)[]>([])
+export const starts = shallowReactive<((map: OpenMap) => void)[]>([])
 
 /** The order of the tools, whoever brings them. */
 const ORDER = ['search', 'fields', 'machines', 'tracks', 'sensors']

@@ -1,0 +1,176 @@
+// 5,000 fields with their labels on the map: panning and zooming against the same shapes drawn by the bare map library.
+import type { Polygon } from 'geojson'
+import type * as Leaflet from 'leaflet'
+import { chromium, type Page } from 'playwright-core'
+import { build, type Rolldown } from 'vite'
+import { findChromium } from '../e2e/help/chromium.ts'
+
+const corners = 60
+function outline(i: number): Polygon {
+  const [east, north] = [15 + (i % 71) * 0.004, 49 + Math.floor(i / 71) * 0.003]
+  const ring = Array.from({ length: corners }, (_, c) => {
+    const angle = (c / corners) * 2 * Math.PI
+    return [east + 0.0015 * Math.cos(angle), north + 0.001 * Math.sin(angle)]
+  })
+  return { type: 'Polygon', coordinates: [[...ring, ring[0]!]] }
+}
+const fields = Array.from({ length: 5000 }, (_, i) => ({
+  ...{ fieldId: String(i), fieldName: `Lán ${i}`, fieldSize: 0.5 + (i % 4000) / 100 },
+  ...{ cropId: String(i % 30), cropName: `Plodina ${i % 30}`, geoJson: outline(i) },
+}))
+
+/** What the page below finds in its window. */
+interface Loaded {
+  leaflet: typeof Leaflet
+  library: { FAM: { instance(): FarmMap } }
+  map: Leaflet.Map
+}
+interface FarmMap {
+  map: { leaflet: Leaflet.Map; setMapTypeId(id: string): void }
+  getFieldsControl(): {
+    renderFieldPolygonCropColored(field: object): void
+    createFieldLabelMarker(fieldId: string, texts: object, geoJson: Polygon): void
+  }
+}
+
+const entry = `
+import * as leaflet from 'leaflet'
+import * as library from '/src/map/library/index.ts'
+import { loadMaps } from '/src/map/engine/index.ts'
+import { useMaps } from '/src/map/library/maps.ts'
+import { startMirror } from '/src/platform/browser.ts'
+startMirror()
+useMaps(await loadMaps({}))
+Object.assign(window, { leaflet, library })`
+
+const root = new URL('..', import.meta.url).pathname
+const { output } = (await build({
+  ...{ root, configFile: false, logLevel: 'error' },
+  plugins: [
+    {
+      name: 'entry',
+      resolveId: id => (id === 'bench-map' ? `${root}bench/page.js` : null),
+      load: id => (id === `${root}bench/page.js` ? entry : null),
+    },
+  ],
+  build: { write: false, target: 'es2022', rolldownOptions: { input: 'bench-map', output: { codeSplitting: false } } },
+})) as Rolldown.RolldownOutput
+const script = output.flatMap(file => (file.type === 'chunk' ? file.code : [])).join('\n')
+const styles = output.flatMap(file => (file.type === 'asset' && file.fileName.endsWith('.css') ? file.source : []))
+
+const browser = await chromium.launch({
+  executablePath: findChromium()!,
+  // frames come as fast as they are done, not as a screen takes them
+  args: ['--disable-frame-rate-limit', '--disable-gpu-vsync', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
+})
+const pixel = Buffer.from('R0lGODlhAQABAAD/ACwAAAAAAQABAAACADs=', 'base64')
+
+async function open(): Promise<Page> {
+  const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })
+  page.on('pageerror', error => console.error(error))
+  await page.route('**/*', route => route.fulfill({ body: pixel, contentType: 'image/gif' }))
+  await page.route('http://bench.localhost/', route =>
+    route.fulfill({
+      contentType: 'text/html',
+      body: `<style>${styles.join('')} body { margin: 0 } #map { position: relative; height: 800px }</style><div id="map"></div>`,
+    }),
+  )
+  await page.goto('http://bench.localhost/')
+  await page.addScriptTag({ type: 'module', content: script })
+  await page.waitForFunction(() => 'library' in window)
+  return page
+}
+
+const ours = await open()
+await ours.evaluate(fields => {
+  const page = window as unknown as Loaded
+  const farm = page.library.FAM.instance()
+  farm.map.setMapTypeId('OSM')
+  for (const field of fields) {
+    farm.getFieldsControl().renderFieldPolygonCropColored(field)
+    farm.getFieldsControl().createFieldLabelMarker(field.fieldId, field, field.geoJson)
+  }
+  page.map = farm.map.leaflet
+}, fields)
+
+const bare = await open()
+await bare.evaluate(fields => {
+  const page = window as unknown as Loaded
+  const { leaflet } = page
+  page.map = leaflet.map('map', { preferCanvas: true, center: [49, 15], zoom: 12 })
+  leaflet.tileLayer('https://tile.openstreetmap.org/{z}/{x}/{y}.png').addTo(page.map)
+  const look = { color: '#8a8a8a', weight: 2, opacity: 0.8, fillOpacity: 0.5 }
+  for (const { geoJson } of fields) {
+    const ring = geoJson.coordinates[0]!.map(([lng = 0, lat = 0]) => ({ lat, lng }))
+    leaflet.polygon(ring, look).addTo(page.map)
+  }
+}, fields)
+
+/** Milliseconds a frame while the map is dragged to and fro, and while it is brought nearer and farther. */
+const measure = (page: Page) =>
+  page.evaluate(async () => {
+    const { map } = window as unknown as Loaded
+    const frame = () => new Promise(requestAnimationFrame)
+    map.options.inertia = false
+    const box = map.getContainer()
+    const mouse = (name: string, x: number, y: number) =>
+      (name === 'mousedown' ? box : document).dispatchEvent(
+        new MouseEvent(name, { bubbles: true, clientX: x, clientY: y, button: 0, buttons: 1 }),
+      )
+
+    async function pan(zoom: number): Promise<number> {
+      map.setView([49.1, 15.14], zoom, { animate: false })
+      for (let i = 0; i < 5; i++) await frame()
+      const begun = performance.now()
+      let frames = 0
+      for (const way of [1, -1, -1, 1]) {
+        mouse('mousedown', 640, 400)
+        for (let step = 1; step <= 15; step++, frames++) {
+          mouse('mousemove', 640 + way * step * 25, 400 + way * step * 10)
+          await frame()
+        }
+        mouse('mouseup', 640 + way * 375, 400 + way * 150)
+        await frame()
+        frames++
+      }
+      return (performance.now() - begun) / frames
+    }
+
+    async function zoom(): Promise<number> {
+      const zooms = [13, 14, 15, 16, 15, 14, 13, 12]
+      const begun = performance.now()
+      for (const zoom of zooms) {
+        map.setZoom(zoom, { animate: false })
+        // labels come one frame later
+        await frame()
+        await frame()
+      }
+      return (performance.now() - begun) / zooms.length / 2
+    }
+    return { 'panning the whole farm': await pan(12), 'panning some fields': await pan(15), zooming: await zoom() }
+  })
+
+/** The fastest run of each, taken in turns: the others were compiled on the way, or disturbed. */
+const times: Record<string, { ours: number; bare: number }> = {}
+for (let round = 0; round < 12; round++) {
+  for (const [who, page] of Object.entries({ ours, bare }) as ['ours' | 'bare', Page][]) {
+    await page.bringToFront()
+    for (const [name, time] of Object.entries(await measure(page))) {
+      const best = (times[name] ??= { ours: Infinity, bare: Infinity })
+      best[who] = Math.min(best[who], time)
+    }
+  }
+}
+const labels = await ours.locator('.orv-pin').count()
+if (process.argv[2]) await ours.screenshot({ path: `${process.argv[2]}/ours.png` })
+if (process.argv[2]) await bare.screenshot({ path: `${process.argv[2]}/bare.png` })
+await browser.close()
+
+for (const [name, { ours, bare }] of Object.entries(times)) {
+  const ratio = ours / bare
+  console.log(
+    `${name}: ${ours.toFixed(1)} ms a frame, bare ${bare.toFixed(1)} ms, ratio ${ratio.toFixed(2)} (at most 1.3)`,
+  )
+  if (ratio > 1.3) process.exitCode = 1
+}
+if (!labels) throw new Error('The fields have no labels')

@@ -1,0 +1,113 @@
+// @vitest-environment jsdom
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import type { Map as EngineMap } from './map.ts'
+import type { Polygon } from './shapes.ts'
+
+let map: EngineMap
+let field: Polygon
+let classes: { Polygon: typeof Polygon; ImageMapType: typeof import('./tiles.ts').ImageMapType }
+
+beforeAll(async () => {
+  // what a browser has and the imitation lacks: a size, a pen, and fingers
+  const pen: object = new Proxy({}, { get: () => () => pen, set: () => true })
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+    },
+  )
+  vi.stubGlobal('matchMedia', () => ({ matches: true }))
+  Object.defineProperties(HTMLElement.prototype, {
+    ...{ clientWidth: { value: 800 }, clientHeight: { value: 600 }, setPointerCapture: { value: () => {} } },
+  })
+  HTMLCanvasElement.prototype.getContext = () => pen as never
+  const [{ Map }, { Polygon }, { ImageMapType }] = await Promise.all([
+    import('./map.ts'),
+    import('./shapes.ts'),
+    import('./tiles.ts'),
+  ])
+  classes = { Polygon, ImageMapType }
+  map = new Map(document.body, { center: { lat: 49, lng: 15 }, zoom: 15 })
+})
+
+const [south, north, west, east] = [48.999, 49.001, 14.998, 15.002]
+const ring = [
+  { lat: south, lng: west },
+  { lat: north, lng: west },
+  { lat: north, lng: east },
+  { lat: south, lng: east },
+]
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  field = new classes.Polygon({ map: map as never, paths: [...ring, ring[0]!], editable: true })
+})
+afterEach(() => {
+  field.setMap(null)
+  vi.useRealTimers()
+})
+
+const grips = () => [...document.querySelectorAll('.orv-grip:not(.orv-grip-edge)')]
+const drawn = () => {
+  const { layer } = field as unknown as { layer: { getLatLngs(): google.maps.LatLngLiteral[][] } }
+  return layer.getLatLngs()[0]!.map(({ lat, lng }) => [lat, lng])
+}
+const corners = () => field.getPath().getArray()
+
+/** A finger on the first corner, 50 pixels to the left and farther. */
+function touch(...names: string[]) {
+  const { x, y } = map.leaflet.latLngToContainerPoint([south, west])
+  const grip = grips()[0]!
+  for (const name of names) {
+    const at = { clientX: name === 'pointerdown' ? x : x - 50, clientY: y, button: 0, bubbles: true }
+    grip.dispatchEvent(Object.assign(new MouseEvent(name, at), { pointerType: 'touch', pointerId: 1 }))
+  }
+}
+
+test('the first corner of a ring that repeats it moves with its double', () => {
+  expect(grips()).toHaveLength(4)
+  touch('pointerdown', 'pointermove', 'pointerup')
+  expect(corners()[0]!.lng()).toBeLessThan(west)
+  expect(corners()).toHaveLength(5)
+  expect(corners()[4]!.equals(corners()[0])).toBe(true)
+})
+
+test('a corner that the phone takes from the finger lies where it was', () => {
+  const before = drawn()
+  touch('pointerdown', 'pointermove')
+  expect(drawn()).not.toEqual(before)
+  touch('pointercancel')
+  expect(drawn()).toEqual(before)
+  expect(corners()[0]!.lng()).toBe(west)
+})
+
+test.each([
+  ['stays', 1, () => {}],
+  ['is gone meanwhile', 0, () => field.setMap(null)],
+])('a long press means the right button if the shape %s', (_, told, meanwhile) => {
+  const heard = vi.fn()
+  field.addListener('rightclick', heard)
+  touch('pointerdown')
+  meanwhile()
+  vi.runAllTimers()
+  expect(heard).toHaveBeenCalledTimes(told)
+})
+
+test('pictures over the map follow their list and their opacity', () => {
+  const [low, middle, high] = ['a', 'b', 'c'].map(name => new classes.ImageMapType({ name, opacity: 0.5 }))
+  const list = map.overlayMapTypes
+  const shown = () => {
+    const layers: { getPane?(): unknown; options: { opacity?: number; zIndex?: number } }[] = []
+    map.leaflet.eachLayer(layer => 'getTileUrl' in layer && layers.push(layer as never))
+    return layers.filter(({ options }) => options.zIndex).map(({ options }) => options.opacity)
+  }
+  for (const type of [low!, middle!, high!]) list.push(type)
+  middle!.setOpacity(0.8)
+  expect(shown()).toEqual([0.5, 0.8, 0.5])
+  list.removeAt(0)
+  expect(shown()).toEqual([0.8, 0.5])
+  list.pop()
+  expect(shown()).toEqual([0.8])
+  list.clear()
+  expect(shown()).toEqual([])
+})

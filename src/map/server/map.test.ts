@@ -1,0 +1,50 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { testServer } from '../../platform/testing.ts'
+import { CurrentTrackers, Machines } from '../data/trackers.ts'
+import '../../accounts/server/index.ts'
+import '../../fields/server/index.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+beforeAll(async () => void (server = await testServer()))
+afterAll(() => server.close())
+
+test('a colleague’s device learns that the land has changed, a neighbour’s keeps what it has', async () => {
+  const jana = await server.person('jana@farma.cz')
+  const { companyId } = await jana.call<{ companyId: string }>('Orvana_User_Me')
+  const petr = await server.person('petr@farma.cz', { companyId, roles: { [companyId]: ['map.view'] } })
+  const karel = await server.person('karel@statek.cz')
+  const versions = () => Promise.all([petr, karel].map(each => each.call('Orvana_Map_GetLandVersion')))
+
+  const before = await versions()
+  expect(await versions()).toEqual(before)
+  await jana.call('Orvana_Fields_CreateField', { name: 'Za humny', size: 12.4, valid_from: new Date() })
+  const [colleague, neighbour] = await versions()
+  expect(colleague).not.toBe(before[0])
+  expect(neighbour).toBe(before[1])
+})
+
+test('positions go to the farm’s people, not to one who may see his own work alone, nor to a neighbour', async () => {
+  const eva = await server.person('eva@farma.cz')
+  const { companyId } = await eva.call<{ companyId: string }>('Orvana_User_Me')
+  const driver = await server.person('ridic@farma.cz', {
+    companyId,
+    roles: { [companyId]: ['map.view', 'activities.owner.view'] },
+  })
+  const karel = await server.person('karel2@statek.cz')
+  Machines.insert({ company_id: companyId, name: 'Zetor', tracker_id: 'unit' })
+  CurrentTrackers.insert({ company_id: companyId, tracker_id: 'unit', last_record: { lat: 49.6, lng: 15.6 } })
+  const asked = { tracker_id: ['unit'] }
+  const told = await Promise.all(
+    [eva, driver, karel].map(async each => {
+      await each.follow('Orvana_CurrentTrackers_All')
+      const polled = await each.call<unknown[]>('Kelmora_CurrentTrackers_GetCurrentTrackersByIds', asked)
+      return [each.all('Orvana.CurrentTrackers').length, polled.length]
+    }),
+  )
+  expect(told).toEqual([
+    [1, 1],
+    [0, 0],
+    [0, 0],
+  ])
+})

@@ -1,0 +1,83 @@
+import { computed, ref } from 'vue'
+import { FieldsApi } from '../../fields/data/fields.ts'
+import { userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+import { feedback } from '../../widgets/offers.ts'
+import { getLastActivityOfField } from '../data/awaited.ts'
+import { directionsTo } from '../data/directions.ts'
+import type { CropDialog } from './cropDialog.ts'
+import type { FarmFields } from './farmFields.ts'
+import type { OutlineEditing } from './outlineEditing.ts'
+import type { MapScreen } from './screen.ts'
+
+/** The window of the field that was clicked, and what its buttons do. */
+export function fieldWindow(screen: MapScreen, farm: FarmFields, editing: OutlineEditing, crops: CropDialog) {
+  const { state, fam } = screen
+  const side = ref<'left' | 'right'>('left')
+  let clicks = 0
+
+  async function open(fieldId: string): Promise<void> {
+    const field = farm.fields.get(fieldId)
+    if (!field) return
+    const mine = ++clicks
+    close()
+    makeRoom()
+    farm.control.useStrokeColor(fieldId)
+    state.showFieldDetailModal = field
+    try {
+      const last_activity = await getLastActivityOfField.call(fieldId)
+      if (mine === clicks && state.showFieldDetailModal?._id === fieldId)
+        state.showFieldDetailModal = { ...field, last_activity }
+    } catch {
+      feedback('packages.ui-map.pages.Map_page.feedbacks.failedToLoadLastActivity', 4000)
+    }
+  }
+
+  /** The window opens beside the place that was clicked; on a phone, where it lies below, the map gives way. */
+  function makeRoom(): void {
+    const place = farm.control.getClickedLatLng()
+    const view = fam.map.getBounds()?.toJSON()
+    if (!place || !view) return
+    side.value = place.lng < (view.west + view.east) / 2 ? 'right' : 'left'
+    const down = (view.north - place.lat) / (view.north - view.south)
+    if (state.isSmallScreen && down > 0.4) fam.map.panBy(0, (down - 0.25) * fam.mapContainer.clientHeight)
+  }
+
+  function close(): void {
+    const shown = state.showFieldDetailModal
+    if (shown) farm.control.resetColorForFieldPolygon(shown._id)
+    for (const { _id } of state.selectedFields) farm.control.renderBlackBorder(_id)
+    state.showFieldDetailModal = null
+  }
+
+  async function archive(_id: string): Promise<void> {
+    try {
+      await FieldsApi.archiveField.call({ _id })
+    } catch (failure) {
+      console.warn(failure)
+      return void feedback('map.field.notDeleted', 5000)
+    }
+    farm.forget(_id)
+    state.showFieldDetailModal = null
+  }
+
+  const after = (work: (fieldId: string) => unknown) => (fieldId: string) => {
+    close()
+    void work(fieldId)
+  }
+  const mayEditCrops = () => !!crops.name.value && ['fields.edit', 'crops.edit'].some(userIsInRoleOrIsCompanyAdmin)
+
+  /** What the window is given beside its field. */
+  const props = computed(() => {
+    const place = farm.control.getClickedLatLng()
+    return {
+      side: side.value,
+      navigationUrl: place ? directionsTo(place) : undefined,
+      onClose: close,
+      onPolygonEdit: after(editing.start),
+      onArchiveField: archive,
+      onLandAreaSave: () => void farm.reload(),
+      ...(mayEditCrops() && { onNewCrop: after(crops.newCrop), onCropEdit: after(crops.editCrop) }),
+    }
+  })
+  return { open, close, props }
+}

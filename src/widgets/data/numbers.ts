@@ -1,1 +1,0 @@
-export { readNumber, writeNumber } from '../../core/data/numbers.ts'
