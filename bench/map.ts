@@ -72,7 +72,7 @@ async function open(): Promise<Page> {
   await page.route('http://bench.localhost/', route =>
     route.fulfill({
       contentType: 'text/html',
-      body: `<style>${styles.join('')} body { margin: 0 } #map { position: relative; height: 800px }</style><div id="map"></div>`,
+      body: `<style>${styles.join('')} body { margin: 0 } #map { position: relative; height: 800px !important }</style><div id="map"></div>`,
     }),
   )
   await page.goto('http://bench.localhost/')
@@ -113,10 +113,8 @@ const measure = (page: Page) =>
     const frame = () => new Promise(requestAnimationFrame)
     map.options.inertia = false
     const box = map.getContainer()
-    const mouse = (name: string, x: number, y: number) =>
-      (name === 'mousedown' ? box : document).dispatchEvent(
-        new MouseEvent(name, { bubbles: true, clientX: x, clientY: y, button: 0, buttons: 1 }),
-      )
+    const mouse = (name: string, clientX: number, clientY: number) =>
+      box.dispatchEvent(new MouseEvent(name, { bubbles: true, clientX, clientY, buttons: 1 }))
 
     async function pan(zoom: number): Promise<number> {
       map.setView([49.1, 15.14], zoom, { animate: false })
@@ -152,7 +150,7 @@ const measure = (page: Page) =>
 
 /** The fastest run of each, taken in turns: the others were compiled on the way, or disturbed. */
 const times: Record<string, { ours: number; bare: number }> = {}
-for (let round = 0; round < 12; round++) {
+for (let round = 0; round < 6; round++) {
   for (const [who, page] of Object.entries({ ours, bare }) as ['ours' | 'bare', Page][]) {
     await page.bringToFront()
     for (const [name, time] of Object.entries(await measure(page))) {

@@ -52,19 +52,20 @@ async function page(): Promise<void> {
 }
 
 async function journeys(): Promise<void> {
-  await page()
   if (globSync('e2e/**/*.journey.ts', { cwd: root }).length)
     counted(await vitest('journeys', 'journeys', '--maxWorkers=50%'))
 }
 
 bringChromium()
 await Promise.all([
-  journeys(),
+  page(),
   vitest('unit tests', 'unit').then(counted),
   tool('lint', 'eslint/bin/eslint.js', ['.', '--quiet']).then(whole),
   tool('texts', '../scripts/texts.ts', []).then(whole),
   ...sides.map(side => types(side).then(whole)),
 ])
+// with the machine to themselves, browsers are quick and their times say something
+await journeys()
 console.log(`\n${((Date.now() - started) / 1000).toFixed()} s`)
 console.log(`${passed} passed, ${failed} failed`)
 process.exit(failed ? 1 : 0)

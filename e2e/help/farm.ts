@@ -105,7 +105,7 @@ export async function emptyPage(
     locale: 'cs-CZ',
     timezoneId: 'Europe/Prague',
   })
-  context.setDefaultTimeout(15_000)
+  context.setDefaultTimeout(30_000)
   const page = await context.newPage()
   page.on('pageerror', error => farm.complaints.push(`${page.url()}: ${error.stack ?? error.message}`))
   page.on('console', message => {

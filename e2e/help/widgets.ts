@@ -19,7 +19,7 @@ export async function startWidgets(farm: Farm) {
   const folder = join(farm.folder, 'widgets')
   const config = join(root, 'src', 'widgets', 'page', 'vite.config.ts')
   const options = ['--config', config, '--base', BASE, '--outDir', folder, '--logLevel', 'error']
-  const { code, output } = await tool('widgets', 'vite/bin/vite.js', ['build', ...options])
+  const { code, output } = await tool('widgets', 'vite/bin/vite.js', ['build', '--bypass-lock', ...options])
   if (code !== 0) throw new Error(output)
 
   /** A program of this person's own, without the screens and what they hold back. */

@@ -40,3 +40,9 @@ export { addToMap, type MapParts } from './store/parts.ts'
 export type { OpenMap } from './store/openMap.ts'
 export type { FieldOnMap } from './store/screen.ts'
 export { loadMapSearchResults, type FieldSearchResult } from './store/fieldSearch.ts'
+
+/** The map with live machines and their tracks, and what it tells of worked land. */
+export async function loadMachineMap(): Promise<typeof import('./store/machines.ts')> {
+  await loadMap()
+  return import('./store/machines.ts')
+}

@@ -33,7 +33,7 @@ export {
 } from './areas/browser/router.ts'
 export { startMirror } from './documents/browser/mirror.ts'
 export { openUploads } from './files/browser/upload.ts'
-export { failureText, type Saving, useSaving } from './forms/browser/saving.ts'
+export { failureText, heldUp, type Saving, useSaving } from './forms/browser/saving.ts'
 export { openRoad } from './link/browser/calls.ts'
 export { connected, type LinkStatus, linkStatus, type Subscription, subscribeByName } from './link/browser/link.ts'
 export { type Following, useSubscription } from './link/browser/subscription.ts'

@@ -1,4 +1,4 @@
-import { ref, shallowRef } from 'vue'
+import { ref, shallowRef, watch } from 'vue'
 import { feedback } from '../../widgets/offers.ts'
 import { cropDialog } from './cropDialog.ts'
 import { drawing as startDrawing } from './drawing.ts'
@@ -20,6 +20,12 @@ export function openMap(library: MapLibrary) {
   /** There once the map is on the page. */
   const machines = shallowRef<LiveMachines>()
   const showMachines = () => (machines.value = liveMachines(screen))
+
+  // a map that follows a machine would slip away under the drawing hand
+  watch(
+    () => screen.state.creationField || !!screen.state.editedFieldId,
+    draws => draws && machines.value?.unfocus(),
+  )
 
   const asksToDivide = ref(false)
   /** Asked only when there is something to divide. */

@@ -49,7 +49,9 @@ export class MarkerMap extends TrackMap {
     marker.setZIndex(this.getMachineMarkerZIndex(record, shown))
     this.machineMarkers[record._id] = marker
     this.fam.registerMapObject(marker, false)
-    marker.addListener('click', () => {
+    marker.addListener('click', (event: google.maps.MapMouseEvent) => {
+      // a tool that waits for clicks gets this one too
+      if (this.fam.takesClicks || this.fam.getFieldsControl().propagateEventsToMap) return this.fam.passClick(event)
       marker.setZIndex(++this.machineMarkerZIndex)
       this.focusMachine(record.tracker_id ?? null)
     })

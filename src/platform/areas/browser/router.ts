@@ -91,7 +91,7 @@ type Query = Readonly<Record<string, string | undefined>>
 
 /** Goes to a route by its name. */
 export async function go(name: string, params: Params = {}, query: Query = {}): Promise<void> {
-  await router.push({ name, params: params as Record<string, string>, query })
+  await router.push({ name, params: params, query })
 }
 
 export async function goPath(path: string): Promise<void> {
@@ -110,7 +110,7 @@ export async function askToSignIn(): Promise<void> {
 export const goBack = (): void => router.back()
 
 export function pathFor(name: string, params: Params = {}, query: Query = {}): string {
-  return router.resolve({ name, params: params as Record<string, string>, query }).fullPath
+  return router.resolve({ name, params: params, query }).fullPath
 }
 
 /** Changes one parameter of the current route, or takes it out. */

@@ -127,6 +127,6 @@ const storeEngine: Engine = {
     const match = first?.$match as Selector | undefined
     const documents = open(of).table.find(match ?? {})
     const collectionResolver = (name: string) => open(collections.get(name)!).table.find({})
-    return new Aggregator((match ? rest : pipeline) as never, { collectionResolver }).run(documents) as unknown[]
+    return new Aggregator((match ? rest : pipeline) as never, { collectionResolver }).run(documents)
   },
 }

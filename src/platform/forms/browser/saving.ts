@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { connected } from '../../link/browser/link.ts'
 import type { Failure } from '../../methods/failure.ts'
 import { t } from '../../texts/texts.ts'
 
@@ -14,6 +15,9 @@ export function failureText(failure: unknown): string {
   const { reason, message } = failure as Partial<Failure>
   return t(reason || message || 'common.serverError')
 }
+
+/** What somebody is told whose work can't be sent yet; it goes out by itself with the connection. */
+export const heldUp = (busy: boolean): string => (busy && !connected() ? t('common.waitsForConnection') : '')
 
 export function useSaving(): Saving {
   const busy = shallowRef(false)
@@ -33,6 +37,6 @@ export function useSaving(): Saving {
   }
   return Object.defineProperties(saving, {
     busy: { get: () => busy.value },
-    failure: { get: () => failure.value },
+    failure: { get: () => failure.value || heldUp(busy.value) },
   }) as Saving
 }

@@ -7,7 +7,8 @@ export const defaults = {
   VAlert: { variant: 'tonal', density: 'comfortable' },
   VAppBar: { flat: true, color: 'surface' },
   VAutocomplete: { ...list, autoSelectFirst: true },
-  VBtn: { flat: true, height: 44 },
+  // waiting shows in the colour of the button's own text
+  VBtn: { flat: true, height: 44, VProgressCircular: { color: 'currentColor' } },
   VBtnToggle: { variant: 'outlined', divided: true, color: 'primary' },
   VCard: { flat: true, border: true, rounded: 'lg', VCardActions: { VBtn: { slim: false } } },
   VCheckbox: choice,

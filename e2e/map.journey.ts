@@ -1,0 +1,189 @@
+import type { Position } from 'geojson'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import type { Field } from '../src/fields/data/fields.ts'
+import { Client } from '../src/platform/testing/server/client.ts'
+import { emptyPage, people, type Person, signIn, startFarm } from './help/farm.ts'
+
+const farm = await startFarm()
+
+type Point = [x: number, y: number]
+
+/** The map as this person sees it. Its pictures of the land come from nowhere. */
+async function openMap(as: Person, width = 1280) {
+  const page = await emptyPage(farm, { width })
+  onTestFinished(() => page.context().close())
+  const picture = Buffer.from('R0lGODlhAQABAAD/ACwAAAAAAQABAAACADs=', 'base64')
+  await page.route(
+    url => url.origin !== farm.url,
+    route => route.fulfill({ body: picture, contentType: 'image/gif' }),
+  )
+  await signIn(page, farm, as, '/pole/')
+  return page
+}
+
+async function fieldsOf(person: Person): Promise<Field[]> {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people[person], farm.password)
+  const ids = await client.call<string[]>('Orvana_Fields_GetListWithBoundaries', new Date())
+  const fields = await client.call<Field[]>('Orvana_Fields_GetByIds', ids, new Date())
+  client.close()
+  return fields
+}
+
+const cornersOf = ({ polygon }: Field): Position[] => (polygon?.coordinates.flat(9) as number[]).reduce(pairs, [])
+const pairs = (all: Position[], value: number, i: number) => (i % 2 ? all.at(-1)!.push(value) : all.push([value]), all)
+const between = (one: Position, other: Position) =>
+  Math.hypot((one[0]! - other[0]!) * Math.cos((one[1]! * Math.PI) / 180), one[1]! - other[1]!) * 111_200
+
+/** A mouse, or a finger. */
+async function handOn(page: Page, finger: boolean) {
+  if (!finger) {
+    const { mouse } = page
+    return {
+      tap: (x: number, y: number) => mouse.click(x, y),
+      async drag([from, ...way]: Point[]) {
+        await mouse.move(...from!)
+        await mouse.down()
+        for (const point of way) await mouse.move(...point)
+        await mouse.up()
+      },
+    }
+  }
+  const screen = await page.context().newCDPSession(page)
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...points: Point[]) =>
+    screen.send('Input.dispatchTouchEvent', { type, touchPoints: points.map(([x, y]) => ({ x, y })) })
+  return {
+    tap: (x: number, y: number) => page.touchscreen.tap(x, y),
+    async drag([from, ...way]: Point[]) {
+      await touch('touchStart', from!)
+      for (const point of way) await touch('touchMove', point)
+      await touch('touchEnd')
+    },
+  }
+}
+
+const middle = async (page: Page): Promise<Point> => {
+  const { x, y, width, height } = (await page.locator('#map').boundingBox())!
+  return [x + width / 2, y + height / 2]
+}
+
+/** What the fields' canvas shows in the middle of the map. */
+async function colour(page: Page): Promise<number[]> {
+  return page.locator('#map canvas').evaluate(
+    (canvas: HTMLCanvasElement, [x, y]) => {
+      const { left, top, width, height } = canvas.getBoundingClientRect()
+      const place = [((x - left) * canvas.width) / width, ((y - top) * canvas.height) / height] as const
+      return [...canvas.getContext('2d')!.getImageData(...place, 1, 1).data]
+    },
+    await middle(page),
+  )
+}
+
+/** Finds the field in the list, and opens it by a click on the map, which has brought it to its middle. */
+async function openField(page: Page, name: string, tap: (x: number, y: number) => Promise<void>) {
+  const tool = page.getByRole('button', { name: 'Hledání' })
+  if ((await tool.getAttribute('aria-pressed')) !== 'true') await tool.click()
+  await page.getByLabel('Hledat pole').fill(name)
+  // the list may be there before the fields are drawn
+  await expect
+    .poll(async () => {
+      await page.getByRole('button', { name }).first().click()
+      return (await colour(page))[3]
+    })
+    .toBeGreaterThan(0)
+  const [red = 0, green = 0, blue = 0] = await colour(page)
+  await tap(...(await middle(page)))
+  const window = page.getByRole('dialog', { name })
+  await window.waitFor()
+  return { window, colour: [red, green, blue] }
+}
+
+/** Where a place of the edited field lies on the screen, once the map has come to rest. */
+async function screenOf(page: Page, field: Field) {
+  const corners = () =>
+    page.locator('.orv-grip:not(.orv-grip-edge)').evaluateAll(grips =>
+      grips.map((grip): Point => {
+        const { x, y } = grip.getBoundingClientRect()
+        return [x, y]
+      }),
+    )
+  let shown: Point[] = []
+  await expect
+    .poll(async () => {
+      const before = JSON.stringify(shown)
+      shown = await corners()
+      return shown.length > 2 && JSON.stringify(shown) === before
+    })
+    .toBe(true)
+  const land = cornersOf(field)
+  const scale = (axis: 0 | 1) => {
+    const [places, points] = [land.map(place => place[axis]!), shown.map(point => point[axis])]
+    const [least, most] = [Math.min(...places), Math.max(...places)]
+    const ends = [Math.min(...points), Math.max(...points)] as const
+    const [from, to] = axis ? [ends[1], ends[0]] : ends
+    return (value: number) => from + ((value - least) / (most - least)) * (to - from)
+  }
+  const [x, y] = [scale(0), scale(1)]
+  return ([lng = 0, lat = 0]: Position): Point => [x(lng), y(lat)]
+}
+
+test.each([
+  ['a mouse', 1280, 'Obecní'],
+  ['a finger', 390, 'Dolní louka'],
+])('with %s a corner snaps to the neighbour, and the field is cut in two', async (_, width, name) => {
+  const colleague = await openMap('driver')
+  await colleague.goto('/mapa')
+  const page = await openMap('farmer', width)
+  await page.goto('/mapa')
+  const { tap, drag } = await handOn(page, width < 600)
+
+  const opened = await openField(page, name, tap)
+  const crop = await opened.window.locator('.crop-mark').evaluate(mark => getComputedStyle(mark).backgroundColor)
+  const meant = crop.match(/\d+/g)!.map(Number)
+  opened.colour.forEach((part, i) => expect(Math.abs(part - meant[i]!)).toBeLessThan(4))
+
+  await opened.window.getByRole('button', { name: 'Upravit hranici' }).click()
+  const before = await fieldsOf('farmer')
+  const field = before.find(field => field.name === name)!
+  const [corner] = cornersOf(field).toSorted((one, other) => other[1]! - one[1]!)
+  const [neighbour] = before
+    .filter(other => other !== field)
+    .flatMap(cornersOf)
+    .toSorted((one, other) => between(one, corner!) - between(other, corner!))
+  const at = await screenOf(page, field)
+  const [from, to] = [at(corner!), at(neighbour!)]
+  await drag([from, [from[0] - 30, from[1] - 30], [to[0] - 1, to[1] - 1]])
+  const tools = page.getByRole('region', { name: 'Úprava hranice pole' })
+  await tools.getByRole('button', { name: 'Uložit' }).click()
+  await tools.waitFor({ state: 'detached' })
+  const edited = (await fieldsOf('farmer')).find(({ _id }) => _id === field._id)!
+  expect(cornersOf(edited)).toContainEqual(neighbour)
+  expect(cornersOf(edited)).not.toContainEqual(corner)
+
+  const again = await openField(page, name, tap)
+  await again.window.getByRole('button', { name: 'Upravit hranici' }).click()
+  const now = await screenOf(page, edited)
+  await tools.getByRole('button', { name: 'Rozdělit čárou' }).click()
+  const [lngs, lats] = [0, 1].map(axis => cornersOf(edited).map(place => place[axis]!)) as [number[], number[]]
+  const height = (Math.min(...lats) + Math.max(...lats)) / 2
+  const [west, east] = [now([Math.min(...lngs), height]), now([Math.max(...lngs), height])]
+  await tap(west[0] - 25, west[1])
+  await tap(east[0] + 25, east[1])
+  await tools.getByRole('button', { name: 'Rozdělit pole' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Rozdělit pole' }).click()
+  await tools.waitFor({ state: 'detached' })
+
+  const parts = (await fieldsOf('farmer')).filter(part => part.name?.startsWith(`${name} - `))
+  expect(parts).toHaveLength(2)
+  const lost = edited.size! - parts.reduce((sum, { size }) => sum + size!, 0)
+  const across = between([Math.min(...lngs), height], [Math.max(...lngs), height])
+  expect(lost).toBeGreaterThan(0)
+  expect(lost).toBeLessThan((0.2 * across) / 10_000 + 0.0001)
+
+  await colleague.reload()
+  for (const part of parts) {
+    const seen = await openField(colleague, part.name!, (x, y) => colleague.mouse.click(x, y))
+    await seen.window.getByRole('button', { name: 'Zavřít' }).click()
+  }
+})
