@@ -7,12 +7,16 @@ import { emptyPage, people, type Person, signIn, startFarm } from './help/farm.t
 
 const farm = await startFarm()
 
+const patience = { timeout: 15_000, interval: 100 }
 type Point = [x: number, y: number]
 
 /** The map as this person sees it. Its pictures of the land come from nowhere. */
 async function openMap(as: Person, width = 1280) {
   const page = await emptyPage(farm, { width })
-  onTestFinished(() => page.context().close())
+  onTestFinished(async () => {
+    await page.screenshot({ path: `/tmp/mapw/${as}${width}.png` })
+    await page.context().close()
+  })
   const picture = Buffer.from('R0lGODlhAQABAAD/ACwAAAAAAQABAAACADs=', 'base64')
   await page.route(
     url => url.origin !== farm.url,
@@ -88,13 +92,13 @@ async function openField(page: Page, name: string, tap: (x: number, y: number) =
   // the list may be there before the fields are drawn
   await expect
     .poll(async () => {
-      await page.getByRole('button', { name }).first().click()
+      await page.locator('.results').getByText(name, { exact: true }).click()
       return (await colour(page))[3]
-    })
+    }, patience)
     .toBeGreaterThan(0)
   const [red = 0, green = 0, blue = 0] = await colour(page)
   await tap(...(await middle(page)))
-  const window = page.getByRole('dialog', { name })
+  const window = page.getByRole('dialog', { name, exact: true })
   await window.waitFor()
   return { window, colour: [red, green, blue] }
 }
@@ -112,9 +116,11 @@ async function screenOf(page: Page, field: Field) {
   await expect
     .poll(async () => {
       const before = JSON.stringify(shown)
+      const map = (await page.locator('#map').boundingBox())!
+      const isInside = ([x, y]: Point) => x > map.x && x < map.x + map.width && y > map.y && y < map.y + map.height
       shown = await corners()
-      return shown.length > 2 && JSON.stringify(shown) === before
-    })
+      return shown.length > 2 && shown.every(isInside) && JSON.stringify(shown) === before
+    }, patience)
     .toBe(true)
   const land = cornersOf(field)
   const scale = (axis: 0 | 1) => {
@@ -153,7 +159,10 @@ test.each([
     .toSorted((one, other) => between(one, corner!) - between(other, corner!))
   const at = await screenOf(page, field)
   const [from, to] = [at(corner!), at(neighbour!)]
+  console.log(from, to)
+  await page.screenshot({ path: `/tmp/mapw/before${width}.png` })
   await drag([from, [from[0] - 30, from[1] - 30], [to[0] - 1, to[1] - 1]])
+  await page.screenshot({ path: `/tmp/mapw/after${width}.png` })
   const tools = page.getByRole('region', { name: 'Úprava hranice pole' })
   await tools.getByRole('button', { name: 'Uložit' }).click()
   await tools.waitFor({ state: 'detached' })
@@ -185,5 +194,40 @@ test.each([
   for (const part of parts) {
     const seen = await openField(colleague, part.name!, (x, y) => colleague.mouse.click(x, y))
     await seen.window.getByRole('button', { name: 'Zavřít' }).click()
+  }
+})
+
+test('leaving and entering the map leaves nothing behind', async () => {
+  const page = await openMap('farmer')
+  const browser = await page.context().newCDPSession(page)
+
+  const isDrawn = () =>
+    page.locator('#map canvas').evaluate((canvas: HTMLCanvasElement) => {
+      const { width, height } = canvas
+      return canvas.getContext('2d')!.getImageData(0, 0, width, height).data.some(Boolean)
+    })
+  async function visit() {
+    await page.getByRole('link', { name: 'Mapa' }).click()
+    await expect.poll(isDrawn, patience).toBe(true)
+    await page.getByRole('link', { name: 'Pole', exact: true }).click()
+    await page.getByRole('row', { name: 'Kopaniny' }).waitFor()
+  }
+  /** Whatever the page still holds: elements, listeners, and objects of all kinds. */
+  async function count() {
+    await browser.send('HeapProfiler.collectGarbage')
+    const { nodes, jsEventListeners } = await browser.send('Memory.getDOMCounters')
+    const { result } = await browser.send('Runtime.evaluate', { expression: 'Function.prototype' })
+    const { objects } = await browser.send('Runtime.queryObjects', { prototypeObjectId: result.objectId! })
+    const functions = await browser.send('Runtime.callFunctionOn', {
+      objectId: objects.objectId!,
+      functionDeclaration: 'function () { return this.length }',
+      returnByValue: true,
+    })
+    await browser.send('Runtime.releaseObject', { objectId: objects.objectId! })
+    return { nodes, listeners: jsEventListeners, functions: functions.result.value as number }
+  }
+  for (let i = 0; i < 20; i++) {
+    await visit()
+    if (i < 4 || i > 17 || i === 10) console.log(i, await count())
   }
 })

@@ -70,20 +70,22 @@ test('the pages can be read and used by anybody, on a phone too', async () => {
       expect.soft(await findSerious(page), `${path} on a phone`).toEqual([])
     }
   }
-  await look(undefined, {
-    '/prihlaseni': 'Zapomněli jste heslo?',
-    '/novy-ucet': 'Založte si farmu',
-    '/nove-heslo': 'Poslat odkaz',
-    '/podpora': 'Podpora',
-  })
-  await look('farmer', {
-    '/mapa': 'Zobrazit vše',
-    '/pole/': 'Čihadlo',
-    '/muj-ucet': 'O farmě',
-    '/zaznamy/lpis': 'Počet chyb',
-    '/sklady/': 'Sklady',
-    '/neznama': 'Orvana',
-  })
+  await Promise.all([
+    look(undefined, {
+      '/prihlaseni': 'Zapomněli jste heslo?',
+      '/novy-ucet': 'Založte si farmu',
+      '/nove-heslo': 'Poslat odkaz',
+      '/podpora': 'Podpora',
+    }),
+    look('farmer', {
+      '/mapa': 'Zobrazit vše',
+      '/pole/': 'Čihadlo',
+      '/muj-ucet': 'O farmě',
+      '/zaznamy/lpis': 'Počet chyb',
+      '/sklady/': 'Sklady',
+      '/neznama': 'Orvana',
+    }),
+  ])
 })
 
 test('a dialog closes by keyboard and gives it back to where it was', async () => {

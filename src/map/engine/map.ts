@@ -42,7 +42,7 @@ export class Map extends MVCObject {
   private shown: (ImageMapType | null)[] = []
   /** Shapes that lie above the others, the highest last. */
   private raised: Shape[] = []
-  /** What to show as soon as the map has a size. */
+  /** What was to be in view whole: also when the map gets its size later or changes it, until the view is moved. */
   private wanted: LatLngBounds | null = null
 
   constructor(div: HTMLElement, options: google.maps.MapOptions = {}) {
@@ -131,14 +131,15 @@ export class Map extends MVCObject {
   fitBounds(bounds: Bounds): void {
     const area = new LatLngBounds(bounds)
     if (area.isEmpty()) return
-    this.wanted = this.hasSize() ? null : area
-    if (this.wanted) return
+    this.wanted = area
+    if (!this.hasSize()) return
     const { south, west, north, east } = area.toJSON()
     const corners: [number, number][] = [
       [south, west],
       [north, east],
     ]
     this.leaflet.fitBounds(corners, { padding: [24, 24], maxZoom: 18, animate: false })
+    this.wanted = area
   }
 
   getMapTypeId = () => this.get('mapTypeId') as string | undefined
@@ -181,8 +182,9 @@ export class Map extends MVCObject {
 
   /** The window, a panel or the page has changed the map's size. */
   private readonly fit = () => {
+    const before = this.leaflet.getSize()
     this.leaflet.invalidateSize({ animate: false })
-    if (this.wanted && this.hasSize()) this.fitBounds(this.wanted)
+    if (this.wanted && !before.equals(this.leaflet.getSize())) this.fitBounds(this.wanted)
   }
 
   private showOverlays(): void {
@@ -216,6 +218,7 @@ export class Map extends MVCObject {
     tell('move resize', 'bounds_changed', 'center_changed')
     tell('zoomend', 'zoom_changed', 'bounds_changed')
     tell('moveend', 'idle')
+    this.leaflet.on('movestart zoomstart', () => (this.wanted = null))
     event.addListener(this, 'resize', this.fit)
   }
 }

@@ -1,7 +1,8 @@
+import { watch } from 'vue'
 import { isLayerOn } from './layerSwitches.ts'
-import { dayOf, endOfDay, writeDate } from '../../core/data/dates.ts'
+import { endOfDay, writeDate } from '../../core/data/dates.ts'
 import { FieldCropsApi } from '../../fields/data/fieldCrops.ts'
-import { FieldsApi } from '../../fields/data/fields.ts'
+import { connected } from '../../platform/browser.ts'
 import { call, t } from '../../platform/data.ts'
 import { cachedCall, ClientStorage, clearCallCache, subsCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
@@ -63,24 +64,32 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     fields.clear()
   }
 
+  let unchecked = false
+  watch(connected, on => on && unchecked && void load(state.fieldsValidIn))
+
   /** What the device has kept is dropped as soon as anybody in the farm has changed its land. */
   async function dropOldAnswers(): Promise<void> {
-    try {
-      const version = await getLandVersion.call()
-      if (localStorage.getItem(VERSION) === version) return
-      await ClientStorage.clearByPattern('CACHE', 'Orvana_Fields_GetBy')
-      localStorage.setItem(VERSION, version)
-    } catch {
-      // without the server, yesterday's land is better than none
-    }
+    // without the server, old land is better than none
+    unchecked = !connected()
+    if (unchecked) return
+    const version = await getLandVersion.call().catch(() => null)
+    if (!version || localStorage.getItem(VERSION) === version) return
+    await ClientStorage.clearByPattern('CACHE', 'Orvana_Fields_Get')
+    localStorage.setItem(VERSION, version)
   }
 
+  const ask = <T>(method: string, ...args: unknown[]) =>
+    new Promise<T>((resolve, reject) => {
+      const told = (failure: unknown, found?: T) =>
+        failure
+          ? reject(failure instanceof Error ? failure : new Error('No answer', { cause: failure }))
+          : resolve(found!)
+      void cachedCall(method, ...args, told)
+    })
   const chunk = (ids: string[], day: Date) =>
-    new Promise<FieldOnMap[]>(resolve => {
-      void cachedCall('Orvana_Fields_GetByIds', ids, day, (failure: unknown, found?: FieldOnMap[]) => {
-        if (failure) console.error(failure)
-        resolve(found ?? [])
-      })
+    ask<FieldOnMap[]>('Orvana_Fields_GetByIds', ids, day).catch((failure: unknown) => {
+      console.error(failure)
+      return []
     })
 
   /** Draws all fields of a day; one that is named first is shown as soon as it is there. */
@@ -88,10 +97,12 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     const mine = ++run
     const isOld = () => mine !== run
     Object.assign(state, { fieldsFetchFinished: false, fieldsLoaded: true, fieldsValidIn: day, fieldCounter: 1 })
+    // one answer for the whole day, with what began today
+    const wholeDay = endOfDay(day)
     await dropOldAnswers()
     let ids: string[]
     try {
-      ids = await FieldsApi.getListWithBoundaries.call(dayOf(day) === dayOf(new Date()) ? new Date() : endOfDay(day))
+      ids = await ask('Orvana_Fields_GetListWithBoundaries', wholeDay)
     } catch {
       if (isOld()) return
       state.fieldCounter = 0
@@ -108,8 +119,6 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     const chunks = first && ids.includes(first) ? [[first]] : []
     for (let i = 0; i < rest.length; i += CHUNK) chunks.push(rest.slice(i, i + CHUNK))
 
-    // one answer for the whole day, with what began today
-    const wholeDay = endOfDay(day)
     subsCache.subscribe(FieldCropsApi.PUB.FIELDS_ALL_LIST.name, undefined, undefined, wholeDay)
     let handled = 0
     let cleared = false
