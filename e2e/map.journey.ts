@@ -220,14 +220,24 @@ test('leaving and entering the map leaves nothing behind', async () => {
     const { objects } = await browser.send('Runtime.queryObjects', { prototypeObjectId: result.objectId! })
     const functions = await browser.send('Runtime.callFunctionOn', {
       objectId: objects.objectId!,
-      functionDeclaration: 'function () { return this.length }',
+      functionDeclaration:
+        'function () { const m = {}; for (const f of this) { let k; try { k = Function.prototype.toString.call(f).slice(0, 110) } catch { k = "?" } m[k] = (m[k] ?? 0) + 1 } return m }',
       returnByValue: true,
     })
     await browser.send('Runtime.releaseObject', { objectId: objects.objectId! })
-    return { nodes, listeners: jsEventListeners, functions: functions.result.value as number }
+    return { nodes, listeners: jsEventListeners, functions: functions.result.value as Record<string, number> }
   }
-  for (let i = 0; i < 20; i++) {
-    await visit()
-    if (i < 4 || i > 17 || i === 10) console.log(i, await count())
-  }
+  for (let i = 0; i < 4; i++) await visit()
+  const one = (await count()).functions
+  for (let i = 0; i < 12; i++) await visit()
+  const two = (await count()).functions
+  console.log(
+    Object.entries(two)
+      .map(([k, n]) => [n - (one[k] ?? 0), k] as const)
+      .filter(([n]) => n > 5)
+      .sort((a, b) => b[0] - a[0])
+      .slice(0, 45)
+      .map(x => x.join(' '))
+      .join('\n=== '),
+  )
 })
