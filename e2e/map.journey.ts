@@ -159,10 +159,7 @@ test.each([
     .toSorted((one, other) => between(one, corner!) - between(other, corner!))
   const at = await screenOf(page, field)
   const [from, to] = [at(corner!), at(neighbour!)]
-  console.log(from, to)
-  await page.screenshot({ path: `/tmp/mapw/before${width}.png` })
   await drag([from, [from[0] - 30, from[1] - 30], [to[0] - 1, to[1] - 1]])
-  await page.screenshot({ path: `/tmp/mapw/after${width}.png` })
   const tools = page.getByRole('region', { name: 'Úprava hranice pole' })
   await tools.getByRole('button', { name: 'Uložit' }).click()
   await tools.waitFor({ state: 'detached' })
@@ -212,32 +209,27 @@ test('leaving and entering the map leaves nothing behind', async () => {
     await page.getByRole('link', { name: 'Pole', exact: true }).click()
     await page.getByRole('row', { name: 'Kopaniny' }).waitFor()
   }
-  /** Whatever the page still holds: elements, listeners, and objects of all kinds. */
+  /** What the page still holds. */
   async function count() {
     await browser.send('HeapProfiler.collectGarbage')
-    const { nodes, jsEventListeners } = await browser.send('Memory.getDOMCounters')
+    const { nodes, jsEventListeners: listeners } = await browser.send('Memory.getDOMCounters')
     const { result } = await browser.send('Runtime.evaluate', { expression: 'Function.prototype' })
     const { objects } = await browser.send('Runtime.queryObjects', { prototypeObjectId: result.objectId! })
-    const functions = await browser.send('Runtime.callFunctionOn', {
+    // every shape has a function of its own that follows its paths
+    const found = await browser.send('Runtime.callFunctionOn', {
       objectId: objects.objectId!,
-      functionDeclaration:
-        'function () { const m = {}; for (const f of this) { let k; try { k = Function.prototype.toString.call(f).slice(0, 110) } catch { k = "?" } m[k] = (m[k] ?? 0) + 1 } return m }',
+      functionDeclaration: `function () {
+        return this.filter(each => typeof each === 'function' && String(each).includes('watchPaths')).length
+      }`,
       returnByValue: true,
     })
     await browser.send('Runtime.releaseObject', { objectId: objects.objectId! })
-    return { nodes, listeners: jsEventListeners, functions: functions.result.value as Record<string, number> }
+    return { nodes, listeners, shapes: found.result.value as number }
   }
-  for (let i = 0; i < 4; i++) await visit()
-  const one = (await count()).functions
-  for (let i = 0; i < 12; i++) await visit()
-  const two = (await count()).functions
-  console.log(
-    Object.entries(two)
-      .map(([k, n]) => [n - (one[k] ?? 0), k] as const)
-      .filter(([n]) => n > 5)
-      .sort((a, b) => b[0] - a[0])
-      .slice(0, 45)
-      .map(x => x.join(' '))
-      .join('\n=== '),
-  )
+  await visit()
+  const first = await count()
+  expect(first.shapes).toBeGreaterThan(0)
+  for (let i = 1; i < 20; i++) await visit()
+  const more = async () => Object.entries(await count()).filter(([kind, n]) => n > first[kind as keyof typeof first])
+  await expect.poll(more, patience).toEqual([])
 })

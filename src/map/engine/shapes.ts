@@ -20,6 +20,7 @@ export abstract class Shape extends MVCObject {
   private watched: (() => void)[] = []
   private handles: Handles | null = null
   private stale = false
+  private shownOn: EngineMap | null = null
 
   constructor(options?: Options | null) {
     super()
@@ -105,7 +106,7 @@ export abstract class Shape extends MVCObject {
 
   protected override changed(key: string): void {
     if (key === 'map' || key === 'visible') return this.place()
-    if (key === 'zIndex') this.getMap()?.stack(this)
+    if (key === 'zIndex') this.shownOn?.stack(this)
     if (key === 'editable') this.showHandles()
     if (this.layer) this.layer.setStyle(this.style())
   }
@@ -130,7 +131,8 @@ export abstract class Shape extends MVCObject {
     this.handles = null
     this.layer?.remove()
     this.layer = null
-    this.getMap()?.forget(this)
+    this.shownOn?.forget(this)
+    this.shownOn = map
     if (!map) return
     const layer = this.makeLayer()
     this.layer = layer
