@@ -2,6 +2,7 @@ import type { MultiPolygon, Polygon, Position } from 'geojson'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { testServer } from '../../platform/testing.ts'
+import { FieldCrops } from '../data/fieldCrops.ts'
 import type { Field } from '../data/fields.ts'
 import './index.ts'
 
@@ -23,6 +24,18 @@ const outline = (...parts: Polygon[]): MultiPolygon => ({
   coordinates: parts.map(part => part.coordinates),
 })
 const valid_from = new Date(2020, 0, 1)
+
+test('what grows on a field grows on its parts, and counts once', async () => {
+  const jana = await server.person('osev@farma.cz')
+  const polygon = rectangle(15, 49, 15.02, 49.01)
+  const id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', polygon, valid_from })
+  const crop = { land_area_id: id, crop_id: '1', valid_from, mixture: false, crops: [] }
+  await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', crop)
+  const halves = [rectangle(15, 49, 15.01, 49.01), rectangle(15.01, 49, 15.02, 49.01)]
+  const parts = await jana.call<Field[]>('Orvana_Fields_CreateNewFieldsFromPolygons', id, halves)
+  const grown = parts.map(part => FieldCrops.find({ land_area_id: part._id }).fetch())
+  expect(grown).toMatchObject(parts.map(part => [{ crop_id: '1', valid_from: part.valid_from }]))
+})
 
 test('the parts of a field take its place with all its land, or nothing changes', async () => {
   const jana = await server.person('jana@farma.cz')

@@ -1,6 +1,7 @@
 import { type Land, oturf, outlineFault } from '../../core/data/geometry/index.ts'
 import { companyIdByUser, currentCaller, Failure } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
+import { type FieldCrop, FieldCrops } from '../data/fieldCrops.ts'
 import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { setOutlineCheck, soundOutline, storedHectares } from '../data/outlineCheck.ts'
 
@@ -50,10 +51,21 @@ export function createFieldsFromPolygons(
     const parts = polygons.map(soundOutline)
     if (!parts.length) throw new Failure(501, 'fields.split.noParts')
     mustAddUp(field.polygon, parts)
+    const crop = FieldCrops.findOneByLandAreaIdWithGroups(field._id, from, from, userId)
     Fields.updateValidTo(userId, field._id, from)
     const names = generateFieldNames(field, parts.length)
-    return parts.map((part, i) => createFieldFromPolygon(userId, names[i]!, oturf.rewind(part) as Land, field, from))
+    return parts.map((part, i) => {
+      const made = createFieldFromPolygon(userId, names[i]!, oturf.rewind(part) as Land, field, from)
+      if (crop) growOn(made, crop, from)
+      return made
+    })
   })
+}
+
+/** What grows goes on growing; until the cut it counts for the whole field, from then on for its parts. */
+function growOn({ _id }: Field, crop: FieldCrop, from: Date): void {
+  const { _id: _, land_areas_group_id: __, covered_area: ___, ...same } = crop
+  FieldCrops.insert({ ...same, land_area_id: _id, valid_from: from, created: new Date() })
 }
 
 /** Land that the parts leave out would vanish from the farm, and land that two of them hold would count twice. */
