@@ -39,14 +39,13 @@ export async function build(): Promise<string | undefined> {
   if (existsSync(mark) && readFileSync(mark, 'utf8') === now) return undefined
   // the old page stays whole until the new one is
   const fresh = join(cache, `page-${process.pid}`)
-  const { code, output } = await tool('build', 'vite/bin/vite.js', [
+  // a test that builds has another environment, and the page would carry all its warnings for developers
+  const { code, output } = await tool(
     'build',
-    '--bypass-lock',
-    '--logLevel',
-    'error',
-    '--outDir',
-    fresh,
-  ])
+    'vite/bin/vite.js',
+    ['build', '--bypass-lock', '--logLevel', 'error', '--outDir', fresh],
+    { NODE_ENV: 'production' },
+  )
   if (code === 0) {
     // packed once here instead of at every visit
     for (const file of globSync('assets/*.{js,css,svg}', { cwd: fresh }))
