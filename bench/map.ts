@@ -106,7 +106,7 @@ await bare.evaluate(fields => {
   }
 }, fields)
 
-/** Milliseconds a frame while the map is dragged to and fro, and while it is brought nearer and farther. */
+/** Milliseconds a frame of each drag to and fro, and of each step nearer and farther. */
 const measure = (page: Page) =>
   page.evaluate(async () => {
     const { map } = window as unknown as Loaded
@@ -116,46 +116,47 @@ const measure = (page: Page) =>
     const mouse = (name: string, clientX: number, clientY: number) =>
       box.dispatchEvent(new MouseEvent(name, { bubbles: true, clientX, clientY, buttons: 1 }))
 
-    async function pan(zoom: number): Promise<number> {
+    async function pan(zoom: number): Promise<number[]> {
       map.setView([49.1, 15.14], zoom, { animate: false })
       for (let i = 0; i < 5; i++) await frame()
-      const begun = performance.now()
-      let frames = 0
+      const times: number[] = []
       for (const way of [1, -1, -1, 1]) {
+        const begun = performance.now()
         mouse('mousedown', 640, 400)
-        for (let step = 1; step <= 15; step++, frames++) {
+        for (let step = 1; step <= 15; step++) {
           mouse('mousemove', 640 + way * step * 25, 400 + way * step * 10)
           await frame()
         }
         mouse('mouseup', 640 + way * 375, 400 + way * 150)
         await frame()
-        frames++
+        times.push((performance.now() - begun) / 16)
       }
-      return (performance.now() - begun) / frames
+      return times
     }
 
-    async function zoom(): Promise<number> {
-      const zooms = [13, 14, 15, 16, 15, 14, 13, 12]
-      const begun = performance.now()
-      for (const zoom of zooms) {
+    async function zoom(): Promise<number[]> {
+      const times: number[] = []
+      for (const zoom of [14, 13, 12, 13, 14, 15, 16, 15]) {
+        const begun = performance.now()
         map.setZoom(zoom, { animate: false })
         // labels come one frame later
         await frame()
         await frame()
+        times.push((performance.now() - begun) / 2)
       }
-      return (performance.now() - begun) / zooms.length / 2
+      return times
     }
     return { 'panning the whole farm': await pan(12), 'panning some fields': await pan(15), zooming: await zoom() }
   })
 
-/** The fastest run of each, taken in turns: the others were compiled on the way, or disturbed. */
-const times: Record<string, { ours: number; bare: number }> = {}
-for (let round = 0; round < 6; round++) {
+/** The fastest run of each step, taken in turns: the others were compiled on the way, or disturbed. */
+const times: Record<string, { ours: number[]; bare: number[] }> = {}
+for (let round = 0; round < 8; round++) {
   for (const [who, page] of Object.entries({ ours, bare }) as ['ours' | 'bare', Page][]) {
     await page.bringToFront()
-    for (const [name, time] of Object.entries(await measure(page))) {
-      const best = (times[name] ??= { ours: Infinity, bare: Infinity })
-      best[who] = Math.min(best[who], time)
+    for (const [name, steps] of Object.entries(await measure(page))) {
+      const best = (times[name] ??= { ours: [], bare: [] })
+      best[who] = steps.map((time, i) => Math.min(time, best[who][i] ?? Infinity))
     }
   }
 }
@@ -164,7 +165,9 @@ if (process.argv[2]) await ours.screenshot({ path: `${process.argv[2]}/ours.png`
 if (process.argv[2]) await bare.screenshot({ path: `${process.argv[2]}/bare.png` })
 await browser.close()
 
-for (const [name, { ours, bare }] of Object.entries(times)) {
+const mean = (steps: number[]) => steps.reduce((sum, time) => sum + time, 0) / steps.length
+for (const [name, steps] of Object.entries(times)) {
+  const [ours, bare] = [mean(steps.ours), mean(steps.bare)]
   const ratio = ours / bare
   console.log(
     `${name}: ${ours.toFixed(1)} ms a frame, bare ${bare.toFixed(1)} ms, ratio ${ratio.toFixed(2)} (at most 1.3)`,

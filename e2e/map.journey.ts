@@ -13,10 +13,7 @@ type Point = [x: number, y: number]
 /** The map as this person sees it. Its pictures of the land come from nowhere. */
 async function openMap(as: Person, width = 1280) {
   const page = await emptyPage(farm, { width })
-  onTestFinished(async () => {
-    await page.screenshot({ path: `/tmp/mapw/${as}${width}.png` })
-    await page.context().close()
-  })
+  onTestFinished(() => page.context().close())
   const picture = Buffer.from('R0lGODlhAQABAAD/ACwAAAAAAQABAAACADs=', 'base64')
   await page.route(
     url => url.origin !== farm.url,

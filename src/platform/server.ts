@@ -1,8 +1,9 @@
 // What the server side of an area uses of the platform, beside `data.ts`.
 export {
+  cameThrough,
   changeLogin,
   createAccount,
-  currentLogin,
+  endEntered,
   endLogin,
   makeToken,
   onSignUp,
@@ -14,7 +15,8 @@ export {
   signInAs,
   userOfToken,
 } from './accounts/server/logins.ts'
-export { hashPassword, tokenHash } from './accounts/server/passwords.ts'
+export { hashPassword } from './accounts/server/passwords.ts'
+export { seldom } from './accounts/server/slowdown.ts'
 export { closeData, settled, transact } from './documents/server/engine.ts'
 export { seal, unseal } from './documents/server/secrets.ts'
 export { fileData, storeFile } from './files/server/files.ts'

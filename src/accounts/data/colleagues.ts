@@ -5,6 +5,7 @@ import {
   findUser,
   flag,
   free,
+  GLOBAL_ROLES,
   list,
   method,
   Patterns,
@@ -62,6 +63,8 @@ export function colleague(id: string): User {
  * administrator he may only with somebody who has no rights yet.
  */
 export function mayStandFor(person: User): boolean {
+  // whoever runs the service has rights in every farm, which no administrator of one may get at
+  if (person.roles?.[GLOBAL_ROLES]?.length) return person._id === currentCaller().userId
   const held = (person.companyId && person.roles?.[person.companyId]) || []
   return userIsCompanyAdmin() || held.every(role => role === OTHER.COMPANY_USER)
 }

@@ -1,9 +1,13 @@
 import { currentCaller, t } from '../../platform/data.ts'
-import { answer, sendMail, settings } from '../../platform/server.ts'
+import { answer, seldom, sendMail, settings } from '../../platform/server.ts'
 import { sendInvite } from '../data/invitations.ts'
 import { getUserEmail } from '../data/userNames.ts'
 
+/** The mails go to strangers, in words that the sender has a part in. */
+const mayInvite = seldom(20)
+
 answer(sendInvite, async ({ senderName, toEmail }) => {
+  mayInvite()
   const email = getUserEmail(currentCaller().userId)
   const values = { name: senderName, email, address: settings.rootUrl }
   await sendMail({

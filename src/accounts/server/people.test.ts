@@ -88,6 +88,34 @@ test('an administrator enters the account of a colleague and gets back; the coll
   expect(await device.call('Orvana_User_Me')).toMatchObject({ _id: jana.userId })
 })
 
+test('a login in another account ends with the right or the login that it came from', async () => {
+  const enter = async (by: Client, id: string | undefined) => {
+    const device = await server.connect()
+    const { token } = await by.call<{ token: string }>('Orvana_User_SwitchUser', id)
+    await device.call('login', { resume: token })
+    return { token, closed: new Promise(resolve => device.socket.on('close', resolve)) }
+  }
+  const mustSignIn = async (token: string) => {
+    const device = await server.connect()
+    await expect(device.call('login', { resume: token })).rejects.toMatchObject({ error: 403 })
+  }
+  const adam = await server.person('adam@farma.cz', { companyId: farm, roles: { [farm]: ['companyAdmin'] } })
+  const before = await enter(adam, petr.userId)
+  const other = await server.connect()
+  await other.signIn('adam@farma.cz', 'jaro-na-poli')
+  const left = new Promise(resolve => other.socket.on('close', resolve))
+  await adam.call('changePassword', 'jaro-na-poli', 'podzim-na-poli')
+  await Promise.all([before.closed, left])
+  await mustSignIn(before.token)
+  expect(await adam.call('Orvana_User_Me')).toMatchObject({ _id: adam.userId })
+
+  const during = await enter(adam, petr.userId)
+  await setRole(jana, adam, 'companyAdmin', false)
+  await during.closed
+  await mustSignIn(during.token)
+  await jana.call('Orvana_Users_DeleteUserInCompany', { _id: adam.userId })
+})
+
 test('connected systems: the password stays here, and colleagues learn only that there is one', async () => {
   const evotech = { enabled: true, branch_id: '12', name: 'farma', password: 'nafta', petrol_station_id: '3' }
   const stored = () => Companies.findOne(farm)!.profile!.integrations!
@@ -135,6 +163,12 @@ test('people: what is saved of a colleague, and what is not', async () => {
   await expect(petr.call('Orvana_Users_DeleteUserInCompany', { _id: jana.userId })).rejects.toMatchObject({
     error: 400,
   })
+  // rights in the whole service are not the farm's to take over
+  const staff = { companyId: farm, roles: { __global_roles__: ['admins'] } }
+  const { userId } = await server.person('obchod@orvana.cz', staff)
+  const takeStaff = { _id: userId, emails: [{ address: 'jana2@farma.cz' }] }
+  await expect(jana.call('Orvana_Users_CreateOrUpdateUserInCompany', takeStaff)).rejects.toMatchObject(refused)
+  await jana.call('Orvana_Users_DeleteUserInCompany', { _id: userId })
   await petr.call('Orvana_Users_DeleteUserInCompany', { _id })
   expect(await jana.call('Orvana_Users_InCompany', true)).toHaveLength(3)
 })

@@ -1,5 +1,5 @@
 import { currentCaller } from '../../platform/data.ts'
-import { answer, settled, settings } from '../../platform/server.ts'
+import { answer, seldom, settled, settings } from '../../platform/server.ts'
 import { CustomerMessages, SupportApi } from '../data/support.ts'
 import { userEmailByUser } from '../data/userNames.ts'
 import { Users } from '../data/users.ts'
@@ -8,7 +8,10 @@ import { MailerApi } from './mailer.ts'
 /** The page that support mails name as the one where the request was written. */
 const supportPage = settings.public.supportUrl || `${settings.rootUrl}/podpora`
 
+const mayWrite = seldom(10)
+
 answer(SupportApi.submitRequest, given => {
+  mayWrite()
   const user = Users.findOne(currentCaller().userId)
   // nobody who has signed in writes in another's name
   const mine = user && { email: userEmailByUser(user), name: user.profile?.name, phone: user.profile?.phone }

@@ -1,4 +1,4 @@
-import { type Land, oturf, outlineFault } from '../../core/data/geometry/index.ts'
+import { isTangled, type Land, oturf, outlineFault } from '../../core/data/geometry/index.ts'
 import { companyIdByUser, currentCaller, Failure } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { type FieldCrop, FieldCrops } from '../data/fieldCrops.ts'
@@ -71,6 +71,7 @@ function growOn({ _id }: Field, crop: FieldCrop, from: Date): void {
 /** Land that the parts leave out would vanish from the farm, and land that two of them hold would count twice. */
 function mustAddUp(whole: Land | undefined, parts: readonly Land[]): void {
   if (!whole) return
+  if (isTangled(whole, ...parts)) throw new Failure(501, 'fields.split.doesNotAddUp')
   const before = oturf.area(whole)
   const kept = oturf.area(oturf.intersect(oturf.unionAll(parts), whole))
   const after = parts.reduce((sum, part) => sum + oturf.area(part), 0)

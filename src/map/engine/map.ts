@@ -14,6 +14,9 @@ import { projection } from './world.ts'
 type Place = google.maps.LatLng | google.maps.LatLngLiteral
 type Bounds = google.maps.LatLngBounds | google.maps.LatLngBoundsLiteral
 
+/** Milliseconds that a notice stays. */
+const NOTICE = 6000
+
 /** Base maps by their ids. */
 class MapTypes extends MVCObject {
   private readonly told: () => void
@@ -36,6 +39,8 @@ export class Map extends MVCObject {
   readonly mapTypes = new MapTypes(() => this.showButtons())
   private readonly div: HTMLElement
   private readonly notice = document.createElement('div')
+  private noticed: ReturnType<typeof setTimeout> | undefined
+  private offline = false
   private readonly showButtons: () => void
   private base: TileLayer | null = null
   private overlays: (TileLayer | undefined)[] = []
@@ -150,7 +155,7 @@ export class Map extends MVCObject {
     this.set('mapTypeId', id)
     this.base?.remove()
     this.base = type ? tileLayer(type, 0).addTo(this.leaflet) : null
-    this.notice.hidden = true
+    this.tellOffline(false)
     this.base?.on('tileerror', () => this.tellOffline(true)).on('tileload', () => this.tellOffline(false))
     this.showButtons()
   }
@@ -200,9 +205,14 @@ export class Map extends MVCObject {
     this.shown.length = wanted.length
   }
 
+  /** Said once, and not again before a picture has come: the notice lies over the fields. */
   private tellOffline(failed: boolean): void {
-    if (failed) this.notice.textContent = t('map.noPicture')
+    if (failed === this.offline) return
+    this.offline = failed
+    this.notice.textContent = t('map.noPicture')
     this.notice.hidden = !failed
+    clearTimeout(this.noticed)
+    if (failed) this.noticed = setTimeout(() => (this.notice.hidden = true), NOTICE)
   }
 
   private tellEvents(): void {

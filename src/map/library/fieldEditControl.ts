@@ -7,6 +7,7 @@ import {
   partsOf,
   TurfHelpers,
 } from '../../core/data/geometry/index.ts'
+import { toLocaleFixed } from '../../core/data/numbers.ts'
 import { BaseControl } from './baseControl.ts'
 import { BufferMapManager } from './bufferMapManager.ts'
 import { type MapObject, orv_getGeoJson } from './extensions.ts'
@@ -183,7 +184,7 @@ export class FieldEditControl extends BaseControl {
     this.newPolygonsGeoJson = pieces
     pieces.forEach((piece, i) => {
       const [lng = 0, lat = 0] = oturf.centerOfMass(piece).geometry.coordinates
-      const text = TurfHelpers.area(piece).toFixed(4)
+      const text = toLocaleFixed(TurfHelpers.area(piece), 4)
       const marker = textMarkerFactory(text, 'ha', { lat, lng }, { fill: 'red' }, true, this.newPolygonsMarkers[i])
       if (this.newPolygonsMarkers[i]) return
       marker.setOptions({ clickable: false, zIndex: 10 })

@@ -30,7 +30,8 @@ export interface FieldOptions extends LabelTexts {
 }
 
 const grey = { fillColor: '#bdbdbd', strokeColor: '#8a8a8a' }
-const highlight = { strokeColor: '#ff6d00', strokeOpacity: 1, strokeWeight: 5 }
+/** Above the neighbours, which would cover half of the border. */
+const highlight = { strokeColor: '#ff6d00', strokeOpacity: 1, strokeWeight: 5, zIndex: 1 }
 const blackBorder = { strokeColor: '#000000', strokeOpacity: 1, strokeWeight: 4 }
 
 /** The farm's fields on the map: their colours, labels and what a click on them does. */
@@ -206,6 +207,7 @@ export class FieldsControl extends BaseControl {
       fillOpacity,
       strokeOpacity,
       strokeWeight,
+      ...(this.fieldPolygonsByIds.get(fieldId)?.get('zIndex') ? { zIndex: 0 } : {}),
     })
   }
 

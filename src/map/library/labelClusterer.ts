@@ -6,8 +6,10 @@ interface Label {
   marker: google.maps.Marker
 }
 
-/** Pixels within which labels would cover one another. */
-const radius = 110
+/** Pixels within which labels would cover one another, from top to bottom; they are wider than high. */
+const radius = 44
+/** What is this much wider is grouped as if it were a square. */
+const FLAT = 0.4
 
 /**
  * Shows labels where there is room for them, and a count where there is none. Only what lies in view is on the map: a
@@ -36,7 +38,7 @@ export class LabelClusterer {
     const points = [...markers].flatMap(marker => {
       const place = marker.getPosition()
       if (!place) return []
-      const geometry = { type: 'Point' as const, coordinates: [place.lng(), place.lat()] }
+      const geometry = { type: 'Point' as const, coordinates: [place.lng() * FLAT, place.lat()] }
       return [{ type: 'Feature' as const, properties: { marker }, geometry }]
     })
     this.index.load(points)
@@ -71,11 +73,14 @@ export class LabelClusterer {
       zoom,
     }
     const wanted = new Map<string, () => google.maps.Marker>()
-    for (const { properties, geometry } of this.index.getClusters(box, zoom)) {
+    for (const { properties, geometry } of this.index.getClusters(
+      [box[0] * FLAT, box[1], box[2] * FLAT, box[3]],
+      zoom,
+    )) {
       if ('cluster' in properties) {
         const { cluster_id, point_count } = properties
         const [lng = 0, lat = 0] = geometry.coordinates
-        wanted.set(`cluster ${cluster_id}`, () => this.clusterMarker(cluster_id, point_count, { lat, lng }))
+        wanted.set(`cluster ${cluster_id}`, () => this.clusterMarker(cluster_id, point_count, { lat, lng: lng / FLAT }))
       } else wanted.set(idOf(properties.marker), () => properties.marker)
     }
     for (const [key, marker] of this.shown) {
@@ -112,11 +117,11 @@ function idOf(marker: google.maps.Marker): string {
 }
 
 function countIcon(count: number): google.maps.Icon {
-  const size = count < 10 ? 34 : count < 100 ? 40 : 46
+  const size = count < 10 ? 26 : count < 100 ? 32 : 40
   const half = size / 2
   const markup =
     `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}">` +
     `<circle cx="${half}" cy="${half}" r="${half - 2}" fill="#23201b" fill-opacity="0.72" stroke="white" stroke-width="2"/>` +
-    `<text x="${half}" y="${half + 5}" text-anchor="middle" font-family="sans-serif" font-size="14" font-weight="700" fill="white">${count}</text></svg>`
+    `<text x="${half}" y="${half + 5}" text-anchor="middle" font-family="sans-serif" font-size="13" font-weight="700" fill="white">${count}</text></svg>`
   return { url: svgAddress(markup), anchor: new maps.Point(half, half) }
 }

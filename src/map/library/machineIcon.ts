@@ -1,7 +1,7 @@
 import { writeNumber } from '../../core/data/numbers.ts'
 import { writeDate } from '../../core/data/dates.ts'
 import { maps } from './maps.ts'
-import { escapeMarkup, svgAddress } from './textIcons.ts'
+import { escapeMarkup, PLATE_FONT, svgAddress } from './textIcons.ts'
 
 export interface MachineRecord {
   name?: string
@@ -48,7 +48,7 @@ export function machineIcon(machine: MachineRecord, options: MachineIconOptions 
 
 export function machineMarkup(machine: MachineRecord, options: MachineIconOptions): string {
   const { noLegend, focus, online } = options
-  const letters = machine.name?.length || 20
+  const letters = (machine.name?.length || 20) + (noLegend ? 0 : ownSpeed(machine, online).length)
   const box = noLegend ? 0 : Math.max(40 + 17 * letters, machine.devices?.length ? 400 : 300)
   const width = box + 110
   const colour = focus ? pinColour.focus : (options.color ?? (online ? pinColour.online : pinColour.offline))
@@ -66,14 +66,13 @@ export function machineMarkup(machine: MachineRecord, options: MachineIconOption
 
 function legend(machine: MachineRecord, options: MachineIconOptions, box: number): string {
   const { online, showSpeed, speed, withoutOnlineInfo } = options
-  const ownSpeed = online && machine.type !== 'place' ? `${speedText(machine.last_record?.speed)} km/h` : ''
   const line = (y: number, size: number, fill: string, text: string, font = 'Roboto, Arial, Helvetica') =>
     `<text x="110" y="${y}" font-size="${size}" font-family="${font}" fill="${fill}">${escapeMarkup(text)}</text>`
   const last = machine.last_record?.local_date
   const lastOnline = last ? writeDate(new Date(last), 'dd.MM.yyyy HH:mm:ss') : ''
   return [
     `<rect x="100" y="10" width="${box}" height="75" fill="white" fill-opacity="0.95" stroke="lightgrey"/>`,
-    line(45, 26, 'rgb(90,90,90)', `${machine.name ?? ''} ${ownSpeed}`, 'monospace'),
+    line(45, 26, 'rgb(90,90,90)', `${machine.name ?? ''}${ownSpeed(machine, online)}`, PLATE_FONT),
     showSpeed ? line(70, 18, 'rgb(90,90,90)', `${speedText(speed)} km/h`) : '',
     withoutOnlineInfo
       ? ''
@@ -82,6 +81,10 @@ function legend(machine: MachineRecord, options: MachineIconOptions, box: number
         : line(70, 18, 'rgb(180,0,0)', `odhlášen ${lastOnline}`.trim()),
   ].join('')
 }
+
+/** What stands behind the name, a blank first. */
+const ownSpeed = ({ type, last_record }: MachineRecord, online = false) =>
+  online && type !== 'place' ? ` ${speedText(last_record?.speed)} km/h` : ''
 
 /** Records hold speeds as numbers or as texts with a comma. */
 function speedText(speed: number | string | undefined): string {

@@ -4,6 +4,9 @@ const escapes: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;'
 /** For texts inside markup, of pictures and of info windows alike. */
 export const escapeMarkup = (text: string): string => text.replace(/[&<>"']/g, sign => escapes[sign]!)
 
+/** Letters of one width, of which no machine takes those of a typewriter; quotes would end the attribute. */
+export const PLATE_FONT = 'ui-monospace, Roboto Mono, Cascadia Mono, Menlo, Consolas, DejaVu Sans Mono, monospace'
+
 /** The markup is encoded: a machine called "Traktor #3" would cut the address short. */
 export const svgAddress = (markup: string): string => `data:image/svg+xml;utf-8, ${encodeURIComponent(markup)}`
 
@@ -15,7 +18,7 @@ export interface TextStyle {
 /** A plate with a text and its unit; `above` hangs it below its point, so that the point stays above it. */
 export function textIcon(text: string, unit: string, style: TextStyle = {}, anchorY = -10): google.maps.Icon {
   const width = Math.max(text.length * 8 + 15, 23) + (unit ? 18 : 0)
-  const font = 'font-family="monospace" fill="white"'
+  const font = `font-family="${PLATE_FONT}" font-weight="600" fill="white"`
   const markup = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="22" viewBox="0 0 ${width} 22">
 <rect width="${width}" height="22" fill="${style.fill ?? 'black'}" fill-opacity="${style.fillOpacity || 0.8}"/>
 <text x="4" y="16" font-size="14" ${font}>${escapeMarkup(text)}</text>
@@ -69,7 +72,7 @@ function linesIcon(lines: { text: string; size: number }[], anchorY: number): go
   })
   const markup = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">
 <rect width="${width}" height="${height}" rx="3" fill-opacity="0.5"/>
-<g fill="white" font-family="monospace">${texts.join('')}</g></svg>`
+<g fill="white" font-weight="600" font-family="${PLATE_FONT}">${texts.join('')}</g></svg>`
   return { url: svgAddress(markup), anchor: new maps.Point(Math.round(width / 2), anchorY) }
 }
 

@@ -1,6 +1,7 @@
 import './awaited.ts'
 import './landVersion.ts'
 import './mapPictures.ts'
+import './sampleLabels.ts'
 import './sampleTractor.ts'
 import './trackers.ts'
 import { pagesMayLoad, settings } from '../../platform/server.ts'

@@ -1,4 +1,5 @@
 import { watch } from 'vue'
+import { oturf } from '../../core/data/geometry/index.ts'
 import { isLayerOn } from './layerSwitches.ts'
 import { endOfDay, writeDate } from '../../core/data/dates.ts'
 import { FieldCropsApi } from '../../fields/data/fieldCrops.ts'
@@ -165,12 +166,24 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     fam.zoomToField()
   }
 
+  let pointed: string | undefined
+  /** Marks the field that was found, until another one is or its window has been closed. */
+  function point(fieldId: string | undefined): void {
+    if (pointed) control.resetColorForFieldPolygon(pointed)
+    pointed = fieldId
+    if (fieldId) control.useStrokeColor(fieldId)
+  }
+
+  /** What lies under a machine, or under a finger. */
+  const fieldAt = ({ lat, lng }: google.maps.LatLngLiteral): FieldOnMap | undefined =>
+    [...fields.values()].find(({ polygon }) => polygon && oturf.booleanPointInPolygon([lng, lat], polygon))
+
   function reload(): Promise<void> {
     clearCallCache()
     return load(state.validIn)
   }
 
-  return { fields, control, draw, load, refresh, reload, focus, forget, countDrawn }
+  return { fields, control, draw, load, refresh, reload, focus, point, fieldAt, forget, countDrawn }
 }
 
 function attempt(work: () => void): void {

@@ -20,6 +20,7 @@ export function fieldWindow(screen: MapScreen, farm: FarmFields, editing: Outlin
     if (!field) return
     const mine = ++clicks
     close()
+    farm.point(undefined)
     makeRoom()
     farm.control.useStrokeColor(fieldId)
     state.showFieldDetailModal = field

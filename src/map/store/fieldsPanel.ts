@@ -25,6 +25,8 @@ export interface FieldsPanelData {
   confirmFieldEditShapeAction: boolean
   onEditFieldSave: () => unknown
   onEditFieldCancel: () => void
+  onEditFieldUndo: () => void
+  canUndoFieldEdit: boolean
   onEditFieldShapeByEagri: () => void
   onEditFieldInsertHole: () => void
   onEditFieldCut: () => void
@@ -69,6 +71,8 @@ export function fieldsPanelData({ screen, farm, editing, drawing, askToDivide }:
     confirmFieldEditShapeAction: state.confirmFieldEditShapeAction,
     onEditFieldSave: editing.save,
     onEditFieldCancel: editing.stop,
+    onEditFieldUndo: editing.undo,
+    canUndoFieldEdit: state.editedFieldSteps > 0,
     onEditFieldShapeByEagri: editing.takeBlockShape,
     onEditFieldInsertHole: editing.insertHole,
     onEditFieldCut: editing.cutByLine,

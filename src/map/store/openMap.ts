@@ -27,6 +27,12 @@ export function openMap(library: MapLibrary) {
     draws => draws && machines.value?.unfocus(),
   )
 
+  // pictures over the map are the choice of one visit
+  screen.onLeave(() => {
+    const pictures = screen.fam.getLayersControl()
+    for (const [name, shown] of Object.entries(pictures.layersStates)) if (shown) pictures.hideLayer(name)
+  })
+
   const asksToDivide = ref(false)
   /** Asked only when there is something to divide. */
   function askToDivide(): void {

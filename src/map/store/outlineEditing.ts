@@ -24,12 +24,27 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
   let run = 0
 
   const edited = (): FieldOnMap | undefined => (state.editedFieldId ? farm.fields.get(state.editedFieldId) : undefined)
-  const tellArea = (polygon: google.maps.Polygon) => (state.editedFieldArea = library.orv_getArea(polygon))
+
+  /** The outline as it is, and as it was before each change. */
+  let current: Land | null = null
+  let former: Land[] = []
+  function remember(changed: Land | null): void {
+    if (!current || !changed || JSON.stringify(current) === JSON.stringify(changed)) return
+    former.push(current)
+    current = changed
+    state.editedFieldSteps = former.length
+  }
+  function tellArea(polygon: google.maps.Polygon): void {
+    state.editedFieldArea = library.orv_getArea(polygon)
+    // while a corner is still held, the outline itself has not changed
+    remember(editor.getEditedPolygon())
+  }
 
   function openEditor(land: Land): void {
     const rings = partsOf(land).flatMap(({ coordinates }) => coordinates)
     const outline = rings.map(ring => ring.map(([lng = 0, lat = 0]) => ({ lat, lng })))
     editor.editField(outline, control.fieldPolygons, tellArea, land)
+    current = editor.getEditedPolygon()
   }
 
   async function start(fieldId: string): Promise<void> {
@@ -73,8 +88,9 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
       control.resetFillOpacityForPolygon(fieldId)
       control.resetColorForFieldPolygon(fieldId)
     }
-    Object.assign(state, { editedFieldId: null, editedFieldName: null })
-    block = beforeStrip = null
+    Object.assign(state, { editedFieldId: null, editedFieldName: null, editedFieldSteps: 0 })
+    block = beforeStrip = current = null
+    former = []
   }
 
   function endCuts(): void {
@@ -105,8 +121,17 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     return true
   }
 
+  function undo(): void {
+    const before = former.pop()
+    if (!before) return
+    openEditor(before)
+    state.editedFieldArea = TurfHelpers.area(before)
+    state.editedFieldSteps = former.length
+  }
+
   function takeBlockShape(): void {
     if (!block) return void feedback('map.edit.noBlock', 4000)
+    remember(block)
     openEditor(block)
     state.editedFieldArea = TurfHelpers.area(block)
   }
@@ -165,6 +190,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     start,
     stop,
     save,
+    undo,
     takeBlockShape,
     insertHole: () => editor.setInsertHoleMode(),
     cutByLine,

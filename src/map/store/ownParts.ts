@@ -1,6 +1,7 @@
 import { Machines } from '../data/trackers.ts'
 import { fieldsPanelData } from './fieldsPanel.ts'
 import { loadMapSearchResults, type MapSearch, newSearch } from './fieldSearch.ts'
+import { layersPanelData } from './layersPanel.ts'
 import type { OpenMap } from './openMap.ts'
 import { addToMap } from './parts.ts'
 
@@ -24,6 +25,13 @@ addToMap({
     },
   ],
   dialogs: [
+    {
+      name: 'layers',
+      label: 'packages.ui-map.pages.Map_page.modalPropsTexts.layers',
+      icon: 'layers',
+      component: () => import('../ui/LayersSidePanel.vue'),
+      props: layersPanelData,
+    },
     {
       name: 'map_settings',
       label: 'packages.ui-map.pages.Map_page.modalPropsTexts.mapSettings',
@@ -49,6 +57,9 @@ function searchProps({ farm, screen }: OpenMap) {
       asked = { ...asked, skip: asked.skip + asked.limit }
       return loadMapSearchResults(asked)
     },
-    onItemClick: ({ _id }: { _id: string }) => farm.focus(_id),
+    onItemClick({ _id }: { _id: string }) {
+      farm.focus(_id)
+      farm.point(_id)
+    },
   }
 }

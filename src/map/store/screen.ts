@@ -37,6 +37,8 @@ const atStart = () => ({
   editedFieldId: null as string | null,
   editedFieldName: null as string | null,
   editedFieldArea: 0,
+  /** Changes of the outline that can be taken back. */
+  editedFieldSteps: 0,
   /** A cut by a line, or of a strip, waits for its confirmation. */
   confirmFieldEditAction: false,
   confirmFieldEditShapeAction: false,

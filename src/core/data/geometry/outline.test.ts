@@ -47,6 +47,15 @@ test.each([
   expect(outlineFault(land)).toBe(fault)
 })
 
+test('a tangle of a million crossings is refused without working it out', () => {
+  const corner = (i: number): Position => [15 + 0.01 * Math.cos(i), 50 + 0.01 * Math.sin(i)]
+  const star = Array.from({ length: 2001 }, (_, i) => corner((i * 1000 * 2 * Math.PI) / 2001))
+  expect(outlineFault({ type: 'Polygon', coordinates: [[...star, star[0]!]] })).toBe('common.outline.crossing')
+
+  const round = Array.from({ length: 20_000 }, (_, i) => corner((i * 2 * Math.PI) / 20_000))
+  expect(outlineFault({ type: 'Polygon', coordinates: [[...round, round[0]!]] })).toBeUndefined()
+})
+
 describe('cutting', () => {
   const field = outline(square)
 

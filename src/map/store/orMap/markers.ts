@@ -74,7 +74,7 @@ export class MarkerMap extends TrackMap {
 
   updateMachineIcon(
     machine: Machine,
-    trackers: { findOne(asked: object): CurrentTracker | undefined },
+    trackers: { findOne(asked: { tracker_id: string | null }): CurrentTracker | undefined },
     options: MachineIconOptions,
   ): void {
     this.machineIconOptions = options
@@ -195,7 +195,8 @@ export class MarkerMap extends TrackMap {
 
   private showLegendOnHover(marker: google.maps.Marker, record: ShownTracker, options: MachineIconOptions): void {
     for (const event of ['mouseover', 'mouseout']) maps.event.clearListeners(marker, event)
-    if (!options.noLegend) return
+    // a finger never leaves a pin again
+    if (!options.noLegend || !matchMedia('(hover: hover)').matches) return
     marker.addListener('mouseover', () => marker.setIcon(this.createIcon(record, { ...options, noLegend: false })))
     marker.addListener('mouseout', () => marker.setIcon(this.createIcon(record, options)))
   }

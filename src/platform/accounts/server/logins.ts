@@ -4,7 +4,7 @@ import { answer, publish } from '../../link/server/bodies.ts'
 import { context } from '../../link/server/context.ts'
 import { Failure } from '../../methods/failure.ts'
 import { currentCaller, newId } from '../../rights/caller.ts'
-import { date, flag, record, text } from '../../schema/schema.ts'
+import { date, flag, list, record, text } from '../../schema/schema.ts'
 import { AccountsApi, Users, type SignedIn } from '../users.ts'
 import { hashPassword, newToken, passwordFits, tokenHash } from './passwords.ts'
 import { Slowdown } from './slowdown.ts'
@@ -23,7 +23,7 @@ const Logins = collection(
   { indexes: ['email'] },
 )
 
-const Tokens = collection(
+export const Tokens = collection(
   'LoginTokens',
   record({
     /** The token's hash: who reads the store can't sign in with it. */
@@ -31,6 +31,8 @@ const Tokens = collection(
     user_id: text(),
     kind: text().allowed(['login', 'password', 'switch']),
     until: date(),
+    /** The accounts that the login has come through, the first one first: it stands and falls with theirs. */
+    from: list(text()).optional(),
   }),
   { indexes: ['user_id', 'until'] },
 )
@@ -63,10 +65,14 @@ const tries = { account: new Slowdown(5), address: new Slowdown(30) }
 const addressOf = (email: string) => email.trim().toLowerCase()
 const wrongSignIn = () => new Failure(403, 'common.wrongSignIn')
 
-export function makeToken(userId: string, kind: keyof typeof LIFETIME): { token: string; until: Date } {
+export function makeToken(
+  userId: string,
+  kind: keyof typeof LIFETIME,
+  from: readonly string[] = [],
+): { token: string; until: Date } {
   const token = newToken()
   const until = new Date(Date.now() + LIFETIME[kind])
-  Tokens.insert({ _id: tokenHash(token), user_id: userId, kind, until })
+  Tokens.insert({ _id: tokenHash(token), user_id: userId, kind, until, ...(from.length && { from: [...from] }) })
   return { token, until }
 }
 
@@ -160,8 +166,9 @@ answer(AccountsApi.login, async ({ user, password, resume }) => {
 
 answer(AccountsApi.logout, () => {
   const { connection } = context()!
-  if (connection?.token) Tokens.remove(connection.token)
+  const token = connection?.token
   connection?.becomes(undefined)
+  if (token) Tokens.remove(token)
 })
 
 answer(AccountsApi.changePassword, async (old, next) => {
@@ -187,6 +194,8 @@ answer(AccountsApi.resetPassword, async (token, password) => {
   const known = readToken(token, 'password')
   if (!known) throw new Failure(403, 'common.linkExpired')
   const id = known.user_id
+  // this connection gets a login of its own, so it must not end with the former ones
+  context()?.connection?.becomes(undefined)
   await setPassword(id, password)
   Tokens.remove({ user_id: id, kind: 'password' })
   Users.update(id, { $set: { 'emails.0.verified': true } })
@@ -206,8 +215,12 @@ export async function setPassword(userId: string, password: string, keep?: strin
   transact(() => {
     Logins.update(userId, { $set: { password: hash } })
     Tokens.remove({ user_id: userId, kind: 'login', ...(keep && { _id: { $ne: keep } }) })
+    endEntered(userId)
   })
 }
+
+/** Ends the logins in other accounts that were taken by way of this one: each of them also leads back into it. */
+export const endEntered = (userId: string): void => void Tokens.remove({ from: userId })
 
 /** The address that an account signs in with. Links on their way to the former one open nothing any more. */
 export function changeLogin(userId: string, email: string): void {
@@ -221,10 +234,11 @@ export function changeLogin(userId: string, email: string): void {
 export function endLogin(userId: string): void {
   Logins.remove(userId)
   Tokens.remove({ user_id: userId })
+  endEntered(userId)
 }
 
-/** The login that the caller's connection stands on, by its hash. */
-export const currentLogin = (): string | undefined => context()?.connection?.token
+/** The accounts that the caller's login has come through, the first one first. */
+export const cameThrough = (): readonly string[] => Tokens.findOne(context()?.connection?.token)?.from ?? []
 
 export function forgetOldTokens(): void {
   Tokens.remove({ until: { $lt: new Date() } })

@@ -1,3 +1,6 @@
+import { context } from '../../link/server/context.ts'
+import { Failure } from '../../methods/failure.ts'
+
 /** Counts failures by a key (an account, an address) and says how long the next try must wait. */
 export class Slowdown {
   private readonly failures = new Map<string, { count: number; last: number }>()
@@ -27,5 +30,15 @@ export class Slowdown {
 
   succeeded(key: string): void {
     this.failures.delete(key)
+  }
+}
+
+/** For what costs others something each time, as a mail does: an address may do it `free` times without waiting. */
+export function seldom(free: number): () => void {
+  const times = new Slowdown(free)
+  return () => {
+    const address = context()?.address ?? 'server'
+    if (times.wait(address)) throw new Failure(429, 'common.tooManyTries')
+    times.failed(address)
   }
 }

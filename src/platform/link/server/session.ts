@@ -21,6 +21,11 @@ interface Subscription {
 
 /** More waiting calls than any page makes: somebody floods the server. */
 const MOST_WAITING = 20_000
+const MEGABYTE = 1024 * 1024
+/** Bytes of waiting calls from which on no more are read until some have been answered. */
+const MOST_HELD = 16 * MEGABYTE
+/** Bytes that a browser has not taken yet: one that asks on and on without reading would fill the memory. */
+const MOST_UNSENT = 128 * MEGABYTE
 
 export const sessions = new Set<Session>()
 
@@ -35,6 +40,7 @@ export class Session implements Viewer, Connection {
   private readonly address: string
   private readonly subscriptions = new Map<string, Subscription>()
   private readonly waiting: (() => Promise<void>)[] = []
+  private held = 0
   private busy = false
   private greeted = false
 
@@ -50,6 +56,7 @@ export class Session implements Viewer, Connection {
 
   send(text: string): void {
     if (this.socket.readyState !== this.socket.OPEN) return
+    if (this.socket.bufferedAmount > MOST_UNSENT) return this.socket.terminate()
     // what is said at once leaves in one piece
     if (!this.wire.writableCorked) {
       this.wire.cork()
@@ -102,7 +109,14 @@ export class Session implements Viewer, Connection {
     if (!known || !this.greeted || typeof message.id !== 'string')
       return this.tell({ msg: 'error', reason: 'Bad request' })
     if (this.waiting.length > MOST_WAITING) return this.socket.terminate()
-    this.waiting.push(() => this.serve(message as Exclude<ToServer, { msg: 'connect' | 'ping' | 'pong' }>))
+    const { length } = data as Buffer
+    this.held += length
+    if (this.held > MOST_HELD) this.socket.pause()
+    this.waiting.push(() => {
+      this.held -= length
+      if (this.socket.isPaused && this.held <= MOST_HELD) this.socket.resume()
+      return this.serve(message as Exclude<ToServer, { msg: 'connect' | 'ping' | 'pong' }>)
+    })
     this.next()
   }
 

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { Tokens } from '../../accounts/server/logins.ts'
 import { Users } from '../../accounts/users.ts'
 import { openData } from '../../documents/server/engine.ts'
 import { setSecretKey } from '../../documents/server/secrets.ts'
@@ -8,7 +9,7 @@ import type { Change } from '../../documents/types.ts'
 import { context, setUserReader } from '../../link/server/context.ts'
 import { announce } from '../../link/server/live.ts'
 import { performed } from '../../link/server/perform.ts'
-import { sessions } from '../../link/server/session.ts'
+import { type Session, sessions } from '../../link/server/session.ts'
 import { perform, setRoad } from '../../methods/method.ts'
 import { type PlatformUser, setCallerSource } from '../../rights/caller.ts'
 
@@ -32,6 +33,18 @@ export function openPlatform(folder?: string): void {
 function told(change: Change): void {
   announce(change)
   if (change.collection === Users.name) renewRights(change)
+  if (change.collection === Tokens.name && !change.after) endSessions(change.id)
+}
+
+/** Pages that stand on a login which has ended. */
+function endSessions(token: string): void {
+  for (const session of sessions) if (session.token === token) turnOut(session)
+}
+
+/** The page connects anew, and learns by it that somebody must sign in. */
+function turnOut(session: Session): void {
+  session.becomes(undefined)
+  session.close()
 }
 
 /** Who has other rights than before sees at once what they give him, and no more. */
@@ -40,7 +53,7 @@ function renewRights({ id, before, after }: Change): void {
   if (rights(before) === rights(after)) return
   for (const session of sessions) {
     if (session.userId !== id) continue
-    if (!after || after.deleted) session.becomes(undefined)
+    if (!after || after.deleted) turnOut(session)
     else session.renew()
   }
 }
