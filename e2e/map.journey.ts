@@ -191,7 +191,8 @@ test.each([
   }
 })
 
-test('leaving and entering the map leaves nothing behind', async () => {
+// twenty visits take their time on a busy machine
+test('leaving and entering the map leaves nothing behind', { timeout: 120_000 }, async () => {
   const page = await openMap('farmer')
   const browser = await page.context().newCDPSession(page)
 

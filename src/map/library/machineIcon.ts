@@ -15,6 +15,8 @@ export interface MachineIconOptions {
   online?: boolean
   /** The pin alone. */
   noLegend?: boolean
+  /** The plate stands before the pin, where the map ends behind it. */
+  before?: boolean
   focus?: boolean
   color?: string
   withoutOnlineInfo?: boolean
@@ -39,25 +41,32 @@ const glyphs: Record<string, string> = {
 /** A pin for a machine with a plate that tells its name, speed and state. */
 export function machineIcon(machine: MachineRecord, options: MachineIconOptions = {}): google.maps.Icon {
   const online = options.online ?? machine.isOnline?.() ?? false
-  const { focus = false } = options
+  const { focus = false, before } = options
+  const shift = before ? plateWidth(machine, { ...options, online }) / 2 : 0
   return {
     url: svgAddress(machineMarkup(machine, { ...options, online })),
-    anchor: focus ? new maps.Point(27, 55) : new maps.Point(25, 50),
+    anchor: focus ? new maps.Point(27 + shift, 55) : new maps.Point(25 + shift, 50),
   }
 }
 
+/** In units of the drawing, two to a pixel. */
+function plateWidth(machine: MachineRecord, { noLegend, online }: MachineIconOptions): number {
+  if (noLegend) return 0
+  const letters = (machine.name?.length || 20) + ownSpeed(machine, online).length
+  return Math.max(40 + 17 * letters, machine.devices?.length ? 400 : 300)
+}
+
 export function machineMarkup(machine: MachineRecord, options: MachineIconOptions): string {
-  const { noLegend, focus, online } = options
-  const letters = (machine.name?.length || 20) + (noLegend ? 0 : ownSpeed(machine, online).length)
-  const box = noLegend ? 0 : Math.max(40 + 17 * letters, machine.devices?.length ? 400 : 300)
+  const { noLegend, focus, online, before } = options
+  const box = plateWidth(machine, options)
   const width = box + 110
   const colour = focus ? pinColour.focus : (options.color ?? (online ? pinColour.online : pinColour.offline))
   const scale = focus ? 2.2 : 2
   const glyph = glyphs[machine.type ?? 'tractor'] ?? ''
   return (
     `<svg xmlns="http://www.w3.org/2000/svg" width="${Math.round(width / 2)}" height="60" viewBox="0 0 ${width} 120">` +
-    (noLegend ? '' : legend(machine, options, box)) +
-    `<g transform="translate(8 0) scale(${scale})">` +
+    (noLegend ? '' : `<g transform="translate(${before ? -100 : 0} 0)">${legend(machine, options, box)}</g>`) +
+    `<g transform="translate(${before ? box + 8 : 8} 0) scale(${scale})">` +
     `<path fill="${colour}" d="M21 51C14 41 0 33 0 20a21 20 0 0 1 42 0c0 13-14 21-21 31z"/>` +
     `<path fill="rgb(255,255,255)" d="M21 46C15 37 3 31 3 20a18 17 0 0 1 36 0c0 11-12 17-18 26z"/>` +
     `<g fill="${focus ? pinColour.focus : grey}">${glyph}</g></g></svg>`

@@ -66,7 +66,10 @@ function linesIcon(lines: { text: string; size: number }[], anchorY: number): go
   let baseline = 2
   const texts = lines.map(({ text, size }) => {
     baseline += size
-    const line = `<text x="4" y="${baseline}" font-size="${size}">${escapeMarkup(text)}</text>`
+    // letters a little wider than the plate reckons with would run out of a long one
+    const squeezed =
+      text.length > 20 && size > 12 ? ` textLength="${text.length * 8}" lengthAdjust="spacingAndGlyphs"` : ''
+    const line = `<text x="4" y="${baseline}" font-size="${size}"${squeezed}>${escapeMarkup(text)}</text>`
     baseline += 3
     return line
   })

@@ -177,8 +177,9 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     clearCallCache()
     stop()
     farm.forget(field._id)
-    // the crop goes on growing in both parts, though it is written at the whole field until somebody moves it
-    for (const part of created) farm.draw({ ...part, fieldCrop: undefined })
+    // in the colour of the crop at once; its record is each part's own
+    for (const part of created) farm.draw({ ...part, fieldCrop: field.fieldCrop })
+    void Promise.all(created.map(({ _id }) => farm.refresh(_id))).catch(console.error)
     farm.countDrawn()
     fam.updateSnapablePoints()
     feedback('map.edit.divided', 5000, { name: nameOf(field) })

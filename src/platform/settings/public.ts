@@ -10,6 +10,8 @@ export interface PublicSettings {
   /** Short videos for farmers, the app in its store, and where an old browser is renewed; an empty one isn't offered. */
   webinarsUrl: string
   phoneAppUrl: string
+  /** The package of the field navigation's app; without one the phone's menu doesn't offer it. */
+  naviPackage: string
   newerBrowserUrl: string
   termsUrl: string
   privacyUrl: string

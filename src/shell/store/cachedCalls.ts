@@ -46,13 +46,15 @@ export async function timeCachedCall(seconds: number, method: string, ...given: 
 }
 
 async function answered(method: string, args: unknown[], told: Told, keep: (result: unknown) => void): Promise<void> {
+  const asker = currentCaller().userId
   let result: unknown
   try {
     result = await call(method, ...args)
   } catch (error) {
     return told(error, undefined, false)
   }
-  keep(result)
+  // what comes after a sign-out is not kept for whoever is next
+  if (currentCaller().userId === asker) keep(result)
   told(null, result, false)
 }
 
@@ -61,9 +63,10 @@ export async function cachedCallPromise(method: string, ...args: unknown[]): Pro
   const key = `${method}_${JSON.stringify(args)}`
   const known = await stored('CACHE', key)
   if (known) return known
+  const asker = currentCaller().userId
   try {
     const result = await call(method, ...args)
-    ClientStorage.setItem('CACHE', key, result)
+    if (currentCaller().userId === asker) ClientStorage.setItem('CACHE', key, result)
     return result
   } catch (error) {
     console.error(error)

@@ -26,7 +26,6 @@ export function followLanguage(setKit: (language: string) => void): void {
     const chosen = (user() as User | undefined)?.profile?.language
     const language = chosen || navigator.languages[0] || navigator.language || 'cs-CZ'
     setLanguage(language)
-    document.documentElement.lang = language
     setKit(KIT_LANGUAGES.find(known => language.includes(known)) ?? 'cs')
     changeTitleAndOG()
   })

@@ -1,7 +1,7 @@
 import { language } from '../../platform/data.ts'
 
-/** Czech counts none, one, a few (also a part of more than one) and many. */
-const czech = (n: number) => (n === 0 ? 0 : n === 1 ? 1 : n >= 2 && n <= 4 && Number.isInteger(n) ? 2 : 3)
+/** Czech counts none, one, a few (2,5 among them) and many. */
+const czech = (n: number) => (n === 0 ? 0 : n === 1 ? 1 : n >= 2 && n <= 4 ? 2 : 3)
 const others = (n: number) => (n === 0 ? 0 : n === 1 ? 1 : 2)
 
 /** The form of a text such as "parcel|parcela|parcely|parcel" that fits the count. */

@@ -27,6 +27,8 @@ function opened(key: string, name: string, args: unknown[]): Entry {
     expiry: undefined,
     stopNow() {
       clearTimeout(entry.expiry)
+      // a screen may let go of it long after it was stopped, and another may stand in its place by then
+      if (cache[key] !== entry) return
       subscription.stop()
       delete cache[key]
     },

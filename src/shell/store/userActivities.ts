@@ -1,5 +1,6 @@
 import { shallowRef } from 'vue'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { onUserChange } from '../../platform/browser.ts'
 import { addTexts, call } from '../../platform/data.ts'
 
 interface Company {
@@ -17,6 +18,8 @@ interface EnumerationValue {
 }
 
 const userActivities = shallowRef<readonly string[]>([])
+// another farm has types of its own
+onUserChange(() => void (userActivities.value = []))
 
 /** Codes of the built-in activity types and ids of the farm's own. */
 export const getAllActivityTypesOptions = (): string[] => [...ActivityType.PLANTS_EXTENDED, ...userActivities.value]

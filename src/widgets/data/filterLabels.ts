@@ -15,6 +15,7 @@ const endings = [
   'coveredAreaHi',
   'coveredAreaLo',
   'crops',
+  'customAttributes',
   'distanceHi',
   'distanceLo',
   'drivers',
@@ -133,6 +134,8 @@ export function formatFilterValue(
     }
     case 'preset_date':
       return getPresetDateLabel(text)
+    case 'customAttributes':
+      return `${label('customAttributes')}: ${Object.keys(value ?? {}).length}`
     case 'date':
       return writeDate(value as DateLike)
     default:

@@ -197,7 +197,17 @@ export class MarkerMap extends TrackMap {
     for (const event of ['mouseover', 'mouseout']) maps.event.clearListeners(marker, event)
     // a finger never leaves a pin again
     if (!options.noLegend || !matchMedia('(hover: hover)').matches) return
-    marker.addListener('mouseover', () => marker.setIcon(this.createIcon(record, { ...options, noLegend: false })))
+    marker.addListener('mouseover', () => {
+      const before = this.isNearEnd(marker)
+      marker.setIcon(this.createIcon(record, { ...options, noLegend: false, before }))
+    })
     marker.addListener('mouseout', () => marker.setIcon(this.createIcon(record, options)))
+  }
+
+  /** No room for a plate between the pin and the right edge of the map. */
+  private isNearEnd(marker: google.maps.Marker): boolean {
+    const [view, place] = [this.map.getBounds()?.toJSON(), marker.getPosition()]
+    if (!view || !place) return false
+    return ((view.east - place.lng()) / (view.east - view.west)) * this.map.getDiv().clientWidth < 300
   }
 }

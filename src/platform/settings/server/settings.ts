@@ -44,6 +44,7 @@ export const settings = {
     supportUrl: env.SUPPORT_URL || '',
     webinarsUrl: env.WEBINARS_URL || '',
     phoneAppUrl: env.PHONE_APP_URL || '',
+    naviPackage: env.NAVI_PACKAGE || '',
     newerBrowserUrl: env.NEWER_BROWSER_URL || 'https://browser-update.org/cs/update.html',
     termsUrl: env.TERMS_URL || '',
     privacyUrl: env.PRIVACY_URL || '',
