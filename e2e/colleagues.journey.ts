@@ -38,7 +38,9 @@ test('an administrator works in the account of a colleague and comes back to his
   await page.getByRole('button', { name: 'Přidat pole' }).waitFor()
 })
 
-test('a forgotten password is replaced through the link in the mail', async () => {
+test('a forgotten password is replaced through the link in the mail, and other devices must sign in again', async () => {
+  const lost = await openPage(farm, { as: 'driver', path: '/pole/' })
+  await account(lost, 'Tomáš Dvořák').waitFor()
   const page = await openPage(farm, { path: '/prihlaseni' })
   await page.getByRole('link', { name: 'Zapomněli jste heslo?' }).click()
   await page.getByLabel('E-mail').fill(people.driver)
@@ -52,6 +54,7 @@ test('a forgotten password is replaced through the link in the mail', async () =
   await page.getByLabel('Nové heslo').fill('nove-heslo-ridice')
   await page.getByRole('button', { name: 'Nastavit heslo' }).click()
   await account(page, 'Tomáš Dvořák').waitFor()
+  await lost.waitForURL(/\/prihlaseni/)
 
   const other = await openPage(farm, { path: '/prihlaseni' })
   await other.getByLabel('E-mail').fill(people.driver)

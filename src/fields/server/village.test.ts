@@ -86,10 +86,11 @@ test('what two people make of the village stands when it comes from the registry
     const crops = await petr.call<{ crop_id: string }[]>('Orvana_FieldCrops_GetFieldCrops', asked)
     return crops.map(crop => crop.crop_id)
   }
+  const grown = () => Promise.all([...halves, neighbour!].map(({ _id }) => cropsOf(_id)))
+  const before = await grown()
+  expect(before).toEqual(['105', '260', '105'].map(crop => expect.arrayContaining([crop]) as string[]))
 
   await update()
   expect(fields()).toEqual(edited)
-  expect(await cropsOf(halves[0]!._id)).toEqual(['105'])
-  expect(await cropsOf(halves[1]!._id)).toEqual(['260'])
-  expect(await cropsOf(neighbour!._id)).toContain('105')
+  expect(await grown()).toEqual(before)
 })

@@ -147,21 +147,28 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     fam.updateSnapablePoints()
   }
 
-  /** Asks the server itself, past what is kept. */
+  /** Asks the server itself, past what is kept; for the whole day, as what has just changed began today. */
   async function refresh(fieldId: string): Promise<FieldOnMap | undefined> {
     await ClientStorage.clearByPattern('CACHE', fieldId)
-    const field = (await call('Orvana_Fields_GetById', fieldId, state.validIn)) as FieldOnMap | undefined
+    const field = (await call('Orvana_Fields_GetById', fieldId, endOfDay(state.validIn))) as FieldOnMap | undefined
     if (field) draw(field)
     countDrawn()
     fam.updateSnapablePoints()
     return field
   }
 
-  function focus(fieldId: string | undefined): void {
+  /** `margin` is the land left free on each side, as a part of the field's own extent. */
+  function focus(fieldId: string | undefined, margin = 0): void {
     const polygon = fieldId && control.fieldPolygonsByIds.get(fieldId)
     if (!polygon) return
     const around = new screen.library.maps.LatLngBounds()
     for (const path of polygon.getPaths().getArray()) path.forEach(corner => around.extend(corner))
+    if (margin) {
+      const { north, south, east, west } = around.toJSON()
+      const [high, wide] = [(north - south) * margin, (east - west) * margin]
+      around.extend({ lat: north + high, lng: east + wide })
+      around.extend({ lat: south - high, lng: west - wide })
+    }
     fam.fitBounds(around)
     fam.zoomToField()
   }

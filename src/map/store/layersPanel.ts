@@ -1,5 +1,6 @@
 import { reactive } from 'vue'
 import { storeLayerVisibility } from '../../accounts/data/users.ts'
+import { endOfDay } from '../../core/data/dates.ts'
 import { CurrentTrackers, Machines, PolledTrackers } from '../data/trackers.ts'
 import { pollingPeriod } from '../data/deviceSettings.ts'
 import type { Layer } from '../library/layers.ts'
@@ -36,7 +37,7 @@ export function layersPanelData(map: OpenMap): LayersPanelData {
       if (on) farm.control.showCustomerFieldsPolygon()
       else farm.control.hideCustomerFieldsPolygon()
     } else if (key === 'fieldNameLabels' || key === 'fieldLabels')
-      void farm.control.updateFieldLabels(state.validIn, isOn('fieldNameLabels'), isOn('fieldLabels'))
+      void farm.control.updateFieldLabels(endOfDay(state.validIn), isOn('fieldNameLabels'), isOn('fieldLabels'))
     else if (key === 'machineLabels') {
       const trackers = pollingPeriod(screen.getMapSettings()) ? PolledTrackers : CurrentTrackers
       for (const machine of Machines.find({}).fetch())

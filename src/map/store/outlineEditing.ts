@@ -65,8 +65,8 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     // the field itself is no place to snap to while its corners move
     control.fieldPolygonsByIds.get(fieldId)?.setOptions({ visible: false })
     openEditor(field.polygon)
-    // once the panel has taken its share of the window
-    setTimeout(() => mine === run && farm.focus(fieldId), 100)
+    // once the panel has taken its share of the window; a cut begins and ends beside the field
+    setTimeout(() => mine === run && farm.focus(fieldId, 0.15), 100)
     try {
       const found = (await FieldsApi.getEagriLandAreaByFieldId.call(fieldId)) as { polygon?: Land } | undefined
       if (mine !== run || !found?.polygon) return
