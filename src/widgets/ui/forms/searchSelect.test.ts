@@ -1,42 +1,30 @@
 // @vitest-environment jsdom
+import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
-import { createApp, h, nextTick, ref } from 'vue'
+import { createVuetify } from 'vuetify'
+import { VAutocomplete } from 'vuetify/components'
 import type { Choice } from '../../../platform/data.ts'
 import SearchSelect from './SearchSelect.vue'
 
-interface Kit {
-  items: Choice[]
-  'onUpdate:modelValue': (value: unknown) => void
-  'onUpdate:menu': (open: boolean) => void
-}
+const [wheat, barley, rape] = ['Pšenice', 'Ječmen', 'Řepka'].map(label => ({ label, value: label[0] }))
 
 test('several choices keep their names when a later search finds others', async () => {
-  const value = ref<unknown>([])
-  let answer: Choice[] = [{ label: 'Pšenice', value: 'p' }]
-  let kit!: Kit
-  const app = createApp(() =>
-    h(SearchSelect, {
-      search: async () => answer,
-      modelValue: value.value,
-      'onUpdate:modelValue': (next: unknown) => (value.value = next),
-    }),
-  )
-  app.component('VAutocomplete', (_: unknown, { attrs }: { attrs: unknown }) => {
-    kit = attrs as Kit
-    return null
+  let answer: Choice[] = []
+  const select = mount(SearchSelect, {
+    global: { plugins: [createVuetify({ components: { VAutocomplete } })] },
+    props: { search: async () => answer, modelValue: [] as unknown, multiple: true } as never,
   })
-  app.mount(document.createElement('div'))
-
-  for (const [choice, chosen] of [
-    [{ label: 'Pšenice', value: 'p' }, ['p']],
-    [{ label: 'Ječmen', value: 'j' }, ['p', 'j']],
-    [{ label: 'Řepka', value: 'r' }, ['p', 'j']],
-  ] as const) {
-    answer = [choice]
-    kit['onUpdate:menu'](true)
-    await new Promise(setImmediate)
-    kit['onUpdate:modelValue']([...chosen])
-    await nextTick()
+  const kit = select.findComponent(VAutocomplete)
+  const chosen: unknown[] = []
+  for (const found of [wheat!, barley!]) {
+    answer = [found]
+    kit.vm.$emit('update:menu', true)
+    await flushPromises()
+    chosen.push(found.value)
+    await select.setProps({ modelValue: [...chosen] } as never)
   }
-  expect(kit.items.map(({ label }) => label)).toEqual(['Pšenice', 'Ječmen', 'Řepka'])
+  answer = [rape!]
+  kit.vm.$emit('update:menu', true)
+  await flushPromises()
+  expect(kit.props('items')).toEqual([wheat, barley, rape])
 })
