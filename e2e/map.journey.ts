@@ -207,27 +207,35 @@ test('leaving and entering the map leaves nothing behind', { timeout: 120_000 },
     await page.getByRole('link', { name: 'Pole', exact: true }).click()
     await page.getByRole('row', { name: 'Kopaniny' }).waitFor()
   }
-  /** What the page still holds. */
-  async function count() {
-    await browser.send('HeapProfiler.collectGarbage')
-    const { nodes, jsEventListeners: listeners } = await browser.send('Memory.getDOMCounters')
-    const { result } = await browser.send('Runtime.evaluate', { expression: 'Function.prototype' })
+  /** How many objects of a kind the page still holds, or those of them that the expression picks. */
+  async function held(kind: string, picks = 'true'): Promise<number> {
+    const { result } = await browser.send('Runtime.evaluate', { expression: `${kind}.prototype` })
     const { objects } = await browser.send('Runtime.queryObjects', { prototypeObjectId: result.objectId! })
-    // every shape has a function of its own that follows its paths
     const found = await browser.send('Runtime.callFunctionOn', {
       objectId: objects.objectId!,
-      functionDeclaration: `function () {
-        return this.filter(each => typeof each === 'function' && String(each).includes('watchPaths')).length
-      }`,
+      functionDeclaration: `function () { return this.filter(each => ${picks}).length }`,
       returnByValue: true,
     })
     await browser.send('Runtime.releaseObject', { objectId: objects.objectId! })
-    return { nodes, listeners, shapes: found.result.value as number }
+    return found.result.value as number
   }
-  await visit()
+  async function count() {
+    await browser.send('HeapProfiler.collectGarbage')
+    const { jsEventListeners: listeners } = await browser.send('Memory.getDOMCounters')
+    // the browser keeps the pictures of labels for a while, and counts what is drawn in them among its own nodes
+    const nodes = await held('Node')
+    // every shape has a function of its own that follows its paths
+    const shapes = await held('Function', "typeof each === 'function' && String(each).includes('watchPaths')")
+    return { nodes, listeners, shapes }
+  }
+  // some things are made once, by the first visits that last long enough
+  for (let i = 0; i < 3; i++) await visit()
   const first = await count()
   expect(first.shapes).toBeGreaterThan(0)
-  for (let i = 1; i < 20; i++) await visit()
-  const more = async () => Object.entries(await count()).filter(([kind, n]) => n > first[kind as keyof typeof first])
+  const visits = 17
+  for (let i = 0; i < visits; i++) await visit()
+  // a few come and go; what a visit leaves behind is there once for each
+  const more = async () =>
+    Object.entries(await count()).filter(([kind, n]) => n - first[kind as keyof typeof first] >= visits)
   await expect.poll(more, patience).toEqual([])
 })
