@@ -1,4 +1,3 @@
-import { Failure } from '../methods/failure.ts'
 import { newId } from '../rights/caller.ts'
 import type { AnyRecord, Doc, Input } from '../schema/schema.ts'
 import { theEngine, type Watcher } from './engine.ts'
@@ -146,12 +145,13 @@ export class Collection<D, Given = Partial<D>> {
   }
 
   private writeNew(given: object, withHooks: boolean): string {
-    return theEngine().transact(() => {
+    const hooks = withHooks && this.before.insert.length + this.after.insert.length > 0
+    // a single write stands or falls by itself
+    return theEngine()[hooks ? 'transact' : 'within'](() => {
       const draft = { ...copy(given), _id: (given as Partial<Document>)._id ?? newId() } as D & Document
       if (withHooks) this.before.insert.forEach(hook => hook(draft))
       const document = this.schema.clean(draft, { insert: true }) as D & Document
       document._id = draft._id
-      if (this.find(document._id).count()) throw new Failure(409, 'common.alreadyExists', { collection: this.name })
       theEngine().put(this as unknown as AnyCollection, document, undefined)
       if (withHooks) this.after.insert.forEach(hook => hook(document))
       return document._id

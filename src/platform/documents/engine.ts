@@ -11,6 +11,8 @@ export interface Engine {
   remove(of: AnyCollection, document: Document): void
   /** All that the body writes stands or falls together. */
   transact<R>(body: () => R): R
+  /** Part of what runs already, or by itself. */
+  within<R>(body: () => R): R
   observe(of: AnyCollection, selector: Selector, options: Options, watcher: Watcher): () => void
   aggregate(of: AnyCollection, pipeline: readonly Record<string, unknown>[]): unknown[]
 }

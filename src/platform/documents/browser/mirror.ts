@@ -1,4 +1,5 @@
 import { shallowRef } from '@vue/reactivity'
+import { Failure } from '../../methods/failure.ts'
 import type { AnyCollection } from '../collection.ts'
 import { type Engine, setEngine, type Watcher } from '../engine.ts'
 import { copy, matcher, project, same, sorter } from '../selector.ts'
@@ -171,12 +172,14 @@ export const mirrorEngine: Engine = {
     return matching(of.name, selector).length
   },
   put(of, document, before) {
+    if (!before && mirrorOf(of.name).visible.has(document._id)) throw new Failure(409, 'common.alreadyExists')
     write(of, document._id, before && !of.local ? difference(document, before) : document)
   },
   remove(of, document) {
     write(of, document._id, undefined)
   },
   transact: body => body(),
+  within: body => body(),
   observe(of, selector, options, watcher) {
     return options.limit || options.skip || options.sort
       ? observePage(of, selector, options, watcher)

@@ -105,7 +105,9 @@ const storeEngine: Engine = {
     const { table, secrets } = open(of)
     if (secrets.length) sealSecrets(document, before, secrets)
     if (before && same(before, document)) return
-    table.put(document)
+    if (before) table.put(document)
+    // an id may be made from what a client sends, and must not open another's document
+    else if (!table.add(document)) throw new Failure(409, 'common.alreadyExists', { collection: of.name })
     theStore().noteChange({
       collection: of.name,
       id: document._id,
@@ -118,6 +120,7 @@ const storeEngine: Engine = {
     theStore().noteChange({ collection: of.name, id: document._id, before: document })
   },
   transact,
+  within: body => (theStore().transacting() ? body() : transact(body)),
   observe() {
     throw new Failure(500, 'common.onlyInBrowser', 'On the server, hooks follow the changes of documents')
   },

@@ -18,6 +18,8 @@ export interface Table {
   find(selector: Selector, options?: Options): Document[]
   count(selector: Selector): number
   byId(id: string): Document | undefined
+  /** False if there is a document with this id already. */
+  add(document: Document): boolean
   put(document: Document): void
   remove(id: string): void
 }
@@ -40,7 +42,7 @@ export function openStore(file: string): Store {
   const write = (sql: string, ...args: string[]) => {
     // a full disk makes the database give up the open transaction; a write after that would stand alone
     if (work.transacting() && !database.isTransaction) throw new Error('The database has given up this transaction')
-    prepared(sql).run(...args)
+    return Number(prepared(sql).run(...args).changes)
   }
   return {
     ...work,
@@ -71,7 +73,7 @@ function openTable(
   table: string,
   kinds: Kinds,
   prepared: Prepared,
-  write: (sql: string, ...args: string[]) => void,
+  write: (sql: string, ...args: string[]) => number,
 ): Table {
   function find(selector: Selector, { sort = {}, skip = 0, limit = 0, fields }: Options = {}): Document[] {
     const { text, args, exact } = where(selector, kinds)
@@ -97,6 +99,12 @@ function openTable(
     byId(id) {
       const row = prepared(`SELECT id, doc FROM ${table} WHERE id = ?`).get(id)
       return row && read(row)
+    },
+    add(document) {
+      const { _id: id, ...fields } = document
+      if (typeof id !== 'string' || !id) throw new Error('A document needs an id')
+      const sql = `INSERT INTO ${table} (id, doc) VALUES (?, ?) ON CONFLICT (id) DO NOTHING`
+      return write(sql, id, JSON.stringify(storable(fields))) > 0
     },
     put(document) {
       const { _id: id, ...fields } = document
