@@ -27,6 +27,8 @@ export interface PublicSettings {
     /** The product whose news are announced. */
     newsId: string
   }
+  /** Addresses of scripts from elsewhere; one that is empty is not loaded. */
+  scripts: { tracker: string; analytics: string; errorMonitor: string }
   pushEnabled: boolean
   /** With a key the map comes from Google, without one from our own engine. */
   googleMapsKey: string

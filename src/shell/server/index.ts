@@ -1,7 +1,12 @@
 import { currentCaller } from '../../platform/data.ts'
-import { answer } from '../../platform/server.ts'
+import { answer, pagesMayLoad, settings } from '../../platform/server.ts'
 import { AppEvents, AppEventsApi } from '../data/appEvents.ts'
 import { PushApi, PushTokens } from '../data/pushTokens.ts'
+
+for (const address of Object.values(settings.public.scripts).filter(Boolean)) {
+  const { origin } = new URL(address, settings.rootUrl)
+  for (const kind of ['script-src', 'connect-src', 'img-src'] as const) pagesMayLoad(kind, origin)
+}
 
 answer(AppEventsApi.logAppEvent, (name, details) => {
   AppEvents.insert({ user_id: currentCaller().userId!, created: new Date(), name, details })

@@ -55,6 +55,11 @@ export const settings = {
       welcomeTour: Number(env.CHAT_WELCOME_TOUR || 0),
       newsId: env.NEWS_PRODUCT_ID || '',
     },
+    scripts: {
+      tracker: env.TRACKER_SCRIPT || '',
+      analytics: env.ANALYTICS_SCRIPT || '',
+      errorMonitor: env.ERROR_MONITOR_SCRIPT || '',
+    },
     pushEnabled: yes(env.PUSH_ENABLED),
     googleMapsKey: env.GOOGLE_MAPS_KEY || '',
     sentinelInstance: env.SENTINEL_INSTANCE || '',

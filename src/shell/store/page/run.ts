@@ -5,6 +5,7 @@ import { publicSettings } from '../../../platform/data.ts'
 import { PushApi } from '../../data/pushTokens.ts'
 import { $dialog } from '../dialogs.ts'
 import { followLanguage } from '../locale.ts'
+import { loadOutsideScripts } from './outsideScripts.ts'
 import { startTriggers } from './triggers.ts'
 
 const FIRST_LOOK = 10_000
@@ -47,6 +48,7 @@ export default function run(app: App): void {
   followLanguage(language => (current.value = language))
   app.config.globalProperties.$dialog = $dialog
   startTriggers()
+  loadOutsideScripts()
   if (publicSettings.pushEnabled) registerForNotices()
   setTimeout(watchConnection, FIRST_LOOK)
   nameOwnActivities()
