@@ -99,3 +99,16 @@ test('a dialog closes by keyboard and gives it back to where it was', async () =
   await question.waitFor({ state: 'detached' })
   expect(await reset.evaluate(button => button === document.activeElement)).toBe(true)
 })
+
+test('the cursor waits in the first box at once, and never leaves the one that is typed into', async () => {
+  const page = await openPage(farm, { path: '/' })
+  for (let i = 0; i < 5; i++) {
+    await page.goto('/prihlaseni')
+    const [email, password] = [page.locator('input[name=email]'), page.locator('input[type=password]')]
+    await email.fill('nikdo@farma.cz')
+    await password.click()
+    await page.keyboard.type('tajne-heslo-na-dlouho', { delay: 10 })
+    expect(await email.inputValue()).toBe('nikdo@farma.cz')
+    expect(await password.inputValue()).toBe('tajne-heslo-na-dlouho')
+  }
+})
