@@ -100,15 +100,23 @@ test('a dialog closes by keyboard and gives it back to where it was', async () =
   expect(await reset.evaluate(button => button === document.activeElement)).toBe(true)
 })
 
-test('the cursor waits in the first box at once, and never leaves the one that is typed into', async () => {
+test('the cursor waits in the first box, and never leaves the one that somebody has gone on to', async () => {
   const page = await openPage(farm, { path: '/' })
-  for (let i = 0; i < 5; i++) {
-    await page.goto('/prihlaseni')
-    const [email, password] = [page.locator('input[name=email]'), page.locator('input[type=password]')]
-    await email.fill('nikdo@farma.cz')
-    await password.click()
-    await page.keyboard.type('tajne-heslo-na-dlouho', { delay: 10 })
-    expect(await email.inputValue()).toBe('nikdo@farma.cz')
-    expect(await password.inputValue()).toBe('tajne-heslo-na-dlouho')
-  }
+  await page.clock.install()
+  await page.goto('/prihlaseni')
+  await page.locator('input[name=email]:focus').waitFor()
+  await page.locator('input[type=password]').focus()
+  // whoever still waits for the page to be seen has been told by then, and all timers have run
+  await page.evaluate(
+    () =>
+      new Promise<void>(seen => {
+        const watch = new IntersectionObserver(() => {
+          watch.disconnect()
+          seen()
+        })
+        watch.observe(document.body)
+      }),
+  )
+  await page.clock.runFor(1000)
+  expect(await page.locator('input[type=password]:focus').count()).toBe(1)
 })
