@@ -7,6 +7,7 @@ import { nameWhatIsNameless } from './names.ts'
 import { theme } from './theme.ts'
 import './kit.scss'
 import './styles.css'
+import './pages.css'
 import './palette.scss'
 
 /** Short names for the icons in a field: with the field's own name in each, nobody could ask for the field by it. */
