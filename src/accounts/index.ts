@@ -1,6 +1,5 @@
 import { area } from '../platform/browser.ts'
 import { publicSettings } from '../platform/data.ts'
-import { registryComponents } from './ui/registry/registered.ts'
 
 const layout = 'Accounts_layout'
 
@@ -8,7 +7,6 @@ export default area({
   name: 'accounts',
   layouts: { [layout]: () => import('./ui/AccountsLayout.vue') },
   components: {
-    ...registryComponents,
     BeamerHeaderLauncher: () => import('./ui/helpDesk/BeamerHeaderLauncher.vue'),
     IntercomHeaderLauncher: () => import('./ui/helpDesk/IntercomHeaderLauncher.vue'),
     RoleSwitch: () => import('./ui/menu/RoleSwitch.vue'),
@@ -61,14 +59,6 @@ export default area({
       title: 'Změna hesla',
       layout,
       page: () => import('./ui/ChangePasswordPage.vue'),
-    },
-    {
-      name: 'applogs.import',
-      path: '/zaznamy/lpis',
-      title: 'Záznam o aktualizaci',
-      parent: 'home',
-      layout: publicSettings.instance === 'navi' ? 'Darker_navi_layout' : 'Darker_background_layout',
-      page: () => import('./ui/registry/AppLogsPage.vue'),
     },
     {
       name: 'support',

@@ -22,44 +22,15 @@ export default area({
       open: true,
     },
     {
-      name: 'Eagri_create_fields_page',
-      path: '/parcely/:iddpb',
-      title: 'Parcely půdního bloku',
-      parent: 'home',
-      layout: 'Darker_background_layout',
-    },
-    {
       name: 'Buffers_map_page',
       path: '/pole/parcely/buffery/:fid',
       title: 'Úprava ochranných pásem parcely',
       parent: 'home',
       layout: 'layout',
     },
-    {
-      name: 'Add_customer_page',
-      path: '/zakaznik/pridat',
-      title: 'Přidat půdní bloky zákazníka',
-      parent: 'home',
-      layout: 'layout',
-    },
-    {
-      name: 'eagri.check',
-      path: '/lpis/kontrola',
-      title: 'Kontrola parcel a půdních bloků',
-      parent: 'fields',
-      layout: 'Darker_background_layout',
-    },
   ],
-  // crops are named and coloured wherever they show
-  start: () => void import('./data/registers/index.ts'),
   stores: {
-    dynacropStore: () => import('./store/dynacropStore.ts'),
     fieldsStore: () => import('./store/fieldsStore.ts'),
-    imageryStore: () => import('./store/imageryStore.ts'),
-  },
-  components: {
-    Eagri_fertilizers_search: () => import('./ui/Eagri_fertilizers_search.vue'),
-    Reload_fields_button: () => import('./ui/Reload_fields_button.vue'),
   },
   menu: [
     {

@@ -1,2 +1,2 @@
 // What other areas may use.
-export { dynacropMutationTypes, fieldsMutations, imageryMutationTypes } from './store/mutationTypes.ts'
+export { fieldsMutations } from './store/mutationTypes.ts'

@@ -1,7 +1,7 @@
 import { currentCaller, findUser, userIsCompanyAdmin } from '../../platform/data.ts'
 import { answer, publish } from '../../platform/server.ts'
 import { Companies, CompaniesApi, COMPANY_FOR_COLLEAGUES } from '../data/companies.ts'
-import { companiesOf } from '../data/registry/portalAccounts.ts'
+import { companiesOf } from '../../eagri/data/portal/portalAccounts.ts'
 import { Users } from '../data/users.ts'
 
 const mine = () =>

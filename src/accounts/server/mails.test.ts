@@ -9,6 +9,7 @@ import texts from '../texts/cs.json' with { type: 'json' }
 import { Complaints } from '../data/complaints.ts'
 import { CustomerMessages } from '../data/support.ts'
 import './index.ts'
+import '../../eagri/server/index.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'mails-'))
 let server: Awaited<ReturnType<typeof testServer>>

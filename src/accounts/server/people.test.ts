@@ -4,6 +4,7 @@ import { unseal } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { Companies } from '../data/companies.ts'
 import './index.ts'
+import '../../eagri/server/index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 let farm: string

@@ -15,7 +15,7 @@ export const useAnimalRegister = (connection: AnimalRegister): void => void (reg
 
 export const EagriIZR: AnimalRegister = {
   async getFeedingDays(account, from, to) {
-    if (!register) throw new Failure(503, 'fields.registry.refused.general')
+    if (!register) throw new Failure(503, 'eagri.update.refused.general')
     return register.getFeedingDays(account, from, to)
   },
 }

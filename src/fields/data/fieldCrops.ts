@@ -18,7 +18,7 @@ import { FieldsGroups } from './fieldsGroups.ts'
 import { idOrIds } from './ids.ts'
 import { EDIT_CROPS, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
-import { EagriCrops } from './registers/crops.ts'
+import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { FieldCropsSchema } from './schemas/fieldCrops.ts'
 import { alive, validAt } from './validity.ts'
 

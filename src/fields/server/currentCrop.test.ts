@@ -5,6 +5,7 @@ import { asUser } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
 import { FieldCrops } from '../data/fieldCrops.ts'
 import './index.ts'
+import '../../eagri/server/index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => void (server = await testServer()))

@@ -1,11 +1,11 @@
 import { Companies } from '../../accounts/data/companies.ts'
-import { companiesOf, isEagriFilledIn } from '../../accounts/data/registry/portalAccounts.ts'
+import { companiesOf, isEagriFilledIn } from '../../eagri/data/portal/portalAccounts.ts'
 import { Users } from '../../accounts/data/users.ts'
 import { daysBetween } from '../../core/data/dates.ts'
 import { currentCaller } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { EagriIZR, getAnimals, useAnimalRegister } from '../data/feedingDays.ts'
-import { EagriFeedingCategories } from '../data/registers/index.ts'
+import { EagriFeedingCategories } from '../../eagri/data/codeLists/index.ts'
 
 /** The stables of a sample farm: code of each category, and how many animals on an average day. */
 const stables: Record<string, number>[] = [{ 9: 118.4, 10: 6 }, { 1: 31.5, 3: 24, 4: 38.2 }, {}]

@@ -3,6 +3,7 @@ import '../../accounts/server/index.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import type { CropsCoverages } from '../data/fieldCrops.ts'
 import './index.ts'
+import '../../eagri/server/index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 let jana: Client

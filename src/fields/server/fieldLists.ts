@@ -2,6 +2,7 @@ import { FieldHelpers } from '../../core/data/fieldHelpers.ts'
 import { answer } from '../../platform/server.ts'
 import { currentCaller, type Options, securityQueryWrapper, type Selector, type Sort } from '../../platform/data.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
+import { getAllDistrictsCodes } from '../data/districts.ts'
 import { createQueryFromUserFilters, type UserFilters } from '../data/fieldFilters.ts'
 import { type Field, Fields, FieldsApi } from '../data/fields.ts'
 
@@ -107,10 +108,7 @@ export const fieldLists = {
     return { districts, fields }
   },
 
-  /** Codes of the cadastral areas of all fields that the user has, or has ever had. */
-  getAllDistrictsCodes(userId: string | undefined): string[] {
-    return Fields.distinct('land_area.district.KUKOD', securityQueryWrapper({}, userId)) as string[]
-  },
+  getAllDistrictsCodes,
 }
 
 const me = () => currentCaller().userId

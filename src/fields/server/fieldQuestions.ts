@@ -4,7 +4,7 @@ import { FieldCrops } from '../data/cropRecords.ts'
 import { Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { FieldsSettingsApi } from '../data/fieldsSettings.ts'
 import { asList } from '../data/ids.ts'
-import { EagriLandAreas } from '../data/landBlockRecords.ts'
+import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import { alive, validAt } from '../data/validity.ts'
 
 const NAMED = { name: 1, size: 1, 'land_area.ZKOD': 1, 'land_area.CTVEREC': 1 } as const

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { testServer } from '../../platform/testing.ts'
 import '../../accounts/server/index.ts'
 import './index.ts'
+import '../../eagri/server/index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => void (server = await testServer()))

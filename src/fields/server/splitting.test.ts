@@ -5,6 +5,7 @@ import { testServer } from '../../platform/testing.ts'
 import { FieldCrops } from '../data/fieldCrops.ts'
 import type { Field } from '../data/fields.ts'
 import './index.ts'
+import '../../eagri/server/index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => void (server = await testServer()))

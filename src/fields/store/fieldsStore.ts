@@ -4,8 +4,8 @@ import { cropQuestions } from '../data/fieldCrops.ts'
 import { FieldsApi } from '../data/fields.ts'
 import type { FieldsPage } from '../data/fieldQuestions.ts'
 import { FieldsSettingsApi } from '../data/fieldsSettings.ts'
-import { EagriLandAreasApi } from '../data/landBlocks.ts'
-import { answered, newest, put } from './answers.ts'
+import { EagriLandAreasApi } from '../../eagri/data/landBlocks.ts'
+import { answered, newest, put } from '../../platform/browser.ts'
 import { fieldsMutations as type } from './mutationTypes.ts'
 
 const state = () => ({

@@ -1,12 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createStore } from 'vuex'
 import { setRoad } from '../../platform/methods/method.ts'
-import dynacropStore, { type DynacropState } from './dynacropStore.ts'
+import dynacropStore, { type DynacropState } from '../../satellite/store/dynacropStore.ts'
 import fieldsStore, { type FieldsState } from './fieldsStore.ts'
-import imageryStore, { type ImageryState } from './imageryStore.ts'
+import imageryStore, { type ImageryState } from '../../satellite/store/imageryStore.ts'
 
 const feedback = vi.hoisted(() => vi.fn())
-vi.mock('../../platform/browser.ts', () => ({ userId: () => 'jana' }))
+vi.mock('../../platform/browser.ts', async () => ({
+  ...(await import('../../platform/store/browser/answers.ts')),
+  userId: () => 'jana',
+}))
 vi.mock('../../widgets/offers.ts', () => ({ feedback }))
 
 type State = { dynacropStore: DynacropState; fieldsStore: FieldsState; imageryStore: ImageryState }

@@ -1,5 +1,5 @@
 import { FieldHelpers } from '../../core/data/fieldHelpers.ts'
-import { AzzpPointsHelper } from '../../fields/data/registers/index.ts'
+import { AzzpPointsHelper } from '../../eagri/data/codeLists/index.ts'
 import { BaseControl } from './baseControl.ts'
 import { dotIcon } from './dotIcon.ts'
 import { element } from './elements.ts'

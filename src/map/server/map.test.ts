@@ -4,6 +4,7 @@ import { CurrentTrackers, Machines } from '../data/trackers.ts'
 import '../../accounts/server/index.ts'
 import '../../fields/server/index.ts'
 import './index.ts'
+import '../../eagri/server/index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => void (server = await testServer()))

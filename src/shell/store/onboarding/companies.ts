@@ -1,5 +1,5 @@
-import type { CompanyItem } from '../../../accounts/data/registry/companiesApi.ts'
-import { companiesOf, companyOf } from '../../../accounts/data/registry/portalAccounts.ts'
+import type { CompanyItem } from '../../../eagri/data/portal/companiesApi.ts'
+import { companiesOf, companyOf } from '../../../eagri/data/portal/portalAccounts.ts'
 import type { User } from '../../../accounts/data/users.ts'
 import { user } from '../../../platform/browser.ts'
 import { copy } from '../../../platform/data.ts'

@@ -4,7 +4,7 @@ import {
   RegistryApi,
   type SavedCompany,
   UserCompaniesApi,
-} from '../../../accounts/data/registry/companiesApi.ts'
+} from '../../../eagri/data/portal/companiesApi.ts'
 import type { User } from '../../../accounts/data/users.ts'
 import { failureText, go, hasPage, user } from '../../../platform/browser.ts'
 import { Failure, publicSettings } from '../../../platform/data.ts'

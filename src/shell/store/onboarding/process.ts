@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { RegistryApi } from '../../../accounts/data/registry/companiesApi.ts'
+import { RegistryApi } from '../../../eagri/data/portal/companiesApi.ts'
 import type { User } from '../../../accounts/data/users.ts'
 import { isInstance } from '../../../core/data/instance.ts'
 import { loadStores, store, user, userId } from '../../../platform/browser.ts'

@@ -1,0 +1,43 @@
+import { collection, type Doc, method, owned, publication, record, text } from '../../../platform/data.ts'
+import { EntryRefusals, save } from './entries.ts'
+
+export const CropsColorsSchema = record({
+  _id: text().optional(),
+  crop_id: text().label('eagri.codeLists.colour.crop'),
+  color: text()
+    .pattern(/^#[0-9a-f]{6}$/i)
+    .label('eagri.codeLists.colour.colour'),
+  user_id: text().optional(),
+  company_id: text().optional(),
+})
+
+/** Crops that a farm wants drawn in a colour of its own. */
+export const CropsColors = collection('Orvana.CropsColors', CropsColorsSchema, {
+  indexes: ['company_id', 'user_id'],
+  finders: { PUB: { ALL: publication('Eagri_CropsColors_All', { may: 'signedIn' }) } },
+})
+
+export type CropColour = Doc<typeof CropsColorsSchema> & { _id: string }
+
+export const CropsColorsApi = {
+  createOrUpdateCropColor: method('Orvana_CropsColors_Submit', {
+    args: [CropsColorsSchema.pick('_id', 'crop_id', 'color')],
+    may: 'enumerations.edit',
+    clean: true,
+    refused: EntryRefusals.remove,
+    run({ _id, ...colour }): void {
+      // the whole farm sees its fields in these colours, so colleagues change them too
+      save(CropsColors, _id, colour, owned)
+    },
+  }),
+
+  deleteCropColor: method('Orvana_CropsColors_Delete', {
+    args: [CropsColorsSchema.pick('_id')],
+    may: 'enumerations.edit',
+    clean: true,
+    refused: EntryRefusals.remove,
+    run({ _id }): void {
+      if (_id) CropsColors.remove(owned(_id))
+    },
+  }),
+}

@@ -1,0 +1,142 @@
+import {
+  anything,
+  as,
+  collection,
+  date,
+  type Doc,
+  list,
+  method,
+  publication,
+  record,
+  text,
+} from '../../../platform/data.ts'
+import { codeOf, EntryRefusals, offered, onlyThese, type Option, plain, save, written } from './entries.ts'
+
+const CropSchema = record({
+  _id: text().optional(),
+  'lpi:ID': text(),
+  'lpi:NAZEV': text().optional(),
+  'lpi:NAZEV_na': text().optional(),
+  'lpi:IDSKUPPLODIN': text().default(''),
+  // kilograms of nitrogen a hectare; the register gives numbers, and null where there is no limit
+  'lpi:LIMITN': anything<number>().default(null),
+  'lpi:LIMITN2012': anything<number>().default(null),
+  'lpi:PLATNOSTOD': text().default(null),
+  'lpi:PLATNOSTDO': text().default(null),
+  'lpi:DATZMENY': text().optional(),
+  user_id: text().optional(),
+  company_id: text().optional(),
+  created: date().optional(),
+  last_update: date().optional(),
+}).open()
+
+/** The form of a farm's own crop. */
+export const UserCropsSchema = record({
+  _id: text().optional(),
+  NAZEV: text().label('eagri.codeLists.cropName'),
+  IDSKUPPLODIN: text().label('eagri.codeLists.cropGroup'),
+  created: date(),
+  last_update: date(),
+})
+
+export type Crop = Doc<typeof CropSchema> & { _id: string; NAZEV?: string }
+
+/** Stands for "no crop", and leads every list. */
+const NO_CROP = '0'
+
+const byCode = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0)
+
+function inOptionOrder(one: Crop, other: Crop): number {
+  if (one._id === NO_CROP || other._id === NO_CROP) return one._id === NO_CROP ? -1 : 1
+  const [name, otherName] = [one['lpi:NAZEV'], other['lpi:NAZEV']]
+  if (name === otherName) return byCode(one.NAZEV ?? '', other.NAZEV ?? '')
+  if (!name || !otherName) return name ? 1 : -1
+  return byCode(name, otherName)
+}
+
+export const EagriCrops = collection('Kelmora.EagriCrops', CropSchema, {
+  indexes: ['user_id', 'company_id'],
+  finders: {
+    PUB: {
+      /** All crops, or one. */
+      ALL: publication('Orvana_EagriCrop_All', { args: [text().optional()], may: 'signedIn' }),
+      USERS_ALL: publication('Orvana_EagriCrop_UsersAll', { may: 'signedIn' }),
+    },
+
+    /** Gives the register's values also under their plain names, as forms ask for them: `NAZEV` for "lpi:NAZEV". */
+    removeLpi<D extends object>(crop: D): D & Record<string, unknown> {
+      const values = Object.entries(crop).filter(([key]) => key.startsWith('lpi:'))
+      return Object.assign(crop, Object.fromEntries(values.map(([key, value]) => [key.slice('lpi:'.length), value])))
+    },
+
+    getSelectOptions({ list }: { list?: readonly string[] | null | undefined } = {}): Crop[] {
+      return (this.find(offered(list)).fetch() as Crop[]).sort(inOptionOrder)
+    },
+  },
+})
+
+/** The register's second list, by the codes of the older grant applications. */
+export const EagriCrops02A = collection('Orvana.EagriCrops02A', record({ _id: text().optional() }).open())
+
+const createTypeId = (name: string): string => `orvana_${codeOf(name)}`
+
+export const EagriCropsApi = {
+  createTypeId,
+
+  createOrUpdateUserCrop: method('Orvana_UserCrop_Submit', {
+    args: [UserCropsSchema.pick('_id', 'NAZEV')],
+    may: 'enumerations.edit',
+    refused: EntryRefusals.crop,
+    run({ _id, NAZEV }): void {
+      const crop = {
+        'lpi:DATZMENY': '2016-03-08',
+        'lpi:ID': createTypeId(NAZEV),
+        'lpi:IDSKUPPLODIN': '',
+        'lpi:LIMITN': null,
+        'lpi:LIMITN2012': null,
+        'lpi:NAZEV': NAZEV,
+        'lpi:NAZEV_na': plain(NAZEV),
+        'lpi:PLATNOSTDO': null,
+        'lpi:PLATNOSTOD': '2000-01-01',
+        last_update: new Date(),
+      }
+      save(EagriCrops, _id, _id ? crop : { ...crop, created: new Date() })
+    },
+  }),
+
+  removeUserCrop: method('Orvana_UserCrop_Remove', {
+    args: [UserCropsSchema.pick('_id')],
+    may: 'enumerations.edit',
+    refused: EntryRefusals.remove,
+    run({ _id }): void {
+      if (_id) EagriCrops.remove(written(_id))
+    },
+  }),
+
+  getCrops: method('Orvana_Crops_GetAll', {
+    args: [],
+    may: 'signedIn',
+    refused: EntryRefusals.remove,
+    on: 'server',
+    gives: as<Crop[]>(),
+  }),
+
+  getCropsNames: method('Orvana_Crops_GetNames', {
+    // fields without a crop ask with null
+    args: [list(text().optional())],
+    may: 'signedIn',
+    refused: EntryRefusals.remove,
+    run(ids): [string, string | undefined][] {
+      const asked = ids.filter(id => typeof id === 'string')
+      return asked.length ? EagriCrops.find(offered(asked)).map(crop => [crop._id, crop['lpi:NAZEV']]) : []
+    },
+  }),
+
+  getSelectOptions: method('Orvana_Crops_GetSelectOptions', {
+    args: [onlyThese()],
+    may: 'signedIn',
+    clean: true,
+    on: 'server',
+    gives: as<Option[]>(),
+  }),
+}

@@ -1,0 +1,131 @@
+import {
+  anything,
+  as,
+  collection,
+  date,
+  type Doc,
+  free,
+  method,
+  number,
+  publication,
+  record,
+  text,
+} from '../../../platform/data.ts'
+import { codeOf, EntryRefusals, offered, onlyThese, type Option, plain, save, written } from './entries.ts'
+
+/** Contents in per cent of the mass. */
+const contents = {
+  CH_N: number().label('N'),
+  CH_P: number().label('P'),
+  CH_K: number().label('K'),
+  CH_MG: number().label('Mg'),
+  CH_CA: number().label('Ca'),
+  CH_S: number().label('S'),
+  CH_C: number().label('C'),
+}
+
+/** The form of a farm's own fertiliser. */
+export const UserFertilizersSchema = record({
+  _id: text().optional(),
+  NAZ: text().label('eagri.codeLists.fertilizer.name'),
+  TYP_MJ: text().label('eagri.codeLists.fertilizer.unitType'),
+  ...contents,
+  dry_substance: number().label('eagri.codeLists.fertilizer.drySubstance'),
+  organic_substance: number().label('eagri.codeLists.fertilizer.organicSubstance'),
+  created: date(),
+  last_update: date(),
+  NS: record({ KOEF: number().optional().label('eagri.codeLists.fertilizer.nitrogenEffect') }).optional(),
+})
+
+const FertilizerSchema = record({
+  _id: text().optional(),
+  /** The register's id; a farm's own fertilisers have none. */
+  ID: text().optional(),
+  NAZ: text(),
+  VYR: text().optional(),
+  ZAD: text().optional(),
+  NAZ_na: text().optional(),
+  VYR_na: text().optional(),
+  ZAD_na: text().optional(),
+  MD: text().optional(),
+  KAT_N: text().optional(),
+  TYP_MJ: text().optional(),
+  ...record(contents).partial().fields,
+  /** Kilograms in a litre. */
+  KOEFPREP: number().optional(),
+  dry_substance: number().optional(),
+  organic_substance: number().optional(),
+  /** How much of the nitrogen counts in the first year. */
+  NS: free<{ KOEF?: number | null }>().default(null),
+  VYHLASKA: text().optional(),
+  user_id: text().optional(),
+  company_id: text().optional(),
+  created: date().optional(),
+  last_update: date().optional(),
+}).open()
+
+export type Fertilizer = Doc<typeof FertilizerSchema> & { _id: string }
+
+export const EagriFertilizersNitro = collection('Kelmora.EagriFertilizersNitro', FertilizerSchema, {
+  indexes: ['user_id', 'company_id', 'MD'],
+  finders: {
+    PUB: {
+      ALL: publication('Orvana_EagriFertilizersNitro_All', { may: 'signedIn' }),
+      ALL_HS: publication('Orvana_EagriFertilizersNitro_AllHs', { may: 'signedIn' }),
+      USERS_ALL: publication('Orvana_EagriFertilizersNitro_UsersAll', { may: 'signedIn' }),
+    },
+
+    /** Farm manures. */
+    getManuresOptions(): Fertilizer[] {
+      return this.find({ $and: [offered(), { MD: 'HS' }] }).fetch()
+    },
+
+    getSelectOptions({ list }: { list?: readonly string[] | null | undefined } = {}): Fertilizer[] {
+      return this.find(offered(list), { sort: { NAZ: 1 } }).fetch()
+    },
+  },
+})
+
+/** An older list of names alone. */
+export const EagriFertilizers = collection(
+  'Kelmora.EagriFertilizers',
+  record({ _id: text().optional(), naz: anything<string>().optional() }).open(),
+)
+
+export const EagriFertilizersNitroApi = {
+  createTypeId: codeOf,
+
+  createOrUpdateUserFertilizer: method('Orvana_UserFertilizers_Submit', {
+    args: [UserFertilizersSchema.omit('created', 'last_update')],
+    may: 'enumerations.edit',
+    refused: EntryRefusals.product,
+    run({ _id, NS, ...given }): void {
+      const fertilizer = { ...given, NAZ_na: plain(given.NAZ), NS: NS ?? null, last_update: new Date() }
+      save(EagriFertilizersNitro, _id, _id ? fertilizer : { ...fertilizer, created: new Date() })
+    },
+  }),
+
+  removeUserFertilizer: method('Orvana_UserFertilizers_Remove', {
+    args: [UserFertilizersSchema.pick('_id')],
+    may: 'enumerations.edit',
+    refused: EntryRefusals.remove,
+    run({ _id }): void {
+      if (_id) EagriFertilizersNitro.remove(written(_id))
+    },
+  }),
+
+  findById: method('Orvana_UserFertilizers_FindById', {
+    args: [UserFertilizersSchema.pick('_id')],
+    may: 'signedIn',
+    refused: EntryRefusals.remove,
+    run: ({ _id }): Fertilizer | undefined => (_id ? EagriFertilizersNitro.findOne(offered([_id])) : undefined),
+  }),
+
+  getSelectOptions: method('Orvana_UserFertilizers_GetSelectOptions', {
+    args: [onlyThese()],
+    may: 'signedIn',
+    clean: true,
+    on: 'server',
+    gives: as<Option[]>(),
+  }),
+}

@@ -1,0 +1,237 @@
+import {
+  anything,
+  as,
+  collection,
+  date,
+  flag,
+  list,
+  method,
+  number,
+  publication,
+  record,
+  text,
+} from '../../../platform/data.ts'
+import { Units } from '../../../core/data/units.ts'
+import { listed, type OneOrMany } from '../../../core/data/registry.ts'
+import { codeOf, EntryRefusals, offered, onlyThese, type Option, plain, save, written } from './entries.ts'
+
+/** Metres to keep, by class of nozzle; the register may leave a class out or write "nelze". */
+export interface ProtectiveZoneRow {
+  PLODINY_TEXT?: string | null
+  [nozzle: string]: unknown
+}
+
+export interface Restriction {
+  ZKR?: string | null
+  UDAJ?: string | null
+  VYZNAM?: string | null
+  POZNAMKA?: string | null
+  OCHRANNA_PASMA?: OneOrMany<ProtectiveZoneRow>
+}
+
+export interface ApprovedUse {
+  PLODINA?: string
+  /** Pest, disease or weed that the product is used against. */
+  SO?: string
+  DAVKA?: string
+  POZNAMKA?: string
+  /** Crops ("PL") or crop groups ("SK") by their codes in the crop register. */
+  PLODINY?: OneOrMany<{ TYP: 'PL' | 'SK'; KOD: string }>
+}
+
+export interface Substance {
+  ID?: string
+  NAZEV?: string
+  MNOZSTVI?: string
+  MJ?: string
+}
+
+/** An authorisation of the product; the last one counts. */
+export interface Decision {
+  ID?: string
+  DRZ_ROZH?: string
+  D_NABYLO_PR_MOCI?: string
+  D_PLATNE_DO?: string | null
+  EKO?: boolean
+  B_FCE?: string
+  REG_CISLO?: string
+  UL?: OneOrMany<Substance>
+  PRILOHY?: OneOrMany<{ URL: string; NAZEV?: string; TYP_POPIS?: string }>
+  POUZITI?: OneOrMany<ApprovedUse>
+  UDAJE?: OneOrMany<Restriction>
+}
+
+export interface Product {
+  _id?: string
+  OJP?: string
+  ROZHODNUTI?: OneOrMany<Decision>
+}
+
+/** What the restriction parser reads: abbreviation, meaning and note joined to one text. */
+export interface RestrictionItem {
+  _id: string
+  OCHRANNA_PASMA?: OneOrMany<ProtectiveZoneRow>
+}
+
+/** A farm's own product. */
+export const UserPlantsProtectionsSchema = record({
+  _id: text().optional(),
+  OJP: text(),
+  OJP_na: text(),
+  ROZHODNUTI: list(
+    record({
+      ID: text().optional(),
+      EKO: flag().optional(),
+      B_FCE: text().optional(),
+      REG_CISLO: text().optional(),
+      UL: list(
+        record({
+          ID: text().optional(),
+          NAZEV: text().optional(),
+          MNOZSTVI: text().optional(),
+          MJ: text().optional(),
+        }),
+      ).optional(),
+    }),
+  ).optional(),
+  created: date(),
+  last_update: date(),
+})
+
+const { WATERS_2LVL_TYPES, WATERS_2LVL_OPTIONS } = Units.PP
+
+/** The form by which a product is looked for. */
+export const PlantsProtectionSearchSchema = record({
+  search: record({
+    name: text()
+      .optional()
+      .label('eagri.codeLists.protectionSearch.name')
+      .hint({ placeholder: 'eagri.codeLists.protectionSearch.holder' }),
+    crop_id: text().optional().label('eagri.codeLists.protectionSearch.crop'),
+    pp_function: text().optional().label('eagri.codeLists.protectionSearch.function'),
+    eco: text().optional().label('eagri.codeLists.protectionSearch.eco'),
+    active_component: text().optional().label('eagri.codeLists.protectionSearch.substance'),
+    waters_2lvl: text()
+      .default(WATERS_2LVL_TYPES.NO_RESTRICTIONS)
+      .label('eagri.codeLists.protectionSearch.waters')
+      .hint({ options: WATERS_2LVL_OPTIONS, firstOption: false }),
+    onlyStores: flag().optional(),
+  })
+    .optional()
+    .label('eagri.codeLists.protectionSearch.search'),
+  limit: number().default(50).label('eagri.codeLists.protectionSearch.limit'),
+  skip: number().default(0).label(''),
+})
+
+/** The decisions, put into the product as the list that they are meant to be. */
+function decisionsOf(product: Product | null | undefined): Decision[] | undefined {
+  if (!product?.ROZHODNUTI) return undefined
+  return (product.ROZHODNUTI = [...listed(product.ROZHODNUTI)])
+}
+
+export const EagriPlantsProtections = collection(
+  'Kelmora.EagriPlantsProtections',
+  record({
+    _id: text().optional(),
+    OJP: text().optional(),
+    OJP_na: text().optional(),
+    ROZHODNUTI: anything<OneOrMany<Decision>>().optional(),
+    user_id: text().optional(),
+    company_id: text().optional(),
+    created: date().optional(),
+    last_update: date().optional(),
+  }).open(),
+  {
+    indexes: ['user_id', 'company_id'],
+    finders: {
+      PUB: {
+        ALL: publication('Orvana_Eagri_PlantsProtections_All', { may: 'signedIn' }),
+        /** Names alone, for select fields. */
+        ALL_SELECT: publication('Orvana_Eagri_PlantsProtections_AllSelect', { may: 'signedIn' }),
+        USERS_ALL: publication('Orvana_Eagri_PlantsProtections_UsersAll', { may: 'signedIn' }),
+      },
+
+      /** The register gives a single use as it is, and a decision without any needs one to be drawn. */
+      fixArrays<P extends Product>(product: P): P {
+        for (const decision of decisionsOf(product) ?? [])
+          decision.POUZITI = decision.POUZITI ? [...listed(decision.POUZITI)] : [{}]
+        return product
+      },
+
+      /** Why the product is sprayed: the organisms of its last decision. */
+      extractTargetOrganism(product: Product | null | undefined): string | null {
+        const decision = decisionsOf(product)?.at(-1)
+        if (!decision?.POUZITI) return null
+        const uses = (decision.POUZITI = [...listed(decision.POUZITI)])
+        return uses
+          .map(use => use.SO)
+          .filter(Boolean)
+          .join(', ')
+      },
+
+      getSelectOptions({ list }: { list?: readonly string[] | null | undefined } = {}) {
+        return this.find(offered(list), { sort: { OJP: 1 }, fields: { OJP: 1, OJP_na: 1, user_id: 1 } }).fetch()
+      },
+    },
+  },
+)
+
+const reading = { may: 'signedIn', refused: EntryRefusals.search } as const
+const byId = UserPlantsProtectionsSchema.pick('_id')
+
+export const EagriPlantsProtectionsApi = {
+  createTypeId: codeOf,
+
+  createOrUpdateUserPlantsProtection: method('Orvana_UserPlantsProtections_Submit', {
+    args: [
+      UserPlantsProtectionsSchema.pick(
+        ...(['_id', 'OJP', 'ROZHODNUTI.$.EKO', 'ROZHODNUTI.$.B_FCE'] as const),
+        ...(['ROZHODNUTI.$.UL.$.NAZEV', 'ROZHODNUTI.$.UL.$.MNOZSTVI', 'ROZHODNUTI.$.UL.$.MJ'] as const),
+      ),
+    ],
+    may: 'enumerations.edit',
+    refused: EntryRefusals.product,
+    run({ _id, OJP, ROZHODNUTI }): void {
+      const product = { OJP, OJP_na: plain(OJP), ROZHODNUTI: ROZHODNUTI ?? undefined, last_update: new Date() }
+      save(EagriPlantsProtections, _id, _id ? product : { ...product, created: new Date() })
+    },
+  }),
+
+  removeUserPlantsProtection: method('Orvana_UserPlantsProtections_Remove', {
+    args: [byId],
+    may: 'enumerations.edit',
+    refused: EntryRefusals.remove,
+    run({ _id }): void {
+      if (_id) EagriPlantsProtections.remove(written(_id))
+    },
+  }),
+
+  /** The id itself where there is no name, so that a record of a product that has gone still says something. */
+  getName: method('Orvana_PlantsProtections_GetName', {
+    args: [byId],
+    ...reading,
+    run: ({ _id }): string | undefined =>
+      (_id ? EagriPlantsProtections.findOne(offered([_id]))?.OJP : undefined) ?? _id ?? undefined,
+  }),
+
+  getInfo: method('Orvana_PlantsProtections_GetInfo', {
+    args: [byId],
+    ...reading,
+    on: 'server',
+    gives: as<RestrictionItem[]>(),
+  }),
+
+  findById: method('Orvana_PlantsProtections_FindById', {
+    args: [byId],
+    ...reading,
+    run: ({ _id }) => (_id ? EagriPlantsProtections.findOne(offered([_id])) : undefined),
+  }),
+
+  getSelectOptions: method('Orvana_PlantsProtections_GetSelectOptions', {
+    args: [onlyThese()],
+    may: 'signedIn',
+    clean: true,
+    on: 'server',
+    gives: as<Option[]>(),
+  }),
+}

@@ -1,0 +1,127 @@
+import {
+  as,
+  currentCaller,
+  date,
+  free,
+  list,
+  method,
+  ownedWhere,
+  publication,
+  record,
+  text,
+  Users,
+  whole,
+} from '../../platform/data.ts'
+import type { LandStats } from '../../core/data/landBlocks.ts'
+import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
+import type { LandBlock } from './landBlockRecords.ts'
+import { SEE_FIELDS } from '../../fields/data/permissions.ts'
+import { Refusals } from '../../fields/data/refusals.ts'
+import { FieldsSchema } from '../../fields/data/schemas/fields.ts'
+import { alive, validAt } from '../../fields/data/validity.ts'
+
+export { EagriLandAreas, type LandBlock } from './landBlockRecords.ts'
+
+const reading = { may: SEE_FIELDS, on: 'server' } as const
+
+/** What screens ask lists of blocks for; they send keys of their own along. */
+const Filters = record({
+  search: text().max(200).optional(),
+  validIn: date().optional(),
+  districts: list(text().max(100)).optional(),
+  limit: whole().min(-1).optional(),
+  skip: whole().min(0).optional(),
+}).open()
+
+/** What the editor of a block may say of a field: owner, record and outline are the server's business. */
+export const ListedField = FieldsSchema.pick('_id', 'name', 'size', 'valid_from', 'valid_to', 'water_length').partial()
+
+export interface FieldsCheck {
+  mismatchFields: { landArea: LandBlock; fields: Field[]; otherFields: Field[]; fieldsArea: number }[]
+  validIn: Date
+  activeFieldsArea: number
+  activeFieldsCount: number
+  landAreasCount: number
+  landAreasArea: number
+  missingLandAreas: Field[]
+}
+
+export const EagriLandAreasApi = {
+  PUB: {
+    ALL: publication('Orvana_EagriLandAreas_All', { may: SEE_FIELDS }),
+    ALL_FILTERED: publication('Orvana_EagriLandAreas_AllFiltered', { args: [Filters.optional()], may: SEE_FIELDS }),
+    ALL_HISTORY: publication('Orvana_EagriLandAreas_AllHistory', { may: SEE_FIELDS }),
+    IDDPB: publication('Orvana_EagriLandAreas_IDDPB', { args: [text()], may: SEE_FIELDS }),
+    CODE_SQUARE: publication('Orvana_EagriLandAreas_CODE_SQUARE', { args: [text(), text()], may: SEE_FIELDS }),
+  },
+
+  /** Keeps the corners around the farm's land, where its maps open. */
+  getBoundaries: method('Orvana_EagriLandAreas_ResetBoundaries', {
+    args: [],
+    may: 'signedIn',
+    run() {
+      const now = ownedWhere({ ...alive, ...validAt(new Date()) })
+      const land = Fields.find(now, { fields: { polygon: 1 } }).frozen()
+      const points = land.flatMap(({ polygon }) => polygon?.coordinates.flat(3) ?? [])
+      if (!points.length) return
+      const [lngs, lats] = [0, 1].map(axis => points.filter((_, i) => i % 2 === axis)) as [number[], number[]]
+      const corner = (pick: (one: number, other: number) => number) => ({
+        lat: lats.reduce((one, other) => pick(one, other)),
+        lng: lngs.reduce((one, other) => pick(one, other)),
+      })
+      Users.update(currentCaller().userId, { $set: { 'profile.boundaries': [corner(Math.max), corner(Math.min)] } })
+    },
+  }),
+
+  updateFields: method('Orvana_EagriLandAreas_UpdateFieldsByList', {
+    // whole fields come back from the editor, of which `ListedField` is taken
+    args: [record({ code: text(), square: text(), fields: list(free()), validIn: date().optional() })],
+    may: 'fields.edit',
+    refused: Refusals.signIn,
+    on: 'server',
+  }),
+
+  getLandAreasFiltered: method('Orvana_EagriLandAreas_GetLandAreasFiltered', {
+    args: [Filters.optional()],
+    ...reading,
+    refused: Refusals.edit,
+    gives: as<{ landAreas: LandBlock[]; allCount: number }>(),
+  }),
+
+  removeByFilters: method('Orvana_EagriLandAreas_RemoveByFilters', {
+    args: [record({ source: text().optional(), source_id: text().optional() })],
+    may: 'fields.edit',
+    refused: Refusals.edit,
+    on: 'server',
+    gives: as<number>(),
+  }),
+
+  checkFields: method('Orvana_EagriLandAreas_CheckFields', {
+    args: [record({ eagriUserName: text(), validIn: date() })],
+    ...reading,
+    gives: as<FieldsCheck>(),
+  }),
+
+  getStats: method('Orvana_EagriLandAreas_GetStats', {
+    args: [Filters.optional()],
+    ...reading,
+    gives: as<{ allCount: number; detailed: LandStats }>(),
+  }),
+  getDistricts: method('Orvana_EagriLandAreas_GetDistricts', {
+    args: [Filters.optional()],
+    ...reading,
+    gives: as<string[]>(),
+  }),
+  getLandAreasForDistrict: method('Orvana_EagriLandAreas_GetLandAreasForDistrict', {
+    args: [Filters.optional()],
+    ...reading,
+    gives: as<{ districts: Record<string, { fields: LandBlock[]; count: number }> } | undefined>(),
+  }),
+
+  /** All blocks with their outlines, for the map. */
+  getAll: method('Orvana_EagriNG_GetAll', {
+    args: [text().optional()],
+    ...reading,
+    gives: as<LandBlock[]>(),
+  }),
+}

@@ -1,0 +1,30 @@
+import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
+import { date, type Field, free, geometry, list, number, record, text } from '../../../platform/data.ts'
+import { FieldsSchema, type LandArea } from '../../../fields/data/schemas/fields.ts'
+
+/** The part of a cadastral parcel that lies under a block. */
+export interface ParcelOverlap {
+  KUKOD?: string
+  PARCISLO?: string
+  /** Empty or missing where the parcel's number has no second part. */
+  PARPODLOMENI?: string | null
+  VYMPREKRYV?: string
+}
+
+/** A soil block of the land registry, as the farm keeps a copy of it. */
+export const LandBlocksSchema = record({
+  ...SchemaDefs.base(),
+  /** The block as the registry holds it now. */
+  land_area: (FieldsSchema.fields.land_area as unknown as Field<LandArea>).optional(),
+  /** Its versions over time, oldest first. */
+  land_area_hist: list(free<LandArea>()).optional(),
+  polygon: geometry('Polygon', 'MultiPolygon').optional(),
+  /** Hectares. */
+  size: number().optional(),
+  name: text().optional(),
+  last_updated: date().optional(),
+  /** The import that has brought the block. */
+  source: record({ name: text().optional(), id: text().optional() }).optional(),
+  /** Cadastral parcels under the block. */
+  kn: free<{ PUDNIBLOK?: { PREKRYVPARKN?: ParcelOverlap[] } }>().optional(),
+})

@@ -1,0 +1,52 @@
+import { area } from '../platform/browser.ts'
+import { publicSettings } from '../platform/data.ts'
+
+export default area({
+  name: 'eagri',
+  routes: [
+    {
+      name: 'applogs.import',
+      path: '/zaznamy/lpis',
+      title: 'Záznam o aktualizaci',
+      parent: 'home',
+      layout: publicSettings.instance === 'navi' ? 'Darker_navi_layout' : 'Darker_background_layout',
+      page: () => import('./ui/portal/AppLogsPage.vue'),
+    },
+    {
+      name: 'Eagri_create_fields_page',
+      path: '/parcely/:iddpb',
+      title: 'Parcely půdního bloku',
+      parent: 'home',
+      layout: 'Darker_background_layout',
+    },
+    {
+      name: 'eagri.check',
+      path: '/lpis/kontrola',
+      title: 'Kontrola parcel a půdních bloků',
+      parent: 'fields',
+      layout: 'Darker_background_layout',
+    },
+    {
+      name: 'Add_customer_page',
+      path: '/zakaznik/pridat',
+      title: 'Přidat půdní bloky zákazníka',
+      parent: 'home',
+      layout: 'layout',
+    },
+  ],
+  // crops are named and coloured wherever they show
+  start: () => void import('./data/codeLists/index.ts'),
+  components: {
+    AppLogsPage: () => import('./ui/portal/AppLogsPage.vue'),
+    CompaniesCRUDTable: () => import('./ui/portal/CompaniesCRUDTable.vue'),
+    CompaniesManagementPanel: () => import('./ui/portal/CompaniesManagementPanel.vue'),
+    EagriCredentialsDialog: () => import('./ui/portal/EagriCredentialsDialog.vue'),
+    EagriCredentialsStepper: () => import('./ui/portal/EagriCredentialsStepper.vue'),
+    EagriSettings: () => import('./ui/portal/EagriSettings.vue'),
+    EagriUpdateProgressDialog: () => import('./ui/portal/EagriUpdateProgressDialog.vue'),
+    Eagri_fertilizers_search: () => import('./ui/Eagri_fertilizers_search.vue'),
+    NaviInstaller: () => import('./ui/portal/NaviInstaller.vue'),
+    OnboardingDialogs: () => import('./ui/portal/OnboardingDialogs.vue'),
+    Reload_fields_button: () => import('./ui/Reload_fields_button.vue'),
+  },
+})

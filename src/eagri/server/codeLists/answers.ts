@@ -1,0 +1,72 @@
+import { listed } from '../../../core/data/registry.ts'
+import { currentCaller } from '../../../platform/data.ts'
+import { answer } from '../../../platform/server.ts'
+import { offered } from '../../data/codeLists/entries.ts'
+import {
+  type Crop,
+  type District,
+  EagriCrops,
+  EagriCropsApi,
+  EagriDistricts,
+  EagriDistrictsApi,
+  EagriEnumerationsApi,
+  EagriFertilizersNitro,
+  EagriFertilizersNitroApi,
+  EagriPlantsProtections,
+  EagriPlantsProtectionsApi,
+  landUses,
+  type Option,
+  plantsProtectionToInfo,
+  RegisterLookUps,
+} from '../../data/codeLists/index.ts'
+import { getAllDistrictsCodes } from '../../../fields/data/districts.ts'
+
+/** Long lists: the caller's next questions need not wait for them. */
+const options = <E extends { _id: string }>(entries: () => E[], label: (entry: E) => string | undefined): Option[] => {
+  currentCaller().unblock()
+  return entries().map(entry => ({ text: label(entry) ?? '', value: entry._id }))
+}
+
+answer(EagriCropsApi.getCrops, () => {
+  const named = { $and: [offered(), { 'lpi:NAZEV': { $exists: true } }] }
+  return EagriCrops.find(named, { sort: { 'lpi:NAZEV': 1 } }).fetch() as Crop[]
+})
+answer(EagriCropsApi.getSelectOptions, asked =>
+  options(
+    () => EagriCrops.getSelectOptions(asked),
+    crop => crop['lpi:NAZEV'] || crop.NAZEV,
+  ),
+)
+answer(EagriFertilizersNitroApi.getSelectOptions, asked =>
+  options(
+    () => EagriFertilizersNitro.getSelectOptions(asked),
+    ({ NAZ, VYR }) => (VYR ? `${NAZ} (${VYR})` : NAZ),
+  ),
+)
+answer(EagriPlantsProtectionsApi.getSelectOptions, asked =>
+  options(
+    () => EagriPlantsProtections.getSelectOptions(asked),
+    product => product.OJP,
+  ),
+)
+answer(EagriPlantsProtectionsApi.getInfo, ({ _id }) =>
+  _id ? plantsProtectionToInfo(EagriPlantsProtections.findOne(offered([_id]))) : [],
+)
+
+answer(RegisterLookUps.getFertilizer, id => EagriFertilizersNitro.findOne(offered([id])))
+answer(RegisterLookUps.getPlantsProtection, id => EagriPlantsProtections.findOne(offered([id])))
+answer(RegisterLookUps.getHarmfulOrganismsOptions, () => {
+  const products = EagriPlantsProtections.find(offered(), { fields: { 'ROZHODNUTI.POUZITI.SO': 1 } }).frozen()
+  const uses = products.flatMap(({ ROZHODNUTI }) => listed(ROZHODNUTI)).flatMap(({ POUZITI }) => listed(POUZITI))
+  const names = new Set(uses.flatMap(({ SO }) => SO || []))
+  return [...names].sort(new Intl.Collator('cs').compare).map(name => ({ text: name, value: name }))
+})
+
+answer(EagriEnumerationsApi.getCultures, landUses)
+answer(EagriDistrictsApi.getDistricts, () => getDistricts(currentCaller().userId))
+
+/** The cadastral areas of all fields that the user's farm has, or has ever had. */
+export function getDistricts(userId: string | undefined): District[] {
+  const codes = getAllDistrictsCodes(userId).map(String)
+  return EagriDistricts.find({ kod_ku: { $in: codes } }, { sort: { nazev: 1 } }).fetch()
+}

@@ -1,0 +1,53 @@
+import { latinise } from '../../../platform/data.ts'
+import { publish } from '../../../platform/server.ts'
+import {
+  CropsColors,
+  EagriCrops,
+  EagriDistricts,
+  EagriDistrictsApi,
+  EagriEnumerations,
+  EagriEnumerationsApi,
+  EagriFeedingCategories,
+  EagriFertilizersNitro,
+  EagriNitroRules,
+  EagriPlantsProtections,
+} from '../../data/codeLists/index.ts'
+
+// Registers are for everybody, and what a farm has added to them is for that farm.
+const shared = 'own and shared'
+
+publish(EagriCrops.PUB.ALL, id => EagriCrops.find(id ? { _id: id } : {}), shared)
+publish(EagriCrops.PUB.USERS_ALL, () => EagriCrops.find())
+publish(CropsColors.PUB.ALL, () => CropsColors.find())
+
+publish(EagriFertilizersNitro.PUB.ALL, () => EagriFertilizersNitro.find(), shared)
+publish(EagriFertilizersNitro.PUB.ALL_HS, () => EagriFertilizersNitro.find({ MD: 'HS' }), shared)
+publish(EagriFertilizersNitro.PUB.USERS_ALL, () => EagriFertilizersNitro.find())
+
+const named = { OJP: 1, OJP_na: 1, user_id: 1, company_id: 1 } as const
+/** What lists show. The rest of a decision is some hundred times as much, and is asked for by the product's id. */
+const described = Object.fromEntries(
+  ['ID', 'REG_CISLO', 'EKO', 'B_FCE', 'UL', 'POUZITI.SO'].map(key => [`ROZHODNUTI.${key}`, 1 as const]),
+)
+const { ALL, ALL_SELECT, USERS_ALL } = EagriPlantsProtections.PUB
+publish(ALL, () => EagriPlantsProtections.find({}, { fields: { ...named, ...described } }), shared)
+publish(ALL_SELECT, () => EagriPlantsProtections.find({}, { fields: named }), shared)
+publish(USERS_ALL, () => EagriPlantsProtections.find())
+
+// These have no owners.
+const everybodys = 'as asked'
+const MOST_DISTRICTS = 50
+publish(
+  EagriDistrictsApi.PUB.ALL_BY_NAME,
+  part =>
+    part?.trim()
+      ? EagriDistricts.find(
+          { nazev_na: { $contains: latinise(part.trim()) } },
+          { limit: MOST_DISTRICTS, sort: { nazev: 1 } },
+        )
+      : undefined,
+  everybodys,
+)
+publish(EagriEnumerationsApi.PUB.ALL, () => EagriEnumerations.find(), everybodys)
+publish(EagriFeedingCategories.PUB.ALL, () => EagriFeedingCategories.find(), everybodys)
+publish(EagriNitroRules.PUB.ALL, () => EagriNitroRules.find(), everybodys)

@@ -1,0 +1,5 @@
+import './accounts/index.ts'
+import './codeLists/index.ts'
+import './landBlocks/index.ts'
+import './portal/index.ts'
+import './sample.ts'

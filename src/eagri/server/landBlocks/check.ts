@@ -1,0 +1,93 @@
+import { BADGE, setBadge } from '../../data/portal/badges.ts'
+import { round } from '../../../core/data/numbers.ts'
+import { validOn } from '../../../core/data/registry.ts'
+import { getValidityQuery$or } from '../../../core/data/schemas/defs.ts'
+import { currentCaller, ownedWhere, type Selector } from '../../../platform/data.ts'
+import { answer } from '../../../platform/server.ts'
+import { dayOf } from '../../../core/data/dates.ts'
+import { type Field, Fields } from '../../../fields/data/fields.ts'
+import { EagriLandAreas, EagriLandAreasApi, type LandBlock } from '../../data/landBlocks.ts'
+import { alive, validAt } from '../../../fields/data/validity.ts'
+
+const only = (land: string, ...own: string[]) =>
+  Object.fromEntries([...own, ...land.split(' ').map(key => `land_area.${key}`)].map(path => [path, 1 as const]))
+
+const OF_BLOCK = only(
+  'IDDPB ZKOD CTVEREC VYMERA STAV PLATNOSTOD PLATNOSTDO UZIVATEL.OBCHODNIJMENO district',
+  'land_area_hist',
+)
+const OF_FIELD = only(
+  'UZIVATEL.OBCHODNIJMENO IDDPB ZKOD CTVEREC district',
+  ...['size', 'name', 'valid_from', 'valid_to'],
+)
+
+const EVERYBODY = '-1'
+const hectares = (size: unknown) => round(Number(size) || 0, 6)
+const codeOf = ({ land_area }: Pick<Field, 'land_area'>) => `${land_area?.ZKOD} ${land_area?.CTVEREC}`
+
+/** Blocks that the registry had in force on the day, by their present record or by one of the past. */
+function inForce(day: string): Selector {
+  const begun = { land_area_hist: { $elemMatch: { PLATNOSTOD: { $lte: day } } } }
+  const present = getValidityQuery$or(day).map(({ PLATNOSTOD, PLATNOSTDO }) => ({
+    'land_area.PLATNOSTOD': PLATNOSTOD,
+    'land_area.PLATNOSTDO': PLATNOSTDO,
+  }))
+  const past = [null, { $gte: day }].map(PLATNOSTDO => ({
+    $and: [begun, { land_area_hist: { $elemMatch: { PLATNOSTDO } } }],
+  }))
+  return { $or: [...present, ...past] }
+}
+
+/** Moves the block to the version of the day. */
+function onDay(block: LandBlock, day: string): LandBlock {
+  const version = block.land_area_hist?.find(record => validOn(record, day))
+  return version ? { ...block, land_area: { ...block.land_area, ...version }, size: Number(version.VYMERA) } : block
+}
+
+answer(EagriLandAreasApi.checkFields, ({ eagriUserName, validIn }) => {
+  currentCaller().unblock()
+  const day = dayOf(validIn)
+  const user = eagriUserName === EVERYBODY ? {} : { 'land_area.UZIVATEL.OBCHODNIJMENO': eagriUserName }
+  const blocks = EagriLandAreas.find(ownedWhere({ ...alive, ...user, $and: [inForce(day)] }), {
+    fields: OF_BLOCK,
+  }).map(block => onDay(block, day))
+  const all = Fields.find(ownedWhere(alive), { fields: OF_FIELD }).fetch()
+  const active = new Set(
+    Fields.find(ownedWhere({ ...alive, ...validAt(validIn) }), { fields: { _id: 1 } })
+      .frozen()
+      .map(field => field._id),
+  )
+  const onBlock = new Map<string, Field[]>()
+  for (const field of all) onBlock.set(codeOf(field), [...(onBlock.get(codeOf(field)) ?? []), field])
+
+  const compared = blocks.map(landArea => {
+    const [fields, otherFields]: [Field[], Field[]] = [[], []]
+    for (const field of onBlock.get(codeOf(landArea)) ?? []) (active.has(field._id) ? fields : otherFields).push(field)
+    const fieldsArea = round(
+      fields.reduce((sum, { size }) => sum + (typeof size === 'number' ? size : hectares(size)), 0),
+      6,
+    )
+    return { landArea, fields, otherFields, fieldsArea }
+  })
+
+  const known = new Set(blocks.map(block => block.land_area?.IDDPB))
+  const counted = all.filter(
+    ({ _id, land_area }) =>
+      active.has(_id) && (eagriUserName === EVERYBODY || land_area?.UZIVATEL?.OBCHODNIJMENO === eagriUserName),
+  )
+  const mismatchFields = compared.filter(
+    ({ landArea, fieldsArea }) => fieldsArea !== hectares(landArea.land_area?.VYMERA),
+  )
+  const missingLandAreas = counted.filter(({ land_area }) => !known.has(land_area?.IDDPB))
+  if (eagriUserName === EVERYBODY && blocks.length && !mismatchFields.length && !missingLandAreas.length)
+    setBadge(currentCaller().userId, BADGE.FIELDS_CHECK_OK)
+  return {
+    mismatchFields,
+    validIn,
+    activeFieldsArea: counted.reduce((sum, { size }) => sum + hectares(size), 0),
+    activeFieldsCount: counted.length,
+    landAreasCount: blocks.length,
+    landAreasArea: blocks.reduce((sum, { land_area }) => sum + hectares(land_area?.VYMERA), 0),
+    missingLandAreas,
+  }
+})

@@ -1,0 +1,66 @@
+import { FieldHelpers } from '../../../core/data/fieldHelpers.ts'
+import { currentCaller, Failure, type Selector, securityQueryWrapper } from '../../../platform/data.ts'
+import { answer, publish } from '../../../platform/server.ts'
+import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
+import { createQueryFromUserFilters } from '../../data/landBlockFilters.ts'
+import { alive } from '../../../fields/data/validity.ts'
+
+type User = { _id: string } | undefined
+
+/** What other parts of the server do with a farm's soil blocks. */
+export const EagriLandAreasManager = {
+  getLandAreasFiltered(filters: Parameters<typeof createQueryFromUserFilters>[0], user: User) {
+    const landAreas = EagriLandAreas.getLandAreasFiltered(filters, user).fetch()
+    return { landAreas, allCount: landAreas.length }
+  },
+  /** Without a filter all blocks would go, so one is needed. */
+  removeByFilters({ source, source_id }: { source?: string | undefined; source_id?: string | undefined }, user: User) {
+    if (!source && !source_id) throw new Failure(501, 'common.badArguments')
+    const from = { ...(source && { 'source.name': source }), ...(source_id && { 'source.id': source_id }) }
+    return EagriLandAreas.remove(securityQueryWrapper(from, user?._id))
+  },
+}
+
+const me = () => currentCaller().user
+const now = () => ({ ...alive })
+const asked = (filters: Parameters<typeof createQueryFromUserFilters>[0] | null | undefined): Selector =>
+  createQueryFromUserFilters(filters ?? {}, me()?._id)
+/** The outline goes as `polygon`; in national coordinates it would go twice. */
+const withoutPast = { fields: { land_area_hist: 0, kn: 0, 'land_area.GEOMETRIE': 0 } } as const
+
+const { PUB } = EagriLandAreasApi
+publish(PUB.ALL, () => EagriLandAreas.find(now(), withoutPast))
+publish(PUB.ALL_FILTERED, filters => EagriLandAreas.find(asked(filters), withoutPast))
+publish(PUB.ALL_HISTORY, () => EagriLandAreas.find(now()))
+publish(PUB.IDDPB, iddpb => EagriLandAreas.find({ 'land_area.IDDPB': iddpb }))
+publish(PUB.CODE_SQUARE, (code, square) => EagriLandAreas.find({ 'land_area.ZKOD': code, 'land_area.CTVEREC': square }))
+
+answer(EagriLandAreasApi.getLandAreasFiltered, filters => {
+  currentCaller().unblock()
+  return EagriLandAreasManager.getLandAreasFiltered(filters ?? {}, me())
+})
+answer(EagriLandAreasApi.removeByFilters, filters => {
+  currentCaller().unblock()
+  return EagriLandAreasManager.removeByFilters(filters, me())
+})
+
+answer(EagriLandAreasApi.getStats, filters => {
+  const blocks = EagriLandAreas.find(asked(filters), { fields: { polygon: 0, kn: 0 } }).fetch()
+  const detailed = FieldHelpers.createStats(blocks, filters?.validIn ?? new Date())
+  return { allCount: blocks.length, detailed }
+})
+answer(
+  EagriLandAreasApi.getDistricts,
+  filters => EagriLandAreas.distinct('land_area.district.KUNAZEV', asked(filters)) as string[],
+)
+answer(EagriLandAreasApi.getLandAreasForDistrict, filters => {
+  if (!filters?.districts) return undefined
+  const { limit, skip = 0 } = filters
+  const page = { sort: { size: -1 }, limit: limit === -1 ? 0 : limit || 10, skip, ...withoutPast } as const
+  const listed = filters.districts.map(name => {
+    const found = EagriLandAreas.find({ $and: [asked(filters), { 'land_area.district.KUNAZEV': name }] }, page)
+    return [name, { fields: found.fetch(), count: Math.max(0, found.count() - skip) }] as const
+  })
+  return { districts: Object.fromEntries(listed) }
+})
+answer(EagriLandAreasApi.getAll, () => EagriLandAreas.find(asked({}), withoutPast).fetch())

@@ -1,0 +1,73 @@
+import { Failure } from '../../../platform/data.ts'
+import type { RegistryUser } from '../../data/publicRegister.ts'
+import type { SoilTests } from '../../data/portalAnswers.ts'
+import type { LandArea } from '../../../fields/data/schemas/fields.ts'
+import type { ParcelOverlap } from '../../data/schemas/landBlocks.ts'
+
+/** What a farm signs in with at the agriculture ministry's portal. */
+export interface PortalAccount {
+  username: string
+  /** Key of the web services. */
+  key: string
+  subjectId: string
+}
+
+/** What was sown on a block, as the farm has declared it. */
+export interface DeclaredCrop {
+  /** The same at every update. */
+  id: string
+  /** Code in the crop register. */
+  crop: string
+  from: Date
+  /** Missing while nobody knows what follows. */
+  to?: Date
+}
+
+/** A soil block as the portal gives it; its record holds the outline in national coordinates. */
+export interface PortalBlock {
+  record: LandArea
+  /** All its versions, oldest first. */
+  versions?: readonly LandArea[]
+  /** What people call the place. */
+  name?: string
+  crops?: readonly DeclaredCrop[]
+  /** Cadastral parcels under the block. */
+  parcels?: readonly ParcelOverlap[]
+}
+
+/** The land registry. A real connection takes the place of the sample village with `usePortal`. */
+export interface Portal {
+  /** Fails with a refusal when the account is not accepted. */
+  check(account: PortalAccount): Promise<void>
+  /** Ids of the blocks that the farm has now. */
+  blockIds(account: PortalAccount): Promise<string[]>
+  block(account: PortalAccount, id: string): Promise<PortalBlock>
+  /** What the state has measured in the farm's soil. */
+  soilTests(account: PortalAccount): Promise<SoilTests>
+  /** Whether harmful organisms are reported in a cadastral area. */
+  hasHarmfulOrganisms(cadastralCode: string): Promise<boolean>
+  /** By business name, registration number or cadastral area; open to everybody. */
+  search(text: string): Promise<RegistryUser[]>
+  blocksOf(registryUser: string): Promise<PortalBlock[]>
+}
+
+/** Which part of the account is wrong; "general" when the portal itself is. */
+export type Fault = 'username' | 'password' | 'missingWsKey' | 'subjectId' | 'general'
+
+const reasons: Record<Fault, string> = {
+  username: 'eagri.update.refused.username',
+  password: 'eagri.update.refused.password',
+  missingWsKey: 'eagri.update.refused.missingWsKey',
+  subjectId: 'eagri.update.refused.subjectId',
+  general: 'eagri.update.refused.general',
+}
+
+export const portalFailure = (fault: Fault) => new Failure(`error.${fault}`, reasons[fault])
+
+let portal: Portal | undefined
+export const usePortal = (connection: Portal): void => void (portal = connection)
+
+export function thePortal(): Portal {
+  if (!portal) throw portalFailure('general')
+  return portal
+}

@@ -1,0 +1,197 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../../accounts/server/index.ts'
+import type { CompanyItem } from '../../data/portal/companiesApi.ts'
+import { startJobs, stopJobs } from '../../../platform/server.ts'
+import { type Client, testServer } from '../../../platform/testing.ts'
+import type { Field } from '../../../fields/data/fields.ts'
+import type { LandBlock } from '../../data/landBlocks.ts'
+import type { FieldsCheck } from '../../data/landBlocks.ts'
+import '../../../fields/server/index.ts'
+import '../../../eagri/server/index.ts'
+import { hectares } from '../../../core/data/geometry/index.ts'
+import { type Portal, usePortal } from './portal.ts'
+import { samplePortal } from './samplePortal.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+let petr: Client
+let company: CompanyItem
+let portal: Portal
+
+const account = { username: 'jana', password: 'tajny-klic', subjectId: '1000120022' }
+
+beforeAll(async () => {
+  portal = samplePortal(0)
+  usePortal(portal)
+  server = await testServer()
+  startJobs()
+  jana = await server.person('jana@farma.cz')
+  await jana.follow('me')
+  const { companyId } = jana.all('users')[0]!
+  petr = await server.person('petr@farma.cz', {
+    companyId,
+    roles: { [companyId as string]: ['fields.view', 'fields.edit'] },
+  })
+  await petr.follow('Orvana_Fields_All')
+})
+afterAll(async () => {
+  stopJobs()
+  await server.close()
+})
+
+const profile = () => jana.all('users')[0]!.profile as { counters?: object; badges: Record<string, unknown> }
+async function update(): Promise<void> {
+  await jana.call('Orvana_Onboarding_StartEagriUpdate', { _id: company._id })
+  await jana.until(() => !profile().counters)
+}
+const land = async () => {
+  const { fields } = await jana.call<{ fields: Field[] }>('Orvana_Fields_GetFieldsFilteredList', {})
+  return new Map(fields.map(field => [field.name, field]))
+}
+async function log(): Promise<string[]> {
+  const runs = await jana.call<{ created: Date }[]>('AppLogs_AppLogs_GetLastNImports', {})
+  const end = await jana.follow('Orvana_AppLogs_Filtered', runs[0]!.created)
+  const lines = jana.all('Orvana.AppLogs').map(line => line.message as string)
+  end()
+  await jana.until(() => !jana.all('Orvana.AppLogs').length)
+  return lines
+}
+
+test('a wrong account is refused with what is wrong in it', async () => {
+  const check = (eagri: object) => jana.call('Orvana_Onboarding_CheckCredentials', { eagri })
+  await expect(check({ ...account, password: 'neplatny' })).rejects.toMatchObject({ error: 'error.password' })
+  await expect(check({ ...account, password: '' })).rejects.toMatchObject({ error: 'error.missingWsKey' })
+  await expect(check({ ...account, subjectId: 'x' })).rejects.toMatchObject({ error: 'error.subjectId' })
+  await expect(check({ ...account, username: 'porucha' })).rejects.toMatchObject({ error: 'error.general' })
+  await check(account)
+})
+
+test('a key is kept, never shown, and stands for itself when its placeholder comes back', async () => {
+  const saved = await jana.call<{ companies: CompanyItem[] }>('Orvana_User_SaveEagriAccount', {
+    name: 'Farma',
+    eagri: { ...account, password: 'neplatny' },
+  })
+  company = saved.companies[0]!
+  expect(JSON.stringify([saved, jana.all('users')])).not.toContain('neplatny')
+  // the stored key is the refused one, and only it can tell so
+  await expect(jana.call('Orvana_Onboarding_CheckCredentials', company)).rejects.toMatchObject({
+    error: 'error.password',
+  })
+  const other = { name: 'Druhá', eagri: account }
+  const { companies } = await jana.call<{ companies: CompanyItem[] }>('Orvana_User_SaveEagriAccount', other)
+  const second = companies[1]!
+  await jana.call('Orvana_User_SetPrimary', second._id)
+  await jana.call('Orvana_Onboarding_CheckCredentials', { eagri: second.eagri })
+  await jana.call('Orvana_User_SaveEagriAccount', { ...second, name: 'Přejmenovaná' })
+  await jana.call('Orvana_Onboarding_CheckCredentials', second)
+  await expect(jana.call('Orvana_User_DeleteCompany', { _id: second._id })).rejects.toThrow()
+  expect(await jana.call('Orvana_User_DeleteCompany', { _id: company._id })).toHaveLength(1)
+  company = second
+})
+
+test('an update brings the land, and once more only what has changed', async () => {
+  await update()
+  const before = await land()
+  expect(before.size).toBe(14)
+  for (const { size, polygon } of before.values()) expect(hectares(polygon)).toBeCloseTo(size!, 2)
+  await petr.until(() => petr.all('Orvana.Fields').length === 14)
+  expect(profile().badges).toMatchObject({ eagri_credentials: true, first_field_imported: true })
+  expect(await log()).toHaveLength(16)
+
+  // Petr draws one field anew, divides another and renames a third
+  const [drawn, divided, renamed] = ['Rovina', 'Kamenice', 'Panské'].map(name => before.get(name)!)
+  const ring = [
+    [15.6, 49.4],
+    [15.602, 49.4],
+    [15.602, 49.402],
+    [15.6, 49.4],
+  ]
+  const triangle = { type: 'Polygon', coordinates: [ring] }
+  await petr.call('Orvana_Fields_UpdateFieldGeometryPath', { _id: drawn!._id, polygon: triangle })
+  await petr.call('Orvana_Fields_UpdateFieldName', { _id: renamed!._id, name: 'Panské dolní' })
+  const { ZKOD: code, CTVEREC: square } = divided!.land_area!
+  const half = { name: 'Půlka', size: divided!.size! / 2 }
+  const fields = [{ ...divided, size: half.size }, half]
+  await petr.call('Orvana_EagriLandAreas_UpdateFieldsByList', { code, square, fields })
+
+  const edited = await land()
+  await update()
+  expect(await land()).toEqual(edited)
+  expect(edited.size).toBe(15)
+  expect((await log()).filter(line => !line.endsWith('log.unchanged'))).toHaveLength(2)
+
+  // the registry moves a boundary, gives one record that is no land, and a block to somebody else
+  usePortal({
+    ...portal,
+    blockIds: async asked => (await portal.blockIds(asked)).filter(id => id !== before.get('Nivy')!.land_area!.IDDPB),
+    async block(asked, id) {
+      const found = await portal.block(asked, id)
+      if (['Panské', 'Rovina'].includes(found.name!)) found.record.VYMERA = '99.5'
+      if (found.name === 'Malé díly') found.record.GEOMETRIE = 'POLYGON ((1 1))'
+      return found
+    },
+  })
+  await update()
+  const after = await land()
+  expect(after.get('Panské dolní')!.size).toBe(99.5)
+  for (const name of ['Rovina', 'Kamenice', 'Malé díly', 'Nivy']) expect(after.get(name)).toEqual(edited.get(name))
+  expect((await log()).filter(line => line.endsWith('log.failed'))).toHaveLength(1)
+  const { landAreas } = await jana.call<{ landAreas: LandBlock[] }>('Orvana_EagriLandAreas_GetLandAreasFiltered', {})
+  expect(landAreas).toHaveLength(13)
+  const check = { eagriUserName: '-1', validIn: new Date() }
+  const { mismatchFields } = await petr.call<FieldsCheck>('Orvana_EagriLandAreas_CheckFields', check)
+  expect(mismatchFields.map(({ fields }) => fields[0]?.name)).toEqual(['Rovina'])
+  usePortal(portal)
+})
+
+test('an update can be stopped, and only one runs at a time', async () => {
+  let goOn = () => {}
+  usePortal({
+    ...portal,
+    blockIds: () => new Promise(resolve => (goOn = () => resolve([]))),
+  })
+  await jana.call('Orvana_Onboarding_StartEagriUpdate', {})
+  await expect(jana.call('Orvana_Onboarding_StartEagriUpdate', {})).rejects.toMatchObject({ error: 409 })
+  await jana.call('Orvana_Onboarding_StopEagriUpdate')
+  await jana.until(() => !profile().counters)
+  goOn()
+  expect(await jana.call('Orvana_Onboarding_GetBasicInfo')).toEqual({ fieldsCnt: 15, updateInProgress: false })
+  usePortal(portal)
+})
+
+test('an update that a restart has cut off goes on where it was', async () => {
+  const asked: string[] = []
+  let cut = () => {}
+  const reached = new Promise<void>(resolve => (cut = resolve))
+  let answerLate = () => {}
+  usePortal({
+    ...portal,
+    block(account, id) {
+      asked.push(id)
+      if (asked.length !== 4) return portal.block(account, id)
+      cut()
+      return new Promise(resolve => (answerLate = () => resolve(portal.block(account, id))))
+    },
+  })
+  await jana.call('Orvana_Onboarding_StartEagriUpdate', {})
+  await reached
+  stopJobs()
+  answerLate()
+  await new Promise(setImmediate)
+  expect(profile().counters).toBeDefined()
+  startJobs()
+  await jana.until(() => !profile().counters)
+  // only the one that was on its way is asked for again
+  expect(asked).toHaveLength(15)
+  expect(new Set(asked).size).toBe(14)
+  usePortal(portal)
+})
+
+test('customers are found in the public register and come with their land', async () => {
+  const [found] = await jana.call<{ IDUZIVATELE: string }[]>('Orvana_PublicLpis_Search', 'zemedelske')
+  const came = await jana.call('Orvana_PublicLpis_ImportUserLandAreas', found!.IDUZIVATELE)
+  expect(came).toEqual({ number: 12, area: 151.58 })
+  expect(await jana.call('Orvana_Fields_GetCustomersCid')).toEqual([
+    { name: 'Zemědělské družstvo Dolní Lhota', cid: '12345679' },
+  ])
+})

@@ -1,0 +1,157 @@
+import { AppLogsModel } from '../../data/portal/appLogs.ts'
+import { BADGE, setBadge } from '../../data/portal/badges.ts'
+import type { CompanyItem } from '../../data/portal/companiesApi.ts'
+import { companyOf } from '../../data/portal/portalAccounts.ts'
+import { Users } from '../../../accounts/data/users.ts'
+import { currentCaller, Failure, ownedWhere, t } from '../../../platform/data.ts'
+import { atStart, job, transact, unseal } from '../../../platform/server.ts'
+import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
+import { Fields } from '../../../fields/data/fields.ts'
+import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
+import { type Portal, type PortalAccount, thePortal } from './portal.ts'
+import { archiveLostBlocks, type Choices, writeBlock } from './writing.ts'
+
+const me = () => currentCaller().userId
+
+export const accountOf = (eagri: CompanyItem['eagri']): PortalAccount => ({
+  username: eagri?.username ?? '',
+  key: eagri?.password ? unseal(eagri.password) : '',
+  subjectId: eagri?.subjectId ?? '',
+})
+
+interface Work {
+  ids: string[]
+  /** How many of them are done. */
+  done: number
+}
+
+interface Steps {
+  reached?: Work | undefined
+  reach(work: Work): void
+  stopped(): boolean
+}
+const atOnce: Steps = { reach() {}, stopped: () => false }
+
+/** Counts on the user's document, where every page of his sees it. */
+const count = (counters: Record<string, unknown>) =>
+  Users.update(me(), {
+    $set: Object.fromEntries(Object.entries(counters).map(([name, value]) => [`profile.counters.${name}`, value])),
+  })
+
+/** Brings the land of the caller to what the registry says of it, block by block. */
+export async function updateLand(
+  portal: Portal,
+  account: PortalAccount,
+  choices: Choices,
+  steps: Steps = atOnce,
+): Promise<void> {
+  const { ids, done } = steps.reached ?? { ids: await portal.blockIds(account), done: 0 }
+  if (steps.stopped()) return
+  const title = t('eagri.update.title')
+  const now = new Date()
+  count({ title, landAreasToUpdate: ids.length, landAreasUpdated: done, resetDate: now, lastIncDate: now })
+  let registryUser: string | undefined
+  for (let i = done; i < ids.length; i++) {
+    const block = await portal.block(account, ids[i]!).catch((error: unknown) => ({ error }))
+    if (steps.stopped()) return
+    if ('error' in block && isRefusal(block.error)) throw block.error
+    // a block and the mark that it is done stand or fall together
+    transact(() => {
+      try {
+        if ('error' in block) throw block.error as Error
+        registryUser ??= block.record.UZIVATEL?.IDUZIVATELE
+        transact(() => writeBlock(block, choices))
+      } catch (error) {
+        const known = 'record' in block ? block.record : EagriLandAreas.findEagriLandAreaByIDDPB(ids[i]!)?.land_area
+        const message = t('eagri.update.log.failed', { reason: reasonOf(error) })
+        AppLogsModel.logImportError(message, known, { iddpb: ids[i] }, error)
+      }
+      count({ landAreasUpdated: i + 1, lastIncDate: new Date() })
+      steps.reach({ ids, done: i + 1 })
+    })
+  }
+  transact(() => {
+    archiveLostBlocks(ids, registryUser)
+    EagriLandAreasApi.getBoundaries.here()
+    markSteps()
+  })
+}
+
+/** The portal as a whole said no, so asking for the next block is of no use. */
+const isRefusal = (error: unknown) => error instanceof Failure && String(error.error).startsWith('error.')
+
+const reasonOf = (error: unknown) => {
+  const { reason, message } = error as Partial<Failure>
+  return t(reason || message || 'common.serverError')
+}
+
+function markSteps(): void {
+  if (EagriLandAreas.findOne(ownedWhere())) setBadge(me(), BADGE.FIRST_EAGRI_LAND_AREA_IMPORTED)
+  if (Fields.findOne(ownedWhere())) setBadge(me(), BADGE.FIRST_FIELD_IMPORTED)
+  if (FieldCrops.findOne(ownedWhere())) setBadge(me(), BADGE.FIRST_CROP)
+}
+
+interface Order {
+  userId: string
+  company: string | undefined
+  choices: Choices
+}
+
+const updates = job<Order & object, Work & object>('land registry update', async ({ company, choices }, running) => {
+  const eagri = companyOf(Users.findOne(me()), company)?.eagri
+  try {
+    await updateLand(thePortal(), accountOf(eagri), choices, running)
+    if (running.stopped()) return // by its user, who has the counters already, or by a restart, after which it goes on
+    AppLogsModel.noteImport(t('eagri.update.log.done'))
+    setBadge(me(), BADGE.EAGRI_CREDENTIALS_ERROR, false)
+  } catch (error) {
+    if (running.stopped()) return
+    AppLogsModel.logImportError(
+      t('eagri.update.log.broken', { reason: reasonOf(error) }),
+      null,
+      { stopped: true },
+      error,
+    )
+    if (error instanceof Failure && error.error !== 'error.general')
+      setBadge(me(), BADGE.EAGRI_CREDENTIALS_ERROR, reasonOf(error))
+  }
+  clearCounters(me())
+})
+
+/** For the sample farm, which is there when the server starts. */
+export async function updateBeforeStart(portal: Portal): Promise<void> {
+  AppLogsModel.noteImportStart()
+  await updateLand(portal, accountOf(companyOf(Users.findOne(me()), undefined)?.eagri), {})
+  AppLogsModel.noteImport(t('eagri.update.log.done'))
+  clearCounters(me())
+}
+
+const clearCounters = (userId: string | undefined) => Users.update(userId, { $unset: { 'profile.counters': 1 } })
+
+export const runningUpdates = (userId: string | undefined) =>
+  updates.unfinished().filter(({ given }) => given.userId === userId)
+
+export function startUpdate(company: string | undefined, choices: Choices): void {
+  transact(() => {
+    const userId = me()!
+    if (runningUpdates(userId).length) throw new Failure(409, 'eagri.update.runsAlready')
+    const now = new Date()
+    Users.update(userId, { $set: { 'profile.counters': { title: null, resetDate: now, lastIncDate: now } } })
+    AppLogsModel.noteImportStart()
+    updates.start({ userId, company, choices })
+  })
+}
+
+export function stopUpdate(): void {
+  for (const { id } of runningUpdates(me())) updates.stop(id)
+  if (Users.findOne(me())?.profile?.counters)
+    AppLogsModel.noteImport(t('eagri.update.log.stopped'), null, { stopped: true })
+  clearCounters(me())
+}
+
+/** An update that has been given up leaves its counters behind, and they would lock the user's companies for good. */
+atStart(() => {
+  const alive = new Set(updates.unfinished().map(({ given }) => given.userId))
+  for (const { _id } of Users.find({ 'profile.counters': { $exists: true } }, { fields: { _id: 1 } }).fetch())
+    if (!alive.has(_id)) clearCounters(_id)
+})

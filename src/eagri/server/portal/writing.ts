@@ -1,0 +1,132 @@
+import { AppLogsModel } from '../../data/portal/appLogs.ts'
+import { companyIdByUser, currentCaller, latinise, ownedWhere, same, t } from '../../../platform/data.ts'
+import { startOfDay } from '../../../core/data/dates.ts'
+import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
+import { type Field, Fields } from '../../../fields/data/fields.ts'
+import { EagriLandAreas } from '../../data/landBlocks.ts'
+import { type Land, soundOutline } from '../../../fields/data/outlineCheck.ts'
+import { EagriCrops } from '../../data/codeLists/index.ts'
+import type { LandArea } from '../../../fields/data/schemas/fields.ts'
+import { alive, overlapping } from '../../../fields/data/validity.ts'
+import { outlineIn } from '../landBlocks/outlines.ts'
+import type { DeclaredCrop, PortalBlock } from './portal.ts'
+
+export interface Choices {
+  /** Leaves the farm's fields as they are, and with them their crops. */
+  avoidSyncFields?: boolean | undefined
+  avoidSyncCrops?: boolean | undefined
+}
+
+const owner = () => {
+  const { userId } = currentCaller()
+  return { user_id: userId!, company_id: companyIdByUser(userId) }
+}
+const sizeOf = (record: LandArea) => Number(record.VYMERA) || 0
+
+/** Brings the farm's copy of a block, its field and its crops to what the registry says. What is so already stays. */
+export function writeBlock(given: PortalBlock, { avoidSyncFields, avoidSyncCrops }: Choices = {}): void {
+  const { record } = given
+  const outline = outlineIn(record)
+  if (!record.IDDPB || !outline) throw new Error(t('eagri.update.log.noOutline'))
+  const polygon = soundOutline(outline)
+  const block = { ...given, polygon }
+  const changes = [writeLandArea(block)]
+  if (!avoidSyncFields) {
+    const [field, change] = writeField(block)
+    changes.push(change)
+    if (field && !avoidSyncCrops) changes.push(writeCrops(field, given.crops ?? []))
+  }
+  const told = changes.filter(Boolean).join(', ')
+  AppLogsModel.noteImport(told || t('eagri.update.log.unchanged'), record)
+}
+
+type Measured = PortalBlock & { polygon: Land }
+
+function writeLandArea({ record, versions, name, polygon, parcels }: Measured): string {
+  const before = EagriLandAreas.findEagriLandAreaByIDDPB(record.IDDPB!)
+  const values = {
+    land_area: record,
+    polygon,
+    size: sizeOf(record),
+    ...(name && { name }),
+    ...(versions && { land_area_hist: [...versions] }),
+    ...(parcels && { kn: { PUDNIBLOK: { PREKRYVPARKN: [...parcels] } } }),
+  }
+  if (!before) {
+    EagriLandAreas.insert({ ...values, ...owner(), created: new Date(), last_updated: new Date() })
+    return t('eagri.update.log.newBlock')
+  }
+  const current = Object.keys(values).every(key => same(before[key as keyof typeof before], values[key as never]))
+  if (current && !before.archived) return ''
+  EagriLandAreas.update(before._id, { $set: { ...values, archived: null, last_updated: new Date() } })
+  return t('eagri.update.log.changedBlock')
+}
+
+/** The one field that the block is worked as, and what has happened to it. A divided block is the farmer's own doing. */
+function writeField({ record, versions, name, polygon }: Measured): [Field | undefined, string] {
+  const current = Fields.findFieldsByIddpb(record.IDDPB!).fetch()
+  if (current.length > 1) return [undefined, '']
+  const size = sizeOf(record)
+  if (!current[0]) {
+    if (Fields.updateOnlyExisting(record.UZIVATEL?.IDUZIVATELE ?? '', currentCaller().userId)) return [undefined, '']
+    const called = name ?? `${record.district?.KUNAZEV ?? ''} ${record.ZKOD}`.trim()
+    const id = Fields.insert({
+      ...owner(),
+      name: called,
+      name_na: latinise(called),
+      size,
+      polygon,
+      land_area: record,
+      can_update: true,
+      valid_from: startOfDay(versions?.[0]?.PLATNOSTOD ?? record.PLATNOSTOD ?? '2004-05-01'),
+      created: new Date(),
+      last_update: new Date(),
+    })
+    return [Fields.findOne(id), t('eagri.update.log.newField')]
+  }
+  const field = Fields.findOne(current[0]._id)!
+  const follows = field.can_update === true
+  const differs = !same(field.land_area, record) || !same(field.polygon, polygon) || field.size !== size
+  if (!follows || !differs) return [field, '']
+  Fields.update(field._id, { $set: { land_area: record, polygon, size, last_update: new Date() } })
+  return [field, t('eagri.update.log.changedField')]
+}
+
+/**
+ * A declared crop is remembered as it came, so that what the farmer has changed since is only overwritten when the
+ * declaration itself has changed. Where he has entered a crop of his own, his holds.
+ */
+function writeCrops(field: Field, declared: readonly DeclaredCrop[]): string {
+  let written = 0
+  for (const crop of declared) {
+    const values = {
+      crop_id: crop.crop,
+      crop_name: EagriCrops.findOne(crop.crop)?.['lpi:NAZEV'] ?? '...',
+      valid_from: crop.from,
+      valid_to: crop.to ?? null,
+      eagri_crop_record: { ...crop },
+    }
+    const before = FieldCrops.findOne(ownedWhere({ land_area_id: field._id, 'eagri_crop_record.id': crop.id }))
+    if (before && same(before.eagri_crop_record, values.eagri_crop_record)) continue
+    if (before) FieldCrops.update(before._id, { $set: values })
+    else {
+      const until = crop.to ?? new Date(8640000000000000)
+      const taken = { ...alive, parent_id: null, land_area_id: field._id, ...overlapping(crop.from, until) }
+      if (FieldCrops.find(ownedWhere(taken)).count()) continue
+      FieldCrops.insert({ ...values, ...owner(), land_area_id: field._id, created: new Date() })
+    }
+    written++
+  }
+  return written ? t('eagri.update.log.crops', { count: written }) : ''
+}
+
+/** Blocks that the farm no longer has in the registry leave its list; work that was written down on its fields stays. */
+export function archiveLostBlocks(ids: readonly string[], registryUser: string | undefined): void {
+  if (!ids.length || !registryUser) return
+  const mine = { 'land_area.UZIVATEL.IDUZIVATELE': registryUser, 'land_area.customer': { $ne: 1 } }
+  const lost = ownedWhere({ ...alive, ...mine, 'land_area.IDDPB': { $nin: [...ids] } })
+  for (const { _id, land_area } of EagriLandAreas.find(lost).fetch()) {
+    EagriLandAreas.update(_id, { $set: { archived: new Date() } })
+    AppLogsModel.noteImport(t('eagri.update.log.lostBlock'), land_area)
+  }
+}

@@ -1,0 +1,33 @@
+import { computed } from 'vue'
+import { store, user } from '../../../platform/browser.ts'
+import type { CompanyItem } from '../../data/portal/companiesApi.ts'
+import type { User } from '../../../accounts/data/users.ts'
+
+interface Shown {
+  show: boolean
+}
+interface State {
+  welcomeNoFieldsDialog: Shown
+  eagriCrendentialsDialog: Shown
+  eagriCrendentialsStepper: { company: CompanyItem }
+  eagriUpdateConfirmDialog: Shown & { company: CompanyItem }
+  eagriUpdateProgressDialog: Shown
+}
+
+/** What the dialogs of a farm's first steps share; nothing until the store is there. */
+export const onboarding = (): Partial<State> => (store.state as { onboardingStore?: State }).onboardingStore ?? {}
+
+export const onboardingAction = <R = unknown>(action: string, given?: unknown): Promise<R> =>
+  store.dispatch(`onboardingStore/${action}`, given) as Promise<R>
+
+/** Whether a dialog is open; one that closes itself says so in the store. */
+export const shown = (dialog: Exclude<keyof State, 'eagriCrendentialsStepper'>) =>
+  computed({
+    get: () => onboarding()[dialog]?.show ?? false,
+    set(show) {
+      const state = onboarding()[dialog]
+      if (state) state.show = show
+    },
+  })
+
+export const profile = () => (user() as User | undefined)?.profile

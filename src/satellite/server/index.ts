@@ -1,0 +1,3 @@
+import './downloads.ts'
+import './dynacrop.ts'
+import './vultus.ts'

@@ -1,0 +1,58 @@
+import type { Position } from 'geojson'
+import { metresPerDegree } from '../../core/data/geometry/ellipsoid.ts'
+import { type Land, partsOf } from '../../core/data/geometry/index.ts'
+import type { Colour } from './colours.ts'
+import { png } from './png.ts'
+
+export interface Box {
+  north: number
+  south: number
+  east: number
+  west: number
+}
+
+/** The box around a field; its pictures fill it from edge to edge. */
+export function boxOf(land: Land): Box {
+  const corners = partsOf(land).flatMap(part => part.coordinates[0] ?? [])
+  const [longitudes, latitudes] = [0, 1].map(axis => corners.map(corner => corner[axis] ?? 0)) as [number[], number[]]
+  return {
+    north: Math.max(...latitudes),
+    south: Math.min(...latitudes),
+    east: Math.max(...longitudes),
+    west: Math.min(...longitudes),
+  }
+}
+
+/** Pixels on the longer side. */
+const longest = 400
+
+/** Colours the field and leaves what lies around it clear. */
+export function drawField(land: Land, colourAt: (longitude: number, latitude: number) => Colour): Buffer {
+  const { north, south, east, west } = boxOf(land)
+  const [perEast, perNorth] = metresPerDegree((north + south) / 2)
+  const [across, along] = [(east - west) * perEast, (north - south) * perNorth]
+  const scale = longest / Math.max(across, along, 1)
+  const width = Math.max(1, Math.round(across * scale))
+  const height = Math.max(1, Math.round(along * scale))
+  const pixels = new Uint8Array(width * height * 4)
+  const rings = partsOf(land).flatMap(part => part.coordinates)
+  for (let y = 0; y < height; y++) {
+    const latitude = north - ((y + 0.5) / height) * (north - south)
+    const borders = rings.flatMap(ring => crossings(ring, latitude)).sort((a, b) => a - b)
+    let crossed = 0
+    for (let x = 0; x < width; x++) {
+      const longitude = west + ((x + 0.5) / width) * (east - west)
+      while (crossed < borders.length && borders[crossed]! < longitude) crossed++
+      if (crossed % 2) pixels.set([...colourAt(longitude, latitude), 255], (y * width + x) * 4)
+    }
+  }
+  return png(width, height, pixels)
+}
+
+/** Where a parallel crosses the ring; a hole's border counts like any other. */
+function crossings(ring: readonly Position[], latitude: number): number[] {
+  return ring.flatMap(([x = 0, y = 0], i) => {
+    const [beforeX = 0, beforeY = 0] = ring.at(i - 1) ?? []
+    return y > latitude === beforeY > latitude ? [] : [x + ((beforeX - x) * (latitude - y)) / (beforeY - y)]
+  })
+}

@@ -1,0 +1,113 @@
+import { inflateSync } from 'node:zlib'
+import type { FeatureCollection, Polygon } from 'geojson'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import { testServer } from '../../platform/testing.ts'
+import type { Imagery } from '../data/imagery.ts'
+import type { Observation, Zonation } from '../data/zonation.ts'
+import '../../fields/server/index.ts'
+import '../../eagri/server/index.ts'
+import './index.ts'
+
+type Zones = FeatureCollection<Polygon, { ZONE: number; AREA: number; RATE: number }>
+const reader = 'shpjs' // it brings no types
+const { default: readShapes } = (await import(reader)) as { default: (file: ArrayBuffer) => Promise<Zones> }
+
+let server: Awaited<ReturnType<typeof testServer>>
+beforeAll(async () => void (server = await testServer()))
+afterAll(() => server.close())
+
+/** The lower left half of a square of 0.01 degrees. */
+const polygon: Polygon = {
+  type: 'Polygon',
+  coordinates: [
+    [
+      [15, 49],
+      [15.01, 49],
+      [15, 49.01],
+      [15, 49],
+    ],
+  ],
+}
+const valid_from = new Date(2020, 0, 1)
+
+test('pictures and zones lie where the field is, and are shown to its farm alone', async () => {
+  const jana = await server.person('jana@farma.cz')
+  const karel = await server.person('karel@statek.cz')
+  const fieldId = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Žlab', polygon, valid_from })
+  const ask = <T>(what: string, filters: object = {}, who = jana) =>
+    who.call<T>(`Orvana_Dynacrop_${what}`, { fieldId, filters })
+  const load = (address: string, who = jana) =>
+    fetch(`http://127.0.0.1:${server.port}${address}`, { headers: { authorization: `Bearer ${who.token}` } })
+
+  const days = await ask<Date[]>('FetchValidObservations')
+  const before = await ask<Observation[]>('FetchObservations', { layer: 'NDVI' })
+  await ask('DownloadObservation', { layer: 'NDVI', date: days[0] })
+  const after = await ask<Observation[]>('FetchObservations', { layer: 'NDVI' })
+  expect(after).toHaveLength(before.length + 1)
+  expect(after[0]!.DATE).toEqual(days[0])
+
+  const picture = await load(after[0]!.PNG)
+  expect(picture.headers.get('content-type')).toBe('image/png')
+  const { width, height, isClear } = read(Buffer.from(await picture.arrayBuffer()))
+  expect(width / height).toBeCloseTo(731.6 / 1112.1, 1)
+  // half of the box is field: all of it at the lower left, none at the upper right
+  expect([isClear(2, height - 3), isClear(width - 3, 2)]).toEqual([false, true])
+
+  await ask('CreateZonation', { layer: 'NDVI', dateFrom: days[0], dateTo: days[3], numberOfZones: 3 })
+  const [zonation] = await ask<Zonation[]>('FetchZonations')
+  const url = zonation!.GEOJSON
+  const areas = await jana.call<number[]>('Orvana_Dynacrop_ComputeZonationAreas', { url })
+  expect(areas).toHaveLength(3)
+  expect(areas.reduce((sum, area) => sum + area)).toBeCloseTo((731.6 * 1112.1) / 2 / 10_000, 1)
+  const zones = { 1: { zone: 1, rate: 100, zoneColor: [225, 30, 45], area: areas[0] } }
+  const map = await jana.call<{ fileName: string; features: { properties: { area: number } }[] }>(
+    'Orvana_Dynacrop_ProcessZonation',
+    { fieldId, url, zones },
+  )
+  expect(map.fileName).toMatch(/^zlab_\d{4}/)
+  expect(map.features[0]).toMatchObject({ geometry: { type: 'Polygon' }, properties: { zone: 1, rate: 100 } })
+  const spread = map.features.reduce((sum, { properties }) => sum + properties.area, 0)
+  expect(spread).toBeCloseTo((731.6 * 1112.1) / 2 / 10_000, 1)
+
+  for (const address of [after[0]!.PNG, zonation!.PNG, url]) expect((await load(address, karel)).status).toBe(404)
+  await expect(ask('FetchZonations', {}, karel)).rejects.toMatchObject({ error: 404 })
+  await expect(karel.call('Orvana_Dynacrop_ComputeZonationAreas', { url })).rejects.toMatchObject({ error: 404 })
+})
+
+test('the latest amount of nitrogen counts, and what is no amount is refused', async () => {
+  const jana = await server.person('eva@farma.cz')
+  const fieldId = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', polygon, valid_from })
+  await jana.follow('Orvana_Vultus_ImageryAll', fieldId)
+  const change = (nitrogen: unknown) => jana.call('Orvana_Vultus_ChangeNitrogen', { fieldId, nitrogen })
+  await jana.call('Orvana_Vultus_SubscribeNitrogen', fieldId, 80)
+  await change('120,5')
+  for (const wrong of ['hodně', '', -5, '12x'])
+    await expect(change(wrong)).rejects.toMatchObject({ reason: 'satellite.nitrogen' })
+  expect(await jana.call('Orvana_Vultus_GetLastNitrogenSubscription', fieldId)).toMatchObject({
+    v: { nitrogen: 120.5 },
+  })
+
+  await jana.call('Orvana_Vultus_UpdateImagery', fieldId)
+  await jana.until(() => jana.all('Orvana.Vultus.Imagery').length > 0)
+  const [imagery] = jana.all('Orvana.Vultus.Imagery') as unknown as Imagery[]
+  expect(Object.keys(imagery!.v)).toEqual(['ndvi', 'msavi2', 'rgb', 'ndwi', 'zoning', 'nitrogen'])
+  expect(imagery!.v.msavi2!.merge).toMatchObject({ properties: { north: 49.01, south: 49, east: 15.01, west: 15 } })
+
+  const address = imagery!.v.nitrogen!.merge.output.shapefile![0]!
+  const headers = { authorization: `Bearer ${jana.token}` }
+  const file = await (await fetch(`http://127.0.0.1:${server.port}${address}`, { headers })).arrayBuffer()
+  const { features } = await readShapes(file)
+  expect(new Set(features.map(({ properties: { ZONE, RATE } }) => `${ZONE}: ${RATE}`))).toEqual(
+    new Set(['1: 144.6', '2: 132.55', '3: 120.5', '4: 108.45', '5: 96.4']),
+  )
+  const corners = features.flatMap(({ geometry }) => geometry.coordinates.flat())
+  expect(Math.max(...corners.map(([x]) => x!))).toBeCloseTo(15.01)
+})
+
+/** Reads a picture that has a plain header and one piece of unfiltered pixels. */
+function read(file: Buffer) {
+  const [width, height] = [file.readUInt32BE(16), file.readUInt32BE(20)]
+  const rows = inflateSync(file.subarray(41, 41 + file.readUInt32BE(33)))
+  return { width, height, isClear: (x: number, y: number) => rows[y * (width * 4 + 1) + 1 + x * 4 + 3] === 0 }
+}

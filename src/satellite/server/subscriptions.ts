@@ -1,0 +1,52 @@
+import { collection, date, free, record, text } from '../../platform/data.ts'
+import type { NitrogenOrder, NitrogenSubscription } from '../data/imagery.ts'
+
+const HOUR = 3_600_000
+
+/** Orders of advice on nitrogen. A change of the amount is kept as a new order for the same span. */
+export const VultusNitrogenSubscriptions = collection(
+  'Orvana.Vultus.NitrogenSubscriptions',
+  record({ _id: text().optional(), field_id: text(), v: free<NitrogenOrder>(), created: date(), updated: date() }),
+  {
+    indexes: ['field_id'],
+    finders: {
+      findByFieldId(fieldId: string): NitrogenSubscription | undefined {
+        return this.findOne({ field_id: fieldId }, { sort: { 'v.data.timeSpan.endAt': -1, created: -1, _id: -1 } })
+      },
+      setEndOfSubscription(fieldId: string): void {
+        const newest = this.findByFieldId(fieldId)
+        if (newest) this.setEndOfSubscriptionById(newest._id)
+      },
+      setEndOfSubscriptionById(id: string): void {
+        const end = new Date(Date.now() - HOUR)
+        this.update(id, { $set: { 'v.data.timeSpan.endAt': end, updated: end } })
+      },
+      /** One for each span, the latest order of it. */
+      findAllByFieldId(fieldId: string): NitrogenSubscription[] {
+        const span = ({ v }: NitrogenSubscription) => v.data.timeSpan
+        return lastOfEach(this.ofField(fieldId), order => `${+span(order).startAt} ${+span(order).endAt}`).sort(
+          (one, other) => +span(one).startAt - +span(other).startAt || +span(one).endAt - +span(other).endAt,
+        )
+      },
+      /** One for each beginning, so that the latest amount of a season counts. */
+      findAllNewByFieldId(fieldId: string): NitrogenSubscription[] {
+        return lastOfEach(this.ofField(fieldId), order => String(+order.v.data.timeSpan.startAt))
+      },
+      /** Keeps the orders, but away from the field. */
+      softRemoveByFieldId(fieldId: string): number {
+        const gone = `${fieldId}_${new Date().toISOString()}`
+        return this.update({ field_id: fieldId }, { $set: { field_id: gone } }, { multi: true })
+      },
+      ofField(fieldId: string): NitrogenSubscription[] {
+        return this.find({ field_id: fieldId }).fetch()
+      },
+    },
+  },
+)
+
+function lastOfEach(
+  orders: readonly NitrogenSubscription[],
+  key: (order: NitrogenSubscription) => string,
+): NitrogenSubscription[] {
+  return [...new Map(orders.map(order => [key(order), order])).values()]
+}

@@ -1,0 +1,85 @@
+import { currentCaller, Failure } from '../../platform/data.ts'
+import { answer, publish } from '../../platform/server.ts'
+import { FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { type ImageModel, type ImageSet, type ImageSets, VultusApi, VultusImagery } from '../data/imagery.ts'
+import { pictureAddress, watchedField } from './addresses.ts'
+import { boxOf } from './pictures.ts'
+import { satellite } from './service.ts'
+import { VultusNitrogenSubscriptions } from './subscriptions.ts'
+
+const legends: Record<ImageModel, string> = {
+  ndvi: 'ndvi',
+  msavi2: 'evi',
+  rgb: 'ndvi',
+  ndwi: 'ndwi',
+  zoning: 'ndvi',
+  nitrogen: 'ndvi',
+}
+/** Pictures that are kept of each kind: about two seasons. */
+const most = 24
+
+publish(VultusImagery.PUB.ALL, fieldId => VultusImagery.find(fieldId))
+
+function refresh(fieldId: string) {
+  const { _id, user_id, company_id, polygon } = watchedField(fieldId)
+  const now = new Date()
+  const days = satellite.clearDays(new Date(now.getFullYear() - 1, 0, 1), now).slice(-most)
+  const advised = activeOrder(fieldId) !== undefined
+  const sets = (Object.keys(legends) as ImageModel[])
+    .filter(model => model !== 'nitrogen' || advised)
+    .map(model => {
+      const addresses = (type: string) => days.map(day => pictureAddress(_id, day, model, type))
+      const hasZones = model === 'zoning' || model === 'nitrogen'
+      const set: ImageSet = {
+        output: { png: addresses('png'), ...(hasZones && { shapefile: addresses('zip') }) },
+        colorlegend: `/images/dynacrop-cmaps/cmap_${legends[model]}.png`,
+        properties: boxOf(polygon),
+      }
+      return [model, { merge: set, 'sentinel-s2-l1c': set }] as const
+    })
+  const pictures = { field_id: _id, user_id, company_id, v: Object.fromEntries(sets) as ImageSets }
+  return VultusImagery.findAndModify(_id, { $set: pictures }, { upsert: true })!
+}
+
+function activeOrder(fieldId: string) {
+  const newest = VultusNitrogenSubscriptions.findByFieldId(fieldId)
+  return newest && newest.v.data.timeSpan.endAt > new Date() ? newest : undefined
+}
+
+function orderNitrogen(fieldId: string, typed: string | number): void {
+  watchedField(fieldId)
+  const nitrogen = Number(String(typed).trim().replace(',', '.') || NaN)
+  if (!(nitrogen > 0 && nitrogen <= 1000)) throw new Failure(501, 'satellite.nitrogen')
+  const now = new Date()
+  const season = { startAt: now, endAt: new Date(now.getFullYear(), 11, 31, 23, 59, 59) }
+  const timeSpan = activeOrder(fieldId)?.v.data.timeSpan ?? season
+  VultusNitrogenSubscriptions.insert({
+    field_id: fieldId,
+    v: { data: { timeSpan }, nitrogen },
+    created: now,
+    updated: now,
+  })
+}
+
+answer(VultusApi.getImagery, fieldId => VultusImagery.findOne(watchedField(fieldId)._id))
+answer(VultusApi.updateImagery, refresh)
+answer(VultusApi.hasFieldActualImagery, fieldId => VultusImagery.find(watchedField(fieldId)._id).count() > 0)
+answer(VultusApi.subscribeField, fieldId => void refresh(fieldId))
+answer(VultusApi.subscribeNdwi, fieldId => void watchedField(fieldId))
+/** The sample watches any crop, and always the one that grows now. */
+answer(VultusApi.hasFieldSupportedCrop, fieldId => {
+  const now = new Date()
+  const crop = FieldCrops.findOneByLandAreaIdWithGroups(watchedField(fieldId)._id, now, now, currentCaller().userId)
+  return crop !== undefined
+})
+answer(VultusApi.fieldCropIsDifferent, fieldId => {
+  watchedField(fieldId)
+  return false
+})
+
+answer(VultusApi.hasActiveNitrogenSubscription, fieldId => activeOrder(watchedField(fieldId)._id) !== undefined)
+answer(VultusApi.getLastNitrogenSubscription, fieldId =>
+  VultusNitrogenSubscriptions.findByFieldId(watchedField(fieldId)._id),
+)
+answer(VultusApi.subscribeNitrogen, orderNitrogen)
+answer(VultusApi.changeNitrogen, ({ fieldId, nitrogen }) => orderNitrogen(fieldId, nitrogen))

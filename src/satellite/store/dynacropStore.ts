@@ -1,0 +1,221 @@
+import type { MultiPolygon, Polygon } from 'geojson'
+import type { ActionContext, Module } from 'vuex'
+import { dayOf } from '../../core/data/dates.ts'
+import { DynacropApi, type Layer, LAYERS, type Observation, type Zonation } from '../data/zonation.ts'
+import { answered, put } from '../../platform/browser.ts'
+import { dynacropMutationTypes as type } from './mutationTypes.ts'
+
+/** A day on which the field could be seen; it has a picture once that has been downloaded. */
+type ValidObservation = Pick<Observation, 'DATE'> & Partial<Observation>
+
+const state = () => ({
+  fieldId: null as string | null,
+  observations: [] as Observation[],
+  zonations: [] as Zonation[],
+  validObservations: [] as ValidObservation[],
+  fieldGeometry: null as Polygon | MultiPolygon | null,
+  layers: ['NDVI', 'NDWI', 'NDMI', 'LAI', 'FAPAR'] as Layer[],
+  numberOfZonesOptions: [3, 5],
+  legendPaths: Object.fromEntries(
+    LAYERS.map(layer => [layer, `/images/dynacrop-cmaps/cmap_${layer.toLowerCase()}.png`]),
+  ) as Record<Layer, string>,
+  observationsFilters: {
+    layer: 'NDVI' as Layer,
+    dateFrom: null as Date | null,
+    dateTo: null as Date | null,
+    processingType: 'observation',
+  },
+  zonationFilters: {
+    layer: 'NDVI' as Layer,
+    dateFrom: null as Date | null,
+    dateTo: null as Date | null,
+    numberOfZones: 5 as 3 | 5,
+    processingType: 'field_zonation',
+  },
+  showControlPanel: false,
+  // Places in the lists above; the first is 0, and null stands for none.
+  selectedZonation: null as number | null,
+  selectedObservation: null as number | null,
+  selectedValidObservation: null as number | null,
+  selectedDate: null as Date | null,
+})
+export type DynacropState = ReturnType<typeof state>
+type Context = ActionContext<DynacropState, unknown>
+
+const filter =
+  <F extends 'observationsFilters' | 'zonationFilters', K extends keyof DynacropState[F]>(filters: F, member: K) =>
+  (to: DynacropState, value: DynacropState[F][K]): void =>
+    void (to[filters][member] = value)
+
+/** Asks about the field that is shown; the answer counts only while it still is. */
+async function ask<T>(
+  { state }: Context,
+  question: (fieldId: string) => Promise<T>,
+): Promise<{ answer: T } | undefined> {
+  const { fieldId } = state
+  if (!fieldId) return undefined
+  const found = await answered(question(fieldId))
+  return state.fieldId === fieldId ? found : undefined
+}
+
+/** The place of the first observation of that day, null without one. */
+function placeOf(observations: readonly ValidObservation[], day: Date | undefined): number | null {
+  const place = observations.findIndex(({ DATE }) => dayOf(DATE) === dayOf(day))
+  return place < 0 ? null : place
+}
+
+function select({ commit }: Context, observation: number | null, valid: number | null, day: Date | null): void {
+  commit(type.SET_SELECTED_OBSERVATION, observation)
+  commit(type.SET_SELECTED_VALID_OBSERVATION, valid)
+  commit(type.SET_SELECTED_DATE, day)
+}
+
+const dynacropStore: Module<DynacropState, unknown> = {
+  namespaced: true,
+  state,
+  getters: {
+    selectedZonationObj: ({ zonations, selectedZonation: place }: DynacropState) =>
+      place === null ? undefined : zonations[place],
+    selectedObservationObj: ({ observations, selectedObservation: place }: DynacropState) =>
+      place === null ? undefined : observations[place],
+  },
+  mutations: {
+    [type.SET_FIELD_ID]: put('fieldId'),
+    [type.SET_FIELD_GEOMETRY]: put('fieldGeometry'),
+    [type.SET_OBSERVATIONS]: put('observations'),
+    [type.SET_ZONATIONS]: put('zonations'),
+    [type.SET_VALID_OBSERVATIONS]: put('validObservations'),
+    [type.SET_OBSERVATIONS_FILTER_LAYER]: filter('observationsFilters', 'layer'),
+    [type.SET_OBSERVATIONS_FILTER_DATE_FROM]: filter('observationsFilters', 'dateFrom'),
+    [type.SET_OBSERVATIONS_FILTER_DATE_TO]: filter('observationsFilters', 'dateTo'),
+    [type.SET_ZONATIONS_FILTER_LAYER]: filter('zonationFilters', 'layer'),
+    [type.SET_ZONATIONS_FILTER_DATE_FROM]: filter('zonationFilters', 'dateFrom'),
+    [type.SET_ZONATIONS_FILTER_DATE_TO]: filter('zonationFilters', 'dateTo'),
+    [type.SET_ZONATIONS_FILTER_NUMBER_OF_ZONES]: filter('zonationFilters', 'numberOfZones'),
+    [type.SET_SHOW_CONTROL_PANEL]: put('showControlPanel'),
+    [type.SET_SELECTED_ZONATION]: put('selectedZonation'),
+    [type.SET_SELECTED_OBSERVATION]: put('selectedObservation'),
+    [type.SET_SELECTED_VALID_OBSERVATION]: put('selectedValidObservation'),
+    [type.SET_SELECTED_DATE]: put('selectedDate'),
+    [type.SET_VALID_OBSERVATION](to, { index, observation }: { index: number; observation: ValidObservation }) {
+      to.validObservations[index] = observation
+    },
+  },
+  actions: {
+    async setFieldId({ state, commit, dispatch }, fieldId?: string) {
+      if (!fieldId) return
+      commit(type.SET_FIELD_ID, fieldId)
+      commit(type.SET_OBSERVATIONS, [])
+      commit(type.SET_ZONATIONS, [])
+      commit(type.SET_VALID_OBSERVATIONS, [])
+      for (const step of ['subscribeField', 'updateGeometry', 'fetchObservations', 'initDateRanges']) {
+        await dispatch(step)
+        if (state.fieldId !== fieldId) return
+      }
+    },
+    async subscribeField(context: Context) {
+      await ask(context, fieldId => DynacropApi.subscribeField.call({ fieldId }))
+    },
+    async updateGeometry(context: Context) {
+      const found = await ask(context, fieldId => DynacropApi.fetchFieldGeometry.call({ fieldId }))
+      if (found) context.commit(type.SET_FIELD_GEOMETRY, found.answer ?? null)
+    },
+
+    async fetchObservations({ dispatch }) {
+      await dispatch('fetchValidObservations')
+      await dispatch('fetchAvailableObservations')
+    },
+    async fetchValidObservations(context: Context) {
+      const found = await ask(context, fieldId => DynacropApi.fetchValidObservations.call({ fieldId }))
+      if (found)
+        context.commit(
+          type.SET_VALID_OBSERVATIONS,
+          found.answer.map(DATE => ({ DATE })),
+        )
+    },
+    async fetchAvailableObservations(context: Context) {
+      const { layer, processingType } = context.state.observationsFilters
+      const filters = { layer, processingType }
+      const found = await ask(context, fieldId => DynacropApi.fetchObservations.call({ fieldId, filters }))
+      if (!found || context.state.observationsFilters.layer !== layer) return
+      context.commit(type.SET_OBSERVATIONS, found.answer)
+      await context.dispatch('mergeAvailableToValid')
+    },
+    mergeAvailableToValid({ state: { observations, validObservations }, commit }) {
+      validObservations.forEach(({ DATE }, index) => {
+        const place = placeOf(observations, DATE)
+        if (place === null) return
+        const { DATE: date, PNG } = observations[place]!
+        commit(type.SET_VALID_OBSERVATION, { index, observation: { DATE: date, PNG } })
+      })
+    },
+    /** Has the picture of a day downloaded; the lists are read again whether that succeeds or not. */
+    async fetchValidObservation(context: Context, index: number) {
+      const date = context.state.validObservations[index]?.DATE
+      const { layer, processingType } = context.state.observationsFilters
+      if (date) {
+        const filters = { layer, processingType, date }
+        await ask(context, fieldId => DynacropApi.downloadObservation.call({ fieldId, filters }))
+      }
+      await context.dispatch('fetchObservations')
+    },
+
+    async createZonation(context: Context) {
+      const { dateFrom, dateTo, ...filters } = context.state.zonationFilters
+      if (!dateFrom || !dateTo) return
+      await ask(context, fieldId =>
+        DynacropApi.createZonation.call({ fieldId, filters: { ...filters, dateFrom, dateTo } }),
+      )
+    },
+    async fetchZonations(context: Context) {
+      const found = await ask(context, fieldId => DynacropApi.fetchZonations.call({ fieldId, filters: {} }))
+      if (found) context.commit(type.SET_ZONATIONS, found.answer)
+    },
+
+    setSelectedObservation(context: Context, index: number) {
+      const day = context.state.observations[index]?.DATE
+      select(context, index, placeOf(context.state.validObservations, day), day ?? null)
+    },
+    setSelectedValidObservation(context: Context, index: number) {
+      const { observations, validObservations } = context.state
+      const day = validObservations[index]?.DATE
+      const place = placeOf(observations, day)
+      select(context, place, index, (place === null ? day : observations[place]?.DATE) ?? null)
+    },
+    /** The first observation from that day on, or the last there is. */
+    setSelectedDate(context: Context, date: Date) {
+      const { observations, validObservations } = context.state
+      const next = validObservations.findIndex(({ DATE }) => DATE >= date)
+      const valid = next < 0 ? validObservations.length - 1 : next
+      const day = validObservations[valid]?.DATE
+      select(context, placeOf(observations, day), day ? valid : null, day ?? null)
+    },
+    deselectObservation: (context: Context) => select(context, null, null, null),
+    async decrementSelectedObservation({ state: { observations, selectedObservation: place }, dispatch }) {
+      if (observations.length) await dispatch('setSelectedObservation', (place || observations.length) - 1)
+    },
+    setSelectedZonation: ({ commit }, index: number) => commit(type.SET_SELECTED_ZONATION, index),
+    deselectZonation: ({ commit }) => commit(type.SET_SELECTED_ZONATION, null),
+
+    async setObservationsFilterLayer({ state, commit, dispatch }, layer: Layer) {
+      const { fieldId } = state
+      commit(type.SET_OBSERVATIONS_FILTER_LAYER, layer)
+      await dispatch('fetchObservations')
+      const isAsked = state.fieldId === fieldId && state.observationsFilters.layer === layer
+      if (isAsked && state.observations.length) await dispatch('setSelectedObservation', 0)
+    },
+    /** From the first clear day since last New Year but one to the last; without any, nothing is set. */
+    initDateRanges({ state: { validObservations }, commit }) {
+      const since = new Date(new Date().getFullYear() - 1, 0, 1)
+      const first = validObservations.find(({ DATE }) => DATE >= since)?.DATE ?? null
+      const last = validObservations.at(-1)?.DATE ?? null
+      const copy = () => last && new Date(last)
+      commit(type.SET_OBSERVATIONS_FILTER_DATE_FROM, first)
+      commit(type.SET_OBSERVATIONS_FILTER_DATE_TO, last)
+      commit(type.SET_ZONATIONS_FILTER_DATE_FROM, copy())
+      commit(type.SET_ZONATIONS_FILTER_DATE_TO, copy())
+    },
+  },
+}
+
+export default dynacropStore

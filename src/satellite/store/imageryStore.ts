@@ -1,0 +1,77 @@
+import type { Module } from 'vuex'
+import { feedback } from '../../widgets/offers.ts'
+import { type Imagery, type NitrogenSubscription, VultusApi } from '../data/imagery.ts'
+import { answered, newest, put } from '../../platform/browser.ts'
+import { imageryMutationTypes as type } from './mutationTypes.ts'
+
+const state = () => ({
+  /** The pictures of the field; an empty list after a failed load. */
+  item: {} as Partial<Imagery> | never[],
+  loading: false,
+  hasSupportedCrop: true,
+  lastNitrogenSubscription: null as NitrogenSubscription | null,
+  savingNitrogen: false,
+})
+export type ImageryState = ReturnType<typeof state>
+
+const [newestItem, newestCrop, newestNitrogen] = [newest(), newest(), newest()]
+/** The field whose nitrogen is shown. */
+let shown: string | undefined
+
+const imageryStore: Module<ImageryState, unknown> = {
+  namespaced: true,
+  state,
+  mutations: {
+    [type.SET_ITEM]: put('item'),
+    [type.SET_LOADING]: put('loading'),
+    [type.SET_LAST_NITROGEN_SUBSCRIPTION]: put('lastNitrogenSubscription'),
+    [type.SET_HAS_SUPPORTED_CROP]: put('hasSupportedCrop'),
+    [type.SET_SAVING_NITROGEN]: put('savingNitrogen'),
+  },
+  actions: {
+    async loadItem({ commit }, fieldId: string) {
+      commit(type.SET_LOADING, true)
+      const question = VultusApi.getImagery.call(fieldId).catch((): never[] => [])
+      const found = await newestItem(question)
+      if (!found) return
+      commit(type.SET_ITEM, found.answer ?? {})
+      commit(type.SET_LOADING, false)
+    },
+    /** The new pictures come through their publication. */
+    async refresh(_, fieldId: string) {
+      await VultusApi.updateImagery.call(fieldId).catch(() => undefined)
+    },
+    async loadSupportedCrop({ commit }, fieldId?: string) {
+      const found = await newestCrop(fieldId ? VultusApi.hasFieldSupportedCrop.call(fieldId) : Promise.resolve(true))
+      if (found) commit(type.SET_HAS_SUPPORTED_CROP, found.answer)
+    },
+    async loadLastNitrogenSubscription({ commit }, fieldId: string) {
+      shown = fieldId
+      const found = await newestNitrogen(VultusApi.getLastNitrogenSubscription.call(fieldId))
+      if (found) commit(type.SET_LAST_NITROGEN_SUBSCRIPTION, found.answer ?? null)
+    },
+
+    async changeNitrogen({ commit, dispatch }, { fieldId, nitrogen }: { fieldId: string; nitrogen: string | number }) {
+      if (Number.parseFloat(String(nitrogen)) <= 0) {
+        feedback('packages.ui-vue-store.components.imageryStore.feedbacks.hMinErr', 5000)
+        return
+      }
+      commit(type.SET_SAVING_NITROGEN, true)
+      const saved = await answered(VultusApi.changeNitrogen.call({ fieldId, nitrogen }))
+      commit(type.SET_SAVING_NITROGEN, false)
+      if (!saved) {
+        feedback('packages.ui-vue-store.components.imageryStore.feedbacks.cantChange', 5000)
+        return
+      }
+      feedback('common.feedbacks.saved', 5000)
+      // another field may have been opened meanwhile
+      if (!shown || shown === fieldId) {
+        commit(type.SET_LAST_NITROGEN_SUBSCRIPTION, null)
+        await dispatch('loadLastNitrogenSubscription', fieldId)
+      }
+      await dispatch('refresh', fieldId)
+    },
+  },
+}
+
+export default imageryStore
