@@ -1,3 +1,4 @@
+import { Failure } from '../methods/failure.ts'
 import { newId } from '../rights/caller.ts'
 import type { AnyRecord, Doc, Input } from '../schema/schema.ts'
 import { theEngine, type Watcher } from './engine.ts'
@@ -110,6 +111,16 @@ export class Collection<D, Given = Partial<D>> {
     return this.write(asked, change, options, true).length
   }
 
+  /**
+   * An update that must meet something: whoever changes what is gone, ended or another farm's is told so. Gives how many
+   * documents were changed.
+   */
+  change(asked: Asked, change: Modifier, options: { multi?: boolean } = {}): number {
+    const changed = this.update(asked, change, options)
+    if (!changed) throw new Failure(404, 'common.notFound')
+    return changed
+  }
+
   /** Changes the first match and gives its new version. */
   findAndModify(
     asked: Asked,
@@ -149,6 +160,7 @@ export class Collection<D, Given = Partial<D>> {
     // a single write stands or falls by itself
     return theEngine()[hooks ? 'transact' : 'within'](() => {
       const draft = { ...copy(given), _id: (given as Partial<Document>)._id ?? newId() } as D & Document
+      this.stamp(draft)
       if (withHooks) this.before.insert.forEach(hook => hook(draft))
       const document = this.schema.clean(draft, { insert: true }) as D & Document
       document._id = draft._id
@@ -156,6 +168,16 @@ export class Collection<D, Given = Partial<D>> {
       if (withHooks) this.after.insert.forEach(hook => hook(document))
       return document._id
     })
+  }
+
+  /** Whose document it is, and since when. Nobody's would be found by nobody. */
+  private stamp(draft: Record<string, unknown>): void {
+    for (const [name, { rules }] of Object.entries(this.schema.fields)) {
+      if (!rules.onInsert || draft[name] !== undefined) continue
+      const value = rules.onInsert()
+      if (value !== undefined) draft[name] = value
+      else if (!rules.optional) throw new Error(`${this.name}: a new document needs ${name}, and nobody is signed in`)
+    }
   }
 
   private write(

@@ -38,6 +38,9 @@ export function owned(ids: string | readonly string[]): Selector {
   return companyWiseIdQuery(ids, currentCaller().userId)
 }
 
+/** The same, if it has not been archived. */
+export const ownedAlive = (ids: string | readonly string[]): Selector => ({ $and: [owned(ids), { archived: null }] })
+
 /** The query, narrowed to what the caller's farm owns. */
 export function ownedWhere(query: Selector = {}, includeGlobal = false): Selector {
   return securityQueryWrapper({ ...query }, currentCaller().userId, includeGlobal)

@@ -6,6 +6,7 @@ import { isShape } from './geometry.ts'
 import { type Fault, told } from './messages.ts'
 import { memberAt } from './paths.ts'
 import { brokenRules, isRuled } from './rules.ts'
+import { largest } from './sizes.ts'
 
 /** More than anybody reads; a huge wrong value must not cost a message for each of its parts. */
 const mostDetails = 100
@@ -45,8 +46,8 @@ const types = new WeakMap<AnyField, z.ZodMiniType>()
 function typeOf(field: AnyField): z.ZodMiniType {
   let type = types.get(field)
   if (!type) {
-    const { optional, default: filling, onSave } = field.rules
-    type = optional || filling !== undefined || onSave ? z.nullish(builtType(field)) : builtType(field)
+    const { optional, default: filling, onSave, onInsert } = field.rules
+    type = optional || filling !== undefined || onSave || onInsert ? z.nullish(builtType(field)) : builtType(field)
     types.set(field, type)
   }
   return type
@@ -54,7 +55,8 @@ function typeOf(field: AnyField): z.ZodMiniType {
 
 function builtType({ kind, rules }: AnyField): z.ZodMiniType {
   const { min, max, pattern, allowed, inner = {}, open, shapes } = rules
-  const length = [min !== undefined && z.minLength(min as number), max !== undefined && z.maxLength(max as number)]
+  const most = (max as number | undefined) ?? largest[kind as keyof typeof largest]
+  const length = [min !== undefined && z.minLength(min as number), most !== undefined && z.maxLength(most)]
   const range = [min !== undefined && z.gte(min), max !== undefined && z.lte(max)]
   const choice = allowed && z.refine(value => allowed.includes(value), { params: { type: 'notAllowed' } })
   const given = (checks: unknown[]) => checks.filter(Boolean) as z.core.$ZodCheck<unknown>[]
@@ -80,7 +82,7 @@ function builtType({ kind, rules }: AnyField): z.ZodMiniType {
     case 'free':
       return custom(value => isRecord(value) && harmless(value))
     case 'geometry':
-      return custom(value => isShape(value, shapes))
+      return custom(value => isShape(value, shapes, most))
     case 'any':
       return custom(value => value !== null && value !== undefined && harmless(value))
   }

@@ -1,5 +1,6 @@
 import type { AnyField, Owner } from './fields.ts'
 import { copied, isRecord } from './free.ts'
+import { withoutHeights } from './geometry.ts'
 
 export interface CleanOptions {
   /** False for a document that exists already: what it lacks is not filled with defaults. */
@@ -37,6 +38,8 @@ function converted(field: AnyField, value: unknown, options: CleanOptions): unkn
       const { $: item } = field.rules.inner!
       return value.map(entry => cleaned(item!, entry, options)).filter(entry => entry !== undefined)
     }
+    case 'geometry':
+      return withoutHeights(value)
     case 'record':
       return isRecord(value) ? tidyRecord(field, value, options) : value
     default:

@@ -46,6 +46,8 @@ export interface Rules {
   optional?: boolean
   default?: unknown
   onSave?: (owner: never) => unknown
+  /** What a new document gets when it is stored. */
+  onInsert?: () => unknown
   label?: string
   allowed?: readonly unknown[]
   min?: number | Date
@@ -63,7 +65,8 @@ export interface Rules {
   shapes?: readonly string[]
 }
 
-type Limit<T> = T extends Date ? Date : T extends string | number | readonly unknown[] ? number : never
+type Counted = string | number | readonly unknown[] | { coordinates: unknown }
+type Limit<T> = T extends Date ? Date : T extends Counted ? number : never
 
 /** What every field can do, whatever its type; short, as the compiler compares it with each field of each schema. */
 export interface AnyField {
@@ -117,6 +120,11 @@ export class Field<T, P extends Presence = 'required', I = T> implements AnyFiel
     return this.with({ onSave: value }) as never
   }
 
+  /** Fills the field when a new document is stored, and never in what somebody sends. */
+  onInsert(value: () => T | undefined): Field<T, P extends 'optional' ? 'optional' : 'filled', I> {
+    return this.with({ onInsert: value }) as never
+  }
+
   /** An optional field that a document must have all the same when the condition holds for it. */
   requiredWhen<O = Owner>(condition: (owner: O) => boolean): Field<T, 'optional', I> {
     return this.with({ optional: true, requiredWhen: condition }) as never
@@ -145,6 +153,7 @@ export class Field<T, P extends Presence = 'required', I = T> implements AnyFiel
     return this.with({ min: limit })
   }
 
+  /** The same from above; of an outline its corners. What has no limit of its own gets the one in `sizes.ts`. */
   max(limit: Limit<T>): this {
     return this.with({ max: limit })
   }
@@ -237,7 +246,7 @@ export class RecordField<F extends Fields, P extends Presence = 'required'> exte
 
   /** The same fields, none of them required and none filled in: what a partial change may hold. */
   partial(): RecordField<Optional<F>, P> {
-    const rules = { optional: true, default: undefined, requiredWhen: undefined }
+    const rules = { optional: true, default: undefined, onInsert: undefined, requiredWhen: undefined }
     const inner = Object.fromEntries(Object.entries(this.fields).map(([name, field]) => [name, field.with(rules)]))
     return this.with({ inner }) as never
   }
@@ -245,6 +254,16 @@ export class RecordField<F extends Fields, P extends Presence = 'required'> exte
   /** The field at a path, through records and lists: `field('profile.account')`, `field('emails.$')`. */
   field<K extends Path<F>>(path: K): At<F, K> {
     return fieldAt(this, path) as never
+  }
+
+  /** Two dates of the record: the second is not before the first. The fault stands at the second. */
+  period(begin: keyof F & string, end: keyof F & string): this {
+    const ends = this.fields[end] as unknown as Field<Date>
+    const inOrder = (last: Date, owner: Owner) => {
+      const first = owner[begin]
+      return !(first instanceof Date) || last >= first || 'common.endsBeforeItBegins'
+    }
+    return this.with({ inner: { ...this.fields, [end]: ends.check(inOrder) } })
   }
 
   /** Lets keys pass that nobody declared. */

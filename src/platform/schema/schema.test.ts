@@ -239,3 +239,22 @@ test('a default belongs to the document that got it', () => {
   Settings.clean({}).layers.fields = true
   expect(Settings.clean({})).toEqual({ layers: {} })
 })
+
+test('what is too large, ends before it begins or lies outside the world is refused', () => {
+  const ring = (corners: number) => Array.from({ length: corners }, (_, i) => [15 + i / 1e6, 49])
+  const Plan = record({
+    note: text(),
+    from: date(),
+    to: date().optional(),
+    land: geometry('Polygon').optional(),
+  }).period('from', 'to')
+  const plan = { note: 'a', from: day }
+  const fault = (more: object) => Plan.faults({ ...plan, ...more }).map(({ name, type }) => `${name} ${type}`)
+  expect(fault({ to: day, land: { type: 'Polygon', coordinates: [ring(10_000)] } })).toEqual([])
+  expect(fault({ note: 'a'.repeat(20_001) })).toEqual(['note maxString'])
+  expect(fault({ to: new Date(day.getTime() - 1) })).toEqual(['to common.endsBeforeItBegins'])
+  expect(fault({ land: { type: 'Polygon', coordinates: [ring(6_000), ring(4_001)] } })).toEqual(['land expectedType'])
+  expect(fault({ land: { type: 'Polygon', coordinates: [[[-740_000, -1_050_000]]] } })).toEqual(['land expectedType'])
+  const high = { type: 'Polygon', coordinates: [[[15, 49, 430]]] } as const
+  expect(Plan.clean({ ...plan, land: high }).land).toEqual({ type: 'Polygon', coordinates: [[[15, 49]]] })
+})

@@ -1,4 +1,4 @@
-import { date, flag, list, number, record, text, whole } from '../../../platform/data.ts'
+import { currentCaller, date, flag, list, number, record, text, whole } from '../../../platform/data.ts'
 
 /** Newest first: ten seasons ahead, and back to seven before this year. */
 function allowedSeasons() {
@@ -13,9 +13,14 @@ export const SchemaDefs = {
   /** What a document owned by a farm carries. Without `archived` it is alive. */
   base: () => ({
     _id: text().optional().hint(hidden),
-    user_id: text().hint(hidden),
-    company_id: text().optional().hint(hidden),
-    created: date(),
+    user_id: text()
+      .onInsert(() => currentCaller().userId)
+      .hint(hidden),
+    company_id: text()
+      .optional()
+      .onInsert(() => currentCaller().user?.companyId ?? undefined)
+      .hint(hidden),
+    created: date().onInsert(() => new Date()),
     updated: date()
       .optional()
       .onSave(() => new Date()),
