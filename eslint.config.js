@@ -6,6 +6,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import tseslint from 'typescript-eslint'
 import borders from './scripts/borders.js'
+import { knownComponents } from './scripts/components.js'
 
 const here = import.meta.dirname
 
@@ -35,7 +36,11 @@ export default defineConfig(
     files: ['**/*.ts', '**/*.vue'],
     extends: [tseslint.configs.recommended],
     languageOptions: { parserOptions: { extraFileExtensions: ['.vue'], tsconfigRootDir: here } },
-    rules: { '@typescript-eslint/no-unused-vars': 'off' }, // the compiler says so already
+    rules: {
+      '@typescript-eslint/no-unused-vars': 'off', // the compiler says so already
+      // an area adds its dialogs to those that the program knows
+      '@typescript-eslint/no-empty-object-type': ['error', { allowInterfaces: 'with-single-extends' }],
+    },
   },
   typed,
   vue.configs['flat/recommended'],
@@ -46,6 +51,8 @@ export default defineConfig(
       'no-undef': 'off',
       'vue/multi-word-component-names': 'off', // many names are given
       'vue/require-default-prop': 'off',
+      // the browser would draw nothing in its place, without a word
+      'vue/no-undef-components': ['error', { ignorePatterns: knownComponents }],
     },
   },
   // data and server need no more of it than the reactivity

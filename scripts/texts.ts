@@ -60,10 +60,19 @@ function* asked(code: string, complain: (at: number, what: string) => void): Gen
   for (const { index, 1: key } of code.matchAll(/\.label\(\s*'([a-z_][^']*)'/g)) yield [index, key!]
 }
 
+const comments = /<!--[\s\S]*?-->|\/\*[\s\S]*?\*\/|(?<![:'"`\w])\/\/[^\n]*/g
+/** Czech written into a screen, where nobody finds it who corrects or translates the texts. */
+function* writtenOut(code: string): Generator<[at: number, text: string]> {
+  const bare = code.replace(comments, comment => comment.replace(/[^\n]/g, ' '))
+  for (const { index, 0: line } of bare.matchAll(/^.*[ěščřžýáíéúůťďňĚŠČŘŽÝÁÍÉÚŮŤĎŇ].*$/gm)) yield [index, line.trim()]
+}
+
 for (const file of files('src/**/*.{ts,vue}')) {
   if (/\.test\.ts$|platform[\\/]texts[\\/]/.test(file)) continue
   const code = read(file)
   const complain = (at: number, what: string) => faults.add(`${file}:${code.slice(0, at).split('\n').length}: ${what}`)
+  if (/^src.(?!widgets.page)\w+.(ui|store)\b/.test(file))
+    for (const [at, text] of writtenOut(code)) complain(at, `this text belongs into the area's texts: ${text}`)
   for (const [at, key] of asked(code, complain)) if (!known(key)) complain(at, `"${key}" has no Czech text`)
 }
 

@@ -55,7 +55,8 @@ export function typesOf(folders: string[]): Promise<Outcome>[] {
   return sides.flatMap(side => {
     const files = filesOf(side, found)
     if (!files.length) return []
-    if (side === 'browser') files.push('src/vue.d.ts')
+    // areas say there which dialogs there are
+    if (side === 'browser') files.push('src/vue.d.ts', ...globSync('src/*/index.ts', { cwd: root }))
     const config = join(cache, `${folders.join('+').replace(/\W+/g, '-')}-${side}.json`)
     const whole = join(root, `tsconfig.${side}.json`)
     writeFileSync(config, JSON.stringify({ extends: whole, include: [], files: files.map(file => join(root, file)) }))

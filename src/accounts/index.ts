@@ -18,7 +18,7 @@ export default area({
       path: '/prihlaseni',
       title: 'Přihlášení',
       layout,
-      open: true,
+      may: 'everyone',
       page: () => import('./ui/SignInPage.vue'),
     },
     {
@@ -26,7 +26,7 @@ export default area({
       path: '/novy-ucet',
       title: 'Nový účet',
       layout,
-      open: true,
+      may: 'everyone',
       page: () => import('./ui/SignUpPage.vue'),
     },
     {
@@ -34,7 +34,7 @@ export default area({
       path: '/nove-heslo',
       title: 'Zapomenuté heslo',
       layout,
-      open: true,
+      may: 'everyone',
       page: () => import('./ui/ForgotPasswordPage.vue'),
     },
     {
@@ -42,7 +42,7 @@ export default area({
       path: '/nastavit-heslo/:token',
       title: 'Nové heslo',
       layout,
-      open: true,
+      may: 'everyone',
       page: () => import('./ui/SetPasswordPage.vue'),
     },
     {
@@ -50,7 +50,7 @@ export default area({
       path: '/novy-uzivatel/:token',
       title: 'Nový uživatel',
       layout,
-      open: true,
+      may: 'everyone',
       page: () => import('./ui/SetPasswordPage.vue'),
     },
     {
@@ -58,6 +58,7 @@ export default area({
       path: '/zmena-hesla',
       title: 'Změna hesla',
       layout,
+      may: 'signedIn',
       page: () => import('./ui/ChangePasswordPage.vue'),
     },
     {
@@ -66,7 +67,7 @@ export default area({
       title: 'Podpora',
       parent: 'home',
       layout: 'layout',
-      open: true,
+      may: 'everyone',
       page: () => import('./ui/support/SupportPage.vue'),
     },
   ],

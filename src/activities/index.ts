@@ -3,13 +3,21 @@ import { area } from '../platform/browser.ts'
 export default area({
   name: 'activities',
   routes: [
-    { name: 'activities', path: '/aktivity/', title: 'Aktivity', parent: 'home', layout: 'Darker_background_layout' },
+    {
+      name: 'activities',
+      path: '/aktivity/',
+      title: 'Aktivity',
+      parent: 'home',
+      layout: 'Darker_background_layout',
+      may: 'activities.view',
+    },
     {
       name: 'activities.proposed',
       path: '/aktivity/ulozena-aktivita/:paid?',
       title: 'Navrhovaná aktivita',
       parent: 'activities',
       layout: 'Nofooter_layout',
+      may: 'activities.view',
     },
     {
       name: 'fields.select',
@@ -17,6 +25,7 @@ export default area({
       title: 'Výběr polí',
       parent: 'activities',
       layout: 'layout',
+      may: 'activities.view',
     },
     {
       name: 'activities.new',
@@ -24,6 +33,7 @@ export default area({
       title: 'Nová aktivita',
       parent: 'activities',
       layout: 'Nofooter_layout',
+      may: 'activities.view',
     },
     {
       name: 'activities.edit',
@@ -31,14 +41,23 @@ export default area({
       title: 'Aktivita',
       parent: 'activities',
       layout: 'Nofooter_layout',
+      may: 'activities.view',
     },
-    { name: 'animals', path: '/zvirata/', title: 'Zvířata', parent: 'home', layout: 'Darker_background_layout' },
+    {
+      name: 'animals',
+      path: '/zvirata/',
+      title: 'Zvířata',
+      parent: 'home',
+      layout: 'Darker_background_layout',
+      may: 'animals.view',
+    },
     {
       name: 'animals.new',
       path: '/zvirata/nova/:activity_type?/:land_areas_ids?/',
       title: 'Zvířata',
       parent: 'activities',
       layout: 'Darker_background_layout',
+      may: 'activities.view',
     },
     {
       name: 'animals.edit',
@@ -46,6 +65,7 @@ export default area({
       title: 'Zvířata',
       parent: 'animals',
       layout: 'Darker_background_layout',
+      may: 'animals.view',
     },
   ],
   menu: [

@@ -3,13 +3,21 @@ import { area } from '../platform/browser.ts'
 export default area({
   name: 'cadastre',
   routes: [
-    { name: 'cuzk.plats', path: '/cuzk/parcely', title: 'Parcely', parent: 'home', layout: 'Darker_background_layout' },
+    {
+      name: 'cuzk.plats',
+      path: '/cuzk/parcely',
+      title: 'Parcely',
+      parent: 'home',
+      layout: 'Darker_background_layout',
+      may: 'real_estates.view',
+    },
     {
       name: 'cuzk.plats.detail',
       path: '/cuzk/parcela/:id',
       title: 'Parcela',
       parent: 'home',
       layout: 'Darker_background_layout',
+      may: 'real_estates.view',
     },
   ],
   menu: [

@@ -3,15 +3,23 @@ import { area } from '../platform/browser.ts'
 export default area({
   name: 'crops',
   routes: [
-    { name: 'crops', path: '/plodiny/', title: 'Plodiny', parent: 'home', layout: 'Nofooter_layout' },
+    {
+      name: 'crops',
+      path: '/plodiny/',
+      title: 'Plodiny',
+      parent: 'home',
+      layout: 'Nofooter_layout',
+      may: 'crops.view',
+    },
     {
       name: 'businessEconomy',
       path: '/ekonomika-podniku/',
       title: 'Ekonomika podniku',
       parent: 'home',
       layout: 'Darker_background_layout',
+      may: 'business_economy.view',
     },
-    { name: 'yield', path: '/produkce', title: 'Produkce', parent: 'home', layout: 'layout' },
+    { name: 'yield', path: '/produkce', title: 'Produkce', parent: 'home', layout: 'layout', may: 'signedIn' },
   ],
   menu: [
     { route: 'crops', label: 'menu.crops', icon: 'icon-plodiny', may: 'crops.view', order: 30, notIn: ['city'] },

@@ -12,6 +12,7 @@ export default area({
       title: 'Nastavení uživatelského profilu',
       parent: 'profile.settings',
       layout,
+      may: 'signedIn',
     },
     {
       name: 'profile.settings.customAttributes',
@@ -19,6 +20,7 @@ export default area({
       title: 'Nastavení uživatelského profilu',
       parent: 'profile.settings',
       layout,
+      may: 'signedIn',
     },
     {
       name: 'profile.settings.customAttributes.edit',
@@ -26,6 +28,7 @@ export default area({
       title: 'Nastavení uživatelského profilu',
       parent: 'profile.settings',
       layout,
+      may: 'signedIn',
     },
     {
       name: 'profile.settings.enumerations.map',
@@ -33,6 +36,7 @@ export default area({
       title: 'Nastavení uživatelského profilu',
       parent: 'profile.settings',
       layout,
+      may: 'signedIn',
     },
     {
       name: 'profile.settings.enumerations.edit',
@@ -40,6 +44,7 @@ export default area({
       title: 'Nastavení uživatelského profilu',
       parent: 'profile.settings',
       layout,
+      may: 'signedIn',
     },
     {
       name: 'profile.settings.enumerations.detail',
@@ -47,6 +52,7 @@ export default area({
       title: 'Nastavení uživatelského profilu',
       parent: 'profile.settings',
       layout,
+      may: 'signedIn',
     },
     {
       name: 'profile.settings.enumerations.detail.edit',
@@ -54,6 +60,7 @@ export default area({
       title: 'Nastavení uživatelského profilu',
       parent: 'profile.settings',
       layout,
+      may: 'signedIn',
     },
   ],
 })

@@ -10,6 +10,7 @@ export default area({
       title: 'Záznam o aktualizaci',
       parent: 'home',
       layout: publicSettings.instance === 'navi' ? 'Darker_navi_layout' : 'Darker_background_layout',
+      may: 'signedIn',
       page: () => import('./ui/portal/AppLogsPage.vue'),
     },
     {
@@ -18,6 +19,7 @@ export default area({
       title: 'Parcely půdního bloku',
       parent: 'home',
       layout: 'Darker_background_layout',
+      may: 'fields.view',
     },
     {
       name: 'eagri.check',
@@ -25,6 +27,7 @@ export default area({
       title: 'Kontrola parcel a půdních bloků',
       parent: 'fields',
       layout: 'Darker_background_layout',
+      may: 'fields.edit',
     },
     {
       name: 'Add_customer_page',
@@ -32,6 +35,7 @@ export default area({
       title: 'Přidat půdní bloky zákazníka',
       parent: 'home',
       layout: 'layout',
+      may: 'fields.view',
     },
   ],
   // crops are named and coloured wherever they show

@@ -3,14 +3,28 @@ import { area } from '../platform/browser.ts'
 export default area({
   name: 'machines',
   routes: [
-    { name: 'machines', path: '/stroje/', title: 'Stroje', parent: 'home', layout: 'Darker_background_layout' },
-    { name: 'machines.new', path: '/stroje/novy', layout: 'Darker_background_layout', redirect: 'machines' },
+    {
+      name: 'machines',
+      path: '/stroje/',
+      title: 'Stroje',
+      parent: 'home',
+      layout: 'Darker_background_layout',
+      may: 'machines.view',
+    },
+    {
+      name: 'machines.new',
+      path: '/stroje/novy',
+      layout: 'Darker_background_layout',
+      may: 'machines.view',
+      redirect: 'machines',
+    },
     {
       name: 'machines.edit',
       path: '/stroje/uprava/:id?',
       title: 'Stroje',
       parent: 'machines',
       layout: 'Darker_background_layout',
+      may: 'machines.view',
     },
     {
       name: 'implements',
@@ -18,6 +32,7 @@ export default area({
       title: 'Agregace',
       parent: 'machines',
       layout: 'Darker_background_layout',
+      may: 'machines.view',
     },
     {
       name: 'implements.edit',
@@ -25,6 +40,7 @@ export default area({
       title: 'Agregace',
       parent: 'machines',
       layout: 'Darker_background_layout',
+      may: 'machines.view',
     },
   ],
   menu: [

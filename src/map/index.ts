@@ -9,6 +9,7 @@ export default area({
       title: 'Mapa',
       parent: 'home',
       layout: 'Nofooter_layout',
+      may: 'map.view',
       page: () => import('./ui/Map_page.vue'),
     },
   ],

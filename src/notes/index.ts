@@ -3,14 +3,29 @@ import { area } from '../platform/browser.ts'
 export default area({
   name: 'notes',
   routes: [
-    { name: 'calendar', path: '/kalendar', title: 'Kalendář', parent: 'home', layout: 'Darker_background_layout' },
-    { name: 'notes', path: '/poznamky', title: 'Poznámky', parent: 'home', layout: 'Darker_background_layout' },
+    {
+      name: 'calendar',
+      path: '/kalendar',
+      title: 'Kalendář',
+      parent: 'home',
+      layout: 'Darker_background_layout',
+      may: 'calendar.view',
+    },
+    {
+      name: 'notes',
+      path: '/poznamky',
+      title: 'Poznámky',
+      parent: 'home',
+      layout: 'Darker_background_layout',
+      may: 'notes.view',
+    },
     {
       name: 'note.new',
       path: '/poznamky/nova',
       title: 'Poznámky',
       parent: 'notes',
       layout: 'Darker_background_layout',
+      may: 'notes.view',
     },
     {
       name: 'note.edit',
@@ -18,6 +33,7 @@ export default area({
       title: 'Poznámky',
       parent: 'notes',
       layout: 'Darker_background_layout',
+      may: 'notes.view',
     },
   ],
   menu: [

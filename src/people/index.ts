@@ -6,13 +6,21 @@ const layout = publicSettings.instance === 'navi' ? 'Darker_navi_layout' : 'Dark
 export default area({
   name: 'people',
   routes: [
-    { name: 'companyUsers', path: '/lide/', title: 'Lidé', parent: 'machines', layout: 'Darker_background_layout' },
+    {
+      name: 'companyUsers',
+      path: '/lide/',
+      title: 'Lidé',
+      parent: 'machines',
+      layout: 'Darker_background_layout',
+      may: 'machines.view',
+    },
     {
       name: 'companyUsers.edit',
       path: '/lide/uprava/:id?',
       title: 'Lidé',
       parent: 'machines',
       layout: 'Darker_background_layout',
+      may: 'machines.view',
     },
     {
       name: 'profile.settings',
@@ -20,6 +28,7 @@ export default area({
       title: 'Nastavení uživatelského profilu',
       parent: 'profile.settings',
       layout,
+      may: 'signedIn',
     },
     {
       name: 'profile.settings.integrations',
@@ -27,6 +36,7 @@ export default area({
       title: 'Nastavení uživatelského profilu',
       parent: 'profile.settings',
       layout,
+      may: 'signedIn',
     },
     {
       name: 'profile.settings.view_settings',
@@ -34,6 +44,7 @@ export default area({
       title: 'Nastavení uživatelského profilu',
       parent: 'profile.settings',
       layout,
+      may: 'signedIn',
     },
     {
       name: 'profile.settings.notification_settings',
@@ -41,6 +52,7 @@ export default area({
       title: 'Nastavení uživatelského profilu',
       parent: 'profile.settings',
       layout,
+      may: 'signedIn',
     },
     {
       name: 'profile.settings.refueling_settings',
@@ -48,6 +60,7 @@ export default area({
       title: 'Nastavení tankování',
       parent: 'profile.settings',
       layout,
+      may: 'signedIn',
     },
     {
       name: 'profile.settings.roles',
@@ -55,6 +68,7 @@ export default area({
       title: 'Nastavení uživatelského profilu',
       parent: 'profile.settings',
       layout,
+      may: 'signedIn',
     },
     {
       name: 'profile.settings.roles.edit',
@@ -62,6 +76,7 @@ export default area({
       title: 'Nastavení uživatelského profilu',
       parent: 'profile.settings',
       layout,
+      may: 'signedIn',
     },
     {
       name: 'profile.settings.user_activities',
@@ -69,6 +84,7 @@ export default area({
       title: 'Nastavení uživatelského profilu',
       parent: 'profile.settings',
       layout,
+      may: 'signedIn',
     },
     {
       name: 'profile.settings.user_activities.edit',
@@ -76,6 +92,7 @@ export default area({
       title: 'Nastavení uživatelského profilu',
       parent: 'profile.settings',
       layout,
+      may: 'signedIn',
     },
     {
       name: 'profile.settings.departments',
@@ -83,6 +100,7 @@ export default area({
       title: 'Nastavení středisek',
       parent: 'profile.settings',
       layout,
+      may: 'signedIn',
     },
     {
       name: 'profile.settings.departments.edit',
@@ -90,6 +108,7 @@ export default area({
       title: 'Detail střediska',
       parent: 'profile.settings',
       layout,
+      may: 'signedIn',
     },
   ],
   stores: { usersStore: () => import('./store/usersStore.ts') },

@@ -15,7 +15,16 @@ export {
   user,
   userId,
 } from './accounts/browser/session.ts'
-export { addAreas, type Area, area, type AreaRoute, areas, type MenuEntry } from './areas/browser/area.ts'
+export {
+  addAreas,
+  type Area,
+  area,
+  type AreaRoute,
+  areas,
+  type DialogOptions,
+  type DialogsOf,
+  type MenuEntry,
+} from './areas/browser/area.ts'
 export {
   askToSignIn,
   currentRoute,

@@ -9,6 +9,7 @@ export default area({
       title: 'Tankování',
       parent: 'machines',
       layout: 'Darker_background_layout',
+      may: 'machines.view',
     },
   ],
   menu: [

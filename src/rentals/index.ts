@@ -9,6 +9,7 @@ export default area({
       title: 'Pachtovní smlouvy',
       parent: 'home',
       layout: 'Darker_background_layout',
+      may: 'real_estates.view',
     },
     {
       name: 'rentals.edit',
@@ -16,6 +17,7 @@ export default area({
       title: 'Pachtovní smlouva',
       parent: 'home',
       layout: 'Darker_background_layout',
+      may: 'real_estates.view',
     },
     {
       name: 'importRentals',
@@ -23,6 +25,7 @@ export default area({
       title: 'Import pachtů a nemovitostí',
       parent: 'home',
       layout: 'Darker_background_layout',
+      may: 'real_estates.view',
     },
     {
       name: 'realEstates',
@@ -30,6 +33,7 @@ export default area({
       title: 'Nemovitosti',
       parent: 'home',
       layout: 'Darker_background_layout',
+      may: 'real_estates.view',
     },
     {
       name: 'realEstates.edit',
@@ -37,6 +41,7 @@ export default area({
       title: 'Nemovitost',
       parent: 'home',
       layout: 'Darker_background_layout',
+      may: 'real_estates.view',
     },
     {
       name: 'rentalPayments',
@@ -44,6 +49,7 @@ export default area({
       title: 'Platby',
       parent: 'home',
       layout: 'Darker_background_layout',
+      may: 'real_estates.view',
     },
     {
       name: 'taxReturn',
@@ -51,14 +57,23 @@ export default area({
       title: 'Daňové přiznání',
       parent: 'home',
       layout: 'Darker_background_layout',
+      may: 'real_estates.view',
     },
-    { name: 'contracts', path: '/smlouvy', title: 'Smlouvy', parent: 'home', layout: 'Darker_background_layout' },
+    {
+      name: 'contracts',
+      path: '/smlouvy',
+      title: 'Smlouvy',
+      parent: 'home',
+      layout: 'Darker_background_layout',
+      may: 'contracts.view',
+    },
     {
       name: 'contracts.edit',
       path: '/smlouva/:id',
       title: 'Smlouva',
       parent: 'home',
       layout: 'Darker_background_layout',
+      may: 'contracts.view',
     },
   ],
   menu: [

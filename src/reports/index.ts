@@ -3,13 +3,20 @@ import { area } from '../platform/browser.ts'
 export default area({
   name: 'reports',
   routes: [
-    { name: 'evidences', path: '/evidence/', title: 'Moje evidence', layout: 'Darker_background_layout' },
+    {
+      name: 'evidences',
+      path: '/evidence/',
+      title: 'Moje evidence',
+      layout: 'Darker_background_layout',
+      may: 'evidences.view',
+    },
     {
       name: 'evidences.fields_fertilizers',
       path: '/evidence/hnojiva-pudni-bloky/:print?',
       title: 'Hnojiva na půdních blocích',
       parent: 'home',
       layout: 'Nofooter_layout',
+      may: 'evidences.view',
     },
     {
       name: 'evidences.fields_nutrients',
@@ -17,6 +24,7 @@ export default area({
       title: 'Živiny na půdních blocích',
       parent: 'home',
       layout: 'Nofooter_layout',
+      may: 'evidences.view',
     },
     {
       name: 'evidences.manures',
@@ -24,6 +32,7 @@ export default area({
       title: 'Statková hnojiva',
       parent: 'home',
       layout: 'Nofooter_layout',
+      may: 'evidences.view',
     },
     {
       name: 'evidences.fuel',
@@ -31,6 +40,7 @@ export default area({
       title: 'Deník nafty',
       parent: 'home',
       layout: 'Nofooter_layout',
+      may: 'evidences.view',
       printLayout: 'Empty_layout',
     },
     {
@@ -39,6 +49,7 @@ export default area({
       title: 'Evidence přípravků na ochranu rostlin',
       parent: 'home',
       layout: 'Nofooter_layout',
+      may: 'evidences.view',
     },
     {
       name: 'evidences.crops_report',
@@ -46,6 +57,7 @@ export default area({
       title: 'Sled plodin',
       parent: 'home',
       layout: 'Nofooter_layout',
+      may: 'evidences.view',
     },
     {
       name: 'evidences.base_report',
@@ -53,6 +65,7 @@ export default area({
       title: 'Aktivity na půdních blocích',
       parent: 'home',
       layout: 'Nofooter_layout',
+      may: 'evidences.view',
     },
     {
       name: 'evidences.machines',
@@ -60,6 +73,7 @@ export default area({
       title: 'Přehled využití strojů',
       parent: 'home',
       layout: 'Nofooter_layout',
+      may: 'evidences.view',
     },
     {
       name: 'evidences.custom_objects',
@@ -67,6 +81,7 @@ export default area({
       title: 'Přehled vlastních objektů',
       parent: 'home',
       layout: 'Nofooter_layout',
+      may: 'evidences.view',
     },
     {
       name: 'evidences.custom_objects_activities',
@@ -74,6 +89,7 @@ export default area({
       title: 'Přehled aktivit na vlastních objektech',
       parent: 'home',
       layout: 'Nofooter_layout',
+      may: 'evidences.view',
     },
     {
       name: 'evidences.ekosoft',
@@ -81,6 +97,7 @@ export default area({
       title: 'Ekosoft - export',
       parent: 'home',
       layout: 'Darker_background_layout',
+      may: 'evidences.view',
     },
   ],
   menu: [

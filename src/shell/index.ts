@@ -7,21 +7,30 @@ const frame = () => import('./ui/frame/PageFrame.vue')
 export default area({
   name: 'shell',
   routes: [
-    { name: 'home', path: '/', layout: 'Widget_layout', page: () => import('./ui/HomePage.vue') },
+    { name: 'home', path: '/', layout: 'Widget_layout', may: 'signedIn', page: () => import('./ui/HomePage.vue') },
     {
       name: 'profile',
       path: '/muj-ucet',
       title: 'Můj účet',
       layout: publicSettings.instance === 'navi' ? 'Darker_navi_layout' : 'Darker_background_layout',
+      may: 'signedIn',
       page: () => import('./ui/profile/Profile_page.vue'),
     },
     // the plain starts of the editions whose own screens are still to come
-    { name: 'navigation', path: '/navigace', title: 'Navigace', layout: 'Fullscreen_navi_layout', page: start },
+    {
+      name: 'navigation',
+      path: '/navigace',
+      title: 'Navigace',
+      layout: 'Fullscreen_navi_layout',
+      may: 'signedIn',
+      page: start,
+    },
     {
       name: 'admin.users',
       path: '/admin/uzivatele',
       title: 'Uživatelé',
       layout: 'Darker_background_layout',
+      may: 'signedIn',
       page: start,
     },
   ],

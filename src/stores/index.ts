@@ -3,13 +3,21 @@ import { area } from '../platform/browser.ts'
 export default area({
   name: 'stores',
   routes: [
-    { name: 'stores.list', path: '/sklady/', title: 'Sklady', parent: 'home', layout: 'Darker_background_layout' },
+    {
+      name: 'stores.list',
+      path: '/sklady/',
+      title: 'Sklady',
+      parent: 'home',
+      layout: 'Darker_background_layout',
+      may: 'stores.view',
+    },
     {
       name: 'storeItem.detail',
       path: '/sklady/skladova-karta/:id?',
       title: 'Skladová karta',
       parent: 'stores.list',
       layout: 'Darker_background_layout',
+      may: 'stores.view',
     },
     {
       name: 'store.detail',
@@ -17,6 +25,7 @@ export default area({
       title: 'Sklad',
       parent: 'stores.list',
       layout: 'Darker_background_layout',
+      may: 'stores.view',
     },
   ],
   menu: [

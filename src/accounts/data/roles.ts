@@ -61,63 +61,6 @@ export function getUserRoles(): { NAME: string; VIEW: Permission; EDIT: Permissi
   ]
 }
 
-const opens = <P extends Permission>(permission: P, ...routes: string[]) =>
-  Object.fromEntries(routes.map(route => [route, permission])) as Record<string, P>
-
-/** The permission that opening a route takes; a route that isn't here is open to everybody who is signed in. */
-export const MAPPED_URL: Readonly<Record<string, Permission>> = {
-  ...opens(
-    VIEW.FIELDS_VIEW,
-    'fields',
-    'Field_edit_page',
-    'Fields_group_edit_page',
-    'Eagri_create_fields_page',
-    'Add_customer_page',
-    'Buffers_map_page',
-  ),
-  ...opens(EDIT.FIELDS_EDIT, 'eagri.check'),
-  ...opens(VIEW.MAP_VIEW, 'map'),
-  ...opens(VIEW.CROPS_VIEW, 'crops'),
-  ...opens(VIEW.ACTIVITIES_VIEW, 'activities', 'activities.edit', 'activities.new', 'activities.proposed'),
-  ...opens(
-    VIEW.EVIDENCES_VIEW,
-    'evidences',
-    'evidences.base_report',
-    'evidences.fuel.overall',
-    'evidences.manures',
-    'evidences.crops_report',
-    'evidences.fields_fertilizers',
-    'evidences.plants_protections',
-    'evidences.fuel',
-    'evidences.machines',
-  ),
-  ...opens(VIEW.MACHINES_VIEW, 'machines', 'machines.edit', 'implements', 'implements.edit'),
-  ...opens(VIEW.MACHINES_VIEW, 'refueling', 'companyUsers', 'companyUsers.edit'),
-  ...opens(VIEW.SENSORS_VIEW, 'sensors'),
-  ...opens(VIEW.ANIMALS_VIEW, 'animals'),
-  ...opens(VIEW.CALENDAR_VIEW, 'calendar'),
-  ...opens(VIEW.STORES_VIEW, 'stores.list', 'store.detail', 'store.new', 'store.edit'),
-  ...opens(VIEW.STORES_VIEW, 'storeItem.detail', 'storeItem.new', 'storeItem.edit', 'itemMove.edit'),
-  ...opens(VIEW.NOTES_VIEW, 'notes', 'note.edit'),
-  ...opens(
-    VIEW.REAL_ESTATES_VIEW,
-    'realEstates',
-    'rentals',
-    'rentalPayments',
-    'taxReturn',
-    'rentals.edit',
-    'realEstates.edit',
-    'importRentals',
-    'cuzk.plats',
-    'cuzk.plats.detail',
-  ),
-  ...opens(VIEW.ENUMERATIONS_VIEW, 'userDefines'),
-  ...opens(VIEW.FUEL_STATIONS_VIEW, 'fuelStations'),
-  ...opens(EDIT.FUEL_STATIONS_EDIT, 'fuelStations.edit'),
-  ...opens(EDIT.BUSINESS_ECONOMY_EDIT, 'businessEconomy.edit'),
-  ...opens(VIEW.CONTRACTS_VIEW, 'contracts', 'contracts.edit'),
-}
-
 /** Where somebody is taken who may not open a page: the first of these that he may. */
 export const FALLBACKS = [
   'fields',

@@ -147,7 +147,7 @@ const usersStore: Module<UsersState, unknown> = {
     async switchAccount(_, { user }: { user: { _id: string } }) {
       try {
         const { token, userId } = await ColleaguesApi.switchUser.call(user._id)
-        if (!token || !userId) throw new Failure('user.not_switched', 'Změna uživatele se nepodařila.')
+        if (!token || !userId) throw new Failure('user.not_switched')
         await signInWithToken(token).catch(console.error)
         // nothing of the former account is to stay on the page
         location.reload()

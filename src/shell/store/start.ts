@@ -1,13 +1,17 @@
-import { FALLBACKS, MAPPED_URL } from '../../accounts/data/roles.ts'
+import { FALLBACKS } from '../../accounts/data/roles.ts'
 import type { User } from '../../accounts/data/users.ts'
-import { goInstead, hasPage, pathFor, user } from '../../platform/browser.ts'
+import { areas, type AreaRoute, goInstead, hasPage, pathFor, user } from '../../platform/browser.ts'
 import { publicSettings, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
-import { entryOf, routeOf, shownEntries } from './menu.ts'
+import { shownEntries } from './menu.ts'
 
-/** A page that has no right of its own takes the one of the menu entry that leads to it. */
+/** Who may open each route, by its name. */
+export const MAPPED_URL = (): Readonly<Record<string, AreaRoute['may']>> =>
+  Object.fromEntries(areas.flatMap(({ routes = [] }) => routes.map(({ name, may }) => [name, may])))
+
 export function mayOpen(route: string): boolean {
-  const permission = MAPPED_URL[route] ?? entryOf(route)?.may
-  return !permission || Boolean(routeOf(route)?.open) || userIsInRoleOrIsCompanyAdmin(permission)
+  const may = MAPPED_URL()[route]
+  if (!may || may === 'everyone' || may === 'signedIn') return true
+  return [may].flat().some(userIsInRoleOrIsCompanyAdmin)
 }
 
 const opens = (route: string) => hasPage(route) && mayOpen(route)

@@ -1,4 +1,4 @@
-import type { Area } from '../../platform/browser.ts'
+import type { Area, DialogsOf } from '../../platform/browser.ts'
 import { olderComponents } from './older/registered.ts'
 
 /**
@@ -52,12 +52,16 @@ export const components: Area['components'] = {
   VOrvUnitNumberLabel: () => import('./VOrvUnitNumberLabel.vue'),
 }
 
-export const dialogs: Area['dialogs'] = {
+export const dialogs = {
   ConfirmationDialog: () => import('./ConfirmationDialog.vue'),
   NoteDialogGlobal: () => import('./NoteDialogGlobal.vue'),
   TableColumnSettingsDialog: () => import('./tables/TableColumnSettingsDialog.vue'),
   ViewImageFileDialog: () => import('./ViewImageFileDialog.vue'),
   ViewPdfFileDialog: () => import('./ViewPdfFileDialog.vue'),
+} satisfies Area['dialogs']
+
+declare module 'vue' {
+  interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
 }
 
 export const stores: Area['stores'] = {

@@ -1,4 +1,4 @@
-import type { App, Component } from 'vue'
+import type { AllowedComponentProps, App, Component, VNodeProps } from 'vue'
 import type { Module } from 'vuex'
 import type { Permission } from '../../rights/permissions.ts'
 
@@ -18,8 +18,8 @@ export interface AreaRoute {
   page?: Lazy<Component>
   /** An older address that leads to another route. */
   redirect?: string
-  /** Opens for visitors who have not signed in. */
-  open?: boolean
+  /** Who may open it; of several permissions one suffices. */
+  may: 'everyone' | 'signedIn' | Permission | readonly Permission[]
   /** Store modules that the page names. */
   stores?: readonly string[]
 }
@@ -68,6 +68,33 @@ export interface Area {
 }
 
 export const area = (said: Area): Area => said
+
+export interface DialogOptions<Props = Record<string, unknown>> {
+  props?: Props
+  on?: Record<string, (...told: never[]) => unknown>
+}
+
+type Dialog = new (...args: never[]) => { $props: object }
+/** What the frame gives by itself. */
+type Given = keyof VNodeProps | keyof AllowedComponentProps | 'value' | `on${string}`
+
+/**
+ * How an area's dialogs are opened. Each area adds its own, so that `$dialog` knows the properties of them all:
+ * `declare module 'vue' { interface GlobalDialogs extends DialogsOf<typeof dialogs> {} }`
+ */
+export type DialogsOf<Said> = {
+  [Name in keyof Said]: Said[Name] extends Lazy<infer Shown>
+    ? (options?: DialogOptions<Shown extends Dialog ? Omit<InstanceType<Shown>['$props'], Given> : object>) => void
+    : never
+}
+
+declare module 'vue' {
+  // eslint-disable-next-line @typescript-eslint/no-empty-object-type
+  interface GlobalDialogs {}
+  interface ComponentCustomProperties {
+    $dialog: Readonly<GlobalDialogs>
+  }
+}
 
 const all: Area[] = []
 export const areas: readonly Area[] = all

@@ -10,7 +10,7 @@ declare module 'vue-router' {
     parent?: string | undefined
     layout?: string
     printLayout?: string | undefined
-    open?: boolean | undefined
+    open?: boolean
     built?: boolean
     stores?: readonly string[] | undefined
   }
@@ -29,7 +29,7 @@ export function openRouter(): Router {
     name: 'notFound',
     path: '/:rest(.*)*',
     layout: 'Darker_background_layout',
-    open: true,
+    may: 'everyone',
     page: said('notFoundPage'),
   }
   const record = ({
@@ -39,13 +39,13 @@ export function openRouter(): Router {
     parent,
     layout,
     printLayout,
-    open,
+    may,
     stores,
     page,
     redirect,
   }: AreaRoute): RouteRecordRaw => {
     if (redirect) return { name, path, redirect: { name: redirect } }
-    const meta = { title, parent, layout, printLayout, open, stores, built: page !== undefined }
+    const meta = { title, parent, layout, printLayout, open: may === 'everyone', stores, built: page !== undefined }
     return { name, path, component: page ?? unbuilt, meta }
   }
   router = createRouter({
