@@ -3,7 +3,7 @@ export { collection, Collection, collections, type Cursor, type DocumentOf } fro
 export { idTime, randomId } from './documents/ids.ts'
 export { copy, matcher, same } from './documents/selector.ts'
 export type { Document, Modifier, Options, Selector, Sort } from './documents/types.ts'
-export { FileCollection, type FileMeta, LARGEST_FILE, type StoredFile, type Upload } from './files/files.ts'
+export { FileCollection, type FileMeta, type FileRights, LARGEST_FILE, type StoredFile, type Upload } from './files/files.ts'
 export { Failure, unauthorized } from './methods/failure.ts'
 export { as, call, type Method, method, methods } from './methods/method.ts'
 export { type Publication, publication, publications } from './methods/publication.ts'

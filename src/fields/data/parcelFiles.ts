@@ -5,13 +5,16 @@ import { as, type Doc, FileCollection, list, method, ownedWhere, type StoredFile
 const asked = PaginationSchema.extend({ context: list(text().max(100)).max(10).optional() })
 
 /** Outlines of land that farmers have uploaded; `meta.source` tells whether as "fields" or as "land_areas". */
-export const ParcelFiles = Object.assign(new FileCollection('Orvana.FS.ParcelShapefiles', '/parcel-files'), {
-  /** A page of the caller's and his farm's files. */
-  findByFilters({ context, ...page }: Doc<typeof asked>) {
-    const ofSource = context?.length ? { 'meta.source': { $in: context } } : {}
-    return ParcelFiles.find(ownedWhere({ deleted: { $in: [null, false] }, ...ofSource }), pageOptions(page))
+export const ParcelFiles = Object.assign(
+  new FileCollection('Orvana.FS.ParcelShapefiles', '/parcel-files', { see: 'fields.view', change: 'fields.edit' }),
+  {
+    /** A page of the caller's and his farm's files. */
+    findByFilters({ context, ...page }: Doc<typeof asked>) {
+      const ofSource = context?.length ? { 'meta.source': { $in: context } } : {}
+      return ParcelFiles.find(ownedWhere({ deleted: { $in: [null, false] }, ...ofSource }), pageOptions(page))
+    },
   },
-})
+)
 
 export const ParcelFilesApi = {
   findByFilters: method('Orvana_Fs_FindParcelFilesByFilters', {

@@ -1,8 +1,11 @@
 import { collection, type Cursor, type DocumentOf } from '../documents/collection.ts'
 import type { Options, Selector } from '../documents/types.ts'
+import { Failure, unauthorized } from '../methods/failure.ts'
 import { as, method } from '../methods/method.ts'
-import { publication, type Publication } from '../methods/publication.ts'
+import { publication } from '../methods/publication.ts'
 import { owned } from '../rights/owned.ts'
+import type { Permission } from '../rights/permissions.ts'
+import { userIsInRoleOrIsCompanyAdmin } from '../rights/rights.ts'
 import { date, flag, free, list, record, text, whole } from '../schema/schema.ts'
 
 const MEGABYTE = 1024 * 1024
@@ -65,22 +68,56 @@ export function setSender(chosen: typeof send): void {
   send = chosen
 }
 
+/** What it takes to read files, and to add or remove them. */
+export interface FileRights {
+  see: Permission
+  change: Permission
+}
+
 const all = new Map<string, FileCollection>()
 export const fileCollections: ReadonlyMap<string, FileCollection> = all
 
-/** Files that people upload, each with its record. */
+/**
+ * Files that people upload, each with its record. They carry the permission of the area that they belong to; a
+ * collection that several areas share has theirs by the context that a file names.
+ */
 export class FileCollection {
   readonly name: string
   readonly route: string
   readonly documents: ReturnType<typeof declare>
-  readonly PUB: Publication
+  readonly PUB
+  private readonly rights: FileRights | ReadonlyMap<string, FileRights>
 
-  constructor(name: string, route: string) {
+  constructor(name: string, route: string, rights: FileRights | ReadonlyMap<string, FileRights>) {
     this.name = name
     this.route = route
+    this.rights = rights
     this.documents = declare(name)
-    this.PUB = publication(name, { may: 'signedIn' })
+    /** The files of one kind of record, or of a single one. */
+    this.PUB = publication(name, {
+      args: [text().max(100).optional(), text().max(100).optional()],
+      may: context => this.allows('see', { ...(context && { context }) }) || (!context && this.seen().length > 0),
+    })
     all.set(name, this)
+  }
+
+  /** Whether the caller may do so with a file that says this of itself. */
+  allows(what: keyof FileRights, { context = '' }: FileMeta): boolean {
+    const rights = 'see' in this.rights ? this.rights : this.rights.get(context)
+    return !!rights && userIsInRoleOrIsCompanyAdmin(rights[what])
+  }
+
+  /** The condition for what the caller may see among the files of his farm. */
+  visible(context?: string, contextId?: string): Selector {
+    return {
+      ...(context && { 'meta.context': context }),
+      ...(!context && !('see' in this.rights) && { 'meta.context': { $in: this.seen() } }),
+      ...(contextId && { 'meta.context_id': contextId }),
+    }
+  }
+
+  private seen(): string[] {
+    return 'see' in this.rights ? [] : [...this.rights.keys()].filter(context => this.allows('see', { context }))
   }
 
   find(selector: Selector = {}, options: Options = {}): Cursor<StoredFile> {
@@ -127,6 +164,12 @@ export const FilesApi = {
   remove: method('Orvana_FS_Remove', {
     args: [record({ collection: text(), ids: list(text()) })],
     may: 'signedIn',
-    run: ({ collection: name, ids }) => all.get(name)?.documents.remove(owned(ids)) ?? 0,
+    run({ collection: name, ids }) {
+      const files = all.get(name)
+      const found = files?.find(owned(ids)).fetch() ?? []
+      if (!found.length) throw new Failure(404, 'common.notFound')
+      if (!found.every(({ meta }) => files!.allows('change', meta))) throw unauthorized()
+      return files!.documents.remove(owned(ids))
+    },
   }),
 }

@@ -2,13 +2,21 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { FileCollection, type StoredFile } from '../../data.ts'
+import { FileCollection, type FileMeta, type StoredFile } from '../../data.ts'
 import { settings } from '../../server.ts'
 import { type Client, testServer } from '../../testing.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'orvana-'))
 settings.dataDir = folder
-const Papers = new FileCollection('Test.Papers', '/papers')
+const Papers = new FileCollection(
+  'Test.Papers',
+  '/papers',
+  new Map([
+    ['rental', { see: 'real_estates.view', change: 'real_estate.edit' }],
+    ['machine', { see: 'machines.view', change: 'machines.edit' }],
+  ]),
+)
+const farm = (companyId: string, ...roles: string[]) => ({ companyId, roles: { [companyId]: roles } })
 
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => void (server = await testServer()))
@@ -23,7 +31,13 @@ const asked = (client: Client, path: string, { headers, ...more }: RequestInit =
     headers: { authorization: `Bearer ${client.token}`, 'content-type': 'application/octet-stream', ...headers },
   })
 
-async function sent(client: Client, name: string, type: string, text: string, meta = {}): Promise<StoredFile> {
+async function sent(
+  client: Client,
+  name: string,
+  type: string,
+  text: string,
+  meta: FileMeta = { context: 'rental' },
+): Promise<StoredFile> {
   const id = await client.call<string>('Orvana_FS_Begin', {
     collection: Papers.name,
     name,
@@ -38,8 +52,8 @@ async function sent(client: Client, name: string, type: string, text: string, me
 }
 
 test('a file arrives whole in pieces, belongs to who sent it, and is read by nobody else', async () => {
-  const jana = await server.person('jana@files.cz')
-  const karel = await server.person('karel@files.cz')
+  const jana = await server.person('jana@files.cz', farm('a', 'companyAdmin'))
+  const karel = await server.person('karel@files.cz', farm('b', 'companyAdmin'))
   const file = await sent(jana, 'smlouva.pdf', 'application/pdf', 'pacht 12 ha', {
     user_id: karel.userId,
     context: 'rental',
@@ -52,13 +66,31 @@ test('a file arrives whole in pieces, belongs to who sent it, and is read by nob
   expect((await asked(jana, Papers.link(file), kept)).status).toBe(304)
   expect((await asked(karel, Papers.link(file), kept)).status).toBe(404)
   expect((await fetch(`http://127.0.0.1:${server.port}${Papers.link(file)}`)).status).toBe(401)
-  expect(await karel.call('Orvana_FS_Remove', { collection: Papers.name, ids: [file._id] })).toBe(0)
-  expect(await jana.call('Orvana_FS_Remove', { collection: Papers.name, ids: [file._id] })).toBe(1)
+  const remove = { collection: Papers.name, ids: [file._id] }
+  await expect(karel.call('Orvana_FS_Remove', remove)).rejects.toMatchObject({ error: 404 })
+  expect(await jana.call('Orvana_FS_Remove', remove)).toBe(1)
   expect((await asked(jana, Papers.link(file))).status).toBe(404)
 })
 
+test('a storekeeper of the farm neither sees nor removes its leases', async () => {
+  const jana = await server.person('jana@leases.cz', farm('c', 'companyAdmin'))
+  const petr = await server.person('petr@leases.cz', farm('c', 'stores.view', 'machines.view'))
+  const lease = await sent(jana, 'pacht.pdf', 'application/pdf', 'pacht', { context: 'rental' })
+  const manual = await sent(jana, 'traktor.pdf', 'application/pdf', 'olej', { context: 'machine' })
+  await petr.follow(Papers.name)
+  expect(petr.all(Papers.name).map(({ _id }) => _id)).toEqual([manual._id])
+  expect((await asked(petr, Papers.link(manual))).status).toBe(200)
+  expect((await asked(petr, Papers.link(lease))).status).toBe(404)
+  await expect(petr.follow(Papers.name, 'rental')).rejects.toMatchObject({ error: 601 })
+  for (const ids of [[lease._id], [manual._id, lease._id]])
+    await expect(petr.call('Orvana_FS_Remove', { collection: Papers.name, ids })).rejects.toMatchObject({ error: 601 })
+  await expect(sent(petr, 'b.pdf', 'application/pdf', 'x', { context: 'machine' })).rejects.toMatchObject({
+    error: 601,
+  })
+})
+
 test('a page or a drawing is saved, never opened in our name', async () => {
-  const jana = await server.person('svg@files.cz')
+  const jana = await server.person('svg@files.cz', farm('d', 'companyAdmin'))
   for (const type of ['image/svg+xml', 'text/html']) {
     const answer = await asked(jana, Papers.link(await sent(jana, 'x', type, '<svg onload="alert(1)"/>')))
     expect(answer.headers.get('content-disposition')).toMatch(/^attachment/)
@@ -67,8 +99,8 @@ test('a page or a drawing is saved, never opened in our name', async () => {
 })
 
 test('a broken upload leaves nothing behind', async () => {
-  const jana = await server.person('half@files.cz')
-  const begin = { collection: Papers.name, name: 'a', type: '', size: 10, meta: {} }
+  const jana = await server.person('half@files.cz', farm('e', 'companyAdmin'))
+  const begin = { collection: Papers.name, name: 'a', type: '', size: 10, meta: { context: 'rental' } }
   const id = await jana.call<string>('Orvana_FS_Begin', begin)
   await asked(jana, `/upload/${id}?at=0`, { method: 'PUT', body: 'half' })
   await expect(jana.call('Orvana_FS_Finish', id)).rejects.toMatchObject({ error: 409 })

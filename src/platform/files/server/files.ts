@@ -7,7 +7,7 @@ import { randomId } from '../../documents/ids.ts'
 import { settled } from '../../documents/server/engine.ts'
 import { route } from '../../http/server/routes.ts'
 import { answer, publish } from '../../link/server/bodies.ts'
-import { Failure } from '../../methods/failure.ts'
+import { Failure, unauthorized } from '../../methods/failure.ts'
 import { currentCaller } from '../../rights/caller.ts'
 import { owned } from '../../rights/owned.ts'
 import { settings } from '../../settings/server/settings.ts'
@@ -68,7 +68,7 @@ async function forget(id: string): Promise<void> {
 }
 
 answer(FilesApi.begin, async ({ collection, ...file }) => {
-  collectionOf(collection)
+  if (!collectionOf(collection).allows('change', file.meta)) throw unauthorized()
   for (const [id, { begun }] of coming) if (Date.now() - begun > 12 * HOUR) await forget(id)
   const id = newToken()
   mkdirSync(folder('coming'), { recursive: true })
@@ -139,12 +139,13 @@ export function openFiles(): void {
   if (opened) return
   opened = true
   rmSync(folder('coming'), { recursive: true, force: true })
-  for (const { name, route: address, documents, PUB } of fileCollections.values()) {
-    publish(PUB, () => documents.find())
+  for (const files of fileCollections.values()) {
+    const { name, route: address, documents, PUB } = files
+    publish(PUB, (context, contextId) => documents.find(files.visible(context, contextId)))
     documents.after.remove.push(({ _id }) => settled(() => void unlink(pathOf(name, _id)).catch(console.error)))
     route('GET', `${address}/:id/:name`, 'signedIn', async (request, reply) => {
       const found = documents.findOne(owned((request.params as { id: string }).id))
-      const path = found && pathOf(name, found._id)
+      const path = found && files.allows('see', found.meta) && pathOf(name, found._id)
       if (!path || !existsSync(path)) return reply.code(404).send({ error: 404, reason: 'common.notFound' })
       // a file never changes, but who may read it does: the browser keeps it, and asks each time whether it still may
       const tag = `"${found._id}"`
