@@ -72,6 +72,14 @@ export function mayStandFor(person: User): boolean {
 type FoundUser = Pick<User, '_id' | 'emails' | 'profile'>
 
 export const ColleaguesApi = {
+  /** Of accounts that a device remembers: those that open from this one, and the one that this was entered from. */
+  waysIn: method('Orvana_Users_WaysIn', {
+    args: [list(text()).max(100)],
+    may: 'signedIn',
+    on: 'server',
+    gives: as<{ open: string[]; back?: { _id: string; name: string } }>(),
+  }),
+
   inCompany: method('Orvana_Users_InCompany', {
     args: [flag().optional()],
     may: 'signedIn',

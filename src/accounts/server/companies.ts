@@ -16,6 +16,13 @@ publish(CompaniesApi.PUB.ADMIN_ALL, () => Companies.find({}, { fields: { profile
 
 answer(CompaniesApi.getMyCompany, () => mine().fetch()[0])
 
+/** The farm is called as its owner's main firm, once he has entered that. */
+Users.after.update.push((user, before) => {
+  const name = user.profile?.company?.name
+  if (!name || name === before.profile?.company?.name || !user.companyId) return
+  Companies.update({ _id: user.companyId, user_id: user._id }, { $set: { name } })
+})
+
 /** They stand in the profile of the farm's owner, and serve all who work for him. */
 function branches(): { _id: string; name: string }[] {
   const { userId } = currentCaller()

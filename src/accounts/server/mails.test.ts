@@ -35,7 +35,7 @@ test('an invited colleague chooses his password through the mailed link, and lat
   const person = { emails: [{ address: 'eva@farma.cz' }], profile: { name: 'Eva' } }
   const id = await jana.call<string>('Orvana_Users_CreateOrUpdateUserInCompany', person)
   await jana.call('Orvana_User_SendEnrollmentEmail', id)
-  await mailed('To: eva@farma.cz\nSubject: Pozvánka do Orvany')
+  await mailed('To: eva@farma.cz\nSubject: Farma jana vás zve do Orvany')
   const [, invited] = /https:\/\/orvana\.example\/novy-uzivatel\/(\S+)$/m.exec(lastMail())!
 
   const eva = await server.connect()

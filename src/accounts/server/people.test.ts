@@ -173,3 +173,20 @@ test('people: what is saved of a colleague, and what is not', async () => {
   await petr.call('Orvana_Users_DeleteUserInCompany', { _id })
   expect(await jana.call('Orvana_Users_InCompany', true)).toHaveLength(3)
 })
+
+test('a device that remembers accounts is told which of them open, and the way back', async () => {
+  const ids = [jana, vera, petr, karel].map(({ userId }) => userId)
+  expect(await jana.call('Orvana_Users_WaysIn', ids)).toEqual({ open: [vera.userId, petr.userId] })
+  expect(await petr.call('Orvana_Users_WaysIn', ids)).toEqual({ open: [] })
+  const { token } = await jana.call<{ token: string }>('Orvana_User_SwitchUser', petr.userId)
+  const entered = await server.connect()
+  await entered.call('login', { resume: token })
+  expect(await entered.call('Orvana_Users_WaysIn', ids)).toMatchObject({ back: { _id: jana.userId, name: 'jana' } })
+})
+
+test('a new farm has the name of who founded it, and then that of his firm', async () => {
+  const mine = () => Companies.findUserCompany(karel.userId)?.name
+  expect(mine()).toBeTruthy()
+  await karel.call('Orvana_User_SaveEagriAccount', { name: 'Statek Beneš', id: '76543218' })
+  expect(mine()).toBe('Statek Beneš')
+})

@@ -1,9 +1,10 @@
+import { textIn } from '../../platform/data.ts'
 import { CustomObjectTypes } from '../../definitions/data/customObjectTypes.ts'
 import { NoteLists } from '../../notes/data/noteLists.ts'
 import { onSignUp, setSignUpProfile, settings, transact } from '../../platform/server.ts'
 import { Companies } from '../data/companies.ts'
 import { OTHER } from '../data/roles.ts'
-import { getUserLanguage, userEmailByUser } from '../data/userNames.ts'
+import { getUserLanguage, getUserName, userEmailByUser } from '../data/userNames.ts'
 import { Users } from '../data/users.ts'
 import { MailerApi } from './mailer.ts'
 
@@ -33,6 +34,9 @@ function giveFarm(userId: string): void {
   const user = Users.findOne(userId)
   if (!user || user.companyId) return
   const companyId = Companies.createNew(userId)
+  // its people read it in their invitations, long before he thinks of naming it
+  const name = textIn(getUserLanguage(user), 'accounts.farmOf', { name: getUserName(user) })
+  Companies.update(companyId, { $set: { name } })
   Users.update(userId, {
     $set: {
       companyId,

@@ -1,6 +1,7 @@
-import { Failure, GLOBAL_ROLES, currentCaller, userIsCompanyAdmin } from '../../platform/data.ts'
+import { currentCaller, GLOBAL_ROLES, unauthorized, userIsCompanyAdmin } from '../../platform/data.ts'
 import { answer, cameThrough, endEntered, makeToken, transact } from '../../platform/server.ts'
 import { ColleaguesApi } from '../data/colleagues.ts'
+import { getUserName } from '../data/userNames.ts'
 import { type User, Users } from '../data/users.ts'
 
 const ENTERING = ['devs', 'sales']
@@ -14,6 +15,23 @@ function mayEnter(by: User, other: User): boolean {
   return isStaff(by)
 }
 
+/** Whose rights the session has had from the start, it has in each account that it enters. */
+function mayBecome(other: User | undefined): other is User {
+  if (!other || other.deleted) return false
+  const from = cameThrough()
+  const powers = Users.find({ _id: { $in: [currentCaller().userId!, ...from] }, deleted: null }).fetch()
+  return from.includes(other._id) || powers.some(power => mayEnter(power, other))
+}
+
+answer(ColleaguesApi.waysIn, remembered => {
+  const back = Users.findOne(cameThrough()[0])
+  const others = Users.find({ _id: { $in: remembered.filter(id => id !== currentCaller().userId) } }).fetch()
+  return {
+    open: others.filter(mayBecome).map(({ _id }) => _id),
+    ...(back && mayBecome(back) && { back: { _id: back._id, name: getUserName(back) } }),
+  }
+})
+
 /**
  * A device remembers accounts too, but what it says proves nothing: the way back is open to the very login that was
  * issued for the way in.
@@ -22,14 +40,8 @@ answer(ColleaguesApi.switchUser, userId =>
   transact(() => {
     const me = currentCaller().userId!
     const from = cameThrough()
-    const other = Users.findOne(userId)
-    if (!other || other.deleted) throw new Failure(601, 'common.unauthorized')
-    // whose rights the session has had from the start, it has in each account it enters
-    const powers = Users.find({ _id: { $in: [me, ...from] }, deleted: null }).fetch()
-    const isWayBack = from.includes(userId)
-    if (!isWayBack && !powers.some(power => mayEnter(power, other))) throw new Failure(601, 'common.unauthorized')
-
-    const through = isWayBack ? from.slice(0, from.indexOf(userId)) : [...from.filter(id => id !== me), me]
+    if (!mayBecome(Users.findOne(userId))) throw unauthorized()
+    const through = from.includes(userId) ? from.slice(0, from.indexOf(userId)) : [...from.filter(id => id !== me), me]
     return { token: makeToken(userId, 'login', through).token, userId }
   }),
 )

@@ -39,9 +39,11 @@ const SensorDashboardSchema = record({
 }).open()
 
 export const UserProfile = record({
-  name: text().optional().label('name'),
-  language: text().optional(),
-  phone: text().optional(),
+  name: text().max(200).optional().label('name'),
+  language: text()
+    .pattern(/^[a-z]{2}(-[A-Z]{2})?$/)
+    .optional(),
+  phone: text().max(50).optional(),
   birthday: date().optional(),
   gender: text().allowed(['Male', 'Female']).optional(),
   organization: text()

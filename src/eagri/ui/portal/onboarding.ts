@@ -1,5 +1,7 @@
 import { computed } from 'vue'
+import { isGlobalVersion } from '../../../core/data/instance.ts'
 import { store, user } from '../../../platform/browser.ts'
+import { userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
 import type { CompanyItem } from '../../data/portal/companiesApi.ts'
 import type { User } from '../../../accounts/data/users.ts'
 
@@ -29,5 +31,8 @@ export const shown = (dialog: Exclude<keyof State, 'eagriCrendentialsStepper'>) 
       if (state) state.show = show
     },
   })
+
+/** Whoever may not load land isn't led through the steps towards it, only to be refused at the last. */
+export const mayLoadLand = () => !isGlobalVersion() && userIsInRoleOrIsCompanyAdmin('fields.edit')
 
 export const profile = () => (user() as User | undefined)?.profile

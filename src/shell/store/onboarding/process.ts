@@ -3,6 +3,7 @@ import { RegistryApi } from '../../../eagri/data/portal/companiesApi.ts'
 import type { User } from '../../../accounts/data/users.ts'
 import { isInstance } from '../../../core/data/instance.ts'
 import { loadStores, store, user, userId } from '../../../platform/browser.ts'
+import { userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
 import { addGeneralTrigger, currentContext, type RouteContext } from '../page/triggers.ts'
 
 interface OnboardingInfo {
@@ -42,7 +43,8 @@ export const OnboardingProcess = {
   },
 
   dispatch(_: User, context: RouteContext, { fieldsCnt, updateInProgress }: OnboardingInfo): void {
-    const isWanted = fieldsCnt === 0 || context.queryParams.show_welcome === '1'
+    const mayBegin = userIsInRoleOrIsCompanyAdmin('fields.edit')
+    const isWanted = mayBegin && (fieldsCnt === 0 || context.queryParams.show_welcome === '1')
     if (!isInstance('city')) set('WelcomeNoFields', among(['activities', 'fields'], context) && isWanted)
     set('GeneralInfo', among(['activities', 'evidences'], context) && fieldsCnt !== 0)
     set('EagriUpdateProgress', among(['fields'], context) && Boolean(updateInProgress))
