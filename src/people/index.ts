@@ -101,17 +101,25 @@ export default area({
       parent: 'profile.settings',
       layout,
       may: 'signedIn',
+      stores: ['userSettingsMenuStore'],
+      page: () => import('./ui/departments/DepartmentsPage.vue'),
     },
     {
       name: 'profile.settings.departments.edit',
       path: '/muj-ucet/nastaveni/strediska/editace/:id?',
       title: 'Detail střediska',
-      parent: 'profile.settings',
+      parent: 'profile.settings.departments',
       layout,
       may: 'signedIn',
+      stores: ['userSettingsMenuStore'],
+      page: () => import('./ui/departments/DepartmentPage.vue'),
     },
   ],
-  stores: { usersStore: () => import('./store/usersStore.ts') },
+  stores: {
+    userSettingsMenuStore: () => import('./store/userSettingsMenuStore.ts'),
+    usersStore: () => import('./store/usersStore.ts'),
+  },
+  components: { UserSettingsLayout: () => import('./ui/settings/UserSettingsLayout.vue') },
   storesAtStart: ['usersStore'],
   menu: [
     {

@@ -42,6 +42,7 @@ export {
 } from './areas/browser/router.ts'
 export { startMirror } from './documents/browser/mirror.ts'
 export { openUploads } from './files/browser/upload.ts'
+export { type Answer, type Asked, type Latest, latest, useAnswer } from './forms/browser/asking.ts'
 export { failureText, heldUp, type Saving, useSaving } from './forms/browser/saving.ts'
 export { openRoad } from './link/browser/calls.ts'
 export { connected, type LinkStatus, linkStatus, type Subscription, subscribeByName } from './link/browser/link.ts'

@@ -1,4 +1,5 @@
 import type { Doc, Options } from '../../platform/data.ts'
+import { inCzech } from './czech.ts'
 import type { PaginationSchema } from './schemas/defs.ts'
 
 /** The page that a list asks for. Of several keys to sort by only the first counts. */
@@ -8,4 +9,21 @@ export function pageOptions({ page, itemsPerPage, sortBy, sortDesc }: Doc<typeof
   if (itemsPerPage > 0) options.limit = itemsPerPage
   if (sortBy?.[0] && sortDesc?.length) options.sort = { [sortBy[0]]: sortDesc[0] ? -1 : 1 }
   return options
+}
+
+/** The same page of a short list that is at hand, as people sort it. */
+export function pageOf<T extends object>(
+  all: readonly T[],
+  { page, itemsPerPage, sortBy, sortDesc }: Doc<typeof PaginationSchema>,
+): { items: T[]; totalItems: number } {
+  const key = sortBy?.[0] as keyof T | undefined
+  const direction = sortDesc?.[0] ? -1 : 1
+  const sorted = key ? [...all].sort((one, other) => direction * inOrder(one[key], other[key])) : [...all]
+  const first = itemsPerPage * Math.max(0, page - 1)
+  return { items: itemsPerPage ? sorted.slice(first, first + itemsPerPage) : sorted, totalItems: all.length }
+}
+
+function inOrder(one: unknown, other: unknown): number {
+  if (typeof one === 'string' || typeof other === 'string') return inCzech(one as string, other as string)
+  return Number(one ?? 0) - Number(other ?? 0)
 }

@@ -1,0 +1,9 @@
+import { expect, test } from 'vitest'
+import { sortedInCzech } from './czech.ts'
+
+test('names stand in the order of the Czech alphabet, numbers by their value, what has none at the end', () => {
+  const names = ['', 'Žito', 'Lán 10', 'Chmel', undefined, 'Čočka', 'Lán 9', 'Hrách', 'Cukrovka', 'Zelí']
+  const sorted = ['Cukrovka', 'Čočka', 'Hrách', 'Chmel', 'Lán 9', 'Lán 10', 'Zelí', 'Žito']
+  expect(sortedInCzech(names, name => name).filter(Boolean)).toEqual(sorted)
+  expect(sortedInCzech(names, name => name).slice(-2)).toEqual(['', undefined])
+})

@@ -1,0 +1,2 @@
+import './departments.ts'
+import './sample.ts'

@@ -1,0 +1,75 @@
+import type { Module } from 'vuex'
+import { CompaniesApi, type Company } from '../../accounts/data/companies.ts'
+import { answered, latest } from '../../platform/browser.ts'
+import { call, t } from '../../platform/data.ts'
+
+interface MenuItem {
+  name: string
+  /** Name of the route. */
+  path: string
+  /** Of an enumeration; null for the fixed entries. */
+  id: string | null
+}
+interface State {
+  enumerationMenuItems: MenuItem[]
+  company: Company | null
+  fetchingCompany: boolean
+}
+
+const types = {
+  SET_ITEMS_FOR_ENUMERATIONS: 'setItemsForEnumerations',
+  SET_COMPANY: 'setCompany',
+  SET_FETCHING_COMPANY: 'setFetchingCompany',
+} as const
+
+const items = latest()
+const company = latest()
+const everything = { sortDesc: [false], page: 0, itemsPerPage: 0, sortBy: ['name'], totalItems: 0 }
+
+/** What the frame of the settings pages knows: the farm's own lists, and its company. */
+const userSettingsMenuStore: Module<State, unknown> = {
+  state: () => ({ enumerationMenuItems: [], company: null, fetchingCompany: false }),
+  getters: {
+    enumerationMenuItems: state => state.enumerationMenuItems,
+    company: state => state.company,
+    fetchingCompany: state => state.fetchingCompany,
+  },
+  mutations: {
+    [types.SET_ITEMS_FOR_ENUMERATIONS]: (state, found: MenuItem[]) => void (state.enumerationMenuItems = found),
+    [types.SET_COMPANY]: (state, found: Company | null) => void (state.company = found),
+    [types.SET_FETCHING_COMPANY]: (state, fetching: boolean) => void (state.fetchingCompany = fetching),
+  },
+  actions: {
+    async loadMenuItemsForEnumerations({ commit }) {
+      const fixed = [
+        { name: t('user_menu.departments'), path: 'profile.settings.departments', id: null },
+        { name: t('user_menu.user_activities'), path: 'profile.settings.user_activities', id: null },
+        { name: t('user_menu.custom_enumerations'), path: 'profile.settings.enumerations', id: null },
+        { name: t('user_menu.enumerations_map'), path: 'profile.settings.enumerations.map', id: null },
+      ]
+      const asked = call('Orvana_CustomAttributes_FindByFilters', everything)
+      const put = (own: { name: string; _id: string }[]) => {
+        const added = own.map(({ name, _id }) => ({ name, path: 'profile.settings.enumerations.detail', id: _id }))
+        commit(types.SET_ITEMS_FOR_ENUMERATIONS, [...fixed, ...added])
+      }
+      const isAnswered = await items(asked, answer => put((answer as { items: [] }).items))
+      // without the farm's own lists the others are there all the same
+      if (!isAnswered && items.state.failure) put([])
+    },
+
+    async fetchCompany({ commit }) {
+      commit(types.SET_FETCHING_COMPANY, true)
+      await company(CompaniesApi.getMyCompany.call(), found => commit(types.SET_COMPANY, found ?? null))
+      if (company.state.failure) commit(types.SET_COMPANY, null)
+      commit(types.SET_FETCHING_COMPANY, false)
+    },
+
+    /** True when the settings are stored. */
+    async submitRefuelingSettings({ dispatch }, settings: Record<string, unknown>) {
+      const saved = await answered(CompaniesApi.saveProfile.call({ profile: { refueling_settings: settings } }))
+      if (saved) await dispatch('fetchCompany')
+      return Boolean(saved)
+    },
+  },
+}
+export default userSettingsMenuStore
