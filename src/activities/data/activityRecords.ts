@@ -1,0 +1,139 @@
+import {
+  collection,
+  companyWiseIdQuery,
+  type Doc,
+  type Input,
+  ownedWhere,
+  securityQueryWrapper,
+  type Selector,
+} from '../../platform/data.ts'
+import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
+import { byField, byFieldsGroup } from './fieldQueries.ts'
+import { all, confirmation, live, onFields } from './filterQuery.ts'
+import {
+  begunIn,
+  BY_DATES,
+  chosen,
+  confirmed,
+  inOrder,
+  notPlanned,
+  onGroups,
+  overlapping,
+  overview,
+  type OverviewFilter,
+  type ReportFilters,
+  SCOUT,
+  withInput,
+  within,
+} from './finderQueries.ts'
+import { ActivitySchema } from './schemas/activities.ts'
+import { typeQuestions } from './typesOfWork.ts'
+
+export type Activity = Doc<typeof ActivitySchema> & { _id: string }
+/** An activity as a form or another area puts it together. */
+export type ActivityDraft = Partial<Input<typeof ActivitySchema>>
+
+type Ids = string | readonly string[]
+type Person = string | undefined
+
+const asked = (userId: Person, ...conditions: Parameters<typeof all>): Selector => {
+  const own = userId ? securityQueryWrapper({}, userId) : ownedWhere()
+  return all(own, ...conditions)
+}
+
+/**
+ * The farm's work. Activities change through the methods of `ActivitiesApi`, and every change goes through the hooks of
+ * this collection: the warehouses book their moves there, in the same transaction.
+ */
+export const Activities = collection('Kelmora.Activities', ActivitySchema, {
+  indexes: [
+    ...['company_id,from_date', 'user_id,from_date', 'machine_id,from_date'],
+    ...['activity_data.item_move_id', 'refueling_id'],
+  ],
+  helpers: {
+    /** The crop that was sown. */
+    crop() {
+      const sown = this.inputs?.find(input => input.input_type === 'crop')?.input_id
+      return sown ? EagriCrops.findOne(ownedWhere({ _id: sown }, true)) : undefined
+    },
+  },
+  finders: {
+    ...typeQuestions,
+
+    /** Fields that are named by what is at hand. */
+    getAllLandAreaIds(): string[] {
+      return this.distinct('land_areas.land_area_id', ownedWhere()) as string[]
+    },
+    /** Hectares. */
+    getCoveredArea: (entries: readonly { covered_area?: number | null | undefined }[] | null | undefined): number =>
+      (entries ?? []).reduce((sum, { covered_area }) => sum + (Number(covered_area) || 0), 0),
+
+    findByIdAndUser(id: string, userId: Person) {
+      return this.findOne(companyWiseIdQuery(id, userId))
+    },
+    findByIdsAndUser(ids: Ids, userId: Person) {
+      return this.find(companyWiseIdQuery(ids, userId), { sort: inOrder })
+    },
+    findByItemMoveIdInDataAndUser(moveId: string, userId: Person) {
+      return this.findOne(asked(userId, { 'activity_data.item_move_id': moveId }))
+    },
+    findByItemMoveIdInInputsAndUser(moveId: string, userId: Person) {
+      return this.findOne(asked(userId, { 'inputs.item_move_id': moveId }))
+    },
+
+    findByTypeAndLandAreaIdValid(type: string | null | undefined, fieldId: string, from: Date, end?: Date | null) {
+      const conditions = [onFields([fieldId]), within(from, end), live, notPlanned, !!type && { activity_type: type }]
+      return this.find(asked(undefined, ...conditions), { sort: inOrder })
+    },
+    findByFiltersAndLandAreaIdValid(filters: ReportFilters, fieldId: string, from: Date, end?: Date) {
+      const conditions = [onFields([fieldId]), begunIn(from, end), live, confirmed, notPlanned, chosen(filters)]
+      return this.find(asked(undefined, ...conditions), { sort: inOrder })
+    },
+    findByTypeAndLandAreasGroupIdValid(type: string, groups: Ids, from: Date, end?: Date) {
+      const conditions = [{ activity_type: type }, onGroups(groups), within(from, end), live]
+      return this.find(asked(undefined, ...conditions), { sort: inOrder })
+    },
+    findByFiltersAndLandAreasGroupIdValid(filters: ReportFilters, groups: Ids, from: Date, end?: Date) {
+      const { department: _, ...others } = filters
+      return this.find(asked(undefined, onGroups(groups), begunIn(from, end), live, chosen(others)), { sort: inOrder })
+    },
+    findActivitiesWithInputsLandAreaIdValid(inputType: string, fieldId: string, from: Date, end?: Date | null) {
+      const conditions = [onFields([fieldId]), within(from, end), live, notPlanned, withInput(inputType)]
+      return this.find(asked(undefined, ...conditions), { sort: inOrder })
+    },
+    findActivitiesWithInputsAndFiltersLandAreaIdValid(
+      inputType: string,
+      filters: ReportFilters & { omit?: string | null | undefined; confirmed?: unknown },
+      fieldId: string,
+      from: Date,
+      end?: Date,
+    ) {
+      const { department: _, omit, confirmed: asConfirmed, ...others } = filters
+      const query = asked(
+        undefined,
+        ...[onFields([fieldId]), begunIn(from, end), live, notPlanned, withInput(inputType, true), chosen(others)],
+        !!omit && { _id: { $ne: omit } },
+        confirmation(asConfirmed),
+      )
+      return this.find(query, { sort: inOrder, fields: { ...SCOUT, straw_decomposition: 1 } })
+    },
+    findActivitiesWithInputsValid(inputType: string, from: Date, end?: Date | null) {
+      const conditions = [within(from, end), live, notPlanned, { 'inputs.input_type': inputType }]
+      return this.find(asked(undefined, ...conditions), { sort: inOrder, fields: SCOUT })
+    },
+
+    findByDates(from: Date, to: Date, userId?: string, withoutFieldsToo = false) {
+      const somewhere = !withoutFieldsToo && { land_areas: { $exists: true } }
+      const query = asked(userId, live, confirmed, overlapping(from, to), somewhere)
+      return this.find(query, { sort: inOrder, fields: BY_DATES })
+    },
+    findByFilterQuery: (filter: OverviewFilter, userId: Person): Selector => asked(userId, overview(filter)),
+
+    findAllByField(fieldId: Ids, from?: Date, to?: Date, types?: Ids, transportsToo?: boolean, userId?: string) {
+      return this.find(asked(userId, byField(fieldId, from, to, types, transportsToo)), { sort: inOrder })
+    },
+    findAllByFieldsGroup(groupId: Ids, from?: Date, to?: Date, types?: Ids, transportsToo?: boolean, userId?: string) {
+      return this.find(asked(userId, byFieldsGroup(groupId, from, to, types, transportsToo)), { sort: inOrder })
+    },
+  },
+})

@@ -1,0 +1,59 @@
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { Units } from '../../core/data/units.ts'
+import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
+import { Machines } from '../../machines/data/machineRecords.ts'
+import { Failure, owned, unauthorized } from '../../platform/data.ts'
+import { Activities, type Activity } from './activityRecords.ts'
+import { mayWrite } from './rights.ts'
+import { writable } from './saving.ts'
+import { unknownType } from './tables/typesOfWork.ts'
+import { typeOfWork } from './typesOfWork.ts'
+
+type ActivityData = NonNullable<Activity['activity_data']>
+
+const isEmpty = (data: object | undefined) => !data || !Object.values(data).some(value => value !== undefined)
+
+/** What was harvested has an area, and may be a yield per hectare; what was taken away is an amount. */
+function asProductOf(code: string, data: ActivityData, area: number): ActivityData {
+  if (code === ActivityType.MOVING) {
+    if (data.amount !== undefined || data.yield === undefined || !data.yield_unit) return data
+    const unit = Units.getAbsoluteUnit(data.yield_unit)
+    return { ...data, amount: Units.convert(data.yield_unit, unit, data.yield, area), unit }
+  }
+  return data.yield === undefined && data.amount ? { ...data, yield: data.amount, yield_unit: data.unit } : data
+}
+
+/** A machine's usual consumption, for a record that has none yet. */
+function usualFuel({ machine_id, fuel }: Activity, code: string): Activity['fuel'] {
+  if (!machine_id || fuel) return fuel
+  const norm = Machines.findOne(owned(machine_id))?.fuel_cons?.find(each => each.activity_type === code)
+  return norm && { consumed: Math.max(0, norm.consumption), unit: Units.L_HA.value }
+}
+
+/**
+ * Gives a record another type, which confirms it too. Null when it has that type already; tilling is gone through all
+ * the same, as its kind may be another.
+ */
+export function changeType(id: string, code: string, kind?: number): { confirmedNow: boolean } | null {
+  const activity = writable(id)
+  const { activity_type: former = '', activity_data, activity_data_history: history = {} } = activity
+  if (code === former && code !== ActivityType.TILLING) return null
+  const type = typeOfWork(code)
+  if (type === unknownType) throw new Failure(501, 'common.badArguments')
+  if (!mayWrite({ ...activity, activity_type: code })) throw unauthorized()
+
+  let data = (code === former ? activity_data : history[code]) as ActivityData | undefined
+  if (isEmpty(data) && activity_data && type.product && typeOfWork(former).product)
+    data = asProductOf(code, activity_data, computeActivityCompleteArea(activity))
+  if (code.startsWith(ActivityType.TILLING) && kind !== undefined) data = { ...data, tilling_type: kind }
+  Activities.change(id, {
+    $set: {
+      activity_type: code,
+      activity_data: data,
+      activity_data_history: { ...history, ...(former && { [former]: activity_data }) },
+      is_not_confirmed: false,
+      fuel: usualFuel(activity, code),
+    },
+  })
+  return { confirmedNow: !!activity.is_not_confirmed }
+}

@@ -1,0 +1,29 @@
+import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
+import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { currentCaller, ownedWhere } from '../../platform/data.ts'
+import type { ActivityDraft } from './activityRecords.ts'
+
+const entry = (id: string) => ownedWhere({ _id: id }, true)
+const nameOf = {
+  fertilizer: (id: string) => EagriFertilizersNitro.findOne(entry(id), { fields: { NAZ: 1 } })?.NAZ,
+  protection: (id: string) => EagriPlantsProtections.findOne(entry(id), { fields: { OJP: 1 } })?.OJP,
+}
+const isRegistered = (type: string): type is keyof typeof nameOf => Object.hasOwn(nameOf, type)
+
+/**
+ * Puts the registers' names beside their ids, whatever names a form has sent, and returns the record. A product that has
+ * left its register keeps the name it was written down with.
+ */
+export function denormalize<A extends ActivityDraft>(activity: A): A {
+  // a browser has only a few entries of the registers; the names it shows come from there all the same
+  if (currentCaller().isSimulation) return activity
+  for (const input of activity.inputs ?? []) {
+    if (isRegistered(input.input_type) && input.input_id)
+      input.input_name = nameOf[input.input_type](input.input_id) ?? input.input_name
+  }
+  const { activity_data: data } = activity
+  if (activity.activity_type === ActivityType.MOVINGTOFIELD && data?.fertilizer_id)
+    data.fertilizer_name = nameOf.fertilizer(data.fertilizer_id) ?? data.fertilizer_name
+  return activity
+}

@@ -1,0 +1,113 @@
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import type { Selector } from '../../platform/data.ts'
+import type { ActivityFilter } from './schemas/filters.ts'
+import { ActivityFilters as F } from './tables/activityFilters.ts'
+import { typeQuestions } from './typesOfWork.ts'
+
+/** Not set, whether it was never there or has been taken back. */
+export const unset = { $in: [null, false] } as const
+export const live: Selector = { archived: null }
+
+type Conditions = (Selector | undefined | false | 0 | '' | null)[]
+
+/** All of the conditions; each stays whole, so that none overwrites another of the same field. */
+export function all(...conditions: Conditions): Selector {
+  const asked = conditions.filter(condition => !!condition)
+  return asked.length === 1 ? asked[0]! : asked.length ? { $and: asked } : {}
+}
+
+/**
+ * One of the fields is among those worked on. The database finds a text in a record without parsing it, so a short list
+ * is asked for one by one.
+ */
+export function onFields(ids: readonly string[], path = 'land_areas.land_area_id'): Selector {
+  if (ids.length === 1) return { [path]: ids[0] }
+  return ids.length && ids.length <= 50 ? { $or: ids.map(id => ({ [path]: id })) } : { [path]: { $in: [...ids] } }
+}
+
+/** What pickers hold when nothing is picked. */
+const ANY = '-1'
+
+/** What was picked; nothing for no restriction. */
+export const picked = (value: string | readonly string[] | null | undefined): readonly string[] =>
+  (typeof value === 'string' ? [value] : (value ?? [])).filter(each => each && each !== ANY)
+
+/** One of the chosen; `without` among them stands for records that have none. */
+function oneOf(field: string, chosen: readonly string[], without: string): Selector | undefined {
+  return chosen.length ? { [field]: { $in: chosen.map(id => (id === without ? null : id)) } } : undefined
+}
+
+function range(field: string, from: number | undefined, to: number | undefined): Selector | undefined {
+  const bounds = { ...(from && { $gte: from }), ...(to && { $lte: to }) }
+  return from || to ? { [field]: bounds } : undefined
+}
+
+function typeConditions(filter: ActivityFilter, userId: string | undefined): Conditions {
+  const { activityType, showTransportsFilter: transports, activityGroup: group } = filter
+  const chosen = picked(activityType)
+  const onlyTransports = transports === F.ONLY_TRANSPORTS
+  const type = chosen.includes(F.WITHOUT_ACTIVITY_TYPE)
+    ? [ActivityType.SCOUT_UNDECIDED]
+    : chosen.filter(code => code !== F.ALL_TYPES)
+  const codes =
+    group === F.GROUP.PLANTS
+      ? typeQuestions.getAllPlantsActivityTypes(userId)
+      : group === F.GROUP.ANIMALS && typeQuestions.getAllAnimalActivityTypes(userId)
+  return [
+    onlyTransports ? { activity_type: ActivityType.TRANSPORT } : type.length && { activity_type: { $in: [...type] } },
+    !transports && { activity_type: { $ne: ActivityType.TRANSPORT } },
+    codes && { activity_type: { $in: codes } },
+  ]
+}
+
+const hasDeadline = { deadline: { $ne: null } }
+const plans: Readonly<Record<string, Selector>> = {
+  [F.PLAN.ALL_NOT_PLANNED]: { done: true, deadline: null },
+  [F.PLAN.PLANNED]: hasDeadline,
+  [F.PLAN.DONE]: { done: true, ...hasDeadline },
+  [F.PLAN.NOT_DONE]: { done: false, ...hasDeadline },
+}
+
+export const confirmation = (asked: unknown): Selector | undefined =>
+  asked === F.CONFIRMED
+    ? { is_not_confirmed: unset }
+    : asked === F.NOT_CONFIRMED
+      ? { is_not_confirmed: true }
+      : undefined
+
+function customAttributes(values: Readonly<Record<string, unknown>> | null | undefined): Conditions {
+  return Object.entries(values ?? {}).map(([id, value]) => {
+    const path = `custom_attributes.${id}`
+    if (Array.isArray(value)) return value.length > 0 && { [path]: { $in: value as unknown[] } }
+    return !!value && { [path]: value }
+  })
+}
+
+/** The records that a filter lets through. Whose they are, and what the caller may see of them, is asked beside it. */
+export function genFilterQuery(filter: ActivityFilter, userId?: string): Selector {
+  const { activityFilter: source, privateTrack, userConfirmed, activityFields, from, to, activityDriver } = filter
+  const assigned = picked(filter.activityAssigned)
+  return all(
+    source === F.AUTO && { proposed_by_scout: true },
+    source === F.MANUAL && { proposed_by_scout: null },
+    confirmation(filter.activityConfirmed),
+    filter.activityArchived === F.ARCHIVED ? { archived: { $ne: null } } : live,
+    privateTrack === F.PRIVATE_TRACK && { private_track: true },
+    privateTrack === F.BUSINESS_TRACK && { private_track: unset },
+    userConfirmed === F.USER_CONFIRMED && { user_confirmed: true },
+    userConfirmed === F.USER_NOT_CONFIRMED && { user_confirmed: unset },
+    ...typeConditions(filter, userId),
+    activityFields && onFields(activityFields),
+    from && { from_date: { $gte: from } },
+    to && { from_date: { $lte: to } },
+    oneOf('machine_id', picked(filter.machines), F.WITHOUT_MACHINE),
+    !!filter.aggregations?.length && { implements: { $in: [...filter.aggregations] } },
+    oneOf('driver_id', picked(activityDriver), F.WITHOUT_DRIVER),
+    assigned.length > 0 && { assignees: { $in: assigned } },
+    plans[filter.activityPlanned ?? ''],
+    range('duration', filter.activityDurationLo, filter.activityDurationHi),
+    range('distance', filter.activityDistanceLo, filter.activityDistanceHi),
+    range('covered_area', filter.activityCoveredAreaLo, filter.activityCoveredAreaHi),
+    ...customAttributes(filter.customAttributes),
+  )
+}

@@ -1,0 +1,101 @@
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import type { Selector } from '../../platform/data.ts'
+import { all, confirmation, live, onFields, picked, unset } from './filterQuery.ts'
+
+const FOREVER = new Date(3000, 0, 1)
+
+type Ids = string | readonly string[] | null | undefined
+type Chosen = readonly { _id: string }[] | null | undefined
+
+/** What a report asks of the work it lists. */
+export interface ReportFilters {
+  activityType?: Ids
+  department?: string | null | undefined
+  machine?: string | null | undefined
+  /** Takes precedence over the single one. */
+  machines?: readonly string[] | null | undefined
+  drivers?: Ids
+  inputs?: Chosen
+}
+
+const only = (...paths: string[]) => Object.fromEntries(paths.map(path => [path, 1 as const]))
+const tracked = ['land_area_id', 'covered_area', 'duration', 'from', 'to', 'visited_at', 'visits', 'full_area']
+const area = [...tracked, 'scout_area_last_update'].map(key => `land_areas.${key}`)
+
+/** What record books need of a work, and what its GPS unit has told of each field. */
+export const SCOUT = only(
+  ...area,
+  ...['from_date', 'to_date', 'activity_type', 'inputs'],
+  ...['tilling_from_date', 'tilling_to_date'].map(key => `activity_data.${key}`),
+)
+export const BY_DATES = only(
+  ...area,
+  ...['activity_type', 'driver_id', 'machine_id', 'machine', 'from_date', 'to_date', 'coworkers', 'inputs', 'fuel'],
+  ...['machine_repair_hours', 'machine_repair_price', 'price', 'price_vat', 'implements', 'distance'],
+)
+export const inOrder = { from_date: 1, to_date: 1 } as const
+
+/** A planned task counts once it is done. */
+export const notPlanned: Selector = { $or: [{ planned: unset }, { planned: true, done: true }] }
+export const confirmed: Selector = { is_not_confirmed: unset }
+
+export const onGroups = (ids: Ids): Selector => onFields(picked(ids), 'land_areas_groups.land_areas_group_id')
+
+const among = (field: string, ids: Ids): Selector | false => {
+  const chosen = picked(ids)
+  return chosen.length > 0 && { [field]: { $in: [...chosen] } }
+}
+
+/** Begun since `from` and ended by `end`; an end of null is none. */
+export const within = (from: Date, end: Date | null = FOREVER): Selector =>
+  all({ from_date: { $gte: from } }, end && { to_date: { $lte: end } })
+
+export const begunIn = (from: Date, end: Date = FOREVER): Selector => ({ from_date: { $gte: from, $lte: end } })
+
+/** At work at some moment of the range. */
+export const overlapping = (from: Date, to: Date): Selector => ({ from_date: { $lte: to }, to_date: { $gte: from } })
+
+export const chosen = (filters: ReportFilters): Selector =>
+  all(
+    among('department_id', filters.department),
+    among('activity_type', filters.activityType),
+    among('machine_id', filters.machines?.length ? filters.machines : filters.machine),
+    among('driver_id', filters.drivers),
+    !!filters.inputs?.length && { 'inputs.input_id': { $in: filters.inputs.map(input => input._id) } },
+  )
+
+const implied: Readonly<Record<string, string>> = {
+  fertilizer: ActivityType.FERTILIZING,
+  protection: ActivityType.SPRAYING,
+  crop: ActivityType.PLANTING,
+}
+
+/** Records with such an input, and those of the type that has one by its nature. */
+export function withInput(type: string, grazingToo = false): Selector {
+  const held = { 'inputs.input_type': type }
+  const code = type === 'pasture' && grazingToo ? ActivityType.PASTURING : implied[type]
+  return code ? { $or: [held, { activity_type: code }] } : held
+}
+
+export interface OverviewFilter {
+  dateFrom: Date
+  dateTo: Date
+  activityType?: string | null | undefined
+  activityTypeWithTransport?: boolean | null | undefined
+  drivers?: readonly string[] | null | undefined
+  fields?: readonly string[] | null | undefined
+  confirmed?: unknown
+}
+
+export function overview(filter: OverviewFilter): Selector {
+  const { activityType: type, drivers, fields } = filter
+  const types = [type!, ...(filter.activityTypeWithTransport ? [ActivityType.TRANSPORT] : [])]
+  return all(
+    live,
+    overlapping(filter.dateFrom, filter.dateTo),
+    !!type && { activity_type: { $in: types } },
+    among('driver_id', drivers),
+    !!fields?.length && onFields(fields),
+    confirmation(filter.confirmed),
+  )
+}

@@ -1,0 +1,175 @@
+import { round } from '../../core/data/numbers.ts'
+import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
+import { Units } from '../../core/data/units.ts'
+import { copy, Failure, newId } from '../../platform/data.ts'
+import type { Activity } from './activityRecords.ts'
+import { type ActivityInput, doseIn, isSameProduct } from './joinedInputs.ts'
+
+// Several records become one. What they say for each hectare, kilometre or hour must go on saying the same for the whole:
+// two halves of a field with 100 kg/ha each are a field with 100 kg/ha.
+
+const isPerArea = (unit: string | undefined) => !!unit && Units.RELATIVE_UNIT_VALUES.includes(unit)
+/** Without the traces that sums of fractions leave, such as 119.99999999999999. */
+const add = (values: readonly (number | null | undefined)[]) =>
+  round(
+    values.reduce<number>((sum, value) => sum + (value ?? 0), 0),
+    9,
+  )
+const sizeOf = (works: readonly Activity[], of: (work: Activity) => number) => {
+  const sizes = works.map(of)
+  const whole = add(sizes)
+  return (work: Activity) => (whole ? of(work) / whole : 1 / works.length)
+}
+/** The sum, or nothing where none of the records says anything. */
+function total(works: readonly Activity[], of: (work: Activity) => number | undefined): number | undefined {
+  const told = works.map(of).filter(value => value !== undefined)
+  return told.length ? add(told) : undefined
+}
+
+/** How much of a value in this unit each record adds to the whole. */
+function shareIn(unit: string | undefined, works: readonly Activity[]): (work: Activity) => number {
+  if (isPerArea(unit)) return sizeOf(works, computeActivityCompleteArea)
+  return unit === Units.L_KM.value ? sizeOf(works, work => work.distance ?? 0) : () => 1
+}
+
+function joinFuel(works: readonly Activity[]): Activity['fuel'] {
+  const known = works[0]!.fuel
+  const used = works.flatMap(({ fuel }) => (fuel?.consumed ? [fuel] : []))
+  const units = new Set(used.flatMap(fuel => fuel.unit ?? []))
+  if (units.size > 1) throw new Failure('incorect_fuel_unit', 'activities.merge.fuelUnits')
+  const cards = new Set(used.flatMap(fuel => fuel.store_item_id ?? []))
+  if (cards.size > 1) throw new Failure('incorect_fuel_store', 'activities.merge.fuelStores')
+
+  const [unit = known?.unit] = units
+  const [store_item_id = known?.store_item_id] = cards
+  const [share, measured] = [shareIn(unit, works), shareIn(known?.real_unit, works)]
+  const real = works.filter(({ fuel }) => fuel?.real_consumed && fuel.real_unit === known?.real_unit)
+  return {
+    ...known,
+    consumed: add(works.map(work => (work.fuel?.consumed ?? 0) * share(work))),
+    ...(real.length && { real_consumed: add(real.map(work => work.fuel!.real_consumed! * measured(work))) }),
+    ...(unit && { unit }),
+    ...(store_item_id && { store_item_id }),
+  }
+}
+
+const isLivestock = ({ input_type }: ActivityInput) =>
+  input_type === 'pasture' || input_type === 'stalling' || input_type === 'work_with_animals'
+
+function isSameHerd({ livestock: one }: ActivityInput, { livestock: other }: ActivityInput): boolean {
+  const keys = ['feeding_category_id', 'stalling_type', 'number_unit'] as const
+  return keys.every(key => one?.[key] === other?.[key])
+}
+
+function joinInputs(works: readonly Activity[]): ActivityInput[] {
+  // ten cows on two days are ten cows, not twenty
+  const shareOfTime = sizeOf(works, ({ from_date, to_date }) => to_date.getTime() - from_date.getTime())
+  const joined: ActivityInput[] = []
+
+  for (const work of works) {
+    for (const input of copy(work.inputs ?? [])) {
+      const alike = (other: ActivityInput) => other.input_type === input.input_type && isSameProduct(other, input)
+      if (isLivestock(input)) {
+        const number = input.livestock?.number
+        if (number !== undefined) input.livestock!.number = number * shareOfTime(work)
+        const herd = joined.find(other => alike(other) && isSameHerd(other, input))
+        if (herd?.livestock) herd.livestock.number = add([herd.livestock.number, input.livestock?.number])
+        else joined.push(entered(input, joined))
+        continue
+      }
+      const product = joined.find(
+        other => alike(other) && doseIn(other.dose_unit, input, computeActivityCompleteArea(work)) !== undefined,
+      )
+      const unit = (product ?? input).dose_unit
+      const dose = doseIn(unit, input, computeActivityCompleteArea(work))! * shareIn(unit, works)(work)
+      if (product) product.dose = add([product.dose, dose])
+      else joined.push(entered({ ...input, dose: add([dose]) }, joined))
+    }
+  }
+  return joined
+}
+
+/** Records that were filled in together name different inputs alike. */
+const entered = (input: ActivityInput, others: readonly ActivityInput[]): ActivityInput =>
+  others.some(({ id }) => id === input.id) ? { ...input, id: newId() } : input
+
+type ActivityData = NonNullable<Activity['activity_data']>
+const productOf = ({ activity_data: data }: Activity): { amount: number; unit: string | undefined } | undefined => {
+  const amount = data?.yield || data?.amount
+  return amount ? { amount, unit: data.yield ? data.yield_unit : data.unit } : undefined
+}
+
+/** One record holds one product, and one card of a store. */
+function joinProduct(works: readonly Activity[]): Activity['activity_data'] {
+  const base = works[0]!
+  const gained = works.filter(productOf)
+  const [first] = gained
+  if (!first) return base.activity_data
+  const alike = (key: keyof ActivityData) =>
+    new Set(gained.map(work => work.activity_data?.[key] ?? undefined)).size === 1
+  if (
+    gained.some(work => work.activity_type !== base.activity_type) ||
+    !(['product_name', 'store_item_id', 'fertilizer_id'] as const).every(alike)
+  )
+    throw new Failure('incorect_product', 'activities.merge.products')
+
+  const { unit } = productOf(first)!
+  const share = shareIn(unit, works)
+  const amounts = gained.map(work => {
+    const { amount: dose, unit: dose_unit } = productOf(work)!
+    const converted = doseIn(unit, { dose, dose_unit } as ActivityInput, computeActivityCompleteArea(work))
+    if (converted === undefined) throw new Failure('incorect_product', 'activities.merge.products')
+    return converted * share(work)
+  })
+  const key = first.activity_data?.yield ? 'yield' : 'amount'
+  return {
+    ...base.activity_data,
+    ...first.activity_data,
+    [key]: add(amounts),
+    [key === 'yield' ? 'yield_unit' : 'unit']: unit,
+  }
+}
+
+/** Each field, or group, once, with the hectares of all records. */
+function joinAreas<A extends { covered_area?: number | undefined }>(
+  areas: readonly A[],
+  idOf: (area: A) => unknown,
+): A[] {
+  const joined = new Map<unknown, A>()
+  for (const area of areas) {
+    const known = joined.get(idOf(area))
+    joined.set(idOf(area), known ? { ...known, covered_area: add([known.covered_area, area.covered_area]) } : area)
+  }
+  return [...joined.values()]
+}
+
+/** The work of all the records as one; what can't be added up is the first one's. */
+export function join(works: readonly Activity[]): Omit<Activity, '_id'> {
+  const { _id, closed_for: _, merged_to: __, ...base } = works[0]!
+  const times = (of: 'from_date' | 'to_date') => works.map(work => work[of].getTime())
+  const [from_date, to_date] = [new Date(Math.min(...times('from_date'))), new Date(Math.max(...times('to_date')))]
+  const land_areas = joinAreas(
+    works.flatMap(work => work.land_areas ?? []),
+    area => area.land_area_id,
+  )
+  const groups = joinAreas(
+    works.flatMap(work => work.land_areas_groups ?? []),
+    group => group.land_areas_group_id,
+  )
+  const sums = ['distance', 'price', 'fuel_input', 'machine_repair_hours', 'machine_repair_price'] as const
+  return {
+    ...base,
+    ...Object.fromEntries(sums.flatMap(key => [[key, total(works, work => work[key])]])),
+    from_date,
+    to_date,
+    duration: to_date.getTime() - from_date.getTime(),
+    fuel: joinFuel(works),
+    inputs: joinInputs(works),
+    outputs: works.flatMap(work => work.outputs ?? []),
+    activity_data: joinProduct(works),
+    land_areas,
+    land_areas_groups: groups,
+    covered_area: add(land_areas.map(area => area.covered_area)),
+    merged_from: works.map(work => work._id),
+  }
+}

@@ -1,0 +1,171 @@
+import { Units } from '../../core/data/units.ts'
+import { anything, as, flag, free, list, method, number, record, text } from '../../platform/data.ts'
+import { Activities, type ActivityDraft } from './activityRecords.ts'
+import { archive, writableOrArchived } from './archiving.ts'
+import { changeType } from './changingType.ts'
+import { EDIT_ACTIVITIES } from './rights.ts'
+import { allWritable, saveActivity, writable } from './saving.ts'
+import { ActivityInputSchema } from './schemas/inputs.ts'
+
+const writing = { may: EDIT_ACTIVITIES } as const
+const onServer = { ...writing, on: 'server' } as const
+
+const idOrIds = () =>
+  anything<string | readonly string[]>().check(
+    value =>
+      typeof value === 'string' ||
+      (Array.isArray(value) && value.length <= 10_000 && value.every(id => typeof id === 'string')) ||
+      'common.badArguments',
+  )
+export const listed = (ids: string | readonly string[]): readonly string[] => (typeof ids === 'string' ? [ids] : ids)
+const ids = () => list(text())
+
+const [L_BULK_EVERY, L_BULK_ALL] = ['L_BULK_EVERY', 'L_BULK_ALL']
+const FUEL_UNITS = [...Units.LIQUID_LITER.map(unit => unit.value), L_BULK_EVERY, L_BULK_ALL]
+/** How fuel is entered for many records is no unit that a record could be in. */
+const storedUnit = (unit: string) => (unit === L_BULK_EVERY || unit === L_BULK_ALL ? Units.L.value : unit)
+const consumed = () => number().min(0)
+const unit = () => text().allowed(FUEL_UNITS)
+
+export interface Fuelling {
+  _id?: string | null | undefined
+  /** Null takes the amount out. */
+  consumed?: number | null | undefined
+  unit?: string | null | undefined
+  store_item_id?: string | null | undefined
+}
+
+function setFuel({ _id, consumed, unit, store_item_id }: Fuelling): void {
+  if (!_id) return
+  writable(_id)
+  const amount = consumed !== undefined && { 'fuel.consumed': consumed, ...(unit && { 'fuel.unit': storedUnit(unit) }) }
+  Activities.change(_id, {
+    $set: { ...amount, ...(store_item_id && { 'fuel.store_item_id': store_item_id }), last_update: new Date() },
+  })
+}
+
+const typeChange = { activityType: text(), secondaryType: anything<number | string>().optional() }
+/** The kind of tilling comes out of a select, as text. */
+const kindOf = (secondary: number | string | undefined) => (secondary ? Number(secondary) : undefined)
+export type TypeChange = ReturnType<typeof changeType>
+
+export const writingMethods = {
+  /** Saves a whole record, a new one when it has no id. */
+  submitActivity: method('Kelmora_Activities_SubmitActivity', {
+    args: [free<ActivityDraft>()],
+    ...writing,
+    run(activity): void {
+      saveActivity(activity)
+    },
+  }),
+
+  /** Lays a part over a stored record: bulk changes, and single cells of the table. */
+  updateActivity: method('Kelmora_Activities_UpdateActivity', {
+    args: [
+      record({
+        id: text(),
+        torso: free<ActivityDraft>(),
+        /** Hectares by fields, as pairs. */
+        land_areas: list(anything<readonly [string, number]>()).optional(),
+        replaceInputs: flag().optional(),
+        /** This record's share of amounts that were entered for several. */
+        ratio: number().min(0).optional(),
+      }),
+    ],
+    ...onServer,
+    gives: as<void>(),
+  }),
+
+  changeActivityType: method('Kelmora_Activities_ChangeActivityType', {
+    args: [record({ id: text(), ...typeChange })],
+    ...writing,
+    run: ({ id, activityType, secondaryType }): TypeChange => changeType(id, activityType, kindOf(secondaryType)),
+  }),
+
+  changeActivitiesType: method('Kelmora_Activities_ChangeActivitiesType', {
+    args: [record({ ids: ids(), ...typeChange })],
+    ...writing,
+    run: ({ ids, activityType, secondaryType }): TypeChange[] =>
+      ids.map(id => changeType(id, activityType, kindOf(secondaryType))),
+  }),
+
+  updateInputs: method('Kelmora_Activities_UpdateInputs', {
+    args: [record({ ids: ids(), inputs: list(ActivityInputSchema), replaceInputs: flag().optional() })],
+    clean: true,
+    ...writing,
+    run({ ids, inputs: given, replaceInputs }): void {
+      const inputs = given.map(({ item_move_id: _, ...input }) => input)
+      for (const { _id, inputs: stored = [] } of allWritable(ids))
+        Activities.change(_id, { $set: { inputs: replaceInputs ? inputs : [...stored, ...inputs] } })
+    },
+  }),
+
+  archiveActivity: method('Kelmora_Activities_ArchiveActivity', {
+    args: [record({ id: idOrIds(), returnFromArchive: flag().optional() })],
+    ...writing,
+    run: ({ id, returnFromArchive }): void => archive(listed(id), !!returnFromArchive),
+  }),
+
+  removeActivity: method('Kelmora_Activities_RemoveActivity', {
+    args: [record({ id: idOrIds() })],
+    ...writing,
+    run({ id }): void {
+      for (const { _id } of writableOrArchived(listed(id))) Activities.remove(_id)
+    },
+  }),
+
+  changePrivateTrack: method('Kelmora_Activities_ChangePrivateTrack', {
+    args: [record({ _id: text() })],
+    ...writing,
+    run({ _id }): void {
+      Activities.change(_id, { $set: { private_track: !writable(_id).private_track } })
+    },
+  }),
+
+  changeUserConfirmation: method('Kelmora_Activities_ChangeUserConfirmation', {
+    args: [record({ ids: idOrIds(), value: flag().optional() })],
+    ...writing,
+    run({ ids, value }): void {
+      for (const { _id, user_confirmed } of allWritable(listed(ids)))
+        Activities.change(_id, { $set: { user_confirmed: value ?? !user_confirmed } })
+    },
+  }),
+
+  mergeActivities: method('Kelmora_Activities_MergeActivities', {
+    args: [record({ ids: ids().max(1000) })],
+    ...onServer,
+    gives: as<void>(),
+  }),
+
+  submitActivityFuel: method('Kelmora_Activities_SubmitFuel', {
+    args: [
+      record({
+        _id: text().optional(),
+        consumed: consumed().optional(),
+        unit: unit().optional(),
+        store_item_id: text().optional(),
+      }),
+    ],
+    ...writing,
+    run: (fuelling: Fuelling): void => setFuel(fuelling),
+  }),
+
+  submitActivitiesFuel: method('Kelmora_Activities_SubmitActivitiesFuel', {
+    args: [record({ ids: ids(), consumed: consumed(), unit: unit() })],
+    ...writing,
+    run: ({ ids, consumed, unit }): void => ids.forEach(_id => setFuel({ _id, consumed, unit })),
+  }),
+
+  /** Shares litres among records by their hectares, or gives each the same. */
+  submitActivitiesFuelAreaRelative: method('Kelmora_Activities_SubmitActivitiesFuelAreaRelative', {
+    args: [record({ ids: ids(), consumed: consumed(), unit: unit() })],
+    ...onServer,
+    gives: as<void>(),
+  }),
+
+  getActivitiesFuelAreaRelativeConsumptions: method('Kelmora_Activities_GetActivitiesFuelAreaRelativeConsumptions', {
+    args: [record({ ids: ids(), consumed: number(), km: flag().optional() })],
+    ...onServer,
+    gives: as<Record<string, number>>(),
+  }),
+}

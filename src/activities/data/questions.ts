@@ -1,0 +1,185 @@
+import {
+  anything,
+  as,
+  date,
+  Failure,
+  flag,
+  list,
+  method,
+  number,
+  publication,
+  record,
+  text,
+} from '../../platform/data.ts'
+import type { Activity } from './activityRecords.ts'
+import { SEE_ACTIVITIES } from './rights.ts'
+import { ActivityFilterSchema, BaseFilterSchema } from './schemas/filters.ts'
+
+const reading = { may: SEE_ACTIVITIES, on: 'server' } as const
+const cleaned = { ...reading, clean: true } as const
+const counting = {
+  ...cleaned,
+  refused: (): never => {
+    throw new Failure('activities.fetch.unauthorized', 'you_need_to_login_or_register_to_get_activities')
+  },
+} as const
+const ids = () => list(text())
+const types = () =>
+  anything<string | readonly string[]>()
+    .check(
+      value =>
+        typeof value === 'string' ||
+        (Array.isArray(value) && value.every(type => typeof type === 'string')) ||
+        'common.badArguments',
+    )
+    .optional()
+const timeline = record({
+  confirmed: text().optional(),
+  showTransports: flag().optional(),
+  dateFrom: date().optional(),
+  dateTo: date().optional(),
+}).optional()
+const onPlace = {
+  from_date: date().optional(),
+  to_date: date().optional(),
+  activityType: types(),
+  showTransports: flag().optional(),
+}
+
+/** Sums of one kind of work. */
+export interface TypeStatistics {
+  _id: string
+  /** Milliseconds, as all durations here. */
+  duration: number
+  coveredArea: number
+  distance: number
+  userConfirmed: number
+  userNotConfirmed: number
+}
+interface WorkSums {
+  totalDuration: number
+  totalDistance: number
+  totalCoveredArea: number
+  /** No more of a field than it had on the day. */
+  totalCroppedCoveredArea: number
+  totalFullArea: number
+}
+export type MachineStatistics = { _id: { machine_id: string; activity_type: string } } & WorkSums
+export type ImplementStatistics = { _id: { implements: string; activity_type: string } } & WorkSums
+export type DistanceStatistics = Pick<MachineStatistics, '_id' | 'totalDistance'>
+
+export interface TypeOption {
+  value: string
+  label: string
+  order: number
+}
+
+export const activityPublications = {
+  /** A page of the list: the first `limit` of those that match. */
+  LIST_FILTERED: publication('Orvana_Activities_ListFiltered', {
+    args: [ActivityFilterSchema],
+    clean: true,
+    may: SEE_ACTIVITIES,
+  }),
+  /** One record, or the latest of some types. */
+  ALL: publication('Orvana_Activities_All', { args: [text().optional(), ids().optional()], may: SEE_ACTIVITIES }),
+  /** Drives of the machines, to be shown on the map. */
+  ALL_TRANSPORTS_FOR_MACHINES: publication('Orvana_Activities_AllTransportsForMachine', {
+    args: [types(), date().optional(), date().optional(), number().optional()],
+    may: SEE_ACTIVITIES,
+  }),
+}
+
+export const activityQuestions = {
+  getActivity: method('Kelmora_Activities_GetActivity', {
+    args: [record({ _id: text() })],
+    ...cleaned,
+    gives: as<(Activity & { extras: { isFieldActivity: boolean } }) | undefined>(),
+  }),
+  getById: method('Orvana_Activities_GetById', { args: [text()], ...reading, gives: as<Activity | undefined>() }),
+  count: method('Kelmora_Activities_Count', { args: [ActivityFilterSchema], ...cleaned, gives: as<number>() }),
+  filter: method('Kelmora_Activities_Filter', { args: [ActivityFilterSchema], ...cleaned, gives: as<Activity[]>() }),
+  getTimeline: method('Kelmora_Activities_GetTimeline', {
+    args: [ActivityFilterSchema],
+    ...cleaned,
+    gives: as<Activity[]>(),
+  }),
+  getAllIds: method('Kelmora_Activities_getAllIds', {
+    args: [ActivityFilterSchema],
+    ...cleaned,
+    gives: as<string[]>(),
+  }),
+  getStatistics: method('Kelmora_Activities_GetStatistics', {
+    args: [ActivityFilterSchema],
+    ...cleaned,
+    gives: as<TypeStatistics[]>(),
+  }),
+  getStatisticsForMachines: method('Orvana_Activities_GetStatisticsForMachines', {
+    args: [BaseFilterSchema],
+    ...cleaned,
+    gives: as<MachineStatistics[]>(),
+  }),
+  getDistanceStatisticsForMachines: method('Orvana_Activities_GetDistanceStatisticsForMachines', {
+    args: [BaseFilterSchema],
+    ...cleaned,
+    gives: as<DistanceStatistics[]>(),
+  }),
+
+  getMachinesTimeline: method('Kelmora_Activities_GetMachinesTimeline', {
+    args: [record({ filters: timeline, machinesList: ids().optional() })],
+    ...cleaned,
+    gives: as<Activity[]>(),
+  }),
+  getImplementsTimeline: method('Kelmora_Activities_GetImplementsTimeline', {
+    args: [record({ filters: timeline, implementsList: ids().optional() })],
+    ...cleaned,
+    gives: as<Activity[]>(),
+  }),
+  findByDates: method('Orvana_Activities_findByDates', {
+    args: [record({ dateFrom: date(), dateTo: date() })],
+    ...cleaned,
+    gives: as<Activity[]>(),
+  }),
+
+  getActivitiesByFieldCount: method('Kelmora_Activities_GetActivitiesByFieldCount', {
+    args: [record({ land_area_id: text(), ...onPlace })],
+    ...counting,
+    gives: as<number>(),
+  }),
+  getActivitiesByFieldsGroupCount: method('Kelmora_Activities_GetActivitiesByFieldsGroupCount', {
+    args: [record({ land_areas_group_id: text(), ...onPlace })],
+    ...counting,
+    gives: as<number>(),
+  }),
+  getDistinctLandAreas: method('Kelmora_Activities_GetDistinctLandAreas', {
+    args: [ids()],
+    ...reading,
+    gives: as<string[]>(),
+  }),
+  getCoveredArea: method('Orvana_Activities_GetCoveredArea', { args: [text()], ...reading, gives: as<number>() }),
+
+  /** All of them are the caller's own work. */
+  isMy: method('Kelmora_Activities_IsMy', { args: [record({ ids: ids() })], ...reading, gives: as<boolean>() }),
+  /** One of them at least has been confirmed by its worker. */
+  isUserConfirmed: method('Kelmora_Activities_IsUserConfirmed', {
+    args: [record({ ids: ids() })],
+    ...reading,
+    gives: as<boolean>(),
+  }),
+
+  getActivityTypesOptions: method('Orvana_Activities_GetActivityTypesOptions', {
+    args: [anything().optional()],
+    may: 'signedIn',
+    on: 'server',
+    gives: as<TypeOption[]>(),
+  }),
+  /** Names of the farm's own types, to be added to the texts. */
+  getUserActivitieTranslations: method('Orvana_Activities_GetUserActivitieTranslations', {
+    args: [],
+    may: 'signedIn',
+    on: 'server',
+    gives: as<Record<string, string>>(),
+  }),
+  /** Works out anew what a track says of the land that was covered. */
+  scheduleAreaRecalc: method('Orvana_Activities_ScheduleAreaRecalc', { args: [text()], ...reading, gives: as<void>() }),
+}

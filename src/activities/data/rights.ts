@@ -1,0 +1,68 @@
+import { currentUser, getMachinesFromRoles, type User } from '../../accounts/data/users.ts'
+import {
+  currentCaller,
+  holds,
+  ownedWhere,
+  type Selector,
+  userIsCompanyAdmin,
+  userIsInRoleOrIsCompanyAdmin,
+} from '../../platform/data.ts'
+import { all } from './filterQuery.ts'
+import { typeQuestions } from './typesOfWork.ts'
+
+/** Work is shown on its own pages, and wherever fields, machines and costs are looked at. */
+export const SEE_ACTIVITIES = [
+  'activities.view',
+  'activities.owner.view',
+  'animals.view',
+  'fields.view',
+  'map.view',
+  'machines.view',
+  'evidences.view',
+  'calendar.view',
+  'business_economy.view',
+  'fuelStations.view',
+] as const
+export const EDIT_ACTIVITIES = ['activities.edit', 'activities.owner.edit', 'animals.edit'] as const
+
+const herdsmansOnly = () =>
+  userIsInRoleOrIsCompanyAdmin('animals.view') &&
+  !SEE_ACTIVITIES.some(role => role !== 'animals.view' && userIsInRoleOrIsCompanyAdmin(role))
+
+const worksOf = (userId: string): Selector => ({ $or: [{ driver_id: userId }, { coworkers: userId }] })
+
+/**
+ * Narrows a query to what a user's roles let him see: the machines that he is limited to, and his own work alone where
+ * he may see no other. `ownerOnly` asks for the latter whatever his role.
+ */
+export function userRoleQueryWrapper(query: Selector, user: User | undefined, ownerOnly = false): Selector {
+  const machines = getMachinesFromRoles(user)
+  const restricted = !userIsCompanyAdmin(user) && (ownerOnly || holds(user, 'activities.owner.view'))
+  return all(
+    Object.keys(query).length > 0 && query,
+    machines.length > 0 && { machine_id: { $in: machines } },
+    restricted && (user ? worksOf(user._id) : { _id: { $in: [] } }),
+  )
+}
+
+/** The activities that the caller may see, of those that the query names. */
+export function visible(query: Selector = {}): Selector {
+  const animals = herdsmansOnly() && { activity_type: { $in: typeQuestions.getAllAnimalActivityTypes() } }
+  return all(ownedWhere(), userRoleQueryWrapper(query, currentUser()), animals)
+}
+
+interface Work {
+  activity_type?: string | null | undefined
+  driver_id?: string | null | undefined
+  coworkers?: readonly string[] | null | undefined
+}
+
+/** Whoever may write down his own work alone, or that with animals, may neither change nor invent any other. */
+export function mayWrite({ activity_type, driver_id, coworkers }: Work): boolean {
+  const { userId } = currentCaller()
+  if (!userId) return false
+  if (userIsInRoleOrIsCompanyAdmin('activities.edit')) return true
+  if (userIsInRoleOrIsCompanyAdmin('activities.owner.edit') && (driver_id === userId || coworkers?.includes(userId)))
+    return true
+  return userIsInRoleOrIsCompanyAdmin('animals.edit') && typeQuestions.isLivestockActivity(activity_type)
+}

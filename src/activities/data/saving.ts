@@ -1,0 +1,89 @@
+import { toDate } from '../../core/data/dates.ts'
+import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
+import { Failure, ownedAlive, unauthorized } from '../../platform/data.ts'
+import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
+import { denormalize } from './denormalize.ts'
+import { all } from './filterQuery.ts'
+import { mayWrite, visible } from './rights.ts'
+import { trackedArea } from './schemas/works.ts'
+
+const GONE = 'packages.ui-vue-store.components.activitiesStore.feedbacks.activityDoesNotExist'
+export const gone = () => new Failure('activity.not_saved', GONE)
+
+/** The live activity that the caller may change; he is told if there is none. */
+export function writable(id: string): Activity {
+  const activity = Activities.findOne(all(ownedAlive(id), visible()))
+  if (!activity) throw gone()
+  if (!mayWrite(activity)) throw unauthorized()
+  return activity
+}
+
+/** Several at once, in the order asked for; either all of them can be changed, or none is. */
+export const allWritable = (ids: readonly string[]): Activity[] => [...new Set(ids)].map(writable)
+
+type Links = { item_move_id?: string | null | undefined }
+
+/** Stock moves are linked by the warehouses alone: a link from a form could name any move. */
+function withLinks<H extends Links>(given: H, stored: Links | undefined): H {
+  const { item_move_id: _, ...rest } = given
+  return { ...rest, ...(stored?.item_move_id && { item_move_id: stored.item_move_id }) } as H
+}
+
+const trackedKeys = Object.keys(trackedArea)
+
+/** What only the GPS unit knows of a field stays with it. */
+function withTracks(areas: NonNullable<ActivityDraft['land_areas']>, stored: Activity | undefined) {
+  return areas.map(area => {
+    const known = stored?.land_areas?.find(({ land_area_id }) => land_area_id === area.land_area_id) ?? {}
+    return { ...Object.fromEntries(Object.entries(known).filter(([key]) => trackedKeys.includes(key))), ...area }
+  })
+}
+
+function tidy(given: ActivityDraft, stored: Activity | undefined): ActivityDraft {
+  const schema = Activities.getSchema(given.activity_type)
+  if (!schema) throw unauthorized()
+  const from_date = given.from_date ?? stored?.from_date ?? new Date()
+  const soonest = new Date(Math.max(Date.now(), toDate(from_date)?.getTime() ?? 0))
+  try {
+    // emptied fields come out as null, which empties the stored ones
+    const to_date = given.to_date ?? stored?.to_date ?? soonest
+    const whole = { ...given, from_date, to_date, year: given.year ?? stored?.year }
+    return schema.clean(whole, { clearing: true }) as ActivityDraft
+  } catch (fault) {
+    const { reason, details } = fault as { reason?: string; details?: unknown }
+    throw new Failure('incorect_form', reason, details)
+  }
+}
+
+/** Saves a whole activity as a form holds it; what the form does not know keeps its stored value. */
+export function saveActivity({ _id, ...given }: ActivityDraft): string {
+  const stored = _id ? writable(_id) : undefined
+  // which records a merge has joined is no matter of a form
+  const { _id: _, merged_from: __, merged_to: ___, ...activity } = denormalize(tidy(given, stored))
+  if (!mayWrite({ ...stored, ...activity })) throw unauthorized()
+
+  const { inputs, land_areas, fuel, activity_data, from_date, to_date, done } = activity
+  const values = {
+    ...activity,
+    duration: to_date!.getTime() - from_date!.getTime(),
+    ...(inputs && {
+      inputs: inputs.map(input =>
+        withLinks(
+          input,
+          stored?.inputs?.find(({ id }) => id === input.id),
+        ),
+      ),
+    }),
+    ...(fuel && { fuel: withLinks(fuel, stored?.fuel) }),
+    ...(activity_data && { activity_data: withLinks(activity_data, stored?.activity_data) }),
+    ...(land_areas && {
+      land_areas: withTracks(land_areas, stored),
+      covered_area: computeActivityCompleteArea({ land_areas }),
+    }),
+    // a plan is no work done: record books and stores leave it out until it is
+    ...(done === false && { planned: true }),
+  }
+  if (!stored) return Activities.insert(values)
+  Activities.change(stored._id, { $set: values })
+  return stored._id
+}

@@ -1,0 +1,47 @@
+import { date, flag, free, list, number, record, text } from '../../../platform/data.ts'
+import { HarvestingSchema, MovingSchema, MovingToFieldSchema } from './inputs.ts'
+import { ActivityLandAreaSchema, commonFields, landFields, ownership, trackedArea, workFields } from './works.ts'
+
+/** The soil is worked after fertilising, which the forms of that offer. */
+export const tillingDates = {
+  tilling_from_date: date().optional(),
+  tilling_to_date: date().optional(),
+}
+
+/** Whatever some kind of work records of its own; the rules of each stand in its own schema. */
+const ActivityDataSchema = record({
+  ...tillingDates,
+  ...MovingSchema.fields,
+  ...MovingToFieldSchema.partial().fields,
+  ...HarvestingSchema.partial().fields,
+  // a storekeeper may correct a harvest to nothing
+  yield: number().optional(),
+  amount: number().optional(),
+  unit: text().optional(),
+  tilling_type: number().optional(),
+})
+
+/** An activity as it is stored, whatever its type. */
+export const ActivitySchema = record({
+  ...ownership,
+  ...commonFields.fields,
+  ...workFields.fields,
+  ...landFields.fields,
+  land_areas: list(ActivityLandAreaSchema.extend(trackedArea)).max(2000).optional(),
+  activity_data: ActivityDataSchema.optional(),
+  /** By type, what the record last held under it: a type chosen by mistake loses nothing. */
+  activity_data_history: free<Record<string, object | undefined>>().optional(),
+
+  /** Proposed from a machine's track, and not confirmed by anybody yet. */
+  is_not_confirmed: flag().optional(),
+  proposed_by_scout: flag().optional(),
+  planned: flag().optional(),
+
+  /** Worked area over the fields' whole area, of a merged record. */
+  covered_area_ratio: number().optional(),
+  land_areas_docs: list(record({ size: number().optional() }).open()).optional(),
+  /** Older records name whole groups of fields. */
+  land_areas_groups: list(
+    record({ land_areas_group_id: text().optional(), covered_area: number().optional() }),
+  ).optional(),
+})

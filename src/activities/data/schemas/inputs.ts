@@ -1,0 +1,81 @@
+import { ProductQualitySchema } from '../../../core/data/schemas/productQuality.ts'
+import { UnitTable } from '../../../core/data/tables/units.ts'
+import { flag, list, newId, number, record, text } from '../../../platform/data.ts'
+import { stallTypes } from '../tables/stallTypes.ts'
+
+const ANIMALS = ['pasture', 'stalling', 'work_with_animals']
+const ids = () => list(text()).optional()
+
+/** A product used up, or animals taking part. */
+export const ActivityInputSchema = record({
+  id: text().default(() => newId()),
+  input_type: text(),
+  /** The product's entry in its register. */
+  input_id: text().optional(),
+  input_name: text().optional(),
+  dose: number().min(0).optional(),
+  dose_unit: text().allowed(UnitTable.ALL_VALUES).optional(),
+  store_item_id: text().requiredWhen(({ input_type }: { input_type?: string }) => !ANIMALS.includes(input_type ?? '')),
+  /** The stock move that the warehouses keep for it. */
+  item_move_id: text().optional(),
+  fertilizer: record({ selected_rules: ids() }).optional(),
+  seed: record({
+    varieties: list(record({ variety: text().optional(), share: number().optional() }))
+      .max(20)
+      .optional(),
+  }).optional(),
+  protection: record({
+    reason: text().optional(),
+    targetOrganism: text().optional(),
+    selected_rules: ids(),
+    is_efficient: flag().optional(),
+  }).optional(),
+  livestock: record({
+    stalling_type: number().optional().hint({ options: stallTypes, firstOption: '(vyberte typ ustájení)' }),
+    feeding_category_id: text().optional().hint({ firstOption: '(vyberte krmnou kategorii)' }),
+    feeding_category_name: text().optional().hint({ firstOption: '(vyberte krmnou kategorii)' }),
+    number: number().optional(),
+    number_unit: text().optional(),
+  }).optional(),
+})
+
+export const ActivityOutputSchema = record({
+  amount: number().min(0.01).optional().label('Výnos'),
+  unit: text().allowed(UnitTable.SOLID_VALUES).default(UnitTable.T_HA.value),
+  product_name: text().optional(),
+  store_item_id: text(),
+  item_move_id: text().optional(),
+})
+
+const stock = { store_item_id: text().optional(), item_move_id: text().optional() }
+const quality = ProductQualitySchema.optional()
+
+export const HarvestingSchema = record({
+  yield: number().min(0.01).optional(),
+  yield_unit: text().allowed(UnitTable.SOLID_VALUES).optional(),
+  product_name: text().optional(),
+  ...stock,
+  store_item_id: text().requiredWhen((harvest: { yield?: number | null }) => !!harvest.yield),
+  product_quality: quality,
+})
+
+/** A product taken from the field. */
+export const MovingSchema = record({
+  amount: number().optional(),
+  unit: text()
+    .optional()
+    .hint({ options: [...UnitTable.AMOUNT_UNITS].reverse() }),
+  product_name: text().optional(),
+  ...stock,
+  product_quality: quality,
+})
+
+/** Manure taken to the field. */
+export const MovingToFieldSchema = record({
+  fertilizer_id: text().optional(),
+  fertilizer_name: text().optional().hint({ hidden: true }),
+  amount: number().min(0.01).optional(),
+  unit: text().allowed(UnitTable.ABSOLUTE_UNIT_VALUES).optional().hint({ options: UnitTable.ALL_STORE }),
+  ...stock,
+  store_item_id: text(),
+})

@@ -1,0 +1,141 @@
+import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
+import { UnitTable } from '../../../core/data/tables/units.ts'
+import { date, flag, free, list, number, record, text } from '../../../platform/data.ts'
+import { ActivityInputSchema, ActivityOutputSchema } from './inputs.ts'
+
+const { _id, user_id, company_id, created, archived } = SchemaDefs.base()
+/** Whose an activity is; set by the server, never by a form. */
+export const ownership = { user_id, company_id, created, archived }
+
+const ids = () => list(text()).optional()
+const place = () => record({ _id: text().optional(), name: text().optional() }).optional()
+
+/** What every activity has. */
+export const commonFields = record({
+  _id,
+  version: number()
+    .optional()
+    .onSave(() => 3),
+  last_update: date()
+    .optional()
+    .onSave(() => new Date()),
+  /** When its tracking ended; what still runs can't be merged. */
+  closed: date().optional(),
+  closed_for: ids(),
+  year: SchemaDefs.fields.year(),
+  activity_type: text().optional().hint({ hidden: true, firstOption: '(vyberte aktivitu)' }),
+  application_type: text().optional(),
+  note: text().default('').hint({ rows: 2, placeholder: 'Vložte poznámku...' }),
+  /** Carried out; a planned task isn't yet. */
+  done: flag().optional(),
+  deadline: date().optional().hint({ kind: 'date' }),
+  assignees: ids(),
+  from_location: place(),
+  to_location: place(),
+  /** Without VAT, whose rate stands beside it in per cent. */
+  price: number().optional(),
+  price_vat: number().optional(),
+  straw_decomposition: flag().optional(),
+  inputs: list(ActivityInputSchema).max(500).optional(),
+  outputs: list(ActivityOutputSchema).max(500).optional(),
+  merged_from: ids(),
+  merged_to: text().optional(),
+  coworkers: ids(),
+  /** Metres. */
+  distance: number().optional(),
+  custom_attributes: free().optional(),
+  custom_objects: list(
+    record({
+      custom_object_id: text().optional(),
+      name: text().optional(),
+      from_date: date().optional(),
+      to_date: date().optional(),
+      duration: number().optional(),
+    }),
+  ).optional(),
+  refueling_id: text().optional(),
+  merged_transactions: ids(),
+  /** The worker has confirmed it. */
+  user_confirmed: flag().optional(),
+  private_track: flag().optional(),
+})
+
+const now = () => new Date()
+const times = {
+  /** Milliseconds. */
+  duration: number().optional(),
+  from_time: text().optional().hint({ kind: 'time' }),
+  to_time: text().optional().hint({ kind: 'time' }),
+}
+const atWork = {
+  from_date: date().default(now).hint({ kind: 'date' }),
+  to_date: date().default(now).hint({ kind: 'date' }),
+}
+
+export const WaterSchema = record({
+  amount: number().min(0).optional(),
+  unit: text().allowed(UnitTable.LIQUID_VALUES),
+})
+
+export const ActivityFuelSchema = record({
+  consumed: number().optional(),
+  unit: text().optional().hint({ options: UnitTable.LIQUID_LITER }),
+  store_item_id: text().optional(),
+  item_move_id: text().optional(),
+  /** As measured. */
+  real_consumed: number().optional(),
+  real_unit: text().optional(),
+})
+
+/** Who worked when, with what machine. */
+export const workFields = record({
+  ...atWork,
+  ...times,
+  machine_id: text().optional(),
+  driver_id: text().optional(),
+  secondary_employment: flag().optional(),
+  not_included_in_fuel_report: flag().optional(),
+  fuel: ActivityFuelSchema.optional(),
+  /** The engine-hour meter. */
+  mth_start: number().optional(),
+  mth_end: number().optional(),
+  /** Filled during the work. */
+  fuel_input: number().optional(),
+  fuel_input_place: text().optional(),
+  machine_repair_hours: number().optional(),
+  machine_repair_price: number().optional(),
+  machine_repair_note: text().optional(),
+  drift_reduction: text().optional(),
+  water: WaterSchema.optional(),
+  implements: ids(),
+  department_id: text().optional(),
+}).period('from_date', 'to_date')
+
+/** What a GPS unit has told of the work on a field. No form knows it, so a save keeps it. */
+export const trackedArea = {
+  duration: number().optional(),
+  from: date().optional(),
+  to: date().optional(),
+  visited_at: list(date()).optional(),
+  visits: number().optional(),
+  scout_area_last_update: date().optional(),
+}
+
+export const ActivityLandAreaSchema = record({
+  land_area_id: text(),
+  land_areas_group_id: text().optional(),
+  /** Hectares. */
+  covered_area: number().optional(),
+  polygon: free().optional(),
+  full_area: number().optional(),
+  /** Metres of the field's edge along water. */
+  water_length: number().optional(),
+  /** Protection zones of water sources that the field lies in. */
+  opvz: ids(),
+})
+
+/** Where on the land. */
+export const landFields = record({
+  land_areas: list(ActivityLandAreaSchema).max(2000).optional(),
+  covered_area: number().optional(),
+})

@@ -1,0 +1,109 @@
+import { round } from '../../core/data/numbers.ts'
+import { Units } from '../../core/data/units.ts'
+import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
+import { Failure, newId, owned } from '../../platform/data.ts'
+import { answer, transact } from '../../platform/server.ts'
+import { Activities, ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
+import { denormalize } from '../data/denormalize.ts'
+import { addInputs, type ActivityInput, shared } from '../data/joinedInputs.ts'
+import { join } from '../data/joining.ts'
+import { visible } from '../data/rights.ts'
+import { allWritable, gone, saveActivity, writable } from '../data/saving.ts'
+import { ActivityInputSchema } from '../data/schemas/inputs.ts'
+import { list } from '../../platform/data.ts'
+
+answer(ActivitiesApi.updateActivity, ({ id, torso, land_areas: worked = [], replaceInputs, ratio }) =>
+  transact(() => {
+    const stored = writable(id)
+    const hectares = new Map(worked)
+    const land_areas = stored.land_areas?.map(area => {
+      const covered_area = hectares.get(area.land_area_id)
+      return covered_area === undefined ? area : { ...area, covered_area }
+    })
+    saveActivity({
+      ...stored,
+      ...(land_areas && { land_areas }),
+      ...torso,
+      // a yield entered for many records takes neither the store nor the quality from them
+      ...(torso.activity_data && { activity_data: { ...stored.activity_data, ...torso.activity_data } }),
+      ...(torso.inputs && { inputs: inputsOf(stored, torso, !!replaceInputs, ratio || 1) }),
+      _id: id,
+    })
+  }),
+)
+
+const Inputs = list(ActivityInputSchema)
+
+function inputsOf(stored: Activity, torso: ActivityDraft, replace: boolean, ratio: number): ActivityInput[] {
+  let inputs: ActivityInput[]
+  try {
+    inputs = Inputs.clean(torso.inputs)
+  } catch (fault) {
+    const { reason, details } = fault as { reason?: string; details?: unknown }
+    throw new Failure('incorect_form', reason, details)
+  }
+  const given = shared(denormalize({ inputs }).inputs, ratio)
+  return replace ? given : addInputs(stored.inputs ?? [], given, computeActivityCompleteArea(stored))
+}
+
+/**
+ * Joins records into a new one, which takes their place. Its inputs keep their ids, so the warehouses know their moves
+ * again; the parts are archived first, so that no stock is asked for twice.
+ */
+answer(ActivitiesApi.mergeActivities, ({ ids }) =>
+  transact(() => {
+    const works = allWritable(ids)
+    if (works.length < 2) throw gone()
+    if (works.some(work => !work.closed)) throw new Failure('ERR_NOTCLOSED', 'activities.merge.notClosed')
+    const _id = newId()
+    const joined = join(works)
+    for (const work of works) Activities.change(work._id, { $set: { archived: new Date(), merged_to: _id } })
+    const { created: _, ...values } = joined
+    Activities.insert({ ...values, _id, archived: null, covered_area_ratio: ratioOf(joined) })
+  }),
+)
+
+/** How much of the fields' whole area the work covered. */
+function ratioOf({
+  land_areas = [],
+  land_areas_docs = [],
+  covered_area = 0,
+}: Omit<Activity, '_id'>): number | undefined {
+  const fields = new Map(
+    Fields.find(owned(land_areas.map(area => area.land_area_id)), { fields: { size: 1 } })
+      .frozen()
+      .map(field => [field._id, field.size]),
+  )
+  const whole = land_areas.reduce(
+    (sum, area, i) => sum + (land_areas_docs[i]?.size || fields.get(area.land_area_id) || 0),
+    0,
+  )
+  return whole ? covered_area / whole : undefined
+}
+
+/** Parts of one, by hectares or by the way driven; equal ones where there are none. */
+function sharesOf(ids: readonly string[], byDistance = false): Map<string, number> {
+  const works = new Map(
+    Activities.find(visible({ _id: { $in: [...ids] } }), { fields: { distance: 1, 'land_areas.covered_area': 1 } })
+      .frozen()
+      .map(work => [work._id, byDistance ? (work.distance ?? 0) : computeActivityCompleteArea(work)]),
+  )
+  const whole = [...works.values()].reduce((sum, weight) => sum + weight, 0)
+  return new Map(ids.map(id => [id, whole ? (works.get(id) ?? 0) / whole : 1 / ids.length]))
+}
+
+answer(ActivitiesApi.getActivitiesFuelAreaRelativeConsumptions, ({ ids, consumed, km }) =>
+  Object.fromEntries([...sharesOf(ids, !!km)].map(([id, share]) => [id, share * consumed])),
+)
+
+answer(ActivitiesApi.submitActivitiesFuelAreaRelative, ({ ids, consumed, unit }) =>
+  transact(() => {
+    if (unit === Units.L_HA.value || unit === 'L_BULK_EVERY') {
+      ActivitiesApi.submitActivitiesFuel.here({ ids, consumed, unit })
+    } else if (unit === 'L_BULK_ALL') {
+      for (const [_id, share] of sharesOf(ids))
+        ActivitiesApi.submitActivityFuel.here({ _id, consumed: round(share * consumed, 2), unit: Units.L.value })
+    }
+  }),
+)

@@ -1,0 +1,21 @@
+import { FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { ownedWhere } from '../../platform/data.ts'
+import type { Activity } from '../data/activities.ts'
+
+type Placed = Pick<Activity, 'from_date' | 'land_areas'>
+
+/** Whether a crop of one of these names grew on a field of the work when it began. */
+export function grewThere(names: readonly string[]): (work: Placed) => boolean {
+  const crops = new Map<string, { from: number; to: number }[]>()
+  const named = ownedWhere({ archived: null, crop_name: { $in: [...names] } })
+  for (const { land_area_id, valid_from, valid_to } of FieldCrops.find(named).frozen()) {
+    if (!land_area_id) continue
+    const held = crops.get(land_area_id) ?? []
+    crops.set(land_area_id, held)
+    held.push({ from: valid_from.getTime(), to: valid_to?.getTime() ?? Infinity })
+  }
+  return ({ from_date, land_areas = [] }) => {
+    const day = from_date.getTime()
+    return land_areas.some(area => crops.get(area.land_area_id)?.some(({ from, to }) => from <= day && day <= to))
+  }
+}

@@ -1,0 +1,197 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../eagri/server/index.ts'
+import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
+import { fieldDivided } from '../../fields/data/hangsOnField.ts'
+import { asUser } from '../../platform/server.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import { Activities, type Activity, ActivitiesHelpers, type ActivityDraft } from '../data/activities.ts'
+import { CurrentActivities } from '../data/currentActivities.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+let companyId: string
+const day = (date: number, month = 5) => new Date(2026, month - 1, date, 8)
+
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  companyId = (await jana.call<{ companyId: string }>('Orvana_User_Me')).companyId
+  const on = (land_area_id: string) => ({ land_areas: [{ land_area_id, covered_area: 1 }] })
+  const works: Record<string, ActivityDraft> = {
+    sowing: {
+      activity_type: 'planting',
+      from_date: day(2),
+      to_date: day(2),
+      ...on('A'),
+      inputs: [{ input_type: 'fertilizer', input_id: 'urea', store_item_id: '-1' }],
+    },
+    long: { activity_type: 'fertilizing', from_date: day(28, 4), to_date: day(5, 6), ...on('A') },
+    grazing: { activity_type: 'pasturing', from_date: day(3), to_date: day(4), ...on('A') },
+    April: { activity_type: 'tilling', from_date: day(1, 4), to_date: day(30, 4), ...on('A'), machine_id: 'M' },
+    plan: { activity_type: 'fertilizing', from_date: day(6), to_date: day(6), ...on('A'), planned: true },
+    'done plan': {
+      activity_type: 'fertilizing',
+      from_date: day(7),
+      to_date: day(7),
+      ...on('A'),
+      planned: true,
+      done: true,
+    },
+    drive: { activity_type: 'transport', from_date: day(8), to_date: day(8), machine_id: 'M', ...on('B') },
+    'old group': {
+      activity_type: 'tilling',
+      from_date: day(9),
+      to_date: day(9),
+      land_areas_groups: [{ land_areas_group_id: 'G', covered_area: 3 }],
+    },
+  }
+  asUser(jana.userId, () => {
+    for (const [_id, work] of Object.entries(works)) Activities.insert({ _id, ...work })
+    FieldsGroups.insert({
+      _id: 'G',
+      user_id: jana.userId,
+      created: day(1),
+      name: 'Areál',
+      land_areas: [{ land_area_id: 'B' }],
+      covered_area: 3,
+    })
+  })
+})
+afterAll(() => server.close())
+
+const ids = (works: readonly { _id: string }[]) =>
+  works
+    .map(work => work._id)
+    .sort()
+    .join(', ')
+const asJana = <R>(ask: () => R) => asUser(jana.userId, ask)
+
+test.each<[string, () => { fetch(): { _id: string }[] }, string]>([
+  [
+    'fertilised',
+    () => Activities.findActivitiesWithInputsLandAreaIdValid('fertilizer', 'A', day(1)),
+    'done plan, sowing',
+  ],
+  [
+    'fertilised, whenever it ends',
+    () => Activities.findActivitiesWithInputsLandAreaIdValid('fertilizer', 'A', day(1, 4), null),
+    'done plan, long, sowing',
+  ],
+  [
+    'grazed by their inputs alone',
+    () => Activities.findActivitiesWithInputsLandAreaIdValid('pasture', 'A', day(1)),
+    '',
+  ],
+  [
+    'grazed',
+    () => Activities.findActivitiesWithInputsAndFiltersLandAreaIdValid('pasture', { drivers: '-1' }, 'A', day(1)),
+    'grazing',
+  ],
+  ['with urea', () => Activities.findByFiltersAndLandAreaIdValid({ inputs: [{ _id: 'urea' }] }, 'A', day(1)), 'sowing'],
+  [
+    'by one of the machines',
+    () => Activities.findByFiltersAndLandAreaIdValid({ machine: 'X', machines: ['M'] }, 'A', day(1, 1)),
+    'April',
+  ],
+  ['on a group', () => Activities.findByTypeAndLandAreasGroupIdValid('tilling', 'G', day(1)), 'old group'],
+  ['in May', () => Activities.findByDates(day(1), day(31)), 'done plan, drive, grazing, long, plan, sowing'],
+])('work %s', (_, ask, expected) => expect(asJana(() => ids(ask().fetch()))).toBe(expected))
+
+test('work is counted on a field and on the groups that hold it', async () => {
+  const count = (land_area_id: string, more: object = {}) =>
+    jana.call('Kelmora_Activities_GetActivitiesByFieldCount', { land_area_id, ...more })
+  expect([await count('B'), await count('B', { showTransports: true }), await count('no field')]).toEqual([1, 2, 0])
+  const group = { land_areas_group_id: 'G', showTransports: true, from_date: day(9), activityType: null }
+  expect(await jana.call('Kelmora_Activities_GetActivitiesByFieldsGroupCount', group)).toBe(1)
+  expect(asJana(() => Activities.find(ActivitiesHelpers.genQueryAllByField([])).count())).toBe(0)
+})
+
+test('a list grows by pages, and follows what others write', async () => {
+  await jana.follow('Orvana_Activities_ListFiltered', {
+    limit: 2,
+    sort: { from_date: -1 },
+    season: 'of the page alone',
+  })
+  const shown = () => ids(jana.all('Kelmora.Activities') as { _id: string }[])
+  expect(shown()).toBe('done plan, old group')
+  asJana(() => Activities.insert({ _id: 'new', activity_type: 'tilling', from_date: day(10), to_date: day(10) }))
+  await jana.until(() => shown() === 'new, old group')
+  asJana(() => Activities.remove('new'))
+})
+
+test.each([
+  ['an operator in place of a driver', { activityDriver: { $ne: null } }],
+  ['an operator among the attributes', { customAttributes: { a: { $gt: '' } } }],
+  ['a path among the attributes', { customAttributes: { 'a.$where': 'x' } }],
+  ['an endless page', { limit: 1e9 }],
+])('%s is refused', async (_, filter) => {
+  await expect(jana.call('Kelmora_Activities_Filter', filter)).rejects.toMatchObject({ error: 501 })
+})
+
+test('machines limit what somebody sees, in every question', async () => {
+  const roles = { [companyId]: ['activities.view', 'machine.M'] }
+  const eva = await server.person('eva@farma.cz', { companyId, roles })
+  const all = { showTransportsFilter: true }
+  expect(ids(await eva.call<Activity[]>('Kelmora_Activities_GetTimeline', all))).toBe('April, drive')
+  expect(
+    ids(await eva.call<Activity[]>('Kelmora_Activities_GetMachinesTimeline', { filters: { showTransports: true } })),
+  ).toBe('April, drive')
+  expect(await eva.call('Kelmora_Activities_getAllIds', { ...all, machines: ['another'] })).toEqual([])
+  expect(await eva.call('Orvana_Activities_GetById', 'sowing')).toBeFalsy()
+})
+
+test('work in progress is followed by whoever does it', async () => {
+  const roles = { [companyId]: ['activities.view', 'activities.owner.view'] }
+  const petr = await server.person('petr@farma.cz', { companyId, roles })
+  const second = (age: number) => Math.floor((Date.now() - age) / 1000).toString(16) + '0'.repeat(16)
+  const at = (_id: string, hour: number, more: object) =>
+    CurrentActivities.insert({
+      _id,
+      company_id: companyId,
+      from_date: day(1),
+      to_date: new Date(2026, 4, 1, hour),
+      ...more,
+    })
+  at('first', 9, { coworkers: [petr.userId], scout_covered_area: 2 })
+  at('second', 10, { coworkers: [petr.userId], last_record_id: second(60_000) })
+  at('not his', 11, { driver_id: 'Eva', last_record_id: second(3_600_000) })
+  expect(await petr.call('Activities_CurrentActivities_GetLastCurrentActivity')).toMatchObject({ _id: 'second' })
+  expect(await petr.call('Activities_CurrentActivities_GetCurrentActivity', { _id: 'not his' })).toBeFalsy()
+  expect(CurrentActivities.find({}, { sort: { to_date: 1 } }).map(work => work.isOnline())).toEqual([
+    false,
+    true,
+    false,
+  ])
+  expect([jana.userId, 'somebody'].map(id => CurrentActivities.getActivityScoutCoveredArea('first', id))).toEqual([
+    2, 0,
+  ])
+})
+
+test('what is planned on a divided field is planned on its parts, and what was done stays', () => {
+  asJana(() => {
+    const on = {
+      activity_type: 'tilling',
+      from_date: day(12),
+      to_date: day(12),
+      land_areas: [{ land_area_id: 'C', covered_area: 6 }],
+    }
+    Activities.insert({ _id: 'to do', ...on, planned: true, done: false })
+    Activities.insert({ _id: 'done', ...on, planned: true, done: true })
+    const parts = [
+      { _id: 'C1', size: 4 },
+      { _id: 'C2', size: 2 },
+    ]
+    fieldDivided({ field: { _id: 'C', size: 6 }, parts, at: day(11) })
+    const fields = (id: string) =>
+      Activities.findOne(id)!.land_areas!.map(area => [area.land_area_id, area.covered_area])
+    expect([fields('to do'), fields('done')]).toEqual([
+      [
+        ['C1', 4],
+        ['C2', 2],
+      ],
+      [['C', 6]],
+    ])
+  })
+})

@@ -1,0 +1,84 @@
+import { currentCaller, type Selector, type Sort, userIsInRole } from '../../platform/data.ts'
+import { answer, publish } from '../../platform/server.ts'
+import { Activities, ActivitiesApi } from '../data/activities.ts'
+import { all, confirmation, genFilterQuery, live, picked } from '../data/filterQuery.ts'
+import { BY_DATES, confirmed, inOrder, overlapping } from '../data/finderQueries.ts'
+import { userRoleQueryWrapper, visible } from '../data/rights.ts'
+import type { ActivityFilter } from '../data/schemas/filters.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { currentUser } from '../../accounts/data/users.ts'
+import { grewThere } from './crops.ts'
+
+const newestFirst = { from_date: -1, to_date: -1 } as const
+const MINUTE = 60_000
+/** Of what is asked for without a period or a number. */
+const LATEST = 500
+
+/** The caller's activities that a filter lets through. */
+export const matching = (filter: ActivityFilter): Selector => visible(genFilterQuery(filter, currentCaller().userId))
+
+const sortOf = ({ sort }: ActivityFilter): Sort => {
+  const asked = Object.entries(sort ?? {}).filter((entry): entry is [string, 1 | -1] => entry[1] !== undefined)
+  return asked.length ? Object.fromEntries(asked) : newestFirst
+}
+
+const { PUB } = ActivitiesApi
+publish(PUB.LIST_FILTERED, filter =>
+  Activities.find(matching(filter), { sort: sortOf(filter), limit: filter.limit || LATEST }),
+)
+publish(PUB.ALL, (id, types) => {
+  if (id) return Activities.find(visible({ _id: id }))
+  const ofTypes = all({ activity_type: { $in: types ?? [] } }, live)
+  return Activities.find(visible(ofTypes), { sort: newestFirst, limit: LATEST })
+})
+publish(PUB.ALL_TRANSPORTS_FOR_MACHINES, (machines, from, to, minutes = 0) => {
+  const theirs = all(
+    { machine_id: { $in: [...picked(machines)] }, duration: { $gte: minutes * MINUTE } },
+    ...[live, from && to && overlapping(from, to)],
+  )
+  return Activities.find(visible(theirs), { sort: newestFirst, limit: LATEST })
+})
+
+answer(ActivitiesApi.count, filter => Activities.find(matching(filter)).count())
+answer(ActivitiesApi.filter, filter =>
+  Activities.find(matching(filter), { sort: inOrder, limit: filter.limit ?? 0 }).fetch(),
+)
+answer(ActivitiesApi.getTimeline, filter =>
+  Activities.find(matching(filter), { sort: newestFirst, limit: filter.limit || LATEST }).fetch(),
+)
+
+/** For choosing all pages at once: who may change his own work alone gets no other. */
+answer(ActivitiesApi.getAllIds, filter => {
+  const ownOnly = userRoleQueryWrapper(matching(filter), currentUser(), userIsInRole('activities.owner.edit'))
+  const found = Activities.find(ownOnly, { fields: { land_areas: 1, from_date: 1 }, sort: sortOf(filter) }).frozen()
+  const names = filter.activityCropNames
+  return (names?.length ? found.filter(grewThere(names)) : found).map(activity => activity._id)
+})
+
+interface Timeline {
+  confirmed?: string | undefined
+  showTransports?: boolean | undefined
+  dateFrom?: Date | undefined
+  dateTo?: Date | undefined
+}
+
+function timeline({ confirmed: asked, showTransports, dateFrom, dateTo }: Timeline = {}, whose?: Selector | false) {
+  const query = all(
+    ...[live, confirmation(asked), !showTransports && { activity_type: { $ne: ActivityType.TRANSPORT } }, whose],
+    dateFrom && { from_date: { $gte: dateFrom } },
+    dateTo && { to_date: { $lte: dateTo } },
+  )
+  return Activities.find(visible(query), { sort: newestFirst }).fetch()
+}
+answer(ActivitiesApi.getMachinesTimeline, ({ filters, machinesList: ids }) =>
+  timeline(filters, !!ids?.length && { machine_id: { $in: ids } }),
+)
+answer(ActivitiesApi.getImplementsTimeline, ({ filters, implementsList: ids }) =>
+  timeline(filters, !!ids?.length && { implements: { $in: ids } }),
+)
+
+/** What the economy of a period is worked out from. */
+answer(ActivitiesApi.findByDates, ({ dateFrom, dateTo }) => {
+  const query = all(live, confirmed, overlapping(dateFrom, dateTo), { land_areas: { $exists: true } })
+  return Activities.find(visible(query), { sort: inOrder, fields: BY_DATES }).fetch()
+})

@@ -1,0 +1,200 @@
+import * as fc from 'fast-check'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../eagri/server/index.ts'
+import { Fuel } from '../../core/data/fuel.ts'
+import { Units } from '../../core/data/units.ts'
+import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
+import { asUser } from '../../platform/server.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import { Activities, type Activity, ActivitiesApi, type ActivityDraft } from '../data/activities.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+})
+afterAll(() => server.close())
+beforeEach(() => void Activities.remove({}))
+
+const hour = (hour: number) => new Date(2026, 4, 4, hour)
+const field = (land_area_id: string, covered_area: number) => ({ land_area_id, covered_area })
+const fertiliser = (input_name: string, dose: number, dose_unit: string) => ({
+  ...{ input_type: 'fertilizer', input_name, dose, dose_unit, store_item_id: '-1' },
+})
+
+let started = 0
+function add(given: ActivityDraft): string {
+  const from_date = given.from_date ?? new Date(2026, 0, 1, 0, started++)
+  return asUser(jana.userId, () => {
+    ActivitiesApi.submitActivity.here({
+      ...{ activity_type: 'fertilizing', closed: from_date, machine_id: 'Zetor', to_date: from_date },
+      ...given,
+      from_date,
+    })
+    return Activities.findOne({ from_date })!._id
+  })
+}
+const merge = (...ids: string[]) => jana.call('Kelmora_Activities_MergeActivities', { ids })
+const archive = (id: string, returnFromArchive = false) =>
+  jana.call('Kelmora_Activities_ArchiveActivity', { id, returnFromArchive })
+const live = () => Activities.find({ archived: null }).fetch()
+
+test('joined work says the same of every hectare', async () => {
+  const first = add({
+    ...{ from_date: hour(8), to_date: hour(9), distance: 3000, price: 500 },
+    land_areas: [field('F1', 2), field('F2', 1)],
+    fuel: { consumed: 10, unit: 'l/ha' },
+    inputs: [fertiliser('Močovina', 100, 'kg/ha')],
+  })
+  const second = add({
+    ...{ from_date: hour(10), to_date: hour(11), distance: 2000 },
+    land_areas: [field('F1', 1.5), field('F3', 4.5)],
+    fuel: { consumed: 10, unit: 'l/ha' },
+    inputs: [fertiliser('Močovina', 0.6, 't'), fertiliser('Ledek', 30, 'kg/ha')],
+  })
+  await merge(first, second)
+  const [joined, ...others] = live()
+  expect(others).toEqual([])
+  expect(joined).toMatchObject({
+    ...{ from_date: hour(8), to_date: hour(11), duration: 3 * 3_600_000, distance: 5000, price: 500 },
+    land_areas: [field('F1', 3.5), field('F2', 1), field('F3', 4.5)],
+    covered_area: 9,
+    fuel: { consumed: 10, unit: 'l/ha' },
+    merged_from: [first, second],
+  })
+  expect(joined!.inputs!.map(({ input_name, dose, dose_unit }) => [input_name, dose, dose_unit])).toEqual([
+    ['Močovina', 100, 'kg/ha'], // 600 kg on 6 ha are as much as the 100 kg/ha of the first
+    ['Ledek', 20, 'kg/ha'],
+  ])
+  expect(Activities.find({ merged_to: joined!._id }).count()).toBe(2)
+})
+
+const harvest = (store_item_id: string, amount: number, unit: string): ActivityDraft => ({
+  activity_type: 'harvesting',
+  land_areas: [field('F1', 2)],
+  activity_data: { yield: amount, yield_unit: unit, store_item_id },
+})
+const herd = (number: number, from: number): ActivityDraft => ({
+  ...{ activity_type: 'pasturing', from_date: hour(from), to_date: hour(from + 4) },
+  inputs: [{ input_type: 'pasture', livestock: { feeding_category_id: 'CZ1/1-5', number, number_unit: 'ks' } }],
+})
+
+test.each<[string, ActivityDraft, ActivityDraft, object]>([
+  [
+    'harvests',
+    harvest('barn', 8, 't/ha'),
+    harvest('barn', 12, 't'),
+    { activity_data: { yield: 7, yield_unit: 't/ha' } },
+  ],
+  ['one with a harvest', { activity_type: 'harvesting' }, harvest('barn', 12, 't'), { activity_data: { yield: 12 } }],
+  ['a herd on two days', herd(10, 0), herd(10, 4), { inputs: [{ livestock: { number: 10 } }] }],
+  [
+    'no fuel in other units',
+    { fuel: { consumed: 5, unit: 'l' } },
+    { fuel: { consumed: 0, unit: 'l/ha' } },
+    { fuel: { consumed: 5 } },
+  ],
+])('joins %s', async (_, one, other, expected) => {
+  await merge(add(one), add(other))
+  expect(live()).toMatchObject([expected])
+})
+
+test.each<[string, ActivityDraft, ActivityDraft, string]>([
+  ['of different cards', harvest('barn', 8, 't/ha'), harvest('shed', 8, 't/ha'), 'incorect_product'],
+  ['whose harvest would be lost', { activity_type: 'transport' }, harvest('barn', 8, 't/ha'), 'incorect_product'],
+  [
+    'with fuel in other units',
+    { fuel: { consumed: 5, unit: 'l' } },
+    { fuel: { consumed: 5, unit: 'l/ha' } },
+    'incorect_fuel_unit',
+  ],
+  ['that still runs', {}, { closed: null }, 'ERR_NOTCLOSED'],
+])('work %s is not joined', async (_, one, other, error) => {
+  const ids = [add(one), add(other)]
+  await expect(merge(...ids)).rejects.toMatchObject({ error })
+  expect(
+    live()
+      .map(({ _id }) => _id)
+      .sort(),
+  ).toEqual(ids.sort())
+})
+
+// What a farm's books add up to, whichever records hold it.
+function sums(works: readonly Activity[]) {
+  const of = (amount: (work: Activity) => number) => works.reduce((sum, work) => sum + amount(work), 0)
+  const kilos = (work: Activity) =>
+    (work.inputs ?? []).reduce(
+      (sum, { dose = 0, dose_unit = 'kg' }) =>
+        sum + Units.convert(dose_unit, 'kg', dose, computeActivityCompleteArea(work))!,
+      0,
+    )
+  return [of(computeActivityCompleteArea), of(kilos), of(work => Fuel.getFuelConsumedFromActivity(work) ?? 0)]
+}
+const near = (expected: readonly number[]) => expected.map(value => expect.closeTo(value, 6) as number)
+
+/** Every piece of work that a record stands for. */
+function pieces(work: Activity): string[] {
+  if (!work.merged_from) return [work._id]
+  return work.merged_from.flatMap(id => pieces(Activities.findOne(id)!))
+}
+
+type Step = [
+  kind: 'save' | 'change' | 'merge' | 'archive' | 'restore',
+  which: number,
+  amount: number,
+  perHectare: boolean,
+]
+const steps = fc.array(
+  fc.tuple(
+    fc.constantFrom<Step[0]>('save', 'save', 'change', 'merge', 'merge', 'archive', 'restore', 'restore'),
+    fc.nat(20),
+    fc.integer({ min: 1, max: 40 }),
+    fc.boolean(),
+  ),
+  { minLength: 5, maxLength: 25 },
+)
+
+test('no order of saving, merging, archiving and restoring counts work twice or loses any', async () => {
+  await fc.assert(
+    fc.asyncProperty(steps, async taken => {
+      Activities.remove({})
+      const all = new Set<string>()
+      for (const [kind, which, amount, perHectare] of taken) {
+        const [alive, archived] = [live(), Activities.find({ archived: { $ne: null } }).fetch()]
+        const before = sums(alive)
+        const one = alive[which % alive.length]
+        const old = archived[which % archived.length]
+        const dose = [fertiliser('Močovina', amount, perHectare ? 'kg/ha' : 'kg')]
+        if (kind === 'save') {
+          const land_areas = [field(`F${which % 3}`, amount / 4)]
+          all.add(add({ land_areas, inputs: dose, fuel: { consumed: amount, unit: 'l/ha' } }))
+        } else if (kind === 'change' && one) {
+          const others = sums(alive.filter(work => work !== one))
+          await jana.call('Kelmora_Activities_UpdateActivity', {
+            ...{ id: one._id, torso: { inputs: dose }, replaceInputs: true },
+          })
+          const kilos = amount * (perHectare ? computeActivityCompleteArea(one) : 1)
+          expect(sums(live())).toEqual(near([before[0]!, others[1]! + kilos, before[2]!]))
+        } else if (kind === 'merge' && alive.length > 1) {
+          const chosen = alive.filter((_, i) => i % 2 === which % 2 || i === which % alive.length).slice(0, 3)
+          if (chosen.length < 2) continue
+          await merge(...chosen.map(work => work._id))
+          expect(sums(live())).toEqual(near(before))
+        } else if (kind === 'archive' && one) {
+          await archive(one._id)
+          expect(sums(live())).toEqual(near(sums(alive.filter(work => work !== one))))
+        } else if (kind === 'restore' && old) {
+          await archive(old._id, true)
+          expect(Activities.findOne(old._id)!.archived ?? null).toBeNull()
+        }
+        const counted = live().flatMap(pieces)
+        expect(counted.length).toBe(new Set(counted).size)
+        if (!taken.some(([kind]) => kind === 'archive')) expect(new Set(counted)).toEqual(all)
+      }
+    }),
+    { numRuns: 100 },
+  )
+}, 60_000)

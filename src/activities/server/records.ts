@@ -1,0 +1,78 @@
+import { currentUser } from '../../accounts/data/users.ts'
+import { currentCaller, owned } from '../../platform/data.ts'
+import { answer } from '../../platform/server.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
+import { Machines } from '../../machines/data/machineRecords.ts'
+import { Activities, ActivitiesApi, ActivitiesHelpers } from '../data/activities.ts'
+import { CurrentActivities } from '../data/currentActivities.ts'
+import { all, live, onFields } from '../data/filterQuery.ts'
+import { confirmed } from '../data/finderQueries.ts'
+import { visible } from '../data/rights.ts'
+import { UserActivities } from '../data/userActivities.ts'
+
+const named = (ids: readonly string[]) => visible({ _id: { $in: [...ids] } })
+
+answer(ActivitiesApi.getActivity, ({ _id }) => {
+  const activity = Activities.findOne(visible({ _id }))
+  if (!activity) return undefined
+  return { ...activity, extras: { isFieldActivity: Activities.isFieldActivity(activity.activity_type) } }
+})
+
+answer(ActivitiesApi.getById, id => {
+  const activity = Activities.findOne(visible({ _id: id }))
+  if (!activity) return undefined
+  const machine = activity.machine_id ? Machines.findOne(owned(activity.machine_id)) : undefined
+  // what is proposed from a track is shown with what the track tells
+  const track = activity.is_not_confirmed ? CurrentActivities.findOne(owned(id)) : undefined
+  const { implement_id, land_area_ids, connected, first_record, last_record } = track ?? {}
+  return {
+    ...activity,
+    ...(machine && { machine }),
+    ...(track && { implement_id, land_area_ids, connected, first_record, last_record }),
+  }
+})
+
+answer(
+  ActivitiesApi.getDistinctLandAreas,
+  ids => Activities.distinct('land_areas.land_area_id', named(ids)) as string[],
+)
+answer(ActivitiesApi.getCoveredArea, id => computeActivityCompleteArea(Activities.findOne(visible({ _id: id }))))
+
+answer(ActivitiesApi.isMy, ({ ids }) => {
+  const { userId } = currentCaller()
+  const mine = all(named(ids), { $or: [{ driver_id: userId }, { coworkers: userId }] })
+  return ids.length > 0 && !!userId && Activities.find(mine).count() === new Set(ids).size
+})
+answer(
+  ActivitiesApi.isUserConfirmed,
+  ({ ids }) => Activities.find(all(named(ids), { user_confirmed: true })).count() > 0,
+)
+
+answer(ActivitiesApi.getActivitiesByFieldCount, ({ land_area_id, from_date, to_date, activityType, showTransports }) =>
+  Activities.find(
+    visible(ActivitiesHelpers.genQueryAllByField(land_area_id, from_date, to_date, activityType, showTransports)),
+  ).count(),
+)
+answer(
+  ActivitiesApi.getActivitiesByFieldsGroupCount,
+  ({ land_areas_group_id: group, from_date, to_date, activityType, showTransports }) =>
+    Activities.find(
+      visible(ActivitiesHelpers.genQueryAllByFieldsGroup(group, from_date, to_date, activityType, showTransports)),
+    ).count(),
+)
+
+/** The latest work done on a field, for the map. */
+export function lastActivityOfField(fieldId: string) {
+  const worked = all(onFields([fieldId]), live, confirmed, { activity_type: { $ne: ActivityType.TRANSPORT } })
+  const fields = { activity_type: 1, from_date: 1 } as const
+  return Activities.findOne(visible(worked), { sort: { from_date: -1 }, fields })
+}
+
+answer(ActivitiesApi.getActivityTypesOptions, () => {
+  const own = UserActivities.findAsOptions()
+  const builtIn = ActivityType.PLANTS_EXTENDED.concat(ActivityType.ANIMALS, ActivityType.TRANSPORT)
+  const options = [...builtIn.map(value => ({ value, label: value })), ...own]
+  return ActivitiesHelpers.sortActivityTypes(options, currentUser())
+})
+answer(ActivitiesApi.getUserActivitieTranslations, () => UserActivities.findAsAssocArray())

@@ -1,0 +1,216 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../eagri/server/index.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import type { Activity, ActivityDraft } from '../data/activities.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+let companyId: string
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  companyId = (await jana.call<{ companyId: string }>('Orvana_User_Me')).companyId
+})
+afterAll(() => server.close())
+
+const at = (time: string, day = '2026-05-04') => new Date(`${day}T${time}:00`)
+const colleague = (name: string, ...roles: string[]) =>
+  server.person(`${name}@farma.cz`, { companyId, roles: { [companyId]: ['companyUser', ...roles] } })
+
+let minute = 0
+/** Saves an activity and gives it as it is stored. */
+async function saved(given: ActivityDraft, who = jana): Promise<Activity> {
+  // what was saved is found by its start, which no other has
+  const from_date = given.from_date ?? new Date(2026, 0, 1, 0, minute++)
+  await who.call('Kelmora_Activities_SubmitActivity', { to_date: from_date, ...given, from_date })
+  const [found] = await jana.call<Activity[]>('Kelmora_Activities_Filter', {
+    from: from_date,
+    to: from_date,
+    showTransportsFilter: true,
+  })
+  return found!
+}
+const stored = (_id: string, who = jana) => who.call<Activity>('Kelmora_Activities_GetActivity', { _id })
+const save = (given: object, who = jana) => who.call('Kelmora_Activities_SubmitActivity', given)
+
+const urea = { input_type: 'fertilizer', input_name: 'Močovina', store_item_id: '-1' }
+const field = (land_area_id: string, covered_area?: number) => ({ land_area_id, covered_area })
+
+test('hours and hectares are worked out, and an emptied field is empty', async () => {
+  const activity = await saved({
+    activity_type: 'fertilizing',
+    from_date: at('08:00'),
+    to_date: at('10:30'),
+    land_areas: [field('a', 1.5), field('b', 2.25), field('c')],
+    driver_id: jana.userId,
+    note: 'po dešti',
+    inputs: [{ ...urea, dose: 100, dose_unit: 'kg/ha', item_move_id: 'a move of the neighbour' }],
+  })
+  expect(activity).toMatchObject({ duration: 9_000_000, covered_area: 3.75, version: 3, user_id: jana.userId })
+  expect(activity.inputs![0]!.id).toMatch(/^[0-9a-f]{24}$/)
+  expect(activity.inputs![0]).not.toHaveProperty('item_move_id')
+
+  const { note: _, ...form } = { ...activity, driver_id: '', user_id: 'karel', company_id: 'x', created: at('01:00') }
+  await save(form)
+  const after = await stored(activity._id)
+  expect(after).toMatchObject({ user_id: jana.userId, company_id: companyId, created: activity.created })
+  expect([after.driver_id, after.note || '']).toEqual([undefined, ''])
+})
+
+test.each<[string, ActivityDraft, string]>([
+  ['no type', { activity_type: 'not_selected' }, 'common.unauthorized'],
+  ['a fertiliser from no store', { activity_type: 'fertilizing', inputs: [{ input_type: 'fertilizer' }] }, ''],
+  ['nothing harvested', { activity_type: 'harvesting', activity_data: { yield: 0, store_item_id: '-1' } }, ''],
+  ['a harvest into no store', { activity_type: 'harvesting', activity_data: { yield: 8, yield_unit: 't/ha' } }, ''],
+  ['an end before the start', { activity_type: 'tilling', from_date: at('08:00'), to_date: at('07:59') }, ''],
+  ['a dose in no unit', { activity_type: 'spraying', inputs: [{ ...urea, dose: 1, dose_unit: 'pytel' }] }, ''],
+])('%s is refused with a sentence', async (_, given, reason) => {
+  const refusal = await save({ from_date: at('08:00'), to_date: at('09:00'), ...given }).then(
+    () => undefined,
+    (error: { error: unknown; reason: string }) => error,
+  )
+  expect(refusal).toMatchObject({ error: reason ? 601 : 'incorect_form' })
+  expect(refusal!.reason).toMatch(reason || /.{10}/)
+})
+
+test.each([
+  ['tilling', { tilling_type: 3 }],
+  ['tilling_2', {}],
+  ['fertilizing', {}],
+  ['stalling', {}],
+  ['transport', {}],
+  ['a type that was removed', {}],
+])('a record of %s keeps what belongs to it', async (activity_type, kept) => {
+  const tilled = { tilling_from_date: at('10:00'), tilling_to_date: at('11:00') }
+  const activity = await saved({
+    activity_type,
+    activity_data: { ...tilled, tilling_type: 3, product_name: 'Tráva' },
+    inputs: [{ input_type: 'pasture' }],
+  })
+  expect(activity.activity_data).toEqual({ ...tilled, ...kept })
+})
+
+test('a plan is no work until it is done', async () => {
+  const plan = { activity_type: 'spraying', land_areas: [field('planned', 2)], done: false, deadline: at('00:00') }
+  const { _id, planned } = await saved(plan)
+  expect(planned).toBe(true)
+  await save({ ...(await stored(_id)), done: true })
+  expect(await stored(_id)).toMatchObject({ done: true })
+})
+
+test('a part laid over a record adds to it', async () => {
+  const { _id, inputs } = await saved({
+    activity_type: 'harvesting',
+    land_areas: [field('a', 4), field('b', 6)],
+    inputs: [{ ...urea, dose: 100, dose_unit: 'kg/ha' }],
+    activity_data: { yield: 7, yield_unit: 't/ha', store_item_id: '-1', product_quality: { moisture: 14 } },
+  })
+  const update = (changes: object) => jana.call('Kelmora_Activities_UpdateActivity', { id: _id, ...changes })
+  await update({ torso: { inputs: [{ ...urea, dose: 8, dose_unit: 't' }], activity_data: { yield: 8 } }, ratio: 0.25 })
+  // 8 t for four records are 2 t for this one, which on 10 ha are 200 kg/ha
+  expect((await stored(_id)).inputs).toEqual([{ ...inputs![0], dose: 300 }])
+  expect((await stored(_id)).activity_data).toMatchObject({
+    yield: 8,
+    yield_unit: 't/ha',
+    product_quality: { moisture: 14 },
+  })
+
+  await update({
+    torso: { note: 'hotovo' },
+    land_areas: [
+      ['b', 5],
+      ['no field of it', 9],
+    ],
+  })
+  expect(await stored(_id)).toMatchObject({ note: 'hotovo', covered_area: 9 })
+  await expect(update({ torso: { to_date: new Date(2020, 0, 1) } })).rejects.toMatchObject({ error: 'incorect_form' })
+})
+
+test('a type chosen by mistake takes nothing away', async () => {
+  const activity_data = { yield: 7, yield_unit: 't/ha', store_item_id: '-1' }
+  const { _id } = await saved({ activity_type: 'harvesting', land_areas: [field('a', 2)], activity_data })
+  const change = (activityType: string, secondaryType?: number) =>
+    jana.call('Kelmora_Activities_ChangeActivityType', { id: _id, activityType, secondaryType })
+
+  expect(await change('harvesting')).toBeNull()
+  expect(await change('spraying')).toEqual({ confirmedNow: false })
+  expect((await stored(_id)).activity_data).toBeUndefined()
+  await change('tilling', 3)
+  expect(await change('tilling', 4)).toEqual({ confirmedNow: false })
+  expect((await stored(_id)).activity_data).toEqual({ tilling_type: 4 })
+  await change('harvesting')
+  expect((await stored(_id)).activity_data).toEqual(activity_data)
+  await change('moving')
+  expect((await stored(_id)).activity_data).toMatchObject({ amount: 14, unit: 't' })
+})
+
+test('who may write what', async () => {
+  const viewer = await colleague('viewer', 'activities.view')
+  const driver = await colleague('driver', 'activities.view', 'activities.owner.view', 'activities.owner.edit')
+  const herdsman = await colleague('herdsman', 'animals.view', 'animals.edit')
+  const karel = await server.person('karel@statek.cz')
+  const spraying = await saved({ activity_type: 'spraying' })
+  const his = await saved({ activity_type: 'spraying', driver_id: driver.userId })
+  const grazing = await saved({ activity_type: 'pasturing', inputs: [{ input_type: 'pasture' }] })
+
+  const able = async (who: Client, { _id }: Activity) => {
+    try {
+      await who.call('Kelmora_Activities_ChangePrivateTrack', { _id })
+      return 'writes'
+    } catch {
+      return (await stored(_id, who).catch(() => undefined)) ? 'reads' : 'nothing'
+    }
+  }
+  const rights: Record<string, string[]> = {}
+  for (const [name, who] of Object.entries({ viewer, driver, herdsman, karel }))
+    rights[name] = [await able(who, spraying), await able(who, his), await able(who, grazing)]
+  expect(rights).toEqual({
+    viewer: ['reads', 'reads', 'reads'],
+    driver: ['nothing', 'writes', 'nothing'],
+    herdsman: ['nothing', 'nothing', 'writes'],
+    karel: ['nothing', 'nothing', 'nothing'],
+  })
+  // nor may he hand his work to somebody else, or invent some
+  await expect(save({ ...his, driver_id: jana.userId }, driver)).rejects.toMatchObject({ error: 601 })
+  await expect(save({ activity_type: 'spraying' }, driver)).rejects.toMatchObject({ error: 601 })
+  const found = await driver.call<Activity[]>('Kelmora_Activities_Filter', {})
+  expect(found.map(activity => activity._id)).toEqual([his._id])
+})
+
+test('what is gone or archived is not changed in silence', async () => {
+  const { _id } = await saved({ activity_type: 'tilling' })
+  await jana.call('Kelmora_Activities_ArchiveActivity', { id: _id })
+  await expect(save({ _id, activity_type: 'tilling' })).rejects.toMatchObject({ error: 'activity.not_saved' })
+  await jana.call('Kelmora_Activities_RemoveActivity', { id: [_id] })
+  await expect(jana.call('Kelmora_Activities_ArchiveActivity', { id: _id })).rejects.toMatchObject({
+    error: 'activity.not_saved',
+  })
+})
+
+test('fuel is shared by hectares', async () => {
+  const works = []
+  for (const hectares of [2, 3, 5])
+    works.push(await saved({ activity_type: 'tilling', land_areas: [field('a', hectares)] }))
+  const ids = works.map(work => work._id)
+  const fuel = async () => (await Promise.all(ids.map(id => stored(id)))).map(work => work.fuel)
+  const share = (unit: string) =>
+    jana.call('Kelmora_Activities_SubmitActivitiesFuelAreaRelative', { ids, consumed: 100, unit })
+  await share('L_BULK_ALL')
+  expect(await fuel()).toEqual([20, 30, 50].map(consumed => ({ consumed, unit: 'l' })))
+  await share('l/ha')
+  expect(await fuel()).toEqual([100, 100, 100].map(consumed => ({ consumed, unit: 'l/ha' })))
+  const bare = (await saved({ activity_type: 'tilling' }))._id
+  expect(
+    await jana.call('Kelmora_Activities_GetActivitiesFuelAreaRelativeConsumptions', {
+      ids: [bare, 'gone'],
+      consumed: 90,
+    }),
+  ).toEqual({ [bare]: 45, gone: 45 })
+  await expect(
+    jana.call('Kelmora_Activities_SubmitFuel', { _id: bare, consumed: -1, unit: 'l' }),
+  ).rejects.toMatchObject({
+    error: 501,
+  })
+})
