@@ -10,4 +10,5 @@ const registered = globSync(['src/*/index.ts', 'src/*/ui/**/registered.ts'], { c
   [...readFileSync(join(root, file), 'utf8').matchAll(/^\s+'?(\w+)'?: (?:\(\) =>|\w+\()/gm)].map(([, name]) => name),
 )
 
-export const knownComponents = ['RouterLink', 'RouterView', ...Object.keys(kit), ...registered]
+/** As the linter wants them: patterns of whole names. */
+export const knownComponents = ['RouterLink', 'RouterView', ...Object.keys(kit), ...registered].map(name => `^${name}$`)
