@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { createHash } from 'node:crypto'
 import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, join, matchesGlob } from 'node:path'
 
@@ -57,7 +58,7 @@ export function typesOf(folders: string[]): Promise<Outcome>[] {
     if (!files.length) return []
     // areas say there which dialogs there are
     if (side === 'browser') files.push('src/vue.d.ts', ...globSync('src/*/index.ts', { cwd: root }))
-    const config = join(cache, `${folders.join('+').replace(/\W+/g, '-')}-${side}.json`)
+    const config = join(cache, `${createHash('sha1').update(folders.join()).digest('hex')}-${side}.json`)
     const whole = join(root, `tsconfig.${side}.json`)
     writeFileSync(config, JSON.stringify({ extends: whole, include: [], files: files.map(file => join(root, file)) }))
     return types(side, config)

@@ -1,14 +1,29 @@
 // What rules, records and computations use of the platform, in the browser and on the server alike.
+export { type ChangedMeanwhile, unchangedSince } from './conflicts/unchanged.ts'
 export { collection, Collection, collections, type Cursor, type DocumentOf } from './documents/collection.ts'
 export { idTime, randomId } from './documents/ids.ts'
 export { copy, matcher, same } from './documents/selector.ts'
 export type { Document, Modifier, Options, Selector, Sort } from './documents/types.ts'
-export { FileCollection, type FileMeta, type FileRights, LARGEST_FILE, type StoredFile, type Upload } from './files/files.ts'
+export {
+  FileCollection,
+  type FileMeta,
+  type FileRights,
+  LARGEST_FILE,
+  type StoredFile,
+  type Upload,
+} from './files/files.ts'
 export { Failure, unauthorized } from './methods/failure.ts'
 export { as, call, type Method, method, methods } from './methods/method.ts'
 export { type Publication, publication, publications } from './methods/publication.ts'
 export { afterCommit, currentCaller, findUser, newId } from './rights/caller.ts'
-export { baseSecuredQuery, companyWiseIdQuery, owned, ownedAlive, ownedWhere, securityQueryWrapper } from './rights/owned.ts'
+export {
+  baseSecuredQuery,
+  companyWiseIdQuery,
+  owned,
+  ownedAlive,
+  ownedWhere,
+  securityQueryWrapper,
+} from './rights/owned.ts'
 export * from './rights/permissions.ts'
 export * from './rights/rights.ts'
 export * from './schema/schema.ts'

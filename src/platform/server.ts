@@ -16,7 +16,7 @@ export {
   userOfToken,
 } from './accounts/server/logins.ts'
 export { hashPassword } from './accounts/server/passwords.ts'
-export { seldom } from './accounts/server/slowdown.ts'
+export { rateLimit } from './accounts/server/throttle.ts'
 export { closeData, settled, transact } from './documents/server/engine.ts'
 export { seal, unseal } from './documents/server/secrets.ts'
 export { fileData, storeFile } from './files/server/files.ts'

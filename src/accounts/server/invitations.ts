@@ -1,10 +1,10 @@
 import { currentCaller, t } from '../../platform/data.ts'
-import { answer, seldom, sendMail, settings } from '../../platform/server.ts'
+import { answer, rateLimit, sendMail, settings } from '../../platform/server.ts'
 import { sendInvite } from '../data/invitations.ts'
 import { getUserEmail } from '../data/userNames.ts'
 
 /** The mails go to strangers, in words that the sender has a part in. */
-const mayInvite = seldom(20)
+const mayInvite = rateLimit(20)
 
 answer(sendInvite, async ({ senderName, toEmail }) => {
   mayInvite()

@@ -1,5 +1,5 @@
 import { currentCaller } from '../../platform/data.ts'
-import { answer, seldom, settled, settings } from '../../platform/server.ts'
+import { answer, rateLimit, settled, settings } from '../../platform/server.ts'
 import { CustomerMessages, SupportApi } from '../data/support.ts'
 import { userEmailByUser } from '../data/userNames.ts'
 import { Users } from '../data/users.ts'
@@ -8,7 +8,7 @@ import { MailerApi } from './mailer.ts'
 /** The page that support mails name as the one where the request was written. */
 const supportPage = settings.public.supportUrl || `${settings.rootUrl}/podpora`
 
-const mayWrite = seldom(10)
+const mayWrite = rateLimit(10)
 
 answer(SupportApi.submitRequest, given => {
   mayWrite()

@@ -9,10 +9,24 @@ export interface WireError {
   details?: unknown
 }
 
+/**
+ * `id` holds for one connection. A call keeps its `randomSeed` when it is sent again after a lost link: with the user it
+ * names the call for good, so that nothing is done twice.
+ */
+export interface MethodMessage {
+  msg: 'method'
+  id: string
+  method: string
+  params?: unknown[]
+  randomSeed?: unknown
+  /** Sent before, over a link that was lost ahead of the answer. */
+  again?: boolean
+}
+
 export type ToServer =
   | { msg: 'connect'; version: string; support: string[]; session?: string }
   | { msg: 'ping' | 'pong'; id?: string }
-  | { msg: 'method'; id: string; method: string; params?: unknown[]; randomSeed?: unknown }
+  | MethodMessage
   | { msg: 'sub'; id: string; name: string; params?: unknown[] }
   | { msg: 'unsub'; id: string }
 

@@ -1,13 +1,13 @@
 import { collection, type DocumentOf } from '../../documents/collection.ts'
-import { settled, transact } from '../../documents/server/engine.ts'
+import { transact } from '../../documents/server/engine.ts'
 import { answer, publish } from '../../link/server/bodies.ts'
 import { context } from '../../link/server/context.ts'
 import { Failure } from '../../methods/failure.ts'
-import { currentCaller, newId } from '../../rights/caller.ts'
+import { afterCommit, currentCaller, newId } from '../../rights/caller.ts'
 import { date, flag, list, record, text } from '../../schema/schema.ts'
 import { AccountsApi, Users, type SignedIn } from '../users.ts'
 import { hashPassword, newToken, passwordFits, tokenHash } from './passwords.ts'
-import { Slowdown } from './slowdown.ts'
+import { callersPlace, countTry, Throttle } from './throttle.ts'
 
 // Passwords and tokens stand apart from the user document, which colleagues and back office read.
 
@@ -19,6 +19,8 @@ const Logins = collection(
     password: text().optional(),
     /** The steps after sign-up have not all been taken yet. */
     unfinished: flag().optional(),
+    /** Where he has signed in from, the last place first. */
+    places: list(text()).optional(),
   }),
   { indexes: ['email'] },
 )
@@ -33,6 +35,8 @@ export const Tokens = collection(
     until: date(),
     /** The accounts that the login has come through, the first one first: it stands and falls with theirs. */
     from: list(text()).optional(),
+    /** The logins of this device on the way here, by their hashes: signing out ends them all. */
+    through: list(text()).optional(),
   }),
   { indexes: ['user_id', 'until'] },
 )
@@ -60,19 +64,45 @@ type Mailing = (to: string, token: string, reason: 'forgotten' | 'invited', user
 let mailLink: Mailing = () => {}
 export const setPasswordMail = (mailing: Mailing): void => void (mailLink = mailing)
 
-const tries = { account: new Slowdown(5), address: new Slowdown(30) }
+const HOUR = 3_600_000
+
+/**
+ * Wrong passwords count by name and place together, so that a stranger can't keep the owner out. Guesses that come from
+ * many places at once count by the name alone, except where he has signed in before.
+ */
+const tries = {
+  here: new Throttle({ free: 5 }),
+  place: new Throttle({ free: 30 }),
+  account: new Throttle({ free: 50 }),
+  change: new Throttle({ free: 5 }),
+  signUp: new Throttle({ free: 30, longest: HOUR, forget: DAY }),
+  mail: new Throttle({ free: 5, longest: HOUR, forget: DAY }),
+  sender: new Throttle({ free: 100, longest: HOUR, forget: DAY }),
+}
+const KNOWN_PLACES = 10
 
 const addressOf = (email: string) => email.trim().toLowerCase()
 const wrongSignIn = () => new Failure(403, 'common.wrongSignIn')
 
+/** `from` is for a login that its caller's own has led to. */
 export function makeToken(
   userId: string,
   kind: keyof typeof LIFETIME,
-  from: readonly string[] = [],
+  from?: readonly string[],
 ): { token: string; until: Date } {
+  const running = context()
+  if (running && kind !== 'password') running.givesLogin = true
   const token = newToken()
   const until = new Date(Date.now() + LIFETIME[kind])
-  Tokens.insert({ _id: tokenHash(token), user_id: userId, kind, until, ...(from.length && { from: [...from] }) })
+  const way = from && Tokens.findOne(running?.connection?.token)
+  Tokens.insert({
+    _id: tokenHash(token),
+    user_id: userId,
+    kind,
+    until,
+    ...(from?.length && { from: [...from] }),
+    ...(way && { through: [way._id, ...(way.through ?? [])] }),
+  })
   return { token, until }
 }
 
@@ -126,17 +156,9 @@ export async function runSignUp(userId: string): Promise<void> {
 }
 
 answer(AccountsApi.createUser, async ({ email, password, profile }) => {
-  const { address } = context()!
-  if (tries.address.wait(address)) throw new Failure(429, 'common.tooManyTries')
-  const signUp = { email, profile: profileOf(profile ?? {}) }
+  countTry([tries.signUp, callersPlace()])
   const hash = await hashPassword(password)
-  let id: string
-  try {
-    id = createAccount(signUp, hash)
-  } catch (failure) {
-    tries.address.failed(address)
-    throw failure
-  }
+  const id = createAccount({ email, profile: profileOf(profile ?? {}) }, hash)
   await runSignUp(id)
   return signInAs(id)
 })
@@ -150,44 +172,49 @@ answer(AccountsApi.login, async ({ user, password, resume }) => {
     return { id, token: resume, tokenExpires: known.until }
   }
   const email = addressOf(user?.email ?? '')
-  const { address } = context()!
-  if (tries.account.wait(email) || tries.address.wait(address)) throw new Failure(429, 'common.tooManyTries')
   const login = Logins.findOne({ email })
+  const place = callersPlace()
+  const here = `${place} ${email}`
+  const isKnown = login?.places?.includes(place)
+  countTry([tries.here, here], [tries.place, place], ...(isKnown ? [] : [[tries.account, email] as const]))
   const fits = await passwordFits(password ?? '', login?.password)
-  if (!login || !fits || Users.findOne(login._id)?.deleted) {
-    tries.account.failed(email)
-    tries.address.failed(address)
-    throw wrongSignIn()
-  }
-  tries.account.succeeded(email)
+  if (!login || !fits || Users.findOne(login._id)?.deleted) throw wrongSignIn()
+  tries.here.forget(here)
+  tries.place.takeBack(place)
+  if (!isKnown) tries.account.takeBack(email)
+  rememberPlace(login._id, place)
   await runSignUp(login._id)
   return signInAs(login._id)
 })
 
+function rememberPlace(userId: string, place: string): void {
+  const places = Logins.findOne(userId)?.places ?? []
+  if (places[0] === place) return
+  const others = places.filter(known => known !== place)
+  Logins.update(userId, { $set: { places: [place, ...others].slice(0, KNOWN_PLACES) } })
+}
+
+/** Ends the logins that led to this one as well, or the next person at this device gets back into them. */
 answer(AccountsApi.logout, () => {
   const { connection } = context()!
-  const token = connection?.token
+  const login = Tokens.findOne(connection?.token)
   connection?.becomes(undefined)
-  if (token) Tokens.remove(token)
+  if (login) Tokens.remove({ _id: { $in: [login._id, ...(login.through ?? [])] } })
 })
 
 answer(AccountsApi.changePassword, async (old, next) => {
   const id = currentCaller().userId!
-  if (tries.account.wait(id)) throw new Failure(429, 'common.tooManyTries')
-  if (!(await passwordFits(old, Logins.findOne(id)?.password))) {
-    tries.account.failed(id)
-    throw new Failure(403, 'common.wrongPassword')
-  }
+  countTry([tries.change, id])
+  if (!(await passwordFits(old, Logins.findOne(id)?.password))) throw new Failure(403, 'common.wrongPassword')
+  tries.change.forget(id)
   await setPassword(id, next, context()?.connection?.token)
 })
 
 answer(AccountsApi.forgotPassword, ({ email }) => {
-  const { address } = context()!
-  if (tries.address.wait(address)) throw new Failure(429, 'common.tooManyTries')
-  tries.address.failed(address)
+  countTry([tries.place, callersPlace()], [tries.mail, addressOf(email)])
   const login = Logins.findOne({ email: addressOf(email) })
   // whether the account exists is told to its owner alone
-  if (login) sendPasswordLink(login._id, 'forgotten')
+  if (login) mailPasswordLink(login, 'forgotten')
 })
 
 answer(AccountsApi.resetPassword, async (token, password) => {
@@ -203,10 +230,16 @@ answer(AccountsApi.resetPassword, async (token, password) => {
 })
 
 export function sendPasswordLink(userId: string, reason: 'forgotten' | 'invited'): void {
-  const email = Logins.findOne(userId)?.email
-  if (!email) return
-  const { token } = makeToken(userId, 'password')
-  settled(() => void Promise.resolve(mailLink(email, token, reason, userId)).catch(console.error))
+  const login = Logins.findOne(userId)
+  if (!login) return
+  const sender = currentCaller().userId
+  if (sender) countTry([tries.sender, sender], [tries.mail, login.email])
+  mailPasswordLink(login, reason)
+}
+
+function mailPasswordLink({ _id, email }: DocumentOf<typeof Logins>, reason: 'forgotten' | 'invited'): void {
+  const { token } = makeToken(_id, 'password')
+  afterCommit(() => mailLink(email, token, reason, _id))
 }
 
 /** A new password signs out every other device. */

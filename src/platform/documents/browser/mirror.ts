@@ -1,4 +1,4 @@
-import { shallowRef } from '@vue/reactivity'
+import { shallowRef, triggerRef } from '@vue/reactivity'
 import { Failure } from '../../methods/failure.ts'
 import type { AnyCollection } from '../collection.ts'
 import { type Engine, setEngine, type Watcher } from '../engine.ts'
@@ -54,13 +54,14 @@ export function sentIds(): Map<string, string[]> {
 }
 
 /** Tries a body on the mirror; what it writes stays visible until `drop`. A body that throws leaves nothing. */
-export function tryOut<R>(body: () => R): { result: R; drop: () => void } {
+export function tryOut(body: () => unknown): { hasWritten: boolean; drop: () => void } {
   const layer = new Layer()
   layers.push(layer)
   const outer = trial
   trial = layer
   try {
-    return { result: body(), drop: () => drop(layer) }
+    body()
+    return { hasWritten: layer.written.size > 0, drop: () => drop(layer) }
   } catch (failure) {
     drop(layer)
     throw failure
@@ -135,7 +136,7 @@ function arranged(documents: Document[], { sort, skip = 0, limit, fields }: Opti
  * forgotten once it was answered by a change: who still wants to know asks again.
  */
 function track(collection: string, selector: Selector): void {
-  const version = shallowRef(0)
+  const version = shallowRef()
   void version.value
   const { dep } = version as unknown as Watched
   if (!dep.activeLink) return
@@ -145,7 +146,8 @@ function track(collection: string, selector: Selector): void {
     equality: equalityOf(selector),
     told: () => {
       questions.delete(question)
-      version.value++
+      // unlike a new value, which is read to be counted up, and would bind a page that is just being drawn to it
+      triggerRef(version)
     },
     // a value that was computed once and is watched by nobody now is told all the same, so that it can't go stale
     isOver: () => !dep.subs,

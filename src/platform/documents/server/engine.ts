@@ -1,11 +1,13 @@
 import { Aggregator } from 'mingo'
 import { Failure } from '../../methods/failure.ts'
+import { currentCaller } from '../../rights/caller.ts'
 import { type AnyCollection, collections } from '../collection.ts'
 import { setEngine, type Engine } from '../engine.ts'
 import { same } from '../selector.ts'
-import type { Change, Selector } from '../types.ts'
+import type { Selector } from '../types.ts'
 import { sealSecrets } from './secrets.ts'
 import { openStore, type Store, type Table } from './store.ts'
+import type { Noted } from './transactions.ts'
 
 interface Opened {
   table: Table
@@ -14,19 +16,26 @@ interface Opened {
 
 let store: Store | undefined
 const tables = new Map<AnyCollection, Opened>()
-let announce: (change: Change) => void = () => {}
-let noteFailure: (error: unknown) => void = () => {}
+
+interface Listener {
+  /** Hears of everything that a call has changed, once it is committed. */
+  committed(changes: readonly Noted[]): void
+  /** Hears of writes outside a call that changed something, as a part of each. */
+  written(): void
+  /** Hears of such writes that could not be kept after all. */
+  lost(error: unknown): void
+}
+let listener: Listener | undefined
 
 const theStore = (): Store => {
   if (!store) throw new Error('The store is not open')
   return store
 }
 
-/** Opens the data for this process. `told` hears of every committed change, `failed` of writes that could not be kept. */
-export function openData(file: string, told: typeof announce, failed: typeof noteFailure): void {
+/** Opens the data for this process. */
+export function openData(file: string, told: Listener): void {
   store = openStore(file)
-  announce = told
-  noteFailure = failed
+  listener = told
   setEngine(storeEngine)
 }
 
@@ -38,12 +47,18 @@ export function closeData(): void {
 
 /** Runs a whole call; its answer, and what others see of it, waits for the commit. */
 export function transactCall<R>(body: () => R, committed: (result: R) => void, failed: (error: unknown) => void): void {
-  const tell = (result: R, changes: Change[]) => {
-    changes.forEach(announce)
+  const tell = (result: R, changes: Noted[]) => {
+    if (changes.length) listener?.committed(changes)
     committed(result)
   }
   theStore().transact(body, tell, failed)
 }
+
+/** Whether the running transaction has done anything so far. */
+export const hasWritten = (): boolean => theStore().hasWritten()
+
+/** Runs the work once what the running transaction has written stands. */
+export const afterCommit = (work: () => void): void => theStore().afterCommit(work)
 
 /** Runs the work when everything that can be read is committed. */
 export const settled = (work: () => void): void => theStore().settled(work)
@@ -55,6 +70,7 @@ export function transact<R>(body: () => R): R {
   const kept = () => {
     try {
       const result = body()
+      if (hasWritten()) listener?.written()
       outcome = { result }
       return result
     } catch (error) {
@@ -67,7 +83,7 @@ export function transact<R>(body: () => R): R {
     () => {},
     error => {
       if (!outcome) outcome = { error }
-      else if (!('error' in outcome)) noteFailure(error)
+      else if (!('error' in outcome)) listener?.lost(error)
     },
   )
   if (!outcome || 'error' in outcome) throw (outcome?.error ?? new Error('The store did not answer')) as Error
@@ -113,6 +129,7 @@ const storeEngine: Engine = {
       id: document._id,
       ...(before && { before: { ...before } }),
       after: { ...document },
+      by: currentCaller().userId,
     })
   },
   remove(of, document) {

@@ -120,6 +120,36 @@ test('any question has the same answer in SQL, in the matcher and in a known lib
   )
 })
 
+test('a page of what a person or his company owns is the same as without the indexes that it is read by', async () => {
+  const owners = { kinds: (path: string) => (path === 'when' || path === 'size' ? 'number' : 'text') }
+  const store = openStore(':memory:')
+  const table = store.table('Indexed', { ...owners, indexes: ['company,when', 'user,when'] })
+  const plain = store.table('Plain', { ...owners, indexes: [] })
+  const owner = fc.constantFrom('a', 'b', undefined)
+  const document = fc.record({ company: owner, user: owner, when: fc.nat(5), size: fc.nat(2) })
+  await fc.assert(
+    fc.property(
+      fc.array(document, { maxLength: 40 }),
+      fc.record({ when: fc.constantFrom(1 as const, -1 as const) }),
+      fc.option(fc.record({ size: fc.constantFrom(1 as const, -1 as const) })),
+      fc.record({ skip: fc.nat(5), limit: fc.integer({ min: 1, max: 9 }) }),
+      fc.constantFrom<Selector>({}, { size: 1 }, { $or: [{ size: 0 }, { size: 2 }] }, { when: { $gt: 2 } }),
+      (documents, first, second, page, asked) => {
+        for (const one of [table, plain]) {
+          one.find({}).forEach(({ _id }) => one.remove(_id))
+          documents.forEach((fields, i) => one.put({ _id: String(i), ...fields }))
+        }
+        const owned = { $or: [{ company: 'a' }, { user: 'a' }] }
+        const selector = asked.$or ? { ...asked, $and: [owned] } : { ...asked, ...owned }
+        const options = { ...page, sort: { ...first, ...second } }
+        expect(table.find(selector, options)).toEqual(plain.find(selector, options))
+        const ids = plain.find(selector, options).map(({ _id }) => ({ _id }))
+        expect(table.find(selector, { ...options, fields: { _id: 1 } })).toEqual(ids)
+      },
+    ),
+  )
+})
+
 test('what was put in comes back', () => {
   const file = join(folder, 'made', 'farm.db')
   const document = {

@@ -2,9 +2,10 @@ import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync, type StatementSync } from 'node:sqlite'
 import { matcher, project, sorter } from '../selector.ts'
-import type { Document, Options, Selector } from '../types.ts'
+import type { Document, Options, Selector, Sort } from '../types.ts'
+import { lockFor } from './lock.ts'
 import { transactions, type Transactions } from './transactions.ts'
-import { columns, order, where, type Kinds } from './where.ts'
+import { columns, order, where, type Kinds, type Where } from './where.ts'
 
 export interface Store extends Transactions {
   /** The table of a collection, made when missing; its indexes become those named here. */
@@ -25,11 +26,14 @@ export interface Table {
 }
 
 type Row = Record<string, unknown> // id, doc
+type Arg = Where['args'][number]
 type Prepared = (sql: string) => StatementSync
 
 /** Opens the database file, or an empty database in memory for ':memory:'. */
 export function openStore(file: string): Store {
-  if (file !== ':memory:') mkdirSync(dirname(file), { recursive: true })
+  const inMemory = file === ':memory:'
+  if (!inMemory) mkdirSync(dirname(file), { recursive: true })
+  const unlock = inMemory ? () => {} : lockFor(file)
   const database = new DatabaseSync(file, { timeout: 5000 })
   // what is confirmed survives a loss of power
   database.exec(
@@ -59,18 +63,20 @@ export function openStore(file: string): Store {
         made.push(make)
         work.settled(() => (made.length = 0))
       }
-      return openTable(table, kinds, prepared, write)
+      return openTable(table, indexes, kinds, prepared, write)
     },
     close() {
       do work.finish()
       while (database.isTransaction) // what waited for the commit may have written too
       database.close()
+      unlock()
     },
   }
 }
 
 function openTable(
   table: string,
+  indexes: readonly string[],
   kinds: Kinds,
   prepared: Prepared,
   write: (sql: string, ...args: string[]) => number,
@@ -78,15 +84,35 @@ function openTable(
   function find(selector: Selector, { sort = {}, skip = 0, limit = 0, fields }: Options = {}): Document[] {
     const { text, args, exact } = where(selector, kinds)
     const ordered = order(sort, kinds)
-    const sql = `SELECT id, doc FROM ${table} WHERE ${text}${ordered ?? ' ORDER BY place'}`
     const inSql = exact && ordered !== undefined
+    const onlyIds = inSql && fields && Object.entries(fields).every(([path, wanted]) => path === '_id' && wanted)
+    const columns = onlyIds ? 'id' : 'id, doc'
+    const [branches, branchArgs] = (inSql && limit && inBranches(selector, sort, ordered, skip + limit)) || [text, args]
+    const sql = `SELECT ${columns} FROM ${table} WHERE ${branches}${ordered ?? ' ORDER BY place'}`
     // a sort with a limit, even with none set, takes SQL four times as long
     const [page, bounds] = inSql && (limit || skip) ? [' LIMIT ? OFFSET ?', [limit || -1, skip]] : ['', []]
     const statement = prepared(sql + page)
+    if (onlyIds) return statement.all(...branchArgs, ...bounds).map(row => ({ _id: row.id as string }))
     const found = inSql
-      ? statement.all(...args, ...bounds).map(read)
+      ? statement.all(...branchArgs, ...bounds).map(read)
       : decided(statement.iterate(...args), selector, { ...(ordered === undefined && { sort }), skip, limit })
     return fields ? found.map(document => project(document, fields)) : found
+  }
+
+  /**
+   * The first documents of either owner, when one index has an owner's in the order that is asked for: SQL itself would
+   * read and sort all that both own.
+   */
+  function inBranches(selector: Selector, sort: Sort, ordered: string, end: number): [string, Arg[]] | undefined {
+    const [first] = Object.keys(sort)
+    const branches =
+      first && alternatives(selector, owner => indexes.some(index => index.startsWith(`${owner},${first}`)))
+    if (!branches) return undefined
+    const parts = branches.map(branch => where(branch, kinds))
+    const texts = parts.map(
+      ({ text }) => `SELECT place FROM (SELECT place FROM ${table} WHERE ${text}${ordered} LIMIT ${end})`,
+    )
+    return [`place IN (${texts.join(' UNION ')})`, parts.flatMap(({ args }) => args)]
   }
 
   return {
@@ -130,6 +156,20 @@ function decided(rows: Iterable<Row>, selector: Selector, { sort, skip = 0, limi
   }
   if (sort) found.sort(sorter(sort))
   return found.slice(skip, end)
+}
+
+/** The selector once for each alternative, if these are simple equalities that have an index of their own. */
+function alternatives(selector: Selector, isIndexed: (path: string) => boolean): Selector[] | undefined {
+  const conditions = Object.entries(selector).flatMap(([key, wanted]) =>
+    key === '$and' && Array.isArray(wanted) ? (wanted as Selector[]) : [{ [key]: wanted }],
+  )
+  const choice = conditions.find(({ $or, ...others }) => {
+    if (!Array.isArray($or) || Object.keys(others).length) return false
+    const equalities = ($or as Selector[]).map(Object.entries)
+    return equalities.every(([one, more]) => one && !more && typeof one[1] === 'string' && isIndexed(one[0]))
+  })
+  const rest = conditions.filter(condition => condition !== choice)
+  return (choice?.$or as Selector[] | undefined)?.map(one => ({ $and: [one, ...rest] }))
 }
 
 function setIndexes(database: DatabaseSync, name: string, indexes: readonly string[], kinds: Kinds) {

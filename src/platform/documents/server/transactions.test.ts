@@ -54,6 +54,34 @@ test('calls stand together, each for itself, and answers wait for the commit', a
   expect(told.at(-1)).toBe('at once')
 })
 
+test('what is left for after the commit is done then, and never for what was undone', async () => {
+  const leave = (name: string) => work.afterCommit(() => told.push(`after ${name}`))
+  call('one', () => {
+    write('a')
+    leave('a')
+    expect(() =>
+      work.nested(() => {
+        leave('part')
+        throw new Error('undone')
+      }),
+    ).toThrow('undone')
+  })
+  call('two', () => {
+    leave('b')
+    throw new Error('refused')
+  })
+  await turn()
+  expect(told).toEqual(['one: undefined [a]', 'two failed: refused', 'after a'])
+  leave('nothing')
+  expect(told.at(-1)).toBe('after nothing')
+  call('three', () => {
+    database.exec(`INSERT INTO fields VALUES ('meadow', 'no such farm')`)
+    leave('c')
+  })
+  await turn()
+  expect(told.at(-1)).toBe('three failed: FOREIGN KEY constraint failed')
+})
+
 test('a commit that fails takes every call of its group with it', async () => {
   call('one', () => write('a'))
   call('two', () => database.exec(`INSERT INTO fields VALUES ('meadow', 'no such farm')`)) // noticed at the commit

@@ -7,21 +7,31 @@ export interface Transactions {
    * commit costs far more than a body. Just one of the two listeners is called, once that commit stands or has failed:
    * nothing a body did or saw may leave the server earlier. Listeners are called in order and write nothing themselves.
    */
-  transact<R>(body: () => R, committed: (result: R, changes: Change[]) => void, failed: (error: unknown) => void): void
+  transact<R>(body: () => R, committed: (result: R, changes: Noted[]) => void, failed: (error: unknown) => void): void
   /** Runs a part of a body. If it throws, its own writes are undone and the body may go on. */
   nested<R>(body: () => R): R
   /** Whether a body is running. */
   transacting(): boolean
+  /** Whether the running body has done anything so far, or left it for after the commit. */
+  hasWritten(): boolean
+  /** Runs the work once what the running body has written stands; never if it is undone. */
+  afterCommit(work: () => void): void
   /** Tells of a write of the running body; forgotten if the write is undone. */
-  noteChange(change: Change): void
+  noteChange(change: Noted): void
   /** Runs the work when everything that can be read is committed: at once, or after the open commit. */
   settled(work: () => void): void
   /** Commits what is open, without waiting for its turn. */
   finish(): void
 }
 
+/** A change with the user whose work it is. */
+export interface Noted extends Change {
+  by?: string | undefined
+}
+
 interface Call {
-  changes: Change[]
+  changes: Noted[]
+  later: (() => void)[]
   answer(): void
   failed(error: unknown): void
 }
@@ -51,7 +61,7 @@ export function transactions(database: Database, undone: () => void = () => {}):
     const call = running
     if (!call) throw new Error('Only a part of a transaction can be nested')
     if (broken) throw broken.error
-    const changes = call.changes.length
+    const [changes, later] = [call.changes.length, call.later.length]
     mark()
     try {
       const result = body()
@@ -63,6 +73,7 @@ export function transactions(database: Database, undone: () => void = () => {}):
       return result
     } catch (error) {
       call.changes.length = changes
+      call.later.length = later
       if (database.isTransaction) {
         undo()
         keep()
@@ -81,13 +92,16 @@ export function transactions(database: Database, undone: () => void = () => {}):
     } catch (error) {
       if (database.isTransaction) rollback()
       safely(undone)
-      for (const call of told) call.answer = () => call.failed(error)
+      for (const call of told) {
+        call.answer = () => call.failed(error)
+        call.later = []
+      }
     }
     calls = broken = undefined
     telling = true
     for (const call of told) safely(() => call.answer())
     telling = false
-    for (const work of waiting.splice(0)) safely(() => settled(work))
+    for (const work of [...told.flatMap(call => call.later), ...waiting.splice(0)]) safely(() => settled(work))
   }
 
   function settled(work: () => void) {
@@ -99,7 +113,7 @@ export function transactions(database: Database, undone: () => void = () => {}):
     transact(body, committed, failed) {
       if (running) throw new Error('A transaction is running already: use nested')
       if (telling) throw new Error('Others are still being told of the last commit: write in settled')
-      const call: Call = { changes: [], answer: () => {}, failed }
+      const call: Call = { changes: [], later: [], answer: () => {}, failed }
       if (!calls) {
         try {
           begin()
@@ -123,6 +137,11 @@ export function transactions(database: Database, undone: () => void = () => {}):
     },
     nested,
     transacting: () => running !== undefined,
+    hasWritten: () => running !== undefined && running.changes.length + running.later.length > 0,
+    afterCommit(work) {
+      if (running) running.later.push(work)
+      else settled(work)
+    },
     noteChange(change) {
       if (!running) throw new Error('Documents are written in transactions only')
       running.changes.push(change)

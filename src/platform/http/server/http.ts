@@ -80,6 +80,8 @@ function openSocket(server: FastifyInstance): void {
     },
   })
   server.server.on('upgrade', (request, socket, head) => {
+    // a visitor who leaves at this moment would otherwise end the server
+    socket.on('error', () => socket.destroy())
     const path = request.url?.split('?')[0]
     if (path !== '/websocket') {
       // in development the page's builder has a socket of its own
@@ -93,7 +95,7 @@ function openSocket(server: FastifyInstance): void {
     sockets.handleUpgrade(request, socket, head, opened => new Session(opened, socket, addressOf(request)))
   })
   server.addHook('preClose', async () => {
-    for (const session of sessions) session.close()
+    for (const session of sessions) session.abandon()
     sockets.close()
   })
 }

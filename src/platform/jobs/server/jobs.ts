@@ -67,13 +67,15 @@ export function job<Given extends object, Reached extends object = Record<string
         tries: 0,
         created: new Date(),
       })
-      settled(() => setImmediate(() => void run(id)))
+      settled(() => setImmediate(() => begin(id)))
       return id
     },
     stop: id => void Jobs.update({ _id: id, ...unfinished }, { $set: { state: 'stopped', ended: new Date() } }),
     unfinished: () => Jobs.find(unfinished).map(found => ({ id: found._id, given: found.given as Given })),
   }
 }
+
+const begin = (id: string): void => void run(id).catch(console.error)
 
 async function run(id: string): Promise<void> {
   const found = Jobs.findOne({ _id: id, state: 'waiting' })
@@ -129,7 +131,7 @@ export function startJobs(): void {
   for (const { _id, tries } of Jobs.find({ state: { $in: ['waiting', 'running'] } }).fetch()) {
     const givenUp = tries >= MOST_TRIES
     Jobs.update(_id, { $set: givenUp ? { state: 'failed', ended: new Date() } : { state: 'waiting' } })
-    if (!givenUp) void run(_id)
+    if (!givenUp) begin(_id)
   }
 }
 

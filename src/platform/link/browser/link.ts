@@ -1,18 +1,13 @@
 import { shallowRef, type ShallowRef } from '@vue/reactivity'
 import { sentIds, setSent } from '../../documents/browser/mirror.ts'
 import type { Document } from '../../documents/types.ts'
-import { Failure } from '../../methods/failure.ts'
-import { decode, encode, VERSION, type ToBrowser, type WireError } from '../wire.ts'
+import type { Failure } from '../../methods/failure.ts'
+import { decode, encode, VERSION, type ToBrowser, type ToServer, type WireError } from '../wire.ts'
+import { inOrder } from './inbox.ts'
+import { expectSign, sign, watchPulse } from './pulse.ts'
+import { addCall, type Answer, failureOf, forgetCalls, loseCalls, sendCalls, settleCall } from './waiting.ts'
 
 export type LinkStatus = 'connecting' | 'connected' | 'waiting' | 'failed' | 'offline'
-
-interface Call {
-  id: string
-  text: string
-  sent: boolean
-  done(result: unknown): void
-  failed(failure: Failure): void
-}
 
 interface Asked {
   name: string
@@ -34,101 +29,113 @@ let signIn: (() => Promise<unknown>) | undefined
 let admitted = false
 let attempts = 0
 let again: ReturnType<typeof setTimeout> | undefined
-let heartbeat: ReturnType<typeof setInterval> | undefined
+let opened = 0
 let counter = 0
-let heard = 0
 
-const calls = new Map<string, Call>()
 const subscriptions = new Map<string, Asked>()
-/** After a lost connection: what the server has sent anew. The rest goes once every subscription is ready again. */
-let resent: Set<string> | undefined
+/** After a lost connection: the fields that came anew, by document. The rest goes once every subscription is ready again. */
+let resent: Map<string, Set<string>> | undefined
 
-const BEAT = 15_000
+/** A connection that is being made gets this long before somebody who is in a hurry begins another one. */
+const PATIENCE = 3000
 
 export function connect(url: string, resume: () => Promise<unknown>): void {
   address = url
   signIn = resume
   addEventListener('online', reconnect)
-  addEventListener('offline', () => socket?.close())
+  addEventListener('offline', giveUp)
+  // timers of a hidden page are slow, and whoever comes back to it doesn't want to wait for the next one
+  document.addEventListener('visibilitychange', () => {
+    if (!document.hidden) reconnect()
+  })
+  watchPulse({ socket: () => socket, ask: () => post({ msg: 'ping' }), giveUp })
   open()
 }
 
 /** Tries at once instead of waiting for the next turn. */
 export function reconnect(): void {
-  if (status.value === 'connected' || status.value === 'connecting') return
+  if (connected() || (socket && Date.now() - opened < PATIENCE)) return
+  giveUp()
   attempts = 0
   open()
 }
 
+/** For good: the page is about to go. */
+export function disconnect(): void {
+  forgetCalls()
+  address = ''
+  giveUp()
+}
+
 function open(): void {
   clearTimeout(again)
-  if (socket && socket.readyState < WebSocket.CLOSING) return
+  if (socket || !address) return
   status.value = 'connecting'
-  const opened = new WebSocket(address)
-  socket = opened
-  opened.onopen = () => opened.send(encode({ msg: 'connect', version: VERSION, support: [VERSION] }))
-  opened.onmessage = event => receive(decode(event.data as string) as ToBrowser)
-  opened.onclose = () => {
-    if (socket === opened) lost()
+  opened = Date.now()
+  expectSign()
+  const made = new WebSocket(address)
+  socket = made
+  made.onopen = () => post({ msg: 'connect', version: VERSION, support: [VERSION] })
+  made.onmessage = ({ data }) => {
+    sign()
+    inOrder(() => receive(decode(data as string) as ToBrowser, made))
   }
+  // what had arrived before still counts
+  made.onclose = () => inOrder(() => socket === made && lost())
+}
+
+/** Without waiting for the other side to agree, which on a dead line takes long. */
+function giveUp(): void {
+  if (!socket) return
+  socket.onopen = socket.onmessage = socket.onclose = null
+  socket.close()
+  lost()
 }
 
 function lost(): void {
   socket = undefined
   admitted = false
-  clearInterval(heartbeat)
-  for (const call of [...calls.values()]) {
-    if (!call.sent) continue
-    // the server may have carried it out, so it is not sent again
-    calls.delete(call.id)
-    call.failed(new Failure('link.lost', 'common.connectionLost'))
-  }
+  loseCalls()
   if (status.value === 'failed') return
   status.value = navigator.onLine ? 'waiting' : 'offline'
   const wait = Math.min(30_000, 500 * 2 ** attempts++) * (0.7 + Math.random() * 0.6)
   again = setTimeout(open, wait)
 }
 
-async function greeted(): Promise<void> {
-  attempts = 0
-  heard = Date.now()
-  clearInterval(heartbeat)
-  heartbeat = setInterval(beat, BEAT)
+async function greeted(link: WebSocket): Promise<void> {
   try {
     await signIn?.()
   } catch {
-    if (!socket) return
+    // nobody is to be asked to sign in, nor his calls to be refused, because the server could not answer just now
+    if (socket === link) giveUp()
+    return
   }
+  if (socket !== link) return
+  attempts = 0
   status.value = 'connected'
   admitted = true
-  resent = new Set()
+  resent = new Map()
   for (const [id, asked] of subscriptions) {
     asked.arrived = false
     post({ msg: 'sub', id, name: asked.name, params: asked.params })
   }
-  for (const call of calls.values()) if (!call.sent) send(call)
+  sendCalls(write)
   dropUnsent()
 }
 
-/** A phone that slept doesn't notice that its connection is gone. */
-function beat(): void {
-  if (Date.now() - heard > 2.5 * BEAT) return socket?.close()
-  post({ msg: 'ping' })
-}
-
-function receive(message: ToBrowser): void {
-  heard = Date.now()
+function receive(message: ToBrowser, link: WebSocket): void {
   switch (message.msg) {
     case 'connected':
-      return void greeted()
+      if (socket === link) void greeted(link)
+      return
     case 'failed':
       status.value = 'failed'
       return
     case 'ping':
-      return post({ msg: 'pong', id: message.id })
+      return post({ msg: 'pong', ...(message.id && { id: message.id }) })
     case 'added':
-      resent?.add(`${message.collection}/${message.id}`)
-      return setSent(message.collection, message.id, () => ({ ...message.fields, _id: message.id }))
+      resent?.set(`${message.collection}/${message.id}`, new Set(['_id']))
+      return setSent(message.collection, message.id, former => changed(resent && former, message))
     case 'changed':
       return setSent(message.collection, message.id, former => changed(former, message))
     case 'removed':
@@ -139,24 +146,20 @@ function receive(message: ToBrowser): void {
     case 'nosub':
       settle(message.id, message.error)
       return dropUnsent()
-    case 'result': {
-      const call = calls.get(message.id)
-      calls.delete(message.id)
-      if (message.error) call?.failed(failureOf(message.error))
-      else call?.done(message.result)
-      return
-    }
+    case 'result':
+      return settleCall(message)
     case 'error':
       return console.error('The server did not understand:', message.reason)
   }
 }
 
-function changed(
-  former: Document | undefined,
-  { id, fields, cleared }: Extract<ToBrowser, { msg: 'changed' }>,
-): Document {
+type Change = Omit<Extract<ToBrowser, { msg: 'changed' }>, 'msg'>
+
+function changed(former: Document | undefined, { collection, id, fields, cleared = [] }: Change): Document {
   const document: Document = { ...former, ...fields, _id: id }
-  for (const key of cleared ?? []) delete document[key]
+  for (const key of cleared) delete document[key]
+  const known = resent?.get(`${collection}/${id}`)
+  for (const key of Object.keys(fields ?? {})) known?.add(key)
   return document
 }
 
@@ -174,30 +177,28 @@ function dropUnsent(): void {
   const kept = resent
   resent = undefined
   for (const [collection, ids] of sentIds())
-    for (const id of ids) if (!kept.has(`${collection}/${id}`)) setSent(collection, id, () => undefined)
+    for (const id of ids) setSent(collection, id, former => only(former, kept.get(`${collection}/${id}`)))
 }
 
-const failureOf = ({ error, reason, details }: WireError) => new Failure(error, reason, details)
-
-function post(message: unknown): void {
-  if (socket?.readyState === WebSocket.OPEN) socket.send(encode(message))
+function only(document: Document | undefined, fields: Set<string> | undefined): Document | undefined {
+  if (!document || !fields) return undefined
+  const entries = Object.entries(document)
+  const sent = entries.filter(([key]) => fields.has(key))
+  return sent.length === entries.length ? document : (Object.fromEntries(sent) as Document)
 }
 
-function send(call: Call): void {
-  call.sent = true
-  socket?.send(call.text)
+function write(text: string): void {
+  if (socket?.readyState === WebSocket.OPEN) socket.send(text)
 }
+const post = (message: ToServer): void => write(encode(message))
 
-/** `first` is for signing in, which other calls wait for. */
-export function callServer(method: string, params: unknown[], randomSeed?: string, first = false): Promise<unknown> {
-  return new Promise((done, failed) => {
-    const id = String(++counter)
-    const text = encode({ msg: 'method', method, params, id, ...(randomSeed && { randomSeed }) })
-    const call: Call = { id, text, sent: false, done, failed }
-    calls.set(id, call)
-    if (admitted || (first && socket?.readyState === WebSocket.OPEN)) send(call)
-  })
-}
+/** With a seed, the call is repeated after a lost link. */
+export const callServer = (method: string, params: unknown[], seed: string): Answer =>
+  addCall({ method, params, seed }, admitted ? write : undefined)
+
+/** On a new link, ahead of everything that waits for it. */
+export const callFirst = (method: string, params: unknown[]): Promise<unknown> =>
+  addCall({ method, params, seed: undefined }, write).result
 
 export interface Subscription {
   /** Reactive: all that it gives has arrived. */

@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { randomId, type IdSource } from '../../documents/ids.ts'
+import { afterCommit, transact } from '../../documents/server/engine.ts'
 import type { Caller, PlatformUser } from '../../rights/caller.ts'
 
 /** What runs on the server runs for somebody: a connection's user, a job's user, or nobody. */
@@ -12,8 +13,12 @@ export class Context implements Caller {
   readonly connection: Connection | undefined
   /** A write of this call that could not be kept after all. */
   failure: unknown
+  /** Its answer lets somebody sign in, so nobody but the caller may ever see it. */
+  givesLogin = false
+  /** Told of what a body that waits writes, within the same transaction. */
+  onWrite: (() => void) | undefined
+  onUnblock: (() => void) | undefined
   private readonly release: () => void
-  private readonly later: (() => unknown)[] = []
   private readonly whose: () => string | undefined
   private known: { id: string; user: PlatformUser | undefined } | undefined
 
@@ -42,19 +47,19 @@ export class Context implements Caller {
 
   unblock(): void {
     this.release()
+    this.onUnblock?.()
   }
 
+  /** A failure of such work can't undo what stands, so it is only reported. */
   afterCommit(work: () => unknown): void {
-    this.later.push(work)
-  }
-
-  /** Once everything the call wrote stands. A failure here can't undo it, so it is only reported. */
-  runLater(): void {
-    for (const work of this.later.splice(0)) {
+    const later = () => {
       void Promise.resolve()
         .then(() => within(this, work))
         .catch((error: unknown) => console.error('After a commit:', error))
     }
+    // it counts as a write of the call, also where nothing else is written
+    if (this.onWrite) transact(() => afterCommit(later))
+    else afterCommit(later)
   }
 }
 

@@ -1,39 +1,52 @@
 import { settled, transactCall } from '../../documents/server/engine.ts'
 import { admit } from '../../methods/admission.ts'
 import { Failure } from '../../methods/failure.ts'
-import { methods, perform as runHere } from '../../methods/method.ts'
-import type { WireError } from '../wire.ts'
+import { type AnyMethod, methods, perform as runHere } from '../../methods/method.ts'
 import { answerTo } from './bodies.ts'
 import { within, type Context } from './context.ts'
-
-type Reply = (answer: { result?: unknown } | { error: unknown }) => void
+import { type Answer, formerAnswer, keepAnswer, type Sent, waitOnce } from './once.ts'
 
 /**
  * Runs a method for a caller. The reply waits until everything that was written stands on disk; the caller's next call
- * may start as soon as this one's body has ended.
+ * may start as soon as this one's body has ended. What was `sent` by a browser is carried out once, however often it
+ * arrives.
  */
 export async function perform(
   context: Context,
   name: string,
   params: readonly unknown[],
-  reply: Reply,
+  reply: (answer: Answer) => void,
   ended: () => void = () => {},
+  sent?: Sent,
 ): Promise<void> {
-  const done: Reply = answer => {
-    reply(answer)
-    if (!('error' in answer)) context.runLater()
-  }
   const method = methods.get(name)
   const body = answerTo(name)
   if (!method || (!method.run && !body)) return reply({ error: new Failure(404, 'common.unknownMethod', name) })
   if (!body) {
+    const carryOut = (): Answer => {
+      const result = within(context, () => runHere(method, params))
+      if (sent) keepAnswer(sent, context, result)
+      return { result }
+    }
     transactCall(
-      () => within(context, () => runHere(method, params)),
-      result => done({ result }),
+      () => (sent && formerAnswer(sent)) ?? carryOut(),
+      reply,
       error => reply({ error }),
     )
     return ended()
   }
+  const carryOut = () => waited(context, method, body, params)
+  const answer = await (sent ? waitOnce(sent, context, carryOut, ended) : carryOut())
+  settled(() => reply(context.failure === undefined ? answer : { error: context.failure }))
+  ended()
+}
+
+async function waited(
+  context: Context,
+  method: AnyMethod,
+  body: (...args: unknown[]) => unknown,
+  params: readonly unknown[],
+): Promise<Answer> {
   try {
     const result = await within(context, async () => {
       let args: unknown[]
@@ -45,11 +58,10 @@ export async function perform(
       }
       return body(...args)
     })
-    settled(() => (context.failure ? reply({ error: context.failure }) : done({ result })))
+    return { result }
   } catch (error) {
-    settled(() => reply({ error }))
+    return { error }
   }
-  ended()
 }
 
 /** For callers on the server itself: tests, HTTP routes, jobs. */
@@ -61,21 +73,4 @@ export function performed(context: Context, name: string, ...params: unknown[]):
         : resolve(answer.result),
     )
   })
-}
-
-export function toWire(error: unknown): WireError {
-  if (error instanceof Failure) {
-    const { reason, message, details } = error
-    return { error: error.error, reason, message, ...(details !== undefined && { details }) }
-  }
-  const refused = error as { error?: unknown; reason?: unknown; details?: unknown; message?: string }
-  if (refused?.error === 'validation-error')
-    return {
-      error: 'validation-error',
-      reason: String(refused.reason),
-      message: String(refused.message),
-      details: refused.details,
-    }
-  console.error(error)
-  return { error: 500, reason: 'common.serverError', message: 'Internal server error [500]' }
 }

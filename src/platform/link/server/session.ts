@@ -7,11 +7,15 @@ import { admit } from '../../methods/admission.ts'
 import { Failure } from '../../methods/failure.ts'
 import { publications } from '../../methods/publication.ts'
 import { securityQueryWrapper } from '../../rights/owned.ts'
-import { decode, encode, VERSION, type ToBrowser, type ToServer } from '../wire.ts'
+import { decode, encode, type MethodMessage, VERSION, type ToBrowser, type ToServer } from '../wire.ts'
 import { sourceOf } from './bodies.ts'
 import { Context, within, type Connection } from './context.ts'
-import { follow, forget, type LiveQuery, type Viewer } from './live.ts'
-import { perform, toWire } from './perform.ts'
+import { toWire } from './errors.ts'
+import type { Answer } from './once.ts'
+import { perform } from './perform.ts'
+import type { LiveQuery } from './queries.ts'
+import { soon } from './turns.ts'
+import { Viewer } from './viewer.ts'
 
 interface Subscription {
   name: string
@@ -19,42 +23,57 @@ interface Subscription {
   queries: LiveQuery[]
 }
 
-/** More waiting calls than any page makes: somebody floods the server. */
-const MOST_WAITING = 20_000
+type Ordered = Exclude<ToServer, { msg: 'connect' | 'ping' | 'pong' }>
+
 const MEGABYTE = 1024 * 1024
+/** More than any page asks for: somebody floods the server. */
+const MOST = { waiting: 20_000, subscriptions: 1000, idLength: 100 }
 /** Bytes of waiting calls from which on no more are read until some have been answered. */
 const MOST_HELD = 16 * MEGABYTE
-/** Bytes that a browser has not taken yet: one that asks on and on without reading would fill the memory. */
+/** Bytes on their way to a browser, from which on large answers wait. */
+const MUCH_UNSENT = 2 * MEGABYTE
+/** A browser that asks on and on without reading would fill the memory. */
 const MOST_UNSENT = 128 * MEGABYTE
 
+/** Phones vanish without a word: after this many beats without one the link is given up. */
+const BEAT = 15_000
+const SILENT_BEATS = 3
+
 export const sessions = new Set<Session>()
+let heart: NodeJS.Timeout | undefined
 
 /** One browser's connection: its calls are answered in order, its subscriptions live as long as it does. */
-export class Session implements Viewer, Connection {
+export class Session implements Connection {
   readonly id = randomId()
-  readonly follows = new Map<string, LiveQuery[]>()
   userId: string | undefined
   token: string | undefined
   private readonly socket: WebSocket
   private readonly wire: Duplex
   private readonly address: string
+  private readonly viewer: Viewer
   private readonly subscriptions = new Map<string, Subscription>()
   private readonly waiting: (() => Promise<void>)[] = []
   private held = 0
   private busy = false
   private greeted = false
+  private silent = 0
 
   constructor(socket: WebSocket, wire: Duplex, address: string) {
     this.socket = socket
     this.wire = wire
     this.address = address
+    this.viewer = new Viewer({
+      send: text => this.send(text),
+      isFull: () => socket.bufferedAmount > MUCH_UNSENT,
+    })
     sessions.add(this)
+    heart ??= setInterval(() => sessions.forEach(session => session.beat()), BEAT).unref()
     socket.on('message', data => this.receive(data))
     socket.on('close', () => this.end())
     socket.on('error', () => socket.terminate())
   }
 
-  send(text: string): void {
+  private send(text: string): void {
     if (this.socket.readyState !== this.socket.OPEN) return
     if (this.socket.bufferedAmount > MOST_UNSENT) return this.socket.terminate()
     // what is said at once leaves in one piece
@@ -65,7 +84,7 @@ export class Session implements Viewer, Connection {
     this.socket.send(text)
   }
 
-  tell(message: ToBrowser): void {
+  private tell(message: ToBrowser): void {
     this.send(encode(message))
   }
 
@@ -86,14 +105,33 @@ export class Session implements Viewer, Connection {
     this.socket.close(1001)
   }
 
+  /** The server itself ends: what is still on its way stays where it is. */
+  abandon(): void {
+    this.end()
+    this.close()
+  }
+
+  /** Counted in beats and not in time, so that a server that was busy or asleep doesn't blame its clients. */
+  beat(): void {
+    // nothing is read while too much waits
+    if (this.socket.isPaused) return
+    if (this.silent++ >= SILENT_BEATS) return this.socket.terminate()
+    this.tell({ msg: 'ping' })
+  }
+
   private end(): void {
     sessions.delete(this)
+    if (!sessions.size) {
+      clearInterval(heart)
+      heart = undefined
+    }
     this.waiting.length = 0
     this.subscriptions.clear()
-    forget(this)
+    this.viewer.close()
   }
 
   private receive(data: RawData): void {
+    this.silent = 0
     let message: ToServer
     try {
       message = decode((data as Buffer).toString('utf8')) as ToServer
@@ -106,16 +144,16 @@ export class Session implements Viewer, Connection {
       return this.tell({ msg: 'pong', ...(typeof message.id === 'string' && { id: message.id }) })
     if (message.msg === 'pong') return
     const known = ['method', 'sub', 'unsub'].includes(message.msg)
-    if (!known || !this.greeted || typeof message.id !== 'string')
+    if (!known || !this.greeted || typeof message.id !== 'string' || message.id.length > MOST.idLength)
       return this.tell({ msg: 'error', reason: 'Bad request' })
-    if (this.waiting.length > MOST_WAITING) return this.socket.terminate()
+    if (this.waiting.length > MOST.waiting) return this.socket.terminate()
     const { length } = data as Buffer
     this.held += length
     if (this.held > MOST_HELD) this.socket.pause()
     this.waiting.push(() => {
       this.held -= length
       if (this.socket.isPaused && this.held <= MOST_HELD) this.socket.resume()
-      return this.serve(message as Exclude<ToServer, { msg: 'connect' | 'ping' | 'pong' }>)
+      return this.serve(message as Ordered)
     })
     this.next()
   }
@@ -137,50 +175,65 @@ export class Session implements Viewer, Connection {
   /** Called once for each piece of work, when the caller's next one may start. */
   private readonly release = (): void => {
     this.busy = false
-    this.next()
+    // thousands may wait: one that started the next by itself would pile them up on the stack
+    if (this.waiting.length) soon(() => this.next())
   }
 
-  private serve(message: Exclude<ToServer, { msg: 'connect' | 'ping' | 'pong' }>): Promise<void> {
-    if (message.msg === 'method') return this.call(message)
-    if (message.msg === 'sub') this.subscribe(message)
-    else this.unsubscribe(message.id)
-    this.release()
-    return Promise.resolve()
-  }
-
-  private async call({ id, method, params, randomSeed }: Extract<ToServer, { msg: 'method' }>): Promise<void> {
+  private async serve(message: Ordered): Promise<void> {
     let released = false
-    const unblock = () => {
-      if (!released) {
-        released = true
-        this.release()
-      }
+    const release = () => {
+      if (released) return
+      released = true
+      this.release()
     }
-    const context = this.context({
-      newId: typeof randomSeed === 'string' ? seededIds(randomSeed.slice(0, 100)) : randomId,
-      connection: this,
-      unblock,
+    try {
+      if (message.msg === 'method') await this.call(message, release)
+      else if (message.msg === 'sub') this.subscribe(message)
+      else this.unsubscribe(message.id)
+    } catch (error) {
+      // a fault of ours ends what it happened in, and nothing else
+      console.error(error)
+    }
+    release()
+  }
+
+  private async call({ id, method, params, randomSeed, again }: MethodMessage, release: () => void): Promise<void> {
+    const seed = typeof randomSeed === 'string' && randomSeed ? randomSeed.slice(0, 100) : undefined
+    // whoever comes next on this connection, the call stays the work of the one who made it
+    const caller = { id: this.userId }
+    const connection: Connection = {
+      becomes: (userId, token) => {
+        caller.id = userId
+        this.becomes(userId, token)
+      },
+      token: this.token,
+    }
+    const context = new Context(() => caller.id, {
+      address: this.address,
+      newId: seed ? seededIds(seed) : randomId,
+      connection,
+      unblock: release,
     })
-    const reply = (answer: { result?: unknown } | { error: unknown }) => {
+    const reply = (answer: Answer) => {
       this.tell({ msg: 'updated', methods: [id] })
       if ('error' in answer) this.tell({ msg: 'result', id, error: toWire(answer.error) })
       else this.tell({ msg: 'result', id, ...(answer.result !== undefined && { result: answer.result }) })
     }
-    try {
-      await perform(context, String(method), Array.isArray(params) ? params : [], reply, unblock)
-    } finally {
-      unblock()
-    }
+    const sent = seed && caller.id ? { call: `${caller.id}/${seed}`, again: again === true } : undefined
+    await perform(context, String(method), Array.isArray(params) ? params : [], reply, release, sent)
   }
 
   private subscribe({ id, name, params }: Extract<ToServer, { msg: 'sub' }>): void {
     if (this.subscriptions.has(id)) return
+    if (this.subscriptions.size >= MOST.subscriptions)
+      return this.tell({ msg: 'nosub', id, error: toWire(new Failure(429, 'common.tooManyTries')) })
     const subscription: Subscription = { name: String(name), params: Array.isArray(params) ? params : [], queries: [] }
     this.subscriptions.set(id, subscription)
+    const isOpen = () => this.subscriptions.get(id) === subscription
     settled(() => {
-      if (this.subscriptions.get(id) !== subscription) return
-      const failure = this.run(subscription)
-      if (failure === undefined) return this.tell({ msg: 'ready', subs: [id] })
+      if (!isOpen()) return
+      const failure = this.run(subscription, () => isOpen() && this.tell({ msg: 'ready', subs: [id] }))
+      if (failure === undefined) return
       this.subscriptions.delete(id)
       this.tell({ msg: 'nosub', id, error: toWire(failure) })
     })
@@ -190,23 +243,21 @@ export class Session implements Viewer, Connection {
     const subscription = this.subscriptions.get(id)
     if (!subscription) return
     this.subscriptions.delete(id)
-    settled(() => {
-      follow(this, [], subscription.queries)
-      this.tell({ msg: 'nosub', id })
-    })
+    settled(() => this.viewer.follow([], subscription.queries, () => this.tell({ msg: 'nosub', id })))
   }
 
   /** Asks the publication what it gives this caller now; a refusal gives nothing. */
-  private run(subscription: Subscription): unknown {
-    let cursors: readonly Cursor<unknown>[] = []
-    let failure: unknown
+  private run(subscription: Subscription, arrived?: () => void): unknown {
     try {
-      cursors = within(this.context({}), () => this.cursors(subscription))
-    } catch (error) {
-      failure = error
+      const cursors = within(new Context(() => this.userId, { address: this.address }), () =>
+        this.cursors(subscription),
+      )
+      subscription.queries = this.viewer.follow(cursors, subscription.queries, arrived)
+      return undefined
+    } catch (failure) {
+      subscription.queries = this.viewer.follow([], subscription.queries)
+      return failure
     }
-    subscription.queries = follow(this, cursors, subscription.queries)
-    return failure
   }
 
   private cursors({ name, params }: Subscription): readonly Cursor<unknown>[] {
@@ -220,9 +271,5 @@ export class Session implements Viewer, Connection {
       const owned = securityQueryWrapper({ ...selector }, this.userId, source.ownership === 'own and shared')
       return new Cursor(collection, owned, options)
     })
-  }
-
-  private context(given: ConstructorParameters<typeof Context>[1]): Context {
-    return new Context(() => this.userId, { address: this.address, ...given })
   }
 }

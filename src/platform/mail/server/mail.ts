@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createTransport } from 'nodemailer'
 import { randomId } from '../../documents/ids.ts'
+import { reachesOut } from '../../link/server/once.ts'
 import { settings } from '../../settings/server/settings.ts'
 
 export interface Mail {
@@ -30,6 +31,7 @@ const oneLine = (value: string) => value.replace(/[\r\n]+/g, ' ').trim()
 
 /** Sends over SMTP, or lays the mail into the outbox folder, where it can be read. */
 export async function sendMail({ to, subject, text, html, from, replyTo }: Mail): Promise<void> {
+  reachesOut()
   const mail = {
     from: oneLine(from ?? settings.mailFrom),
     to: [to].flat().map(oneLine),

@@ -1,13 +1,18 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { Tokens } from '../../accounts/server/logins.ts'
+import { forgetOldTokens, Tokens } from '../../accounts/server/logins.ts'
 import { Users } from '../../accounts/users.ts'
+import { changerOf, noteChanger } from '../../conflicts/server/changers.ts'
+import { setChangerName } from '../../conflicts/unchanged.ts'
 import { openData } from '../../documents/server/engine.ts'
 import { setSecretKey } from '../../documents/server/secrets.ts'
+import type { Noted } from '../../documents/server/transactions.ts'
 import type { Change } from '../../documents/types.ts'
-import { context, setUserReader } from '../../link/server/context.ts'
+import { schedule } from '../../jobs/server/jobs.ts'
+import { Context, context, setUserReader } from '../../link/server/context.ts'
 import { announce } from '../../link/server/live.ts'
+import { forgetOldAnswers } from '../../link/server/once.ts'
 import { performed } from '../../link/server/perform.ts'
 import { type Session, sessions } from '../../link/server/session.ts'
 import { perform, setRoad } from '../../methods/method.ts'
@@ -15,25 +20,45 @@ import { type PlatformUser, setCallerSource } from '../../rights/caller.ts'
 
 /** Opens documents, callers and calls. Without a folder all is kept in memory, as tests like it. */
 export function openPlatform(folder?: string): void {
-  setSecretKey(folder ? storedKey(folder) : randomBytes(32))
-  openData(folder ? join(folder, 'orvana.db') : ':memory:', told, failure => {
-    const running = context()
-    if (running) running.failure = failure
-    else console.error('A write could not be kept:', failure)
+  openData(folder ? join(folder, 'orvana.db') : ':memory:', {
+    committed,
+    written: () => context()?.onWrite?.(),
+    lost(failure) {
+      const running = context()
+      if (running) running.failure = failure
+      else console.error('A write could not be kept:', failure)
+    },
   })
+  setSecretKey(folder ? storedKey(folder) : randomBytes(32))
   const readUser = (id: string) => Users.findOne(id) as PlatformUser | undefined
   setUserReader(readUser)
   setCallerSource(context, readUser)
+  setChangerName((id, field) => nameOf(changerOf(id, field)))
   // a method that calls another is one piece of work with it, unless the other has to wait
   setRoad((method, args) =>
-    method.run ? Promise.resolve().then(() => perform(method, args)) : performed(context()!, method.name, ...args),
+    method.run
+      ? Promise.resolve().then(() => perform(method, args))
+      : performed(context() ?? new Context(() => undefined), method.name, ...args),
   )
 }
 
-function told(change: Change): void {
-  announce(change)
-  if (change.collection === Users.name) renewRights(change)
-  if (change.collection === Tokens.name && !change.after) endSessions(change.id)
+schedule('*/10 * * * *', () => {
+  forgetOldTokens()
+  forgetOldAnswers()
+})
+
+function committed(changes: readonly Noted[]): void {
+  announce(changes)
+  for (const change of changes) {
+    noteChanger(change, change.by)
+    if (change.collection === Users.name) renewRights(change)
+    if (change.collection === Tokens.name && !change.after) endSessions(change.id)
+  }
+}
+
+function nameOf(userId: string | undefined): string | undefined {
+  const user = Users.findOne(userId)
+  return (user?.profile as { name?: string } | undefined)?.name ?? user?.emails?.[0]?.address
 }
 
 /** Pages that stand on a login which has ended. */
@@ -60,8 +85,15 @@ function renewRights({ id, before, after }: Change): void {
 
 /** The key of stored secrets lies beside the store, so a copy of the store alone gives none away. */
 function storedKey(folder: string): Buffer {
-  mkdirSync(folder, { recursive: true })
   const file = join(folder, 'secret.key')
-  if (!existsSync(file)) writeFileSync(file, randomBytes(32).toString('base64'), { mode: 0o600 })
-  return Buffer.from(readFileSync(file, 'utf8').trim(), 'base64')
+  if (!existsSync(file)) {
+    // a key of which only a part reached the disk would lose every secret that was sealed with the whole one
+    const fresh = `${file}.new`
+    writeFileSync(fresh, randomBytes(32).toString('base64'), { mode: 0o600, flush: true })
+    renameSync(fresh, file)
+  }
+  const key = Buffer.from(readFileSync(file, 'utf8').trim(), 'base64')
+  if (key.length !== 32)
+    throw new Error(`${file} is damaged. Bring it back from a backup: it opens the stored secrets.`)
+  return key
 }

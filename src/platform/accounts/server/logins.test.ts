@@ -1,0 +1,94 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { method, text } from '../../data.ts'
+import { answer, makeToken, setPasswordMail, settings } from '../../server.ts'
+import { testServer } from '../../testing.ts'
+
+const PASSWORD = 'jaro-na-poli'
+const enter = method('Test_Enter', { args: [text()], may: 'signedIn', on: 'server' })
+answer(enter, userId => makeToken(userId, 'login', []).token)
+
+const mails: string[] = []
+setPasswordMail(to => void mails.push(to))
+
+let server: Awaited<ReturnType<typeof testServer>>
+beforeAll(async () => {
+  // waits end with time, and a busy machine would see them end
+  vi.useFakeTimers({ toFake: ['Date'] })
+  settings.behindProxy = true
+  server = await testServer()
+})
+afterAll(async () => {
+  settings.behindProxy = false
+  await server.close()
+  vi.useRealTimers()
+})
+
+/** Tries to sign in from this address; answers with the failure's code. */
+async function tryFrom(address: string, email: string, password = 'spatne-heslo'): Promise<unknown> {
+  const client = await server.connect({ 'x-forwarded-for': address })
+  return client.signIn(email, password).then(
+    () => 'in',
+    (failure: { error: unknown }) => failure.error,
+  )
+}
+
+test('of 300 guesses at once only the first few are looked at, and the owner gets in all the same', async () => {
+  await server.person('owner@farm.cz')
+  const guesses = await Promise.all(Array.from({ length: 300 }, () => tryFrom('10.1.1.1', 'owner@farm.cz')))
+  expect(guesses.filter(error => error === 403)).toHaveLength(5)
+  expect(guesses.filter(error => error === 429)).toHaveLength(295)
+  expect(await tryFrom('10.1.1.1', 'owner@farm.cz', PASSWORD)).toBe(429)
+  expect(await tryFrom('10.2.2.2', 'owner@farm.cz', PASSWORD)).toBe('in')
+})
+
+test('guesses from everywhere slow each other down, but not the places where the owner has signed in', async () => {
+  await server.person('known@farm.cz')
+  expect(await tryFrom('10.3.3.3', 'known@farm.cz', PASSWORD)).toBe('in')
+  const guesses = await Promise.all(Array.from({ length: 50 }, (_, i) => tryFrom(`10.4.0.${i}`, 'known@farm.cz')))
+  expect(new Set(guesses)).toEqual(new Set([403]))
+  expect(await tryFrom('10.4.1.1', 'known@farm.cz')).toBe(429)
+  expect(await tryFrom('10.3.3.3', 'known@farm.cz', PASSWORD)).toBe('in')
+})
+
+test('a household can not guess from each of its addresses anew', async () => {
+  const guesses = []
+  for (let i = 0; i < 6; i++) guesses.push(await tryFrom(`2001:db8::${i}:1`, 'nobody@farm.cz'))
+  expect(guesses).toEqual([403, 403, 403, 403, 403, 429])
+  expect(await tryFrom('2001:db8:0:1::1', 'nobody@farm.cz')).toBe(403)
+})
+
+test('nobody fills a mailbox or the store with accounts', async () => {
+  await server.person('mails@farm.cz')
+  const ask = async (email: string, i: number) =>
+    (await server.connect({ 'x-forwarded-for': `10.5.0.${i}` })).call('forgotPassword', { email })
+  // an unknown account answers alike
+  for (const email of ['mails@farm.cz', 'unknown@farm.cz']) {
+    for (let i = 0; i < 5; i++) await ask(email, i)
+    await expect(ask(email, 6)).rejects.toMatchObject({ error: 429 })
+  }
+  expect(mails).toEqual(Array(5).fill('mails@farm.cz'))
+
+  const visitor = await server.connect({ 'x-forwarded-for': '10.6.6.6' })
+  const signUps = await Promise.allSettled(
+    Array.from({ length: 40 }, async (_, i) =>
+      visitor.call('createUser', { email: `new${i}@farm.cz`, password: PASSWORD }),
+    ),
+  )
+  expect(signUps.filter(({ status }) => status === 'fulfilled')).toHaveLength(30)
+})
+
+test('signing out ends the logins that led to this one, and no other device', async () => {
+  const admin = await server.person('admin@farm.cz')
+  const phone = await server.connect()
+  await phone.signIn('admin@farm.cz', PASSWORD)
+  const worker = await server.person('worker@farm.cz')
+  const resume = async (token: unknown) => (await server.connect()).call('login', { resume: token })
+
+  const page = await server.connect()
+  await page.call('login', { resume: await admin.call('Test_Enter', worker.userId) })
+  const back = await page.call('Test_Enter', admin.userId)
+  await page.call('login', { resume: back })
+  await page.call('logout')
+  for (const token of [admin.token, back]) await expect(resume(token)).rejects.toMatchObject({ error: 403 })
+  for (const { token } of [phone, worker]) await expect(resume(token)).resolves.toBeTruthy()
+})

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { changerOf, noteChanger } from './server/changers.ts'
+import { setChangerName, unchangedSince } from './unchanged.ts'
+
+const began = { _id: 'a', name: 'Lán', note: undefined as string | null | undefined, outline: [[1, 2]] }
+
+test.each([
+  ['nobody has changed anything', began, { name: 'Lán', outline: [[1, 2]] }, {}, []],
+  ['a colleague has changed another field', { ...began, outline: [[3]] }, { name: 'Lán' }, { name: 'Luh' }, []],
+  ['a colleague has changed the same', { ...began, name: 'Louka' }, { name: 'Lán' }, { name: 'Luh' }, ['name']],
+  ['both came to the same', { ...began, name: 'Luh' }, { name: 'Lán' }, { name: 'Luh' }, []],
+  ['an outline was redrawn', { ...began, outline: [[1, 3]] }, { outline: [[1, 2]] }, {}, ['outline']],
+  ['a colleague has emptied it', { ...began, name: '' }, { name: 'Lán' }, { name: 'Luh' }, ['name']],
+  ['empty came as null', began, { note: null }, { note: 'x' }, []],
+  ['the caller has seen the newer value', { ...began, name: 'Louka' }, undefined, { name: 'Luh' }, []],
+])('%s', (_, current, then, wanted, fields) => {
+  const save = () => unchangedSince(current, then, wanted)
+  if (!fields.length) return save()
+  const code = 'common.changedMeanwhile'
+  expect(save).toThrow(expect.objectContaining({ error: code, reason: code, details: { fields } }))
+})
+
+test('the one who changed this very field is named, not who changed the record last', () => {
+  const change = { collection: 'Fields', id: 'a' }
+  const renamed = { ...began, name: 'Louka' }
+  noteChanger({ ...change, before: began, after: renamed }, 'Jana')
+  noteChanger({ ...change, before: renamed, after: { ...renamed, note: 'x' } }, 'Petr')
+  setChangerName(changerOf)
+  expect(() => unchangedSince(renamed, { name: 'Lán' }, { name: 'Luh' })).toThrow(
+    expect.objectContaining({ details: { who: 'Jana', fields: ['name'] } }),
+  )
+})

@@ -1,0 +1,178 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, test, vi } from 'vitest'
+import { collection, method, record, text } from '../../data.ts'
+import { startMirror } from '../../documents/browser/mirror.ts'
+import { decode, encode, type MethodMessage, type ToBrowser, type ToServer } from '../wire.ts'
+
+/** The server's end of a link. It answers nothing by itself. */
+class Line {
+  static readonly OPEN = 1
+  static all: Line[] = []
+  static get last(): Line {
+    return Line.all.at(-1)!
+  }
+  readyState = 0
+  bufferedAmount = 0
+  readonly heard: ToServer[] = []
+  onopen?: (() => void) | null
+  onmessage?: ((event: { data: string }) => void) | null
+  onclose?: (() => void) | null
+  constructor() {
+    Line.all.push(this)
+  }
+  send(text: string) {
+    this.heard.push(decode(text) as ToServer)
+  }
+  close() {
+    this.readyState = 3
+  }
+  tell(message: ToBrowser) {
+    this.onmessage?.({ data: encode(message) })
+  }
+  async greet() {
+    this.readyState = Line.OPEN
+    this.onopen?.()
+    this.tell({ msg: 'connected', session: '' })
+    await worked()
+  }
+  async cut() {
+    this.readyState = 3
+    this.onclose?.()
+    await worked()
+  }
+  get calls() {
+    return this.heard.filter(({ msg }) => msg === 'method') as MethodMessage[]
+  }
+}
+
+/** What has arrived is taken in by way of messages, which no clock holds up. */
+async function worked(): Promise<void> {
+  for (let turn = 0; turn < 5; turn++)
+    await new Promise<void>(resolve => {
+      const { port1, port2 } = new MessageChannel()
+      port1.onmessage = () => {
+        port1.close()
+        resolve()
+      }
+      port2.postMessage(undefined)
+    })
+}
+
+const Barns = collection('Test.LinkBarns', record({ _id: text().optional(), name: text() }))
+const add = method('Test_LinkBarns_Add', { args: [text()], may: 'everyone', run: name => Barns.insert({ name }) })
+
+let link: typeof import('./link.ts')
+let calls: typeof import('./calls.ts')
+let pulse: typeof import('./pulse.ts')
+vi.stubGlobal('WebSocket', Line)
+vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval', 'clearTimeout', 'clearInterval', 'Date'] })
+beforeEach(async () => {
+  if (!link) {
+    ;[link, calls, pulse] = await Promise.all([import('./link.ts'), import('./calls.ts'), import('./pulse.ts')])
+    startMirror()
+    calls.openRoad()
+    link.connect('ws://farm', async () => {})
+  } else {
+    link.reconnect()
+    vi.advanceTimersByTime(60_000)
+  }
+  if (!link.connected()) await Line.last.greet()
+})
+
+test('what was under way when the link was lost is sent again under its lasting name, and what was taken back is not', async () => {
+  const results = ['a', 'b', 'c'].map(name => add.call(name))
+  const [first, second] = results
+  Line.last.tell({ msg: 'result', id: Line.last.calls[0]!.id, result: 'a' })
+  const before = Line.last.calls
+  await Line.last.cut()
+  expect(await first).toBe('a')
+  expect(Barns.find().count()).toBe(2)
+  const waiting = add.call('d')
+  calls.cancel(second!)
+  await expect(second).rejects.toMatchObject({ error: 'link.cancelled' })
+  expect(Barns.find().map(({ name }) => name)).toEqual(['c', 'd'])
+
+  link.reconnect()
+  await Line.last.greet()
+  const now = Line.last.calls
+  expect(now.map(({ params, again }) => [params, again])).toEqual([
+    [['c'], true],
+    [['d'], undefined],
+  ])
+  expect(now[0]!.randomSeed).toBe(before[2]!.randomSeed)
+  for (const { id } of now) Line.last.tell({ msg: 'result', id, result: 'done' })
+  expect(await Promise.all([results[2], waiting])).toEqual(['done', 'done'])
+  expect([calls.waitingChanges(), Barns.find().count()]).toEqual([0, 0])
+})
+
+test('a call that was under way at three lost links fails', async () => {
+  const result = add.call('x').then(
+    () => 'done',
+    (failure: { error: string }) => failure.error,
+  )
+  for (let i = 0; i < 3; i++) {
+    expect(Line.last.calls).toHaveLength(1)
+    await Line.last.cut()
+    link.reconnect()
+    await Line.last.greet()
+  }
+  expect(await result).toBe('link.lost')
+  expect(Line.last.calls).toEqual([])
+})
+
+test('what was shown stays over a lost link, and goes when the server no longer sends it', async () => {
+  const subscriptions = ['Names', 'Sizes'].map(name => link.subscribeByName(name, []))
+  const barn = { collection: 'Test.LinkBarns', id: 'barn' }
+  Line.last.tell({ msg: 'added', ...barn, fields: { name: 'Kolna', size: 3, owner: 'Eva' } })
+  Line.last.tell({ msg: 'added', ...barn, id: 'gone', fields: { name: 'Seník' } })
+  await Line.last.cut()
+  link.reconnect()
+  await Line.last.greet()
+  const subs = Line.last.heard.flatMap(message => (message.msg === 'sub' ? [message.id] : []))
+  const shown = () => Barns.find().fetch()
+
+  Line.last.tell({ msg: 'added', ...barn, fields: { name: 'Nová kolna' } })
+  Line.last.tell({ msg: 'ready', subs: [subs[0]!] })
+  await worked()
+  expect(shown()).toEqual([
+    { _id: 'barn', name: 'Nová kolna', size: 3, owner: 'Eva' },
+    { _id: 'gone', name: 'Seník' },
+  ])
+  Line.last.tell({ msg: 'changed', ...barn, fields: { size: 4 } })
+  Line.last.tell({ msg: 'ready', subs: [subs[1]!] })
+  await worked()
+  expect(shown()).toEqual([{ _id: 'barn', name: 'Nová kolna', size: 4 }])
+  Line.last.tell({ msg: 'removed', ...barn })
+  subscriptions.forEach(({ stop }) => stop())
+})
+
+test('silence is told after 15 seconds and ends the link after 45', async () => {
+  const silent = Line.last
+  vi.advanceTimersByTime(12_500)
+  expect([pulse.isSilent(), silent.heard.at(-1)]).toEqual([false, { msg: 'ping' }])
+  vi.advanceTimersByTime(5000)
+  expect([pulse.isSilent(), link.connected()]).toEqual([true, true])
+  silent.tell({ msg: 'pong' })
+  expect(pulse.isSilent()).toBe(false)
+  vi.advanceTimersByTime(50_000)
+  expect(silent.readyState).toBe(3)
+  expect(link.connected()).toBe(false)
+})
+
+test('much that arrives at once is taken in bit by bit and in its order', async () => {
+  // between two of its messages to itself a page draws and answers; Node alone would go on without a break
+  const turns = vi.spyOn(MessagePort.prototype, 'postMessage')
+  const names: string[] = []
+  Barns.find().observe({
+    added({ name }) {
+      names.push(name)
+      for (const until = performance.now() + 1; performance.now() < until;);
+    },
+  })
+  for (let i = 0; i < 60; i++)
+    Line.last.tell({ msg: 'added', collection: 'Test.LinkBarns', id: `${i}`, fields: { name: `${i}` } })
+  expect(names).toEqual([])
+  await vi.waitFor(() => expect(names).toHaveLength(60))
+  expect(names).toEqual(Array.from({ length: 60 }, (_, i) => `${i}`))
+  expect(turns.mock.calls.length).toBeGreaterThan(5)
+})
