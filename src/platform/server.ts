@@ -17,7 +17,7 @@ export {
 } from './accounts/server/logins.ts'
 export { hashPassword } from './accounts/server/passwords.ts'
 export { rateLimit } from './accounts/server/throttle.ts'
-export { closeData, settled, transact } from './documents/server/engine.ts'
+export { settled, transact } from './documents/server/engine.ts'
 export { seal, unseal } from './documents/server/secrets.ts'
 export { fileData, storeFile } from './files/server/files.ts'
 export { openServer, type Page } from './http/server/http.ts'
@@ -36,4 +36,5 @@ export {
   sampleSignIn,
 } from './sample/server/sample.ts'
 export { settings } from './settings/server/settings.ts'
-export { openPlatform } from './start/server/start.ts'
+export { type Point, type Series, series } from './series/server/series.ts'
+export { closeData, openPlatform } from './start/server/start.ts'

@@ -65,6 +65,22 @@ function holdings(): Map<string, string> {
   return held
 }
 
+const words = (value: unknown): string[] =>
+  [...JSON.stringify(value ?? null).matchAll(/"((?:[^"\\]|\\.){6,})"/g)].map(([, word]) => word!)
+
+/** Ids and names that only the farm's own documents have, each with one of these; a store card is named as its crop. */
+function secretWords(held: Map<string, string>): Map<string, string> {
+  const secrets = new Map<string, string>()
+  for (const [key, text] of held) {
+    const { _id, name, title } = JSON.parse(text) as Document
+    for (const word of words([_id, name, title])) secrets.set(word, key)
+  }
+  for (const collection of collections.values())
+    for (const document of collection.local ? [] : collection.find().frozen())
+      if (!ofTheFarm(document)) for (const word of words(document)) secrets.delete(word)
+  return secrets
+}
+
 /** A value that the field takes; texts are ids of the farm's own documents wherever the field lets them be. */
 function valueFor(field: AnyField, id: string): unknown {
   const { allowed, min, pattern, inner, shapes } = field.rules
@@ -114,24 +130,16 @@ test('a neighbour reads and changes nothing of the farm, whatever he calls with 
   const before = holdings()
   const ids = new Map([...before.keys()].map(key => key.split('/') as [string, string]))
   const names = [...methods.keys()].filter(name => !LAST.has(name))
+  const secrets = secretWords(before)
   const faults: string[] = []
   for (const name of names) {
     const { args } = methods.get(name)!
     for (const [collection, id] of args.length ? ids : ([['', '']] as const)) {
       const given = args.map(field => valueFor(field, id))
       const { result } = await settle(neighbour.call(name, ...given))
-      const answered = JSON.stringify(result ?? null)
-      const echoed = JSON.stringify(given)
-      for (const [key, text] of before) {
-        const document = JSON.parse(text) as Document
-        const told = [document.name, document.title, document._id].filter(
-          word => typeof word === 'string' && word.length > 5,
-        )
-        const leaked = told.find(
-          word => answered.includes(`"${String(word)}"`) && !echoed.includes(`"${String(word)}"`),
-        )
-        if (leaked) faults.push(`${name} with an id of ${collection} tells of ${key}`)
-      }
+      const echoed = new Set(words(given))
+      const leaked = words(result).find(word => secrets.has(word) && !echoed.has(word))
+      if (leaked) faults.push(`${name} with an id of ${collection} tells of ${secrets.get(leaked)!}`)
     }
   }
   const after = holdings()

@@ -1,3 +1,5 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { dayOf, readDate, readDay, writeDate } from './dates.ts'
 
@@ -21,4 +23,15 @@ test('patterns of both dialects write and read the same instant', () => {
   expect(text).toBe('05. 03. 2026 10:30')
   expect(readDate(text, 'DD. MM. YYYY HH:mm')?.toISOString()).toBe('2026-03-05T09:30:00.000Z')
   expect(readDate('5. 3. 2026', 'DD. MM. YYYY HH:mm')).toBeUndefined()
+})
+
+test('a device in New York keeps the days of the farm', () => {
+  const code = `import(${JSON.stringify(join(import.meta.dirname, 'dates.ts'))}).then(dates => console.log([
+    dates.dayOf('2026-07-14T22:30:00Z'), dates.startOfDay('2026-07-15').toISOString(),
+    dates.endOfDay(new Date('2026-01-15T12:00:00Z')).toISOString(), dates.writeDate('2026-07-14T22:30:00Z', 'dd.MM. HH:mm'),
+  ].join(' ')))`
+  const env = { ...process.env, TZ: 'America/New_York' }
+  expect(execFileSync(process.execPath, ['-e', code], { env, encoding: 'utf8' }).trim()).toBe(
+    '2026-07-15 2026-07-14T22:00:00.000Z 2026-01-15T22:59:59.999Z 15.07. 00:30',
+  )
 })

@@ -13,8 +13,8 @@ const field = {
 
 describe('names', () => {
   test('a field is told by its size, place and name', () => {
-    expect(FieldHelpers.getName(field)).toBe('12,346 ha Lhota  orná půda "Za humny"')
-    expect(FieldHelpers.getName({ ...field, name: '' }, true)).toBe('12,346 ha Lhota 680-1120 - 4203/1')
+    expect(FieldHelpers.getName(field)).toBe('12,35 ha Lhota  orná půda "Za humny"')
+    expect(FieldHelpers.getName({ ...field, name: '' }, true)).toBe('12,35 ha Lhota 680-1120 - 4203/1')
     expect(FieldHelpers.getName({ name: 'Nové' })).toBe('')
   })
 
@@ -24,10 +24,10 @@ describe('names', () => {
   const land = (count: number, id = 'f1') => Array.from({ length: count }, () => ({ land_area_id: id }))
 
   test.each([
-    [land(1), [], '12,346 ha Lhota orná půda Za humny - Řepka ozimá'],
-    [land(2), [], '12,346 ha Lhota orná půda Za humny - Řepka ozimá (a 1 dalším)'],
-    [land(6), [], '12,346 ha Lhota orná půda Za humny - Řepka ozimá (a 5 dalších)'],
-    [[], [{ land_areas_group_id: 'g1' }], 'areálu 30 ha U lesa'],
+    [land(1), [], '12,35 ha Lhota orná půda Za humny - Řepka ozimá'],
+    [land(2), [], '12,35 ha Lhota orná půda Za humny - Řepka ozimá (a 1 dalším)'],
+    [land(6), [], '12,35 ha Lhota orná půda Za humny - Řepka ozimá (a 5 dalších)'],
+    [[], [{ land_areas_group_id: 'g1' }], 'areálu 30,00 ha U lesa'],
     [land(3, 'gone'), undefined, 'Vyberte pole'],
     [undefined, undefined, 'Vyberte pole'],
   ])('place of an activity %#', (landAreas, landGroups, name) => {

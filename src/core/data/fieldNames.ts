@@ -1,7 +1,7 @@
 import { t } from '../../platform/data.ts'
 import type { DateLike } from './dates.ts'
+import { formatHectares } from './formatting.ts'
 import type { FieldOnBlock } from './landBlocks.ts'
-import { writeNumber } from './numbers.ts'
 import { largest, listed } from './registry.ts'
 import type { WorkOnLand } from './workedArea.ts'
 
@@ -11,7 +11,7 @@ export interface NamedField extends FieldOnBlock {
 }
 type Maybe<T> = T | null | undefined
 
-const hectares = (size: number | string) => `${writeNumber(Number(size), 3)} ha`
+const hectares = (size: number | string) => `${formatHectares(size)} ha`
 
 /** The cadastral area that most of the field lies in. */
 export function getLandAreaName(field: Maybe<NamedField>): string | undefined {

@@ -42,6 +42,8 @@ test.each<[keyof typeof formatting, unknown[], string]>([
   ['formatMinutes', [59.7], '1_h'],
   ['formatMinutes', [0], '0_min'],
   ['formatDuration', [5_400_000], '1_h 30_min'],
+  ['formatDuration2', [5_400_000], '1_<small>h</small> 30_<small>min</small>'],
+  ['formatHectares', ['31.4366'], '31,44'],
   ['formatDurationFromRange', [new Date(2021, 2, 5, 7), new Date(2021, 2, 6, 8, 29, 50)], '25:30'],
   ['formatDurationFromRange', [new Date(2021, 2, 5, 7), new Date(2021, 2, 5, 8, 29, 50), '', true], '01:29'],
   ['formatDurationFromRange', [1_600_000_000, 1_600_003_600], '01:00'],

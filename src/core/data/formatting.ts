@@ -26,9 +26,12 @@ export const number = (value: Amount, decimals = 2): string => written(value, de
 
 export const wholeNumber = (value: Amount): string => written(value, 0)
 export const basePreciseNumber = (value: Amount): string => written(value, 1)
-/** Hectares in lists. */
+/**
+ * Hectares of land as the registry tells them, to the are: "31,44". Every screen shows a field by this; with decimals of
+ * its own on each, one field would have several sizes.
+ */
+export const formatHectares = (value: Amount): string => written(value, 2)
 export const semiPreciseNumber = (value: Amount): string => written(value, 3)
-/** Hectares to the square metre. */
 export const preciseNumber = (value: Amount): string => written(value, 4)
 export const ultraPreciseNumber = (value: Amount): string => written(value, 6)
 export const toFixed = (value: Amount, decimals: number): string => written(value, decimals)
@@ -119,6 +122,14 @@ const ages = [
   ['minute', 1],
 ] as const
 
+const agesIn = new Map<string, Intl.RelativeTimeFormat>()
+function ageFormat(numeric: 'always' | 'auto'): Intl.RelativeTimeFormat {
+  const name = `${language()} ${numeric}`
+  const format = agesIn.get(name) ?? new Intl.RelativeTimeFormat(language(), { numeric })
+  agesIn.set(name, format)
+  return format
+}
+
 /** "před 5 minutami", "za 2 dny"; "nyní" within the minute. */
 export function dateFrom(date: DateLike): string {
   const instant = toDate(date)
@@ -126,7 +137,7 @@ export function dateFrom(date: DateLike): string {
   const minutes = (instant.getTime() - Date.now()) / 60_000
   const [unit, size] = ages.find(([, size]) => Math.abs(minutes) >= size) ?? ['second', Infinity]
   const count = Math.trunc(minutes / size) + 0
-  return new Intl.RelativeTimeFormat(language(), { numeric: count ? 'always' : 'auto' }).format(count, unit)
+  return ageFormat(count ? 'always' : 'auto').format(count, unit)
 }
 export const lastUpdateBefore = dateFrom
 
@@ -145,6 +156,10 @@ export function formatDuration(milliseconds: Amount): string {
   const length = numberIn(milliseconds)
   return length === undefined ? '' : formatMinutes(length / 60_000)
 }
+
+/** The same as markup, in which the numbers stand out from their units. */
+export const formatDuration2 = (milliseconds: Amount): string =>
+  formatDuration(milliseconds).replace(/[a-z]+/g, unit => `<small>${unit}</small>`)
 
 /** Trackers count their times in seconds. */
 const instantOf = (time: DateLike | number) => (typeof time === 'number' ? new Date(time * 1000) : toDate(time))

@@ -1,5 +1,21 @@
 import { language } from '../../platform/data.ts'
 
+const formats = new Map<string, Intl.NumberFormat>()
+
+/** Making a format takes longer than writing a thousand numbers with it, so each is made once. */
+function numberFormat(locale: string, mostDecimals: number, leastDecimals = 0): Intl.NumberFormat {
+  const name = `${locale} ${leastDecimals} ${mostDecimals}`
+  let format = formats.get(name)
+  if (!format) {
+    format = new Intl.NumberFormat(locale, {
+      minimumFractionDigits: leastDecimals,
+      maximumFractionDigits: mostDecimals,
+    })
+    formats.set(name, format)
+  }
+  return format
+}
+
 /**
  * The number with its decimal point moved. Moving it in the number's own decimal text is exact, where a multiplication
  * would turn 1.005 into 100.49999999999999.
@@ -23,7 +39,7 @@ export const roundFixed = (value: number, places = 0): string => roundedUp(value
 /** "3 000 000,13" as Czechs write it, with hard spaces and no needless zeros. */
 export function toLocaleFixed(value: number, places = 2): string {
   const rounded = round(value, places) + 0 // a zero without a sign
-  return rounded.toLocaleString('cs-CZ', { maximumFractionDigits: places })
+  return numberFormat('cs-CZ', places).format(rounded)
 }
 
 /** A multiple of the step: the nearest one above zero, where halves go down, and the one towards zero below it. */
@@ -47,10 +63,7 @@ export function formattedNumber(
 
 /** A number in the user's language. */
 export function writeNumber(value: number, mostDecimals = 2, leastDecimals = 0): string {
-  return value.toLocaleString(language(), {
-    minimumFractionDigits: leastDecimals,
-    maximumFractionDigits: mostDecimals,
-  })
+  return numberFormat(language(), mostDecimals, leastDecimals).format(value)
 }
 
 /**

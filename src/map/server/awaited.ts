@@ -1,5 +1,4 @@
 import { answer } from '../../platform/server.ts'
-import { getLastActivityOfField, getMachineList } from '../data/awaited.ts'
+import { getLastActivityOfField } from '../data/awaited.ts'
 
 answer(getLastActivityOfField, () => null)
-answer(getMachineList, () => [])

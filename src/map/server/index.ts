@@ -2,8 +2,6 @@ import './awaited.ts'
 import './landVersion.ts'
 import './mapPictures.ts'
 import './sampleLabels.ts'
-import './sampleTractor.ts'
-import './trackers.ts'
 import { pagesMayLoad, settings } from '../../platform/server.ts'
 import { TILE_HOSTS } from '../data/tileServices.ts'
 

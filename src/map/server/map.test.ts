@@ -5,6 +5,7 @@ import '../../accounts/server/index.ts'
 import '../../fields/server/index.ts'
 import './index.ts'
 import '../../eagri/server/index.ts'
+import '../../machines/server/index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => void (server = await testServer()))
@@ -33,8 +34,8 @@ test('positions go to the farm’s people, not to one who may see his own work a
     roles: { [companyId]: ['map.view', 'activities.owner.view'] },
   })
   const karel = await server.person('karel2@statek.cz')
-  Machines.insert({ company_id: companyId, name: 'Zetor', tracker_id: 'unit' })
-  CurrentTrackers.insert({ company_id: companyId, tracker_id: 'unit', last_record: { lat: 49.6, lng: 15.6 } })
+  Machines.insert({ user_id: eva.userId, company_id: companyId, name: 'Zetor', tracker_id: 'unit' })
+  CurrentTrackers.update({ tracker_id: 'unit' }, { $set: { last_record: { lat: 49.6, lng: 15.6 } } })
   const asked = { tracker_id: ['unit'] }
   const told = await Promise.all(
     [eva, driver, karel].map(async each => {

@@ -6,7 +6,7 @@ import { type Given, partsOf, polygonsOf } from './shapes.ts'
 import { widen } from './widen.ts'
 
 /** Metres on each side of a cutting line that belong to neither part. */
-const cutWidth = 0.1
+export const cutWidth = 0.1
 
 /** The parts that a line divides land into; parts that it misses stay whole. */
 export function cutByLine(land: Given, line: LineString): Polygon[] {

@@ -1,6 +1,6 @@
 // All the geometry libraries come with this file; who only measures land imports ./ellipsoid.ts.
 export { findFieldLabelPosition } from './centre.ts'
-export { cutByLine, cutByStrip, cutLineFault } from './cut.ts'
+export { cutByLine, cutByStrip, cutLineFault, cutWidth } from './cut.ts'
 export { EagriGeometry } from './eagri.ts'
 export { hectares } from './ellipsoid.ts'
 export { orProj4 } from './national.ts'

@@ -30,7 +30,7 @@ function voltageRange({ address, settings }: SensorReadings): readonly [empty: n
 /** Nothing for a sensor that tells no voltage. */
 export function getSimpleBatteryPercentage(sensor: SensorReadings): number | undefined {
   const voltage = sensor.last_data?.data?.batt
-  if (!voltage || isWithoutBatteryReading(sensor)) return undefined
+  if (typeof voltage !== 'number' || isWithoutBatteryReading(sensor)) return undefined
   const [empty, full] = voltageRange(sensor)
   return Math.min(100, Math.max(0, Math.round(((voltage - empty) / (full - empty)) * 100)))
 }

@@ -10,6 +10,7 @@ const family = { address: 'FA3333A3AA00A3B7', settings: { max_voltage: 3.6 } }
 test.each([
   ['half of the narrow range', sensor(3.505, family), 50],
   ['empty where others still have charge', sensor(3.41, family), 0],
+  ['flat, which is a reading too', sensor(0, family), 0],
   ['above full', sensor(3.7, family), 100],
   ['another family', sensor(3.39, { address: '0011223344556677' }), 50],
   ['another family, empty', sensor(3, { address: '0011223344556677' }), 0],

@@ -1,3 +1,4 @@
+import { instantAt } from '../clock.ts'
 import { endOfDay, startOfDay } from '../dates.ts'
 
 const two = (number: number) => String(number).padStart(2, '0')
@@ -17,6 +18,6 @@ export const DateTimeHelpers = {
   },
 
   getSeasonRangeDates(year: number) {
-    return { startOfYear: new Date(year, 0, 1), endOfYear: endOfDay(new Date(year, 11, 31)) }
+    return { startOfYear: instantAt(year, 1), endOfYear: endOfDay(`${year}-12-31`) }
   },
 }

@@ -1,3 +1,5 @@
+import { yearOf } from '../clock.ts'
+
 /** The seasons that lists and filters offer in a given year. */
 export function seasonsAround(year: number) {
   const minYear = year - 7
@@ -13,4 +15,4 @@ export function seasonsAround(year: number) {
   }
 }
 
-export const Seasons = seasonsAround(new Date().getFullYear())
+export const Seasons = seasonsAround(yearOf())

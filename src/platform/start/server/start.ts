@@ -5,7 +5,7 @@ import { forgetOldTokens, Tokens } from '../../accounts/server/logins.ts'
 import { Users } from '../../accounts/users.ts'
 import { changerOf, noteChanger } from '../../conflicts/server/changers.ts'
 import { setChangerName } from '../../conflicts/unchanged.ts'
-import { openData } from '../../documents/server/engine.ts'
+import { closeData as closeDocuments, openData } from '../../documents/server/engine.ts'
 import { setSecretKey } from '../../documents/server/secrets.ts'
 import type { Noted } from '../../documents/server/transactions.ts'
 import type { Change } from '../../documents/types.ts'
@@ -17,8 +17,9 @@ import { performed } from '../../link/server/perform.ts'
 import { type Session, sessions } from '../../link/server/session.ts'
 import { perform, setRoad } from '../../methods/method.ts'
 import { type PlatformUser, setCallerSource } from '../../rights/caller.ts'
+import { closeSeries, openSeries } from '../../series/server/series.ts'
 
-/** Opens documents, callers and calls. Without a folder all is kept in memory, as tests like it. */
+/** Opens documents, measured values, callers and calls. Without a folder all is kept in memory, as tests like it. */
 export function openPlatform(folder?: string): void {
   openData(folder ? join(folder, 'orvana.db') : ':memory:', {
     committed,
@@ -29,6 +30,7 @@ export function openPlatform(folder?: string): void {
       else console.error('A write could not be kept:', failure)
     },
   })
+  openSeries(folder)
   setSecretKey(folder ? storedKey(folder) : randomBytes(32))
   const readUser = (id: string) => Users.findOne(id) as PlatformUser | undefined
   setUserReader(readUser)
@@ -40,6 +42,11 @@ export function openPlatform(folder?: string): void {
       ? Promise.resolve().then(() => perform(method, args))
       : performed(context() ?? new Context(() => undefined), method.name, ...args),
   )
+}
+
+export function closeData(): void {
+  closeSeries()
+  closeDocuments()
 }
 
 schedule('*/10 * * * *', () => {

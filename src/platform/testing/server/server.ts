@@ -1,9 +1,8 @@
 import type { AddressInfo } from 'node:net'
 import { createAccount, runSignUp } from '../../accounts/server/logins.ts'
 import { hashPassword } from '../../accounts/server/passwords.ts'
-import { closeData } from '../../documents/server/engine.ts'
 import { openServer } from '../../http/server/http.ts'
-import { openPlatform } from '../../start/server/start.ts'
+import { closeData, openPlatform } from '../../start/server/start.ts'
 import { Client } from './client.ts'
 
 const PASSWORD = 'jaro-na-poli'

@@ -1,0 +1,50 @@
+// The farm's clock. A phone carried abroad, or set to another zone, must not move work and crops to other days.
+const ZONE = 'Europe/Prague'
+const HOUR = 3_600_000
+
+const clock = new Intl.DateTimeFormat('en-US', {
+  ...{ timeZone: ZONE, hourCycle: 'h23', year: 'numeric', month: 'numeric', day: 'numeric' },
+  ...{ hour: 'numeric', minute: 'numeric', second: 'numeric' },
+})
+
+/** Milliseconds that the farm is ahead of UTC. */
+function measured(time: number): number {
+  const part = Object.fromEntries(clock.formatToParts(time).map(({ type, value }) => [type, Number(value)]))
+  const { year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0 } = part
+  return Date.UTC(year, month - 1, day, hour, minute, second) - Math.floor(time / 1000) * 1000
+}
+
+/** Asking the system is slow, and lists show thousands of dates: only two months a year have more than one answer. */
+const months = new Map<string, number | null>()
+function ahead(time: number): number {
+  const date = new Date(time)
+  const [year, month] = [date.getUTCFullYear(), date.getUTCMonth()]
+  const name = `${year}-${month}`
+  let known = months.get(name)
+  if (known === undefined) {
+    const [first, last] = [measured(Date.UTC(year, month)), measured(Date.UTC(year, month + 1) - 1)]
+    known = first === last ? first : null
+    months.set(name, known)
+  }
+  return known ?? measured(time)
+}
+
+/** What clock and calendar of the farm show at the instant, to be read with the `getUTC…` functions. */
+export const farmTime = (instant: Date): Date => {
+  const time = instant.getTime()
+  return Number.isNaN(time) ? instant : new Date(time + ahead(time))
+}
+
+/**
+ * The instant at which the farm's clock shows this; months count from 1, and days beyond a month's end carry over. The
+ * hour that comes twice in autumn is meant the first time, the one left out in spring an hour later.
+ */
+export function instantAt(year: number, month: number, day = 1, hour = 0, minute = 0, second = 0, ms = 0): Date {
+  const shown = Date.UTC(year, month - 1, day, hour, minute, second, ms)
+  const before = shown - ahead(shown - 3 * HOUR)
+  const after = shown - ahead(shown + 3 * HOUR)
+  return new Date(after + ahead(after) === shown && before + ahead(before) !== shown ? after : before)
+}
+
+/** The year that an instant belongs to. */
+export const yearOf = (instant = new Date()): number => farmTime(instant).getUTCFullYear()

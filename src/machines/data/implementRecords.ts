@@ -1,0 +1,41 @@
+import { currentUser, getImplementsFromRoles } from '../../accounts/data/users.ts'
+import {
+  collection,
+  companyWiseIdQuery,
+  type DocumentOf,
+  securityQueryWrapper,
+  type Selector,
+} from '../../platform/data.ts'
+import { dueOn } from './machineRecords.ts'
+import { kept } from './ownership.ts'
+import { MImplementsSchema } from './schemas/implements.ts'
+import { getRecordsTrackersQuery } from './trackerHistory.ts'
+
+export { defaultImplements } from './schemas/implements.ts'
+export { ScoutModes } from './tables/scoutModes.ts'
+
+export function allowedImplements(): Selector {
+  const ids = getImplementsFromRoles(currentUser())
+  return ids.length ? { _id: { $in: ids } } : {}
+}
+
+/** What machines pull or carry. Implements change only through the methods of `MImplementsApi`. */
+export const MImplements = collection('Orvana.MImplements', MImplementsSchema, {
+  indexes: ['company_id', 'user_id', 'tracker_id'],
+  finders: {
+    createNew: () => ({ fuel_cons: [] }),
+    createFuelCons: () => ({}),
+    getRecordsTrackersQuery,
+    getWidthOptions() {
+      return this.find(kept).map(({ _id, name, width }) => ({ label: name, value: _id, width }))
+    },
+    updateOrder(id: string, order: number, user: { _id: string } | undefined) {
+      return this.change({ $and: [companyWiseIdQuery(id, user?._id), kept] }, { $set: { order } })
+    },
+    findByInspectionDueDate(date: Date, user: { _id: string }) {
+      return this.find(securityQueryWrapper({ ...kept, ...dueOn(date) }, user._id))
+    },
+  },
+})
+
+export type MImplement = DocumentOf<typeof MImplements>

@@ -1,0 +1,90 @@
+import {
+  as,
+  currentCaller,
+  flag,
+  free,
+  type Input,
+  method,
+  ownedWhere,
+  publication,
+  record,
+  text,
+} from '../../platform/data.ts'
+import { defaultImplements, type MImplement, MImplements } from './implementRecords.ts'
+import { orderOfRows } from './machines.ts'
+import { kept, ownedKept } from './ownership.ts'
+import { SEE_MACHINES } from './permissions.ts'
+import { Refusals } from './refusals.ts'
+import { ImplementChange } from './schemas/implements.ts'
+import { afterChange } from './trackerHistory.ts'
+
+export { defaultImplements, type MImplement, MImplements, ScoutModes } from './implementRecords.ts'
+
+export const MImplementsApi = {
+  PUB: {
+    ALL: publication('Orvana_MImplements_All', { args: [text().optional()], may: SEE_MACHINES }),
+    ALL_LIST: publication('Orvana_MImplements_AllList', { may: [...SEE_MACHINES, 'user_roles.view'] }),
+  },
+
+  /** Changes the fields that are sent: null empties one, and what is absent stays. */
+  submit: method('Orvana_MImplements_Submit', {
+    args: [free<Input<typeof ImplementChange>>()],
+    may: 'machines.edit',
+    refused: Refusals.save,
+    run(sent) {
+      const { _id, user_id: _, tracker_id: chip, ...given } = ImplementChange.clean(sent, { clearing: true })
+      const stored = _id ? MImplements.findOne(ownedKept(_id)) : undefined
+      // phones write the same address in small letters or in capitals
+      const tracker_id = chip?.toUpperCase() ?? ''
+      const chips = chip === undefined ? {} : { tracker_id, tracker_history: afterChange(stored ?? {}, tracker_id) }
+      if (!_id)
+        return MImplements.insert({ ...given, ...chips, name: given.name!, activity_type: given.activity_type! })
+      MImplements.change(ownedKept(_id), { $set: { ...given, ...chips } })
+      return _id
+    },
+  }),
+
+  remove: method('Orvana_MImplements_Remove', {
+    args: [record({ user_id: text().optional(), _id: text().optional() })],
+    may: 'machines.edit',
+    refused: Refusals.other,
+    run({ _id }) {
+      if (!_id) return
+      const implement = MImplements.findOne(ownedKept(_id))
+      const tracker_history = implement && afterChange(implement, '')
+      MImplements.change(ownedKept(_id), { $set: { deleted: true, tracker_id: '', tracker_history } })
+    },
+  }),
+
+  /** Adds what the farm lacks of the basic set, and gives how many that were. */
+  createDefaultSet: method('Orvana_MImplements_CreateDefaultSet', {
+    args: [],
+    may: 'machines.edit',
+    refused: Refusals.save,
+    run() {
+      const has = new Set(MImplements.find(ownedWhere(kept)).map(had => `${had.name} ${had.activity_type}`))
+      const missing = defaultImplements.filter(({ name, activity_type }) => !has.has(`${name} ${activity_type}`))
+      for (const implement of missing) MImplements.insert(implement)
+      return missing.length
+    },
+  }),
+
+  changeOrder: method('Kelmora_MImplements_ChangeOrder', {
+    args: [orderOfRows],
+    clean: true,
+    may: 'machines_guarding.edit',
+    refused: Refusals.save,
+    run({ order: rows }) {
+      for (const { _id, order } of rows) MImplements.updateOrder(_id, order, currentCaller().user)
+    },
+  }),
+
+  /** `not_use_role` is for whoever must name an implement without seeing the machines' pages. */
+  getAllImplements: method('Kelmora_MImplements_GetAllImplements', {
+    args: [record({ all: flag().optional(), not_use_role: flag().optional() }).open().optional()],
+    may: 'signedIn',
+    refused: Refusals.other,
+    on: 'server',
+    gives: as<MImplement[]>(),
+  }),
+}

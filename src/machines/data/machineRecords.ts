@@ -1,0 +1,100 @@
+import { currentUser, getMachinesFromRoles } from '../../accounts/data/users.ts'
+import { endOfDay, startOfDay } from '../../core/data/dates.ts'
+import {
+  collection,
+  companyWiseIdQuery,
+  type Doc,
+  type DocumentOf,
+  ownedWhere,
+  securityQueryWrapper,
+  type Selector,
+  t,
+} from '../../platform/data.ts'
+import { kept } from './ownership.ts'
+import { type GuardSchema, MachinesSchema } from './schemas/machines.ts'
+import { getRecordsTrackersQuery } from './trackerHistory.ts'
+
+export { MachinesTypes } from './tables/machinesTypes.ts'
+
+type Guard = Doc<typeof GuardSchema>
+type Bluetooth = NonNullable<Machine['bte']>
+
+/** The identifiers by which a fuel station may know a machine. */
+interface FuelStationRecord {
+  uk_device?: string | undefined
+  device_number_plate?: string | undefined
+  device_evidence_number?: string | undefined
+}
+
+/** The caller's machines that he is limited to by his roles; an empty condition when he isn't. */
+export function allowedMachines(): Selector {
+  const ids = getMachinesFromRoles(currentUser())
+  return ids.length ? { _id: { $in: ids } } : {}
+}
+
+/** Inspections that fall on the local day of `date`. */
+export const dueOn = (date: Date): Selector => ({
+  inspection_due_date: { $gte: startOfDay(date), $lte: endOfDay(date) },
+})
+
+/** Everything of the farm whose work or place is recorded. Machines change only through the methods of `MachinesApi`. */
+export const Machines = collection('Kelmora.Machines', MachinesSchema, {
+  indexes: ['company_id', 'user_id', 'tracker_id'],
+  finders: {
+    createNew: () => ({ fuel_cons: [], m_implements: [], enable_activities: true }),
+    createFuelCons: () => ({}),
+    getRecordsTrackersQuery,
+    findById(id: string) {
+      return this.findOne(id)
+    },
+    findByIdAndUser(id: string, user: { _id: string } | undefined) {
+      return this.findOne(companyWiseIdQuery(id, user?._id))
+    },
+    getMachineName: (id: string | number | undefined): string => machineName(id),
+
+    /** What pickers offer: all machines, those of the list, or those that the user's roles name. */
+    getSelectOptions({ list }: { list?: readonly string[] | null | undefined } = {}) {
+      const chosen = list ? { _id: { $in: [...list] } } : allowedMachines()
+      return this.find(ownedWhere({ ...kept, ...chosen }), { sort: { name: 1 } }).fetch()
+    },
+
+    getBTESettings(id: string, userId: string | undefined) {
+      const { _id, tracker_id, bte } = this.findOne(companyWiseIdQuery(id, userId)) ?? {}
+      const usual = { user_threshold: 20, implement_threshold: 20 }
+      return {
+        ...(_id && { _id, tracker_id }),
+        bte: { user_thresholds: {}, implement_thresholds: {}, ...(bte ?? usual) },
+      }
+    },
+    saveBTESettings(id: string, bte: Bluetooth, userId: string | undefined) {
+      return this.change(companyWiseIdQuery(id, userId), { $set: { bte: { ...bte, last_update: new Date() } } })
+    },
+
+    /** The machine that a fuel station's transaction belongs to. */
+    getRefuelingMachine({ company_id, refueling }: { company_id: string; refueling: FuelStationRecord }) {
+      const { uk_device, device_number_plate, device_evidence_number } = refueling
+      const keys = [uk_device, device_number_plate, device_evidence_number].filter(Boolean)
+      return this.findOne({ company_id, ...kept, refueling_machine_pairing_key: { $in: keys } })
+    },
+
+    updateOrder(id: string, order: number, user: { _id: string } | undefined) {
+      return this.change({ $and: [companyWiseIdQuery(id, user?._id), kept] }, { $set: { order } })
+    },
+    findByInspectionDueDate(date: Date, user: { _id: string }) {
+      return this.find(securityQueryWrapper({ ...kept, ...dueOn(date) }, user._id))
+    },
+    saveGuard(ids: readonly string[], guard: Guard, user: { _id: string } | undefined) {
+      const theirs = { ...companyWiseIdQuery(ids, user?._id), ...kept }
+      return this.change(theirs, { $set: { guard } }, { multi: true })
+    },
+  },
+})
+
+export type Machine = DocumentOf<typeof Machines>
+
+/** The name of a machine, or of the one with this id. Units report 0 for a machine that isn't the farm's. */
+export function machineName(machine: { name?: string | undefined } | string | number | null | undefined): string {
+  if (machine === 0) return t('machines.name.foreign')
+  const found = typeof machine === 'object' ? machine : Machines.findOne(String(machine))
+  return found?.name || t('machines.name.unknown')
+}

@@ -1,0 +1,131 @@
+import {
+  as,
+  currentCaller,
+  type Doc,
+  flag,
+  free,
+  type Input,
+  list,
+  method,
+  number,
+  publication,
+  record,
+  text,
+  userIsInRoleOrIsCompanyAdmin,
+} from '../../platform/data.ts'
+import { type Machine, Machines } from './machineRecords.ts'
+import { ownedKept } from './ownership.ts'
+import { SEE_MACHINES } from './permissions.ts'
+import { Refusals } from './refusals.ts'
+import { BluetoothSchema, GuardSchema, MachineChange, MachineCosts } from './schemas/machines.ts'
+import { afterChange } from './trackerHistory.ts'
+import { mustHoldTracker } from './trackersAssignments.ts'
+
+export { type Machine, machineName, Machines, MachinesTypes } from './machineRecords.ts'
+
+const editing = { may: 'machines.edit', refused: Refusals.save } as const
+const guarding = { may: 'machines_guarding.edit', refused: Refusals.save } as const
+const onlyId = record({ _id: text().optional() })
+
+/** The places of several records in the order that the farm has given them. */
+export const orderOfRows = record({ order: list(record({ _id: text(), order: number() })) })
+
+export const MachinesApi = {
+  PUB: {
+    /** One machine, or all that the farm has. */
+    ALL: publication('Orvana_Machines_All', { args: [text().optional()], may: SEE_MACHINES }),
+    ALL_LIST: publication('Orvana_Machines_AllList', { may: [...SEE_MACHINES, 'user_roles.view'] }),
+  },
+
+  /** Changes the fields that are sent: null empties one, and what is absent stays. */
+  submitMachine: method('Kelmora_Machines_SubmitMachine', {
+    args: [MachineChange],
+    ...editing,
+    run({ _id, user_id: _, guard, ...given }) {
+      const change = { ...given, ...(guard !== undefined && mayGuard() && { guard }) }
+      const stored = _id ? Machines.findOne(ownedKept(_id)) : undefined
+      const { tracker_id } = given
+      mustHoldTracker(tracker_id, stored?.tracker_id)
+      const units = tracker_id === undefined ? {} : { tracker_history: afterChange(stored ?? {}, tracker_id ?? '') }
+      if (!_id) return Machines.insert({ fuel_cons: [], m_implements: [], ...change, ...units, name: given.name! })
+      Machines.change(ownedKept(_id), { $set: { ...change, ...units } })
+      return _id
+    },
+  }),
+
+  updateAdditionalInfoMachine: method('Kelmora_Machines_UpdateAdditionalInfoMachine', {
+    args: [free<Input<typeof MachineCosts>>()],
+    ...editing,
+    run(given) {
+      const { _id, ...costs } = MachineCosts.clean(given, { clearing: true })
+      if (_id) Machines.change(ownedKept(_id), { $set: costs })
+      return _id
+    },
+  }),
+
+  submitBulkGuard: method('Kelmora_Machines_SubmitBulkGuard', {
+    args: [record({ ids: list(text()), guard: GuardSchema })],
+    ...guarding,
+    run({ ids, guard }) {
+      if (ids.length) Machines.saveGuard(ids, guard, currentCaller().user)
+    },
+  }),
+
+  changeOrder: method('Kelmora_Machines_ChangeOrder', {
+    args: [orderOfRows],
+    clean: true,
+    ...guarding,
+    run({ order: rows }) {
+      for (const { _id, order } of rows) Machines.updateOrder(_id, order, currentCaller().user)
+    },
+  }),
+
+  /** Work that the machine did goes on naming it, so its record stays. */
+  removeMachine: method('Kelmora_Machines_RemoveMachine', {
+    args: [onlyId],
+    clean: true,
+    may: 'machines.edit',
+    refused: Refusals.other,
+    run({ _id }) {
+      if (!_id) return
+      const machine = Machines.findOne(ownedKept(_id))
+      const tracker_history = machine && afterChange(machine, '')
+      Machines.change(ownedKept(_id), { $set: { deleted: true, tracker_id: '', tracker_history } })
+    },
+  }),
+
+  getAllMachines: method('Kelmora_Machines_GetAllMachines', {
+    args: [record({ all: flag().optional() }).open().optional()],
+    may: 'machines.view',
+    refused: Refusals.other,
+    on: 'server',
+    gives: as<Machine[]>(),
+  }),
+
+  getSelectOptions: method('Kelmora_Machines_GetSelectOptions', {
+    args: [record({ list: list(text()).optional() }).optional()],
+    clean: true,
+    may: SEE_MACHINES,
+    on: 'server',
+    gives: as<Machine[]>(),
+  }),
+
+  getBTESettings: method('Orvana_Machines_GetBTESettings', {
+    args: [record({ _id: text() })],
+    clean: true,
+    may: 'machines.view',
+    on: 'server',
+    gives: as<BluetoothSettings>(),
+  }),
+
+  saveBTESettings: method('Orvana_Machines_SaveBTESettings', {
+    args: [record({ _id: text(), tracker_id: text().optional(), bte: BluetoothSchema })],
+    clean: true,
+    ...editing,
+    run: ({ _id, bte }) => void Machines.saveBTESettings(_id, bte, currentCaller().userId),
+  }),
+}
+
+export type BluetoothSettings = { _id?: string; tracker_id?: string; bte: Doc<typeof BluetoothSchema> }
+
+const mayGuard = () => userIsInRoleOrIsCompanyAdmin('machines_guarding.edit')

@@ -1,0 +1,125 @@
+import { Users } from '../../accounts/data/users.ts'
+import {
+  collection,
+  currentCaller,
+  type DocumentOf,
+  Failure,
+  findUser,
+  method,
+  publication,
+  record,
+  type Selector,
+  text,
+  userIsInGroup,
+} from '../../platform/data.ts'
+import { Refusals } from './refusals.ts'
+import { TrackersAssignmentsSchema } from './schemas/trackerDevices.ts'
+
+const still = (now: Date): Selector => ({
+  from: { $lte: now },
+  $or: [{ to: { $in: [null, false] } }, { to: { $gte: now } }],
+})
+
+/** The caller and the owner of his company: either may hold the farm's units. */
+function holders(): string[] {
+  const { userId, user } = currentCaller()
+  return [userId, user?.companyOwnerId].filter(id => !!id) as string[]
+}
+
+/** Which customer holds which GPS unit. Its records are his for that time alone. */
+export const TrackersAssignments = collection('Orvana.TrackersAssignments', TrackersAssignmentsSchema, {
+  indexes: ['tracker_id', 'owner_id'],
+  finders: {
+    isTrackerAssigned(userId: string, tracker_id: string, from: Date, to: Date): boolean {
+      const companyId = findUser(userId)?.companyId
+      const theirs = [{ owner_id: userId }, { user_id: userId }, ...(companyId ? [{ company_id: companyId }] : [])]
+      const [first, last] = from <= to ? [from, to] : [to, from]
+      const whole = { from: { $lte: first }, $or: [{ to: null }, { to: { $gte: last } }] }
+      return !!this.findOne({ $and: [{ tracker_id, $or: theirs }, whole] })
+    },
+    /** Units that the caller may put into a machine now. */
+    getAssignedTrackersOptions() {
+      const held = this.find({ owner_id: { $in: holders() }, ...still(new Date()) })
+      return held.map(({ tracker_id }) => ({ value: tracker_id, label: tracker_id }))
+    },
+    /** The times in which the caller held the unit, as conditions on a date; any of them will do. */
+    createAssignedQuery(dateField: string, tracker_id: string): Selector[] {
+      return this.find({ tracker_id, owner_id: { $in: holders() } }, { sort: { from: 1 } }).map(({ from, to }) => ({
+        [dateField]: { $gte: from, ...(to && { $lte: to }) },
+      }))
+    },
+  },
+})
+export type TrackerAssignment = DocumentOf<typeof TrackersAssignments>
+
+/** The service's own people may try a unit that isn't assigned to anybody. */
+export const canInsertArbitraryTracker = (): boolean => userIsInGroup('admins', 'sales', 'gpsAdmins')
+
+/** Whoever names another farm's unit would see where its machine drives. */
+export function mustHoldTracker(trackerId: string | null | undefined, former: string | undefined): void {
+  if (!trackerId || trackerId === former || canInsertArbitraryTracker()) return
+  if (!TrackersAssignments.getAssignedTrackersOptions().some(({ value }) => value === trackerId))
+    throw new Failure('machines.tracker.notAssigned')
+}
+
+/** Sales staff give units to their own customers alone. */
+const isMyCustomer = (userId: string): boolean =>
+  !!Users.findOne({ _id: userId, ownerId: currentCaller().userId ?? { $in: [] } })
+
+const isStaff = (): boolean => userIsInGroup('admins', 'sales')
+
+export const TrackersAssignmentsApi = {
+  PUB: {
+    ALL: publication('Orvana_TrackersAssignments_AllByUser', { may: 'signedIn' }),
+    ADMIN_ALL: publication('Orvana_TrackersAssignments_All', { may: isStaff }),
+  },
+
+  canInsertArbitraryTracker: method('Orvana_User_CanInsertArbitraryTracker', {
+    args: [],
+    may: 'signedIn',
+    run: canInsertArbitraryTracker,
+  }),
+
+  createOrUpdateAssignment: method('Orvana_TrackersAssignments_SubmitAssigment', {
+    args: [TrackersAssignmentsSchema.pick('_id', 'tracker_id', 'owner_id', 'from', 'to')],
+    may: isStaff,
+    refused: Refusals.staff,
+    run({ _id, to, ...given }) {
+      const stored = _id ? TrackersAssignments.findOne(_id) : undefined
+      if (_id && !stored) throw new Failure(404, 'common.notFound')
+      const concerned = [given.owner_id, ...(stored ? [stored.owner_id] : [])]
+      if (!userIsInGroup('admins') && !concerned.every(isMyCustomer)) Refusals.staff()
+      mustBeFree({ _id, to, ...given })
+      if (_id) TrackersAssignments.change(_id, { $set: { ...given, to: to ?? null } })
+      else {
+        const { userId, user } = currentCaller()
+        TrackersAssignments.insert({ ...given, to, user_id: userId, company_id: user?.companyId })
+      }
+    },
+  }),
+
+  removeAssignment: method('Orvana_TrackersAssignments_RemoveAssignment', {
+    args: [record({ user_id: text().optional(), _id: text().optional() })],
+    may: () => userIsInGroup('admins', 'sales', 'gpsAdmins'),
+    refused: Refusals.other,
+    run({ _id }) {
+      const stored = _id ? TrackersAssignments.findOne(_id) : undefined
+      if (!stored) return
+      const own = stored.user_id === currentCaller().userId && isMyCustomer(stored.owner_id)
+      if (!own && !userIsInGroup('admins', 'gpsAdmins')) Refusals.other()
+      TrackersAssignments.remove(stored._id)
+    },
+  }),
+}
+
+/** Two holders at one time would each see the other's rides. */
+function mustBeFree({
+  _id,
+  tracker_id,
+  from,
+  to,
+}: Pick<TrackerAssignment, 'tracker_id' | 'from' | 'to'> & { _id?: string | undefined }): void {
+  const meanwhile = { ...(to && { from: { $lt: to } }), $or: [{ to: null }, { to: { $gt: from } }] }
+  const taken = TrackersAssignments.findOne({ tracker_id, ...meanwhile, ...(_id && { _id: { $ne: _id } }) })
+  if (taken) throw new Failure('machines.tracker.taken')
+}

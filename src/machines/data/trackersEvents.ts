@@ -1,0 +1,100 @@
+import { endOfDay } from '../../core/data/dates.ts'
+import {
+  as,
+  collection,
+  companyWiseIdQuery,
+  currentCaller,
+  date,
+  type Doc,
+  type DocumentOf,
+  flag,
+  list,
+  method,
+  publication,
+  record,
+  securityQueryWrapper,
+  text,
+} from '../../platform/data.ts'
+import { pageOf, pageRequest } from './pages.ts'
+import { TrackersEventsSchema } from './schemas/bluetooth.ts'
+
+const EventsRequest = record({
+  /** One machine's, implement's or person's events; no other field may be asked by. */
+  idField: text().allowed(['machine_id', 'implement_id', 'holder_id']).optional(),
+  id: text().max(100).optional(),
+  showArchived: flag().optional(),
+  dateFrom: date().optional(),
+  dateTo: date().optional(),
+  eventTypes: list(text().max(50)).max(10).optional(),
+  ...pageRequest(),
+})
+
+const notArchived = { archived: { $in: [null, false] } }
+const within = (from: Date, to: Date) => ({ date: { $gte: from, $lte: to } })
+
+/** When a unit met a chip, and when it lost it. Only the server writes them. */
+export const TrackersEvents = collection('Orvana.TrackersEvents', TrackersEventsSchema, {
+  indexes: ['company_id,date', 'machine_id,date', 'implement_id,date', 'holder_id,date'],
+  finders: {
+    EVENTS: { CONNECTED: 'connected', DISCONNECTED: 'disconnected', RENDEZVOUS: 'rendezvous' } as const,
+
+    getEvents(userId: string | undefined, request: Doc<typeof EventsRequest>) {
+      const { idField, id, showArchived, dateFrom, dateTo, eventTypes, ...page } = request
+      const asked = {
+        ...(idField && id && { [idField]: id }),
+        ...(!showArchived && notArchived),
+        ...((dateFrom || dateTo) && {
+          date: { ...(dateFrom && { $gte: dateFrom }), ...(dateTo && { $lte: endOfDay(dateTo) }) },
+        }),
+        ...(eventTypes?.length && { event: { $in: eventTypes } }),
+      }
+      const sortable = Object.keys(TrackersEventsSchema.fields)
+      const found = this.find(securityQueryWrapper(asked, userId), pageOf(page, sortable))
+      return { items: found.fetch(), totalItems: found.count() }
+    },
+    archiveEvent(userId: string | undefined, id: string): void {
+      this.change(companyWiseIdQuery(id, userId), { $set: { archived: new Date() } })
+    },
+    unarchiveEvent(userId: string | undefined, id: string): void {
+      this.change(companyWiseIdQuery(id, userId), { $unset: { archived: true } })
+    },
+    findByUserIdFromAndTo(userId: string, from: Date, to: Date) {
+      return this.find(securityQueryWrapper(within(from, to), userId), { sort: { date: 1 } })
+    },
+    findByTrackerIdsAndUserIdAndFromAndTo(trackerIds: readonly string[], userId: string, from: Date, to: Date) {
+      const theirs = { tracker_id: { $in: [...trackerIds] }, user_id: userId, ...notArchived, ...within(from, to) }
+      return this.find(theirs, { sort: { date: 1, event: 1 } })
+    },
+  },
+})
+export type TrackersEvent = DocumentOf<typeof TrackersEvents>
+
+const oneOf = (id: string) => publication(id, { args: [text()], may: 'machines.view' })
+const onlyId = record({ _id: text() })
+
+export const TrackersEventsApi = {
+  PUB: {
+    ALL_BY_USER: oneOf('Orvana_TrackersEvents_AllByUser'),
+    ALL_BY_IMPLEMENT: oneOf('Orvana_TrackersEvents_AllByImplement'),
+    ALL_BY_MACHINE: oneOf('Orvana_TrackersEvents_AllByMachine'),
+  },
+  getEvents: method('Orvana_TrackerEvents_GetEvents', {
+    args: [EventsRequest],
+    clean: true,
+    may: 'machines.view',
+    on: 'server',
+    gives: as<{ items: TrackersEvent[]; totalItems: number }>(),
+  }),
+  archiveEvent: method('Orvana_TrackerEvents_ArchiveEvent', {
+    args: [onlyId],
+    clean: true,
+    may: 'machines.edit',
+    run: ({ _id }) => TrackersEvents.archiveEvent(currentCaller().userId, _id),
+  }),
+  unarchiveEvent: method('Orvana_TrackerEvents_UnarchiveEvent', {
+    args: [onlyId],
+    clean: true,
+    may: 'machines.edit',
+    run: ({ _id }) => TrackersEvents.unarchiveEvent(currentCaller().userId, _id),
+  }),
+}

@@ -1,0 +1,99 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import { addTexts } from '../../platform/data.ts'
+import { settings } from '../../platform/server.ts'
+import { testServer } from '../../platform/testing.ts'
+import { CurrentTrackers } from '../data/currentTrackers.ts'
+import { Machines } from '../data/machines.ts'
+import { checkGuardedMachines, MachinesGuarding } from './guard.ts'
+import { sendInspectionInfo } from './inspections.ts'
+import texts from '../texts/cs.json' with { type: 'json' }
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+beforeAll(async () => {
+  addTexts('cs', texts)
+  server = await testServer()
+})
+afterAll(() => server.close())
+beforeEach(() => void (settings.dataDir = mkdtempSync(join(tmpdir(), 'machines-'))))
+afterEach(() => rmSync(settings.dataDir, { recursive: true }))
+
+const outbox = (kind: RegExp) => {
+  const folder = join(settings.dataDir, 'outbox')
+  try {
+    return readdirSync(folder)
+      .filter(name => kind.test(name))
+      .map(name => readFileSync(join(folder, name), 'utf8'))
+  } catch {
+    return []
+  }
+}
+
+const created = new Date('2026-01-10T12:00:00Z')
+const everyDay = [0, 1, 2, 3, 4, 5, 6]
+const night = { from: '21:00', to: '05:00', days: everyDay, created }
+const evening = { from: '20:00', to: '23:30', days: everyDay, created }
+
+test.each([
+  ['one window', [night]],
+  ['two windows that overlap', [evening, night]],
+])('a machine that leaves its place at night is reported three times, half an hour apart: %s', async (_, items) => {
+  const unit = `unit-${items.length}`
+  const jana = await server.person(`jana${items.length}@farma.cz`)
+  const _id = await jana.call<string>('Kelmora_Machines_SubmitMachine', {
+    name: 'Zetor <b>',
+    guard: { active: true, items },
+  })
+  Machines.update(_id, { $set: { tracker_id: unit } })
+  CurrentTrackers.insert({ tracker_id: unit })
+  const check = async (time: string, north: number) => {
+    const now = new Date(`2026-01-16T${time}`)
+    const record = { lat: 49.6 + north / 111_000, lng: 15.6, local_date: now }
+    CurrentTrackers.update({ tracker_id: unit }, { $set: { last_record: record, last_position_record: record } })
+    await checkGuardedMachines(now)
+    return outbox(/\.eml$/).length
+  }
+  expect(await check('22:05', 0)).toBe(0) // where it stands
+  expect(await check('22:10', 60)).toBe(0) // what a hall's roof makes of the place
+  expect(await check('22:15', 400)).toBe(1)
+  expect(await check('22:35', 900)).toBe(1)
+  expect(await check('22:45', 900)).toBe(2)
+  expect(await check('23:20', 900)).toBe(3)
+  expect(await check('23:55', 5000)).toBe(3)
+})
+
+test('a machine whose unit has no place yet raises no alarm', async () => {
+  const eva = await server.person('eva@farma.cz')
+  const guard = { active: true, items: [night] }
+  const _id = await eva.call<string>('Kelmora_Machines_SubmitMachine', { name: 'Zetor', guard })
+  Machines.update(_id, { $set: { tracker_id: 'in-hall' } })
+  const now = new Date('2026-01-16T22:05')
+  CurrentTrackers.insert({ tracker_id: 'in-hall', last_record: { local_date: now } })
+  await checkGuardedMachines(now)
+  expect(MachinesGuarding.findOne('in-hall')).toBeUndefined()
+})
+
+test('inspections are told of as many days ahead as each has asked for', async () => {
+  const petr = await server.person('petr@farma.cz')
+  await petr.call('Kelmora_Machines_SubmitMachine', {
+    name: 'Liaz',
+    inspection_due_date: new Date('2026-04-16T00:00Z'),
+  })
+  await petr.call('Orvana_MImplements_Submit', {
+    name: 'Vlek',
+    activity_type: 'moving',
+    inspection_due_date: new Date('2026-01-26T00:00Z'),
+  })
+  const told = async (day: string) => {
+    await sendInspectionInfo(new Date(day))
+    return outbox(/latest/).join()
+  }
+  expect(await told('2026-01-15T06:00')).toBe('')
+  expect(await told('2026-01-16T06:00')).toContain('Liaz')
+  await petr.call('Orvana_User_SaveMachinesSettings', { inspectionDueDays: 10 })
+  expect(await told('2026-01-16T06:00')).toContain('Vlek')
+})

@@ -1,0 +1,48 @@
+import { getUserName, userEmailByUser } from '../../accounts/data/userNames.ts'
+import { type User, Users } from '../../accounts/data/users.ts'
+import { addDays } from '../../core/data/dates.ts'
+import { formatDateShort } from '../../core/data/formatting.ts'
+import { t } from '../../platform/data.ts'
+import { schedule, sendMail, settings } from '../../platform/server.ts'
+import { MImplements } from '../data/implementRecords.ts'
+import { Machines } from '../data/machineRecords.ts'
+import { isTold } from './guard.ts'
+
+const USUAL_DAYS = 90
+
+const daysAhead = ({ profile }: User): number =>
+  Math.abs(Number(profile?.machinesSettings?.inspectionDueDays) || USUAL_DAYS)
+
+/** Tells people of the inspections that fall due as many days ahead as they have asked for. */
+export async function sendInspectionInfo(now = new Date()): Promise<void> {
+  for (const user of Users.find({ deleted: null, companyId: { $ne: null } }).fetch()) {
+    try {
+      if (isTold(user, 'machines_inspection_notification.view')) await inform(user, addDays(now, daysAhead(user)))
+    } catch (error) {
+      console.error('Nobody was told of inspections:', user._id, error)
+    }
+  }
+}
+
+async function inform(user: User, day: Date): Promise<void> {
+  const due = [
+    ...Machines.findByInspectionDueDate(day, user).fetch(),
+    ...MImplements.findByInspectionDueDate(day, user).fetch(),
+  ]
+  const to = user.profile?.info_email || userEmailByUser(user)
+  if (!due.length || !to) return
+  const list = due.map(({ name, registration }) => `– ${name}${registration ? ` (${registration})` : ''}`).join('\n')
+  const date = formatDateShort(day)
+  await sendMail({
+    to,
+    subject: t('machines.inspection.subject', { date }),
+    text: t('machines.inspection.text', {
+      person: getUserName(user),
+      date,
+      list,
+      address: `${settings.rootUrl}/stroje/`,
+    }),
+  })
+}
+
+schedule('0 6 * * *', () => sendInspectionInfo())

@@ -1,0 +1,142 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import { Users } from '../../accounts/data/users.ts'
+import { testServer } from '../../platform/testing.ts'
+import { findImplementWidth } from '../data/implementWidth.ts'
+import { MImplements } from '../data/implements.ts'
+import { type Machine, machineName, Machines } from '../data/machines.ts'
+import { TrackersAssignments } from '../data/trackersAssignments.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+beforeAll(async () => void (server = await testServer()))
+afterAll(() => server.close())
+
+const SUBMIT = 'Kelmora_Machines_SubmitMachine'
+const colleague = (companyId: string, ...roles: string[]) => ({ companyId, roles: { [companyId]: roles } })
+const companyOf = (userId: string | undefined) => Users.findOne(userId)!.companyId!
+
+test('a save changes the fields that it holds: null empties one, an absent one stays', async () => {
+  const jana = await server.person('jana@farma.cz')
+  const due = new Date('2026-04-16')
+  const given = { name: 'Zetor', default_implement_id: 'pluh', inspection_due_date: due, scout_min_activity_time: 300 }
+  const _id = await jana.call<string>(SUBMIT, given)
+  await jana.call(SUBMIT, { _id, inspection_due_date: null })
+  const { inspection_due_date: _, ...rest } = given
+  expect(Machines.findOne(_id)).toMatchObject({ ...rest, tracker_id: '' })
+  expect(Machines.findOne(_id)).not.toHaveProperty('inspection_due_date')
+  await jana.call(SUBMIT, { _id, default_implement_id: null, scout_min_activity_time: null, name: 'Forterra' })
+  const stored = Machines.findOne(_id)!
+  expect(stored).toMatchObject({ name: 'Forterra', scout_min_activity_time: 600 })
+  expect(stored).not.toHaveProperty('default_implement_id')
+  await expect(jana.call(SUBMIT, { _id, name: null })).rejects.toMatchObject({ error: 'validation-error' })
+  await expect(jana.call(SUBMIT, { registration: '1J2 3456' })).rejects.toMatchObject({ error: 501 })
+})
+
+test('costs are saved apart from the rest, and keys that nobody knows fall away', async () => {
+  const jana = await server.person('naklady@farma.cz')
+  const _id = await jana.call<string>(SUBMIT, { name: 'Zetor', registration: '1J2 3456' })
+  const fuel_cons = [{ activity_type: 'tilling_2', consumption: '18,5', aggregation_width: 2, key: 1 }]
+  await jana.call('Kelmora_Machines_UpdateAdditionalInfoMachine', { _id, fuel_cons, transport_fuel_consumption: 30 })
+  await jana.call('Kelmora_Machines_UpdateAdditionalInfoMachine', { _id, transport_fuel_consumption: null, name: 'X' })
+  const stored = Machines.findOne(_id)!
+  expect(stored).toMatchObject({ name: 'Zetor', fuel_cons: [{ consumption: 18.5 }] })
+  expect(stored).not.toHaveProperty('transport_fuel_consumption')
+})
+
+test('who may edit machines and not guard them leaves guard and order alone', async () => {
+  const jana = await server.person('hlidani@farma.cz')
+  const petr = await server.person('petr@farma.cz', colleague(companyOf(jana.userId), 'machines.edit', 'machines.view'))
+  const guard = { active: true, items: [] }
+  const _id = await jana.call<string>(SUBMIT, { name: 'Zetor', guard })
+  await petr.call(SUBMIT, { _id, name: 'Forterra', guard: { active: false, items: [] } })
+  expect(Machines.findOne(_id)).toMatchObject({ name: 'Forterra', guard })
+  const order = [{ _id, order: 3 }]
+  const refused = { error: 'machines.edit.unauthorized' }
+  await expect(petr.call('Kelmora_Machines_ChangeOrder', { order })).rejects.toMatchObject(refused)
+  await expect(petr.call('Kelmora_Machines_SubmitBulkGuard', { ids: [_id], guard })).rejects.toMatchObject(refused)
+  await jana.call('Kelmora_Machines_ChangeOrder', { order })
+  expect(Machines.findOne(_id)?.order).toBe(3)
+})
+
+test('a farm puts in the units that it holds, and each machine keeps the rides of its own time', async () => {
+  const jana = await server.person('gps@farma.cz')
+  const _id = await jana.call<string>(SUBMIT, { name: 'Zetor' })
+  const put = (tracker_id: string) => jana.call(SUBMIT, { _id, tracker_id })
+  await expect(put('A')).rejects.toMatchObject({ error: 'machines.tracker.notAssigned' })
+  const from = new Date(2026, 0, 1)
+  for (const tracker_id of ['A', 'B']) TrackersAssignments.insert({ tracker_id, owner_id: jana.userId!, from })
+  TrackersAssignments.insert({ tracker_id: 'C', owner_id: jana.userId!, from, to: new Date(2026, 1, 1) })
+  await put('A')
+  await put('B')
+  await expect(put('C')).rejects.toMatchObject({ error: 'machines.tracker.notAssigned' })
+  const { tracker_history = [], ...machine } = Machines.findOne(_id)!
+  expect(machine.tracker_id).toBe('B')
+  expect(tracker_history).toMatchObject([{ tracker_id: 'A', to: tracker_history[1]?.from }, { tracker_id: 'B' }])
+  expect(tracker_history[1]).not.toHaveProperty('to')
+})
+
+test('a machine that was sold leaves the lists and keeps its name', async () => {
+  const jana = await server.person('prodej@farma.cz')
+  const karel = await server.person('karel@statek.cz')
+  const [sold, left] = await Promise.all(['Zetor', 'Liaz'].map(name => jana.call<string>(SUBMIT, { name })))
+  await jana.follow('Orvana_Machines_All')
+  await expect(karel.call('Kelmora_Machines_RemoveMachine', { _id: sold })).rejects.toMatchObject({ error: 404 })
+  await jana.call('Kelmora_Machines_RemoveMachine', { _id: sold })
+  await jana.until(() => jana.all('Kelmora.Machines').length === 1)
+  expect(await jana.call<Machine[]>('Kelmora_Machines_GetAllMachines')).toMatchObject([{ _id: left }])
+  expect(machineName(sold)).toBe('Zetor')
+  await expect(jana.call(SUBMIT, { _id: sold, name: 'Zetor 2' })).rejects.toMatchObject({ error: 404 })
+})
+
+test('whose roles name machines sees these alone', async () => {
+  const jana = await server.person('role@farma.cz')
+  const [one, other] = await Promise.all(['Zetor', 'Liaz'].map(name => jana.call<string>(SUBMIT, { name })))
+  const roles = ['machines.view', `machine.${one}`, 'machine.without_machine']
+  const petr = await server.person('ridic@farma.cz', colleague(companyOf(jana.userId), ...roles))
+  const ids = async (method: string, ...args: unknown[]) =>
+    (await petr.call<Machine[]>(method, ...args)).map(({ _id }) => _id)
+  Machines.update(one, { $set: { tracker_id: 'seen' } })
+  Machines.update(other, { $set: { tracker_id: 'hidden' } })
+  await Promise.all([petr.follow('Orvana_Machines_All'), petr.follow('Orvana_Machines_All', other)])
+  await petr.follow('Orvana_CurrentTrackers_All')
+  expect(petr.all('Kelmora.Machines')).toMatchObject([{ _id: one }])
+  expect(petr.all('Orvana.CurrentTrackers')).toMatchObject([{ tracker_id: 'seen' }])
+  expect(await ids('Kelmora_Machines_GetAllMachines')).toEqual([one])
+  expect(await ids('Kelmora_Machines_GetSelectOptions', {})).toEqual([one])
+  expect(await ids('Kelmora_Machines_GetSelectOptions', { list: [other] })).toEqual([other])
+})
+
+test('implements: the chip in capitals, a basic set that comes once, and only for who may edit machines', async () => {
+  const jana = await server.person('agregace@farma.cz')
+  const petr = await server.person('divak@farma.cz', colleague(companyOf(jana.userId), 'machines.view'))
+  const pluh = { name: 'Pluh', activity_type: 'tilling_2', tracker_id: '00:ab:cd:ef:fe:ff', volume: 3 }
+  const _id = await jana.call<string>('Orvana_MImplements_Submit', pluh)
+  expect(MImplements.findOne(_id)).toMatchObject({ tracker_id: '00:AB:CD:EF:FE:FF', name: 'Pluh' })
+  await expect(petr.call('Orvana_MImplements_Submit', pluh)).rejects.toMatchObject({
+    error: 'machines.edit.unauthorized',
+  })
+  await expect(petr.call('Orvana_MImplements_Remove', { _id })).rejects.toMatchObject({ error: 601 })
+  expect(await jana.call('Orvana_MImplements_CreateDefaultSet')).toBe(15)
+  expect(await jana.call('Orvana_MImplements_CreateDefaultSet')).toBe(0)
+  const all = (who: typeof jana, asked?: object) => who.call('Kelmora_MImplements_GetAllImplements', asked)
+  const eva = await server.person('bez-prav@farma.cz', colleague(companyOf(jana.userId), 'stores.view'))
+  expect(await all(petr)).toHaveLength(16)
+  await expect(all(eva)).rejects.toMatchObject({ error: 601 })
+  expect(await all(eva, { not_use_role: true })).toHaveLength(16)
+})
+
+test('the width comes from the implement that was used, the fixed one, or the norm of the work', async () => {
+  const jana = await server.person('zabery@farma.cz')
+  const made = (name: string, width: number | null) =>
+    jana.call<string>('Orvana_MImplements_Submit', { name, width, activity_type: 'planting' })
+  const [drill, roller, bare] = [await made('Secí stroj', 4), await made('Válce', 6), await made('Vlek', null)]
+  const machine = await jana.call<string>(SUBMIT, { name: 'Zetor', default_implement_id: roller })
+  const fuel_cons = [{ activity_type: 'planting', consumption: 6, aggregation_width: 3 }]
+  await jana.call('Kelmora_Machines_UpdateAdditionalInfoMachine', { _id: machine, fuel_cons })
+  expect(findImplementWidth(machine, [drill, roller], 'planting')).toBe(4)
+  expect(findImplementWidth(machine, ['gone'], 'planting')).toBe(6)
+  expect(findImplementWidth(machine, [bare], 'planting')).toBe(3)
+  expect(findImplementWidth(machine, [bare], 'cutting')).toBe(null)
+  expect(findImplementWidth('nobody', [], 'planting')).toBe(null)
+})

@@ -1,0 +1,87 @@
+import { Users } from '../../../accounts/data/users.ts'
+import { CurrentActiveConnections } from '../../data/bluetooth.ts'
+import { BTESignal } from '../../data/bluetoothSignal.ts'
+import { type CurrentTracker, CurrentTrackers, ONLINE_TIMEOUT, type SeenChip } from '../../data/currentTrackers.ts'
+import { MImplements } from '../../data/implementRecords.ts'
+import { type Machine, Machines } from '../../data/machineRecords.ts'
+import { kept } from '../../data/ownership.ts'
+import { TrackersEvents } from '../../data/trackersEvents.ts'
+import type { Report } from './receive.ts'
+
+/** Chips report every few seconds; one that is missed a few times is still there. */
+const PATIENCE = 2 * 60_000
+const USUAL_THRESHOLD = 20
+
+type Event = 'connected' | 'disconnected' | 'rendezvous'
+
+/** Whose chip it is: an implement's or a driver's of the machine's farm. */
+function bearer(mac: string, { company_id }: CurrentTracker) {
+  if (!company_id) return {}
+  const implement = MImplements.findOne({ tracker_id: mac, company_id, ...kept })
+  const driver = implement
+    ? undefined
+    : Users.findOne({ 'profile.trackerId': { $in: [mac, mac.toLowerCase()] }, companyId: company_id })
+  return { ...(implement && { implement_id: implement._id }), ...(driver && { holder_id: driver._id }) }
+}
+
+function threshold(mac: string, machine: Machine | undefined): number {
+  const { user_thresholds = {}, implement_thresholds = {} } = machine?.bte ?? {}
+  // people type the address of a fob in small letters or in capitals
+  return implement_thresholds[mac] ?? user_thresholds[mac] ?? user_thresholds[mac.toLowerCase()] ?? USUAL_THRESHOLD
+}
+
+/** The chips that a unit knows after it has listened; each that came or went is written down. */
+export function hearChips(
+  tracker: CurrentTracker,
+  heard: NonNullable<Report['chips']>,
+  now: Date,
+): Record<string, SeenChip> {
+  const machine = Machines.findOne({ tracker_id: tracker.tracker_id, ...kept }, { sort: { created: 1 } })
+  const chips: Record<string, SeenChip> = {}
+  const tell = (event: Event, mac: string, date = now) => note(event, mac, tracker, machine, date)
+  const isLost = ({ last_sig }: SeenChip) => !last_sig || now.getTime() - new Date(last_sig).getTime() > PATIENCE
+
+  const remembered = Object.entries(tracker.aggs ?? {})
+  const near = new Map(remembered.filter(([, chip]) => !isLost(chip)))
+  for (const [mac, { connected, last_sig }] of remembered)
+    if (connected && !near.has(mac)) tell('disconnected', mac, last_sig && new Date(last_sig))
+
+  for (const { mac: address, signal } of heard) {
+    const mac = address.toUpperCase()
+    const known = near.get(mac)
+    const connected = BTESignal.isSignalOK(signal, threshold(mac, machine))
+    chips[mac] = {
+      connected,
+      sig: signal,
+      min_sig: Math.max(signal, known?.min_sig ?? signal),
+      last_sig: now,
+      ...(connected && { connected_date: (known?.connected && known.connected_date) || now }),
+    }
+    if (connected && !known?.connected) tell('connected', mac)
+    if (!connected && known?.connected) tell('disconnected', mac)
+    if (!connected && !known) tell('rendezvous', mac)
+  }
+  // one that was only missed this time is still there
+  for (const [mac, known] of near) chips[mac] ??= known
+  return chips
+}
+
+function note(event: Event, mac: string, tracker: CurrentTracker, machine: Machine | undefined, date: Date): void {
+  const { tracker_id, user_id, company_id } = tracker
+  const seen = { tracker_id, user_id, company_id, device_mac: mac, machine_id: machine?._id }
+  TrackersEvents.insert({ ...seen, ...bearer(mac, tracker), date, event })
+  CurrentActiveConnections.remove({ tracker_id, device_mac: mac })
+  if (event === 'connected') CurrentActiveConnections.insert({ ...seen, connected: date })
+}
+
+/** A unit that is switched off takes its chips along without a word. */
+export function dropSilent(now = new Date()): void {
+  const silent = new Date(now.getTime() - ONLINE_TIMEOUT)
+  for (const unit of CurrentActiveConnections.distinct('tracker_id')) {
+    const tracker = CurrentTrackers.findOne({ tracker_id: unit })
+    const heard = tracker?.last_record?.local_date
+    if (tracker && heard && new Date(heard) > silent) continue
+    if (tracker) CurrentTrackers.update(tracker._id, { $set: { aggs: hearChips(tracker, [], now) } })
+    else CurrentActiveConnections.remove({ tracker_id: unit })
+  }
+}

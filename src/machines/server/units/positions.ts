@@ -1,0 +1,52 @@
+import { createHash } from 'node:crypto'
+import type { LoggerRecord } from '../../data/loggerRecords.ts'
+import { series } from '../../../platform/server.ts'
+
+/** Everything that GPS units have reported, by their ids. A place is told to a centimetre. */
+export const Positions = series('positions', {
+  lat: 1e7,
+  lng: 1e7,
+  speed: 10,
+  alt: 1,
+  accel: 100,
+  status: 1,
+  satellites: 1,
+  fuel: 10,
+  mrpm: 1,
+  mtemp: 1,
+})
+type Stored = ReturnType<typeof Positions.read>[number]
+
+const marks = new Map<string, string>()
+function markOf(unit: string): string {
+  let mark = marks.get(unit)
+  if (!mark) marks.set(unit, (mark = createHash('sha256').update(unit).digest('hex').slice(0, 13)))
+  return mark
+}
+
+const hex = (number: number, digits: number) => number.toString(16).padStart(digits, '0')
+
+/** The same moment of the same unit always has the same id. */
+export const recordId = (unit: string, time: number): string =>
+  hex(Math.floor(time / 1000), 8) + hex(time % 1000, 3) + markOf(unit)
+
+export function asRecord(unit: string, point: Stored): LoggerRecord {
+  const date = new Date(point.time)
+  return {
+    _id: recordId(unit, point.time),
+    logger_id: unit,
+    logger_date: date,
+    // what a unit could send only later was driven at its own time
+    local_date: date,
+    local_time: date,
+    lat: point.lat ?? undefined,
+    lng: point.lng ?? undefined,
+    speed: point.speed ?? undefined,
+    alt: point.alt ?? undefined,
+    accel: point.accel ?? undefined,
+    fuel: point.fuel ?? undefined,
+    mrpm: point.mrpm ?? undefined,
+    mtemp: point.mtemp ?? undefined,
+    gps: { status: point.status ?? 0, sat_count: point.satellites ?? 0 },
+  }
+}

@@ -1,0 +1,42 @@
+import { tellState } from './state.ts'
+import { Positions } from './positions.ts'
+
+/** What a GPS unit says of one moment. */
+export interface Report {
+  /** The id that the unit is registered by. */
+  unit: string
+  /** By the unit's own clock; what it could not send at once comes later with its own time. */
+  time: Date
+  /** Missing while the unit has no fix. */
+  lat?: number
+  lng?: number
+  /** km/h */
+  speed?: number
+  /** Metres above the sea. */
+  alt?: number
+  accel?: number
+  satellites?: number
+  engine?: { fuel?: number; rpm?: number; temperature?: number }
+  /** All Bluetooth chips that it hears; missing when it has not listened. */
+  chips?: readonly { mac: string; signal: number }[]
+}
+
+/** A clock that runs ahead would keep all that follows from counting as new. */
+const MOST_AHEAD = 60_000
+
+/** The one door for what units report, real ones and those of the sample farm. Answers once it is stored. */
+export function receive(report: Report): Promise<void> {
+  const now = Date.now()
+  const told = report.time.getTime()
+  const time = told > now + MOST_AHEAD ? now : told
+  const { unit, lat, lng, speed, alt, accel, satellites = 0, engine = {} } = report
+  const hasFix = lat !== undefined && lng !== undefined
+  const stored = Positions.add(unit, {
+    time,
+    ...(hasFix && { lat, lng }),
+    ...{ speed, alt, accel, satellites, status: hasFix ? 1 : 0 },
+    ...{ fuel: engine.fuel, mrpm: engine.rpm, mtemp: engine.temperature },
+  })
+  tellState({ ...report, time: new Date(time) })
+  return stored
+}

@@ -1,0 +1,101 @@
+import { type CurrentTracker, CurrentTrackers } from '../../data/currentTrackers.ts'
+import { Machines } from '../../data/machineRecords.ts'
+import { kept } from '../../data/ownership.ts'
+import { schedule, transact } from '../../../platform/server.ts'
+import { importFromTrackersIds } from '../trackerDevices.ts'
+import { dropSilent, hearChips } from './chips.ts'
+import { asRecord } from './positions.ts'
+import type { Report } from './receive.ts'
+
+/** What people see of a unit is written once a second, however often it reports. */
+const PAUSE = 1000
+/** Units in one transaction, so that a thousand of them hold up nobody. */
+const SLICE = 50
+
+/** The newest report of each unit since its state was written, and the newest that has a place. */
+const news = new Map<string, { last: Report; placed?: Report }>()
+let timer: NodeJS.Timeout | undefined
+
+export function tellState(report: Report): void {
+  const known = news.get(report.unit)
+  const last = known && known.last.time > report.time ? known.last : report
+  const isPlaced = report.lat !== undefined && !(known?.placed && known.placed.time > report.time)
+  const placed = isPlaced ? report : known?.placed
+  news.set(report.unit, { last, ...(placed && { placed }) })
+  timer ??= setTimeout(() => void writeStates(), PAUSE).unref()
+}
+
+/** Writes what is new of all units. */
+export async function writeStates(): Promise<void> {
+  clearTimeout(timer)
+  const waiting = [...news]
+  news.clear()
+  for (let i = 0; i < waiting.length; i += SLICE) {
+    if (i) await new Promise(setImmediate)
+    try {
+      transact(() => waiting.slice(i, i + SLICE).forEach(([unit, { last, placed }]) => write(unit, last, placed)))
+    } catch (error) {
+      console.error('The state of GPS units could not be written:', error)
+    }
+  }
+  timer = undefined
+  if (news.size) timer = setTimeout(() => void writeStates(), PAUSE).unref()
+}
+
+function write(unit: string, last: Report, placed: Report | undefined): void {
+  const tracker = CurrentTrackers.findOne({ tracker_id: unit }) ?? firstHeard(unit)
+  const isNews = (report: Report, known: CurrentTracker['last_record']) =>
+    !known?.local_date || new Date(known.local_date) < report.time
+  const { engine, chips } = last
+  const isLatest = isNews(last, tracker.last_record)
+  const aggs = isLatest && chips ? hearChips(tracker, chips, last.time) : undefined
+  CurrentTrackers.update(tracker._id, {
+    $set: {
+      ...(isLatest && { last_record: recordOf(last) }),
+      ...(placed && isNews(placed, tracker.last_position_record) && { last_position_record: recordOf(placed) }),
+      ...(isLatest && engine && { moto: { t: engine.temperature, s: engine.rpm, f: engine.fuel } }),
+      ...(aggs && { aggs }),
+    },
+  })
+}
+
+function firstHeard(unit: string): CurrentTracker {
+  importFromTrackersIds([unit])
+  return claim(unit)
+}
+
+function recordOf({ unit, time, lat, lng, speed, alt, accel, satellites = 0 }: Report) {
+  const hasFix = lat !== undefined && lng !== undefined
+  return {
+    ...asRecord(unit, { time: time.getTime(), speed, alt, accel, satellites, status: hasFix ? 1 : 0 }),
+    ...(hasFix && { lat, lng, point: { type: 'Point' as const, coordinates: [lng, lat] } }),
+  }
+}
+
+/**
+ * Gives the state of a unit to the farm whose machine it is in. What it told of another farm's machine goes: where that
+ * one stands is nobody else's business.
+ */
+function claim(unit: string): CurrentTracker {
+  const machine = Machines.findOne({ tracker_id: unit, ...kept }, { sort: { created: 1 } })
+  const owner = { user_id: machine?.user_id, company_id: machine?.company_id }
+  const tracker = CurrentTrackers.findOne({ tracker_id: unit })
+  if (!tracker) return CurrentTrackers.findOne(CurrentTrackers.insert({ tracker_id: unit, ...owner }))!
+  if (tracker.company_id === owner.company_id && tracker.user_id === owner.user_id) return tracker
+  const isOther = tracker.company_id !== owner.company_id
+  const told = isOther && { last_record: null, last_position_record: null, aggs: null, moto: null }
+  CurrentTrackers.update(tracker._id, {
+    $set: { user_id: owner.user_id ?? null, company_id: owner.company_id ?? null, ...told },
+  })
+  return CurrentTrackers.findOne(tracker._id)!
+}
+
+const reclaim = (...units: (string | undefined)[]) => new Set(units).forEach(unit => void (unit && claim(unit)))
+Machines.after.insert.push(({ tracker_id }) => reclaim(tracker_id))
+Machines.after.update.push((machine, before) => {
+  if (machine.tracker_id !== before.tracker_id || machine.company_id !== before.company_id)
+    reclaim(before.tracker_id, machine.tracker_id)
+})
+Machines.after.remove.push(({ tracker_id }) => reclaim(tracker_id))
+
+schedule('* * * * *', dropSilent)

@@ -1,0 +1,110 @@
+import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
+import { whileOpen, writeSeries, writeSoon } from './store.ts'
+
+export { closeSeries, openSeries, writeSeries } from './store.ts'
+
+/** One moment of a source: its time in milliseconds, and what was measured. */
+export type Point<Field extends string> = { time: number } & { [F in Field]?: number | null | undefined }
+
+export interface Series<Field extends string> {
+  /**
+   * Takes a point in; another one of the same moment takes its place, so whoever is unsure sends again. The answer
+   * comes once the point is stored, within about a second. Reading knows it at once.
+   */
+  add(source: string, point: Point<Field>): Promise<void>
+  /** All points of a source from one moment to another, both included, in the order of time. */
+  read(source: string, from: number, to: number): Point<Field>[]
+  /** The newest point, or the newest up to a moment. */
+  latest(source: string, upTo?: number): Point<Field> | undefined
+}
+
+/** Ids of the texts that sources are named by: the number stands in each row. */
+const sourceIds = {}
+
+function sourceId(name: string, make: boolean): number | undefined {
+  const { ids, find, insert } = whileOpen(sourceIds, database => ({
+    ids: new Map<string, number>(),
+    find: database.prepare('SELECT id FROM sources WHERE name = ?'),
+    insert: database.prepare('INSERT INTO sources (name) VALUES (?)'),
+  }))
+  let id = ids.get(name) ?? (find.get(name)?.id as number | undefined)
+  if (id === undefined && make) id = Number(insert.run(name).lastInsertRowid)
+  if (id !== undefined) ids.set(name, id)
+  return id
+}
+
+const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`
+
+/**
+ * Declares a kind of measured values. `parts` says of each field how many parts of its unit are told apart: values are
+ * stored as whole numbers, which take a fraction of the room. A field that is added later is empty in older points.
+ */
+export function series<const Field extends string>(name: string, parts: Record<Field, number>): Series<Field> {
+  const fields = Object.keys(parts) as Field[]
+  const table = quoted(name)
+  const statements = (): Statements => whileOpen(parts, database => prepared(database, table, parts))
+
+  function write(source: string, point: Point<Field>): void {
+    const values = fields.map(field => {
+      const value = point[field]
+      return typeof value === 'number' && Number.isFinite(value) ? Math.round(value * parts[field]) : null
+    })
+    statements().insert.run(sourceId(source, true)!, Math.round(point.time), ...values)
+  }
+
+  /** The source's number, once everything reported can be found. */
+  function readable(source: string): number | undefined {
+    writeSeries()
+    return sourceId(source, false)
+  }
+
+  return {
+    add: (source, point) => writeSoon(() => write(source, point)),
+    read(source, from, to) {
+      const id = readable(source)
+      return id === undefined ? [] : (statements().range.all(id, from, to) as Point<Field>[])
+    },
+    latest(source, upTo = Number.MAX_SAFE_INTEGER) {
+      const id = readable(source)
+      return id === undefined ? undefined : (statements().latest.get(id, upTo) as Point<Field> | undefined)
+    },
+  }
+}
+
+interface Statements {
+  insert: { run(...values: SQLInputValue[]): unknown }
+  range: StatementSync
+  latest: StatementSync
+}
+
+function prepared(database: DatabaseSync, table: string, parts: Record<string, number>): Statements {
+  const fields = Object.keys(parts)
+  const columns = fields.map(quoted)
+  // the key is the table: a day of one source lies in one piece
+  database.exec(
+    `CREATE TABLE IF NOT EXISTS ${table} (source INTEGER, time INTEGER, ${columns.map(column => `${column} INTEGER, `).join('')}
+     PRIMARY KEY (source, time)) WITHOUT ROWID`,
+  )
+  const present = new Set(
+    database
+      .prepare(`SELECT name FROM pragma_table_info(?)`)
+      .all(table.slice(1, -1))
+      .map(row => row.name),
+  )
+  for (const field of fields)
+    if (!present.has(field)) database.exec(`ALTER TABLE ${table} ADD COLUMN ${quoted(field)} INTEGER`)
+
+  // the division in the query is as quick as none
+  const shown = fields.map((field, i) =>
+    parts[field] === 1 ? columns[i] : `${columns[i]} / ${parts[field]}.0 AS ${columns[i]}`,
+  )
+  const select = `SELECT ${['time', ...shown].join(', ')} FROM ${table} WHERE source = ?`
+  const places = ['?', '?', ...fields.map(() => '?')].join(', ')
+  return {
+    insert: database.prepare(
+      `INSERT OR REPLACE INTO ${table} (source, time, ${columns.join(', ')}) VALUES (${places})`,
+    ),
+    range: database.prepare(`${select} AND time BETWEEN ? AND ? ORDER BY time`),
+    latest: database.prepare(`${select} AND time <= ? ORDER BY time DESC LIMIT 1`),
+  }
+}
