@@ -1,7 +1,16 @@
-import { area } from '../platform/browser.ts'
+import { type Area, area, type DialogsOf } from '../platform/browser.ts'
+
+const dialogs = {
+  NoteDialogGlobal: () => import('./ui/NoteDialogGlobal.vue'),
+} satisfies Area['dialogs']
+
+declare module 'vue' {
+  interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
+}
 
 export default area({
   name: 'notes',
+  dialogs,
   routes: [
     {
       name: 'calendar',

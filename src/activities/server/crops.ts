@@ -1,6 +1,7 @@
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
-import { ownedWhere } from '../../platform/data.ts'
-import type { Activity } from '../data/activities.ts'
+import { currentCaller, ownedWhere } from '../../platform/data.ts'
+import { answer } from '../../platform/server.ts'
+import { ActivitiesApi, type Activity } from '../data/activities.ts'
 
 type Placed = Pick<Activity, 'from_date' | 'land_areas'>
 
@@ -19,3 +20,14 @@ export function grewThere(names: readonly string[]): (work: Placed) => boolean {
     return land_areas.some(area => crops.get(area.land_area_id)?.some(({ from, to }) => from <= day && day <= to))
   }
 }
+
+answer(ActivitiesApi.getCropsOfFields, ({ fieldIds, fromDate, toDate }) => {
+  const { userId } = currentCaller()
+  const cropOf = (id: string) => FieldCrops.findByLandAreaIdWithGroups(id, fromDate, toDate, userId).fetch()[0]
+  return Object.fromEntries(
+    fieldIds.flatMap(id => {
+      const crop = cropOf(id)
+      return crop ? [[id, crop]] : []
+    }),
+  )
+})

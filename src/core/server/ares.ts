@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { Failure } from '../../platform/data.ts'
 import { answer, settings } from '../../platform/server.ts'
 import { companyNumber, getGovData, type GovData } from '../data/companyLookup.ts'
 import { AresDataFetcher, companyIn, type Element, elementAt } from './aresFetcher.ts'
@@ -37,11 +38,19 @@ export function govData(company: Element): GovData {
   }
 }
 
+/** That the register does not answer is neither our fault nor the caller's, and he is told so. */
+async function asked(number: string) {
+  try {
+    return await register.fetch(number)
+  } catch (error) {
+    console.warn('The business register:', error)
+    throw new Failure(503, 'common.businessRegisterDown')
+  }
+}
+
 answer(getGovData, async typed => {
   const number = companyNumber(typed)
   if (!number) return undefined
-  const company = companyIn(
-    host ? await register.fetch(number) : await register.fetchFromFile(number).catch(() => ({})),
-  )
+  const company = companyIn(host ? await asked(number) : await register.fetchFromFile(number).catch(() => ({})))
   return company && govData(company)
 })

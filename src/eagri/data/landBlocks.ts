@@ -5,7 +5,6 @@ import {
   free,
   list,
   method,
-  ownedWhere,
   publication,
   record,
   text,
@@ -18,7 +17,7 @@ import type { LandBlock } from './landBlockRecords.ts'
 import { SEE_FIELDS } from '../../fields/data/permissions.ts'
 import { Refusals } from '../../fields/data/refusals.ts'
 import { FieldsSchema } from '../../fields/data/schemas/fields.ts'
-import { alive, validAt } from '../../fields/data/validity.ts'
+import { currentLand } from '../../fields/data/validity.ts'
 
 export { EagriLandAreas, type LandBlock } from './landBlockRecords.ts'
 
@@ -60,8 +59,7 @@ export const EagriLandAreasApi = {
     args: [],
     may: 'signedIn',
     run() {
-      const now = ownedWhere({ ...alive, ...validAt(new Date()) })
-      const land = Fields.find(now, { fields: { polygon: 1 } }).frozen()
+      const land = Fields.find(currentLand(), { fields: { polygon: 1 } }).frozen()
       const points = land.flatMap(({ polygon }) => polygon?.coordinates.flat(3) ?? [])
       if (!points.length) return
       const [lngs, lats] = [0, 1].map(axis => points.filter((_, i) => i % 2 === axis)) as [number[], number[]]

@@ -1,11 +1,10 @@
 import {
   collection,
-  currentCaller,
   type DocumentOf,
   Failure,
   flag,
   method,
-  owned,
+  ownedAlive,
   publication,
   record,
   text,
@@ -27,12 +26,10 @@ export const FieldBuffersApi = {
     may: 'fields.edit',
     refused: Refusals.editBuffers,
     run({ _id, ...given }) {
-      const { userId, user } = currentCaller()
-      if (!Fields.find(owned(given.field_id)).count()) throw new Failure(404, 'common.notFound')
-      const now = new Date()
-      const values = { ...given, last_update: now, user_id: userId! }
-      if (!_id) return FieldBuffers.insert({ ...values, company_id: user?.companyId, created: now })
-      if (!FieldBuffers.update(owned(_id), { $set: values })) throw new Failure(404, 'common.notFound')
+      if (!Fields.find(ownedAlive(given.field_id)).count()) throw new Failure(404, 'common.notFound')
+      const values = { ...given, last_update: new Date() }
+      if (!_id) return FieldBuffers.insert(values)
+      FieldBuffers.change(ownedAlive(_id), { $set: values })
       return _id
     },
   }),
@@ -42,7 +39,7 @@ export const FieldBuffersApi = {
     may: 'fields.edit',
     refused: Refusals.edit,
     run({ _id }) {
-      if (_id) FieldBuffers.update(owned(_id), { $set: { archived: new Date() } })
+      if (_id) FieldBuffers.change(ownedAlive(_id), { $set: { archived: new Date() } })
     },
   }),
 
@@ -51,7 +48,7 @@ export const FieldBuffersApi = {
     may: 'fields.edit',
     refused: Refusals.edit,
     run({ _id, active }) {
-      if (_id) FieldBuffers.update(owned(_id), { $set: { active } })
+      if (_id) FieldBuffers.change(ownedAlive(_id), { $set: { active } })
     },
   }),
 }

@@ -14,13 +14,8 @@ export interface CropOverlay {
   number_of_fields: number
 }
 
-const isWithin = (instant: Date | undefined, { valid_from, valid_to }: Held) =>
-  !!instant && !!valid_to && instant >= valid_from && instant <= valid_to
-
-function overlaps(crop: Held, other: Held): boolean {
-  if (!other.valid_to && (!crop.valid_to || other.valid_from <= crop.valid_to)) return true
-  return isWithin(other.valid_from, crop) || isWithin(other.valid_to, crop)
-}
+const overlaps = (one: Held, other: Held) =>
+  (!other.valid_to || one.valid_from <= other.valid_to) && (!one.valid_to || other.valid_from <= one.valid_to)
 
 /** Those of the crops that overlap others of their fields. */
 export function overlaysOf(crops: readonly Held[], onFields: readonly Held[]): CropOverlay[] {

@@ -7,11 +7,13 @@ import {
   securityQueryWrapper,
   type Selector,
 } from '../../platform/data.ts'
+import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { type DateLike, toDate } from '../../core/data/dates.ts'
 import { type CropOverlay, overlaysOf } from './cropOverlaps.ts'
 import { countsInReport, seasonOf } from './cropReports.ts'
 import { Fields } from './fieldRecords.ts'
 import { FieldsGroups } from './fieldsGroups.ts'
+import { onKeptLand } from './keptLand.ts'
 import { FieldCropsSchema } from './schemas/fieldCrops.ts'
 import { alive, overlapping, validAt } from './validity.ts'
 
@@ -47,6 +49,9 @@ function onField(fieldId: string, userId: string | undefined, groups: Selector =
   return { $or: [{ land_area_id: fieldId }, { land_areas_group_id: { $in: groupIds } }] }
 }
 
+/** A crop counts no longer than its land: one without an end would outlive every field. */
+const onLand = (since: Date | undefined, userId: string | undefined) => onKeptLand('land_area_id', { since, userId })
+
 function during(from: DateLike, to: DateLike): Selector[] {
   const [start, end] = [toDate(from), toDate(to)]
   return start && end ? [overlapping(start, end)] : []
@@ -68,16 +73,12 @@ export type ListedCrop = Omit<Partial<FieldCrop>, 'crop_id' | 'land_area_id' | '
 }
 
 /** A crop that nobody has chosen yet: for editors, and in place of the crop that a field lacks. */
-const createNew = (
-  land_area_id?: string | null,
-  land_areas_group_id?: string | null,
-  year = new Date().getFullYear(),
-) => ({
+const createNew = (land_area_id?: string | null, land_areas_group_id?: string | null, year = yearOf()) => ({
   land_area_id,
   land_areas_group_id,
   crop_id: null as string | null,
-  valid_from: new Date(year, 0, 1),
-  valid_to: new Date(year, 11, 31),
+  valid_from: instantAt(year, 1),
+  valid_to: instantAt(year, 12, 31),
   mixture: false,
   nitro: {},
   crops: [] as Record<string, unknown>[],
@@ -116,8 +117,9 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
     /** What grows on a day, in no order. Asked in two parts, an index spares reading all former seasons. */
     growing(day: Date, which: Selector = {}, userId?: string, fields?: Options['fields']): FieldCrop[] {
       const ends = [{ valid_to: { $gte: day } }, { valid_to: null }]
+      const $and = [onLand(day, userId)]
       return ends.flatMap(end =>
-        this.find(owners({ ...alive, ...which, ...end, valid_from: { $lte: day } }, userId), { fields }).fetch(),
+        this.find(owners({ ...alive, ...which, ...end, valid_from: { $lte: day }, $and }, userId), { fields }).fetch(),
       )
     },
 
@@ -146,14 +148,9 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
       userId?: string,
     ) {
       const { _id, land_area_id, valid_from, valid_to } = crop
-      const within = { $gte: valid_from, ...(valid_to && { $lte: valid_to }) }
-      const clashes = valid_to
-        ? [{ valid_to: null, valid_from: { $lte: valid_to } }, { valid_to: within }, { valid_from: within }]
-        : [{ valid_to: null }, { valid_to: within }]
       const others = { land_area_id: land_area_id ?? { $in: [] }, ...(_id && { _id: { $ne: _id } }) }
-      return this.find(
-        owners({ ...alive, ...topLevel, ...others, $and: [{ $or: clashes }, overlapping(from, to)] }, userId),
-      )
+      const clashes = [overlapping(valid_from, valid_to), overlapping(from, to)]
+      return this.find(owners({ ...alive, ...topLevel, ...others, $and: clashes }, userId))
     },
 
     /** Crops of the day that share their field and a part of their time with others. */
@@ -173,8 +170,8 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
         const members = FieldsGroups.distinct('land_areas.land_area_id', owners({ _id: { $in: groups } }, userId))
         places.push({ land_areas_group_id: { $in: groups } }, { land_area_id: { $in: members } })
       }
-      const conditions = [...(places.length ? [{ $or: places }] : []), ...(day ? [validAt(day)] : [])]
-      return this.find(owners({ ...alive, ...(conditions.length && { $and: conditions }) }, userId), options)
+      const conditions = [places.length ? { $or: places } : onLand(day ?? undefined, userId), day ? validAt(day) : {}]
+      return this.find(owners({ ...alive, $and: conditions }, userId), options)
     },
 
     findOneByCropNamesAndValidInAndLandAreaIds(
@@ -190,13 +187,15 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
 
     /** Crops of a range, followed by an empty one for each field that has none. */
     findByValidTo(from: Date, to: Date, userId?: string): ListedCrop[] {
-      const crops = this.find(owners({ ...alive, ...overlapping(from, to) }, userId)).fetch()
+      const during = { ...alive, ...overlapping(from, to), $and: [onLand(from, userId)] }
+      const crops = this.find(owners(during, userId)).fetch()
       return [...crops, ...missingCrops(crops, { ...alive, ...overlapping(from, to) }, null, to, userId)]
     },
     /** The same for a record book, where a crop sown in autumn belongs to the year of its harvest. */
     findByValidToForReport(from: Date, to: Date, fieldIds: readonly string[] | null | undefined, userId: string) {
       const fields = fieldIds?.length ? { land_area_id: { $in: [...fieldIds] } } : {}
-      const crops = this.find(owners({ ...alive, ...fields, ...overlapping(from, to) }, userId))
+      const during = { ...alive, ...fields, ...overlapping(from, to), $and: [onLand(from, userId)] }
+      const crops = this.find(owners(during, userId))
         .fetch()
         .filter(crop => countsInReport(crop, from, to))
         .map((crop): ListedCrop => Object.assign(crop, seasonOf(crop)))
@@ -229,5 +228,5 @@ function missingCrops(
   return Fields.find(owners({ ...which, ...listed, 'land_area.customer': { $ne: 1 } }, userId), { fields: { _id: 1 } })
     .frozen()
     .filter(({ _id }) => !grown.has(_id))
-    .map(({ _id }) => createNew(_id, undefined, until.getFullYear()))
+    .map(({ _id }) => createNew(_id, undefined, yearOf(until)))
 }

@@ -1,11 +1,10 @@
 import {
   as,
-  currentCaller,
   date,
   Failure,
   list,
   method,
-  owned,
+  ownedAlive,
   ownedWhere,
   publication,
   record,
@@ -20,7 +19,7 @@ import { EDIT_CROPS, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { FieldCropsSchema } from './schemas/fieldCrops.ts'
-import { alive, validAt } from './validity.ts'
+import { alive, overlapping, validAt } from './validity.ts'
 
 export { type FieldCrop, FieldCrops, type ListedCrop } from './cropRecords.ts'
 
@@ -34,7 +33,8 @@ function nameOfCrop(cropId: string): string {
 
 function mustBeOwn(fieldId: string | undefined, groupId: string | undefined): void {
   const strange =
-    (fieldId && !Fields.find(owned(fieldId)).count()) || (groupId && !FieldsGroups.find(owned(groupId)).count())
+    (fieldId && !Fields.find(ownedAlive(fieldId)).count()) ||
+    (groupId && !FieldsGroups.find(ownedAlive(groupId)).count())
   if (strange) throw new Failure(404, 'common.notFound')
 }
 
@@ -67,12 +67,8 @@ export const FieldCropsApi = {
       mustBeOwn(given.land_area_id, given.land_areas_group_id)
       // a crop without an end is open, also if it had one
       const values = { ...given, valid_to: given.valid_to, crop_name: nameOfCrop(given.crop_id) }
-      if (_id) {
-        if (!FieldCrops.update(owned(_id), { $set: values })) throw new Failure(404, 'common.notFound')
-        return
-      }
-      const { userId, user } = currentCaller()
-      FieldCrops.insert({ ...values, user_id: userId!, company_id: user?.companyId, created: new Date() })
+      if (_id) FieldCrops.change(ownedAlive(_id), { $set: values })
+      else FieldCrops.insert(values)
     },
   }),
 
@@ -81,7 +77,7 @@ export const FieldCropsApi = {
     may: EDIT_CROPS,
     refused: Refusals.edit,
     run({ _id }) {
-      if (_id) FieldCrops.update(owned(_id), { $set: { archived: new Date() } })
+      if (_id) FieldCrops.change(ownedAlive(_id), { $set: { archived: new Date() } })
     },
   }),
 
@@ -98,9 +94,8 @@ export const FieldCropsApi = {
     may: SEE_FIELDS,
     refused: Refusals.signIn,
     run({ _id, land_area_id, valid_from, valid_to }): FieldCrop | undefined {
-      const within = { $gte: valid_from, ...(valid_to && { $lte: valid_to }) }
       const others = { land_area_id: land_area_id ?? { $in: [] }, ...(_id && { _id: { $ne: _id } }) }
-      const clash = { ...alive, parent_id: null, ...others, $or: [{ valid_from: within }, { valid_to: within }] }
+      const clash = { ...alive, parent_id: null, ...others, ...overlapping(valid_from, valid_to) }
       return FieldCrops.findOne(ownedWhere(clash), { sort: { valid_from: 1, _id: 1 } })
     },
   }),

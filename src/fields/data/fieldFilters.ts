@@ -47,7 +47,8 @@ export function getSearchSubQuery(search: string): Selector {
   const number = Number.parseFloat(search.replace('ha', '').replace('"', '').replace(',', '.'))
   if (number && /ha["',]?$/.test(search)) {
     const exactly = search.startsWith('"') && search.endsWith('"')
-    return { size: exactly ? number : { $gte: number - 1, $lte: number + 1 } }
+    // exactly as lists show it: to the are
+    return { size: exactly ? { $gte: number - 0.005, $lt: number + 0.005 } : { $gte: number - 1, $lte: number + 1 } }
   }
   const typed = search.trim()
   const plain = { $contains: latinise(typed) }
@@ -66,20 +67,20 @@ export function getSearchSubQuery(search: string): Selector {
 
 /**
  * The fields that a screen asks for, within what the user owns. `orElse` widens the search alone: fields that match it
- * are found like those that match the text.
+ * are found like those that match the text. `valid` asks for another time than the day of the filters.
  */
 export function createQueryFromUserFilters(
   filters: UserFilters,
   userId: string | undefined,
   orElse?: Selector,
+  valid: Selector = validAt(filters.validIn ?? new Date()),
 ): Selector {
-  const { archived, validIn, search, customer_cid, cadastral_area, cultures, ids } = filters
+  const { archived, search, customer_cid, cadastral_area, cultures, ids } = filters
   const conditions: Selector[] = []
   if (search?.trim()) {
     const found = search.includes('id:') ? { _id: search.replace('id:', '').trim() } : getSearchSubQuery(search)
     conditions.push(orElse ? { $or: [found, orElse] } : found)
   }
-  const valid = validAt(validIn ?? new Date())
   conditions.push(ids?.length ? { $or: [valid, { _id: { $in: ids } }] } : valid)
   return securityQueryWrapper(
     {

@@ -70,7 +70,7 @@ export const fieldQuestions = {
   }),
 
   createNewFieldsFromPolygons: method('Orvana_Fields_CreateNewFieldsFromPolygons', {
-    args: [text().optional(), list(geometry('Polygon', 'MultiPolygon'))],
+    args: [text().optional(), list(geometry('Polygon', 'MultiPolygon')).max(500)],
     may: 'fields.edit',
     refused: Refusals.edit,
     on: 'server',

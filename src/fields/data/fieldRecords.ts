@@ -15,7 +15,7 @@ import {
 import { createQueryFromUserFilters, findByParamsQuery, getSearchSubQuery, type UserFilters } from './fieldFilters.ts'
 import { findMainDistrict } from './mainDistrict.ts'
 import { FieldsSchema, type LandArea, type Outline, outlineOf } from './schemas/fields.ts'
-import { alive, validAt } from './validity.ts'
+import { alive, currentLand, validAt } from './validity.ts'
 
 const only = (...paths: string[]) => Object.fromEntries(paths.map(path => [path, 1 as const]))
 const ofLand = (...keys: string[]) => keys.map(key => `land_area.${key}`)
@@ -49,7 +49,7 @@ function onBlock(code: string, square: string, day: Date | undefined, iddpb?: st
 function current(block: Record<string, unknown>, day: unknown, userId: string | undefined): Selector {
   if (!(day instanceof Date) || Object.values(block).some(value => typeof value !== 'string'))
     throw new Failure(501, 'common.badArguments')
-  return securityQueryWrapper({ ...block, ...alive, ...validAt(day) }, userId)
+  return { ...block, $and: [currentLand(day, userId)] }
 }
 
 /** Fields change only through the methods of `FieldsApi` and the updates from the registry. */
@@ -115,11 +115,14 @@ export const Fields = collection('Orvana.Fields', FieldsSchema.omit('geometry'),
 
     /** What pickers offer: the fields that are valid now, the smallest first. */
     getSelectOptions({ list }: { list?: readonly string[] | undefined } = {}) {
-      const now = { ...alive, ...validAt(new Date()), ...(list?.length && { _id: { $in: [...list] } }) }
-      return this.find(ownedWhere(now), {
-        fields: only('name', 'size', ...ofLand('ZKOD', 'CTVEREC')),
-        sort: { size: 1 },
-      })
+      const listed = list?.length ? { _id: { $in: [...list] } } : {}
+      return this.find(
+        { ...listed, $and: [currentLand()] },
+        {
+          fields: only('name', 'size', ...ofLand('ZKOD', 'CTVEREC')),
+          sort: { size: 1 },
+        },
+      )
     },
 
     archiveFields(ids: readonly string[]) {
@@ -142,10 +145,9 @@ export const Fields = collection('Orvana.Fields', FieldsSchema.omit('geometry'),
     },
     /** The user has fields of this registry user, and none of them wants new neighbours. */
     updateOnlyExisting(registryUser: string, userId: string | undefined): boolean {
-      const fields = this.find(securityQueryWrapper({ 'land_area.UZIVATEL.IDUZIVATELE': registryUser }, userId), {
-        fields: { update_only_existing: 1 },
-      }).frozen()
-      return fields.length > 0 && fields.every(field => field.update_only_existing)
+      const theirs = securityQueryWrapper({ 'land_area.UZIVATEL.IDUZIVATELE': registryUser }, userId)
+      const id = { fields: { _id: 1 } } as const
+      return !this.findOne({ ...theirs, update_only_existing: { $ne: true } }, id) && !!this.findOne(theirs, id)
     },
     /** Archives what an import has brought. Without a filter that would be every field, so one is needed. */
     removeByFilters(filters: { source?: string | undefined; source_id?: string | undefined }, user: { _id: string }) {

@@ -3,14 +3,17 @@ import {
   anything,
   currentCaller,
   date,
+  Failure,
   flag,
   latinise,
   list,
   method,
   owned,
+  ownedAlive,
   ownedWhere,
   publication,
   record,
+  same,
   text,
 } from '../../platform/data.ts'
 import { UserFiltersSchema } from './fieldFilters.ts'
@@ -18,7 +21,8 @@ import { fieldQuestions } from './fieldQuestions.ts'
 import { Fields } from './fieldRecords.ts'
 import { idOrIds } from './ids.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
-import { type Land, soundOutline, storedHectares } from './outlineCheck.ts'
+import { fieldEnded } from './hangsOnField.ts'
+import { hectaresOf, type Land, soundOutline } from './outlineCheck.ts'
 import { EDIT_ACTIVITIES, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { FieldsSchema, type Outline } from './schemas/fields.ts'
@@ -74,16 +78,12 @@ export const FieldsApi = {
     args: [FieldsSchema.pick('name', 'size', 'polygon', 'geometry', 'land_area', 'valid_from')],
     ...editing,
     run(field) {
-      const { userId, user } = currentCaller()
-      const now = new Date()
+      const polygon = field.polygon && soundOutline(field.polygon)
       return Fields.insert({
         ...field,
-        ...(field.polygon && { polygon: soundOutline(field.polygon) }),
+        ...(polygon && { polygon, size: hectaresOf(polygon, field.size) }),
         ...(field.name && { name_na: latinise(field.name) }),
-        user_id: userId,
-        company_id: user?.companyId,
-        created: now,
-        last_update: now,
+        last_update: new Date(),
       })
     },
   }),
@@ -92,7 +92,7 @@ export const FieldsApi = {
     args: [record({ _id: text().optional(), name: text().max(200).optional().label('fields.list.name') })],
     ...editing,
     run({ _id, name }) {
-      if (_id && name) Fields.update(owned(_id), { $set: { name, name_na: latinise(name) } })
+      if (_id && name) Fields.change(ownedAlive(_id), { $set: { name, name_na: latinise(name) } })
     },
   }),
 
@@ -101,8 +101,11 @@ export const FieldsApi = {
     may: 'fields.edit',
     refused: Refusals.signIn,
     run({ _id, valid_from, valid_to }) {
+      if (!_id) return
+      const field = Fields.findOne(ownedAlive(_id))
       // without an end the field is open again
-      if (_id) Fields.update(owned(_id), { $set: { valid_from, valid_to } })
+      Fields.change(ownedAlive(_id), { $set: { valid_from, valid_to } })
+      if (field && valid_to && !same(field.valid_to, valid_to)) fieldEnded({ field, at: valid_to })
     },
   }),
 
@@ -110,7 +113,7 @@ export const FieldsApi = {
     args: [onlyId],
     ...editing,
     run({ _id }) {
-      if (_id) Fields.update(owned(_id), { $set: { archived: new Date() } })
+      if (_id) Fields.change(ownedAlive(_id), { $set: { archived: new Date() } })
     },
   }),
 
@@ -118,7 +121,7 @@ export const FieldsApi = {
     args: [onlyId],
     ...editing,
     run({ _id }) {
-      if (_id) Fields.update(owned(_id), { $unset: { archived: true } })
+      if (_id) Fields.change(owned(_id), { $unset: { archived: true } })
     },
   }),
 
@@ -129,7 +132,7 @@ export const FieldsApi = {
     ...editing,
     run({ cids }) {
       const theirs = ownedWhere({ archived: null, 'land_area.customer': 1, 'land_area.UZIVATEL.IC': { $in: cids } })
-      Fields.update(theirs, { $set: { archived: new Date() } }, { multi: true })
+      if (cids.length) Fields.change(theirs, { $set: { archived: new Date() } }, { multi: true })
     },
   }),
 
@@ -140,7 +143,8 @@ export const FieldsApi = {
     may: 'fields.edit',
     run({ land_area_id, _id }) {
       const block = EagriLandAreas.findOne(owned(land_area_id))
-      if (block?.land_area) Fields.update(owned(_id), { $set: { land_area: block.land_area } })
+      if (!block?.land_area) throw new Failure(404, 'common.notFound')
+      Fields.change(ownedAlive(_id), { $set: { land_area: block.land_area } })
     },
   }),
 
@@ -151,14 +155,14 @@ export const FieldsApi = {
       if (!_id || !polygon) return
       const outline = soundOutline(polygon)
       const edited = { can_update: false, last_updated: new Date() }
-      Fields.update(owned(_id), { $set: { polygon: outline, size: size ?? storedHectares(outline), ...edited } })
+      Fields.change(ownedAlive(_id), { $set: { polygon: outline, size: hectaresOf(outline, size), ...edited } })
     },
   }),
 
   changeCanUpdate: method('Orvana_Fields_ChangeCanUpdate', {
     args: [record({ _id: text(), can_update: flag() })],
     ...editing,
-    run: ({ _id, can_update }) => Fields.update(owned(_id), { $set: { can_update } }),
+    run: ({ _id, can_update }) => Fields.change(ownedAlive(_id), { $set: { can_update } }),
   }),
 
   /** The forms of activities write these, often as typed; what is no number is left out. */

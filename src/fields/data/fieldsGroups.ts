@@ -2,9 +2,9 @@ import {
   collection,
   currentCaller,
   type DocumentOf,
-  Failure,
   method,
   owned,
+  ownedAlive,
   publication,
   text,
 } from '../../platform/data.ts'
@@ -24,6 +24,20 @@ function getLandAreaSum(fieldIds: readonly string[]): number {
   if (!fieldIds.length) return 0
   const fields = Fields.find({ _id: { $in: [...fieldIds] } }, { fields: { size: 1 } }).frozen()
   return fields.reduce((sum, { size }) => sum + (Number(size) || 0), 0)
+}
+
+/** Maps draw a group without its fields, so each member carries the outline and land use of its field. */
+export function withOutlines<M extends Member>(members: readonly M[]) {
+  const ids = members.map(member => member.land_area_id)
+  const fields = new Map(
+    Fields.find(owned(ids), { fields: { polygon: 1, 'land_area.KULTURAID': 1 } })
+      .frozen()
+      .map(field => [field._id, field]),
+  )
+  return members.map(member => {
+    const { polygon, land_area } = fields.get(member.land_area_id) ?? {}
+    return polygon ? { ...member, polygon, eagriTypeId: land_area?.KULTURAID } : member
+  })
 }
 
 export const FieldsGroups = collection('Orvana.FieldsGroups', FieldsGroupsSchema, {
@@ -60,23 +74,10 @@ export const FieldsGroupsApi = {
     may: 'fields.edit',
     refused: Refusals.editGroups,
     run({ _id, name, land_areas, note, lpis_parcel_id }) {
-      const ids = land_areas.map(member => member.land_area_id)
-      const fields = new Map(
-        Fields.find(owned(ids), { fields: { polygon: 1, 'land_area.KULTURAID': 1 } })
-          .frozen()
-          .map(field => [field._id, field]),
-      )
-      const members = land_areas.map(member => {
-        const { polygon, land_area } = fields.get(member.land_area_id) ?? {}
-        return polygon ? { ...member, polygon, eagriTypeId: land_area?.KULTURAID } : member
-      })
+      const members = withOutlines(land_areas)
       const values = { name, land_areas: members, covered_area: getGroupCoverage(members), note, lpis_parcel_id }
-      if (_id) {
-        if (!FieldsGroups.update(owned(_id), { $set: values })) throw new Failure(404, 'common.notFound')
-        return
-      }
-      const { userId, user } = currentCaller()
-      FieldsGroups.insert({ ...values, user_id: userId!, company_id: user?.companyId, created: new Date() })
+      if (_id) FieldsGroups.change(ownedAlive(_id), { $set: values })
+      else FieldsGroups.insert(values)
     },
   }),
 
@@ -85,7 +86,7 @@ export const FieldsGroupsApi = {
     may: 'fields.edit',
     refused: Refusals.edit,
     run({ _id }) {
-      if (_id) FieldsGroups.update(owned(_id), { $set: { archived: new Date() } })
+      if (_id) FieldsGroups.change(ownedAlive(_id), { $set: { archived: new Date() } })
     },
   }),
 
@@ -94,7 +95,7 @@ export const FieldsGroupsApi = {
     may: 'fields.edit',
     refused: Refusals.edit,
     run({ _id, name }) {
-      if (_id && name) FieldsGroups.update(owned(_id), { $set: { name } })
+      if (_id && name) FieldsGroups.change(ownedAlive(_id), { $set: { name } })
     },
   }),
 }

@@ -1,4 +1,4 @@
-import { as, currentCaller, flag, method, record, text, Users } from '../../platform/data.ts'
+import { as, currentCaller, flag, method, record, text, unauthorized, Users } from '../../platform/data.ts'
 import { Refusals } from './refusals.ts'
 
 /** How a user likes the list of fields. */
@@ -16,7 +16,7 @@ export const FieldsSettingsApi = {
     refused: Refusals.saveSettings,
     run({ _id, showTable, defaultSort }) {
       const { userId } = currentCaller()
-      if (_id !== userId) return
+      if (_id !== userId) throw unauthorized()
       const chosen = {
         ...(typeof showTable === 'boolean' && { 'profile.fields.showTable': showTable }),
         ...(defaultSort && { 'profile.fields.defaultSort': defaultSort }),

@@ -21,3 +21,12 @@ export function soundOutline<L extends Land>(drawn: L): L {
 
 /** As areas are stored: to a square metre. */
 export const storedHectares = (outline: Land): number => Math.round(hectares(outline) * 10_000) / 10_000
+
+/** The registry measures its own way and rounds to ares; who is off by more than this has mistyped. */
+const borneOut = 0.05
+
+/** The hectares given, if the outline bears them out; else those that it has. */
+export function hectaresOf(outline: Land, given: number | null | undefined): number {
+  const measured = storedHectares(outline)
+  return given && Math.abs(given - measured) <= measured * borneOut ? given : measured
+}

@@ -1,3 +1,4 @@
+import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { currentCaller, ownedWhere } from '../../platform/data.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
 import { countsInReport } from '../data/cropReports.ts'
@@ -7,15 +8,25 @@ import { Fields } from '../data/fields.ts'
 import { FieldsGroups } from '../data/fieldsGroups.ts'
 import { alive, overlapping } from '../data/validity.ts'
 
-const SHOWN = { name: 1, size: 1, 'land_area.ZKOD': 1, 'land_area.CTVEREC': 1, 'land_area.district': 1 } as const
+const SHOWN = {
+  previous_field_id: 1,
+  name: 1,
+  size: 1,
+  'land_area.ZKOD': 1,
+  'land_area.CTVEREC': 1,
+  'land_area.district': 1,
+} as const
 
-/** The crops of a season with their land; one sown in autumn belongs to the year of its harvest. */
+/**
+ * The crops of a season with their land; one sown in autumn belongs to the year of its harvest. Land that was divided in
+ * the season is there as the field that it was and as its parts, and counts once.
+ */
 export function cropsCoverages({ season, ...filters }: UserFilters & { season?: number | undefined }): CropsCoverages {
   const { userId } = currentCaller()
-  const year = season ?? (filters.validIn ?? new Date()).getFullYear()
-  const [from, to] = [new Date(year, 0, 1), new Date(year + 1, 0, 1, 0, 0, 0, -1)]
+  const year = season ?? yearOf(filters.validIn)
+  const [from, to] = [instantAt(year, 1), instantAt(year, 12, 31, 23, 59, 59, 999)]
   const fields = new Map(
-    Fields.find(createQueryFromUserFilters(filters, userId), { fields: SHOWN })
+    Fields.find(createQueryFromUserFilters(filters, userId, undefined, overlapping(from, to)), { fields: SHOWN })
       .fetch()
       .map(field => [field._id, field]),
   )
@@ -26,7 +37,7 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
   )
   const crops = FieldCrops.find(ownedWhere({ ...alive, parent_id: null, ...overlapping(from, to) }))
     .frozen()
-    .filter(crop => countsInReport(crop, from, to))
+    .filter(crop => !(crop.passed_on && crop.valid_to! <= to) && countsInReport(crop, from, to))
 
   const coverages = new Map<string, CropCoverage>()
   const grown = new Set<string>()
@@ -51,7 +62,13 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
       grown.add(field._id)
     }
   }
-  const hectares = [...grown].reduce((sum, id) => sum + (fields.get(id)?.size ?? 0), 0)
+  const former = (id: string) => fields.get(id)?.previous_field_id
+  function isPartOfGrown(id: string): boolean {
+    for (let whole = former(id); whole; whole = former(whole)) if (grown.has(whole)) return true
+    return false
+  }
+  const land = [...grown].filter(id => !isPartOfGrown(id))
+  const hectares = land.reduce((sum, id) => sum + (fields.get(id)?.size ?? 0), 0)
   const largestFirst = [...coverages.values()].sort((one, other) => other.land_area_ha - one.land_area_ha)
-  return { crops: largestFirst, fields_sum: grown.size, land_area_ha_sum: hectares }
+  return { crops: largestFirst, fields_sum: land.length, land_area_ha_sum: hectares }
 }

@@ -11,7 +11,6 @@ import { EagriFeedingCategories } from '../../eagri/data/codeLists/index.ts'
 const stables: Record<string, number>[] = [{ 9: 118.4, 10: 6 }, { 1: 31.5, 3: 24, 4: 38.2 }, {}]
 
 useAnimalRegister({
-  // eslint-disable-next-line @typescript-eslint/require-await
   async getFeedingDays({ subjectId = '' }, from, to) {
     const days = daysBetween(from, to) + 1
     const category = (Kod: string, average: number) => ({

@@ -40,6 +40,7 @@ test('crops that share a field and a time are told apart from those that follow 
       .then(crop => crop?.crop_id)
   expect(await clash('2024-12-01', '2025-01-31')).toBe('beet')
   expect(await clash('2023-06-01')).toBe('beet')
+  expect(await clash('2024-06-01', '2024-07-31')).toBe('beet') // it grows before and after
   expect(await clash('2025-01-01')).toBeUndefined()
 
   await grow(id, 'clover', '2024-07-01', '2024-08-31')
@@ -60,6 +61,9 @@ test('a crop keeps to the rules of its form, and stays on land of the farm', asy
   await expect(grow(id, 'potatoes', '2024-01-01', undefined, { varieties })).rejects.toMatchObject({ error: 501 })
   await expect(grow(id, 'mix', '2024-01-01', undefined, { mixture: true })).rejects.toMatchObject({ error: 501 })
   await expect(grow(foreign, 'hemp', '2024-01-01')).rejects.toMatchObject({ error: 404 })
+  const nowhere = { crop_id: 'hemp', valid_from: since }
+  await expect(jana.call('Orvana_FieldCrops_SubmitFieldsCrop', nowhere)).rejects.toMatchObject({ error: 501 })
+  await expect(grow(id, 'hemp', '2024-06-01', '2024-05-31')).rejects.toMatchObject({ error: 501 })
 
   await grow(id, 'potatoes', '2024-01-01', '2024-12-31', { varieties: varieties.slice(1) })
   const crop = () =>

@@ -1,8 +1,10 @@
+import { sortedInCzech } from '../../core/data/czech.ts'
 import { currentCaller, ownedWhere } from '../../platform/data.ts'
 import { answer, publish } from '../../platform/server.ts'
 import { cropQuestions, FieldCrops, FieldCropsApi } from '../data/fieldCrops.ts'
 import { FieldsGroups } from '../data/fieldsGroups.ts'
 import { asList } from '../data/ids.ts'
+import { onKeptLand } from '../data/keptLand.ts'
 import { alive, overlapping, validAt } from '../data/validity.ts'
 import { cropsCoverages } from './cropsCoverages.ts'
 import { FieldCropsService } from './fieldCropsService.ts'
@@ -18,15 +20,15 @@ const { PUB } = FieldCropsApi
 publish(PUB.FIELDS_ALL, (fields, group) => {
   const ids = asList(fields)
   if (ids) return FieldCrops.find(ofFields(ids))
-  return FieldCrops.find(group ? { land_areas_group_id: group } : alive)
+  return FieldCrops.find(group ? { land_areas_group_id: group } : { ...alive, ...onKeptLand('land_area_id') })
 })
 publish(PUB.FIELDS_ALL_LIST, (fields, group, day) => {
   const ids = asList(fields)
-  const place = ids ? ofFields(ids) : group ? { land_areas_group_id: group } : {}
+  const place = ids ? ofFields(ids) : group ? { land_areas_group_id: group } : onKeptLand('land_area_id')
   return FieldCrops.find({ ...alive, $and: [place, day ? validAt(day) : {}] })
 })
 publish(PUB.ONE_BY_ID, id => FieldCrops.find(id))
-publish(PUB.ALL_FOR_CROPS, () => FieldCrops.find(alive))
+publish(PUB.ALL_FOR_CROPS, () => FieldCrops.find({ ...alive, ...onKeptLand('land_area_id') }))
 
 const ofField = ({ fieldId, fromDate, toDate }: { fieldId: string; fromDate: Date; toDate: Date }) =>
   FieldCrops.findByLandAreaIdWithGroups(fieldId, fromDate, toDate, currentCaller().userId)
@@ -35,12 +37,14 @@ answer(FieldCropsApi.getFieldCropsByDateAndField, asked => ofField(asked).fetch(
 answer(FieldCropsApi.getFieldCropsOptions, () => FieldCropsService.getFieldCropOptions(currentCaller().userId))
 
 answer(cropQuestions.byDate, ({ dateFrom, dateTo }) =>
-  FieldCrops.find(ownedWhere({ ...alive, ...overlapping(dateFrom, dateTo) })).fetch(),
+  FieldCrops.find(
+    ownedWhere({ ...alive, ...overlapping(dateFrom, dateTo), ...onKeptLand('land_area_id', { since: dateFrom }) }),
+  ).fetch(),
 )
 answer(cropQuestions.options, () => {
   const crops = new Map<string, { crop_name: string | undefined; crop_id: string }>()
   for (const { crop_id, crop_name } of FieldCrops.growing(new Date(), {}, currentCaller().userId))
     if (!crops.has(crop_id)) crops.set(crop_id, { crop_name, crop_id })
-  return [...crops.values()]
+  return sortedInCzech([...crops.values()], crop => crop.crop_name)
 })
 answer(cropQuestions.coverages, cropsCoverages)

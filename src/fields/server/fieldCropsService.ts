@@ -1,3 +1,4 @@
+import { sortedInCzech } from '../../core/data/czech.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
 import type { CropOption } from '../data/fieldCrops.ts'
 
@@ -6,7 +7,7 @@ export const FieldCropsService = {
   getFieldCropOptions(userId: string | undefined): CropOption[] {
     if (!userId) return []
     const fields = { crop_id: 1, crop_name: 1, land_area_id: 1 } as const
-    const crops = FieldCrops.findByFields(null, null, null, { fields, sort: { crop_name: 1 } }, userId).frozen()
+    const crops = FieldCrops.findByFields(null, null, null, { fields }, userId).frozen()
     const grownOn = new Map<string, Set<string>>()
     const options = new Map<string, CropOption>()
     for (const { crop_id, crop_name: name, land_area_id: field } of crops) {
@@ -14,6 +15,9 @@ export const FieldCropsService = {
       grownOn.set(name, (grownOn.get(name) ?? new Set()).add(field))
       if (!options.has(crop_id)) options.set(crop_id, { label: name, value: name, crop_id, land_areas_id: [] })
     }
-    return [...options.values()].map(option => ({ ...option, land_areas_id: [...grownOn.get(option.value)!] }))
+    return sortedInCzech([...options.values()], option => option.label).map(option => ({
+      ...option,
+      land_areas_id: [...grownOn.get(option.value)!],
+    }))
   },
 }

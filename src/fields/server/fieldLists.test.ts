@@ -92,7 +92,7 @@ test('everybody keeps his own way of looking at the list', async () => {
   const save = (who: Client, changes: object) => who.call('Orvana_FieldsSettings_SubmitSettings', changes)
   await save(jana, { _id: jana.userId, showTable: true, defaultSort: 'landAreaAsc' })
   await save(jana, { _id: jana.userId, showTable: false })
-  await save(jana, { _id: eva.userId, showTable: true })
+  await expect(save(jana, { _id: eva.userId, showTable: true })).rejects.toMatchObject({ error: 601 })
   expect(await settings(jana)).toEqual({ showTable: false, defaultSort: 'landAreaAsc' })
   expect(await settings(eva)).toBeUndefined()
 })

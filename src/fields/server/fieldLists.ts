@@ -1,3 +1,4 @@
+import { sortedInCzech } from '../../core/data/czech.ts'
 import { FieldHelpers } from '../../core/data/fieldHelpers.ts'
 import { answer } from '../../platform/server.ts'
 import { currentCaller, type Options, securityQueryWrapper, type Selector, type Sort } from '../../platform/data.ts'
@@ -52,6 +53,10 @@ export function listQuery(filters: UserFilters, userId: string | undefined): Sel
   return conditions.length ? { $and: [query, ...conditions] } : query
 }
 
+/** Stands for the name of the cadastral area where none is known. */
+const NOWHERE = ''
+const inDistrict = (name: string): Selector => ({ 'land_area.district.KUNAZEV': name === NOWHERE ? null : name })
+
 export const fieldLists = {
   /** The largest fields first. */
   getFieldsFilteredList(filters: UserFilters, userId: string | undefined) {
@@ -79,9 +84,12 @@ export const fieldLists = {
     }
   },
 
-  /** Names of the cadastral areas that the fields lie in. */
+  /** Names of the cadastral areas that the fields lie in; an empty one for land that no area is known of. */
   getDistricts(filters: UserFilters, userId: string | undefined): string[] {
-    return Fields.distinct('land_area.district.KUNAZEV', listQuery(filters, userId)) as string[]
+    const query = listQuery(filters, userId)
+    const names = Fields.distinct('land_area.district.KUNAZEV', query) as string[]
+    const elsewhere = Fields.find({ $and: [query, inDistrict(NOWHERE)] }).count() ? [NOWHERE] : []
+    return [...sortedInCzech(names, name => name), ...elsewhere]
   },
 
   getFieldsForDistrict(filters: UserFilters, light: boolean | undefined, userId: string | undefined, sort?: string) {
@@ -90,10 +98,7 @@ export const fieldLists = {
     const query = listQuery(filters, userId)
     const page = { sort: sortBy(sort), limit: limit === -1 ? 0 : limit || 10, skip: skip ?? 0 }
     const listed = districts.map(name => {
-      const found = Fields.find(
-        { $and: [query, { 'land_area.district.KUNAZEV': name }] },
-        { ...page, fields: light ? LIGHT : TABLE },
-      )
+      const found = Fields.find({ $and: [query, inDistrict(name)] }, { ...page, fields: light ? LIGHT : TABLE })
       return [name, { fields: found.fetch(), count: Math.max(0, found.count() - page.skip) }] as const
     })
     return { districts: Object.fromEntries(listed) }
@@ -102,7 +107,7 @@ export const fieldLists = {
   getFieldsByArea(filters: UserFilters, userId: string | undefined) {
     const districts = fieldLists.getDistricts(filters, userId)
     const fields = districts.map(name => {
-      const own = securityQueryWrapper({ 'land_area.district.KUNAZEV': name }, userId)
+      const own = securityQueryWrapper(inDistrict(name), userId)
       return Fields.find(own, { limit: Math.max(0, filters.limit ?? 0) }).fetch()
     })
     return { districts, fields }

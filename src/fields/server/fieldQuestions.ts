@@ -1,3 +1,4 @@
+import { sortedInCzech } from '../../core/data/czech.ts'
 import { currentCaller, owned, ownedWhere, Users } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
@@ -5,7 +6,7 @@ import { Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { FieldsSettingsApi } from '../data/fieldsSettings.ts'
 import { asList } from '../data/ids.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
-import { alive, validAt } from '../data/validity.ts'
+import { alive, currentLand, validAt } from '../data/validity.ts'
 
 const NAMED = { name: 1, size: 1, 'land_area.ZKOD': 1, 'land_area.CTVEREC': 1 } as const
 const customers = { ...alive, 'land_area.customer': 1 } as const
@@ -31,7 +32,7 @@ answer(FieldsApi.getByIds, (ids, day = new Date()) => {
   }))
 })
 answer(FieldsApi.getListWithBoundaries, (day = new Date()) =>
-  Fields.find(ownedWhere({ ...alive, ...validAt(day) }), { fields: { _id: 1 } })
+  Fields.find(currentLand(day), { fields: { _id: 1 } })
     .frozen()
     .map(field => field._id),
 )
@@ -44,15 +45,18 @@ answer(FieldsApi.getEagriLandAreaByFieldId, id => {
   return byId ?? (ZKOD && CTVEREC ? EagriLandAreas.findEagriLandAreaByCodeSquareUser(ZKOD, CTVEREC, user) : undefined)
 })
 
-answer(
-  FieldsApi.getCustomers,
-  () => Fields.distinct('land_area.UZIVATEL.OBCHODNIJMENO', ownedWhere(customers)) as string[],
-)
+answer(FieldsApi.getCustomers, () => {
+  const names = Fields.distinct('land_area.UZIVATEL.OBCHODNIJMENO', ownedWhere(customers)) as string[]
+  return sortedInCzech(names, name => name)
+})
 answer(FieldsApi.getCustomersCid, () => {
   const fields = Fields.find(ownedWhere(customers), { fields: { 'land_area.UZIVATEL': 1 } }).frozen()
   const users = fields.map(field => field.land_area?.UZIVATEL)
   const byCid = new Map(users.map(user => [user?.IC ?? user?.OBCHODNIJMENO, user]))
-  return [...byCid.values()].flatMap(user => (user?.OBCHODNIJMENO ? { name: user.OBCHODNIJMENO, cid: user.IC } : []))
+  const named = [...byCid.values()].flatMap(user =>
+    user?.OBCHODNIJMENO ? { name: user.OBCHODNIJMENO, cid: user.IC } : [],
+  )
+  return sortedInCzech(named, ({ name }) => name)
 })
 /** Some filters hold the customer's name, others the registration number. */
 answer(FieldsApi.getCustomersLandAreas, customer => {

@@ -1,5 +1,10 @@
+import type { Polygon } from 'geojson'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
+import { asUser } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
+import { Fields } from '../data/fields.ts'
+import { hectaresOn } from '../data/pastLand.ts'
 import '../../accounts/server/index.ts'
 import './index.ts'
 import '../../eagri/server/index.ts'
@@ -22,10 +27,104 @@ test('a colleague sees a new field and its new name at once, a neighbour never d
   await jana.call('Orvana_Fields_UpdateFieldName', { _id, name: 'Žlutý lán' })
   await petr.until(() => petr.all('Orvana.Fields')[0]?.name === 'Žlutý lán')
 
-  await karel.call('Orvana_Fields_UpdateFieldName', { _id, name: 'Moje' })
+  await expect(karel.call('Orvana_Fields_UpdateFieldName', { _id, name: 'Moje' })).rejects.toMatchObject({ error: 404 })
   await expect(petr.call('Orvana_Fields_UpdateFieldName', { _id, name: 'Petrovo' })).rejects.toMatchObject({
     error: 601,
   })
   expect(petr.all('Orvana.Fields')).toMatchObject([{ name: 'Žlutý lán', size: 12.4 }])
   expect(karel.all('Orvana.Fields')).toEqual([])
+})
+
+const corner = [15.6, 49.4] as const
+const triangle = (east: number): Polygon => ({
+  type: 'Polygon',
+  coordinates: [[[...corner], [corner[0] + east, corner[1]], [corner[0], corner[1] + 0.002], [...corner]]],
+})
+
+test('what is drawn beside a soil block belongs to its cadastral area, and what lies nowhere can be chosen too', async () => {
+  const jana = await server.person('kresli@farma.cz')
+  const district = { KUKOD: '643205', KUNAZEV: 'Horní Lhota' }
+  asUser(jana.userId, () =>
+    EagriLandAreas.insert({ land_area: { IDDPB: '1', district }, polygon: triangle(0.002), size: 1.6 }),
+  )
+  const add = (field: object) => jana.call<string>('Orvana_Fields_CreateField', { valid_from, ...field })
+  await add({ name: 'Záhumenek', polygon: triangle(-0.002) })
+  await add({ name: 'Opsané', size: 3 })
+  expect(await jana.call('Orvana_Fields_GetDistricts', {})).toEqual(['Horní Lhota', ''])
+  const { districts } = await jana.call<{ districts: Record<string, { fields: object[] }> }>(
+    'Orvana_Fields_GetFieldsForDistrict',
+    { districts: ['Horní Lhota', ''] },
+  )
+  expect(Object.values(districts).map(({ fields }) => fields)).toMatchObject([
+    [{ name: 'Záhumenek', land_area: { district } }],
+    [{ name: 'Opsané' }],
+  ])
+})
+
+test('a field has the hectares of its outline, and those of its time', async () => {
+  const jana = await server.person('meri@farma.cz')
+  const polygon = triangle(0.002)
+  const add = (size: number) => jana.call<string>('Orvana_Fields_CreateField', { valid_from, size, polygon })
+  const sizes = await Promise.all([9999, 1.6].map(async size => Fields.findOne(await add(size))?.size))
+  expect(sizes).toEqual([expect.closeTo(1.61, 1), 1.6])
+
+  const versions = [
+    { PARCELAVERZEOD: '2015-05-01', PARCELAVERZEDO: '2022-12-31', VYMERA: '1.50' },
+    { PARCELAVERZEOD: '2023-01-01', PARCELAVERZEDO: null, VYMERA: '1.60' },
+  ]
+  const parcels = [{ PARCELAVERZE: versions }, [{ PARCELAVERZE: versions }], { PARCELAVERZE: versions[0] }]
+  const past = parcels.map(parcel => {
+    const id = asUser(jana.userId, () =>
+      Fields.insert({ valid_from, size: 1.6, can_update: true, parcel: parcel as never }),
+    )
+    return ['2022-12-31', '2023-01-01'].map(day => hectaresOn(Fields.findOne(id)!, new Date(`${day}T12:00`)))
+  })
+  expect(past).toEqual([
+    [1.5, 1.6],
+    [1.5, 1.6],
+    [1.5, 1.6],
+  ])
+})
+
+test('what hangs on archived land is left out, and is there again with the land', async () => {
+  const jana = await server.person('archiv@farma.cz')
+  const _id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', size: 3, valid_from })
+  await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id: _id, crop_id: 'hemp', valid_from })
+  const growing = () => jana.call<unknown[]>('Orvana_FieldCrops_GetFieldCropOptions')
+  await jana.call('Orvana_Fields_ArchiveField', { _id })
+  expect(await growing()).toEqual([])
+  await expect(jana.call('Orvana_Fields_ArchiveField', { _id })).rejects.toMatchObject({ error: 404 })
+  await jana.call('Orvana_Fields_UnArchiveField', { _id })
+  expect(await growing()).toMatchObject([{ crop_id: 'hemp' }])
+})
+
+test('heights in an outline leave the bounds of the map on the ground, and places outside the world are refused', async () => {
+  const jana = await server.person('vysky@farma.cz')
+  const with3 = (heights: number[]) => {
+    const [ring = []] = triangle(0.002).coordinates
+    return { type: 'Polygon', coordinates: [ring.map(([x, y], i) => [x, y, heights[i % 3]])] }
+  }
+  await jana.call('Orvana_Fields_CreateField', { valid_from, polygon: with3([510, 512, 509]) })
+  await jana.follow('me')
+  await jana.call('Orvana_EagriLandAreas_ResetBoundaries')
+  const bounds = () => (jana.all('users')[0]?.profile as { boundaries?: object[] }).boundaries
+  await jana.until(() => !!bounds())
+  expect(bounds()).toEqual([
+    { lat: expect.closeTo(49.402), lng: expect.closeTo(15.602) },
+    { lat: 49.4, lng: 15.6 },
+  ])
+  const metres = {
+    type: 'Polygon',
+    coordinates: [
+      [
+        [-668400, -1129500],
+        [-668300, -1129500],
+        [-668300, -1129400],
+        [-668400, -1129500],
+      ],
+    ],
+  }
+  await expect(jana.call('Orvana_Fields_CreateField', { valid_from, polygon: metres })).rejects.toMatchObject({
+    error: 501,
+  })
 })

@@ -14,6 +14,7 @@ const LISTED = {
   name_na: 1,
   'land_area.PREKRYVKATUZE': 1,
   'land_area.customer': 1,
+  'land_area.OPVZ': 1,
   company_id: 1,
   valid_from: 1,
   valid_to: 1,

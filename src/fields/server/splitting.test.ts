@@ -2,7 +2,11 @@ import type { MultiPolygon, Polygon, Position } from 'geojson'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { testServer } from '../../platform/testing.ts'
-import { FieldCrops } from '../data/fieldCrops.ts'
+import { asUser } from '../../platform/server.ts'
+import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
+import { FieldBuffers } from '../data/buffers.ts'
+import { type CropsCoverages, FieldCrops } from '../data/fieldCrops.ts'
+import type { FieldsGroup } from '../data/fieldsGroups.ts'
 import type { Field } from '../data/fields.ts'
 import './index.ts'
 import '../../eagri/server/index.ts'
@@ -26,16 +30,97 @@ const outline = (...parts: Polygon[]): MultiPolygon => ({
 })
 const valid_from = new Date(2020, 0, 1)
 
-test('what grows on a field grows on its parts, and counts once', async () => {
+const year = new Date().getFullYear()
+const halves = () => [rectangle(15, 49, 15.01, 49.01), rectangle(15.01, 49, 15.02, 49.01)]
+interface Crop {
+  crop_id: string
+  valid_from: Date
+  valid_to?: Date
+}
+const cropsOn = (id: string) =>
+  FieldCrops.find({ land_area_id: id, archived: null }, { sort: { valid_from: 1 } }).fetch() as unknown as Crop[]
+
+test('what is harvested stays with the field, what grows or is planned passes to its parts, and all counts once', async () => {
   const jana = await server.person('osev@farma.cz')
   const polygon = rectangle(15, 49, 15.02, 49.01)
   const id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', polygon, valid_from })
-  const crop = { land_area_id: id, crop_id: '1', valid_from, mixture: false, crops: [] }
-  await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', crop)
-  const halves = [rectangle(15, 49, 15.01, 49.01), rectangle(15.01, 49, 15.02, 49.01)]
-  const parts = await jana.call<Field[]>('Orvana_Fields_CreateNewFieldsFromPolygons', id, halves)
-  const grown = parts.map(part => FieldCrops.find({ land_area_id: part._id }).fetch())
-  expect(grown).toMatchObject(parts.map(part => [{ crop_id: '1', valid_from: part.valid_from }]))
+  const members = [{ land_area_id: id, covered_area: 100 }]
+  await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Hon', land_areas: members })
+  await jana.follow('Orvana_FieldsGroups_All')
+  const group = () => jana.all('Orvana.FieldsGroups')[0] as unknown as FieldsGroup
+  const grow = (crop_id: string, from: Date, to?: Date, place: object = { land_area_id: id }) =>
+    jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { ...place, crop_id, valid_from: from, valid_to: to })
+  const [first, last] = [new Date(year, 0, 1), new Date(year, 11, 31, 23, 59)]
+  await grow('done', new Date(year - 1, 0, 1), new Date(year - 1, 11, 31))
+  await grow('grows', first, last)
+  await grow('planned', new Date(year + 1, 0, 1), new Date(year + 1, 11, 31))
+  await grow('grass', valid_from, undefined, { land_areas_group_id: group()._id })
+  const strip = { name: 'Předěl', width: 5, field_id: id, type: 'shape', polygon: rectangle(15, 49, 15.005, 49.01) }
+  await jana.call('Orvana_Fields_SubmitBuffer', strip)
+
+  const parts = await jana.call<Field[]>('Orvana_Fields_CreateNewFieldsFromPolygons', id, halves())
+  const at = parts[0]!.valid_from
+  for (const part of parts)
+    expect(cropsOn(part._id)).toMatchObject([
+      { crop_id: 'grows', valid_from: at, valid_to: last },
+      { crop_id: 'planned', valid_from: new Date(year + 1, 0, 1) },
+    ])
+  expect(cropsOn(id)).toMatchObject([
+    { crop_id: 'grass', valid_from, valid_to: at, covered_area: 100 },
+    { crop_id: 'done', valid_to: new Date(year - 1, 11, 31) },
+    { crop_id: 'grows', valid_from: first, valid_to: at },
+  ])
+  await jana.until(() => group().land_areas.length === 2)
+  expect(group().land_areas.map(member => member.land_area_id)).toEqual(parts.map(part => part._id))
+  expect(group().covered_area).toBeCloseTo(100, 2)
+  expect(FieldBuffers.find({ field_id: { $in: parts.map(part => part._id) } }).count()).toBe(1)
+
+  const season = async (asked: number) => {
+    const found = await jana.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', { season: asked })
+    const crops = found.crops.map(({ crop_id, land_area_ha }) => [crop_id, Math.round(land_area_ha)] as const)
+    return { crops: Object.fromEntries(crops), all: Math.round(found.land_area_ha_sum) }
+  }
+  expect(await season(year - 1)).toEqual({ crops: { done: 163, grass: 100 }, all: 163 })
+  expect(await season(year)).toEqual({ crops: { grows: 163, grass: 100 }, all: 163 })
+  expect(await season(year + 1)).toEqual({ crops: { planned: 163, grass: 100 }, all: 163 })
+
+  // a second time its land would double
+  await expect(jana.call('Orvana_Fields_CreateNewFieldsFromPolygons', id, halves())).rejects.toMatchObject({
+    error: 404,
+  })
+})
+
+test('fields that become one again take their crops along', async () => {
+  const jana = await server.person('scelit@farma.cz')
+  const { companyId } = await jana.call<{ companyId: string }>('Orvana_User_Me')
+  const land_area = { IDDPB: '77', ZKOD: '77', CTVEREC: '660-1120' }
+  const polygon = rectangle(15, 49, 15.02, 49.01)
+  asUser(jana.userId, () => EagriLandAreas.insert({ company_id: companyId, land_area, polygon, size: 163 }))
+  const add = (size: number) =>
+    jana.call<string>('Orvana_Fields_CreateField', { name: 'Díl', size, land_area, valid_from })
+  const fields = [await add(60), await add(100)]
+  for (const land_area_id of fields)
+    await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, crop_id: 'grows', valid_from })
+
+  const list = { code: '77', square: '660-1120', fields: [{ name: 'Celé', size: 163 }] }
+  await jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', list)
+  const { fields: now } = await jana.call<{ fields: Field[] }>('Orvana_Fields_GetFieldsFilteredList', {})
+  expect(now).toMatchObject([{ name: 'Celé' }])
+  expect(cropsOn(now[0]!._id)).toMatchObject([{ crop_id: 'grows', covered_area: 160 }])
+})
+
+test.each([
+  ['a cut of 20 cm through 1.1 km', 0.2, true],
+  ['two metres beside it that would vanish', 2, false],
+])('%s', async (_, metres, divides) => {
+  const jana = await server.person(`pruh${metres}@farma.cz`)
+  const polygon = rectangle(15, 49, 15.02, 49.01)
+  const id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', polygon, valid_from })
+  const width = metres / 73_160 // a degree at 49°
+  const parts = [rectangle(15, 49, 15.01, 49.01), rectangle(15.01 + width, 49, 15.02, 49.01)]
+  const divided = jana.call('Orvana_Fields_CreateNewFieldsFromPolygons', id, parts)
+  if (divides) expect(await divided).toHaveLength(2)
+  else await expect(divided).rejects.toMatchObject({ reason: 'fields.split.doesNotAddUp' })
 })
 
 test('the parts of a field take its place with all its land, or nothing changes', async () => {

@@ -1,14 +1,14 @@
-import { isTangled, type Land, oturf, outlineFault } from '../../core/data/geometry/index.ts'
+import type { Position } from 'geojson'
+import { metresPerDegree } from '../../core/data/geometry/ellipsoid.ts'
+import { cutWidth, isTangled, type Land, oturf, outlineFault, partsOf } from '../../core/data/geometry/index.ts'
 import { companyIdByUser, currentCaller, Failure } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
-import { type FieldCrop, FieldCrops } from '../data/fieldCrops.ts'
 import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
+import { fieldDivided } from '../data/hangsOnField.ts'
+import '../data/passedOn.ts'
 import { setOutlineCheck, soundOutline, storedHectares } from '../data/outlineCheck.ts'
 
 setOutlineCheck(outlineFault)
-
-/** Parts may miss the old outline by this share: a cut is 20 cm wide, and a narrow strip feels it most. */
-const tolerance = 0.05
 
 export function generateFieldNames({ name }: Pick<Field, 'name'>, count: number): string[] {
   return Array.from({ length: count }, (_, i) => `${name ? `${name} - ` : ''}nová parcela (${i + 1})`)
@@ -23,7 +23,7 @@ export function createFieldFromPolygon(
 ): Field {
   const now = new Date()
   const id = Fields.insert({
-    user_id: userId,
+    user_id: userId!,
     company_id: companyIdByUser(userId),
     name,
     size: storedHectares(polygon),
@@ -48,35 +48,57 @@ export function createFieldsFromPolygons(
   return transact(() => {
     const field = fieldId ? Fields.findOneById(fieldId) : undefined
     if (!field) throw new Failure('Parcela nebyla nenalezena') // as screens have always been told
+    // divided a second time, by a colleague or a tired finger, its land would double
+    const ended = field.valid_to && field.valid_to <= from
+    if (ended || field.archived || field.valid_from > from) throw new Failure(404, 'common.notFound')
     const parts = polygons.map(soundOutline)
     if (!parts.length) throw new Failure(501, 'fields.split.noParts')
     mustAddUp(field.polygon, parts)
-    const crop = FieldCrops.findOneByLandAreaIdWithGroups(field._id, from, from, userId)
     Fields.updateValidTo(userId, field._id, from)
     const names = generateFieldNames(field, parts.length)
-    return parts.map((part, i) => {
-      const made = createFieldFromPolygon(userId, names[i]!, oturf.rewind(part) as Land, field, from)
-      if (crop) growOn(made, crop, from)
-      return made
-    })
+    const made = parts.map((part, i) =>
+      createFieldFromPolygon(userId, names[i]!, oturf.rewind(part) as Land, field, from),
+    )
+    fieldDivided({ field, parts: made, at: from })
+    return made
   })
-}
-
-/** What grows goes on growing; until the cut it counts for the whole field, from then on for its parts. */
-function growOn({ _id }: Field, crop: FieldCrop, from: Date): void {
-  const { _id: _, land_areas_group_id: __, covered_area: ___, ...same } = crop
-  FieldCrops.insert({ ...same, land_area_id: _id, valid_from: from, created: new Date() })
 }
 
 /** Land that the parts leave out would vanish from the farm, and land that two of them hold would count twice. */
 function mustAddUp(whole: Land | undefined, parts: readonly Land[]): void {
   if (!whole) return
   if (isTangled(whole, ...parts)) throw new Failure(501, 'fields.split.doesNotAddUp')
-  const before = oturf.area(whole)
-  const kept = oturf.area(oturf.intersect(oturf.unionAll(parts), whole))
-  const after = parts.reduce((sum, part) => sum + oturf.area(part), 0)
-  if (Math.max(Math.abs(kept - before), Math.abs(after - before)) > before * tolerance)
+  const around = (land: Land) => oturf.length({ type: 'Feature', properties: {}, geometry: land }, { units: 'meters' })
+  // each side of a cut has become a part's edge; half as much again for its ends and bends
+  const cut = Math.max(0, parts.reduce((sum, part) => sum + around(part), -around(whole)) / 2)
+  const mayVanish = cut * 2 * cutWidth * 1.5
+  const rounding = 1 + around(whole) / 1000
+
+  const measure = measureOn(whole)
+  const together = oturf.unionAll(parts)?.geometry
+  const covered = measure(together)
+  const kept = measure(oturf.intersect(together, whole)?.geometry)
+  const after = parts.reduce((sum, part) => sum + measure(part), 0)
+  if (measure(whole) - kept > mayVanish + rounding || covered - kept > rounding || after - covered > rounding)
     throw new Failure(501, 'fields.split.doesNotAddUp')
+}
+
+/**
+ * Square metres on a plane at the land. On the ellipsoid a long side is not as straight as the two that a new corner
+ * makes of it, and a kilometre of them hides some ten square metres.
+ */
+function measureOn(land: Land) {
+  const [, latitude = 0] = partsOf(land)[0]?.coordinates[0]?.[0] ?? []
+  const [east, north] = metresPerDegree(latitude)
+  const ringArea = (ring: Position[]) =>
+    Math.abs(
+      ring.reduce((sum, [x = 0, y = 0], i) => sum + x * (ring[i - 1]?.[1] ?? y) - y * (ring[i - 1]?.[0] ?? x), 0),
+    )
+  return (measured: Land | undefined): number =>
+    partsOf(measured).reduce((sum, { coordinates: [outline = [], ...holes] }) => {
+      const cutOut = holes.reduce((holesSum, hole) => holesSum + ringArea(hole), 0)
+      return sum + ((ringArea(outline) - cutOut) / 2) * east * north
+    }, 0)
 }
 
 answer(FieldsApi.createNewFieldsFromPolygons, (fieldId, polygons) =>

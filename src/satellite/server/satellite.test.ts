@@ -1,8 +1,9 @@
 import { inflateSync } from 'node:zlib'
-import type { FeatureCollection, Polygon } from 'geojson'
+import type { FeatureCollection, Polygon, Position } from 'geojson'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { testServer } from '../../platform/testing.ts'
+import type { Field } from '../../fields/data/fields.ts'
 import type { Imagery } from '../data/imagery.ts'
 import type { Observation, Zonation } from '../data/zonation.ts'
 import '../../fields/server/index.ts'
@@ -103,6 +104,16 @@ test('the latest amount of nitrogen counts, and what is no amount is refused', a
   )
   const corners = features.flatMap(({ geometry }) => geometry.coordinates.flat())
   expect(Math.max(...corners.map(([x]) => x!))).toBeCloseTo(15.01)
+
+  const land = (...ring: Position[]): Polygon => ({ type: 'Polygon', coordinates: [[...ring, ring[0]!]] })
+  const [south, slope] = [
+    [15.005, 49],
+    [15.005, 49.005],
+  ] as const satisfies Position[]
+  const halves = [land([15, 49], [...south], [...slope], [15, 49.01]), land([...south], [15.01, 49], [...slope])]
+  const parts = await jana.call<Field[]>('Orvana_Fields_CreateNewFieldsFromPolygons', fieldId, halves)
+  const advised = (id: string) => jana.call<boolean>('Orvana_Vultus_HasActiveNitrogenSubscription', id)
+  expect(await Promise.all([fieldId, ...parts.map(part => part._id)].map(advised))).toEqual([false, true, true])
 })
 
 /** Reads a picture that has a plain header and one piece of unfiltered pixels. */

@@ -1,4 +1,5 @@
 import { collection, date, free, record, text } from '../../platform/data.ts'
+import { hangsOnField } from '../../fields/data/hangsOnField.ts'
 import type { NitrogenOrder, NitrogenSubscription } from '../data/imagery.ts'
 
 const HOUR = 3_600_000
@@ -6,7 +7,15 @@ const HOUR = 3_600_000
 /** Orders of advice on nitrogen. A change of the amount is kept as a new order for the same span. */
 export const VultusNitrogenSubscriptions = collection(
   'Orvana.Vultus.NitrogenSubscriptions',
-  record({ _id: text().optional(), field_id: text(), v: free<NitrogenOrder>(), created: date(), updated: date() }),
+  record({
+    _id: text().optional(),
+    user_id: text().optional(),
+    company_id: text().optional(),
+    field_id: text(),
+    v: free<NitrogenOrder>(),
+    created: date(),
+    updated: date(),
+  }),
   {
     indexes: ['field_id'],
     finders: {
@@ -43,6 +52,27 @@ export const VultusNitrogenSubscriptions = collection(
     },
   },
 )
+
+type Order = NonNullable<ReturnType<typeof VultusNitrogenSubscriptions.findOne>>
+const runsAt = ({ v }: Order, at: Date) => v.data.timeSpan.endAt > at
+
+/** What runs goes on for the fields that take its field's place. */
+function passOn(order: Order, fields: readonly { _id: string }[], at: Date): void {
+  if (!runsAt(order, at)) return
+  const { _id, ...same } = order
+  for (const field of fields) VultusNitrogenSubscriptions.insert({ ...same, field_id: field._id })
+  VultusNitrogenSubscriptions.setEndOfSubscriptionById(_id)
+}
+
+hangsOnField({
+  collection: VultusNitrogenSubscriptions,
+  by: 'field_id',
+  ended: (order, { at }) => {
+    if (at <= new Date() && runsAt(order, at)) VultusNitrogenSubscriptions.setEndOfSubscriptionById(order._id)
+  },
+  divided: (order, { parts, at }) => passOn(order, parts, at),
+  merged: (order, { made, at }) => passOn(order, [made], at),
+})
 
 function lastOfEach(
   orders: readonly NitrogenSubscription[],

@@ -47,14 +47,14 @@ function activeOrder(fieldId: string) {
 }
 
 function orderNitrogen(fieldId: string, typed: string | number): void {
-  watchedField(fieldId)
+  const { user_id, company_id } = watchedField(fieldId)
   const nitrogen = Number(String(typed).trim().replace(',', '.') || NaN)
   if (!(nitrogen > 0 && nitrogen <= 1000)) throw new Failure(501, 'satellite.nitrogen')
   const now = new Date()
   const season = { startAt: now, endAt: new Date(now.getFullYear(), 11, 31, 23, 59, 59) }
   const timeSpan = activeOrder(fieldId)?.v.data.timeSpan ?? season
   VultusNitrogenSubscriptions.insert({
-    field_id: fieldId,
+    ...{ user_id, company_id, field_id: fieldId },
     v: { data: { timeSpan }, nitrogen },
     created: now,
     updated: now,

@@ -1,5 +1,6 @@
 import type { MultiPolygon, Polygon } from 'geojson'
 import type { ActionContext, Module } from 'vuex'
+import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { DynacropApi, type Layer, LAYERS, type Observation, type Zonation } from '../data/zonation.ts'
 import { answered, put } from '../../platform/browser.ts'
@@ -206,7 +207,7 @@ const dynacropStore: Module<DynacropState, unknown> = {
     },
     /** From the first clear day since last New Year but one to the last; without any, nothing is set. */
     initDateRanges({ state: { validObservations }, commit }) {
-      const since = new Date(new Date().getFullYear() - 1, 0, 1)
+      const since = instantAt(yearOf() - 1, 1)
       const first = validObservations.find(({ DATE }) => DATE >= since)?.DATE ?? null
       const last = validObservations.at(-1)?.DATE ?? null
       const copy = () => last && new Date(last)

@@ -1,5 +1,6 @@
 import { collection, type Doc, method, owned, publication, record, text } from '../../../platform/data.ts'
-import { EntryRefusals, save } from './entries.ts'
+import { CropColors } from '../../../core/data/cropColours.ts'
+import { EntryRefusals, save, take } from './entries.ts'
 
 export const CropsColorsSchema = record({
   _id: text().optional(),
@@ -19,6 +20,9 @@ export const CropsColors = collection('Orvana.CropsColors', CropsColorsSchema, {
 
 export type CropColour = Doc<typeof CropsColorsSchema> & { _id: string }
 
+/** The class that gives a list's entry the colour of its crop. */
+export const cropColor = (cropId: string | number | null | undefined): string => CropColors.getById(cropId)
+
 export const CropsColorsApi = {
   createOrUpdateCropColor: method('Orvana_CropsColors_Submit', {
     args: [CropsColorsSchema.pick('_id', 'crop_id', 'color')],
@@ -37,7 +41,7 @@ export const CropsColorsApi = {
     clean: true,
     refused: EntryRefusals.remove,
     run({ _id }): void {
-      if (_id) CropsColors.remove(owned(_id))
+      if (_id) take(CropsColors, _id, owned)
     },
   }),
 }

@@ -10,7 +10,8 @@ import {
   record,
   text,
 } from '../../../platform/data.ts'
-import { codeOf, EntryRefusals, offered, onlyThese, type Option, plain, save, written } from './entries.ts'
+import { inCzech } from '../../../core/data/czech.ts'
+import { codeOf, EntryRefusals, offered, onlyThese, type Option, plain, save, take } from './entries.ts'
 
 const CropSchema = record({
   _id: text().optional(),
@@ -44,14 +45,9 @@ export type Crop = Doc<typeof CropSchema> & { _id: string; NAZEV?: string }
 /** Stands for "no crop", and leads every list. */
 const NO_CROP = '0'
 
-const byCode = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0)
-
 function inOptionOrder(one: Crop, other: Crop): number {
   if (one._id === NO_CROP || other._id === NO_CROP) return one._id === NO_CROP ? -1 : 1
-  const [name, otherName] = [one['lpi:NAZEV'], other['lpi:NAZEV']]
-  if (name === otherName) return byCode(one.NAZEV ?? '', other.NAZEV ?? '')
-  if (!name || !otherName) return name ? 1 : -1
-  return byCode(name, otherName)
+  return inCzech(one['lpi:NAZEV'], other['lpi:NAZEV']) || inCzech(one.NAZEV, other.NAZEV)
 }
 
 export const EagriCrops = collection('Kelmora.EagriCrops', CropSchema, {
@@ -109,7 +105,7 @@ export const EagriCropsApi = {
     may: 'enumerations.edit',
     refused: EntryRefusals.remove,
     run({ _id }): void {
-      if (_id) EagriCrops.remove(written(_id))
+      if (_id) take(EagriCrops, _id)
     },
   }),
 

@@ -8,12 +8,13 @@ import {
   type Selector,
   t,
   text,
+  withoutMarks,
 } from '../../../platform/data.ts'
 
 // Each register holds the state's entries, which everybody shares, beside those that farms have added for themselves.
 
 /** Without diacritics, in the letters' own case: what the register keeps beside each name for searching. */
-export const plain = (name: string): string => name.normalize('NFD').replace(/\p{M}/gu, '')
+export const plain = withoutMarks
 
 /** "Pšenice ozimá" as "pseniceozima". */
 export const codeOf = (name: string): string =>
@@ -41,6 +42,11 @@ export function save(entries: Entries, _id: string | null | undefined, values: o
   }
   const { userId, user } = currentCaller()
   entries.insert({ ...values, user_id: userId, company_id: user?.companyId } as never)
+}
+
+/** Takes an entry out; one that is gone, or not for the caller to remove, is said to be missing. */
+export function take(entries: { remove(asked: Selector): number }, _id: string, which = written): void {
+  if (!entries.remove(which(_id))) throw new Failure(404, 'common.notFound')
 }
 
 export const onlyThese = () => record({ list: list(text()).optional() })

@@ -1,3 +1,4 @@
+import { sortedInCzech } from '../../../core/data/czech.ts'
 import {
   anything,
   as,
@@ -11,7 +12,7 @@ import {
   record,
   text,
 } from '../../../platform/data.ts'
-import { codeOf, EntryRefusals, offered, onlyThese, type Option, plain, save, written } from './entries.ts'
+import { codeOf, EntryRefusals, offered, onlyThese, type Option, plain, save, take } from './entries.ts'
 
 /** Contents in per cent of the mass. */
 const contents = {
@@ -81,7 +82,7 @@ export const EagriFertilizersNitro = collection('Kelmora.EagriFertilizersNitro',
     },
 
     getSelectOptions({ list }: { list?: readonly string[] | null | undefined } = {}): Fertilizer[] {
-      return this.find(offered(list), { sort: { NAZ: 1 } }).fetch()
+      return sortedInCzech(this.find(offered(list)).fetch(), fertilizer => fertilizer.NAZ)
     },
   },
 })
@@ -110,7 +111,7 @@ export const EagriFertilizersNitroApi = {
     may: 'enumerations.edit',
     refused: EntryRefusals.remove,
     run({ _id }): void {
-      if (_id) EagriFertilizersNitro.remove(written(_id))
+      if (_id) take(EagriFertilizersNitro, _id)
     },
   }),
 

@@ -1,3 +1,4 @@
+import { sortedInCzech } from '../../../core/data/czech.ts'
 import {
   anything,
   as,
@@ -13,7 +14,7 @@ import {
 } from '../../../platform/data.ts'
 import { Units } from '../../../core/data/units.ts'
 import { listed, type OneOrMany } from '../../../core/data/registry.ts'
-import { codeOf, EntryRefusals, offered, onlyThese, type Option, plain, save, written } from './entries.ts'
+import { codeOf, EntryRefusals, offered, onlyThese, type Option, plain, save, take } from './entries.ts'
 
 /** Metres to keep, by class of nozzle; the register may leave a class out or write "nelze". */
 export interface ProtectiveZoneRow {
@@ -170,7 +171,8 @@ export const EagriPlantsProtections = collection(
       },
 
       getSelectOptions({ list }: { list?: readonly string[] | null | undefined } = {}) {
-        return this.find(offered(list), { sort: { OJP: 1 }, fields: { OJP: 1, OJP_na: 1, user_id: 1 } }).fetch()
+        const products = this.find(offered(list), { fields: { OJP: 1, OJP_na: 1, user_id: 1 } }).fetch()
+        return sortedInCzech(products, product => product.OJP)
       },
     },
   },
@@ -202,7 +204,7 @@ export const EagriPlantsProtectionsApi = {
     may: 'enumerations.edit',
     refused: EntryRefusals.remove,
     run({ _id }): void {
-      if (_id) EagriPlantsProtections.remove(written(_id))
+      if (_id) take(EagriPlantsProtections, _id)
     },
   }),
 

@@ -13,7 +13,7 @@ import {
   text,
   whole,
 } from '../../../platform/data.ts'
-import { writeNumber } from '../../../core/data/numbers.ts'
+import { formatHectares } from '../../../core/data/formatting.ts'
 import { getUserEmail } from '../../../accounts/data/userNames.ts'
 
 export const AppLogsSchema = record({
@@ -133,7 +133,7 @@ function failure(error: unknown): Content {
 function blockLine({ VYMERA, ZKOD, CTVEREC, STAV, IDDPB }: LoggedBlock): string {
   const state =
     STAV === 'UCINNY' ? t('packages.applogs.AppLogsModel.effective') : t('packages.applogs.AppLogsModel.historic')
-  return `${writeNumber(Number(VYMERA), 2, 2)} ha ${ZKOD} ${CTVEREC} (${state}, #${IDDPB}) - `
+  return `${formatHectares(VYMERA)} ha ${ZKOD} ${CTVEREC} (${state}, #${IDDPB}) - `
 }
 
 /** The server has a log of its own besides. */

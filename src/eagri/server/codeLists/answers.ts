@@ -1,3 +1,4 @@
+import { sortedInCzech } from '../../../core/data/czech.ts'
 import { listed } from '../../../core/data/registry.ts'
 import { currentCaller } from '../../../platform/data.ts'
 import { answer } from '../../../platform/server.ts'
@@ -29,7 +30,7 @@ const options = <E extends { _id: string }>(entries: () => E[], label: (entry: E
 
 answer(EagriCropsApi.getCrops, () => {
   const named = { $and: [offered(), { 'lpi:NAZEV': { $exists: true } }] }
-  return EagriCrops.find(named, { sort: { 'lpi:NAZEV': 1 } }).fetch() as Crop[]
+  return sortedInCzech(EagriCrops.find(named).fetch() as Crop[], crop => crop['lpi:NAZEV'])
 })
 answer(EagriCropsApi.getSelectOptions, asked =>
   options(
@@ -59,7 +60,7 @@ answer(RegisterLookUps.getHarmfulOrganismsOptions, () => {
   const products = EagriPlantsProtections.find(offered(), { fields: { 'ROZHODNUTI.POUZITI.SO': 1 } }).frozen()
   const uses = products.flatMap(({ ROZHODNUTI }) => listed(ROZHODNUTI)).flatMap(({ POUZITI }) => listed(POUZITI))
   const names = new Set(uses.flatMap(({ SO }) => SO || []))
-  return [...names].sort(new Intl.Collator('cs').compare).map(name => ({ text: name, value: name }))
+  return sortedInCzech([...names], name => name).map(name => ({ text: name, value: name }))
 })
 
 answer(EagriEnumerationsApi.getCultures, landUses)
@@ -68,5 +69,5 @@ answer(EagriDistrictsApi.getDistricts, () => getDistricts(currentCaller().userId
 /** The cadastral areas of all fields that the user's farm has, or has ever had. */
 export function getDistricts(userId: string | undefined): District[] {
   const codes = getAllDistrictsCodes(userId).map(String)
-  return EagriDistricts.find({ kod_ku: { $in: codes } }, { sort: { nazev: 1 } }).fetch()
+  return sortedInCzech(EagriDistricts.find({ kod_ku: { $in: codes } }).fetch(), district => district.nazev)
 }

@@ -82,7 +82,6 @@ test('a farm’s own crop is offered to its people alone, in the right place', a
   })
   const list = ['260', own._id, '0', '96']
   const ask = (who: Client) => who.call<Option[]>('Orvana_Crops_GetSelectOptions', { list })
-  // by character codes, so that Ž follows Ř
   expect((await ask(eva)).map(option => option.value)).toEqual(['0', '96', '260', own._id])
   expect((await ask(karel)).map(option => option.value)).toEqual(['0', '96', '260'])
   expect(await karel.call('Orvana_Crops_GetNames', [own._id, null, '105'])).toEqual([['105', 'Pšenice ozimá']])
@@ -91,7 +90,7 @@ test('a farm’s own crop is offered to its people alone, in the right place', a
   await expect(eva.call('Orvana_UserCrop_Submit', { _id: own._id, NAZEV: 'Oves' })).rejects.toMatchObject({
     error: 404,
   })
-  await eva.call('Orvana_UserCrop_Remove', { _id: own._id })
+  await expect(eva.call('Orvana_UserCrop_Remove', { _id: own._id })).rejects.toMatchObject({ error: 404 })
   expect(EagriCrops.find(own._id).count()).toBe(1)
   await jana.call('Orvana_UserCrop_Remove', { _id: own._id })
   expect(EagriCrops.find(own._id).count()).toBe(0)
@@ -108,7 +107,7 @@ test('colours belong to the whole farm', async () => {
   await jana.until(() => colours()[0]!.color === '#00ff00')
   const stranger = karel.call('Orvana_CropsColors_Submit', { _id, crop_id: '105', color: '#000000' })
   await expect(stranger).rejects.toMatchObject({ error: 404 })
-  await karel.call('Orvana_CropsColors_Delete', { _id })
+  await expect(karel.call('Orvana_CropsColors_Delete', { _id })).rejects.toMatchObject({ error: 404 })
   expect(karel.all('Orvana.CropsColors')).toEqual([])
   await expect(jana.call('Orvana_CropsColors_Submit', { crop_id: '105', color: 'red;}' })).rejects.toBeDefined()
   await eva.call('Orvana_CropsColors_Delete', { _id })

@@ -7,7 +7,7 @@ import { answer } from '../../../platform/server.ts'
 import { dayOf } from '../../../core/data/dates.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { EagriLandAreas, EagriLandAreasApi, type LandBlock } from '../../data/landBlocks.ts'
-import { alive, validAt } from '../../../fields/data/validity.ts'
+import { alive, currentLand } from '../../../fields/data/validity.ts'
 
 const only = (land: string, ...own: string[]) =>
   Object.fromEntries([...own, ...land.split(' ').map(key => `land_area.${key}`)].map(path => [path, 1 as const]))
@@ -53,7 +53,7 @@ answer(EagriLandAreasApi.checkFields, ({ eagriUserName, validIn }) => {
   }).map(block => onDay(block, day))
   const all = Fields.find(ownedWhere(alive), { fields: OF_FIELD }).fetch()
   const active = new Set(
-    Fields.find(ownedWhere({ ...alive, ...validAt(validIn) }), { fields: { _id: 1 } })
+    Fields.find(currentLand(validIn), { fields: { _id: 1 } })
       .frozen()
       .map(field => field._id),
   )

@@ -1,3 +1,4 @@
+import { sortedInCzech } from '../../../core/data/czech.ts'
 import { FieldHelpers } from '../../../core/data/fieldHelpers.ts'
 import { currentCaller, Failure, type Selector, securityQueryWrapper } from '../../../platform/data.ts'
 import { answer, publish } from '../../../platform/server.ts'
@@ -49,10 +50,10 @@ answer(EagriLandAreasApi.getStats, filters => {
   const detailed = FieldHelpers.createStats(blocks, filters?.validIn ?? new Date())
   return { allCount: blocks.length, detailed }
 })
-answer(
-  EagriLandAreasApi.getDistricts,
-  filters => EagriLandAreas.distinct('land_area.district.KUNAZEV', asked(filters)) as string[],
-)
+answer(EagriLandAreasApi.getDistricts, filters => {
+  const names = EagriLandAreas.distinct('land_area.district.KUNAZEV', asked(filters)) as string[]
+  return sortedInCzech(names, name => name)
+})
 answer(EagriLandAreasApi.getLandAreasForDistrict, filters => {
   if (!filters?.districts) return undefined
   const { limit, skip = 0 } = filters

@@ -48,7 +48,7 @@ answer(PublicLpisApi.importUserLandAreas, async registryUser => {
         const known = EagriLandAreas.findEagriLandAreaByIDDPB(block.record.IDDPB!)
         // the farm's own land does not become a customer's
         if (known && !known.archived && known.land_area?.customer !== 1) continue
-        writeBlock({ ...block, record: { ...block.record, customer: 1 } })
+        writeBlock({ ...block, record: { ...block.record, customer: 1 } }, { bringBack: true })
         number++
         area += Number(block.record.VYMERA) || 0
       }

@@ -48,6 +48,7 @@ const land = async () => {
   const { fields } = await jana.call<{ fields: Field[] }>('Orvana_Fields_GetFieldsFilteredList', {})
   return new Map(fields.map(field => [field.name, field]))
 }
+const edited = () => petr.all('Orvana.Fields') as unknown as Field[]
 async function log(): Promise<string[]> {
   const runs = await jana.call<{ created: Date }[]>('AppLogs_AppLogs_GetLastNImports', {})
   const end = await jana.follow('Orvana_AppLogs_Filtered', runs[0]!.created)
@@ -142,6 +143,35 @@ test('an update brings the land, and once more only what has changed', async () 
   const { mismatchFields } = await petr.call<FieldsCheck>('Orvana_EagriLandAreas_CheckFields', check)
   expect(mismatchFields.map(({ fields }) => fields[0]?.name)).toEqual(['Rovina'])
   usePortal(portal)
+})
+
+test('what the farmer has ended or archived stays so, and the last line counts what was left out', async () => {
+  const [ended, archived] = ['Rovina', 'Nivy'].map(name => [...edited()].find(field => field.name === name)!)
+  await petr.call('Orvana_Fields_UpdateFieldValidity', {
+    _id: ended!._id,
+    valid_from: ended!.valid_from,
+    valid_to: new Date(Date.now() - 1000),
+  })
+  await petr.call('Orvana_Fields_ArchiveField', { _id: archived!._id })
+  const before = await land()
+  usePortal({
+    ...portal,
+    async block(asked, id) {
+      const found = await portal.block(asked, id)
+      if (found.name === 'Panské') found.record.GEOMETRIE = 'POLYGON ((1 1))'
+      return found
+    },
+  })
+  await update()
+  expect(await land()).toEqual(before)
+  const lines = await log()
+  expect(lines.filter(line => line.endsWith('log.fieldGone'))).toHaveLength(2)
+  expect(lines.at(-1)).toBe('eagri.update.log.done eagri.update.leftOut')
+  usePortal(portal)
+  for (const { _id, valid_from } of [ended!, archived!]) {
+    await petr.call('Orvana_Fields_UnArchiveField', { _id })
+    await petr.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
+  }
 })
 
 test('an update can be stopped, and only one runs at a time', async () => {

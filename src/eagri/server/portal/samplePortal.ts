@@ -6,11 +6,16 @@ import type { LandArea } from '../../../fields/data/schemas/fields.ts'
 import { type DeclaredCrop, type Portal, type PortalAccount, type PortalBlock, portalFailure } from './portal.ts'
 import type { ParcelOverlap } from '../../data/schemas/landBlocks.ts'
 import { soilTestsOf } from './sampleSoil.ts'
+import { settings } from '../../../platform/server.ts'
+import { largeFarm } from './village/largeFarm.ts'
 import type { Village, VillageBlock, VillageFarm } from './village.ts'
 
 let known: Village | undefined
-const village = (): Village =>
-  (known ??= JSON.parse(readFileSync(join(import.meta.dirname, 'village', 'village.json'), 'utf8')) as Village)
+function village(): Village {
+  if (known) return known
+  const drawn = JSON.parse(readFileSync(join(import.meta.dirname, 'village', 'village.json'), 'utf8')) as Village
+  return (known = settings.sampleSize === 'large' ? { ...drawn, blocks: [...drawn.blocks, ...largeFarm()] } : drawn)
+}
 
 /** Crops by their codes in the register, in the order in which they follow each other; half are sown in autumn. */
 const rotation = [
@@ -22,7 +27,7 @@ const rotation = [
   { crop: '417', autumn: false }, // peas
 ] as const
 const grass = '426'
-const seasons = 3
+const seasons = () => (settings.sampleSize === 'large' ? 10 : 3)
 
 const sownIn = (step: number, year: number) => rotation[(((year - 2000 + step) % 6) + 6) % 6]!
 
@@ -32,9 +37,9 @@ function beginning(step: number, year: number): Date {
 }
 
 export function cropsOf(block: Pick<VillageBlock, 'id' | 'grass' | 'step'>, now = new Date()): DeclaredCrop[] {
-  const first = now.getFullYear() - seasons + 1
+  const first = now.getFullYear() - seasons() + 1
   if (block.grass) return [{ id: `${block.id}-0`, crop: grass, from: new Date(2015, 0, 1) }]
-  const years = Array.from({ length: seasons + 1 }, (_, i) => first + i)
+  const years = Array.from({ length: seasons() + 1 }, (_, i) => first + i)
   return years
     .filter(year => beginning(block.step, year) <= now)
     .map(year => ({
@@ -46,6 +51,17 @@ export function cropsOf(block: Pick<VillageBlock, 'id' | 'grass' | 'step'>, now 
 }
 
 const since = '2015-05-01'
+
+/** Zones around sources of drinking water, by category, with the share of the block that lies in them. */
+function protectedWater({ water, grass }: VillageBlock): [category: string, share: number][] {
+  if (water > 150 || (water < 20 && !grass)) return []
+  return water < 20
+    ? [
+        ['1', 0.05],
+        ['2', 0.7],
+      ]
+    : [['2', 0.4]]
+}
 
 function recordOf(block: VillageBlock, farm: VillageFarm): LandArea {
   const dated = { PLATNOSTOD: since, PLATNOSTDO: null }
@@ -84,6 +100,11 @@ function recordOf(block: VillageBlock, farm: VillageFarm): LandArea {
     ],
     BPEJ: [{ ...whole, BPEJKOD: block.soil }],
     VYNOSHLADINA: [{ ...whole, VYNOSHLADINAKOD: block.soil < '73' ? '2' : '1' }],
+    OPVZ: protectedWater(block).map(([KATEGORIEOPVZ, share]) => ({
+      ...dated,
+      KATEGORIEOPVZ,
+      VYMPREKRYV: (block.area * share).toFixed(2),
+    })),
     UDAJENS: [{ ...dated, KOD: 'ZOD', HODNOTA: '1' }],
     OPATRENINS: ['M2', 'N1', 'N2'].map(HODNOTA => ({ ...dated, HODNOTA })),
     UDAJEEROZE: [{ ...dated, KOD: 'OPATRENIEROZE', HODNOTA: block.slope > 5.5 ? '2' : '3' }],

@@ -2,6 +2,7 @@ import { AppLogsModel } from '../../data/portal/appLogs.ts'
 import { BADGE, setBadge } from '../../data/portal/badges.ts'
 import type { CompanyItem } from '../../data/portal/companiesApi.ts'
 import { companyOf } from '../../data/portal/portalAccounts.ts'
+import { formatHectares } from '../../../core/data/formatting.ts'
 import { Users } from '../../../accounts/data/users.ts'
 import { currentCaller, Failure, ownedWhere, t } from '../../../platform/data.ts'
 import { atStart, job, transact, unseal } from '../../../platform/server.ts'
@@ -19,10 +20,17 @@ export const accountOf = (eagri: CompanyItem['eagri']): PortalAccount => ({
   subjectId: eagri?.subjectId ?? '',
 })
 
+/** What could not be brought in: how many blocks, and their hectares as far as they are known. */
+interface LeftOut {
+  blocks: number
+  hectares: number
+}
+
 interface Work {
   ids: string[]
   /** How many of them are done. */
   done: number
+  leftOut?: LeftOut
 }
 
 interface Steps {
@@ -44,16 +52,23 @@ export async function updateLand(
   account: PortalAccount,
   choices: Choices,
   steps: Steps = atOnce,
-): Promise<void> {
-  const { ids, done } = steps.reached ?? { ids: await portal.blockIds(account), done: 0 }
-  if (steps.stopped()) return
+): Promise<LeftOut> {
+  const {
+    ids,
+    done,
+    leftOut = { blocks: 0, hectares: 0 },
+  } = steps.reached ?? {
+    ids: await portal.blockIds(account),
+    done: 0,
+  }
+  if (steps.stopped()) return leftOut
   const title = t('eagri.update.title')
   const now = new Date()
   count({ title, landAreasToUpdate: ids.length, landAreasUpdated: done, resetDate: now, lastIncDate: now })
   let registryUser: string | undefined
   for (let i = done; i < ids.length; i++) {
     const block = await portal.block(account, ids[i]!).catch((error: unknown) => ({ error }))
-    if (steps.stopped()) return
+    if (steps.stopped()) return leftOut
     if ('error' in block && isRefusal(block.error)) throw block.error
     // a block and the mark that it is done stand or fall together
     transact(() => {
@@ -65,9 +80,11 @@ export async function updateLand(
         const known = 'record' in block ? block.record : EagriLandAreas.findEagriLandAreaByIDDPB(ids[i]!)?.land_area
         const message = t('eagri.update.log.failed', { reason: reasonOf(error) })
         AppLogsModel.logImportError(message, known, { iddpb: ids[i] }, error)
+        leftOut.blocks++
+        leftOut.hectares += Number(known?.VYMERA) || 0
       }
       count({ landAreasUpdated: i + 1, lastIncDate: new Date() })
-      steps.reach({ ids, done: i + 1 })
+      steps.reach({ ids, done: i + 1, leftOut })
     })
   }
   transact(() => {
@@ -75,6 +92,14 @@ export async function updateLand(
     EagriLandAreasApi.getBoundaries.here()
     markSteps()
   })
+  return leftOut
+}
+
+/** The last line of an update; who watches it is told the same. */
+function noteEnd(leftOut: LeftOut): void {
+  const { blocks: count, hectares } = leftOut
+  const fault = count ? ` ${t('eagri.update.leftOut', { count, hectares: formatHectares(hectares) })}` : ''
+  AppLogsModel.noteImport(t('eagri.update.log.done') + fault, null, count ? { leftOut } : undefined)
 }
 
 /** The portal as a whole said no, so asking for the next block is of no use. */
@@ -100,9 +125,9 @@ interface Order {
 const updates = job<Order & object, Work & object>('land registry update', async ({ company, choices }, running) => {
   const eagri = companyOf(Users.findOne(me()), company)?.eagri
   try {
-    await updateLand(thePortal(), accountOf(eagri), choices, running)
+    const leftOut = await updateLand(thePortal(), accountOf(eagri), choices, running)
     if (running.stopped()) return // by its user, who has the counters already, or by a restart, after which it goes on
-    AppLogsModel.noteImport(t('eagri.update.log.done'))
+    noteEnd(leftOut)
     setBadge(me(), BADGE.EAGRI_CREDENTIALS_ERROR, false)
   } catch (error) {
     if (running.stopped()) return
@@ -121,8 +146,7 @@ const updates = job<Order & object, Work & object>('land registry update', async
 /** For the sample farm, which is there when the server starts. */
 export async function updateBeforeStart(portal: Portal): Promise<void> {
   AppLogsModel.noteImportStart()
-  await updateLand(portal, accountOf(companyOf(Users.findOne(me()), undefined)?.eagri), {})
-  AppLogsModel.noteImport(t('eagri.update.log.done'))
+  noteEnd(await updateLand(portal, accountOf(companyOf(Users.findOne(me()), undefined)?.eagri), {}))
   clearCounters(me())
 }
 

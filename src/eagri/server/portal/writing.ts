@@ -1,12 +1,12 @@
 import { AppLogsModel } from '../../data/portal/appLogs.ts'
-import { companyIdByUser, currentCaller, latinise, ownedWhere, same, t } from '../../../platform/data.ts'
+import { currentCaller, latinise, matcher, ownedWhere, same, t } from '../../../platform/data.ts'
 import { startOfDay } from '../../../core/data/dates.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { EagriLandAreas } from '../../data/landBlocks.ts'
 import { type Land, soundOutline } from '../../../fields/data/outlineCheck.ts'
 import { EagriCrops } from '../../data/codeLists/index.ts'
-import type { LandArea } from '../../../fields/data/schemas/fields.ts'
+import type { LandArea, Parcel } from '../../../fields/data/schemas/fields.ts'
 import { alive, overlapping } from '../../../fields/data/validity.ts'
 import { outlineIn } from '../landBlocks/outlines.ts'
 import type { DeclaredCrop, PortalBlock } from './portal.ts'
@@ -15,16 +15,14 @@ export interface Choices {
   /** Leaves the farm's fields as they are, and with them their crops. */
   avoidSyncFields?: boolean | undefined
   avoidSyncCrops?: boolean | undefined
+  /** Somebody asks for this land by name, so that what he had archived of it comes back. */
+  bringBack?: boolean | undefined
 }
 
-const owner = () => {
-  const { userId } = currentCaller()
-  return { user_id: userId!, company_id: companyIdByUser(userId) }
-}
 const sizeOf = (record: LandArea) => Number(record.VYMERA) || 0
 
 /** Brings the farm's copy of a block, its field and its crops to what the registry says. What is so already stays. */
-export function writeBlock(given: PortalBlock, { avoidSyncFields, avoidSyncCrops }: Choices = {}): void {
+export function writeBlock(given: PortalBlock, { avoidSyncFields, avoidSyncCrops, bringBack }: Choices = {}): void {
   const { record } = given
   const outline = outlineIn(record)
   if (!record.IDDPB || !outline) throw new Error(t('eagri.update.log.noOutline'))
@@ -32,7 +30,7 @@ export function writeBlock(given: PortalBlock, { avoidSyncFields, avoidSyncCrops
   const block = { ...given, polygon }
   const changes = [writeLandArea(block)]
   if (!avoidSyncFields) {
-    const [field, change] = writeField(block)
+    const [field, change] = writeField(block, bringBack)
     changes.push(change)
     if (field && !avoidSyncCrops) changes.push(writeCrops(field, given.crops ?? []))
   }
@@ -53,7 +51,7 @@ function writeLandArea({ record, versions, name, polygon, parcels }: Measured): 
     ...(parcels && { kn: { PUDNIBLOK: { PREKRYVPARKN: [...parcels] } } }),
   }
   if (!before) {
-    EagriLandAreas.insert({ ...values, ...owner(), created: new Date(), last_updated: new Date() })
+    EagriLandAreas.insert({ ...values, last_updated: new Date() })
     return t('eagri.update.log.newBlock')
   }
   const current = Object.keys(values).every(key => same(before[key as keyof typeof before], values[key as never]))
@@ -62,33 +60,49 @@ function writeLandArea({ record, versions, name, polygon, parcels }: Measured): 
   return t('eagri.update.log.changedBlock')
 }
 
+/** A block that is worked as one field is its parcel too, so that work of past years finds the hectares of its time. */
+const parcelOf = (record: LandArea, versions: readonly LandArea[] = [record]): Parcel => ({
+  ...(record.IDDPB && { IDPARCELA: record.IDDPB }),
+  PARCELAVERZE: versions.map(({ PLATNOSTOD = null, PLATNOSTDO = null, VYMERA = 0 }) => ({
+    PARCELAVERZEOD: PLATNOSTOD,
+    PARCELAVERZEDO: PLATNOSTDO,
+    VYMERA,
+  })),
+})
+
 /** The one field that the block is worked as, and what has happened to it. A divided block is the farmer's own doing. */
-function writeField({ record, versions, name, polygon }: Measured): [Field | undefined, string] {
-  const current = Fields.findFieldsByIddpb(record.IDDPB!).fetch()
+function writeField({ record, versions, name, polygon }: Measured, bringBack = false): [Field | undefined, string] {
+  const iddpb = record.IDDPB!
+  if (bringBack)
+    Fields.update(ownedWhere({ 'land_area.IDDPB': iddpb }), { $unset: { archived: true } }, { multi: true })
+  const current = Fields.findFieldsByIddpb(iddpb).fetch()
   if (current.length > 1) return [undefined, '']
+  // he had fields here, and has ended or archived them himself
+  if (!current[0] && Fields.findFieldByIDDPB(iddpb)) return [undefined, t('eagri.update.log.fieldGone')]
   const size = sizeOf(record)
+  const parcel = parcelOf(record, versions)
   if (!current[0]) {
     if (Fields.updateOnlyExisting(record.UZIVATEL?.IDUZIVATELE ?? '', currentCaller().userId)) return [undefined, '']
     const called = name ?? `${record.district?.KUNAZEV ?? ''} ${record.ZKOD}`.trim()
     const id = Fields.insert({
-      ...owner(),
       name: called,
       name_na: latinise(called),
       size,
       polygon,
       land_area: record,
+      parcel,
       can_update: true,
       valid_from: startOfDay(versions?.[0]?.PLATNOSTOD ?? record.PLATNOSTOD ?? '2004-05-01'),
-      created: new Date(),
       last_update: new Date(),
     })
     return [Fields.findOne(id), t('eagri.update.log.newField')]
   }
   const field = Fields.findOne(current[0]._id)!
   const follows = field.can_update === true
-  const differs = !same(field.land_area, record) || !same(field.polygon, polygon) || field.size !== size
+  const values = { land_area: record, polygon, size, parcel }
+  const differs = Object.entries(values).some(([key, value]) => !same(field[key as keyof typeof values], value))
   if (!follows || !differs) return [field, '']
-  Fields.update(field._id, { $set: { land_area: record, polygon, size, last_update: new Date() } })
+  Fields.update(field._id, { $set: { ...values, last_update: new Date() } })
   return [field, t('eagri.update.log.changedField')]
 }
 
@@ -98,7 +112,9 @@ function writeField({ record, versions, name, polygon }: Measured): [Field | und
  */
 function writeCrops(field: Field, declared: readonly DeclaredCrop[]): string {
   let written = 0
+  const grown = declared.length ? FieldCrops.find(ownedWhere({ land_area_id: field._id })).fetch() : []
   for (const crop of declared) {
+    const isInTheWay = matcher({ ...alive, parent_id: null, ...overlapping(crop.from, crop.to) })
     const values = {
       crop_id: crop.crop,
       crop_name: EagriCrops.findOne(crop.crop)?.['lpi:NAZEV'] ?? '...',
@@ -106,14 +122,13 @@ function writeCrops(field: Field, declared: readonly DeclaredCrop[]): string {
       valid_to: crop.to ?? null,
       eagri_crop_record: { ...crop },
     }
-    const before = FieldCrops.findOne(ownedWhere({ land_area_id: field._id, 'eagri_crop_record.id': crop.id }))
+    const before = grown.find(({ eagri_crop_record }) => eagri_crop_record?.id === crop.id)
     if (before && same(before.eagri_crop_record, values.eagri_crop_record)) continue
     if (before) FieldCrops.update(before._id, { $set: values })
     else {
-      const until = crop.to ?? new Date(8640000000000000)
-      const taken = { ...alive, parent_id: null, land_area_id: field._id, ...overlapping(crop.from, until) }
-      if (FieldCrops.find(ownedWhere(taken)).count()) continue
-      FieldCrops.insert({ ...values, ...owner(), land_area_id: field._id, created: new Date() })
+      if (grown.some(isInTheWay)) continue
+      const id = FieldCrops.insert({ ...values, land_area_id: field._id })
+      grown.push(FieldCrops.findOne(id)!)
     }
     written++
   }

@@ -1,11 +1,9 @@
+import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
 import { date, flag, geometry, list, number, record, text } from '../../../platform/data.ts'
 
 /** A strip of a field that is left out of the worked area. */
 export const FieldBuffersSchema = record({
-  _id: text().optional(),
-  user_id: text(),
-  company_id: text().optional(),
-  created: date(),
+  ...SchemaDefs.base(),
   field_id: text(),
   last_update: date().optional(),
   name: text(),
@@ -14,7 +12,6 @@ export const FieldBuffersSchema = record({
   /** What was drawn, of a strip along a line. */
   polyline: geometry('LineString', 'MultiLineString').optional(),
   polygon: geometry('Polygon', 'MultiPolygon').optional(),
-  archived: date().optional(),
   active: flag().optional(),
   active_field_pp: list(record({ pp_id: text().optional(), field_id: text().optional() })).optional(),
   /** "line" follows `polyline`, "shape" the inside of the field's outline. */

@@ -4,7 +4,10 @@ import { date, flag, free, list, number, record, text } from '../../../platform/
 /** What grows on a field, or on all fields of a group, during an interval. */
 export const FieldCropsSchema = record({
   ...SchemaDefs.base(),
-  land_area_id: text().optional().label('packages.fields.FieldCropsSchema.parcel'),
+  /** A crop grows somewhere: on a field, or on a group of them. */
+  land_area_id: text()
+    .requiredWhen<{ land_areas_group_id?: string }>(crop => !crop.land_areas_group_id)
+    .label('packages.fields.FieldCropsSchema.parcel'),
   land_areas_group_id: text().optional().label('packages.fields.FieldCropsSchema.areal'),
   /** The mixture that this crop is a part of. */
   parent_id: text().optional().label('packages.fields.FieldCropsSchema.parent'),
@@ -39,4 +42,6 @@ export const FieldCropsSchema = record({
   /** Season and hectares, as records from elsewhere carry them. */
   year: number().optional(),
   covered_area: number().optional(),
-})
+  /** Its field was divided or merged while it grew: it goes on growing on the new land, and its harvest counts there. */
+  passed_on: flag().optional(),
+}).period('valid_from', 'valid_to')

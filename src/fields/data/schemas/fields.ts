@@ -1,5 +1,6 @@
 import type { MultiPolygon, Polygon, Position } from 'geojson'
-import { anything, date, type Field, flag, free, geometry, list, number, record, text } from '../../../platform/data.ts'
+import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
+import { anything, date, type Field, flag, geometry, number, record, text } from '../../../platform/data.ts'
 
 /** What the land registry says of a soil block; its keys are the registry's own. */
 export interface LandArea {
@@ -19,6 +20,32 @@ export interface LandArea {
   /** 1 marks land of a customer, whom the farm works for. */
   customer?: 0 | 1
   [other: string]: unknown
+}
+
+/** A part of a soil block that is sown in one, as the registry keeps it. */
+export interface Parcel {
+  IDPARCELA?: string
+  /** Oldest first. */
+  PARCELAVERZE?: ParcelVersion[]
+}
+export interface ParcelVersion {
+  PARCELAVERZEOD?: string | null
+  PARCELAVERZEDO?: string | null
+  /** Hectares. */
+  VYMERA?: string | number
+  [other: string]: unknown
+}
+type OneOrMany<T> = T | T[] | null | undefined
+type ParcelAsSent = OneOrMany<{ IDPARCELA?: string; PARCELAVERZE?: OneOrMany<ParcelVersion> }>
+
+/** The registry gives a record where there is one, and a list where there are several; readers meet one form. */
+export function oneParcel(sent: ParcelAsSent): Parcel | undefined {
+  const listed = <T>(records: OneOrMany<T>): T[] => (Array.isArray(records) ? records : records ? [records] : [])
+  const parcels = listed(sent)
+  if (!parcels[0]) return undefined
+  const versions = parcels.flatMap(({ PARCELAVERZE }) => listed(PARCELAVERZE))
+  const start = ({ PARCELAVERZEOD }: ParcelVersion) => PARCELAVERZEOD ?? ''
+  return { ...parcels[0], PARCELAVERZE: versions.sort((one, other) => (start(one) < start(other) ? -1 : 1)) }
 }
 
 /** The keys that lists search and sort by are declared, so that the database finds them; the others pass as they are. */
@@ -56,13 +83,10 @@ export function outlineOf({ type, coordinates }: Polygon | MultiPolygon): Outlin
 }
 
 export const FieldsSchema = record({
-  _id: text().optional(),
-  user_id: text().optional(),
-  company_id: text().optional(),
+  ...SchemaDefs.base(),
   name: text().optional(),
   /** The name as searches compare it. */
   name_na: text().optional(),
-  created: date().optional(),
   last_update: date().optional(),
   last_updated: date().optional(),
   land_area: (landArea as unknown as Field<LandArea>).optional(),
@@ -74,11 +98,12 @@ export const FieldsSchema = record({
   /** Callers send the outline in both forms; only the polygon is kept. */
   geometry: anything<Outline>().optional(),
   polygon: geometry('Polygon', 'MultiPolygon').optional().label('fields.outline'),
-  parcel: list(free<{ IDPARCELA?: string }>()).optional(),
+  parcel: anything<Parcel>()
+    .optional()
+    .onSave(({ parcel }: { parcel?: ParcelAsSent }) => oneParcel(parcel)),
   valid_from: date(),
   valid_to: date().optional(),
-  archived: date().optional(),
   water_length: number().optional(),
   source: record({ name: text().optional(), id: text().optional() }).optional(),
   previous_field_id: text().optional(),
-})
+}).period('valid_from', 'valid_to')

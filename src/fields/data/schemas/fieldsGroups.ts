@@ -1,11 +1,9 @@
+import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
 import { date, geometry, list, number, record, text } from '../../../platform/data.ts'
 
 /** Fields that a farm works as one, each with the hectares that belong to the group. */
 export const FieldsGroupsSchema = record({
-  _id: text().optional(),
-  user_id: text(),
-  company_id: text().optional(),
-  created: date(),
+  ...SchemaDefs.base(),
   last_update: date()
     .optional()
     .onSave(() => new Date()),
@@ -20,7 +18,6 @@ export const FieldsGroupsSchema = record({
     }),
   ),
   note: text().optional(),
-  archived: date().optional(),
   covered_area: number(),
   lpis_parcel_id: text().optional(),
 })

@@ -22,6 +22,8 @@ export const settings = {
   environment: env.ENVIRONMENT || 'development',
   /** Fills a farm to look at on the first start; "0" leaves the data folder empty. */
   sampleFarm: env.SAMPLE_FARM !== '0',
+  /** "large" fills a farm for trials of speed: 600 fields, and ten seasons of all that is done on them. */
+  sampleSize: env.SAMPLE_FARM === 'large' ? 'large' : 'village',
   /** Without an SMTP address mails go to the outbox folder in the data directory. */
   smtpUrl: env.SMTP_URL || '',
   mailFrom: env.MAIL_FROM || 'Orvana <orvana@localhost>',

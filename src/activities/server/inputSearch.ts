@@ -1,0 +1,129 @@
+import { inCzech } from '../../core/data/czech.ts'
+import { listed } from '../../core/data/registry.ts'
+import { Units } from '../../core/data/units.ts'
+import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
+import { offered, plain } from '../../eagri/data/codeLists/entries.ts'
+import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
+import { type Decision, EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
+import { currentCaller, ownedWhere, type Selector } from '../../platform/data.ts'
+import { answer } from '../../platform/server.ts'
+import { type StoreItem, StoreItems } from '../../stores/data/storeItems.ts'
+import { type Found, InputSearchApi } from '../data/inputSearch.ts'
+
+interface Page {
+  limit: number
+  skip: number
+}
+
+/** What the farm has cards of, by the entries' ids. */
+function inStores(field: 'fertilizer_id' | 'crop_id' | 'plants_protection_id'): ReadonlySet<string> {
+  const cards = StoreItems.find(ownedWhere({ archived: null, [field]: { $exists: true } }), { fields: { [field]: 1 } })
+  return new Set(cards.frozen().flatMap((card: Partial<StoreItem>) => card[field] ?? []))
+}
+
+/** Entries are sorted by their names alone: whole ones are large, and only a page of them is shown. */
+function pageOf<Named extends { _id: string }, Row extends { _id: string }>(
+  named: readonly Named[],
+  nameOf: (entry: Named) => string | undefined,
+  stored: ReadonlySet<string>,
+  { limit, skip }: Page,
+  read: (ids: string[]) => readonly Row[],
+): Found<Row> {
+  const first = ({ _id }: Named) => Number(!stored.has(_id))
+  const sorted = [...named].sort((one, other) => first(one) - first(other) || inCzech(nameOf(one), nameOf(other)))
+  const ids = sorted.slice(skip, skip + limit).map(entry => entry._id)
+  const rows = new Map(read(ids).map(row => [row._id, row]))
+  return { results: ids.flatMap(id => rows.get(id) ?? []), allCount: named.length }
+}
+
+/** Somebody who goes on typing doesn't wait for what he typed before. */
+const begin = () => currentCaller().unblock()
+
+const containing = (part: string | undefined, ...fields: string[]): Selector =>
+  part?.trim() ? { $or: fields.map(field => ({ [field]: { $contains: plain(part.trim()) } })) } : {}
+const among = (stored: ReadonlySet<string>, only: boolean | undefined): Selector =>
+  only ? { _id: { $in: [...stored] } } : {}
+
+answer(InputSearchApi.fertilizers, ({ search, onlyStores, ...page }) => {
+  begin()
+  const stored = inStores('fertilizer_id')
+  const named = containing(search, 'NAZ_na', 'VYR_na', 'ZAD_na')
+  const query = { $and: [offered(), named, among(stored, onlyStores), { VYHLASKA: { $ne: '277' } }] }
+  const contents = { CH_N: 1, CH_P: 1, CH_K: 1, CH_CA: 1, CH_MG: 1, CH_C: 1 } as const
+  const fields = { NAZ: 1, VYR: 1, ZAD: 1, ...contents, dry_substance: 1, organic_substance: 1 } as const
+  return pageOf(
+    EagriFertilizersNitro.find(query, { fields: { NAZ: 1 } }).frozen(),
+    entry => entry.NAZ,
+    stored,
+    page,
+    ids => EagriFertilizersNitro.find({ _id: { $in: ids } }, { fields }).fetch(),
+  )
+})
+
+answer(InputSearchApi.crops, ({ search, onlyStores, ...page }) => {
+  begin()
+  const stored = inStores('crop_id')
+  const fields = { 'lpi:NAZEV': 1 } as const
+  const query = { $and: [offered(), containing(search, 'lpi:NAZEV_na'), among(stored, onlyStores)] }
+  return pageOf(
+    // "no crop" is an entry of the register too
+    EagriCrops.find(query, { fields })
+      .frozen()
+      .filter(crop => crop._id !== '0'),
+    crop => crop['lpi:NAZEV'],
+    stored,
+    page,
+    ids => EagriCrops.find({ _id: { $in: ids } }, { fields }).fetch(),
+  )
+})
+
+answer(InputSearchApi.other, ({ search = '', limit, skip }) => {
+  begin()
+  const cards = StoreItems.findOtherBySearch(search, currentCaller().userId, Infinity, 0)
+  return { results: cards.slice(skip, skip + limit).map(({ _id, name }) => ({ _id, name })), allCount: cards.length }
+})
+
+const has = (text: string | null | undefined, part: string) =>
+  !!text && plain(text).toLowerCase().includes(plain(part).toLowerCase())
+
+const { RESTRICTED_2LVL, RESTRICTED_2LVL_GROUND, RESTRICTED_2LVL_SURFACE, NO_RESTRICTIONS } = Units.PP.WATERS_2LVL_TYPES
+const inWaterZones: Readonly<Record<string, (texts: readonly string[]) => boolean>> = {
+  [NO_RESTRICTIONS]: texts => !texts.length,
+  [RESTRICTED_2LVL]: texts => texts.length > 0,
+  [RESTRICTED_2LVL_GROUND]: texts => texts.some(text => text.includes('podzemních')),
+  [RESTRICTED_2LVL_SURFACE]: texts => texts.some(text => text.includes('povrchových')),
+}
+/** What the decision says of second-degree protection zones of water sources. */
+const waterTexts = ({ UDAJE }: Decision) =>
+  listed(UDAJE)
+    .filter(({ ZKR, VYZNAM }) => ZKR?.startsWith('OP') || VYZNAM?.includes('ochranném pásmu II'))
+    .map(({ VYZNAM }) => VYZNAM ?? '')
+
+answer(InputSearchApi.plantsProtections, ({ search = {}, ...page }) => {
+  begin()
+  const { name, active_component: substance, crop_id: crop, pp_function: does, eco, waters_2lvl, onlyStores } = search
+  const stored = inStores('plants_protection_id')
+  const byName = name?.trim()
+    ? { $or: [containing(name, 'OJP_na'), { 'ROZHODNUTI.DRZ_ROZH': { $contains: name.trim() } }] }
+    : {}
+  const waters = inWaterZones[waters_2lvl ?? '']
+  const fits = (decision: Decision) =>
+    (!substance || listed(decision.UL).some(({ NAZEV }) => has(NAZEV, substance))) &&
+    (!crop || listed(decision.POUZITI).some(({ PLODINA }) => has(PLODINA, crop))) &&
+    (!does || decision.B_FCE?.toLowerCase().includes(does.toLowerCase())) &&
+    (!eco || !!decision.EKO === (eco === 'eco')) &&
+    (!waters || waters(waterTexts(decision)))
+  const filtered = !!(substance || crop || does || eco || waters)
+  const fields = { OJP: 1, ...(filtered && { ROZHODNUTI: 1 }) } as const
+  const found = EagriPlantsProtections.find({ $and: [offered(), byName, among(stored, onlyStores)] }, { fields })
+  return pageOf(
+    found.frozen().filter(({ ROZHODNUTI }) => !filtered || listed(ROZHODNUTI).some(fits)),
+    product => product.OJP,
+    stored,
+    page,
+    ids =>
+      EagriPlantsProtections.find({ _id: { $in: ids } }, { fields: { OJP: 1, 'ROZHODNUTI.DRZ_ROZH': 1 } }).map(
+        ({ _id, OJP, ROZHODNUTI }) => ({ _id, ...(OJP && { OJP }), ROZHODNUTI: [...listed(ROZHODNUTI)] }),
+      ),
+  )
+})

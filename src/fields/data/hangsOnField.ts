@@ -1,0 +1,101 @@
+import type { MultiPolygon, Polygon } from 'geojson'
+import { ownedWhere, type Selector } from '../../platform/data.ts'
+
+/** A field, as far as those care who hang something on it. */
+export interface Plot {
+  _id: string
+  /** Hectares. */
+  size?: number | undefined
+  polygon?: Polygon | MultiPolygon | undefined
+}
+
+export interface Ending {
+  field: Plot
+  /** The last instant of the field, and the first one of what takes its place. */
+  at: Date
+}
+export interface Division extends Ending {
+  parts: readonly Plot[]
+}
+export interface Merger {
+  /** All that became one. */
+  fields: readonly Plot[]
+  made: Plot
+  at: Date
+}
+
+type Told<W, D = unknown> = (record: D, what: W) => void
+
+interface Hanging<D> {
+  collection: { find(selector: Selector): { fetch(): D[] } }
+  /** Where a record names its field: "field_id", or "land_areas.land_area_id" for a list of fields. */
+  by: string
+  /** The field ends, maybe on a day to come, and nothing takes its place. */
+  ended?: Told<Ending, D>
+  /** Parts take the field's place: what is done stays with it, what grows or is planned passes to them. */
+  divided?: Told<Division, D>
+  /** One field takes the place of several. A record that hung on two of them is told once. */
+  merged?: Told<Merger, D>
+}
+
+const everything: Hanging<unknown>[] = []
+
+/**
+ * Says what becomes of the records of a collection when the field that they belong to ends, is divided or merged. Each
+ * of its living records is handed over, in the transaction that changes the field. Archiving a field writes nothing:
+ * questions leave out what hangs on archived land, with `onKeptLand`.
+ */
+export function hangsOnField<D>(hanging: Hanging<D>): void {
+  everything.push(hanging as Hanging<unknown>)
+}
+
+function tell<W>(fields: readonly Plot[], what: W, told: (by: Hanging<unknown>) => Told<W> | undefined): void {
+  for (const hanging of everything) {
+    const change = told(hanging)
+    if (!change) continue
+    // one id at a time: an equality is looked for in the stored text, a list would have every record read
+    const places = fields.map(({ _id }) => ({ [hanging.by]: _id }))
+    const records = hanging.collection.find(ownedWhere({ archived: null, $and: [{ $or: places }] })).fetch()
+    for (const record of records) change(record, what)
+  }
+}
+
+export const fieldEnded = (what: Ending): void => tell([what.field], what, hanging => hanging.ended)
+export const fieldDivided = (what: Division): void => tell([what.field], what, hanging => hanging.divided)
+export const fieldsMerged = (what: Merger): void => tell(what.fields, what, hanging => hanging.merged)
+
+interface Member {
+  land_area_id: string
+  /** Hectares of the field that are meant. */
+  covered_area?: number | undefined
+}
+
+/** A record's list of fields with the parts in place of the whole, each with its share of the hectares. */
+export function onParts<M extends Member>(members: readonly M[], { field, parts }: Division): M[] {
+  const whole = field.size || parts.reduce((sum, { size = 0 }) => sum + size, 0)
+  const share = (hectares: number, size: number) =>
+    whole ? Math.round((hectares * size * 10_000) / whole) / 10_000 : hectares / parts.length
+  return members.flatMap(member => {
+    const { covered_area } = member
+    if (member.land_area_id !== field._id) return [member]
+    return parts.map(({ _id, size = 0 }) => ({
+      ...member,
+      land_area_id: _id,
+      ...(covered_area !== undefined && { covered_area: share(covered_area, size) }),
+    }))
+  })
+}
+
+/** A record's list of fields with the merged one in place of those that it is made of, and their hectares together. */
+export function onMerged<M extends Member>(members: readonly M[], { fields, made }: Merger): M[] {
+  const ids = new Set(fields.map(field => field._id))
+  const merged = members.filter(member => ids.has(member.land_area_id))
+  if (!merged[0]) return [...members]
+  const covered = merged.flatMap(member => member.covered_area ?? [])
+  const whole = {
+    ...merged[0],
+    land_area_id: made._id,
+    ...(covered.length && { covered_area: covered.reduce((sum, hectares) => sum + hectares, 0) }),
+  }
+  return members.flatMap(member => (member === merged[0] ? [whole] : ids.has(member.land_area_id) ? [] : [member]))
+}
