@@ -1,7 +1,23 @@
-import { area } from '../platform/browser.ts'
+import { type Area, area, type DialogsOf } from '../platform/browser.ts'
+
+const dialogs = {
+  ItemMoveDialog: () => import('./ui/ItemMoveDialog.vue'),
+  StoreDialog: () => import('./ui/StoreDialog.vue'),
+  StoreItemDialog: () => import('./ui/StoreItemDialog.vue'),
+  StoreItemMergeDialog: () => import('./ui/StoreItemMergeDialog.vue'),
+  StoreItemTransferDialog: () => import('./ui/StoreItemTransferDialog.vue'),
+  StoreScheduledMoveRuleDialog: () => import('./ui/StoreScheduledMoveRuleDialog.vue'),
+  StoresExportDialog: () => import('./ui/StoresExportDialog.vue'),
+  StoresScheduledMovesDialog: () => import('./ui/StoresScheduledMovesDialog.vue'),
+} satisfies Area['dialogs']
+
+declare module 'vue' {
+  interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
+}
 
 export default area({
   name: 'stores',
+  dialogs,
   routes: [
     {
       name: 'stores.list',
@@ -10,6 +26,8 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'stores.view',
+      page: () => import('./ui/StoresListPage.vue'),
+      stores: ['storesStore', 'storesListStore', 'suppliersStore'],
     },
     {
       name: 'storeItem.detail',
@@ -28,6 +46,11 @@ export default area({
       may: 'stores.view',
     },
   ],
+  stores: {
+    storesListStore: () => import('./store/storesListStore.ts'),
+    storesStore: () => import('./store/storesStore.ts'),
+    suppliersStore: () => import('./store/suppliersStore.ts'),
+  },
   menu: [
     {
       route: 'stores.list',

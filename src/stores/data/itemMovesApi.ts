@@ -1,0 +1,50 @@
+import { as, date, type Input, list, method, record, text } from '../../platform/data.ts'
+import { type ItemMove, ItemMoveFiltersSchema } from './itemMoves.ts'
+import { SEE_CARDS, SEE_MOVES } from './permissions.ts'
+import type { ItemMoveForm } from './schemas/itemMoves.ts'
+import type { StoreItem } from './storeItems.ts'
+import { asHeld, onlyId } from './stores.ts'
+
+const reading = { clean: true, may: SEE_MOVES, on: 'server' } as const
+
+export const ItemMovesApi = {
+  /** Gives the move's id. */
+  submitItemMove: method('Orvana_ItemMoves_SubmitItemMove', {
+    args: [asHeld<Input<typeof ItemMoveForm>>()],
+    may: 'stores.edit',
+    on: 'server',
+    gives: as<string>(),
+  }),
+  deleteItemMove: method('Orvana_ItemMoves_DeleteItemMove', {
+    args: [onlyId()],
+    clean: true,
+    may: 'stores.edit',
+    on: 'server',
+    gives: as<void>(),
+  }),
+
+  getItemMove: method('Orvana_ItemMoves_GetItemMove', {
+    args: [onlyId()],
+    clean: true,
+    may: SEE_CARDS,
+    on: 'server',
+    gives: as<ItemMove | null>(),
+  }),
+  getItemMoves: method('Orvana_ItemMoves_GetItemMoves', {
+    args: [record({ store_item_id: text(), filters: ItemMoveFiltersSchema.optional() })],
+    ...reading,
+    gives: as<ItemMove[]>(),
+  }),
+  getItemMovesForStores: method('Orvana_ItemMoves_GetItemMovesForStores', {
+    args: [record({ stores: list(text()), dateFrom: date().optional(), dateTo: date().optional() })],
+    ...reading,
+    gives: as<{ itemMoves: ItemMove[]; storeItems: StoreItem[] }>(),
+  }),
+  /** Oldest first, as prices are worked out from them. */
+  getAllItemMoves: method('Orvana_ItemMoves_GetAllItemMoves', { args: [], ...reading, gives: as<ItemMove[]>() }),
+  getSales: method('Orvana_ItemMoves_GetSales', {
+    args: [record({ dateFrom: date(), dateTo: date() })],
+    ...reading,
+    gives: as<ItemMove[]>(),
+  }),
+}

@@ -1,0 +1,44 @@
+import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
+import { list, number, record, text } from '../../../platform/data.ts'
+import { FUELS, ITEM_TYPES, MOVE_TYPES } from '../tables/types.ts'
+
+/** A stock card: one product in one unit, with the amount that is left. */
+export const StoreItemsSchema = record({
+  ...SchemaDefs.base(),
+  /** Empty for the default branch. */
+  company_branch_id: text().optional(),
+  store_id: text(),
+  name: text().max(200),
+  /** The farm's own code. */
+  custom_id: text().max(200).optional(),
+  type: text().allowed(ITEM_TYPES).optional(),
+  unit: text().max(20).optional(),
+  note: text().optional(),
+  /** Written by the ledger alone. */
+  current_amount: number().default(0),
+  /** What the moves have brought in so far, in Kč. Written by the ledger alone. */
+  current_price: number().default(0),
+  product_name: text().max(200).optional(),
+  /** Presets for the next receipt and the next issue. */
+  move_defaults: record({
+    move_in_default_type: text().allowed(MOVE_TYPES).optional(),
+    move_out_default_type: text().allowed(MOVE_TYPES).optional(),
+  }).optional(),
+  order: number().default(0),
+  fuel: text().allowed(FUELS).optional(),
+  fertilizer_id: text().optional(),
+  /** The field that a heap lies on. */
+  land_area_id: text().optional(),
+  crop_id: text().optional(),
+  varieties: list(record({ variety: text().max(200).optional(), share: number().optional() }))
+    .max(20)
+    .optional(),
+  seeds_count: number().optional(),
+  plants_protection_id: text().optional(),
+})
+
+/** What the form of a card may change. */
+export const StoreItemForm = StoreItemsSchema.omit(
+  ...(['user_id', 'company_id', 'created', 'updated', 'archived'] as const),
+  ...(['current_amount', 'current_price', 'order'] as const),
+)

@@ -1,0 +1,97 @@
+import { UserActivities } from '../../activities/data/userActivities.ts'
+import { Units } from '../../core/data/units.ts'
+import { listed } from '../../core/data/registry.ts'
+import { type FieldCrop, FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { currentCaller, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
+import { type StoreItem, StoreItems } from './storeItems.ts'
+import { Stores } from './stores.ts'
+
+export interface CardOption {
+  label: string
+  value: string
+  crop_id?: string | undefined
+}
+type Id = string | null | undefined
+
+const { TYPE, CREATE_NEW_STORE_SELECT_VALUE, DO_NOT_USE_STORE } = StoreItems
+
+/** The farm's cards that can still be booked on, and the one chosen already, though it may have gone since. */
+const cards = (which: Selector, chosen: Id): StoreItem[] =>
+  StoreItems.find(ownedWhere({ $and: [which, { $or: [{ archived: null }, { _id: chosen ?? { $in: [] } }] }] })).fetch()
+
+function option({ _id, name, store_id }: StoreItem): CardOption {
+  const store = Stores.findOne(store_id)
+  return { label: store ? `${store.name} / ${name}` : name, value: _id }
+}
+
+const toCreate = (label: string): CardOption => ({ label, value: CREATE_NEW_STORE_SELECT_VALUE })
+const newCrop = () => toCreate(t('packages.extras-api.stores.StoreHelpers.newCropStore'))
+const newStore = () => toCreate(t('packages.extras-api.stores.StoreHelpers.newStore'))
+
+/** Sowing units hold so many seeds, which is no weight: they match each other alone. */
+const unitFits = (unit: Id, { unit: kept }: StoreItem): boolean => {
+  const sowing = Units.VJ.value
+  return !unit || unit === kept || (unit !== sowing && kept !== sowing)
+}
+
+const onHeap = (landAreaId: Id, fertilizerId: Id): Selector => ({
+  type: TYPE.FERTILIZER,
+  ...(landAreaId && { land_area_id: landAreaId }),
+  ...(fertilizerId && { fertilizer_id: fertilizerId }),
+})
+
+type Grown = Pick<FieldCrop, 'crop_id'> | null | undefined
+
+/**
+ * The cards that the forms of activities offer, from what the browser has of them. `chosen` is the card that the record
+ * names already.
+ */
+export const StoreHelpers = {
+  getSprayingStoresOptions: (id: Id, chosen?: Id): CardOption[] => [
+    toCreate(t('packages.extras-api.stores.StoreHelpers.newMixStore')),
+    ...cards({ type: TYPE.PLANTS_PROTECTION, plants_protection_id: id ?? null }, chosen).map(option),
+  ],
+  getFertilizerStoresOptions: (id: Id, chosen?: Id): CardOption[] => [
+    toCreate(t('packages.extras-api.stores.StoreHelpers.newFertilizerStore')),
+    ...cards({ type: TYPE.FERTILIZER, fertilizer_id: id ?? null }, chosen).map(option),
+  ],
+  getCropStoresOptions(cropId: Id, unit?: Id, chosen?: Id): CardOption[] {
+    const found = cropId ? cards({ type: TYPE.CROP, crop_id: cropId }, chosen) : []
+    return [...found.filter(card => unitFits(unit, card)).map(option), newCrop()]
+  },
+  /** Of what grows on a field, in its varieties. */
+  getFieldCropStoresOptions(landAreaId: Id, from: Date, to: Date, chosen?: Id): CardOption[] {
+    const me = currentCaller().userId
+    const crop = landAreaId ? FieldCrops.findByLandAreaIdWithGroups(landAreaId, from, to, me).fetch()[0] : undefined
+    if (!crop) return [newCrop()]
+    const sown = crop.varieties ?? []
+    const found = cards({ type: TYPE.CROP, crop_id: crop.crop_id }, chosen).filter(({ varieties = [] }) =>
+      sown.length ? sown.every(variety => varieties.some(held => same(held, variety))) : !varieties.length,
+    )
+    return [...found.map(option), newCrop()]
+  },
+  /** Where a harvest may go: cards of the crops that it comes from lead. */
+  getYieldStoresOptions(activityType: Id, fieldCrops?: Grown | readonly Grown[], chosen?: Id): CardOption[] {
+    const own = UserActivities.findOne({ type_id: activityType ?? { $in: [] }, user_id: currentCaller().userId })
+    const types = own ? [own.store_item_type ?? null] : [TYPE.FEEDS, TYPE.BEDDINGS, TYPE.CROP]
+    const found = cards({ type: { $in: types } }, chosen)
+    for (const crop of listed(fieldCrops)) {
+      const place = crop ? found.findIndex(card => card.crop_id === crop.crop_id) : -1
+      if (place > 0) found.unshift(...found.splice(place, 1))
+    }
+    const none = { label: t('packages.extras-api.stores.StoreHelpers.doNotUseStore'), value: DO_NOT_USE_STORE }
+    return [newStore(), ...found.map(card => ({ ...option(card), crop_id: card.crop_id })), none]
+  },
+  fertilizerMovingToFieldStoresOptions: (landAreaId?: Id, fertilizerId?: Id, chosen?: Id): CardOption[] => [
+    ...cards(onHeap(landAreaId, fertilizerId), chosen).map(option),
+    toCreate(t('packages.extras-api.stores.StoreHelpers.newManure')),
+  ],
+  movingStoresOptions: (landAreaId?: Id, fertilizerId?: Id, chosen?: Id): CardOption[] => [
+    ...cards(onHeap(landAreaId, fertilizerId), chosen).map(option),
+    newStore(),
+  ],
+  getOtherStoresOptions: (id: Id, chosen?: Id): CardOption[] => [
+    newStore(),
+    ...cards({ type: TYPE.OTHER, _id: id ?? { $in: [] } }, chosen).map(option),
+  ],
+}

@@ -1,0 +1,100 @@
+import { Fields } from '../../fields/data/fields.ts'
+import { Units } from '../../core/data/units.ts'
+import { Failure, type Input, ownedAlive, ownedWhere, t } from '../../platform/data.ts'
+import { answer, transact } from '../../platform/server.ts'
+import { ItemMoves } from '../data/itemMoves.ts'
+import { StoreItemForm } from '../data/schemas/storeItems.ts'
+import { productField, type StoreItem, StoreItems } from '../data/storeItems.ts'
+import { type CardWanted, StoreItemsApi } from '../data/storeItemsApi.ts'
+import { Stores } from '../data/stores.ts'
+import type { ItemMoveType } from '../data/tables/types.ts'
+import { entered, mustBeOwn } from './entered.ts'
+
+type Id = string | null | undefined
+
+/** The caller's card, which can still be booked on. */
+export function liveCard(id: Id): StoreItem {
+  const card = StoreItems.findOne(ownedAlive(id ?? []))
+  if (!card) throw new Failure(404, 'stores.refusals.noCard')
+  return card
+}
+
+export function liveStore(id: Id) {
+  const store = Stores.findOne(ownedAlive(id ?? []))
+  if (!store) throw new Failure(404, 'stores.refusals.noStore')
+  return store
+}
+
+export function createOrUpdateStoreItem(given: unknown): string {
+  const { _id, ...values } = entered(StoreItemForm, given)
+  const before = _id ? liveCard(_id) : undefined
+  const card = { ...before, ...values }
+  if (card.store_id !== before?.store_id) liveStore(card.store_id)
+  if (card.land_area_id !== before?.land_area_id) mustBeOwn(Fields, card.land_area_id)
+  if (!before) return StoreItems.insert(card as Input<typeof StoreItemForm>)
+  if (before.type && card.type !== before.type) throw new Failure(422, 'stores.refusals.typeStays')
+  // 5 t would turn into 5 kg
+  if (card.unit !== before.unit && ItemMoves.find({ store_item_id: before._id }).count())
+    throw new Failure(422, 'stores.refusals.unitStays')
+  StoreItems.change(before._id, { $set: values })
+  return before._id
+}
+
+const canHold = (card: { unit?: string | undefined }, unit: string | undefined) =>
+  !unit || !card.unit || Units.convert(unit, card.unit, 1) !== undefined
+
+/** The farm's first store; a farm without one gets it. */
+function firstStore(): string {
+  const found = Stores.getStores().fetch()[0]
+  if (found) return found._id
+  const { color, dark } = Stores.STORE_THEMES.WHITE
+  return Stores.insert({ name: t('stores.firstStore'), theme: { color, dark } })
+}
+
+/** Only plain texts, as a condition in place of a value would reach other cards. */
+function plainTexts(given: CardWanted): CardWanted {
+  const fields = ['name', 'unit', 'type', 'fuel', 'crop_id', 'fertilizer_id', 'plants_protection_id', 'land_area_id']
+  return Object.fromEntries(Object.entries(given).filter(([key, value]) => fields.includes(key) && isText(value)))
+}
+const isText = (value: unknown) => typeof value === 'string' && value !== ''
+
+/**
+ * The card that holds the product in a unit that the wanted one can be turned into; a new one, if there is none. Seed and
+ * harvest of one crop have a card each, so the one that is usually booked this way is preferred.
+ */
+export function cardFor(wanted: CardWanted, booking?: ItemMoveType): StoreItem {
+  const { name = '', unit, type = 'other', ...product } = plainTexts(wanted)
+  const field = productField[type as keyof typeof productField] ?? 'name'
+  const known = field === 'name' || !product[field] ? { name } : { [field]: product[field] }
+  const place = product.land_area_id ? { land_area_id: product.land_area_id } : {}
+  const cards = StoreItems.find(ownedWhere({ archived: null, type, ...known, ...place }), { sort: { created: 1 } })
+    .fetch()
+    .filter(card => canHold(card, unit))
+  const usual = cards.find(({ move_defaults: usually }) =>
+    [usually?.move_in_default_type, usually?.move_out_default_type].some(kind => kind && kind === booking),
+  )
+  if (usual || cards[0]) return (usual ?? cards[0])!
+  mustBeOwn(Fields, product.land_area_id)
+  const card = { ...product, store_id: firstStore(), name: name || StoreItems.getStoreItemTypeLabel(type), unit, type }
+  return StoreItems.findOne(StoreItems.insert(entered(StoreItemForm, card) as Input<typeof StoreItemForm>))!
+}
+
+answer(StoreItemsApi.submitStoreItem, given => transact(() => createOrUpdateStoreItem(given)))
+answer(StoreItemsApi.createStoreIfNoExists, ({ options, query }) =>
+  transact(() => cardFor({ ...options, ...plainTexts(query) })._id),
+)
+answer(StoreItemsApi.getStoreItems, asked => StoreItems.getStoreItems(asked))
+answer(StoreItemsApi.getStoreItem, ({ _id }) => StoreItems.findOne(ownedWhere({ _id })) ?? null)
+answer(StoreItemsApi.getSelectOptions, ({ list }) =>
+  StoreItems.getStoreItems({ list }).map(({ _id, name, store_id, unit }) => ({
+    text: name,
+    value: _id,
+    store_id,
+    unit,
+  })),
+)
+answer(StoreItemsApi.updateStoreItemOrder, ({ order }) =>
+  transact(() => {
+    for (const { _id, order: place } of order) StoreItems.change(ownedAlive(_id), { $set: { order: place } })
+  }),
+)

@@ -1,0 +1,32 @@
+import { type AnyRecord, Failure, type Input, owned, type SchemaError, type Selector } from '../../platform/data.ts'
+
+interface Form extends AnyRecord {
+  partial(): AnyRecord
+}
+
+/**
+ * What a form has sent, as far as the schema knows it: screens send what they show along. Of a stored record the fields
+ * that were changed suffice; emptied ones are null, so that they are emptied in the record too.
+ */
+export function entered<F extends Form>(form: F, given: unknown): Partial<Input<F>> {
+  const stored = !!(given as { _id?: unknown } | undefined)?._id
+  try {
+    return (stored ? form.partial() : form).clean(given, { insert: false, clearing: true }) as Partial<Input<F>>
+  } catch (fault) {
+    const { reason, details } = fault as SchemaError
+    throw new Failure(501, reason, details)
+  }
+}
+
+interface Findable {
+  find(asked: Selector): { count(): number }
+}
+
+/** A record that names another farm's would show it, or write to it. */
+export function mustBeOwn(records: Findable, id: string | null | undefined): void {
+  if (id && !records.find(owned(id)).count()) throw new Failure(404, 'common.notFound')
+}
+
+export function mustBePositive(amount: number | null | undefined): asserts amount is number {
+  if (!amount || !(amount > 0)) throw new Failure(422, 'stores.refusals.amount')
+}

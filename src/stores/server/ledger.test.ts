@@ -1,0 +1,229 @@
+import * as fc from 'fast-check'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import { endOfDay } from '../../core/data/dates.ts'
+import { round } from '../../core/data/numbers.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import type { ItemMove } from '../data/itemMoves.ts'
+import type { StoreItem } from '../data/storeItems.ts'
+import type { StoreItemStats } from '../data/storeItemsApi.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+})
+afterAll(() => server.close())
+
+const theme = { color: '#FFFFFF', dark: false }
+const addStore = (name: string, by = jana) => by.call<string>('Orvana_Stores_SubmitStore', { name, theme })
+const addCard = (store_id: string, more: object = {}, by = jana) =>
+  by.call<string>('Orvana_StoreItems_SubmitStoreItem', {
+    store_id,
+    name: 'Močovina',
+    type: 'feeds',
+    unit: 't',
+    ...more,
+  })
+const move = (store_item_id: string, direction: number, amount: number, more: object = {}) =>
+  jana.call<string>('Orvana_ItemMoves_SubmitItemMove', { store_item_id, direction, amount, ...more })
+const cards = (by = jana) => by.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', {})
+const stats = (asked: object = {}) => jana.call<Record<string, StoreItemStats>>('Orvana_StoreItems_GetStats', asked)
+const movesOf = (store_item_id: string) => jana.call<ItemMove[]>('Orvana_ItemMoves_GetItemMoves', { store_item_id })
+const left = async (id: string) => (await cards()).find(card => card._id === id)?.current_amount
+
+const steps = [
+  'receive',
+  'issue',
+  'edit',
+  'repoint',
+  'delete',
+  'merge',
+  'transfer',
+  'move card',
+  'delete card',
+] as const
+
+test('after any order of changes each card holds the sum of its live moves', async () => {
+  const step = fc.tuple(fc.constantFrom(...steps), fc.nat(), fc.nat(), fc.integer({ min: 1, max: 9_999_999 }))
+  await fc.assert(
+    fc.asyncProperty(fc.array(step, { minLength: 10, maxLength: 40 }), async sequence => {
+      const former = await jana.call<{ _id: string }[]>('Orvana_Stores_GetStores', {})
+      for (const { _id } of former) await jana.call('Orvana_Stores_DeleteStore', { _id })
+      const stores = [await addStore('Jih'), await addStore('Sever')]
+      /** What each card should hold, and the moves that can still be changed. */
+      const expected = new Map<string, { store: string; amount: number }>()
+      const moves = new Map<string, { card: string; amount: number }>()
+      const add = async (store: string) => expected.set(await addCard(store), { store, amount: 0 })
+      for (const store of [...stores, stores[0]!]) await add(store)
+      const pick = <T>(of: Iterable<T>, n: number): T | undefined => {
+        const all = [...of]
+        return all[n % all.length]
+      }
+
+      for (const [what, a, b, number] of sequence) {
+        const amount = number / 1000
+        const [card, found] = pick(expected, a) ?? []
+        const [other, theirs] = pick(expected, b) ?? []
+        const [id, booked] = pick(moves, b) ?? []
+        if (!card || !found || !other || !theirs) break
+        const change = async (to: string, now: number) => {
+          if (!id || !booked) return
+          const values = { _id: id, store_item_id: to, direction: Math.sign(booked.amount), amount: Math.abs(now) }
+          await jana.call('Orvana_ItemMoves_SubmitItemMove', values)
+          expected.get(booked.card)!.amount -= booked.amount
+          expected.get(to)!.amount += now
+          moves.set(id, { card: to, amount: now })
+        }
+        if (what === 'receive' || what === 'issue') {
+          const signed = what === 'receive' ? amount : -amount
+          const date = new Date(2024, b % 24, 1 + (a % 28), 12)
+          moves.set(await move(card, Math.sign(signed), amount, { date }), { card, amount: signed })
+          found.amount += signed
+        } else if (what === 'edit' && booked) await change(booked.card, Math.sign(booked.amount) * amount)
+        else if (what === 'repoint' && booked) await change(card, booked.amount)
+        else if (what === 'delete' && id && booked) {
+          await jana.call('Orvana_ItemMoves_DeleteItemMove', { _id: id })
+          expected.get(booked.card)!.amount -= booked.amount
+          moves.delete(id)
+        } else if (what === 'merge' && card !== other && found.store === theirs.store) {
+          await jana.call('Orvana_StoreItems_MergeStoreItems', { sourceItem: card, destinationItem: other })
+          theirs.amount += found.amount
+          expected.delete(card)
+          for (const each of moves.values()) if (each.card === card) each.card = other
+        } else if (what === 'transfer' && found.store !== theirs.store) {
+          await jana.call('Orvana_StoreItems_TransferStoreItem', {
+            source_store_item_id: card,
+            destination_store_id: theirs.store,
+            destination_store_item_id: other,
+            amount,
+          })
+          found.amount -= amount
+          theirs.amount += amount
+        } else if (what === 'move card') {
+          const store = stores.find(each => each !== found.store)!
+          const asked = { complete_transfer: true, source_store_item_id: card, destination_store_id: store }
+          await jana.call('Orvana_StoreItems_TransferStoreItem', asked)
+          found.store = store
+        } else if (what === 'delete card' && expected.size > 2) {
+          await jana.call('Orvana_StoreItems_DeleteStoreItem', { _id: card })
+          expected.delete(card)
+          for (const [each, { card: on }] of moves) if (on === card) moves.delete(each)
+        }
+      }
+
+      const day = new Date(2024, sequence.length % 24, 15)
+      const [shown, sums, then] = [await cards(), await stats(), await stats({ date_to: day })]
+      expect(shown.map(card => card._id).toSorted()).toEqual([...expected.keys()].toSorted())
+      for (const { _id, store_id, current_amount } of shown) {
+        const { store, amount } = expected.get(_id)!
+        const sum = round(amount, 6) + 0 // a zero without a sign
+        expect([store_id, current_amount, sums[_id]?.amount ?? 0]).toEqual([store, sum, sum])
+        const earlier = (await movesOf(_id)).filter(({ date }) => date <= endOfDay(day))
+        const held = earlier.reduce((all, { direction, amount }) => all + direction * amount, 0)
+        expect(then[_id]?.amount ?? 0).toBeCloseTo(held, 6)
+      }
+    }),
+    { numRuns: 30 },
+  )
+})
+
+test('a day gone by shows what there was at its end, and what it had cost', async () => {
+  const card = await addCard(await addStore('Hnojiva'))
+  const on = (day: string) => new Date(`${day}T10:00:00`)
+  await move(card, 1, 10, { type: 'buy', unit_price: 2.5, date: on('2024-03-01') })
+  await move(card, -1, 4, { type: 'sell', unit_price: 3, date: on('2024-05-20') })
+  await move(card, 1, 1, { type: 'buy', unit_price: 0.125, date: on('2024-06-01') })
+  await move(card, 1, 7, { date: on('2024-06-02') })
+  const until = async (date_to?: Date) => (await stats({ ...(date_to && { date_to }), _id: card }))[card]
+  expect(await until(on('2024-02-29'))).toBeUndefined()
+  // the day is picked as 00:00 UTC, and counts whole
+  expect(await until(new Date('2024-05-20T00:00:00Z'))).toMatchObject({
+    ...{ amount: 6, price: -13, minDate: on('2024-03-01'), maxDate: on('2024-05-20') },
+    lastItemMove: { date: on('2024-05-20'), total_amount: -4 },
+  })
+  expect(await until(on('2024-06-01'))).toMatchObject({ amount: 7, price: -13.12 })
+  expect(await until()).toMatchObject({ amount: 14, price: -13.12 })
+})
+
+test('a saved card keeps its stock, an emptied field is emptied, and what the screen shows beside it goes', async () => {
+  const store = await addStore('Sklad')
+  const card = await addCard(store, { note: 'u vrat' })
+  await move(card, 1, 5)
+  const [held] = (await cards()).filter(each => each._id === card)
+  const shown = {
+    ...held,
+    note: '',
+    current_amount: 99,
+    user_id: 'somebody',
+    stats: { amount: 1 },
+    store: { name: 'x' },
+  }
+  await jana.call('Orvana_StoreItems_SubmitStoreItem', shown)
+  const after = (await cards()).find(each => each._id === card)!
+  expect(after).toMatchObject({ current_amount: 5, user_id: jana.userId })
+  expect(after.note).toBeUndefined()
+  expect(after).not.toHaveProperty('stats')
+})
+
+test('what can’t be booked is refused with a sentence, and nothing is booked', async () => {
+  const [store, second] = [await addStore('Jeden'), await addStore('Druhý')]
+  const [card, inKilograms, gone] = [await addCard(store), await addCard(store, { unit: 'kg' }), await addCard(store)]
+  const id = await move(card, 1, 5)
+  await jana.call('Orvana_StoreItems_DeleteStoreItem', { _id: gone })
+  const karel = await server.person('karel@statek.cz')
+  const foreign = await addCard(await addStore('Cizí', karel), {}, karel)
+  const transfer = (more: object) =>
+    jana.call('Orvana_StoreItems_TransferStoreItem', {
+      ...{ source_store_item_id: card, destination_store_id: second, amount: 1, ...more },
+    })
+  const merge = (sourceItem: string, destinationItem: string) =>
+    jana.call('Orvana_StoreItems_MergeStoreItems', { sourceItem, destinationItem })
+  const refused: [() => Promise<unknown>, string][] = [
+    [() => move(card, 1, 0), 'stores.refusals.amount'],
+    [() => move(card, 1, -3), 'stores.refusals.amount'],
+    [() => move(gone, 1, 3), 'stores.refusals.noCard'],
+    [() => move(foreign, 1, 3), 'stores.refusals.noCard'],
+    [() => move(card, 1, 3, { supplier_id: 'somebody' }), 'common.notFound'],
+    [() => move(card, 1, 3, { _id: 'gone' }), 'common.notFound'],
+    [() => addCard(store, { _id: card, unit: 'kg' }), 'stores.refusals.unitStays'],
+    [() => addCard(store, { _id: card, type: 'other' }), 'stores.refusals.typeStays'],
+    [() => merge(card, inKilograms), 'stores.refusals.otherUnit'],
+    [() => merge(card, card), 'stores.refusals.sameCard'],
+    [() => merge(card, foreign), 'stores.refusals.noCard'],
+    [() => transfer({ amount: -1 }), 'stores.refusals.amount'],
+    [() => transfer({ destination_store_id: store }), 'stores.refusals.sameStore'],
+    [() => transfer({ destination_store_item_id: inKilograms }), 'stores.refusals.otherProduct'],
+  ]
+  for (const [attempt, reason] of refused) await expect(attempt()).rejects.toMatchObject({ reason })
+  await expect(
+    karel.call('Orvana_ItemMoves_SubmitItemMove', { _id: id, store_item_id: foreign, direction: 1, amount: 9 }),
+  ).rejects.toMatchObject({ error: 404 })
+  expect(await left(card)).toBe(5)
+  expect(await movesOf(card)).toHaveLength(1)
+  expect(await cards(karel)).toMatchObject([{ _id: foreign, current_amount: 0 }])
+})
+
+test('a merged card’s rules go over, and a new card takes a transferred amount', async () => {
+  const [store, second] = [await addStore('Zdroj'), await addStore('Cíl')]
+  const [card, doubled] = [await addCard(store), await addCard(store)]
+  await move(doubled, 1, 5)
+  const tomorrow = new Date(Date.now() + 86_400_000)
+  await jana.call('Orvana_StoreScheduledMoveRules_SubmitStoreScheduledMoveRule', {
+    ...{ store_id: store, store_item_id: doubled, direction: -1, amount: 1, date: tomorrow, repeat_type: 'weekly' },
+  })
+  await jana.call('Orvana_StoreItems_MergeStoreItems', { sourceItem: doubled, destinationItem: card })
+  const rules = () => jana.call<object[]>('Orvana_StoreScheduledMoveRules_GetStoreScheduledMoveRules', {})
+  expect(await rules()).toMatchObject([{ store_item_id: card }])
+
+  const transfer = { source_store_item_id: card, destination_store_id: second, amount: 2, note: 'na jaro' }
+  await jana.call('Orvana_StoreItems_TransferStoreItem', transfer)
+  const [made] = await jana.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', { store_id: second })
+  expect(made).toMatchObject({ name: 'Močovina', unit: 't', current_amount: 2 })
+  expect(await left(card)).toBe(3)
+  expect(await movesOf(made!._id)).toMatchObject([{ type: 'transfer_in', direction: 1, note: 'na jaro' }])
+  await jana.call('Orvana_StoreItems_DeleteStoreItem', { _id: card })
+  expect(await rules()).toEqual([])
+})

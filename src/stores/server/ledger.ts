@@ -1,0 +1,72 @@
+import { round, roundFixed } from '../../core/data/numbers.ts'
+import { collection, date, number, record, text } from '../../platform/data.ts'
+import { type ItemMove, ItemMoves } from '../data/itemMoves.ts'
+import { StoreItems } from '../data/storeItems.ts'
+
+// What is left on a card is the sum of its live moves. It is written here and nowhere else, in the transaction of the
+// move itself.
+
+/** Pieces of the card's unit, and Kč that they have brought in: purchases count negative. */
+export interface Stock {
+  amount: number
+  price: number
+}
+
+/** To a gram in a tonne. Sums of such amounts are exact however often they are changed. */
+export const exactAmount = (amount: number): number => round(amount, 6)
+const exactPrice = (price: number): number => Number(roundFixed(price, 2))
+
+export function stockOf({ archived, direction, amount, unit_price }: Partial<ItemMove>): Stock {
+  if (archived || !direction || !amount) return { amount: 0, price: 0 }
+  return { amount: direction * amount, price: unit_price ? exactPrice(amount * unit_price * -direction) : 0 }
+}
+
+export const add = (a: Stock | undefined, b: Stock, times = 1): Stock => ({
+  amount: exactAmount((a?.amount ?? 0) + times * b.amount),
+  price: exactPrice((a?.price ?? 0) + times * b.price),
+})
+
+/** What the moves of a month come to on each card, so that the stock of a day gone by needn't be counted from all moves. */
+export const Turnovers = collection(
+  'Orvana.StoreItems.Turnovers',
+  record({ _id: text().optional(), store_item_id: text(), month: date(), amount: number(), price: number() }),
+  { indexes: ['store_item_id,month'] },
+)
+export const monthOf = (day: Date): Date => new Date(day.getFullYear(), day.getMonth(), 1)
+
+type Entry = readonly [move: ItemMove, times: 1 | -1]
+
+function post(...entries: Entry[]): void {
+  const grouped = (keyOf: (move: ItemMove) => string) => {
+    const sums = new Map<string, Stock & { move: ItemMove }>()
+    for (const [move, times] of entries) {
+      const key = keyOf(move)
+      sums.set(key, { ...add(sums.get(key), stockOf(move), times), move })
+    }
+    return [...sums.values()].filter(({ amount, price }) => amount || price)
+  }
+  for (const { move, ...change } of grouped(({ store_item_id }) => store_item_id)) {
+    const card = StoreItems.findOne(move.store_item_id)
+    const { amount, price } = add({ amount: card?.current_amount ?? 0, price: card?.current_price ?? 0 }, change)
+    StoreItems.direct.update(card?._id, { $set: { current_amount: amount, current_price: price } })
+  }
+  for (const { move, ...change } of grouped(each => `${each.store_item_id} ${monthOf(each.date).getTime()}`)) {
+    const of = { store_item_id: move.store_item_id, month: monthOf(move.date) }
+    const known = Turnovers.findOne(of)
+    if (known) Turnovers.update(known._id, { $set: { ...add(known, change) } })
+    else Turnovers.insert({ ...of, ...add(undefined, change) })
+  }
+}
+
+ItemMoves.before.insert.push(draft => void (draft.amount = exactAmount(draft.amount ?? 0)))
+ItemMoves.before.update.push(draft => void (draft.amount = exactAmount(draft.amount ?? 0)))
+
+ItemMoves.after.insert.push(move => post([move, 1]))
+ItemMoves.after.update.push((move, before) => post([before, -1], [move, 1]))
+ItemMoves.after.remove.push(move => post([move, -1]))
+
+// whoever saves a card holds an older sum
+StoreItems.before.insert.push(draft => void Object.assign(draft, { current_amount: 0, current_price: 0 }))
+StoreItems.before.update.push((draft, { current_amount, current_price }) => {
+  Object.assign(draft, { current_amount, current_price })
+})

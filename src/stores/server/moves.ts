@@ -1,0 +1,46 @@
+import { Machines } from '../../machines/data/machineRecords.ts'
+import { currentCaller, Failure, type Input, owned, ownedAlive, ownedWhere } from '../../platform/data.ts'
+import { answer, transact } from '../../platform/server.ts'
+import { ItemMoves } from '../data/itemMoves.ts'
+import { ItemMovesApi } from '../data/itemMovesApi.ts'
+import { ItemMoveForm } from '../data/schemas/itemMoves.ts'
+import { StoreItems } from '../data/storeItems.ts'
+import { Suppliers } from '../data/suppliers.ts'
+import { liveCard } from './cards.ts'
+import { entered, mustBeOwn, mustBePositive } from './entered.ts'
+import { writeBack } from './work/writeBack.ts'
+
+export function createOrUpdateItemMove(given: unknown): string {
+  const { _id, ...values } = entered(ItemMoveForm, given)
+  const before = _id ? ItemMoves.findOne(ownedAlive(_id)) : undefined
+  if (_id && !before) throw new Failure(404, 'common.notFound')
+  const move = { ...before, ...values }
+  mustBePositive(move.amount)
+  liveCard(move.store_item_id)
+  if (move.machine_id !== before?.machine_id) mustBeOwn(Machines, move.machine_id)
+  if (move.supplier_id !== before?.supplier_id) mustBeOwn(Suppliers, move.supplier_id)
+  if (!before) return ItemMoves.insert(move as Input<typeof ItemMoveForm>)
+
+  const moved = move.store_item_id !== before.store_item_id || move.direction !== before.direction
+  // the next change of the work would move it back
+  if (before.activity_id && moved) throw new Failure(422, 'stores.refusals.moveOfWork')
+  ItemMoves.change(before._id, { $set: values })
+  if (move.amount !== before.amount) writeBack(ItemMoves.findOne(before._id)!)
+  return before._id
+}
+
+answer(ItemMovesApi.submitItemMove, given => transact(() => createOrUpdateItemMove(given)))
+answer(ItemMovesApi.deleteItemMove, ({ _id }) => {
+  ItemMoves.change(ownedAlive(_id), { $set: { archived: new Date() } })
+})
+answer(ItemMovesApi.getItemMove, ({ _id }) => ItemMoves.findOne(owned(_id)) ?? null)
+answer(ItemMovesApi.getItemMoves, asked => ItemMoves.getItemMoves(asked).fetch())
+answer(ItemMovesApi.getItemMovesForStores, ({ stores, dateFrom, dateTo }) => {
+  const storeItems = StoreItems.find(ownedWhere({ archived: null, store_id: { $in: stores } })).fetch()
+  const ids = storeItems.map(item => item._id)
+  return { itemMoves: ItemMoves.findByStoreItems(ids, dateFrom, dateTo).fetch(), storeItems }
+})
+answer(ItemMovesApi.getAllItemMoves, () => ItemMoves.getAllItemMoves(currentCaller().userId).fetch())
+answer(ItemMovesApi.getSales, ({ dateFrom, dateTo }) =>
+  ItemMoves.getSales(dateFrom, dateTo, currentCaller().userId).fetch(),
+)

@@ -1,0 +1,53 @@
+import { type Input, owned, ownedAlive, ownedWhere } from '../../platform/data.ts'
+import { answer, publish, transact } from '../../platform/server.ts'
+import { ItemMoves } from '../data/itemMoves.ts'
+import { StoreForm } from '../data/schemas/stores.ts'
+import { StoreItems } from '../data/storeItems.ts'
+import { StoreItemsApi } from '../data/storeItemsApi.ts'
+import { Stores, StoresApi } from '../data/stores.ts'
+import { StoreScheduledMoveRules } from '../data/storeScheduledMoveRules.ts'
+import { entered } from './entered.ts'
+
+export function createOrUpdateStore(given: unknown): string {
+  const { _id, ...values } = entered(StoreForm, given)
+  if (!_id) return Stores.insert(values as Input<typeof StoreForm>)
+  Stores.change(ownedAlive(_id), { $set: values })
+  return _id
+}
+
+/** Everything that hangs on the cards; what went earlier keeps its day. */
+function archiveOn(cards: readonly string[]): void {
+  const onThem = { store_item_id: { $in: [...cards] }, archived: null }
+  const gone = { $set: { archived: new Date() } }
+  ItemMoves.update(ownedWhere(onThem), gone, { multi: true })
+  StoreScheduledMoveRules.update(ownedWhere(onThem), gone, { multi: true })
+}
+
+export function deleteStoreItem(_id: string): void {
+  StoreItems.change(ownedAlive(_id), { $set: { archived: new Date() } })
+  archiveOn([_id])
+}
+
+export function deleteStore(_id: string): void {
+  const gone = { $set: { archived: new Date() } }
+  Stores.change(ownedAlive(_id), gone)
+  const cards = StoreItems.find(ownedWhere({ store_id: _id }), { fields: { _id: 1 } }).map(item => item._id)
+  StoreItems.update({ $and: [owned(cards), { archived: null }] }, gone, { multi: true })
+  archiveOn(cards)
+}
+
+answer(StoresApi.submitStore, given => transact(() => createOrUpdateStore(given)))
+answer(StoresApi.deleteStore, ({ _id }) => transact(() => deleteStore(_id)))
+answer(StoreItemsApi.deleteStoreItem, ({ _id }) => transact(() => deleteStoreItem(_id)))
+answer(StoresApi.getStores, asked => Stores.getStores(asked).fetch())
+answer(StoresApi.getSelectOptions, asked =>
+  Stores.getStores(asked).map(({ _id, name, theme }) => ({ text: name, value: _id, theme })),
+)
+answer(StoresApi.updateStoreOrder, ({ order }) =>
+  transact(() => {
+    for (const { _id, order: place } of order) Stores.change(ownedAlive(_id), { $set: { order: place } })
+  }),
+)
+
+publish(Stores.PUB.ALL, () => Stores.find({ archived: null }))
+publish(Stores.PUB.ADMIN_ALL, owner => Stores.find({ user_id: owner, archived: null }), 'as asked')

@@ -1,0 +1,4 @@
+import { answer } from '../../platform/server.ts'
+import { SuppliersApi, suppliersOfCaller } from '../data/suppliers.ts'
+
+answer(SuppliersApi.findAllSupliers, suppliersOfCaller)

@@ -1,0 +1,48 @@
+import { Failure, ownedWhere } from '../../platform/data.ts'
+import { answer, transact } from '../../platform/server.ts'
+import { ItemMoves } from '../data/itemMoves.ts'
+import { type StoreItem, StoreItems } from '../data/storeItems.ts'
+import { StoreItemsApi } from '../data/storeItemsApi.ts'
+import { StoreScheduledMoveRules } from '../data/storeScheduledMoveRules.ts'
+import { liveCard, liveStore } from './cards.ts'
+import { mustBePositive } from './entered.ts'
+
+interface Transfer {
+  complete_transfer: boolean
+  source_store_item_id: string
+  destination_store_id: string
+  destination_store_item_id?: string | undefined
+  amount?: number | undefined
+  activity_from_date?: Date | undefined
+  note?: string | undefined
+}
+
+/** The same product in another store; what is left there is its own. */
+function sameCardIn(store_id: string, source: StoreItem): string {
+  const { _id, created, updated, current_amount, current_price, order, land_area_id, ...product } = source
+  return StoreItems.insert({ ...product, store_id })
+}
+
+export function transferStoreItem(asked: Transfer): void {
+  const source = liveCard(asked.source_store_item_id)
+  const { _id: store_id } = liveStore(asked.destination_store_id)
+  if (store_id === source.store_id) throw new Failure(422, 'stores.refusals.sameStore')
+
+  if (asked.complete_transfer) {
+    StoreItems.change(source._id, { $set: { store_id } })
+    const rules = ownedWhere({ store_item_id: source._id })
+    StoreScheduledMoveRules.update(rules, { $set: { store_id } }, { multi: true })
+    return
+  }
+
+  const { amount, note, activity_from_date: date = new Date() } = asked
+  mustBePositive(amount)
+  const chosen = asked.destination_store_item_id && liveCard(asked.destination_store_item_id)
+  if (chosen && (chosen.store_id !== store_id || !StoreItems.isSameType(chosen, source)))
+    throw new Failure(422, 'stores.refusals.otherProduct')
+  const destination = chosen ? chosen._id : sameCardIn(store_id, source)
+  ItemMoves.insert({ store_item_id: source._id, direction: -1, type: 'transfer_out', amount, date, note })
+  ItemMoves.insert({ store_item_id: destination, direction: 1, type: 'transfer_in', amount, date, note })
+}
+
+answer(StoreItemsApi.transferStoreItem, asked => transact(() => transferStoreItem(asked)))

@@ -1,0 +1,115 @@
+import { computeActivityCompleteArea } from '../../../core/data/workedArea.ts'
+import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
+import { same } from '../../../platform/data.ts'
+import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
+import type { StoreItem } from '../../data/storeItems.ts'
+import { amountOn, cardOf } from './cardOfPart.ts'
+import { inherited } from './merged.ts'
+import { countsInStores, type Part, partsOf, relinked, type Work } from './parts.ts'
+
+/**
+ * Brings the moves of an activity in step with it. A move is touched only when something about its part has changed:
+ * the storekeeper may have corrected it, and the dose that then stands in the activity is a rounded one.
+ */
+export function bookWork(work: Work, before?: Work): Partial<Work> {
+  const moves = new Map(
+    ItemMoves.find({ activity_id: work._id }, { sort: { created: 1 } }).map(move => [move.activity_part ?? '', move]),
+  )
+  const [parts, former] = [partsOf(work), before ? partsOf(before) : new Map<string, Part>()]
+  const [counts, counted] = [countsInStores(work), !!before && countsInStores(before)]
+  if (!counts && !moves.size) return relinked(work, () => undefined)
+  const basis = basisOf(work)
+  const wasBasis = before && basisOf(before)
+  const cards = new Map<string, string>()
+  const joined = inherited(work, before ? new Map() : parts, basis.area)
+
+  for (const [name, part] of parts) {
+    const was = former.get(name)
+    const measured = !was || !sameMeasure(part, was) || basis.area !== wasBasis?.area
+    const changed = measured || basis.date !== wasBasis?.date
+    const move = moves.get(name)
+    if (!move && (!counts || (counted && !changed))) continue
+    const card = cardOf(part, was?.card === part.card || !!work.merged_from?.length)
+    if (!card) continue
+    cards.set(name, card._id)
+    if (!move) {
+      const given = joined.get(name) ?? { amount: amountOn(card, part, basis.area) }
+      if (given.amount) moves.set(name, ItemMoves.findOne(ItemMoves.insert(newMove(work, name, part, card, given)))!)
+      continue
+    }
+    const wasThere = !move.archived || !!move.withdrawn
+    const stays = wasThere || changed
+    const amount = measured ? amountOn(card, part, basis.area) : move.amount
+    const live = counts && stays && amount > 0
+    change(move, {
+      ...(changed && {
+        ...datesOf(work),
+        store_item_id: card._id,
+        type: part.type,
+        amount,
+        crop_areas: cropAreas(work),
+      }),
+      ...detailsOf(work, before, name),
+      archived: live ? null : (move.archived ?? new Date()),
+      withdrawn: !live && stays,
+    })
+  }
+  for (const [name, move] of moves)
+    if (!parts.has(name)) change(move, { archived: move.archived ?? new Date(), withdrawn: false })
+
+  return relinked(work, name => {
+    const move = moves.get(name)
+    const store_item_id = parts.has(name) && (move?.store_item_id ?? cards.get(name))
+    const kept = move && (!move.archived || move.withdrawn)
+    return store_item_id ? { store_item_id, item_move_id: kept ? move._id : undefined } : undefined
+  })
+}
+
+/** A deleted activity's moves have nothing to come back with. */
+export function withdrawWork(work: Work): void {
+  const gone = { $set: { archived: new Date() } }
+  ItemMoves.update({ activity_id: work._id, archived: null }, gone, { multi: true })
+}
+
+const basisOf = (work: Work) => ({ area: computeActivityCompleteArea(work), date: work.from_date.getTime() })
+const datesOf = ({ from_date }: Work) => ({ date: from_date, activity_from_date: from_date })
+const sameMeasure = (a: Part, b: Part) =>
+  a.amount === b.amount && a.unit === b.unit && a.card === b.card && a.type === b.type
+
+function change(move: ItemMove, values: Partial<Record<keyof ItemMove, unknown>>): void {
+  const news = Object.entries(values).filter(
+    ([key, value]) => !same(move[key as keyof ItemMove] || null, value || null),
+  )
+  if (!news.length) return
+  ItemMoves.update(move._id, { $set: Object.fromEntries(news) })
+  Object.assign(move, values)
+}
+
+function newMove(work: Work, name: string, { direction, type }: Part, card: StoreItem, given: { amount: number }) {
+  return {
+    ...{ store_item_id: card._id, direction, type, ...given, activity_id: work._id, activity_part: name },
+    ...{ ...datesOf(work), crop_areas: cropAreas(work), machine_id: work.machine_id },
+    ...(name === 'product' && { product_quality: work.activity_data?.product_quality }),
+  }
+}
+
+/** The machine and the quality are passed on when they change in the work, whatever the amount. */
+function detailsOf(work: Work, before: Work | undefined, name: string) {
+  const quality = work.activity_data?.product_quality
+  return {
+    ...(work.machine_id !== before?.machine_id && { machine_id: work.machine_id }),
+    ...(name === 'product' && !same(quality, before?.activity_data?.product_quality) && { product_quality: quality }),
+  }
+}
+
+/** What grew on the land of the work, each crop with the first field it was met on. */
+function cropAreas({ land_areas = [], from_date, to_date }: Work): ItemMove['crop_areas'] {
+  const areas = new Map<string, { crop_id: string; crop_name: string; covered_area: number }>()
+  for (const { land_area_id, covered_area } of land_areas) {
+    if (covered_area === undefined) continue
+    const crop = FieldCrops.findByLandAreaIdWithGroups(land_area_id, from_date, to_date).fetch()[0]
+    if (crop?.crop_name && !areas.has(crop._id))
+      areas.set(crop._id, { crop_id: crop._id, crop_name: crop.crop_name, covered_area })
+  }
+  return land_areas.length ? [...areas.values()] : undefined
+}

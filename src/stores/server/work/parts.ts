@@ -1,0 +1,126 @@
+import { UserActivities } from '../../../activities/data/userActivities.ts'
+import type { Activity } from '../../../activities/data/activityRecords.ts'
+import { ActivityType } from '../../../core/data/activityTypes.ts'
+import { Fuel } from '../../../core/data/fuel.ts'
+import { Units } from '../../../core/data/units.ts'
+import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
+import { ownedWhere, t } from '../../../platform/data.ts'
+import { StoreItems } from '../../data/storeItems.ts'
+import type { CardWanted } from '../../data/storeItemsApi.ts'
+import type { Direction, ItemMoveType } from '../../data/tables/types.ts'
+
+export type Work = Activity
+
+/** One product that work takes from a store or brings into one. */
+export interface Part {
+  direction: Direction
+  type: ItemMoveType
+  card: string | undefined
+  amount: number
+  /** Often one per hectare. */
+  unit: string
+  /** What a new card is made for. */
+  product(): CardWanted
+}
+
+/** Archived, proposed and planned work takes nothing from the stores. */
+export const countsInStores = ({ archived, is_not_confirmed, planned, done }: Work): boolean =>
+  !archived && !is_not_confirmed && (!planned || !!done)
+
+const { TYPE, DO_NOT_USE_STORE } = StoreItems
+const inputProduct: Partial<Record<string, (id: string | undefined) => CardWanted>> = {
+  fertilizer: id => ({ type: TYPE.FERTILIZER, ...(id && { fertilizer_id: id }) }),
+  protection: id => ({ type: TYPE.PLANTS_PROTECTION, ...(id && { plants_protection_id: id }) }),
+  crop: id => ({ type: TYPE.CROP, ...(id && { crop_id: id }) }),
+}
+
+const named = (name: string | undefined) => (name ? { name } : {})
+
+/** What grew on the first field of the work. */
+function harvested({ land_areas, from_date, to_date, activity_data }: Work): CardWanted {
+  const field = land_areas?.[0]?.land_area_id
+  const crop = field ? FieldCrops.findByLandAreaIdWithGroups(field, from_date, to_date).fetch()[0] : undefined
+  const name = activity_data?.product_name ?? crop?.crop_name
+  return { type: TYPE.CROP, ...named(name), ...(crop && { crop_id: crop.crop_id }) }
+}
+
+function product(work: Work): Part | undefined {
+  const { activity_type, activity_data: data } = work
+  if (!data?.store_item_id) return undefined
+  const into = (type: ItemMoveType, amount = 0, unit = '', wanted: () => CardWanted): Part => ({
+    ...{ direction: 1, type, card: data.store_item_id, amount, unit },
+    product: wanted,
+  })
+  switch (activity_type) {
+    case ActivityType.HARVESTING:
+      return into('harvest', data.yield, data.yield_unit, () => harvested(work))
+    case ActivityType.MOVING:
+      return into('production', data.amount, data.unit, () => ({ type: TYPE.FERTILIZER, ...named(data.product_name) }))
+    case ActivityType.MOVINGTOFIELD: {
+      const heap = work.land_areas?.[0]?.land_area_id
+      return into('production', data.amount, data.unit, () => ({
+        ...inputProduct.fertilizer!(data.fertilizer_id),
+        ...named(data.fertilizer_name),
+        ...(heap && { land_area_id: heap }),
+      }))
+    }
+  }
+  const own = UserActivities.findOne(ownedWhere({ type_id: activity_type ?? '', has_product: true }))
+  return (
+    own &&
+    into('production', data.yield, data.yield_unit, () => ({
+      type: own.store_item_type ?? TYPE.PRODUCT,
+      name: data.product_name ?? own.product_name ?? own.name,
+    }))
+  )
+}
+
+/** All that the work moves, by names that stay the same when it is saved again. */
+export function partsOf(work: Work): Map<string, Part> {
+  const parts = new Map<string, Part>()
+  for (const input of work.inputs ?? []) {
+    const { id, input_type, input_id, input_name, dose = 0, dose_unit = '', store_item_id } = input
+    const wanted = inputProduct[input_type] ?? (() => ({ type: TYPE.OTHER }))
+    parts.set(`input ${id}`, {
+      ...{ direction: -1, type: 'use', card: store_item_id, amount: dose, unit: dose_unit },
+      product: () => ({ ...wanted(input_id), ...named(input_name) }),
+    })
+  }
+  const litres = Fuel.getFuelConsumedFromActivity(work) ?? 0
+  parts.set('fuel', {
+    ...{ direction: -1, type: 'use', card: work.fuel?.store_item_id, amount: litres, unit: Units.L.value },
+    product: () => ({ type: TYPE.FUEL, fuel: Fuel.TYPE.DIESEL, name: t('common.fuel.diesel') }),
+  })
+  const made = product(work)
+  if (made) parts.set('product', made)
+  for (const [name, { card, amount }] of parts)
+    if (!card || card === DO_NOT_USE_STORE || !(amount > 0)) parts.delete(name)
+  return parts
+}
+
+interface Link {
+  store_item_id: string
+  item_move_id: string | undefined
+}
+
+/** The fields of the work that name cards and moves, with what `linked` says of each part; only those that change. */
+export function relinked(work: Work, linked: (part: string) => Link | undefined): Partial<Work> {
+  let changed = false
+  const renew = <H extends { store_item_id?: string | undefined; item_move_id?: string | undefined }>(
+    part: string,
+    holder: H,
+  ): H => {
+    const { store_item_id = holder.store_item_id, item_move_id } = linked(part) ?? {}
+    if (store_item_id === holder.store_item_id && item_move_id === holder.item_move_id) return holder
+    changed = true
+    const { item_move_id: _, ...rest } = holder
+    return { ...rest, store_item_id, ...(item_move_id && { item_move_id }) } as H
+  }
+  const { inputs, fuel, activity_data } = work
+  const renewed = {
+    ...(inputs && { inputs: inputs.map(input => renew(`input ${input.id}`, input)) }),
+    ...(fuel && { fuel: renew('fuel', fuel) }),
+    ...(activity_data && { activity_data: renew('product', activity_data) }),
+  }
+  return changed ? renewed : {}
+}

@@ -1,0 +1,238 @@
+import * as fc from 'fast-check'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../../accounts/server/index.ts'
+import '../../../activities/server/index.ts'
+import { Activities, type ActivityDraft } from '../../../activities/data/activityRecords.ts'
+import { round } from '../../../core/data/numbers.ts'
+import { asUser } from '../../../platform/server.ts'
+import { type Client, testServer } from '../../../platform/testing.ts'
+import type { ItemMove } from '../../data/itemMoves.ts'
+import type { StoreItem } from '../../data/storeItems.ts'
+import '../index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+let store: string
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  store = await jana.call('Orvana_Stores_SubmitStore', { name: 'Sklad', theme: { color: '#FFFFFF', dark: false } })
+})
+afterAll(() => server.close())
+
+const addCard = (unit: string, more: object = {}) =>
+  jana.call<string>('Orvana_StoreItems_SubmitStoreItem', {
+    store_id: store,
+    name: 'Karta',
+    type: 'other',
+    unit,
+    ...more,
+  })
+const cards = () => jana.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', {})
+const left = async (id: string) => (await cards()).find(card => card._id === id)?.current_amount
+const movesOf = (store_item_id: string) => jana.call<ItemMove[]>('Orvana_ItemMoves_GetItemMoves', { store_item_id })
+
+const day = new Date('2024-05-02T08:00:00')
+const land = (...hectares: number[]) => hectares.map((covered_area, i) => ({ land_area_id: `pole${i}`, covered_area }))
+const as = <R>(body: () => R) => asUser(jana.userId, body)
+const add = (work: ActivityDraft) =>
+  as(() => Activities.insert({ from_date: day, to_date: day, activity_type: 'spraying', ...work } as never))
+const change = (id: string, values: Record<string, unknown>) => as(() => Activities.change(id, { $set: values }))
+const input = (store_item_id: string, dose: number, dose_unit = 'kg/ha', more: object = {}) => ({
+  ...{ id: 'a', input_type: 'fertilizer', store_item_id, dose, dose_unit, ...more },
+})
+
+test('work takes its inputs and its fuel from the stores, and a harvest fills them', async () => {
+  const [urea, tank, grain] = [await addCard('t'), await addCard('l'), await addCard('t')]
+  const id = add({
+    ...{
+      machine_id: 'zetor',
+      land_areas: land(1.5, 2.5),
+      inputs: [input(urea, 200, 'kg/ha', { item_move_id: 'forged' })],
+    },
+    fuel: { consumed: 6, unit: 'l/ha', store_item_id: tank },
+  })
+  add({
+    ...{ activity_type: 'harvesting', land_areas: land(4) },
+    activity_data: { yield: 7, yield_unit: 't/ha', store_item_id: grain, product_quality: { moisture: 14 } },
+  })
+  expect([await left(urea), await left(tank), await left(grain)]).toEqual([-0.8, -24, 28])
+  const [use] = await movesOf(urea)
+  expect(use).toMatchObject({
+    type: 'use',
+    direction: -1,
+    amount: 0.8,
+    activity_id: id,
+    date: day,
+    machine_id: 'zetor',
+  })
+  expect(Activities.findOne(id)!.inputs![0]!.item_move_id).toBe(use!._id)
+  expect(await movesOf(grain)).toMatchObject([{ type: 'harvest', product_quality: { moisture: 14 } }])
+  as(() => Activities.remove(id))
+  expect([await left(urea), await left(tank)]).toEqual([0, 0])
+})
+
+test('a product without a card gets one, and the next work finds it', async () => {
+  const eva = await server.person('eva@farma.cz')
+  const spray = (dose_unit: string) =>
+    asUser(eva.userId, () =>
+      Activities.insert({
+        ...{ from_date: day, to_date: day, activity_type: 'spraying', land_areas: land(10) },
+        inputs: [
+          {
+            id: 'a',
+            input_type: 'protection',
+            input_id: '5001',
+            input_name: 'Glyfosát',
+            store_item_id: '0',
+            dose: 2,
+            dose_unit,
+          },
+          { id: 'b', input_type: 'other', input_name: 'Voda', store_item_id: '-1', dose: 200, dose_unit: 'l/ha' },
+        ],
+      } as never),
+    )
+  const id = spray('l/ha')
+  spray('ml/ha')
+  const found = await eva.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', {})
+  const product = { type: 'plants_protection', plants_protection_id: '5001', name: 'Glyfosát', unit: 'l' }
+  expect(found).toMatchObject([{ ...product, current_amount: -20.02 }])
+  expect(Activities.findOne(id)!.inputs![0]!.store_item_id).toBe(found[0]!._id)
+  expect(await eva.call('Orvana_Stores_GetStores', {})).toHaveLength(1)
+  const asked = { plants_protection_id: '5001', type: 'plants_protection' }
+  const wanted = { query: { ...asked, name: { $ne: '' } }, options: { ...asked, unit: 'l' } }
+  expect(await eva.call('Orvana_StoreManager_CreateStoreIfNoExists', wanted)).toBe(found[0]!._id)
+})
+
+test('what the storekeeper corrects stands, until the work itself is changed', async () => {
+  const grain = await addCard('t')
+  const harvest = { yield: 2.5, yield_unit: 't/ha', store_item_id: grain }
+  const id = add({ activity_type: 'harvesting', land_areas: land(1, 2), activity_data: harvest })
+  const [move] = await movesOf(grain)
+  const correct = (values: object) => jana.call('Orvana_ItemMoves_SubmitItemMove', { ...move, ...values })
+  await correct({ amount: 10, note: 'zváženo', unit_price: 5000 })
+  expect(Activities.findOne(id)!.activity_data).toMatchObject({ yield: 3.333 })
+  change(id, { note: 'hotovo' })
+  expect(await left(grain)).toBe(10) // not the 9.999 that the rounded yield would give
+  change(id, { land_areas: land(1, 1) })
+  expect(await movesOf(grain)).toMatchObject([{ _id: move!._id, amount: 6.666, note: 'zváženo', unit_price: 5000 }])
+
+  await jana.call('Orvana_ItemMoves_DeleteItemMove', { _id: move!._id })
+  change(id, { note: 'opravdu' })
+  change(id, { archived: new Date() })
+  change(id, { archived: null })
+  expect(await left(grain)).toBe(0)
+  change(id, { 'activity_data.yield': 4 })
+  expect(await movesOf(grain)).toMatchObject([{ _id: move!._id, amount: 8, note: 'zváženo' }])
+  await expect(correct({ direction: -1 })).rejects.toMatchObject({ reason: 'stores.refusals.moveOfWork' })
+})
+
+test('an amount that the card can’t take is refused with the work that brings it', async () => {
+  const [tank, gone] = [await addCard('l'), await addCard('kg')]
+  const id = add({ land_areas: land(2), inputs: [input(gone, 5)] })
+  await jana.call('Orvana_StoreItems_DeleteStoreItem', { _id: gone })
+  expect(() => add({ land_areas: land(2), inputs: [input(tank, 5)] })).toThrow('stores.refusals.unit')
+  expect(() => add({ land_areas: land(2), inputs: [input(gone, 5)] })).toThrow('noCard')
+  expect(() => add({ land_areas: land(2), inputs: [input('somebody’s', 5)] })).toThrow('noCard')
+  expect(await left(tank)).toBe(0)
+  change(id, { inputs: [input(gone, 6)] }) // the card went after the work had been written down
+  expect(Activities.findOne(id)!.inputs).toMatchObject([{ dose: 6 }])
+})
+
+test('merged cards are merged in the work that names them', async () => {
+  const [doubled, card] = [await addCard('kg'), await addCard('kg')]
+  const id = add({ land_areas: land(2), inputs: [input(doubled, 5)] })
+  const planned = add({ planned: true, land_areas: land(2), inputs: [input(doubled, 3)] })
+  await jana.call('Orvana_StoreItems_MergeStoreItems', { sourceItem: doubled, destinationItem: card })
+  expect(await left(card)).toBe(-10)
+  change(id, { note: 'x' })
+  change(planned, { done: true })
+  expect(await left(card)).toBe(-16)
+})
+
+test('joined records keep what the storekeeper has weighed, and parted ones get it back', async () => {
+  const grain = await addCard('t')
+  const harvest = (tonnes: number) =>
+    add({
+      ...{ activity_type: 'harvesting', closed: day, land_areas: land(1, 2) },
+      activity_data: { yield: tonnes / 3, yield_unit: 't/ha', store_item_id: grain },
+    })
+  const ids = [harvest(10), harvest(20)]
+  const weighed = (await movesOf(grain)).find(({ activity_id }) => activity_id === ids[0])
+  const correction = { amount: 11.2345, unit_price: 5000, note: 'vlhké' }
+  await jana.call('Orvana_ItemMoves_SubmitItemMove', { ...weighed, ...correction })
+  expect(await left(grain)).toBe(31.2345)
+  await jana.call('Kelmora_Activities_MergeActivities', { ids })
+  expect(await movesOf(grain)).toMatchObject([{ amount: 31.2345, note: 'vlhké' }])
+  await jana.call('Kelmora_Activities_ArchiveActivity', { id: ids[1], returnFromArchive: true })
+  expect(await left(grain)).toBe(31.2345)
+  expect((await movesOf(grain)).find(({ activity_id }) => activity_id === ids[0])).toMatchObject(correction)
+})
+
+const steps = [
+  'dose',
+  'area',
+  'card',
+  'archive',
+  'restore',
+  'unconfirm',
+  'confirm',
+  'plan',
+  'do',
+  'add',
+  'merge',
+] as const
+
+test('after any order of changes the stock is what the live work says', async () => {
+  const step = fc.tuple(fc.constantFrom(...steps), fc.nat(), fc.nat(), fc.integer({ min: 0, max: 9999 }))
+  await fc.assert(
+    fc.asyncProperty(fc.array(step, { minLength: 5, maxLength: 30 }), async sequence => {
+      const stock = [await addCard('kg'), await addCard('t')]
+      const ids: string[] = []
+      for (const [what, a, b, number] of [['add', 0, 0, 50] as const, ...sequence]) {
+        const [id, card] = [ids[a % (ids.length || 1)]!, stock[b % 2]!]
+        if (what === 'add') ids.push(add({ land_areas: land(2, 3), inputs: [input(card, number / 10)] }))
+        if (what === 'dose') change(id, { 'inputs.0.dose': number / 10 })
+        if (what === 'area') change(id, { land_areas: land(number / 100) })
+        if (what === 'card') change(id, { 'inputs.0.store_item_id': card })
+        if (what === 'archive') change(id, { archived: new Date() })
+        if (what === 'restore') change(id, { archived: null })
+        if (what === 'unconfirm' || what === 'confirm') change(id, { is_not_confirmed: what === 'unconfirm' })
+        if (what === 'plan') change(id, { planned: true, done: false })
+        if (what === 'do') change(id, { done: true })
+        if (what !== 'merge') continue
+        // two records become one that has the inputs of both, each with its own amount
+        const parts = [id, ids[b % ids.length]!].map(each => Activities.findOne(each)!)
+        if (
+          parts[0]!._id === parts[1]!._id ||
+          parts.some(part => part.archived || part.planned || part.is_not_confirmed)
+        )
+          continue
+        const before = [await left(stock[0]!), await left(stock[1]!)]
+        const inputs = parts.map((part, i) => {
+          const [used] = part.inputs!
+          const area = part.land_areas!.reduce((sum, field) => sum + field.covered_area!, 0)
+          return { ...used!, id: i ? 'b' : 'a', dose: round(used!.dose! * area, 3), dose_unit: 'kg' }
+        })
+        add({ merged_from: parts.map(part => part._id), land_areas: land(1), inputs } as ActivityDraft)
+        for (const part of parts) change(part._id, { archived: new Date(), merged_to: 'x' })
+        expect([await left(stock[0]!), await left(stock[1]!)]).toEqual(before)
+        // undone again, so that the sequence goes on with the parts
+        as(() => Activities.update({ merged_from: parts[0]!._id, archived: null }, { $set: { archived: new Date() } }))
+        for (const part of parts) change(part._id, { archived: null })
+      }
+      const used = (card: string, perUnit: number) =>
+        ids
+          .map(id => Activities.findOne(id)!)
+          .filter(work => !work.archived && !work.is_not_confirmed && (!work.planned || work.done))
+          .filter(work => work.inputs![0]!.store_item_id === card)
+          .reduce((sum, { land_areas, inputs }) => {
+            const area = land_areas!.reduce((all, field) => all + field.covered_area!, 0)
+            return sum - round((inputs![0]!.dose! * area) / perUnit, 6)
+          }, 0)
+      expect(await left(stock[0]!)).toBeCloseTo(used(stock[0]!, 1), 4)
+      expect(await left(stock[1]!)).toBeCloseTo(used(stock[1]!, 1000), 4)
+    }),
+    { numRuns: 25 },
+  )
+})

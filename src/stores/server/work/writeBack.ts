@@ -1,0 +1,33 @@
+import { Activities } from '../../../activities/data/activityRecords.ts'
+import { ActivityType } from '../../../core/data/activityTypes.ts'
+import { round } from '../../../core/data/numbers.ts'
+import { Units } from '../../../core/data/units.ts'
+import { computeActivityCompleteArea } from '../../../core/data/workedArea.ts'
+import type { ItemMove } from '../../data/itemMoves.ts'
+import { StoreItems } from '../../data/storeItems.ts'
+import type { Work } from './parts.ts'
+
+/**
+ * The storekeeper has weighed the harvest: what he corrects in a move, the activity says too. It is written past the
+ * activity's hooks, which would work out the move anew from the rounded dose.
+ */
+export function writeBack({ activity_id, activity_part = '', store_item_id, amount }: ItemMove): void {
+  const work = activity_id ? (Activities.findOne(activity_id) as Work | undefined) : undefined
+  const unit = StoreItems.findOne(store_item_id)?.unit
+  if (!work || !unit) return
+  /** Nothing where it can't be said, as for a dose on no land. */
+  const inUnitOf = (given: string | undefined) => {
+    const converted = Units.convert(unit, given ?? unit, amount, computeActivityCompleteArea(work))
+    return converted === undefined ? undefined : round(converted, 3)
+  }
+  const set = (path: string, value: number | undefined) => {
+    if (value !== undefined) Activities.direct.update(work._id, { $set: { [path]: value } })
+  }
+  const { activity_type, activity_data: data, inputs = [] } = work
+  if (activity_part === 'product') {
+    if (activity_type === ActivityType.MOVING) set('activity_data.amount', inUnitOf(data?.unit))
+    else if (activity_type !== ActivityType.MOVINGTOFIELD) set('activity_data.yield', inUnitOf(data?.yield_unit))
+  }
+  const place = inputs.findIndex(input => activity_part === `input ${input.id}`)
+  if (place >= 0) set(`inputs.${place}.dose`, inUnitOf(inputs[place]!.dose_unit))
+}

@@ -1,0 +1,59 @@
+import { OrvApi } from '../../core/data/methodNames.ts'
+import { ItemMoves } from '../data/itemMoves.ts'
+import { StoreItems } from '../data/storeItems.ts'
+import { StoreScheduledMoveRules } from '../data/storeScheduledMoveRules.ts'
+
+export interface Option {
+  text: string
+  value: unknown
+  [more: string]: unknown
+}
+
+/** Lists that are known here, by the actions that fill them. */
+export const localOptions = {
+  fetchStoreItemTypesOptions: { storeItemTypes: StoreItems.getStoreItemTypesOptions },
+  fetchFuelsOptions: { fuels: StoreItems.getFuelsOptions },
+  fetchItemMovesTypesOptions: {
+    itemMovesTypesIn: ItemMoves.getTypesInOptions,
+    itemMovesTypesOut: ItemMoves.getTypesOutOptions,
+    itemMovesTypes: ItemMoves.getTypesOptions,
+  },
+  fetchStoreRuleRepeatOptions: { ruleRepeatTypes: StoreScheduledMoveRules.getRepeatTypeOptions },
+} as const
+
+const { Eagri, Fields, Machines, Stores, Users } = OrvApi
+/** Lists that the server gives, whole or for some ids, by the actions that ask for them. */
+export const serverOptions = {
+  fetchCropsOptions: ['crops', Eagri.EagriCropsApi.GetSelectOptions],
+  fetchFertilizersOptions: ['fertilizers', Eagri.EagriFertilizersNitroApi.GetSelectOptions],
+  fetchLandAreasOptions: ['landAreas', Fields.FieldsApi.GetSelectOptions],
+  fetchPlantsProtectionsOptions: ['plantsProtections', Eagri.EagriPlantsProtectionsApi.GetSelectOptions],
+  fetchMachinesOptions: ['machines', Machines.MachinesApi.GetSelectOptions],
+  fetchStoresOptions: ['stores', Stores.StoresApi.GetSelectOptions],
+  fetchStoreItemsOptions: ['storeItems', Stores.StoreItemsApi.GetSelectOptions],
+  fetchCompanyBranchesOptions: ['companyBranches', Users.UserApi.GetCompaniesSelectOptions],
+} as const
+export type ServerKey = (typeof serverOptions)[keyof typeof serverOptions][0]
+
+const local = () => ({ items: [] as Option[] })
+/** `allItems` tells that the list is whole. */
+const server = () => ({ items: [] as Option[], allItems: false, fetching: false })
+
+export const emptyOptions = () => ({
+  storeItemTypes: local(),
+  fuels: local(),
+  crops: server(),
+  fertilizers: server(),
+  landAreas: server(),
+  plantsProtections: server(),
+  itemMovesTypesIn: local(),
+  itemMovesTypesOut: local(),
+  itemMovesTypes: local(),
+  /** Names of crops alone. */
+  storeItemActivityCrops: { items: [] as string[] },
+  machines: server(),
+  ruleRepeatTypes: local(),
+  stores: server(),
+  storeItems: server(),
+  companyBranches: server(),
+})

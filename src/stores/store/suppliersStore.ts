@@ -1,0 +1,24 @@
+import type { Module } from 'vuex'
+import { answered } from '../../platform/browser.ts'
+import { feedback } from '../../widgets/offers.ts'
+import { type Supplier, SuppliersApi } from '../data/suppliers.ts'
+
+const suppliersStore: Module<object, unknown> = {
+  namespaced: true,
+  actions: {
+    loadSuppliers: async (): Promise<Supplier[]> => (await answered(SuppliersApi.findAllSupliers.call()))?.answer ?? [],
+    async saveSupplier(_, { _id, name }: { _id?: string; name: string }): Promise<Supplier | null> {
+      const saved = await answered(SuppliersApi.createOrUpdateSupplier.call({ _id, name }))
+      if (!saved) feedback('packagas.ui-vue-store.components.suppliersStore.feedbacks.suNotSaved', 5000)
+      return saved?.answer ?? null
+    },
+    /** True when he is gone. */
+    async deleteSupplier(_, { _id }: { _id: string }): Promise<boolean> {
+      const deleted = await answered(SuppliersApi.removeSupplier.call({ _id }))
+      if (!deleted) feedback('packagas.ui-vue-store.components.suppliersStore.feedbacks.suNotDeleted', 5000)
+      return !!deleted
+    },
+  },
+}
+
+export default suppliersStore

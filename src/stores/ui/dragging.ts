@@ -1,0 +1,60 @@
+import { onScopeDispose, readonly, ref } from 'vue'
+
+/** A finger that only scrolls drags nothing, and a click on a link or button stays one. */
+export const dragSettings = (group: string) => ({
+  animation: 150,
+  forceFallback: true,
+  fallbackTolerance: 10,
+  delay: 150,
+  delayOnTouchOnly: true,
+  scroll: true,
+  forceAutoScrollFallback: true,
+  scrollSensitivity: innerWidth > innerHeight ? 80 : 120,
+  scrollSpeed: 20,
+  // entries keep to their own list: into another store they go through the transfer, which knows the amount
+  group: { name: group, pull: false, put: false },
+})
+
+/** The store whose card lies under what is being dragged, by mouse or finger: a finger hovers over nothing. */
+export function useStoreUnderPointer() {
+  const storeId = ref<string>()
+  let [x, y] = [0, 0]
+  function look() {
+    storeId.value = document.elementFromPoint(x, y)?.closest<HTMLElement>('[data-store]')?.dataset.store
+  }
+  function follow(event: PointerEvent | TouchEvent) {
+    const { clientX, clientY } = 'touches' in event ? (event.touches[0] ?? { clientX: x, clientY: y }) : event
+    ;[x, y] = [clientX, clientY]
+    look()
+  }
+  function stop() {
+    document.removeEventListener('pointermove', follow, true)
+    document.removeEventListener('touchmove', follow, true)
+    document.removeEventListener('scroll', look, true)
+  }
+  onScopeDispose(stop)
+  return {
+    storeId: readonly(storeId),
+    start() {
+      storeId.value = undefined
+      document.addEventListener('pointermove', follow, true)
+      document.addEventListener('touchmove', follow, { capture: true, passive: true })
+      // near the edge the page moves below a pointer that rests
+      document.addEventListener('scroll', look, true)
+    },
+    stop,
+  }
+}
+
+export interface Placed {
+  _id: string
+  order: number
+}
+
+/** The list with one entry put elsewhere, and the places that have to be written: only those that changed. */
+export function reordered<T extends Placed>(entries: readonly T[], from: number, to: number) {
+  const next = [...entries]
+  next.splice(to, 0, ...next.splice(from, 1))
+  const order = next.flatMap(({ _id, order: place }, i) => (place === i ? [] : [{ _id, order: i }]))
+  return { next, order }
+}

@@ -1,0 +1,22 @@
+import { onScopeDispose, watch } from 'vue'
+import { useSubscription } from '../../platform/browser.ts'
+import { StoreItems } from '../data/storeItems.ts'
+import { Stores } from '../data/stores.ts'
+
+/** Loads the page anew when a colleague has changed a store, a card, or what is left on it. */
+export function useFollowing(load: () => unknown): void {
+  const lists = [useSubscription(Stores.PUB.ALL), useSubscription(StoreItems.PUB.ALL)]
+  const versions = () =>
+    [...Stores.find().frozen(), ...StoreItems.find().frozen()].map(({ _id, updated }) => `${_id} ${+(updated ?? 0)}`)
+  let timer: ReturnType<typeof setTimeout> | undefined
+  watch(
+    () => (lists.every(list => list.ready()) ? versions().join() : undefined),
+    (now, before) => {
+      // what arrives first is what the page has loaded by itself
+      if (now === undefined || before === undefined) return
+      clearTimeout(timer)
+      timer = setTimeout(load, 300)
+    },
+  )
+  onScopeDispose(() => clearTimeout(timer))
+}
