@@ -106,7 +106,17 @@ export async function emptyPage(
     timezoneId: 'Europe/Prague',
   })
   context.setDefaultTimeout(30_000)
-  const page = await context.newPage()
+  return watched(farm, await context.newPage())
+}
+
+/** Another tab of the same browser: what one of them stores, the other finds. */
+export async function openTab(farm: Farm, beside: Page, path = '/'): Promise<Page> {
+  const page = watched(farm, await beside.context().newPage())
+  await page.goto(path)
+  return page
+}
+
+function watched(farm: Farm, page: Page): Page {
   page.on('pageerror', error => farm.complaints.push(`${page.url()}: ${error.stack ?? error.message}`))
   page.on('console', message => {
     // a lost link is the program's to bear, not a fault of the page

@@ -5,6 +5,8 @@ const FRAME = ['__FRAME__']
 const REST = ['__REST__']
 
 const page = '/'
+/** What the server answers itself: files, and the widget for other sites. Whatever else has no ending is a page. */
+const ANSWERS = /^\/(attachments|export|files|images|map-pictures|parcel-files|upload|widget)\b|\.\w{1,5}$/
 const ours = cacheName => cacheName.startsWith('orvana-')
 const here = () => caches.open(`orvana-${BUILD}`)
 
@@ -44,24 +46,38 @@ self.addEventListener('message', event => {
   if (event.data === 'tidy') event.waitUntil(tidy())
 })
 
-async function opened(request) {
-  try {
-    const answer = await fetch(request)
-    const isPage = answer.ok && answer.headers.get('content-type')?.includes('text/html')
-    if (isPage) await (await here()).put(page, answer.clone())
-    return answer
-  } catch {
-    return (await (await here()).match(page)) ?? Response.error()
-  }
+/** The settings in the page may have changed; a newer build comes with a worker of its own. */
+async function renew(request) {
+  const answer = await fetch(request)
+  const isPage = answer.ok && answer.headers.get('content-type')?.includes('text/html')
+  if (isPage && (await answer.clone().text()).includes(`content="${BUILD}"`))
+    await (await here()).put(page, answer.clone())
+  return answer
+}
+
+/** The stored page at once, however slow the line: what is newer shows at the next visit. */
+async function opened(event) {
+  const known = await (await here()).match(page)
+  const fresh = renew(event.request)
+  if (!known) return fresh
+  event.waitUntil(fresh.catch(() => {}))
+  return known
+}
+
+async function file(request) {
+  const known = await caches.match(request, { ignoreSearch: true })
+  if (known) return known
+  const answer = await fetch(request)
+  // the server has a newer build, so the page that asks for this file is not to be opened again
+  if (answer.status === 404) await (await here()).delete(page)
+  return answer
 }
 
 self.addEventListener('fetch', event => {
   const { request } = event
   const url = new URL(request.url)
   if (request.method !== 'GET' || url.origin !== self.location.origin) return
-  // only addresses of pages; what has an ending is a file, and downloads are somebody's data
   if (request.mode === 'navigate') {
-    if (!/^\/(export|attachments|widget|files)\b/.test(url.pathname)) event.respondWith(opened(request))
-  } else if (url.pathname.startsWith('/assets/'))
-    event.respondWith(caches.match(request, { ignoreSearch: true }).then(known => known ?? fetch(request)))
+    if (!ANSWERS.test(url.pathname)) event.respondWith(opened(event))
+  } else if (url.pathname.startsWith('/assets/')) event.respondWith(file(request))
 })

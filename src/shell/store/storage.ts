@@ -1,4 +1,4 @@
-import { onUserChange, storageArea, type StorageArea } from '../../platform/browser.ts'
+import { storageArea, type StorageArea } from '../../platform/browser.ts'
 
 /** What the device remembers: answers of the server, answers with an expiry, settings. */
 const areas = {
@@ -29,16 +29,3 @@ export const ClientStorage = {
   clear: (name: AreaName, done: () => void = () => {}) => void areas[name].clear().then(done, logged(name)),
   clearByPattern,
 }
-
-const OWNER = 'orvana.cacheOwner'
-
-/**
- * Answers belong to who asked for them: they go at sign-out and when somebody else signs in, and stay over a reload or a
- * lost connection.
- */
-onUserChange(async now => {
-  if (now && localStorage.getItem(OWNER) === now) return
-  await Promise.all([areas.CACHE.clear(), areas.TIME_CACHE.clear()]).catch(logged('clear'))
-  if (now) localStorage.setItem(OWNER, now)
-  else localStorage.removeItem(OWNER)
-})

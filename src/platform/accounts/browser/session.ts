@@ -1,12 +1,15 @@
 import { computed, shallowRef } from 'vue'
 import { randomId } from '../../documents/ids.ts'
 import { trial } from '../../link/browser/calls.ts'
-import { callServer, connect, reconnect, subscribeByName } from '../../link/browser/link.ts'
+import { callFirst, connect, connected, disconnect, reconnect, subscribeByName } from '../../link/browser/link.ts'
 import { Failure } from '../../methods/failure.ts'
 import { type PlatformUser, setCallerSource } from '../../rights/caller.ts'
+import { keepFor } from '../../storage/browser/storage.ts'
 import { AccountsApi, type SignedIn, Users } from '../users.ts'
 
 const TOKEN = 'orvana.token'
+/** Who is signed in on this device: in every tab the same. */
+const PERSON = 'orvana.user'
 
 const id = shallowRef<string>()
 /** The stored token has not been answered yet. */
@@ -21,38 +24,75 @@ export const signingIn = (): boolean => asking.value || (id.value !== undefined 
 /** What requests outside the socket show. */
 export const loginToken = (): string | null => localStorage.getItem(TOKEN)
 
+/** Somebody who signs out doesn't wait longer for the server. */
+const PATIENCE = 3000
+const pause = (time: number) => new Promise(resolve => setTimeout(resolve, time))
+
 type Watcher = (now: string | undefined, before: string | undefined) => unknown
 const watchers = new Set<Watcher>()
-/** Told when another user is there, or none: before anybody sees his data. */
+/** Told when somebody has signed in, before his data come. For whoever follows him the whole page begins anew. */
 export function onUserChange(watcher: Watcher): void {
   watchers.add(watcher)
 }
 
-async function become(signedIn: SignedIn | undefined): Promise<void> {
-  if (signedIn) localStorage.setItem(TOKEN, signedIn.token)
-  else localStorage.removeItem(TOKEN)
+function remember(signedIn: SignedIn | undefined): void {
   // pictures and downloads are asked for by the browser itself, which sends no header of ours
   const secure = location.protocol === 'https:' ? '; Secure' : ''
-  document.cookie = signedIn
-    ? `orvana_token=${signedIn.token}; Path=/; SameSite=Strict; Expires=${signedIn.tokenExpires.toUTCString()}${secure}`
-    : `orvana_token=; Path=/; SameSite=Strict; Max-Age=0${secure}`
+  if (signedIn) {
+    localStorage.setItem(TOKEN, signedIn.token)
+    localStorage.setItem(PERSON, signedIn.id)
+    document.cookie = `orvana_token=${signedIn.token}; Path=/; SameSite=Strict; Expires=${signedIn.tokenExpires.toUTCString()}${secure}`
+  } else {
+    localStorage.removeItem(TOKEN)
+    localStorage.removeItem(PERSON)
+    document.cookie = `orvana_token=; Path=/; SameSite=Strict; Max-Age=0${secure}`
+  }
+}
+
+async function become(signedIn: SignedIn | undefined, path?: string): Promise<void> {
   const before = id.value
-  if (before !== signedIn?.id) await Promise.all([...watchers].map(watcher => watcher(signedIn?.id, before)))
-  id.value = signedIn?.id
+  const next = signedIn?.id
+  remember(signedIn)
+  if (before !== undefined && before !== next) return end(next, path)
+  await keepFor(next)
+  if (before !== next) await Promise.all([...watchers].map(watcher => watcher(next, before)))
+  id.value = next
   asking.value = false
+}
+
+let ending = false
+/**
+ * Somebody has left. What he had open, asked for or was about to save ends with the page, which begins anew for whoever
+ * is there now; so this never comes back to the caller.
+ */
+async function end(next: string | undefined, path?: string): Promise<void> {
+  if (!ending) {
+    ending = true
+    disconnect()
+    await keepFor(next)
+    if (path) location.replace(path)
+    else location.reload()
+  }
+  return new Promise(() => {})
+}
+
+/** Another tab has signed out or somebody else in, maybe while this page was put aside. */
+function compare(): void {
+  const now = localStorage.getItem(PERSON) ?? undefined
+  if (id.value !== undefined && id.value !== now) void end(now)
 }
 
 /** On every new connection, before anything else is asked. */
 async function resume(): Promise<void> {
   const token = localStorage.getItem(TOKEN)
   if (!token) return become(undefined)
-  try {
-    await become((await callServer('login', [{ resume: token }], undefined, true)) as SignedIn)
-  } catch (failure) {
+  const signedIn = (await callFirst('login', [{ resume: token }]).catch((failure: Failure) => {
     // a lost connection says nothing about the token
-    if ((failure as Failure).error === 403) return become(undefined)
-    throw failure
-  }
+    if (failure.error !== 403) throw failure
+  })) as SignedIn | undefined
+  // another tab has signed out meanwhile, or somebody else in: this answer is for nobody any more
+  if (localStorage.getItem(TOKEN) !== token) throw new Failure('link.lost', 'common.connectionLost')
+  await become(signedIn)
 }
 
 export function startSession(): void {
@@ -68,6 +108,9 @@ export function startSession(): void {
     }),
     wanted => Users.findOne(wanted),
   )
+  addEventListener('storage', compare)
+  addEventListener('pageshow', compare)
+  document.addEventListener('visibilitychange', compare)
   subscribeByName(AccountsApi.PUB.ME.name, [])
   connect(`${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}/websocket`, resume)
 }
@@ -88,10 +131,11 @@ export async function resetPassword(token: string, password: string): Promise<vo
   await become(await AccountsApi.resetPassword.call(token, password))
 }
 
+/** Begins anew at the first page, so that the next one isn't led to where the last one was. */
 export async function signOut(): Promise<void> {
-  // without a connection this device forgets its token all the same
-  void AccountsApi.logout.call().catch(() => {})
-  await become(undefined)
+  // the server ends the login; without it this device forgets its token all the same
+  if (connected()) await Promise.race([AccountsApi.logout.call().catch(() => {}), pause(PATIENCE)])
+  await become(undefined, '/')
 }
 
 export { reconnect }

@@ -44,6 +44,72 @@ export interface MenuEntry {
   forFuelStations?: boolean
 }
 
+/** Is given the open map: `OpenMap` of the map's offers. */
+type WithMap<Answer> = Lazy<(map: never) => Answer>
+
+/** Something of an area's that shows on the map screen, where any part can open it by its name. */
+interface MapPart {
+  name: string
+  component: Lazy<Component>
+  /** What the component is given, anew whenever something of it changes. */
+  props?: WithMap<object>
+}
+
+/** How the map offers it. */
+interface MapButton {
+  /** Key of the text. */
+  label: string
+  icon: string
+  /** Of several permissions one suffices. */
+  may?: Permission | readonly Permission[]
+  /** Lower ones come first. */
+  order: number
+}
+
+/** What an area brings to the map screen. */
+export interface MapSlots {
+  /** Tools with a panel beside the map. The button stands in the map's menu, or in the panel that `within` names. */
+  panels?: readonly (MapPart & MapButton & { within?: string })[]
+  /** Lie below the map, one at a time. */
+  bottomPanels?: readonly MapPart[]
+  /** Float over the map; a button in its corner opens them. */
+  windows?: readonly (MapPart & MapButton & { noButton?: boolean })[]
+  /** Shown as they are, as dialogs and notices with a frame of their own. */
+  bareWindows?: readonly MapPart[]
+  layers?: readonly {
+    name: string
+    label: string
+    order: number
+    /**
+     * What somebody sees who has never switched it: his choice then follows him to every device. Without it, the switch
+     * stands among the pictures of the land and is off at each visit.
+     */
+    atFirst?: boolean
+    /** Runs at each change, and when the map opens with the layer on. */
+    show?: Lazy<(map: never, on: boolean, name: string) => unknown>
+  }[]
+  /** What can be done with a field that was clicked. */
+  fieldActions?: readonly (MapButton & { name: string; run: (fieldId: string, map: never) => unknown })[]
+  /** Finds other things than fields by the same text. */
+  searches?: readonly {
+    name: string
+    /** Key of the text above what was found. */
+    label: string
+    order: number
+    find: Lazy<(map: never, text: string) => Promise<readonly MapFinding[]>>
+  }[]
+  /** Runs each time the map opens; what it puts there goes in `map.screen.onLeave`. */
+  start?: WithMap<unknown>
+}
+
+export interface MapFinding {
+  name: string
+  /** What kind of thing it is, or where. */
+  note?: string | undefined
+  hectares?: number | undefined
+  open: () => unknown
+}
+
 /** What an area says of itself when the page starts. Everything heavy stands behind an import of its own. */
 export interface Area {
   name: string
@@ -64,6 +130,7 @@ export interface Area {
   stores?: Readonly<Record<string, Lazy<Module<any, unknown>>>>
   /** Namespaces that load at sign-in; the others load before the first page that names them. */
   storesAtStart?: readonly string[]
+  map?: MapSlots
   start?: (app: App) => void
 }
 

@@ -63,6 +63,9 @@ export function openRouter(): Router {
   return router
 }
 
+/** The page for which the program was loaded anew: once is enough. */
+const RELOADED = 'orvana.reloadedFor'
+
 const slow = shallowRef(false)
 /** The next page takes its time to load; reactive. */
 export const isOpening = (): boolean => slow.value
@@ -77,12 +80,17 @@ function followOpening(): void {
     clearTimeout(timer)
     timer = setTimeout(() => (slow.value = true), 200)
   })
-  router.afterEach(done)
+  router.afterEach((_, __, failure) => {
+    done()
+    if (!failure) sessionStorage.removeItem(RELOADED)
+  })
   router.onError((error: Error, to, from) => {
     done()
-    // the files of an older version may be gone; the address itself brings the new one
+    // the files of an older version may be gone; the address itself brings the new one, or it is missing there too
     const isGone = /dynamically imported module|module script failed/i.test(error.message)
-    if (isGone && from.matched.length && navigator.onLine) location.assign(to.fullPath)
+    if (!isGone || !from.matched.length || !navigator.onLine || sessionStorage.getItem(RELOADED) === to.fullPath) return
+    sessionStorage.setItem(RELOADED, to.fullPath)
+    location.assign(to.fullPath)
   })
 }
 

@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { cancel } from '../../link/browser/calls.ts'
 import { connected } from '../../link/browser/link.ts'
 import type { Failure } from '../../methods/failure.ts'
 import { t } from '../../texts/texts.ts'
@@ -8,6 +9,8 @@ export interface Saving {
   (work: Promise<unknown>): Promise<boolean>
   readonly busy: boolean
   readonly failure: string
+  /** Whoever closes what he was saving from doesn't want it sent later on. */
+  cancel(): void
 }
 
 /** Why a call has failed, in the user's words. */
@@ -22,20 +25,23 @@ export const heldUp = (busy: boolean): string => (busy && !connected() ? t('comm
 export function useSaving(): Saving {
   const busy = shallowRef(false)
   const failure = shallowRef('')
+  let newest: Promise<unknown> | undefined
   async function saving(work: Promise<unknown>): Promise<boolean> {
+    newest = work
     busy.value = true
     failure.value = ''
     try {
       await work
       return true
     } catch (fault) {
-      failure.value = failureText(fault)
+      if (work === newest) failure.value = failureText(fault)
       return false
     } finally {
-      busy.value = false
+      if (work === newest) busy.value = false
     }
   }
   return Object.defineProperties(saving, {
+    cancel: { value: () => newest && cancel(newest) },
     busy: { get: () => busy.value },
     failure: { get: () => failure.value || heldUp(busy.value) },
   }) as Saving

@@ -10,6 +10,15 @@ export interface StorageArea {
   clear(): Promise<void>
 }
 
+/** Areas with what the server has told somebody. The others hold settings of the device, which stay for whoever comes. */
+const CACHES = ['CACHE', 'TIME_CACHE']
+const OWNER = 'orvana.keptFor'
+/** A device that doesn't answer keeps nobody from signing in or out. */
+const PATIENCE = 3000
+
+const owner = () => localStorage.getItem(OWNER) ?? undefined
+let person: string | undefined
+
 export function storageArea(name: string): StorageArea {
   let opened: Promise<LocalForage> | undefined
   // nobody needs it before his first page
@@ -17,17 +26,38 @@ export function storageArea(name: string): StorageArea {
     (opened ??= import('localforage').then(({ default: forage }) =>
       forage.createInstance({ name: 'orvana', storeName: name }),
     ))
+  // a page that somebody has just left, here or in another tab, neither reads nor writes in the next one's answers
+  const isOpen = () => !CACHES.includes(name) || owner() === person
   return {
     async getItem<T>(key: string) {
       const text = await (await area()).getItem<string>(key)
-      return text === null ? null : (decode(text) as T)
+      return text === null || !isOpen() ? null : (decode(text) as T)
     },
     async setItem(key, value) {
-      await (await area()).setItem(key, encode(toRaw(value)))
+      const held = await area()
+      if (isOpen()) await held.setItem(key, encode(toRaw(value)))
       return value
     },
     removeItem: async key => (await area()).removeItem(key),
     keys: async () => (await area()).keys(),
     clear: async () => (await area()).clear(),
   }
+}
+
+/**
+ * Gives the caches to whoever is signed in now, emptied if they were another's. Where that fails nobody has them, and the
+ * next page tries again.
+ */
+export async function keepFor(next: string | undefined): Promise<void> {
+  person = next
+  if (owner() === next) return
+  localStorage.setItem(OWNER, '')
+  const emptied = Promise.all(CACHES.map(name => storageArea(name).clear())).then(
+    () => true,
+    () => false,
+  )
+  const late = new Promise<boolean>(resolve => setTimeout(resolve, PATIENCE, false))
+  if (!(await Promise.race([emptied, late]))) return
+  if (next) localStorage.setItem(OWNER, next)
+  else localStorage.removeItem(OWNER)
 }
