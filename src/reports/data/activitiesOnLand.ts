@@ -1,0 +1,42 @@
+import { round } from '../../core/data/numbers.ts'
+import { as, list, method, record, text } from '../../platform/data.ts'
+import type { CropActivityRow, CropRow } from './commonRows.ts'
+import { cropBookFilters } from './filters.ts'
+
+export interface LandActivity extends CropActivityRow {
+  /** Hectares of all fields of the work together. */
+  completeArea: number
+  /** Whole minutes of the work, and those of them that this field took. */
+  duration: number
+  fieldDuration: number
+  activity_type: string | undefined
+  tilling_type?: number | undefined
+}
+
+export interface LandActivitiesRow extends CropRow {
+  activities: LandActivity[]
+}
+
+const texts = () => list(text()).optional()
+
+export const ActivitiesReportApi = {
+  getReport: method('Orvana_Reports_GetFieldsActivitiesReport', {
+    args: [
+      record({
+        ...cropBookFilters,
+        ...{ activityTypes: texts(), driverIds: texts() },
+        ...{ department: text().optional(), activityGroup: text().optional() },
+      }),
+    ],
+    may: 'evidences.view',
+    on: 'server',
+    gives: as<LandActivitiesRow[]>(),
+  }),
+}
+
+/** The minutes of a work shared out by the hectares of its fields; the last takes the rest, so that none is lost. */
+export function sharesOf(minutes: number, hectares: readonly number[]): number[] {
+  const whole = hectares.reduce((sum, each) => sum + each, 0)
+  const shares = hectares.slice(0, -1).map(each => (whole ? round((minutes * each) / whole) : 0))
+  return [...shares, ...(hectares.length ? [minutes - shares.reduce((sum, each) => sum + each, 0)] : [])]
+}

@@ -1,0 +1,75 @@
+import type { Activity } from '../../activities/data/activities.ts'
+import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import { type AreasOnDay, getCoveredArea, type Land } from './areas.ts'
+
+/** What every record book of crops says of a crop and its field. */
+export interface CropRow {
+  field_id: string
+  fieldName: string | undefined
+  /** The cadastral area. */
+  landArea: string | undefined
+  square: string | undefined
+  code: string | undefined
+  /** Nothing where no crop is known. */
+  field_crop_id: string | undefined
+  crop: string | undefined
+  crop_mixture: boolean | undefined
+  /** Of a mixture. */
+  crops: string[]
+  crop_from: Date | undefined
+  crop_to: Date | undefined
+}
+
+export function cropRow(field: Land, crop: FieldCrop | undefined): CropRow {
+  const { CTVEREC: square, ZKOD: code, district } = field.land_area ?? {}
+  return {
+    ...{ field_id: field._id, fieldName: field.name, landArea: district?.KUNAZEV, square, code },
+    ...{ field_crop_id: crop?._id, crop: crop?.crop_name, crop_mixture: crop?.mixture },
+    crops: (crop?.crops ?? []).flatMap(({ crop_name }) => (typeof crop_name === 'string' ? crop_name : [])),
+    ...{ crop_from: crop?.valid_from, crop_to: crop?.valid_to ?? undefined },
+  }
+}
+
+/** The crop and where it stands; nothing grows where there is none. */
+export interface Place {
+  field: Land
+  crop: FieldCrop | undefined
+}
+
+/** A work on a field, or on land that has become a part of it since. */
+export interface Work {
+  activity: Activity
+  land: Land
+  /** How much of the field came from that land: 1 is all of it. */
+  part: number
+}
+
+export interface CropActivityRow {
+  activity_id: string
+  landAreaHa: number | undefined
+  fieldAreaHa: number | undefined
+  coveredAreaHa: number
+  fromDate: Date
+  toDate: Date
+  /** The field that it was when the work was done, if that has been divided or merged since. */
+  formerField?: string | undefined
+}
+
+export function activityRow(field: Land, { activity, land, part }: Work, areas: AreasOnDay): CropActivityRow {
+  const day = activity.from_date
+  const covered = getCoveredArea(activity, land._id)
+  const common = { activity_id: activity._id, fromDate: day, toDate: activity.to_date }
+  const landAreaHa = areas.getAreaByActivityDate(land, day)
+  const fieldAreaHa = areas.getFieldAreaByActivityDate(land, day)
+  if (land._id === field._id) return { ...common, landAreaHa, fieldAreaHa, coveredAreaHa: covered }
+  const size = Number(field.size) || 0
+  return {
+    ...common,
+    ...{ landAreaHa, fieldAreaHa: size, formerField: land.name ?? '' },
+    coveredAreaHa: fieldAreaHa ? (covered / fieldAreaHa) * part * size : 0,
+  }
+}
+
+const start = ({ activity }: Work) => activity.from_date.getTime()
+const end = ({ activity }: Work) => activity.to_date.getTime()
+export const inOrder = (one: Work, other: Work): number => start(one) - start(other) || end(one) - end(other)

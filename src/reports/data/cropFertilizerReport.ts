@@ -1,0 +1,31 @@
+import type { Activity } from '../../activities/data/activities.ts'
+import type { Fertilizer } from '../../eagri/data/codeLists/fertilizers.ts'
+import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import { ClientFertilizers } from '../../shell/data/clientFertilizers.ts'
+import { areasOnDay, type Land } from './areas.ts'
+import { createReportRow, type FertilizerReportRow, mergeReports } from './fertilizerRows.ts'
+import { FieldsFertilizersReportApi } from './fertilizers.ts'
+import { registersFor } from './registers.ts'
+
+interface Written {
+  landArea: Land
+  fieldCrop: FieldCrop | undefined
+  activity: Activity
+}
+
+/** What a work that is being written brings to a field. Fertilisers count that the form has asked the server for. */
+function getReportForActivity({ landArea, fieldCrop, activity }: Written): FertilizerReportRow {
+  const registers = registersFor(
+    [activity],
+    ids => ClientFertilizers.find({ _id: { $in: ids } }).fetch() as Fertilizer[],
+  )
+  const works = [{ activity, land: landArea, part: 1 }]
+  return createReportRow({ field: landArea, crop: fieldCrop }, works, areasOnDay([landArea]), registers)
+}
+
+/** The nutrient balance of a crop beside the form of an activity: the server's, without this one, and its own. */
+export const CropFertilizerReport = {
+  getReportForCrop: FieldsFertilizersReportApi.getCropReport.call,
+  getReportForActivity,
+  mergeReports,
+}

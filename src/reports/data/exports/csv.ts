@@ -1,0 +1,18 @@
+import { formatDatesFromToShort } from '../../../core/data/formatting.ts'
+import type { CropRow } from '../commonRows.ts'
+
+// Other programs of farms and authorities read these files by the places of their cells, so these never change.
+
+/** A cell of text; quotes within it would end it for some who read these files. */
+export const quoted = (text: string | null | undefined): string =>
+  text === undefined || text === null ? '' : `"${text.replaceAll('"', '')}"`
+
+export const line = (cells: readonly string[]): string => `${cells.map(cell => `${cell};`).join('')}\n`
+export const blanks = (count: number): string[] => Array.from({ length: count }, () => '')
+
+/** The crop with all that were sown with it; nothing for one that stands alone. */
+export const mixtureOf = ({ crop, crop_mixture, crops }: CropRow): string =>
+  crop_mixture ? quoted(`${crop ?? ''}, ${crops.join(', ')}`) : ''
+
+export const validityOf = ({ crop, crop_from, crop_to }: CropRow): string =>
+  crop ? formatDatesFromToShort(crop_from, crop_to) : ''

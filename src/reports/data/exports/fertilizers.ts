@@ -1,0 +1,74 @@
+import { formatDatesFromTo, number, semiPreciseNumber, wholeNumber } from '../../../core/data/formatting.ts'
+import { t, textTable } from '../../../platform/data.ts'
+import type { FertilizerInputRow } from '../fertilizerInputs.ts'
+import type { FertilizerActivityRow, FertilizerReportRow } from '../fertilizerRows.ts'
+import { blanks, line, mixtureOf, quoted, validityOf } from './csv.ts'
+
+const headings = [
+  ...(['district', 'name', 'square', 'code', 'crop', 'cropSeason', 'catchCrop', 'mixture', 'area'] as const),
+  ...(['coveredArea', 'datePasture', 'dateTiling', 'fertilizerAnimals', 'doseKgHa', 'doseLHa'] as const),
+  ...(['nitrogenContentMass', 'nitrogenContentVolume', 'nitrogenKgHa', 'nitrogenMax', 'nitrogenYield'] as const),
+] as const
+const heading = textTable('packages.ui-reports.pages.Report_fields_fertilizers_page.exportHeaders.', headings)
+
+function nitrogenOf(row: FertilizerReportRow): string[] {
+  if (row.nitrogenInputError) return [quoted(row.nitrogenInputError), '', '']
+  const { nitrogenInputLimit: limit, yieldLevel, nutrients, limitN } = row
+  return [
+    quoted(semiPreciseNumber(nutrients.N || limitN)),
+    limit ? quoted(wholeNumber(limit)) : '',
+    limit && yieldLevel ? quoted(String(yieldLevel)) : '',
+  ]
+}
+
+function sourceOf({ fertilizerSource, inputType, animalsCount, animalsCountUnit }: FertilizerInputRow): string {
+  const name = fertilizerSource || '-'
+  if (inputType !== 'pasture') return name
+  const grazing = t('packages.ui-reports.pages.Report_fields_fertilizers_page.labels.pasture')
+  return `${name}(${grazing} ${number(animalsCount)} ${animalsCountUnit ?? ''})`
+}
+
+/** Land and dates of a work stand beside its first input alone. */
+export function workOf(activity: FertilizerActivityRow): string[] {
+  const { tillingFromDate, tillingToDate } = activity
+  return [
+    quoted(activity.straw_decomposition ? 'x' : ''),
+    quoted(semiPreciseNumber(activity.landAreaHa)),
+    quoted(semiPreciseNumber(activity.coveredAreaHa)),
+    quoted(formatDatesFromTo(activity.fromDate, activity.toDate)),
+    tillingFromDate ? quoted(formatDatesFromTo(tillingFromDate, tillingToDate)) : '',
+  ]
+}
+
+const inputOf = (input: FertilizerInputRow): string[] => [
+  quoted(sourceOf(input)),
+  quoted(semiPreciseNumber(input.doseKg)),
+  quoted(semiPreciseNumber(input.doseL)),
+  quoted(semiPreciseNumber(input.rates.N)),
+  input.volumeRates.N ? quoted(number(input.volumeRates.N)) : '',
+  quoted(semiPreciseNumber(input.nutrients.N)),
+]
+
+/** The fertiliser record as a table: a line for the crop of each field, then one for each input. */
+export function fertilizersCsv(report: readonly FertilizerReportRow[], showFieldNames = false): string {
+  const named = <T>(cell: T): T[] => (showFieldNames ? [cell] : [])
+  const lines = report
+    .filter(row => row.activities.length)
+    .flatMap(row => [
+      line([
+        quoted(row.landArea),
+        ...named(quoted(row.fieldName)),
+        ...[quoted(row.square), quoted(row.code)],
+        quoted(row.crop || t('packages.ui-reports.pages.Report_fields_fertilizers_page.labels.noCrop')),
+        ...[quoted(validityOf(row)), quoted(row.catchCrop ? 'x' : ''), row.crops.length ? mixtureOf(row) : ''],
+        ...blanks(9),
+        ...nitrogenOf(row),
+      ]),
+      ...row.activities.flatMap(activity =>
+        activity.inputs.map((input, i) =>
+          line([...blanks(showFieldNames ? 7 : 6), ...(i ? blanks(5) : workOf(activity)), ...inputOf(input)]),
+        ),
+      ),
+    ])
+  return line(headings.filter(name => showFieldNames || name !== 'name').map(name => heading(name))) + lines.join('')
+}

@@ -1,0 +1,60 @@
+import { formatDatesFromTo, number, preciseNumber } from '../../../core/data/formatting.ts'
+import { toLocaleFixed } from '../../../core/data/numbers.ts'
+import { Units } from '../../../core/data/units.ts'
+import { t, textTable } from '../../../platform/data.ts'
+import type { PlantProtectionActivity, PlantProtectionInput, PlantProtectionRow } from '../protections.ts'
+import { blanks, line, mixtureOf, quoted, validityOf } from './csv.ts'
+
+const headings = [
+  ...(['district', 'name', 'square', 'code', 'crop', 'cropValidity', 'mixture', 'area', 'coveredArea'] as const),
+  ...(['applicationDate', 'meansOfApplication', 'agentName', 'doseHa', 'totalDose', 'activeSubstance'] as const),
+  ...(['applicationPurpose', 'applicationSuccessful'] as const),
+] as const
+const heading = textTable('packages.ui-reports.pages.Report_plants_protections_page.exportHeaders.', headings)
+const worked = textTable('packages.ui-reports.components.Plants_protection_report_activity_row.labels.', ['yes', 'no'])
+
+/** What was used of a product on the field. An amount on land that nobody has measured is that already. */
+export function totalDose({ dose, doseUnit }: PlantProtectionInput, hectares: number): string {
+  const unit = Units.getAbsoluteUnit(doseUnit)
+  return `${toLocaleFixed(unit === doseUnit ? dose : dose * hectares, 4)} ${unit}`
+}
+
+export const substancesOf = ({ activeSubs }: PlantProtectionInput): string =>
+  (activeSubs ?? []).map(({ name, dose, unit }) => `${name ?? ''} ${preciseNumber(dose)} ${unit ?? ''}`).join(', ')
+
+const productOf = (input: PlantProtectionInput, hectares: number): string[] => [
+  quoted(input.name),
+  quoted(`${preciseNumber(input.dose)} ${input.doseUnit}`),
+  quoted(totalDose(input, hectares)),
+  input.activeSubs ? quoted(substancesOf(input)) : '',
+  quoted((input.reason ?? '') + (input.targetOrganism ? ` ${input.targetOrganism}` : '')),
+  input.isEfficient === undefined ? '' : quoted(worked(input.isEfficient ? 'yes' : 'no')),
+]
+
+/** The first product of a spraying goes on in its line, the others begin lines of their own. */
+function sprayingOf(activity: PlantProtectionActivity, before: number): string[][] {
+  const { landAreaHa, coveredAreaHa, fromDate, toDate, applicationType, inputs } = activity
+  const work = [
+    ...[quoted(number(landAreaHa)), quoted(number(coveredAreaHa))],
+    ...[quoted(formatDatesFromTo(fromDate, toDate)), quoted(applicationType)],
+  ]
+  const [first, ...others] = inputs.map(input => productOf(input, coveredAreaHa))
+  return [[...work, ...(first ?? [])], ...others.map(product => [...blanks(before + 4), ...product])]
+}
+
+/** The plant-protection record as a table. */
+export function protectionsCsv(report: readonly PlantProtectionRow[], showFieldNames = false): string {
+  const before = showFieldNames ? 7 : 6
+  const lines = report.flatMap(row => {
+    const field = [
+      ...[quoted(row.landArea), ...(showFieldNames ? [quoted(row.fieldName)] : []), quoted(row.square)],
+      ...[quoted(row.code), quoted(row.crop || t('reports.protections.noCrop'))],
+      ...[row.crop ? quoted(validityOf(row)) : '', mixtureOf(row)],
+    ]
+    return row.activities.flatMap((activity, i) => {
+      const [first = [], ...others] = sprayingOf(activity, before)
+      return [[...(i ? blanks(before) : field), ...first], ...others].map(line)
+    })
+  })
+  return line(headings.filter(name => showFieldNames || name !== 'name').map(name => heading(name))) + lines.join('')
+}

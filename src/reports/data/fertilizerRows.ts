@@ -1,0 +1,188 @@
+import { instantAt } from '../../core/data/clock.ts'
+import { Nitro2016, type YieldLevel } from '../../core/data/nitrateLimits.ts'
+import { NumberHelpers } from '../../core/data/numbers.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
+import type { Activity } from '../../activities/data/activities.ts'
+import type { Fertilizer } from '../../eagri/data/codeLists/fertilizers.ts'
+import { t } from '../../platform/data.ts'
+import type { AreasOnDay } from './areas.ts'
+import {
+  type ActivityInput,
+  type FeedingCategory,
+  feedingCodeOf,
+  type FertilizerInputRow,
+  fertilizerRow,
+  type GrazingManure,
+  grazingRow,
+} from './fertilizerInputs.ts'
+import { activityRow, type CropActivityRow, type CropRow, cropRow, type Place, type Work } from './commonRows.ts'
+import { type Amounts, amountsOf, type Nutrient, NutrientsFacts } from './nutrients.ts'
+
+const { NUTRIENTS } = NutrientsFacts
+
+export interface FertilizerActivityRow extends CropActivityRow {
+  tillingFromDate?: Date | undefined
+  tillingToDate?: Date | undefined
+  activity_type?: string | undefined
+  straw_decomposition?: boolean | undefined
+  pasture?: true
+  inputs: FertilizerInputRow[]
+}
+
+export interface NitrogenLimit {
+  yieldLevel?: YieldLevel | undefined
+  /** Kilograms a hectare. */
+  nitrogenInputLimit?: number
+  /** The rules that gave the limit. */
+  nitrogenInputLimitVersion?: 2012 | 2016
+  nitrogenInputError?: string
+  nitrogenInputOver?: true
+}
+
+/** The fertilising of one harvest of a crop on one field. */
+export interface FertilizerReportRow extends CropRow, NitrogenLimit {
+  /** Kilograms a hectare, over the whole field. */
+  nutrients: Record<Nutrient, number>
+  /** What each input brought to a hectare that it reached, and the share of the field that this was. */
+  nutrientsValues: Record<Nutrient, number[]>
+  nutrientsCoveredAreaRates: Record<Nutrient, number[]>
+  /** Kilograms of nitrogen that count towards the limit, on a hectare that every work reached. */
+  limitN: number
+  /** An intercrop, which the limits don't hold for. */
+  catchCrop: boolean
+  activities: FertilizerActivityRow[]
+}
+
+/** Entries of the registers that works name. */
+export interface Registers {
+  fertilizer(id: string): Fertilizer | undefined
+  feedingCategory(code: string): FeedingCategory | undefined
+  grazingManure(code: string): GrazingManure | undefined
+  /** Limit of nitrogen by the rules of 2012. */
+  limit2012(cropId: string): number | undefined
+}
+
+const isGrazing = ({ activity_type, inputs }: Activity) =>
+  activity_type === ActivityType.PASTURING || !!inputs?.some(input => input.input_type === 'pasture')
+const isFertilising = ({ activity_type, inputs }: Activity) =>
+  activity_type === ActivityType.FERTILIZING || !!inputs?.some(input => input.input_type === 'fertilizer')
+
+/** What rules of 2016 hold for: crops that end then or later. */
+export const NITRO2016_VALID_FROM_DATE = instantAt(2016, 8, 1)
+
+const PERMANENT_GRASSLAND = 'T'
+type OnLand = Parameters<typeof Nitro2016.getYieldLevel>[0]
+
+function limitOf({ field, crop }: Place, limitN: number, registers: Registers): NitrogenLimit {
+  const end = crop?.valid_to
+  const landUse = field.land_area?.KULTURA
+  if (end && end < NITRO2016_VALID_FROM_DATE) {
+    const limit = registers.limit2012(crop.crop_id)
+    return {
+      ...(limit && { nitrogenInputLimit: limit, nitrogenInputLimitVersion: 2012 as const }),
+      ...(limit && limitN > limit && { nitrogenInputOver: true as const }),
+    }
+  }
+  // bare land has no limit, and an empty code would be taken for a crop
+  if (!crop?.crop_id && landUse !== PERMANENT_GRASSLAND) return {}
+  const yieldLevel = Nitro2016.getYieldLevel(field as OnLand, end ?? new Date())
+  const limit = Nitro2016.findNitroLimit(crop?.crop_id ?? '', crop?.nitro, yieldLevel, landUse)
+  if (limit !== undefined) return { yieldLevel, nitrogenInputLimit: limit, nitrogenInputLimitVersion: 2016 }
+  if (yieldLevel) return { yieldLevel }
+  return { nitrogenInputError: t('packages.reports.FieldsFertilizersReport.nitrogenInputError') }
+}
+
+/**
+ * The balance of a crop from all the works that count for it. `shown` says which of them are listed: whatever period
+ * and filters a reader has chosen, the sums and the limit stay those of the whole harvest.
+ */
+export function createReportRow(
+  place: Place,
+  works: readonly Work[],
+  areas: AreasOnDay,
+  registers: Registers,
+  shown: (activity: Activity) => boolean = () => true,
+): FertilizerReportRow {
+  const { field, crop } = place
+  const values = emptyLists()
+  const shares = emptyLists()
+  const catchCrop = !!crop?.fertilizer
+  let limitN = 0
+
+  function counted(row: FertilizerActivityRow): FertilizerActivityRow {
+    const hectares = row.fieldAreaHa || row.landAreaHa
+    const share = hectares ? row.coveredAreaHa / hectares : 0
+    if (!share) return { ...row, inputs: row.inputs.map(input => ({ missing: 'area', ...input, nutrients: {} })) }
+    for (const { nutrients } of row.inputs) {
+      if (!catchCrop && !row.straw_decomposition) limitN += nutrients.N ?? 0
+      for (const nutrient of NUTRIENTS) {
+        const amount = nutrients[nutrient]
+        if (amount === undefined) continue
+        values[nutrient].push(amount)
+        shares[nutrient].push(share)
+      }
+    }
+    return row
+  }
+
+  function rowOf(work: Work, type: 'fertilizer' | 'pasture', more: Partial<FertilizerActivityRow>) {
+    const { activity } = work
+    const hectares = computeActivityCompleteArea(activity)
+    const inputs = (activity.inputs ?? []).filter(input => input.input_type === type)
+    return counted({
+      ...activityRow(field, work, areas),
+      ...more,
+      inputs: inputs.map(input =>
+        type === 'pasture'
+          ? herdRow(input, activity, hectares, registers)
+          : fertilizerRow(input, hectares, registers.fertilizer(input.input_id ?? '')),
+      ),
+    })
+  }
+  const fertilised = works
+    .filter(({ activity }) => activity.inputs && isFertilising(activity))
+    .map(work => {
+      const { activity_type, straw_decomposition, activity_data } = work.activity
+      const tillingFromDate = activity_data?.tilling_from_date ?? undefined
+      const tillingToDate = activity_data?.tilling_to_date ?? undefined
+      return rowOf(work, 'fertilizer', { tillingFromDate, tillingToDate, activity_type, straw_decomposition })
+    })
+  const grazed = works
+    .filter(({ activity }) => isGrazing(activity))
+    .map(work => rowOf(work, 'pasture', { pasture: true }))
+
+  const shownIds = new Set(works.filter(work => shown(work.activity)).map(work => work.activity._id))
+  return {
+    ...cropRow(field, crop),
+    nutrients: sums(nutrient => NumberHelpers.weightedSum(values[nutrient], shares[nutrient])),
+    nutrientsValues: values,
+    nutrientsCoveredAreaRates: shares,
+    ...{ limitN, catchCrop },
+    activities: [...fertilised, ...grazed].filter(row => shownIds.has(row.activity_id)),
+    ...limitOf(place, limitN, registers),
+  }
+}
+
+function herdRow(input: ActivityInput, activity: Activity, hectares: number, registers: Registers): FertilizerInputRow {
+  const code = feedingCodeOf(input) ?? ''
+  return grazingRow(input, activity, hectares, registers.feedingCategory(code), registers.grazingManure(code))
+}
+
+const sums = (give: (nutrient: Nutrient) => number) => amountsOf(give) as Record<Nutrient, number>
+const emptyLists = () =>
+  Object.fromEntries(NUTRIENTS.map(nutrient => [nutrient, [] as number[]])) as Record<Nutrient, number[]>
+
+/** Of two balances of one crop: what both brought, and all the rest of the first. */
+export function mergeReports<Row extends { nutrients: Amounts }>(
+  first: Row | null | undefined,
+  second: Row | null | undefined,
+): Row | null {
+  if (!first || !second) return first ?? second ?? null
+  const added = amountsOf(nutrient => (first.nutrients[nutrient] ?? 0) + (second.nutrients[nutrient] ?? 0))
+  return { ...first, nutrients: added }
+}
+
+/** True when it is over: what the whole field got on average decides, and on a field that got none what one spot got. */
+export const isNitrogenInLimit = (N: number | undefined, limitN: number, limit: number | undefined): boolean =>
+  limit !== undefined && (N || limitN) > limit

@@ -1,0 +1,47 @@
+import { as, date, list, method, record, text } from '../../platform/data.ts'
+import type { FertilizerReportRow } from './fertilizerRows.ts'
+import { cropBookFilters } from './filters.ts'
+
+const texts = () => list(text()).optional()
+const whichPart = {
+  omitActivityId: text().optional(),
+  /** Of a crop that stays for years, the harvest of this day is meant; without it the latest. */
+  day: date().optional(),
+}
+const balance = { may: 'signedIn', on: 'server' } as const
+
+export const FieldsFertilizersReportApi = {
+  getReport: method('Orvana_Reports_GetFieldsFertilizersReport', {
+    args: [record({ ...cropBookFilters, activityType: texts(), driverId: texts(), districts: texts() })],
+    may: 'evidences.view',
+    on: 'server',
+    gives: as<FertilizerReportRow[]>(),
+  }),
+
+  /**
+   * What a crop has got so far, without one activity if its form is open. A crop that was entered for a group of fields
+   * has a balance on each, so `fieldId` says which is meant. Null where there is none.
+   */
+  getCropReport: method('Orvana_Reports_GetCropFertilizersReport', {
+    args: [record({ ...whichPart, fieldCropId: text(), fieldId: text().optional() })],
+    ...balance,
+    gives: as<FertilizerReportRow | null>(),
+  }),
+
+  /**
+   * The same for many fields at once, in the order asked. Without a crop that one is meant which fertilising on `day`
+   * counts for: before a crop is sown that is the next one.
+   */
+  getCropsReport: method('Orvana_Reports_GetCropsFertilizersReport', {
+    args: [record({ ...whichPart, fields: list(record({ fieldId: text(), fieldCropId: text().optional() })) })],
+    ...balance,
+    gives: as<(FertilizerReportRow | null)[]>(),
+  }),
+
+  /** Every harvest of a field, the latest first. */
+  getFieldReport: method('Orvana_Reports_GetFieldFertilizersReport', {
+    args: [record({ fieldId: text() })],
+    ...balance,
+    gives: as<FertilizerReportRow[]>(),
+  }),
+}

@@ -1,0 +1,27 @@
+const NUTRIENTS = ['N', 'P', 'K', 'Ca', 'Mg', 'S', 'C', 'dry_substance', 'organic_substance'] as const
+export type Nutrient = (typeof NUTRIENTS)[number]
+
+/** Of a nutrient that nothing is known of there is no amount: that is not the same as none. */
+export type Amounts = Partial<Record<Nutrient, number>>
+
+/** What the record books add up. */
+export const NutrientsFacts = {
+  NUTRIENTS,
+  forEachNutrient: (visit: (nutrient: Nutrient) => void): void => NUTRIENTS.forEach(visit),
+}
+
+/** A value for each nutrient; those without one are left out. */
+export const amountsOf = (give: (nutrient: Nutrient) => number | undefined): Amounts =>
+  Object.fromEntries(
+    NUTRIENTS.flatMap(nutrient => {
+      const amount = give(nutrient)
+      return amount !== undefined && Number.isFinite(amount) ? [[nutrient, amount]] : []
+    }),
+  )
+
+/** Registers give numbers, older entries also texts such as "27,5". */
+export const decimal = (value: unknown): number | undefined => {
+  if (typeof value !== 'number' && typeof value !== 'string') return undefined
+  const number = typeof value === 'number' ? value : Number.parseFloat(value.replace(',', '.'))
+  return Number.isFinite(number) ? number : undefined
+}

@@ -1,0 +1,58 @@
+import { ActivityFilters } from '../../activities/data/activities.ts'
+import { picked } from '../../activities/data/filterQuery.ts'
+import { typeQuestions } from '../../activities/data/typesOfWork.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
+import type { Selector } from '../../platform/data.ts'
+import { answer } from '../../platform/server.ts'
+import { ActivitiesReportApi, type LandActivity, sharesOf } from '../data/activitiesOnLand.ts'
+import { getCoveredArea } from '../data/areas.ts'
+import { activityRow, cropRow, type Work } from '../data/commonRows.ts'
+import { cropBook } from './cropBook.ts'
+
+const { GROUP, ALL_TYPES } = ActivityFilters
+
+/** A group of types goes before single ones. */
+function typesAsked(types: readonly string[] | undefined, group: string | undefined): Selector {
+  if (group === GROUP.ANIMALS) return { activity_type: { $in: typeQuestions.getAllAnimalActivityTypes() } }
+  if (group === GROUP.PLANTS) return { activity_type: { $in: typeQuestions.getAllPlantsActivityTypes() } }
+  const chosen = picked(types).filter(type => type !== ALL_TYPES)
+  return { activity_type: chosen.length ? { $in: chosen } : { $nin: [...ActivityType.SCOUTS] } }
+}
+
+const minuteOf = (date: Date) => Math.floor(date.getTime() / 60_000)
+
+function timesOf({ activity, land }: Work): Pick<LandActivity, 'duration' | 'fieldDuration'> {
+  const duration = Math.max(0, minuteOf(activity.to_date) - minuteOf(activity.from_date))
+  const areas = activity.land_areas ?? []
+  const shares = sharesOf(
+    duration,
+    areas.map(area => Number(area.covered_area) || 0),
+  )
+  const own = shares.filter((_, i) => areas[i]!.land_area_id === land._id)
+  return { duration, fieldDuration: own.reduce((sum, minutes) => sum + minutes, 0) }
+}
+
+function landActivity(work: Work, common: ReturnType<typeof activityRow>): LandActivity {
+  const { activity, land } = work
+  const { duration, fieldDuration } = timesOf(work)
+  const { activity_type, activity_data } = activity
+  const covered = getCoveredArea(activity, land._id)
+  // of a work on land that was divided since each part has its share
+  const share = common.formerField === undefined || !covered ? 1 : common.coveredAreaHa / covered
+  return {
+    ...common,
+    ...{ completeArea: computeActivityCompleteArea(activity), duration, activity_type },
+    fieldDuration: Math.round(fieldDuration * share),
+    ...(activity_type === ActivityType.TILLING && { tilling_type: activity_data?.tilling_type }),
+  }
+}
+
+answer(ActivitiesReportApi.getReport, ({ activityTypes, activityGroup, ...asked }) =>
+  cropBook(asked, typesAsked(activityTypes, activityGroup), (_, areas) => ({ field, crop }, works, shown) => ({
+    ...cropRow(field, crop),
+    activities: works
+      .filter(work => shown(work.activity))
+      .map(work => landActivity(work, activityRow(field, work, areas))),
+  })),
+)

@@ -1,0 +1,113 @@
+import type { Activity } from '../../activities/data/activities.ts'
+import { picked } from '../../activities/data/filterQuery.ts'
+import { chosen } from '../../activities/data/finderQueries.ts'
+import { dayOf, localInstant } from '../../core/data/dates.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
+import { alive, overlapping } from '../../fields/data/validity.ts'
+import { matcher, ownedWhere, type Selector } from '../../platform/data.ts'
+import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
+import type { CropRow, Place, Work } from '../data/commonRows.ts'
+import { falls, type Harvest } from '../data/harvests.ts'
+import { historyOf, type Stand } from './stands.ts'
+
+type Texts = readonly string[] | undefined
+
+export interface CropBookFilters {
+  from?: Date | undefined
+  to?: Date | undefined
+  fieldIds?: Texts
+  cropNames?: Texts
+  eagriUserId?: string | undefined
+  customer?: string | undefined
+  districts?: Texts
+  activityTypes?: Texts
+  department?: string | undefined
+  machineId?: string | undefined
+  machinesIds?: Texts
+  driverIds?: Texts
+  inputItems?: readonly { _id?: string | undefined }[] | undefined
+}
+
+/** Makes the row of a crop from all works that count for it; `shown` says which of them the reader asked for. */
+export type RowOf<Row> = (place: Place, works: Work[], shown: (activity: Activity) => boolean) => Row
+
+const ALWAYS: Harvest = { from: '1970-01-01', to: '2999-12-31' }
+
+/**
+ * A record book of crops: a row for each harvest of a field that the period touches, by cadastral areas. Work that no
+ * crop is known for stands in a row of its own, so that nothing done on the land is left out.
+ */
+export function cropBook<Row extends Pick<CropRow, 'landArea'>>(
+  filters: CropBookFilters,
+  which: Selector,
+  rowsOf: (works: Iterable<Activity>, areas: AreasOnDay) => RowOf<Row>,
+): Row[] {
+  const { from, to, cropNames } = filters
+  const period = { from: from ? dayOf(from) : ALWAYS.from, to: to ? dayOf(to) : ALWAYS.to }
+  const fields = Fields.find(landOf(filters, period)).frozen()
+  const today = dayOf(new Date())
+  const { stands, works, worksOf, lands } = historyOf(
+    fields,
+    { from: period.from, to: period.to < today ? period.to : today },
+    which,
+  )
+  const rowOf = rowsOf(works.asked, areasOnDay(lands))
+
+  const passes = chosenWorks(filters)
+  const shown = (activity: Activity) => falls(dayOf(activity.from_date), period) && passes(activity)
+  const names = new Set(cropNames?.map(name => name.toLowerCase()))
+  const isOfPeriod = ({ harvest }: Stand) => harvest.from <= period.to && harvest.to >= period.from
+  const rows = fields.flatMap(field => {
+    const onField = stands.get(field._id) ?? []
+    const crops = onField.filter(isOfPeriod)
+    const cropRows = crops
+      .filter(({ crop, passedOn }) => !passedOn && (!names.size || names.has(crop.crop_name?.toLowerCase() ?? '')))
+      .map(stand => rowOf(stand, worksOf(stand), shown))
+    const rest = works.on(field._id).filter(activity => {
+      const day = dayOf(activity.from_date)
+      return shown(activity) && !onField.some(({ harvest }) => falls(day, harvest))
+    })
+    if (names.size || (crops.length && !rest.length)) return cropRows
+    const bare = rest.map((activity): Work => ({ activity, land: field, part: 1 }))
+    return [...cropRows, rowOf({ field, crop: undefined }, bare, shown)]
+  })
+  return rows.sort(byCadastralArea)
+}
+
+/** The farm's own land of the time: what it works for customers, they record themselves. */
+function landOf({ fieldIds, eagriUserId }: CropBookFilters, { from, to }: Harvest): Selector {
+  return ownedWhere({
+    ...alive,
+    ...overlapping(localInstant(from), localInstant(to, '23:59:59.999')),
+    'land_area.customer': { $ne: 1 },
+    ...(fieldIds?.length && { _id: { $in: [...fieldIds] } }),
+    ...(eagriUserId && { 'land_area.UZIVATEL.IDUZIVATELE': eagriUserId }),
+  })
+}
+
+/** A work passes if one of its fields is the customer's, and one in the districts. */
+function chosenWorks(filters: CropBookFilters): (activity: Activity) => boolean {
+  const matches = matcher(
+    chosen({
+      ...{ activityType: filters.activityTypes, department: picked(filters.department)[0], drivers: filters.driverIds },
+      ...{ machine: filters.machineId, machines: filters.machinesIds },
+      inputs: filters.inputItems?.flatMap(({ _id }) => (_id ? { _id } : [])),
+    }),
+  )
+  const conditions: Selector[] = []
+  const [customer] = picked(filters.customer)
+  if (customer) conditions.push({ 'land_area.UZIVATEL.OBCHODNIJMENO': customer })
+  if (filters.districts?.length) conditions.push({ 'land_area.district.KUKOD': { $in: [...filters.districts] } })
+  const places = conditions.map(condition => {
+    const found = Fields.find(ownedWhere(condition), { fields: { _id: 1 } }).frozen()
+    return new Set(found.map(field => field._id))
+  })
+  return activity =>
+    matches(activity) && places.every(ids => activity.land_areas?.some(area => ids.has(area.land_area_id)))
+}
+
+function byCadastralArea(one: Pick<CropRow, 'landArea'>, other: Pick<CropRow, 'landArea'>): number {
+  if (one.landArea === other.landArea) return 0
+  if (!one.landArea || !other.landArea) return one.landArea ? -1 : 1
+  return one.landArea < other.landArea ? -1 : 1
+}

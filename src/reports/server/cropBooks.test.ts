@@ -1,0 +1,269 @@
+import type { MultiPolygon, Polygon } from 'geojson'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../activities/server/index.ts'
+import { Activities, type ActivityDraft } from '../../activities/data/activities.ts'
+import { EagriFertilizersNitro, EagriPlantsProtections } from '../../eagri/data/codeLists/index.ts'
+import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
+import '../../eagri/server/index.ts'
+import { FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { type Field, Fields } from '../../fields/data/fields.ts'
+import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
+import '../../fields/server/index.ts'
+import { createFieldsFromPolygons } from '../../fields/server/splitting.ts'
+import { asUser } from '../../platform/server.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import type { FertilizerReportRow } from '../data/fertilizerRows.ts'
+import type { LandActivitiesRow } from '../data/activitiesOnLand.ts'
+import type { PlantProtectionRow } from '../data/protections.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+const date = (day: string) => new Date(`${day}T00:00:00`)
+const since = date('2015-01-01')
+
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  EagriFertilizersNitro.insert({ _id: 'nitrate', NAZ: 'LAV 27', CH_N: 27, KOEFPREP: 1 })
+  EagriFertilizersNitro.insert({ _id: 'solution', NAZ: 'DAM 390', CH_N: 30, KOEFPREP: 1.3 })
+  EagriFertilizersNitro.insert({ _id: 'manure', NAZ: 'Hnůj skotu', CH_N: 0.5, CH_K: 0.7, NS: { KOEF: 40 } })
+})
+afterAll(() => server.close())
+
+const asJana = <R>(what: () => R): R => asUser(jana.userId, what)
+const level = (VYNOSHLADINAKOD: string) => [{ VYNOSHLADINAKOD, PLATNOSTOD: '2015-01-01' }]
+const block = (ZKOD: string, more: object = {}) => ({
+  land_area: { ZKOD, CTVEREC: '640-1130', KULTURA: 'R', VYNOSHLADINA: level('1'), ...more },
+})
+const newField = (name: string, size: number, more: object = {}) =>
+  asJana(() => Fields.insert({ name, size, valid_from: since, ...more }))
+const grow = (land_area_id: string, crop_name: string, crop_id: string, from: string, to?: string, more: object = {}) =>
+  asJana(() =>
+    FieldCrops.insert({
+      ...{ land_area_id, crop_name, crop_id, valid_from: date(from), ...more },
+      ...(to && { valid_to: date(to) }),
+    }),
+  )
+
+/** Each of the fields is covered with so many hectares. */
+function spread(day: string, areas: Record<string, number>, product: string, dose: number, unit: string, more = {}) {
+  const input = { input_type: 'fertilizer', input_id: product, dose, dose_unit: unit, store_item_id: '-1' }
+  const work: ActivityDraft = {
+    ...{ activity_type: 'fertilizing', from_date: new Date(`${day}T08:00`), to_date: new Date(`${day}T17:00`) },
+    land_areas: Object.entries(areas).map(([land_area_id, covered_area]) => ({ land_area_id, covered_area })),
+    inputs: [input],
+    ...more,
+  }
+  return asJana(() => Activities.insert(work))
+}
+
+const balance = (fieldCropId: string, more: object = {}) =>
+  jana.call<FertilizerReportRow | null>('Orvana_Reports_GetCropFertilizersReport', { fieldCropId, ...more })
+const book = (from: string, to: string, more: object = {}) =>
+  jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', {
+    ...{ season: 2026, from: date(from), to: date(to), ...more },
+  })
+const near = (value: number) => expect.closeTo(value, 6) as number
+
+test('a winter crop takes along the manure before its sowing, and passes all on when its field is divided', async () => {
+  const rectangle = (west: number, east: number): Polygon => ({
+    type: 'Polygon',
+    coordinates: [[west, east, east, west, west].map((x, i) => [x, i === 2 || i === 3 ? 49.003 : 49])],
+  })
+  const whole = newField('Lán', 0, { ...block('1'), polygon: rectangle(15, 15.005) as Polygon | MultiPolygon })
+  // the parts are measured anew, so the whole must be what they are together
+  const [west, east] = [rectangle(15, 15.002), rectangle(15.002, 15.005)]
+  const barley = grow(whole, 'Ječmen ozimý', '97', '2024-09-25', '2025-07-10')
+  const wheat = grow(whole, 'Pšenice ozimá', '105', '2025-09-20', '2026-07-31')
+  const sizes = asJana(() => {
+    const parts = createFieldsFromPolygons(jana.userId, whole, [west, east], date('2026-06-15'))
+    const size = parts.reduce((sum, part) => sum + part.size!, 0)
+    Fields.update(whole, { $set: { size } })
+    return parts.map((part: Field) => ({ id: part._id, size: part.size! }))
+  })
+  const hectares = sizes[0]!.size + sizes[1]!.size
+  spread('2025-06-01', { [whole]: hectares }, 'nitrate', 500, 'kg/ha') // 135 kg, the barley's
+  spread('2025-08-05', { [whole]: hectares }, 'manure', 30, 't/ha') // 60 kg that count
+  spread('2026-03-10', { [whole]: hectares / 2 }, 'nitrate', 200, 'kg/ha') // 54 kg on a half
+  spread('2026-06-20', { [sizes[0]!.id]: sizes[0]!.size / 2 }, 'solution', 100, 'l/ha') // 39 kg on a half
+
+  expect(await balance(barley)).toMatchObject({ limitN: near(135), nitrogenInputLimit: 130 })
+  const until = await balance(wheat)
+  expect(until).toMatchObject({ limitN: near(114), nutrients: { N: near(87), K: near(210) } })
+  expect(until).toMatchObject({ nitrogenInputLimit: 170, nitrogenInputLimitVersion: 2016, yieldLevel: 1 })
+
+  const rows = await book('2026-01-01', '2026-12-31')
+  expect(rows.map(row => row.field_id).sort()).toEqual(sizes.map(part => part.id).sort())
+  const [first, second] = sizes.map(part => rows.find(row => row.field_id === part.id)!)
+  expect(first).toMatchObject({ limitN: near(153), nutrients: { N: near(106.5) }, nitrogenInputLimit: 170 })
+  expect(second).toMatchObject({ limitN: near(114), nutrients: { N: near(87) } })
+  // the work on the old field stands once in the book, shared among its parts
+  const march = rows.flatMap(row => row.activities.filter(each => each.formerField === 'Lán'))
+  expect(march.map(each => each.fromDate.getMonth())).toEqual([2, 2])
+  expect(march.reduce((sum, each) => sum + each.coveredAreaHa, 0)).toBeCloseTo(hectares / 2, 3)
+})
+
+test('fields that were merged bring along what each of them got', async () => {
+  const at = date('2026-05-01')
+  const old = { ...block('10'), valid_to: at, archived: at }
+  const [one, other] = [newField('Horní', 4, old), newField('Dolní', 6, old)]
+  for (const field of [one, other]) grow(field, 'Řepka', '260', '2025-08-20', '2026-05-01', { passed_on: true })
+  const merged = newField('Celé', 10, { ...block('10'), valid_from: at })
+  const rape = grow(merged, 'Řepka', '260', '2026-05-01', '2026-07-20')
+  spread('2026-03-01', { [one]: 4 }, 'nitrate', 500, 'kg/ha') // 135 kg on 4 of the 10 ha
+  spread('2026-03-02', { [other]: 3 }, 'nitrate', 200, 'kg/ha') // 54 kg on 3 of them
+  spread('2026-05-05', { [merged]: 10 }, 'nitrate', 100, 'kg/ha') // 27 kg on all
+  const row = await balance(rape)
+  expect(row).toMatchObject({ nutrients: { N: near(54 + 16.2 + 27) }, nitrogenInputLimit: 230 })
+  expect(row?.activities.map(each => [each.formerField, each.coveredAreaHa])).toEqual([
+    ['Horní', near(4)],
+    ['Dolní', near(3)],
+    [undefined, near(10)],
+  ])
+})
+
+test('a crop of a group has a balance on each of its fields', async () => {
+  const [one, other] = [newField('U lesa', 4, block('2')), newField('U cesty', 6, block('3'))]
+  const land_areas = [one, other].map(land_area_id => ({ land_area_id, covered_area: 5 }))
+  const group = asJana(() => FieldsGroups.insert({ name: 'Hon', land_areas, covered_area: 10 }))
+  const maize = asJana(() =>
+    FieldCrops.insert({
+      ...{ land_areas_group_id: group, crop_name: 'Kukuřice', crop_id: '433' },
+      ...{ valid_from: date('2026-04-20'), valid_to: date('2026-09-15') },
+    }),
+  )
+  // 2 t on 10 ha are 200 kg; on the second field only 3 of 6 ha got any of the solution
+  const edited = spread('2026-04-10', { [one]: 4, [other]: 6 }, 'nitrate', 2, 't')
+  spread('2026-05-20', { [other]: 3 }, 'solution', 100, 'l/ha')
+  const asked = { fields: [one, other].map(fieldId => ({ fieldId, fieldCropId: maize })) }
+  const ask = (more: object = {}) =>
+    jana.call<(FertilizerReportRow | null)[]>('Orvana_Reports_GetCropsFertilizersReport', { ...asked, ...more })
+  expect((await ask()).map(row => row?.nutrients.N)).toEqual([near(54), near(73.5)])
+  expect((await ask({ omitActivityId: edited })).map(row => row?.nutrients.N)).toEqual([0, near(19.5)])
+  // before the sowing nothing grows there, and what is spread is for the maize
+  const unsown = { day: date('2026-04-10'), fields: [{ fieldId: one }, { fieldId: 'gone' }] }
+  expect(await ask(unsown)).toMatchObject([
+    { field_crop_id: maize, crop: 'Kukuřice', nutrients: { N: near(54) } },
+    null,
+  ])
+
+  const karel = await server.person('karel@statek.cz')
+  expect(await karel.call('Orvana_Reports_GetCropsFertilizersReport', asked)).toEqual([null, null])
+})
+
+test('a meadow is judged by the year, and by what the registry says of its land', async () => {
+  const land_area_hist = [
+    { VYMERA: '5.00', PLATNOSTOD: '2015-01-01', PLATNOSTDO: '2025-12-31' },
+    { VYMERA: '4.00', PLATNOSTOD: '2026-01-01' },
+  ]
+  const meadow = block('4', { KULTURA: 'T', VYMERA: '4.00' })
+  asJana(() => EagriLandAreas.insert({ ...meadow, land_area_hist }))
+  const field = newField('Louka', 4, { ...meadow, can_update: true })
+  const grass = grow(field, 'Travní porost', '426', '2015-01-01')
+  spread('2025-05-02', { [field]: 5 }, 'nitrate', 400, 'kg/ha') // 108 kg on all that there was
+  spread('2025-12-31', { [field]: 2.5 }, 'manure', 20, 't/ha') // 40 kg on a half of it
+  spread('2026-05-02', { [field]: 4 }, 'nitrate', 300, 'kg/ha') // 81 kg
+  const of = async (day: string) => (await balance(grass, { day: date(day) }))!
+  expect(await of('2025-07-01')).toMatchObject({ nutrients: { N: near(128) }, nitrogenInputLimit: 160 })
+  expect(await of('2026-07-01')).toMatchObject({ nutrients: { N: near(81) }, nitrogenInputLimit: 160 })
+})
+
+test('sums stay whole whatever is shown, and nothing that was spread is left out', async () => {
+  const field = newField('Paseka', 10, block('5', { district: { KUKOD: '1', KUNAZEV: 'Ámerika' } }))
+  // the registry lets a crop run to New Year, and its harvest says when it was over
+  grow(field, 'Cukrovka', '2', '2026-04-01', '2026-12-31')
+  spread('2026-10-10', { [field]: 10 }, '', 0, 'kg', { activity_type: 'harvesting', inputs: [] })
+  grow(field, 'Hořčice', '250', '2026-10-12', '2026-11-20', { fertilizer: true })
+  spread('2026-03-20', { [field]: 10 }, 'nitrate', 200, 'kg/ha') // 54 kg, before the sowing
+  spread('2026-05-20', { [field]: 10 }, 'nitrate', 100, 'kg/ha') // 27 kg
+  spread('2026-05-21', { [field]: 0 }, 'nitrate', 900, 'kg/ha') // nobody has said where
+  spread('2026-05-22', { [field]: 10 }, 'nitrate', 900, 'kg/ha', { planned: true, done: false })
+  spread('2026-10-13', { [field]: 10 }, 'nitrate', 100, 'kg/ha')
+  spread('2026-12-02', { [field]: 10 }, 'manure', 10, 't/ha') // no crop is known that it is for
+  const rows = async (from: string, to: string, more?: object) =>
+    (await book(from, to, { fieldIds: [field], ...more })).map(row => ({
+      ...{ crop: row.crop, N: Math.round(row.nutrients.N), limitN: Math.round(row.limitN) },
+      shown: row.activities.map(({ fromDate, inputs }) =>
+        `${fromDate.getMonth() + 1} ${inputs[0]?.missing ?? ''}`.trim(),
+      ),
+    }))
+  const beet = { crop: 'Cukrovka', N: 81, limitN: 81 }
+  expect(await rows('2026-01-01', '2026-12-31')).toEqual([
+    { ...beet, shown: ['3', '5', '5 area'] },
+    { crop: 'Hořčice', N: 27, limitN: 0, shown: ['10'] },
+    { crop: undefined, N: 20, limitN: 20, shown: ['12'] },
+  ])
+  expect(await rows('2026-03-01', '2026-03-31')).toEqual([{ ...beet, shown: ['3'] }])
+  expect(await rows('2026-01-01', '2026-12-31', { cropNames: ['cukrovka'], machinesIds: ['another'] })).toEqual([
+    { ...beet, shown: [] },
+  ])
+})
+
+test('what was sprayed is written down with its substances, also once the register has lost it', async () => {
+  const [field, other] = [newField('Záhumenek', 3, block('6')), newField('Hony', 1, block('7'))]
+  grow(field, 'Ječmen jarní', '96', '2026-03-15', '2026-07-20')
+  EagriPlantsProtections.insert({
+    ...{ _id: 'herbicide', OJP: 'Travin' },
+    ROZHODNUTI: [
+      { UL: { NAZEV: 'stará látka' } },
+      { UL: { NAZEV: 'glyfosát', MNOZSTVI: '360', MJ: 'g/l' }, POUZITI: [{ SO: 'pýr' }, { SO: 'bodlák' }] },
+    ],
+  })
+  const product = (input_id: string, dose: number, dose_unit: string, more: object = {}) => ({
+    ...{ input_type: 'protection', input_id, dose, dose_unit, store_item_id: '-1', ...more },
+  })
+  // 2 l on 4 ha of stubble, long before the barley is sown
+  spread('2025-09-10', { [field]: 3, [other]: 1 }, '', 0, 'l', {
+    activity_type: 'spraying',
+    inputs: [
+      product('herbicide', 2, 'l', { protection: { reason: 'výdrol', is_efficient: false } }),
+      product('lost', 0.1, 'l/ha', { input_name: 'Smáčedlo' }),
+    ],
+  })
+  const asked = { season: 2025, from: date('2025-09-01'), to: date('2025-09-30'), fieldIds: [field], machineId: '-1' }
+  const rows = await jana.call<PlantProtectionRow[]>('Orvana_Reports_GetPlantsProtectionReport', asked)
+  expect(rows).toMatchObject([
+    {
+      crop: 'Ječmen jarní',
+      activities: [
+        {
+          ...{ coveredAreaHa: 3, applicationType: 'tank-mix' },
+          inputs: [
+            {
+              ...{ name: 'Travin', dose: 0.5, doseUnit: 'l/ha', reason: 'výdrol', isEfficient: false },
+              ...{ targetOrganism: 'pýr, bodlák', activeSubs: [{ name: 'glyfosát', dose: '360', unit: 'g/l' }] },
+            },
+            { name: 'Smáčedlo', dose: 0.1, doseUnit: 'l/ha', activeSubs: null },
+          ],
+        },
+      ],
+    },
+  ])
+})
+
+test('the hours of a work are shared out among its fields', async () => {
+  const [large, small] = [newField('Velká', 6, block('8')), newField('Malá', 3, block('9'))]
+  const at = (day: string, type: string, more: object = {}) =>
+    spread(day, { [large]: 6, [small]: 3 }, '', 0, 'kg', { activity_type: type, inputs: [], ...more })
+  at('2026-08-10', 'tilling', { activity_data: { tilling_type: 2 } }) // nine hours
+  at('2026-08-11', 'scout_undecided')
+  at('2026-08-12', 'pasturing')
+  const ask = async (more: object = {}) => {
+    const asked = { season: 2026, fieldIds: [large, small], ...more }
+    const rows = await jana.call<LandActivitiesRow[]>('Orvana_Reports_GetFieldsActivitiesReport', asked)
+    return rows.map(row => row.activities.map(each => [each.activity_type, each.fieldDuration]))
+  }
+  const grazed = [
+    ['pasturing', 360],
+    ['pasturing', 180],
+  ]
+  expect(await ask()).toEqual([
+    [['tilling', 360], grazed[0]],
+    [['tilling', 180], grazed[1]],
+  ])
+  expect(await ask({ activityGroup: 'activity.filter.group.animals', activityTypes: ['tilling'] })).toEqual(
+    grazed.map(each => [each]),
+  )
+})

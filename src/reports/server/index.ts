@@ -1,0 +1,4 @@
+import './activitiesOnLand.ts'
+import './fertilizers.ts'
+import './manuresReports.ts'
+import './protections.ts'

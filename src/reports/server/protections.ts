@@ -1,0 +1,71 @@
+import { withInput } from '../../activities/data/finderQueries.ts'
+import { listed } from '../../core/data/registry.ts'
+import { Units } from '../../core/data/units.ts'
+import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
+import { EagriPlantsProtections, type Product } from '../../eagri/data/codeLists/protections.ts'
+import { ownedWhere } from '../../platform/data.ts'
+import { answer } from '../../platform/server.ts'
+import { activityRow, cropRow } from '../data/commonRows.ts'
+import type { ActivityInput } from '../data/fertilizerInputs.ts'
+import { type ActiveSubstance, type PlantProtectionInput, PlantsProtectionsReportApi } from '../data/protections.ts'
+import { cropBook } from './cropBook.ts'
+
+const isProduct = (input: ActivityInput) => input.input_type === 'protection'
+
+/** What the last decision about the product says that it works by. */
+export function extractActiveSubs(product: Product): ActiveSubstance[] | null {
+  const substances = listed(listed(product.ROZHODNUTI).at(-1)?.UL)
+  if (!substances.length) return null
+  return substances.map(({ NAZEV: name, MNOZSTVI: dose, MJ: unit }) => ({ name, dose, unit }))
+}
+
+type Known = Pick<PlantProtectionInput, 'name' | 'targetOrganism' | 'activeSubs'>
+
+function productsOf(works: Iterable<{ inputs?: ActivityInput[] | undefined }>): Map<string, Known> {
+  const ids = new Set<string>()
+  for (const { inputs = [] } of works)
+    for (const input of inputs) if (isProduct(input) && input.input_id) ids.add(input.input_id)
+  return new Map(
+    EagriPlantsProtections.find(ownedWhere({ _id: { $in: [...ids] } }, true)).map(product => [
+      product._id,
+      {
+        name: product.OJP,
+        targetOrganism: EagriPlantsProtections.extractTargetOrganism(product) || null,
+        activeSubs: extractActiveSubs(product),
+      },
+    ]),
+  )
+}
+
+function inputRow(input: ActivityInput, hectares: number, known: Known | undefined): PlantProtectionInput {
+  const { dose, dose_unit } = Units.transformToRelative(input.dose ?? 0, input.dose_unit ?? '', hectares)
+  const { reason, is_efficient } = input.protection ?? {}
+  return {
+    // what has left the register was sprayed all the same
+    ...(known ?? { name: input.input_name, targetOrganism: null, activeSubs: null }),
+    ...{ dose, doseUnit: dose_unit, reason, isEfficient: is_efficient },
+  }
+}
+
+answer(PlantsProtectionsReportApi.getReport, ({ driverId, ...asked }) =>
+  cropBook({ ...asked, driverIds: driverId }, withInput('protection'), (works, areas) => {
+    const products = productsOf(works)
+    return ({ field, crop }, worksOfCrop, shown) => ({
+      ...cropRow(field, crop),
+      activities: worksOfCrop
+        .filter(work => shown(work.activity))
+        .map(work => {
+          const { activity } = work
+          const hectares = computeActivityCompleteArea(activity)
+          const inputs = (activity.inputs ?? [])
+            .filter(isProduct)
+            .map(input => inputRow(input, hectares, products.get(input.input_id ?? '')))
+          return {
+            ...activityRow(field, work, areas),
+            ...{ activity_type: activity.activity_type, inputs },
+            ...(inputs.length && { applicationType: inputs.length > 1 ? ('tank-mix' as const) : ('tank' as const) }),
+          }
+        }),
+    })
+  }),
+)
