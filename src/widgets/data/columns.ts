@@ -8,6 +8,7 @@ export interface Column<Row = unknown> {
   value: string
   /** Unique whole number; saved views know the column by it. */
   sortableId?: number
+  /** Every column sorts unless it says false. */
   sortable?: boolean
   align?: Align
   class?: string

@@ -1,9 +1,16 @@
+/** Whoever types "1.5." means the first of May. */
+function withZeros(text: string, mask: string): string {
+  const places = mask.match(/#+/g) ?? []
+  let group = 0
+  return text.replace(/\d+(?=[.:,/ -])/g, digits => digits.padStart(places[group++]?.length ?? 0, '0'))
+}
+
 /**
  * Digits put in their places: "0503" under "##.##.####" is "05.03.". While text is being deleted no separator is put
  * behind the last digit, or it could never be deleted.
  */
 export function applyMask(text: string, mask: string, deleting = false): string {
-  const digits = text.replace(/\D/g, '')
+  const digits = (deleting ? text : withZeros(text, mask)).replace(/\D/g, '')
   let masked = ''
   let next = 0
   for (const place of mask) {

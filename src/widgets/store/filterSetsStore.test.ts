@@ -17,6 +17,9 @@ beforeEach(() => {
   answers.clear()
   vi.spyOn(console, 'error').mockImplementation(() => {})
   addTexts('cs', {
+    'widgets.filters.allCustomers': 'Všechny podniky',
+    'widgets.filters.allDepartments': 'Všechna střediska',
+    'widgets.filters.customerCid': '{{name}} IČ:{{cid}}',
     'activity.sowing': 'Setí',
     'packages.ui-vue-store.components.filterSetsStore.labels.all': 'Všechny',
   })

@@ -93,19 +93,22 @@ const filterSetsStore: Module<FilterSetsState, unknown> = {
     getCustomers: ({ commit }) =>
       ask<string[]>('Orvana_Fields_GetCustomers', names => {
         if (!names.length) return
-        const all = { label: 'Všechny podniky', value: ALL }
+        const all = { label: t('widgets.filters.allCustomers'), value: ALL }
         commit(type.SET_CUSTOMERS, [all, ...names.map(name => ({ label: name, value: name }))])
       }),
     async getDepartments({ commit }) {
       const asked = { page: 1, itemsPerPage: 0, sortBy: ['name'], sortDesc: [false], totalItems: 0 }
       const { items } = (await call('Orvana_Departments_FindDepartmentsByFilters', asked)) as { items: object[] }
-      commit(type.SET_DEPARTMENTS, [{ name: 'Všechna střediska', _id: ALL }, ...items])
+      commit(type.SET_DEPARTMENTS, [{ name: t('widgets.filters.allDepartments'), _id: ALL }, ...items])
     },
     getCustomersCid: ({ commit }) =>
       ask<{ name: string; cid?: string }[]>('Orvana_Fields_GetCustomersCid', customers =>
         commit(
           type.SET_CUSTOMERS_CID,
-          customers.map(({ name, cid = '' }) => ({ label: `${name} IČ:${cid}`, value: cid })),
+          customers.map(({ name, cid = '' }) => ({
+            label: t('widgets.filters.customerCid', { name, cid }),
+            value: cid,
+          })),
         ),
       ),
     getActivityTypes: ({ commit }) =>

@@ -1,3 +1,4 @@
+// @vitest-environment jsdom
 import { expect, test } from 'vitest'
 import { nextTick, shallowRef } from 'vue'
 import { list, record, text } from '../../../platform/data.ts'
@@ -42,13 +43,13 @@ test('a change from elsewhere arrives, but never over what is being typed', asyn
 test('a row that was never filled in is neither missed nor sent; one half filled in is told of', () => {
   const { form } = open(stored)
   form.set('devices', [{}, { code: 'A1' }])
-  expect(form.faults.value).toEqual([])
+  expect(form.faults).toEqual([])
   expect(form.result().devices).toEqual([{ code: 'A1' }])
   form.set('devices.0.place', 'traktor')
-  expect(form.faults.value.map(({ name }) => name)).toEqual(['devices.0.code'])
+  expect(form.faults.map(({ name }) => name)).toEqual(['devices.0.code'])
 })
 
 test('what a new document lacks is told at the fields, not at the records around them', () => {
   const { form } = open()
-  expect(form.faults.value.map(({ name }) => name)).toEqual(['owner.name'])
+  expect(form.faults.map(({ name }) => name)).toEqual(['owner.name'])
 })

@@ -1,57 +1,134 @@
-import { computed, type InjectionKey, reactive, ref, shallowReactive, watch } from 'vue'
-import { type AnyField, copy, type Detail, same } from '../../../platform/data.ts'
+import {
+  computed,
+  inject,
+  type InjectionKey,
+  nextTick,
+  onBeforeUnmount,
+  reactive,
+  ref,
+  shallowReactive,
+  shallowRef,
+  watch,
+} from 'vue'
+import { failureText, heldUp } from '../../../platform/browser.ts'
+import { type AnyField, copy, type Detail, type Doc, same, t } from '../../../platform/data.ts'
+import { pathsOf } from './inputs.ts'
 import { inSchema, isBlank, setAt, valueAt, withoutBlankRows } from './values.ts'
 
-type Values = Record<string, unknown>
+export type Values = Record<string, unknown>
 
 /** Any record's schema. */
 export interface FormSchema extends AnyField {
   pick(...paths: never[]): AnyField
 }
 
-interface Given {
-  schema(): FormSchema
-  /** The stored document; it may change while somebody types. */
-  document(): object | undefined
-  /** Paths that belong to the form beside those that have an input. */
-  fields(): readonly string[]
+/** What has changed since editing began: by dotted paths the new values, and what stood there before. */
+export interface Edits {
+  changes: Values
+  before: Values
+}
+
+export interface FormGiven<S extends FormSchema> {
+  /** What the form is about; `ActivitiesSchema.pick('type', 'note')` leaves out what it has no fields for. */
+  schema: S | (() => S)
+  /** The stored document, or what a new one begins with, which has no `_id`. It may change while somebody types. */
+  document?: () => object | undefined
+  /** Paths that belong to the form beside those that have an input; without this all of the schema. */
+  fields?: () => readonly string[]
+  /** Stores the tidy values, in which null empties a field that was filled in before. What it throws is told. */
+  save?(values: Doc<S>, edits: Edits): Promise<unknown>
+  saved?(values: Doc<S>, answer: unknown): unknown
+  /** `isShown`: the fault stands at a field already. */
+  failed?: (reason: string, isShown: boolean) => void
+  /** Saves by itself whenever a field has been changed. */
+  saveOnChange?: () => boolean
 }
 
 /** What a field holds before anybody has filled it in. */
 type Initial = (isNew: boolean) => unknown
 
-/** What a form and its inputs know of each other. */
-export interface FormState extends ReturnType<typeof useFormState> {
-  /** A choice has been made, or a text left. */
-  settled(): void
+interface Joined {
+  path: string
+  label: string | undefined
+  initial: Initial
 }
-export const formState: InjectionKey<FormState> = Symbol('the form around an input')
 
-export function useFormState(given: Given) {
-  const labels = shallowReactive(new Map<string, string | undefined>())
-  const initials = new Map<string, Initial>()
+/** The element around the inputs. Rules that stand at an input itself are asked through it. */
+export interface Frame {
+  /** Names of the inputs that refuse what they hold. */
+  refusing(): readonly string[]
+  validate(): Promise<unknown>
+  focusFault(): void
+}
+
+/** A form in the making: its working copy, what is wrong with it, and the way to store it. */
+export type FormState<V extends object = Values> = Omit<ReturnType<typeof makeState>, 'values'> & {
+  /** The working copy, which may be edited at will. */
+  readonly values: V
+}
+export const formState: InjectionKey<FormState<object>> = Symbol('the form around an input')
+
+/**
+ * The working copy of a document with its checks and its saving; FormFrame, SchemaField and FormBar draw it.
+ * A new document has an empty form, and what was typed outlives a failure.
+ */
+export function useFormState<S extends FormSchema>(given: FormGiven<S>): FormState<Partial<Doc<S>>> {
+  return makeState(given)
+}
+
+/** Belongs to the form around it for as long as it is shown, and then tells what is wrong with the field. */
+export function useFormField(
+  path: () => string,
+  label: () => string | undefined = () => undefined,
+  initial: Initial = () => undefined,
+): FormState<object> {
+  const form = inject(formState)!
+  const me = Symbol('a field')
+  // choices may arrive later, and with them what the field begins with
+  watch(
+    () => [path(), label(), initial(true)],
+    () => form.join(me, { path: path(), label: label(), initial }),
+    { immediate: true },
+  )
+  onBeforeUnmount(() => form.part(me))
+  return form
+}
+
+function makeState(given: FormGiven<FormSchema>) {
+  const whole = () => (typeof given.schema === 'function' ? given.schema() : given.schema)
+  const ownFields = () => given.fields?.() ?? pathsOf(whole())
+  /** Whatever shows a field. Rows change places, so two may name one path for a moment. */
+  const joined = shallowReactive(new Map<symbol, Joined>())
+  const labels = computed(() => new Map([...joined.values()].map(({ path, label }) => [path, label])))
   const stored = ref<Values>({})
+  /** What editing began with; a colleague's change to a field that is being edited doesn't reach it. */
+  const began = ref<Values>({})
   const values = ref<Values>({})
   const tried = ref(false)
+  const busy = ref(false)
+  const failure = ref('')
   const left = reactive(new Set<string>())
-  const refused = reactive(new Map<string, string>())
+  /** What the server would not take, with the value that it refused. */
+  const refused = reactive(new Map<string, { message: string; value: unknown }>())
+  const frame = shallowRef<Frame>()
+  let again = false
 
-  const paths = computed(() => [...new Set([...given.fields(), ...labels.keys()])])
+  const paths = computed(() => [...new Set([...ownFields(), ...labels.value.keys()])])
   /** Without those that lie inside another: a list is sent whole. */
   const outermost = computed(() =>
     paths.value.filter(path => !paths.value.some(other => path.startsWith(`${other}.`) && path !== other)),
   )
   const schema = computed(() => {
-    let picked = given.schema().pick(...(paths.value.map(inSchema) as never[]))
-    for (const [path, label] of labels) if (label) picked = named(picked, inSchema(path).split('.'), label)
+    let picked = whole().pick(...(paths.value.map(inSchema) as never[]))
+    for (const [path, label] of labels.value) if (label) picked = named(picked, inSchema(path).split('.'), label)
     return picked
   })
   const isNew = () => valueAt(stored.value, '_id') === undefined
 
   function begin(): Values {
-    const fresh = copy(given.document() ?? {}) as Values
-    for (const path of given.fields()) makeRecords(fresh, path)
-    for (const [path, initial] of initials) fill(fresh, path, initial)
+    const fresh = copy(given.document?.() ?? {}) as Values
+    for (const path of ownFields()) makeRecords(fresh, path)
+    for (const { path, initial } of joined.values()) fill(fresh, path, initial)
     return fresh
   }
 
@@ -59,7 +136,7 @@ export function useFormState(given: Given) {
   function makeRecords(document: Values, path: string): void {
     for (const { index } of path.matchAll(/\./g)) {
       const above = path.slice(0, index)
-      const { kind, rules } = fieldAt(given.schema(), inSchema(above))
+      const { kind, rules } = fieldAt(whole(), inSchema(above))
       if (kind === 'record' && !rules.optional && valueAt(document, above) === undefined) setAt(document, above, {})
     }
   }
@@ -71,27 +148,34 @@ export function useFormState(given: Given) {
     if (value !== undefined) setAt(document, path, copy(value))
   }
 
+  /** Back to what is stored; a new document begins again. */
   function reset(): void {
+    if (isNew()) stored.value = begin()
     values.value = copy(stored.value)
+    began.value = copy(stored.value)
+    failure.value = ''
     tried.value = false
     left.clear()
     refused.clear()
   }
 
-  stored.value = begin()
   reset()
-  watch(given.document, () => {
-    const next = begin()
-    const isOther = next._id !== stored.value._id
-    // what is being typed is never taken away by a change from elsewhere
-    const untouched = paths.value.filter(path => same(valueAt(values.value, path), valueAt(stored.value, path)))
-    stored.value = next
-    if (isOther) return reset()
-    for (const path of untouched) {
-      const value = valueAt(next, path)
-      if (!same(value, valueAt(values.value, path))) setAt(values.value, path, copy(value))
-    }
-  })
+  watch(
+    () => given.document?.(),
+    () => {
+      const next = begin()
+      const isOther = next._id !== stored.value._id
+      // what is being typed is never taken away by a change from elsewhere
+      const untouched = paths.value.filter(path => same(valueAt(values.value, path), valueAt(stored.value, path)))
+      stored.value = next
+      if (isOther) return reset()
+      for (const path of untouched) {
+        const value = valueAt(next, path)
+        setAt(began.value, path, copy(value))
+        if (!same(value, valueAt(values.value, path))) setAt(values.value, path, copy(value))
+      }
+    },
+  )
 
   /** A blank row says nothing, so it also lacks nothing. */
   const inBlankRow = (path: string) =>
@@ -108,55 +192,164 @@ export function useFormState(given: Given) {
   }
   const changed = computed(() => outermost.value.some(path => differs(path, valueAt(values.value, path))))
 
+  /** A refusal holds for the value that was refused, wherever in the form that has been edited since. */
+  const refusal = (path: string) => {
+    const told = refused.get(path)
+    return told && same(told.value, valueAt(values.value, path)) ? told.message : undefined
+  }
+  /** All that keeps the form from being stored, once somebody has tried to. */
+  const told = computed<{ name: string; message?: string }[]>(() => {
+    if (!tried.value) return []
+    const known = new Map(faults.value.map(({ name, message }) => [name, message]))
+    for (const path of refused.keys()) if (refusal(path)) known.set(path, refusal(path)!)
+    const atInputs = (frame.value?.refusing() ?? []).filter(name => !known.has(name))
+    return [...[...known].map(([name, message]) => ({ name, message })), ...atInputs.map(name => ({ name }))]
+  })
+  /** What is wrong and stands at no field. */
+  const unplaced = computed(() => [
+    ...new Set(told.value.flatMap(({ name, message }) => (message && !labels.value.has(name) ? [message] : []))),
+  ])
+
+  /** The tidy values of the form's fields; null empties a field that was filled in before. */
+  function result(): Values {
+    const tidy = schema.value.clean(withoutBlankRows(values.value), { insert: isNew() }) as Values
+    for (const path of outermost.value)
+      if (valueAt(tidy, path) === undefined && !isBlank(valueAt(stored.value, path))) setAt(tidy, path, null)
+    return tidy
+  }
+
+  /** Of a result what differs from the stored document, by dotted paths. */
+  const changes = (result: Values): Values =>
+    Object.fromEntries(
+      outermost.value
+        .map(path => [path, valueAt(result, path)] as const)
+        .filter(([path, value]) => differs(path, value))
+        .map(([path, value]) => [path, value ?? null]),
+    )
+
+  function edits(result: Values): Edits {
+    const changed = changes(result)
+    const before = Object.keys(changed).map(path => [path, copy(valueAt(began.value, path)) ?? null])
+    return { changes: changed, before: Object.fromEntries(before) as Values }
+  }
+
+  /** These values are stored now; what was typed since counts as a change again. */
+  function keep(sent: Values) {
+    for (const path of outermost.value) {
+      setAt(stored.value, path, copy(valueAt(sent, path)))
+      setAt(began.value, path, copy(valueAt(sent, path)))
+    }
+  }
+
+  function complain(reason: string, isShown: boolean): false {
+    given.failed?.(reason, isShown)
+    void nextTick(() => frame.value?.focusFault())
+    return false
+  }
+
+  /** True once it is stored. */
+  async function submit(): Promise<boolean> {
+    if (busy.value) {
+      again = !!given.saveOnChange?.()
+      return false
+    }
+    busy.value = true
+    failure.value = ''
+    refused.clear()
+    const isStored = await store().finally(() => (busy.value = false))
+    if (!again) return isStored
+    again = false
+    return changed.value ? submit() : isStored
+  }
+
+  async function check(): Promise<boolean> {
+    tried.value = true
+    await frame.value?.validate()
+    if (!told.value.length) return true
+    const reason = unplaced.value[0] ?? told.value.find(({ message }) => message)?.message
+    return complain(reason ?? t('widgets.form.unfinished'), !unplaced.value.length)
+  }
+
+  /** A method's own `call` may stand as `save`, and refuses an argument too many. */
+  function handOver(tidy: Values): Promise<unknown> | undefined {
+    const { save } = given
+    if (save && save.length < 2) return (save as (values: Values) => Promise<unknown>)(tidy)
+    return save?.(tidy, edits(tidy))
+  }
+
+  async function store(): Promise<boolean> {
+    if (!(await check())) return false
+    const sent = copy(values.value)
+    const tidy = result()
+    let answer: unknown
+    try {
+      answer = await handOver(tidy)
+    } catch (failed) {
+      const { details } = failed as { details?: unknown }
+      const known = Array.isArray(details) ? (details as Detail[]) : []
+      const placed = known.filter(({ name }) => labels.value.has(name))
+      for (const { name, message } of placed) refused.set(name, { message, value: copy(valueAt(sent, name)) })
+      const isShown = known.length > 0 && placed.length === known.length
+      if (!isShown) failure.value = failureText(failed)
+      return complain(failureText(failed), isShown)
+    }
+    keep(sent)
+    tried.value = false
+    given.saved?.(tidy, answer)
+    return true
+  }
+
   return {
-    values,
-    tried,
-    refused,
-    faults,
-    changed,
-    reset,
-    field: (path: string): AnyField => fieldAt(given.schema(), inSchema(path)),
-    has: (path: string): boolean => labels.has(path),
-    value: (path: string) => valueAt(values.value, path),
-    set(path: string, value: unknown) {
-      refused.delete(path)
-      setAt(values.value, path, value === '' || value === null ? undefined : value)
+    /** The working copy, which may be edited at will. */
+    get values(): Values {
+      return values.value
     },
-    leave: (path: string) => void left.add(path),
+    get busy(): boolean {
+      return busy.value
+    },
+    get changed(): boolean {
+      return changed.value
+    },
+    get isNew(): boolean {
+      return isNew()
+    },
+    /** Everything that the schema complains of, told or not. */
+    get faults(): Detail[] {
+      return faults.value
+    },
+    /** How many faults stand in the way, once somebody has tried to save. */
+    get count(): number {
+      return told.value.length
+    },
+    /** What no field shows: why saving failed, or that it waits for the connection. */
+    get failure(): string {
+      return failure.value || unplaced.value.join(' ') || heldUp(busy.value)
+    },
+    submit,
+    reset,
+    value: (path: string) => valueAt(values.value, path),
+    set: (path: string, value: unknown) =>
+      setAt(values.value, path, value === '' || value === null ? undefined : value),
     /** What is wrong with a field, once somebody has left it filled in or wanted to save. */
     complaint(path: string): string | undefined {
-      const told = tried.value || (left.has(path) && !isBlank(valueAt(values.value, path)))
-      return refused.get(path) ?? (told ? faults.value.find(({ name }) => name === path)?.message : undefined)
+      const isTold = tried.value || (left.has(path) && !isBlank(valueAt(values.value, path)))
+      return refusal(path) ?? (isTold ? faults.value.find(({ name }) => name === path)?.message : undefined)
     },
-    join(path: string, label: string | undefined, initial: Initial) {
-      labels.set(path, label)
-      initials.set(path, initial)
-      fill(stored.value, path, initial)
-      fill(values.value, path, initial)
+    leave: (path: string) => void left.add(path),
+    /** A choice has been made, or a text left. */
+    settled() {
+      if (given.saveOnChange?.()) void nextTick(() => void (changed.value && submit()))
     },
-    part(path: string) {
-      labels.delete(path)
-      initials.delete(path)
+    field: (path: string): AnyField => fieldAt(whole(), inSchema(path)),
+    join(who: symbol, field: Joined) {
+      joined.set(who, field)
+      for (const document of [stored.value, began.value, values.value]) fill(document, field.path, field.initial)
     },
-    /** The tidy values of the form's fields; null empties a field that was filled in before. */
-    result(): Values {
-      const tidy = schema.value.clean(withoutBlankRows(values.value), { insert: isNew() }) as Values
-      for (const path of outermost.value)
-        if (valueAt(tidy, path) === undefined && !isBlank(valueAt(stored.value, path))) setAt(tidy, path, null)
-      return tidy
-    },
-    /** Of a result what differs from the stored document, by dotted paths. */
-    changes: (result: Values): Values =>
-      Object.fromEntries(
-        outermost.value
-          .map(path => [path, valueAt(result, path)] as const)
-          .filter(([path, value]) => differs(path, value))
-          .map(([path, value]) => [path, value ?? null]),
-      ),
-    /** These values are stored now; what was typed since counts as a change again. */
-    keep(sent: Values) {
-      for (const path of outermost.value) setAt(stored.value, path, copy(valueAt(sent, path)))
-    },
+    part: (who: symbol) => void joined.delete(who),
+    /** The element around the inputs makes itself known. */
+    frameIs: (element: Frame) => void (frame.value = element),
+    result,
+    changes,
   }
 }
 

@@ -2,7 +2,7 @@ import type { AnyField, Choice, Hint } from '../../../platform/data.ts'
 import { Patterns, t } from '../../../platform/data.ts'
 
 export type Input =
-  'hidden' | 'rows' | 'search' | 'select' | 'colour' | 'date' | 'number' | 'flag' | 'textarea' | 'text'
+  'hidden' | 'rows' | 'search' | 'select' | 'colour' | 'date' | 'datetime' | 'number' | 'flag' | 'textarea' | 'text'
 
 /** Asks for the choices that fit what was typed; at first with an empty text. */
 export type Search = (text: string) => Promise<readonly Choice[]>
@@ -13,6 +13,7 @@ export function inputOf({ kind, rules }: AnyField, hint: Hint): Input {
   if (hint.search) return 'search'
   if (hint.options || rules.allowed || hint.kind === 'select') return 'select'
   if (hint.kind === 'color') return 'colour'
+  if (hint.kind === 'datetime') return 'datetime'
   if (kind === 'list') return 'rows'
   if (kind === 'date' || kind === 'flag') return kind
   if (kind === 'number' || kind === 'whole') return 'number'

@@ -1,5 +1,11 @@
 // What other areas may use of the forms.
+export { default as FormBar } from './FormBar.vue'
+export { default as FormFault } from './FormFault.vue'
+export { default as FormFrame } from './FormFrame.vue'
+export { type Edits, type FormState, useFormState } from './formState.ts'
 export type { Search } from './inputs.ts'
+export { default as NumberField } from '../inputs/NumberField.vue'
 export * from './options.ts'
 export { default as SchemaField } from './SchemaField.vue'
 export { default as SchemaForm } from './SchemaForm.vue'
+export { default as SearchSelect } from './SearchSelect.vue'

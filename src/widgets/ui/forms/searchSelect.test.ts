@@ -26,5 +26,5 @@ test('several choices keep their names when a later search finds others', async 
   answer = [rape!]
   kit.vm.$emit('update:menu', true)
   await flushPromises()
-  expect(kit.props('items')).toEqual([wheat, barley, rape])
+  expect(kit.props('items')).toEqual([rape, wheat, barley])
 })

@@ -39,4 +39,23 @@ test('a list paged by the server asks once for each step, and never for a page t
   expect(asked).toEqual([{ page: 5, itemsPerPage: 10, sortBy: ['name'], sortDesc: [false] }])
   // the server has sorted already
   expect(table.findAll('tbody tr')[1]?.text()).toBe('Pole 2')
+
+  // the count of a search is often there before the list says that it has loaded
+  await step({ serverItemsLength: 95, options: { page: 4, itemsPerPage: 10 } })
+  expect(await step({ loading: true, items: [] })).toEqual([])
+  expect(await step({ serverItemsLength: 3 })).toEqual([])
+  expect(await step({ loading: false })).toMatchObject([{ page: 1 }])
+})
+
+test('a row opens by Enter, and tells more below itself without leaving its columns', async () => {
+  const opened: unknown[] = []
+  const table = mount(ListTable, {
+    global: { plugins: [kit] },
+    props: { headers, items: rows.slice(0, 3), 'onClick:row': (row: unknown) => opened.push(row) } as never,
+    slots: { expanded: ({ item }: { item: { name: string } }) => `Více o ${item.name}` } as never,
+  })
+  await table.findAll('tbody tr')[1]!.trigger('keydown', { key: 'Enter' })
+  await table.findAll('tbody button')[1]!.trigger('click')
+  expect(opened).toEqual([rows[1]])
+  expect(table.findAll('tbody tr').map(row => row.text())).toEqual(['Pole 1', 'Pole 2', 'Více o Pole 2', 'Pole 3'])
 })

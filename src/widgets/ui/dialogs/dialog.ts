@@ -1,0 +1,11 @@
+import { ref, watch, type Ref } from 'vue'
+import { useReturnFocus } from './returnFocus.ts'
+
+/** The open flag of a dialog that the dialog service opened: it follows the service, and closing is told once. */
+export function useDialog(given: () => boolean, closed: () => void): Ref<boolean> {
+  const open = ref(given())
+  watch(given, value => (open.value = value))
+  watch(open, value => !value && closed(), { flush: 'sync' })
+  useReturnFocus(open)
+  return open
+}

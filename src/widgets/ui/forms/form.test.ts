@@ -1,0 +1,115 @@
+// @vitest-environment jsdom
+import { flushPromises, mount } from '@vue/test-utils'
+import { afterEach, expect, test, vi } from 'vitest'
+import { createVuetify } from 'vuetify'
+import * as components from 'vuetify/components'
+import { defineComponent, h } from 'vue'
+import { addTexts, date, Failure, list, number, record, text } from '../../../platform/data.ts'
+import cs from '../../texts/cs.json' with { type: 'json' }
+import VOrvTextFieldNumber from '../inputs/VOrvTextFieldNumber.vue'
+import FormBar from './FormBar.vue'
+import FormFault from './FormFault.vue'
+import FormFrame from './FormFrame.vue'
+import { type Edits, useFormState } from './formState.ts'
+import SchemaField from './SchemaField.vue'
+
+addTexts('cs', cs)
+vi.stubGlobal(
+  'ResizeObserver',
+  class {
+    observe() {}
+    unobserve() {}
+    disconnect() {}
+  },
+)
+vi.stubGlobal('visualViewport', new EventTarget())
+afterEach(() => document.body.replaceChildren())
+
+const Work = record({
+  _id: text().optional(),
+  name: text().label('Název'),
+  day: date().optional(),
+  fuel: number().min(0).label('Nafta'),
+  fields: list(record({ field: text(), covered: number().label('Plocha') })).min(1),
+})
+type Saved = [values: unknown, edits: Edits]
+
+/** A form of its own with a rule at an input that the schema knows nothing of. */
+function open(stored: object | undefined, save: (...saved: Saved) => Promise<unknown> = async () => {}) {
+  const form = useFormState({ schema: Work, document: () => stored, save })
+  const Page = defineComponent(() => () => [
+    h(FormFrame, { form }, () => [
+      h(SchemaField, { name: 'name' }),
+      h(SchemaField, { name: 'day' }),
+      h(SchemaField, { name: 'fuel' }),
+      form.values.fields?.map((_, i) => h(SchemaField, { key: i, name: `fields.${i}.covered` })),
+      h(FormFault, { name: 'fields' }),
+      h(VOrvTextFieldNumber, { modelValue: 0, name: 'speed', rules: [(speed: unknown) => speed === 0 || 'Stůjte'] }),
+      h(FormBar, { saveLabel: 'Uložit práci' }),
+    ]),
+  ])
+  const page = mount(Page, { attachTo: document.body, global: { plugins: [createVuetify({ components })] } })
+  const input = (name: string) => page.get<HTMLInputElement>(`input[name="${name}"]`)
+  return {
+    form,
+    page,
+    input,
+    async type(name: string, value: string) {
+      await input(name).setValue(value)
+      await input(name).trigger('blur')
+    },
+    async submit() {
+      await page.get('form').trigger('submit')
+      await flushPromises()
+      return page.get('.action-bar [role=alert]').text()
+    },
+  }
+}
+
+test('faults stand under their fields, are counted, and the first gets the focus', async () => {
+  const saved: Saved[] = []
+  const { form, page, input, type, submit } = open(undefined, async (values, edits) => saved.push([values, edits]))
+  expect(await submit()).toBe('Zkontrolujte prosím 3 údaje')
+  expect(document.activeElement).toBe(input('name').element)
+  expect(page.get('.form-fault').text()).not.toBe('')
+
+  await type('name', 'Postřik')
+  await type('fuel', '0')
+  form.values.fields = [{ field: 'f1', covered: 2 }]
+  expect(await submit()).toBe('')
+  expect(saved.map(([values]) => values)).toEqual([{ name: 'Postřik', fuel: 0, fields: [{ field: 'f1', covered: 2 }] }])
+})
+
+const stored = { _id: 'w1', name: 'Setí', day: new Date('2025-04-01'), fuel: 5, fields: [{ field: 'f1', covered: 2 }] }
+
+test('half a date stops saving, and goes on once it is whole', async () => {
+  const saved: Saved[] = []
+  const { type, submit } = open(stored, async (values, edits) => saved.push([values, edits]))
+  await type('day', '05.04.20')
+  expect(await submit()).toBe('Zkontrolujte prosím 1 údaj')
+  expect(saved).toEqual([])
+  await type('day', '05.04.2025')
+  expect(await submit()).toBe('')
+  expect(saved[0]![1]).toEqual({ changes: { day: new Date('2025-04-05') }, before: { day: new Date('2025-04-01') } })
+})
+
+test('what was typed outlives a failure, whose reason stands at the field it names', async () => {
+  const taken = new Failure(400, 'Takový už máte', [{ name: 'name', type: 'taken', message: 'Takový už máte' }])
+  const save = vi.fn().mockRejectedValueOnce(taken).mockRejectedValueOnce(new Failure(500, 'Sklad je zavřený'))
+  const { page, input, type, submit } = open(stored, save)
+  await type('name', 'Válení')
+  expect(await submit()).toBe('Zkontrolujte prosím 1 údaj')
+  expect(page.text()).toContain('Takový už máte')
+  await type('name', 'Vláčení')
+  expect(page.text()).not.toContain('Takový už máte')
+  expect(await submit()).toBe('Sklad je zavřený')
+  expect(input('name').element.value).toBe('Vláčení')
+  expect(await submit()).toBe('')
+})
+
+test("a method's own call takes the values alone", async () => {
+  const given: unknown[][] = []
+  const { submit } = open(stored, async (...all: unknown[]) => given.push(all))
+  await submit()
+  expect(given).toEqual([[stored]])
+})
