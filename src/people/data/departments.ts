@@ -1,5 +1,5 @@
 import { PaginationSchema } from '../../core/data/schemas/defs.ts'
-import { as, collection, type DocumentOf, method, ownedAlive, record, text } from '../../platform/data.ts'
+import { as, collection, type DocumentOf, free, method, ownedAlive, record, text } from '../../platform/data.ts'
 import { DepartmentsSchema } from './schemas/departments.ts'
 
 export const Departments = collection('Orvana.Departments', DepartmentsSchema, { indexes: ['company_id', 'user_id'] })
@@ -26,7 +26,7 @@ export const DepartmentsApi = {
   }),
 
   save: method('Orvana_Departments_SaveDepartment', {
-    args: [DepartmentForm],
+    args: [DepartmentForm.extend({ before: free<{ name?: string; code?: string }>().optional() })],
     clean: true,
     may: 'enumerations.edit',
     on: 'server',

@@ -32,6 +32,13 @@ test('colleagues choose among the departments, and who keeps the lists changes t
   expect(await names(petr)).toEqual(['Čerpací stanice', 'Dílna'])
   expect(await names(petr, { page: 2 })).toEqual(['Chmelnice'])
   expect(await names(karel)).toEqual([])
+  // two people at one record: the second is told, and his own wish holds when he says so
+  await save(jana, { _id, name: 'Dílny', code: '1', before: { name: 'Dílna' } })
+  const late = { _id, name: 'Garáže', code: '1' }
+  await expect(save(jana, { ...late, before: { name: 'Dílna' } })).rejects.toMatchObject({
+    details: { who: 'jana', fields: ['name'], now: { name: 'Dílny' } },
+  })
+  await save(jana, { ...late, name: 'Dílna' })
   await expect(save(petr, { _id, name: 'Moje' })).rejects.toMatchObject({ error: 601 })
   await expect(save(karel, { _id, name: 'Moje', code: '1' })).rejects.toMatchObject({ error: 404 })
 

@@ -1,6 +1,6 @@
 import { pageOf } from '../../core/data/listRequest.ts'
-import { Failure, owned, ownedAlive, ownedWhere } from '../../platform/data.ts'
-import { answer } from '../../platform/server.ts'
+import { Failure, owned, ownedAlive, ownedWhere, unchangedSince } from '../../platform/data.ts'
+import { answer, transact } from '../../platform/server.ts'
 import { Departments, DepartmentsApi } from '../data/departments.ts'
 
 answer(DepartmentsApi.findByFilters, asked => pageOf(Departments.find(ownedWhere({ archived: null })).fetch(), asked))
@@ -11,7 +11,13 @@ answer(DepartmentsApi.getById, ({ _id }) => {
   return found
 })
 
-answer(DepartmentsApi.save, ({ _id, ...values }) => {
-  if (_id) Departments.change(ownedAlive(_id), { $set: values })
-  return Departments.findOne(_id ?? Departments.insert(values))!
-})
+answer(DepartmentsApi.save, ({ _id, before, ...values }) =>
+  transact(() => {
+    const known = Departments.findOne(_id && ownedAlive(_id))
+    if (_id && !known) throw new Failure(404, 'common.notFound')
+    if (!known) return Departments.findOne(Departments.insert(values))!
+    unchangedSince(known, before, values)
+    Departments.update(_id, { $set: values })
+    return Departments.findOne(_id)!
+  }),
+)

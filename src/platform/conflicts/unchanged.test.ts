@@ -17,7 +17,9 @@ test.each([
   const save = () => unchangedSince(current, then, wanted)
   if (!fields.length) return save()
   const code = 'common.changedMeanwhile'
-  expect(save).toThrow(expect.objectContaining({ error: code, reason: code, details: { fields } }))
+  expect(save).toThrow(
+    expect.objectContaining({ error: code, reason: code, details: expect.objectContaining({ fields }) }),
+  )
 })
 
 test('the one who changed this very field is named, not who changed the record last', () => {
@@ -27,6 +29,6 @@ test('the one who changed this very field is named, not who changed the record l
   noteChanger({ ...change, before: renamed, after: { ...renamed, note: 'x' } }, 'Petr')
   setChangerName(changerOf)
   expect(() => unchangedSince(renamed, { name: 'Lán' }, { name: 'Luh' })).toThrow(
-    expect.objectContaining({ details: { who: 'Jana', fields: ['name'] } }),
+    expect.objectContaining({ details: { who: 'Jana', fields: ['name'], now: { name: 'Louka' } } }),
   )
 })

@@ -7,6 +7,8 @@ export interface ChangedMeanwhile {
   who?: string
   /** The fields that both have changed. */
   fields: string[]
+  /** What stands in them now. */
+  now: Record<string, unknown>
 }
 
 type ChangerName = (id: string, field: string) => string | undefined
@@ -33,6 +35,7 @@ export function unchangedSince<D extends { _id: string }>(
   })
   if (!fields.length) return
   const who = fields.map(field => changerName(current._id, field)).find(name => name !== undefined)
-  const details: ChangedMeanwhile = { ...(who && { who }), fields }
+  const now = Object.fromEntries(fields.map(name => [name, current[name as keyof D] ?? null]))
+  const details: ChangedMeanwhile = { ...(who && { who }), fields, now }
   throw new Failure('common.changedMeanwhile', undefined, details)
 }

@@ -42,7 +42,8 @@ function recordOf({ name, type, size, meta }: Pick<Coming, 'name' | 'type' | 'si
     name,
     type: type || 'application/octet-stream',
     size,
-    ...(extension && { extension }),
+    // "zápis z porady. další text" has none
+    ...(/^\w{1,10}$/.test(extension) && { extension }),
     isImage: type.startsWith('image/'),
     isPDF: type === 'application/pdf',
     ...owner,

@@ -11,7 +11,7 @@ import {
   watch,
 } from 'vue'
 import { failureText, heldUp } from '../../../platform/browser.ts'
-import { type AnyField, copy, type Detail, type Doc, same, t } from '../../../platform/data.ts'
+import { type AnyField, type ChangedMeanwhile, copy, type Detail, type Doc, same, t } from '../../../platform/data.ts'
 import { pathsOf } from './inputs.ts'
 import { inSchema, isBlank, setAt, valueAt, withoutBlankRows } from './values.ts'
 
@@ -107,6 +107,8 @@ function makeState(given: FormGiven<FormSchema>) {
   const tried = ref(false)
   const busy = ref(false)
   const failure = ref('')
+  /** A colleague has changed the same meanwhile, and somebody must choose. */
+  const conflict = shallowRef<ChangedMeanwhile>()
   const left = reactive(new Set<string>())
   /** What the server would not take, with the value that it refused. */
   const refused = reactive(new Map<string, { message: string; value: unknown }>())
@@ -154,6 +156,7 @@ function makeState(given: FormGiven<FormSchema>) {
     values.value = copy(stored.value)
     began.value = copy(stored.value)
     failure.value = ''
+    conflict.value = undefined
     tried.value = false
     left.clear()
     refused.clear()
@@ -255,6 +258,7 @@ function makeState(given: FormGiven<FormSchema>) {
     }
     busy.value = true
     failure.value = ''
+    conflict.value = undefined
     refused.clear()
     const isStored = await store().finally(() => (busy.value = false))
     if (!again) return isStored
@@ -285,7 +289,11 @@ function makeState(given: FormGiven<FormSchema>) {
     try {
       answer = await handOver(tidy)
     } catch (failed) {
-      const { details } = failed as { details?: unknown }
+      const { details, error } = failed as { details?: unknown; error?: unknown }
+      if (error === 'common.changedMeanwhile') {
+        conflict.value = details as ChangedMeanwhile
+        return complain(failureText(failed), true)
+      }
       const known = Array.isArray(details) ? (details as Detail[]) : []
       const placed = known.filter(({ name }) => labels.value.has(name))
       for (const { name, message } of placed) refused.set(name, { message, value: copy(valueAt(sent, name)) })
@@ -297,6 +305,16 @@ function makeState(given: FormGiven<FormSchema>) {
     tried.value = false
     given.saved?.(tidy, answer)
     return true
+  }
+
+  /** Of what both have changed, the colleague's values or what was typed here. The rest is stored either way. */
+  function settle(whose: 'mine' | 'theirs'): Promise<boolean> {
+    for (const [path, value] of Object.entries(conflict.value?.now ?? {})) {
+      for (const known of [stored.value, began.value]) setAt(known, path, copy(value) ?? undefined)
+      if (whose === 'theirs') setAt(values.value, path, copy(value) ?? undefined)
+    }
+    conflict.value = undefined
+    return changed.value ? submit() : Promise.resolve(true)
   }
 
   return {
@@ -325,6 +343,16 @@ function makeState(given: FormGiven<FormSchema>) {
     get failure(): string {
       return failure.value || unplaced.value.join(' ') || heldUp(busy.value)
     },
+    /** Who has changed which fields meanwhile, as the form names them. */
+    get conflict(): { who: string; fields: string } | undefined {
+      if (!conflict.value) return undefined
+      const { who = t('widgets.form.somebody'), fields } = conflict.value
+      const names = fields.map(path =>
+        t(labels.value.get(path) ?? fieldAt(whole(), inSchema(path)).rules.label ?? path),
+      )
+      return { who, fields: names.join(', ') }
+    },
+    settle,
     submit,
     reset,
     value: (path: string) => valueAt(values.value, path),
