@@ -1,24 +1,14 @@
 // Builds the page into dist/ and says what a visitor loads; too much of it is a fault.
 import { createHash } from 'node:crypto'
 import { existsSync, globSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { join, matchesGlob, relative } from 'node:path'
-import { gzipSync } from 'node:zlib'
+import { basename, join } from 'node:path'
+import { brotliCompressSync, gzipSync } from 'node:zlib'
 import { cache, root, tool } from './tools.ts'
 
-/** What is loaded: the start, these modules that it asks for later, and all that they import. Fonts don't count. */
-const loads: [name: string, modules: string[], kilobytes: number][] = [
-  ['sign-in page', ['src/accounts/ui/AccountsLayout.vue', 'src/accounts/ui/SignInPage.vue'], 250],
-  [
-    'signed-in start',
-    [
-      'src/shell/ui/frame/PageFrame.vue',
-      'src/shell/store/{baseStore,globalDialogStore}.ts',
-      'src/fields/ui/FieldsListPage.vue',
-      'src/platform/kit/browser/icons.json',
-      'src/*/texts/*.json',
-    ],
-    450,
-  ],
+/** What is loaded, by the names that vite.config.ts gives these files. `npm run bench` measures it in a browser. */
+const loads: [name: string, files: string[], kilobytes: number][] = [
+  ['sign-in page', ['index', 'visitor', 'inter-latin', 'inter-latin-ext'], 235],
+  ['signed-in start', ['index', 'visitor', 'inter-latin', 'inter-latin-ext', 'farm', 'texts', 'icons'], 435],
 ]
 
 const dist = join(root, 'dist')
@@ -27,7 +17,7 @@ const mark = join(dist, '.vite', 'sources')
 /** Changes with everything that the page is made of. */
 function sources(): string {
   const hash = createHash('sha256')
-  const files = globSync(['src/**/*.*', 'vite.config.ts', 'package-lock.json'], { cwd: root })
+  const files = globSync(['src/**/*.*', 'scripts/{build,fonts,offers}.ts', 'vite.config.ts', 'package-lock.json'], { cwd: root })
   for (const file of files.filter(f => !/[\\/]server[\\/]|\.test\.ts$/.test(f)).toSorted())
     hash.update(file).update(readFileSync(join(root, file)))
   return hash.digest('hex')
@@ -48,8 +38,12 @@ export async function build(): Promise<string | undefined> {
   )
   if (code === 0) {
     // packed once here instead of at every visit
-    for (const file of globSync('assets/*.{js,css,svg}', { cwd: fresh }))
-      writeFileSync(join(fresh, `${file}.gz`), gzipSync(readFileSync(join(fresh, file)), { level: 9 }))
+    for (const file of globSync('assets/*.{js,mjs,css,svg}', { cwd: fresh })) {
+      const plain = readFileSync(join(fresh, file))
+      writeFileSync(join(fresh, `${file}.br`), brotliCompressSync(plain))
+      // browsers take the smaller one only over a safe connection
+      writeFileSync(join(fresh, `${file}.gz`), gzipSync(plain, { level: 9 }))
+    }
     writeWorker(fresh, now.slice(0, 12))
     writeFileSync(join(fresh, '.vite', 'sources'), now)
     rmSync(dist, { recursive: true, force: true })
@@ -71,7 +65,7 @@ function writeWorker(folder: string, name: string): void {
   }
   take('index.html')
   const all = globSync('assets/*', { cwd: folder }).map(file => `/${file.replaceAll('\\', '/')}`)
-  const rest = all.filter(file => !file.endsWith('.gz') && !frame.has(file))
+  const rest = all.filter(file => !/\.(br|gz)$/.test(file) && !frame.has(file))
   const worker = readFileSync(join(root, 'src', 'app', 'offline', 'worker.js'), 'utf8')
     .replace('__BUILD__', name)
     .replace("['__FRAME__']", JSON.stringify([...frame]))
@@ -84,41 +78,32 @@ function writeWorker(folder: string, name: string): void {
 
 interface Chunk {
   file: string
-  src?: string
   imports?: string[]
   css?: string[]
 }
 
 /** The built page's weight where it matters, a line each, and whether it is within bounds. */
 export function weights(): { lines: string[]; faults: string[] } {
-  const manifest = JSON.parse(readFileSync(join(dist, '.vite', 'manifest.json'), 'utf8')) as Record<string, Chunk>
-  const source = (key: string) => relative(root, join(root, 'src', 'app', key)).replaceAll('\\', '/')
-  const size = (file: string) => statSync(join(dist, `${file}.gz`)).size / 1024
+  const all = globSync('assets/*.{js,css,woff2}', { cwd: dist })
+  const size = (file: string) => {
+    const path = join(dist, file)
+    return statSync(existsSync(`${path}.br`) ? `${path}.br` : path).size / 1024
+  }
   const lines: string[] = []
   const faults: string[] = []
-  for (const [name, modules, most] of loads) {
-    const files = new Set<string>()
-    const visited = new Set<string>()
-    const take = (key: string) => {
-      if (visited.has(key)) return
-      visited.add(key)
-      const { file, css = [], imports = [] } = manifest[key]!
-      for (const each of [file, ...css]) if (/\.(js|css)$/.test(each)) files.add(each)
-      imports.forEach(take)
-    }
-    take('index.html')
-    for (const module of modules) {
-      const found = Object.keys(manifest).filter(key => matchesGlob(source(key), module))
-      if (!found.length)
-        faults.push(`${name}: ${module} is no part of the build any more; mend the list in scripts/build.ts`)
-      found.forEach(take)
-    }
-    const sizes = [...files].map(file => [size(file), file] as const).toSorted(([a], [b]) => b - a)
+  for (const [name, parts, most] of loads) {
+    const sizes = parts.flatMap(part => {
+      // the name ends with eight signs of the content's hash
+      const files = all.filter(file => basename(file).replace(/-.{8}\.\w+$/, '') === part)
+      if (!files.length) faults.push(`${name}: the build has no file "${part}"; see vite.config.ts`)
+      return files.map(file => [size(file), file] as const)
+    })
     const total = sizes.reduce((sum, [kilobytes]) => sum + kilobytes, 0)
     lines.push(`${name}: ${total.toFixed()} KB compressed (at most ${most} KB)`)
     if (total > most) {
-      const largest = sizes.slice(0, 5).map(([kilobytes, file]) => `${file} ${kilobytes.toFixed()} KB`)
-      faults.push(`${name} loads ${total.toFixed()} KB, ${most} KB are allowed; most of it: ${largest.join(', ')}`)
+      const largest = sizes.toSorted(([a], [b]) => b - a).slice(0, 5)
+      const named = largest.map(([kilobytes, file]) => `${file} ${kilobytes.toFixed()} KB`)
+      faults.push(`${name} loads ${total.toFixed()} KB, ${most} KB are allowed; most of it: ${named.join(', ')}`)
     }
   }
   return { lines, faults }

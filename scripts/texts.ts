@@ -63,7 +63,10 @@ function* asked(code: string, complain: (at: number, what: string) => void): Gen
 const comments = /<!--[\s\S]*?-->|\/\*[\s\S]*?\*\/|(?<![:'"`\w])\/\/[^\n]*/g
 /** Czech written into a screen, where nobody finds it who corrects or translates the texts. */
 function* writtenOut(code: string): Generator<[at: number, text: string]> {
-  const bare = code.replace(comments, comment => comment.replace(/[^\n]/g, ' '))
+  const bare = code
+    .replace(comments, comment => comment.replace(/[^\n]/g, ' '))
+    // a unit like any other
+    .replace(/\bKč(?!\p{L})/gu, 'CZK')
   for (const { index, 0: line } of bare.matchAll(/^.*[ěščřžýáíéúůťďňĚŠČŘŽÝÁÍÉÚŮŤĎŇ].*$/gm)) yield [index, line.trim()]
 }
 
