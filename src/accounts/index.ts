@@ -65,7 +65,7 @@ export default area({
       name: 'support',
       path: '/podpora',
       title: 'Podpora',
-      parent: 'home',
+      parent: 'profile',
       layout: 'layout',
       may: 'everyone',
       page: () => import('./ui/support/SupportPage.vue'),

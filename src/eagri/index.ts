@@ -1,4 +1,5 @@
-import { area } from '../platform/browser.ts'
+import { watch } from 'vue'
+import { area, userId } from '../platform/browser.ts'
 import { publicSettings } from '../platform/data.ts'
 
 export default area({
@@ -8,7 +9,7 @@ export default area({
       name: 'applogs.import',
       path: '/zaznamy/lpis',
       title: 'Záznam o aktualizaci',
-      parent: 'home',
+      parent: 'profile',
       layout: publicSettings.instance === 'navi' ? 'Darker_navi_layout' : 'Darker_background_layout',
       may: 'signedIn',
       page: () => import('./ui/portal/AppLogsPage.vue'),
@@ -39,7 +40,7 @@ export default area({
     },
   ],
   // crops are named and coloured wherever they show
-  start: () => void import('./data/codeLists/index.ts'),
+  start: () => void watch(userId, id => void (id && import('./data/codeLists/index.ts')), { immediate: true }),
   components: {
     AppLogsPage: () => import('./ui/portal/AppLogsPage.vue'),
     CompaniesCRUDTable: () => import('./ui/portal/CompaniesCRUDTable.vue'),

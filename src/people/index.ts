@@ -26,7 +26,7 @@ export default area({
       name: 'profile.settings',
       path: '/muj-ucet/nastaveni/',
       title: 'Nastavení uživatelského profilu',
-      parent: 'profile.settings',
+      parent: 'profile',
       layout,
       may: 'signedIn',
     },

@@ -1,6 +1,7 @@
 import { hasText, t } from '../texts/texts.ts'
 import type { Detail } from './error.ts'
 import type { AnyField } from './fields.ts'
+import { largest } from './sizes.ts'
 import { patternName } from './patterns.ts'
 
 /** What a user is told of each kind of fault. Besides the limits a message knows `label`, `value` and `name`. */
@@ -59,7 +60,8 @@ export interface Fault {
 
 /** Puts a fault into words. A type that is not among the messages is the key of a text. */
 export function told({ path, type, field, value }: Fault): Detail {
-  const { label, min, max, pattern } = field?.rules ?? {}
+  const { label, min, pattern } = field?.rules ?? {}
+  const max = field?.rules.max ?? largest[field?.kind as keyof typeof largest]
   const own = path.filter(step => typeof step === 'string').at(-1)
   const name = path.join('.')
   const values: Record<string, string | undefined> = {

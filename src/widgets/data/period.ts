@@ -23,7 +23,10 @@ export function withStart<Filter extends Period>(filter: Filter, picked: DateLik
   return { ...filter, presetDate: 'custom', dateFrom: start, dateTo }
 }
 
-/** A new last day, which counts up to its last moment. */
+/** A new last day, which counts up to its last moment. A first day after it would leave nothing to be found. */
 export function withEnd<Filter extends Period>(filter: Filter, picked: DateLike): Filter {
-  return { ...filter, presetDate: 'custom', dateTo: picked ? endOfDay(dayOf(picked)) : null }
+  const end = picked ? endOfDay(dayOf(picked)) : null
+  const from = toDate(filter.dateFrom)
+  const isPassed = end && from && from > end
+  return { ...filter, presetDate: 'custom', dateTo: end, ...(isPassed && { dateFrom: startOfDay(dayOf(end)) }) }
 }
