@@ -4,6 +4,8 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { Field } from '../src/fields/data/fields.ts'
 import { Client } from '../src/platform/testing/server/client.ts'
 import { emptyPage, people, type Person, signIn, startFarm } from './help/farm.ts'
+import { openLine } from './help/line.ts'
+import { findSerious } from './help/widgets.ts'
 
 const farm = await startFarm()
 
@@ -11,15 +13,15 @@ const patience = { timeout: 15_000, interval: 100 }
 type Point = [x: number, y: number]
 
 /** The map as this person sees it. Its pictures of the land come from nowhere. */
-async function openMap(as: Person, width = 1280) {
-  const page = await emptyPage(farm, { width })
+async function openMap(as: Person, width = 1280, through = farm) {
+  const page = await emptyPage(through, { width })
   onTestFinished(() => page.context().close())
   const picture = Buffer.from('R0lGODlhAQABAAD/ACwAAAAAAQABAAACADs=', 'base64')
   await page.route(
-    url => url.origin !== farm.url,
+    url => url.origin !== through.url,
     route => route.fulfill({ body: picture, contentType: 'image/gif' }),
   )
-  await signIn(page, farm, as, '/pole/')
+  await signIn(page, through, as, '/pole/')
   return page
 }
 
@@ -83,6 +85,8 @@ async function colour(page: Page): Promise<number[]> {
 
 /** Finds the field in the list, and opens it by a click on the map, which has brought it to its middle. */
 async function openField(page: Page, name: string, tap: (x: number, y: number) => Promise<void>) {
+  // while fields are still coming, another one may lie in the middle
+  await page.locator('.map-page .progress').waitFor({ state: 'detached' })
   const tool = page.getByRole('button', { name: 'Hledání' })
   if ((await tool.getAttribute('aria-pressed')) !== 'true') await tool.click()
   await page.getByLabel('Hledat pole').fill(name)
@@ -191,6 +195,51 @@ test.each([
   }
 })
 
+test('fields that a bad line has kept back come once it is better', async () => {
+  const line = await openLine(farm)
+  const page = await openMap('farmer', 1280, line.farm)
+  // a call is given up when the link was lost three times under it
+  const lost = (async () => {
+    for (let i = 0; i < 3; i++) {
+      line.mend()
+      await line.loseAnswer('Orvana_Fields_GetByIds')
+    }
+  })()
+  await page.getByRole('link', { name: 'Mapa' }).click()
+  await lost
+  line.mend()
+  await page.getByRole('button', { name: 'Pole', exact: true }).click()
+  const { length } = await fieldsOf('farmer')
+  await page.getByText(`${length} polí`).waitFor()
+})
+
+test('pins take no clicks beside themselves, everybody can search, and paper gets the map alone', async () => {
+  const page = await openMap('farmer')
+  await page.goto('/mapa')
+  const pins = page.locator('#map .orv-pin')
+  await expect.poll(() => pins.count(), patience).toBeGreaterThan(5)
+  const greedy = await pins.evaluateAll(all =>
+    all.flatMap(pin => {
+      const { right, bottom, height } = pin.querySelector('img')!.getBoundingClientRect()
+      const beside = [
+        [right + 5, bottom - height / 2],
+        [right - 5, bottom + 5],
+      ] as const
+      return beside.some(place => pin.contains(document.elementFromPoint(...place))) ? [pin.outerHTML] : []
+    }),
+  )
+  expect(greedy).toEqual([])
+
+  await page.getByRole('button', { name: 'Hledání' }).click()
+  await page.getByRole('button', { name: 'Jak hledat' }).click()
+  await page.getByText('Klínek', { exact: true }).waitFor()
+  expect(await findSerious(page)).toEqual([])
+
+  await page.emulateMedia({ media: 'print' })
+  expect(await page.locator('#map').isVisible()).toBe(true)
+  expect(await page.getByRole('button').filter({ visible: true }).count()).toBe(0)
+})
+
 // twenty visits take their time on a busy machine
 test('leaving and entering the map leaves nothing behind', { timeout: 120_000 }, async () => {
   const page = await openMap('farmer')
@@ -205,7 +254,7 @@ test('leaving and entering the map leaves nothing behind', { timeout: 120_000 },
     await page.getByRole('link', { name: 'Mapa' }).click()
     await expect.poll(isDrawn, patience).toBe(true)
     await page.getByRole('link', { name: 'Pole', exact: true }).click()
-    await page.getByRole('row', { name: 'Kopaniny' }).waitFor()
+    await page.getByText('Kopaniny').first().waitFor()
   }
   /** How many objects of a kind the page still holds, or those of them that the expression picks. */
   async function held(kind: string, picks = 'true'): Promise<number> {

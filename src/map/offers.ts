@@ -28,15 +28,16 @@ export function loadMap(): Promise<typeof import('./library/index.ts')> {
 }
 
 async function start() {
-  const [library, { loadMaps }, { useMaps }] = await Promise.all([
+  const [library, { farmKnowledge }, { loadMaps }, { useMaps }] = await Promise.all([
     import('./library/index.ts'),
+    import('./store/farmKnowledge.ts'),
     import('./engine/index.ts'),
     import('./library/maps.ts'),
   ])
   useMaps(await loadMaps({ key: publicSettings.googleMapsKey }))
+  library.knowFarm(farmKnowledge)
   return library
 }
-export { addToMap, type MapParts } from './store/parts.ts'
 export type { OpenMap } from './store/openMap.ts'
 export type { FieldOnMap } from './store/screen.ts'
 export { loadMapSearchResults, type FieldSearchResult } from './store/fieldSearch.ts'

@@ -5,10 +5,11 @@ export const ControlPosition = {
   ...{ RIGHT_TOP: 7, RIGHT_CENTER: 8, RIGHT_BOTTOM: 9, BOTTOM_LEFT: 10, BOTTOM_CENTER: 11, BOTTOM_RIGHT: 12 },
 } as const
 
-/** The corners and edges of the map, in which buttons stand in the order of their `index`. */
-export function controlCorners(container: HTMLElement): MVCArray<HTMLElement>[] {
+/** The corners and edges of the map, in which buttons stand in the order of their `index`; `between` them nothing does. */
+export function controlCorners(container: HTMLElement, between: HTMLElement): MVCArray<HTMLElement>[] {
   const frame = document.createElement('div')
   frame.className = 'orv-controls'
+  frame.append(between)
   container.append(frame)
   const corners: MVCArray<HTMLElement>[] = []
   for (const [name, position] of Object.entries(ControlPosition)) {

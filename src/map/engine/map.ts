@@ -64,10 +64,10 @@ export class Map extends MVCObject {
     this.leaflet.attributionControl.setPrefix(false)
     Object.assign(this.leaflet.createPane('drawnPane').style, { zIndex: 450, pointerEvents: 'none' })
     this.leaflet.getPane('drawnPane')!.classList.add('leaflet-zoom-hide')
-    this.controls = controlCorners(div)
     this.notice.className = 'orv-map-notice'
+    this.notice.role = 'status'
     this.notice.hidden = true
-    div.append(this.notice)
+    this.controls = controlCorners(div, this.notice)
     this.showButtons = ownButtons(this)
     for (const [id, type] of Object.entries(baseMaps())) this.mapTypes.set(id, type)
     this.overlayMapTypes.watch(() => this.showOverlays())

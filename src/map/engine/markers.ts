@@ -1,4 +1,4 @@
-import { divIcon, Marker as PinLayer } from 'leaflet'
+import { divIcon, Marker as LeafletMarker, type Point } from 'leaflet'
 import { event } from './events.ts'
 import type { Map as EngineMap } from './map.ts'
 import { mouseEvent, tellMouse } from './mouse.ts'
@@ -13,6 +13,14 @@ export const SymbolPath = {
   ...{ CIRCLE: 0, FORWARD_CLOSED_ARROW: 1, FORWARD_OPEN_ARROW: 2 },
   ...{ BACKWARD_CLOSED_ARROW: 3, BACKWARD_OPEN_ARROW: 4 },
 } as const
+
+/** Leaflet moves each pin in three dimensions, so that the browser paints hundreds of them on a sheet of its own each. */
+class PinLayer extends LeafletMarker {
+  _setPos(place: Point): void {
+    ;(LeafletMarker.prototype as unknown as PinLayer)._setPos.call(this, place)
+    this.getElement()!.style.transform = `translate(${place.x}px, ${place.y}px)`
+  }
+}
 
 /** A picture, a dot or a pin at a place of the map. */
 export class Marker extends MVCObject {
@@ -108,9 +116,17 @@ export class Marker extends MVCObject {
 function pictureOf(icon: Icon, label: unknown): HTMLElement {
   const box = document.createElement('span')
   const text = typeof label === 'string' ? label : (label as google.maps.MarkerLabel | undefined)?.text
-  if (icon && typeof icon === 'object' && 'path' in icon) box.append(symbolOf(icon))
-  else if (icon) box.append(imageOf(icon))
-  else box.innerHTML = pin
+  // without an anchor the middle of the lower edge stands on the place
+  let shift = '-50%, -100%'
+  if (icon && typeof icon === 'object' && 'path' in icon) {
+    box.append(symbolOf(icon))
+    shift = '-50%, -50%'
+  } else if (icon) {
+    const { url, anchor, scaledSize } = typeof icon === 'string' ? { url: icon } : icon
+    box.append(imageOf(url, scaledSize))
+    if (anchor) shift = `${-anchor.x}px, ${-anchor.y}px`
+  } else box.innerHTML = pin
+  box.style.transform = `translate(${shift})`
   if (text) {
     const letters = document.createElement('b')
     letters.textContent = text
@@ -119,15 +135,12 @@ function pictureOf(icon: Icon, label: unknown): HTMLElement {
   return box
 }
 
-function imageOf(icon: string | google.maps.Icon): HTMLImageElement {
+function imageOf(url: string, scaledSize?: google.maps.Size | null): HTMLImageElement {
   const image = document.createElement('img')
-  const { url, anchor, scaledSize } = typeof icon === 'string' ? { url: icon } : icon
   image.src = url
   image.alt = ''
   image.draggable = false
   if (scaledSize) Object.assign(image.style, { width: `${scaledSize.width}px`, height: `${scaledSize.height}px` })
-  // without an anchor the middle of the lower edge stands on the place
-  image.style.transform = anchor ? `translate(${-anchor.x}px, ${-anchor.y}px)` : 'translate(-50%, -100%)'
   return image
 }
 

@@ -1,4 +1,5 @@
-import { type Polyline as AnyLine, Polygon as PolygonLayer } from 'leaflet'
+import type { Polyline as AnyLine, Polygon as PolygonLayer } from 'leaflet'
+import { AreaLayer } from './areaLayer.ts'
 import { ArrowLine, type Arrow } from './arrowLine.ts'
 import { Handles } from './handles.ts'
 import type { Map as EngineMap } from './map.ts'
@@ -127,6 +128,7 @@ export abstract class Shape extends MVCObject {
 
   private place(): void {
     const map = this.getVisible() ? this.getMap() : null
+    if (map === this.shownOn) return
     this.handles?.remove()
     this.handles = null
     this.layer?.remove()
@@ -184,7 +186,7 @@ export class Polygon extends Shape {
   }
 
   protected override makeLayer(): LineLayer {
-    return new PolygonLayer(this.corners(), this.style())
+    return new AreaLayer(this.corners(), this.style())
   }
 }
 

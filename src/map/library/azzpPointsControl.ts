@@ -46,6 +46,10 @@ export class AzzpPointsControl extends BaseControl {
     this.points = []
   }
 
+  override clear(): void {
+    this.removeAllAzzpPoints()
+  }
+
   private addPoint(point: SoilPoint): void {
     const { lat, lng } = point.geometry
     const options = { icon: dotIcon('#fdd835'), map: this.map.map }

@@ -118,6 +118,10 @@ export class CustomObjectsControl extends BaseControl {
     this.customObjects = []
   }
 
+  override clear(): void {
+    this.removeAll()
+  }
+
   getBounds({ polygon }: CustomObject): google.maps.LatLngBounds {
     const bounds = new maps.LatLngBounds()
     const { type, coordinates } = polygon

@@ -85,6 +85,13 @@ export class DrawingControl extends BaseControl {
     for (const drawn of this.drawnObjects) drawn.object_type = type
   }
 
+  override clear(): void {
+    this.disableDrawing()
+    this.removeAllDrawingManagerObjects()
+    this.removeAllMarkers()
+    this.removePolygon()
+  }
+
   removeAllDrawingManagerObjects(): void {
     this.map.removeObjects(this.drawnObjects.map(({ overlay }) => overlay))
     this.drawnObjects = []

@@ -45,26 +45,4 @@ export class ExtGoogleMap extends GoogleMap2 {
   getAzzpPointsControl = () => this.azzpPointsControl
   getPlatsControl = () => this.platsControl
   getMarkersControl = () => this.markersControl
-
-  /** Leaves nothing of the page that is left: neither what the controls drew nor what it registered itself. */
-  override removeAllMapObjects(): void {
-    this.fieldEditControl.unsetFieldCutMode()
-    this.fieldEditControl.unsetFieldCutShapeMode()
-    this.fieldEditControl.disable()
-    this.measurementsControl.disableDrawing()
-    this.measurementsControl.removeAllMeasurements()
-    this.drawingControl.disableDrawing()
-    this.drawingControl.removeAllDrawingManagerObjects()
-    this.drawingControl.removeAllMarkers()
-    this.drawingControl.removePolygon()
-    this.machinesControl.removeAllTracks()
-    this.markersControl.removeAll()
-    this.fieldsControl.destroy()
-    this.landAreaControl.removeAllEagriLandAreaBackgrounds()
-    this.fieldsGroups.removeAllFieldsGroups()
-    this.customObjectsControl.removeAll()
-    this.azzpPointsControl.removeAllAzzpPoints()
-    this.platsControl.removeAll()
-    super.removeAllMapObjects()
-  }
 }

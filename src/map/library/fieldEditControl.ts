@@ -94,6 +94,12 @@ export class FieldEditControl extends BaseControl {
     this.background = []
   }
 
+  override clear(): void {
+    this.unsetFieldCutMode()
+    this.unsetFieldCutShapeMode()
+    this.disable()
+  }
+
   /** The next click into the field cuts a small square out of it, whose corners are then moved like any other. */
   setInsertHoleMode(): void {
     this.unsetInsertHoleMode()

@@ -1,23 +1,12 @@
 import type { MultiPolygon, Polygon } from 'geojson'
-import { getLayerVisibility } from '../../accounts/data/users.ts'
 import { findFieldLabelPosition } from '../../core/data/geometry/index.ts'
 import { toLocaleFixed } from '../../core/data/numbers.ts'
-import { fieldQuestions, type FieldWithCrop } from '../../fields/data/fieldQuestions.ts'
 import { t } from '../../platform/data.ts'
+import { farm, type LabelTexts } from './farm.ts'
 import { LabelClusterer } from './labelClusterer.ts'
 import { fieldLabelMarkerFactory } from './textIcons.ts'
 
 type Land = Polygon | MultiPolygon
-
-export interface LabelTexts {
-  /** Hectares. */
-  fieldSize?: number | string | undefined
-  fieldName?: string | undefined
-  fieldCode?: string | undefined
-  fieldSquare?: string | undefined
-  cropName?: string | undefined
-  cropVariety?: string | undefined
-}
 
 export const noName = (): string => t('packages.ui-map-lib.controls.FieldControls.noName')
 
@@ -33,7 +22,7 @@ export class FieldLabels {
   private readonly clicked: Clicked
   private readonly passes: (event: google.maps.MapMouseEvent) => boolean
   private clusterer: LabelClusterer | null = null
-  private waiting = 0
+  private waiting: ReturnType<typeof setTimeout> | undefined
   private off = false
 
   constructor(map: google.maps.Map, clicked: Clicked, passes: (event: google.maps.MapMouseEvent) => boolean) {
@@ -44,7 +33,7 @@ export class FieldLabels {
 
   /** Size and crop belong to one switch of the map, name and block to another. */
   visibleTexts(texts: LabelTexts): LabelTexts {
-    return chosen(texts, getLayerVisibility('fieldNameLabels'), getLayerVisibility('fieldLabels'))
+    return chosen(texts, farm.isLayerOn('fieldNameLabels'), farm.isLayerOn('fieldLabels'))
   }
 
   create(fieldId: string, texts: LabelTexts, geoJson?: Land | null): google.maps.Marker | undefined {
@@ -62,12 +51,12 @@ export class FieldLabels {
 
   /** Writes labels anew as the fields are on the day; what is off in all its texts keeps the old. */
   async update(fieldIds: readonly string[], date: Date, names: boolean, labels: boolean): Promise<void> {
-    const fields = await fieldQuestions.getByIds.call([...fieldIds], date).catch(() => [])
-    for (const field of fields) {
-      const texts = chosen(textsOf(field), names, labels)
-      const marker = this.markers.get(field._id)
-      if (marker) labelOf(texts, marker)
-      else this.create(field._id, texts, field.polygon)
+    const found = await farm.labelsOf([...fieldIds], date).catch(() => [])
+    for (const { fieldId, texts, land } of found) {
+      const shown = chosen(texts, names, labels)
+      const marker = this.markers.get(fieldId)
+      if (marker) labelOf(shown, marker)
+      else this.create(fieldId, shown, land)
     }
   }
 
@@ -99,31 +88,30 @@ export class FieldLabels {
     this.hidden.clear()
   }
 
-  /** Thousands of fields arrive one after another, and are grouped together once. */
+  /** Thousands of fields arrive one after another, and many are grouped together at once. */
   regroupSoon(): void {
-    if (!this.waiting) this.waiting = requestAnimationFrame(() => this.regroup())
+    this.waiting ??= setTimeout(() => this.regroup(), 100)
   }
 
   regroup(): void {
-    this.stopGrouping()
-    if (this.off) return
+    if (this.off) return this.stopGrouping()
+    this.stopWaiting()
     const shown = [...this.markers].flatMap(([fieldId, marker]) => (this.hidden.has(fieldId) ? [] : [marker]))
-    if (shown.length) this.clusterer = new LabelClusterer(this.map, shown, this.passes)
+    if (this.clusterer) this.clusterer.load(shown)
+    else if (shown.length) this.clusterer = new LabelClusterer(this.map, shown, this.passes)
+  }
+
+  private stopWaiting(): void {
+    clearTimeout(this.waiting)
+    this.waiting = undefined
   }
 
   private stopGrouping(): void {
-    cancelAnimationFrame(this.waiting)
-    this.waiting = 0
+    this.stopWaiting()
     this.clusterer?.clearMarkers()
     this.clusterer = null
   }
 }
-
-const textsOf = ({ name, size, land_area, fieldCrop }: FieldWithCrop): LabelTexts => ({
-  ...{ fieldName: name || noName(), fieldSize: size },
-  ...{ fieldCode: land_area?.ZKOD, fieldSquare: land_area?.CTVEREC },
-  ...{ cropName: fieldCrop?.crop_name, cropVariety: fieldCrop?.varieties?.[0]?.variety },
-})
 
 const chosen = (texts: LabelTexts, names: boolean, labels: boolean): LabelTexts => ({
   ...(names && { fieldName: texts.fieldName, fieldCode: texts.fieldCode, fieldSquare: texts.fieldSquare }),

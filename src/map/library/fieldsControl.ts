@@ -6,7 +6,8 @@ import { BaseControl } from './baseControl.ts'
 import { boxOverlay } from './boxOverlay.ts'
 import { element } from './elements.ts'
 import type { ExtGoogleMap } from './extGoogleMap.ts'
-import { FieldLabels, type LabelTexts, noName } from './fieldLabels.ts'
+import type { LabelTexts } from './farm.ts'
+import { FieldLabels, noName } from './fieldLabels.ts'
 import { maps } from './maps.ts'
 import { type FieldGeometry, ringsIn } from './rings.ts'
 
@@ -27,6 +28,8 @@ export interface FieldOptions extends LabelTexts {
   showFieldModal?: () => void
   /** The field lies on land of a customer. */
   customer?: boolean
+  /** Off for a field whose layer is switched off. */
+  visible?: boolean
 }
 
 const grey = { fillColor: '#bdbdbd', strokeColor: '#8a8a8a' }
@@ -68,7 +71,13 @@ export class FieldsControl extends BaseControl {
   }
 
   renderFieldPolygon(options: FieldOptions): FieldPolygon {
-    const { fieldId, geoJson, customer, fieldColors = { fillColor: 'bdbdbd', strokeColor: '8a8a8a' } } = options
+    const {
+      fieldId,
+      geoJson,
+      customer,
+      visible = true,
+      fieldColors = { fillColor: 'bdbdbd', strokeColor: '8a8a8a' },
+    } = options
     // a field that is drawn anew takes the place of what was there
     if (this.fieldPolygonsByIds.has(fieldId)) this.removeFieldPolygon(fieldId)
     const rings = EagriGeometry.checkDirection(ringsIn(options.geometry))
@@ -80,10 +89,11 @@ export class FieldsControl extends BaseControl {
     this.fieldPolygonsOptions.set(fieldId, look)
     this.customerFieldsPolygons.set(fieldId, !!customer)
     const polygon = geoJson
-      ? this.map.addPolygonFromGeoJson(geoJson, look)
-      : this.map.addPolygon({ ...look, paths: rings })
+      ? this.map.addPolygonFromGeoJson(geoJson, { ...look, visible })
+      : this.map.addPolygon({ ...look, visible, paths: rings })
     const texts = { ...options, fieldName: options.fieldName || noName() }
     this.createFieldLabelMarker(fieldId, this.labels.visibleTexts(texts), geoJson)
+    if (!visible) this.labels.setVisible([fieldId], false)
     if (!this.disableUI) {
       const click = (event: google.maps.MapMouseEvent) => this.click(event, options)
       polygon.addListener('click', click)
@@ -145,6 +155,10 @@ export class FieldsControl extends BaseControl {
     this.closeInfoWindow()
     this.clickedLatLng.value = null
     this.propagateEventsToMap = false
+  }
+
+  override clear(): void {
+    this.destroy()
   }
 
   hideAllFieldPolygons(): void {

@@ -1,5 +1,6 @@
 import type { MultiPolygon, Polygon } from 'geojson'
 import { polygonsOf } from '../../core/data/geometry/shapes.ts'
+import type { BaseControl } from './baseControl.ts'
 import { CenterControl } from './centerControl.ts'
 import { type DrawingEvent, DrawingManager, type DrawingOptions, type DrawnKind } from './drawingManager.ts'
 import { element } from './elements.ts'
@@ -33,6 +34,8 @@ export class GoogleMap2 extends OrvanaMap {
   readonly map: google.maps.Map
   readonly centerControl: CenterControl
   isShown = true
+  /** In the order in which they were made. */
+  readonly controls: BaseControl[] = []
   /** Tools that wait for clicks; as long as there is one, shapes hand every click on to the map. */
   private readonly tools = new Set<object>()
   bounds: google.maps.LatLngBounds
@@ -194,7 +197,9 @@ export class GoogleMap2 extends OrvanaMap {
     this.registry.remove(objects)
   }
 
+  /** Leaves nothing of the page that is left: neither what the controls drew nor what it registered itself. */
   removeAllMapObjects(): void {
+    for (const control of [...this.controls].reverse()) control.clear()
     this.registry.remove(this.registry.all())
     this.snapablePoints = []
   }

@@ -17,7 +17,8 @@ const FLAT = 0.4
  */
 export class LabelClusterer {
   private readonly map: google.maps.Map
-  private readonly index: Supercluster<Label>
+  private readonly maxZoom: number
+  private index!: Supercluster<Label>
   private readonly listener: google.maps.MapsEventListener
   private readonly shown = new Map<string, google.maps.Marker>()
   private readonly passes: (event: google.maps.MapMouseEvent) => boolean
@@ -34,7 +35,14 @@ export class LabelClusterer {
   ) {
     this.map = map
     this.passes = passes
-    this.index = new Supercluster<Label>({ radius, maxZoom, extent: 256 })
+    this.maxZoom = maxZoom
+    this.load(markers)
+    this.listener = map.addListener('bounds_changed', () => this.refresh())
+  }
+
+  /** These in place of the former ones; what stands where it stood is not touched. */
+  load(markers: Iterable<google.maps.Marker>): void {
+    this.index = new Supercluster<Label>({ radius, maxZoom: this.maxZoom, extent: 256 })
     const points = [...markers].flatMap(marker => {
       const place = marker.getPosition()
       if (!place) return []
@@ -42,7 +50,7 @@ export class LabelClusterer {
       return [{ type: 'Feature' as const, properties: { marker }, geometry }]
     })
     this.index.load(points)
-    this.listener = map.addListener('bounds_changed', () => this.refresh())
+    this.covered = null
     this.refresh()
   }
 
@@ -80,7 +88,9 @@ export class LabelClusterer {
       if ('cluster' in properties) {
         const { cluster_id, point_count } = properties
         const [lng = 0, lat = 0] = geometry.coordinates
-        wanted.set(`cluster ${cluster_id}`, () => this.clusterMarker(cluster_id, point_count, { lat, lng: lng / FLAT }))
+        wanted.set(`${point_count} at ${lat} ${lng}`, () =>
+          this.clusterMarker(cluster_id, point_count, { lat, lng: lng / FLAT }),
+        )
       } else wanted.set(idOf(properties.marker), () => properties.marker)
     }
     for (const [key, marker] of this.shown) {
@@ -98,10 +108,12 @@ export class LabelClusterer {
 
   private clusterMarker(id: number, count: number, position: google.maps.LatLngLiteral): google.maps.Marker {
     const marker = new maps.Marker({ position, icon: countIcon(count), title: String(count) })
+    // asked now: the number means nothing once others are grouped
+    const zoom = Math.min(17, this.index.getClusterExpansionZoom(id))
     marker.addListener('click', (event: google.maps.MapMouseEvent) => {
       if (this.passes(event)) return
       this.map.setCenter(position)
-      this.map.setZoom(Math.min(17, this.index.getClusterExpansionZoom(id)))
+      this.map.setZoom(zoom)
     })
     return marker
   }

@@ -45,6 +45,11 @@ export class LayersControl extends BaseControl {
     this.slots.setAt(Layers.getLayerIndex(name), null)
   }
 
+  /** Pictures over the map are the choice of one visit. */
+  override clear(): void {
+    for (const [name, shown] of Object.entries(this.layersStates)) if (shown) this.hideLayer(name)
+  }
+
   /** Gives whether the layer is shown now. */
   toggleLayer(name: string): boolean {
     if (!this.layers[name]) return false

@@ -81,6 +81,10 @@ export class MachinesControl extends BaseControl {
       this.removeTrack(trackId)
   }
 
+  override clear(): void {
+    this.removeAllTracks()
+  }
+
   private addEnds(trackId: string, track: Track, onClick?: Clicked): void {
     const mark = (label: string, title: string, position?: TrackPoint) => {
       if (!position) return undefined

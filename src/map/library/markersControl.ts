@@ -49,4 +49,8 @@ export class MarkersControl extends BaseControl {
   removeAll(): void {
     for (const id of [...this.markers.keys()]) this.remove(id)
   }
+
+  override clear(): void {
+    this.removeAll()
+  }
 }

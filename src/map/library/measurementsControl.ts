@@ -34,6 +34,11 @@ export class MeasurementsControl extends BaseControl {
     this.polygons = {}
   }
 
+  override clear(): void {
+    this.disableDrawing()
+    this.removeAllMeasurements()
+  }
+
   getCurrentMapAction(): MapAction {
     return this.state.mode
   }

@@ -20,6 +20,10 @@ class OutlineControl extends BaseControl {
     }
   }
 
+  override clear(): void {
+    this.removeLines()
+  }
+
   protected removeLines(): void {
     this.map.removeObjects(this.lines)
     this.lines = []

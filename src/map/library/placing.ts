@@ -5,6 +5,9 @@ import { headerHeight } from './places.ts'
 /** Pixels that a side panel takes of the map. */
 export const SIDE_PANEL = 360
 
+/** A4 laid on its side, without its margins. */
+const sheet = { top: '0', left: '0', right: 'auto', bottom: 'auto', width: '277mm', height: '190mm' }
+
 /**
  * Where the map lies on the page. Its element stands outside the pages, as it outlives them, so it is moved over the
  * place that the page leaves it, and follows when the side menu is folded or the window changes.
@@ -16,11 +19,19 @@ export class Placing {
   private panels = { right: 0, bottom: '0px' }
   private readonly observer: ResizeObserver
   private fullscreen = false
+  private printing = false
 
   constructor(container: HTMLElement, resized: () => void) {
     this.container = container
     this.resized = resized
     this.observer = new ResizeObserver(() => this.place())
+    // what is drawn for the screen would be cut off at the edge of the paper
+    const print = (printing: boolean) => () => {
+      this.printing = printing
+      if (!container.hidden) this.place()
+    }
+    window.addEventListener('beforeprint', print(true))
+    window.addEventListener('afterprint', print(false))
   }
 
   show(options: ShowOptions): void {
@@ -66,7 +77,8 @@ export class Placing {
     const { over, height = '100%', width, stickRight } = this.options
     const { right, bottom } = this.panels
     const at = (values: Partial<CSSStyleDeclaration>) => Object.assign(this.container.style, values)
-    if (this.fullscreen) at({ top: '0', left: '0', right: `${right}px`, bottom, height: 'auto', width: 'auto' })
+    if (this.printing) at(sheet)
+    else if (this.fullscreen) at({ top: '0', left: '0', right: `${right}px`, bottom, height: 'auto', width: 'auto' })
     else if (over) {
       const parent = this.container.offsetParent?.getBoundingClientRect()
       const box = over.getBoundingClientRect()

@@ -98,6 +98,10 @@ export class PlatsControl extends BaseControl {
     this.permanentPlats.clear()
   }
 
+  override clear(): void {
+    this.removeAll()
+  }
+
   removeAllWithoutPermanent(): void {
     this.forget([...this.plats.keys()].filter(key => !this.permanentPlats.has(key)))
   }

@@ -13,10 +13,13 @@ import type { FieldOnMap, MapScreen } from './screen.ts'
 const CHUNK = 10
 /** Questions on their way at once: enough to keep the server busy, few enough to let others through. */
 const AT_ONCE = 8
+/** Milliseconds that drawing may take of a frame, and from one painting of the growing farm to the next. */
+const [BUSY, PAINTED] = [16, 200]
 const VERSION = 'orvMapLandVersion'
 
 const nextFrame = () =>
   new Promise(resolve => (document.hidden ? setTimeout(resolve, 16) : requestAnimationFrame(resolve)))
+const pause = (time: number) => new Promise(resolve => setTimeout(resolve, time))
 
 /** The farm's fields on the map screen: fetched in chunks, kept for the day, drawn at most once a frame. */
 export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void) {
@@ -27,8 +30,12 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
   let run = 0
   screen.onLeave(() => run++)
 
+  /** Asked for before it was there. */
+  let awaited: string | undefined
+
   function draw(field: FieldOnMap): void {
     fields.set(field._id, field)
+    if (field._id === awaited) queueMicrotask(() => focus(field._id))
     if (!field.polygon) return control.removeFieldPolygon(field._id)
     const { land_area: block, fieldCrop: crop } = field
     control.renderFieldPolygonCropColored({
@@ -44,9 +51,9 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
       cropName: crop?.crop_name,
       cropVariety: crop?.varieties?.[0]?.variety,
       customer: !!block?.customer,
+      visible: isLayerOn('lpisFields') && (!block?.customer || isLayerOn('customerFields')),
       showFieldModal: () => onClick(field._id),
     })
-    if (block?.customer && !isLayerOn('customerFields')) control.hideCustomerFieldsPolygon()
   }
 
   function countDrawn(): void {
@@ -66,7 +73,13 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
   }
 
   let unchecked = false
-  watch(connected, on => on && unchecked && void load(state.fieldsValidIn))
+  /** How often the link has come back. */
+  let links = 0
+  watch(connected, on => {
+    if (!on) return
+    links++
+    if (unchecked || state.fieldsMissing) void load(state.fieldsValidIn)
+  })
 
   /** What the device has kept is dropped as soon as anybody in the farm has changed its land. */
   async function dropOldAnswers(): Promise<void> {
@@ -87,30 +100,35 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
           : resolve(found!)
       void cachedCall(method, ...args, told)
     })
+  /** Nothing when they can't be had now. */
   const chunk = (ids: string[], day: Date) =>
     ask<FieldOnMap[]>('Orvana_Fields_GetByIds', ids, day).catch((failure: unknown) => {
-      console.error(failure)
-      return []
+      console.warn(failure)
+      return undefined
     })
 
   /** Draws all fields of a day; one that is named first is shown as soon as it is there. */
   async function load(day: Date, first?: string): Promise<void> {
     const mine = ++run
     const isOld = () => mine !== run
-    Object.assign(state, { fieldsFetchFinished: false, fieldsLoaded: true, fieldsValidIn: day, fieldCounter: 1 })
+    const begun = links
+    Object.assign(state, { fieldsLoaded: true, fieldsFetchFinished: false, fieldsMissing: false })
+    Object.assign(state, { fieldsValidIn: day, fieldCounter: 1 })
     // one answer for the whole day, with what began today
     const wholeDay = endOfDay(day)
     await dropOldAnswers()
     let ids: string[]
     try {
       ids = await ask('Orvana_Fields_GetListWithBoundaries', wholeDay)
-    } catch {
-      if (isOld()) return
-      state.fieldCounter = 0
-      return void feedback('packages.ui-map.pages.Map_page.feedbacks.failedToLoadLandAreaInfo', 4000)
+    } catch (failure) {
+      console.warn(failure)
+      if (!isOld()) Object.assign(state, { fieldCounter: 0, fieldsMissing: true })
+      return
     }
     if (isOld()) return
     if (!ids.length) {
+      removeFieldsFromMap()
+      countDrawn()
       Object.assign(state, { fieldCounter: 0, fieldsFetchFinished: true })
       return void feedback('packages.ui-map.pages.Map_page.feedbacks.noValidLandAreas', 4000, {
         validInStr: writeDate(day),
@@ -122,29 +140,50 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
 
     subsCache.subscribe(FieldCropsApi.PUB.FIELDS_ALL_LIST.name, undefined, undefined, wholeDay)
     let handled = 0
+    let missing = false
     let cleared = false
+    const arrived: FieldOnMap[] = []
+    let drawing: Promise<void> | undefined
+    const drawArrived = async () => {
+      while (arrived.length && !isOld()) {
+        const until = performance.now() + BUSY
+        while (arrived.length && performance.now() < until) attempt(() => draw(arrived.shift()!))
+        state.fieldCounter = Math.min(99, Math.ceil((handled / ids.length) * 100))
+        // all that is drawn is painted anew with each that comes: better many at once
+        await (arrived.length ? nextFrame() : pause(PAINTED))
+      }
+      drawing = undefined
+    }
     const work = async () => {
       for (let next = chunks.shift(); next && !isOld(); next = chunks.shift()) {
         const found = await chunk(next, wholeDay)
-        await nextFrame()
         if (isOld()) return
+        handled += next.length
+        if (!found) {
+          missing = true
+          continue
+        }
         // the former day stays in sight until the first of the new one are there
         if (!cleared) {
           cleared = true
           removeFieldsFromMap()
           fam.resetBounds(false)
         }
-        found.forEach(field => attempt(() => draw(field)))
-        handled += next.length
-        state.fieldCounter = Math.min(99, Math.ceil((handled / ids.length) * 100))
-        if (next[0] === first) focus(first)
+        arrived.push(...found)
+        drawing ??= drawArrived()
+        if (next[0] !== first) continue
+        await drawing
+        focus(first)
       }
     }
     await Promise.all(Array.from({ length: AT_ONCE }, work))
+    await drawing
     if (isOld()) return
-    Object.assign(state, { fieldCounter: 0, fieldsFetchFinished: true })
+    Object.assign(state, { fieldCounter: 0, fieldsFetchFinished: !missing, fieldsMissing: missing })
     countDrawn()
     fam.updateSnapablePoints()
+    // the link was lost under some of the questions and is back already
+    if (missing && links !== begun && connected()) await load(day)
   }
 
   /** Asks the server itself, past what is kept; for the whole day, as what has just changed began today. */
@@ -160,6 +199,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
   /** `margin` is the land left free on each side, as a part of the field's own extent. */
   function focus(fieldId: string | undefined, margin = 0): void {
     const polygon = fieldId && control.fieldPolygonsByIds.get(fieldId)
+    awaited = polygon ? undefined : fieldId
     if (!polygon) return
     const around = new screen.library.maps.LatLngBounds()
     for (const path of polygon.getPaths().getArray()) path.forEach(corner => around.extend(corner))

@@ -9,6 +9,9 @@ import type { FarmFields } from './farmFields.ts'
 import type { OutlineEditing } from './outlineEditing.ts'
 import type { MapScreen } from './screen.ts'
 
+/** Pixels of the window with its margins. */
+const WINDOW = 420
+
 /** The window of the field that was clicked, and what its buttons do. */
 export function fieldWindow(screen: MapScreen, farm: FarmFields, editing: OutlineEditing, crops: CropDialog) {
   const { state, fam } = screen
@@ -39,8 +42,18 @@ export function fieldWindow(screen: MapScreen, farm: FarmFields, editing: Outlin
     const view = fam.map.getBounds()?.toJSON()
     if (!place || !view) return
     side.value = place.lng < (view.west + view.east) / 2 ? 'right' : 'left'
+    if (!state.isSmallScreen) return makeRoomBeside((place.lng - view.west) / (view.east - view.west))
     const down = (view.north - place.lat) / (view.north - view.south)
-    if (state.isSmallScreen && down > 0.4) fam.map.panBy(0, (down - 0.25) * fam.mapContainer.clientHeight)
+    if (down > 0.4) fam.map.panBy(0, (down - 0.25) * fam.mapContainer.clientHeight)
+  }
+
+  /** Beside an open panel the window takes most of the map: the place then moves to what is left. */
+  function makeRoomBeside(share: number): void {
+    const width = fam.mapContainer.clientWidth
+    const [x, free] = [share * width, width - WINDOW]
+    if (free < 80) return
+    if (side.value === 'right' && x > free) fam.map.panBy(x - free / 2, 0)
+    if (side.value === 'left' && x < WINDOW) fam.map.panBy(x - width + free / 2, 0)
   }
 
   function close(): void {

@@ -2,12 +2,16 @@ import type { MapAction } from '../../core/data/tables/mapActions.ts'
 import { writeNumber } from '../../core/data/numbers.ts'
 import type { OpenMap } from './openMap.ts'
 import { isLayerOn } from './layerSwitches.ts'
+import { panels } from './parts.ts'
 import { t } from '../../platform/data.ts'
 
 /** What the panel of field tools shows and calls. */
 export interface FieldsPanelData {
   /** How much land is drawn. */
   summary: string
+  /** Tools that other parts bring into this panel. */
+  tools: readonly { name: string; label: string; icon: string }[]
+  onTool: (name: string) => void
   validIn: Date
   onValidInChange: (day: Date) => void
   onReloadFields: () => void
@@ -45,11 +49,13 @@ export interface FieldsPanelData {
   isSnapEnabled: boolean
 }
 
-export function fieldsPanelData({ screen, farm, editing, drawing, askToDivide }: OpenMap): FieldsPanelData {
+export default function fieldsPanelData({ screen, farm, editing, drawing, askToDivide }: OpenMap): FieldsPanelData {
   const { state } = screen
   const { measures } = drawing
   return {
     summary: t('map.summary', { count: state.drawnFields, hectares: writeNumber(state.drawnHectares, 2) }),
+    tools: panels().filter(({ within }) => within === 'fields'),
+    onTool: screen.openPanel,
     validIn: state.validIn,
     onValidInChange(day) {
       if (day.getTime() === state.validIn.getTime()) return

@@ -1,8 +1,31 @@
+import { watch } from 'vue'
 import { currentUser } from '../../accounts/data/users.ts'
+import { areas } from '../../platform/browser.ts'
+import type { OpenMap } from './openMap.ts'
+import { type MapLayer, layers } from './parts.ts'
 
-/** What shows to somebody who has never switched it. */
-const ON_AT_FIRST: Readonly<Record<string, boolean>> = { lpisFields: true, customerFields: true, customObjects: true }
+const isOnAtFirst = (layer: string): boolean =>
+  areas.some(({ map }) => map?.layers?.some(({ name, atFirst }) => name === layer && atFirst))
 
 /** Whether the user wants to see a layer of the map. Reactive. */
-export const isLayerOn = (layer: string): boolean =>
-  currentUser()?.profile?.layers?.[layer] ?? ON_AT_FIRST[layer] ?? false
+export const isLayerOn = (layer: string): boolean => currentUser()?.profile?.layers?.[layer] ?? isOnAtFirst(layer)
+
+/** Those whose switch follows the user to every device. */
+export const keptLayers = (): MapLayer[] => layers().filter(({ atFirst }) => atFirst !== undefined)
+
+/** Shows or hides what an area draws in the layer, unless the map was left meanwhile. */
+export async function showLayer(map: OpenMap, { name, show }: MapLayer, isOn: () => boolean): Promise<void> {
+  const loaded = await show?.()
+  if (loaded && map.screen.isOpen()) await loaded.default(map as never, isOn(), name)
+}
+
+/** Also what was switched on another device is seen at once. */
+export function followLayers(map: OpenMap): void {
+  for (const layer of keptLayers()) {
+    const isOn = () => isLayerOn(layer.name)
+    const follow = (on: boolean, before?: boolean) => {
+      if (on || before) void showLayer(map, layer, isOn).catch(console.error)
+    }
+    watch(isOn, follow, { immediate: true })
+  }
+}

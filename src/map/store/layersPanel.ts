@@ -1,55 +1,63 @@
 import { reactive } from 'vue'
 import { storeLayerVisibility } from '../../accounts/data/users.ts'
-import { endOfDay } from '../../core/data/dates.ts'
-import { CurrentTrackers, Machines, PolledTrackers } from '../data/trackers.ts'
-import { pollingPeriod } from '../data/deviceSettings.ts'
-import type { Layer } from '../library/layers.ts'
-import { isLayerOn } from './layerSwitches.ts'
+import { feedback } from '../../widgets/offers.ts'
+import { isLayerOn, keptLayers, showLayer } from './layerSwitches.ts'
 import type { OpenMap } from './openMap.ts'
+import { type MapLayer, layers } from './parts.ts'
+
+interface LayerRow {
+  name: string
+  /** Key of the text. */
+  label: string
+}
 
 /** What the window of layers shows and calls. */
 export interface LayersPanelData {
+  mainLayers: () => readonly LayerRow[]
   isMainLayerVisible: (key: string) => boolean
   onToggleMainLayer: (key: string) => void
-  /** Pictures that can be laid over the map. */
-  layers: () => readonly Layer[]
+  /** What can be laid over the map for one visit. */
+  layers: () => readonly LayerRow[]
   isLayerShown: (name: string) => boolean
-  /** Gives whether the picture is shown now. */
+  /** Gives whether the layer is shown now. */
   onToggleLayer: (name: string) => boolean
 }
 
-export function layersPanelData(map: OpenMap): LayersPanelData {
-  const { screen, farm } = map
-  const { state, fam, library } = screen
-  const pictures = fam.getLayersControl()
-  const shown = reactive<Record<string, boolean>>({ ...pictures.layersStates })
+const shownOn = new WeakMap<OpenMap, Record<string, boolean>>()
 
-  /** The user's own records follow him to every device, so the switch is stored first and the map follows. */
-  function onToggleMainLayer(key: string): void {
-    const on = !isLayerOn(key)
-    storeLayerVisibility(key, on)
-    const isOn = (other: string) => (other === key ? on : isLayerOn(other))
-    if (key === 'lpisFields') {
-      if (!on) farm.control.hideAllFieldPolygons()
-      // fields that were never loaded are loaded by the screen itself
-      else if (state.fieldsLoaded) farm.control.showAllFieldPolygons()
-    } else if (key === 'customerFields') {
-      if (on) farm.control.showCustomerFieldsPolygon()
-      else farm.control.hideCustomerFieldsPolygon()
-    } else if (key === 'fieldNameLabels' || key === 'fieldLabels')
-      void farm.control.updateFieldLabels(endOfDay(state.validIn), isOn('fieldNameLabels'), isOn('fieldLabels'))
-    else if (key === 'machineLabels') {
-      const trackers = pollingPeriod(screen.getMapSettings()) ? PolledTrackers : CurrentTrackers
-      for (const machine of Machines.find({}).fetch())
-        map.machines.value?.map.updateMachineIcon(machine, trackers, { noLegend: !on })
-    }
+export default function layersPanelData(map: OpenMap): LayersPanelData {
+  const pictures = map.screen.fam.getLayersControl()
+  const shown = shownOn.get(map) ?? reactive<Record<string, boolean>>({ ...pictures.layersStates })
+  shownOn.set(map, shown)
+  const drawn = (): MapLayer[] => layers().filter(({ atFirst }) => atFirst === undefined)
+
+  /** The table says where each one stands, also those that an area draws by itself. */
+  function rows(): LayerRow[] {
+    const table = map.screen.library.Layers.array.filter(({ adminOnly }) => !adminOnly)
+    const known = table.filter(({ name, wmsUrl }) => wmsUrl || drawn().some(layer => layer.name === name))
+    return [...known, ...drawn().filter(({ name }) => !table.some(row => row.name === name))]
+  }
+
+  function onToggleLayer(name: string): boolean {
+    const layer = drawn().find(each => each.name === name)
+    if (!layer) return (shown[name] = pictures.toggleLayer(name))
+    const on = (shown[name] = !shown[name])
+    showLayer(map, layer, () => !!shown[name]).catch((failure: unknown) => {
+      console.warn(failure)
+      if (shown[name] !== on) return
+      shown[name] = !on
+      feedback('map.layerFailed', 4000)
+    })
+    return on
   }
 
   return {
+    mainLayers: keptLayers,
     isMainLayerVisible: isLayerOn,
-    onToggleMainLayer,
-    layers: () => library.Layers.array.filter(({ wmsUrl, adminOnly }) => wmsUrl && !adminOnly),
+    // the choice is the user's own record, and whoever draws the layer follows it
+    onToggleMainLayer: name => storeLayerVisibility(name, !isLayerOn(name)),
+    layers: rows,
     isLayerShown: name => shown[name] ?? false,
-    onToggleLayer: name => (shown[name] = pictures.toggleLayer(name)),
+    onToggleLayer,
   }
 }

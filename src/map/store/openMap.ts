@@ -4,6 +4,7 @@ import { cropDialog } from './cropDialog.ts'
 import { drawing as startDrawing } from './drawing.ts'
 import { farmFields } from './farmFields.ts'
 import { fieldWindow } from './fieldWindow.ts'
+import { followLayers } from './layerSwitches.ts'
 import { type LiveMachines, liveMachines } from './liveMachines.ts'
 import { outlineEditing } from './outlineEditing.ts'
 import { type MapLibrary, openScreen } from './screen.ts'
@@ -27,19 +28,15 @@ export function openMap(library: MapLibrary) {
     draws => draws && machines.value?.unfocus(),
   )
 
-  // pictures over the map are the choice of one visit
-  screen.onLeave(() => {
-    const pictures = screen.fam.getLayersControl()
-    for (const [name, shown] of Object.entries(pictures.layersStates)) if (shown) pictures.hideLayer(name)
-  })
-
   const asksToDivide = ref(false)
   /** Asked only when there is something to divide. */
   function askToDivide(): void {
     if ((screen.fam.getFieldEditControl().getNewPolygons()?.length ?? 0) > 1) asksToDivide.value = true
     else feedback('packages.ui-map.pages.Map_page.alerts.failedToLoadNewLandAreas', 6000)
   }
-  return { screen, farm, editing, drawing, crops, field, machines, showMachines, asksToDivide, askToDivide }
+  const map = { screen, farm, editing, drawing, crops, field, machines, showMachines, asksToDivide, askToDivide }
+  followLayers(map)
+  return map
 }
 
 export type OpenMap = ReturnType<typeof openMap>

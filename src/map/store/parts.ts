@@ -1,71 +1,67 @@
-import { shallowReactive } from 'vue'
-import type { Component } from 'vue'
-import type { Permission } from '../../platform/data.ts'
+import { type Component, defineAsyncComponent, type FunctionalComponent, h } from 'vue'
+import { type Area, areas } from '../../platform/browser.ts'
+import { type Permission, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import type { OpenMap } from './openMap.ts'
-import type { FieldOnMap } from './screen.ts'
 
-type Lazy = () => Promise<{ default: Component }>
-type Props = (map: OpenMap) => object
+type Slots = NonNullable<Area['map']>
+type Slot<Name extends keyof Slots> = Extract<Slots[Name], readonly unknown[] | undefined>
+type Each<Name extends keyof Slots> = NonNullable<Slot<Name>>[number]
 
-interface Part {
-  name: string
-  /** Key of the text. */
-  label: string
-  icon: string
-  component: Lazy
-  props?: Props
-  /** Any of these; company administrators may all. */
-  may?: readonly Permission[]
+export type MapPanel = Each<'panels'>
+export type MapWindow = Each<'windows'>
+export type MapPart = Each<'bottomPanels'>
+export type MapLayer = Each<'layers'>
+export type FieldAction = Each<'fieldActions'>
+type OtherSearch = Each<'searches'>
+/** One thing that such a search has found. */
+export type MapFinding = Awaited<ReturnType<Awaited<ReturnType<OtherSearch['find']>>['default']>>[number]
+
+interface Offered {
+  may?: Permission | readonly Permission[]
+  order?: number
+}
+const mayUse = ({ may }: Offered): boolean => !may || [may].flat().some(each => userIsInRoleOrIsCompanyAdmin(each))
+
+/** What all areas bring of a kind and this user may use, in its order. */
+function brought<Part extends object>(of: (slots: Slots) => readonly Part[] | undefined): Part[] {
+  const all = areas.flatMap(({ map }) => (map && of(map)) ?? [])
+  return all.filter(mayUse).sort((one: Offered, other: Offered) => (one.order ?? 0) - (other.order ?? 0))
 }
 
-/** A tool with a side panel. */
-export type PanelPart = Part
-/** A floating dialog with a button in the map's corner. */
-export interface DialogPart extends Part {
-  /** Opened by other parts alone. */
-  noButton?: boolean
-  onClose?: (map: OpenMap) => void
+export const panels = (): MapPanel[] => brought(({ panels }) => panels)
+export const bottomPanels = (): MapPart[] => brought(({ bottomPanels }) => bottomPanels)
+export const windows = (): MapWindow[] => brought(({ windows }) => windows)
+export const bareWindows = (): MapPart[] => brought(({ bareWindows }) => bareWindows)
+export const layers = (): MapLayer[] => brought(({ layers }) => layers)
+export const fieldActions = (): FieldAction[] => brought(({ fieldActions }) => fieldActions)
+export const searches = (): OtherSearch[] => brought(({ searches }) => searches)
+
+/** Each area begins by itself: one that fails leaves the map to the others. */
+export function startParts(map: OpenMap): void {
+  for (const { name, map: slots } of areas)
+    slots
+      ?.start?.()
+      .then(({ default: start }) => map.screen.isOpen() && start(map as never))
+      .catch((failure: unknown) => console.error(`The map goes without ${name}:`, failure))
 }
 
-/** What can be done with a field, beside what its window does by itself. */
-export interface FieldAction {
-  name: string
-  label: string
-  icon: string
-  may?: readonly Permission[]
-  run: (map: OpenMap, field: FieldOnMap) => unknown
+const made = new WeakMap<MapPart, Component>()
+
+/** The part as a component that takes the open map and nothing else. */
+export function componentOf(part: MapPart): Component {
+  const known = made.get(part) ?? lazily(part)
+  made.set(part, known)
+  return known
 }
 
-export interface MapParts {
-  panels?: readonly PanelPart[]
-  dialogs?: readonly DialogPart[]
-  fieldActions?: readonly FieldAction[]
-  /** Runs each time the map screen opens; what it puts on the map goes in `map.screen.onLeave`. */
-  start?: (map: OpenMap) => void
-}
-
-export const panels = shallowReactive<PanelPart[]>([])
-export const dialogs = shallowReactive<DialogPart[]>([])
-export const fieldActions = shallowReactive<FieldAction[]>([])
-export const starts = shallowReactive<((map: OpenMap) => void)[]>([])
-
-/** The order of the tools, whoever brings them. */
-const ORDER = ['search', 'fields', 'machines', 'tracks', 'sensors']
-const place = ({ name }: { name: string }) => (ORDER.indexOf(name) + ORDER.length + 1) % (ORDER.length + 1)
-
-function put<T extends { name: string }>(list: T[], added: readonly T[] = []): void {
-  for (const part of added) {
-    const there = list.findIndex(({ name }) => name === part.name)
-    if (there < 0) list.push(part)
-    else list[there] = part
-  }
-}
-
-/** Adds a tool, a dialog or an action to the map screen; one of the same name takes the former one's place. */
-export function addToMap({ panels: tools, dialogs: windows, fieldActions: actions, start }: MapParts): void {
-  put(panels, tools)
-  panels.sort((one, other) => place(one) - place(other))
-  put(dialogs, windows)
-  put(fieldActions, actions)
-  if (start) starts.push(start)
-}
+const lazily = ({ component, props }: MapPart): Component =>
+  defineAsyncComponent({
+    async loader() {
+      const [{ default: shown }, given] = await Promise.all([component(), props?.()])
+      const part: FunctionalComponent<{ map: OpenMap }> = ({ map }) => h(shown, given?.default(map as never))
+      part.props = ['map']
+      return part
+    },
+    // a weak signal in the field
+    onError: (_, again, fail, attempts) => (attempts < 4 ? setTimeout(again, attempts * 1000) : fail()),
+  })

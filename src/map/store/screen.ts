@@ -15,6 +15,8 @@ const isNarrow = () => window.innerWidth < 600
 const atStart = () => ({
   /** The tool whose side panel is open, or "closed". */
   activePanel: 'closed',
+  /** What lies below the map, or "closed". */
+  activeBottomPanel: 'closed',
   /** Floating dialogs in the order in which they were opened. */
   activeModals: [] as string[],
   lastClickedModal: '',
@@ -27,6 +29,8 @@ const atStart = () => ({
   fieldsValidIn: new Date(),
   fieldsLoaded: false,
   fieldsFetchFinished: false,
+  /** Not all fields have come; what is drawn is not the whole farm. */
+  fieldsMissing: false,
   /** How far a running load has come, in percent; 0 when none runs. */
   fieldCounter: 0,
   /** Hectares of all fields that are drawn. */
@@ -71,10 +75,12 @@ export function openScreen(library: MapLibrary) {
     state,
     observableStatePanel,
     getMapSettings,
+    /** Until the page is left; what was asked for before and arrives later must not touch the map any more. */
+    isOpen: (): boolean => leaveOpen === screen.leave,
     /** Runs when the page is left, the latest first. */
     onLeave: (work: () => void) => void leaving.push(work),
     leave(): void {
-      if (leaveOpen !== screen.leave) return
+      if (!screen.isOpen()) return
       leaveOpen = () => {}
       leaving.splice(0).reverse().forEach(runSafely)
       fam.removeAllMapObjects()
@@ -83,6 +89,17 @@ export function openScreen(library: MapLibrary) {
 
     openPanel(panel: string): void {
       state.activePanel = panel
+      tellOfMove()
+    },
+
+    /** Takes the place of the one before; on a narrow window also that of the side panel. */
+    openBottomPanel(panel: string): void {
+      state.activeBottomPanel = panel
+      if (state.isSmallScreen) state.activePanel = 'closed'
+      tellOfMove()
+    },
+    closeBottomPanel(): void {
+      state.activeBottomPanel = 'closed'
       tellOfMove()
     },
 

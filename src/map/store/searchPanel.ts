@@ -1,0 +1,40 @@
+import { loadMapSearchResults, type MapSearch, newSearch } from './fieldSearch.ts'
+import type { OpenMap } from './openMap.ts'
+import { type MapFinding, searches } from './parts.ts'
+
+/** Things of one kind that were found beside the fields. */
+export interface FoundThings {
+  name: string
+  /** Key of the text. */
+  label: string
+  found: readonly MapFinding[]
+}
+
+/** What the panel of the search is given. */
+export default function searchPanelData(map: OpenMap) {
+  const { farm, screen } = map
+  let asked: MapSearch = newSearch()
+  return {
+    onSearch(text?: string) {
+      asked = newSearch(text, screen.state.fieldsValidIn)
+      return loadMapSearchResults(asked)
+    },
+    onLoadMore() {
+      asked = { ...asked, skip: asked.skip + asked.limit }
+      return loadMapSearchResults(asked)
+    },
+    onItemClick({ _id }: { _id: string }) {
+      farm.focus(_id)
+      farm.point(_id)
+    },
+    /** One kind that can't be searched now doesn't hide the others. */
+    async onSearchOthers(text = ''): Promise<FoundThings[]> {
+      const asking = searches().map(async ({ name, label, find }) => {
+        const { default: search } = await find()
+        return { name, label, found: await search(map as never, text) }
+      })
+      const answers = await Promise.allSettled(asking)
+      return answers.flatMap(answer => (answer.status === 'fulfilled' && answer.value.found.length ? answer.value : []))
+    },
+  }
+}
