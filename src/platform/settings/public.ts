@@ -10,6 +10,8 @@ export interface PublicSettings {
   /** Short videos for farmers, the app in its store, and where an old browser is renewed; an empty one isn't offered. */
   webinarsUrl: string
   phoneAppUrl: string
+  /** The same on the map, beside the work that each shows. */
+  fieldVideos: { fieldSplit: string; fieldEdit: string; fieldEdit2: string }
   /** The package of the field navigation's app; without one the phone's menu doesn't offer it. */
   naviPackage: string
   newerBrowserUrl: string

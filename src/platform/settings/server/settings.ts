@@ -46,6 +46,11 @@ export const settings = {
     supportUrl: env.SUPPORT_URL || '',
     webinarsUrl: env.WEBINARS_URL || '',
     phoneAppUrl: env.PHONE_APP_URL || '',
+    fieldVideos: {
+      fieldSplit: env.VIDEO_FIELD_SPLIT || '',
+      fieldEdit: env.VIDEO_FIELD_EDIT || '',
+      fieldEdit2: env.VIDEO_FIELD_EDIT_2 || '',
+    },
     naviPackage: env.NAVI_PACKAGE || '',
     newerBrowserUrl: env.NEWER_BROWSER_URL || 'https://browser-update.org/cs/update.html',
     termsUrl: env.TERMS_URL || '',
