@@ -11,6 +11,14 @@ const dialogs = {
   StoresScheduledMovesDialog: () => import('./ui/StoresScheduledMovesDialog.vue'),
 } satisfies Area['dialogs']
 
+/** The toolbars of lists find them by these names. */
+const components: Area['components'] = {
+  ItemMovesFilters: () => import('./ui/ItemMovesFilters.vue'),
+  ItemMovesSelectedFilters: () => import('./ui/selectedFilters.ts'),
+  StoreItemsFilters: () => import('./ui/StoreItemsFilters.vue'),
+  StoreItemsSelectedFilters: () => import('./ui/selectedFilters.ts'),
+}
+
 declare module 'vue' {
   interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
 }
@@ -18,6 +26,7 @@ declare module 'vue' {
 export default area({
   name: 'stores',
   dialogs,
+  components,
   routes: [
     {
       name: 'stores.list',
@@ -36,6 +45,8 @@ export default area({
       parent: 'stores.list',
       layout: 'Darker_background_layout',
       may: 'stores.view',
+      page: () => import('./ui/StoreItemDetailPage.vue'),
+      stores: ['storesStore', 'storeItemDetailStore', 'suppliersStore'],
     },
     {
       name: 'store.detail',
@@ -44,9 +55,13 @@ export default area({
       parent: 'stores.list',
       layout: 'Darker_background_layout',
       may: 'stores.view',
+      page: () => import('./ui/StoreDetailPage.vue'),
+      stores: ['storesStore', 'storeDetailStore', 'suppliersStore'],
     },
   ],
   stores: {
+    storeDetailStore: () => import('./store/storeDetailStore.ts'),
+    storeItemDetailStore: () => import('./store/storeItemDetailStore.ts'),
     storesListStore: () => import('./store/storesListStore.ts'),
     storesStore: () => import('./store/storesStore.ts'),
     suppliersStore: () => import('./store/suppliersStore.ts'),

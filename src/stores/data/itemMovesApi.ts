@@ -1,9 +1,22 @@
+import { PaginationSchema } from '../../core/data/schemas/defs.ts'
 import { as, date, type Input, list, method, record, text } from '../../platform/data.ts'
 import { type ItemMove, ItemMoveFiltersSchema } from './itemMoves.ts'
+import type { ItemMovesFeatures } from './moveFigures.ts'
 import { SEE_CARDS, SEE_MOVES } from './permissions.ts'
 import type { ItemMoveForm } from './schemas/itemMoves.ts'
 import type { StoreItem } from './storeItems.ts'
 import { asHeld, onlyId } from './stores.ts'
+
+/** A page of a card's moves, and what all that the filters leave come to. */
+export interface ItemMovesFound {
+  itemMoves: ItemMove[]
+  totalItems: number
+  amount: number
+  price: number
+  features: ItemMovesFeatures
+  /** Each crop that they come from, once. */
+  crop_areas: NonNullable<ItemMove['crop_areas']>
+}
 
 const reading = { clean: true, may: SEE_MOVES, on: 'server' } as const
 
@@ -34,6 +47,12 @@ export const ItemMovesApi = {
     args: [record({ store_item_id: text(), filters: ItemMoveFiltersSchema.optional() })],
     ...reading,
     gives: as<ItemMove[]>(),
+  }),
+  /** A tank of diesel has tens of thousands: a screen shows them by pages, sorted by any of its columns. */
+  getItemMovesPage: method('Orvana_ItemMoves_GetItemMovesPage', {
+    args: [PaginationSchema.extend({ store_item_id: text(), filters: ItemMoveFiltersSchema.optional() })],
+    ...reading,
+    gives: as<ItemMovesFound>(),
   }),
   getItemMovesForStores: method('Orvana_ItemMoves_GetItemMovesForStores', {
     args: [record({ stores: list(text()), dateFrom: date().optional(), dateTo: date().optional() })],

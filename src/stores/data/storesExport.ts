@@ -1,30 +1,19 @@
 import { formatDateShort } from '../../core/data/formatting.ts'
 import { round } from '../../core/data/numbers.ts'
 import { t } from '../../platform/data.ts'
+import { exportLine as line } from './exportLines.ts'
 import { type ItemMove, ItemMoves } from './itemMoves.ts'
+import { changeOf, priceOf } from './moveFigures.ts'
 import type { StoreItem } from './storeItems.ts'
-
-type Cell = string | number | null | undefined
-
-/** Spreadsheets take such a line apart at each ";" and line end, whatever the quotes say. */
-const cell = (value: Cell): string =>
-  `"${String(value ?? '')
-    .replaceAll('"', '')
-    .replace(/\s*[\r\n]+\s*/g, ' ')
-    .replaceAll(';', ',')}";`
-const line = (...cells: Cell[]): string => `${cells.map(cell).join('')}\n`
 
 const SEPARATOR = `\n${line('------------')}\n`
 
-const changeOf = ({ amount, direction }: ItemMove): number => (amount ? amount * direction : 0)
 const orNothing = (value: number | undefined): number | undefined => value || undefined
 
 function moveRow(move: ItemMove): string {
-  const change = changeOf(move)
-  const price = round(change * (move.unit_price ?? 0) * -1, 2)
   return line(
-    ...[formatDateShort(move.date), change, ItemMoves.getTypesOptionLabel(move.type), move.note],
-    ...[orNothing(price), orNothing(move.unit_price), move.receipt_id],
+    ...[formatDateShort(move.date), changeOf(move), ItemMoves.getTypesOptionLabel(move.type), move.note],
+    ...[orNothing(priceOf(move)), orNothing(move.unit_price), move.receipt_id],
   )
 }
 

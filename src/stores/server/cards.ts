@@ -8,7 +8,7 @@ import { productField, type StoreItem, StoreItems } from '../data/storeItems.ts'
 import { type CardWanted, StoreItemsApi } from '../data/storeItemsApi.ts'
 import { Stores } from '../data/stores.ts'
 import type { ItemMoveType } from '../data/tables/types.ts'
-import { entered, mustBeOwn } from './entered.ts'
+import { entered, mustBeOwn, mustBeUnchanged } from './entered.ts'
 
 type Id = string | null | undefined
 
@@ -36,6 +36,7 @@ export function createOrUpdateStoreItem(given: unknown): string {
   // 5 t would turn into 5 kg
   if (card.unit !== before.unit && ItemMoves.find({ store_item_id: before._id }).count())
     throw new Failure(422, 'stores.refusals.unitStays')
+  mustBeUnchanged(before, given, values)
   StoreItems.change(before._id, { $set: values })
   return before._id
 }

@@ -1,4 +1,12 @@
-import { type AnyRecord, Failure, type Input, owned, type SchemaError, type Selector } from '../../platform/data.ts'
+import {
+  type AnyRecord,
+  Failure,
+  type Input,
+  owned,
+  type SchemaError,
+  type Selector,
+  unchangedSince,
+} from '../../platform/data.ts'
 
 interface Form extends AnyRecord {
   partial(): AnyRecord
@@ -16,6 +24,13 @@ export function entered<F extends Form>(form: F, given: unknown): Partial<Input<
     const { reason, details } = fault as SchemaError
     throw new Failure(501, reason, details)
   }
+}
+
+/** Forms send in `then` what the fields were when they were opened. */
+export function mustBeUnchanged(current: { _id: string }, given: unknown, values: object): void {
+  const { then = {} } = given as { then?: Record<string, unknown> }
+  const known = Object.entries(then).filter(([name]) => name in values)
+  unchangedSince(current, Object.fromEntries(known), values)
 }
 
 interface Findable {

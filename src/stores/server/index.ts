@@ -1,6 +1,8 @@
 import './cards.ts'
+import './largeSample.ts'
 import './ledger.ts'
 import './merging.ts'
+import './movePages.ts'
 import './moves.ts'
 import './publications.ts'
 import './sample.ts'

@@ -5,6 +5,7 @@ import { endOfDay } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import type { ItemMove } from '../data/itemMoves.ts'
+import type { ItemMovesFound } from '../data/itemMovesApi.ts'
 import type { StoreItem } from '../data/storeItems.ts'
 import type { StoreItemStats } from '../data/storeItemsApi.ts'
 import './index.ts'
@@ -166,6 +167,38 @@ test('a saved card keeps its stock, an emptied field is emptied, and what the sc
   expect(after).toMatchObject({ current_amount: 5, user_id: jana.userId })
   expect(after.note).toBeUndefined()
   expect(after).not.toHaveProperty('stats')
+})
+
+test('who saves what a colleague has changed meanwhile is told, and wins once he has seen it', async () => {
+  const card = await addCard(await addStore('Společný'), { note: 'u vrat' })
+  const save = (more: object) => jana.call('Orvana_StoreItems_SubmitStoreItem', { _id: card, ...more })
+  await save({ note: 'vzadu', then: { note: 'u vrat' } })
+  await save({ name: 'Močovina 46', then: { name: 'Močovina' } })
+  const late = save({ note: 'nahoře', then: { note: 'u vrat' } })
+  await expect(late).rejects.toMatchObject({ error: 'common.changedMeanwhile', details: { fields: ['note'] } })
+  await save({ note: 'nahoře' })
+  expect((await cards()).find(each => each._id === card)).toMatchObject({ note: 'nahoře', name: 'Močovina 46' })
+})
+
+test('a card’s moves come by pages in any order, with the sums of all that the filters leave', async () => {
+  const card = await addCard(await addStore('Po stránkách'))
+  const day = (date: number) => ({ date: new Date(2024, 4, date, 12) })
+  await move(card, 1, 10, { type: 'buy', unit_price: 500, ...day(1) })
+  await move(card, -1, 4, { type: 'sell', unit_price: 600, ...day(3) })
+  await move(card, -1, 1, { type: 'use', note: 'na zkoušku', ...day(2) })
+  const page = async (more: object) => {
+    const asked = { store_item_id: card, itemsPerPage: 2, ...more }
+    const { itemMoves, ...sums } = await jana.call<ItemMovesFound>('Orvana_ItemMoves_GetItemMovesPage', asked)
+    return [itemMoves.map(({ direction, amount }) => direction * amount), sums.totalItems, sums.amount, sums.price]
+  }
+  expect(await page({})).toEqual([[-4, -1], 3, 5, -2600])
+  expect(await page({ page: 2 })).toEqual([[10], 3, 5, -2600])
+  expect(await page({ sortBy: ['price'], sortDesc: [true] })).toEqual([[-4, -1], 3, 5, -2600])
+  expect(await page({ sortBy: ['typeText'], sortDesc: [false] })).toEqual([[10, -4], 3, 5, -2600])
+  expect(await page({ filters: { dateFrom: day(2).date } })).toEqual([[-4, -1], 2, -5, 2400])
+  const karel = await server.person('cizi@statek.cz')
+  const foreign = { store_item_id: card }
+  expect(await karel.call('Orvana_ItemMoves_GetItemMovesPage', foreign)).toMatchObject({ itemMoves: [], amount: 0 })
 })
 
 test('what can’t be booked is refused with a sentence, and nothing is booked', async () => {

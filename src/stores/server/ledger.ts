@@ -36,21 +36,24 @@ export const monthOf = (day: Date): Date => new Date(day.getFullYear(), day.getM
 
 type Entry = readonly [move: ItemMove, times: 1 | -1]
 
-function post(...entries: Entry[]): void {
+/** Enters moves in the sums, or with -1 takes them out. */
+export function post(entries: readonly Entry[]): void {
   const grouped = (keyOf: (move: ItemMove) => string) => {
     const sums = new Map<string, Stock & { move: ItemMove }>()
     for (const [move, times] of entries) {
       const key = keyOf(move)
       sums.set(key, { ...add(sums.get(key), stockOf(move), times), move })
     }
-    return [...sums.values()].filter(({ amount, price }) => amount || price)
+    return [...sums.values()]
   }
+  // written also when the sum stays: by that the screens learn of another note or type
   for (const { move, ...change } of grouped(({ store_item_id }) => store_item_id)) {
     const card = StoreItems.findOne(move.store_item_id)
     const { amount, price } = add({ amount: card?.current_amount ?? 0, price: card?.current_price ?? 0 }, change)
     StoreItems.direct.update(card?._id, { $set: { current_amount: amount, current_price: price } })
   }
   for (const { move, ...change } of grouped(each => `${each.store_item_id} ${monthOf(each.date).getTime()}`)) {
+    if (!change.amount && !change.price) continue
     const of = { store_item_id: move.store_item_id, month: monthOf(move.date) }
     const known = Turnovers.findOne(of)
     if (known) Turnovers.update(known._id, { $set: { ...add(known, change) } })
@@ -61,9 +64,14 @@ function post(...entries: Entry[]): void {
 ItemMoves.before.insert.push(draft => void (draft.amount = exactAmount(draft.amount ?? 0)))
 ItemMoves.before.update.push(draft => void (draft.amount = exactAmount(draft.amount ?? 0)))
 
-ItemMoves.after.insert.push(move => post([move, 1]))
-ItemMoves.after.update.push((move, before) => post([before, -1], [move, 1]))
-ItemMoves.after.remove.push(move => post([move, -1]))
+ItemMoves.after.insert.push(move => post([[move, 1]]))
+ItemMoves.after.update.push((move, before) =>
+  post([
+    [before, -1],
+    [move, 1],
+  ]),
+)
+ItemMoves.after.remove.push(move => post([[move, -1]]))
 
 // whoever saves a card holds an older sum
 StoreItems.before.insert.push(draft => void Object.assign(draft, { current_amount: 0, current_price: 0 }))

@@ -7,7 +7,7 @@ import { ItemMoveForm } from '../data/schemas/itemMoves.ts'
 import { StoreItems } from '../data/storeItems.ts'
 import { Suppliers } from '../data/suppliers.ts'
 import { liveCard } from './cards.ts'
-import { entered, mustBeOwn, mustBePositive } from './entered.ts'
+import { entered, mustBeOwn, mustBePositive, mustBeUnchanged } from './entered.ts'
 import { writeBack } from './work/writeBack.ts'
 
 export function createOrUpdateItemMove(given: unknown): string {
@@ -24,6 +24,7 @@ export function createOrUpdateItemMove(given: unknown): string {
   const moved = move.store_item_id !== before.store_item_id || move.direction !== before.direction
   // the next change of the work would move it back
   if (before.activity_id && moved) throw new Failure(422, 'stores.refusals.moveOfWork')
+  mustBeUnchanged(before, given, values)
   ItemMoves.change(before._id, { $set: values })
   if (move.amount !== before.amount) writeBack(ItemMoves.findOne(before._id)!)
   return before._id

@@ -5,7 +5,7 @@ import { ItemMoves } from '../data/itemMoves.ts'
 import { StoreScheduledMoveRuleForm } from '../data/schemas/storeScheduledMoveRules.ts'
 import { dueDates, StoreScheduledMoveRules, StoreScheduledMoveRulesApi } from '../data/storeScheduledMoveRules.ts'
 import { liveCard } from './cards.ts'
-import { entered, mustBePositive } from './entered.ts'
+import { entered, mustBePositive, mustBeUnchanged } from './entered.ts'
 
 /** Books what a rule has due by the end of the day. The rule knows how far it is, in the same transaction. */
 function book(ruleId: string, today: Date): void {
@@ -47,6 +47,7 @@ export function createOrUpdateStoreScheduledMoveRule(given: unknown): string {
   const { booked_to } = before
   const isOtherPlan = !same([rule.date, rule.repeat_type], [before.date, before.repeat_type])
   const anew = booked_to && booked_to < yesterday && isOtherPlan && { booked_to: yesterday }
+  mustBeUnchanged(before, given, values)
   StoreScheduledMoveRules.change(before._id, { $set: { ...values, ...anew } })
   return before._id
 }

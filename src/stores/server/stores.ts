@@ -6,12 +6,14 @@ import { StoreItems } from '../data/storeItems.ts'
 import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { Stores, StoresApi } from '../data/stores.ts'
 import { StoreScheduledMoveRules } from '../data/storeScheduledMoveRules.ts'
-import { entered } from './entered.ts'
+import { liveStore } from './cards.ts'
+import { entered, mustBeUnchanged } from './entered.ts'
 
 export function createOrUpdateStore(given: unknown): string {
   const { _id, ...values } = entered(StoreForm, given)
   if (!_id) return Stores.insert(values as Input<typeof StoreForm>)
-  Stores.change(ownedAlive(_id), { $set: values })
+  mustBeUnchanged(liveStore(_id), given, values)
+  Stores.change(_id, { $set: values })
   return _id
 }
 

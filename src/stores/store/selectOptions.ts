@@ -9,6 +9,10 @@ export interface Option {
   [more: string]: unknown
 }
 
+/** Most lists come as choices, that of the machines as their records. */
+export const asOption = (given: Option | { _id: string; name?: string }): Option =>
+  'value' in given ? given : { text: given.name ?? '', value: given._id }
+
 /** Lists that are known here, by the actions that fill them. */
 export const localOptions = {
   fetchStoreItemTypesOptions: { storeItemTypes: StoreItems.getStoreItemTypesOptions },

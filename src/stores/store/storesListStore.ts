@@ -118,6 +118,8 @@ const storesListStore: Module<StoresListState, unknown> = {
 
     /** Another day: the cards stay, their amounts change. */
     async updateStoresStats({ state: current, commit, dispatch }) {
+      // a load that is under way would be dropped, and with it what it brings
+      if (current.fetchingData) return void (await dispatch('fetchData'))
       commit('updateField', { path: 'fetchingData', value: true })
       await asking(StoreItemsApi.getStats.call({ date_to: dayOf(current) }), stats => {
         const renewed = (items: ListedItem[]) => items.map(item => withStats(item, stats))

@@ -10,7 +10,7 @@ import { StoresApi } from '../data/stores.ts'
 import { StoreScheduledMoveRulesApi } from '../data/storeScheduledMoveRules.ts'
 import { fieldPaths } from './fieldPaths.ts'
 import { noteRefusal } from './refusals.ts'
-import { emptyOptions, localOptions, type Option, serverOptions, type ServerKey } from './selectOptions.ts'
+import { asOption, emptyOptions, localOptions, type Option, serverOptions, type ServerKey } from './selectOptions.ts'
 
 const state = () => ({ selectOptions: emptyOptions() })
 export type StoresState = ReturnType<typeof state>
@@ -171,13 +171,14 @@ const storesStore: Module<StoresState, unknown> = {
       if (list ? list.every(known) : selectOptions[key].allItems) return []
       const set = (member: string, value: unknown) => commit('updateField', { path: at(key, member), value })
       set('fetching', true)
-      const found = await answered(call(promise, list ? { list } : {}) as Promise<Option[]>)
+      const found = await answered(call(promise, list ? { list } : {}) as Promise<Parameters<typeof asOption>[0][]>)
+      const options = (found?.answer ?? []).map(asOption)
       if (found && list) {
         const { items } = selectOptions[key]
-        set('items', [...items, ...found.answer.filter(({ value }) => !items.some(item => item.value === value))])
+        set('items', [...items, ...options.filter(({ value }) => !items.some(item => item.value === value))])
       } else if (found) {
         set('allItems', true)
-        set('items', found.answer)
+        set('items', options)
       }
       set('fetching', false)
       return found ? selectOptions[key].items : []

@@ -1,9 +1,9 @@
 import { computed, type ComputedRef } from 'vue'
 import { useStore } from 'vuex'
 import type { Choice } from '../../platform/data.ts'
-import type { Option, ServerKey } from '../store/selectOptions.ts'
+import type { emptyOptions, Option } from '../store/selectOptions.ts'
 
-type Key = ServerKey | 'itemMovesTypesIn' | 'itemMovesTypesOut' | 'storeItemTypes' | 'fuels'
+type Key = Exclude<keyof ReturnType<typeof emptyOptions>, 'ruleRepeatTypes'>
 
 /** The lists that the screens of warehouses share, as the inputs of forms take them. */
 export function useSelectOptions() {

@@ -1,0 +1,119 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openPage, startFarm } from './help/farm.ts'
+import { readSheet } from './help/sheet.ts'
+
+const farm = await startFarm()
+
+const UREA = 'Močovina 46'
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const amount = (page: Page) => page.getByRole('textbox', { name: 'Množství' })
+const store = (page: Page, name: string) => page.getByRole('region', { name, exact: true })
+const item = (page: Page, of: string, name: string) =>
+  store(page, of)
+    .getByRole('listitem')
+    .filter({ has: page.getByRole('link', { name, exact: true }) })
+
+const readNumber = (text: string) => Number(text.replace(/[^\d,-]/g, '').replace(',', '.'))
+const shown = async (page: Page, of: string, name: string) =>
+  readNumber(await item(page, of, name).locator('.unit-number').innerText())
+/** Waits until the open grid says so; whole tonnes stand there. */
+const shows = (page: Page, of: string, name: string, tonnes: number) =>
+  item(page, of, name)
+    .locator('.unit-number', { hasText: new RegExp(`^${tonnes}\\s*t$`) })
+    .waitFor()
+
+async function choose(page: Page, field: string, option: string) {
+  await page.getByRole('combobox', { name: field, exact: true }).click()
+  await page.getByRole('option', { name: option, exact: true }).click()
+}
+async function receive(page: Page, name: string, tonnes: string) {
+  await button(page, `Přidat příjem: ${name}`).click()
+  await amount(page).fill(tonnes)
+  await button(page, 'Vytvořit').click()
+  await page.getByText('Pohyb byl přidán.').waitFor()
+}
+
+test('what is received, moved and merged shows in a colleague’s open grid, and the export agrees', async () => {
+  const colleague = await openPage(farm, { as: 'storekeeper', path: '/sklady/' })
+  const page = await openPage(farm, { as: 'farmer', path: '/sklady/' })
+  await item(colleague, 'Sklad hnojiv', UREA).waitFor()
+  const before = await shown(colleague, 'Sklad hnojiv', UREA)
+
+  await receive(page, UREA, '5')
+  await shows(colleague, 'Sklad hnojiv', UREA, before + 5)
+
+  await button(page, `Nabídka karty ${UREA}`).click()
+  await page.getByText('Převést do jiného skladu').click()
+  await choose(page, 'Do skladu', 'Sýpka')
+  await amount(page).fill('2')
+  await button(page, 'Převést').click()
+  await shows(colleague, 'Sýpka', UREA, 2)
+  await shows(colleague, 'Sklad hnojiv', UREA, before + 3)
+
+  await page.getByRole('link', { name: 'Sklad hnojiv' }).click()
+  await button(page, 'Přidat skladovou kartu').click()
+  await choose(page, 'Typ', 'Hnojivo')
+  await choose(page, 'Jednotka', 't')
+  await page.getByLabel('Název').fill('Močovina podruhé')
+  await button(page, 'Vytvořit').click()
+  await receive(page, 'Močovina podruhé', '1')
+  await shows(colleague, 'Sklad hnojiv', 'Močovina podruhé', 1)
+  await button(page, 'Nabídka karty Močovina podruhé').click()
+  await page.getByText('Sloučit s jinou kartou').click()
+  await button(page, 'Pokračovat').click()
+  await page.getByRole('dialog').getByRole('row', { name: UREA }).click()
+  await button(page, 'Pokračovat').click()
+  await button(page, 'Potvrdit').click()
+  await shows(colleague, 'Sklad hnojiv', UREA, before + 4)
+  expect(await item(colleague, 'Sklad hnojiv', 'Močovina podruhé').count()).toBe(0)
+
+  await page.getByRole('link', { name: UREA, exact: true }).click()
+  const sums = page.getByRole('row', { name: 'Celkem' }).locator('.unit-number')
+  await sums.first().waitFor()
+  const [left, price] = (await sums.allInnerTexts()).map(readNumber)
+  const download = page.waitForEvent('download')
+  await button(page, 'Export').click()
+  await page.getByText('XLSX').click()
+  const rows = readSheet(await (await download).path())
+  const first = rows.findIndex(row => row[2] === 'Změna (t)') + 1
+  const sumOf = (column: number) => rows.slice(first).reduce((sum, row) => sum + Number(row[column] ?? 0), 0)
+  expect(rows.slice(first).map(row => row[1])).toEqual(expect.arrayContaining(['Převod do jiného skladu']))
+  expect(sumOf(2)).toBeCloseTo(left!, 2)
+  expect(sumOf(3)).toBeCloseTo(price!, 2)
+})
+
+test('a farm without stores gets its first one, a card and a move on a phone, and takes a wrong one back', async () => {
+  const page = await openPage(farm, { as: 'neighbour', path: '/sklady/', width: 390 })
+  await button(page, 'Přidat sklad').click()
+  await page.getByLabel('Název').fill('Stodola')
+  await button(page, 'Vytvořit').click()
+  await page.getByRole('link', { name: 'Stodola' }).click()
+  await button(page, 'Přidat skladovou kartu').click()
+  await choose(page, 'Typ', 'Krmivo')
+  await page.getByLabel('Název').fill('Seno')
+  await button(page, 'Vytvořit').click()
+  await receive(page, 'Seno', '12,5')
+  await page.getByRole('link', { name: 'Seno' }).click()
+
+  await button(page, 'Otevřít').click()
+  await button(page, 'Výdej').first().click()
+  await choose(page, 'Druh pohybu', 'Spotřeba')
+  await amount(page).fill('0')
+  await button(page, 'Vytvořit').click()
+  await page.getByText('Množství musí být větší než nula.').waitFor()
+  farm.complaints.length = 0
+  await amount(page).fill('2')
+  await button(page, 'Vytvořit').click()
+  const left = page.locator('.facts .unit-number')
+  await left.getByText('10,50').waitFor()
+  await page.getByRole('button', { name: /^Smazat: .*Spotřeba/ }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Smazat' }).click()
+  await left.getByText('12,50').waitFor()
+
+  await button(page, 'Nabídka karty Seno').click()
+  await page.getByText('Smazat', { exact: true }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Smazat' }).click()
+  await page.getByText('Skladová karta byla smazána.').waitFor()
+  await page.getByText('Ve skladu zatím není žádná skladová karta.').waitFor()
+})

@@ -1,0 +1,197 @@
+import type { Module } from 'vuex'
+import { hasPage, latest, pathFor } from '../../platform/browser.ts'
+import { Failure, same } from '../../platform/data.ts'
+import type { StoreItem } from '../data/storeItems.ts'
+import { StoreItemsApi, type StoreItemStats } from '../data/storeItemsApi.ts'
+import { type Store, StoresApi } from '../data/stores.ts'
+import { fieldPaths } from './fieldPaths.ts'
+import { optionNames } from './optionNames.ts'
+
+/** A card with all that the table of a store tells of it. */
+export type DecoratedItem = StoreItem & {
+  stats?: StoreItemStats
+  link: string
+  typeText: string
+  companyBranch?: string
+  /** Name of the fuel, crop, fertilizer or product that it holds. */
+  product?: string
+  crop?: string
+  landArea?: string
+}
+type Stats = Readonly<Record<string, StoreItemStats>>
+
+const noFilters = () => ({
+  companyBranches: [] as string[],
+  storeItemTypes: [] as string[],
+  fuels: [] as string[],
+  crops: [] as string[],
+  fertilizers: [] as string[],
+  landAreas: [] as string[],
+  plantsProtections: [] as string[],
+})
+
+/** Which columns and filters the cards call for. */
+const featuresOf = (items: readonly DecoratedItem[]) => ({
+  hasCompanyBranch: items.some(item => item.companyBranch),
+  hasLandArea: items.some(item => item.landArea),
+  hasFuel: items.some(item => item.fuel && item.product),
+  hasCrop: items.some(item => item.crop_id && item.product),
+  hasFertilizer: items.some(item => item.fertilizer_id && item.product),
+  hasPlantsProtection: items.some(item => item.plants_protection_id && item.product),
+})
+export type StoreItemsFeatures = ReturnType<typeof featuresOf>
+
+const state = () => ({
+  store: null as Store | null,
+  storeItems: [] as DecoratedItem[],
+  /** How many cards the store has without filters. */
+  storeItemsLength: 0,
+  storeItemsFeatures: featuresOf([]),
+  filters: noFilters(),
+  defaultFilters: noFilters(),
+  toolbarFilters: {
+    /** Up to which day amounts are counted; without one, all that is booked until now. */
+    statsDate: null as Date | null,
+    search: '',
+  },
+  fetchingInitialData: true,
+  fetchingData: false,
+  failure: undefined as Failure | undefined,
+})
+export type StoreDetailState = ReturnType<typeof state>
+
+/** Loads, and changes of the day: what was asked last is shown. */
+const asking = latest()
+const dayOf = ({ toolbarFilters }: StoreDetailState) => toolbarFilters.statsDate ?? new Date()
+
+/** What a card holds, by the field that says so, and the list that names it. The first one that is filled in counts. */
+const products = [
+  ['fuel', 'fuels'],
+  ['crop_id', 'crops'],
+  ['fertilizer_id', 'fertilizers'],
+  ['plants_protection_id', 'plantsProtections'],
+] as const
+const named = [
+  ['crop_id', 'fetchCropsOptions'],
+  ['fertilizer_id', 'fetchFertilizersOptions'],
+  ['land_area_id', 'fetchLandAreasOptions'],
+  ['plants_protection_id', 'fetchPlantsProtectionsOptions'],
+] as const
+
+const storeDetailStore: Module<StoreDetailState, unknown> = {
+  namespaced: true,
+  state,
+  ...fieldPaths,
+  actions: {
+    write({ commit }, values: Partial<StoreDetailState>) {
+      for (const [path, value] of Object.entries(values)) commit('updateField', { path, value })
+    },
+
+    /** Nothing of the store that was shown before stays: a change would reach the wrong one. */
+    async fetchInitialData({ dispatch }, { id }: { id: string }) {
+      const empty = { store: null, storeItems: [], storeItemsLength: 0, filters: noFilters() }
+      await dispatch('write', { fetchingInitialData: true, failure: undefined, ...empty })
+      await dispatch('load', id)
+    },
+    async fetchData({ state: { store }, dispatch }) {
+      if (store) await dispatch('load', store._id)
+    },
+
+    async load({ state: current, dispatch, rootGetters }, id: string) {
+      const fromStores = (action: string, asked = {}): Promise<unknown> =>
+        dispatch(`storesStore/${action}`, asked, { root: true })
+      const ask = async () => {
+        await Promise.all(
+          ['fetchCompanyBranchesOptions', 'fetchStoreItemTypesOptions', 'fetchFuelsOptions'].map(list =>
+            fromStores(list),
+          ),
+        )
+        const filters = { ...current.filters, defaultCompanyBranch: optionNames(rootGetters).defaultBranch }
+        const [[store], storeItems, storeItemsStats] = await Promise.all([
+          StoresApi.getStores.call({ list: [id] }),
+          StoreItemsApi.getStoreItems.call({ store_id: id, filters }),
+          fromStores('fetchStoreItemsStats', { statsDate: dayOf(current) }),
+        ])
+        if (!store) throw new Failure(404, 'stores.refusals.noStore')
+        await dispatch('fetchAdditionalData', { storeItems })
+        const cards = { storeItems, storeItemsStats }
+        return { store, storeItems: (await dispatch('decorateStoreItems', cards)) as DecoratedItem[] }
+      }
+      await dispatch('write', { fetchingData: true })
+      await asking(ask(), ({ store, storeItems }) => {
+        const isWhole = same(current.filters, current.defaultFilters)
+        const storeItemsLength = isWhole ? storeItems.length : Math.max(current.storeItemsLength, storeItems.length)
+        void dispatch('write', { store, storeItems, storeItemsLength })
+        void dispatch('determineStoreItemsFeatures')
+      })
+      await dispatch('noteOutcome')
+    },
+
+    /** An answer that came too late ends nothing: the newer question is still open. */
+    async noteOutcome({ dispatch }) {
+      const { ready, failure } = asking.state
+      if (!ready && !failure) return
+      const isGone = failure?.error === 404
+      await dispatch('write', {
+        failure,
+        fetchingData: false,
+        fetchingInitialData: false,
+        ...(isGone && { store: null }),
+      })
+    },
+
+    /** The names of what the cards hold and where it lies. */
+    async fetchAdditionalData({ dispatch }, { storeItems }: { storeItems: readonly StoreItem[] }) {
+      await Promise.all(
+        named.map(async ([field, action]) => {
+          const list = storeItems.flatMap(item => item[field] || [])
+          if (list.length) await dispatch(`storesStore/${action}`, { list }, { root: true })
+        }),
+      )
+    },
+
+    decorateStoreItems(
+      { rootGetters },
+      { storeItems, storeItemsStats }: { storeItems: readonly StoreItem[]; storeItemsStats: Stats | undefined },
+    ): DecoratedItem[] {
+      const { nameOf, branchOf } = optionNames(rootGetters)
+      return storeItems.map(item => {
+        const [field, list] = products.find(([name]) => item[name]) ?? []
+        const product = field && nameOf(list, item[field])
+        const companyBranch = branchOf(item.company_branch_id)
+        const stats = storeItemsStats?.[item._id]
+        return {
+          ...item,
+          ...(stats && { stats }),
+          link: hasPage('storeItem.detail') ? pathFor('storeItem.detail', { id: item._id }) : '',
+          typeText: nameOf('storeItemTypes', item.type),
+          ...(companyBranch !== undefined && { companyBranch }),
+          ...(product !== undefined && { product }),
+          ...(field === 'crop_id' && { crop: product }),
+          ...(item.land_area_id && { landArea: nameOf('landAreas', item.land_area_id) }),
+        }
+      })
+    },
+
+    async determineStoreItemsFeatures({ state: { storeItems }, dispatch }) {
+      await dispatch('write', { storeItemsFeatures: featuresOf(storeItems) })
+    },
+
+    /** Another day: the cards stay, their amounts change. */
+    async reloadStoreItemsStats({ state: current, dispatch }) {
+      // a load that is under way would be dropped, and with it what it brings
+      if (current.fetchingData) return void (await dispatch('fetchData'))
+      await dispatch('write', { fetchingData: true })
+      await asking(StoreItemsApi.getStats.call({ date_to: dayOf(current) }), found => {
+        const storeItems = current.storeItems.map(({ stats: _, ...item }) => {
+          const stats = found[item._id]
+          return { ...item, ...(stats && { stats }) }
+        })
+        void dispatch('write', { storeItems })
+      })
+      await dispatch('noteOutcome')
+    },
+  },
+}
+
+export default storeDetailStore

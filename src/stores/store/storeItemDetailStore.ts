@@ -1,0 +1,179 @@
+import type { Module } from 'vuex'
+import { latest } from '../../platform/browser.ts'
+import { Failure, same } from '../../platform/data.ts'
+import { type ItemMove, ItemMoves } from '../data/itemMoves.ts'
+import { ItemMovesApi, type ItemMovesFound } from '../data/itemMovesApi.ts'
+import { changeOf, cropsOf, movesFeatures, priceOf } from '../data/moveFigures.ts'
+import type { StoreItem } from '../data/storeItems.ts'
+import { StoreItemsApi } from '../data/storeItemsApi.ts'
+import { type Store, StoresApi } from '../data/stores.ts'
+import { fieldPaths } from './fieldPaths.ts'
+import { optionNames } from './optionNames.ts'
+
+/** The card with the names of what it holds. */
+export type ShownStoreItem = StoreItem & {
+  companyBranch?: string
+  crop?: string
+  fertilizer?: string
+  landArea?: string
+  plantsProtection?: string
+}
+/** A move with all that the table tells of it. */
+export type DecoratedMove = ItemMove & {
+  typeText: string
+  unit: string | undefined
+  change: number
+  price?: number
+  activityCrop?: string
+  machine?: string
+}
+
+const noFilters = () => ({
+  itemMovesTypes: [] as string[],
+  crops: [] as string[],
+  machines: [] as string[],
+  dateFrom: undefined as Date | undefined,
+  dateTo: undefined as Date | undefined,
+})
+
+const state = () => ({
+  store: null as Store | null,
+  storeItem: null as ShownStoreItem | null,
+  /** Those of the page that is shown. */
+  itemMoves: [] as DecoratedMove[],
+  /** What all moves under the filters come to. */
+  sums: { count: 0, amount: 0, price: 0 },
+  /** How many moves the card has without filters. */
+  itemMovesLength: 0,
+  itemMovesFeatures: movesFeatures([]),
+  filters: noFilters(),
+  defaultFilters: noFilters(),
+  options: { page: 1, itemsPerPage: 10, sortBy: [] as string[], sortDesc: [] as boolean[] },
+  fetchingInitialData: true,
+  fetchingData: false,
+  failure: undefined as Failure | undefined,
+})
+export type StoreItemDetailState = ReturnType<typeof state>
+
+const asking = latest()
+
+/** What a card's record names, by the name of the text that is shown for it. */
+const named = [
+  ['crop', 'crop_id', 'crops', 'fetchCropsOptions'],
+  ['fertilizer', 'fertilizer_id', 'fertilizers', 'fetchFertilizersOptions'],
+  ['landArea', 'land_area_id', 'landAreas', 'fetchLandAreasOptions'],
+  ['plantsProtection', 'plants_protection_id', 'plantsProtections', 'fetchPlantsProtectionsOptions'],
+] as const
+
+interface Loaded {
+  storeItem: StoreItem
+  itemMoves?: readonly ItemMove[]
+}
+
+/** One card with its moves. The filters stay in force from card to card. */
+const storeItemDetailStore: Module<StoreItemDetailState, unknown> = {
+  namespaced: true,
+  state,
+  ...fieldPaths,
+  actions: {
+    write({ commit }, values: Partial<StoreItemDetailState>) {
+      for (const [path, value] of Object.entries(values)) commit('updateField', { path, value })
+    },
+
+    /** Nothing of the card that was shown before stays: a move would be booked on the wrong one. */
+    async fetchInitialData({ state: current, dispatch }, { id }: { id: string }) {
+      const empty = { store: null, storeItem: null, itemMoves: [], itemMovesLength: 0, failure: undefined }
+      const options = { ...current.options, page: 1 }
+      await dispatch('write', { fetchingInitialData: true, ...empty, options })
+      await dispatch('load', id)
+    },
+    async fetchData({ state: { storeItem }, dispatch }) {
+      if (storeItem) await dispatch('load', storeItem._id)
+    },
+
+    async load({ state: current, dispatch }, id: string) {
+      const { filters, options } = current
+      const isWhole = same(filters, current.defaultFilters)
+      const ask = async () => {
+        const [[storeItem], found] = await Promise.all([
+          StoreItemsApi.getStoreItems.call({ list: [id] }),
+          ItemMovesApi.getItemMovesPage.call({ store_item_id: id, filters, ...options }),
+          ...['fetchMachinesOptions', 'fetchItemMovesTypesOptions', 'fetchCompanyBranchesOptions'].map(list =>
+            dispatch(`storesStore/${list}`, {}, { root: true }),
+          ),
+        ] as const)
+        if (!storeItem) throw new Failure(404, 'stores.refusals.noCard')
+        const store = (await dispatch('fetchAdditionalData', { storeItem, itemMoves: found.itemMoves })) as Store | null
+        const shown = (await dispatch('decorateStoreItem', { storeItem })) as ShownStoreItem
+        const itemMoves = (await dispatch('decorateItemMoves', { storeItem, ...found })) as DecoratedMove[]
+        return { store, storeItem: shown, itemMoves, found }
+      }
+      await dispatch('write', { fetchingData: true })
+      await asking(ask(), ({ found, ...shown }) => {
+        const { totalItems: count, amount, price, crop_areas } = found
+        const itemMovesLength = isWhole ? count : Math.max(current.itemMovesLength, count)
+        void dispatch('write', { ...shown, itemMovesLength, sums: { count, amount, price } })
+        void dispatch('determineItemMovesFeatures', found)
+        // what can be chosen doesn't shrink with what has been
+        if (isWhole || current.fetchingInitialData)
+          void dispatch('storesStore/fetchActivityWithCropsOptions', { itemMoves: [{ crop_areas }] }, { root: true })
+      })
+      await dispatch('noteOutcome')
+    },
+
+    /** An answer that came too late ends nothing: the newer question is still open. */
+    async noteOutcome({ dispatch }) {
+      const { ready, failure } = asking.state
+      if (!ready && !failure) return
+      const isGone = failure?.error === 404
+      const done = { failure, fetchingData: false, fetchingInitialData: false }
+      await dispatch('write', { ...done, ...(isGone && { storeItem: null }) })
+    },
+
+    /** The card's store, and the names of what the card holds and what worked on its moves. */
+    async fetchAdditionalData({ dispatch }, { storeItem, itemMoves = [] }: Loaded): Promise<Store | null> {
+      const machines = itemMoves.flatMap(move => move.machine_id || [])
+      const [[store]] = await Promise.all([
+        StoresApi.getStores.call({ list: [storeItem.store_id] }),
+        // the whole list has only the machines that are there to be chosen
+        machines.length && dispatch('storesStore/fetchMachinesOptions', { list: machines }, { root: true }),
+        ...named.map(([, field, , action]) => {
+          const id = storeItem[field]
+          return id && dispatch(`storesStore/${action}`, { list: [id] }, { root: true })
+        }),
+      ])
+      return store ?? null
+    },
+
+    decorateStoreItem({ rootGetters }, { storeItem }: Loaded): ShownStoreItem {
+      const { nameOf, branchOf } = optionNames(rootGetters)
+      const names = named.flatMap(([name, field, list]) => {
+        const id = storeItem[field]
+        return id ? [[name, nameOf(list, id)]] : []
+      })
+      const companyBranch = branchOf(storeItem.company_branch_id)
+      const texts = Object.fromEntries(names) as Partial<ShownStoreItem>
+      return { ...storeItem, ...texts, ...(companyBranch !== undefined && { companyBranch }) }
+    },
+
+    decorateItemMoves({ rootGetters }, { storeItem, itemMoves = [] }: Loaded): DecoratedMove[] {
+      const { nameOf } = optionNames(rootGetters)
+      return itemMoves.map(move => {
+        const [price, activityCrop] = [priceOf(move), cropsOf(move)]
+        return {
+          ...move,
+          ...{ typeText: ItemMoves.getTypesOptionLabel(move.type), unit: storeItem.unit, change: changeOf(move) },
+          ...(price !== undefined && { price }),
+          ...(activityCrop !== undefined && { activityCrop }),
+          ...(move.machine_id && { machine: nameOf('machines', move.machine_id) }),
+        }
+      })
+    },
+
+    async determineItemMovesFeatures({ dispatch }, { features }: ItemMovesFound) {
+      await dispatch('write', { itemMovesFeatures: features })
+    },
+  },
+}
+
+export default storeItemDetailStore
