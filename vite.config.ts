@@ -2,10 +2,31 @@ import vue from '@vitejs/plugin-vue'
 import { join } from 'node:path'
 import { defineConfig } from 'vite'
 import vuetify from 'vite-plugin-vuetify'
+import { cutFonts } from './scripts/fonts.ts'
+import { straightToOffers } from './scripts/offers.ts'
+
+/** What is needed together comes in one file: a hundred small ones weigh more, and each waits for its turn. */
+const together = {
+  visitor: ['accounts/ui/AccountsLayout.vue', 'accounts/ui/SignInPage.vue', 'shell/store/page/run.ts'],
+  farm: [
+    'shell/ui/frame/PageFrame.vue',
+    'shell/ui/HomePage.vue',
+    'shell/store/baseStore.ts',
+    'shell/store/globalDialogStore.ts',
+    'shell/store/userActivities.ts',
+    'shell/store/onboarding/onboardingStore.ts',
+    'shell/store/onboarding/process.ts',
+    'people/store/usersStore.ts',
+    'eagri/data/codeLists/index.ts',
+    'fields/store/fieldsStore.ts',
+    'fields/ui/lists/Fields_list_page.vue',
+  ],
+}
+const source = join(import.meta.dirname, 'src').replaceAll('\\', '/')
 
 export default defineConfig({
   root: join(import.meta.dirname, 'src', 'app'),
-  plugins: [vue(), vuetify({ autoImport: true })],
+  plugins: [straightToOffers, cutFonts, vue(), vuetify({ autoImport: true })],
   build: {
     outDir: join(import.meta.dirname, 'dist'),
     emptyOutDir: true,
@@ -16,6 +37,20 @@ export default defineConfig({
       treeshake: {
         // who takes one component from an area's offers doesn't load the others
         moduleSideEffects: [{ test: /\.vue$|[\\/]offers\.ts$/, sideEffects: false }],
+      },
+      output: {
+        codeSplitting: {
+          // each takes along what its files import, as far as no earlier one has it
+          groups: [
+            { name: 'start', tags: ['$initial'], priority: 3 },
+            ...Object.entries(together).map(([name, files], i) => ({
+              name,
+              test: (id: string) => files.some(file => id.replaceAll('\\', '/') === `${source}/${file}`),
+              priority: 2 - i,
+            })),
+            { name: 'texts', test: /[\\/]texts[\\/]\w+\.json$/, priority: 0 },
+          ],
+        },
       },
     },
   },

@@ -17,7 +17,9 @@ const mark = join(dist, '.vite', 'sources')
 /** Changes with everything that the page is made of. */
 function sources(): string {
   const hash = createHash('sha256')
-  const files = globSync(['src/**/*.*', 'scripts/{build,fonts,offers}.ts', 'vite.config.ts', 'package-lock.json'], { cwd: root })
+  const files = globSync(['src/**/*.*', 'scripts/{build,fonts,offers}.ts', 'vite.config.ts', 'package-lock.json'], {
+    cwd: root,
+  })
   for (const file of files.filter(f => !/[\\/]server[\\/]|\.test\.ts$/.test(f)).toSorted())
     hash.update(file).update(readFileSync(join(root, file)))
   return hash.digest('hex')
@@ -44,6 +46,7 @@ export async function build(): Promise<string | undefined> {
       // browsers take the smaller one only over a safe connection
       writeFileSync(join(fresh, `${file}.gz`), gzipSync(plain, { level: 9 }))
     }
+    writePreloads(fresh)
     writeWorker(fresh, now.slice(0, 12))
     writeFileSync(join(fresh, '.vite', 'sources'), now)
     rmSync(dist, { recursive: true, force: true })
@@ -71,10 +74,28 @@ function writeWorker(folder: string, name: string): void {
     .replace("['__FRAME__']", JSON.stringify([...frame]))
     .replace("['__REST__']", JSON.stringify(rest))
   writeFileSync(join(folder, 'worker.js'), worker)
-  const page = join(folder, 'index.html')
-  const mark = `<meta name="orvana-build" content="${name}">`
-  writeFileSync(page, readFileSync(page, 'utf8').replace('<!--settings-->', `<!--settings-->${mark}`))
+  addToHead(folder, `<meta name="orvana-build" content="${name}">`)
 }
+
+const addToHead = (folder: string, tags: string): void => {
+  const page = join(folder, 'index.html')
+  writeFileSync(page, readFileSync(page, 'utf8').replace('<!--settings-->', `<!--settings-->${tags}`))
+}
+
+/** What every visit needs and the browser would learn of only when the program runs. */
+function writePreloads(folder: string): void {
+  const links = filesOf(folder, ['visitor', 'inter-latin', 'inter-latin-ext']).flatMap(file => {
+    if (file.endsWith('.js')) return `<link rel="modulepreload" crossorigin href="/${file}">`
+    return file.endsWith('.woff2') ? `<link rel="preload" as="font" crossorigin href="/${file}">` : []
+  })
+  addToHead(folder, links.join(''))
+}
+
+/** The built files of these names, which vite.config.ts gives; each ends with eight signs of its content's hash. */
+const filesOf = (folder: string, names: string[]): string[] =>
+  globSync('assets/*.{js,css,woff2}', { cwd: folder })
+    .map(file => file.replaceAll('\\', '/'))
+    .filter(file => names.includes(basename(file).replace(/-.{8}\.\w+$/, '')))
 
 interface Chunk {
   file: string
@@ -84,7 +105,6 @@ interface Chunk {
 
 /** The built page's weight where it matters, a line each, and whether it is within bounds. */
 export function weights(): { lines: string[]; faults: string[] } {
-  const all = globSync('assets/*.{js,css,woff2}', { cwd: dist })
   const size = (file: string) => {
     const path = join(dist, file)
     return statSync(existsSync(`${path}.br`) ? `${path}.br` : path).size / 1024
@@ -93,8 +113,7 @@ export function weights(): { lines: string[]; faults: string[] } {
   const faults: string[] = []
   for (const [name, parts, most] of loads) {
     const sizes = parts.flatMap(part => {
-      // the name ends with eight signs of the content's hash
-      const files = all.filter(file => basename(file).replace(/-.{8}\.\w+$/, '') === part)
+      const files = filesOf(dist, [part])
       if (!files.length) faults.push(`${name}: the build has no file "${part}"; see vite.config.ts`)
       return files.map(file => [size(file), file] as const)
     })

@@ -7,7 +7,8 @@ import { brotliCompressSync, brotliDecompressSync } from 'node:zlib'
 import type { Plugin } from 'vite'
 import { cache, root } from './tools.ts'
 
-const range = (from: number, to: number) => String.fromCodePoint(...Array.from({ length: to - from + 1 }, (_, i) => from + i))
+const range = (from: number, to: number) =>
+  String.fromCodePoint(...Array.from({ length: to - from + 1 }, (_, i) => from + i))
 /** Czech names have their German and Slovak neighbours; numbers and units come with every kind of space. */
 const kept = {
   latin: `${range(0x20, 0x7e)}${range(0xa0, 0xbe)}ÁÄÉÍÓÔÖÚÜÝßáäéíóôöúüý×÷${range(0x2000, 0x200b)}\u202f–—‘’‚“”„•…‰€™−`,
@@ -122,7 +123,7 @@ function cutOutlines(glyf: Buffer, wanted: Set<number>): Buffer {
         steps.at += kind < 84 ? 1 : kind < 120 ? 2 : kind < 124 ? 3 : 4
       }
     } else if (ends < 0) {
-      for (let more = true; more; ) {
+      for (let more = true; more;) {
         const kind = composites.word()
         parts.push(composites.word())
         composites.at += (kind & 1 ? 4 : 2) + (kind & 8 ? 2 : kind & 0x40 ? 4 : kind & 0x80 ? 8 : 0)
@@ -139,7 +140,9 @@ function cutOutlines(glyf: Buffer, wanted: Set<number>): Buffer {
 
   const boxed = Buffer.from(hasBox.map((byte, i) => byte & bits(i, wanted)))
   const written = streams.map((stream, i) => {
-    const data = glyphs.map((glyph, id) => (wanted.has(id) ? glyph.data[i]! : Buffer.alloc(stream === contours ? 2 : 0)))
+    const data = glyphs.map((glyph, id) =>
+      wanted.has(id) ? glyph.data[i]! : Buffer.alloc(stream === contours ? 2 : 0),
+    )
     return Buffer.concat(stream === boxes ? [boxed, ...data] : data)
   })
   const head = Buffer.from(glyf.subarray(0, 36))
@@ -190,7 +193,9 @@ function exchanges(pairs: [from: number, to: number][]): Buffer {
 export function cut(part: Part): { file: Buffer; characters: number[] } {
   const source = readFileSync(original(part))
   const font = fontkit.create(source) as fontkit.Font
-  const characters = Array.from(kept[part], sign => sign.codePointAt(0)!).filter(code => font.hasGlyphForCodePoint(code))
+  const characters = Array.from(kept[part], sign => sign.codePointAt(0)!).filter(code =>
+    font.hasGlyphForCodePoint(code),
+  )
   const even = characters.flatMap((code): [number, number][] => {
     const from = font.glyphForCodePoint(code).id
     const to = font.layout(String.fromCodePoint(code), ['tnum']).glyphs[0]!.id

@@ -18,9 +18,10 @@ const names = (specifier: string) => specifier.split(/\s+as\s+/) as [inside: str
 
 /** Where each thing that a file gives comes from. */
 function originsOf(file: string): Map<string, Origin> {
-  let found = known.get(file)
-  if (found) return found
-  known.set(file, (found = new Map()))
+  const before = known.get(file)
+  if (before) return before
+  const found = new Map<string, Origin>()
+  known.set(file, found)
   const code = readFileSync(file, 'utf8')
   for (const [, name] of code.matchAll(/^export (?:async )?(?:const|let|function\*?|class) (\w+)/gm))
     found.set(name!, { file, name: name! })
@@ -37,6 +38,21 @@ function originsOf(file: string): Map<string, Origin> {
   return found
 }
 
+export function straight(code: string, file: string): string {
+  return code.replace(/^import \{([^}]*)\} from '(\.[^']*\/offers\.ts)'/gm, (_, list: string, path: string) => {
+    const origins = originsOf(join(dirname(file), path))
+    const imports = specifiers(list).map(specifier => {
+      if (specifier.startsWith('type ')) return `import type { ${specifier.slice(5)} } from '${path}'`
+      const [inside, outside = inside] = names(specifier)
+      const origin = origins.get(inside)
+      if (!origin) return `import { ${specifier} } from '${path}'`
+      const from = relative(dirname(file), origin.file).replaceAll('\\', '/')
+      return `import { ${origin.name} as ${outside} } from '${from.startsWith('.') ? from : `./${from}`}'`
+    })
+    return imports.join(';')
+  })
+}
+
 export const straightToOffers: Plugin = {
   name: 'straight-to-offers',
   apply: 'build',
@@ -44,21 +60,7 @@ export const straightToOffers: Plugin = {
   buildStart: () => known.clear(),
   transform(code, id) {
     if (!/[\\/]src[\\/].*\.(ts|vue)$/.test(id)) return undefined
-    const straight = code.replace(
-      /^import \{([^}]*)\} from '(\.[^']*\/offers\.ts)'/gm,
-      (_, list: string, path: string) => {
-        const origins = originsOf(join(dirname(id), path))
-        const imports = specifiers(list).map(specifier => {
-          if (specifier.startsWith('type ')) return `import type { ${specifier.slice(5)} } from '${path}'`
-          const [inside, outside = inside] = names(specifier)
-          const origin = origins.get(inside)
-          if (!origin) return `import { ${specifier} } from '${path}'`
-          const from = relative(dirname(id), origin.file).replaceAll('\\', '/')
-          return `import { ${origin.name} as ${outside} } from '${from.startsWith('.') ? from : `./${from}`}'`
-        })
-        return imports.join(';')
-      },
-    )
-    return straight === code ? undefined : { code: straight, map: null }
+    const changed = straight(code, id)
+    return changed === code ? undefined : { code: changed, map: null }
   },
 }

@@ -1,4 +1,7 @@
 import { area } from '../platform/browser.ts'
+import { components } from './ui/registered.ts'
+
+const form = { page: () => import('./ui/ActivityFormPage.vue'), stores: ['activitiesStore'] }
 
 export default area({
   name: 'activities',
@@ -34,6 +37,7 @@ export default area({
       parent: 'activities',
       layout: 'Nofooter_layout',
       may: 'activities.view',
+      ...form,
     },
     {
       name: 'activities.edit',
@@ -42,6 +46,7 @@ export default area({
       parent: 'activities',
       layout: 'Nofooter_layout',
       may: 'activities.view',
+      ...form,
     },
     {
       name: 'animals',
@@ -68,6 +73,10 @@ export default area({
       may: 'animals.view',
     },
   ],
+  components,
+  stores: {
+    activitiesStore: () => import('./store/activitiesStore.ts'),
+  },
   menu: [
     {
       route: 'activities',

@@ -25,9 +25,9 @@ function mayBecome(other: User | undefined): other is User {
 
 answer(ColleaguesApi.waysIn, remembered => {
   const back = Users.findOne(cameThrough()[0])
-  const others = Users.find({ _id: { $in: remembered.filter(id => id !== currentCaller().userId) } }).fetch()
+  const others = remembered.filter(id => id !== currentCaller().userId)
   return {
-    open: others.filter(mayBecome).map(({ _id }) => _id),
+    open: others.filter(id => mayBecome(Users.findOne(id))),
     ...(back && mayBecome(back) && { back: { _id: back._id, name: getUserName(back) } }),
   }
 })

@@ -1,4 +1,5 @@
 import { activityPublications, activityQuestions } from './questions.ts'
+import { catalogueSearches } from './catalogueSearch.ts'
 import { writingMethods } from './methods.ts'
 
 export { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
@@ -13,4 +14,5 @@ export const ActivitiesApi = {
   PUB: activityPublications,
   ...writingMethods,
   ...activityQuestions,
+  ...catalogueSearches,
 }

@@ -11,8 +11,9 @@ import {
   record,
   text,
 } from '../../platform/data.ts'
+import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import type { Activity } from './activityRecords.ts'
-import { SEE_ACTIVITIES } from './rights.ts'
+import { EDIT_ACTIVITIES, SEE_ACTIVITIES } from './rights.ts'
 import { ActivityFilterSchema, BaseFilterSchema } from './schemas/filters.ts'
 
 const reading = { may: SEE_ACTIVITIES, on: 'server' } as const
@@ -155,6 +156,13 @@ export const activityQuestions = {
     args: [ids()],
     ...reading,
     gives: as<string[]>(),
+  }),
+  /** What grows on each of the fields during the work: a form asks once, however many it has. */
+  getCropsOfFields: method('Orvana_Activities_GetCropsOfFields', {
+    args: [record({ fieldIds: ids().max(2000), fromDate: date(), toDate: date() })],
+    may: [...SEE_ACTIVITIES, ...EDIT_ACTIVITIES],
+    on: 'server',
+    gives: as<Record<string, FieldCrop>>(),
   }),
   getCoveredArea: method('Orvana_Activities_GetCoveredArea', { args: [text()], ...reading, gives: as<number>() }),
 

@@ -114,7 +114,7 @@ answer(InputSearchApi.plantsProtections, ({ search = {}, ...page }) => {
     (!eco || !!decision.EKO === (eco === 'eco')) &&
     (!waters || waters(waterTexts(decision)))
   const filtered = !!(substance || crop || does || eco || waters)
-  const fields = { OJP: 1, ...(filtered && { ROZHODNUTI: 1 }) } as const
+  const fields = { OJP: 1, ...(filtered && ({ ROZHODNUTI: 1 } as const)) } as const
   const found = EagriPlantsProtections.find({ $and: [offered(), byName, among(stored, onlyStores)] }, { fields })
   return pageOf(
     found.frozen().filter(({ ROZHODNUTI }) => !filtered || listed(ROZHODNUTI).some(fits)),

@@ -20,3 +20,8 @@ export function companyOf(user: Pick<User, 'profile'> | undefined, id: string | 
 
 export const isEagriFilledIn = (eagri: CompanyItem['eagri']): boolean =>
   Boolean(eagri?.username && eagri.password && eagri.subjectId)
+
+/** The company whose land can be loaded without asking for an account again, the primary one before others. */
+export function companyWithAccount(user: Pick<User, 'profile'> | undefined): CompanyItem | undefined {
+  return [companyOf(user, undefined), ...companiesOf(user)].find(company => isEagriFilledIn(company?.eagri))
+}

@@ -23,13 +23,24 @@ function store(companies: CompanyItem[], primary: string | undefined): void {
 
 /** Companies without an id come from before there was a list. */
 const listed = () => companiesOf(me()).map(company => ({ ...company, _id: company._id ?? newId() }))
+type Listed = ReturnType<typeof listed>[number]
 
-answer(UserCompaniesApi.save, given =>
+/** Who enters an account a second time, in the guide or after a lost answer, means the company that has it. */
+const withAccount = (companies: readonly Listed[], { eagri }: CompanyItem) =>
+  eagri?.username && eagri.subjectId
+    ? companies.find(({ eagri: known }) => known?.username === eagri.username && known?.subjectId === eagri.subjectId)
+    : undefined
+
+answer(UserCompaniesApi.save, asked =>
   transact(() => {
     const companies = listed()
-    const before = companies.find(({ _id }) => _id === given._id)
-    if (given._id && !before && companies.length) throw new Failure(404, 'common.notFound')
-    const savedCompanyId = given._id ?? newId()
+    const before = asked._id ? companies.find(({ _id }) => _id === asked._id) : withAccount(companies, asked)
+    if (asked._id && !before && companies.length) throw new Failure(404, 'common.notFound')
+    // the guide knows the account alone, and the company keeps its name
+    const given = asked._id
+      ? asked
+      : { ...before, ...asked, eagri: asked.eagri && { ...before?.eagri, ...asked.eagri } }
+    const savedCompanyId = before?._id ?? asked._id ?? newId()
     const typed = given.eagri?.password
     const password = isUnchanged(typed) ? before?.eagri?.password : typed
     const eagri = given.eagri ? { ...given.eagri, password } : before?.eagri

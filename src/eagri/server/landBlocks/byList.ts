@@ -1,55 +1,107 @@
-import { currentCaller, Failure, latinise, owned, ownedAlive } from '../../../platform/data.ts'
+import { currentCaller, Failure, latinise, owned, ownedAlive, same } from '../../../platform/data.ts'
 import { answer, transact } from '../../../platform/server.ts'
-import { endOfDay } from '../../../core/data/dates.ts'
+import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
-import { fieldDivided, fieldsMerged } from '../../../fields/data/hangsOnField.ts'
+import { fieldDivided, fieldEnded, fieldsMerged } from '../../../fields/data/hangsOnField.ts'
+import { hectaresWithin } from '../../../fields/data/outlineCheck.ts'
 import { EagriLandAreas, EagriLandAreasApi, ListedField } from '../../data/landBlocks.ts'
 import { outlineIn } from './outlines.ts'
 
-/** Makes the fields of a block those of the list: what is missing from it is archived, what is new begins. */
+type Listed = ReturnType<typeof ListedField.clean>
+
+/**
+ * Makes the fields of a block those of the list. What land of theirs became other fields stays in the seasons that it had,
+ * so a field that was divided or joined ends, as it does on the map, even if the list goes on calling a part by its name.
+ * What is missing from the list, and nothing takes its place, is archived.
+ */
 answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn }) => {
   if (!code || !square) return
   transact(() => {
+    const [now, day] = [new Date(), validIn ?? new Date()]
     const listed = fields.map(field => ListedField.clean(field, { insert: false, clearing: true }))
-    const kept = new Set(listed.map(field => field._id))
-    const current = Fields.findFieldsByCodeSquare(code, square, validIn ?? new Date()).fetch()
-    const gone = Fields.find(owned(current.map(field => field._id).filter(id => !kept.has(id)))).fetch()
-    Fields.archiveFields(gone.map(field => field._id))
-    const alone = listed.length === 1
-    const begun: Field[] = []
-    for (const { _id, ...given } of listed) {
-      const { name, valid_to } = given
-      const values = {
-        ...given,
-        ...(name && { name_na: latinise(name) }),
-        ...(valid_to && { valid_to: endOfDay(valid_to) }),
-        can_update: alone,
-        last_update: new Date(),
-      }
-      if (_id) Fields.change(ownedAlive(_id), { $set: values })
-      else begun.push(insertOnBlock(code, square, values))
+    const ids = listed.flatMap(({ _id }) => _id ?? [])
+    const current = Fields.findFieldsByCodeSquare(code, square, day).fetch()
+    const gone = Fields.find(owned(current.map(field => field._id).filter(id => !ids.includes(id)))).fetch()
+    const stored = new Map(
+      Fields.find(ownedAlive(ids))
+        .fetch()
+        .map(field => [field._id, field]),
+    )
+    const begun = listed.filter(({ _id }) => !_id)
+    const starts = begun.map(({ valid_from }) => valid_from ?? now)
+    const at = starts.length ? starts.reduce((one, other) => (other < one ? other : one)) : startOfDay(day)
+
+    /** Gives land to a new field, or takes that of one which is gone. */
+    function isReshaped(field: Field, { size }: Listed): boolean {
+      const more = (size ?? field.size ?? 0) - (field.size ?? 0)
+      return more < 0 ? begun.length > 0 : more > 0 && gone.length > 0
     }
-    passOn(gone, begun)
+    const makesWay = (field: Field, { valid_to }: Listed) =>
+      !!valid_to && begun.length > 0 && startOfDay(valid_to) <= at && (!field.valid_to || field.valid_to > at)
+
+    const former = [...gone]
+    const made: Field[] = []
+    for (const given of listed) {
+      const field = stored.get(given._id ?? '')
+      const values = { ...valuesOf(given), can_update: listed.length === 1, last_update: now }
+      if (!given._id) made.push(insert({ valid_from: now, ...landOf(code, square), ...values }))
+      else if (field && !makesWay(field, given) && isReshaped(field, given)) {
+        const { _id, user_id: _u, company_id: _c, created: _d, ...kept } = field
+        former.push(field)
+        made.push(insert({ ...kept, ...values, valid_from: at, previous_field_id: _id }))
+      } else {
+        Fields.change(ownedAlive(given._id), { $set: sized(values, field) })
+        const { valid_to } = values
+        if (!field || !valid_to || same(field.valid_to, valid_to)) continue
+        if (makesWay(field, given)) former.push({ ...field, valid_to })
+        else fieldEnded({ field, at: valid_to })
+      }
+    }
+    if (made.length) replace(former, made, at)
+    else Fields.archiveFields(gone.map(field => field._id))
   })
 })
 
-/** Where one field became several, or several one, it is clear what grows on the new ones; else the farmer will say. */
-function passOn(gone: Field[], begun: Field[]): void {
-  const [field, made] = [gone[0], begun[0]]
-  if (!field || !made) return
-  const at = begun.reduce((first, { valid_from }) => (valid_from < first ? valid_from : first), made.valid_from)
-  if (gone.length === 1) fieldDivided({ field, parts: begun, at })
-  else if (begun.length === 1) fieldsMerged({ fields: gone, made, at })
+function valuesOf({ _id: _, ...given }: Listed) {
+  const { name, valid_to } = given
+  return { ...given, ...(name && { name_na: latinise(name) }), ...(valid_to && { valid_to: endOfDay(valid_to) }) }
 }
 
-function insertOnBlock(code: string, square: string, values: Record<string, unknown>): Field {
+const sized = <V extends { size?: number | null | undefined }>(
+  values: V,
+  land: Pick<Field, 'polygon'> | undefined,
+): V => (values.size ? { ...values, size: hectaresWithin(land?.polygon, values.size) } : values)
+
+function insert(field: Record<string, unknown>): Field {
+  return Fields.findOne(Fields.insert(sized(field, field) as never))!
+}
+
+function landOf(code: string, square: string): Pick<Field, 'land_area' | 'polygon'> {
   const block = EagriLandAreas.findEagriLandAreaByCodeSquareUser(code, square, currentCaller().user)
   if (!block?.land_area) throw new Failure(404, 'common.notFound')
-  const id = Fields.insert({
-    valid_from: new Date(),
-    ...values,
-    land_area: block.land_area,
-    polygon: outlineIn(block.land_area) ?? block.polygon,
-  })
-  return Fields.findOne(id)!
+  return { land_area: block.land_area, polygon: outlineIn(block.land_area) ?? block.polygon }
+}
+
+/** Passes on what grows where one became several, or several one, and ends the former fields. */
+function replace(former: readonly Field[], made: readonly Field[], at: Date): void {
+  const [field, one] = [former[0], made[0]]
+  if (!field || !one) return
+  if (former.length === 1) {
+    Fields.update(owned(made.map(part => part._id)), { $set: { previous_field_id: field._id } }, { multi: true })
+    fieldDivided({ field, parts: made, at })
+  } else if (made.length === 1) {
+    // of several that became one, none is the former one
+    Fields.update(one._id, { $unset: { previous_field_id: true } })
+    fieldsMerged({ fields: former, made: one, at })
+  } else
+    // which of the new ones has whose land, the farmer will say; a former one's rest is still its own
+    for (const each of former) {
+      const rest = made.filter(({ previous_field_id }) => previous_field_id === each._id)
+      if (rest.length) fieldDivided({ field: each, parts: rest, at })
+      else fieldEnded({ field: each, at })
+    }
+
+  for (const { _id, valid_from, valid_to } of former)
+    if (valid_from >= at) Fields.archiveFields([_id])
+    else if (!valid_to || valid_to >= at) Fields.updateValidTo(currentCaller().userId, _id, new Date(at.getTime() - 1))
 }

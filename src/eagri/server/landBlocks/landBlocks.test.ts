@@ -81,6 +81,9 @@ test('the list of a block’s fields says which there are, and nobody else’s',
 
   await update([], '')
   expect(await fields()).toHaveLength(1)
+  await update([{ ...whole, size: 9999 }])
+  expect(await fields()).toMatchObject([{ _id: whole!._id, size: expect.closeTo(40.6, 0) }])
+  await update([{ ...whole, size: 12.5 }])
 
   const valid_to = new Date(2050, 4, 3, 10)
   await update([
@@ -88,8 +91,11 @@ test('the list of a block’s fields says which there are, and nobody else’s',
     { name: 'Druhá půlka', size: 6.2 },
   ])
   expect((await fields()).map(field => field.name).sort()).toEqual(['Celé', 'Druhá půlka'])
-  const half = await jana.call<Field>('Orvana_Fields_GetById', whole!._id)
-  expect(half).toMatchObject({ can_update: false, valid_to: new Date(2050, 4, 3, 23, 59, 59, 999) })
+  const half = (await fields()).find(field => field.name === 'Celé')!
+  expect(await jana.call('Orvana_Fields_GetById', half._id)).toMatchObject({
+    can_update: false,
+    valid_to: new Date(2050, 4, 3, 23, 59, 59, 999),
+  })
 
   const validIn = new Date()
   const check = await jana.call<FieldsCheck>('Orvana_EagriLandAreas_CheckFields', { eagriUserName: '-1', validIn })

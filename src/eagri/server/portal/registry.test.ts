@@ -70,7 +70,7 @@ test('a wrong account is refused with what is wrong in it', async () => {
 test('a key is kept, never shown, and stands for itself when its placeholder comes back', async () => {
   const saved = await jana.call<{ companies: CompanyItem[] }>('Orvana_User_SaveEagriAccount', {
     name: 'Farma',
-    eagri: { ...account, password: 'neplatny' },
+    eagri: { ...account, username: 'jana2', password: 'neplatny' },
   })
   company = saved.companies[0]!
   expect(JSON.stringify([saved, jana.all('users')])).not.toContain('neplatny')
@@ -88,6 +88,13 @@ test('a key is kept, never shown, and stands for itself when its placeholder com
   await expect(jana.call('Orvana_User_DeleteCompany', { _id: second._id })).rejects.toThrow()
   expect(await jana.call('Orvana_User_DeleteCompany', { _id: company._id })).toHaveLength(1)
   company = second
+
+  // entered once more by the guide, which knows the account alone
+  const again = await jana.call<{ savedCompanyId: string; companies: CompanyItem[] }>('Orvana_User_SaveEagriAccount', {
+    eagri: account,
+  })
+  expect(again).toMatchObject({ savedCompanyId: second._id, companies: [{ name: 'Přejmenovaná' }] })
+  expect(again.companies).toHaveLength(1)
 })
 
 test('an update brings the land, and once more only what has changed', async () => {
@@ -174,6 +181,26 @@ test('what the farmer has ended or archived stays so, and the last line counts w
   }
 })
 
+test('of a block that has never arrived nobody is told that it stays as it was', async () => {
+  const eva = await server.person('eva@farma.cz')
+  await eva.follow('me')
+  await eva.call('Orvana_User_SaveEagriAccount', { eagri: account })
+  let first = true
+  usePortal({
+    ...portal,
+    async block(asked, id) {
+      if (!first) return portal.block(asked, id)
+      first = false
+      throw new Error('no answer')
+    },
+  })
+  await eva.call('Orvana_Onboarding_StartEagriUpdate', {})
+  await eva.until(() => !(eva.all('users')[0]!.profile as { counters?: object }).counters)
+  await eva.follow('Orvana_AppLogs_Last')
+  expect(eva.all('Orvana.AppLogs')).toMatchObject([{ message: 'eagri.update.log.done eagri.update.missing' }])
+  usePortal(portal)
+})
+
 test('an update can be stopped, and only one runs at a time', async () => {
   let goOn = () => {}
   usePortal({
@@ -185,7 +212,7 @@ test('an update can be stopped, and only one runs at a time', async () => {
   await jana.call('Orvana_Onboarding_StopEagriUpdate')
   await jana.until(() => !profile().counters)
   goOn()
-  expect(await jana.call('Orvana_Onboarding_GetBasicInfo')).toEqual({ fieldsCnt: 15, updateInProgress: false })
+  expect(await jana.call('Orvana_Onboarding_GetBasicInfo')).toEqual({ fieldsCnt: 16, updateInProgress: false })
   usePortal(portal)
 })
 

@@ -1,8 +1,8 @@
 import { AppLogsModel } from '../../data/portal/appLogs.ts'
 import { BADGE, setBadge } from '../../data/portal/badges.ts'
 import type { CompanyItem } from '../../data/portal/companiesApi.ts'
+import { type LeftOut, toldOf } from '../../data/portal/leftOut.ts'
 import { companyOf } from '../../data/portal/portalAccounts.ts'
-import { formatHectares } from '../../../core/data/formatting.ts'
 import { Users } from '../../../accounts/data/users.ts'
 import { currentCaller, Failure, ownedWhere, t } from '../../../platform/data.ts'
 import { atStart, job, transact, unseal } from '../../../platform/server.ts'
@@ -19,12 +19,6 @@ export const accountOf = (eagri: CompanyItem['eagri']): PortalAccount => ({
   key: eagri?.password ? unseal(eagri.password) : '',
   subjectId: eagri?.subjectId ?? '',
 })
-
-/** What could not be brought in: how many blocks, and their hectares as far as they are known. */
-interface LeftOut {
-  blocks: number
-  hectares: number
-}
 
 interface Work {
   ids: string[]
@@ -56,7 +50,7 @@ export async function updateLand(
   const {
     ids,
     done,
-    leftOut = { blocks: 0, hectares: 0 },
+    leftOut = { blocks: 0, hectares: 0, missing: 0 },
   } = steps.reached ?? {
     ids: await portal.blockIds(account),
     done: 0,
@@ -77,11 +71,14 @@ export async function updateLand(
         registryUser ??= block.record.UZIVATEL?.IDUZIVATELE
         transact(() => writeBlock(block, choices))
       } catch (error) {
-        const known = 'record' in block ? block.record : EagriLandAreas.findEagriLandAreaByIDDPB(ids[i]!)?.land_area
+        const before = EagriLandAreas.findEagriLandAreaByIDDPB(ids[i]!)?.land_area
+        const known = 'record' in block ? block.record : before
         const message = t('eagri.update.log.failed', { reason: reasonOf(error) })
         AppLogsModel.logImportError(message, known, { iddpb: ids[i] }, error)
-        leftOut.blocks++
-        leftOut.hectares += Number(known?.VYMERA) || 0
+        if (before) {
+          leftOut.blocks++
+          leftOut.hectares += Number(known?.VYMERA) || 0
+        } else leftOut.missing = (leftOut.missing ?? 0) + 1
       }
       count({ landAreasUpdated: i + 1, lastIncDate: new Date() })
       steps.reach({ ids, done: i + 1, leftOut })
@@ -97,9 +94,9 @@ export async function updateLand(
 
 /** The last line of an update; who watches it is told the same. */
 function noteEnd(leftOut: LeftOut): void {
-  const { blocks: count, hectares } = leftOut
-  const fault = count ? ` ${t('eagri.update.leftOut', { count, hectares: formatHectares(hectares) })}` : ''
-  AppLogsModel.noteImport(t('eagri.update.log.done') + fault, null, count ? { leftOut } : undefined)
+  const faults = toldOf(leftOut)
+  const message = [t('eagri.update.log.done'), ...faults].join(' ')
+  AppLogsModel.noteImport(message, null, faults.length ? { leftOut } : undefined)
 }
 
 /** The portal as a whole said no, so asking for the next block is of no use. */

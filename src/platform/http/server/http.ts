@@ -34,7 +34,9 @@ export async function openServer(page: Page, port: number, host = settings.host)
     originAgentCluster: https,
   })
   server.addHook('onRequest', async (request, reply) => {
-    reply.header('content-security-policy', policyFor(request.url))
+    if (!request.url.startsWith('/assets/')) return void reply.header('content-security-policy', policyFor(request.url))
+    // the page's rules hold for its files too; repeated with each, they weigh more than many of them
+    for (const name of Object.keys(reply.getHeaders())) if (name !== 'x-content-type-options') reply.removeHeader(name)
   })
   await server.register(cookie)
   await server.register(multipart, { limits: { fileSize: 256 * MEGABYTE, files: 10 } })

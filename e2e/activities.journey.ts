@@ -1,0 +1,143 @@
+import type { Locator, Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { Client } from '../src/platform/testing/server/client.ts'
+import { openPage, people, type Person, picture, startFarm } from './help/farm.ts'
+import { openLine } from './help/line.ts'
+
+interface Work {
+  _id: string
+  note?: string
+  covered_area: number
+  inputs?: { input_name: string; dose: number; dose_unit: string; store_item_id: string; item_move_id: string }[]
+  land_areas: { land_area_id: string; covered_area: number }[]
+}
+
+const farm = await startFarm()
+const begun = new Date(Date.now() - 60_000)
+
+async function asked<A>(by: Person, method: string, ...params: unknown[]): Promise<A> {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people[by], farm.password)
+  const answer = await client.call<A>(method, ...params)
+  client.close()
+  return answer
+}
+/** What these journeys have written down of a kind of work, the latest first. */
+const written = (activityType: string) =>
+  asked<Work[]>('farmer', 'Kelmora_Activities_GetTimeline', { from: begun, activityType })
+const stockOf = async (_id: string) =>
+  (await asked<Record<string, { amount: number }>>('farmer', 'Orvana_StoreItems_GetStats', { _id }))[_id]!.amount
+
+const save = (page: Page) => page.getByRole('button', { name: 'Uložit aktivitu' })
+const dialog = (page: Page) => page.getByRole('dialog')
+const product = (page: Page) => page.getByRole('textbox', { name: 'Přípravek' })
+const found = (page: Page) => dialog(page).getByRole('listitem').getByRole('button')
+
+/** As with a thumb: every touch and every key counts. */
+function thumb(page: Page) {
+  let taps = 0
+  return {
+    count: () => taps,
+    async tap(place: Locator) {
+      taps++
+      await place.tap()
+    },
+    async type(text: string) {
+      taps += text.length
+      await page.keyboard.type(text)
+    },
+  }
+}
+
+async function pickFields(page: Page, count: number, tap = (place: Locator) => place.click()) {
+  await tap(page.getByRole('button', { name: 'Přidat pole' }))
+  for (let i = 0; i < count; i++) await tap(dialog(page).getByRole('checkbox').nth(i))
+  await tap(dialog(page).getByRole('button', { name: /^Přidat \d/ }))
+}
+
+test('on a phone, spraying three fields from the spray cabinet takes at most 15 taps', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/', width: 390 })
+  const { tap, type, count } = thumb(page)
+  await tap(page.getByRole('combobox', { name: 'Druh práce' }))
+  await tap(page.getByRole('option', { name: 'Postřikování' }))
+  await pickFields(page, 3, tap)
+  await tap(product(page))
+  await tap(found(page).first())
+  await tap(page.getByLabel('Dávka'))
+  await type('1,2')
+  await picture(page, 'activity-phone')
+  await tap(save(page))
+  await page.getByText('Aktivita je uložená.').waitFor()
+  expect(count()).toBeLessThanOrEqual(15)
+
+  const [work] = await written('spraying')
+  const [input] = work!.inputs!
+  expect(work!.land_areas).toHaveLength(3)
+  expect(input).toMatchObject({ dose: 1.2, dose_unit: 'l/ha' })
+  const move = await asked<{ amount: number }>('farmer', 'Orvana_ItemMoves_GetItemMove', { _id: input!.item_move_id })
+  expect(move.amount).toBeCloseTo(1.2 * work!.covered_area, 2)
+})
+
+test('a changed dose and a field less are followed by the store', async () => {
+  const [work] = await written('spraying')
+  const card = work!.inputs![0]!.store_item_id
+  const before = await stockOf(card)
+  const page = await openPage(farm, { as: 'farmer', path: `/aktivity/uprava/${work!._id}` })
+  await page.getByLabel('Dávka').fill('2')
+  await page
+    .getByRole('button', { name: /^Odebrat: / })
+    .first()
+    .click()
+  await page.keyboard.press('Tab')
+  await picture(page, 'activity-desk')
+  await save(page).click()
+  await page.getByText('Aktivita je uložená.').waitFor()
+
+  const [changed] = await written('spraying')
+  expect(changed!.land_areas).toEqual(work!.land_areas.slice(1).map(area => expect.objectContaining(area) as object))
+  const given = 1.2 * work!.covered_area - 2 * changed!.covered_area
+  expect((await stockOf(card)) - before).toBeCloseTo(given, 1)
+})
+
+test('without a signal the form keeps what was typed, says so, and saves once when the line is back', async () => {
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/nova/tilling', width: 390 })
+  await pickFields(page, 1)
+  await page.getByLabel('Poznámka').fill('podmítka po dešti')
+  line.cut()
+  await save(page).click()
+  await page.getByText('Jakmile se připojíte').first().waitFor()
+  expect(await page.getByLabel('Poznámka').inputValue()).toBe('podmítka po dešti')
+  line.mend()
+  await page.getByText('Aktivita je uložená.').waitFor({ timeout: 60_000 })
+  const saved = (await written('tilling')).filter(work => work.note === 'podmítka po dešti')
+  expect(saved).toHaveLength(1)
+})
+
+test('what is missing is shown where it is missing, also in another tab', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/fertilizing' })
+  await pickFields(page, 1)
+  for (const place of [0, 1]) {
+    if (place) {
+      await page.getByRole('button', { name: 'Přidat vstup' }).click()
+      await page.getByText('Přidat hnojivo').click()
+    } else await page.getByRole('textbox', { name: 'Hnojivo' }).click()
+    await found(page).nth(place).click()
+    await dialog(page).waitFor({ state: 'detached' })
+  }
+  await page.getByLabel('Dávka').last().fill('200')
+  await save(page).click()
+  const dose = page.getByLabel('Dávka').first()
+  await dose.waitFor()
+  expect(await dose.evaluate(input => input === document.activeElement)).toBe(true)
+  await page.keyboard.type('150')
+  await page.keyboard.press('Enter')
+  await page.getByText('Aktivita je uložená.').waitFor()
+})
+
+test('whoever may only look is offered nothing to save', async () => {
+  const [own] = await asked<Work[]>('driver', 'Kelmora_Activities_GetTimeline', { limit: 1 })
+  const page = await openPage(farm, { as: 'driver', path: `/aktivity/uprava/${own!._id}` })
+  await page.getByText('Tuto aktivitu můžete jen prohlížet.').waitFor()
+  expect(await save(page).count()).toBe(0)
+})

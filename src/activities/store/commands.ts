@@ -1,0 +1,90 @@
+import type { ActionContext } from 'vuex'
+import { RegisterLookUps } from '../../eagri/data/codeLists/lookUps.ts'
+import { UsersApi } from '../../accounts/data/usersApi.ts'
+import { answered, latest } from '../../platform/browser.ts'
+import { feedback } from '../../widgets/offers.ts'
+import { ActivitiesApi } from '../data/activities.ts'
+import type { ActivityFilter } from '../data/schemas/filters.ts'
+import { UserActivitiesApi } from '../data/userActivities.ts'
+import { activitiesMutationTypes as type } from './mutationTypes.ts'
+import type { ActivitiesState } from './state.ts'
+
+type Context = ActionContext<ActivitiesState, unknown>
+interface OneRecord {
+  id: string
+}
+
+/** True when it is done; a failure is told. */
+export async function done(work: Promise<unknown>, complain: () => unknown): Promise<boolean> {
+  try {
+    await work
+    return true
+  } catch (failure) {
+    console.error(failure)
+    complain()
+    return false
+  }
+}
+const notArchived = () => feedback('packages.ui-vue-store.components.activitiesStore.feedbacks.activityNotArchived')
+const notDeleted = () => feedback('packages.ui-vue-store.components.activitiesStore.feedbacks.activityNotDeleted')
+const notChanged = () => feedback('packages.ui-vue-store.components.activitiesStore.feedbacks.activityNotChanged')
+export const Complaints = { notArchived, notDeleted }
+
+interface ListViews {
+  statisticsOrder?: string[]
+}
+async function listViews(): Promise<ListViews | undefined> {
+  const me = await UsersApi.me.call()
+  return (me?.profile?.views as { activities?: ListViews } | undefined)?.activities
+}
+
+const statistics = latest()
+
+/** Lists, sums, and what cards offer for a single record. */
+export const commandActions = {
+  async loadHarmfulOrganismsOptions({ commit }: Context): Promise<void> {
+    const found = await answered(RegisterLookUps.getHarmfulOrganismsOptions.call())
+    if (found) commit(type.SET_HARMFUL_ORGANISMS, found.answer)
+  },
+  async fetchUserActivities({ commit }: Context): Promise<void> {
+    const found = await answered(UserActivitiesApi.getUserActivities.call())
+    if (found) commit(type.SET_USER_ACTIVITIES, found.answer)
+  },
+
+  async loadStatistics({ state, commit }: Context): Promise<void> {
+    const filters = state.statisticsFilters as ActivityFilter | null
+    if (!filters || !Object.keys(filters).length) return
+    commit(type.SET_STATISTICS_LOADING, true)
+    const asked = Promise.all([listViews(), ActivitiesApi.getStatistics.call(filters)])
+    await statistics(asked, ([views, rows]) => {
+      const order = views?.statisticsOrder ?? []
+      const place = (id: string) => (order.includes(id) ? order.indexOf(id) : order.length)
+      commit(
+        type.SET_STATISTICS,
+        order.length ? [...rows].sort((one, other) => place(one._id) - place(other._id)) : rows,
+      )
+    })
+    const { ready, failure } = statistics.state
+    if (failure) console.error(failure)
+    if (ready || failure) commit(type.SET_STATISTICS_LOADING, false)
+  },
+  async changeStatisticsOrder(
+    { state, commit }: Context,
+    { newIndex, oldIndex }: { newIndex: number; oldIndex: number },
+  ): Promise<void> {
+    const rows = [...state.statistics]
+    rows.splice(newIndex, 0, ...rows.splice(oldIndex, 1))
+    commit(type.SET_STATISTICS, rows)
+    const views = await answered(listViews())
+    if (!views) return
+    const activities = { ...views.answer, statisticsOrder: rows.map(row => row._id) }
+    await answered(UsersApi.saveViewSettings.call({ activities }))
+  },
+
+  archiveActivity: (_: Context, { id }: OneRecord) => done(ActivitiesApi.archiveActivity.call({ id }), notArchived),
+  deleteActivity: (_: Context, { id }: OneRecord) => done(ActivitiesApi.removeActivity.call({ id }), notDeleted),
+  changeActivityUserConfirmation: (_: Context, { id }: OneRecord) =>
+    done(ActivitiesApi.changeUserConfirmation.call({ ids: id }), notChanged),
+  changeActivityPrivateTrack: (_: Context, { id }: OneRecord) =>
+    done(ActivitiesApi.changePrivateTrack.call({ _id: id }), notChanged),
+}

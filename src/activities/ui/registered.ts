@@ -1,0 +1,32 @@
+import type { Area } from '../../platform/browser.ts'
+
+/** What templates of every area may use without an import. */
+export const components: Area['components'] = {
+  ActivityForm: () => import('./form/ActivityForm.vue'),
+  ActivityFormDialog: () => import('./form/ActivityFormDialog.vue'),
+  ActivityInputs: () => import('./form/ActivityInputs.vue'),
+  ActivityLandAreas: () => import('./form/ActivityLandAreas.vue'),
+  ActivityMachinesPeople: () => import('./form/ActivityMachinesPeople.vue'),
+  ActivityVisitsInfo: () => import('./form/ActivityVisitsInfo.vue'),
+  CropSearchDialog: () => import('./search/CropSearchDialog.vue'),
+  CropSearchPanel: () => import('./search/CropSearchPanel.vue'),
+  CustomObjectsSearchDialog: () => import('./search/CustomObjectsSearchDialog.vue'),
+  FeedingCategoriesSearchDialog: () => import('./search/FeedingCategoriesSearchDialog.vue'),
+  FeedingCategoriesSearchPanel: () => import('./search/FeedingCategoriesSearchPanel.vue'),
+  FertilizerInputChip: () => import('./search/FertilizerInputChip.vue'),
+  FertilizerSearchDialog: () => import('./search/FertilizerSearchDialog.vue'),
+  FertilizerSearchPanel: () => import('./search/FertilizerSearchPanel.vue'),
+  FertilizingsActivitiesDialog: () => import('./nutrients/FertilizingsActivitiesDialog.vue'),
+  FieldInputsDialog: () => import('./search/FieldInputsDialog.vue'),
+  FieldsGroupSearchPanel: () => import('./search/FieldsGroupSearchPanel.vue'),
+  FieldsGroupsSearchDialog: () => import('./search/FieldsGroupsSearchDialog.vue'),
+  FormActivityWork: () => import('./form/FormActivityWork.vue'),
+  MacroNutrientChip: () => import('./nutrients/MacroNutrientChip.vue'),
+  MacroNutrientsChipPanel: () => import('./nutrients/MacroNutrientsChipPanel.vue'),
+  OtherSearchDialog: () => import('./search/OtherSearchDialog.vue'),
+  OtherSearchPanel: () => import('./search/OtherSearchPanel.vue'),
+  PlantsProtectionInfoDialog: () => import('./search/PlantsProtectionInfoDialog.vue'),
+  PlantsProtectionInfoPanel: () => import('./search/PlantsProtectionInfoPanel.vue'),
+  PlantsProtectionSearchDialog: () => import('./search/PlantsProtectionSearchDialog.vue'),
+  PlantsProtectionSearchPanel: () => import('./search/PlantsProtectionSearchPanel.vue'),
+}
