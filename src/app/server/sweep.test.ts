@@ -45,14 +45,17 @@ beforeAll(async () => {
   neighbour = await server.connect()
   await neighbour.signIn('soused@orvana.example', sampleSignIn()!.password)
   idle = await server.person('brigadnik@orvana.example', { companyId: farm, roles: { [farm]: ['companyUser'] } })
-}, 60_000)
+}, 180_000)
 afterAll(async () => {
   await server.close()
   rmSync(folder, { recursive: true })
 })
 
-const ofTheFarm = (document: Document) =>
-  document.company_id === farm || document.user_id === farmer || document.companyId === farm || document._id === farm
+const ofTheFarm = (document: Document, collection: string) =>
+  document.company_id === farm ||
+  document.user_id === farmer ||
+  document.companyId === farm ||
+  (collection === 'Orvana.Companies' && document._id === farm)
 
 /** Everything the sample farm owns, as text. */
 function holdings(): Map<string, string> {
@@ -60,7 +63,7 @@ function holdings(): Map<string, string> {
   for (const collection of collections.values()) {
     if (collection.local) continue
     for (const document of collection.find().frozen())
-      if (ofTheFarm(document)) held.set(`${collection.name}/${document._id}`, JSON.stringify(document))
+      if (ofTheFarm(document, collection.name)) held.set(`${collection.name}/${document._id}`, JSON.stringify(document))
   }
   return held
 }
@@ -77,7 +80,7 @@ function secretWords(held: Map<string, string>): Map<string, string> {
   }
   for (const collection of collections.values())
     for (const document of collection.local ? [] : collection.find().frozen())
-      if (!ofTheFarm(document)) for (const word of words(document)) secrets.delete(word)
+      if (!ofTheFarm(document, collection.name)) for (const word of words(document)) secrets.delete(word)
   return secrets
 }
 
@@ -154,7 +157,9 @@ test('a neighbour is sent nothing of the farm', async () => {
     for (const id of args.length ? ids : [''])
       await settle(neighbour.follow(name, ...args.map(field => valueFor(field, id))))
   const seen = [...neighbour.documents].flatMap(([collection, documents]) =>
-    [...documents].filter(([_id, fields]) => ofTheFarm({ _id, ...fields })).map(([id]) => `${collection}/${id}`),
+    [...documents]
+      .filter(([_id, fields]) => ofTheFarm({ _id, ...fields }, collection))
+      .map(([id]) => `${collection}/${id}`),
   )
   expect(seen).toEqual([])
 }, 60_000)

@@ -3,13 +3,15 @@ import {
   type DocumentOf,
   Failure,
   flag,
+  free,
   method,
   ownedAlive,
   publication,
   record,
   text,
+  unchangedSince,
 } from '../../platform/data.ts'
-import { Fields } from './fieldRecords.ts'
+import { fieldToChange, mustNotHaveEnded } from './endedFields.ts'
 import { SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { FieldBuffersSchema, formSchema } from './schemas/buffers.ts'
@@ -17,18 +19,26 @@ import { FieldBuffersSchema, formSchema } from './schemas/buffers.ts'
 export const FieldBuffers = collection('Orvana.FieldBuffers', FieldBuffersSchema, { indexes: ['field_id'] })
 export type FieldBuffer = DocumentOf<typeof FieldBuffers>
 
+function bufferToChange(_id: string): FieldBuffer {
+  const buffer = FieldBuffers.findOne(ownedAlive(_id))
+  if (!buffer) throw new Failure(404, 'common.notFound')
+  mustNotHaveEnded(buffer.field_id)
+  return buffer
+}
+
 export const FieldBuffersApi = {
   /** The strips of one field, or of all. */
   PUB: { ALL: publication('Orvana_FieldBuffers_All', { args: [text().optional()], may: SEE_FIELDS }) },
 
   createOrUpdateBuffer: method('Orvana_Fields_SubmitBuffer', {
-    args: [formSchema],
+    args: [formSchema.extend({ before: free<Partial<FieldBuffer>>().optional() })],
     may: 'fields.edit',
     refused: Refusals.editBuffers,
-    run({ _id, ...given }) {
-      if (!Fields.find(ownedAlive(given.field_id)).count()) throw new Failure(404, 'common.notFound')
+    run({ _id, before, ...given }) {
+      fieldToChange(given.field_id)
       const values = { ...given, last_update: new Date() }
       if (!_id) return FieldBuffers.insert(values)
+      unchangedSince(bufferToChange(_id), before, given)
       FieldBuffers.change(ownedAlive(_id), { $set: values })
       return _id
     },
@@ -39,7 +49,7 @@ export const FieldBuffersApi = {
     may: 'fields.edit',
     refused: Refusals.edit,
     run({ _id }) {
-      if (_id) FieldBuffers.change(ownedAlive(_id), { $set: { archived: new Date() } })
+      if (_id) FieldBuffers.change(bufferToChange(_id)._id, { $set: { archived: new Date() } })
     },
   }),
 
@@ -48,7 +58,7 @@ export const FieldBuffersApi = {
     may: 'fields.edit',
     refused: Refusals.edit,
     run({ _id, active }) {
-      if (_id) FieldBuffers.change(ownedAlive(_id), { $set: { active } })
+      if (_id) FieldBuffers.change(bufferToChange(_id)._id, { $set: { active } })
     },
   }),
 }

@@ -17,9 +17,11 @@ export function seasonOf({ valid_from, valid_to }: Grown) {
 }
 
 /** What is sown in the second half of a year and harvested in the next counts from January on, unless it is marked. */
-export function countsInReport(crop: Grown, from: Date, to: Date): boolean {
+export function countsFrom(crop: Grown): Date {
   const { sameYear, validFromMonth, validFromNextYear } = seasonOf(crop)
   const atOnce = crop.show_first_year_in_report || sameYear === 0 || validFromMonth <= 6
-  const start = atOnce ? crop.valid_from : validFromNextYear
-  return start <= to && (!crop.valid_to || crop.valid_to >= from)
+  return atOnce ? crop.valid_from : validFromNextYear
 }
+
+export const countsInReport = (crop: Grown, from: Date, to: Date): boolean =>
+  countsFrom(crop) <= to && (!crop.valid_to || crop.valid_to >= from)

@@ -2,6 +2,7 @@ import {
   as,
   date,
   Failure,
+  free,
   list,
   method,
   ownedAlive,
@@ -9,6 +10,7 @@ import {
   publication,
   record,
   text,
+  unchangedSince,
   whole,
 } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
@@ -26,9 +28,11 @@ export { type FieldCrop, FieldCrops, type ListedCrop } from './cropRecords.ts'
 const inRange = record({ fieldId: text(), fromDate: date(), toDate: date() })
 const reading = { may: PICK_FIELDS, refused: Refusals.signIn, on: 'server' } as const
 
-/** The crop register's name of a crop, or dots for one that it lacks. */
-function nameOfCrop(cropId: string): string {
-  return EagriCrops.findOne(ownedWhere({ _id: cropId }, true))?.['lpi:NAZEV'] ?? '...'
+/** The crop register's name of a crop. One that the register has dropped since keeps the name that it had. */
+function nameOfCrop(cropId: string, before?: FieldCrop): string {
+  const crop = EagriCrops.findOne(ownedWhere({ _id: cropId }, true))
+  if (!crop && before?.crop_id !== cropId) throw new Failure(501, 'fields.crop.unknown')
+  return crop?.['lpi:NAZEV'] ?? before?.crop_name ?? '...'
 }
 
 function mustBeOwn(fieldId: string | undefined, groupId: string | undefined): void {
@@ -50,7 +54,11 @@ export const FieldCropsApi = {
       may: SEE_FIELDS,
     }),
     ONE_BY_ID: publication('Orvana_FieldCrops_OneById', { args: [text()], may: SEE_FIELDS }),
-    ALL_FOR_CROPS: publication('Orvana_FieldCrops_AllForCrops', { may: SEE_FIELDS }),
+    /** Of a period, else of this year. */
+    ALL_FOR_CROPS: publication('Orvana_FieldCrops_AllForCrops', {
+      args: [record({ from: date(), to: date() }).period('from', 'to').optional()],
+      may: SEE_FIELDS,
+    }),
   },
 
   createOrUpdateFieldsCrop: method('Orvana_FieldCrops_SubmitFieldsCrop', {
@@ -58,15 +66,17 @@ export const FieldCropsApi = {
       FieldCropsSchema.pick(
         ...(['_id', 'land_area_id', 'land_areas_group_id', 'parent_id', 'valid_from', 'valid_to', 'crop_id'] as const),
         ...(['fertilizer', 'mixture', 'show_first_year_in_report', 'varieties', 'nitro', 'crops'] as const),
-      ),
+      ).extend({ before: free<Partial<FieldCrop>>().optional() }),
     ],
     may: EDIT_CROPS,
     clean: true,
     refused: Refusals.editCrops,
-    run({ _id, ...given }) {
+    run({ _id, before, ...given }) {
       mustBeOwn(given.land_area_id, given.land_areas_group_id)
+      const crop = _id ? FieldCrops.findOne(ownedAlive(_id)) : undefined
       // a crop without an end is open, also if it had one
-      const values = { ...given, valid_to: given.valid_to, crop_name: nameOfCrop(given.crop_id) }
+      const values = { ...given, valid_to: given.valid_to, crop_name: nameOfCrop(given.crop_id, crop) }
+      if (crop) unchangedSince(crop, before, values)
       if (_id) FieldCrops.change(ownedAlive(_id), { $set: values })
       else FieldCrops.insert(values)
     },
@@ -185,7 +195,7 @@ export const updateLandAreaCrop = method('Kelmora_Eagri_UpdateLandAreaCrop', {
     const own = ownedWhere({ ...alive, parent_id: null, land_area_id: _id, ...validAt(new Date()) })
     const crop = FieldCrops.findOne(own, { sort: { valid_from: -1 } })
     if (crop) {
-      FieldCrops.update(crop._id, { $set: { crop_id, crop_name: nameOfCrop(crop_id) } })
+      FieldCrops.update(crop._id, { $set: { crop_id, crop_name: nameOfCrop(crop_id, crop) } })
       return
     }
     FieldCropsApi.createOrUpdateFieldsCrop.here({ ...FieldCrops.createNew(_id), crop_id })

@@ -1,12 +1,12 @@
 import type { LandStats } from '../../core/data/landBlocks.ts'
-import { as, date, flag, geometry, list, method, record, text } from '../../platform/data.ts'
+import { as, date, flag, list, method, record, text } from '../../platform/data.ts'
 import type { FieldCrop } from './cropRecords.ts'
 import { UserFiltersSchema } from './fieldFilters.ts'
 import type { Field } from './fieldRecords.ts'
 import { idOrIds } from './ids.ts'
 import { EDIT_ACTIVITIES, SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
-import { FieldsSchema } from './schemas/fields.ts'
+import { DrawnField, drawnOutline } from './schemas/drawnOutline.ts'
 
 const reading = { may: SEE_FIELDS, refused: Refusals.edit, on: 'server' } as const
 const sortKey = () => text().optional()
@@ -70,7 +70,7 @@ export const fieldQuestions = {
   }),
 
   createNewFieldsFromPolygons: method('Orvana_Fields_CreateNewFieldsFromPolygons', {
-    args: [text().optional(), list(geometry('Polygon', 'MultiPolygon')).max(500)],
+    args: [text().optional(), list(drawnOutline()).max(500)],
     may: 'fields.edit',
     refused: Refusals.edit,
     on: 'server',
@@ -78,7 +78,7 @@ export const fieldQuestions = {
   }),
   /** Keeps what was drawn on the map. */
   createDrawnField: method('Orvana_Eagri_CreateField', {
-    args: [FieldsSchema.pick('name', 'size', 'polygon', 'geometry', 'land_area', 'valid_from')],
+    args: [DrawnField],
     clean: true,
     may: 'fields.edit',
     refused: Refusals.edit,

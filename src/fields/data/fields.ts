@@ -5,6 +5,7 @@ import {
   date,
   Failure,
   flag,
+  free,
   latinise,
   list,
   method,
@@ -15,16 +16,19 @@ import {
   record,
   same,
   text,
+  unchangedSince,
 } from '../../platform/data.ts'
 import { UserFiltersSchema } from './fieldFilters.ts'
 import { fieldQuestions } from './fieldQuestions.ts'
-import { Fields } from './fieldRecords.ts'
+import { fieldToChange, mustHaveItsLand, sameInstant } from './endedFields.ts'
+import { type Field, Fields } from './fieldRecords.ts'
 import { idOrIds } from './ids.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import { fieldEnded } from './hangsOnField.ts'
 import { hectaresOf, type Land, soundOutline } from './outlineCheck.ts'
 import { EDIT_ACTIVITIES, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
+import { DrawnField, drawnOutline } from './schemas/drawnOutline.ts'
 import { FieldsSchema, type Outline } from './schemas/fields.ts'
 
 export { type Field, Fields, withOutline } from './fieldRecords.ts'
@@ -33,6 +37,8 @@ export { validAt } from './validity.ts'
 const onlyId = record({ _id: text().optional() })
 const editing = { may: 'fields.edit', refused: Refusals.edit } as const
 const ids = () => list(text())
+/** What the changed fields were when editing began: who saves second is told, and chooses. */
+const before = () => free<Partial<Field>>().optional()
 
 /** A field that has not been saved; its land is named with empty texts, so that screens have something to show. */
 export const createField = (name = 'Pole', size = 0, polygon?: Land, geometry?: Outline) => ({
@@ -75,7 +81,7 @@ export const FieldsApi = {
   },
 
   createField: method('Orvana_Fields_CreateField', {
-    args: [FieldsSchema.pick('name', 'size', 'polygon', 'geometry', 'land_area', 'valid_from')],
+    args: [DrawnField],
     ...editing,
     run(field) {
       const polygon = field.polygon && soundOutline(field.polygon)
@@ -89,23 +95,36 @@ export const FieldsApi = {
   }),
 
   updateFieldName: method('Orvana_Fields_UpdateFieldName', {
-    args: [record({ _id: text().optional(), name: text().max(200).optional().label('fields.list.name') })],
+    args: [
+      record({
+        _id: text().optional(),
+        name: text().max(200).optional().label('fields.list.name'),
+        before: before(),
+      }),
+    ],
     ...editing,
-    run({ _id, name }) {
-      if (_id && name) Fields.change(ownedAlive(_id), { $set: { name, name_na: latinise(name) } })
+    run({ _id, name, before }) {
+      if (!_id || !name) return
+      unchangedSince(fieldToChange(_id), before, { name })
+      Fields.change(ownedAlive(_id), { $set: { name, name_na: latinise(name) } })
     },
   }),
 
   updateFieldValidity: method('Orvana_Fields_UpdateFieldValidity', {
-    args: [FieldsSchema.pick('_id', 'valid_from', 'valid_to')],
+    args: [FieldsSchema.pick('_id', 'valid_from', 'valid_to').extend({ before: before() })],
     may: 'fields.edit',
     refused: Refusals.signIn,
-    run({ _id, valid_from, valid_to }) {
+    run({ _id, before, ...chosen }) {
       if (!_id) return
       const field = Fields.findOne(ownedAlive(_id))
+      if (!field) throw new Failure(404, 'common.notFound')
+      unchangedSince(field, before, chosen)
+      const valid_from = sameInstant(chosen.valid_from, field.valid_from)
       // without an end the field is open again
+      const valid_to = sameInstant(chosen.valid_to, field.valid_to) ?? undefined
+      mustHaveItsLand({ ...field, valid_from, valid_to })
       Fields.change(ownedAlive(_id), { $set: { valid_from, valid_to } })
-      if (field && valid_to && !same(field.valid_to, valid_to)) fieldEnded({ field, at: valid_to })
+      if (valid_to && !same(field.valid_to, valid_to)) fieldEnded({ field, at: valid_to })
     },
   }),
 
@@ -121,7 +140,10 @@ export const FieldsApi = {
     args: [onlyId],
     ...editing,
     run({ _id }) {
-      if (_id) Fields.change(owned(_id), { $unset: { archived: true } })
+      if (!_id) return
+      const field = Fields.findOne(owned(_id))
+      if (field?.archived) mustHaveItsLand(field)
+      Fields.change(owned(_id), { $unset: { archived: true } })
     },
   }),
 
@@ -144,16 +166,19 @@ export const FieldsApi = {
     run({ land_area_id, _id }) {
       const block = EagriLandAreas.findOne(owned(land_area_id))
       if (!block?.land_area) throw new Failure(404, 'common.notFound')
+      fieldToChange(_id)
       Fields.change(ownedAlive(_id), { $set: { land_area: block.land_area } })
     },
   }),
 
   updateFieldGeometryPath: method('Orvana_Fields_UpdateFieldGeometryPath', {
-    args: [FieldsSchema.pick('_id', 'polygon', 'size')],
+    args: [FieldsSchema.pick('_id', 'size').extend({ polygon: drawnOutline().optional(), before: before() })],
     ...editing,
-    run({ _id, polygon, size }) {
+    run({ _id, polygon, size, before }) {
       if (!_id || !polygon) return
+      const field = fieldToChange(_id)
       const outline = soundOutline(polygon)
+      unchangedSince(field, before, { polygon: outline })
       const edited = { can_update: false, last_updated: new Date() }
       Fields.change(ownedAlive(_id), { $set: { polygon: outline, size: hectaresOf(outline, size), ...edited } })
     },
@@ -167,14 +192,18 @@ export const FieldsApi = {
 
   /** The forms of activities write these, often as typed; what is no number is left out. */
   updateWaterLengths: method('Orvana_Fields_UpdateWaterLengths', {
-    args: [list(record({ land_area_id: text(), water_length: anything().optional() }).open())],
+    // as many as one activity may have
+    args: [list(record({ land_area_id: text(), water_length: anything().optional() }).open()).max(2000)],
     may: EDIT_ACTIVITIES,
     refused: Refusals.edit,
-    run(lengths) {
-      for (const { land_area_id, water_length: typed } of lengths) {
-        const water_length = Number.parseFloat(String(typed))
-        if (Number.isFinite(water_length)) Fields.update(owned(land_area_id), { $set: { water_length } })
+    run(rows) {
+      // a field may stand in several rows, and is written once
+      const lengths = new Map<string, number>()
+      for (const { land_area_id, water_length: typed } of rows) {
+        const metres = Number.parseFloat(String(typed))
+        if (Number.isFinite(metres)) lengths.set(land_area_id, metres)
       }
+      for (const [id, water_length] of lengths) Fields.change(owned(id), { $set: { water_length } })
     },
   }),
 

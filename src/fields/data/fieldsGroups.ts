@@ -1,12 +1,15 @@
 import {
   collection,
   currentCaller,
+  type Doc,
   type DocumentOf,
+  Failure,
   method,
   owned,
   ownedAlive,
   publication,
   text,
+  unchangedSince,
 } from '../../platform/data.ts'
 import { Fields } from './fieldRecords.ts'
 import { SEE_FIELDS } from './permissions.ts'
@@ -62,6 +65,23 @@ export const FieldsGroups = collection('Orvana.FieldsGroups', FieldsGroupsSchema
 })
 export type FieldsGroup = DocumentOf<typeof FieldsGroups>
 
+/** What a form holds of a group, and what that was when editing began. */
+const GroupForm = FieldsGroupsSchema.pick('name', 'land_areas', 'note', 'lpis_parcel_id').partial()
+type GroupForm = Doc<typeof GroupForm>
+
+function mustBeUnchanged(_id: string, before: GroupForm | null | undefined, wanted: GroupForm): void {
+  const group = FieldsGroups.findOne(ownedAlive(_id))
+  if (!group) throw new Failure(404, 'common.notFound')
+  // lists have the members without their outlines, which change with the fields
+  const bare = <G extends GroupForm>(given: G) => ({
+    ...given,
+    ...(given.land_areas && {
+      land_areas: given.land_areas.map(({ land_area_id, covered_area }) => ({ land_area_id, covered_area })),
+    }),
+  })
+  unchangedSince(bare(group), before ? bare(before) : undefined, bare(wanted))
+}
+
 export const FieldsGroupsApi = {
   PUB: {
     /** All groups, or one by its id. */
@@ -70,10 +90,15 @@ export const FieldsGroupsApi = {
   },
 
   createOrUpdateFieldsGroup: method('Orvana_FieldsGroups_SubmitFieldsGroup', {
-    args: [FieldsGroupsSchema.pick('_id', 'name', 'land_areas', 'note', 'lpis_parcel_id')],
+    args: [
+      FieldsGroupsSchema.pick('_id', 'name', 'land_areas', 'note', 'lpis_parcel_id').extend({
+        before: GroupForm.optional(),
+      }),
+    ],
     may: 'fields.edit',
     refused: Refusals.editGroups,
-    run({ _id, name, land_areas, note, lpis_parcel_id }) {
+    run({ _id, name, land_areas, note, lpis_parcel_id, before }) {
+      if (_id) mustBeUnchanged(_id, before, { name, land_areas, note, lpis_parcel_id })
       const members = withOutlines(land_areas)
       const values = { name, land_areas: members, covered_area: getGroupCoverage(members), note, lpis_parcel_id }
       if (_id) FieldsGroups.change(ownedAlive(_id), { $set: values })
@@ -91,11 +116,13 @@ export const FieldsGroupsApi = {
   }),
 
   updateName: method('Orvana_FieldsGroups_UpdateName', {
-    args: [FieldsGroupsSchema.pick('_id').extend({ name: text().max(200).optional() })],
+    args: [FieldsGroupsSchema.pick('_id').extend({ name: text().max(200).optional(), before: GroupForm.optional() })],
     may: 'fields.edit',
     refused: Refusals.edit,
-    run({ _id, name }) {
-      if (_id && name) FieldsGroups.change(ownedAlive(_id), { $set: { name } })
+    run({ _id, name, before }) {
+      if (!_id || !name) return
+      mustBeUnchanged(_id, before, { name })
+      FieldsGroups.change(ownedAlive(_id), { $set: { name } })
     },
   }),
 }

@@ -1,5 +1,6 @@
 import type { MultiPolygon, Polygon } from 'geojson'
-import { ownedWhere, type Selector } from '../../platform/data.ts'
+import { owned, ownedWhere, type Selector } from '../../platform/data.ts'
+import { Fields } from './fieldRecords.ts'
 
 /** A field, as far as those care who hang something on it. */
 export interface Plot {
@@ -62,7 +63,12 @@ function tell<W>(fields: readonly Plot[], what: W, told: (by: Hanging<unknown>) 
 
 export const fieldEnded = (what: Ending): void => tell([what.field], what, hanging => hanging.ended)
 export const fieldDivided = (what: Division): void => tell([what.field], what, hanging => hanging.divided)
-export const fieldsMerged = (what: Merger): void => tell(what.fields, what, hanging => hanging.merged)
+export function fieldsMerged(what: Merger): void {
+  const ids = what.fields.map(({ _id }) => _id)
+  // parts name the field that they were made of; what was joined names what it became, archived or not
+  Fields.update(owned(ids), { $set: { joined_into: what.made._id } }, { multi: true })
+  tell(what.fields, what, hanging => hanging.merged)
+}
 
 interface Member {
   land_area_id: string

@@ -1,6 +1,7 @@
-import type { MultiPolygon, Polygon } from 'geojson'
+import type { MultiPolygon, Polygon, Position } from 'geojson'
 import { hectares } from '../../core/data/geometry/ellipsoid.ts'
 import { fixLinearRing } from '../../core/data/geometry/rings.ts'
+import { isGlobalVersion } from '../../core/data/instance.ts'
 import { copy, Failure } from '../../platform/data.ts'
 
 export type Land = Polygon | MultiPolygon
@@ -14,10 +15,26 @@ export function setOutlineCheck(check: typeof fault): void {
 /** The outline with its rings closed. What is no land is refused: too few points, no area, sides that cross. */
 export function soundOutline<L extends Land>(drawn: L): L {
   const outline = fixLinearRing(copy(drawn))
-  const found = fault(outline)
+  const found = misplaced(outline) ?? fault(outline)
   if (found) throw new Failure(501, found)
   return outline
 }
+
+/** The country with some fifty kilometres around it, as farms by the border work land on both sides. */
+const reach = { west: 11.4, south: 48.1, east: 19.6, north: 51.5 }
+/** Hectares; the largest soil blocks have a few hundred. */
+const largestField = 2000
+
+/** What was drawn on a map zoomed out, or imported in other coordinates, would swallow the farm's sums and its map. */
+function misplaced(outline: Land): string | undefined {
+  if (!isGlobalVersion() && !positionsOf(outline).every(isWithinReach)) return 'fields.outline.farAway'
+  return hectares(outline) > largestField ? 'fields.outline.tooLarge' : undefined
+}
+const isWithinReach = ([x = NaN, y = NaN]: Position) =>
+  x >= reach.west && x <= reach.east && y >= reach.south && y <= reach.north
+
+const positionsOf = ({ type, coordinates }: Land): Position[] =>
+  type === 'Polygon' ? coordinates.flat() : coordinates.flat(2)
 
 /** As areas are stored: to a square metre. */
 export const storedHectares = (outline: Land): number => Math.round(hectares(outline) * 10_000) / 10_000
@@ -29,4 +46,9 @@ const borneOut = 0.05
 export function hectaresOf(outline: Land, given: number | null | undefined): number {
   const measured = storedHectares(outline)
   return given && Math.abs(given - measured) <= measured * borneOut ? given : measured
+}
+
+/** The same for fields that share the outline of their soil block: each may have less of it, and none has more. */
+export function hectaresWithin<G extends number | null | undefined>(outline: Land | undefined, given: G): G | number {
+  return outline && given && given > storedHectares(outline) ? hectaresOf(outline, given) : given
 }

@@ -4,6 +4,7 @@ import type { MultiPolygon, Polygon } from 'geojson'
 import { oturf } from '../../core/data/geometry/index.ts'
 import { FieldBuffers } from './buffers.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
+import { countsFrom } from './cropReports.ts'
 import { FieldsGroups, withOutlines } from './fieldsGroups.ts'
 import { type Division, hangsOnField, type Merger, onMerged, onParts, type Plot } from './hangsOnField.ts'
 
@@ -22,7 +23,12 @@ const leave = (crop: FieldCrop, at: Date) =>
     { $set: crop.valid_from < at ? { valid_to: at, passed_on: true } : { archived: at } },
     { multi: true },
   )
-const later = (one: Date, other: Date) => (one > other ? one : other)
+
+/** From when it grows on the new land. Passed on in autumn, this year's crop would count as one sown for the next. */
+const onNewLand = (crop: FieldCrop, at: Date) =>
+  crop.valid_from >= at
+    ? { valid_from: crop.valid_from }
+    : { valid_from: at, show_first_year_in_report: countsFrom(crop) <= at }
 
 hangsOnField({
   collection: FieldCrops,
@@ -30,19 +36,20 @@ hangsOnField({
   divided(crop, division) {
     const { at, field } = division
     if (crop.parent_id || isDone(crop, at)) return
-    const valid_from = later(crop.valid_from, at)
+    const since = onNewLand(crop, at)
     const whole = { land_area_id: field._id, covered_area: crop.covered_area }
-    for (const part of onParts([whole], division)) growToo(crop, { ...part, valid_from })
+    for (const part of onParts([whole], division)) growToo(crop, { ...part, ...since })
     leave(crop, at)
   },
   merged(crop, { fields, made, at }) {
     if (crop.parent_id || isDone(crop, at)) return
     const hectares = crop.covered_area ?? fields.find(field => field._id === crop.land_area_id)?.size
-    const valid_from = later(crop.valid_from, at)
+    const since = onNewLand(crop, at)
+    const { valid_from } = since
     const same = { land_area_id: made._id, crop_id: crop.crop_id, valid_from, archived: null, parent_id: null }
     const grown = FieldCrops.findOne(same)
     if (grown) FieldCrops.update(grown._id, { $inc: { covered_area: hectares ?? 0 } })
-    else growToo(crop, { land_area_id: made._id, valid_from, covered_area: hectares })
+    else growToo(crop, { land_area_id: made._id, ...since, covered_area: hectares })
     leave(crop, at)
   },
 })

@@ -4,7 +4,7 @@ import { FieldCrops } from '../data/cropRecords.ts'
 import { countsInReport } from '../data/cropReports.ts'
 import type { CropCoverage, CropsCoverages } from '../data/fieldCrops.ts'
 import { createQueryFromUserFilters, type UserFilters } from '../data/fieldFilters.ts'
-import { Fields } from '../data/fields.ts'
+import { type Field, Fields } from '../data/fields.ts'
 import { FieldsGroups } from '../data/fieldsGroups.ts'
 import { alive, overlapping } from '../data/validity.ts'
 
@@ -12,15 +12,14 @@ const SHOWN = {
   previous_field_id: 1,
   name: 1,
   size: 1,
+  valid_from: 1,
+  valid_to: 1,
   'land_area.ZKOD': 1,
   'land_area.CTVEREC': 1,
   'land_area.district': 1,
 } as const
 
-/**
- * The crops of a season with their land; one sown in autumn belongs to the year of its harvest. Land that was divided in
- * the season is there as the field that it was and as its parts, and counts once.
- */
+/** The crops of a season with their land; one sown in autumn belongs to the year of its harvest. */
 export function cropsCoverages({ season, ...filters }: UserFilters & { season?: number | undefined }): CropsCoverages {
   const { userId } = currentCaller()
   const year = season ?? yearOf(filters.validIn)
@@ -39,36 +38,69 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
     .frozen()
     .filter(crop => !(crop.passed_on && crop.valid_to! <= to) && countsInReport(crop, from, to))
 
-  const coverages = new Map<string, CropCoverage>()
-  const grown = new Set<string>()
+  const coverages = new Map<string, Pick<CropCoverage, 'crop_id' | 'crop_name'> & { land: Map<string, Grown> }>()
+  const grown = new Map<string, Grown>()
   for (const { crop_id, crop_name, covered_area, land_area_id, land_areas_group_id } of crops) {
     const places = land_area_id ? [{ land_area_id, covered_area }] : (groups.get(land_areas_group_id ?? '') ?? [])
     for (const place of places) {
       const field = fields.get(place.land_area_id)
       if (!field) continue
-      const size = place.covered_area ?? field.size ?? 0
-      const coverage = coverages.get(crop_id) ?? {
-        crop_id,
-        crop_name,
-        crop_group_name: undefined,
-        fields_sum: 0,
-        land_area_ha: 0,
-        land_areas: [],
-      }
+      const whole = field.size ?? 0
+      const size = place.covered_area ?? whole
+      const coverage = coverages.get(crop_id) ?? { crop_id, crop_name, land: new Map<string, Grown>() }
       coverages.set(crop_id, coverage)
-      coverage.fields_sum++
-      coverage.land_area_ha += size
-      coverage.land_areas.push({ _id: field._id, name: field.name, size, land_area: field.land_area ?? {} })
-      grown.add(field._id)
+      // entered twice, also once for the field and once for its group, a crop has no more than the field
+      const before = coverage.land.get(field._id)?.size ?? 0
+      coverage.land.set(field._id, { field, size: Math.min(before + size, Math.max(before, size, whole)) })
+      grown.set(field._id, { field, size: whole })
     }
   }
-  const former = (id: string) => fields.get(id)?.previous_field_id
-  function isPartOfGrown(id: string): boolean {
-    for (let whole = former(id); whole; whole = former(whole)) if (grown.has(whole)) return true
-    return false
+  const landOf = (land: Map<string, Grown>) => atOneTime([...land.values()], id => fields.get(id))
+  const byCrop = [...coverages.values()].map(({ land, ...crop }): CropCoverage => {
+    const places = landOf(land)
+    return {
+      ...crop,
+      crop_group_name: undefined,
+      fields_sum: places.length,
+      land_area_ha: hectaresOf(places),
+      land_areas: places.map(({ field: { _id, name, land_area = {} }, size }) => ({ _id, name, size, land_area })),
+    }
+  })
+  const all = landOf(grown)
+  return {
+    crops: byCrop.sort((one, other) => other.land_area_ha - one.land_area_ha),
+    fields_sum: all.length,
+    land_area_ha_sum: hectaresOf(all),
   }
-  const land = [...grown].filter(id => !isPartOfGrown(id))
-  const hectares = land.reduce((sum, id) => sum + (fields.get(id)?.size ?? 0), 0)
-  const largestFirst = [...coverages.values()].sort((one, other) => other.land_area_ha - one.land_area_ha)
-  return { crops: largestFirst, fields_sum: land.length, land_area_ha_sum: hectares }
+}
+
+type Place = Pick<Field, '_id' | 'name' | 'size' | 'land_area' | 'previous_field_id' | 'valid_from' | 'valid_to'>
+interface Grown {
+  field: Place
+  size: number
+}
+const hectaresOf = (land: readonly Grown[]) => land.reduce((sum, { size }) => sum + size, 0)
+
+/**
+ * Land that was divided or merged in the season is there as what it was and as what it became. Of each piece, which is a
+ * soil block or a field drawn beside them, the most counts that there was at one time.
+ */
+function atOneTime(land: readonly Grown[], fieldOf: (id: string) => Place | undefined): Grown[] {
+  function pieceOf(field: Place): string {
+    let whole = field
+    for (let former; (former = fieldOf(whole.previous_field_id ?? ''));) whole = former
+    const { ZKOD, CTVEREC } = whole.land_area ?? {}
+    return ZKOD ? `${ZKOD} ${CTVEREC}` : whole._id
+  }
+  const pieces = new Map<string, Grown[]>()
+  for (const grown of land) {
+    const piece = pieceOf(grown.field)
+    pieces.set(piece, [...(pieces.get(piece) ?? []), grown])
+  }
+  return [...pieces.values()].flatMap(piece => {
+    const times = piece.map(({ field: { valid_from: at } }) =>
+      piece.filter(({ field }) => field.valid_from <= at && !(field.valid_to && field.valid_to <= at)),
+    )
+    return times.reduce((most, each) => (hectaresOf(each) > hectaresOf(most) ? each : most))
+  })
 }

@@ -4,6 +4,7 @@ import { setSent, startMirror } from '../../platform/documents/browser/mirror.ts
 import { asUser } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
 import { FieldCrops } from '../data/fieldCrops.ts'
+import { knowCrops } from './testing.ts'
 import './index.ts'
 import '../../eagri/server/index.ts'
 
@@ -36,6 +37,8 @@ test('the browser and the server name the same crop on every day', async () => {
   await karel.follow('Orvana_FieldsGroups_All')
   const foreign = karel.all('Orvana.FieldsGroups')[0]!._id
 
+  knowCrops('wheat', "a colleague's barley", "the group's clover", 'open grass', "the old group's beet")
+  knowCrops("a neighbour's hemp")
   const crop = (who: typeof jana, crop_id: string, from: string, to?: string, place: object = { land_area_id: id }) =>
     who.call('Orvana_FieldCrops_SubmitFieldsCrop', {
       ...place,

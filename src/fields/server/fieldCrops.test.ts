@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import type { CropsCoverages } from '../data/fieldCrops.ts'
+import { knowCrops } from './testing.ts'
 import './index.ts'
 import '../../eagri/server/index.ts'
 
@@ -11,6 +12,7 @@ const since = new Date(2020, 0, 1)
 
 beforeAll(async () => {
   server = await testServer()
+  knowCrops('beet', 'clover', 'potatoes', 'mix', 'hemp', 'wheat', 'rape')
   jana = await server.person('jana@farma.cz')
 })
 afterAll(() => server.close())
@@ -61,6 +63,7 @@ test('a crop keeps to the rules of its form, and stays on land of the farm', asy
   await expect(grow(id, 'potatoes', '2024-01-01', undefined, { varieties })).rejects.toMatchObject({ error: 501 })
   await expect(grow(id, 'mix', '2024-01-01', undefined, { mixture: true })).rejects.toMatchObject({ error: 501 })
   await expect(grow(foreign, 'hemp', '2024-01-01')).rejects.toMatchObject({ error: 404 })
+  await expect(grow(id, 'no such crop', '2024-01-01')).rejects.toMatchObject({ reason: 'fields.crop.unknown' })
   const nowhere = { crop_id: 'hemp', valid_from: since }
   await expect(jana.call('Orvana_FieldCrops_SubmitFieldsCrop', nowhere)).rejects.toMatchObject({ error: 501 })
   await expect(grow(id, 'hemp', '2024-06-01', '2024-05-31')).rejects.toMatchObject({ error: 501 })
@@ -106,6 +109,15 @@ test('a season shows each crop with its land, also where it grows on a group of 
     ['clover', 2, 3.75],
   ])
   expect(sums).toEqual({ fields_sum: 3, land_area_ha_sum: 21.5 })
+
+  // entered once more, and for the field as well as for its group
+  await crop({ land_area_id: three }, 'wheat', '2024-02-01', '2024-07-31')
+  await crop({ land_area_id: two }, 'clover', '2024-03-01', '2024-10-31')
+  const again = await eva.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', { season: 2024 })
+  expect(again.crops.map(({ crop_id, fields_sum, land_area_ha }) => [crop_id, fields_sum, land_area_ha])).toEqual([
+    ['wheat', 1, 7],
+    ['clover', 2, 6.5],
+  ])
 })
 
 test('a strip belongs to a field of the farm and can be switched off', async () => {

@@ -1,3 +1,4 @@
+import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { sortedInCzech } from '../../core/data/czech.ts'
 import { currentCaller, ownedWhere } from '../../platform/data.ts'
 import { answer, publish } from '../../platform/server.ts'
@@ -28,7 +29,10 @@ publish(PUB.FIELDS_ALL_LIST, (fields, group, day) => {
   return FieldCrops.find({ ...alive, $and: [place, day ? validAt(day) : {}] })
 })
 publish(PUB.ONE_BY_ID, id => FieldCrops.find(id))
-publish(PUB.ALL_FOR_CROPS, () => FieldCrops.find({ ...alive, ...onKeptLand('land_area_id') }))
+publish(PUB.ALL_FOR_CROPS, period => {
+  const { from, to } = period ?? { from: instantAt(yearOf(), 1), to: instantAt(yearOf(), 12, 31, 23, 59, 59, 999) }
+  return FieldCrops.find({ ...alive, $and: [onKeptLand('land_area_id', { since: from }), overlapping(from, to)] })
+})
 
 const ofField = ({ fieldId, fromDate, toDate }: { fieldId: string; fromDate: Date; toDate: Date }) =>
   FieldCrops.findByLandAreaIdWithGroups(fieldId, fromDate, toDate, currentCaller().userId)

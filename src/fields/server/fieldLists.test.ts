@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import type { Field } from '../data/fields.ts'
+import { knowCrops } from './testing.ts'
 import './index.ts'
 import '../../eagri/server/index.ts'
 
@@ -13,6 +14,7 @@ const now = new Date(2024, 5, 1)
 
 beforeAll(async () => {
   server = await testServer()
+  knowCrops('oats')
   jana = await server.person('jana@farma.cz')
   const karel = await server.person('karel@statek.cz')
   const add = async (who: Client, name: string, size: number, village: string, crop?: string) => {
@@ -40,7 +42,7 @@ test.each([
   ['archived fields alone', { archived: true }, ['V archivu'], 1],
   ['fields with a crop', { search_crop_id: 'oats' }, ['Lán 2', 'Lán 1'], 2],
   ['fields without a crop', { search_crop_id: '0', limit: 1 }, ['Lán 12'], 10],
-  ['crops by their name', { search: '...' }, ['Lán 2', 'Lán 1'], 2], // the register of this test is empty
+  ['crops by their name', { search: 'oats' }, ['Lán 2', 'Lán 1'], 2],
   ['a village', { cadastral_area: 'Ves', limit: 1 }, ['Lán 12'], 4],
   ['no such land use', { cultures: ['T'] }, [], 0],
   ['keys of the screen itself', { season: 2024, search: null, limit: 1 }, ['Lán 12'], 12],

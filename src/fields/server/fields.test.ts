@@ -3,14 +3,20 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { asUser } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
+import { FieldCrops } from '../data/fieldCrops.ts'
 import { Fields } from '../data/fields.ts'
+import { FieldsGroups } from '../data/fieldsGroups.ts'
 import { hectaresOn } from '../data/pastLand.ts'
 import '../../accounts/server/index.ts'
+import { knowCrops } from './testing.ts'
 import './index.ts'
 import '../../eagri/server/index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
-beforeAll(async () => void (server = await testServer()))
+beforeAll(async () => {
+  server = await testServer()
+  knowCrops('hemp')
+})
 afterAll(() => server.close())
 
 const valid_from = new Date(2026, 0, 1)
@@ -124,7 +130,85 @@ test('heights in an outline leave the bounds of the map on the ground, and place
       ],
     ],
   }
-  await expect(jana.call('Orvana_Fields_CreateField', { valid_from, polygon: metres })).rejects.toMatchObject({
-    error: 501,
+  const [west, south, east, north] = [-179, -89, 179, 89]
+  const wholeWorld = [west, south, east, south, east, north, west, north, west, south]
+  const country = [12.5, 49, 18, 49, 18, 50, 12.5, 50, 12.5, 49]
+  const outline = (numbers: number[]) => ({
+    type: 'Polygon',
+    coordinates: [numbers.flatMap((x, i) => (i % 2 ? [] : [[x, numbers[i + 1]]]))],
   })
+  for (const [polygon, reason] of [
+    [metres, 'fields.outline.farAway'],
+    [outline(wholeWorld), 'fields.outline.farAway'],
+    [outline(country), 'fields.outline.tooLarge'],
+    [{ type: 'Polygon', coordinates: [] }, 'fields.outline.unreadable'],
+  ] as const) {
+    const refused = jana.call('Orvana_Fields_CreateField', { valid_from, polygon })
+    await expect(refused).rejects.toMatchObject({ error: 501, reason: expect.stringContaining(reason) })
+  }
+})
+
+test('who saves second is told what the first has made of it, and may insist', async () => {
+  const jana = await server.person('prvni@farma.cz')
+  const { companyId } = await jana.call<{ companyId: string }>('Orvana_User_Me')
+  const petr = await server.person('druhy@farma.cz', { companyId, roles: { [companyId]: ['fields.edit'] } })
+  const polygon = triangle(0.002)
+  const _id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', polygon, valid_from })
+  const members = (covered_area: number) => [{ land_area_id: _id, covered_area }]
+  await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Areál', land_areas: members(1) })
+  await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id: _id, crop_id: 'hemp', valid_from })
+  const buffer = { name: 'Souvrať', field_id: _id, width: 6 }
+  const bufferId = await jana.call<string>('Orvana_Fields_SubmitBuffer', buffer)
+  const group = FieldsGroups.findOne({ company_id: companyId })!._id
+  const crop = FieldCrops.findOne({ land_area_id: _id })!._id
+  const [first, second] = [new Date(2027, 0, 1), new Date(2028, 0, 1)]
+  const grown = { _id: crop, land_area_id: _id, crop_id: 'hemp', valid_from }
+
+  for (const [name, before, one, other] of [
+    ['Fields_UpdateFieldName', { name: 'Lán' }, { _id, name: 'Horní' }, { _id, name: 'Dolní' }],
+    [
+      'Fields_UpdateFieldGeometryPath',
+      { polygon },
+      { _id, polygon: triangle(0.003), size: 2 },
+      { _id, polygon: triangle(0.004), size: 3 },
+    ],
+    [
+      'Fields_UpdateFieldValidity',
+      { valid_to: null },
+      { _id, valid_from, valid_to: first },
+      { _id, valid_from, valid_to: second },
+    ],
+    [
+      'FieldsGroups_SubmitFieldsGroup',
+      { land_areas: members(1) },
+      { _id: group, name: 'Areál', land_areas: members(0.5) },
+      { _id: group, name: 'Areál', land_areas: members(0.7) },
+    ],
+    ['FieldsGroups_UpdateName', { name: 'Areál' }, { _id: group, name: 'Horní' }, { _id: group, name: 'Dolní' }],
+    ['FieldCrops_SubmitFieldsCrop', { valid_to: null }, { ...grown, valid_to: first }, { ...grown, valid_to: second }],
+    [
+      'Fields_SubmitBuffer',
+      { width: 6 },
+      { ...buffer, _id: bufferId, width: 9 },
+      { ...buffer, _id: bufferId, width: 12 },
+    ],
+  ] as const) {
+    await jana.call(`Orvana_${name}`, { ...one, before })
+    const [field] = Object.keys(before)
+    await expect(petr.call(`Orvana_${name}`, { ...other, before })).rejects.toMatchObject({
+      error: 'common.changedMeanwhile',
+      details: { fields: [field], now: { [field!]: (one as Record<string, unknown>)[field!] } },
+    })
+    await petr.call(`Orvana_${name}`, other)
+  }
+})
+
+test('lengths along water are written to fields that are there', async () => {
+  const jana = await server.person('voda@farma.cz')
+  const land_area_id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Luh', valid_from })
+  const write = (...rows: object[]) => jana.call('Orvana_Fields_UpdateWaterLengths', rows)
+  await write({ land_area_id, water_length: 'neměřeno' }, { land_area_id, water_length: '12,5' })
+  const gone = { land_area_id: 'nowhere', water_length: 3 }
+  await expect(write({ land_area_id, water_length: 40 }, gone)).rejects.toMatchObject({ error: 404 })
+  expect(Fields.findOne(land_area_id)?.water_length).toBe(12)
 })

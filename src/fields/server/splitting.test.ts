@@ -7,12 +7,16 @@ import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { FieldBuffers } from '../data/buffers.ts'
 import { type CropsCoverages, FieldCrops } from '../data/fieldCrops.ts'
 import type { FieldsGroup } from '../data/fieldsGroups.ts'
-import type { Field } from '../data/fields.ts'
+import { type Field, Fields } from '../data/fields.ts'
+import { knowCrops } from './testing.ts'
 import './index.ts'
 import '../../eagri/server/index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
-beforeAll(async () => void (server = await testServer()))
+beforeAll(async () => {
+  server = await testServer()
+  knowCrops('done', 'grows', 'planned', 'grass')
+})
 afterAll(() => server.close())
 
 function rectangle(west: number, south: number, east: number, north: number): Polygon {
@@ -107,7 +111,68 @@ test('fields that become one again take their crops along', async () => {
   const { fields: now } = await jana.call<{ fields: Field[] }>('Orvana_Fields_GetFieldsFilteredList', {})
   expect(now).toMatchObject([{ name: 'Celé' }])
   expect(cropsOn(now[0]!._id)).toMatchObject([{ crop_id: 'grows', covered_area: 160 }])
+  const open = jana.call('Orvana_Fields_UpdateFieldValidity', { _id: fields[0], valid_from })
+  await expect(open).rejects.toMatchObject({ reason: 'fields.landIsTaken' })
 })
+
+const october = new Date(year - 1, 9, 1)
+test.each([
+  ['two new ones', () => [{ name: 'Horní', size: 100, valid_from: october }]],
+  ['a rest that keeps its name, and a new one', (whole: Field) => [{ ...whole, size: 100 }]],
+  [
+    'two new ones, which it makes way for',
+    (whole: Field) => [
+      { ...whole, valid_to: new Date(october.getTime() - 1) },
+      { name: 'Horní', size: 100, valid_from: october },
+    ],
+  ],
+])(
+  'a field that the list of its block divides into %s keeps its seasons, and so do its parts when joined',
+  async (parts, first) => {
+    const jana = await server.person(`seznam${parts.length}@farma.cz`)
+    const [code, square] = ['78', '660-1120']
+    const block = { land_area: { IDDPB: '78', ZKOD: code, CTVEREC: square }, polygon: rectangle(15, 49, 15.02, 49.01) }
+    asUser(jana.userId, () => EagriLandAreas.insert({ ...block, size: 160 }))
+    const list = async (fields: object[]) => {
+      await jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', { code, square, fields })
+      const { fields: now } = await jana.call<{ fields: Field[] }>('Orvana_Fields_GetFieldsFilteredList', {})
+      return now.sort((one, other) => other.size! - one.size!)
+    }
+    const seasons = async () => {
+      const asked = [year - 2, year - 1, year].map(season =>
+        jana.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', { season }),
+      )
+      return (await Promise.all(asked)).map(({ crops, land_area_ha_sum }) => [
+        ...crops.map(({ crop_id, land_area_ha }) => `${crop_id} ${land_area_ha}`),
+        land_area_ha_sum,
+      ])
+    }
+    const [whole] = await list([{ name: 'Celé', size: 160, valid_from }])
+    const grow = (crop_id: string, from: Date, to?: Date) =>
+      jana.call('Orvana_FieldCrops_SubmitFieldsCrop', {
+        land_area_id: whole!._id,
+        crop_id,
+        valid_from: from,
+        valid_to: to,
+      })
+    await grow('done', new Date(year - 2, 0, 1), new Date(year - 2, 11, 31))
+    await grow('grows', new Date(year - 1, 0, 1))
+    const before = [
+      ['done 160', 160],
+      ['grows 160', 160],
+      ['grows 160', 160],
+    ]
+    expect(await seasons()).toEqual(before)
+
+    const divided = await list([...first(whole!), { name: 'Dolní', size: 60, valid_from: october }])
+    expect(divided).toMatchObject([{ size: 100 }, { name: 'Dolní', size: 60 }])
+    for (const { _id } of divided) expect(cropsOn(_id)).toMatchObject([{ crop_id: 'grows', valid_from: october }])
+    expect(await seasons()).toEqual(before)
+
+    expect(await list([{ ...divided[0], size: 160 }])).toHaveLength(1)
+    expect(await seasons()).toEqual(before)
+  },
+)
 
 test.each([
   ['a cut of 20 cm through 1.1 km', 0.2, true],
@@ -198,4 +263,65 @@ test('an edited outline keeps its parts, and one that is no land is refused in p
     size: 244.1,
     can_update: false,
   })
+})
+
+test('land that was divided or joined is there once, whatever is opened again', async () => {
+  const jana = await server.person('vrat@farma.cz')
+  const call = (name: string, ...args: unknown[]) => jana.call(`Orvana_Fields_${name}`, ...args)
+  const _id = (await call('CreateField', {
+    name: 'Lán',
+    polygon: rectangle(15, 49, 15.02, 49.01),
+    valid_from,
+  })) as string
+  const parts = (await call('CreateNewFieldsFromPolygons', _id, halves())) as Field[]
+  const taken = { reason: 'fields.landIsTaken' }
+  const open = () => call('UpdateFieldValidity', { _id, valid_from })
+  await expect(open()).rejects.toMatchObject(taken)
+  // the form names the day alone, and may still say since when a field is there
+  const day = new Date(parts[0]!.valid_from)
+  day.setHours(0, 0, 0, 0)
+  await call('UpdateFieldValidity', { _id, valid_from: new Date(2019, 0, 1), valid_to: day })
+  await call('UpdateFieldValidity', { _id: parts[0]!._id, valid_from: day })
+  expect(Fields.findOne(_id)!.valid_to).toEqual(parts[0]!.valid_from)
+
+  await call('ArchiveField', { _id: parts[0]!._id })
+  await expect(open()).rejects.toMatchObject(taken)
+  await call('ArchiveField', { _id: parts[1]!._id })
+  await open()
+  await expect(call('UnArchiveField', { _id: parts[1]!._id })).rejects.toMatchObject(taken)
+  await call('ArchiveField', { _id })
+  await call('UnArchiveField', { _id: parts[1]!._id })
+})
+
+test('a field that has ended stays as it was', async () => {
+  const jana = await server.person('skoncilo@farma.cz')
+  const polygon = rectangle(15, 49, 15.01, 49.01)
+  const _id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', polygon, valid_from })
+  const strip = { name: 'Souvrať', width: 6, field_id: _id }
+  const buffer = await jana.call<string>('Orvana_Fields_SubmitBuffer', strip)
+  await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from, valid_to: new Date(year - 1, 0, 1) })
+  for (const [name, change] of [
+    ['UpdateFieldName', { _id, name: 'Jiný' }],
+    ['UpdateFieldGeometryPath', { _id, polygon: rectangle(15, 49, 15.02, 49.01), size: 1 }],
+    ['SubmitBuffer', strip],
+    ['SetBufferActive', { _id: buffer, active: true }],
+    ['RemoveBuffer', { _id: buffer }],
+  ] as const)
+    await expect(jana.call(`Orvana_Fields_${name}`, change)).rejects.toMatchObject({ reason: 'fields.ended' })
+  // nothing has taken its place, so it may go on
+  await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
+  await jana.call('Orvana_Fields_UpdateFieldName', { _id, name: 'Jiný' })
+})
+
+test('parts with more corners than land has are refused before they are worked out', async () => {
+  const jana = await server.person('hreben@farma.cz')
+  const polygon = rectangle(15, 49, 15.02, 49.01)
+  const id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', polygon, valid_from })
+  const comb = (south: number) => {
+    const corners = Array.from({ length: 9000 }, (_, i) => [15 + (i % 4 < 2 ? 0 : 0.02), south + i * 1e-7])
+    return { type: 'Polygon', coordinates: [[...corners, [15, south + 0.001], corners[0]]] }
+  }
+  const parts = Array.from({ length: 6 }, (_, i) => comb(49 + i / 1000))
+  const divided = jana.call('Orvana_Fields_CreateNewFieldsFromPolygons', id, parts)
+  await expect(divided).rejects.toMatchObject({ reason: 'fields.split.tooDetailed' })
 })

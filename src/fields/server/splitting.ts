@@ -51,8 +51,9 @@ export function createFieldsFromPolygons(
     // divided a second time, by a colleague or a tired finger, its land would double
     const ended = field.valid_to && field.valid_to <= from
     if (ended || field.archived || field.valid_from > from) throw new Failure(404, 'common.notFound')
+    if (!polygons.length) throw new Failure(501, 'fields.split.noParts')
+    mustBeWorkable(field.polygon, polygons)
     const parts = polygons.map(soundOutline)
-    if (!parts.length) throw new Failure(501, 'fields.split.noParts')
     mustAddUp(field.polygon, parts)
     Fields.updateValidTo(userId, field._id, from)
     const names = generateFieldNames(field, parts.length)
@@ -64,10 +65,21 @@ export function createFieldsFromPolygons(
   })
 }
 
+/** The parts have the corners of the whole, which are 10,000 at most, and those of the cuts. */
+const mostCorners = 12_000
+
+/** Everybody waits while land is divided, so what would take long is refused before any of it is worked out. */
+function mustBeWorkable(whole: Land | undefined, parts: readonly Land[]): void {
+  const corners = parts.flatMap(part =>
+    partsOf(part).flatMap(({ coordinates }) => coordinates.map(ring => ring.length)),
+  )
+  if (corners.reduce((sum, count) => sum + count, 0) > mostCorners) throw new Failure(501, 'fields.split.tooDetailed')
+  if (isTangled(whole, ...parts)) throw new Failure(501, 'fields.split.doesNotAddUp')
+}
+
 /** Land that the parts leave out would vanish from the farm, and land that two of them hold would count twice. */
 function mustAddUp(whole: Land | undefined, parts: readonly Land[]): void {
   if (!whole) return
-  if (isTangled(whole, ...parts)) throw new Failure(501, 'fields.split.doesNotAddUp')
   const around = (land: Land) => oturf.length({ type: 'Feature', properties: {}, geometry: land }, { units: 'meters' })
   // each side of a cut has become a part's edge; half as much again for its ends and bends
   const cut = Math.max(0, parts.reduce((sum, part) => sum + around(part), -around(whole)) / 2)

@@ -2,20 +2,24 @@ import type { MultiPolygon, Polygon } from 'geojson'
 import { round } from '../../core/data/numbers.ts'
 import { partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { type Field, FieldsApi } from '../../fields/data/fields.ts'
-import { publicSettings } from '../../platform/data.ts'
-import { clearCallCache } from '../../shell/offers.ts'
+import { type ChangedMeanwhile, type Failure, publicSettings, t } from '../../platform/data.ts'
+import { $dialog, clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { type FarmFields, nameOf } from './farmFields.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
 
 type Land = Polygon | MultiPolygon
 const STRIP_WIDTH = 5
+/** For the window around a question: a tap beside it is no answer. */
+const mustBeAnswered = { persistent: true }
 
 /** Changes a field's outline on the map screen, and divides fields. */
 export function outlineEditing(screen: MapScreen, farm: FarmFields) {
   const { fam, state, library } = screen
   const editor = fam.getFieldEditControl()
   const control = fam.getFieldsControl()
+  /** The field's outline when editing began: who saves it second is told. */
+  let stored: Land | undefined
   /** The soil block around the edited field. */
   let block: Land | null = null
   /** What a cancelled strip goes back to. */
@@ -52,6 +56,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     if (!field?.polygon) return
     stop()
     const mine = ++run
+    stored = field.polygon
     Object.assign(state, {
       showFieldDetailModal: null,
       editedFieldId: fieldId,
@@ -89,6 +94,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
       control.resetColorForFieldPolygon(fieldId)
     }
     Object.assign(state, { editedFieldId: null, editedFieldName: null, editedFieldSteps: 0 })
+    stored = undefined
     block = beforeStrip = current = null
     former = []
   }
@@ -107,10 +113,15 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     if (!field || !polygon) return false
     const size = state.editedFieldArea
     try {
-      await FieldsApi.updateFieldGeometryPath.call({ _id: field._id, polygon, size })
+      await FieldsApi.updateFieldGeometryPath.call({ _id: field._id, polygon, size, before: { polygon: stored } })
     } catch (failure) {
+      const { error, reason, details } = failure as Failure
+      if (error === 'common.changedMeanwhile') {
+        askWhose(field._id, details as ChangedMeanwhile)
+        return false
+      }
       console.warn(failure)
-      feedback('packages.ui-map.pages.Map_page.feedbacks.failedUpdatingFieldGeometry', 4000)
+      feedback(reason || 'packages.ui-map.pages.Map_page.feedbacks.failedUpdatingFieldGeometry', 6000)
       return false
     }
     clearCallCache()
@@ -119,6 +130,33 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     await farm.refresh(field._id).catch(console.error)
     feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
     return true
+  }
+
+  /** Two have drawn the same outline: what was drawn here stays on the map until its owner has chosen. */
+  function askWhose(fieldId: string, { who = t('widgets.form.somebody'), now }: ChangedMeanwhile): void {
+    const mine = run
+    let isMine = false
+    const settle = async () => {
+      if (mine !== run) return
+      if (isMine) {
+        stored = (now.polygon as Land | null) ?? undefined
+        await save()
+        return
+      }
+      clearCallCache()
+      stop()
+      await farm.refresh(fieldId)
+    }
+    $dialog.ConfirmationDialog({
+      props: {
+        title: t('map.edit.title'),
+        message: t('widgets.form.changedMeanwhile', { who, fields: t('fields.outline') }),
+        buttonCancelText: t('widgets.form.takeTheirs'),
+        buttonConfirmationText: t('widgets.form.keepMine'),
+        ...mustBeAnswered,
+      },
+      on: { 'on-confirm': () => (isMine = true), 'close-dialog': () => void settle().catch(console.error) },
+    })
   }
 
   function undo(): void {

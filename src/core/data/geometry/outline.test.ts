@@ -56,6 +56,17 @@ test('a tangle of a million crossings is refused without working it out', () => 
   expect(outlineFault({ type: 'Polygon', coordinates: [[...round, round[0]!]] })).toBeUndefined()
 })
 
+test('so is a comb of long teeth, whose sides cross nowhere, but no border that trembles', () => {
+  const teeth = Array.from({ length: 2000 }, (_, i) => `${i / 100} 0, ${i / 100 + 10} 10, ${i / 100 + 10.005} 10`)
+  expect(outlineFault(outline(`${teeth.join(', ')}, 20 0, 20 -1, 0 -1`))).toBe('common.outline.crossing')
+  expect(outlineFault(outline(`${teeth.slice(0, 200).join(', ')}, 2 0, 2 -1, 0 -1`))).toBeUndefined()
+  for (const turned of [false, true]) {
+    const border = Array.from({ length: 5000 }, (_, i) => [i / 100, (i % 2) / 10])
+    const walked = border.map(place => (turned ? place.toReversed() : place).join(' '))
+    expect(outlineFault(outline(`${walked.join(', ')}, ${turned ? '-9 50, -9 0' : '50 -9, 0 -9'}`))).toBeUndefined()
+  }
+})
+
 describe('cutting', () => {
   const field = outline(square)
 

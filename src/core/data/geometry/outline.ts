@@ -29,24 +29,32 @@ function polygonFault([outline = [], ...holes]: Position[][]): string | undefine
 
 /** No land crosses itself so often, and to work out what such a tangle covers would keep everybody waiting. */
 const mostCrossings = 20_000
+/** Nor do so many of its sides run beside each other at length, as the teeth of a comb do, which takes as long. */
+const mostBeside = 2_000_000
 
-/** Whether the sides of these outlines, taken together, cross too often to be worked with. */
+/** Whether the sides of these outlines, taken together, are too entangled to be worked with. */
 export function isTangled(...lands: Given[]): boolean {
   const rings = lands.flatMap(land => polygonsOf(land).flat())
   const sides = rings.flatMap(ring => ring.slice(1).map((to, i) => sideOf(ring[i]!, to)))
   sides.sort((one, other) => one.west - other.west)
-  let crossings = 0
+  let [beside, crossings] = [0, 0]
   for (let i = 0; i < sides.length; i++) {
     const side = sides[i]!
-    for (let j = i + 1; j < sides.length && sides[j]!.west <= side.east; j++)
-      if (cross(side, sides[j]!) && ++crossings > mostCrossings) return true
+    for (let j = i + 1; j < sides.length && sides[j]!.west <= side.east; j++) {
+      const other = sides[j]!
+      if (other.south > side.north || other.north < side.south) continue
+      if (++beside > mostBeside) return true
+      if (cross(side, other) && ++crossings > mostCrossings) return true
+    }
   }
   return false
 }
 
 type Side = ReturnType<typeof sideOf>
 function sideOf([x1 = 0, y1 = 0]: Position, [x2 = 0, y2 = 0]: Position) {
-  return { x1, y1, x2, y2, west: Math.min(x1, x2), east: Math.max(x1, x2) }
+  const [west, east] = x1 < x2 ? [x1, x2] : [x2, x1]
+  const [south, north] = y1 < y2 ? [y1, y2] : [y2, y1]
+  return { x1, y1, x2, y2, west, east, south, north }
 }
 
 /** On which side of the first one's line a point lies. */

@@ -106,4 +106,6 @@ export const FieldsSchema = record({
   water_length: number().optional(),
   source: record({ name: text().optional(), id: text().optional() }).optional(),
   previous_field_id: text().optional(),
+  /** The field that took its place together with that of others. */
+  joined_into: text().optional(),
 }).period('valid_from', 'valid_to')

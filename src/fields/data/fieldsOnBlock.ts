@@ -1,0 +1,33 @@
+import { as, date, type Doc, list, method, number, record, text } from '../../platform/data.ts'
+import type { LandArea } from './schemas/fields.ts'
+import { SEE_FIELDS } from './permissions.ts'
+import { Refusals } from './refusals.ts'
+
+/** A field as the editor of its soil block holds it. */
+export const FieldOnBlock = record({
+  _id: text().optional(),
+  name: text().max(200).label('packages.ui-fields.components.FormLightField.label.fieldName'),
+  size: number().min(0.0001).label('packages.ui-fields.components.FormLightField.label.size'),
+  water_length: number().min(0).optional().label('packages.ui-fields.components.FormLightField.label.waterLength'),
+  valid_from: date().label('packages.ui-fields.components.FormLightField.label.validFrom'),
+  valid_to: date().optional().label('packages.ui-fields.components.FormLightField.label.validTo'),
+}).period('valid_from', 'valid_to')
+
+export const FieldsOnBlockForm = record({ _id: text().optional(), fields: list(FieldOnBlock) })
+
+export interface FieldsOnBlock {
+  code: string
+  square: string
+  /** Those of the day. */
+  fields: Doc<typeof FieldOnBlock>[]
+  /** The block as it was on that day; missing where the farm has none of this number. */
+  eagriLandArea?: { land_area: LandArea }
+}
+
+export const getFieldsByIddpb = method('Orvana_EagriNG_GetFieldsByIddpb', {
+  args: [text(), date().optional()],
+  may: SEE_FIELDS,
+  refused: Refusals.edit,
+  on: 'server',
+  gives: as<FieldsOnBlock>(),
+})

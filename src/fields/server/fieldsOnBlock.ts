@@ -1,0 +1,20 @@
+import { transformFieldByDate } from '../../core/data/landBlocks.ts'
+import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
+import { answer } from '../../platform/server.ts'
+import { Fields } from '../data/fields.ts'
+import { getFieldsByIddpb } from '../data/fieldsOnBlock.ts'
+import type { LandArea } from '../data/schemas/fields.ts'
+
+answer(getFieldsByIddpb, (iddpb, day = new Date()) => {
+  const found = EagriLandAreas.findEagriLandAreaByIDDPB(iddpb)
+  const block = found && (transformFieldByDate(found as object, day) as { land_area: LandArea })
+  const fields = Fields.findFieldsByIddpb(iddpb, day).map(
+    ({ _id, name, size, water_length, valid_from, valid_to }) => ({
+      ...{ _id, name: name ?? '', size: size ?? 0, valid_from },
+      ...(water_length !== undefined && { water_length }),
+      ...(valid_to && { valid_to }),
+    }),
+  )
+  const { ZKOD = '', CTVEREC = '' } = block?.land_area ?? {}
+  return { code: ZKOD, square: CTVEREC, fields, ...(block && { eagriLandArea: { land_area: block.land_area } }) }
+})

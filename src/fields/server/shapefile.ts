@@ -1,0 +1,65 @@
+import { unzipSync } from 'fflate'
+import type { Geometry, Position } from 'geojson'
+import { orProj4 } from '../../core/data/geometry/national.ts'
+import { Failure } from '../../platform/data.ts'
+
+export interface Shape {
+  geometry: Geometry | null | undefined
+  properties: Readonly<Record<string, unknown>>
+}
+interface Reader {
+  parseShp(shp: Uint8Array): Geometry[]
+  parseDbf(dbf: Uint8Array, encoding: string): Record<string, unknown>[]
+}
+const reader: string = 'shpjs' // it brings no types
+
+/** Unpacked; a small archive can hold far more. */
+const LARGEST = 200 * 2 ** 20
+
+/**
+ * The shapes of all layers of an archive with their rows. Coordinates and encoding are the chosen ones whatever the
+ * archive says of itself: what programs write there is often wrong.
+ */
+export async function readShapefile(zip: Uint8Array, encoding: string, isNational: boolean): Promise<Shape[]> {
+  const { parseShp, parseDbf } = (await import(reader)) as Reader
+  let size = 0
+  let files: Record<string, Uint8Array>
+  try {
+    files = unzipSync(zip, {
+      filter({ name, originalSize }) {
+        if (!/\.(shp|dbf)$/i.test(name) || name.includes('__MACOSX')) return false
+        size += originalSize
+        if (size > LARGEST) throw new Failure(413, 'common.fileTooLarge')
+        return true
+      },
+    })
+  } catch (fault) {
+    throw fault instanceof Failure ? fault : new Failure(501, 'fields.import.noShapefile')
+  }
+  const byName = new Map(Object.entries(files).map(([name, data]) => [name.toLowerCase(), data]))
+  const layers = [...byName.keys()].filter(name => name.endsWith('.shp'))
+  if (!layers.length) throw new Failure(501, 'fields.import.noShapefile')
+  return layers.flatMap(layer => {
+    const table = byName.get(layer.replace(/shp$/, 'dbf'))
+    const rows = table ? parseDbf(table, encoding) : []
+    return parseShp(byName.get(layer)!).map((geometry, i) => ({
+      geometry: isNational ? inDegrees(geometry) : geometry,
+      properties: rows[i] ?? {},
+    }))
+  })
+}
+
+/** The southing is the larger of the two everywhere in the country, so any order and sign of the pair can be told. */
+function fromNational([one = NaN, other = NaN]: Position): Position {
+  const [a, b] = [Math.abs(one), Math.abs(other)]
+  const { lat, lng } = orProj4.jstskToWgs84(Math.max(a, b), Math.min(a, b))
+  return [lng, lat]
+}
+
+function inDegrees(geometry: Geometry): Geometry {
+  if (geometry.type === 'Polygon')
+    return { ...geometry, coordinates: geometry.coordinates.map(ring => ring.map(fromNational)) }
+  if (geometry.type === 'MultiPolygon')
+    return { ...geometry, coordinates: geometry.coordinates.map(part => part.map(ring => ring.map(fromNational))) }
+  return geometry
+}
