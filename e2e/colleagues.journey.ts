@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 import { openPage, people, startFarm } from './help/farm.ts'
+import { allFields } from './help/fields.ts'
 import { startWidgets } from './help/widgets.ts'
 
 const farm = await startFarm()
@@ -12,7 +13,7 @@ const account = (page: Page, name: string) => page.getByRole('button', { name: `
 const menu = (page: Page) => page.getByRole('navigation', { name: 'Hlavní menu' })
 
 test('a right that an administrator takes is gone from the open browser of his colleague', async () => {
-  const driver = await openPage(farm, { as: 'driver', path: '/pole/' })
+  const driver = await allFields(await openPage(farm, { as: 'driver', path: '/pole/' }))
   await driver.getByRole('row').nth(1).waitFor()
   const farmer = await openWidgets('RoleSwitch', { as: 'farmer' })
   const fields = farmer.getByRole('group', { name: 'Tomáš Dvořák' }).getByRole('checkbox', { name: 'Pole' })
@@ -27,7 +28,7 @@ test('a right that an administrator takes is gone from the open browser of his c
 })
 
 test('an administrator works in the account of a colleague and comes back to his own', async () => {
-  const page = await openPage(farm, { as: 'farmer', path: '/pole/' })
+  const page = await allFields(await openPage(farm, { as: 'farmer', path: '/pole/' }))
   await account(page, 'Jana Novotná').click()
   await page.getByRole('list', { name: 'Kolegové' }).getByText('Tomáš Dvořák').click()
   await page.getByRole('button', { name: 'Přepnout účet' }).click()
@@ -40,7 +41,7 @@ test('an administrator works in the account of a colleague and comes back to his
 })
 
 test('a forgotten password is replaced through the link in the mail, and other devices must sign in again', async () => {
-  const lost = await openPage(farm, { as: 'driver', path: '/pole/' })
+  const lost = await allFields(await openPage(farm, { as: 'driver', path: '/pole/' }))
   await account(lost, 'Tomáš Dvořák').waitFor()
   const page = await openPage(farm, { path: '/prihlaseni' })
   await page.getByRole('link', { name: 'Zapomněli jste heslo?' }).click()

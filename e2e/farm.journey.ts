@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openPage, signIn, startFarm } from './help/farm.ts'
+import { allFields } from './help/fields.ts'
 
 const farm = await startFarm()
 
@@ -21,8 +22,8 @@ async function rename(page: Page, from: string, to: string) {
 }
 
 test('what one writes a colleague sees at once, and a stranger never', async () => {
-  const farmer = await openPage(farm, { as: 'farmer', path: '/pole/' })
-  const driver = await openPage(farm, { as: 'driver', path: '/pole/', width: 390 })
+  const farmer = await allFields(await openPage(farm, { as: 'farmer', path: '/pole/' }))
+  const driver = await allFields(await openPage(farm, { as: 'driver', path: '/pole/', width: 390 }))
   const stranger = await openPage(farm, { path: '/novy-ucet' })
   await stranger.getByLabel('Jméno a příjmení').fill('Eva Malá')
   await stranger.getByLabel('E-mail').fill('eva@statek.example')
@@ -39,35 +40,37 @@ test('what one writes a colleague sees at once, and a stranger never', async () 
   await row(driver, 'Horní louka').waitFor()
   expect(await driver.getByRole('button', { name: 'Přidat pole' }).count()).toBe(0)
 
+  await stranger.getByRole('button', { name: 'Tabulka' }).click()
   await addField(stranger, 'Evino pole', '2')
   expect(await stranger.getByRole('row').count()).toBe(2)
   expect(await row(farmer, 'Evino pole').count()).toBe(0)
 })
 
 test('a refused change disappears from the page that tried it, and what was typed stays', async () => {
-  const page = await openPage(farm, { as: 'farmer', path: '/pole/' })
+  const page = await allFields(await openPage(farm, { as: 'farmer', path: '/pole/' }))
   const name = 'x'.repeat(300)
   await addField(page, 'Ke mlýnu', '1')
   await rename(page, 'Ke mlýnu', name)
   await page.getByRole('alert').waitFor()
-  expect(await page.locator('td input').inputValue()).toBe(name)
+  expect(await page.getByRole('textbox', { name: 'Název' }).inputValue()).toBe(name)
   await page.keyboard.press('Escape')
   await row(page, 'Ke mlýnu').waitFor()
 })
 
 test('a lost server is told, the page stays, and all is caught up after it', async () => {
-  const page = await openPage(farm, { as: 'farmer', path: '/pole/' })
+  const page = await allFields(await openPage(farm, { as: 'farmer', path: '/pole/' }))
   await row(page, 'Horní louka').waitFor()
   await farm.restart('SIGKILL')
   expect(await row(page, 'Horní louka').count()).toBe(1)
   const other = await openPage(farm)
   await signIn(other, farm, 'farmer', '/pole/')
+  await allFields(other)
   await addField(other, 'Po výpadku', '1')
   await row(page, 'Po výpadku').waitFor({ timeout: 30_000 })
 })
 
 test('the program opens without a network, keeps its address and goes on when the network is back', async () => {
-  const page = await openPage(farm, { as: 'farmer', path: '/pole/' })
+  const page = await allFields(await openPage(farm, { as: 'farmer', path: '/pole/' }))
   await row(page, 'Horní louka').waitFor()
   await page.evaluate(async () => {
     await navigator.serviceWorker.ready
@@ -78,5 +81,5 @@ test('the program opens without a network, keeps its address and goes on when th
   await page.getByText('Jste bez připojení').waitFor()
   expect(new URL(page.url()).pathname).toBe('/pole/')
   await page.context().setOffline(false)
-  await row(page, 'Horní louka').waitFor({ timeout: 40_000 })
+  await page.getByRole('row').nth(1).waitFor({ timeout: 40_000 })
 })

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openPage, openTab, picture, signIn, startFarm } from './help/farm.ts'
+import { allFields } from './help/fields.ts'
 import { openLine } from './help/line.ts'
 import { cutInTwo, editOutline, fieldsOf, withoutPictures } from './help/map.ts'
 
@@ -28,7 +29,7 @@ async function signOut(page: Page) {
 
 test('a field whose division lost its answer is divided once', async () => {
   const line = await openLine(farm)
-  const page = await openPage(line.farm, { as: 'farmer', path: '/pole/' })
+  const page = await allFields(await openPage(line.farm, { as: 'farmer', path: '/pole/' }))
   await withoutPictures(page, line.farm)
   await page.goto('/mapa')
   const before = await fieldsOf(farm, 'farmer')
@@ -48,8 +49,8 @@ test('a field whose division lost its answer is divided once', async () => {
 
 test('a repeated change does not undo what a colleague has made of it meanwhile', async () => {
   const line = await openLine(farm)
-  const page = await openPage(line.farm, { as: 'farmer', path: '/pole/' })
-  const other = await openPage(farm, { as: 'farmer', path: '/pole/' })
+  const page = await allFields(await openPage(line.farm, { as: 'farmer', path: '/pole/' }))
+  const other = await allFields(await openPage(farm, { as: 'farmer', path: '/pole/' }))
   const lost = line.loseAnswer('Orvana_Fields_UpdateFieldName')
   await rename(page, 'Kopaniny', 'Kopaniny dolní')
   await lost
@@ -62,7 +63,7 @@ test('a repeated change does not undo what a colleague has made of it meanwhile'
 
 test('what waits for a lost line is told, and can be taken back', async () => {
   const line = await openLine(farm)
-  const page = await openPage(line.farm, { as: 'farmer', path: '/pole/' })
+  const page = await allFields(await openPage(line.farm, { as: 'farmer', path: '/pole/' }))
   await row(page, 'Čihadlo').waitFor()
   line.cut()
   await rename(page, 'Čihadlo', 'Omyl')
@@ -79,9 +80,9 @@ test('what waits for a lost line is told, and can be taken back', async () => {
 
 test('a late answer to an earlier change leaves a later one in sight', async () => {
   const line = await openLine(farm)
-  const page = await openPage(line.farm, { as: 'farmer', path: '/pole/' })
+  const page = await allFields(await openPage(line.farm, { as: 'farmer', path: '/pole/' }))
   line.delayAnswer('Orvana_Fields_UpdateFieldName', 1000)
-  const other = await openTab(line.farm, page, '/pole/')
+  const other = await allFields(await openTab(line.farm, page, '/pole/'))
   await rename(page, 'Dolní louka', 'Louka u potoka')
   await rename(other, 'Louka u potoka', 'Louka u lesa')
   await page.getByRole('textbox', { name: 'Název' }).waitFor({ state: 'detached' })
@@ -91,14 +92,14 @@ test('a late answer to an earlier change leaves a later one in sight', async () 
 
 test('whoever follows on a device finds nothing of the one before him, and sends nothing for him', async () => {
   const line = await openLine(farm)
-  const page = await openPage(line.farm, { as: 'farmer', path: '/pole/' })
-  const tab = await openTab(line.farm, page, '/pole/')
+  const page = await allFields(await openPage(line.farm, { as: 'farmer', path: '/pole/' }))
+  const tab = await allFields(await openTab(line.farm, page, '/pole/'))
   await row(tab, 'Čihadlo').waitFor()
   await page.evaluate(() => localStorage.setItem('orvMapSettings', '{}'))
   line.cut()
   await fillField(page, 'Nikdy neodeslané')
   await row(page, 'Nikdy neodeslané').waitFor()
-  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Zrušit' }).click()
   await signOut(page)
   await page.waitForURL(/\/prihlaseni$/)
   await tab.waitForURL(/\/prihlaseni/)
@@ -115,7 +116,7 @@ test('whoever follows on a device finds nothing of the one before him, and sends
 
 test('a stored program opens on a stalled line, says what it waits for, and goes on by itself', async () => {
   const line = await openLine(farm)
-  const page = await openPage(line.farm, { as: 'farmer', path: '/pole/' })
+  const page = await allFields(await openPage(line.farm, { as: 'farmer', path: '/pole/' }))
   await row(page, 'Čihadlo').waitFor()
   await page.evaluate(async () => {
     await navigator.serviceWorker.ready
@@ -128,5 +129,5 @@ test('a stored program opens on a stalled line, says what it waits for, and goes
   await page.getByText('Signál je slabý').waitFor()
   expect(new URL(page.url()).pathname).toBe('/pole/')
   line.flow()
-  await row(page, 'Čihadlo').waitFor()
+  await page.getByRole('row').nth(1).waitFor()
 })

@@ -29,5 +29,6 @@ test('a new farm is welcomed, connects to the farmers’ portal, and finds its l
   await page.getByRole('link', { name: 'Záznam o aktualizaci' }).click()
   await page.getByText('Počet chyb: 1').waitFor()
   await page.getByRole('link', { name: 'Pole', exact: true }).click()
-  await page.getByRole('row', { name: 'U Kapličky' }).waitFor()
+  await page.getByPlaceholder(/^Například U lesa/).fill('U Kapličky')
+  await page.getByRole('link', { name: 'U Kapličky' }).waitFor()
 })

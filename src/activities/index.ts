@@ -1,4 +1,4 @@
-import { area } from '../platform/browser.ts'
+import { area, go } from '../platform/browser.ts'
 import { components } from './ui/registered.ts'
 
 const form = { page: () => import('./ui/ActivityFormPage.vue'), stores: ['activitiesStore'] }
@@ -96,4 +96,16 @@ export default area({
       notIn: ['city'],
     },
   ],
+  map: {
+    fieldActions: [
+      {
+        name: 'newActivity',
+        label: 'map.field.newActivity',
+        icon: 'add',
+        may: ['activities.edit', 'activities.owner.edit'],
+        order: 10,
+        run: fieldId => go('activities.new', { activity_type: '_', land_areas_ids: fieldId }),
+      },
+    ],
+  },
 })

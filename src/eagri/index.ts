@@ -21,6 +21,7 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'fields.view',
+      page: () => import('./ui/landBlocks/Eagri_create_fields_page.vue'),
     },
     {
       name: 'eagri.check',
@@ -29,6 +30,7 @@ export default area({
       parent: 'fields',
       layout: 'Darker_background_layout',
       may: 'fields.edit',
+      page: () => import('./ui/landBlocks/Eagri_check_page.vue'),
     },
     {
       name: 'Add_customer_page',
@@ -37,6 +39,7 @@ export default area({
       parent: 'home',
       layout: 'layout',
       may: 'fields.view',
+      page: () => import('./ui/landBlocks/Add_customer_page.vue'),
     },
   ],
   // crops are named and coloured wherever they show

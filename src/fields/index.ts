@@ -1,7 +1,17 @@
-import { area } from '../platform/browser.ts'
+import { type Area, area, type DialogsOf } from '../platform/browser.ts'
+
+const dialogs = {
+  DialogFieldsBulkEdit: () => import('./ui/bulk/DialogFieldsBulkEdit.vue'),
+  DialogLandArea: () => import('./ui/landBlocks/DialogLandArea.vue'),
+} satisfies Area['dialogs']
+
+declare module 'vue' {
+  interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
+}
 
 export default area({
   name: 'fields',
+  dialogs,
   routes: [
     {
       name: 'fields',
@@ -10,7 +20,8 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'fields.view',
-      page: () => import('./ui/FieldsListPage.vue'),
+      page: () => import('./ui/lists/Fields_list_page.vue'),
+      stores: ['fieldsStore'],
     },
     {
       name: 'Field_edit_page',
@@ -19,6 +30,8 @@ export default area({
       parent: 'fields',
       layout: 'layout',
       may: 'fields.view',
+      page: () => import('./ui/page/Field_edit_page.vue'),
+      stores: ['activitiesStore'],
     },
     {
       name: 'Fields_group_edit_page',
@@ -27,6 +40,7 @@ export default area({
       parent: 'fields',
       layout: 'layout',
       may: 'fields.view',
+      page: () => import('./ui/groups/Fields_group_edit_page.vue'),
     },
     {
       name: 'Field_thumbnail_page',
@@ -35,6 +49,7 @@ export default area({
       parent: 'fields',
       layout: 'layout',
       may: 'everyone',
+      page: () => import('./ui/page/Field_thumbnail_page.vue'),
     },
     {
       name: 'Buffers_map_page',
@@ -45,6 +60,15 @@ export default area({
       may: 'fields.view',
     },
   ],
+  components: {
+    FieldsTable: () => import('./ui/lists/FieldsTable.vue'),
+    FieldsToolbar: () => import('./ui/lists/FieldsToolbar.vue'),
+    ShpImport: () => import('./ui/shapefiles/ShpImport.vue'),
+    PageLandArea: () => import('./ui/landBlocks/PageLandArea.vue'),
+    WrapperDialogLandArea: () => import('./ui/landBlocks/WrapperDialogLandArea.vue'),
+    Eagri_user_select: () => import('./ui/Eagri_user_select.vue'),
+    Upload_shapefile_modal: () => import('./ui/Upload_shapefile_modal.vue'),
+  },
   stores: {
     fieldsStore: () => import('./store/fieldsStore.ts'),
   },

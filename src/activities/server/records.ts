@@ -8,6 +8,7 @@ import { Activities, ActivitiesApi, ActivitiesHelpers } from '../data/activities
 import { CurrentActivities } from '../data/currentActivities.ts'
 import { all, live, onFields } from '../data/filterQuery.ts'
 import { confirmed } from '../data/finderQueries.ts'
+import { getLastActivityOfField } from '../data/lastOnField.ts'
 import { visible } from '../data/rights.ts'
 import { UserActivities } from '../data/userActivities.ts'
 
@@ -62,12 +63,11 @@ answer(
     ).count(),
 )
 
-/** The latest work done on a field, for the map. */
-export function lastActivityOfField(fieldId: string) {
+answer(getLastActivityOfField, fieldId => {
   const worked = all(onFields([fieldId]), live, confirmed, { activity_type: { $ne: ActivityType.TRANSPORT } })
   const fields = { activity_type: 1, from_date: 1 } as const
-  return Activities.findOne(visible(worked), { sort: { from_date: -1 }, fields })
-}
+  return Activities.findOne(visible(worked), { sort: { from_date: -1 }, fields }) ?? null
+})
 
 answer(ActivitiesApi.getActivityTypesOptions, () => {
   const own = UserActivities.findAsOptions()

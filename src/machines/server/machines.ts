@@ -1,5 +1,5 @@
 import { currentCaller, ownedWhere, type Selector, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
-import { getMachineList } from '../../map/data/awaited.ts'
+import { getMachineList } from '../data/machineList.ts'
 import { answer, publish } from '../../platform/server.ts'
 import { allowedImplements, MImplements } from '../data/implementRecords.ts'
 import { MImplementsApi } from '../data/implements.ts'

@@ -1,4 +1,3 @@
-import './awaited.ts'
 import './landVersion.ts'
 import './mapPictures.ts'
 import './sampleLabels.ts'

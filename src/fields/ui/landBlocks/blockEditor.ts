@@ -1,0 +1,72 @@
+import { computed, shallowRef } from 'vue'
+import { dayOf, endOfDay, startOfDay, toDate } from '../../../core/data/dates.ts'
+import { useAnswer } from '../../../platform/browser.ts'
+import { Failure } from '../../../platform/data.ts'
+import { EagriLandAreasApi } from '../../../eagri/data/landBlocks.ts'
+import { clearCallCache } from '../../../shell/offers.ts'
+import { useFormState } from '../../../widgets/offers.ts'
+import { FieldsOnBlockForm, getFieldsByIddpb } from '../../data/fieldsOnBlock.ts'
+
+/** The fields of one soil block on a day, as a list that is edited and saved as a whole. */
+export function useBlockEditor(iddpb: () => string | undefined, saved: () => unknown) {
+  const day = shallowRef<Date | string | null>(new Date())
+  const validIn = computed(() => toDate(day.value) ?? null)
+  const question = computed(() => {
+    const [id, day] = [iddpb(), validIn.value]
+    return id && day ? { id, day } : undefined
+  })
+  const stored = useAnswer(() => {
+    const asked = question.value
+    return asked && getFieldsByIddpb.call(asked.id, asked.day).then(block => ({ ...block, asked }))
+  })
+  /** The list of another day, saved for this one, would archive fields that belong to neither. */
+  const block = computed(() => (stored.value?.asked === question.value ? stored.value : undefined))
+
+  const form = useFormState({
+    schema: FieldsOnBlockForm,
+    document: () =>
+      block.value && { _id: `${block.value.asked.id} ${dayOf(block.value.asked.day)}`, fields: block.value.fields },
+    async save({ fields }) {
+      if (!block.value) throw new Failure(400, 'fields.blocks.dayMissing')
+      const { code, square, asked } = block.value
+      const wholeDays = fields.map(({ valid_from, valid_to, ...field }) => ({
+        ...field,
+        valid_from: startOfDay(valid_from),
+        valid_to: valid_to ? endOfDay(valid_to) : null,
+      }))
+      await EagriLandAreasApi.updateFields.call({ code, square, fields: wholeDays, validIn: asked.day })
+      clearCallCache()
+    },
+    saved,
+  })
+
+  const fields = computed(() => form.values.fields ?? [])
+  type Row = (typeof fields.value)[number]
+
+  const covered = computed(() => {
+    const day = validIn.value ?? new Date()
+    const isValid = (from?: Date | null, to?: Date | null) =>
+      !!from && startOfDay(from) <= day && (!to || endOfDay(to) > day)
+    const valid = fields.value.filter(field => isValid(field.valid_from, field.valid_to))
+    return valid.reduce((sum, { size }) => sum + (Number(size) || 0), 0)
+  })
+  const hectares = computed(() => {
+    const land = block.value?.eagriLandArea?.land_area
+    return land && (Number(String(land.VYMERA).replace(',', '.')) || 0)
+  })
+  return {
+    day,
+    validIn,
+    stored,
+    block,
+    form,
+    fields,
+    add: () => void (form.values.fields = [...fields.value, { name: '', valid_from: new Date() } as Row]),
+    remove: (place: number) => void (form.values.fields = fields.value.filter((_, i) => i !== place)),
+    covered,
+    /** Of the whole block; undefined where the registry knows none. */
+    hectares,
+    share: computed(() => (hectares.value ? (covered.value / hectares.value) * 100 : 100)),
+  }
+}
+export type BlockEditor = ReturnType<typeof useBlockEditor>

@@ -1,0 +1,92 @@
+import { computed, shallowRef, watch } from 'vue'
+import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
+import { instantAt, yearOf } from '../../../core/data/clock.ts'
+import { currentRoute, useSubscription } from '../../../platform/browser.ts'
+import { type FieldCrop, FieldCrops, FieldCropsApi } from '../../data/fieldCrops.ts'
+import { type Field, Fields, FieldsApi } from '../../data/fields.ts'
+import { FieldsGroups, FieldsGroupsApi } from '../../data/fieldsGroups.ts'
+
+interface Place {
+  id: string
+  isGroup: boolean
+}
+
+/** The address says which field or group; while a note lies over the page its last part is the note's. */
+function placeOf({ params, query }: ReturnType<typeof currentRoute>, before?: Place): Place {
+  const id = params.id as string
+  const isSame = before?.id === id && params.type !== undefined
+  return { id, isGroup: params.type === 'g' || !!query.land_areas_group_id || (isSame && before.isGroup) }
+}
+
+/** A field, or a group of fields as one, with its crops, of which one season is looked at. */
+export function useFieldPage() {
+  const place = shallowRef(placeOf(currentRoute()))
+  watch(currentRoute, route => {
+    if (route.name !== 'Field_edit_page') return
+    const next = placeOf(route, place.value)
+    if (next.id !== place.value.id || next.isGroup !== place.value.isGroup) place.value = next
+  })
+  const groupId = computed(() => (place.value.isGroup ? place.value.id : undefined))
+
+  const groups = useSubscription(FieldsGroupsApi.PUB.ALL_LIST)
+  const drawnGroup = useSubscription(FieldsGroupsApi.PUB.ALL, () => (groupId.value ? [groupId.value] : undefined))
+  const group = computed(() => (groupId.value ? FieldsGroups.findOne(groupId.value) : undefined))
+  const ids = computed(() =>
+    groupId.value ? (group.value?.land_areas.map(member => member.land_area_id) ?? []) : [place.value.id],
+  )
+  const land = useSubscription(FieldsApi.PUB.ALL, () => (ids.value.length ? [ids.value] : undefined))
+  const fields = computed<readonly Field[]>(() =>
+    Fields.find({ _id: { $in: ids.value } }, { sort: { size: -1 } }).frozen(),
+  )
+  const field = computed(() => fields.value[0])
+
+  const grown = useSubscription(FieldCropsApi.PUB.FIELDS_ALL, () =>
+    groupId.value ? [undefined, groupId.value] : ids.value.length ? [ids.value] : undefined,
+  )
+  useSubscription(FieldCropsApi.PUB.FIELDS_ALL, () => (groupId.value && ids.value.length ? [ids.value] : undefined))
+  /** The oldest first. */
+  const crops = computed<FieldCrop[]>(() => {
+    const all = ids.value.flatMap(id => FieldCrops.findByLandAreaIdWithGroups(id).fetch())
+    const own = groupId.value ? FieldCrops.find({ land_areas_group_id: groupId.value, archived: null }).fetch() : []
+    const each = new Map([...all, ...own].map(crop => [crop._id, crop]))
+    return [...each.values()].sort((one, other) => Number(one.valid_from) - Number(other.valid_from))
+  })
+  /** Of a field that has ended its last day. */
+  const day = computed(() => {
+    const end = field.value?.valid_to
+    return end && end < new Date() ? end : new Date()
+  })
+  const chosen = shallowRef<string>()
+  watch(place, () => (chosen.value = undefined))
+  const crop = computed(() => {
+    const holds = ({ valid_from, valid_to }: FieldCrop) =>
+      valid_from <= day.value && (!valid_to || valid_to >= day.value)
+    return crops.value.find(({ _id }) => _id === chosen.value) ?? crops.value.filter(holds).at(-1)
+  })
+  const season = computed(() => yearOf(crop.value?.valid_to ?? crop.value?.valid_from ?? day.value))
+
+  return {
+    place,
+    group,
+    ids,
+    fields,
+    field,
+    crops,
+    crop,
+    day,
+    season,
+    /** What is asked for of a season: the time of its crop, or the year of a field that has none. */
+    period: computed(() =>
+      crop.value
+        ? { from: startOfDay(crop.value.valid_from), to: crop.value.valid_to && endOfDay(crop.value.valid_to) }
+        : { from: instantAt(season.value, 1), to: endOfDay(instantAt(season.value, 12, 31)) },
+    ),
+    choose: (cropId: string) => (chosen.value = cropId),
+    cropsReady: () => grown.ready() && groups.ready(),
+    state: computed(() => ({
+      ready: land.ready() || (!!groupId.value && drawnGroup.ready() && !ids.value.length),
+      failure: land.refused() ?? drawnGroup.refused(),
+    })),
+  }
+}
+export type FieldPage = ReturnType<typeof useFieldPage>

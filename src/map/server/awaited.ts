@@ -1,4 +1,0 @@
-import { answer } from '../../platform/server.ts'
-import { getLastActivityOfField } from '../data/awaited.ts'
-
-answer(getLastActivityOfField, () => null)
