@@ -153,15 +153,20 @@ test('a neighbour reads and changes nothing of the farm, whatever he calls with 
 
 test('a neighbour is sent nothing of the farm', async () => {
   const ids = [...new Map([...holdings().keys()].map(key => key.split('/') as [string, string])).values()]
+  const seen = new Set<string>()
+  let refused = 0
   for (const [name, { args }] of publications)
-    for (const id of args.length ? ids : [''])
-      await settle(neighbour.follow(name, ...args.map(field => valueFor(field, id))))
-  const seen = [...neighbour.documents].flatMap(([collection, documents]) =>
-    [...documents]
-      .filter(([_id, fields]) => ofTheFarm({ _id, ...fields }, collection))
-      .map(([id]) => `${collection}/${id}`),
-  )
-  expect(seen).toEqual([])
+    for (const id of args.length ? ids : ['']) {
+      const { result: end, error } = await settle(neighbour.follow(name, ...args.map(field => valueFor(field, id))))
+      if (error === 429) refused++
+      for (const [collection, documents] of neighbour.documents)
+        for (const [_id, fields] of documents)
+          if (ofTheFarm({ _id, ...fields }, collection)) seen.add(`${name}: ${collection}/${_id}`)
+      // nobody may follow this many at once
+      ;(end as (() => void) | undefined)?.()
+    }
+  expect(refused).toBe(0)
+  expect([...seen]).toEqual([])
 }, 60_000)
 
 test('a visitor gets nowhere but where it is said', async () => {

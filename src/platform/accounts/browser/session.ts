@@ -1,7 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { randomId } from '../../documents/ids.ts'
-import { trial } from '../../link/browser/calls.ts'
-import { callFirst, connect, connected, disconnect, reconnect, subscribeByName } from '../../link/browser/link.ts'
+import { letGo, trial } from '../../link/browser/calls.ts'
+import { callFirst, connect, connected, reconnect, subscribeByName } from '../../link/browser/link.ts'
 import { Failure } from '../../methods/failure.ts'
 import { type PlatformUser, setCallerSource } from '../../rights/caller.ts'
 import { keepFor } from '../../storage/browser/storage.ts'
@@ -68,7 +68,7 @@ let ending = false
 async function end(next: string | undefined, path?: string): Promise<void> {
   if (!ending) {
     ending = true
-    disconnect()
+    letGo()
     await keepFor(next)
     if (path) location.replace(path)
     else location.reload()

@@ -50,6 +50,16 @@ test('guesses from everywhere slow each other down, but not the places where the
   expect(await tryFrom('10.3.3.3', 'known@farm.cz', PASSWORD)).toBe('in')
 })
 
+test('who guesses at many names from one address is slowed down, and the owner who signs in from there is not', async () => {
+  await server.person('neighbour@farm.cz')
+  await server.person('guest@farm.cz')
+  expect(await tryFrom('10.7.7.7', 'neighbour@farm.cz', PASSWORD)).toBe('in')
+  const guesses = await Promise.all(Array.from({ length: 45 }, (_, i) => tryFrom('10.7.7.7', `invented${i}@farm.cz`)))
+  expect(guesses.filter(error => error === 403)).toHaveLength(30)
+  expect(await tryFrom('10.7.7.7', 'neighbour@farm.cz', PASSWORD)).toBe('in')
+  expect(await tryFrom('10.7.7.7', 'guest@farm.cz', PASSWORD)).toBe(429)
+})
+
 test('a household can not guess from each of its addresses anew', async () => {
   const guesses = []
   for (let i = 0; i < 6; i++) guesses.push(await tryFrom(`2001:db8::${i}:1`, 'nobody@farm.cz'))

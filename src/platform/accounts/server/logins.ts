@@ -67,8 +67,8 @@ export const setPasswordMail = (mailing: Mailing): void => void (mailLink = mail
 const HOUR = 3_600_000
 
 /**
- * Wrong passwords count by name and place together, so that a stranger can't keep the owner out. Guesses that come from
- * many places at once count by the name alone, except where he has signed in before.
+ * Wrong passwords count by name and place together, so that a stranger can't keep the owner out. Guesses at many names
+ * from one place count by the place, and those from many places by the name: neither where he has signed in before.
  */
 const tries = {
   here: new Throttle({ free: 5 }),
@@ -176,12 +176,17 @@ answer(AccountsApi.login, async ({ user, password, resume }) => {
   const place = callersPlace()
   const here = `${place} ${email}`
   const isKnown = login?.places?.includes(place)
-  countTry([tries.here, here], [tries.place, place], ...(isKnown ? [] : [[tries.account, email] as const]))
+  const others = isKnown
+    ? []
+    : ([
+        [tries.place, place],
+        [tries.account, email],
+      ] as const)
+  countTry([tries.here, here], ...others)
   const fits = await passwordFits(password ?? '', login?.password)
   if (!login || !fits || Users.findOne(login._id)?.deleted) throw wrongSignIn()
   tries.here.forget(here)
-  tries.place.takeBack(place)
-  if (!isKnown) tries.account.takeBack(email)
+  for (const [times, key] of others) times.takeBack(key)
   rememberPlace(login._id, place)
   await runSignUp(login._id)
   return signInAs(login._id)

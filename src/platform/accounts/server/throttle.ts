@@ -56,9 +56,11 @@ export function countTry(...limits: (readonly [Throttle, key: string])[]): void 
   for (const [times, key] of limits) times.count(key)
 }
 
-/** Where the caller comes from. One household has as many addresses of the newer kind as it likes, alike in one half. */
-export function callersPlace(): string {
-  const address = context()?.address ?? 'server'
+/** Where the caller comes from. */
+export const callersPlace = (): string => placeOf(context()?.address ?? 'server')
+
+/** One household has as many addresses of the newer kind as it likes, alike in one half. */
+export function placeOf(address: string): string {
   if (!isIPv6(address) || address.startsWith('::ffff:')) return address
   const [head = '', tail = ''] = address.split('::')
   const groups = head.split(':').filter(Boolean)

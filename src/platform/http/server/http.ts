@@ -22,7 +22,12 @@ export interface Page {
 const MEGABYTE = 1024 * 1024
 
 export async function openServer(page: Page, port: number, host = settings.host): Promise<FastifyInstance> {
-  const server = fastify({ trustProxy: settings.behindProxy, bodyLimit: MEGABYTE, forceCloseConnections: true })
+  const server = fastify({
+    trustProxy: settings.behindProxy,
+    bodyLimit: MEGABYTE,
+    forceCloseConnections: true,
+    pluginTimeout: 60_000,
+  })
   const https = settings.rootUrl.startsWith('https:')
   await server.register(helmet, {
     contentSecurityPolicy: false,

@@ -3,7 +3,7 @@ import { tryOut } from '../../documents/browser/mirror.ts'
 import { randomId, seededIds } from '../../documents/ids.ts'
 import { type AnyMethod, perform, setRoad } from '../../methods/method.ts'
 import type { Caller } from '../../rights/caller.ts'
-import { callServer } from './link.ts'
+import { callServer, disconnect } from './link.ts'
 
 /** Set while a method is tried on the mirror, ahead of the server's answer. */
 let trying: Pick<Caller, 'newId'> | undefined
@@ -30,6 +30,18 @@ const changes = shallowReactive(new Set<Promise<unknown>>())
 export const waitingChanges = (): number => changes.size
 export const cancelChanges = (): void => changes.forEach(cancel)
 
+let leaving = false
+/** For good: the program itself leaves the page, and nobody is asked about what still waits. */
+export function letGo(): void {
+  leaving = true
+  disconnect()
+}
+
+/** What waits is lost with the page, whether it is closed or loaded anew. */
+function askBeforeLeaving(event: BeforeUnloadEvent): void {
+  if (!leaving && waitingChanges()) event.preventDefault()
+}
+
 /**
  * Takes a call back: what `method.call(…)` gave fails at once, and what had not been sent by then never is. One that was
  * under way may still be carried out; the page then shows what it did.
@@ -55,6 +67,7 @@ async function within(method: AnyMethod, args: unknown[]): Promise<unknown> {
 }
 
 export function openRoad(): void {
+  addEventListener('beforeunload', askBeforeLeaving)
   setRoad((method, args) => {
     if (trying) return within(method, args)
     // whoever asks anew when his question changes doesn't mean what the method reads

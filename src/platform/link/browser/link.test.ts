@@ -176,3 +176,16 @@ test('much that arrives at once is taken in bit by bit and in its order', async 
   expect(names).toEqual(Array.from({ length: 60 }, (_, i) => `${i}`))
   expect(turns.mock.calls.length).toBeGreaterThan(5)
 })
+
+test('leaving the page asks as long as a change waits, but not when the program itself leaves', async () => {
+  const asks = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  expect(asks()).toBe(false)
+  const saving = add.call('Sýpka')
+  expect(asks()).toBe(true)
+  Line.last.tell({ msg: 'result', id: Line.last.calls.at(-1)!.id })
+  await saving
+  expect(asks()).toBe(false)
+  void add.call('Chlév')
+  calls.letGo()
+  expect(asks()).toBe(false)
+})

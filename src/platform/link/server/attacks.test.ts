@@ -1,7 +1,9 @@
+import WebSocket from 'ws'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { collection, method, publication, record, text } from '../../data.ts'
-import { answer, publish } from '../../server.ts'
+import { collection, method, publication, record, text, whole } from '../../data.ts'
+import { answer, publish, transact } from '../../server.ts'
 import { type Client, testServer } from '../../testing.ts'
+import { encode } from '../wire.ts'
 import { sessions } from './session.ts'
 
 const Gates = collection('Test.Gates', record({ _id: text().optional(), name: text() }))
@@ -11,12 +13,28 @@ publish(
   'as asked',
 )
 method('Test_Gates_Quick', { args: [], may: 'everyone', run: () => 'quick' })
+const Posts = collection('Test.Posts', record({ _id: text().optional(), note: text(), place: whole() }))
+let asked = 0
+/** The text of each has to be read. */
+const postsFrom = (from: number) => {
+  asked++
+  return Posts.find({ place: { $gte: from }, note: { $contains: 'x' } })
+}
+publish(publication('Test_Posts_From', { args: [whole()], may: 'everyone' }), postsFrom, 'as asked')
+publish(publication('Test_Posts_Inside', { args: [whole()], may: 'signedIn' }), postsFrom, 'as asked')
+const leaf = 'x'.repeat(1_000_000)
+method('Test_Gates_Leaf', { args: [], may: 'everyone', run: () => leaf })
 let open = () => {}
 const slow = method('Test_Gates_Slow', { args: [], may: 'everyone', on: 'server' })
 answer(slow, () => new Promise<void>(resolve => (open = resolve)))
 
 let server: Awaited<ReturnType<typeof testServer>>
-beforeAll(async () => void (server = await testServer()))
+beforeAll(async () => {
+  server = await testServer()
+  transact(() => {
+    for (let place = 0; place < 1000; place++) Posts.insert({ place, note: 'x'.repeat(2000) })
+  })
+})
 afterAll(() => server.close())
 
 const serves = async () => expect(await (await server.connect()).call('Test_Gates_Quick')).toBe('quick')
@@ -47,8 +65,65 @@ test('5,000 calls wait behind a slow one and are all answered', async () => {
 
 test('nobody holds more subscriptions than any page has', async () => {
   const visitor = await server.connect()
-  const asked = await Promise.allSettled(Array.from({ length: 1100 }, () => visitor.follow('me')))
-  expect(asked.filter(({ status }) => status === 'fulfilled')).toHaveLength(1000)
+  const all = await Promise.allSettled(Array.from({ length: 300 }, () => visitor.follow('me')))
+  expect(all.filter(({ status }) => status === 'fulfilled')).toHaveLength(200)
+})
+
+test('who asks for one large list in 200 ways keeps nobody waiting, and all of it ends with his link', async () => {
+  const [visitor, jana] = [await server.connect(), await server.connect()]
+  for (let i = 0; i < 200; i++) void visitor.follow('Test_Posts_From', -i)
+  await visitor.until(() => visitor.all('Test.Posts').length > 0)
+  await jana.call('Test_Gates_Quick')
+  expect(asked).toBeLessThan(200)
+  const before = sessions.size
+  visitor.socket.terminate()
+  while (sessions.size === before) await jana.call('Test_Gates_Quick')
+  const done = asked
+  expect(done).toBeLessThan(200)
+  for (let i = 0; i < 10; i++) await jana.call('Test_Gates_Quick')
+  expect(asked).toBe(done)
+})
+
+test('whoever signs out sees nothing more, in however many ways he had asked for it', async () => {
+  const petr = await server.person('petr@farm.cz')
+  await Promise.all(Array.from({ length: 100 }, (_, i) => petr.follow('Test_Posts_Inside', 900 - i)))
+  expect(petr.all('Test.Posts')).toHaveLength(199)
+  await petr.call('logout')
+  await petr.until(() => !petr.all('Test.Posts').length)
+})
+
+test('visitors who read nothing lose their links before they fill the memory, and others at their address do not', async () => {
+  const reader = await server.connect()
+  const deaf = Array.from(
+    { length: 5 },
+    () => new WebSocket(`ws://127.0.0.1:${server.port}/websocket`, { perMessageDeflate: false }),
+  )
+  const ended = Promise.all(deaf.map(socket => new Promise(resolve => socket.on('close', resolve))))
+  for (const socket of deaf) {
+    await new Promise(resolve => socket.on('open', resolve))
+    socket.pause()
+    socket.send(encode({ msg: 'connect', version: '1' }))
+  }
+  const unsent = () => [...sessions].reduce((sum, session) => sum + session.unsent, 0)
+  for (let id = 0; id < 30; id++) {
+    for (const socket of deaf) socket.send(encode({ msg: 'method', id: `${id}`, method: 'Test_Gates_Leaf' }))
+    await reader.call('Test_Gates_Quick')
+    expect(unsent()).toBeLessThan(16_000_000)
+  }
+  expect(await reader.call('Test_Gates_Leaf')).toBe(leaf)
+  for (const socket of deaf) socket.resume()
+  await ended
+})
+
+test.each([
+  ['a ping', { msg: 'ping', id: 'x'.repeat(100) }, 'pong'],
+  ['a ping with a name that nobody needs', { msg: 'ping', id: 'x'.repeat(101) }, 'error'],
+])('%s is answered', async (_, message, answer) => {
+  const visitor = await server.connect()
+  await visitor.call('Test_Gates_Quick')
+  const answered = new Promise(resolve => visitor.socket.once('message', data => resolve(JSON.parse(String(data)))))
+  visitor.send(message)
+  expect(await answered).toMatchObject({ msg: answer })
 })
 
 test('a fault of ours ends the one question that met it', async () => {

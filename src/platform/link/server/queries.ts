@@ -10,6 +10,8 @@ export interface LiveQuery {
   readonly collection: AnyCollection
   readonly selector: Selector
   readonly options: Options
+  /** Queries of a collection that show the same fields have the same. */
+  readonly shape: string
   readonly matches: (document: Document) => boolean
   /** Equalities of which every matching document fulfils one; without them each change must be tested. */
   readonly found: readonly [field: string, value: string][] | undefined
@@ -33,6 +35,7 @@ export function queryFor({ collection, selector, options }: Cursor<unknown>): Li
   const query = { key, collection, selector, options }
   return {
     ...query,
+    shape: JSON.stringify(options.fields ?? ''),
     found: equalities(selector),
     matches: matcher(selector),
     viewers: new Set(),

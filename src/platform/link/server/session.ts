@@ -1,5 +1,6 @@
 import type { Duplex } from 'node:stream'
 import type { RawData, WebSocket } from 'ws'
+import { placeOf } from '../../accounts/server/throttle.ts'
 import { Cursor } from '../../documents/collection.ts'
 import { randomId, seededIds } from '../../documents/ids.ts'
 import { settled } from '../../documents/server/engine.ts'
@@ -14,7 +15,7 @@ import { toWire } from './errors.ts'
 import type { Answer } from './once.ts'
 import { perform } from './perform.ts'
 import type { LiveQuery } from './queries.ts'
-import { soon } from './turns.ts'
+import { AT_ONCE, isLate, later, soon } from './turns.ts'
 import { Viewer } from './viewer.ts'
 
 interface Subscription {
@@ -26,14 +27,18 @@ interface Subscription {
 type Ordered = Exclude<ToServer, { msg: 'connect' | 'ping' | 'pong' }>
 
 const MEGABYTE = 1024 * 1024
-/** More than any page asks for: somebody floods the server. */
-const MOST = { waiting: 20_000, subscriptions: 1000, idLength: 100 }
+/** More than any page asks for: somebody floods the server. The fullest pages follow some forty lists. */
+const MOST = { waiting: 20_000, subscriptions: 200, idLength: 100 }
 /** Bytes of waiting calls from which on no more are read until some have been answered. */
-const MOST_HELD = 16 * MEGABYTE
+const MOST_HELD = { person: 16 * MEGABYTE, stranger: MEGABYTE / 8 }
+/** Whoever has not signed in has nothing larger to say. */
+const LONGEST_OF_STRANGER = MEGABYTE / 8
 /** Bytes on their way to a browser, from which on large answers wait. */
 const MUCH_UNSENT = 2 * MEGABYTE
-/** A browser that asks on and on without reading would fill the memory. */
-const MOST_UNSENT = 128 * MEGABYTE
+/** Browsers that ask on and on without reading would fill the memory: what all of one person or place may leave unread. */
+const MOST_UNSENT = { person: 64 * MEGABYTE, stranger: 8 * MEGABYTE, place: 256 * MEGABYTE }
+/** Counted each time that so much more is on its way to one of them. */
+const WORTH_COUNTING = MEGABYTE / 16
 
 /** Phones vanish without a word: after this many beats without one the link is given up. */
 const BEAT = 15_000
@@ -50,10 +55,15 @@ export class Session implements Connection {
   private readonly socket: WebSocket
   private readonly wire: Duplex
   private readonly address: string
+  private readonly place: string
   private readonly viewer: Viewer
   private readonly subscriptions = new Map<string, Subscription>()
+  /** Subscriptions that have to be asked anew for whoever is there now. */
+  private readonly stale = new Set<Subscription>()
+  private renewing = false
   private readonly waiting: (() => Promise<void>)[] = []
   private held = 0
+  private uncounted = 0
   private busy = false
   private greeted = false
   private silent = 0
@@ -62,6 +72,7 @@ export class Session implements Connection {
     this.socket = socket
     this.wire = wire
     this.address = address
+    this.place = placeOf(address)
     this.viewer = new Viewer({
       send: text => this.send(text),
       isFull: () => socket.bufferedAmount > MUCH_UNSENT,
@@ -75,13 +86,43 @@ export class Session implements Connection {
 
   private send(text: string): void {
     if (this.socket.readyState !== this.socket.OPEN) return
-    if (this.socket.bufferedAmount > MOST_UNSENT) return this.socket.terminate()
+    this.uncounted += text.length
+    if (this.uncounted > WORTH_COUNTING) {
+      this.uncounted = 0
+      if (this.socket.bufferedAmount > WORTH_COUNTING) this.makeRoom()
+    }
     // what is said at once leaves in one piece
     if (!this.wire.writableCorked) {
       this.wire.cork()
       process.nextTick(() => this.wire.uncork())
     }
     this.socket.send(text)
+  }
+
+  /** Bytes that the browser has not taken yet. */
+  get unsent(): number {
+    return this.socket.readyState === this.socket.OPEN ? this.socket.bufferedAmount : 0
+  }
+
+  /** Ends those who read least, so that nobody loses his link for what another at his address does. */
+  private makeRoom(): void {
+    const { place, userId } = this
+    const here = [...sessions].filter(other => other.place === place)
+    const groups: [Session[], most: number][] = [
+      userId
+        ? [[...sessions].filter(other => other.userId === userId), MOST_UNSENT.person]
+        : [here.filter(other => !other.userId), MOST_UNSENT.stranger],
+      [here, MOST_UNSENT.place],
+    ]
+    for (const [alike, most] of groups) {
+      let sum = alike.reduce((sum, { unsent }) => sum + unsent, 0)
+      if (sum <= most) continue
+      for (const session of alike.sort((a, b) => b.unsent - a.unsent)) {
+        sum -= session.unsent
+        session.socket.terminate()
+        if (sum <= most) break
+      }
+    }
   }
 
   private tell(message: ToBrowser): void {
@@ -97,8 +138,22 @@ export class Session implements Connection {
   /** The caller's rights have changed: what a publication no longer gives him leaves his page at once. */
   renew(): void {
     settled(() => {
-      for (const subscription of this.subscriptions.values()) this.run(subscription)
+      for (const subscription of this.subscriptions.values()) this.stale.add(subscription)
+      if (!this.renewing) this.renewStale()
     })
+  }
+
+  private renewStale(): void {
+    let count = 0
+    this.renewing = false
+    for (const subscription of this.stale) {
+      if (++count > AT_ONCE && isLate()) {
+        this.renewing = true
+        return later(() => settled(() => this.renewStale()))
+      }
+      this.stale.delete(subscription)
+      this.run(subscription)
+    }
   }
 
   close(): void {
@@ -127,11 +182,16 @@ export class Session implements Connection {
     }
     this.waiting.length = 0
     this.subscriptions.clear()
+    this.stale.clear()
     this.viewer.close()
   }
 
   private receive(data: RawData): void {
+    // what had arrived before the end is nobody's any more
+    if (!sessions.has(this)) return
     this.silent = 0
+    const { length } = data as Buffer
+    if (!this.userId && length > LONGEST_OF_STRANGER) return this.socket.terminate()
     let message: ToServer
     try {
       message = decode((data as Buffer).toString('utf8')) as ToServer
@@ -140,22 +200,25 @@ export class Session implements Connection {
     }
     if (typeof message !== 'object' || message === null) return this.tell({ msg: 'error', reason: 'Bad request' })
     if (message.msg === 'connect') return this.greet(message)
-    if (message.msg === 'ping')
-      return this.tell({ msg: 'pong', ...(typeof message.id === 'string' && { id: message.id }) })
+    const named = typeof message.id === 'string' && message.id.length <= MOST.idLength
+    if (message.msg === 'ping' && (named || message.id === undefined))
+      return this.tell({ msg: 'pong', ...(named && { id: message.id! }) })
     if (message.msg === 'pong') return
     const known = ['method', 'sub', 'unsub'].includes(message.msg)
-    if (!known || !this.greeted || typeof message.id !== 'string' || message.id.length > MOST.idLength)
-      return this.tell({ msg: 'error', reason: 'Bad request' })
+    if (!known || !this.greeted || !named) return this.tell({ msg: 'error', reason: 'Bad request' })
     if (this.waiting.length > MOST.waiting) return this.socket.terminate()
-    const { length } = data as Buffer
     this.held += length
-    if (this.held > MOST_HELD) this.socket.pause()
+    if (this.held > this.mostHeld) this.socket.pause()
     this.waiting.push(() => {
       this.held -= length
-      if (this.socket.isPaused && this.held <= MOST_HELD) this.socket.resume()
+      if (this.socket.isPaused && this.held <= this.mostHeld) this.socket.resume()
       return this.serve(message as Ordered)
     })
     this.next()
+  }
+
+  private get mostHeld(): number {
+    return this.userId ? MOST_HELD.person : MOST_HELD.stranger
   }
 
   private greet({ version }: { version: string }): void {
@@ -164,19 +227,17 @@ export class Session implements Connection {
     if (!this.greeted) this.socket.close(1002)
   }
 
+  /** Thousands may wait, or arrive at once: each is a piece of its own, and none starts the next by itself. */
   private next(): void {
-    if (this.busy) return
-    const work = this.waiting.shift()
-    if (!work) return
+    if (this.busy || !this.waiting.length) return
     this.busy = true
-    void work()
+    soon(() => void this.waiting.shift()?.())
   }
 
   /** Called once for each piece of work, when the caller's next one may start. */
   private readonly release = (): void => {
     this.busy = false
-    // thousands may wait: one that started the next by itself would pile them up on the stack
-    if (this.waiting.length) soon(() => this.next())
+    this.next()
   }
 
   private async serve(message: Ordered): Promise<void> {
@@ -188,8 +249,12 @@ export class Session implements Connection {
     }
     try {
       if (message.msg === 'method') await this.call(message, release)
-      else if (message.msg === 'sub') this.subscribe(message)
-      else this.unsubscribe(message.id)
+      else {
+        if (message.msg === 'sub') this.subscribe(message)
+        else this.unsubscribe(message.id)
+        // those that wait for one commit would otherwise all be carried out at once after it
+        await new Promise<void>(settled)
+      }
     } catch (error) {
       // a fault of ours ends what it happened in, and nothing else
       console.error(error)
@@ -243,6 +308,7 @@ export class Session implements Connection {
     const subscription = this.subscriptions.get(id)
     if (!subscription) return
     this.subscriptions.delete(id)
+    this.stale.delete(subscription)
     settled(() => this.viewer.follow([], subscription.queries, () => this.tell({ msg: 'nosub', id })))
   }
 

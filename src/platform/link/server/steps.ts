@@ -13,13 +13,15 @@ type Seen = readonly [document: Document | undefined, by: readonly LiveQuery[]]
 export function stepsOf(collection: string, id: string): (was: Seen, is: Seen) => string | undefined {
   const made = new Map<string, string | undefined>()
   return (was, is) => {
-    const kind = `${shape(was[1])}\n${shape(is[1])}`
+    const [before, now] = [shape(was[1]), shape(is[1])]
+    if (was[0] === is[0] && before === now) return undefined
+    const kind = `${before}\n${now}`
     if (!made.has(kind)) made.set(kind, step(collection, id, view(...was), view(...is)))
     return made.get(kind)
   }
 }
 
-const shape = (queries: readonly LiveQuery[]) => queries.map(query => JSON.stringify(query.options.fields ?? '')).join()
+const shape = (queries: readonly LiveQuery[]) => [...new Set(queries.map(query => query.shape))].sort().join()
 
 /** All fields that the queries together show of a document. */
 function view(document: Document | undefined, queries: readonly LiveQuery[]): View {
@@ -28,7 +30,9 @@ function view(document: Document | undefined, queries: readonly LiveQuery[]): Vi
   const whole = queries.some(query => !query.options.fields)
   const shown = whole
     ? { ...document }
-    : queries.map(query => project(document, query.options.fields!) as Record<string, unknown>).reduce(joined)
+    : [...new Map(queries.map(query => [query.shape, query.options.fields!])).values()]
+        .map(fields => project(document, fields) as Record<string, unknown>)
+        .reduce(joined)
   for (const field of hidden) delete shown[field]
   delete (shown as Partial<Document>)._id
   return shown

@@ -1,7 +1,10 @@
+import { AsyncResource } from 'node:async_hooks'
 import { performance } from 'node:perf_hooks'
 
 /** Milliseconds of one turn of the event loop that queued work may fill before it lets others in. */
 const TURN = 8
+/** So many small steps of one piece of work are done at once, however busy the server is: most are whole with them. */
+export const AT_ONCE = 20
 
 let began: number | undefined
 
@@ -14,8 +17,29 @@ export function isLate(): boolean {
   return performance.now() - began > TURN
 }
 
-/** Goes on right after what runs now, or in the next turn when this one is full. Never calls back into its caller. */
+const queue: (() => void)[] = []
+let going = false
+
+/** Goes on in a later turn, after all who wait already: one who has much to do doesn't keep the others from theirs. */
+export function later(work: () => void): void {
+  queue.push(AsyncResource.bind(work))
+  if (going) return
+  going = true
+  setImmediate(goOn)
+}
+
+function goOn(): void {
+  try {
+    do queue.shift()!()
+    while (queue.length && !isLate())
+  } finally {
+    going = queue.length > 0
+    if (going) setImmediate(goOn)
+  }
+}
+
+/** Goes on right after what runs now, or in a later turn when this one is full. Never calls back into its caller. */
 export function soon(work: () => void): void {
-  if (isLate()) setImmediate(work)
+  if (isLate()) later(work)
   else queueMicrotask(work)
 }

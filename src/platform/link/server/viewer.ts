@@ -3,7 +3,7 @@ import { settled } from '../../documents/server/engine.ts'
 import type { Document } from '../../documents/types.ts'
 import { holds, join, leave, type LiveQuery, queryFor, readIds } from './queries.ts'
 import { stepsOf } from './steps.ts'
-import { isLate } from './turns.ts'
+import { AT_ONCE, isLate, later } from './turns.ts'
 
 interface Line {
   send(text: string): void
@@ -17,9 +17,6 @@ interface Followed {
   /** Documents that still have to be sent, or still have to be taken back. */
   rest: Set<string>
 }
-
-/** Documents that go out at once, however busy the server is: most answers are whole with them. */
-const AT_ONCE = 100
 
 /** What one connection sees of the store. */
 export class Viewer {
@@ -71,14 +68,14 @@ export class Viewer {
     this.arrivals = []
   }
 
-  /** The queries by which this document can be seen. */
+  /** Queries by which this document can be seen: of those that show the same fields, one is enough. */
   seenBy(document: Document, collection: string): LiveQuery[] {
-    const seen: LiveQuery[] = []
+    const seen = new Map<string, LiveQuery>()
     for (const [query, { uses, rest }] of this.followed) {
-      if (query.collection.name !== collection || uses > 0 === rest.has(document._id)) continue
-      if (holds(query, document)) seen.push(query)
+      if (query.collection.name !== collection || seen.has(query.shape)) continue
+      if (uses > 0 !== rest.has(document._id) && holds(query, document)) seen.set(query.shape, query)
     }
-    return seen
+    return [...seen.values()]
   }
 
   /** A change has made up for what the query still had to do with the document. Says what is seen before and after it. */
@@ -112,13 +109,16 @@ export class Viewer {
     return rest
   }
 
-  private proceed(): void {
+  /** Whatever is asked meanwhile joins the work that goes on: many questions have no more turns than one. */
+  private proceed(when: (work: () => void) => void = work => work()): void {
     if (this.going) return
     this.going = true
-    settled(() => {
-      this.going = false
-      this.work()
-    })
+    when(() =>
+      settled(() => {
+        this.going = false
+        this.work()
+      }),
+    )
   }
 
   private work(): void {
@@ -159,8 +159,6 @@ export class Viewer {
 
   private pause(): void {
     this.tellArrivals()
-    const later = () => !this.closed && this.proceed()
-    if (this.line.isFull()) setTimeout(later, 20)
-    else setImmediate(later)
+    this.proceed(this.line.isFull() ? work => setTimeout(work, 20) : later)
   }
 }
