@@ -253,8 +253,9 @@ test('leaving and entering the map leaves nothing behind', { timeout: 120_000 },
   async function visit() {
     await page.getByRole('link', { name: 'Mapa' }).click()
     await expect.poll(isDrawn, patience).toBe(true)
-    await page.getByRole('link', { name: 'Pole', exact: true }).click()
-    await page.getByText('Kopaniny').first().waitFor()
+    // a page that is drawn all at once, so that its own nodes are always as many
+    await page.getByRole('link', { name: 'Sklady', exact: true }).click()
+    await page.getByText('Nádrž na naftu').first().waitFor()
   }
   /** How many objects of a kind the page still holds, or those of them that the expression picks. */
   async function held(kind: string, picks = 'true'): Promise<number> {

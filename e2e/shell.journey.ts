@@ -79,7 +79,7 @@ test('the pages can be read and used by anybody, on a phone too', async () => {
     }),
     look('farmer', {
       '/mapa': 'Zobrazit vše',
-      '/pole/': 'Čihadlo',
+      '/pole/': 'Klínek',
       '/muj-ucet': 'O farmě',
       '/zaznamy/lpis': 'Počet chyb',
       '/sklady/': 'Sklady',

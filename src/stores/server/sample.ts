@@ -77,7 +77,7 @@ const farm: { name: string; theme: Theme; supplier?: string; cards: Card[] }[] =
     ],
   },
   {
-    ...{ name: 'Sýpka', theme: 'ORANGE' },
+    ...{ name: 'Sýpka', theme: 'TEAL' },
     cards: [
       harvest('105', 'Pšenice ozimá', 4_950, 42),
       harvest('97', 'Ječmen ozimý', 4_300, 18),
