@@ -8,7 +8,7 @@ export { ActivitiesHelpers } from './helpers.ts'
 export { Rules } from './decreeRules.ts'
 export { ActivityFilters } from './tables/activityFilters.ts'
 export { ApplicationTypes } from './tables/applicationTypes.ts'
-export { ActivityColors, ActivityLabels } from './typeLooks.ts'
+export { ActivityColors, ActivityLabels, getActivityTypeLabel } from './typeLooks.ts'
 
 export const ActivitiesApi = {
   PUB: activityPublications,

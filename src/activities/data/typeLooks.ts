@@ -26,6 +26,8 @@ export const ActivityLabels = {
   getTypeLabel: (code: string | null | undefined): string => (code ? t(code.toLowerCase()) : ''),
 }
 
+export const getActivityTypeLabel = ActivityLabels.getTypeLabel
+
 interface TypeOption {
   value: string
 }

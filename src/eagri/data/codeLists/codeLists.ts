@@ -1,3 +1,4 @@
+import { AnimalHelpers } from '../../../core/data/feeding.ts'
 import {
   as,
   collection,
@@ -81,6 +82,11 @@ export const EagriFeedingCategories = collection(
     finders: { PUB: { ALL: publication('Kelmora.EagriFeedingCategories', { may: 'signedIn' }) } },
   },
 )
+
+/** The animals that an input names by their stall, such as "CZ123/4-71". */
+export const feedingCategoryName = (id: string | null | undefined): string =>
+  (id && EagriFeedingCategories.findOne({ Kod: AnimalHelpers.getFeedingCategoryIdFromSelectValue(id) })?.getName()) ||
+  ''
 
 export const EagriAnimals = collection('Kelmora.EagriAnimals', plainRecord())
 
