@@ -5,7 +5,7 @@ import { StoreItems } from '../data/storeItems.ts'
 import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { StoreScheduledMoveRules } from '../data/storeScheduledMoveRules.ts'
 import { liveCard } from './cards.ts'
-import { renameCard } from './work/renameCard.ts'
+import { renameCard } from './bookedWork/renameCard.ts'
 
 /** All that names the source goes over first: what still hung on it would be archived with it. */
 export function mergeStoreItems(sourceId: string, destinationId: string): void {

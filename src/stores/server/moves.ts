@@ -8,7 +8,7 @@ import { StoreItems } from '../data/storeItems.ts'
 import { Suppliers } from '../data/suppliers.ts'
 import { liveCard } from './cards.ts'
 import { entered, mustBeOwn, mustBePositive, mustBeUnchanged } from './entered.ts'
-import { writeBack } from './work/writeBack.ts'
+import { writeBack } from './bookedWork/writeBack.ts'
 
 export function createOrUpdateItemMove(given: unknown): string {
   const { _id, ...values } = entered(ItemMoveForm, given)
