@@ -13,8 +13,8 @@ test.each([
   ['a colleague has emptied it', { ...began, name: '' }, { name: 'Lán' }, { name: 'Luh' }, ['name']],
   ['empty came as null', began, { note: null }, { note: 'x' }, []],
   ['the caller has seen the newer value', { ...began, name: 'Louka' }, undefined, { name: 'Luh' }, []],
-])('%s', (_, current, then, wanted, fields) => {
-  const save = () => unchangedSince(current, then, wanted)
+])('%s', (_, current, before, wanted, fields) => {
+  const save = () => unchangedSince(current, before, wanted)
   if (!fields.length) return save()
   const code = 'common.changedMeanwhile'
   expect(save).toThrow(

@@ -20,18 +20,18 @@ const missing = (value: unknown) => value === undefined || value === null
 const equal = (a: unknown, b: unknown) => (missing(a) ? missing(b) : same(a, b))
 
 /**
- * Refuses a change to fields that somebody else has changed since the caller began to edit them. `then` has the fields
+ * Refuses a change to fields that somebody else has changed since the caller began to edit them. `before` has the fields
  * as they were at that time, `wanted` what the caller makes of them: where both came to the same, nobody is asked.
- * Who sends no `then` has seen the newer values and wants his own all the same.
+ * Who sends no `before` has seen the newer values and wants his own all the same.
  */
 export function unchangedSince<D extends { _id: string }>(
   current: D,
-  then: { [F in keyof D]?: unknown } | undefined,
+  before: { [F in keyof D]?: unknown } | undefined,
   wanted: { [F in keyof D]?: unknown } = {},
 ): void {
-  const fields = Object.keys(then ?? {}).filter(name => {
-    const [now, before] = [current[name as keyof D], then?.[name as keyof D]]
-    return !equal(now, before) && !(name in wanted && equal(now, wanted[name as keyof D]))
+  const fields = Object.keys(before ?? {}).filter(name => {
+    const now = current[name as keyof D]
+    return !equal(now, before?.[name as keyof D]) && !(name in wanted && equal(now, wanted[name as keyof D]))
   })
   if (!fields.length) return
   const who = fields.map(field => changerName(current._id, field)).find(name => name !== undefined)

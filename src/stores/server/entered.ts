@@ -26,10 +26,10 @@ export function entered<F extends Form>(form: F, given: unknown): Partial<Input<
   }
 }
 
-/** Forms send in `then` what the fields were when they were opened. */
+/** Forms send in `before` what the fields were when they were opened. */
 export function mustBeUnchanged(current: { _id: string }, given: unknown, values: object): void {
-  const { then = {} } = given as { then?: Record<string, unknown> }
-  const known = Object.entries(then).filter(([name]) => name in values)
+  const { before = {} } = given as { before?: Record<string, unknown> }
+  const known = Object.entries(before).filter(([name]) => name in values)
   unchangedSince(current, Object.fromEntries(known), values)
 }
 

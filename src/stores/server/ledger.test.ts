@@ -172,9 +172,9 @@ test('a saved card keeps its stock, an emptied field is emptied, and what the sc
 test('who saves what a colleague has changed meanwhile is told, and wins once he has seen it', async () => {
   const card = await addCard(await addStore('Společný'), { note: 'u vrat' })
   const save = (more: object) => jana.call('Orvana_StoreItems_SubmitStoreItem', { _id: card, ...more })
-  await save({ note: 'vzadu', then: { note: 'u vrat' } })
-  await save({ name: 'Močovina 46', then: { name: 'Močovina' } })
-  const late = save({ note: 'nahoře', then: { note: 'u vrat' } })
+  await save({ note: 'vzadu', before: { note: 'u vrat' } })
+  await save({ name: 'Močovina 46', before: { name: 'Močovina' } })
+  const late = save({ note: 'nahoře', before: { note: 'u vrat' } })
   await expect(late).rejects.toMatchObject({ error: 'common.changedMeanwhile', details: { fields: ['note'] } })
   await save({ note: 'nahoře' })
   expect((await cards()).find(each => each._id === card)).toMatchObject({ note: 'nahoře', name: 'Močovina 46' })

@@ -60,7 +60,7 @@ export function useChanges() {
         Object.fromEntries([...changed].map(name => [name, (from as Values)[name] ?? null]))
       const record = { ...picked(values), _id: item._id }
       try {
-        await change(action, { [member]: { ...record, then: picked(item) } })
+        await change(action, { [member]: { ...record, before: picked(item) } })
       } catch (failure) {
         if ((failure as Failure).error !== 'common.changedMeanwhile') throw failure
         if (!(await wantsOwn(failure as Failure))) throw failure

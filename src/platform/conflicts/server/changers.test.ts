@@ -8,8 +8,8 @@ const Change = record({ name: text().optional(), note: text().optional() })
 method('Test_Meadows_Save', {
   args: [text(), Change, Change.optional()],
   may: 'signedIn',
-  run(id, wanted, then) {
-    unchangedSince(Meadows.findOne(id)!, then, wanted)
+  run(id, wanted, before) {
+    unchangedSince(Meadows.findOne(id)!, before, wanted)
     Meadows.change(id, { $set: wanted })
   },
 })
@@ -21,10 +21,10 @@ afterAll(() => server.close())
 test('the second of two who change the same is told who was first and chooses; other fields are kept from both', async () => {
   const [jana, petr] = [await server.person('jana@farm.cz'), await server.person('petr@farm.cz')]
   const id = Meadows.insert({ name: 'Luh' })
-  const then = { name: 'Luh' }
-  await jana.call('Test_Meadows_Save', id, { name: 'Dolní luh' }, then)
+  const before = { name: 'Luh' }
+  await jana.call('Test_Meadows_Save', id, { name: 'Dolní luh' }, before)
   await petr.call('Test_Meadows_Save', id, { note: 'mokro' }, {})
-  await expect(petr.call('Test_Meadows_Save', id, { name: 'Horní luh' }, then)).rejects.toMatchObject({
+  await expect(petr.call('Test_Meadows_Save', id, { name: 'Horní luh' }, before)).rejects.toMatchObject({
     error: 'common.changedMeanwhile',
     details: { who: 'jana', fields: ['name'] },
   })
