@@ -51,8 +51,10 @@ function thumb(page: Page) {
 
 async function pickFields(page: Page, count: number, tap = (place: Locator) => place.click()) {
   await tap(page.getByRole('button', { name: 'Přidat pole' }))
-  for (let i = 0; i < count; i++) await tap(dialog(page).getByRole('checkbox').nth(i))
-  await tap(dialog(page).getByRole('button', { name: /^Přidat \d/ }))
+  // a field that has been chosen is none of these any more
+  const free = dialog(page).getByRole('listitem').getByRole('button', { pressed: false })
+  for (let i = 0; i < count; i++) await tap(free.first())
+  await tap(dialog(page).getByRole('button', { name: /^Použít \d/ }))
 }
 
 test('on a phone, spraying three fields from the spray cabinet takes at most 15 taps', async () => {
@@ -99,19 +101,44 @@ test('a changed dose and a field less are followed by the store', async () => {
   expect((await stockOf(card)) - before).toBeCloseTo(given, 1)
 })
 
-test('without a signal the form keeps what was typed, says so, and saves once when the line is back', async () => {
-  const line = await openLine(farm)
-  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/nova/tilling', width: 390 })
-  await pickFields(page, 1)
-  await page.getByLabel('Poznámka').fill('podmítka po dešti')
-  line.cut()
-  await save(page).click()
-  await page.getByText('Jakmile se připojíte').first().waitFor()
-  expect(await page.getByLabel('Poznámka').inputValue()).toBe('podmítka po dešti')
-  line.mend()
-  await page.getByText('Aktivita je uložená.').waitFor({ timeout: 60_000 })
-  const saved = (await written('tilling')).filter(work => work.note === 'podmítka po dešti')
-  expect(saved).toHaveLength(1)
+test.each([
+  ['without a signal', 'cut', 'mend'],
+  ['on a line on which nothing moves', 'stall', 'flow'],
+] as const)(
+  '%s the form keeps what was typed, says so, and saves once when the line is back',
+  async (note, end, begin) => {
+    const line = await openLine(farm)
+    const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/nova/tilling', width: 390 })
+    await pickFields(page, 1)
+    await page.getByLabel('Poznámka').fill(note)
+    line[end]()
+    await save(page).click()
+    await page.getByText('Jakmile se připojíte').first().waitFor({ timeout: 60_000 })
+    expect(await page.getByLabel('Poznámka').inputValue()).toBe(note)
+    line[begin]()
+    await page.getByText('Aktivita je uložená.').waitFor({ timeout: 60_000 })
+    const saved = (await written('tilling')).filter(work => work.note === note)
+    expect(saved).toHaveLength(1)
+  },
+)
+
+test('two people in one record keep the changes of both, and the second chooses where they changed the same', async () => {
+  const [work] = await written('spraying')
+  const form = { as: 'farmer', path: `/aktivity/uprava/${work!._id}` } as const
+  const [first, second] = [await openPage(farm, form), await openPage(farm, { ...form, width: 390 })]
+  for (const page of [first, second]) await page.getByLabel('Poznámka').waitFor()
+  await first.getByLabel('Poznámka').fill('bezvětří')
+  await first.getByLabel('Dávka').fill('1,5')
+  await save(first).click()
+  await first.getByText('Aktivita je uložená.').waitFor()
+
+  await second.getByLabel('Poznámka').fill('slabý vítr')
+  await save(second).click()
+  await second.getByText('Co má platit?').waitFor()
+  await second.getByRole('button', { name: 'Moje úprava' }).click()
+  await second.getByText('Aktivita je uložená.').waitFor()
+  const [now] = await written('spraying')
+  expect(now).toMatchObject({ note: 'slabý vítr', inputs: [{ dose: 1.5 }] })
 })
 
 test('what is missing is shown where it is missing, also in another tab', async () => {

@@ -47,6 +47,8 @@ const asked = (userId: Person, ...conditions: Parameters<typeof all>): Selector 
  */
 export const Activities = collection('Kelmora.Activities', ActivitySchema, {
   indexes: [
+    // of two that would do, the database takes the one that was made first
+    ...['company_id,activity_type,from_date', 'user_id,activity_type,from_date'],
     ...['company_id,from_date', 'user_id,from_date', 'machine_id,from_date'],
     ...['activity_data.item_move_id', 'refueling_id'],
   ],

@@ -4,7 +4,7 @@ import { Activities, type ActivityDraft } from './activityRecords.ts'
 import { archive, writableOrArchived } from './archiving.ts'
 import { changeType } from './changingType.ts'
 import { EDIT_ACTIVITIES } from './rights.ts'
-import { allWritable, saveActivity, writable } from './saving.ts'
+import { type ActivityEdits, allWritable, saveActivity, writable } from './saving.ts'
 import { ActivityInputSchema } from './schemas/inputs.ts'
 
 const writing = { may: EDIT_ACTIVITIES } as const
@@ -50,9 +50,9 @@ const kindOf = (secondary: number | string | undefined) => (secondary ? Number(s
 export type TypeChange = ReturnType<typeof changeType>
 
 export const writingMethods = {
-  /** Saves a whole record, a new one when it has no id. */
+  /** Saves a new record when it has no id; of a stored one the changed fields are enough, with what they were `before`. */
   submitActivity: method('Kelmora_Activities_SubmitActivity', {
-    args: [free<ActivityDraft>()],
+    args: [free<ActivityEdits>()],
     ...writing,
     run(activity): void {
       saveActivity(activity)

@@ -6,6 +6,7 @@ import { denormalize } from './denormalize.ts'
 import { all } from './filterQuery.ts'
 import { mayWrite, visible } from './rights.ts'
 import { trackedArea } from './schemas/works.ts'
+import { unchangedByOthers } from './unchangedByOthers.ts'
 
 const GONE = 'packages.ui-vue-store.components.activitiesStore.feedbacks.activityDoesNotExist'
 export const gone = () => new Failure('activity.not_saved', GONE)
@@ -55,11 +56,18 @@ function tidy(given: ActivityDraft, stored: Activity | undefined): ActivityDraft
   }
 }
 
-/** Saves a whole activity as a form holds it; what the form does not know keeps its stored value. */
-export function saveActivity({ _id, ...given }: ActivityDraft): string {
+/** What a form sends of a stored activity: the changed fields, and what stood in them when editing began. */
+export type ActivityEdits = ActivityDraft & { before?: Partial<Record<keyof Activity, unknown>> | undefined }
+
+/**
+ * Saves an activity as a form holds it; what the form does not know keeps its stored value. With `before` the form sends
+ * changed fields alone, and what somebody else has made of them meanwhile is not overwritten.
+ */
+export function saveActivity({ _id, before, ...given }: ActivityEdits): string {
   const stored = _id ? writable(_id) : undefined
+  const whole = before ? { ...stored, ...given } : given
   // which records a merge has joined is no matter of a form
-  const { _id: _, merged_from: __, merged_to: ___, ...activity } = denormalize(tidy(given, stored))
+  const { _id: _, merged_from: __, merged_to: ___, ...activity } = denormalize(tidy(whole, stored))
   if (!mayWrite({ ...stored, ...activity })) throw unauthorized()
 
   const { inputs, land_areas, fuel, activity_data, from_date, to_date, done } = activity
@@ -84,6 +92,7 @@ export function saveActivity({ _id, ...given }: ActivityDraft): string {
     ...(done === false && { planned: true }),
   }
   if (!stored) return Activities.insert(values)
+  if (before) unchangedByOthers(stored, before, values)
   Activities.change(stored._id, { $set: values })
   return stored._id
 }

@@ -99,7 +99,7 @@ test('a group brings the fields that the work has not got yet', async () => {
   const { dispatch, state } = opened()
   const fields = ['x', 'y', 'z'].map((land_area_id, i) => ({ land_area_id, covered_area: i + 1 }))
   await dispatch('clearActivity')
-  await dispatch('selectFields', [{ id: 'y', coveredArea: 9 }])
+  await dispatch('chooseFields', [{ land_area_id: 'y', covered_area: 9 }])
   await dispatch('addFieldsGroup', { _id: 'g', land_areas: fields })
   await dispatch('addFieldsGroup', { _id: 'g', land_areas: fields })
   const rows = state().activity.land_areas!
@@ -107,6 +107,19 @@ test('a group brings the fields that the work has not got yet', async () => {
     ['y', 9, undefined],
     ['x', 1, 'g'],
     ['z', 3, 'g'],
+  ])
+})
+
+test('fields are chosen anew without losing what is known of those that stay', async () => {
+  const { dispatch, state, write } = opened()
+  write({ land_areas: [{ land_area_id: 'x', covered_area: '1,5', water_length: 80 }, { land_area_id: 'y' }, {}] })
+  await dispatch('chooseFields', [
+    { land_area_id: 'z', covered_area: 3 },
+    { land_area_id: 'x', covered_area: 1.2 },
+  ])
+  expect(state().activity.land_areas).toEqual([
+    { land_area_id: 'x', covered_area: 1.2, water_length: 80 },
+    { land_area_id: 'z', covered_area: 3, water_length: null },
   ])
 })
 
@@ -157,6 +170,57 @@ test('a second click saves nothing more, and a refusal keeps what was written', 
   answers[saves] = undefined
   expect(await dispatch('saveActivity')).toBeUndefined()
   expect(state().activity.note).toBeUndefined()
+})
+
+const spraying = {
+  ...{
+    _id: 'a',
+    activity_type: 'spraying',
+    note: 'ráno',
+    from_date: new Date(2026, 4, 4, 8),
+    machine: { name: 'Zetor' },
+  },
+  land_areas: [{ land_area_id: 'luh', covered_area: 4 }],
+  inputs: [{ id: '1', input_type: 'protection', input_id: 'p', dose: 1, dose_unit: 'l/ha', item_move_id: 'm' }],
+}
+
+test('of a stored record what was changed is sent, with what it was', async () => {
+  const { dispatch, state } = opened()
+  answers.Orvana_Activities_GetById = spraying
+  answers.Orvana_Fields_GetWaterLengths = [{ _id: 'luh', water_length: 120 }]
+  await dispatch('getActivity', { id: 'a' })
+  await vi.waitUntil(() => state().activity.land_areas?.[0]?.water_length === 120)
+  // as inputs leave it that somebody has only looked at
+  Object.assign(state().activity, { price: null, coworkers: [], water: { unit: '' } })
+  state().activity.note = ''
+  state().activity.inputs![0]!.dose = 2
+  await dispatch('saveActivity')
+  const [input] = spraying.inputs
+  const inputs = [{ ...input, dose: 2, protection: { selected_rules: [] } }]
+  expect(callsOf('Kelmora_Activities_SubmitActivity')).toEqual([
+    { _id: 'a', note: '', inputs, before: { note: 'ráno', inputs: [input] } },
+  ])
+})
+
+test.each([
+  ['mine', true, 'večer'],
+  ['theirs', false, 'v poledne'],
+])('of what a colleague has changed too, %s can hold', async (whose, remains, note) => {
+  const { dispatch, state } = opened()
+  await dispatch('getActivity', { loadActivity: spraying })
+  state().activity.note = 'večer'
+  const now = { note: 'v poledne' }
+  answers.Kelmora_Activities_SubmitActivity = () => {
+    throw new Failure('common.changedMeanwhile', undefined, { fields: ['note'], now })
+  }
+  expect(await dispatch('saveActivity')).toMatchObject({ details: { now } })
+  expect(feedback).not.toHaveBeenCalled()
+  expect(await dispatch('settleActivity', { now, whose })).toBe(remains)
+  expect(state().activity.note).toBe(note)
+  answers.Kelmora_Activities_SubmitActivity = undefined
+  await dispatch('saveActivity')
+  const sent = remains ? { _id: 'a', note, before: now } : { _id: 'a', before: {} }
+  expect(callsOf('Kelmora_Activities_SubmitActivity').at(-1)).toEqual(sent)
 })
 
 test('an answer to an earlier search changes nothing, and pages follow each other without repeats', async () => {

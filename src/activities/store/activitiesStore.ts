@@ -5,6 +5,7 @@ import { editingActions } from './editing.ts'
 import { getters } from './getters.ts'
 import { mutations } from './mutations.ts'
 import { nutrientActions } from './nutrients.ts'
+import { savingActions } from './saving.ts'
 import { searchActions } from './searches.ts'
 import { type ActivitiesState, state } from './state.ts'
 
@@ -14,6 +15,13 @@ const activitiesStore: Module<ActivitiesState, unknown> = {
   state,
   getters,
   mutations,
-  actions: { ...editingActions, ...bulkActions, ...searchActions, ...nutrientActions, ...commandActions },
+  actions: {
+    ...editingActions,
+    ...savingActions,
+    ...bulkActions,
+    ...searchActions,
+    ...nutrientActions,
+    ...commandActions,
+  },
 }
 export default activitiesStore

@@ -15,13 +15,13 @@ interface OneRecord {
 }
 
 /** True when it is done; a failure is told. */
-export async function done(work: Promise<unknown>, complain: () => unknown): Promise<boolean> {
+export async function done(work: Promise<unknown>, complain: (failure: unknown) => unknown): Promise<boolean> {
   try {
     await work
     return true
   } catch (failure) {
     console.error(failure)
-    complain()
+    complain(failure)
     return false
   }
 }

@@ -1,36 +1,38 @@
 import type { ActionContext } from 'vuex'
-import { readNumber } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-import { Units } from '../../core/data/units.ts'
 import { EagriFeedingCategories } from '../../eagri/data/codeLists/codeLists.ts'
 import { RegisterLookUps } from '../../eagri/data/codeLists/lookUps.ts'
 import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
 import { PlantsProtectionInfoParser } from '../../eagri/data/codeLists/restrictions.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
 import { FieldsGroups, FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts'
+import type { ChosenField } from '../../fields/offers.ts'
 import { MImplementsApi } from '../../machines/data/implements.ts'
 import { MachinesApi } from '../../machines/data/machines.ts'
-import { answered, failureText, latest } from '../../platform/browser.ts'
-import { call, Failure, t } from '../../platform/data.ts'
+import { failureText, latest } from '../../platform/browser.ts'
+import { call, copy, Failure } from '../../platform/data.ts'
 import { subsCache } from '../../shell/offers.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
 import { feedback } from '../../widgets/offers.ts'
-import { Activities, ActivitiesApi, ActivityLabels, ApplicationTypes } from '../data/activities.ts'
+import { Activities, ActivitiesApi, ActivityLabels } from '../data/activities.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
 import { ifThere } from './asking.ts'
+import { done } from './commands.ts'
+import { began } from './edits.ts'
 import { hectaresIn } from './getters.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import type { ActivitiesState, GroupOption } from './state.ts'
 import {
   blankCopy,
+  type CopiedInput,
   emptyRow,
+  formCopy,
   fuelUnitsFor,
   isBlankRow,
   type LandAreaRow,
   newInput,
   type PickedField,
-  toSave,
   withField,
   type WorkingCopy,
 } from './workingCopy.ts'
@@ -38,27 +40,24 @@ import {
 type Context = ActionContext<ActivitiesState, unknown>
 type Loadable = object | (() => object)
 
-const lengthOf = (typed: LandAreaRow['water_length']): number =>
-  typeof typed === 'string' ? (readNumber(typed) ?? NaN) : (typed ?? NaN)
-const [opening, searching] = [latest(), latest()]
+const [opening, searching, askingLengths] = [latest(), latest(), latest()]
+const [askingRestrictions, askingArea, askingTypes] = [latest(), latest(), latest()]
 
-/** The record with all that the form expects of one. */
-async function load(id: string | undefined, given: Loadable | undefined): Promise<WorkingCopy> {
+/** The record that the form is to hold. */
+async function load(id: string | undefined, given: Loadable | undefined): Promise<object> {
   const found: object | undefined =
     typeof given === 'function' ? (given as () => object)() : (given ?? (await ActivitiesApi.getById.call(id!)))
   if (!found) throw new Failure(404, 'common.notFound')
-  const record = { ...found } as WorkingCopy
-  record.fuel ??= { unit: Units.L_HA.value }
-  record.activity_data = { product_quality: {}, ...record.activity_data }
-  record.application_type ||= ApplicationTypes.OWN
-  if (record.land_areas) record.land_areas = record.land_areas.map(row => ({ ...row }))
-  return record
+  return found
 }
 
 /** Lengths of the fields along water; the form is there already, and nobody waits for them. */
 async function findLengths(rows: LandAreaRow[]): Promise<void> {
-  const strange = rows.flatMap(({ land_area_id: field }) => (field && !Fields.findOne(field) ? field : []))
-  fillLengths(rows, strange.length ? (await answered(FieldsApi.getWaterLengths.call(strange)))?.answer : undefined)
+  fillLengths(rows)
+  const strange = rows.filter(({ land_area_id: field }) => field && !Fields.findOne(field))
+  if (!strange.length) return
+  const ids = [...new Set(strange.map(row => row.land_area_id!))]
+  await askingLengths(FieldsApi.getWaterLengths.call(ids), found => fillLengths(strange, found))
 }
 
 interface WaterLength {
@@ -74,14 +73,17 @@ function fillLengths(rows: LandAreaRow[], asked: readonly WaterLength[] = []): v
   }
 }
 
-/** What the register restricts for the product; the form offers it as soon as it is known. */
-async function lookUpProduct(input: NonNullable<WorkingCopy['inputs']>[number]) {
-  const product = input.input_id && (await answered(RegisterLookUps.getPlantsProtection.call(input.input_id)))?.answer
-  if (!product) return
+async function restrictionsOf({ input_id: id }: CopiedInput) {
+  const product = id && (await RegisterLookUps.getPlantsProtection.call(id))
+  if (!product) return undefined
   const { plantsProtectionToInfo, parsePlantsProtectionInfo } = PlantsProtectionInfoParser
-  input.input_info = parsePlantsProtectionInfo(plantsProtectionToInfo(EagriPlantsProtections.fixArrays(product)))
-  input.protection = { ...input.protection, selected_rules: input.protection?.selected_rules ?? [] }
+  return parsePlantsProtectionInfo(plantsProtectionToInfo(EagriPlantsProtections.fixArrays(product)))
 }
+/** What the register restricts for the products; the form offers it as soon as it is known. */
+const lookUpProducts = (inputs: CopiedInput[]) =>
+  askingRestrictions(Promise.all(inputs.map(restrictionsOf)), found =>
+    inputs.forEach((input, i) => (input.input_info = found[i])),
+  )
 
 const change = ({ state, commit }: Context, values: Partial<WorkingCopy>) =>
   commit(type.SET_ACTIVITY, { ...state.activity, ...values })
@@ -115,7 +117,10 @@ export const editingActions = {
     const { state, commit, dispatch } = context
     if (!id && !loadActivity) return false
     state.activityForm.loading = true
-    const isThere = await opening(load(id, loadActivity), record => commit(type.SET_ACTIVITY, record))
+    const isThere = await opening(load(id, loadActivity), record => {
+      state.began = (record as WorkingCopy)._id ? began(record) : undefined
+      commit(type.SET_ACTIVITY, formCopy(record))
+    })
     const { failure } = opening.state
     if (!isThere) {
       // somebody has opened another one meanwhile
@@ -132,25 +137,28 @@ export const editingActions = {
     state.activityForm.loading = false
 
     const { land_areas_groups = [], inputs = [], land_areas = [] } = state.activity
-    void findLengths(land_areas)
+    const first = state.began?.form
+    void findLengths([...land_areas, ...(first?.land_areas ?? [])])
     const largestFirst = [...land_areas_groups].sort(
       (one, other) => (other.covered_area ?? 0) - (one.covered_area ?? 0),
     )
     const groups = largestFirst.flatMap(({ land_areas_group_id: group }) => FieldsGroups.findOne(group) ?? [])
     const rows = groups.reduce((all, group) => [...all, ...rowsOf(asOption(group), all)], land_areas)
-    if (rows.length > land_areas.length) change(context, { land_areas: rows })
-    void dispatch('loadActivityCropInfo')
-    for (const input of inputs) {
-      if (input.input_type === 'fertilizer')
-        void dispatch('loadFertilizerToClientCollection', { fertilizerId: input.input_id })
-      if (input.input_type === 'protection') void lookUpProduct(input)
+    if (rows.length > land_areas.length) {
+      change(context, { land_areas: rows })
+      if (first) first.land_areas = copy(rows)
     }
+    void dispatch('loadActivityCropInfo')
+    for (const { input_type, input_id } of inputs)
+      if (input_type === 'fertilizer') void dispatch('loadFertilizerToClientCollection', { fertilizerId: input_id })
+    void lookUpProducts(inputs.filter(input => input.input_type === 'protection'))
     return true
   },
 
   closeActivity: ({ commit }: Context) => commit(type.SHOW_ACTIVITY_DIALOG, false),
-  clearActivity({ commit }: Context): void {
+  clearActivity({ state, commit }: Context): void {
     opening.drop()
+    state.began = undefined
     commit(type.SET_ACTIVITY, blankCopy())
   },
 
@@ -163,46 +171,6 @@ export const editingActions = {
       subsCache.subscribe(name)
   },
 
-  /** Nothing when it is saved, else what went wrong. Without a connection it waits until there is one. */
-  async saveActivity({ state, commit, dispatch }: Context): Promise<unknown> {
-    // a second click would write the work down twice
-    if (state.saving) return new Failure('activity.not_saved', 'activities.form.savingAlready')
-    commit(type.SET_SAVING, true)
-    try {
-      const copy = toSave(state.activity)
-      await dispatch('saveWaterLengths', copy.land_areas ?? [])
-      await ActivitiesApi.submitActivity.call(copy as Parameters<typeof ActivitiesApi.submitActivity.call>[0])
-    } catch (failure) {
-      const { error } = failure as Partial<Failure>
-      if (error === undefined) {
-        console.error(failure)
-        feedback('packages.ui-vue-store.components.activitiesStore.feedbacks.activityNotSaved', 5000)
-      } else {
-        const [before, after] = [
-          t('packages.ui-vue-store.components.activitiesStore.feedbacks.activityNotSavedErr1'),
-          t('packages.ui-vue-store.components.activitiesStore.feedbacks.activityNotSavedErr2'),
-        ]
-        feedback(`${before} ${error} ${after}`)
-      }
-      return failure
-    } finally {
-      commit(type.SET_SAVING, false)
-    }
-    void dispatch('closeActivity')
-    void dispatch('clearActivity')
-    void dispatch('loadStatistics')
-    return undefined
-  },
-
-  /** Only those that have been typed anew: whoever writes down grazing may not change fields. */
-  async saveWaterLengths(_: Context, rows: readonly LandAreaRow[]): Promise<void> {
-    const typed = rows.flatMap(({ land_area_id, water_length }) => {
-      const metres = lengthOf(water_length)
-      const isNew = land_area_id && Number.isFinite(metres) && Fields.findOne(land_area_id)?.water_length !== metres
-      return isNew ? [{ land_area_id, water_length: metres }] : []
-    })
-    if (typed.length) await FieldsApi.updateWaterLengths.call(typed)
-  },
   fillWaterLengths(_: Context, given: { land_areas: LandAreaRow[]; wlData?: WaterLength[] }): void {
     fillLengths(given.land_areas, given.wlData)
   },
@@ -223,12 +191,22 @@ export const editingActions = {
     rows[Math.max(0, place)] = withField(rows[place] ?? {}, field)
     change(context, { land_areas: rows })
   },
-  /** Several at once; those that the work has already stay as they are. */
-  selectFields(context: Context, fields: readonly PickedField[]): void {
-    const rows = (context.state.activity.land_areas ?? []).filter(row => !isBlankRow(row))
-    const known = new Set(rows.map(row => row.land_area_id))
-    const added = fields.filter(({ id }) => !known.has(id)).map(field => withField(emptyRow(), field))
-    change(context, { land_areas: [...rows, ...added] })
+  /** All that the work is to have; fields that it has already keep what else is known of them. */
+  chooseFields(context: Context, chosen: readonly ChosenField[]): void {
+    const { land_areas = [] } = context.state.activity
+    const hectares = new Map(chosen.map(field => [field.land_area_id, field.covered_area]))
+    const known = new Set(land_areas.map(row => row.land_area_id))
+    const kept = land_areas.flatMap(row => {
+      const id = row.land_area_id
+      if (!id) return isBlankRow(row) ? [] : [row]
+      if (hectares.has(id)) return [{ ...row, covered_area: hectares.get(id) || row.covered_area }]
+      context.commit(type.SET_FIELD_CROPS, { fieldId: id })
+      return []
+    })
+    const added = chosen
+      .filter(field => !known.has(field.land_area_id))
+      .map(field => withField(emptyRow(), { id: field.land_area_id, coveredArea: field.covered_area }))
+    change(context, { land_areas: [...kept, ...added] })
     void context.dispatch('loadActivityCropInfo')
   },
   async getSearchField({ commit }: Context, { search }: { search: string }): Promise<void> {
@@ -286,24 +264,29 @@ export const editingActions = {
   },
 
   async loadCoveredArea({ commit }: Context, { id }: { id?: string }): Promise<void> {
-    const found = id && (await answered(ActivitiesApi.getCoveredArea.call(id)))
-    if (found) commit(type.SET_ACTIVITY_COVERED_AREA, hectaresIn(found.answer))
+    if (!id) return
+    await askingArea(ActivitiesApi.getCoveredArea.call(id), found =>
+      commit(type.SET_ACTIVITY_COVERED_AREA, hectaresIn(found)),
+    )
   },
   async loadActivityTypes({ commit }: Context): Promise<void> {
-    const found = await answered(ActivitiesApi.getActivityTypesOptions.call())
-    if (!found) return
-    const named = found.answer.map(option => {
-      const label = ActivityLabels.getTypeLabel(option.value)
-      // names of the farm's own kinds of work may not be among the texts yet
-      return label === option.value.toLowerCase() ? option : { ...option, label }
+    await askingTypes(ActivitiesApi.getActivityTypesOptions.call(), found => {
+      const named = found.map(option => {
+        const label = ActivityLabels.getTypeLabel(option.value)
+        // names of the farm's own kinds of work may not be among the texts yet
+        return label === option.value.toLowerCase() ? option : { ...option, label }
+      })
+      commit(type.SET_ACTIVITY_TYPES, named)
     })
-    commit(type.SET_ACTIVITY_TYPES, named)
   },
+  /** True once the order is kept. */
   async updateActivitiyTypesOrder(
     { state }: Context,
     { order }: { order: readonly { value: string; order: number }[] },
-  ): Promise<void> {
+  ): Promise<boolean> {
     const activityTypes = state.activityTypes.map(({ value, order: place }) => ({ value, order: place }))
-    await answered(call('Orvana_User_UpdateActivityTypeOrder', { activityTypes, order }))
+    return done(call('Orvana_User_UpdateActivityTypeOrder', { activityTypes, order }), failure =>
+      feedback(failureText(failure), 5000),
+    )
   },
 }

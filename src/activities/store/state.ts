@@ -5,6 +5,7 @@ import { Rules } from '../data/activities.ts'
 import type { FoundCrop, FoundFertilizer, FoundProduct } from '../data/inputSearch.ts'
 import type { TypeOption, TypeStatistics } from '../data/questions.ts'
 import type { UserActivity } from '../data/userActivities.ts'
+import type { Began } from './edits.ts'
 import type { FeedingGroup } from './feeding.ts'
 import type { Balance, FertilizingActivity } from './nutrients.ts'
 import { type CopiedInput, initialCopy, type WorkingCopy } from './workingCopy.ts'
@@ -51,6 +52,8 @@ export const state = () => ({
   saving: false,
   /** `id` is of the record that the dialog was opened for; `loading` until it is there. */
   activityForm: { showDialog: false, id: undefined as string | undefined, loading: false },
+  /** Nothing while a new record is written. */
+  began: undefined as Began | undefined,
   activitiesBulkUpdateForm: { showDialog: false, bulkMode: false, replaceInputs: null as boolean | null },
   activitiesBulkMergeForm: { showDialog: false },
   replaceInputsOptions: [

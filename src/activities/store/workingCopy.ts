@@ -1,7 +1,7 @@
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { Units } from '../../core/data/units.ts'
 import { newId } from '../../platform/data.ts'
-import type { Activity } from '../data/activities.ts'
+import { type Activity, ApplicationTypes } from '../data/activities.ts'
 import type { UsedProduct } from '../data/protectedLand.ts'
 
 type Typed = number | string | null | undefined
@@ -111,6 +111,26 @@ export const initialCopy = (): WorkingCopy => ({
   price_vat: 21,
   custom_objects: [],
 })
+
+/** A record with all that the form expects of one. */
+export function formCopy(record: object): WorkingCopy {
+  const { fuel, activity_data, application_type, drift_reduction, land_areas, inputs, ...others } =
+    record as WorkingCopy
+  return {
+    ...others,
+    fuel: fuel ?? { unit: Units.L_HA.value },
+    activity_data: { product_quality: {}, ...activity_data },
+    application_type: application_type || ApplicationTypes.OWN,
+    drift_reduction: drift_reduction ?? firstNozzles,
+    ...(land_areas && { land_areas: land_areas.map(row => ({ ...row })) }),
+    ...(inputs && { inputs: inputs.map(withRules) }),
+  }
+}
+/** Zones to be kept are marked in a list that is there from the start. */
+const withRules = (input: CopiedInput): CopiedInput =>
+  input.input_type === 'protection'
+    ? { ...input, protection: { selected_rules: [], ...input.protection } }
+    : { ...input }
 
 const used = (unit: string) => ({ dose: 0, dose_unit: unit })
 const animals = () => ({ livestock: { number: 0, number_unit: Units.ITEMS.value } })

@@ -27,8 +27,11 @@ export const ActivitySchema = record({
   ...commonFields.fields,
   ...workFields.fields,
   ...landFields.fields,
-  land_areas: list(ActivityLandAreaSchema.extend(trackedArea)).max(2000).optional(),
-  activity_data: ActivityDataSchema.optional(),
+  land_areas: list(ActivityLandAreaSchema.extend(trackedArea))
+    .max(2000)
+    .optional()
+    .label('packages.ui-activities.components.ActivityLandAreas.titles.landAreas'),
+  activity_data: ActivityDataSchema.optional().label('activities.form.dataOfType'),
   /** By type, what the record last held under it: a type chosen by mistake loses nothing. */
   activity_data_history: free<Record<string, object | undefined>>().optional(),
 
@@ -36,6 +39,11 @@ export const ActivitySchema = record({
   is_not_confirmed: flag().optional(),
   proposed_by_scout: flag().optional(),
   planned: flag().optional(),
+  /** The first and last report of the GPS unit; their ids tell when the drive began and ended. */
+  first_record_id: text().optional(),
+  last_record_id: text().optional(),
+  /** km/h. */
+  telematics: record({ avgSpeed: number().optional() }).open().optional(),
 
   /** Worked area over the fields' whole area, of a merged record. */
   covered_area_ratio: number().optional(),

@@ -23,26 +23,34 @@ export const commonFields = record({
   closed: date().optional(),
   closed_for: ids(),
   year: SchemaDefs.fields.year(),
-  activity_type: text().optional().hint({ hidden: true, firstOption: '(vyberte aktivitu)' }),
-  application_type: text().optional(),
-  note: text().default('').hint({ rows: 2, placeholder: 'Vložte poznámku...' }),
+  activity_type: text()
+    .optional()
+    .hint({ hidden: true, firstOption: '(vyberte aktivitu)' })
+    .label('activities.form.type'),
+  application_type: text()
+    .optional()
+    .label('packages.ui-activities.components.ActivityInputs.placeholders.activityTypeSelect'),
+  note: text().default('').hint({ rows: 2, placeholder: 'Vložte poznámku...' }).label('activities.form.note'),
   /** Carried out; a planned task isn't yet. */
-  done: flag().optional(),
-  deadline: date().optional().hint({ kind: 'date' }),
-  assignees: ids(),
+  done: flag().optional().label('activities.form.planned'),
+  deadline: date().optional().hint({ kind: 'date' }).label('activities.form.deadline'),
+  assignees: ids().label('activities.form.assignees'),
   from_location: place(),
   to_location: place(),
   /** Without VAT, whose rate stands beside it in per cent. */
-  price: number().optional(),
-  price_vat: number().optional(),
+  price: number().optional().label('activities.form.price'),
+  price_vat: number().optional().label('activities.form.vat'),
   straw_decomposition: flag().optional(),
-  inputs: list(ActivityInputSchema).max(500).optional(),
+  inputs: list(ActivityInputSchema)
+    .max(500)
+    .optional()
+    .label('packages.ui-activities.components.ActivityInputs.titles.inputs'),
   outputs: list(ActivityOutputSchema).max(500).optional(),
   merged_from: ids(),
   merged_to: text().optional(),
-  coworkers: ids(),
+  coworkers: ids().label('activities.form.coworkers'),
   /** Metres. */
-  distance: number().optional(),
+  distance: number().optional().label('packages.ui-activities.components.FormActivityWork.label.distance'),
   custom_attributes: free().optional(),
   custom_objects: list(
     record({
@@ -52,7 +60,9 @@ export const commonFields = record({
       to_date: date().optional(),
       duration: number().optional(),
     }),
-  ).optional(),
+  )
+    .optional()
+    .label('packages.ui-activities.components.ActivityLandAreas.titles.objects'),
   refueling_id: text().optional(),
   merged_transactions: ids(),
   /** The worker has confirmed it. */
@@ -68,8 +78,14 @@ const times = {
   to_time: text().optional().hint({ kind: 'time' }),
 }
 const atWork = {
-  from_date: date().default(now).hint({ kind: 'date' }),
-  to_date: date().default(now).hint({ kind: 'date' }),
+  from_date: date()
+    .default(now)
+    .hint({ kind: 'date' })
+    .label('packages.ui-activities.components.FormActivityWork.label.fromDate'),
+  to_date: date()
+    .default(now)
+    .hint({ kind: 'date' })
+    .label('packages.ui-activities.components.FormActivityWork.label.toDate'),
 }
 
 export const WaterSchema = record({
@@ -91,11 +107,11 @@ export const ActivityFuelSchema = record({
 export const workFields = record({
   ...atWork,
   ...times,
-  machine_id: text().optional(),
-  driver_id: text().optional(),
-  secondary_employment: flag().optional(),
-  not_included_in_fuel_report: flag().optional(),
-  fuel: ActivityFuelSchema.optional(),
+  machine_id: text().optional().label('activities.form.machine'),
+  driver_id: text().optional().label('activities.form.driver'),
+  secondary_employment: flag().optional().label('activities.form.secondaryEmployment'),
+  not_included_in_fuel_report: flag().optional().label('activities.form.report.title'),
+  fuel: ActivityFuelSchema.optional().label('activities.form.fuel'),
   /** The engine-hour meter. */
   mth_start: number().optional(),
   mth_end: number().optional(),
@@ -105,10 +121,10 @@ export const workFields = record({
   machine_repair_hours: number().optional(),
   machine_repair_price: number().optional(),
   machine_repair_note: text().optional(),
-  drift_reduction: text().optional(),
-  water: WaterSchema.optional(),
-  implements: ids(),
-  department_id: text().optional(),
+  drift_reduction: text().optional().label('activities.form.nozzles'),
+  water: WaterSchema.optional().label('activities.form.water'),
+  implements: ids().label('activities.form.implements'),
+  department_id: text().optional().label('activities.form.department'),
 }).period('from_date', 'to_date')
 
 /** What a GPS unit has told of the work on a field. No form knows it, so a save keeps it. */

@@ -6,10 +6,11 @@ import { Fields } from '../../../fields/data/fieldRecords.ts'
 import { MImplements } from '../../../machines/data/implementRecords.ts'
 import { Machines } from '../../../machines/data/machineRecords.ts'
 import { ownedWhere } from '../../../platform/data.ts'
-import { asUser, sample, samplePerson, transact } from '../../../platform/server.ts'
+import { asUser, sample, samplePerson, settings, transact } from '../../../platform/server.ts'
 import { ActivitiesApi, type ActivityDraft } from '../../data/activities.ts'
 import { type Crew, workHours } from './calendar.ts'
 import { animalWork } from './animals.ts'
+import { firstAutumn, keepEarlier } from './earlierSeasons.ts'
 import { chance, type Job, jobsSince } from './jobs.ts'
 import type { Pass } from './seasons.ts'
 
@@ -75,17 +76,23 @@ function transport({ field }: Job, from_date: Date, trips: number): ActivityDraf
 
 const save = (activity: ActivityDraft): void => ActivitiesApi.submitActivity.here(activity)
 
-function fill(farmer: string, driver: string): void {
-  const now = new Date()
-  const begin = new Date(now.getFullYear() - 2, 0, 1)
+interface People {
+  farmer: string
+  driver: string
+}
+
+/** All that was done on the farm's fields between these days. */
+function* fieldWork(begin: Date, end: Date, { farmer, driver }: People): Generator<ActivityDraft> {
   const { machineFor, implementFor, lorry } = machinePark()
-  const jobs = jobsSince(begin, now)
+  const jobs = jobsSince(begin, end)
   // a larger farm has more people, whom the records need not name
   const people = new Set(jobs.map(job => job.field._id)).size / 20
   const crews = Array.from({ length: Math.max(2, Math.ceil(people)) }, (_, i): Crew => ({
     driver_id: [driver, farmer][i],
     free: begin,
   }))
+  // nobody has looked through the latest yet
+  const lookedThrough = addDays(new Date(), -30)
 
   for (const job of jobs) {
     const { pass, field, day } = job
@@ -93,22 +100,28 @@ function fill(farmer: string, driver: string): void {
     const activity = record(job, implement?.width || 5)
     const crew = pass.hired ? { driver_id: undefined, free: day } : crews.reduce((a, b) => (b.free < a.free ? b : a))
     const times = workHours(crew, day, (field.size ?? 0) / pass.pace)
-    if (times.to_date > now) continue
-    save({
+    if (times.to_date > end) continue
+    yield {
       ...activity,
       ...times,
       closed: times.to_date,
       ...(!pass.hired && { machine_id: machineFor(pass, crews.indexOf(crew))?._id, driver_id: crew.driver_id }),
       ...(implement && !pass.hired && { implements: [implement._id] }),
       ...(pass.hired && { price: Math.round((field.size ?? 0) * (pass.yields ? 2_900 : 380)), price_vat: 21 }),
-      // nobody has looked through the latest yet
-      user_confirmed: times.to_date < addDays(now, -30),
-    })
+      user_confirmed: times.to_date < lookedThrough,
+    }
     const tonnes = (activity.activity_data?.yield ?? 0) * (field.size ?? 0)
     const drive = transport(job, times.from_date, Math.ceil(tonnes / 14))
-    if (tonnes && !pass.hired && lorry && drive.to_date! < now)
-      save({ ...drive, machine_id: lorry._id, driver_id: crew.driver_id === driver ? farmer : driver })
+    if (tonnes && !pass.hired && lorry && drive.to_date! < end)
+      yield { ...drive, machine_id: lorry._id, driver_id: crew.driver_id === driver ? farmer : driver }
   }
+}
+
+function fill(people: People): void {
+  const now = new Date()
+  const begin = new Date(now.getFullYear() - 2, 0, 1)
+  if (settings.sampleSize === 'large') keepEarlier(fieldWork(firstAutumn(now), begin, people))
+  for (const activity of fieldWork(begin, now, people)) save(activity)
   for (const activity of animalWork(begin, now)) save(activity)
 
   // the next things to do
@@ -117,13 +130,13 @@ function fill(farmer: string, driver: string): void {
   for (const field of Fields.find(arable, { sort: { size: -1 }, limit: 2 }).fetch())
     save({
       ...{ activity_type: ActivityType.TILLING, activity_data: { tilling_type: 10 }, done: false, deadline: due },
-      ...{ from_date: due, to_date: due, assignees: [driver], note: 'Až oschne' },
+      ...{ from_date: due, to_date: due, assignees: [people.driver], note: 'Až oschne' },
       land_areas: [{ land_area_id: field._id, covered_area: round(field.size ?? 0, 2) }],
     })
 }
 
 sample('activities', ['accounts', 'registers', 'fields', 'machines', 'stores'], () => {
-  const [farmer, driver] = [samplePerson('farmer'), samplePerson('driver')]
+  const people = { farmer: samplePerson('farmer'), driver: samplePerson('driver') }
   // one transaction: thousands of them would each wait for the disk
-  asUser(farmer, () => transact(() => fill(farmer, driver)))
+  asUser(people.farmer, () => transact(() => fill(people)))
 })

@@ -1,0 +1,45 @@
+import { unchangedSince } from '../../platform/data.ts'
+import { StoreItems } from '../../stores/data/storeItems.ts'
+import type { Activity } from './activityRecords.ts'
+
+type Fields = Partial<Record<keyof Activity, unknown>>
+interface Booked {
+  id?: string
+  store_item_id?: string | null
+  item_move_id?: string | null
+}
+
+const isRecord = (value: unknown): value is Booked =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Date)
+
+/** Without the link to the stock move; a card that was to be made has been made by now. */
+function unbooked(part: unknown, stored: unknown): unknown {
+  if (!isRecord(part)) return part
+  const { item_move_id: _, ...own } = part
+  const card = isRecord(stored) && stored.store_item_id
+  return own.store_item_id === StoreItems.CREATE_NEW_STORE_SELECT_VALUE && card ? { ...own, store_item_id: card } : own
+}
+
+const inputsOf = ({ inputs }: Fields) => (Array.isArray(inputs) ? (inputs as unknown[]) : undefined)
+
+/** The fields without what the warehouses have written into them: that is no colleague's change. */
+function byPeople<F extends Fields>(fields: F, stored: Activity): F {
+  const { inputs: known = [], fuel, activity_data } = stored
+  const inputs = inputsOf(fields)?.map(input =>
+    unbooked(
+      input,
+      known.find(({ id }) => isRecord(input) && id === input.id),
+    ),
+  )
+  return {
+    ...fields,
+    ...(inputs && { inputs }),
+    ...('fuel' in fields && { fuel: unbooked(fields.fuel, fuel) }),
+    ...('activity_data' in fields && { activity_data: unbooked(fields.activity_data, activity_data) }),
+  }
+}
+
+/** Refuses what would undo a colleague's change to the same fields. */
+export function unchangedByOthers(stored: Activity, before: Fields, wanted: Fields): void {
+  unchangedSince(byPeople(stored, stored), byPeople(before, stored), byPeople(wanted, stored))
+}

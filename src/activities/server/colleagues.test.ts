@@ -1,0 +1,80 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../eagri/server/index.ts'
+import '../../fields/server/index.ts'
+import '../../machines/server/index.ts'
+import '../../stores/server/index.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import type { Activity } from '../data/activities.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let [jana, petr]: Client[] = []
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  const { companyId } = await jana.call<{ companyId: string }>('Orvana_User_Me')
+  petr = await server.person('petr@farma.cz', { companyId, roles: { [companyId]: ['companyUser', 'activities.edit'] } })
+})
+afterAll(() => server.close())
+
+const submit = 'Kelmora_Activities_SubmitActivity'
+const urea = {
+  ...{ id: 'a'.repeat(24), input_type: 'fertilizer', input_name: 'Močovina', store_item_id: '0' },
+  ...{ dose: 100, dose_unit: 'kg/ha' },
+}
+let day = 1
+async function fertilised(): Promise<Activity> {
+  const from_date = new Date(2026, 3, day++, 8)
+  const land_areas = [{ land_area_id: 'luh', covered_area: 4 }]
+  const what = { activity_type: 'fertilizing', machine_id: 'zetor', note: 'ráno', land_areas, inputs: [urea] }
+  await jana!.call(submit, { ...what, to_date: from_date, from_date })
+  const [found] = await jana!.call<Activity[]>('Kelmora_Activities_Filter', { from: from_date, to: from_date })
+  return found!
+}
+const stored = (_id: string) => jana!.call<Activity>('Orvana_Activities_GetById', _id)
+
+/** As a form does it: the changed fields, with what they were when it was opened. */
+const edit = (who: Client, opened: Activity, changes: Partial<Activity>) => {
+  const before = Object.fromEntries(Object.keys(changes).map(field => [field, opened[field as keyof Activity] ?? null]))
+  return who.call(submit, { _id: opened._id, ...changes, before })
+}
+const dosed = ({ inputs = [] }: Activity, dose: number) => ({ inputs: inputs.map(input => ({ ...input, dose })) })
+
+test.each([
+  ['the dose first', true],
+  ['the note first', false],
+])('two who have the same work open keep the changes of both: %s', async (_, doseFirst) => {
+  const work = await fertilised()
+  const dose = () => edit(jana!, work, dosed(work, 150))
+  const note = () => edit(petr!, work, { note: 'večer', land_areas: [{ land_area_id: 'luh', covered_area: 3 }] })
+  for (const save of doseFirst ? [dose, note] : [note, dose]) await save()
+  const now = await stored(work._id)
+  expect(now).toMatchObject({ note: 'večer', covered_area: 3, inputs: [{ dose: 150 }] })
+  const move = await jana!.call('Orvana_ItemMoves_GetItemMove', { _id: now.inputs![0]!.item_move_id })
+  expect(move).toMatchObject({ amount: 450 })
+})
+
+test('the second who changes the same is told of the first, and wins once he has seen it', async () => {
+  const work = await fertilised()
+  await edit(jana!, work, dosed(work, 150))
+  const refusal = await edit(petr!, work, dosed(work, 80)).catch((failure: unknown) => failure)
+  expect(refusal).toMatchObject({ error: 'common.changedMeanwhile', details: { who: 'jana', fields: ['inputs'] } })
+  expect((await stored(work._id)).inputs).toMatchObject([{ dose: 150 }])
+  const { now } = (refusal as { details: { now: Partial<Activity> } }).details
+  await edit(petr!, { ...work, ...now }, dosed(work, 80))
+  expect((await stored(work._id)).inputs).toMatchObject([{ dose: 80 }])
+})
+
+test('what the stores have written into the work is nobody’s change, and a save may come twice', async () => {
+  const work = await fertilised()
+  const added = { ...urea, id: 'b'.repeat(24), input_name: 'Ledek', dose: 50 }
+  const changes = { inputs: [...work.inputs!, added], fuel: { consumed: 5, unit: 'l/ha', store_item_id: '0' } }
+  await edit(jana!, work, changes)
+  await edit(jana!, work, changes)
+  const now = await stored(work._id)
+  expect([...now.inputs!, now.fuel!].every(part => part.item_move_id && part.store_item_id !== '0')).toBe(true)
+  // the form that is still open knows nothing of the moves
+  await edit(jana!, { ...work, ...changes }, { fuel: { ...changes.fuel, consumed: 6 } })
+  expect((await stored(work._id)).fuel).toMatchObject({ consumed: 6, item_move_id: now.fuel!.item_move_id })
+})

@@ -1,0 +1,35 @@
+import { copy, same } from '../../platform/data.ts'
+import type { Activity } from '../data/activities.ts'
+import { formCopy, toSave, type WorkingCopy } from './workingCopy.ts'
+
+type Values = Record<string, unknown>
+
+/** What editing of a stored record began with: the record as the server gave it, and what the form made of it. */
+export interface Began {
+  stored: Partial<Activity>
+  form: WorkingCopy
+}
+export const began = (stored: object): Began => ({
+  stored: copy(stored),
+  form: formCopy(copy(stored)),
+})
+
+/** Inputs leave null, an empty text, list or record where nothing was filled in. */
+function filledIn(value: unknown): unknown {
+  if (value === null || value === '') return undefined
+  if (typeof value !== 'object' || value instanceof Date) return value
+  if (Array.isArray(value)) return value.length ? value.map(filledIn) : undefined
+  const entries = Object.entries(value).map(([key, inner]) => [key, filledIn(inner)] as const)
+  const filled = entries.filter(([, inner]) => inner !== undefined)
+  return filled.length ? Object.fromEntries(filled) : undefined
+}
+
+/** The changed fields, with what stood in them `before`; so the changes of colleagues to others stay. */
+export function editsOf({ stored, form }: Began, activity: WorkingCopy) {
+  const [first, now] = [toSave(form) as Values, toSave(activity) as Values]
+  const changed = [...new Set([...Object.keys(first), ...Object.keys(now)])].filter(
+    field => field !== '_id' && !same(filledIn(first[field]), filledIn(now[field])),
+  )
+  const of = (values: Values) => Object.fromEntries(changed.map(field => [field, values[field] ?? null]))
+  return { _id: stored._id, ...of(now), before: of(stored) }
+}
