@@ -1,7 +1,18 @@
-import { area } from '../platform/browser.ts'
+import { type Area, area, type DialogsOf } from '../platform/browser.ts'
+import * as tracks from './ui/tracks/registered.ts'
+
+const dialogs = {
+  BTESettingsDialog: () => import('./ui/bluetooth/BTESettingsDialog.vue'),
+  MachineDialog: () => import('./ui/pages/MachineDialog.vue'),
+} satisfies Area['dialogs']
+
+declare module 'vue' {
+  interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
+}
 
 export default area({
   name: 'machines',
+  dialogs,
   routes: [
     {
       name: 'machines',
@@ -10,6 +21,8 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'machines.view',
+      page: () => import('./ui/pages/MachinesPage.vue'),
+      stores: ['machinesStore'],
     },
     {
       name: 'machines.new',
@@ -25,6 +38,8 @@ export default area({
       parent: 'machines',
       layout: 'Darker_background_layout',
       may: 'machines.view',
+      page: () => import('./ui/pages/MachinePage.vue'),
+      stores: ['machinesStore', 'eventsDataTableStore'],
     },
     {
       name: 'implements',
@@ -43,6 +58,32 @@ export default area({
       may: 'machines.view',
     },
   ],
+  components: {
+    ...tracks.components,
+    MapMachinesCard: () => import('./ui/map/MapMachinesCard.vue'),
+    MapMachinesList: () => import('./ui/map/MapMachinesList.vue'),
+  },
+  map: {
+    panels: [
+      {
+        name: 'machines',
+        label: 'packages.ui-map-lib.components.Map_menu_panel.menuItems.machines',
+        icon: 'icon-stroje',
+        order: 30,
+        component: () => import('./ui/map/Machines_side_panel2.vue'),
+        props: () => import('./ui/map/machinesPanel.ts'),
+      },
+      ...tracks.panels,
+    ],
+    bottomPanels: tracks.bottomPanels,
+  },
+  stores: {
+    ...tracks.stores,
+    machinesStore: () => import('./store/machinesStore.ts'),
+    eventsDataTableStore: () => import('./store/eventsDataTableStore.ts'),
+    insuranceStore: () => import('./store/insuranceStore.ts'),
+    trackerDevicesStore: () => import('./store/trackerDevicesStore.ts'),
+  },
   menu: [
     {
       route: 'machines',

@@ -9,6 +9,7 @@ import {
   publication,
   record,
   text,
+  unchangedSince,
 } from '../../platform/data.ts'
 import { defaultImplements, type MImplement, MImplements } from './implementRecords.ts'
 import { orderOfRows } from './machines.ts'
@@ -26,14 +27,15 @@ export const MImplementsApi = {
     ALL_LIST: publication('Orvana_MImplements_AllList', { may: [...SEE_MACHINES, 'user_roles.view'] }),
   },
 
-  /** Changes the fields that are sent: null empties one, and what is absent stays. */
+  /** As with machines: null empties a field, an absent one stays, `before` says what they were. */
   submit: method('Orvana_MImplements_Submit', {
-    args: [free<Input<typeof ImplementChange>>()],
+    args: [free<Input<typeof ImplementChange> & { before?: Partial<MImplement> }>()],
     may: 'machines.edit',
     refused: Refusals.save,
-    run(sent) {
+    run({ before, ...sent }) {
       const { _id, user_id: _, tracker_id: chip, ...given } = ImplementChange.clean(sent, { clearing: true })
       const stored = _id ? MImplements.findOne(ownedKept(_id)) : undefined
+      if (stored) unchangedSince(stored, before, given)
       // phones write the same address in small letters or in capitals
       const tracker_id = chip?.toUpperCase() ?? ''
       const chips = chip === undefined ? {} : { tracker_id, tracker_history: afterChange(stored ?? {}, tracker_id) }

@@ -11,6 +11,7 @@ import {
   publication,
   record,
   text,
+  unchangedSince,
   userIsInRoleOrIsCompanyAdmin,
 } from '../../platform/data.ts'
 import { type Machine, Machines } from './machineRecords.ts'
@@ -37,13 +38,17 @@ export const MachinesApi = {
     ALL_LIST: publication('Orvana_Machines_AllList', { may: [...SEE_MACHINES, 'user_roles.view'] }),
   },
 
-  /** Changes the fields that are sent: null empties one, and what is absent stays. */
+  /**
+   * Changes the fields that are sent: null empties one, and what is absent stays. `before` says what they were when
+   * somebody began to change them.
+   */
   submitMachine: method('Kelmora_Machines_SubmitMachine', {
-    args: [MachineChange],
+    args: [MachineChange.extend({ before: free<Partial<Machine>>().optional() })],
     ...editing,
-    run({ _id, user_id: _, guard, ...given }) {
+    run({ _id, user_id: _, guard, before, ...given }) {
       const change = { ...given, ...(guard !== undefined && mayGuard() && { guard }) }
       const stored = _id ? Machines.findOne(ownedKept(_id)) : undefined
+      if (stored) unchangedSince(stored, before, change)
       const { tracker_id } = given
       mustHoldTracker(tracker_id, stored?.tracker_id)
       const units = tracker_id === undefined ? {} : { tracker_history: afterChange(stored ?? {}, tracker_id ?? '') }
@@ -54,10 +59,12 @@ export const MachinesApi = {
   }),
 
   updateAdditionalInfoMachine: method('Kelmora_Machines_UpdateAdditionalInfoMachine', {
-    args: [free<Input<typeof MachineCosts>>()],
+    args: [free<Input<typeof MachineCosts> & { before?: Partial<Machine> }>()],
     ...editing,
-    run(given) {
+    run({ before, ...given }) {
       const { _id, ...costs } = MachineCosts.clean(given, { clearing: true })
+      const stored = _id ? Machines.findOne(ownedKept(_id)) : undefined
+      if (stored) unchangedSince(stored, before, costs)
       if (_id) Machines.change(ownedKept(_id), { $set: costs })
       return _id
     },

@@ -1,4 +1,5 @@
 import { anything, as, date, flag, list, method, number, record, text } from '../../platform/data.ts'
+import type { SpeedCategory } from '../../core/data/tracks/index.ts'
 import type { LoggerRecord } from './loggerRecords.ts'
 
 const may = ['map.view', 'machines.view', 'activities.view'] as const
@@ -29,6 +30,17 @@ export interface TracksOverview {
 const search = [list(text()).max(500), date(), date(), number().min(0).optional()] as const
 const nothing = () => anything().optional()
 
+/** They come from a machine's record or from what is typed into a graph. */
+const isCategories = (given: unknown): true | string =>
+  given === false ||
+  (Array.isArray(given) &&
+    given.length <= 50 &&
+    given.every((each: unknown) => {
+      const { speed, color = '' } = (each ?? {}) as Record<string, unknown>
+      return Number.isFinite(Number(speed)) && typeof color === 'string' && /^(#[0-9a-f]{3,8})?$/i.test(color)
+    })) ||
+  'common.badArguments'
+
 export const TracksApi = {
   /** A day of one machine at most. Three arguments are left from former times. */
   getTrackByRange: method('Orvana_Machines_GetTrackByRange', {
@@ -40,11 +52,11 @@ export const TracksApi = {
     ...reading,
     gives: as<Track>(),
   }),
-  /** The track of an activity, coloured by these speeds, or with `false` in one colour. */
+  /** The track of an activity, coloured by these speeds, or with `false` in no colour; nothing if there is no such work. */
   getTrackById: method('Orvana_Machines_GetTrackById', {
-    args: [text(), anything<false | readonly { speed: number | string; color: string }[]>().optional()],
+    args: [text(), anything<false | readonly SpeedCategory[]>().check(isCategories).optional()],
     ...reading,
-    gives: as<Track>(),
+    gives: as<Track | undefined>(),
   }),
   getTrackTelematics: method('Orvana_Machine_GetTrackTelematics', {
     args: [text()],

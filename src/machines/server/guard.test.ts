@@ -3,12 +3,16 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
+import { addDays, startOfDay } from '../../core/data/dates.ts'
 import { addTexts } from '../../platform/data.ts'
 import { settings } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
 import { CurrentTrackers } from '../data/currentTrackers.ts'
 import { Machines } from '../data/machines.ts'
 import { checkGuardedMachines, MachinesGuarding } from './guard.ts'
+import { dayOfWork, reportAt } from './simulator/days.ts'
+import { receive } from './units/receive.ts'
+import { writeStates } from './units/state.ts'
 import { sendInspectionInfo } from './inspections.ts'
 import texts from '../texts/cs.json' with { type: 'json' }
 import './index.ts'
@@ -64,6 +68,43 @@ test.each([
   expect(await check('22:45', 900)).toBe(2)
   expect(await check('23:20', 900)).toBe(3)
   expect(await check('23:55', 5000)).toBe(3)
+})
+
+test('of two machines of one farm the one that drives at night is reported, the parked one is not', async () => {
+  const hana = await server.person('hana@farma.cz')
+  const hours = { road: 30, width: 6, pace: 9 }
+  const fleet = [
+    { unit: 'nightly', from: 0, to: 24, ...hours },
+    { unit: 'parked', from: 7, to: 16, ...hours },
+  ]
+  for (const { unit } of fleet) {
+    const _id = await hana.call<string>('Kelmora_Machines_SubmitMachine', {
+      ...{ name: unit, outdoor_parking: true, guard: { active: true, items: [night] } },
+    })
+    Machines.update(_id, { $set: { tracker_id: unit } })
+  }
+  const corners = [15.6, 15.61].flatMap(lng => [49.6, 49.606].map(lat => [lng, lat]))
+  const outline = [corners[0]!, corners[2]!, corners[3]!, corners[1]!, corners[0]!]
+  const ground = { yard: [15.59, 49.59], fields: [{ type: 'Polygon' as const, coordinates: [outline] }] }
+  const midnight = startOfDay(addDays(new Date(), -1)).getTime()
+  const days = fleet.map(habits => ({ habits, legs: dayOfWork(habits, ground, midnight) }))
+
+  const sent: number[] = []
+  for (let time = midnight; time < midnight + 5 * 3_600_000; time += 5000) {
+    for (const { habits, legs } of days) {
+      const report = reportAt(habits, legs, ground, time)
+      if (report) void receive(report)
+    }
+    if (time % 300_000) continue
+    await writeStates()
+    const before = outbox(/\.eml$/).length
+    await checkGuardedMachines(new Date(time))
+    if (outbox(/\.eml$/).length > before) sent.push((time - midnight) / 60_000)
+  }
+  expect(sent).toHaveLength(3)
+  expect(sent[1]! - sent[0]!).toBeGreaterThanOrEqual(30)
+  expect(sent[2]! - sent[1]!).toBeGreaterThanOrEqual(30)
+  expect(outbox(/\.eml$/).join()).not.toContain('parked')
 })
 
 test('a machine whose unit has no place yet raises no alarm', async () => {

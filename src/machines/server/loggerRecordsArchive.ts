@@ -2,16 +2,14 @@ import { writeDate } from '../../core/data/dates.ts'
 import { settings } from '../../platform/server.ts'
 import type { LoggerRecord } from '../data/loggerRecords.ts'
 
-interface ArchiveSettings {
-  apiUrl: string
-  key: string
-}
-const { archive } = settings as object as { archive?: ArchiveSettings }
+const { archive } = settings
 
 type Answer = { records?: LoggerRecord[] } & Record<string, unknown>
 
 /** Older records, which an outside service keeps. Whoever asks goes on with what there is should it not answer. */
 export const LoggerRecordsArchive = {
+  isSet: (): boolean => !!archive.apiUrl && !!archive.key,
+
   /** Has the service load the records of these units; false if it could not. */
   async loadFromArchive(ids: readonly string[], from: Date | undefined, to = new Date()): Promise<boolean> {
     const time = (date: Date) => writeDate(date, 'yyyy-MM-dd HH:mm:ss')
@@ -51,7 +49,7 @@ function asked(ids: readonly string[], from: Date | undefined): string[] | undef
   const units = ids.filter(Boolean)
   if (!from) return undefined
   if (!units.length) console.log('The archive is asked for no units')
-  else if (!archive?.apiUrl || !archive.key) console.error('The archive of GPS records is not set')
+  else if (!archive.apiUrl || !archive.key) console.error('The archive of GPS records is not set')
   else if (settings.environment !== 'production') console.log('The archive is asked in production alone')
   else return units
   return undefined
@@ -63,9 +61,9 @@ async function post(
 ): Promise<Response | undefined> {
   console.log('The archive is asked for', body.logger_ids.join(','))
   try {
-    const response = await fetch(archive!.apiUrl + path, {
+    const response = await fetch(archive.apiUrl + path, {
       method: 'POST',
-      headers: { Authorization: `Bearer ${archive!.key}`, 'Content-Type': 'application/json' },
+      headers: { Authorization: `Bearer ${archive.key}`, 'Content-Type': 'application/json' },
       body: JSON.stringify(body),
       signal: AbortSignal.timeout(60_000),
     })

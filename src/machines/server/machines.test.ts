@@ -44,6 +44,33 @@ test('costs are saved apart from the rest, and keys that nobody knows fall away'
   expect(stored).not.toHaveProperty('transport_fuel_consumption')
 })
 
+test('two people at one machine: each keeps his own fields, and the second at the same one is asked', async () => {
+  const jana = await server.person('dva@farma.cz')
+  const _id = await jana.call<string>(SUBMIT, { name: 'Zetor', note: 'Nový' })
+  await jana.call(SUBMIT, { _id, note: 'Po opravě' })
+  await jana.call(SUBMIT, { _id, name: 'Forterra', before: { name: 'Zetor' } })
+  const late = { _id, note: 'Prodat', before: { note: 'Nový' } }
+  await expect(jana.call(SUBMIT, late)).rejects.toMatchObject({ error: 'common.changedMeanwhile' })
+  expect(Machines.findOne(_id)).toMatchObject({ name: 'Forterra', note: 'Po opravě' })
+})
+
+test('insurance belongs to a machine of the farm, and a price that has no end yet gets one', async () => {
+  const jana = await server.person('pojisteni@farma.cz')
+  const karel = await server.person('soused@statek.cz')
+  const machine_id = await jana.call<string>(SUBMIT, { name: 'Zetor' })
+  const save = (who: typeof jana, price: object) => who.call<string>('Orvana_Machines_SaveInsurancePrice', price)
+  const price = { machine_id, name: 'Havarijní', price: 1450, valid_from: new Date('2026-01-01') }
+  const _id = await save(jana, { ...price, valid_to: null })
+  await expect(save(karel, price)).rejects.toMatchObject({ error: 404 })
+  await expect(save(jana, { ...price, _id, valid_to: new Date('2025-01-01') })).rejects.toThrow()
+  await save(jana, { ...price, _id, valid_to: new Date('2026-06-30') })
+  const asked = (who: typeof jana) => who.call('Orvana_Machines_GetInsurancePricesByMachineId', { machine_id })
+  expect(await asked(karel)).toEqual([])
+  expect(await asked(jana)).toMatchObject([{ _id, price: 1450, valid_to: new Date('2026-06-30') }])
+  await jana.call('Orvana_Machines_DeleteInsurancePrice', { _id })
+  expect(await asked(jana)).toEqual([])
+})
+
 test('who may edit machines and not guard them leaves guard and order alone', async () => {
   const jana = await server.person('hlidani@farma.cz')
   const petr = await server.person('petr@farma.cz', colleague(companyOf(jana.userId), 'machines.edit', 'machines.view'))

@@ -1,17 +1,16 @@
-import { ownedWhere, type Selector, userIsInRole } from '../../platform/data.ts'
+import { currentCaller, ownedWhere, type Selector, userIsInRole } from '../../platform/data.ts'
 import { answer, publish } from '../../platform/server.ts'
 import { CurrentTrackers, CurrentTrackersApi } from '../data/currentTrackers.ts'
 import { ScoutStatus, ScoutStatusApi, ScoutStatusHistory, ScoutStatusHistoryApi } from '../data/loggerRecords.ts'
 import { allowedMachines, Machines } from '../data/machineRecords.ts'
 import { kept } from '../data/ownership.ts'
 
-const nothing = { _id: { $in: [] } }
 /**
  * Where others drive is no business of somebody who may see his own work alone, or whose roles name the machines that he
  * may see.
  */
 function visible(selector: Selector): Selector {
-  if (userIsInRole('activities.owner.view')) return nothing
+  if (userIsInRole('activities.owner.view')) return { $and: [selector, { people: currentCaller().userId }] }
   const limit = allowedMachines()
   if (!Object.keys(limit).length) return selector
   const units = Machines.find(ownedWhere({ ...kept, ...limit })).map(machine => machine.tracker_id)

@@ -20,6 +20,8 @@ export interface PublicSettings {
   /** The console of those who run the service. */
   adminUrl: string
   thumbsUrl: string
+  /** Where a farm gets GPS units; an empty one isn't offered. */
+  gpsOfferUrl: string
   /** A help service whose key is empty is not loaded, and its button is not there. */
   helpDesk: {
     /** Workspace of the help-desk chat. */

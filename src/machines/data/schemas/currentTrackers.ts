@@ -1,4 +1,4 @@
-import { free, record, text } from '../../../platform/data.ts'
+import { free, list, record, text } from '../../../platform/data.ts'
 
 /** What a GPS unit reported of one moment. */
 export interface TrackerRecord {
@@ -33,4 +33,6 @@ export const CurrentTrackersSchema = record({
   last_position_record: free<TrackerRecord>().optional(),
   /** By the chips' addresses. */
   aggs: free<Record<string, SeenChip>>().optional(),
+  /** Who is at work with the machine now: whoever may see his own work alone sees its place for as long. */
+  people: list(text()).optional(),
 }).open()

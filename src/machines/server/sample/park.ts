@@ -13,7 +13,13 @@ export const implementsOfFarm: (Given<typeof MImplementsSchema> & { activity_typ
   { name: 'Secí stroj Falcon 4', activity_type: 'planting', width: 4, tracker_id: 'C4:7C:8D:00:00:03' },
   // chemicals go through it, so it is tested every three years
   { name: 'Postřikovač Napa 24', activity_type: 'spraying', width: 24, tracker_id: 'C4:7C:8D:00:00:04', volume: 2.8 },
-  { name: 'Rozmetadlo hnojiv MX 24', activity_type: 'fertilizing', width: 24, load_weight: 2800 },
+  {
+    name: 'Rozmetadlo hnojiv MX 24',
+    activity_type: 'fertilizing',
+    width: 24,
+    load_weight: 2800,
+    tracker_id: 'C4:7C:8D:00:00:05',
+  },
   { name: 'Rozmetadlo hnoje RUR 10', activity_type: 'fertilizing', width: 8, load_weight: 10_000 },
   { name: 'Žací stroj ZTR 310', activity_type: 'cutting', width: 3.1 },
   { name: 'Obraceč píce 770', activity_type: 'turning', width: 7.7 },
@@ -97,3 +103,15 @@ export const machinesOfFarm: (Given<typeof MachinesSchema> & Due)[] = [
   },
   { name: 'Škoda Yeti', type: 'car', registration: '4J7 3302', transport_fuel_consumption: 6.8, due: 511 },
 ]
+
+/** A farm of 600 fields has as many tractors as a village has people. */
+export const tractorsOfLargeFarm = Array.from({ length: 40 }, (_, i) => ({
+  outdoor_parking: false,
+  name: `Zetor Crystal 170 č. ${i + 2}`,
+  registration: `3J1 ${2000 + 37 * i}`,
+  tracker_id: `UKAZKA-${i + 7}`,
+  transport_fuel_consumption: 42,
+  fuel_cons: [norm('tilling_2', 21, 2.4), norm('tilling_1', 7.5, 4.5), norm('spraying', 1.3, 24)],
+  speed_categories: bySpeed,
+  due: 9 * i - 20,
+}))

@@ -58,9 +58,9 @@ export function dayOfWork(habits: Habits, { yard, fields }: Ground, midnight: nu
 
   for (let i = first; fields.length && i < first + 40; i++) {
     const field = fields[i % fields.length]!
-    const { width, pace } = habits
+    const { width, pace, market } = habits
     const way = width ? fieldWay(field, width) : undefined
-    const entrance = way?.points[0] ?? field.coordinates[0]?.[0] ?? yard
+    const entrance = way?.points[0] ?? (market ? townAt(yard, market) : undefined) ?? field.coordinates[0]?.[0] ?? yard
     const home = Math.ceil((road(entrance, yard).length / habits.road) * 3600)
     if (now + 2 * home + 10 * MINUTE > end) break
     go(road(place, entrance), habits.road)
@@ -74,6 +74,12 @@ export function dayOfWork(habits: Habits, { yard, fields }: Ground, midnight: nu
   if (place !== yard) go(road(place, yard), habits.road, Infinity)
   return legs
 }
+
+/** A town to the north-east, where grain is bought and goods are fetched. */
+const townAt = ([lng = 0, lat = 0]: Position, kilometres: number): Position => [
+  lng + kilometres / 101,
+  lat + kilometres / 157,
+]
 
 /** Milliseconds between two reports: moving, standing with the engine on, and switched off. */
 export const EVERY = { moving: 5000, standing: 15_000, parked: 10 * MINUTE }

@@ -5,6 +5,7 @@ import { partsOf } from '../../../core/data/geometry/index.ts'
 import { Fields } from '../../../fields/data/fields.ts'
 import { findImplementWidth } from '../../data/implementWidth.ts'
 import { Machines } from '../../data/machineRecords.ts'
+import { attachTrack } from '../detection/records.ts'
 import { receive } from '../units/receive.ts'
 import { EVERY, type Ground, type Leg, reportAt } from './days.ts'
 import type { Habits } from './fleet.ts'
@@ -27,13 +28,23 @@ export async function drivePast(habits: Habits, ground: Ground, before: Date): P
   ).fetch()
   for (const work of works.reverse()) {
     const legs = legsOf(work, ground)
+    const driven: number[] = []
     for (const { from, to } of legs)
       for (let time = Math.ceil(from / EVERY.moving) * EVERY.moving; time < to; time += EVERY.moving) {
         const report = reportAt(habits, legs, ground, time)
-        if (report) void receive(report)
+        if (!report) continue
+        void receive(report)
+        driven.push(time)
       }
+    if (machine && driven[0]) attachTrack(work, machine, driveOf(legs, driven[0], driven.at(-1)!))
     await new Promise(setImmediate)
   }
+}
+
+function driveOf(legs: readonly Leg[], from: number, to: number) {
+  const driven = legs.reduce((sum, leg) => sum + leg.to - leg.from, 0)
+  const way = legs[0]!.way
+  return { from, to, driven, metres: way.length, begun: way.points[0]!, ended: way.points.at(-1)!, fields: [] }
 }
 
 function legsOf(work: Activity, { yard }: Ground): Leg[] {

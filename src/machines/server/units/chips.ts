@@ -9,13 +9,13 @@ import { TrackersEvents } from '../../data/trackersEvents.ts'
 import type { Report } from './receive.ts'
 
 /** Chips report every few seconds; one that is missed a few times is still there. */
-const PATIENCE = 2 * 60_000
+export const PATIENCE = 2 * 60_000
 const USUAL_THRESHOLD = 20
 
 type Event = 'connected' | 'disconnected' | 'rendezvous'
 
 /** Whose chip it is: an implement's or a driver's of the machine's farm. */
-function bearer(mac: string, { company_id }: CurrentTracker) {
+export function bearer(mac: string, { company_id }: Pick<CurrentTracker, 'company_id'>) {
   if (!company_id) return {}
   const implement = MImplements.findOne({ tracker_id: mac, company_id, ...kept })
   const driver = implement

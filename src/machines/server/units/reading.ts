@@ -2,16 +2,17 @@ import { findUser } from '../../../platform/data.ts'
 import type { LoggerRecord } from '../../data/loggerRecords.ts'
 import type { Machine } from '../../data/machineRecords.ts'
 import { TrackersAssignments } from '../../data/trackersAssignments.ts'
+import { LoggerRecordsArchive } from '../loggerRecordsArchive.ts'
 import { asRecord, Positions } from './positions.ts'
 
-interface Period {
+export interface Period {
   from: Date
   /** Missing while it lasts. */
   to?: Date | undefined
 }
 
 /** What two periods have in common. */
-function common(one: Period, other: Period): Period | undefined {
+export function common(one: Period, other: Period): Period | undefined {
   const from = one.from > other.from ? one.from : other.from
   const to = !one.to || (other.to && other.to < one.to) ? other.to : one.to
   return to && to < from ? undefined : { from, to }
@@ -42,18 +43,71 @@ export function unitsIn(machine: Machine, asked: Period): (Period & { unit: stri
     .sort((one, other) => one.from.getTime() - other.from.getTime())
 }
 
-/** All that was recorded of the machine from one moment to another, in the order of time. */
-export function recordsOf(machine: Machine, from: Date, to: Date): LoggerRecord[] {
+type Stored = ReturnType<typeof Positions.read>[number]
+
+/**
+ * What a unit reported of one moment, as far as tracks are made of it. A day has thousands of them, of which few leave the
+ * server, so the rest stays as the database gave it.
+ */
+export interface Reported {
+  unit: string
+  time: number
+  lat: number | null | undefined
+  lng: number | null | undefined
+  speed: number
+  /** Both are its time: what came late was driven at its own time. */
+  logger_date: number
+  local_date: number
+  stored: Stored
+}
+export type Placed = Reported & { lat: number; lng: number }
+
+const hasPlace = (point: Reported): point is Placed => typeof point.lat === 'number' && typeof point.lng === 'number'
+
+// each key written out: objects that are put together otherwise make the thinning three times slower
+const reported = (unit: string, stored: Stored): Reported => ({
+  unit,
+  time: stored.time,
+  lat: stored.lat,
+  lng: stored.lng,
+  speed: stored.speed ?? 0,
+  logger_date: stored.time,
+  local_date: stored.time,
+  stored,
+})
+
+/** All that was reported of the machine from one moment to another, in the order of time. */
+export function reportsOf(machine: Machine, from: Date, to: Date): Reported[] {
   return unitsIn(machine, { from, to }).flatMap(period =>
     Positions.read(period.unit, period.from.getTime(), (period.to ?? to).getTime()).map(point =>
-      asRecord(period.unit, point),
+      reported(period.unit, point),
     ),
   )
 }
 
-/** The same, where the machine had a place. */
-export const placesOf = (machine: Machine, from: Date, to: Date) => recordsOf(machine, from, to).filter(hasPlace)
+/** The same, with what an archive has kept of a time of which nothing is here any more. */
+export async function allReportsOf(machine: Machine, from: Date, to: Date): Promise<Reported[]> {
+  const found = reportsOf(machine, from, to)
+  if (found.length || !LoggerRecordsArchive.isSet()) return found
+  const kept = await Promise.all(
+    unitsIn(machine, { from, to }).map(async period => {
+      const { records = [] } = await LoggerRecordsArchive.getDataFromArchive(
+        [period.unit],
+        period.from,
+        period.to ?? to,
+      )
+      return records.map(record => reported(period.unit, pointOf(record)))
+    }),
+  )
+  return kept.flat().sort((one, other) => one.time - other.time)
+}
 
-export type PlacedRecord = LoggerRecord & { lat: number; lng: number }
-const hasPlace = (record: LoggerRecord): record is PlacedRecord =>
-  typeof record.lat === 'number' && typeof record.lng === 'number'
+const pointOf = ({ logger_date, lat, lng, speed, alt, accel, fuel, mrpm, mtemp, gps }: LoggerRecord): Stored => ({
+  ...{ time: logger_date.getTime(), lat, lng, speed, alt, accel, fuel, mrpm, mtemp },
+  ...{ status: gps?.status, satellites: gps?.sat_count },
+})
+
+export const withPlace = (points: readonly Reported[]): Placed[] => points.filter(hasPlace)
+
+/** As tracks, replay and graphs read it. */
+export const recordOf = ({ unit, stored }: Reported): LoggerRecord => asRecord(unit, stored)

@@ -1,5 +1,6 @@
-import { tellState } from './state.ts'
+import { noticed } from './news.ts'
 import { Positions } from './positions.ts'
+import { tellState } from './state.ts'
 
 /** What a GPS unit says of one moment. */
 export interface Report {
@@ -37,6 +38,7 @@ export function receive(report: Report): Promise<void> {
     ...{ speed, alt, accel, satellites, status: hasFix ? 1 : 0 },
     ...{ fuel: engine.fuel, mrpm: engine.rpm, mtemp: engine.temperature },
   })
+  noticed(unit, time)
   tellState({ ...report, time: new Date(time) })
   return stored
 }

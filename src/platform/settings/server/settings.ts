@@ -31,6 +31,8 @@ export const settings = {
   aresUrl: env.ARES_URL || '',
   /** Host of the agriculture ministry's services; without it fertilisers come from the files alone. */
   eagriHost: env.EAGRI_HOST || '',
+  /** The outside service that keeps machines' older positions; without an address only what is stored here is shown. */
+  archive: { apiUrl: env.ARCHIVE_API_URL || '', key: env.ARCHIVE_API_KEY || '' },
   /** Where reports of errors go. */
   developersEmail: env.DEVELOPERS_EMAIL || env.SUPPORT_EMAIL || 'podpora@orvana.example',
   /** User ids of those who repair devices. */
@@ -57,6 +59,7 @@ export const settings = {
     privacyUrl: env.PRIVACY_URL || '',
     adminUrl: env.ADMIN_URL || '',
     thumbsUrl: env.THUMBS_URL || '/nahledy/',
+    gpsOfferUrl: env.GPS_OFFER_URL || '',
     helpDesk: {
       chatId: env.CHAT_WORKSPACE_ID || '',
       welcomeTour: Number(env.CHAT_WELCOME_TOUR || 0),

@@ -1,0 +1,52 @@
+import type { Position } from 'geojson'
+import { metresPerDegree } from '../../../core/data/geometry/ellipsoid.ts'
+
+/** Some time on end in one place, without a longer stop. All times are milliseconds. */
+export interface Visit {
+  /** Nothing on the road and in the yard. */
+  field: string | undefined
+  from: number
+  to: number
+  metres: number
+  begun: Position
+  ended: Position
+}
+
+/** A moment of a machine that has a place. */
+export interface Passing {
+  time: number
+  lat: number
+  lng: number
+  /** km/h */
+  speed?: number | undefined
+}
+
+/** km/h. A road may lead across a field, where nobody works at such a speed. */
+const STANDING = 1
+export const FASTEST_WORK = 20
+
+/** Adds a moment to what is known of a machine's way. `pause` are the milliseconds that end a drive. */
+export function follow(
+  visits: Visit[],
+  { time, lat, lng, speed = 0 }: Passing,
+  fieldAt: (place: Position) => string | undefined,
+  pause: number,
+): void {
+  if (speed < STANDING) return
+  const place = [lng, lat]
+  const field = speed > FASTEST_WORK ? undefined : fieldAt(place)
+  const last = visits.at(-1)
+  const goesOn = last && time - last.to <= pause
+  const metres = goesOn ? metresBetween(last.ended, place) : 0
+  if (goesOn && last.field === field) {
+    last.to = time
+    last.ended = place
+    last.metres += metres
+  } else visits.push({ field, from: time, to: time, metres, begun: place, ended: place })
+}
+
+/** Good for the short way from one report to the next. */
+export function metresBetween([lng0 = 0, lat0 = 0]: Position, [lng1 = 0, lat1 = 0]: Position): number {
+  const [east, north] = metresPerDegree(lat0)
+  return Math.hypot((lng1 - lng0) * east, (lat1 - lat0) * north)
+}

@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import { follow, type Visit } from './visits.ts'
+import { isOver, type Limits, openSince, worksOf } from './works.ts'
+
+const limits: Limits = {
+  only_transports: false,
+  scout_min_activity_time: 600,
+  scout_min_transport_time: 120,
+  new_activity_break_time: 1200,
+  new_track_break_time: 180,
+}
+const MINUTE = 60_000
+
+/** Minutes spent on the fields A and B, on the road (-) or standing (.), told every 20 seconds at 6 km/h. */
+function driven(day: string): Visit[] {
+  const visits: Visit[] = []
+  let lng = 15
+  let time = 0
+  for (const [, minutes, where] of day.matchAll(/(\d+)([AB.-])/g)) {
+    for (const end = time + Number(minutes) * MINUTE; time < end; time += 20_000) {
+      const speed = where === '.' ? 0 : 6
+      lng += speed / 13_000
+      follow(
+        visits,
+        { time, lat: 49.6, lng, speed },
+        () => (where === 'A' || where === 'B' ? where : undefined),
+        180_000,
+      )
+    }
+  }
+  return visits
+}
+
+test.each<[string, string, string, Partial<Limits>?]>([
+  ['a ride to a field, work there, and home', '5- 60A 10-', 'ride 0-5, A 5-65, ride 65-75'],
+  ['turns outside the field, and a lunch, belong to the work', '20A 1- 20A 15. 30A', 'A 0-86'],
+  ['a longer break ends it', '20A 25. 30A', 'A 0-20, A 45-75'],
+  ['to and fro between two fields is one work', '15A 15B 15A', 'A+B 0-45'],
+  ['one field after the other are two', '30A 2- 30B', 'A 0-30, B 32-62'],
+  ['across a field on the way', '5- 2A 5-', 'ride 0-12'],
+  [
+    'loads that are carried from a field',
+    '8- 2A 12. 8- 2A 12. 8- 2A 12. 8- 2A 12. 8- 2A 12. 8- 2A',
+    'ride 0-10, ride 22-32, ride 44-54, ride 66-76, ride 88-98, ride 110-120',
+  ],
+  ['moved about in the yard', '1- 10. 1-', ''],
+  ['a machine that only carries things', '5- 60A 5-', 'ride 0-70', { only_transports: true }],
+  ['a farm that wants short work too', '5A', 'A 0-5', { scout_min_activity_time: 120 }],
+])('%s', (_, day, expected, own = {}) => {
+  const works = worksOf(driven(day), { ...limits, ...own })
+  const minutes = (time: number) => Math.round(time / MINUTE)
+  const told = works.map(({ from, to, fields }) => {
+    const what = fields.map(field => field.id).join('+') || 'ride'
+    return `${what} ${minutes(from)}-${minutes(to)}`
+  })
+  expect(told.join(', ')).toBe(expected)
+})
+
+test.each([
+  ['the machine works', '5- 60A', 65, 'open', 5],
+  ['it had its lunch', '5- 60A', 80, 'open', 5],
+  ['it has gone', '5- 60A', 90, 'over', 90],
+  ['it is on its way home, and may yet come back', '5- 60A 10-', 75, 'open', 5],
+  ['a ride that has only begun', '1-', 1, '', 0],
+])('what may still change while %s', (_, day, now, state, since) => {
+  const visits = driven(day)
+  const works = worksOf(visits, limits)
+  const onField = works.find(work => work.fields.length)
+  expect(onField ? (isOver(onField, visits, limits, now * MINUTE) ? 'over' : 'open') : '').toBe(state)
+  expect(openSince(visits, works, limits, now * MINUTE) / MINUTE).toBeCloseTo(since, 0)
+})

@@ -1,0 +1,163 @@
+import type { Position } from 'geojson'
+import type { Machine } from '../machineRecords.ts'
+import type { Visit } from './visits.ts'
+
+/** What a machine's record says of when work begins and ends; in seconds. */
+export type Limits = Pick<
+  Machine,
+  | 'only_transports'
+  | 'scout_min_activity_time'
+  | 'scout_min_transport_time'
+  | 'new_activity_break_time'
+  | 'new_track_break_time'
+>
+
+/** Work on fields, or a ride. Times are milliseconds. */
+export interface DetectedWork {
+  from: number
+  to: number
+  metres: number
+  /** Without the stops. */
+  driven: number
+  begun: Position
+  ended: Position
+  /** In the order in which the machine came to them; a ride has none. */
+  fields: WorkedField[]
+}
+export interface WorkedField {
+  id: string
+  from: number
+  to: number
+  /** Without the stops. */
+  duration: number
+  /** When the machine came, and came back. */
+  visits: number[]
+}
+
+/** Whoever drives across a field now and then carries things: of work, so much of the time is spent driving there. */
+const LEAST_SHARE = 0.2
+/** Metres; less is moving things about in the yard. */
+const SHORTEST_RIDE = 300
+
+const SECOND = 1000
+const drivenIn = (visits: readonly Visit[]) => visits.reduce((sum, { from, to }) => sum + to - from, 0)
+const begin = (visits: readonly Visit[]) => visits[0]!.from
+const end = (visits: readonly Visit[]) => visits.at(-1)!.to
+
+/** Visits that belong together, as no break between them is longer than that many seconds. */
+function chains(visits: readonly Visit[], pause: number): Visit[][] {
+  const found: Visit[][] = []
+  for (const visit of visits) {
+    const last = found.at(-1)
+    if (last && visit.from - end(last) <= pause * SECOND) last.push(visit)
+    else found.push([visit])
+  }
+  return found
+}
+
+function chainsOnFields(visits: readonly Visit[], { only_transports, new_activity_break_time }: Limits): Visit[][] {
+  if (only_transports) return []
+  const byField = new Map<string, Visit[]>()
+  for (const visit of visits) {
+    if (!visit.field) continue
+    const stays = byField.get(visit.field)
+    if (stays) stays.push(visit)
+    else byField.set(visit.field, [visit])
+  }
+  return [...byField.values()].flatMap(stays => chains(stays, new_activity_break_time))
+}
+
+/** What a machine has done on its way: work on fields, and the rides between. */
+export function worksOf(visits: readonly Visit[], limits: Limits): DetectedWork[] {
+  const stays = chainsOnFields(visits, limits)
+    .filter(stay => {
+      const driven = drivenIn(stay)
+      return driven >= limits.scout_min_activity_time * SECOND && driven >= (end(stay) - begin(stay)) * LEAST_SHARE
+    })
+    .sort((one, other) => begin(one) - begin(other))
+  const together: Visit[][][] = []
+  for (const stay of stays) {
+    const last = together.at(-1)
+    // a machine that goes to and fro between two fields does one thing on both
+    if (last && begin(stay) < Math.max(...last.map(end))) last.push(stay)
+    else together.push([stay])
+  }
+  const works = together.map(joined => workOf(visits, joined))
+  return [...works, ...ridesBetween(visits, works, limits)].sort((one, other) => one.from - other.from)
+}
+
+function workOf(visits: readonly Visit[], stays: readonly Visit[][]): DetectedWork {
+  const from = Math.min(...stays.map(begin))
+  const to = Math.max(...stays.map(end))
+  const way = visits.filter(visit => visit.from >= from && visit.to <= to)
+  return { ...summary(way), fields: stays.map(workedField) }
+}
+
+function workedField(stay: Visit[]): WorkedField {
+  const comings = stay.filter((visit, i) => !i || visit.from - stay[i - 1]!.to > 180 * SECOND)
+  return {
+    id: stay[0]!.field!,
+    from: begin(stay),
+    to: end(stay),
+    duration: drivenIn(stay),
+    visits: comings.map(visit => visit.from),
+  }
+}
+
+const summary = (way: readonly Visit[]) => ({
+  from: begin(way),
+  to: end(way),
+  metres: way.reduce((sum, visit) => sum + visit.metres, 0),
+  driven: drivenIn(way),
+  begun: way[0]!.begun,
+  ended: way.at(-1)!.ended,
+})
+
+function ridesBetween(visits: readonly Visit[], works: readonly DetectedWork[], limits: Limits): DetectedWork[] {
+  const gaps = [-Infinity, ...works.map(work => work.to)].map((after, i) => {
+    const until = works[i]?.from ?? Infinity
+    return visits.filter(({ from, to }) => from >= after && to <= until)
+  })
+  return gaps
+    .flatMap(between => chains(between, limits.new_track_break_time))
+    .map(ride => ({ ...summary(ride), ...endsOf(ride, visits, limits), fields: [] }))
+    .filter(({ from, to, metres }) => to - from >= limits.scout_min_transport_time * SECOND && metres >= SHORTEST_RIDE)
+}
+
+/** A ride leads from the field where the machine was to the one where it goes on, not to the last place before it. */
+function endsOf(ride: readonly Visit[], visits: readonly Visit[], { new_track_break_time }: Limits) {
+  const before = visits[visits.indexOf(ride[0]!) - 1]
+  const after = visits[visits.indexOf(ride.at(-1)!) + 1]
+  const isNear = (from: number, to: number) => to - from <= new_track_break_time * SECOND
+  return {
+    ...(before && isNear(before.to, begin(ride)) && { begun: before.ended }),
+    ...(after && isNear(end(ride), after.from) && { ended: after.begun }),
+  }
+}
+
+/** Whether the machine has gone on to something else, or has stood too long for the work to be the same still. */
+export function isOver({ to, fields }: DetectedWork, visits: readonly Visit[], limits: Limits, now: number): boolean {
+  const pause = fields.length ? limits.new_activity_break_time : limits.new_track_break_time
+  return now - to > pause * SECOND || (!fields.length && end(visits) > to)
+}
+
+/**
+ * The moment from which on everything may still change, as the machine may go on with what it did then. What lies before
+ * stays as it is.
+ */
+export function openSince(
+  visits: readonly Visit[],
+  works: readonly DetectedWork[],
+  limits: Limits,
+  now: number,
+): number {
+  const isOpen = (pause: number) => (chain: readonly Visit[]) => now - end(chain) <= pause * SECOND
+  const onFields = chainsOnFields(visits, limits).filter(isOpen(limits.new_activity_break_time))
+  const lastOnField = Math.max(-Infinity, ...works.filter(work => work.fields.length).map(work => work.to))
+  const lately = visits.filter(visit => visit.from >= lastOnField)
+  const drive = chains(lately, limits.new_track_break_time).slice(-1).filter(isOpen(limits.new_track_break_time))
+  const open = works.filter(work => work.fields.length && !isOver(work, visits, limits, now))
+  const since = Math.min(now, ...[...onFields, ...drive].map(begin), ...open.map(work => work.from))
+  // no work is cut in two
+  return works.reduceRight((first, { from, to }) => (from < first && to >= first ? from : first), since)
+}

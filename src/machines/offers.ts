@@ -1,0 +1,4 @@
+// What other areas may use of machines' screens and stores.
+export { machinesMutationTypes } from './store/mutationTypes.ts'
+export type { ListedMachine, MachinesFilter, MachinesState } from './store/machinesStore.ts'
+export { telematicsMutationTypes } from './store/tracks/mutationTypes.ts'

@@ -1,0 +1,35 @@
+// Runs in a thread of its own: a day's track takes the geometry up to a second, for which nobody shall wait.
+import { parentPort } from 'node:worker_threads'
+import type { MultiPolygon, Polygon, Position } from 'geojson'
+import { hectares, JstsFieldHelpers, oturf } from '../../../core/data/geometry/index.ts'
+
+export interface Question {
+  id: number
+  /** Drives, each as its positions in the order of time. */
+  lines: Position[][]
+  /** Metres that are worked in one pass. */
+  width: number
+  fields: (Polygon | MultiPolygon)[]
+}
+export interface Answer {
+  id: number
+  /** Hectares worked of each field. */
+  areas?: number[]
+  failure?: string
+}
+
+function covered({ lines, width, fields }: Question): number[] {
+  // half of it lies on each side of the line; passes that overlap count once
+  const strips = lines.map(line => JstsFieldHelpers.getBufferGeoJsonFromLineCoords(line, width / 2))
+  const worked = oturf.unionAll(strips)
+  return fields.map(field => hectares(oturf.intersect(worked, field)?.geometry))
+}
+
+parentPort?.on('message', (question: Question) => {
+  const { id } = question
+  try {
+    parentPort?.postMessage({ id, areas: covered(question) } satisfies Answer)
+  } catch (error) {
+    parentPort?.postMessage({ id, failure: String(error) } satisfies Answer)
+  }
+})

@@ -1,0 +1,155 @@
+import type { Position } from 'geojson'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../../accounts/server/index.ts'
+import '../../../activities/server/index.ts'
+import { Users } from '../../../accounts/data/users.ts'
+import { Activities, type Activity } from '../../../activities/data/activities.ts'
+import { CurrentActivities } from '../../../activities/data/currentActivities.ts'
+import { Fields } from '../../../fields/data/fields.ts'
+import { asUser } from '../../../platform/server.ts'
+import { type Client, testServer } from '../../../platform/testing.ts'
+import { CurrentTrackers } from '../../data/currentTrackers.ts'
+import { Machines } from '../../data/machines.ts'
+import { fieldWay, placeAt, wayOf } from '../simulator/ways.ts'
+import { receive } from '../units/receive.ts'
+import '../index.ts'
+import { detect } from './follow.ts'
+import { measureSoon } from './measuring.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+beforeAll(async () => void (server = await testServer()))
+afterAll(() => server.close())
+
+const MINUTE = 60_000
+const [WEST, EAST, SOUTH, NORTH] = [15.6, 15.603, 49.6, 49.602]
+const polygon = {
+  type: 'Polygon' as const,
+  coordinates: [
+    [
+      [WEST, SOUTH],
+      [EAST, SOUTH],
+      [EAST, NORTH],
+      [WEST, NORTH],
+      [WEST, SOUTH],
+    ],
+  ],
+}
+const road = wayOf([
+  [15.58, 49.6],
+  [WEST, SOUTH],
+])
+const work = fieldWay(polygon, 6)
+/** The same field in a quarter of an hour. */
+const sprayed = fieldWay(polygon, 24)
+
+async function farm(name: string) {
+  const person = await server.person(`${name}@farma.cz`)
+  const unit = `unit-${name}`
+  const _id = await person.call<string>('Kelmora_Machines_SubmitMachine', { name: 'Zetor' })
+  Machines.update(_id, { $set: { tracker_id: unit, transport_fuel_consumption: 30, scout_completed_threshold: 90 } })
+  const field = asUser(person.userId, () =>
+    Fields.insert({ name: 'Za humny', polygon, size: 4.8, valid_from: new Date(2020, 0, 1) }),
+  )
+  const at = (time: number, [lng = 0, lat = 0]: Position, speed: number, mac?: string) =>
+    void receive({
+      ...{ unit, time: new Date(time), lat, lng, speed, satellites: 9 },
+      chips: mac ? [{ mac, signal: 50 }] : [],
+    })
+  /** Tells every ten seconds of a way that takes from one minute to another. */
+  const drive = (way: ReturnType<typeof wayOf>, from: number, to: number, mac?: string) => {
+    for (let time = from; time < to; time += 10_000)
+      at(time, placeAt(way, (way.length * (time - from)) / (to - from)), (way.length / (to - from)) * 3600, mac)
+  }
+  return { person, _id, unit, field, drive }
+}
+const works = ({ userId }: Client): Activity[] => {
+  const { company_id } = Machines.findOne({ user_id: userId })!
+  return Activities.find({ company_id }, { sort: { from_date: 1 } }).fetch()
+}
+
+test('a day becomes a ride, work to be confirmed with the hectares that it covered, and the ride home', async () => {
+  const begun = Math.floor((Date.now() - 5 * 60 * MINUTE) / 1000) * 1000
+  const { person, field, drive, _id, unit } = await farm('jana')
+  const mac = 'E0:5A:9F:00:00:07'
+  const pluh = await person.call<string>('Orvana_MImplements_Submit', {
+    ...{ name: 'Podmítač', activity_type: 'tilling_1', width: 6, tracker_id: mac },
+  })
+  drive(road, begun, begun + 5 * MINUTE, mac)
+  drive(work, begun + 5 * MINUTE, begun + 65 * MINUTE, mac)
+
+  await detect(begun + 66 * MINUTE)
+  const [, open] = works(person)
+  expect(open).toMatchObject({
+    ...{ activity_type: 'scout_undecided', is_not_confirmed: true, proposed_by_scout: true, machine_id: _id },
+    ...{ implements: [pluh], land_areas: [{ land_area_id: field, visits: 1 }] },
+  })
+  expect(open).not.toHaveProperty('closed')
+  expect(CurrentActivities.findOne(open!._id)).toMatchObject({ closed: false, land_area_ids: [field] })
+
+  drive(road, begun + 65 * MINUTE, begun + 70 * MINUTE, mac)
+  await detect(begun + 120 * MINUTE)
+  const [there, tilled, home] = works(person)
+  await measureSoon(tilled!._id)
+  expect([there, home]).toMatchObject([
+    { activity_type: 'transport', fuel: { consumed: 30, unit: 'l/100km' }, to_location: { name: 'Za humny' } },
+    { activity_type: 'transport' },
+  ])
+  expect(there!.distance).toBeGreaterThan(1300)
+  const done = Activities.findOne(tilled!._id)!
+  expect(done.closed!.getTime()).toBe(done.to_date!.getTime())
+  expect(done.covered_area).toBe(4.8) // the edge that the implement left out makes no difference
+  expect(works(person)).toHaveLength(3)
+  expect(CurrentTrackers.findOne({ tracker_id: unit })?.people ?? []).toEqual([])
+})
+
+test('a driver who may see his own work alone sees the machine while he drives it', async () => {
+  const { person, drive, unit } = await farm('petra')
+  const companyId = Machines.findOne({ tracker_id: unit })!.company_id!
+  const roles = { [companyId]: ['map.view', 'activities.owner.view'] }
+  const mac = 'E0:5A:9F:00:00:09'
+  const profile = { trackerId: mac }
+  const driver = await server.person('ridic@farma.cz', { companyId, roles })
+  await person.call('Orvana_User_Me')
+  asUser(person.userId, () => Users.update(driver.userId, { $set: { 'profile.trackerId': profile.trackerId } }))
+  await driver.follow('Orvana_CurrentTrackers_All')
+  expect(driver.all('Orvana.CurrentTrackers')).toEqual([])
+  const now = Date.now()
+  drive(road, now - 4 * MINUTE, now, mac)
+  await detect(now)
+  await driver.until(() => driver.all('Orvana.CurrentTrackers').length === 1)
+  await detect(now + 10 * MINUTE)
+  await driver.until(() => !driver.all('Orvana.CurrentTrackers').length)
+})
+
+test('what a unit sends late joins the work that it belongs to, and confirmed work stays as it is', async () => {
+  const begun = Math.floor((Date.now() - 8 * 60 * MINUTE) / 1000) * 1000
+  const { person, drive } = await farm('karel')
+  drive(sprayed, begun, begun + 20 * MINUTE)
+  drive(sprayed, begun + 50 * MINUTE, begun + 70 * MINUTE)
+  await detect(begun + 100 * MINUTE)
+  expect(works(person)).toHaveLength(2)
+  drive(sprayed, begun + 20 * MINUTE, begun + 50 * MINUTE)
+  await detect(begun + 101 * MINUTE)
+  const [whole, ...others] = works(person)
+  expect(others).toEqual([])
+  expect(whole!.duration! / MINUTE).toBeCloseTo(70, 0)
+
+  await person.call('Kelmora_Activities_ChangeActivityType', { id: whole!._id, activityType: 'spraying' })
+  drive(sprayed, begun + 70 * MINUTE, begun + 80 * MINUTE)
+  await detect(begun + 180 * MINUTE)
+  expect(works(person)).toMatchObject([{ activity_type: 'spraying', to_date: whole!.to_date }])
+})
+
+test('work that the farmer has written down himself gets its track, and is not proposed again', async () => {
+  const begun = Math.floor((Date.now() - 3 * 60 * MINUTE) / 1000) * 1000
+  const { person, drive, field, _id } = await farm('eva')
+  await person.call('Kelmora_Activities_SubmitActivity', {
+    ...{ activity_type: 'cutting', machine_id: _id, land_areas: [{ land_area_id: field, covered_area: 4.8 }] },
+    ...{ from_date: new Date(begun - 10 * MINUTE), to_date: new Date(begun + 50 * MINUTE) },
+  })
+  drive(sprayed, begun, begun + 40 * MINUTE)
+  await detect(begun + 90 * MINUTE)
+  const [written, ...others] = works(person)
+  expect(others).toEqual([])
+  expect(written).toMatchObject({ activity_type: 'cutting', first_record_id: expect.any(String) as string })
+})

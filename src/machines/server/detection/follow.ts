@@ -1,0 +1,144 @@
+import { Activities } from '../../../activities/data/activityRecords.ts'
+import { CurrentActivities } from '../../../activities/data/currentActivities.ts'
+import { filterMalformerCoords, filterTrack } from '../../../core/data/tracks/index.ts'
+import { idTime, same } from '../../../platform/data.ts'
+import { asUser, transact } from '../../../platform/server.ts'
+import { CurrentTrackers } from '../../data/currentTrackers.ts'
+import { follow, type Visit } from '../../data/detection/visits.ts'
+import { isOver, openSince, worksOf } from '../../data/detection/works.ts'
+import { ScoutStatus } from '../../data/loggerRecords.ts'
+import { type Machine, Machines } from '../../data/machineRecords.ts'
+import { kept } from '../../data/ownership.ts'
+import { takeNews } from '../units/news.ts'
+import { recordId } from '../units/positions.ts'
+import { type Placed, reportsOf, withPlace } from '../units/reading.ts'
+import { writeStates } from '../units/state.ts'
+import { landOf, plotAt } from './land.ts'
+import { measureNowAndThen } from './measuring.ts'
+import { forget, workId, writeDown } from './records.ts'
+
+const HOUR = 3_600_000
+/** How far back a machine is followed that nobody has followed yet. */
+const PAST = 48 * HOUR
+/** Milliseconds of a track that are read in one go. */
+const SLICE = 6 * HOUR
+const LONGEST_SILENCE = 12 * HOUR
+
+/** How far a machine's way is known. */
+interface Followed {
+  visits: Visit[]
+  seen: number
+  last?: Placed | undefined
+  /** Works of these visits by their ids: when they began, and whether they were over when last written down. */
+  works: Map<string, { from: number; over: boolean }>
+}
+const followed = new Map<string, Followed>()
+
+const statusOf = (machine: Machine) => ({ name: `machine ${machine._id}` })
+
+/** Begins again where nothing was open, as after a restart, or before something that has come late. */
+function begin(machine: Machine, now: number, late = Infinity): Followed {
+  const reached = ScoutStatus.findOne(statusOf(machine))?.value
+  const since = Math.min(reached ? idTime(reached).getTime() : now - PAST, beginningAround(machine, late))
+  const told = { machine_id: machine._id, from_date: { $gte: new Date(since) } }
+  const fields = { from_date: 1 } as const
+  const works = [
+    ...CurrentActivities.find(told, { fields }).frozen(),
+    ...Activities.find({ ...told, proposed_by_scout: true }, { fields }).frozen(),
+  ]
+  return {
+    visits: [],
+    seen: since - 1,
+    works: new Map(works.map(({ _id, from_date }) => [_id, { from: from_date!.getTime(), over: false }])),
+  }
+}
+
+/** The beginning of the works that something at this time may belong to. */
+function beginningAround(machine: Machine, time: number): number {
+  if (time === Infinity) return time
+  const pause = machine.new_activity_break_time * 1000
+  const around = { from_date: { $lte: new Date(time + pause) }, to_date: { $gte: new Date(time - pause) } }
+  const works = Activities.find({ machine_id: machine._id, proposed_by_scout: true, ...around }).frozen()
+  return Math.min(time, ...works.map(work => work.from_date.getTime()))
+}
+
+/** Looks at what is new of all machines, and at those whose work may be over as nothing is heard of them. */
+export async function detect(now = Date.now()): Promise<void> {
+  // who is with a machine is told by the chips, which are written with its state
+  await writeStates()
+  const news = takeNews()
+  const waiting = [...followed].flatMap(([id, { visits }]) => (visits.length ? [id] : []))
+  const concerned = { $or: [{ tracker_id: { $in: [...news.keys()] } }, { _id: { $in: waiting } }] }
+  for (const { _id } of Machines.find({ $and: [concerned, kept] }, { fields: { _id: 1 } }).frozen()) {
+    try {
+      const machine = Machines.findOne(_id)
+      if (machine) await followMachine(machine, news.get(machine.tracker_id), now)
+    } catch (error) {
+      console.error('The work of a machine could not be told:', _id, error)
+    }
+    await new Promise(setImmediate)
+  }
+  const newest = Math.max(0, ...[...followed.values()].map(each => each.last?.time ?? 0))
+  if (news.size && newest)
+    ScoutStatus.update({ name: 'lastId' }, { $set: { value: recordId('', newest) } }, { upsert: true })
+}
+
+async function followMachine(machine: Machine, news: number | undefined, now: number): Promise<void> {
+  if (!machine.tracker_id || !machine.enable_activities) return void followed.delete(machine._id)
+  let known = followed.get(machine._id)
+  // what a unit sends late may join what was taken for two works
+  if (!known || (news !== undefined && news <= known.seen)) known = begin(machine, now, known && news)
+  followed.set(machine._id, known)
+  if (news !== undefined) await readOn(machine, known, now)
+  asUser(machine.user_id, () => transact(() => settle(machine, known, now)))
+}
+
+async function readOn(machine: Machine, known: Followed, now: number): Promise<void> {
+  for (let from = known.seen + 1; from <= now; from += SLICE) {
+    const points = withPlace(reportsOf(machine, new Date(from), new Date(Math.min(now, from + SLICE - 1))))
+    if (points.length) {
+      const plots = landOf(machine.company_id, from)
+      const before = known.last
+      // the last one before tells whether the first of these is a jump
+      const trusted = filterTrack(filterMalformerCoords(before ? [before, ...points] : points))
+      for (const point of trusted)
+        if (point !== before)
+          follow(known.visits, point, place => plotAt(plots, place)?.id, machine.new_track_break_time * 1000)
+      known.last = points.at(-1)
+      known.seen = known.last!.time
+    }
+    await new Promise(setImmediate)
+  }
+}
+
+function settle(machine: Machine, known: Followed, now: number): void {
+  const { visits, works: before } = known
+  const works = worksOf(visits, machine)
+  const people = new Set<string>()
+  known.works = new Map()
+  for (const work of works) {
+    const id = workId(machine, work)
+    const over = isOver(work, visits, machine, now)
+    known.works.set(id, { from: work.from, over })
+    if (over && before.get(id)?.over) continue
+    writeDown(machine, work, landOf(machine.company_id, work.from), over).forEach(person => people.add(person))
+    if (work.fields.length) measureNowAndThen(id, over, now)
+  }
+  for (const id of before.keys()) if (!known.works.has(id)) forget(id)
+  tellPeople(machine, [...people])
+
+  // what a unit could not send yet may go on where it fell silent, but not for ever
+  const since = openSince(visits, works, machine, Math.max(known.seen, now - LONGEST_SILENCE))
+  known.visits = visits.filter(visit => visit.to >= since)
+  for (const [id, { from }] of known.works) if (from < since) known.works.delete(id)
+  const reached = recordId(machine.tracker_id, since)
+  if (ScoutStatus.findOne(statusOf(machine))?.value !== reached)
+    ScoutStatus.update(statusOf(machine), { $set: { value: reached } }, { upsert: true })
+}
+
+/** Who may see his own work alone sees the machine that he is at work with. */
+function tellPeople({ tracker_id }: Machine, people: readonly string[]): void {
+  const tracker = CurrentTrackers.findOne({ tracker_id })
+  if (tracker && !same(tracker.people ?? [], people))
+    CurrentTrackers.update(tracker._id, { $set: { people: [...people] } })
+}

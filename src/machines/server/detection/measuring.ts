@@ -1,0 +1,106 @@
+import { Activities, type Activity } from '../../../activities/data/activityRecords.ts'
+import { CurrentActivities } from '../../../activities/data/currentActivities.ts'
+import { addDays } from '../../../core/data/dates.ts'
+import { round } from '../../../core/data/numbers.ts'
+import { compressLine } from '../../../core/data/tracks/index.ts'
+import { Fields } from '../../../fields/data/fieldRecords.ts'
+import { afterCommit } from '../../../platform/data.ts'
+import { asUser } from '../../../platform/server.ts'
+import { FASTEST_WORK } from '../../data/detection/visits.ts'
+import { findImplementWidth } from '../../data/implementWidth.ts'
+import { Machines } from '../../data/machineRecords.ts'
+import { setDetection } from '../../data/trackDetection.ts'
+import { drives } from '../tracks/seen.ts'
+import { allReportsOf, withPlace } from '../units/reading.ts'
+import { coveredAreas } from './covered.ts'
+
+/** Metres, where nothing is known of the implement. */
+const USUAL_WIDTH = 3
+/** Milliseconds between two looks at work that goes on. */
+const PAUSE = 3 * 60_000
+
+const widthOf = ({ machine_id, implements: used, activity_type }: Activity) =>
+  findImplementWidth(machine_id, used, activity_type) ?? USUAL_WIDTH
+
+/** Works out from the track how much of each field was worked, and writes it down. */
+async function measure(id: string, asked: boolean): Promise<void> {
+  const activity = Activities.findOne(id)
+  const machine = Machines.findOne(activity?.machine_id)
+  const { from_date, to_date, land_areas = [] } = activity ?? {}
+  if (!activity || !machine || !from_date || !to_date || !land_areas.length) return
+  const latest = addDays(from_date, 7)
+  const points = withPlace(await allReportsOf(machine, from_date, to_date < latest ? to_date : latest))
+  const lines = drives(points.filter(({ speed = 0 }) => speed <= FASTEST_WORK))
+  const fields = new Map(
+    Fields.find({ _id: { $in: land_areas.map(area => area.land_area_id) } })
+      .frozen()
+      .map(field => [field._id, field]),
+  )
+  const drawn = land_areas.flatMap(({ land_area_id }) => fields.get(land_area_id)?.polygon ?? [])
+  if (!lines.length || drawn.length < land_areas.length) return
+  const areas = await coveredAreas({
+    lines: lines.map(line => compressLine(line, 3).map(({ lng, lat }) => [lng, lat])),
+    width: widthOf(activity),
+    fields: drawn,
+  })
+  const measured = new Map(
+    land_areas.map(({ land_area_id }, i) => {
+      const covered = areas[i] ?? 0
+      const whole = fields.get(land_area_id)?.size
+      const isWhole = !!whole && covered >= (whole * machine.scout_completed_threshold) / 100
+      return [land_area_id, round(isWhole ? whole : covered, 2)]
+    }),
+  )
+  asUser(machine.user_id, () => keep(id, measured, asked))
+}
+
+const together = (areas: NonNullable<Activity['land_areas']>) =>
+  round(
+    areas.reduce((sum, area) => sum + (area.covered_area ?? 0), 0),
+    2,
+  )
+
+function keep(id: string, measured: ReadonlyMap<string, number>, asked: boolean): void {
+  // the farmer may have changed it meanwhile
+  const { land_areas = [], archived, is_not_confirmed } = Activities.findOne(id) ?? {}
+  if (!land_areas.length || archived) return
+  const told = CurrentActivities.findOne(id)?.scout_covered_area
+  const now = new Date()
+  const changed = land_areas.map(area => {
+    const covered_area = measured.get(area.land_area_id)
+    return covered_area === undefined ? area : { ...area, covered_area, scout_area_last_update: now }
+  })
+  const covered_area = together(changed)
+  // hectares that somebody has typed himself stay, unless he asks
+  if (asked || is_not_confirmed || told === undefined || told === together(land_areas))
+    Activities.update(id, { $set: { land_areas: changed, covered_area } })
+  CurrentActivities.update(id, { $set: { scout_covered_area: covered_area } })
+}
+
+const measuredAt = new Map<string, number>()
+let last: Promise<void> = Promise.resolve()
+
+/** One after another, as each reads a whole track. */
+export function measureSoon(id: string, asked = false): Promise<void> {
+  last = last
+    .then(() => measure(id, asked))
+    .catch(error => console.error('Worked land could not be measured:', id, error))
+  return last
+}
+
+/** Work that goes on is measured every few minutes, and once more when it is over. */
+export function measureNowAndThen(id: string, isOver: boolean, now: number): void {
+  if (!isOver && now - (measuredAt.get(id) ?? 0) < PAUSE) return
+  if (isOver) measuredAt.delete(id)
+  else measuredAt.set(id, now)
+  // its record is written in the transaction that runs
+  afterCommit(() => measureSoon(id))
+}
+
+setDetection({ recompute: id => measureSoon(id, true) })
+
+// with the kind of work and its implement the width is known, which the track alone doesn't tell
+Activities.after.update.push((activity, before) => {
+  if (!activity.proposed_by_scout || !activity.land_areas?.length) return
+  if (widthOf(activity) !== widthOf(before)) afterCommit(() => measureSoon(activity._id))
+})

@@ -1,0 +1,210 @@
+import { Activities, type Activity } from '../../../activities/data/activityRecords.ts'
+import { CurrentActivities } from '../../../activities/data/currentActivities.ts'
+import { Users } from '../../../accounts/data/users.ts'
+import { addDays } from '../../../core/data/dates.ts'
+import { round } from '../../../core/data/numbers.ts'
+import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
+import { Units } from '../../../core/data/units.ts'
+import { schedule } from '../../../platform/server.ts'
+import type { DetectedWork } from '../../data/detection/works.ts'
+import type { Machine } from '../../data/machineRecords.ts'
+import { recordId, recordTime } from '../units/positions.ts'
+import { type Companions, companionsOf } from './companions.ts'
+import { type Plot, placeName } from './land.ts'
+
+const MINUTE = 60_000
+
+/** The same work has the same id however often the track is looked through. */
+export const workId = ({ tracker_id }: Machine, { from }: DetectedWork): string => recordId(tracker_id, from)
+
+/** What the track alone tells, which grows while the work goes on. */
+function trackOf(machine: Machine, { from, to, metres, driven }: DetectedWork) {
+  return {
+    from_date: new Date(from),
+    to_date: new Date(to),
+    duration: to - from,
+    distance: Math.round(metres),
+    first_record_id: recordId(machine.tracker_id, from),
+    last_record_id: recordId(machine.tracker_id, to),
+    telematics: { avgSpeed: driven ? round((metres / driven) * 3600, 1) : 0 },
+  }
+}
+
+/** A machine may have a driver and an implement that are always its own, or only while no others are known. */
+function crewOf(machine: Machine, { people, implements: attached }: Companions) {
+  const { default_driver_id: driver, default_implement_id: implement } = machine
+  const isFixed = (type: string | undefined) => type === 'hard'
+  const drivers = driver && (isFixed(machine.default_driver_type) || !people.length) ? [driver, ...people] : people
+  const used =
+    implement && (isFixed(machine.default_implement_type) || !attached.length) ? [implement, ...attached] : attached
+  const [driver_id, ...coworkers] = new Set(drivers)
+  return { driver_id, coworkers, implements: [...new Set(used)] }
+}
+
+function landAreas({ fields }: DetectedWork, plots: readonly Plot[], stored: Activity['land_areas'] = []) {
+  return fields.map(({ id, from, to, duration, visits }) => {
+    const measured = stored.find(area => area.land_area_id === id)
+    return {
+      land_area_id: id,
+      full_area: plots.find(plot => plot.id === id)?.size,
+      ...(measured?.covered_area !== undefined && {
+        covered_area: measured.covered_area,
+        scout_area_last_update: measured.scout_area_last_update,
+      }),
+      ...{ from: new Date(from), to: new Date(to), duration, visits: visits.length },
+      visited_at: visits.map(time => new Date(time)),
+    }
+  })
+}
+
+/** What nobody has looked at yet may be told anew. */
+const isUntouched = ({ is_not_confirmed, activity_type, user_confirmed, note }: Activity): boolean =>
+  !!is_not_confirmed || (activity_type === ActivityType.TRANSPORT && !user_confirmed && !note)
+
+/** Writes down what a machine does or has done. Gives who is at work with it. */
+export function writeDown(machine: Machine, work: DetectedWork, plots: readonly Plot[], isOver: boolean): string[] {
+  const _id = workId(machine, work)
+  const current = CurrentActivities.findOne(_id)
+  const isRide = !work.fields.length
+  let stored = Activities.findOne(_id)
+  // another machine's record says that it carries the same unit
+  const owner = (stored ?? current)?.machine_id
+  if (owner && owner !== machine._id) return []
+  // the first minutes on a field look like a ride
+  if (stored && !isRide && !stored.land_areas?.length && isUntouched(stored)) {
+    Activities.remove(_id)
+    stored = undefined
+  }
+  const isKnown = !!stored || !!current?.land_area_ids?.length
+  if (!isKnown && attachToWritten(machine, work)) return []
+
+  const companions = companionsOf(machine, work.from, work.to)
+  const crew = crewOf(machine, companions)
+  if (isRide && isOver) CurrentActivities.remove(_id)
+  else tellCurrent(machine, work, crew, companions, isOver, stored)
+
+  const track = { ...trackOf(machine, work), closed: isOver ? new Date(work.to) : null }
+  if (stored) goOn(stored, track, landAreas(work, plots, stored.land_areas), crew)
+  // whoever has thrown a proposal away doesn't want it back
+  else if (isRide ? isOver : !isKnown) {
+    const { user_id, company_id } = machine
+    Activities.insert({
+      ...{ _id, user_id, company_id, machine_id: machine._id, year: track.from_date.getFullYear(), done: true },
+      ...track,
+      ...crew,
+      proposed_by_scout: true,
+      ...(isRide ? rideOf(machine, work, plots, crew.driver_id) : proposalOf(work, plots)),
+    })
+  }
+  return isOver ? [] : [crew.driver_id, ...crew.coworkers].filter(id => id !== undefined)
+}
+
+/** What was done on the fields is for the farmer to say. */
+const proposalOf = (work: DetectedWork, plots: readonly Plot[]) => ({
+  activity_type: ActivityType.SCOUT_UNDECIDED,
+  is_not_confirmed: true,
+  land_areas: landAreas(work, plots),
+})
+
+function rideOf(machine: Machine, work: DetectedWork, plots: readonly Plot[], driver: string | undefined) {
+  const { transport_fuel_consumption: litres } = machine
+  const [from, to] = [placeName(plots, work.begun), placeName(plots, work.ended)]
+  return {
+    activity_type: ActivityType.TRANSPORT,
+    ...(litres && { fuel: { consumed: litres, unit: Units.L_KM.value } }),
+    ...(from && { from_location: { name: from } }),
+    ...(to && { to_location: { name: to } }),
+    private_track: Users.findOne(driver)?.profile?.scoutPrivateTrack === true,
+  }
+}
+
+type Track = ReturnType<typeof trackOf> & { closed: Date | null }
+type Crew = ReturnType<typeof crewOf>
+
+function goOn(stored: Activity, track: Track, land_areas: ReturnType<typeof landAreas>, crew: Crew): void {
+  const { _id, closed, to_date, last_record_id, archived } = stored
+  const grown = Math.abs(track.to_date.getTime() - (to_date?.getTime() ?? 0)) >= MINUTE
+  if (archived || (!grown && closed?.getTime() === track.closed?.getTime())) return
+  if (isUntouched(stored)) {
+    Activities.update(_id, { $set: { ...track, ...(land_areas.length > 0 && { land_areas, ...crew }) } })
+  } else if (!closed) {
+    // confirmed while the machine works on: an end that somebody has set himself stays
+    const isOurs = !!last_record_id && to_date?.getTime() === recordTime(last_record_id)
+    Activities.update(_id, { $set: isOurs ? track : { closed: track.closed } })
+  }
+}
+
+function tellCurrent(
+  machine: Machine,
+  work: DetectedWork,
+  { implements: implement_id, ...crew }: Crew,
+  { people, implements: attached }: Companions,
+  closed: boolean,
+  stored: Activity | undefined,
+): void {
+  const { _id: machine_id, name, user_id, company_id } = machine
+  const { duration: _, ...track } = trackOf(machine, work)
+  const at = (time: number, [lng, lat]: readonly number[]) => {
+    const date = new Date(time)
+    return { local_time: date, local_date: date, lat, lng }
+  }
+  const told = {
+    ...{ user_id, company_id, machine_id, machine: { _id: machine_id, name }, closed, implement_id },
+    ...track,
+    ...crew,
+    activity_type:
+      stored?.activity_type ?? (work.fields.length ? ActivityType.SCOUT_UNDECIDED : ActivityType.TRANSPORT),
+    first_record: at(work.from, work.begun),
+    last_record: at(work.to, work.ended),
+    land_area_ids: work.fields.map(field => field.id),
+    connected: { users: people.map(_id => ({ _id })), m_implements: attached.map(_id => ({ _id })) },
+  }
+  CurrentActivities.update(workId(machine, work), { $set: told }, { upsert: true })
+}
+
+/** A work that turned out to be part of another one. */
+export function forget(id: string): void {
+  const stored = Activities.findOne(id)
+  if (stored?.proposed_by_scout && isUntouched(stored)) Activities.remove(id)
+  CurrentActivities.remove(id)
+}
+
+/**
+ * Whoever has written the work down himself isn't asked about it again: his record gets the track. It is the same work
+ * if the machine was on the way for half of that time.
+ */
+function attachToWritten(machine: Machine, work: DetectedWork): boolean {
+  const { from, to, fields } = work
+  const meanwhile = {
+    from_date: { $gte: addDays(new Date(from), -3), $lte: new Date(to) },
+    to_date: { $gte: new Date(from) },
+  }
+  const written = Activities.find({ machine_id: machine._id, ...meanwhile, archived: null, proposed_by_scout: null })
+  const same = written.fetch().find(({ from_date, to_date, land_areas = [], activity_type, planned }) => {
+    if (planned || !from_date || !to_date) return false
+    const both = Math.min(to, to_date.getTime()) - Math.max(from, from_date.getTime())
+    const isThere = fields.length
+      ? fields.some(({ id }) => land_areas.some(area => area.land_area_id === id))
+      : activity_type === ActivityType.TRANSPORT
+    return isThere && both >= (to - from) / 2
+  })
+  if (same) attachTrack(same, machine, work)
+  return !!same
+}
+
+/** Lets a record that somebody has written down show its track. */
+export function attachTrack(activity: Activity, machine: Machine, work: DetectedWork): void {
+  const { first_record_id: first, last_record_id: last, telematics, distance } = trackOf(machine, work)
+  const { first_record_id = first, last_record_id = last } = activity
+  const track = {
+    first_record_id: first < first_record_id ? first : first_record_id,
+    last_record_id: last > last_record_id ? last : last_record_id,
+    telematics,
+    distance: activity.distance ?? distance,
+  }
+  // neither stock nor anything else hangs on them
+  Activities.direct.update(activity._id, { $set: track })
+}
+
+/** Of work that is over, only what was proposed is looked at again. */
+schedule('20 3 * * *', () => CurrentActivities.remove({ closed: true, to_date: { $lt: addDays(new Date(), -30) } }))

@@ -1,0 +1,61 @@
+import { Activities } from '../../../activities/data/activityRecords.ts'
+import { CurrentActivities } from '../../../activities/data/currentActivities.ts'
+import { visible } from '../../../activities/data/rights.ts'
+import { addDays } from '../../../core/data/dates.ts'
+import { cutToTracks, filterMalformerCoords, filterTrack } from '../../../core/data/tracks/index.ts'
+import { Failure, ownedWhere, userIsInRole } from '../../../platform/data.ts'
+import { allowedMachines, type Machine, Machines } from '../../data/machineRecords.ts'
+import { allReportsOf, common, type Placed, withPlace } from '../units/reading.ts'
+
+const DAY = 86_400_000
+/** Days of single machines that one question may look through. */
+const MOST_DAYS = 2000
+
+/** A time in which the caller may see where a machine was. */
+export interface Seen {
+  machine: Machine
+  from: Date
+  to: Date
+}
+
+/** Who may see his own work alone sees where a machine was while he worked with it. */
+export function seenTimes(ids: readonly string[], from: Date, to: Date): Seen[] {
+  const machines = Machines.find({ $and: [ownedWhere({ _id: { $in: [...ids] } }), allowedMachines()] }).fetch()
+  const seen = userIsInRole('activities.owner.view')
+    ? machines.flatMap(machine => ownWork(machine, from, to))
+    : machines.map(machine => ({ machine, from, to }))
+  if (seen.reduce((days, time) => days + (time.to.getTime() - time.from.getTime()) / DAY, 0) > MOST_DAYS)
+    throw new Failure(501, 'machines.tracks.tooLong')
+  return seen
+}
+
+function ownWork(machine: Machine, from: Date, to: Date): Seen[] {
+  const meanwhile = { machine_id: machine._id, from_date: { $lte: to }, to_date: { $gte: from } }
+  const fields = { from_date: 1, to_date: 1 } as const
+  const works = [
+    ...Activities.find(visible({ ...meanwhile, archived: null }), { fields }).frozen(),
+    ...CurrentActivities.find(visible(meanwhile), { fields }).frozen(),
+  ].sort((one, other) => one.from_date!.getTime() - other.from_date!.getTime())
+  const times: Seen[] = []
+  for (const work of works) {
+    const { from: begun, to: ended } = common({ from: work.from_date!, to: work.to_date }, { from, to })!
+    const last = times.at(-1)
+    // what overlaps is one time, or its drives would count twice
+    if (last && begun <= last.to) last.to = ended! > last.to ? ended! : last.to
+    else times.push({ machine, from: begun, to: ended! })
+  }
+  return times
+}
+
+/** Long times are read in slices, between which others are served. */
+export async function* byDay({ machine, from, to }: Seen): AsyncGenerator<Placed[]> {
+  for (let start = from; start < to; start = addDays(start, 1)) {
+    const end = new Date(Math.min(addDays(start, 1).getTime() - 1, to.getTime()))
+    yield withPlace(await allReportsOf(machine, start, end))
+    await new Promise(setImmediate)
+  }
+}
+
+/** A machine that is parked tells of itself now and then, which makes no drive. */
+export const drives = (points: readonly Placed[]): Placed[][] =>
+  cutToTracks(filterTrack(filterMalformerCoords(points))).filter(track => track.length > 1)

@@ -1,0 +1,131 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createStore } from 'vuex'
+import { Failure } from '../../platform/data.ts'
+import { setRoad } from '../../platform/methods/method.ts'
+import { machineChange } from './machineChange.ts'
+import machinesStore, { type MachinesState } from './machinesStore.ts'
+
+const go = vi.hoisted(() => vi.fn())
+const route = vi.hoisted(() => ({ name: 'machines' }))
+vi.mock('../../platform/browser.ts', async () => ({
+  ...(await import('../../platform/store/browser/answers.ts')),
+  ...(await import('../../platform/forms/browser/asking.ts')),
+  currentRoute: () => route,
+  go: (name: string, params?: object) => {
+    route.name = name
+    go(name, params)
+  },
+}))
+
+const opened = () =>
+  createStore<{ machinesStore: MachinesState }>({ modules: { machinesStore: { namespaced: true, ...machinesStore } } })
+const settled = () => new Promise(resolve => setTimeout(resolve, 5))
+
+let answers: Record<string, unknown>
+const sent: Record<string, unknown> = {}
+const work = (activity_type: string, sums: object) => ({ _id: { machine_id: 'zetor', activity_type }, ...sums })
+
+beforeEach(() => {
+  route.name = 'machines'
+  go.mockClear()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  answers = {
+    Kelmora_Machines_GetAllMachines: [
+      { _id: 'zetor', name: 'Zetor' },
+      { _id: 'fendt', name: 'Fendt' },
+    ],
+    Kelmora_MImplements_GetAllImplements: [],
+    Orvana_Users_InCompany: [{ _id: 'eva', emails: [{ address: 'eva@farma.cz' }] }],
+    Orvana_UserActivities_GetActivities: [],
+    Orvana_User_Me: { _id: 'eva' },
+    Orvana_Activities_GetStatisticsForMachines: [
+      work('sowing', { totalCoveredArea: 4, totalCroppedCoveredArea: 3, totalFullArea: 5 }),
+      work('transport', { totalCoveredArea: 9, totalCroppedCoveredArea: 9, totalFullArea: 9 }),
+    ],
+    Orvana_Activities_GetDistanceStatisticsForMachines: [
+      work('sowing', { totalDistance: 2000 }),
+      work('transport', { totalDistance: 500 }),
+    ],
+    Kelmora_Activities_GetMachinesTimeline: [{ _id: 'a', machine_id: 'zetor' }],
+  }
+  setRoad(async ({ name }, [argument]) => {
+    const answer = answers[name]
+    sent[name] = argument
+    if (answer instanceof Error) throw answer
+    return answer instanceof Promise ? await answer : answer
+  })
+})
+
+test('sums that come before the machines wait for them', async () => {
+  const store = opened()
+  let machinesCome = (_: unknown) => {}
+  const machines = answers['Kelmora_Machines_GetAllMachines']
+  answers['Kelmora_Machines_GetAllMachines'] = new Promise(resolve => (machinesCome = resolve))
+  const loaded = store.dispatch('machinesStore/fetchData')
+  await settled()
+  machinesCome(machines)
+  await loaded
+  await settled()
+  const { items, drivers, fetchingData, fetchingStatistics, fetchingTimeline } = store.state.machinesStore
+  expect(items).toMatchObject([
+    {
+      ...{ _id: 'zetor', totalTransportDistance: 500, totalActivityDistance: 2000, totalDistance: 2500 },
+      ...{ totalCoveredArea: 4, totalCroppedCoveredArea: 3, totalFullArea: 5, activities: [{ _id: 'a' }] },
+    },
+    { _id: 'fendt', totalDistance: 0, statistics: {}, activities: [] },
+  ])
+  expect(drivers).toEqual([{ _id: 'eva', name: 'eva@farma.cz' }])
+  expect([fetchingData, fetchingStatistics, fetchingTimeline]).toEqual([false, false, false])
+})
+
+test('machines stay in sight when the link fails, but not once they may no longer be seen', async () => {
+  const store = opened()
+  await store.dispatch('machinesStore/fetchData')
+  for (const [failure, left] of [
+    [new Failure(500, 'away'), 2],
+    [new Failure(601, 'common.unauthorized'), 0],
+  ] as const) {
+    answers['Kelmora_Machines_GetAllMachines'] = failure
+    await store.dispatch('machinesStore/fetchData')
+    expect(store.state.machinesStore).toMatchObject({ failure, fetchingData: false })
+    expect(store.state.machinesStore.items).toHaveLength(left)
+  }
+})
+
+test('a page that stays open over midnight asks for the new yesterday', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 4, 4, 12) })
+  const store = opened()
+  vi.setSystemTime(new Date(2026, 4, 6, 7))
+  await store.dispatch('machinesStore/fetchStatistics')
+  vi.useRealTimers()
+  expect(sent['Orvana_Activities_GetStatisticsForMachines']).toMatchObject({ dateFrom: new Date(2026, 4, 5) })
+  expect(store.state.machinesStore.defaultFilters.dateFrom).toEqual(new Date(2026, 4, 5))
+})
+
+test('a new machine opens its page; a refused one opens nothing and says why', async () => {
+  const store = opened()
+  const refusal = new Failure(601, 'common.unauthorized')
+  answers['Kelmora_Machines_SubmitMachine'] = refusal
+  expect(await store.dispatch('machinesStore/submitItem', { name: 'Zetor' })).toBe(false)
+  expect(store.state.machinesStore.refusal).toEqual(refusal)
+  expect(go).not.toHaveBeenCalled()
+  answers['Kelmora_Machines_SubmitMachine'] = 'new'
+  expect(await store.dispatch('machinesStore/submitItem', { name: 'Zetor' })).toBe(true)
+  expect(go).toHaveBeenCalledWith('machines.edit', { id: 'new' })
+})
+
+test.each([
+  [
+    'what a new machine lacks',
+    {},
+    { default_implement_id: '', default_implement_type: 'soft', default_driver_type: 'soft' },
+  ],
+  ['changed fields alone', { _id: 'a', name: 'Zetor' }, { _id: 'a', name: 'Zetor' }],
+  ['a date that was emptied', { _id: 'a', inspection_due_date: '' }, { _id: 'a', inspection_due_date: null }],
+  ['an empty number', { _id: 'a', track_arrow_spacing: '', scout_min_activity_time: '' }, { _id: 'a' }],
+  ['numbers as texts', { _id: 'a', track_arrow_spacing: '12.7' }, { _id: 'a', track_arrow_spacing: 12 }],
+  ['an emptied detection', { _id: 'a', default_implement_type: '' }, { _id: 'a', default_implement_type: 'soft' }],
+])('a save sends %s', (_, edited, expected) => {
+  expect(machineChange(edited)).toMatchObject(expected)
+  if ('_id' in edited) expect(machineChange(edited)).toEqual(expected)
+})
