@@ -15,6 +15,7 @@ export default area({
       layout: 'Nofooter_layout',
       may: 'map.view',
       page: () => import('./ui/Map_page.vue'),
+      stores: ['telematicsStore'],
     },
   ],
   menu: [{ route: 'map', label: 'menu.map', icon: 'map', may: 'map.view', order: 20 }],

@@ -38,7 +38,22 @@ async function start() {
   library.knowFarm(farmKnowledge)
   return library
 }
+/**
+ * What the parts of the map screen are given. Whoever shows machines and their tracks there takes their data from it, in
+ * a file that is the part's `props` in the `map` slots:
+ *
+ *     export default ({ machines }: OpenMap) => machines.machinesPanelData()
+ *
+ * - panel "machines": `machines.machinesPanelData()`
+ * - panel "tracks": `tracks.tracksPanelData()`
+ * - bottom panel "Telematics_real_time_info_bar": `machines.telematicsRealTimePanelData()`
+ * - bottom panel "Telematics_info_bar": `tracks.telematicsPanelData()`
+ * - bottom panel "Tracks_info_bar": `tracks.tracksBottomPanelData()`
+ *
+ * The map opens and closes the bottom panels under these names.
+ */
 export type { OpenMap } from './store/openMap.ts'
+export type { TracksFilter } from './store/tracks/index.ts'
 export type { FieldOnMap } from './store/screen.ts'
 export { loadMapSearchResults, type FieldSearchResult } from './store/fieldSearch.ts'
 

@@ -9,8 +9,23 @@ export interface Arrow {
 type Options = PolylineOptions & { arrows: readonly Arrow[] }
 
 interface Drawn {
-  _renderer: { _ctx?: CanvasRenderingContext2D; _drawing?: boolean; _updatePoly(layer: unknown): void }
+  _renderer: { _ctx?: CanvasRenderingContext2D; _drawing?: boolean; _bounds: object; _updatePoly(layer: unknown): void }
   _parts: Point[][]
+}
+
+/** Pixels of the map within which one arrow stands at most: passes over a field lie close beside each other. */
+const ROOM = 44
+/** The line whose arrow stands in a room, until the whole view is drawn anew: a part of it that is must look the same. */
+type Rooms = Map<number, object>
+/** Each colour has its own, so that a track that lies over others shows where it leads. */
+const rooms = new WeakMap<object, Map<string | undefined, Rooms>>()
+
+function roomsOf(view: object, colour: string | undefined): Rooms {
+  const colours = rooms.get(view) ?? new Map<string | undefined, Rooms>()
+  rooms.set(view, colours)
+  const taken = colours.get(colour) ?? new Map<number, object>()
+  colours.set(colour, taken)
+  return taken
 }
 
 /** A line with arrows along it. Leaflet draws none, so they are added to its canvas right after the line. */
@@ -24,10 +39,25 @@ export class ArrowLine extends Polyline {
 
   _updatePath(): void {
     const { _renderer, _parts } = this as unknown as Drawn
+    const { _ctx, _drawing, _bounds } = _renderer
     _renderer._updatePoly(this)
-    if (!_renderer._drawing || !_renderer._ctx) return
-    for (const arrow of this.arrows) for (const part of _parts) drawArrows(_renderer._ctx, part, arrow, this.options)
+    if (!_drawing || !_ctx || !this.arrows.length) return
+    const taken = roomsOf(_bounds, this.options.color)
+    const mine = new Set<number>()
+    const hasRoom = ({ x, y }: Place) => {
+      const room = Math.floor(x / ROOM) * 100_000 + Math.floor(y / ROOM)
+      if (mine.has(room) || (taken.get(room) ?? this) !== this) return false
+      taken.set(room, this)
+      mine.add(room)
+      return true
+    }
+    for (const arrow of this.arrows) for (const part of _parts) drawArrows(_ctx, part, arrow, this.options, hasRoom)
   }
+}
+
+interface Place {
+  x: number
+  y: number
 }
 
 function drawArrows(
@@ -35,6 +65,7 @@ function drawArrows(
   line: readonly Point[],
   { icon = {}, repeat = '0px' }: Arrow,
   { weight = 2, color = '#000' }: PolylineOptions,
+  hasRoom: (place: Place) => boolean,
 ): void {
   const spacing = parseFloat(repeat)
   const size = Math.max(4, weight * 2) * (icon.scale ?? 1)
@@ -42,29 +73,38 @@ function drawArrows(
   ctx.fillStyle = icon.fillColor ?? icon.strokeColor ?? color
   ctx.strokeStyle = 'rgb(35 32 27 / 0.7)'
   ctx.lineWidth = 1
-  const steps = line.slice(1).map((to, i) => ({ from: line[i]!, to, length: line[i]!.distanceTo(to) }))
+  ctx.beginPath()
+  addArrows(ctx, line, spacing, size, hasRoom)
+  ctx.fill()
+  ctx.stroke()
+}
+
+function addArrows(
+  ctx: CanvasRenderingContext2D,
+  line: readonly Point[],
+  spacing: number,
+  size: number,
+  hasRoom: (place: Place) => boolean,
+): void {
   // counted from the end, where one always stands
   let left = 0
-  for (const { from, to, length } of steps.reverse()) {
+  for (let i = line.length - 1; i > 0; i--) {
+    const [from, to] = [line[i - 1]!, line[i]!]
+    const length = from.distanceTo(to)
     for (; left <= length && length > 0; left += spacing) {
       const share = left / length
-      drawArrow(ctx, to.x + (from.x - to.x) * share, to.y + (from.y - to.y) * share, from, to, size)
+      const place = { x: to.x + (from.x - to.x) * share, y: to.y + (from.y - to.y) * share }
+      if (hasRoom(place)) addArrow(ctx, place, ((to.x - from.x) / length) * size, ((to.y - from.y) / length) * size)
       if (!(spacing > 0)) return
     }
     left -= length
   }
 }
 
-function drawArrow(ctx: CanvasRenderingContext2D, x: number, y: number, from: Point, to: Point, size: number): void {
-  ctx.save()
-  ctx.translate(x, y)
-  ctx.rotate(Math.atan2(to.y - from.y, to.x - from.x))
-  ctx.beginPath()
-  ctx.moveTo(0, 0)
-  ctx.lineTo(-size * 1.6, size * 0.8)
-  ctx.lineTo(-size * 1.6, -size * 0.8)
+/** Its point is at the place; `dx` and `dy` are the line's direction, as long as the arrow is large. */
+function addArrow(ctx: CanvasRenderingContext2D, { x, y }: Place, dx: number, dy: number): void {
+  ctx.moveTo(x, y)
+  ctx.lineTo(x - dx * 1.6 - dy * 0.8, y - dy * 1.6 + dx * 0.8)
+  ctx.lineTo(x - dx * 1.6 + dy * 0.8, y - dy * 1.6 - dx * 0.8)
   ctx.closePath()
-  ctx.fill()
-  ctx.stroke()
-  ctx.restore()
 }

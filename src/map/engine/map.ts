@@ -46,7 +46,11 @@ export class Map extends MVCObject {
   private overlays: (TileLayer | undefined)[] = []
   private shown: (ImageMapType | null)[] = []
   /** Shapes that lie above the others, the highest last. */
-  private raised: Shape[] = []
+  private readonly raised = new Set<Shape>()
+  /** No shape has ever lain higher. */
+  private highest = 0
+  /** The lowest height at which shapes wait for their place. */
+  private lowest = Infinity
   /** What was to be in view whole: also when the map gets its size later or changes it, until the view is moved. */
   private wanted: LatLngBounds | null = null
 
@@ -160,20 +164,29 @@ export class Map extends MVCObject {
     this.showButtons()
   }
 
-  /** Puts a shape at its height among the others. */
+  /** Puts a shape at its height among the others, together with all that come at the same time. */
   stack(shape: Shape): void {
-    this.forget(shape)
     const height = shape.zIndexOrder
-    const above = this.raised.findIndex(other => other.zIndexOrder > height)
-    const place = above < 0 ? this.raised.length : above
-    if (height > 0) this.raised.splice(place, 0, shape)
+    this.raised.delete(shape)
+    if (height > 0) this.raised.add(shape)
     shape.bringToFront()
-    for (const other of this.raised.slice(height > 0 ? place + 1 : place)) other.bringToFront()
+    if (height >= this.highest) {
+      this.highest = height
+      return
+    }
+    if (this.lowest === Infinity) queueMicrotask(() => this.arrange())
+    this.lowest = Math.min(this.lowest, height)
   }
 
   forget(shape: Shape): void {
-    const index = this.raised.indexOf(shape)
-    if (index >= 0) this.raised.splice(index, 1)
+    this.raised.delete(shape)
+  }
+
+  private arrange(): void {
+    const moved = [...this.raised].filter(shape => shape.zIndexOrder >= this.lowest)
+    this.lowest = Infinity
+    moved.sort((one, other) => one.zIndexOrder - other.zIndexOrder)
+    for (const shape of moved) shape.bringToFront()
   }
 
   protected override changed(key: string): void {

@@ -20,13 +20,21 @@ export function mouseEvent({ latlng, originalEvent }: LeafletMouseEvent, more: o
 }
 
 interface Source {
-  on(name: string, handler: (event: LeafletMouseEvent) => void): unknown
+  on(name: string, handler: (this: object, event: LeafletMouseEvent) => void, target: object): unknown
 }
+
+/** One for all objects: a long track has thousands of pieces. */
+const handlers = Object.entries(mouseEvents).map(
+  ([name, ours]) =>
+    [
+      name,
+      function (this: object, happened: LeafletMouseEvent) {
+        if (event.hasListeners(this, ours)) event.trigger(this, ours, mouseEvent(happened))
+      },
+    ] as const,
+)
 
 /** Hands all mouse events of a Leaflet object on to listeners of ours. */
 export function tellMouse(source: Source, target: object): void {
-  for (const [name, ours] of Object.entries(mouseEvents))
-    source.on(name, happened => {
-      if (event.hasListeners(target, ours)) event.trigger(target, ours, mouseEvent(happened))
-    })
+  for (const [name, handler] of handlers) source.on(name, handler, target)
 }

@@ -8,7 +8,8 @@ import { MVCArray, MVCObject } from './mvc.ts'
 import { LatLng, latLng } from './positions.ts'
 import { dragWhole } from './shapeDrag.ts'
 
-type Place = google.maps.LatLng | google.maps.LatLngLiteral
+type Literal = google.maps.LatLngLiteral
+type Place = google.maps.LatLng | Literal
 type Path = MVCArray<LatLng>
 type PathLike = readonly Place[] | MVCArray<Place>
 type LineLayer = AnyLine | PolygonLayer
@@ -17,7 +18,9 @@ type Options = google.maps.PolygonOptions & google.maps.PolylineOptions
 /** What areas and lines have in common: paths that can be watched, and how they are drawn. */
 export abstract class Shape extends MVCObject {
   protected layer: LineLayer | null = null
-  private paths: MVCArray<Path> = new MVCArray<Path>([new MVCArray<LatLng>()])
+  /** As they were given, until somebody asks for paths to watch or change: most shapes are only looked at. */
+  private given: readonly (readonly Place[])[] | null = [[]]
+  private paths: MVCArray<Path> | null = null
   private watched: (() => void)[] = []
   private handles: Handles | null = null
   private stale = false
@@ -25,8 +28,11 @@ export abstract class Shape extends MVCObject {
 
   constructor(options?: Options | null) {
     super()
-    this.watchPaths()
-    if (options) this.setOptions(options)
+    if (!options) return
+    const { map, paths, path, ...others } = options
+    // nobody watches it yet
+    Object.assign(this, others)
+    this.setOptions({ map, paths, path })
   }
 
   protected abstract makeLayer(): LineLayer
@@ -49,23 +55,31 @@ export abstract class Shape extends MVCObject {
   }
 
   getPaths(): MVCArray<Path> {
+    if (this.paths) return this.paths
+    this.paths = new MVCArray((this.given?.length ? this.given : [[]]).map(pathOf))
+    this.given = null
+    this.watchPaths(this.paths)
     return this.paths
   }
 
   getPath(): Path {
-    return this.paths.getAt(0)
+    return this.getPaths().getAt(0)
   }
 
   setPaths(paths: readonly Place[] | readonly PathLike[] | MVCArray<Path>): void {
+    // paths of the map's own stay the same ones, as others may be watching them
     const isShared = paths instanceof MVCArray && paths.getAt(0) instanceof MVCArray
-    this.paths = isShared ? paths : new MVCArray(ringsOf(paths as readonly Place[]).map(pathOf))
-    if (!this.paths.getLength()) this.paths.push(new MVCArray<LatLng>())
-    this.watchPaths()
+    const rings = isShared ? [] : ringsOf(paths as readonly Place[])
+    const isPlain = !isShared && rings.every(ring => Array.isArray(ring))
+    this.unwatch()
+    this.given = isPlain ? rings.map(ring => [...(ring as readonly Place[])]) : null
+    this.paths = isShared ? paths : isPlain ? null : new MVCArray(rings.map(pathOf))
+    if (this.paths) this.watchPaths(this.paths)
     this.refresh()
   }
 
   setPath(path: PathLike): void {
-    this.setPaths(new MVCArray([pathOf(path)]))
+    this.setPaths([path])
   }
 
   getVisible(): boolean {
@@ -154,11 +168,15 @@ export abstract class Shape extends MVCObject {
     } else this.handles ??= new Handles(this, map)
   }
 
-  private watchPaths(): void {
-    for (const stop of this.watched) stop()
-    const rings = this.paths.getArray().map(path => path.watch(() => this.refresh()))
-    const whole = this.paths.watch(() => {
-      this.watchPaths()
+  private unwatch(): void {
+    for (const stop of this.watched.splice(0)) stop()
+  }
+
+  private watchPaths(paths: MVCArray<Path>): void {
+    this.unwatch()
+    const rings = paths.getArray().map(path => path.watch(() => this.refresh()))
+    const whole = paths.watch(() => {
+      this.watchPaths(paths)
       this.refresh()
     })
     this.watched = [whole, ...rings]
@@ -176,7 +194,14 @@ export abstract class Shape extends MVCObject {
   }
 
   protected corners(): google.maps.LatLngLiteral[][] {
-    return this.paths.getArray().map(path => path.getArray().map(place => place.toJSON()))
+    const rings =
+      this.given ??
+      this.getPaths()
+        .getArray()
+        .map(path => path.getArray())
+    // a long track is not copied for nothing
+    const isPlain = (ring: readonly Place[]): ring is Literal[] => !ring.some(place => place instanceof LatLng)
+    return rings.map(ring => (isPlain(ring) ? ring : ring.map(place => latLng(place).toJSON())))
   }
 }
 

@@ -8,6 +8,9 @@ export interface TrackPoint extends google.maps.LatLngLiteral {
 export type Track = readonly (readonly TrackPoint[])[]
 type Clicked = (event: google.maps.MapMouseEvent | null, position: google.maps.LatLng | null) => void
 
+/** Milliseconds of drawing after which others have their turn; each pause costs a redraw of all that is there. */
+const AT_ONCE = 40
+
 interface Look {
   color: string
   arrowSpacing: number
@@ -32,12 +35,11 @@ export class MachinesControl extends BaseControl {
   ): void {
     this.removeTrack(trackId)
     this.addEnds(trackId, track, onClick)
-    this.map.resetBounds(false)
+    this.fit(track)
     track.forEach((segment, i) => this.addSegment(trackId, i, segment, { color, arrowSpacing, zIndex }, onClick))
-    this.finish()
   }
 
-  /** One segment a moment, so that the page stays usable under a long day's track. */
+  /** A few segments a moment, so that the page stays usable under a long day's track. */
   renderTrackMultiColorRecursive(
     trackId: string,
     track: Track,
@@ -45,19 +47,25 @@ export class MachinesControl extends BaseControl {
     arrowSpacing = 100,
     zIndex = 2,
     withEnds = true,
+    /** A track that only changes its colours leaves the view as it is. */
+    fits = true,
   ): void {
     this.removeTrack(trackId)
     if (withEnds) this.addEnds(trackId, track, onClick)
-    this.map.resetBounds(false)
-    const draw = (i: number) => {
+    if (fits) this.fit(track)
+    const draw = (first: number) => {
       this.running.delete(trackId)
-      const segment = track[i]
-      if (!segment) return this.finish()
-      this.addSegment(trackId, i, segment, { color: segment[0]?.color ?? '#ffffff', arrowSpacing, zIndex }, onClick)
-      this.running.set(
-        trackId,
-        setTimeout(() => draw(i + 1)),
-      )
+      const begun = performance.now()
+      for (let i = first; i < track.length; i++) {
+        const segment = track[i]!
+        this.addSegment(trackId, i, segment, { color: segment[0]?.color ?? '#ffffff', arrowSpacing, zIndex }, onClick)
+        if (performance.now() - begun < AT_ONCE) continue
+        this.running.set(
+          trackId,
+          setTimeout(() => draw(i + 1)),
+        )
+        return
+      }
     }
     draw(0)
   }
@@ -89,7 +97,10 @@ export class MachinesControl extends BaseControl {
     const mark = (label: string, title: string, position?: TrackPoint) => {
       if (!position) return undefined
       const marker = this.map.addMarker({ label, title, position })
-      marker.addListener('click', () => onClick?.(null, marker.getPosition() ?? null))
+      marker.addListener('click', (event: google.maps.MapMouseEvent) => {
+        if (this.map.takesClicks) this.map.passClick(event)
+        else onClick?.(null, marker.getPosition() ?? null)
+      })
       return marker
     }
     const start = mark('A', 'Start trasy', track[0]?.[0])
@@ -105,7 +116,6 @@ export class MachinesControl extends BaseControl {
     { color, arrowSpacing, zIndex }: Look,
     onClick?: Clicked,
   ): void {
-    for (const point of segment) this.map.extendBounds(point)
     const arrow = { path: maps.SymbolPath.FORWARD_CLOSED_ARROW }
     const polyline = this.map.addPolyline(
       {
@@ -119,12 +129,18 @@ export class MachinesControl extends BaseControl {
       },
       false,
     )
-    this.tracks.set(trackId, [...(this.tracks.get(trackId) ?? []), polyline])
-    if (onClick) this.map.addListener(`${trackId}_${index}`, polyline, 'click', onClick)
+    const drawn = this.tracks.get(trackId)
+    if (drawn) drawn.push(polyline)
+    else this.tracks.set(trackId, [polyline])
+    // who draws around a track clicks on it, too
+    const clicked: Clicked = (event, position) =>
+      event && this.map.takesClicks ? this.map.passClick(event) : onClick?.(event, position)
+    this.map.addListener(`${trackId}_${index}`, polyline, 'click', clicked)
   }
 
-  private finish(): void {
-    this.map.updateSnapablePoints()
+  private fit(track: Track): void {
+    this.map.resetBounds(false)
+    for (const segment of track) for (const point of segment) this.map.extendBounds(point)
     this.map.fitBounds(null, false)
   }
 }

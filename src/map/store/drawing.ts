@@ -12,6 +12,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
   const measures = fam.getMeasurementsControl()
 
   function start(): void {
+    state.editDrawing = false
     measures.disableDrawing()
     pencil.enableDrawing(['polygon'], 'polygon', undefined, { polygonOptions: { editable: true } })
     state.creationField = true
@@ -57,6 +58,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
 
   function measure(kind: 'area' | 'length'): void {
     if (state.creationField) cancel()
+    state.editDrawing = false
     fieldsPassClicks(true)
     if (kind === 'area') measures.setModePolygon()
     else measures.setModePolyline()

@@ -1,13 +1,15 @@
-import { ref, shallowRef, watch } from 'vue'
+import { ref, watch } from 'vue'
 import { feedback } from '../../widgets/offers.ts'
 import { cropDialog } from './cropDialog.ts'
 import { drawing as startDrawing } from './drawing.ts'
 import { farmFields } from './farmFields.ts'
+import { fieldPlot } from './fieldPlot.ts'
 import { fieldWindow } from './fieldWindow.ts'
 import { followLayers } from './layerSwitches.ts'
-import { type LiveMachines, liveMachines } from './liveMachines.ts'
+import { liveMachines } from './liveMachines.ts'
 import { outlineEditing } from './outlineEditing.ts'
 import { type MapLibrary, openScreen } from './screen.ts'
+import { machineTracks } from './tracks/index.ts'
 
 /** The map screen with all that it can do, for its own components and for the parts that others add. */
 export function openMap(library: MapLibrary) {
@@ -18,14 +20,15 @@ export function openMap(library: MapLibrary) {
   const crops = cropDialog(screen, farm)
   const field = fieldWindow(screen, farm, editing, crops)
 
-  /** There once the map is on the page. */
-  const machines = shallowRef<LiveMachines>()
-  const showMachines = () => (machines.value = liveMachines(screen))
+  const machines = liveMachines(screen)
+  const plot = fieldPlot(screen, farm, drawing, editing)
+  const tracks = machineTracks(screen, machines, plot.onEditDrawingClick)
+  plot.follow(tracks.points)
 
   // a map that follows a machine would slip away under the drawing hand
   watch(
-    () => screen.state.creationField || !!screen.state.editedFieldId,
-    draws => draws && machines.value?.unfocus(),
+    () => screen.state.creationField || screen.state.editDrawing || !!screen.state.editedFieldId,
+    draws => draws && machines.resetMachineFocus(),
   )
 
   const asksToDivide = ref(false)
@@ -34,7 +37,7 @@ export function openMap(library: MapLibrary) {
     if ((screen.fam.getFieldEditControl().getNewPolygons()?.length ?? 0) > 1) asksToDivide.value = true
     else feedback('packages.ui-map.pages.Map_page.alerts.failedToLoadNewLandAreas', 6000)
   }
-  const map = { screen, farm, editing, drawing, crops, field, machines, showMachines, asksToDivide, askToDivide }
+  const map = { screen, farm, editing, drawing, crops, field, machines, tracks, plot, asksToDivide, askToDivide }
   followLayers(map)
   return map
 }

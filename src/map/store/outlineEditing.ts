@@ -54,6 +54,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
   async function start(fieldId: string): Promise<void> {
     const field = farm.fields.get(fieldId)
     if (!field?.polygon) return
+    state.editDrawing = false
     stop()
     const mine = ++run
     stored = field.polygon

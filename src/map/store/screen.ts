@@ -12,6 +12,9 @@ export type MapLibrary = typeof Library
 /** A window that panels are laid over rather than beside. */
 const isNarrow = () => window.innerWidth < 600
 
+/** Pixels from the window's edge, for what floats beside what is being drawn. */
+export const leftOfMap = (): number => document.querySelector('.map-page .stage')?.getBoundingClientRect().left ?? 0
+
 const atStart = () => ({
   /** The tool whose side panel is open, or "closed". */
   activePanel: 'closed',
@@ -49,6 +52,9 @@ const atStart = () => ({
 
   showFieldDetailModal: null as FieldOnMap | null,
   selectedFields: [] as FieldOnMap[],
+
+  /** A field is being worked out from where machines have driven. */
+  editDrawing: false,
 
   observeYourPosition: false,
   focusedTrackerId: null as string | null,

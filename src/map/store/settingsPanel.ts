@@ -5,7 +5,7 @@ import type { OpenMap } from './openMap.ts'
 export default function settingsPanelData({ machines }: OpenMap) {
   return {
     // a change of how machines are watched counts at once
-    onChange: () => machines.value?.watch(),
+    onChange: () => machines.observe(),
     userHasMachineWithColorTheme: Machines.find({ theme: { $ne: null } }).count() > 0,
   }
 }

@@ -1,0 +1,138 @@
+import { shallowReactive, watch } from 'vue'
+import type { MultiPolygon, Polygon } from 'geojson'
+import { partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
+import { createField, FieldsApi } from '../../fields/data/fields.ts'
+import { failureText } from '../../platform/browser.ts'
+import { shpDownload } from '../../shell/offers.ts'
+import { feedback } from '../../widgets/offers.ts'
+import type { DrawnObject } from '../library/drawingControl.ts'
+import type { Drawing } from './drawing.ts'
+import type { FarmFields } from './farmFields.ts'
+import type { OutlineEditing } from './outlineEditing.ts'
+import type { MapScreen } from './screen.ts'
+
+type Land = Polygon | MultiPolygon
+interface Point {
+  lat: number
+  lng: number
+}
+
+const CONCAVITY = 5
+/** Metres that the outline reaches beyond the outermost tracks. */
+const EDGE = 1
+const NO_POLYGON = 'packages.ui-map.pages.Map_page.feedbacks.noPolygon'
+
+/** Works out a field from where machines have driven inside a rough shape that the user draws. */
+export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing, editing: OutlineEditing) {
+  const { fam, state, library } = screen
+  const pencil = fam.getDrawingControl()
+  const plot = shallowReactive({ concavity: CONCAVITY, rendered: null as Land | null })
+  /** Where machines have driven, as far as it is on the map. */
+  let pointsOnMap = (): Point[] => []
+  let run = 0
+
+  const shapeOf = (drawn: DrawnObject) => library.orv_getGeoJson(drawn.overlay as google.maps.Polygon)
+
+  async function drawFieldPlot(drawn: DrawnObject): Promise<void> {
+    const mine = ++run
+    const { GoogleMapsHelpers } = await import('./mapsHelpers.ts')
+    if (mine !== run) return
+    const found = GoogleMapsHelpers.createPolygon(pointsOnMap(), shapeOf(drawn), EDGE, plot.concavity)
+    // what an earlier shape has given is not to be saved in its place
+    removePlot()
+    if (!found) return void feedback('map.plot.nothing', 5000)
+    plot.rendered = found.geometry
+    const rings = partsOf(found.geometry).flatMap(({ coordinates }) => coordinates)
+    const paths = rings.map(ring => ring.map(([lng = 0, lat = 0]) => ({ lat, lng })))
+    pencil.renderPolygon(paths, polygon => (plot.rendered = library.orv_getGeoJson(polygon)))
+  }
+
+  /** The outline follows the latest shape, also when its corners are moved. */
+  function take(drawn: DrawnObject): void {
+    const former = pencil.getDrawnObjects().filter(other => other !== drawn)
+    fam.removeObjects(former.map(({ overlay }) => overlay))
+    pencil.drawnObjects = [drawn]
+    for (const change of ['set_at', 'insert_at', 'remove_at'])
+      (drawn.overlay as google.maps.Polygon).getPath().addListener(change, () => void drawFieldPlot(drawn))
+    void drawFieldPlot(drawn)
+  }
+
+  function removePlot(): void {
+    pencil.removePolygon()
+    plot.rendered = null
+  }
+
+  function reset(): void {
+    run++
+    pencil.removeAllDrawingManagerObjects()
+    removePlot()
+    plot.concavity = CONCAVITY
+  }
+
+  function begin(): void {
+    if (state.creationField) drawing.cancel()
+    editing.stop()
+    drawing.stopMeasuring()
+    screen.openPanel('closed')
+    screen.closeBottomPanel()
+    pencil.enableDrawing(['polygon'], 'polygon', take, { polygonOptions: { editable: true, zIndex: 999 } })
+  }
+
+  function end(): void {
+    reset()
+    pencil.disableDrawing()
+  }
+
+  // at once: another tool ends this one before it takes the pencil
+  watch(
+    () => state.editDrawing,
+    on => (on ? begin() : end()),
+    { flush: 'sync' },
+  )
+
+  function onChangeConcavity(precision: number): void {
+    plot.concavity = precision < 10 ? precision : Infinity
+    const drawn = pencil.getDrawnObjects().at(-1)
+    if (drawn) void drawFieldPlot(drawn)
+  }
+
+  async function onDownload(): Promise<void> {
+    if (!plot.rendered) return void feedback(NO_POLYGON, 4000)
+    // square metres, as other programs expect them here
+    await shpDownload('zakres', TurfHelpers.area(plot.rendered) * 10_000, plot.rendered)
+  }
+
+  /** What was drawn and typed stays until the server has it. */
+  async function onCreate(name: string, code: string, square: string): Promise<boolean> {
+    if (!plot.rendered) {
+      feedback(NO_POLYGON, 4000)
+      return false
+    }
+    const field = createField(name, TurfHelpers.area(plot.rendered), plot.rendered)
+    const land_area = { ...field.land_area, ZKOD: code, CTVEREC: square }
+    try {
+      const { _id } = await FieldsApi.createDrawnField.call({ ...field, land_area })
+      feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
+      void farm.refresh(_id).catch(console.error)
+      return true
+    } catch (failure) {
+      console.warn(failureText(failure))
+      feedback('packages.ui-map.pages.Map_page.feedbacks.failedSavingField', 4000)
+      return false
+    }
+  }
+
+  return {
+    follow: (points: () => Point[]) => void (pointsOnMap = points),
+    onEditDrawingClick: () => void (state.editDrawing = !state.editDrawing),
+    fieldPlotModalProps: () => ({
+      showFieldPlotModal: state.editDrawing,
+      drawn: !!plot.rendered,
+      onDownload,
+      onCreate,
+      onChangeConcavity,
+      onReset: reset,
+      onClose: () => void (state.editDrawing = false),
+    }),
+  }
+}
