@@ -52,6 +52,14 @@ export default area({
       page: () => import('./ui/page/Field_thumbnail_page.vue'),
     },
     {
+      name: 'thumb',
+      path: '/nahled/:id',
+      title: 'Náhled',
+      layout: 'Empty_layout',
+      may: 'everyone',
+      page: () => import('./ui/page/Field_thumbnail_page.vue'),
+    },
+    {
       name: 'Buffers_map_page',
       path: '/pole/parcely/buffery/:fid',
       title: 'Úprava ochranných pásem parcely',
@@ -61,6 +69,8 @@ export default area({
     },
   ],
   components: {
+    CropBulkEditModal: () => import('./ui/crops/CropBulkEditModal.vue'),
+    Fields_crop_form_modal: () => import('./ui/crops/Fields_crop_form_modal.vue'),
     FieldsTable: () => import('./ui/lists/FieldsTable.vue'),
     FieldsToolbar: () => import('./ui/lists/FieldsToolbar.vue'),
     ShpImport: () => import('./ui/shapefiles/ShpImport.vue'),
@@ -71,6 +81,25 @@ export default area({
   },
   stores: {
     fieldsStore: () => import('./store/fieldsStore.ts'),
+  },
+  map: {
+    fieldActions: [
+      {
+        name: 'select',
+        label: 'map.field.select',
+        icon: 'library_add_check',
+        may: ['fields.edit', 'crops.edit'],
+        order: 20,
+        run: async (fieldId, map) => (await import('./ui/map/selection.ts')).selectField(fieldId, map),
+      },
+    ],
+    bareWindows: [
+      {
+        name: 'selectedFields',
+        component: () => import('./ui/map/SelectedFieldsModal.vue'),
+        props: () => import('./ui/map/selection.ts'),
+      },
+    ],
   },
   menu: [
     {

@@ -55,7 +55,7 @@ export function getSearchSubQuery(search: string): Selector {
   return {
     $or: [
       { name: { $contains: typed } },
-      { name: plain },
+      { name_na: plain },
       { 'land_area.ZKOD': plain },
       { 'land_area.CTVEREC': plain },
       { 'land_area.district.KUNAZEV_na': plain },

@@ -97,10 +97,11 @@ export const FieldsGroupsApi = {
     ],
     may: 'fields.edit',
     refused: Refusals.editGroups,
-    run({ _id, name, land_areas, note, lpis_parcel_id, before }) {
-      if (_id) mustBeUnchanged(_id, before, { name, land_areas, note, lpis_parcel_id })
-      const members = withOutlines(land_areas)
-      const values = { name, land_areas: members, covered_area: getGroupCoverage(members), note, lpis_parcel_id }
+    run({ _id, before, ...given }) {
+      if (_id) mustBeUnchanged(_id, before, given)
+      const members = withOutlines(given.land_areas)
+      // what a form has no field for, such as the note, stays
+      const values = { ...given, land_areas: members, covered_area: getGroupCoverage(members) }
       if (_id) FieldsGroups.change(ownedAlive(_id), { $set: values })
       else FieldsGroups.insert(values)
     },

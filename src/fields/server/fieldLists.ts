@@ -18,8 +18,9 @@ const PAGED = only(
 const TABLE = only(
   'ZAKLADNI KULTURAOD VYMERA IDDPB ZKOD CTVEREC PREKRYVKATUZE PLATNOSTOD PLATNOSTDO KULTURA KULTURANAZEV ' +
     'UZIVATEL.IDUZIVATELE UZIVATEL.OBCHODNIJMENO UZIVATEL.IC customer district',
-  ...['name', 'size', 'polygon', 'archived', 'user_id', 'parcel.IDPARCELA', ...validity],
+  ...['name', 'size', 'archived', 'user_id', 'parcel.IDPARCELA', ...validity],
 )
+const DRAWN = { ...TABLE, polygon: 1 } as const
 const LIGHT = only('VYMERA IDDPB ZKOD CTVEREC PREKRYVKATUZE', 'name', 'size', 'archived', 'user_id', ...validity)
 
 const largestFirst: Sort = { size: -1 }
@@ -98,7 +99,7 @@ export const fieldLists = {
     const query = listQuery(filters, userId)
     const page = { sort: sortBy(sort), limit: limit === -1 ? 0 : limit || 10, skip: skip ?? 0 }
     const listed = districts.map(name => {
-      const found = Fields.find({ $and: [query, inDistrict(name)] }, { ...page, fields: light ? LIGHT : TABLE })
+      const found = Fields.find({ $and: [query, inDistrict(name)] }, { ...page, fields: light ? LIGHT : DRAWN })
       return [name, { fields: found.fetch(), count: Math.max(0, found.count() - page.skip) }] as const
     })
     return { districts: Object.fromEntries(listed) }

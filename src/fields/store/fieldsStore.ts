@@ -1,11 +1,10 @@
 import type { Module } from 'vuex'
-import { userId } from '../../platform/browser.ts'
+import { latest, put, userId } from '../../platform/browser.ts'
 import { cropQuestions } from '../data/fieldCrops.ts'
 import { FieldsApi } from '../data/fields.ts'
 import type { FieldsPage } from '../data/fieldQuestions.ts'
 import { FieldsSettingsApi } from '../data/fieldsSettings.ts'
 import { EagriLandAreasApi } from '../../eagri/data/landBlocks.ts'
-import { answered, newest, put } from '../../platform/browser.ts'
 import { fieldsMutations as type } from './mutationTypes.ts'
 
 const state = () => ({
@@ -41,7 +40,7 @@ const search =
     to.loading = true
   }
 
-const [newestFields, newestLandAreas] = [newest(), newest()]
+const [listing, blocks, crops, settings] = [latest(), latest(), latest(), latest()]
 const now = (filters: { search?: string } | undefined) => ({ search: filters?.search, validIn: new Date(), skip: 0 })
 
 const fieldsStore: Module<FieldsState, unknown> = {
@@ -76,32 +75,29 @@ const fieldsStore: Module<FieldsState, unknown> = {
     },
   },
   actions: {
-    async setFields({ commit }, asked?: { search?: string }) {
-      const found = await newestFields(FieldsApi.getFieldsFilteredList.call(now(asked)))
-      if (found) commit(type.SET_FIELDS, found.answer)
-    },
-    async setLandAreas({ commit }, asked?: { search?: string }) {
-      const found = await newestLandAreas(EagriLandAreasApi.getLandAreasFiltered.call(now(asked)))
-      if (found) commit(type.SET_LAND_AREAS, found.answer.landAreas)
-    },
+    setFields: ({ commit }, asked?: { search?: string }) =>
+      listing(FieldsApi.getFieldsFilteredList.call(now(asked)), found => commit(type.SET_FIELDS, found)),
+    setLandAreas: ({ commit }, asked?: { search?: string }) =>
+      blocks(EagriLandAreasApi.getLandAreasFiltered.call(now(asked)), ({ landAreas }) =>
+        commit(type.SET_LAND_AREAS, landAreas),
+      ),
     setCropsId: ({ commit }, cropId: string) => commit(type.SET_CROPS_ID, cropId),
-    async loadCropsOptions({ commit }) {
-      const found = await answered(cropQuestions.options.call({}))
-      if (found) commit(type.SET_CROPS_OPTIONS, found.answer)
-    },
+    loadCropsOptions: ({ commit }) =>
+      crops(cropQuestions.options.call({}), found => commit(type.SET_CROPS_OPTIONS, found)),
+    /** What was chosen shows at once; one that could not be kept holds until the page is loaded anew. */
     async updateSettings(_, { showTable, defaultSort }: { showTable?: boolean; defaultSort?: string }) {
       const chosen = {
         ...(showTable !== undefined && { showTable }),
         ...(defaultSort !== undefined && { defaultSort }),
       }
-      await answered(FieldsSettingsApi.createOrUpdateSettings.call({ _id: userId() ?? '', ...chosen }))
+      await FieldsSettingsApi.createOrUpdateSettings.call({ _id: userId() ?? '', ...chosen }).catch(console.warn)
     },
-    async getSettings({ commit }) {
-      const settings = (await answered(FieldsSettingsApi.getSettings.call()))?.answer
-      if (!settings) return
-      commit('updateField', { path: 'showTable', value: settings.showTable })
-      commit('updateField', { path: 'defaultSort', value: settings.defaultSort || 'sizeDesc' })
-    },
+    getSettings: ({ commit }) =>
+      settings(FieldsSettingsApi.getSettings.call(), kept => {
+        if (!kept) return
+        commit('updateField', { path: 'showTable', value: kept.showTable })
+        commit('updateField', { path: 'defaultSort', value: kept.defaultSort || 'sizeDesc' })
+      }),
   },
 }
 

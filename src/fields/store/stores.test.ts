@@ -8,6 +8,7 @@ import imageryStore, { type ImageryState } from '../../satellite/store/imagerySt
 const feedback = vi.hoisted(() => vi.fn())
 vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/answers.ts')),
+  ...(await import('../../platform/forms/browser/asking.ts')),
   userId: () => 'jana',
 }))
 vi.mock('../../widgets/offers.ts', () => ({ feedback }))
@@ -22,7 +23,7 @@ beforeEach(() => {
   answers = {}
   calls = []
   feedback.mockClear()
-  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
   setRoad(async ({ name }, [argument]) => {
     calls.push([name, argument])
     if (!(name in answers)) throw new Error('The server is away')

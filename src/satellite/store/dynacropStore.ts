@@ -3,7 +3,7 @@ import type { ActionContext, Module } from 'vuex'
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { DynacropApi, type Layer, LAYERS, type Observation, type Zonation } from '../data/zonation.ts'
-import { answered, put } from '../../platform/browser.ts'
+import { latest, put } from '../../platform/browser.ts'
 import { dynacropMutationTypes as type } from './mutationTypes.ts'
 
 /** A day on which the field could be seen; it has a picture once that has been downloaded. */
@@ -48,15 +48,23 @@ const filter =
   (to: DynacropState, value: DynacropState[F][K]): void =>
     void (to[filters][member] = value)
 
-/** Asks about the field that is shown; the answer counts only while it still is. */
+/** What is asked about the field that is shown. Another field makes all of it void. */
+const asking = {
+  service: latest(),
+  outline: latest(),
+  days: latest(),
+  pictures: latest(),
+  picture: latest(),
+  zonation: latest(),
+  zonations: latest(),
+}
 async function ask<T>(
-  { state }: Context,
+  { state: { fieldId } }: Context,
+  what: keyof typeof asking,
   question: (fieldId: string) => Promise<T>,
-): Promise<{ answer: T } | undefined> {
-  const { fieldId } = state
-  if (!fieldId) return undefined
-  const found = await answered(question(fieldId))
-  return state.fieldId === fieldId ? found : undefined
+  take: (answer: T) => unknown = () => {},
+): Promise<void> {
+  if (fieldId) await asking[what](question(fieldId), take)
 }
 
 /** The place of the first observation of that day, null without one. */
@@ -105,6 +113,7 @@ const dynacropStore: Module<DynacropState, unknown> = {
   actions: {
     async setFieldId({ state, commit, dispatch }, fieldId?: string) {
       if (!fieldId) return
+      for (const asked of Object.values(asking)) asked.drop()
       commit(type.SET_FIELD_ID, fieldId)
       commit(type.SET_OBSERVATIONS, [])
       commit(type.SET_ZONATIONS, [])
@@ -114,33 +123,40 @@ const dynacropStore: Module<DynacropState, unknown> = {
         if (state.fieldId !== fieldId) return
       }
     },
-    async subscribeField(context: Context) {
-      await ask(context, fieldId => DynacropApi.subscribeField.call({ fieldId }))
-    },
-    async updateGeometry(context: Context) {
-      const found = await ask(context, fieldId => DynacropApi.fetchFieldGeometry.call({ fieldId }))
-      if (found) context.commit(type.SET_FIELD_GEOMETRY, found.answer ?? null)
-    },
+    subscribeField: (context: Context) =>
+      ask(context, 'service', fieldId => DynacropApi.subscribeField.call({ fieldId })),
+    updateGeometry: (context: Context) =>
+      ask(
+        context,
+        'outline',
+        fieldId => DynacropApi.fetchFieldGeometry.call({ fieldId }),
+        outline => context.commit(type.SET_FIELD_GEOMETRY, outline ?? null),
+      ),
 
     async fetchObservations({ dispatch }) {
       await dispatch('fetchValidObservations')
       await dispatch('fetchAvailableObservations')
     },
-    async fetchValidObservations(context: Context) {
-      const found = await ask(context, fieldId => DynacropApi.fetchValidObservations.call({ fieldId }))
-      if (found)
-        context.commit(
-          type.SET_VALID_OBSERVATIONS,
-          found.answer.map(DATE => ({ DATE })),
-        )
-    },
+    fetchValidObservations: (context: Context) =>
+      ask(
+        context,
+        'days',
+        fieldId => DynacropApi.fetchValidObservations.call({ fieldId }),
+        days => {
+          const observations = days.map(DATE => ({ DATE }))
+          context.commit(type.SET_VALID_OBSERVATIONS, observations)
+        },
+      ),
     async fetchAvailableObservations(context: Context) {
       const { layer, processingType } = context.state.observationsFilters
       const filters = { layer, processingType }
-      const found = await ask(context, fieldId => DynacropApi.fetchObservations.call({ fieldId, filters }))
-      if (!found || context.state.observationsFilters.layer !== layer) return
-      context.commit(type.SET_OBSERVATIONS, found.answer)
-      await context.dispatch('mergeAvailableToValid')
+      const take = (pictures: Observation[]) => {
+        // another layer has been chosen, whose pictures are yet to be asked for
+        if (context.state.observationsFilters.layer !== layer) return
+        context.commit(type.SET_OBSERVATIONS, pictures)
+        void context.dispatch('mergeAvailableToValid')
+      }
+      await ask(context, 'pictures', fieldId => DynacropApi.fetchObservations.call({ fieldId, filters }), take)
     },
     mergeAvailableToValid({ state: { observations, validObservations }, commit }) {
       validObservations.forEach(({ DATE }, index) => {
@@ -156,7 +172,7 @@ const dynacropStore: Module<DynacropState, unknown> = {
       const { layer, processingType } = context.state.observationsFilters
       if (date) {
         const filters = { layer, processingType, date }
-        await ask(context, fieldId => DynacropApi.downloadObservation.call({ fieldId, filters }))
+        await ask(context, 'picture', fieldId => DynacropApi.downloadObservation.call({ fieldId, filters }))
       }
       await context.dispatch('fetchObservations')
     },
@@ -164,14 +180,17 @@ const dynacropStore: Module<DynacropState, unknown> = {
     async createZonation(context: Context) {
       const { dateFrom, dateTo, ...filters } = context.state.zonationFilters
       if (!dateFrom || !dateTo) return
-      await ask(context, fieldId =>
+      await ask(context, 'zonation', fieldId =>
         DynacropApi.createZonation.call({ fieldId, filters: { ...filters, dateFrom, dateTo } }),
       )
     },
-    async fetchZonations(context: Context) {
-      const found = await ask(context, fieldId => DynacropApi.fetchZonations.call({ fieldId, filters: {} }))
-      if (found) context.commit(type.SET_ZONATIONS, found.answer)
-    },
+    fetchZonations: (context: Context) =>
+      ask(
+        context,
+        'zonations',
+        fieldId => DynacropApi.fetchZonations.call({ fieldId, filters: {} }),
+        zonations => context.commit(type.SET_ZONATIONS, zonations),
+      ),
 
     setSelectedObservation(context: Context, index: number) {
       const day = context.state.observations[index]?.DATE

@@ -1,7 +1,7 @@
 import type { Module } from 'vuex'
 import { feedback } from '../../widgets/offers.ts'
 import { type Imagery, type NitrogenSubscription, VultusApi } from '../data/imagery.ts'
-import { answered, newest, put } from '../../platform/browser.ts'
+import { latest, put } from '../../platform/browser.ts'
 import { imageryMutationTypes as type } from './mutationTypes.ts'
 
 const state = () => ({
@@ -14,7 +14,7 @@ const state = () => ({
 })
 export type ImageryState = ReturnType<typeof state>
 
-const [newestItem, newestCrop, newestNitrogen] = [newest(), newest(), newest()]
+const [pictures, supported, nitrogenOf] = [latest(), latest(), latest()]
 /** The field whose nitrogen is shown. */
 let shown: string | undefined
 
@@ -32,23 +32,24 @@ const imageryStore: Module<ImageryState, unknown> = {
     async loadItem({ commit }, fieldId: string) {
       commit(type.SET_LOADING, true)
       const question = VultusApi.getImagery.call(fieldId).catch((): never[] => [])
-      const found = await newestItem(question)
-      if (!found) return
-      commit(type.SET_ITEM, found.answer ?? {})
-      commit(type.SET_LOADING, false)
+      await pictures(question, item => {
+        commit(type.SET_ITEM, item ?? {})
+        commit(type.SET_LOADING, false)
+      })
     },
     /** The new pictures come through their publication. */
     async refresh(_, fieldId: string) {
       await VultusApi.updateImagery.call(fieldId).catch(() => undefined)
     },
     async loadSupportedCrop({ commit }, fieldId?: string) {
-      const found = await newestCrop(fieldId ? VultusApi.hasFieldSupportedCrop.call(fieldId) : Promise.resolve(true))
-      if (found) commit(type.SET_HAS_SUPPORTED_CROP, found.answer)
+      const question = fieldId ? VultusApi.hasFieldSupportedCrop.call(fieldId) : Promise.resolve(true)
+      await supported(question, isSupported => commit(type.SET_HAS_SUPPORTED_CROP, isSupported))
     },
     async loadLastNitrogenSubscription({ commit }, fieldId: string) {
       shown = fieldId
-      const found = await newestNitrogen(VultusApi.getLastNitrogenSubscription.call(fieldId))
-      if (found) commit(type.SET_LAST_NITROGEN_SUBSCRIPTION, found.answer ?? null)
+      await nitrogenOf(VultusApi.getLastNitrogenSubscription.call(fieldId), last =>
+        commit(type.SET_LAST_NITROGEN_SUBSCRIPTION, last ?? null),
+      )
     },
 
     async changeNitrogen({ commit, dispatch }, { fieldId, nitrogen }: { fieldId: string; nitrogen: string | number }) {
@@ -57,11 +58,14 @@ const imageryStore: Module<ImageryState, unknown> = {
         return
       }
       commit(type.SET_SAVING_NITROGEN, true)
-      const saved = await answered(VultusApi.changeNitrogen.call({ fieldId, nitrogen }))
-      commit(type.SET_SAVING_NITROGEN, false)
-      if (!saved) {
+      try {
+        await VultusApi.changeNitrogen.call({ fieldId, nitrogen })
+      } catch (failure) {
+        console.warn(failure)
         feedback('packages.ui-vue-store.components.imageryStore.feedbacks.cantChange', 5000)
         return
+      } finally {
+        commit(type.SET_SAVING_NITROGEN, false)
       }
       feedback('common.feedbacks.saved', 5000)
       // another field may have been opened meanwhile

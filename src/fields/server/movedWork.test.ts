@@ -1,0 +1,41 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../activities/server/index.ts'
+import '../../eagri/server/index.ts'
+import { Activities } from '../../activities/data/activities.ts'
+import { testServer } from '../../platform/testing.ts'
+import { Fields } from '../data/fields.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+beforeAll(async () => void (server = await testServer()))
+afterAll(() => server.close())
+
+test('work moves to the largest registered field of the same block, with its hectares', async () => {
+  const jana = await server.person('jana@farma.cz')
+  const { companyId } = await jana.call<{ companyId: string }>('Orvana_User_Me')
+  const owner = { user_id: jana.userId!, company_id: companyId }
+  const add = (name: string, size: number, ZKOD: string, IDPARCELA?: string) =>
+    Fields.insert({
+      ...{ ...owner, name, size, valid_from: new Date(2020, 0, 1), land_area: { ZKOD, CTVEREC: '660-1120' } },
+      ...(IDPARCELA && { parcel: { IDPARCELA } }),
+    })
+  const drawn = add('Nakreslené', 3, '7')
+  const [small, large] = [add('Malé', 2, '7', '1'), add('Velké', 5, '7', '2')]
+  const elsewhere = add('Jinde', 50, '8', '3')
+  const alone = add('Samo', 1, '9')
+  const worked = (land_area_id: string, covered_area: number) => ({ land_area_id, covered_area })
+  const work = Activities.insert({
+    ...{ ...owner, activity_type: 'plowing', from_date: new Date(2025, 3, 1), to_date: new Date(2025, 3, 2) },
+    land_areas: [worked(drawn, 3), worked(large, 4), worked(small, 1)],
+  })
+  const move = (id: string) => jana.call('Orvana_Migrate_MoveActivitiesToBiggestEagri', id)
+
+  expect(await move(alone)).toBe('fields.move.nowhere')
+  expect(await move(elsewhere)).toBe('fields.move.nowhere')
+  expect(await move(drawn)).toBe('fields.move.done')
+  expect(Activities.findOne(work)).toMatchObject({ land_areas: [worked(large, 7), worked(small, 1)], covered_area: 8 })
+  expect(await move(drawn)).toBe('fields.move.nothing')
+  const karel = await server.person('karel@statek.cz')
+  await expect(karel.call('Orvana_Migrate_MoveActivitiesToBiggestEagri', drawn)).rejects.toMatchObject({ error: 404 })
+})
