@@ -31,14 +31,19 @@ export interface Farm {
   close(): Promise<void>
 }
 
+/** Filling a farm takes a while, so the journeys of one run copy the same ones, from the folders named here. */
+export const filledFarm = { village: 'ORVANA_FILLED_FARM', large: 'ORVANA_FILLED_LARGE_FARM' }
+export type FarmSize = keyof typeof filledFarm
+
 /**
- * The sample farm on a free port with data of its own. In a journey it goes by itself when the file's tests are done,
+ * A sample farm on a free port with data of its own. In a journey it goes by itself when the file's tests are done,
  * and the journey fails if a page complained.
  */
-export async function startFarm(env: NodeJS.ProcessEnv = {}): Promise<Farm> {
+export async function startFarm(size: FarmSize = 'village'): Promise<Farm> {
   const folder = mkdtempSync(join(tmpdir(), 'orvana-farm-'))
-  // filling a farm takes a while, so the journeys of one run copy the same one
-  if (process.env.ORVANA_FILLED_FARM) cpSync(process.env.ORVANA_FILLED_FARM, folder, { recursive: true })
+  const env = { SAMPLE_FARM: size }
+  const filled = process.env[filledFarm[size]]
+  if (filled) cpSync(filled, folder, { recursive: true })
   let server = await startServer(folder, undefined, env)
   let browser: Promise<Browser> | undefined
 

@@ -1,0 +1,51 @@
+// A farm of 600 fields and ten seasons: what every area must bear.
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openPage, startFarm } from './help/farm.ts'
+import { editOutline, withoutPictures } from './help/map.ts'
+
+const farm = await startFarm('large')
+
+const dialog = (page: Page) => page.getByRole('dialog')
+
+test('a field is found among six hundred, and its page has what was done there', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/pole/', width: 390 })
+  await page.getByText(/^602 · /).waitFor()
+  await page.getByPlaceholder(/^Například U lesa/).fill('U lesa 15')
+  await page.getByText(/^1 · /).waitFor()
+  await page.getByRole('link', { name: 'U lesa 15' }).click()
+  await page.getByRole('heading', { name: 'U lesa 15' }).waitFor()
+  await page
+    .getByRole('listitem')
+    .getByRole('link', { name: /^\d\d\.\d\d\.\d{4}/ })
+    .first()
+    .waitFor()
+})
+
+test('the map shows them all, and one is opened for a change', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/pole/' })
+  await withoutPictures(page, farm)
+  await page.goto('/mapa')
+  await editOutline(page, 'U lesa 15')
+  await page.getByRole('region', { name: 'Úprava hranice pole' }).waitFor()
+})
+
+test('work on forty fields at once is saved, and the store gives what it took', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/' })
+  await page.getByRole('combobox', { name: 'Druh práce' }).click()
+  await page.getByRole('option', { name: 'Postřikování' }).click()
+  await page.getByRole('button', { name: 'Přidat pole' }).click()
+  for (let i = 0; i < 40; i++) await dialog(page).getByRole('checkbox').nth(i).click()
+  await dialog(page)
+    .getByRole('button', { name: /^Přidat \d/ })
+    .click()
+  await page.getByRole('textbox', { name: 'Přípravek' }).click()
+  await dialog(page).getByRole('listitem').getByRole('button').first().click()
+  await page.getByLabel('Dávka').fill('0,1')
+  await page.getByRole('button', { name: 'Uložit aktivitu' }).click()
+  await page.getByText('Aktivita je uložená.').waitFor()
+
+  await page.goto('/sklady/')
+  await page.getByRole('region', { name: 'Sklad přípravků', exact: true }).getByRole('listitem').first().waitFor()
+  expect(await page.getByRole('alert').count()).toBe(0)
+})
