@@ -131,9 +131,6 @@ export const ItemMoves = collection('Orvana.ItemMoves', ItemMovesSchema, {
       const cards = ids ? { store_item_id: { $in: [...ids] } } : {}
       return this.find(ownedWhere({ ...alive, ...cards, ...duringDays(from, to) }))
     },
-    getAllItemMoves(userId: string | undefined) {
-      return this.find(securityQueryWrapper({ ...alive }, userId), { sort: { date: 1 } })
-    },
     findItemMovesByStoreItemId(id: string, userId: string | undefined) {
       return this.find(securityQueryWrapper({ ...alive, store_item_id: id }, userId))
     },

@@ -61,8 +61,8 @@ const repetition: Partial<Record<RepeatType, { days: number; at(first: Date, tim
   yearly: { days: 365, at: (first, times) => addMonths(first, 12 * times) },
 }
 
-/** A first date that lies centuries back is a slip, and must not fill the store with moves. */
-const MOST_AT_ONCE = 400
+/** A first date that lies years back is a slip, and must not fill the store with moves. */
+export const MOST_AT_ONCE = 400
 
 /** When a rule is due after one instant and by another, the earliest first. */
 export function dueDates(

@@ -1,6 +1,6 @@
 import { Fields } from '../../fields/data/fields.ts'
 import { Units } from '../../core/data/units.ts'
-import { Failure, type Input, ownedAlive, ownedWhere, t } from '../../platform/data.ts'
+import { Failure, type Input, owned, ownedAlive, ownedWhere, t } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { ItemMoves } from '../data/itemMoves.ts'
 import { StoreItemForm } from '../data/schemas/storeItems.ts'
@@ -17,6 +17,12 @@ export function liveCard(id: Id): StoreItem {
   const card = StoreItems.findOne(ownedAlive(id ?? []))
   if (!card) throw new Failure(404, 'stores.refusals.noCard')
   return card
+}
+
+/** Whoever began before cards were merged still names the one that is gone. */
+export function mergedCard(id: string): string {
+  const into = StoreItems.findOne(owned(id))?.merged_into
+  return into ? mergedCard(into) : id
 }
 
 export function liveStore(id: Id) {

@@ -229,7 +229,13 @@ test('what can’t be booked is refused with a sentence, and nothing is booked',
     [() => transfer({ amount: -1 }), 'stores.refusals.amount'],
     [() => transfer({ destination_store_id: store }), 'stores.refusals.sameStore'],
     [() => transfer({ destination_store_item_id: inKilograms }), 'stores.refusals.otherProduct'],
+    [
+      () => jana.call('Orvana_ItemMoves_SubmitItemMove', { _id: id, store_item_id: inKilograms }),
+      'stores.refusals.otherUnit',
+    ],
   ]
+  // a barcode read into the field of the amount
+  await expect(move(card, 1, 8594001234567890)).rejects.toMatchObject({ error: 501 })
   for (const [attempt, reason] of refused) await expect(attempt()).rejects.toMatchObject({ reason })
   await expect(
     karel.call('Orvana_ItemMoves_SubmitItemMove', { _id: id, store_item_id: foreign, direction: 1, amount: 9 }),

@@ -18,7 +18,7 @@ export function mergeStoreItems(sourceId: string, destinationId: string): void {
   ItemMoves.update(onSource, over, { multi: true })
   StoreScheduledMoveRules.update(onSource, over, { multi: true })
   renameCard(sourceId, destinationId)
-  StoreItems.change(sourceId, { $set: { archived: new Date() } })
+  StoreItems.change(sourceId, { $set: { archived: new Date(), merged_into: destinationId } })
 }
 
 answer(StoreItemsApi.mergeStoreItems, ({ sourceItem, destinationItem }) =>

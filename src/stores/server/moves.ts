@@ -9,6 +9,7 @@ import { Suppliers } from '../data/suppliers.ts'
 import { liveCard } from './cards.ts'
 import { entered, mustBeOwn, mustBePositive, mustBeUnchanged } from './entered.ts'
 import { writeBack } from './bookedWork/writeBack.ts'
+import { movesInPortions } from './portions.ts'
 
 export function createOrUpdateItemMove(given: unknown): string {
   const { _id, ...values } = entered(ItemMoveForm, given)
@@ -16,7 +17,7 @@ export function createOrUpdateItemMove(given: unknown): string {
   if (_id && !before) throw new Failure(404, 'common.notFound')
   const move = { ...before, ...values }
   mustBePositive(move.amount)
-  liveCard(move.store_item_id)
+  const card = liveCard(move.store_item_id)
   if (move.machine_id !== before?.machine_id) mustBeOwn(Machines, move.machine_id)
   if (move.supplier_id !== before?.supplier_id) mustBeOwn(Suppliers, move.supplier_id)
   if (!before) return ItemMoves.insert(move as Input<typeof ItemMoveForm>)
@@ -24,6 +25,9 @@ export function createOrUpdateItemMove(given: unknown): string {
   const moved = move.store_item_id !== before.store_item_id || move.direction !== before.direction
   // the next change of the work would move it back
   if (before.activity_id && moved) throw new Failure(422, 'stores.refusals.moveOfWork')
+  // 3 t would turn into 3 kg
+  if (moved && card.unit !== StoreItems.findOne(before.store_item_id)?.unit)
+    throw new Failure(422, 'stores.refusals.otherUnit')
   mustBeUnchanged(before, given, values)
   ItemMoves.change(before._id, { $set: values })
   if (move.amount !== before.amount) writeBack(ItemMoves.findOne(before._id)!)
@@ -36,12 +40,12 @@ answer(ItemMovesApi.deleteItemMove, ({ _id }) => {
 })
 answer(ItemMovesApi.getItemMove, ({ _id }) => ItemMoves.findOne(owned(_id)) ?? null)
 answer(ItemMovesApi.getItemMoves, asked => ItemMoves.getItemMoves(asked).fetch())
-answer(ItemMovesApi.getItemMovesForStores, ({ stores, dateFrom, dateTo }) => {
+answer(ItemMovesApi.getItemMovesForStores, async ({ stores, dateFrom, dateTo }) => {
   const storeItems = StoreItems.find(ownedWhere({ archived: null, store_id: { $in: stores } })).fetch()
   const ids = storeItems.map(item => item._id)
-  return { itemMoves: ItemMoves.findByStoreItems(ids, dateFrom, dateTo).fetch(), storeItems }
+  return { itemMoves: await movesInPortions(ids, dateFrom, dateTo), storeItems }
 })
-answer(ItemMovesApi.getAllItemMoves, () => ItemMoves.getAllItemMoves(currentCaller().userId).fetch())
+answer(ItemMovesApi.getAllItemMoves, () => movesInPortions(undefined, undefined, undefined))
 answer(ItemMovesApi.getSales, ({ dateFrom, dateTo }) =>
   ItemMoves.getSales(dateFrom, dateTo, currentCaller().userId).fetch(),
 )

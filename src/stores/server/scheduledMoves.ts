@@ -1,9 +1,14 @@
 import { addDays, endOfDay } from '../../core/data/dates.ts'
-import { Failure, type Input, ownedAlive, same } from '../../platform/data.ts'
+import { Failure, type Input, ownedAlive, same, t } from '../../platform/data.ts'
 import { answer, asUser, atStart, schedule, transact } from '../../platform/server.ts'
 import { ItemMoves } from '../data/itemMoves.ts'
 import { StoreScheduledMoveRuleForm } from '../data/schemas/storeScheduledMoveRules.ts'
-import { dueDates, StoreScheduledMoveRules, StoreScheduledMoveRulesApi } from '../data/storeScheduledMoveRules.ts'
+import {
+  dueDates,
+  MOST_AT_ONCE,
+  StoreScheduledMoveRules,
+  StoreScheduledMoveRulesApi,
+} from '../data/storeScheduledMoveRules.ts'
 import { liveCard } from './cards.ts'
 import { entered, mustBePositive, mustBeUnchanged } from './entered.ts'
 
@@ -55,6 +60,9 @@ export function createOrUpdateStoreScheduledMoveRule(given: unknown): string {
 answer(StoreScheduledMoveRulesApi.submitStoreScheduledMoveRule, given =>
   transact(() => {
     const id = createOrUpdateStoreScheduledMoveRule(given)
+    const rule = StoreScheduledMoveRules.findOne(id)!
+    if (dueDates(rule, rule.booked_to, endOfDay(new Date())).length === MOST_AT_ONCE)
+      throw new Failure(422, t('stores.refusals.tooManyMoves', { most: MOST_AT_ONCE }))
     book(id, new Date())
     return id
   }),

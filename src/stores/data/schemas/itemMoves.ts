@@ -8,12 +8,12 @@ export const ItemMovesSchema = record({
   ...SchemaDefs.base(),
   store_item_id: text(),
   direction: number().allowed(DIRECTIONS),
-  /** In the unit of the card. */
-  amount: number().default(0),
+  /** In the unit of the card. A barcode read into the field would spoil the sum for good: it has no digits to spare. */
+  amount: number().max(100_000_000).default(0),
   type: text().allowed(MOVE_TYPES).optional(),
   date: date().default(() => new Date()),
   note: text().optional(),
-  unit_price: number().optional(),
+  unit_price: number().max(10_000_000).optional(),
   vat: number().optional(),
   supplier_id: text().optional(),
   receipt_id: text().max(200).optional(),

@@ -35,10 +35,12 @@ export const StoreItemsSchema = record({
     .optional(),
   seeds_count: number().optional(),
   plants_protection_id: text().optional(),
+  /** The card that took over its moves. */
+  merged_into: text().optional(),
 })
 
 /** What the form of a card may change. */
 export const StoreItemForm = StoreItemsSchema.omit(
   ...(['user_id', 'company_id', 'created', 'updated', 'archived'] as const),
-  ...(['current_amount', 'current_price', 'order'] as const),
+  ...(['current_amount', 'current_price', 'order', 'merged_into'] as const),
 )

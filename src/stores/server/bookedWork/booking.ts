@@ -3,6 +3,7 @@ import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { same } from '../../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
 import type { StoreItem } from '../../data/storeItems.ts'
+import { mergedCard } from '../cards.ts'
 import { amountOn, cardOf } from './cardOfPart.ts'
 import { inherited } from './merged.ts'
 import { countsInStores, type Part, partsOf, relinked, type Work } from './parts.ts'
@@ -16,6 +17,8 @@ export function bookWork(work: Work, before?: Work): Partial<Work> {
     ItemMoves.find({ activity_id: work._id }, { sort: { created: 1 } }).map(move => [move.activity_part ?? '', move]),
   )
   const [parts, former] = [partsOf(work), before ? partsOf(before) : new Map<string, Part>()]
+  for (const [name, part] of parts)
+    if (part.card && part.card !== former.get(name)?.card) part.card = mergedCard(part.card)
   const [counts, counted] = [countsInStores(work), !!before && countsInStores(before)]
   if (!counts && !moves.size) return relinked(work, () => undefined)
   const basis = basisOf(work)

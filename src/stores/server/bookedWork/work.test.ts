@@ -141,13 +141,18 @@ test('an amount that the card can’t take is refused with the work that brings 
 
 test('merged cards are merged in the work that names them', async () => {
   const [doubled, card] = [await addCard('kg'), await addCard('kg')]
-  const id = add({ land_areas: land(2), inputs: [input(doubled, 5)] })
+  const written = input(doubled, 5)
+  const id = add({ land_areas: land(2), inputs: [written] })
   const planned = add({ planned: true, land_areas: land(2), inputs: [input(doubled, 3)] })
   await jana.call('Orvana_StoreItems_MergeStoreItems', { sourceItem: doubled, destinationItem: card })
   expect(await left(card)).toBe(-10)
   change(id, { note: 'x' })
   change(planned, { done: true })
   expect(await left(card)).toBe(-16)
+  // from a form that was opened before
+  change(id, { inputs: [{ ...written, dose: 6 }] })
+  expect(await left(card)).toBe(-18)
+  expect(Activities.findOne(id)!.inputs).toMatchObject([{ store_item_id: card }])
 })
 
 test('joined records keep what the storekeeper has weighed, and parted ones get it back', async () => {
