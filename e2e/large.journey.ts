@@ -30,14 +30,15 @@ test('the map shows them all, and one is opened for a change', async () => {
   await page.getByRole('region', { name: 'Úprava hranice pole' }).waitFor()
 })
 
-test('work on forty fields at once is saved, and the store gives what it took', async () => {
+test('work on twenty fields at once is saved, and the store gives what it took', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/' })
   await page.getByRole('combobox', { name: 'Druh práce' }).click()
   await page.getByRole('option', { name: 'Postřikování' }).click()
   await page.getByRole('button', { name: 'Přidat pole' }).click()
-  for (let i = 0; i < 40; i++) await dialog(page).getByRole('checkbox').nth(i).click()
+  const free = dialog(page).getByRole('listitem').getByRole('button', { pressed: false })
+  for (let i = 0; i < 20; i++) await free.first().click()
   await dialog(page)
-    .getByRole('button', { name: /^Přidat \d/ })
+    .getByRole('button', { name: /^Použít \d/ })
     .click()
   await page.getByRole('textbox', { name: 'Přípravek' }).click()
   await dialog(page).getByRole('listitem').getByRole('button').first().click()

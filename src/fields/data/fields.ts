@@ -25,7 +25,7 @@ import { type Field, Fields } from './fieldRecords.ts'
 import { idOrIds } from './ids.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import { fieldEnded } from './hangsOnField.ts'
-import { hectaresOf, type Land, soundOutline } from './outlineCheck.ts'
+import { hectaresOf, type Land, largestField, soundOutline } from './outlineCheck.ts'
 import { EDIT_ACTIVITIES, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { DrawnField, drawnOutline } from './schemas/drawnOutline.ts'
@@ -85,6 +85,7 @@ export const FieldsApi = {
     ...editing,
     run(field) {
       const polygon = field.polygon && soundOutline(field.polygon)
+      if (!polygon && (field.size ?? 0) > largestField) throw new Failure(501, 'fields.list.sizeTooLarge')
       return Fields.insert({
         ...field,
         ...(polygon && { polygon, size: hectaresOf(polygon, field.size) }),

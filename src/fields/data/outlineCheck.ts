@@ -23,7 +23,7 @@ export function soundOutline<L extends Land>(drawn: L): L {
 /** The country with some fifty kilometres around it, as farms by the border work land on both sides. */
 const reach = { west: 11.4, south: 48.1, east: 19.6, north: 51.5 }
 /** Hectares; the largest soil blocks have a few hundred. */
-const largestField = 2000
+export const largestField = 2000
 
 /** What was drawn on a map zoomed out, or imported in other coordinates, would swallow the farm's sums and its map. */
 function misplaced(outline: Land): string | undefined {

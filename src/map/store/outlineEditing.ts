@@ -214,7 +214,8 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
       return false
     }
     clearCallCache()
-    stop()
+    // he may have gone on to another field while the answer was on its way
+    if (edited()?._id === field._id) stop()
     farm.forget(field._id)
     // in the colour of the crop at once; its record is each part's own
     for (const part of created) farm.draw({ ...part, fieldCrop: field.fieldCrop })

@@ -1,4 +1,4 @@
-import { computed } from 'vue'
+import { computed, ref, watchEffect } from 'vue'
 import { userId, useSubscription } from '../../../platform/browser.ts'
 import { latinise } from '../../../platform/data.ts'
 import { FieldCrops, FieldCropsApi } from '../../data/fieldCrops.ts'
@@ -42,7 +42,15 @@ export function useFieldList(asked: () => ListedLand) {
     const grown = [...crops.value].filter(([, crop]) => latinise(crop.crop_name ?? '').includes(text))
     return { $or: [{ name_na: { $contains: text } }, { _id: { $in: grown.map(([id]) => id) } }] }
   }
+  // who may not see crops gets the list without them
+  const ready = computed(
+    () => list.ready() && (grown.ready() || !!grown.refused()) && (!ids.value.length || others.ready()),
+  )
+  // half a farm has wrong sums, and a field whose crop is still on its way isn't bare
+  const arrived = ref(false)
+  watchEffect(() => void (arrived.value ||= ready.value))
   const fields = computed<readonly Field[]>(() => {
+    if (!arrived.value) return []
     const { cropId, sort, ...filters } = asked()
     const selector = createQueryFromUserFilters({ ...filters, ids: [...ids.value] }, userId(), named(filters.search))
     const found = Fields.find(selector, { sort: sort === 'landAreaAsc' ? byBlock : largestFirst }).frozen()
@@ -53,9 +61,6 @@ export function useFieldList(asked: () => ListedLand) {
     fields,
     crops,
     /** As `ListStates` takes it. */
-    state: computed(() => ({
-      ready: list.ready() && grown.ready() && (!ids.value.length || others.ready()),
-      failure: list.refused(),
-    })),
+    state: computed(() => ({ ready: ready.value, failure: list.refused() })),
   }
 }

@@ -100,8 +100,14 @@ const onboardingStore: Module<State, unknown> = {
     },
 
     /** From the confirmation, which stays open with its choices when the start fails. */
-    async startEagriUpdate({ commit }, told: { isUpdating: boolean; eagriCompany: CompanyItem }): Promise<boolean> {
+    async startEagriUpdate(
+      { commit, state },
+      told: { isUpdating: boolean; eagriCompany: CompanyItem },
+    ): Promise<boolean> {
+      const { company } = state.eagriUpdateConfirmDialog
       if (!told.isUpdating && !(await started(told.eagriCompany))) return false
+      // another company's confirmation may be open by now
+      if (state.eagriUpdateConfirmDialog.company !== company) return true
       commit(types.HIDE_EAGRI_UPDATE_CONFIRM_DIALOG)
       commit(types.SHOW_EAGRI_UPDATE_PROGRESS_DIALOG)
       return true
