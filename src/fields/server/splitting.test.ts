@@ -115,6 +115,24 @@ test('fields that become one again take their crops along', async () => {
   await expect(open).rejects.toMatchObject({ reason: 'fields.landIsTaken' })
 })
 
+test('the list of a block that is saved twice leaves its new fields their crops', async () => {
+  const jana = await server.person('dvakrat@farma.cz')
+  const [code, square] = ['79', '660-1120']
+  const land_area = { IDDPB: '79', ZKOD: code, CTVEREC: square }
+  asUser(jana.userId, () => EagriLandAreas.insert({ land_area, polygon: rectangle(15, 49, 15.02, 49.01), size: 160 }))
+  const list = async (...fields: object[]) => {
+    await jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', { code, square, fields })
+    return (await jana.call<{ fields: Field[] }>('Orvana_Fields_GetFieldsFilteredList', {})).fields
+  }
+  const [whole] = await list({ name: 'Celé', size: 160, valid_from })
+  await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id: whole!._id, crop_id: 'grows', valid_from })
+  const halves = ['Horní', 'Dolní'].map(name => ({ name, size: 80 }))
+  const first = await list(...halves)
+  expect(await list(...halves)).toEqual(first)
+  expect(first).toHaveLength(2)
+  for (const { _id } of first) expect(cropsOn(_id)).toMatchObject([{ crop_id: 'grows' }])
+})
+
 const october = new Date(year - 1, 9, 1)
 test.each([
   ['two new ones', () => [{ name: 'Horní', size: 100, valid_from: october }]],

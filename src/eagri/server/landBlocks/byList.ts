@@ -19,8 +19,9 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn }) => {
   transact(() => {
     const [now, day] = [new Date(), validIn ?? new Date()]
     const listed = fields.map(field => ListedField.clean(field, { insert: false, clearing: true }))
-    const ids = listed.flatMap(({ _id }) => _id ?? [])
     const current = Fields.findFieldsByCodeSquare(code, square, day).fetch()
+    for (const given of listed) given._id ??= savedBefore(given, current, listed)
+    const ids = listed.flatMap(({ _id }) => _id ?? [])
     const gone = Fields.find(owned(current.map(field => field._id).filter(id => !ids.includes(id)))).fetch()
     const stored = new Map(
       Fields.find(ownedAlive(ids))
@@ -61,6 +62,13 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn }) => {
     else Fields.archiveFields(gone.map(field => field._id))
   })
 })
+
+/** The list may be saved twice, say from another tab: what is new in it then is there already, with its crops. */
+function savedBefore({ name, size, valid_from }: Listed, current: readonly Field[], listed: readonly Listed[]) {
+  const isSame = (field: Field) =>
+    name && field.name === name && field.size === size && (!valid_from || same(field.valid_from, valid_from))
+  return current.find(field => isSame(field) && !listed.some(({ _id }) => _id === field._id))?._id
+}
 
 function valuesOf({ _id: _, ...given }: Listed) {
   const { name, valid_to } = given
