@@ -1,4 +1,4 @@
-import { currentCaller, Failure, newId } from '../../../platform/data.ts'
+import { currentCaller, Failure, newId, t } from '../../../platform/data.ts'
 import { answer, transact, unseal } from '../../../platform/server.ts'
 import { BADGE, setBadge } from '../../data/portal/badges.ts'
 import { type CompanyItem, UserCompaniesApi } from '../../data/portal/companiesApi.ts'
@@ -28,14 +28,20 @@ type Listed = ReturnType<typeof listed>[number]
 /** Who enters an account a second time, in the guide or after a lost answer, means the company that has it. */
 const withAccount = (companies: readonly Listed[], { eagri }: CompanyItem) =>
   eagri?.username && eagri.subjectId
-    ? companies.find(({ eagri: known }) => known?.username === eagri.username && known?.subjectId === eagri.subjectId)
+    ? companies.find(({ eagri: known }) => accountOf(known) === accountOf(eagri))
     : undefined
+/** The portal takes names in small letters and in capitals. */
+const accountOf = (eagri: CompanyItem['eagri']) =>
+  `${eagri?.username?.trim().toLowerCase()} ${eagri?.subjectId?.trim()}`
 
 answer(UserCompaniesApi.save, asked =>
   transact(() => {
     const companies = listed()
     const before = asked._id ? companies.find(({ _id }) => _id === asked._id) : withAccount(companies, asked)
     if (asked._id && !before && companies.length) throw new Failure(404, 'common.notFound')
+    const holder = withAccount(companies, asked)
+    if (holder && holder !== before && accountOf(before?.eagri) !== accountOf(asked.eagri))
+      throw new Failure(409, t('eagri.portal.accountTaken', { name: holder.name || t('eagri.portal.unnamed') }))
     // the guide knows the account alone, and the company keeps its name
     const given = asked._id
       ? asked

@@ -95,6 +95,12 @@ test('a key is kept, never shown, and stands for itself when its placeholder com
   })
   expect(again).toMatchObject({ savedCompanyId: second._id, companies: [{ name: 'Přejmenovaná' }] })
   expect(again.companies).toHaveLength(1)
+
+  const third = { _id: undefined, name: 'Třetí', eagri: { ...account, username: 'jiny' } }
+  const { savedCompanyId } = await jana.call<{ savedCompanyId: string }>('Orvana_User_SaveEagriAccount', third)
+  const taken = { ...third, _id: savedCompanyId, eagri: { ...account, username: account.username.toUpperCase() } }
+  await expect(jana.call('Orvana_User_SaveEagriAccount', taken)).rejects.toMatchObject({ error: 409 })
+  await jana.call('Orvana_User_DeleteCompany', { _id: savedCompanyId })
 })
 
 test('an update brings the land, and once more only what has changed', async () => {
