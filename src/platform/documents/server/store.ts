@@ -87,14 +87,16 @@ function openTable(
     const inSql = exact && ordered !== undefined
     const onlyIds = inSql && fields && Object.entries(fields).every(([path, wanted]) => path === '_id' && wanted)
     const columns = onlyIds ? 'id' : 'id, doc'
-    const [branches, branchArgs] = (inSql && limit && inBranches(selector, sort, ordered, skip + limit)) || [text, args]
+    const [branches, branchArgs] = (inSql &&
+      limit &&
+      inBranches(selector, sort, ordered, Number(skip) + Number(limit))) || [text, args]
     const sql = `SELECT ${columns} FROM ${table} WHERE ${branches}${ordered ?? ' ORDER BY place'}`
-    // a sort with a limit, even with none set, takes SQL four times as long
-    const [page, bounds] = inSql && (limit || skip) ? [' LIMIT ? OFFSET ?', [limit || -1, skip]] : ['', []]
-    const statement = prepared(sql + page)
-    if (onlyIds) return statement.all(...branchArgs, ...bounds).map(row => ({ _id: row.id as string }))
+    // a sort with a limit, even with none set, takes SQL four times as long; one that it learns only later, a third more
+    const end = inSql && (limit || skip) ? ` LIMIT ${Number(limit) || -1}${skip ? ` OFFSET ${Number(skip)}` : ''}` : ''
+    const statement = prepared(sql + end)
+    if (onlyIds) return statement.all(...branchArgs).map(row => ({ _id: row.id as string }))
     const found = inSql
-      ? statement.all(...branchArgs, ...bounds).map(read)
+      ? statement.all(...branchArgs).map(read)
       : decided(statement.iterate(...args), selector, { ...(ordered === undefined && { sort }), skip, limit })
     return fields ? found.map(document => project(document, fields)) : found
   }
