@@ -49,6 +49,7 @@ export { connected, type LinkStatus, linkStatus, type Subscription, subscribeByN
 export { type Following, useSubscription } from './link/browser/subscription.ts'
 export { phone, type PhoneBridge } from './phone/browser/phone.ts'
 export { session } from './state/browser/dictionary.ts'
-export { answered, newest, put } from './store/browser/answers.ts'
+export { answered, put } from './store/browser/answers.ts'
+export { fieldPaths } from './store/browser/fieldPaths.ts'
 export { loadFirstStores, loadStores, store } from './store/browser/store.ts'
 export { storageArea, type StorageArea } from './storage/browser/storage.ts'

@@ -1,5 +1,5 @@
 import type { Module } from 'vuex'
-import { latest, put, userId } from '../../platform/browser.ts'
+import { fieldPaths, latest, put, userId } from '../../platform/browser.ts'
 import { cropQuestions } from '../data/fieldCrops.ts'
 import { FieldsApi } from '../data/fields.ts'
 import type { FieldsPage } from '../data/fieldQuestions.ts'
@@ -27,10 +27,6 @@ const state = () => ({
   },
 })
 export type FieldsState = ReturnType<typeof state>
-type Holder = Record<string, unknown>
-
-const valueAt = (holder: unknown, path: string) =>
-  path.split('.').reduce<unknown>((value, step) => (value as Holder | undefined)?.[step], holder)
 
 /** A filter that starts a new load of the list. */
 const search =
@@ -47,7 +43,7 @@ const fieldsStore: Module<FieldsState, unknown> = {
   namespaced: true,
   state,
   getters: {
-    getField: (from: FieldsState) => (path: string) => valueAt(from, path),
+    ...fieldPaths.getters,
     getFields: (from: FieldsState) => from.fields,
     getFilters: (from: FieldsState) => from.filters,
     getSearch: (from: FieldsState) => from.filters.search,
@@ -66,13 +62,7 @@ const fieldsStore: Module<FieldsState, unknown> = {
     [type.SET_TOOLBAR_ACTIVE]: put('toolbarActive'),
     [type.SET_LOADING]: put('loading'),
     [type.SET_CROPS_OPTIONS]: put('cropsOptions'),
-    /** Lets components bind a member both ways by its path. */
-    updateField(to, { path, value }: { path: string; value: unknown }) {
-      const steps = path.split('.')
-      const last = steps.pop()!
-      const holder = steps.length ? valueAt(to, steps.join('.')) : to
-      if (holder) (holder as Holder)[last] = value
-    },
+    ...fieldPaths.mutations,
   },
   actions: {
     setFields: ({ commit }, asked?: { search?: string }) =>

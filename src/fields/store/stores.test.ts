@@ -8,6 +8,7 @@ import imageryStore, { type ImageryState } from '../../satellite/store/imagerySt
 const feedback = vi.hoisted(() => vi.fn())
 vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/answers.ts')),
+  ...(await import('../../platform/store/browser/fieldPaths.ts')),
   ...(await import('../../platform/forms/browser/asking.ts')),
   userId: () => 'jana',
 }))

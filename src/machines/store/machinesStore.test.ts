@@ -9,6 +9,7 @@ const go = vi.hoisted(() => vi.fn())
 const route = vi.hoisted(() => ({ name: 'machines' }))
 vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/answers.ts')),
+  ...(await import('../../platform/store/browser/fieldPaths.ts')),
   ...(await import('../../platform/forms/browser/asking.ts')),
   currentRoute: () => route,
   go: (name: string, params?: object) => {

@@ -7,8 +7,7 @@ import type { Activity } from '../../activities/data/activityRecords.ts'
 import { activityQuestions, type MachineStatistics } from '../../activities/data/questions.ts'
 import { ActivityFilters } from '../../activities/data/tables/activityFilters.ts'
 import { type UserActivity, UserActivitiesApi } from '../../activities/data/userActivities.ts'
-import { element } from '../../core/data/objects.ts'
-import { answered, currentRoute, go, latest } from '../../platform/browser.ts'
+import { answered, currentRoute, fieldPaths, go, latest } from '../../platform/browser.ts'
 import type { Failure } from '../../platform/data.ts'
 import { withPreset } from '../../widgets/data/period.ts'
 import { type MImplement, MImplementsApi } from '../data/implements.ts'
@@ -133,16 +132,7 @@ const isOn = (route: string) => currentRoute().name === route
 
 const machinesStore: Module<MachinesState, unknown> = {
   state,
-  getters: {
-    getField: from => (path: string) => element(from, path),
-  },
-  mutations: {
-    updateField(to, { path, value }: { path: string; value: unknown }) {
-      const dot = path.lastIndexOf('.')
-      const holder = dot < 0 ? to : element(to, path.slice(0, dot))
-      if (holder) (holder as Record<string, unknown>)[path.slice(dot + 1)] = value
-    },
-  },
+  ...fieldPaths,
   actions: {
     /** Machines that are here stay in sight when the link fails, but not when they may no longer be seen. */
     async fetchData(context) {

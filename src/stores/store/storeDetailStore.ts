@@ -1,10 +1,9 @@
 import type { Module } from 'vuex'
-import { hasPage, latest, pathFor } from '../../platform/browser.ts'
+import { fieldPaths, hasPage, latest, pathFor } from '../../platform/browser.ts'
 import { Failure, same } from '../../platform/data.ts'
 import type { StoreItem } from '../data/storeItems.ts'
 import { StoreItemsApi, type StoreItemStats } from '../data/storeItemsApi.ts'
 import { type Store, StoresApi } from '../data/stores.ts'
-import { fieldPaths } from './fieldPaths.ts'
 import { optionNames } from './optionNames.ts'
 
 /** A card with all that the table of a store tells of it. */

@@ -1,5 +1,5 @@
 import type { Module } from 'vuex'
-import { latest } from '../../platform/browser.ts'
+import { fieldPaths, latest } from '../../platform/browser.ts'
 import { Failure, same } from '../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../data/itemMoves.ts'
 import { ItemMovesApi, type ItemMovesFound } from '../data/itemMovesApi.ts'
@@ -7,7 +7,6 @@ import { changeOf, cropsOf, movesFeatures, priceOf } from '../data/moveFigures.t
 import type { StoreItem } from '../data/storeItems.ts'
 import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { type Store, StoresApi } from '../data/stores.ts'
-import { fieldPaths } from './fieldPaths.ts'
 import { optionNames } from './optionNames.ts'
 
 /** The card with the names of what it holds. */

@@ -1,10 +1,9 @@
 import type { Module } from 'vuex'
-import { hasPage, latest, pathFor } from '../../platform/browser.ts'
+import { fieldPaths, hasPage, latest, pathFor } from '../../platform/browser.ts'
 import { type Failure, newId } from '../../platform/data.ts'
 import type { StoreItem } from '../data/storeItems.ts'
 import { StoreItemsApi, type StoreItemStats } from '../data/storeItemsApi.ts'
 import { type Store, StoresApi } from '../data/stores.ts'
-import { fieldPaths } from './fieldPaths.ts'
 import type { Option } from './selectOptions.ts'
 
 /** A card as the grid shows it. */

@@ -8,6 +8,7 @@ import storesStore, { type StoresState } from './storesStore.ts'
 const route = vi.hoisted(() => ({ name: 'stores.list' }))
 vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/answers.ts')),
+  ...(await import('../../platform/store/browser/fieldPaths.ts')),
   currentRoute: () => route,
 }))
 

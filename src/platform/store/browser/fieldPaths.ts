@@ -3,7 +3,7 @@ type Holder = Record<string, unknown>
 const valueAt = (holder: unknown, steps: readonly string[]): unknown =>
   steps.reduce<unknown>((value, step) => (value as Holder | undefined)?.[step], holder)
 
-/** Lets screens read a module's state, and bind it both ways, by dotted paths. */
+/** Lets screens read a store module's state, and bind it both ways, by dotted paths. */
 export const fieldPaths = {
   getters: {
     getField:
