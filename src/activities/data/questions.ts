@@ -99,6 +99,12 @@ export const activityQuestions = {
   }),
   getById: method('Orvana_Activities_GetById', { args: [text()], ...reading, gives: as<Activity | undefined>() }),
   count: method('Kelmora_Activities_Count', { args: [ActivityFilterSchema], ...cleaned, gives: as<number>() }),
+  /** The page that `LIST_FILTERED` gives for the same filter, in its order, and how many records there are in all. */
+  getPage: method('Orvana_Activities_GetPage', {
+    args: [ActivityFilterSchema],
+    ...cleaned,
+    gives: as<{ ids: string[]; totalItems: number }>(),
+  }),
   filter: method('Kelmora_Activities_Filter', { args: [ActivityFilterSchema], ...cleaned, gives: as<Activity[]>() }),
   getTimeline: method('Kelmora_Activities_GetTimeline', {
     args: [ActivityFilterSchema],

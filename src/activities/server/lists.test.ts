@@ -121,6 +121,11 @@ test('a list grows by pages, and follows what others write', async () => {
   asJana(() => Activities.remove('new'))
 })
 
+test('a table asks for one page and learns how many records there are', async () => {
+  const asked = { activityType: 'tilling', limit: 1, skip: 1 }
+  expect(await jana.call('Orvana_Activities_GetPage', asked)).toEqual({ ids: ['April'], totalItems: 2 })
+})
+
 test.each([
   ['an operator in place of a driver', { activityDriver: { $ne: null } }],
   ['an operator among the attributes', { customAttributes: { a: { $gt: '' } } }],

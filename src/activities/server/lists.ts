@@ -22,10 +22,27 @@ const sortOf = ({ sort }: ActivityFilter): Sort => {
   return asked.length ? Object.fromEntries(asked) : newestFirst
 }
 
+/** What grew on the day of a work is told by other records, so that no query of works can ask for it. */
+function idsOf(query: Selector, filter: ActivityFilter): string[] {
+  const names = filter.activityCropNames
+  const found = Activities.find(query, { fields: { land_areas: 1, from_date: 1 }, sort: sortOf(filter) }).frozen()
+  return (names?.length ? found.filter(grewThere(names)) : found).map(activity => activity._id)
+}
+
+function listed(filter: ActivityFilter) {
+  const [query, sort, skip, limit] = [matching(filter), sortOf(filter), filter.skip ?? 0, filter.limit || LATEST]
+  if (!filter.activityCropNames?.length)
+    return { page: Activities.find(query, { sort, skip, limit }), count: () => Activities.find(query).count() }
+  const ids = idsOf(query, filter)
+  return { page: Activities.find({ _id: { $in: ids.slice(skip, skip + limit) } }, { sort }), count: () => ids.length }
+}
+
 const { PUB } = ActivitiesApi
-publish(PUB.LIST_FILTERED, filter =>
-  Activities.find(matching(filter), { sort: sortOf(filter), limit: filter.limit || LATEST }),
-)
+publish(PUB.LIST_FILTERED, filter => listed(filter).page)
+answer(ActivitiesApi.getPage, filter => {
+  const { page, count } = listed(filter)
+  return { ids: page.frozen().map(work => work._id), totalItems: count() }
+})
 publish(PUB.ALL, (id, types) => {
   if (id) return Activities.find(visible({ _id: id }))
   const ofTypes = all({ activity_type: { $in: types ?? [] } }, live)
@@ -48,12 +65,9 @@ answer(ActivitiesApi.getTimeline, filter =>
 )
 
 /** For choosing all pages at once: who may change his own work alone gets no other. */
-answer(ActivitiesApi.getAllIds, filter => {
-  const ownOnly = userRoleQueryWrapper(matching(filter), currentUser(), userIsInRole('activities.owner.edit'))
-  const found = Activities.find(ownOnly, { fields: { land_areas: 1, from_date: 1 }, sort: sortOf(filter) }).frozen()
-  const names = filter.activityCropNames
-  return (names?.length ? found.filter(grewThere(names)) : found).map(activity => activity._id)
-})
+answer(ActivitiesApi.getAllIds, filter =>
+  idsOf(userRoleQueryWrapper(matching(filter), currentUser(), userIsInRole('activities.owner.edit')), filter),
+)
 
 interface Timeline {
   confirmed?: string | undefined

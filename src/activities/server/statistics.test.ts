@@ -72,6 +72,14 @@ test.each([
   expect(await jana.call('Kelmora_Activities_GetStatistics', filter)).toEqual(expected)
 })
 
+test('a list of what was done to a crop holds the same works as its sums', async () => {
+  const peas = { ...confirmed, activityCropNames: ['Hrách'] }
+  const { ids, totalItems } = await jana.call<{ ids: string[]; totalItems: number }>('Orvana_Activities_GetPage', peas)
+  expect([ids.length, totalItems]).toEqual([1, 1])
+  await jana.follow('Orvana_Activities_ListFiltered', peas)
+  expect(jana.all('Kelmora.Activities')).toMatchObject([{ _id: ids[0], user_confirmed: true }])
+})
+
 test('a driver sees the sums of his own work', async () => {
   expect(await driver.call('Kelmora_Activities_GetStatistics', confirmed)).toEqual(sums(2 * HOUR, 0, 4000, 0))
 })

@@ -57,6 +57,7 @@ export const ActivityFilterSchema = record({
   activityGroup: text().optional(),
   activityCropNames: ids(),
   limit: whole().min(0).max(10_000).optional(),
+  skip: whole().min(0).max(10_000_000).optional(),
   sort: record({ from_date: direction(), to_date: direction(), activity_type: direction() }).optional(),
 })
 export type ActivityFilter = Doc<typeof ActivityFilterSchema>
