@@ -13,6 +13,8 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'activities.view',
+      page: () => import('./ui/list/Activities_list_page.vue'),
+      stores: ['activitiesStore', 'filterSetsStore'],
     },
     {
       name: 'activities.proposed',
