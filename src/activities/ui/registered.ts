@@ -2,11 +2,13 @@ import type { Area } from '../../platform/browser.ts'
 
 /** What templates of every area may use without an import. */
 export const components: Area['components'] = {
+  ActivityChip: () => import('./types/ActivityChip.vue'),
   ActivityForm: () => import('./form/ActivityForm.vue'),
   ActivityFormDialog: () => import('./form/ActivityFormDialog.vue'),
   ActivityInputs: () => import('./form/ActivityInputs.vue'),
   ActivityLandAreas: () => import('./form/ActivityLandAreas.vue'),
   ActivityMachinesPeople: () => import('./form/ActivityMachinesPeople.vue'),
+  ActivityTypeInlineEdit: () => import('./types/ActivityTypeInlineEdit.vue'),
   ActivityVisitsInfo: () => import('./form/ActivityVisitsInfo.vue'),
   CropSearchDialog: () => import('./search/CropSearchDialog.vue'),
   CropSearchPanel: () => import('./search/CropSearchPanel.vue'),

@@ -1,4 +1,4 @@
-import { computed } from 'vue'
+import { computed, inject, type InjectionKey, provide, type Ref, ref } from 'vue'
 import { store } from '../../platform/browser.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import {
@@ -21,6 +21,11 @@ export const work = (): ActivitiesState['activity'] => state().activity
 
 export const dispatch = <Answer = unknown>(action: string, payload?: unknown): Promise<Answer> =>
   store.dispatch(`activitiesStore/${action}`, payload) as Promise<Answer>
+
+const editable: InjectionKey<Readonly<Ref<boolean>>> = Symbol('editable')
+/** Whoever may only read a record finds nothing in the form that would change it. */
+export const provideMayEdit = (mayEdit: Readonly<Ref<boolean>>): void => provide(editable, mayEdit)
+export const useMayEdit = (): Readonly<Ref<boolean>> => inject(editable, () => ref(true), true)
 
 interface NamedField {
   name?: string | undefined
