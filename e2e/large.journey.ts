@@ -6,6 +6,8 @@ import { editOutline, withoutPictures } from './help/map.ts'
 
 const farm = await startFarm('large')
 
+const TRACTOR = 'Zetor Crystal 170 č. 21'
+
 const dialog = (page: Page) => page.getByRole('dialog')
 
 test('a field is found among six hundred, and its page has what was done there', async () => {
@@ -49,4 +51,27 @@ test('work on twenty fields at once is saved, and the store gives what it took',
   await page.goto('/sklady/')
   await page.getByRole('region', { name: 'Sklad přípravků', exact: true }).getByRole('listitem').first().waitFor()
   expect(await page.getByRole('alert').count()).toBe(0)
+})
+
+test('one of forty-six machines is found on the map and in the list, and yesterday for all of them', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/mapa' })
+  await page.getByRole('button', { name: 'Stroje', exact: true }).click()
+  await page.getByRole('searchbox', { name: 'Hledat stroj' }).fill('č. 21')
+  await page.getByRole('article').getByRole('button', { name: TRACTOR }).click()
+  await page.getByRole('link', { name: /Navigovat/ }).waitFor()
+
+  await page.getByRole('button', { name: 'Jízdy', exact: true }).click()
+  await page.getByRole('combobox', { name: 'Období' }).click()
+  await page.getByRole('option', { name: 'Včera' }).click()
+  await page.getByLabel('Zobrazit trasy v mapě').check()
+  await page.getByRole('button', { name: 'Hledat', exact: true }).click()
+  const work = page.locator('.tracks > tbody').filter({ hasText: TRACTOR }).filter({ hasText: 'Nezařazená aktivita' })
+  await work.first().getByRole('button', { name: TRACTOR }).click()
+  await page.getByRole('tab', { name: 'Souhrn' }).click()
+  await page.getByText('Obdělaná plocha').first().waitFor()
+
+  await page.goto('/stroje/')
+  await page.getByRole('searchbox', { name: 'Hledat stroj' }).fill('č. 21')
+  await page.getByRole('link', { name: TRACTOR }).click()
+  await page.getByRole('heading', { name: TRACTOR }).waitFor({ state: 'attached' })
 })

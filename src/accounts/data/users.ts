@@ -2,6 +2,7 @@ import {
   type Collection,
   currentCaller,
   type Doc,
+  Failure,
   GLOBAL_ROLES,
   type Input,
   letUsersWrite,
@@ -35,6 +36,16 @@ letUsersWrite(
   'profile.settings.notifyBeforeNoteDueDate',
   'profile.settings.notifyAfterNoteDueDate',
 )
+
+/** With or without the country, as browsers name them. */
+const isSpoken = (language: string) => /^(cs|sk|en)(-[A-Z]{2})?$/.test(language)
+
+// what was stored from a browser before stays, and is read as Czech
+Users.before.update.push((user, { profile: before }) => {
+  const language = user.profile?.language
+  if (language && language !== before?.language && !isSpoken(language))
+    throw new Failure(501, 'accounts.languageUnknown')
+})
 
 export const currentUser = (): User | undefined => currentCaller().user as User | undefined
 

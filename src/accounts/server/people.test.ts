@@ -190,3 +190,13 @@ test('a new farm has the name of who founded it, and then that of his firm', asy
   await karel.call('Orvana_User_SaveEagriAccount', { name: 'Statek Beneš', id: '76543218' })
   expect(mine()).toBe('Statek Beneš')
 })
+
+test('a user chooses a language that the program speaks; one that his browser brought long ago stays', async () => {
+  const choose = (language: string) => karel.call('Orvana_User_UpdateMe', { 'profile.language': language })
+  Users.direct.update(karel.userId, { $set: { 'profile.language': 'de-DE' } })
+  for (const language of ['xx', 'c_s!!'])
+    await expect(choose(language)).rejects.toMatchObject({ reason: 'accounts.languageUnknown' })
+  await karel.call('Orvana_User_UpdateMe', { 'profile.name': 'Karel' })
+  for (const language of ['en', 'cs-CZ']) await choose(language)
+  expect(Users.findOne(karel.userId)!.profile).toMatchObject({ name: 'Karel', language: 'cs-CZ' })
+})

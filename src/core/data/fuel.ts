@@ -20,15 +20,19 @@ export interface FuelledWork extends WorkOnLand {
   distance?: number | null
 }
 
-/** Litres that the work took; nothing where they cannot be told. */
-function getFuelConsumedFromActivity(activity: FuelledWork | null | undefined): number | undefined {
+/** Litres that the work took, whatever burned them; nothing where they cannot be told. */
+function getFuelTaken(activity: FuelledWork | null | undefined): number | undefined {
   const { consumed, unit } = activity?.fuel ?? {}
-  if (!activity?.machine_id || consumed === null || consumed === undefined) return undefined
+  if (!activity || consumed === null || consumed === undefined) return undefined
   if (unit === Units.L_HA.value) return consumed * computeActivityCompleteArea(activity)
   if (unit !== Units.L_KM.value) return consumed
   const { distance } = activity
   return distance === null || distance === undefined ? undefined : (consumed * distance) / 1_000 / 100
 }
+
+/** Litres that a machine burned at the work. */
+const getFuelConsumedFromActivity = (activity: FuelledWork | null | undefined): number | undefined =>
+  activity?.machine_id ? getFuelTaken(activity) : undefined
 
 /** A machine's usual consumption with an implement, or at a kind of work. */
 export interface ImplementConsumption {
@@ -46,6 +50,7 @@ export const Fuel = {
   getFuelOptions,
   getFuelLabel: (value: string | null | undefined): string =>
     getFuelOptions().find(option => option.value === value)?.text ?? '',
+  getFuelTaken,
   getFuelConsumedFromActivity,
   getImplementFuelConsumptionPreset: <P extends ImplementConsumption>(presets: readonly P[], implementId: string) =>
     presets.find(preset => preset.implement_id === implementId),

@@ -45,6 +45,8 @@ export const AccountsApi = {
         user: record({ email: email() }).optional(),
         password: text().max(200).optional(),
         resume: text().max(200).optional(),
+        /** A secret that the device has made up for itself; one that is known is not held up by others' guesses. */
+        device: text().max(100).optional(),
       }),
     ],
     may: 'everyone',

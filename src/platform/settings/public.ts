@@ -38,6 +38,8 @@ export interface PublicSettings {
   googleMapsKey: string
   /** The instance at Sentinel Hub that draws satellite layers; without one they are not offered. */
   sentinelInstance: string
+  /** Milliseconds: when a silent GPS unit counts as offline, and how often the screens look at that. */
+  tracker: { onlineTimeout: number; checkTimeout: number }
   ui: { showFixedButtonItemsMaxCount: number; areaStoreDigits: number }
 }
 

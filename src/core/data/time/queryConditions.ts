@@ -1,4 +1,5 @@
-import { addMonths, isLastDayOfMonth } from 'date-fns'
+import { addMonths } from 'date-fns/addMonths'
+import { isLastDayOfMonth } from 'date-fns/isLastDayOfMonth'
 
 /** A day on which a record's reference date may lie; without a month it is that day of any month. */
 export interface DayCondition {

@@ -10,6 +10,8 @@ import { AccountsApi, type SignedIn, Users } from '../users.ts'
 const TOKEN = 'orvana.token'
 /** Who is signed in on this device: in every tab the same. */
 const PERSON = 'orvana.user'
+/** Stays when somebody signs out: by it the server knows the device again. */
+const DEVICE = 'orvana.device'
 
 const id = shallowRef<string>()
 /** The stored token has not been answered yet. */
@@ -115,8 +117,14 @@ export function startSession(): void {
   connect(`${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}/websocket`, resume)
 }
 
+function device(): string {
+  let known = localStorage.getItem(DEVICE)
+  if (!known) localStorage.setItem(DEVICE, (known = randomId() + randomId()))
+  return known
+}
+
 export async function signIn(email: string, password: string): Promise<void> {
-  await become(await AccountsApi.login.call({ user: { email }, password }))
+  await become(await AccountsApi.login.call({ user: { email }, password, device: device() }))
 }
 
 export async function signInWithToken(token: string): Promise<void> {

@@ -24,9 +24,9 @@ afterAll(async () => {
 })
 
 /** Tries to sign in from this address; answers with the failure's code. */
-async function tryFrom(address: string, email: string, password = 'spatne-heslo'): Promise<unknown> {
+async function tryFrom(address: string, email: string, password = 'spatne-heslo', device?: string): Promise<unknown> {
   const client = await server.connect({ 'x-forwarded-for': address })
-  return client.signIn(email, password).then(
+  return client.signIn(email, password, device).then(
     () => 'in',
     (failure: { error: unknown }) => failure.error,
   )
@@ -48,6 +48,18 @@ test('guesses from everywhere slow each other down, but not the places where the
   expect(new Set(guesses)).toEqual(new Set([403]))
   expect(await tryFrom('10.4.1.1', 'known@farm.cz')).toBe(429)
   expect(await tryFrom('10.3.3.3', 'known@farm.cz', PASSWORD)).toBe('in')
+})
+
+test('somebody in the same house does not keep the owner from his own device, which is no way to guess either', async () => {
+  await server.person('house@farm.cz')
+  const guess = (device: string) => tryFrom('10.8.8.8', 'house@farm.cz', 'spatne-heslo', device)
+  const enter = (device: string) => tryFrom('10.8.8.8', 'house@farm.cz', PASSWORD, device)
+  expect(await enter('phone')).toBe('in')
+  for (let i = 0; i < 8; i++) await guess(`invented ${i}`)
+  expect([await enter('invented'), await enter('phone')]).toEqual([429, 'in'])
+  const guesses = []
+  for (let i = 0; i < 6; i++) guesses.push(await guess('phone'))
+  expect(guesses).toEqual([403, 403, 403, 403, 403, 429])
 })
 
 test('who guesses at many names from one address is slowed down, and the owner who signs in from there is not', async () => {

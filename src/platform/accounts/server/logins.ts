@@ -21,6 +21,8 @@ const Logins = collection(
     unfinished: flag().optional(),
     /** Where he has signed in from, the last place first. */
     places: list(text()).optional(),
+    /** The devices that he has signed in with, by the hashes of their secrets, the last one first. */
+    devices: list(text()).optional(),
   }),
   { indexes: ['email'] },
 )
@@ -68,7 +70,8 @@ const HOUR = 3_600_000
 
 /**
  * Wrong passwords count by name and place together, so that a stranger can't keep the owner out. Guesses at many names
- * from one place count by the place, and those from many places by the name: neither where he has signed in before.
+ * from one place count by the place, and those from many places by the name: neither where he has signed in before. A
+ * device of his counts for itself, so that not even somebody in the same house keeps him out.
  */
 const tries = {
   here: new Throttle({ free: 5 }),
@@ -79,7 +82,7 @@ const tries = {
   mail: new Throttle({ free: 5, longest: HOUR, forget: DAY }),
   sender: new Throttle({ free: 100, longest: HOUR, forget: DAY }),
 }
-const KNOWN_PLACES = 10
+const REMEMBERED = 10
 
 const addressOf = (email: string) => email.trim().toLowerCase()
 const wrongSignIn = () => new Failure(403, 'common.wrongSignIn')
@@ -163,7 +166,7 @@ answer(AccountsApi.createUser, async ({ email, password, profile }) => {
   return signInAs(id)
 })
 
-answer(AccountsApi.login, async ({ user, password, resume }) => {
+answer(AccountsApi.login, async ({ user, password, resume, device }) => {
   if (resume) {
     const known = readToken(resume, 'login')
     const id = known?.user_id
@@ -174,8 +177,10 @@ answer(AccountsApi.login, async ({ user, password, resume }) => {
   const email = addressOf(user?.email ?? '')
   const login = Logins.findOne({ email })
   const place = callersPlace()
-  const here = `${place} ${email}`
-  const isKnown = login?.places?.includes(place)
+  const secret = device && tokenHash(device)
+  const isOwn = !!secret && !!login?.devices?.includes(secret)
+  const here = `${isOwn ? secret : place} ${email}`
+  const isKnown = isOwn || login?.places?.includes(place)
   const others = isKnown
     ? []
     : ([
@@ -187,16 +192,16 @@ answer(AccountsApi.login, async ({ user, password, resume }) => {
   if (!login || !fits || Users.findOne(login._id)?.deleted) throw wrongSignIn()
   tries.here.forget(here)
   for (const [times, key] of others) times.takeBack(key)
-  rememberPlace(login._id, place)
+  remember(login._id, place, secret)
   await runSignUp(login._id)
   return signInAs(login._id)
 })
 
-function rememberPlace(userId: string, place: string): void {
-  const places = Logins.findOne(userId)?.places ?? []
-  if (places[0] === place) return
-  const others = places.filter(known => known !== place)
-  Logins.update(userId, { $set: { places: [place, ...others].slice(0, KNOWN_PLACES) } })
+function remember(userId: string, place: string, device: string | undefined): void {
+  const { places = [], devices = [] } = Logins.findOne(userId) ?? {}
+  if (places[0] === place && (!device || devices[0] === device)) return
+  const first = (one: string, known: string[]) => [one, ...known.filter(other => other !== one)].slice(0, REMEMBERED)
+  Logins.update(userId, { $set: { places: first(place, places), ...(device && { devices: first(device, devices) }) } })
 }
 
 /** Ends the logins that led to this one as well, or the next person at this device gets back into them. */

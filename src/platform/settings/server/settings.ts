@@ -29,6 +29,8 @@ export const settings = {
   mailFrom: env.MAIL_FROM || 'Orvana <orvana@localhost>',
   /** The public business register; without an address a few sample firms answer. */
   aresUrl: env.ARES_URL || '',
+  /** The weather service; without a key a sample answers. */
+  weather: { url: env.WEATHER_URL || 'https://api.openweathermap.org', key: env.WEATHER_KEY || '' },
   /** Host of the agriculture ministry's services; without it fertilisers come from the files alone. */
   eagriHost: env.EAGRI_HOST || '',
   /** The outside service that keeps machines' older positions; without an address only what is stored here is shown. */
@@ -73,6 +75,10 @@ export const settings = {
     pushEnabled: yes(env.PUSH_ENABLED),
     googleMapsKey: env.GOOGLE_MAPS_KEY || '',
     sentinelInstance: env.SENTINEL_INSTANCE || '',
+    tracker: {
+      onlineTimeout: Number(env.TRACKER_ONLINE_TIMEOUT || 5 * 60_000),
+      checkTimeout: Number(env.TRACKER_CHECK_TIMEOUT || 15_000),
+    },
     ui: { showFixedButtonItemsMaxCount: 3, areaStoreDigits: 4 },
   } satisfies PublicSettings,
 }

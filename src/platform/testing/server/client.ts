@@ -49,8 +49,8 @@ export class Client {
     return () => this.send({ msg: 'unsub', id })
   }
 
-  async signIn(email: string, password: string): Promise<void> {
-    const { id, token } = await this.call<SignedIn>('login', { user: { email }, password })
+  async signIn(email: string, password: string, device?: string): Promise<void> {
+    const { id, token } = await this.call<SignedIn>('login', { user: { email }, password, device })
     this.userId = id
     this.token = token
   }
