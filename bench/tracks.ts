@@ -25,7 +25,7 @@ interface Loaded {
   library: { FAM: { instance(): { map: { setMapTypeId(id: string): void }; getMachinesControl(): MachinesControl } } }
 }
 interface MachinesControl {
-  tracks: Map<string, unknown[]>
+  running: Map<string, unknown>
   renderTrackSingleColor(id: string, track: readonly unknown[]): void
   renderTrackMultiColorRecursive(id: string, track: readonly unknown[]): void
   removeAllTracks(): void
@@ -95,7 +95,7 @@ const draw = {
         const frame = () => new Promise(requestAnimationFrame)
         const coloured = colorTracksBySpeed([day], speeds)
 
-        async function time(track: readonly unknown[], start: () => void): Promise<number> {
+        async function time(start: () => void): Promise<number> {
           // the map draws between these two
           const before = frame().then(() => performance.now())
           const begun = performance.now()
@@ -104,14 +104,14 @@ const draw = {
           const after = frame().then(() => performance.now())
           const took = prepared + (await after) - (await before)
           // a disturbed run makes a pause for others, and doesn't count
-          const isWhole = lines.tracks.get('day')?.length === track.length
+          const isWhole = !lines.running.size
           lines.removeAllTracks()
           await frame()
           return isWhole ? took : Infinity
         }
         return {
-          'in one colour': await time([day], () => lines.renderTrackSingleColor('day', [day])),
-          'by its speeds': await time(coloured, () => lines.renderTrackMultiColorRecursive('day', coloured)),
+          'in one colour': await time(() => lines.renderTrackSingleColor('day', [day])),
+          'by its speeds': await time(() => lines.renderTrackMultiColorRecursive('day', coloured)),
         }
       },
       [day, speeds] as const,

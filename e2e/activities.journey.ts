@@ -30,7 +30,7 @@ const stockOf = async (_id: string) =>
 
 const save = (page: Page) => page.getByRole('button', { name: 'Uložit aktivitu' })
 const dialog = (page: Page) => page.getByRole('dialog')
-const product = (page: Page) => page.getByRole('textbox', { name: 'Přípravek' })
+const product = (page: Page, name = 'Přípravek') => page.getByRole('textbox', { name })
 const found = (page: Page) => dialog(page).getByRole('listitem').getByRole('button')
 
 /** As with a thumb: every touch and every key counts. */
@@ -162,9 +162,29 @@ test('what is missing is shown where it is missing, also in another tab', async 
   await page.getByText('Aktivita je uložená.').waitFor()
 })
 
+test('a harvest goes into the granary, and manure is spread by the tonne', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/harvesting', width: 390 })
+  await pickFields(page, 1)
+  await page.getByLabel('Výnos').fill('5,8')
+  await page.keyboard.press('Tab')
+  await page.getByText(/^Sýpka \/ /).waitFor()
+
+  await page.goto(`${farm.url}/aktivity/nova/fertilizing`)
+  await product(page, 'Hnojivo').click()
+  await dialog(page).getByRole('textbox').fill('Hnůj skotu')
+  await found(page).filter({ hasText: 'Hnůj skotu' }).first().click()
+  await page.getByText('t/ha', { exact: true }).waitFor()
+})
+
 test('whoever may only look is offered nothing to save', async () => {
-  const [own] = await asked<Work[]>('driver', 'Kelmora_Activities_GetTimeline', { limit: 1 })
+  const sprayed = { activityType: 'spraying', limit: 1 }
+  const [own] = await asked<Work[]>('driver', 'Kelmora_Activities_GetTimeline', sprayed)
   const page = await openPage(farm, { as: 'driver', path: `/aktivity/uprava/${own!._id}` })
   await page.getByText('Tuto aktivitu můžete jen prohlížet.').waitFor()
   expect(await save(page).count()).toBe(0)
+  expect(await page.getByRole('button', { name: /^(Přidat|Odebrat)/ }).count()).toBe(0)
+  await page.getByText('Skladová karta').first().waitFor()
+
+  await page.goto(`${farm.url}/aktivity/nova/`)
+  await page.getByText('Tuto stránku nemáte povolenou').waitFor()
 })

@@ -66,11 +66,13 @@ export default area({
       parent: 'home',
       layout: 'layout',
       may: 'fields.view',
+      page: () => import('./ui/buffers/Buffers_map_page.vue'),
     },
   ],
   components: {
     CropBulkEditModal: () => import('./ui/crops/CropBulkEditModal.vue'),
     Fields_crop_form_modal: () => import('./ui/crops/Fields_crop_form_modal.vue'),
+    FieldsFiltersSideMenu: () => import('./ui/filters/FieldsFiltersSideMenu.vue'),
     FieldsTable: () => import('./ui/lists/FieldsTable.vue'),
     FieldsToolbar: () => import('./ui/lists/FieldsToolbar.vue'),
     ShpImport: () => import('./ui/shapefiles/ShpImport.vue'),

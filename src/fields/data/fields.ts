@@ -25,7 +25,7 @@ import { type Field, Fields } from './fieldRecords.ts'
 import { idOrIds } from './ids.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import { fieldEnded } from './hangsOnField.ts'
-import { hectaresOf, type Land, largestField, soundOutline } from './outlineCheck.ts'
+import { hectaresOf, type Land, soundOutline } from './outlineCheck.ts'
 import { EDIT_ACTIVITIES, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { DrawnField, drawnOutline } from './schemas/drawnOutline.ts'
@@ -70,7 +70,7 @@ export const FieldsApi = {
     /** What lists say of a field, without its outline. */
     ALL_LIST: publication('Orvana_Fields_AllList', { args: [idOrIds().optional()], may: SEE_FIELDS }),
     ALL_LIST_POLYGON: publication('Orvana_Fields_AllListPolygon', { may: SEE_FIELDS }),
-    /** For the picture of a field that a link shows to anybody: its outline and nothing else. */
+    /** For the picture of a field that a link shows to anybody: its outline, and its land use for the colour. */
     ALL_GEOMETRY: publication('Orvana_Fields_All_Geometry', { args: [text()], may: 'everyone' }),
     ALL_BY_EAGRI_IDDPB: publication('Orvana_Fields_All_Eagri_IDDPB', { args: [text()], may: SEE_FIELDS }),
     ALL_BY_EAGRI_CODE_SQUARE_VALIDIN: publication('Orvana_Fields_All_Eagri_Code_Square_ValidIn', {
@@ -85,10 +85,10 @@ export const FieldsApi = {
     ...editing,
     run(field) {
       const polygon = field.polygon && soundOutline(field.polygon)
-      if (!polygon && (field.size ?? 0) > largestField) throw new Failure(501, 'fields.list.sizeTooLarge')
       return Fields.insert({
         ...field,
-        ...(polygon && { polygon, size: hectaresOf(polygon, field.size) }),
+        ...(polygon && { polygon }),
+        size: hectaresOf(polygon, field.size),
         ...(field.name && { name_na: latinise(field.name) }),
         last_update: new Date(),
       })

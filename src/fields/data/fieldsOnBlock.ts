@@ -20,6 +20,8 @@ export interface FieldsOnBlock {
   square: string
   /** Those of the day. */
   fields: Doc<typeof FieldOnBlock>[]
+  /** Those that begin after it, the first of them first. */
+  later: { _id: string; name: string; size: number; valid_from: Date }[]
   /** The block as it was on that day; missing where the farm has none of this number. */
   eagriLandArea?: { land_area: LandArea }
 }

@@ -40,15 +40,23 @@ const positionsOf = ({ type, coordinates }: Land): Position[] =>
 export const storedHectares = (outline: Land): number => Math.round(hectares(outline) * 10_000) / 10_000
 
 /** The registry measures its own way and rounds to ares; who is off by more than this has mistyped. */
-const borneOut = 0.05
+export const borneOut = 0.05
 
-/** The hectares given, if the outline bears them out; else those that it has. */
-export function hectaresOf(outline: Land, given: number | null | undefined): number {
+type Given = number | null | undefined
+
+/** The hectares given, if the outline bears them out; else those that it has. Without one they are what a field can have. */
+export function hectaresOf(outline: Land, given: Given): number
+export function hectaresOf<G extends Given>(outline: Land | undefined, given: G): G | number
+export function hectaresOf(outline: Land | undefined, given: Given): Given {
+  if (!outline) {
+    if ((given ?? 0) > largestField) throw new Failure(501, 'fields.list.sizeTooLarge')
+    return given
+  }
   const measured = storedHectares(outline)
   return given && Math.abs(given - measured) <= measured * borneOut ? given : measured
 }
 
 /** The same for fields that share the outline of their soil block: each may have less of it, and none has more. */
-export function hectaresWithin<G extends number | null | undefined>(outline: Land | undefined, given: G): G | number {
-  return outline && given && given > storedHectares(outline) ? hectaresOf(outline, given) : given
+export function hectaresWithin<G extends Given>(outline: Land | undefined, given: G): G | number {
+  return !outline || (given && given > storedHectares(outline)) ? hectaresOf(outline, given) : given
 }

@@ -26,9 +26,31 @@ export interface Forecast {
   daily: { summary: string; data: DayForecast[] }
 }
 
+/** One word for the sky; each is the key of its text. */
+export type Condition =
+  | ('Clear' | 'Clouds' | 'Drizzle' | 'Rain' | 'Thunderstorm' | 'Snow' | 'Squall' | 'Tornado')
+  | ('Mist' | 'Smoke' | 'Haze' | 'Dust' | 'Fog' | 'Sand' | 'Ash')
+export interface CurrentWeather {
+  /** When it was so: a service that is down leaves us what it said last. */
+  measured: Date
+  temperature: number
+  condition: Condition
+  /** Percent. */
+  humidity: number
+  /** m/s, as the labels of sprays give it. */
+  windSpeed: number
+}
+
+const place = () => record({ lat: number().min(-90).max(90), lng: number().min(-180).max(180) })
+const asking = { may: PICK_FIELDS, on: 'server' } as const
+
 export const getForecast = method('Orv_Forecastio_GetForecast', {
-  args: [record({ lat: number().min(-90).max(90), lng: number().min(-180).max(180) })],
-  may: PICK_FIELDS,
-  on: 'server',
+  args: [place()],
+  ...asking,
   gives: as<Forecast>(),
+})
+export const getCurrentWeather = method('Orvana_Weather_GetCurrent', {
+  args: [place()],
+  ...asking,
+  gives: as<CurrentWeather>(),
 })

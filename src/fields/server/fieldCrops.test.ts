@@ -120,6 +120,31 @@ test('a season shows each crop with its land, also where it grows on a group of 
   ])
 })
 
+test.each([
+  ['on the field', 15.001, 49.001, true],
+  ['along its edge, a little longer than that', 14.9995, 48.9998, true],
+  ['in the next village', 15.03, 49, false],
+])('a strip %s', async (_, west, south, fits) => {
+  const outline = (lng: number, lat: number, side: number) => ({
+    type: 'Polygon',
+    coordinates: [
+      [
+        [lng, lat],
+        [lng + side, lat],
+        [lng + side, lat + side],
+        [lng, lat + side],
+        [lng, lat],
+      ],
+    ],
+  })
+  const polygon = outline(15, 49, 0.01)
+  const field_id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', polygon, valid_from: since })
+  const strip = { name: 'Mez', width: 5, field_id, type: 'line', polygon: outline(west, south, 0.002) }
+  const saved = jana.call('Orvana_Fields_SubmitBuffer', strip)
+  if (fits) await saved
+  else await expect(saved).rejects.toMatchObject({ reason: 'fields.buffer.elsewhere' })
+})
+
 test('a strip belongs to a field of the farm and can be switched off', async () => {
   const field_id = await newField('Břeh', 3)
   await jana.follow('Orvana_FieldBuffers_All', field_id)

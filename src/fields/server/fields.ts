@@ -37,7 +37,7 @@ publish(PUB.ALL_POLYGON, ({ validIn, ids } = {}) => {
   return Fields.find(validIn ? { ...alive, ...chosen, ...validAt(validIn) } : (chosen ?? alive), drawn)
 })
 publish(PUB.ALL_LIST_POLYGON, () => Fields.find(alive, drawn))
-publish(PUB.ALL_GEOMETRY, id => Fields.find(id, { fields: { polygon: 1 } }), 'as asked')
+publish(PUB.ALL_GEOMETRY, id => Fields.find(id, { fields: { polygon: 1, 'land_area.KULTURAID': 1 } }), 'as asked')
 publish(PUB.ALL_BY_EAGRI_IDDPB, iddpb => Fields.find({ 'land_area.IDDPB': iddpb }, drawn))
 publish(PUB.ALL_BY_EAGRI_CODE_SQUARE_VALIDIN, (code, square, day = new Date()) =>
   Fields.find({ 'land_area.ZKOD': code, 'land_area.CTVEREC': square, ...alive, ...validAt(day) }, drawn),

@@ -1,9 +1,11 @@
 import { transformFieldByDate } from '../../core/data/landBlocks.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
+import { ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { Fields } from '../data/fields.ts'
 import { getFieldsByIddpb } from '../data/fieldsOnBlock.ts'
 import type { LandArea } from '../data/schemas/fields.ts'
+import { alive } from '../data/validity.ts'
 
 answer(getFieldsByIddpb, (iddpb, day = new Date()) => {
   const found = EagriLandAreas.findEagriLandAreaByIDDPB(iddpb)
@@ -15,6 +17,10 @@ answer(getFieldsByIddpb, (iddpb, day = new Date()) => {
       ...(valid_to && { valid_to }),
     }),
   )
+  const begins = { 'land_area.IDDPB': iddpb, valid_from: { $gt: day } }
+  const later = Fields.find(ownedWhere({ ...alive, ...begins }), { sort: { valid_from: 1, name: 1 } }).map(
+    ({ _id, name = '', size = 0, valid_from }) => ({ _id, name, size, valid_from }),
+  )
   const { ZKOD = '', CTVEREC = '' } = block?.land_area ?? {}
-  return { code: ZKOD, square: CTVEREC, fields, ...(block && { eagriLandArea: { land_area: block.land_area } }) }
+  return { code: ZKOD, square: CTVEREC, fields, later, ...(block && { eagriLandArea: { land_area: block.land_area } }) }
 })

@@ -1,46 +1,67 @@
-import { addDays } from 'date-fns'
+import { Failure } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
-import { type Forecast, getForecast } from '../data/weather.ts'
+import { type CurrentWeather, type Forecast, getCurrentWeather, getForecast } from '../data/weather.ts'
+import { openWeather } from './openWeather.ts'
+import { sampleWeather } from './sampleWeather.ts'
 
-interface Place {
+export interface Place {
   lat: number
   lng: number
 }
-type WeatherService = (place: Place) => Promise<Forecast>
+export interface Weather {
+  now: CurrentWeather
+  forecast: Forecast
+}
+/** Fails when it has no answer, and never keeps anybody waiting for long. */
+export type WeatherService = (place: Place) => Promise<Weather>
 
-const skies = [
-  { icon: 'clear-day', summary: 'Jasno.' },
-  { icon: 'partly-cloudy-day', summary: 'Polojasno.' },
-  { icon: 'cloudy', summary: 'Zataženo.' },
-  { icon: 'rain', summary: 'Občasný déšť.' },
-] as const
+const MINUTE = 60_000
+const FRESH = 15 * MINUTE
+/** What the service said last still helps for half a day. */
+const USABLE = 12 * 60 * MINUTE
+/** A service that is down is left alone for a while, so that not every page waits for it. */
+const PAUSE = MINUTE
+const mostKept = 1000
 
-/** Plausible for the season, and the same all day long. */
-const sample: WeatherService = async ({ lat }) => {
-  const now = new Date()
-  const day = (ahead: number) => {
-    const date = addDays(now, ahead)
-    const number = Math.floor(date.getTime() / 86_400_000)
-    const season = Math.cos(((date.getMonth() - 6.5) / 6) * Math.PI)
-    const temperatureMax = Math.round(12 + 12 * season - (lat - 49) + ((number * 7) % 5))
-    const sky = skies[(number * 5) % 4]!
-    return { time: Math.floor(date.getTime() / 1000), ...sky, temperatureMax, temperatureMin: temperatureMax - 9 }
+interface Known {
+  weather?: Weather
+  at: number
+  failed: number
+  asking?: Promise<void> | undefined
+}
+
+/** Answers from the service, which is asked once for a neighbourhood, and from what it said last when it is down. */
+export function rememberingWeather(service: WeatherService): WeatherService {
+  const known = new Map<string, Known>()
+
+  async function ask(place: Place, kept: Known) {
+    try {
+      kept.weather = await service(place)
+      kept.at = Date.now()
+    } catch (error) {
+      console.warn('The weather service:', error)
+      kept.failed = Date.now()
+    }
+    kept.asking = undefined
   }
-  const data = Array.from({ length: 7 }, (_, ahead) => day(ahead))
-  const [today] = data
-  const { icon, summary } = today!
-  return {
-    currently: {
-      ...{ icon, summary, temperature: today!.temperatureMax - 3 },
-      ...{ windBearing: 270, windSpeed: 12, humidity: 0.62 },
-    },
-    hourly: { summary },
-    daily: { summary: 'V nejbližších dnech bez velkých změn.', data },
+  return async place => {
+    // a tenth of a degree: the fields of a village
+    const neighbourhood = `${place.lat.toFixed(1)} ${place.lng.toFixed(1)}`
+    let kept = known.get(neighbourhood)
+    if (!kept) {
+      if (known.size >= mostKept) known.delete(known.keys().next().value!)
+      known.set(neighbourhood, (kept = { at: -Infinity, failed: -Infinity }))
+    }
+    const now = Date.now()
+    if (now - kept.at > FRESH && now - kept.failed > PAUSE) await (kept.asking ??= ask(place, kept))
+    if (!kept.weather || Date.now() - kept.at > USABLE) throw new Failure(503, 'fields.weather.down')
+    return kept.weather
   }
 }
 
-let service = sample
-/** A real connection takes the place of the sample. */
-export const useWeather = (connection: WeatherService): void => void (service = connection)
+let service = rememberingWeather(openWeather() ?? sampleWeather)
+/** Another connection takes the place of this one. */
+export const useWeather = (connection: WeatherService): void => void (service = rememberingWeather(connection))
 
-answer(getForecast, place => service(place))
+answer(getForecast, async place => (await service(place)).forecast)
+answer(getCurrentWeather, async place => (await service(place)).now)

@@ -69,23 +69,26 @@ function drawArrows(
 ): void {
   const spacing = parseFloat(repeat)
   const size = Math.max(4, weight * 2) * (icon.scale ?? 1)
+  const arrows = arrowsAlong(line, spacing, hasRoom)
+  // most pieces of a track that changes its colour all the time have none
+  if (!arrows.length) return
   ctx.globalAlpha = 1
   ctx.fillStyle = icon.fillColor ?? icon.strokeColor ?? color
   ctx.strokeStyle = 'rgb(35 32 27 / 0.7)'
   ctx.lineWidth = 1
   ctx.beginPath()
-  addArrows(ctx, line, spacing, size, hasRoom)
+  for (const [place, dx, dy] of arrows) addArrow(ctx, place, dx * size, dy * size)
   ctx.fill()
   ctx.stroke()
 }
 
-function addArrows(
-  ctx: CanvasRenderingContext2D,
+/** Where arrows stand, with the line's direction there. */
+function arrowsAlong(
   line: readonly Point[],
   spacing: number,
-  size: number,
   hasRoom: (place: Place) => boolean,
-): void {
+): [place: Place, dx: number, dy: number][] {
+  const found: [Place, number, number][] = []
   // counted from the end, where one always stands
   let left = 0
   for (let i = line.length - 1; i > 0; i--) {
@@ -94,11 +97,12 @@ function addArrows(
     for (; left <= length && length > 0; left += spacing) {
       const share = left / length
       const place = { x: to.x + (from.x - to.x) * share, y: to.y + (from.y - to.y) * share }
-      if (hasRoom(place)) addArrow(ctx, place, ((to.x - from.x) / length) * size, ((to.y - from.y) / length) * size)
-      if (!(spacing > 0)) return
+      if (hasRoom(place)) found.push([place, (to.x - from.x) / length, (to.y - from.y) / length])
+      if (!(spacing > 0)) return found
     }
     left -= length
   }
+  return found
 }
 
 /** Its point is at the place; `dx` and `dy` are the line's direction, as long as the arrow is large. */

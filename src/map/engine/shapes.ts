@@ -216,6 +216,9 @@ export class Polygon extends Shape {
 }
 
 export class Polyline extends Shape {
+  /** `paths` makes one line of many pieces, which the map service can't. */
+  static readonly takesPaths = true
+
   override get closed(): boolean {
     return false
   }

@@ -36,10 +36,12 @@ export class MachinesControl extends BaseControl {
     this.removeTrack(trackId)
     this.addEnds(trackId, track, onClick)
     this.fit(track)
-    track.forEach((segment, i) => this.addSegment(trackId, i, segment, { color, arrowSpacing, zIndex }, onClick))
+    const clicked = this.clicked(onClick)
+    for (const { paths } of linesOf(track, () => color))
+      this.addLine(trackId, paths, { color, arrowSpacing, zIndex }, clicked)
   }
 
-  /** A few segments a moment, so that the page stays usable under a long day's track. */
+  /** A few lines a moment, so that the page stays usable under a long day's track. */
   renderTrackMultiColorRecursive(
     trackId: string,
     track: Track,
@@ -53,12 +55,14 @@ export class MachinesControl extends BaseControl {
     this.removeTrack(trackId)
     if (withEnds) this.addEnds(trackId, track, onClick)
     if (fits) this.fit(track)
+    const clicked = this.clicked(onClick)
+    const lines = linesOf(track, segment => segment[0]?.color ?? '#ffffff')
     const draw = (first: number) => {
       this.running.delete(trackId)
       const begun = performance.now()
-      for (let i = first; i < track.length; i++) {
-        const segment = track[i]!
-        this.addSegment(trackId, i, segment, { color: segment[0]?.color ?? '#ffffff', arrowSpacing, zIndex }, onClick)
+      for (let i = first; i < lines.length; i++) {
+        const { color, paths } = lines[i]!
+        this.addLine(trackId, paths, { color, arrowSpacing, zIndex }, clicked)
         if (performance.now() - begun < AT_ONCE) continue
         this.running.set(
           trackId,
@@ -73,9 +77,7 @@ export class MachinesControl extends BaseControl {
   removeTrack(trackId: string): void {
     clearTimeout(this.running.get(trackId))
     this.running.delete(trackId)
-    const segments = this.tracks.get(trackId) ?? []
-    segments.forEach((_, i) => this.map.removeListener(`${trackId}_${i}`))
-    this.map.removeObjects(segments)
+    this.map.removeObjects(this.tracks.get(trackId) ?? [])
     this.tracks.delete(trackId)
     for (const ends of [this.pointsA, this.pointsB]) {
       const marker = ends.get(trackId)
@@ -109,22 +111,18 @@ export class MachinesControl extends BaseControl {
     if (end) this.pointsB.set(trackId, end)
   }
 
-  private addSegment(
+  private addLine(
     trackId: string,
-    index: number,
-    segment: readonly TrackPoint[],
+    paths: Track,
     { color, arrowSpacing, zIndex }: Look,
-    onClick?: Clicked,
+    clicked: (event: google.maps.MapMouseEvent) => unknown,
   ): void {
     const arrow = { path: maps.SymbolPath.FORWARD_CLOSED_ARROW }
     const polyline = this.map.addPolyline(
       {
-        ...{
-          path: segment.map(({ lat, lng }) => ({ lat, lng })),
-          strokeColor: color,
-          strokeOpacity: 1,
-          strokeWeight: 4,
-        },
+        // as they are: a day has thousands of points
+        ...(paths.length > 1 ? { paths } : { path: paths[0] as google.maps.LatLngLiteral[] }),
+        ...{ strokeColor: color, strokeOpacity: 1, strokeWeight: 4 },
         ...{ zIndex, icons: [{ icon: arrow, offset: '100%', repeat: `${arrowSpacing}px` }] },
       },
       false,
@@ -132,10 +130,12 @@ export class MachinesControl extends BaseControl {
     const drawn = this.tracks.get(trackId)
     if (drawn) drawn.push(polyline)
     else this.tracks.set(trackId, [polyline])
-    // who draws around a track clicks on it, too
-    const clicked: Clicked = (event, position) =>
-      event && this.map.takesClicks ? this.map.passClick(event) : onClick?.(event, position)
-    this.map.addListener(`${trackId}_${index}`, polyline, 'click', clicked)
+    polyline.addListener('click', clicked)
+  }
+
+  /** Who draws around a track clicks on it, too. */
+  private clicked(onClick?: Clicked): (event: google.maps.MapMouseEvent) => unknown {
+    return event => (this.map.takesClicks ? this.map.passClick(event) : onClick?.(event, event.latLng))
   }
 
   private fit(track: Track): void {
@@ -143,4 +143,23 @@ export class MachinesControl extends BaseControl {
     for (const segment of track) for (const point of segment) this.map.extendBounds(point)
     this.map.fitBounds(null, false)
   }
+}
+
+/**
+ * What is drawn as one. A line of the map service has a single path; ours take many, so that a day that changes its
+ * colour at each turn is a few lines.
+ */
+function linesOf(
+  track: Track,
+  colourOf: (segment: Track[number]) => string,
+): readonly { color: string; paths: Track }[] {
+  if (!('takesPaths' in maps.Polyline)) return track.map(segment => ({ color: colourOf(segment), paths: [segment] }))
+  const colours = new Map<string, Track[number][]>()
+  for (const segment of track) {
+    const color = colourOf(segment)
+    const paths = colours.get(color)
+    if (paths) paths.push(segment)
+    else colours.set(color, [segment])
+  }
+  return [...colours].map(([color, paths]) => ({ color, paths }))
 }

@@ -10,8 +10,11 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
   const { fam, state, library } = screen
   const pencil = fam.getDrawingControl()
   const measures = fam.getMeasurementsControl()
+  /** An answer that comes late leaves alone what is drawn by then. */
+  let run = 0
 
   function start(): void {
+    run++
     state.editDrawing = false
     measures.disableDrawing()
     pencil.enableDrawing(['polygon'], 'polygon', undefined, { polygonOptions: { editable: true } })
@@ -19,6 +22,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
   }
 
   function cancel(): void {
+    run++
     pencil.removeAllDrawingManagerObjects()
     pencil.disableDrawing()
     state.creationField = false
@@ -31,6 +35,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
       feedback('map.draw.nothing', 4000)
       return false
     }
+    const mine = run
     for (const one of drawn) {
       const polygon = library.orv_getGeoJson(one.overlay as google.maps.Polygon) as Polygon
       const field = createField(name?.trim() || undefined, TurfHelpers.area(polygon), polygon)
@@ -38,14 +43,14 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
         const { _id } = await FieldsApi.createDrawnField.call(field)
         pencil.drawnObjects = pencil.drawnObjects.filter(other => other !== one)
         fam.removeObjects([one.overlay])
-        await farm.refresh(_id)
+        if (screen.isOpen()) await farm.refresh(_id)
       } catch (failure) {
         console.warn(failure)
         feedback('packages.ui-map.pages.Map_page.feedbacks.failedSavingField', 4000)
         return false
       }
     }
-    cancel()
+    if (mine === run) cancel()
     feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
     return true
   }

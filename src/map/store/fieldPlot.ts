@@ -30,6 +30,8 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
   /** Where machines have driven, as far as it is on the map. */
   let pointsOnMap = (): Point[] => []
   let run = 0
+  /** What lay below the map: by it the tracks are taken off again. */
+  let barBefore = 'closed'
 
   const shapeOf = (drawn: DrawnObject) => library.orv_getGeoJson(drawn.overlay as google.maps.Polygon)
 
@@ -73,6 +75,7 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
     if (state.creationField) drawing.cancel()
     editing.stop()
     drawing.stopMeasuring()
+    barBefore = state.activeBottomPanel
     screen.openPanel('closed')
     screen.closeBottomPanel()
     pencil.enableDrawing(['polygon'], 'polygon', take, { polygonOptions: { editable: true, zIndex: 999 } })
@@ -81,6 +84,7 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
   function end(): void {
     reset()
     pencil.disableDrawing()
+    if (state.activeBottomPanel === 'closed') state.activeBottomPanel = barBefore
   }
 
   // at once: another tool ends this one before it takes the pencil
@@ -113,7 +117,7 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
     try {
       const { _id } = await FieldsApi.createDrawnField.call({ ...field, land_area })
       feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
-      void farm.refresh(_id).catch(console.error)
+      if (screen.isOpen()) void farm.refresh(_id).catch(console.error)
       return true
     } catch (failure) {
       console.warn(failureText(failure))

@@ -7,7 +7,8 @@ import { directionsTo } from '../data/directions.ts'
 import type { CropDialog } from './cropDialog.ts'
 import type { FarmFields } from './farmFields.ts'
 import type { OutlineEditing } from './outlineEditing.ts'
-import type { MapScreen } from './screen.ts'
+import { fieldActions } from './parts.ts'
+import type { FieldOnMap, MapScreen } from './screen.ts'
 
 /** Pixels of the window with its margins. */
 const WINDOW = 420
@@ -78,6 +79,16 @@ export function fieldWindow(screen: MapScreen, farm: FarmFields, editing: Outlin
     close()
     void work(fieldId)
   }
+  /** Gathering fields has a button of its own, which also lets them go. */
+  const selecting = () => {
+    const actions = fieldActions()
+    const select = actions.find(({ name }) => name === 'select')
+    if (!select) return { actions }
+    return {
+      actions: actions.filter(action => action !== select),
+      onSelectField: ({ _id }: FieldOnMap) => void select.run(_id, { screen, farm, field: { close } } as never),
+    }
+  }
   const mayEditCrops = () => !!crops.name.value && ['fields.edit', 'crops.edit'].some(userIsInRoleOrIsCompanyAdmin)
 
   /** What the window is given beside its field. */
@@ -90,6 +101,7 @@ export function fieldWindow(screen: MapScreen, farm: FarmFields, editing: Outlin
       onPolygonEdit: after(editing.start),
       onArchiveField: archive,
       onLandAreaSave: () => void farm.reload(),
+      ...selecting(),
       ...(mayEditCrops() && { onNewCrop: after(crops.newCrop), onCropEdit: after(crops.editCrop) }),
     }
   })

@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest'
 import type { CurrentTracker } from '../data/trackers.ts'
+import { publicSettings } from '../../platform/data.ts'
 import { grown } from './liveSeries.ts'
 import { onlineFirst } from './machineOrder.ts'
+
+publicSettings.tracker = { onlineTimeout: 300_000, checkTimeout: 15_000 }
 
 const start = Date.UTC(2026, 5, 1, 8)
 const told = (second: number, speed: number, moto?: object) =>

@@ -25,10 +25,14 @@ export function openMap(library: MapLibrary) {
   const tracks = machineTracks(screen, machines, plot.onEditDrawingClick)
   plot.follow(tracks.points)
 
-  // a map that follows a machine would slip away under the drawing hand
   watch(
     () => screen.state.creationField || screen.state.editDrawing || !!screen.state.editedFieldId,
-    draws => draws && machines.resetMachineFocus(),
+    draws => {
+      if (!draws) return
+      // a map that follows a machine would slip away under the drawing hand, and a window would take its clicks
+      machines.resetMachineFocus()
+      machines.map.closeInfoWindow()
+    },
   )
 
   const asksToDivide = ref(false)

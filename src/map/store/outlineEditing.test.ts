@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { flushPromises } from '@vue/test-utils'
 import type { Polygon } from 'geojson'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { FieldsApi } from '../../fields/data/fields.ts'
 import { Failure, publicSettings } from '../../platform/data.ts'
 import type { FarmFields } from './farmFields.ts'
@@ -37,25 +37,29 @@ const idle = (given: Record<string, unknown> = {}): unknown =>
 publicSettings.ui = { showFixedButtonItemsMaxCount: 0, areaStoreDigits: 4 }
 beforeEach(() => void asked.splice(0))
 
-async function saveSecond() {
+function editFields() {
   const sent = vi.spyOn(FieldsApi.updateFieldGeometryPath, 'call').mockReset()
-  sent.mockRejectedValueOnce(
-    new Failure('common.changedMeanwhile', undefined, { who: 'Petr', now: { polygon: theirs } }),
-  )
   sent.mockResolvedValue(undefined as never)
   vi.spyOn(FieldsApi.getEagriLandAreaByFieldId, 'call').mockResolvedValue(undefined as never)
   const state = { editedFieldId: null as string | null, editedFieldArea: 3 }
-  const editor = idle({ getEditedPolygon: () => drawn })
+  const outline = { now: drawn }
+  const editor = idle({ getEditedPolygon: () => outline.now })
   const fam = idle({ getFieldEditControl: () => editor })
-  const screen = { fam, state, library: {}, openPanel() {}, onLeave() {} } as unknown as MapScreen
+  const screen = { fam, state, library: {}, openPanel() {}, onLeave() {}, isOpen: () => true } as unknown as MapScreen
   const refresh = vi.fn(async () => undefined)
-  const fields = new Map([['lan', { _id: 'lan', polygon: stored }]])
+  const fields = new Map(['lan', 'vrsek'].map(_id => [_id, { _id, name: _id, polygon: stored }]))
   const farm = { fields, refresh, draw() {}, focus() {} } as unknown as FarmFields
-  const editing = outlineEditing(screen, farm)
+  return { state, sent, refresh, outline, editing: outlineEditing(screen, farm) }
+}
+const changedByPetr = () => new Failure('common.changedMeanwhile', undefined, { who: 'Petr', now: { polygon: theirs } })
+
+async function saveSecond() {
+  const { editing, ...all } = editFields()
+  all.sent.mockRejectedValueOnce(changedByPetr())
   await editing.start('lan')
   expect(await editing.save()).toBe(false)
-  expect(state.editedFieldId).toBe('lan') // what was drawn stays until somebody has chosen
-  return { state, sent, refresh, question: asked[0]!.on }
+  expect(all.state.editedFieldId).toBe('lan') // what was drawn stays until somebody has chosen
+  return { ...all, question: asked[0]!.on }
 }
 
 test('of two outlines of one field the second may insist on his own', async () => {
@@ -77,4 +81,62 @@ test('or take that of his colleague', async () => {
   expect(sent).toHaveBeenCalledOnce()
   expect(refresh).toHaveBeenCalledWith('lan')
   expect(state.editedFieldId).toBeNull()
+})
+
+/** An answer that a test gives when it likes. */
+function lateAnswer() {
+  const answer = { resolve() {}, reject(_: Failure) {} }
+  const promise = new Promise<never>((resolve, reject) => {
+    Object.assign(answer, { resolve, reject })
+  })
+  return { promise, answer }
+}
+
+describe('an answer that comes late', () => {
+  async function saveAndGoOn(next: string) {
+    const all = editFields()
+    const { promise, answer } = lateAnswer()
+    all.sent.mockReturnValueOnce(promise)
+    await all.editing.start('lan')
+    const saving = all.editing.save()
+    all.editing.stop()
+    await all.editing.start(next)
+    return { ...all, answer, saving }
+  }
+
+  test.each(['vrsek', 'lan'])('leaves the editing of %s that has begun since', async next => {
+    const { state, editing, answer, saving, sent } = await saveAndGoOn(next)
+    answer.resolve()
+    expect(await saving).toBe(true)
+    expect(state.editedFieldId).toBe(next)
+    // his own outline is no colleague's
+    await editing.save()
+    expect(sent.mock.calls[1]![0]).toMatchObject({ _id: next, before: { polygon: next === 'lan' ? drawn : stored } })
+  })
+
+  test('of a colleague’s change asks about the field that was saved', async () => {
+    const { state, outline, answer, saving, sent } = await saveAndGoOn('vrsek')
+    outline.now = land(15.04)
+    answer.reject(changedByPetr())
+    await saving
+    asked[0]!.on['on-confirm']()
+    asked[0]!.on['close-dialog']()
+    await flushPromises()
+    expect(sent.mock.calls[1]![0]).toMatchObject({ _id: 'lan', polygon: drawn, before: { polygon: theirs } })
+    expect(state.editedFieldId).toBe('vrsek')
+  })
+
+  test('keeps the corners that were moved meanwhile', async () => {
+    const { state, sent, outline, editing } = editFields()
+    const { promise, answer } = lateAnswer()
+    sent.mockReturnValueOnce(promise)
+    await editing.start('lan')
+    const saving = editing.save()
+    outline.now = land(15.04)
+    answer.resolve()
+    await saving
+    expect(state.editedFieldId).toBe('lan')
+    await editing.save()
+    expect(state.editedFieldId).toBeNull()
+  })
 })

@@ -2,13 +2,26 @@ import type { MultiPolygon, Polygon } from 'geojson'
 import { round } from '../../core/data/numbers.ts'
 import { partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { type Field, FieldsApi } from '../../fields/data/fields.ts'
-import { type ChangedMeanwhile, type Failure, publicSettings, t } from '../../platform/data.ts'
+import { type ChangedMeanwhile, type Failure, publicSettings, same, t } from '../../platform/data.ts'
 import { $dialog, clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { type FarmFields, nameOf } from './farmFields.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
 
 type Land = Polygon | MultiPolygon
+
+/** An outline on its way to the server. */
+interface Drawn {
+  field: FieldOnMap
+  polygon: Land
+  /** Hectares. */
+  size: number
+  /** The outline when editing began. */
+  before: Land | undefined
+  /** The editing that it comes from. */
+  run: number
+}
+
 const STRIP_WIDTH = 5
 /** For the window around a question: a tap beside it is no answer. */
 const mustBeAnswered = { persistent: true }
@@ -67,9 +80,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     screen.openPanel('fields')
     fam.getLandAreaControl().removeAllEagriLandAreaBackgrounds()
     fam.getFieldsGroupsControl().removeAllFieldsGroups()
-    control.showOnlyFieldPolygonBoundaries(fieldId)
-    // the field itself is no place to snap to while its corners move
-    control.fieldPolygonsByIds.get(fieldId)?.setOptions({ visible: false })
+    hideEdited()
     openEditor(field.polygon)
     // once the panel has taken its share of the window; a cut begins and ends beside the field
     setTimeout(() => mine === run && farm.focus(fieldId, 0.15), 100)
@@ -81,6 +92,13 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     } catch {
       // the outline can be edited without its block
     }
+  }
+
+  /** The field itself is no place to snap to while its corners move. */
+  function hideEdited(): void {
+    if (!state.editedFieldId) return
+    control.showOnlyFieldPolygonBoundaries(state.editedFieldId)
+    control.fieldPolygonsByIds.get(state.editedFieldId)?.setOptions({ visible: false })
   }
 
   /** Leaves the field as it is stored. */
@@ -109,16 +127,19 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
 
   /** What was drawn stays on the map until the server has it. */
   async function save(): Promise<boolean> {
-    const field = edited()
-    const polygon = editor.getEditedPolygon()
-    if (!field || !polygon) return false
-    const size = state.editedFieldArea
+    const [field, polygon] = [edited(), editor.getEditedPolygon()]
+    return !!field && !!polygon && send({ field, polygon, size: state.editedFieldArea, before: stored, run })
+  }
+
+  /** The answer ends only the editing that it belongs to: he may have gone on to another field, or begun anew with this. */
+  async function send(drawn: Drawn): Promise<boolean> {
+    const { field, polygon, size, before } = drawn
     try {
-      await FieldsApi.updateFieldGeometryPath.call({ _id: field._id, polygon, size, before: { polygon: stored } })
+      await FieldsApi.updateFieldGeometryPath.call({ _id: field._id, polygon, size, before: { polygon: before } })
     } catch (failure) {
       const { error, reason, details } = failure as Failure
       if (error === 'common.changedMeanwhile') {
-        askWhose(field._id, details as ChangedMeanwhile)
+        askWhose(drawn, details as ChangedMeanwhile)
         return false
       }
       console.warn(failure)
@@ -126,31 +147,38 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
       return false
     }
     clearCallCache()
-    stop()
-    farm.draw({ ...field, polygon, size, geometry: undefined })
-    await farm.refresh(field._id).catch(console.error)
+    // corners that were moved while the answer was on its way are still to be saved
+    if (drawn.run === run && same(editor.getEditedPolygon(), polygon)) stop()
+    else if (state.editedFieldId === field._id) stored = polygon
+    if (screen.isOpen()) {
+      farm.draw({ ...field, polygon, size, geometry: undefined })
+      hideEdited()
+      await refresh(field._id).catch(console.error)
+    }
     feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
     return true
   }
 
+  async function refresh(fieldId: string): Promise<void> {
+    if (!screen.isOpen()) return
+    await farm.refresh(fieldId)
+    hideEdited()
+  }
+
   /** Two have drawn the same outline: what was drawn here stays on the map until its owner has chosen. */
-  function askWhose(fieldId: string, { who = t('widgets.form.somebody'), now }: ChangedMeanwhile): void {
-    const mine = run
+  function askWhose(drawn: Drawn, { who = t('widgets.form.somebody'), now }: ChangedMeanwhile): void {
+    const { field } = drawn
     let isMine = false
     const settle = async () => {
-      if (mine !== run) return
-      if (isMine) {
-        stored = (now.polygon as Land | null) ?? undefined
-        await save()
-        return
-      }
+      if (isMine) return void (await send({ ...drawn, before: (now.polygon as Land | null) ?? undefined }))
       clearCallCache()
-      stop()
-      await farm.refresh(fieldId)
+      if (drawn.run === run) stop()
+      await refresh(field._id)
     }
     $dialog.ConfirmationDialog({
       props: {
-        title: t('map.edit.title'),
+        // another one may be on the map by now
+        title: `${t('map.edit.title')} ${nameOf(field)}`,
         message: t('widgets.form.changedMeanwhile', { who, fields: t('fields.outline') }),
         buttonCancelText: t('widgets.form.takeTheirs'),
         buttonConfirmationText: t('widgets.form.keepMine'),
@@ -214,6 +242,8 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
       return false
     }
     clearCallCache()
+    feedback('map.edit.divided', 5000, { name: nameOf(field) })
+    if (!screen.isOpen()) return true
     // he may have gone on to another field while the answer was on its way
     if (edited()?._id === field._id) stop()
     farm.forget(field._id)
@@ -222,7 +252,6 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     void Promise.all(created.map(({ _id }) => farm.refresh(_id))).catch(console.error)
     farm.countDrawn()
     fam.updateSnapablePoints()
-    feedback('map.edit.divided', 5000, { name: nameOf(field) })
     return true
   }
 

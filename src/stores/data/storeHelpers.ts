@@ -5,6 +5,7 @@ import { type FieldCrop, FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { currentCaller, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
 import { type StoreItem, StoreItems } from './storeItems.ts'
 import { Stores } from './stores.ts'
+import type { ItemMoveType } from './tables/types.ts'
 
 export interface CardOption {
   label: string
@@ -39,6 +40,18 @@ const onHeap = (landAreaId: Id, fertilizerId: Id): Selector => ({
   ...(landAreaId && { land_area_id: landAreaId }),
   ...(fertilizerId && { fertilizer_id: fertilizerId }),
 })
+
+/**
+ * Of the cards of a product the one that is meant unless somebody chooses another: it holds what is measured in `unit`.
+ * Seed and harvest of one crop have a card each, so the one that is usually booked in this way is preferred.
+ */
+export function usualCard(cards: readonly StoreItem[], booking?: ItemMoveType, unit?: Id): StoreItem | undefined {
+  const fitting = cards.filter(card => !unit || !card.unit || Units.convert(unit, card.unit, 1) !== undefined)
+  const usual = fitting.find(({ move_defaults: usually }) =>
+    [usually?.move_in_default_type, usually?.move_out_default_type].some(kind => kind && kind === booking),
+  )
+  return usual ?? fitting[0]
+}
 
 type Grown = Pick<FieldCrop, 'crop_id'> | null | undefined
 

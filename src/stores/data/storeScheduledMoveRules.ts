@@ -11,7 +11,7 @@ import {
   t,
   textTable,
 } from '../../platform/data.ts'
-import { addMonths } from 'date-fns'
+import { addMonths } from 'date-fns/addMonths'
 import { type StoreScheduledMoveRuleForm, StoreScheduledMoveRulesSchema } from './schemas/storeScheduledMoveRules.ts'
 import { asHeld, onlyId } from './stores.ts'
 import { DIRECTIONS, type RepeatType } from './tables/types.ts'

@@ -1,9 +1,9 @@
 import { Fields } from '../../fields/data/fields.ts'
-import { Units } from '../../core/data/units.ts'
 import { Failure, type Input, owned, ownedAlive, ownedWhere, t } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { ItemMoves } from '../data/itemMoves.ts'
 import { StoreItemForm } from '../data/schemas/storeItems.ts'
+import { usualCard } from '../data/storeHelpers.ts'
 import { productField, type StoreItem, StoreItems } from '../data/storeItems.ts'
 import { type CardWanted, StoreItemsApi } from '../data/storeItemsApi.ts'
 import { Stores } from '../data/stores.ts'
@@ -47,9 +47,6 @@ export function createOrUpdateStoreItem(given: unknown): string {
   return before._id
 }
 
-const canHold = (card: { unit?: string | undefined }, unit: string | undefined) =>
-  !unit || !card.unit || Units.convert(unit, card.unit, 1) !== undefined
-
 /** The farm's first store; a farm without one gets it. */
 function firstStore(): string {
   const found = Stores.getStores().fetch()[0]
@@ -65,22 +62,15 @@ function plainTexts(given: CardWanted): CardWanted {
 }
 const isText = (value: unknown) => typeof value === 'string' && value !== ''
 
-/**
- * The card that holds the product in a unit that the wanted one can be turned into; a new one, if there is none. Seed and
- * harvest of one crop have a card each, so the one that is usually booked this way is preferred.
- */
+/** The card that usually holds the product; a new one, if there is none. */
 export function cardFor(wanted: CardWanted, booking?: ItemMoveType): StoreItem {
   const { name = '', unit, type = 'other', ...product } = plainTexts(wanted)
   const field = productField[type as keyof typeof productField] ?? 'name'
   const known = field === 'name' || !product[field] ? { name } : { [field]: product[field] }
   const place = product.land_area_id ? { land_area_id: product.land_area_id } : {}
   const cards = StoreItems.find(ownedWhere({ archived: null, type, ...known, ...place }), { sort: { created: 1 } })
-    .fetch()
-    .filter(card => canHold(card, unit))
-  const usual = cards.find(({ move_defaults: usually }) =>
-    [usually?.move_in_default_type, usually?.move_out_default_type].some(kind => kind && kind === booking),
-  )
-  if (usual || cards[0]) return (usual ?? cards[0])!
+  const usual = usualCard(cards.fetch(), booking, unit)
+  if (usual) return usual
   mustBeOwn(Fields, product.land_area_id)
   const card = { ...product, store_id: firstStore(), name: name || StoreItems.getStoreItemTypeLabel(type), unit, type }
   return StoreItems.findOne(StoreItems.insert(entered(StoreItemForm, card) as Input<typeof StoreItemForm>))!

@@ -1,4 +1,4 @@
-import { addMonths } from 'date-fns'
+import { addMonths } from 'date-fns/addMonths'
 import { endOfDay } from '../../core/data/dates.ts'
 import { ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'

@@ -1,8 +1,10 @@
-import { currentCaller, Failure, newId, t } from '../../../platform/data.ts'
+import { currentCaller, Failure, latinise, newId, t } from '../../../platform/data.ts'
+import { isGlobalVersion } from '../../../core/data/instance.ts'
 import { answer, transact, unseal } from '../../../platform/server.ts'
 import { BADGE, setBadge } from '../../data/portal/badges.ts'
 import { type CompanyItem, UserCompaniesApi } from '../../data/portal/companiesApi.ts'
 import { companiesOf, isEagriFilledIn, isUnchanged } from '../../data/portal/portalAccounts.ts'
+import { companyNumber } from '../../../core/data/companyLookup.ts'
 import { Users } from '../../../accounts/data/users.ts'
 
 const me = () => Users.findOne(currentCaller().userId)
@@ -23,24 +25,42 @@ function store(companies: CompanyItem[], primary: string | undefined): void {
 
 /** Companies without an id come from before there was a list. */
 const listed = () => companiesOf(me()).map(company => ({ ...company, _id: company._id ?? newId() }))
-type Listed = ReturnType<typeof listed>[number]
 
-/** Who enters an account a second time, in the guide or after a lost answer, means the company that has it. */
-const withAccount = (companies: readonly Listed[], { eagri }: CompanyItem) =>
-  eagri?.username && eagri.subjectId
-    ? companies.find(({ eagri: known }) => accountOf(known) === accountOf(eagri))
-    : undefined
-/** The portal takes names in small letters and in capitals. */
-const accountOf = (eagri: CompanyItem['eagri']) =>
-  `${eagri?.username?.trim().toLowerCase()} ${eagri?.subjectId?.trim()}`
+/** The portal takes names in small letters and in capitals. Nothing for an account that is not filled in. */
+const accountOf = ({ eagri }: CompanyItem) =>
+  eagri?.username && eagri.subjectId && `${eagri.username.trim().toLowerCase()} ${eagri.subjectId.trim()}`
+
+const numberOf = ({ id }: CompanyItem) => id && (companyNumber(id) ?? id)
+const nameOf = ({ name }: CompanyItem) => name && latinise(name)
+
+/**
+ * A firm that comes without an id may be listed already: the guide knows its account alone, and after a lost answer it is
+ * entered again. An account in the hands of another firm doesn't make it that firm.
+ */
+function isEnteredAgain(known: CompanyItem, asked: CompanyItem): boolean {
+  const [number, account] = [numberOf(asked), accountOf(asked)]
+  const [hasNumber, hasName] = [number === numberOf(known), nameOf(asked) === nameOf(known)]
+  if (!account || !accountOf(known)) return Boolean(number && asked.name) && hasNumber && hasName
+  if (account !== accountOf(known)) return false
+  return number && known.id ? hasNumber : hasName || !asked.name || !known.name
+}
+
+/** In the register's eight digits; many leave the zeros at its beginning out. One that stood before stays as it is. */
+function registered(typed: string | undefined, before: string | undefined): string | undefined {
+  if (!typed?.trim() || typed === before || isGlobalVersion()) return typed
+  const number = typed.replace(/\s/g, '').length < 6 ? undefined : companyNumber(typed)
+  if (!number) throw new Failure(400, 'eagri.portal.wrongNumber')
+  return number
+}
 
 answer(UserCompaniesApi.save, asked =>
   transact(() => {
     const companies = listed()
-    const before = asked._id ? companies.find(({ _id }) => _id === asked._id) : withAccount(companies, asked)
+    const before = companies.find(known => (asked._id ? known._id === asked._id : isEnteredAgain(known, asked)))
     if (asked._id && !before && companies.length) throw new Failure(404, 'common.notFound')
-    const holder = withAccount(companies, asked)
-    if (holder && holder !== before && accountOf(before?.eagri) !== accountOf(asked.eagri))
+    const account = accountOf(asked)
+    const holder = account && account !== accountOf(before ?? {}) && companies.find(one => accountOf(one) === account)
+    if (holder)
       throw new Failure(409, t('eagri.portal.accountTaken', { name: holder.name || t('eagri.portal.unnamed') }))
     // the guide knows the account alone, and the company keeps its name
     const given = asked._id
@@ -50,7 +70,7 @@ answer(UserCompaniesApi.save, asked =>
     const typed = given.eagri?.password
     const password = isUnchanged(typed) ? before?.eagri?.password : typed
     const eagri = given.eagri ? { ...given.eagri, password } : before?.eagri
-    const saved = { ...given, _id: savedCompanyId, eagri }
+    const saved = { ...given, id: registered(given.id, before?.id), _id: savedCompanyId, eagri }
     const all = before ? companies.map(company => (company === before ? saved : company)) : [...companies, saved]
     store(all, me()?.profile?.company?._id ?? (before ? companies[0]?._id : all[0]?._id))
     if (isEagriFilledIn(saved.eagri)) setBadge(currentCaller().userId, BADGE.EAGRI_CREDENTIALS)

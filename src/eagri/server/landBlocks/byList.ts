@@ -5,6 +5,7 @@ import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { fieldDivided, fieldEnded, fieldsMerged } from '../../../fields/data/hangsOnField.ts'
 import { hectaresWithin } from '../../../fields/data/outlineCheck.ts'
 import { EagriLandAreas, EagriLandAreasApi, ListedField } from '../../data/landBlocks.ts'
+import { fieldsEver, mustFit } from './covering.ts'
 import { outlineIn } from './outlines.ts'
 
 type Listed = ReturnType<typeof ListedField.clean>
@@ -20,7 +21,8 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn }) => {
     const [now, day] = [new Date(), validIn ?? new Date()]
     const listed = fields.map(field => ListedField.clean(field, { insert: false, clearing: true }))
     const current = Fields.findFieldsByCodeSquare(code, square, day).fetch()
-    for (const given of listed) given._id ??= savedBefore(given, current, listed)
+    const before = fieldsEver(code, square)
+    for (const given of listed) given._id ??= savedBefore(given, before, listed, day)
     const ids = listed.flatMap(({ _id }) => _id ?? [])
     const gone = Fields.find(owned(current.map(field => field._id).filter(id => !ids.includes(id)))).fetch()
     const stored = new Map(
@@ -60,14 +62,26 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn }) => {
     }
     if (made.length) replace(former, made, at)
     else Fields.archiveFields(gone.map(field => field._id))
+    const block = blockOf(code, square)
+    if (block) mustFit(block, before, fieldsEver(code, square))
   })
 })
 
-/** The list may be saved twice, say from another tab: what is new in it then is there already, with its crops. */
-function savedBefore({ name, size, valid_from }: Listed, current: readonly Field[], listed: readonly Listed[]) {
-  const isSame = (field: Field) =>
-    name && field.name === name && field.size === size && (!valid_from || same(field.valid_from, valid_from))
-  return current.find(field => isSame(field) && !listed.some(({ _id }) => _id === field._id))?._id
+/**
+ * The list may be saved twice, say from another tab: what is new in it then is there already, with its crops. That holds
+ * for what begins later too, which the list of the day doesn't have.
+ */
+function savedBefore(
+  { name, size, valid_from }: Listed,
+  known: Pick<Field, '_id' | 'name' | 'size' | 'valid_from' | 'valid_to'>[],
+  listed: readonly Listed[],
+  day: Date,
+) {
+  const isSame = (field: (typeof known)[number]) =>
+    name && field.name === name && field.size === size && (!field.valid_to || field.valid_to >= day)
+  const begins = (at: Date) => (valid_from ? same(at, valid_from) : at <= day)
+  return known.find(field => isSame(field) && begins(field.valid_from) && !listed.some(({ _id }) => _id === field._id))
+    ?._id
 }
 
 function valuesOf({ _id: _, ...given }: Listed) {
@@ -84,8 +98,11 @@ function insert(field: Record<string, unknown>): Field {
   return Fields.findOne(Fields.insert(sized(field, field) as never))!
 }
 
+const blockOf = (code: string, square: string) =>
+  EagriLandAreas.findEagriLandAreaByCodeSquareUser(code, square, currentCaller().user)
+
 function landOf(code: string, square: string): Pick<Field, 'land_area' | 'polygon'> {
-  const block = EagriLandAreas.findEagriLandAreaByCodeSquareUser(code, square, currentCaller().user)
+  const block = blockOf(code, square)
   if (!block?.land_area) throw new Failure(404, 'common.notFound')
   return { land_area: block.land_area, polygon: outlineIn(block.land_area) ?? block.polygon }
 }

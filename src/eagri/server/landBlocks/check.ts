@@ -39,7 +39,7 @@ function inForce(day: string): Selector {
 }
 
 /** Moves the block to the version of the day. */
-function onDay(block: LandBlock, day: string): LandBlock {
+export function onDay(block: LandBlock, day: string): LandBlock {
   const version = block.land_area_hist?.find(record => validOn(record, day))
   return version ? { ...block, land_area: { ...block.land_area, ...version }, size: Number(version.VYMERA) } : block
 }

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../../accounts/server/index.ts'
-import { Users } from '../../../platform/data.ts'
 import { asUser } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
 import type { Field } from '../../../fields/data/fields.ts'
+import type { FieldsOnBlock } from '../../../fields/data/fieldsOnBlock.ts'
 import { EagriLandAreas, type FieldsCheck, type LandBlock } from '../../data/landBlocks.ts'
 import '../../../fields/server/index.ts'
 import '../../../eagri/server/index.ts'
@@ -24,22 +24,20 @@ const square = {
   ],
 }
 
+const add = (ZKOD: string, size: number, land: object, more: object = {}) =>
+  asUser(jana.userId, () =>
+    EagriLandAreas.insert({
+      created: new Date(),
+      size,
+      land_area: { IDDPB: ZKOD, ZKOD, CTVEREC: '660-1120', VYMERA: String(size), ...land },
+      polygon: square,
+      ...more,
+    }),
+  )
+
 beforeAll(async () => {
   server = await testServer()
   jana = await server.person('jana@farma.cz')
-  const { companyId } = Users.findOne(jana.userId)!
-  const add = (ZKOD: string, size: number, land: object, more: object = {}) =>
-    asUser(jana.userId, () =>
-      EagriLandAreas.insert({
-        user_id: jana.userId!,
-        company_id: companyId,
-        created: new Date(),
-        size,
-        land_area: { IDDPB: ZKOD, ZKOD, CTVEREC: '660-1120', VYMERA: String(size), ...land },
-        polygon: square,
-        ...more,
-      }),
-    )
   add('1201/1', 12.5, version('2015-05-01', null, '12.5'))
   add('a.b', 13.5, version('2015-05-01', null, '13.5'))
   add('axb', 13.51, version('2020-01-01', null), { land_area_hist: [version('2015-05-01', '2019-12-31')] })
@@ -81,9 +79,6 @@ test('the list of a block’s fields says which there are, and nobody else’s',
 
   await update([], '')
   expect(await fields()).toHaveLength(1)
-  await update([{ ...whole, size: 9999 }])
-  expect(await fields()).toMatchObject([{ _id: whole!._id, size: expect.closeTo(40.6, 0) }])
-  await update([{ ...whole, size: 12.5 }])
 
   const valid_to = new Date(2050, 4, 3, 10)
   await update([
@@ -106,4 +101,45 @@ test('the list of a block’s fields says which there are, and nobody else’s',
   await update([])
   expect(await fields()).toEqual([])
   await expect(jana.call('Orvana_EagriLandAreas_RemoveByFilters', {})).rejects.toMatchObject({ error: 501 })
+})
+
+test('parts that begin later are shown, stay one when they are entered again, and never double the land', async () => {
+  add('8120458', 12.22, version('2015-05-01', null, '12.22'))
+  const block = async (day = new Date()) => {
+    const { fields, later } = await jana.call<FieldsOnBlock>('Orvana_EagriNG_GetFieldsByIddpb', '8120458', day)
+    return { fields, later, names: [fields, later].map(list => list.map(({ name }) => name).sort()) }
+  }
+  const update = (fields: object[]) =>
+    jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', { code: '8120458', square: '660-1120', fields })
+  const [end, valid_from] = [new Date(2049, 11, 31, 23, 59, 59, 999), new Date(2050, 0, 1)]
+  await update([{ name: 'U Olší', size: 12.22, valid_from: new Date(2020, 0, 1) }])
+  const [whole] = (await block()).fields
+  const parts = ['Olše A', 'Olše B'].map(name => ({ name, size: 6.11, valid_from }))
+
+  const refused = { error: 409 }
+  await expect(update([{ ...whole }, ...parts])).rejects.toMatchObject(refused) // the whole goes on beside its parts
+  expect((await block()).names).toEqual([['U Olší'], []])
+
+  const list = [{ ...whole, valid_to: end }, ...parts]
+  for (const _ of ['first', 'again']) {
+    await update(list)
+    expect((await block()).names).toEqual([['U Olší'], ['Olše A', 'Olše B']])
+    expect((await block(valid_from)).names).toEqual([['Olše A', 'Olše B'], []])
+  }
+  const other = { name: 'Olše C', size: 6.11, valid_from: new Date(2050, 5, 1) }
+  await expect(update([list[0]!, other])).rejects.toMatchObject(refused)
+  await expect(update([{ ...whole, valid_to: null }])).rejects.toMatchObject(refused)
+  await update([{ ...whole, name: 'U Olšin', valid_to: end }])
+})
+
+test('a size is what the outline bears out, and without an outline what a field can have', async () => {
+  add('drawn', 40.6, version('2015-05-01', null, '40.6'))
+  add('bare', 0, version('2015-05-01', null, '0'), { polygon: undefined })
+  const update = (code: string, size: number) =>
+    jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', { code, square: '660-1120', fields: [{ name: code, size }] })
+  await update('drawn', 9999)
+  const { fields } = await jana.call<FieldsOnBlock>('Orvana_EagriNG_GetFieldsByIddpb', 'drawn')
+  expect(fields).toMatchObject([{ size: expect.closeTo(40.6, 0) }])
+  await expect(update('bare', 9999)).rejects.toMatchObject({ error: 501 })
+  await update('bare', 12)
 })

@@ -103,6 +103,27 @@ test('a key is kept, never shown, and stands for itself when its placeholder com
   await jana.call('Orvana_User_DeleteCompany', { _id: savedCompanyId })
 })
 
+test('a new firm never takes the place of another one, and one that is entered twice is listed once', async () => {
+  const eva = await server.person('dana@farma.cz')
+  const save = async (firm: object) => {
+    const { companies } = await eva.call<{ companies: CompanyItem[] }>('Orvana_User_SaveEagriAccount', firm)
+    return companies.map(({ name, id }) => [name, id])
+  }
+  const first = { name: 'Statek D', id: '00012345', eagri: account }
+  const listed = await save(first)
+  for (const other of [{ name: 'Statek E', id: '66012345' }, { name: 'Statek E' }])
+    await expect(save({ ...other, eagri: account })).rejects.toMatchObject({ error: 409 })
+  const withoutAccount = { name: 'Statek F', id: '77012345' }
+  const both = [...listed, ['Statek F', '77012345']]
+  expect(await save(withoutAccount)).toEqual(both)
+  for (const again of [first, { ...first, id: '012345' }, { eagri: account }, withoutAccount]) {
+    const now = await save(again)
+    expect(now.map(([name]) => name)).toEqual(both.map(([name]) => name))
+  }
+  // the same firm under another account is none of the two
+  expect(await save({ ...first, eagri: { ...account, username: 'dana' } })).toHaveLength(both.length + 1)
+})
+
 test('an update brings the land, and once more only what has changed', async () => {
   await update()
   const before = await land()

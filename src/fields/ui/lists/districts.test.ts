@@ -1,6 +1,6 @@
 import { effectScope, ref, shallowRef } from 'vue'
 import { afterEach, expect, test, vi } from 'vitest'
-import { type DistrictSource, portions, useDistricts, useLocalDistricts } from './districts.ts'
+import { type DistrictSource, useDistricts, useLocalDistricts } from './districts.ts'
 
 vi.mock('../../../platform/browser.ts', async () => ({
   ...(await import('../../../platform/forms/browser/asking.ts')),
@@ -82,13 +82,4 @@ test('records that the page has already are shown alike, and a change of one beg
   expect([shown(list), list.hasMore]).toEqual(['A6 C18 D6 E1', false])
   search.value = 'a'
   await vi.waitUntil(() => shown(list) === 'A6 C6 D6')
-})
-
-test.each([
-  [0, [0]],
-  [6, [6]],
-  [7, [6, 1]],
-  [30, [6, 12, 12]],
-])('%d records come in portions of %j', (count, expected) => {
-  expect(portions(Array(count).fill(0)).map(portion => portion.length)).toEqual(expected)
 })

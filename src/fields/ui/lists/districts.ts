@@ -5,12 +5,6 @@ import { type Asked, failureText, latest } from '../../../platform/browser.ts'
 /** Districts a time, records of each at first, and each time that somebody asks for more. */
 const [DISTRICTS, FIRST, MORE] = [3, 6, 12]
 
-/** The records of a district in the portions in which they came into sight. */
-export const portions = <R>(records: readonly R[]): R[][] =>
-  Array.from({ length: Math.ceil((records.length - FIRST) / MORE) + 1 }, (_, i) =>
-    records.slice(i && FIRST + (i - 1) * MORE, FIRST + i * MORE),
-  )
-
 /** A page of records for each district that was asked for. */
 export type DistrictPages<R> = Record<string, { records: readonly R[]; count: number }>
 

@@ -2,12 +2,13 @@ import type { FieldOnMap, OpenMap } from '../../../map/offers.ts'
 
 export const SELECTION = 'selectedFields'
 
-/** Fields gathered on the map to be worked on at once. They stay marked until they are let go. */
+/** Fields gathered on the map to be worked on at once. They stay marked until they are let go, here or in their window. */
 export function selectField(fieldId: string, { screen, farm, field }: OpenMap): void {
-  const found = farm.fields.get(fieldId)
   const { state } = screen
-  if (found && !state.selectedFields.some(({ _id }) => _id === fieldId))
-    state.selectedFields = [...state.selectedFields, found]
+  const others = state.selectedFields.filter(({ _id }) => _id !== fieldId)
+  const found = farm.fields.get(fieldId)
+  if (others.length < state.selectedFields.length) state.selectedFields = others
+  else if (found) state.selectedFields = [...others, found]
   field.close()
   screen.openModal(SELECTION)
 }

@@ -58,11 +58,10 @@ export function useFieldPage() {
   })
   const chosen = shallowRef<string>()
   watch(place, () => (chosen.value = undefined))
-  const crop = computed(() => {
-    const holds = ({ valid_from, valid_to }: FieldCrop) =>
-      valid_from <= day.value && (!valid_to || valid_to >= day.value)
-    return crops.value.find(({ _id }) => _id === chosen.value) ?? crops.value.filter(holds).at(-1)
-  })
+  const grownOn = (day: Date, grown: readonly FieldCrop[]) =>
+    grown.filter(({ valid_from, valid_to }) => valid_from <= day && (!valid_to || valid_to >= day)).at(-1)
+  const current = computed(() => grownOn(day.value, crops.value))
+  const crop = computed(() => crops.value.find(({ _id }) => _id === chosen.value) ?? current.value)
   const season = computed(() => yearOf(crop.value?.valid_to ?? crop.value?.valid_from ?? day.value))
 
   return {
@@ -81,6 +80,14 @@ export function useFieldPage() {
         ? { from: startOfDay(crop.value.valid_from), to: crop.value.valid_to && endOfDay(crop.value.valid_to) }
         : { from: instantAt(season.value, 1), to: endOfDay(instantAt(season.value, 12, 31)) },
     ),
+    /** The crop that is shown grows there today: no other season's, and none of a field that has ended. */
+    growsNow: () => !!crop.value && crop.value === current.value && day.value !== field.value?.valid_to,
+    /** What a field of the group grows together with the crop that is shown. */
+    cropBeside(fieldId: string) {
+      const end = crop.value?.valid_to
+      const own = crops.value.filter(({ land_area_id }) => land_area_id === fieldId)
+      return grownOn(end && end < day.value ? end : day.value, own) ?? crop.value
+    },
     choose: (cropId: string) => (chosen.value = cropId),
     cropsReady: () => grown.ready() && groups.ready(),
     state: computed(() => ({

@@ -65,7 +65,7 @@ export class MachineMap extends MarkerMap {
     this.removeMarker()
     this.focusedMachineTrackerId = null
     this.setOnMachineFocusChange(() => {})
-    this.infoWindow.close()
+    this.closeInfoWindow()
     this.clearMap()
   }
 }

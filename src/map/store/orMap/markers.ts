@@ -182,6 +182,9 @@ export class MarkerMap extends TrackMap {
     this.infoWindow.setPosition(position)
     this.infoWindow.open({ map: this.map })
   }
+  closeInfoWindow(): void {
+    this.infoWindow.close()
+  }
 
   clearMap(): void {
     this.fam.removeObjects(Object.values(this.machineMarkers))

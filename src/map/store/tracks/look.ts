@@ -9,5 +9,5 @@ export function lookOf(machine: Machine | undefined): { color: string; spacing: 
   return { color: own ?? '#ffffff', spacing: machine?.track_arrow_spacing }
 }
 
-/** Long ago, so that it may take the server a while. */
-export const isOld = (from: Date): boolean => Date.now() - from.getTime() >= 86_400_000
+/** A month ago or longer, so that it may take the server a while. */
+export const isOld = (from: Date): boolean => Date.now() - from.getTime() >= 30 * 86_400_000

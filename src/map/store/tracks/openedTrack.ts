@@ -81,6 +81,7 @@ export function openedTrack(screen: MapScreen, { map }: LiveMachines, placesOf: 
     driven = undefined
     lines.removeTrack(SELECTED)
     map.removeMarker()
+    map.closeInfoWindow()
     Object.assign(state, atStart())
   }
 

@@ -37,7 +37,8 @@ export function bookWork(work: Work, before?: Work): Partial<Work> {
     cards.set(name, card._id)
     if (!move) {
       const given = joined.get(name) ?? { amount: amountOn(card, part, basis.area) }
-      if (given.amount) moves.set(name, ItemMoves.findOne(ItemMoves.insert(newMove(work, name, part, card, given)))!)
+      if (given.amount > 0)
+        moves.set(name, ItemMoves.findOne(ItemMoves.insert(newMove(work, name, part, card, given)))!)
       continue
     }
     const wasThere = !move.archived || !!move.withdrawn

@@ -1,3 +1,4 @@
+import { builtInTypes } from '../../../activities/data/tables/typesOfWork.ts'
 import { UserActivities } from '../../../activities/data/userActivities.ts'
 import type { Activity } from '../../../activities/data/activityRecords.ts'
 import { ActivityType } from '../../../core/data/activityTypes.ts'
@@ -65,14 +66,13 @@ function product(work: Work): Part | undefined {
       }))
     }
   }
-  const own = UserActivities.findOne(ownedWhere({ type_id: activity_type ?? '', has_product: true }))
-  return (
-    own &&
-    into('production', data.yield, data.yield_unit, () => ({
-      type: own.store_item_type ?? TYPE.PRODUCT,
-      name: data.product_name ?? own.product_name ?? own.name,
-    }))
-  )
+  if (!activity_type || builtInTypes.has(activity_type)) return undefined
+  // what work of a type has brought stays in the store when the farm gives up the type, or its product
+  const own = UserActivities.findOne(ownedWhere({ type_id: activity_type }))
+  return into('production', data.yield, data.yield_unit, () => ({
+    type: own?.store_item_type ?? TYPE.PRODUCT,
+    name: data.product_name ?? own?.product_name ?? own?.name ?? activity_type,
+  }))
 }
 
 /** All that the work moves, by names that stay the same when it is saved again. */
@@ -86,7 +86,7 @@ export function partsOf(work: Work): Map<string, Part> {
       product: () => ({ ...wanted(input_id), ...named(input_name) }),
     })
   }
-  const litres = Fuel.getFuelConsumedFromActivity(work) ?? 0
+  const litres = Fuel.getFuelTaken(work) ?? 0
   parts.set('fuel', {
     ...{ direction: -1, type: 'use', card: work.fuel?.store_item_id, amount: litres, unit: Units.L.value },
     product: () => ({ type: TYPE.FUEL, fuel: Fuel.TYPE.DIESEL, name: t('common.fuel.diesel') }),

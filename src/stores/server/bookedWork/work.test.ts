@@ -174,6 +174,50 @@ test('joined records keep what the storekeeper has weighed, and parted ones get 
   expect((await movesOf(grain)).find(({ activity_id }) => activity_id === ids[0])).toMatchObject(correction)
 })
 
+test('fuel leaves its tank whatever burned it, and each input takes its own', async () => {
+  const [tank, card] = [await addCard('l'), await addCard('l')]
+  const id = add({
+    ...{ land_areas: land(4), fuel: { consumed: 10, unit: 'l/ha', store_item_id: tank } },
+    inputs: [input(card, 1, 'l'), input(card, 2, 'l')],
+  })
+  expect([await left(tank), await left(card)]).toEqual([-40, -3])
+  const { inputs } = Activities.findOne(id)!
+  change(id, { inputs: [...inputs!, { ...inputs![0]!, dose: 4 }] })
+  expect(await left(card)).toBe(-7)
+})
+
+test('what a type has brought stays in the store when the farm gives the type up', async () => {
+  const hay = await addCard('t')
+  const type = { name: 'Balíkování', system_type: 'activity_system_type_field', has_product: true }
+  const { _id: typeId, type_id } = await jana.call<{ _id: string; type_id: string }>(
+    'Orvana_UserActivities_Submit',
+    type,
+  )
+  const activity_data = { yield: 5, yield_unit: 't', store_item_id: hay }
+  const work = { from_date: day, to_date: day, activity_type: type_id, land_areas: land(1), activity_data }
+  const submit = (given: object) => jana.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', given)
+  const { _id } = await submit(work)
+  expect(await left(hay)).toBe(5)
+  await jana.call('Orvana_UserActivities_Remove', { _id: typeId })
+  await submit({ _id, note: 'suché', before: { note: '' } })
+  expect(Activities.findOne(_id)).toMatchObject({ note: 'suché', activity_data: { yield: 5 } })
+  expect(await left(hay)).toBe(5)
+})
+
+test('a proposal whose type a form has named takes its product from the store once it is confirmed', async () => {
+  const card = await addCard('l')
+  const id = add({ activity_type: 'scout_undecided', is_not_confirmed: true, land_areas: land(5) })
+  await jana.call('Kelmora_Activities_SubmitActivity', {
+    ...{ _id: id, activity_type: 'spraying', inputs: [input(card, 2, 'l/ha')] },
+    before: { activity_type: 'scout_undecided', inputs: null },
+  })
+  expect(await left(card)).toBe(0)
+  const confirm = { id, activityType: 'spraying' }
+  expect(await jana.call('Kelmora_Activities_ChangeActivityType', confirm)).toEqual({ confirmedNow: true })
+  expect(await left(card)).toBe(-10)
+  expect(await jana.call('Kelmora_Activities_ChangeActivityType', confirm)).toBeNull()
+})
+
 const steps = [
   'dose',
   'area',

@@ -35,6 +35,8 @@ export interface FormGiven<S extends FormSchema> {
   document?: () => object | undefined
   /** Paths that belong to the form beside those that have an input; without this all of the schema. */
   fields?: () => readonly string[]
+  /** For what is written elsewhere than in the form's own copy, as in a store: whether somebody has edited it. */
+  changed?: () => boolean
   /** Stores the tidy values, in which null empties a field that was filled in before. What it throws is told. */
   save?(values: Doc<S>, edits: Edits): Promise<unknown>
   saved?(values: Doc<S>, answer: unknown): unknown
@@ -326,7 +328,7 @@ function makeState(given: FormGiven<FormSchema>) {
       return busy.value
     },
     get changed(): boolean {
-      return changed.value
+      return changed.value || !!given.changed?.()
     },
     get isNew(): boolean {
       return isNew()

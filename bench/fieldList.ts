@@ -1,0 +1,65 @@
+// All fields of the large farm pass by, as cards and as rows, on a processor that is four times slower: how long the page
+// stands still at most. Cards grow district by district, and what offers more of them is pressed as it comes into sight.
+import type { Page } from 'playwright-core'
+import { openPage, startFarm } from '../e2e/help/farm.ts'
+import { build } from '../scripts/build.ts'
+
+const [ROUNDS, LONGEST] = [6, 50]
+
+/** Scrolls to the end. Gives the longest pause between frames in each stretch of the way, in milliseconds. */
+const pass = (page: Page) =>
+  page.evaluate(async () => {
+    /** Pixels a frame, as a finger sends a list on its way, and frames of a stretch. */
+    const [step, stretch] = [60, 20]
+    const frame = () => new Promise(requestAnimationFrame)
+    const scroller = document.querySelector('.list-table-long .v-table__wrapper') ?? document.scrollingElement!
+    const offer = () => document.querySelector<HTMLElement>('.page section > button')
+    const isGrowing = () => !!document.querySelector('.page section ~ [aria-busy=true]')
+    const pauses: number[] = []
+    await frame()
+    for (let i = 0, still = 0; still < stretch || offer() || isGrowing(); i++) {
+      const [begun, before] = [performance.now(), scroller.scrollTop]
+      scroller.scrollTop += step
+      still = scroller.scrollTop === before ? still + 1 : 0
+      if (i % stretch === 0) offer()?.click()
+      await frame()
+      const place = Math.floor(i / stretch)
+      pauses[place] = Math.max(pauses[place] ?? 0, performance.now() - begun)
+    }
+    return { pauses, cards: document.querySelectorAll('.page section li').length }
+  })
+
+const failure = await build()
+if (failure) throw new Error(failure)
+const farm = await startFarm('large')
+
+for (const [name, width, isTable] of [
+  ['cards', 1280, false],
+  ['cards on a phone', 390, false],
+  ['rows', 1280, true],
+] as const) {
+  const page = await openPage(farm, { as: 'farmer', path: '/pole/', width })
+  const line = await page.context().newCDPSession(page)
+  const best: number[] = []
+  for (let round = 0; round < ROUNDS; round++) {
+    await line.send('Emulation.setCPUThrottlingRate', { rate: 1 })
+    await page.goto('/pole/')
+    await page.getByText(/^602 · /).waitFor()
+    await page.getByRole('button', { name: isTable ? 'Tabulka' : 'Karty' }).click()
+    if (isTable) {
+      await page.getByRole('combobox', { name: 'Řádků na stránku' }).click()
+      await page.getByRole('option', { name: 'Vše' }).click()
+    }
+    await page.waitForTimeout(1000)
+    await line.send('Emulation.setCPUThrottlingRate', { rate: 4 })
+    const { pauses, cards } = await pass(page)
+    if (!isTable && cards < 600) throw new Error(`Only ${cards} fields came by`)
+    // of each stretch the calmest round: the rest is other work's
+    pauses.forEach((pause, place) => (best[place] = Math.min(best[place] ?? Infinity, pause)))
+  }
+  await page.context().close()
+  const longest = Math.max(...best)
+  console.log(`600 fields as ${name}: a pause of ${longest.toFixed()} ms (at most ${LONGEST})`)
+  if (longest > LONGEST) process.exitCode = 1
+}
+await farm.close()

@@ -1,0 +1,36 @@
+import { dayOf } from '../../../core/data/dates.ts'
+import { formatDateShort, formatHectares } from '../../../core/data/formatting.ts'
+import { type Field, Fields } from '../../../fields/data/fields.ts'
+import { borneOut } from '../../../fields/data/outlineCheck.ts'
+import { alive } from '../../../fields/data/validity.ts'
+import { Failure, ownedWhere, t } from '../../../platform/data.ts'
+import type { LandBlock } from '../../data/landBlocks.ts'
+import { onDay } from './check.ts'
+
+type Part = Pick<Field, '_id' | 'name' | 'size' | 'valid_from' | 'valid_to'>
+
+/** All fields that a block has, had and will have. */
+export const fieldsEver = (code: string, square: string): Part[] =>
+  Fields.find(ownedWhere({ ...alive, 'land_area.ZKOD': code, 'land_area.CTVEREC': square }), {
+    fields: { name: 1, size: 1, valid_from: 1, valid_to: 1 },
+  }).fetch()
+
+const hectaresAt = (fields: readonly Part[], at: Date) =>
+  fields
+    .filter(({ valid_from, valid_to }) => valid_from <= at && (!valid_to || valid_to >= at))
+    .reduce((sum, { size }) => sum + (size ?? 0), 0)
+
+/**
+ * Refuses a change that gives the fields more land than their block has, be it on a day to come. What was too much before
+ * may stay: the registry may have made the block smaller, and whoever only renames a field can't help it.
+ */
+export function mustFit(block: LandBlock, before: readonly Part[], after: readonly Part[]): void {
+  const ends = before.flatMap(({ valid_to }) => (valid_to ? new Date(valid_to.getTime() + 1) : []))
+  const changes = [...after.map(({ valid_from }) => valid_from), ...ends].sort((one, other) => +one - +other)
+  for (const at of changes) {
+    const [covered, whole] = [hectaresAt(after, at), Number(onDay(block, dayOf(at)).land_area?.VYMERA) || block.size]
+    if (!whole || covered <= whole * (1 + borneOut) || covered <= hectaresAt(before, at) + 0.0001) continue
+    const [fields, land] = [covered, whole].map(formatHectares)
+    throw new Failure(409, t('eagri.blocks.tooMuch', { date: formatDateShort(at), fields, land }))
+  }
+}

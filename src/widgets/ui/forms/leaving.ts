@@ -1,0 +1,31 @@
+import { inject, onScopeDispose, shallowRef } from 'vue'
+import { routerKey } from 'vue-router'
+import { userId } from '../../../platform/browser.ts'
+
+/**
+ * Asks before typed work is thrown away, whichever way somebody leaves the page: by a link, by going back, or with the
+ * whole window. The `question` is to be shown until it gets its `answer`.
+ */
+export function useLeaving(isTyped: () => boolean) {
+  const asking = shallowRef<(mayLeave: boolean) => void>()
+  function answer(mayLeave: boolean): void {
+    asking.value?.(mayLeave)
+    asking.value = undefined
+  }
+  function ask(): Promise<boolean> {
+    answer(false)
+    return new Promise(resolve => (asking.value = resolve))
+  }
+
+  const wouldLose = () => !!userId() && isTyped()
+  // the last to be asked: going back closes a window over the form first, and then leaves nothing
+  const stop = inject(routerKey, undefined)?.beforeResolve((to, from) => to.path === from.path || !wouldLose() || ask())
+  const keep = (event: BeforeUnloadEvent) => void (wouldLose() && event.preventDefault())
+  addEventListener('beforeunload', keep)
+  onScopeDispose(() => {
+    stop?.()
+    removeEventListener('beforeunload', keep)
+    answer(true)
+  })
+  return { question: () => !!asking.value, answer, ask }
+}
