@@ -49,7 +49,10 @@ test('while a dose is typed, the form shows what is left of the stock', async ()
   const sown = Number((await page.getByLabel('Plocha').inputValue()).replace(',', '.'))
   await page.getByText(new RegExp(`^Celkem ${Math.floor(1.5 * sown)}`)).waitFor()
   await page.getByLabel('Dávka').fill('900')
-  await page.getByText(/^Na skladě zůstane -/).waitFor()
+  await page
+    .getByText(/^Na skladě zůstane -/)
+    .last()
+    .waitFor()
 })
 
 test('the end of new work goes along with its beginning until it is set', async () => {
@@ -57,7 +60,7 @@ test('the end of new work goes along with its beginning until it is set', async 
   const value = (label: string) => page.getByLabel(label).inputValue()
   const beginOn = async (day: string) => {
     await page.getByLabel('Začátek').click()
-    await dialog(page).getByRole('button', { name: 'Předchozí měsíc' }).or(dialog(page).locator('button')).first().click()
+    await dialog(page).getByRole('button', { name: 'Předchozí měsíc' }).click()
     await dialog(page).getByText(day, { exact: true }).first().click()
     await dialog(page).getByRole('button', { name: 'OK' }).click()
     await dialog(page).waitFor({ state: 'detached' })

@@ -14,7 +14,7 @@ export default area({
       layout: 'Darker_background_layout',
       may: 'activities.view',
       page: () => import('./ui/list/Activities_list_page.vue'),
-      stores: ['activitiesStore', 'filterSetsStore'],
+      stores: ['activitiesStore', 'filterSetsStore', 'tableStore', 'toolbarStore'],
     },
     {
       name: 'activities.proposed',
@@ -78,6 +78,8 @@ export default area({
   components,
   stores: {
     activitiesStore: () => import('./store/activitiesStore.ts'),
+    tableStore: () => import('./store/tableStore.ts'),
+    toolbarStore: () => import('./store/toolbarStore.ts'),
   },
   menu: [
     {

@@ -4,6 +4,7 @@ import * as tracks from './ui/tracks/registered.ts'
 const dialogs = {
   BTESettingsDialog: () => import('./ui/bluetooth/BTESettingsDialog.vue'),
   MachineDialog: () => import('./ui/pages/MachineDialog.vue'),
+  TrackActivityDialog: () => import('./ui/tracks/TrackActivityDialog.vue'),
 } satisfies Area['dialogs']
 
 declare module 'vue' {

@@ -1,7 +1,9 @@
 import { area } from '../platform/browser.ts'
+import { components } from './ui/filters/registered.ts'
 
 export default area({
   name: 'reports',
+  components,
   routes: [
     {
       name: 'evidences',

@@ -3,6 +3,7 @@ import {
   companyWiseIdQuery,
   type Doc,
   type Input,
+  newId,
   ownedWhere,
   securityQueryWrapper,
   type Selector,
@@ -139,3 +140,15 @@ export const Activities = collection('Kelmora.Activities', ActivitySchema, {
     },
   },
 })
+
+/** The warehouses know an input's move by its id: two with one would share it, and one of them leave the stock as it is. */
+function tellApart(draft: Pick<Activity, 'inputs'>): void {
+  const known = new Set<string>()
+  draft.inputs = draft.inputs?.map(input => {
+    const id = known.has(input.id) ? newId() : input.id
+    if (id) known.add(id)
+    return id === input.id ? input : { ...input, id }
+  })
+}
+Activities.before.insert.push(tellApart)
+Activities.before.update.push(tellApart)

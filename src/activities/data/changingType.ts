@@ -5,8 +5,9 @@ import { Machines } from '../../machines/data/machineRecords.ts'
 import { Failure, owned, unauthorized } from '../../platform/data.ts'
 import { Activities, type Activity } from './activityRecords.ts'
 import { mayWrite } from './rights.ts'
-import { writable } from './saving.ts'
+import { mustHaveLand, writable } from './saving.ts'
 import { unknownType } from './tables/typesOfWork.ts'
+import { turnedInto } from './turning.ts'
 import { typeOfWork } from './typesOfWork.ts'
 
 type ActivityData = NonNullable<Activity['activity_data']>
@@ -32,12 +33,12 @@ function usualFuel({ machine_id, fuel }: Activity, code: string): Activity['fuel
 
 /**
  * Gives a record another type, which confirms it too. Null when it has that type already; tilling is gone through all
- * the same, as its kind may be another.
+ * the same, as its kind may be another, and so is a proposal, whose type a form may have named before.
  */
 export function changeType(id: string, code: string, kind?: number): { confirmedNow: boolean } | null {
   const activity = writable(id)
   const { activity_type: former = '', activity_data, activity_data_history: history = {} } = activity
-  if (code === former && code !== ActivityType.TILLING) return null
+  if (code === former && code !== ActivityType.TILLING && !activity.is_not_confirmed) return null
   const type = typeOfWork(code)
   if (type === unknownType) throw new Failure(501, 'common.badArguments')
   if (!mayWrite({ ...activity, activity_type: code })) throw unauthorized()
@@ -46,9 +47,11 @@ export function changeType(id: string, code: string, kind?: number): { confirmed
   if (isEmpty(data) && activity_data && type.product && typeOfWork(former).product)
     data = asProductOf(code, activity_data, computeActivityCompleteArea(activity))
   if (code.startsWith(ActivityType.TILLING) && kind !== undefined) data = { ...data, tilling_type: kind }
+  const turned = { ...(code !== former && turnedInto(activity, code)), activity_type: code }
+  if (activity.is_not_confirmed) mustHaveLand({ ...activity, ...turned, is_not_confirmed: false })
   Activities.change(id, {
     $set: {
-      activity_type: code,
+      ...turned,
       activity_data: data,
       activity_data_history: { ...history, ...(former && { [former]: activity_data }) },
       is_not_confirmed: false,

@@ -1,5 +1,5 @@
 import { dateFrom } from '../../core/data/formatting.ts'
-import { ONLINE_TIMEOUT } from '../../machines/data/currentTrackers.ts'
+import { onlineTimeout } from '../../machines/data/currentTrackers.ts'
 import {
   as,
   collection,
@@ -23,7 +23,7 @@ export const CurrentActivities = collection('Orvana.CurrentActivities', CurrentA
   indexes: ['company_id', 'user_id', 'machine_id'],
   helpers: {
     isOnline(): boolean {
-      return !!this.last_record_id && Date.now() - idTime(this.last_record_id).getTime() < ONLINE_TIMEOUT
+      return !!this.last_record_id && Date.now() - idTime(this.last_record_id).getTime() < onlineTimeout()
     },
     /** "před 5 minutami"; false if it was never heard. */
     lastOnline(): string | false {

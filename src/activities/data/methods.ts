@@ -1,6 +1,6 @@
 import { Units } from '../../core/data/units.ts'
 import { anything, as, flag, free, list, method, number, record, text } from '../../platform/data.ts'
-import { Activities, type ActivityDraft } from './activityRecords.ts'
+import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { archive, writableOrArchived } from './archiving.ts'
 import { changeType } from './changingType.ts'
 import { EDIT_ACTIVITIES } from './rights.ts'
@@ -50,13 +50,14 @@ const kindOf = (secondary: number | string | undefined) => (secondary ? Number(s
 export type TypeChange = ReturnType<typeof changeType>
 
 export const writingMethods = {
-  /** Saves a new record when it has no id; of a stored one the changed fields are enough, with what they were `before`. */
+  /**
+   * Saves a new record when it has no id; of a stored one the changed fields are enough, with what they were `before`.
+   * Gives the record as it is stored now, for a form in which somebody has gone on writing.
+   */
   submitActivity: method('Kelmora_Activities_SubmitActivity', {
     args: [free<ActivityEdits>()],
     ...writing,
-    run(activity): void {
-      saveActivity(activity)
-    },
+    run: (activity): Activity => saveActivity(activity),
   }),
 
   /** Lays a part over a stored record: bulk changes, and single cells of the table. */

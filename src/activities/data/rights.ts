@@ -2,6 +2,7 @@ import { currentUser, getMachinesFromRoles, type User } from '../../accounts/dat
 import {
   currentCaller,
   holds,
+  matcher,
   ownedWhere,
   type Selector,
   userIsCompanyAdmin,
@@ -49,6 +50,11 @@ export function userRoleQueryWrapper(query: Selector, user: User | undefined, ow
 export function visible(query: Selector = {}): Selector {
   const animals = herdsmansOnly() && { activity_type: { $in: typeQuestions.getAllAnimalActivityTypes() } }
   return all(ownedWhere(), userRoleQueryWrapper(query, currentUser()), animals)
+}
+
+/** Which works may be shown to the caller, of those that a sum was worked out from: that needs his colleagues' too. */
+export function seenWorks(): (activity: { _id: string }) => boolean {
+  return SEE_ACTIVITIES.some(role => userIsInRoleOrIsCompanyAdmin(role)) ? matcher(visible()) : () => false
 }
 
 interface Work {

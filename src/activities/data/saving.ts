@@ -1,11 +1,13 @@
 import { toDate } from '../../core/data/dates.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
-import { Failure, ownedAlive, unauthorized } from '../../platform/data.ts'
+import { type AnyRecord, Failure, ownedAlive, record, same, unauthorized } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { denormalize } from './denormalize.ts'
 import { all } from './filterQuery.ts'
 import { mayWrite, visible } from './rights.ts'
 import { trackedArea } from './schemas/works.ts'
+import { turnedInto } from './turning.ts'
+import { typeOfWork } from './typesOfWork.ts'
 import { unchangedByOthers } from './unchangedByOthers.ts'
 
 const GONE = 'packages.ui-vue-store.components.activitiesStore.feedbacks.activityDoesNotExist'
@@ -40,9 +42,21 @@ function withTracks(areas: NonNullable<ActivityDraft['land_areas']>, stored: Act
   })
 }
 
+const always = ['activity_type', 'from_date', 'to_date']
+
+/**
+ * The changed fields, as the type of the work takes them. The others stay as they are stored: the type may have been
+ * given up since, or a limit been set that they don't keep.
+ */
 function tidy(given: ActivityDraft, stored: Activity | undefined): ActivityDraft {
-  const schema = Activities.getSchema(given.activity_type)
-  if (!schema) throw unauthorized()
+  const known = Activities.getSchema(given.activity_type)
+  if (!known) throw unauthorized()
+  const isNews = (field: string) =>
+    always.includes(field) || !same(given[field as keyof Activity], stored?.[field as keyof Activity])
+  const isOther = given.activity_type !== stored?.activity_type
+  const schema: AnyRecord = isOther
+    ? known
+    : record(Object.fromEntries(Object.entries(known.fields).filter(([field]) => isNews(field))))
   const from_date = given.from_date ?? stored?.from_date ?? new Date()
   const soonest = new Date(Math.max(Date.now(), toDate(from_date)?.getTime() ?? 0))
   try {
@@ -56,6 +70,18 @@ function tidy(given: ActivityDraft, stored: Activity | undefined): ActivityDraft
   }
 }
 
+const ANIMALS = ['pasture', 'stalling', 'work_with_animals']
+
+/** Stock and record books count by the hectare: what was spread or harvested on no land would be nothing to them. */
+export function mustHaveLand(work: ActivityDraft): void {
+  const isDone = !work.is_not_confirmed && work.done !== false
+  const hasAmounts =
+    !!work.activity_data?.yield || work.inputs?.some(({ input_type, dose }) => dose && !ANIMALS.includes(input_type))
+  if (!isDone || !hasAmounts || typeOfWork(work.activity_type).work !== 'field') return
+  if (!work.custom_objects?.length && !computeActivityCompleteArea(work))
+    throw new Failure('incorect_form', 'activities.form.landMissing')
+}
+
 /** What a form sends of a stored activity: the changed fields, and what stood in them when editing began. */
 export type ActivityEdits = ActivityDraft & { before?: Partial<Record<keyof Activity, unknown>> | undefined }
 
@@ -63,15 +89,21 @@ export type ActivityEdits = ActivityDraft & { before?: Partial<Record<keyof Acti
  * Saves an activity as a form holds it; what the form does not know keeps its stored value. With `before` the form sends
  * changed fields alone, and what somebody else has made of them meanwhile is not overwritten.
  */
-export function saveActivity({ _id, before, ...given }: ActivityEdits): string {
+export function saveActivity({ _id, before, ...given }: ActivityEdits): Activity {
   const stored = _id ? writable(_id) : undefined
-  const whole = before ? { ...stored, ...given } : given
+  const turned = stored && given.activity_type && turnedByForm(stored, given.activity_type)
+  const whole = before ? { ...stored, ...turned, ...given } : given
   // which records a merge has joined is no matter of a form
   const { _id: _, merged_from: __, merged_to: ___, ...activity } = denormalize(tidy(whole, stored))
-  if (!mayWrite({ ...stored, ...activity })) throw unauthorized()
+  if (!mayWrite({ ...stored, ...activity })) {
+    // his own work stays his: by handing it over he would write down a colleague's
+    const isHandedOver = stored && stored.activity_type === activity.activity_type
+    throw isHandedOver ? new Failure(601, 'activities.form.staysYours') : unauthorized()
+  }
 
   const { inputs, land_areas, fuel, activity_data, from_date, to_date, done } = activity
   const values = {
+    ...turned,
     ...activity,
     duration: to_date!.getTime() - from_date!.getTime(),
     ...(inputs && {
@@ -91,8 +123,22 @@ export function saveActivity({ _id, before, ...given }: ActivityEdits): string {
     // a plan is no work done: record books and stores leave it out until it is
     ...(done === false && { planned: true }),
   }
-  if (!stored) return Activities.insert(values)
-  if (before) unchangedByOthers(stored, before, values)
+  const news = Object.keys(values).filter(field => !same(values[field as never], stored?.[field as never]))
+  if (counted.some(field => news.includes(field))) mustHaveLand({ ...stored, ...values })
+  if (!stored) return Activities.findOne(Activities.insert(values))!
+  if (before) unchangedByOthers(stored, before, { ...whole, ...values })
   Activities.change(stored._id, { $set: values })
-  return stored._id
+  return Activities.findOne(stored._id)!
+}
+
+const counted = ['activity_type', 'done', 'inputs', 'land_areas', 'activity_data']
+
+/** What the former type alone has is put aside; what comes back of the new one the form has shown, and sends. */
+function turnedByForm(stored: Activity, code: string) {
+  const { activity_type: former = '', activity_data, activity_data_history, left_behind } = stored
+  if (code === former) return undefined
+  return {
+    ...turnedInto({ ...stored, left_behind: { ...left_behind, [code]: undefined } }, code),
+    activity_data_history: { ...activity_data_history, [former]: activity_data },
+  }
 }

@@ -8,6 +8,7 @@ import { currentCaller, type Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { Activities, ActivitiesApi } from '../data/activities.ts'
 import { visible } from '../data/rights.ts'
+import { heldBy } from './inputSearch.ts'
 
 const PAGE = 30
 const MOST_PRODUCTS = 50
@@ -19,8 +20,7 @@ const containing = (part: string | undefined, ...fields: string[]): Selector =>
 
 answer(ActivitiesApi.searchPlantsProtections, ({ search, limit }) => {
   const { userId } = currentCaller()
-  const holder = search ? [{ 'ROZHODNUTI.DRZ_ROZH': { $contains: search } }] : [{}]
-  const named = { $or: [containing(search, 'OJP_na'), ...holder] }
+  const named = search ? { $or: [containing(search, 'OJP_na'), heldBy(search)] } : {}
   // a colleague's own products aren't among them
   const mine = { user_id: { $in: [null, userId] } }
   const found = EagriPlantsProtections.find(

@@ -6,7 +6,7 @@ import { Activities, ActivitiesApi } from '../data/activities.ts'
 import { CurrentActivities, CurrentActivitiesApi, ScoutApi } from '../data/currentActivities.ts'
 import { all } from '../data/filterQuery.ts'
 import { overlapping } from '../data/finderQueries.ts'
-import { visible } from '../data/rights.ts'
+import { mayWrite, visible } from '../data/rights.ts'
 
 const MINUTE = 60_000
 const { PUB } = CurrentActivitiesApi
@@ -25,7 +25,9 @@ answer(CurrentActivitiesApi.getLastCurrentActivity, () => CurrentActivities.find
 answer(CurrentActivitiesApi.getActivity, ({ _id }) => CurrentActivities.findOne(visible({ _id })))
 
 function recompute(id: string, store?: boolean): void {
-  if (!Activities.findOne(visible({ _id: id }), { fields: { _id: 1 } })) throw unauthorized()
+  const work = Activities.findOne(visible({ _id: id }))
+  // the hectares of the record are written anew
+  if (!work || !mayWrite(work)) throw unauthorized()
   afterCommit(() => theDetection().recompute(id, store))
 }
 

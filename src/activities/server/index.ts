@@ -8,6 +8,7 @@ import './lists.ts'
 import './plansOnFields.ts'
 import './records.ts'
 import './sample/index.ts'
+import './selecting.ts'
 import './statistics.ts'
 
 publish(UserActivitiesApi.PUB.ALL, () => UserActivities.find())

@@ -35,7 +35,7 @@ test('what the farm has on its cards comes first, and for that farm alone', asyn
 
 test.each([
   ['a part of the name, without accents', { name: 'GLYFOSAT' }, 'Glyfosát 360 SL'],
-  ['who holds the decision', { name: 'Ochrana rostlin Vys' }, 'Glyfosát 360 SL'],
+  ['who holds the decision, without accents', { name: 'ochrana rostlin vysocina' }, 'Glyfosát 360 SL'],
   ['its substance', { active_component: 'tebukon' }, 'Tebukonazol 250 EW'],
   ['what it does', { pp_function: 'Herbicid' }, 'Glyfosát 360 SL'],
 ])('a product is found by %s', async (_, search, name) => {
@@ -75,7 +75,10 @@ test('long lists keep the order of the registers, and a sowing is named by its c
   const seed = { input_type: 'crop', input_id: '105', dose: 1, dose_unit: 'kg/ha', store_item_id: '-1' }
   const from_date = new Date('2026-03-09T10:00:00')
   const sowing = { activity_type: 'planting', from_date, to_date: from_date, inputs: [seed] }
-  await jana.call('Kelmora_Activities_SubmitActivity', { ...sowing, land_areas: [{ land_area_id: 'here' }] })
+  await jana.call('Kelmora_Activities_SubmitActivity', {
+    ...sowing,
+    land_areas: [{ land_area_id: 'here', covered_area: 2 }],
+  })
   const sown = (land_area_id: string) =>
     search<{ results: object[] }>('LandAreaCrops', { land_areas: [{ land_area_id }] })
   expect((await sown('here')).results).toMatchObject([{ label: 'Pšenice ozimá (z 09.03.2026)' }])

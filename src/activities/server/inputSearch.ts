@@ -99,13 +99,17 @@ const waterTexts = ({ UDAJE }: Decision) =>
     .filter(({ ZKR, VYZNAM }) => ZKR?.startsWith('OP') || VYZNAM?.includes('ochranném pásmu II'))
     .map(({ VYZNAM }) => VYZNAM ?? '')
 
+/** The register has no plain form of the holders' names, as it has of the products'. */
+export function heldBy(part: string): Selector {
+  const holders = EagriPlantsProtections.distinct('ROZHODNUTI.DRZ_ROZH', offered()) as string[]
+  return { 'ROZHODNUTI.DRZ_ROZH': { $in: holders.filter(holder => has(holder, part)) } }
+}
+
 answer(InputSearchApi.plantsProtections, ({ search = {}, ...page }) => {
   begin()
   const { name, active_component: substance, crop_id: crop, pp_function: does, eco, waters_2lvl, onlyStores } = search
   const stored = inStores('plants_protection_id')
-  const byName = name?.trim()
-    ? { $or: [containing(name, 'OJP_na'), { 'ROZHODNUTI.DRZ_ROZH': { $contains: name.trim() } }] }
-    : {}
+  const byName = name?.trim() ? { $or: [containing(name, 'OJP_na'), heldBy(name.trim())] } : {}
   const waters = inWaterZones[waters_2lvl ?? '']
   const fits = (decision: Decision) =>
     (!substance || listed(decision.UL).some(({ NAZEV }) => has(NAZEV, substance))) &&

@@ -1,18 +1,28 @@
-import { currentCaller, type Selector, type Sort, userIsInRole } from '../../platform/data.ts'
+import { currentCaller, Failure, type Options, type Selector, type Sort, userIsInRole } from '../../platform/data.ts'
 import { answer, publish } from '../../platform/server.ts'
-import { Activities, ActivitiesApi } from '../data/activities.ts'
+import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
 import { all, confirmation, genFilterQuery, live, picked } from '../data/filterQuery.ts'
 import { BY_DATES, confirmed, inOrder, overlapping } from '../data/finderQueries.ts'
 import { userRoleQueryWrapper, visible } from '../data/rights.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { currentUser } from '../../accounts/data/users.ts'
+import { trackSearch } from '../../machines/data/trackSearch.ts'
 import { grewThere } from './crops.ts'
 
 const newestFirst = { from_date: -1, to_date: -1 } as const
 const MINUTE = 60_000
 /** Of what is asked for without a period or a number. */
 const LATEST = 500
+/** Works that one answer may hold: 100,000 held up everybody for five seconds. */
+const MOST = 10_000
+
+/** All that match, as sums and timelines need them; whoever asks for too much is told to narrow it. */
+function whole(query: Selector, options: Options): Activity[] {
+  const found = Activities.find(visible(query), { ...options, limit: MOST + 1 }).fetch()
+  if (found.length > MOST) throw new Failure(501, 'activities.tooMany')
+  return found
+}
 
 /** The caller's activities that a filter lets through. */
 export const matching = (filter: ActivityFilter): Selector => visible(genFilterQuery(filter, currentCaller().userId))
@@ -49,16 +59,17 @@ publish(PUB.ALL, (id, types) => {
   return Activities.find(visible(ofTypes), { sort: newestFirst, limit: LATEST })
 })
 publish(PUB.ALL_TRANSPORTS_FOR_MACHINES, (machines, from, to, minutes = 0) => {
-  const theirs = all(
-    { machine_id: { $in: [...picked(machines)] }, duration: { $gte: minutes * MINUTE } },
-    ...[live, from && to && overlapping(from, to)],
-  )
+  const ids = picked(machines)
+  if (from && to) return Activities.find(visible(trackSearch(ids, from, to, minutes)), { sort: newestFirst })
+  const theirs = all({ machine_id: { $in: [...ids] }, duration: { $gte: minutes * MINUTE } }, live)
   return Activities.find(visible(theirs), { sort: newestFirst, limit: LATEST })
 })
 
 answer(ActivitiesApi.count, filter => Activities.find(matching(filter)).count())
 answer(ActivitiesApi.filter, filter =>
-  Activities.find(matching(filter), { sort: inOrder, limit: filter.limit ?? 0 }).fetch(),
+  filter.limit
+    ? Activities.find(matching(filter), { sort: inOrder, limit: filter.limit }).fetch()
+    : whole(genFilterQuery(filter, currentCaller().userId), { sort: inOrder }),
 )
 answer(ActivitiesApi.getTimeline, filter =>
   Activities.find(matching(filter), { sort: newestFirst, limit: filter.limit || LATEST }).fetch(),
@@ -82,7 +93,7 @@ function timeline({ confirmed: asked, showTransports, dateFrom, dateTo }: Timeli
     dateFrom && { from_date: { $gte: dateFrom } },
     dateTo && { to_date: { $lte: dateTo } },
   )
-  return Activities.find(visible(query), { sort: newestFirst }).fetch()
+  return whole(query, { sort: newestFirst })
 }
 answer(ActivitiesApi.getMachinesTimeline, ({ filters, machinesList: ids }) =>
   timeline(filters, !!ids?.length && { machine_id: { $in: ids } }),
@@ -94,5 +105,5 @@ answer(ActivitiesApi.getImplementsTimeline, ({ filters, implementsList: ids }) =
 /** What the economy of a period is worked out from. */
 answer(ActivitiesApi.findByDates, ({ dateFrom, dateTo }) => {
   const query = all(live, confirmed, overlapping(dateFrom, dateTo), { land_areas: { $exists: true } })
-  return Activities.find(visible(query), { sort: inOrder, fields: BY_DATES }).fetch()
+  return whole(query, { sort: inOrder, fields: BY_DATES })
 })

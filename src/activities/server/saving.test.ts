@@ -65,6 +65,10 @@ test.each<[string, ActivityDraft, string]>([
   ['nothing harvested', { activity_type: 'harvesting', activity_data: { yield: 0, store_item_id: '-1' } }, ''],
   ['a harvest into no store', { activity_type: 'harvesting', activity_data: { yield: 8, yield_unit: 't/ha' } }, ''],
   ['an end before the start', { activity_type: 'tilling', from_date: at('08:00'), to_date: at('07:59') }, ''],
+  ['work on less than nothing', { activity_type: 'tilling', land_areas: [field('a', -50)] }, ''],
+  ['fuel that comes back', { activity_type: 'tilling', fuel: { consumed: -5, unit: 'l' } }, ''],
+  ['a product spread nowhere', { activity_type: 'spraying', inputs: [{ ...urea, dose: 2, dose_unit: 'l/ha' }] }, ''],
+  ['more than lists could send', { activity_type: 'tilling', custom_attributes: { a: 'x'.repeat(30_000) } }, ''],
   ['a dose in no unit', { activity_type: 'spraying', inputs: [{ ...urea, dose: 1, dose_unit: 'pytel' }] }, ''],
 ])('%s is refused with a sentence', async (_, given, reason) => {
   const refusal = await save({ from_date: at('08:00'), to_date: at('09:00'), ...given }).then(
@@ -81,7 +85,8 @@ test.each([
   ['fertilizing', {}],
   ['stalling', {}],
   ['transport', {}],
-  ['a type that was removed', {}],
+  // nobody knows what belonged to it
+  ['a type that was removed', { tilling_type: 3, product_name: 'Tráva' }],
 ])('a record of %s keeps what belongs to it', async (activity_type, kept) => {
   const tilled = { tilling_from_date: at('10:00'), tilling_to_date: at('11:00') }
   const activity = await saved({
@@ -146,6 +151,31 @@ test('a type chosen by mistake takes nothing away', async () => {
   expect((await stored(_id)).activity_data).toMatchObject({ amount: 14, unit: 't' })
 })
 
+test('a record that was a stalling by mistake gets its fields and its spray back', async () => {
+  const land_areas = [field('a', 2), field('b', 3)]
+  const inputs = [{ ...urea, dose: 100, dose_unit: 'kg/ha' }]
+  const work = await saved({ activity_type: 'fertilizing', land_areas, inputs })
+  const change = (activityType: string) =>
+    jana.call('Kelmora_Activities_ChangeActivityType', { id: work._id, activityType })
+  const now = async () => {
+    const { land_areas = [], covered_area, inputs = [] } = await stored(work._id)
+    return [land_areas.length, covered_area, inputs.map(input => input.input_type)]
+  }
+  await change('stalling')
+  expect(await now()).toEqual([0, undefined, []])
+  await change('tilling')
+  expect(await now()).toEqual([0, undefined, []])
+  await change('fertilizing')
+  expect(await now()).toEqual([2, 5, ['fertilizer']])
+
+  // the form sends the fields away by itself
+  const { activity_type, ...form } = await stored(work._id)
+  await save({ _id: work._id, activity_type: 'stalling', inputs: [], before: { activity_type, inputs: form.inputs } })
+  expect(await now()).toEqual([0, undefined, []])
+  await change('fertilizing')
+  expect(await now()).toEqual([2, 5, ['fertilizer']])
+})
+
 test('who may write what', async () => {
   const viewer = await colleague('viewer', 'activities.view')
   const driver = await colleague('driver', 'activities.view', 'activities.owner.view', 'activities.owner.edit')
@@ -173,7 +203,8 @@ test('who may write what', async () => {
     karel: ['nothing', 'nothing', 'nothing'],
   })
   // nor may he hand his work to somebody else, or invent some
-  await expect(save({ ...his, driver_id: jana.userId }, driver)).rejects.toMatchObject({ error: 601 })
+  const handedOver = save({ ...his, driver_id: jana.userId }, driver)
+  await expect(handedOver).rejects.toMatchObject({ error: 601, reason: 'activities.form.staysYours' })
   await expect(save({ activity_type: 'spraying' }, driver)).rejects.toMatchObject({ error: 601 })
   const found = await driver.call<Activity[]>('Kelmora_Activities_Filter', {})
   expect(found.map(activity => activity._id)).toEqual([his._id])

@@ -9,10 +9,11 @@ import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import type { ActivitiesState } from './state.ts'
 import { withField, type WorkingCopy } from './workingCopy.ts'
 
-const feedback = vi.hoisted(() => vi.fn())
+const [feedback, cancel] = vi.hoisted(() => [vi.fn(), vi.fn()])
 vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/answers.ts')),
   ...(await import('../../platform/forms/browser/asking.ts')),
+  cancel,
   failureText: (failure: Error) => failure.message,
   userId: () => 'jana',
 }))
@@ -42,6 +43,7 @@ beforeEach(() => {
     Orvana_Activities_GetCropsOfFields: {},
     Orvana_Reports_GetCropsFertilizersReport: [],
     Orvana_Activities_GetActivityTypesOptions: [],
+    Kelmora_Activities_SubmitActivity: { _id: 'a' },
   }
   calls = []
   feedback.mockClear()
@@ -167,9 +169,73 @@ test('a second click saves nothing more, and a refusal keeps what was written', 
   expect(callsOf(saves)[0]).toMatchObject({ land_areas: [{ land_area_id: 'f' }] })
   expect(state()).toMatchObject({ saving: false, activity: { note: 'u lesa' } })
 
-  answers[saves] = undefined
+  answers[saves] = { _id: 'a' }
   expect(await dispatch('saveActivity')).toBeUndefined()
   expect(state().activity.note).toBeUndefined()
+})
+
+/** A signal that comes when the test says so. */
+function offline(method: string) {
+  const waiting: ((answer: unknown) => void)[] = []
+  answers[method] = () => new Promise(answer => waiting.push(answer))
+  return async (answer: unknown, place = 0) => {
+    await vi.waitUntil(() => waiting[place])
+    waiting.splice(place, 1)[0]!(answer)
+  }
+}
+
+test('what is corrected while a save waits is saved too', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const { dispatch, write, state } = opened()
+  const saves = 'Kelmora_Activities_SubmitActivity'
+  const arrive = offline(saves)
+  await dispatch('clearActivity')
+  write({ activity_type: 'spraying', note: 'dávka 1' })
+  const saving = dispatch('saveActivity')
+  state().activity.note = 'dávka 3'
+  await arrive({ _id: 'a', activity_type: 'spraying', note: 'dávka 1' })
+  await vi.waitUntil(() => state().activity._id)
+  state().activity.note = 'dávka 3,5'
+  await vi.runAllTimersAsync()
+  await arrive({ _id: 'a', activity_type: 'spraying', note: 'dávka 3,5' })
+  expect(await saving).toBeUndefined()
+  vi.useRealTimers()
+  expect(callsOf(saves)).toMatchObject([
+    { note: 'dávka 1' },
+    { _id: 'a', note: 'dávka 3,5', before: { note: 'dávka 1' } },
+  ])
+  expect(state().activity.note).toBeUndefined()
+})
+
+test('the answer to a form that was left leaves the next one alone', async () => {
+  const { dispatch, write, state } = opened()
+  const arrive = offline('Kelmora_Activities_SubmitActivity')
+  await dispatch('clearActivity')
+  write({ note: 'A' })
+  const first = dispatch('saveActivity')
+  write({ note: 'A, opraveno' })
+  await dispatch('clearActivity')
+  write({ note: 'B' })
+  const second = dispatch('saveActivity')
+  await arrive({ _id: 'a', note: 'A' })
+  await arrive({ _id: 'a', note: 'A, opraveno' }, 1)
+  expect(await first).toBeUndefined()
+  expect(state()).toMatchObject({ saving: true, activity: { note: 'B' } })
+  await arrive({ _id: 'b', note: 'B' })
+  expect(await second).toBeUndefined()
+  const sent = callsOf('Kelmora_Activities_SubmitActivity').map(({ note }: { note: string }) => note)
+  expect(sent).toEqual(['A', 'B', 'A, opraveno'])
+})
+
+test('a form that was cancelled takes its waiting save back', async () => {
+  const { dispatch, write, state } = opened()
+  void offline('Kelmora_Activities_SubmitActivity')
+  write({ note: 'omyl' })
+  void dispatch('saveActivity')
+  await vi.waitUntil(() => calls.some(([name]) => name === 'Kelmora_Activities_SubmitActivity'))
+  await dispatch('cancelSaving')
+  expect(cancel).toHaveBeenCalledOnce()
+  expect(state().saving).toBe(false)
 })
 
 const spraying = {
@@ -217,7 +283,7 @@ test.each([
   expect(feedback).not.toHaveBeenCalled()
   expect(await dispatch('settleActivity', { now, whose })).toBe(remains)
   expect(state().activity.note).toBe(note)
-  answers.Kelmora_Activities_SubmitActivity = undefined
+  answers.Kelmora_Activities_SubmitActivity = { _id: 'a' }
   await dispatch('saveActivity')
   const sent = remains ? { _id: 'a', note, before: now } : { _id: 'a', before: {} }
   expect(callsOf('Kelmora_Activities_SubmitActivity').at(-1)).toEqual(sent)
@@ -241,59 +307,6 @@ test('an answer to an earlier search changes nothing, and pages follow each othe
   await dispatch('loadMoreFertilizers')
   expect(state().fertilizerSearch).toMatchObject({ fertilizers: [{ _id: 'lav' }, { _id: 'ladek' }], skip: 60 })
   expect(callsOf('Orvana_InputSearch_FertilizersSearch').at(-1)).toMatchObject({ search: 'la', skip: 30, limit: 30 })
-})
-
-const updates = 'Kelmora_Activities_UpdateActivity'
-const fuelling = 'Kelmora_Activities_SubmitFuel'
-const shares = 'Kelmora_Activities_GetActivitiesFuelAreaRelativeConsumptions'
-
-/** The bulk form over some records. */
-async function bulk(ids: string[], form: WorkingCopy) {
-  const store = opened()
-  store.commit('setAllSelected', ids)
-  answers.Kelmora_Activities_GetDistinctLandAreas = []
-  answers.Orvana_Fields_GetWaterLengths = []
-  await store.dispatch('openBulkUpdate')
-  store.write(form)
-  return { ...store, save: () => store.dispatch<boolean>('bulkSaveActivities', { replaceInputs: false }) }
-}
-
-test('litres for all records are shared among them', async () => {
-  answers[shares] = { a: 0.25, b: 0.75 }
-  const { save, state } = await bulk(['a', 'b'], { fuel: { consumed: 100, unit: 'L_BULK_ALL' } })
-  expect(await save()).toBe(true)
-  expect(callsOf(fuelling)).toEqual([
-    { _id: 'a', consumed: 25, unit: 'l' },
-    { _id: 'b', consumed: 75, unit: 'l' },
-  ])
-  expect(callsOf(updates)).toEqual([])
-  expect(state().selected).toEqual([])
-})
-
-test.each([
-  ['tonnes of all are shared', { yield: 10, yield_unit: 't' }, { yield: 2.5, yield_unit: 't' }],
-  ['tonnes of a hectare are the same for each', { yield: 8, yield_unit: 't/ha' }, { yield: 8, yield_unit: 't/ha' }],
-])('a harvest entered for four records: %s', async (_, activity_data, sent) => {
-  const { save } = await bulk(['a', 'b', 'c', 'd'], { activity_data })
-  await save()
-  expect(callsOf(updates)[0]).toMatchObject({ torso: { activity_data: sent } })
-})
-
-test('an empty bulk form changes nothing and keeps the selection', async () => {
-  const { save, state } = await bulk(['a'], { note: '   ' })
-  calls = []
-  expect(await save()).toBe(true)
-  expect([calls, state().selected]).toEqual([[], ['a']])
-})
-
-test('who repeats a change that failed halfway changes only the rest', async () => {
-  const { save, state } = await bulk(['a', 'b', 'c'], { note: 'hotovo' })
-  answers[updates] = ({ id }: { id: string }) => id === 'b' && refuse(500)()
-  expect(await save()).toBe(false)
-  expect([state().selected, state().activity.note]).toEqual([['a', 'b', 'c'], 'hotovo'])
-  answers[updates] = undefined
-  expect(await save()).toBe(true)
-  expect(callsOf(updates).map(({ id }: { id: string }) => id)).toEqual(['a', 'b', 'b', 'c'])
 })
 
 test('stalls of the registry become groups of categories', async () => {

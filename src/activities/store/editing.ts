@@ -15,13 +15,15 @@ import { subsCache } from '../../shell/offers.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
 import { feedback } from '../../widgets/offers.ts'
-import { Activities, ActivitiesApi, ActivityLabels } from '../data/activities.ts'
+import { ActivitiesApi, ActivityLabels } from '../data/activities.ts'
+import { turnedInto } from '../data/turning.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
 import { ifThere } from './asking.ts'
 import { done } from './commands.ts'
 import { began } from './edits.ts'
 import { hectaresIn } from './getters.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
+import { letGo } from './saving.ts'
 import type { ActivitiesState, GroupOption } from './state.ts'
 import {
   blankCopy,
@@ -158,6 +160,8 @@ export const editingActions = {
   closeActivity: ({ commit }: Context) => commit(type.SHOW_ACTIVITY_DIALOG, false),
   clearActivity({ state, commit }: Context): void {
     opening.drop()
+    letGo(state)
+    commit(type.SET_SAVING, false)
     state.began = undefined
     commit(type.SET_ACTIVITY, blankCopy())
   },
@@ -250,13 +254,15 @@ export const editingActions = {
   },
 
   handleActivityTypeChange(context: Context, { newType, oldType }: { newType?: string; oldType?: string }): void {
-    if (oldType === ActivityType.MOVING) return
-    const copy = { ...context.state.activity }
-    const withAnimals = (code: string) => Activities.isLivestockActivity(code)
-    if (newType && oldType && withAnimals(newType) !== withAnimals(oldType)) copy.inputs = []
-    if (newType === ActivityType.STALLING) copy.land_areas = undefined
-    else if (oldType === ActivityType.STALLING && !Array.isArray(copy.land_areas)) copy.land_areas = []
-    context.commit(type.SET_ACTIVITY, copy)
+    if (oldType === ActivityType.MOVING || !newType) return
+    const { activity } = context.state
+    if (!oldType) {
+      if (newType === ActivityType.STALLING) change(context, { land_areas: undefined })
+      return
+    }
+    const { land_areas, inputs, left_behind } = turnedInto({ ...activity, activity_type: oldType }, newType)
+    const isInStall = newType === ActivityType.STALLING
+    change(context, { land_areas: isInStall ? undefined : (land_areas ?? []), inputs: inputs ?? [], left_behind })
   },
   getActivityFuelUnits: ({ getters }: Context, { activity }: { activity: { activity_type?: string | null } }) => {
     const ownUnit = getters as { userActivityFuelUnit: (code: string) => string | undefined }

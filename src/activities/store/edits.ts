@@ -24,6 +24,9 @@ function filledIn(value: unknown): unknown {
   return filled.length ? Object.fromEntries(filled) : undefined
 }
 
+export const isEdited = (from: Began, activity: WorkingCopy): boolean =>
+  Object.keys(editsOf(from, activity).before).length > 0
+
 /** The changed fields, with what stood in them `before`; so the changes of colleagues to others stay. */
 export function editsOf({ stored, form }: Began, activity: WorkingCopy) {
   const [first, now] = [toSave(form) as Values, toSave(activity) as Values]

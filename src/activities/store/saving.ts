@@ -1,14 +1,15 @@
 import type { ActionContext } from 'vuex'
 import { readNumber } from '../../core/data/numbers.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
-import { copy, Failure, t } from '../../platform/data.ts'
+import { cancel, userId } from '../../platform/browser.ts'
+import { copy, Failure, same, t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi } from '../data/activities.ts'
 import type { ActivityEdits } from '../data/saving.ts'
-import { began, editsOf } from './edits.ts'
+import { began, editsOf, isEdited } from './edits.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import type { ActivitiesState } from './state.ts'
-import { type LandAreaRow, toSave } from './workingCopy.ts'
+import { type LandAreaRow, toSave, type WorkingCopy } from './workingCopy.ts'
 
 type Context = ActionContext<ActivitiesState, unknown>
 
@@ -18,7 +19,7 @@ const lengthOf = (typed: LandAreaRow['water_length']): number =>
 function complain(failure: unknown): void {
   const { error } = failure as Partial<Failure>
   // the form asks whose change is to hold
-  if (error === 'common.changedMeanwhile') return
+  if (error === 'common.changedMeanwhile' || error === 'link.cancelled') return
   if (error === undefined) {
     console.error(failure)
     feedback('packages.ui-vue-store.components.activitiesStore.feedbacks.activityNotSaved', 5000)
@@ -31,6 +32,42 @@ function complain(failure: unknown): void {
   feedback(`${before} ${error} ${after}`)
 }
 
+/** A save under way, which may wait for a signal for hours. */
+interface Save {
+  sent: WorkingCopy
+  /** What the form held last, once it has been left. */
+  left?: WorkingCopy
+  call?: Promise<unknown> | undefined
+}
+/** That of the open form; those of forms that were left go on by themselves. */
+let save: Save | undefined
+
+/** Another form begins. What was written in the last one after it was to be saved is saved too. */
+export function letGo({ activity }: ActivitiesState): void {
+  if (save) save.left = activity
+  save = undefined
+}
+
+const PAUSE = 2_000
+/** Somebody who is still writing isn't interrupted halfway through a number. */
+async function written(now: () => WorkingCopy): Promise<void> {
+  let last: WorkingCopy
+  do {
+    last = copy(now())
+    await new Promise(resolve => setTimeout(resolve, PAUSE))
+  } while (!same(last, now()))
+}
+
+/** Only those that have been typed anew: whoever writes down grazing may not change fields. */
+function submitWaterLengths(rows: readonly LandAreaRow[]): Promise<unknown> | undefined {
+  const typed = rows.flatMap(({ land_area_id, water_length }) => {
+    const metres = lengthOf(water_length)
+    const isNew = land_area_id && Number.isFinite(metres) && Fields.findOne(land_area_id)?.water_length !== metres
+    return isNew ? [{ land_area_id, water_length: metres }] : []
+  })
+  return typed.length ? FieldsApi.updateWaterLengths.call(typed) : undefined
+}
+
 interface Settling {
   /** What a colleague has made of fields that were changed here too. */
   now: Readonly<Record<string, unknown>>
@@ -38,25 +75,55 @@ interface Settling {
 }
 
 export const savingActions = {
-  /** Nothing when it is saved, else what went wrong. Without a connection it waits until there is one. */
+  /**
+   * Nothing when it is saved, else what went wrong. Without a connection it waits until there is one, and takes along
+   * what is corrected meanwhile.
+   */
   async saveActivity({ state, commit, dispatch }: Context): Promise<unknown> {
     // a second click would write the work down twice
     if (state.saving) return new Failure('activity.not_saved', 'activities.form.savingAlready')
     commit(type.SET_SAVING, true)
+    const mine: Save = (save = { sent: copy(state.activity) })
+    const now = () => mine.left ?? state.activity
+    const me = userId()
+    let from = state.began
     try {
-      const { activity, began } = state
-      await dispatch('saveWaterLengths', activity.land_areas ?? [])
-      await ActivitiesApi.submitActivity.call((began ? editsOf(began, activity) : toSave(activity)) as ActivityEdits)
+      do {
+        mine.sent = copy(now())
+        await (mine.call = submitWaterLengths(mine.sent.land_areas ?? []))
+        const edits = (from ? editsOf(from, mine.sent) : toSave(mine.sent)) as ActivityEdits
+        const call = (mine.call = ActivitiesApi.submitActivity.call(edits))
+        const stored = await call
+        from = { stored, form: mine.sent }
+        if (!isEdited(from, now())) break
+        if (!mine.left) {
+          // should the rest fail, the next attempt is no second record
+          state.began = from
+          commit(type.SET_ACTIVITY, { ...state.activity, _id: stored._id })
+          await written(now)
+        }
+      } while (isEdited(from, now()) && userId() === me)
     } catch (failure) {
       complain(failure)
       return failure
     } finally {
-      commit(type.SET_SAVING, false)
+      if (!mine.left) commit(type.SET_SAVING, false)
     }
-    void dispatch('closeActivity')
-    void dispatch('clearActivity')
+    if (!mine.left) {
+      void dispatch('closeActivity')
+      void dispatch('clearActivity')
+    }
     void dispatch('loadStatistics')
     return undefined
+  },
+
+  /** Whoever leaves the form by "Zrušit" doesn't want what waits to be written down later on. */
+  cancelSaving({ commit }: Context): void {
+    if (!save) return
+    save.left = save.sent
+    if (save.call) cancel(save.call)
+    save = undefined
+    commit(type.SET_SAVING, false)
   },
 
   /** True while something that was changed here is still to be saved. */
@@ -67,16 +134,10 @@ export const savingActions = {
     const theirs = Object.fromEntries(Object.keys(now).map(field => [field, news.form[field as keyof typeof form]]))
     state.began = { stored: news.stored, form: { ...form, ...theirs } }
     if (whose === 'theirs') commit(type.SET_ACTIVITY, { ...state.activity, ...copy(theirs) })
-    return Object.keys(editsOf(state.began, state.activity).before).length > 0
+    return isEdited(state.began, state.activity)
   },
 
-  /** Only those that have been typed anew: whoever writes down grazing may not change fields. */
   async saveWaterLengths(_: Context, rows: readonly LandAreaRow[]): Promise<void> {
-    const typed = rows.flatMap(({ land_area_id, water_length }) => {
-      const metres = lengthOf(water_length)
-      const isNew = land_area_id && Number.isFinite(metres) && Fields.findOne(land_area_id)?.water_length !== metres
-      return isNew ? [{ land_area_id, water_length: metres }] : []
-    })
-    if (typed.length) await FieldsApi.updateWaterLengths.call(typed)
+    await submitWaterLengths(rows)
   },
 }

@@ -69,7 +69,15 @@ export interface WorkingCopy extends Partial<
   Omit<
     Activity,
     | ('inputs' | 'land_areas' | 'activity_data' | 'fuel' | 'from_date' | 'to_date' | 'water')
-    | ('price' | 'distance' | 'driver_id' | 'machine_id' | 'department_id' | 'not_included_in_fuel_report')
+    | (
+        | 'left_behind'
+        | 'price'
+        | 'distance'
+        | 'driver_id'
+        | 'machine_id'
+        | 'department_id'
+        | 'not_included_in_fuel_report'
+      )
   >
 > {
   from_date?: Date | null
@@ -77,6 +85,7 @@ export interface WorkingCopy extends Partial<
   land_areas?: LandAreaRow[] | undefined
   inputs?: CopiedInput[]
   activity_data?: ActivityData
+  left_behind?: Record<string, { land_areas?: LandAreaRow[]; inputs?: CopiedInput[] } | undefined>
   fuel?: { consumed?: number | null; unit?: Text; store_item_id?: Text; item_move_id?: Text }
   water?: { amount?: number | null; unit?: string } | undefined
   price?: Typed
@@ -201,7 +210,7 @@ export const fuelUnitsFor = (type: Text, ownUnit: Text) =>
     : [Units.L, Units.L_HA, Units.L_KM]
 
 /** What is sent: without rows that nobody has filled in, and without what the form has looked up for itself. */
-export function toSave({ land_areas, inputs, ...copy }: WorkingCopy) {
+export function toSave({ land_areas, inputs, left_behind: _, ...copy }: WorkingCopy) {
   return {
     ...copy,
     ...(land_areas && {

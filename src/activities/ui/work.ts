@@ -39,6 +39,12 @@ type Getters = typeof allGetters
 export const getter = <Value>(name: keyof Getters & string): Value =>
   (store.getters as Record<string, Value>)[`activitiesStore/${name}`]!
 
+/** What grows on the fields of the work; the store still knows the crops of others that were chosen before. */
+export const cropsOfWork = computed(() => {
+  const { fieldCrops } = state()
+  return (work().land_areas ?? []).flatMap(row => fieldCrops[row.land_area_id ?? ''] ?? [])
+})
+
 export const filled = (value: unknown): true | string =>
   (value !== null && value !== undefined && value !== '') ||
   t('packages.ui-activities.components.ActivityForm.rules.itemRequired')

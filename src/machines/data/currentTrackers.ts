@@ -7,6 +7,7 @@ import {
   list,
   method,
   publication,
+  publicSettings,
   record,
   text,
   userIsInGroup,
@@ -17,7 +18,7 @@ import { CurrentTrackersSchema, type TrackerRecord } from './schemas/currentTrac
 export type { SeenChip, TrackerRecord } from './schemas/currentTrackers.ts'
 
 /** Milliseconds after which a silent unit counts as offline. */
-export const ONLINE_TIMEOUT = 5 * 60_000
+export const onlineTimeout = (): number => publicSettings.tracker.onlineTimeout
 
 type Reported = { last_record?: TrackerRecord | undefined }
 type Asked = Reported | null | undefined
@@ -28,9 +29,9 @@ const ageOf = (tracker: Reported): number => {
   const time = heard(tracker)
   return time ? Date.now() - new Date(time).getTime() : Infinity
 }
-const since = (): Date => new Date(Date.now() - ONLINE_TIMEOUT)
+const since = (): Date => new Date(Date.now() - onlineTimeout())
 
-export const isTrackerOnline = (tracker: Asked): boolean => !!tracker?.last_record && ageOf(tracker) < ONLINE_TIMEOUT
+export const isTrackerOnline = (tracker: Asked): boolean => !!tracker?.last_record && ageOf(tracker) < onlineTimeout()
 
 /** Null for no unit, false for one that has never reported. */
 function age<T>(tracker: Asked, told: (tracker: Reported) => T): T | null | false {
@@ -54,7 +55,7 @@ export const trackerHelpers = {
 
 /** The latest record of each GPS unit. Only the server writes them. */
 export const CurrentTrackers = collection('Orvana.CurrentTrackers', CurrentTrackersSchema, {
-  indexes: ['tracker_id', 'company_id'],
+  indexes: ['tracker_id', 'company_id', 'machine_id'],
   helpers: trackerHelpers,
   finders: {
     STATE: TRACKER_STATE,

@@ -1,6 +1,9 @@
 import { MImplements } from './implementRecords.ts'
 import { Machines } from './machineRecords.ts'
 
+/** Metres, where nothing is known of the implement. */
+export const USUAL_WIDTH = 3
+
 /**
  * Metres that a machine works in one pass: by the implement that was on it, else by the one that always is, else by the
  * machine's own norm for this kind of work. Null when nothing of that is known.

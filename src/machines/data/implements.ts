@@ -1,6 +1,7 @@
 import {
   as,
   currentCaller,
+  Failure,
   flag,
   free,
   type Input,
@@ -8,6 +9,7 @@ import {
   ownedWhere,
   publication,
   record,
+  t,
   text,
   unchangedSince,
 } from '../../platform/data.ts'
@@ -38,6 +40,7 @@ export const MImplementsApi = {
       if (stored) unchangedSince(stored, before, given)
       // phones write the same address in small letters or in capitals
       const tracker_id = chip?.toUpperCase() ?? ''
+      if (tracker_id && tracker_id !== stored?.tracker_id) mustBeOnNoOther(tracker_id)
       const chips = chip === undefined ? {} : { tracker_id, tracker_history: afterChange(stored ?? {}, tracker_id) }
       if (!_id)
         return MImplements.insert({ ...given, ...chips, name: given.name!, activity_type: given.activity_type! })
@@ -89,4 +92,10 @@ export const MImplementsApi = {
     on: 'server',
     gives: as<MImplement[]>(),
   }),
+}
+
+/** Of two implements with one chip nobody could tell which was at work. */
+function mustBeOnNoOther(tracker_id: string): void {
+  const other = MImplements.findOne(ownedWhere({ tracker_id, ...kept }))
+  if (other) throw new Failure('machines.chip.onOther', t('machines.chip.onOther', { name: other.name }))
 }

@@ -5,11 +5,13 @@ import {
   companyWiseIdQuery,
   type Doc,
   type DocumentOf,
+  type Options,
   ownedWhere,
   securityQueryWrapper,
   type Selector,
   t,
 } from '../../platform/data.ts'
+import { thresholdsUnchangedSince, USUAL_THRESHOLD, withThresholds } from './bluetoothThresholds.ts'
 import { kept } from './ownership.ts'
 import { type GuardSchema, MachinesSchema } from './schemas/machines.ts'
 import { getRecordsTrackersQuery } from './trackerHistory.ts'
@@ -32,6 +34,8 @@ export function allowedMachines(): Selector {
   return ids.length ? { _id: { $in: ids } } : {}
 }
 
+const usualThresholds = { user_threshold: USUAL_THRESHOLD, implement_threshold: USUAL_THRESHOLD }
+
 /** Inspections that fall on the local day of `date`. */
 export const dueOn = (date: Date): Selector => ({
   inspection_due_date: { $gte: startOfDay(date), $lte: endOfDay(date) },
@@ -53,21 +57,24 @@ export const Machines = collection('Kelmora.Machines', MachinesSchema, {
     getMachineName: (id: string | number | undefined): string => machineName(id),
 
     /** What pickers offer: all machines, those of the list, or those that the user's roles name. */
-    getSelectOptions({ list }: { list?: readonly string[] | null | undefined } = {}) {
+    getSelectOptions({ list }: { list?: readonly string[] | null | undefined } = {}, options: Options = {}) {
       const chosen = list ? { _id: { $in: [...list] } } : allowedMachines()
-      return this.find(ownedWhere({ ...kept, ...chosen }), { sort: { name: 1 } }).fetch()
+      return this.find(ownedWhere({ ...kept, ...chosen }), { ...options, sort: { name: 1 } }).fetch()
     },
 
     getBTESettings(id: string, userId: string | undefined) {
       const { _id, tracker_id, bte } = this.findOne(companyWiseIdQuery(id, userId)) ?? {}
-      const usual = { user_threshold: 20, implement_threshold: 20 }
       return {
         ...(_id && { _id, tracker_id }),
-        bte: { user_thresholds: {}, implement_thresholds: {}, ...(bte ?? usual) },
+        bte: { user_thresholds: {}, implement_thresholds: {}, ...(bte ?? usualThresholds) },
       }
     },
-    saveBTESettings(id: string, bte: Bluetooth, userId: string | undefined) {
-      return this.change(companyWiseIdQuery(id, userId), { $set: { bte: { ...bte, last_update: new Date() } } })
+    /** Thresholds that are not sent stay; `before` says what the others were when somebody began to change them. */
+    saveBTESettings(id: string, sent: Bluetooth, userId: string | undefined, before?: Bluetooth) {
+      const theirs = companyWiseIdQuery(id, userId)
+      const stored = this.findOne(theirs)?.bte ?? usualThresholds
+      thresholdsUnchangedSince(id, stored, before, sent)
+      return this.change(theirs, { $set: { bte: { ...withThresholds(stored, sent), last_update: new Date() } } })
     },
 
     /** The machine that a fuel station's transaction belongs to. */

@@ -2,20 +2,23 @@ import {
   as,
   currentCaller,
   type Doc,
+  Failure,
   flag,
   free,
   type Input,
   list,
   method,
   number,
+  ownedWhere,
   publication,
   record,
+  t,
   text,
   unchangedSince,
   userIsInRoleOrIsCompanyAdmin,
 } from '../../platform/data.ts'
 import { type Machine, Machines } from './machineRecords.ts'
-import { ownedKept } from './ownership.ts'
+import { kept, ownedKept } from './ownership.ts'
 import { SEE_MACHINES } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { BluetoothSchema, GuardSchema, MachineChange, MachineCosts } from './schemas/machines.ts'
@@ -51,6 +54,7 @@ export const MachinesApi = {
       if (stored) unchangedSince(stored, before, change)
       const { tracker_id } = given
       mustHoldTracker(tracker_id, stored?.tracker_id)
+      if (tracker_id && tracker_id !== stored?.tracker_id) mustBeInNoOther(tracker_id)
       const units = tracker_id === undefined ? {} : { tracker_history: afterChange(stored ?? {}, tracker_id ?? '') }
       if (!_id) return Machines.insert({ fuel_cons: [], m_implements: [], ...change, ...units, name: given.name! })
       Machines.change(ownedKept(_id), { $set: { ...change, ...units } })
@@ -126,13 +130,21 @@ export const MachinesApi = {
   }),
 
   saveBTESettings: method('Orvana_Machines_SaveBTESettings', {
-    args: [record({ _id: text(), tracker_id: text().optional(), bte: BluetoothSchema })],
+    args: [
+      record({ _id: text(), tracker_id: text().optional(), bte: BluetoothSchema, before: BluetoothSchema.optional() }),
+    ],
     clean: true,
     ...editing,
-    run: ({ _id, bte }) => void Machines.saveBTESettings(_id, bte, currentCaller().userId),
+    run: ({ _id, bte, before }) => void Machines.saveBTESettings(_id, bte, currentCaller().userId, before),
   }),
 }
 
 export type BluetoothSettings = { _id?: string; tracker_id?: string; bte: Doc<typeof BluetoothSchema> }
+
+/** In two machines at once a unit would tell the same drive of both. */
+function mustBeInNoOther(tracker_id: string): void {
+  const other = Machines.findOne(ownedWhere({ tracker_id, ...kept }))
+  if (other) throw new Failure('machines.tracker.inOther', t('machines.tracker.inOther', { name: other.name }))
+}
 
 const mayGuard = () => userIsInRoleOrIsCompanyAdmin('machines_guarding.edit')

@@ -13,6 +13,7 @@ import {
   publication,
   record,
   securityQueryWrapper,
+  type Selector,
   text,
 } from '../../platform/data.ts'
 import { pageOf, pageRequest } from './pages.ts'
@@ -38,7 +39,8 @@ export const TrackersEvents = collection('Orvana.TrackersEvents', TrackersEvents
   finders: {
     EVENTS: { CONNECTED: 'connected', DISCONNECTED: 'disconnected', RENDEZVOUS: 'rendezvous' } as const,
 
-    getEvents(userId: string | undefined, request: Doc<typeof EventsRequest>) {
+    /** `seen` is what the user may see of his farm's. */
+    getEvents(userId: string | undefined, request: Doc<typeof EventsRequest>, seen: Selector = {}) {
       const { idField, id, showArchived, dateFrom, dateTo, eventTypes, ...page } = request
       const asked = {
         ...(idField && id && { [idField]: id }),
@@ -49,7 +51,7 @@ export const TrackersEvents = collection('Orvana.TrackersEvents', TrackersEvents
         ...(eventTypes?.length && { event: { $in: eventTypes } }),
       }
       const sortable = Object.keys(TrackersEventsSchema.fields)
-      const found = this.find(securityQueryWrapper(asked, userId), pageOf(page, sortable))
+      const found = this.find({ $and: [securityQueryWrapper(asked, userId), seen] }, pageOf(page, sortable))
       return { items: found.fetch(), totalItems: found.count() }
     },
     archiveEvent(userId: string | undefined, id: string): void {

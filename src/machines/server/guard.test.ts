@@ -9,6 +9,7 @@ import { settings } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
 import { CurrentTrackers } from '../data/currentTrackers.ts'
 import { Machines } from '../data/machines.ts'
+import { TrackersAssignments } from '../data/trackersAssignments.ts'
 import { checkGuardedMachines, MachinesGuarding } from './guard.ts'
 import { dayOfWork, reportAt } from './simulator/days.ts'
 import { receive } from './units/receive.ts'
@@ -105,6 +106,31 @@ test('of two machines of one farm the one that drives at night is reported, the 
   expect(sent[1]! - sent[0]!).toBeGreaterThanOrEqual(30)
   expect(sent[2]! - sent[1]!).toBeGreaterThanOrEqual(30)
   expect(outbox(/\.eml$/).join()).not.toContain('parked')
+})
+
+test('the farm that holds a unit is warned, and not the one that had it before', async () => {
+  const now = Date.now()
+  const farms = [
+    { email: 'drive@farma.cz', from: new Date(0), to: new Date(now - 1000) },
+    { email: 'ted@farma.cz', from: new Date(now - 1000) },
+  ]
+  for (const { email, ...held } of farms) {
+    const person = await server.person(email)
+    TrackersAssignments.insert({ tracker_id: 'handed', owner_id: person.userId!, ...held })
+    const guard = { active: true, items: [night] }
+    const _id = await person.call<string>('Kelmora_Machines_SubmitMachine', { name: 'Zetor', guard })
+    Machines.update(_id, { $set: { tracker_id: 'handed' } })
+  }
+  for (const [time, lat] of [
+    ['22:05', 49.6],
+    ['22:15', 49.7],
+  ] as const) {
+    const local_date = new Date(`2026-01-16T${time}`)
+    const record = { lat, lng: 15.6, local_date }
+    CurrentTrackers.update({ tracker_id: 'handed' }, { $set: { last_record: record, last_position_record: record } })
+    await checkGuardedMachines(local_date)
+  }
+  expect(outbox(/\.eml$/)).toEqual([expect.stringContaining('ted@farma.cz')])
 })
 
 test('a machine whose unit has no place yet raises no alarm', async () => {

@@ -50,12 +50,14 @@ export async function checkGuardedMachines(now = new Date()): Promise<void> {
 
 async function checkUnit(unit: string, rows: readonly GuardRow[], now: Date): Promise<void> {
   const tracker = CurrentTrackers.findOne({ tracker_id: unit })
+  // a farm that has given the unit back may still name it in a machine
+  const carriers = rows.filter(({ _id }) => _id === tracker?.machine_id)
   const place = tracker?.last_position_record
   const heard = tracker?.last_record?.local_date
   const stored = MachinesGuarding.findOne(unit)
   // of several open windows the one that counts already goes on, or each would begin the count anew
-  const row = rows.find(({ window }) => window.key === stored?.key) ?? rows[0]!
-  if (!place || !heard || new Date(heard) < row.window.began) return
+  const row = carriers.find(({ window }) => window.key === stored?.key) ?? carriers[0]
+  if (!row || !place || !heard || new Date(heard) < row.window.began) return
   if (stored?.key !== row.window.key) return begin(unit, row, place, now)
 
   const moved = metresBetween(stored.initialization_record, place)

@@ -2,10 +2,12 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { Users } from '../../accounts/data/users.ts'
 import { testServer } from '../../platform/testing.ts'
+import { CurrentActiveConnections } from '../data/bluetooth.ts'
 import { findImplementWidth } from '../data/implementWidth.ts'
 import { MImplements } from '../data/implements.ts'
 import { type Machine, machineName, Machines } from '../data/machines.ts'
 import { TrackersAssignments } from '../data/trackersAssignments.ts'
+import { TrackersEvents } from '../data/trackersEvents.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -166,4 +168,85 @@ test('the width comes from the implement that was used, the fixed one, or the no
   expect(findImplementWidth(machine, [bare], 'planting')).toBe(3)
   expect(findImplementWidth(machine, [bare], 'cutting')).toBe(null)
   expect(findImplementWidth('nobody', [], 'planting')).toBe(null)
+})
+
+test('a unit or a chip is in one place at a time, and whoever puts it into another is told where', async () => {
+  const jana = await server.person('dvakrat@farma.cz')
+  TrackersAssignments.insert({ tracker_id: 'once', owner_id: jana.userId!, from: new Date(2026, 0, 1) })
+  const [first, second] = [
+    await jana.call<string>(SUBMIT, { name: 'Zetor', tracker_id: 'once' }),
+    await jana.call<string>(SUBMIT, { name: 'Liaz' }),
+  ]
+  const move = () => jana.call(SUBMIT, { _id: second, tracker_id: 'once' })
+  await expect(move()).rejects.toMatchObject({ error: 'machines.tracker.inOther' })
+  await jana.call(SUBMIT, { _id: first, tracker_id: 'once', note: 'beze změny' })
+  await jana.call(SUBMIT, { _id: first, tracker_id: '' })
+  await move()
+  const [left, taken] = [first, second].map(id => Machines.findOne(id)!.tracker_history!)
+  expect(left![0]!.to!.getTime()).toBeLessThanOrEqual(taken![0]!.from.getTime())
+
+  const chip = { activity_type: 'tilling_2', tracker_id: '00:AB:CD:EF:FE:01' }
+  await jana.call('Orvana_MImplements_Submit', { ...chip, name: 'Pluh' })
+  const again = jana.call('Orvana_MImplements_Submit', { ...chip, name: 'Brány' })
+  await expect(again).rejects.toMatchObject({ error: 'machines.chip.onOther' })
+})
+
+test('what a machine has cost and when it is guarded is for those who may see machines', async () => {
+  const jana = await server.person('cena@farma.cz')
+  const guard = { active: true, items: [] }
+  const _id = await jana.call<string>(SUBMIT, { name: 'Zetor', guard })
+  await jana.call('Kelmora_Machines_UpdateAdditionalInfoMachine', { _id, amortization: { purchase_price: 2_450_000 } })
+  const told = async (role: string) => {
+    const person = await server.person(`${role}@farma.cz`, colleague(companyOf(jana.userId), role))
+    await person.follow('Orvana_Machines_All')
+    const [option] = await person.call<Machine[]>('Kelmora_Machines_GetSelectOptions', {})
+    return [option, ...person.all('Kelmora.Machines')]
+  }
+  const whole = { name: 'Zetor', guard, amortization: { purchase_price: 2_450_000 } }
+  expect(await told('machines.view')).toMatchObject([whole, whole])
+  for (const record of await told('stores.view')) {
+    expect(record).toMatchObject({ _id, name: 'Zetor' })
+    expect(record).not.toHaveProperty('guard')
+    expect(record).not.toHaveProperty('amortization')
+  }
+})
+
+test('two people set the chips of one machine: each keeps his own, and the second at the same one is asked', async () => {
+  const jana = await server.person('prahy@farma.cz')
+  const _id = await jana.call<string>(SUBMIT, { name: 'Zetor' })
+  const save = (bte: object, before?: object) => jana.call('Orvana_Machines_SaveBTESettings', { _id, bte, before })
+  await save({ user_thresholds: { A: 5 } }, { user_thresholds: { A: 20 } })
+  await save({ implement_thresholds: { B: 7 } }, { implement_thresholds: { B: 20 } })
+  const stored = { user_thresholds: { A: 5 }, implement_thresholds: { B: 7 } }
+  expect(Machines.findOne(_id)?.bte).toMatchObject(stored)
+  await expect(save({ user_thresholds: { A: 9 } }, { user_thresholds: { A: 20 } })).rejects.toMatchObject({
+    error: 'common.changedMeanwhile',
+    details: { now: { 'user_thresholds.A': 5 } },
+  })
+  await save({ user_thresholds: { A: 9 } }, { user_thresholds: { A: 5 } })
+  expect(Machines.findOne(_id)?.bte).toMatchObject({ ...stored, user_thresholds: { A: 9 } })
+})
+
+test('who may see his own work alone is told where his own key fob is, and nobody else’s', async () => {
+  const jana = await server.person('klicenky@farma.cz')
+  const company_id = companyOf(jana.userId)
+  const petr = await server.person(
+    'jen-svoje@farma.cz',
+    colleague(company_id, 'machines.view', 'activities.owner.view'),
+  )
+  Users.update(petr.userId, { $set: { 'profile.trackerId': 'aa:01' } })
+  const date = new Date()
+  for (const [device_mac, holder_id] of [
+    ['AA:01', petr.userId!],
+    ['AA:02', jana.userId!],
+  ] as const) {
+    const seen = { company_id, tracker_id: 'fobs', device_mac, machine_id: 'any' }
+    CurrentActiveConnections.insert({ ...seen, connected: date })
+    TrackersEvents.insert({ ...seen, holder_id, date, event: 'connected' })
+  }
+  await petr.follow('Orvana_CurrentActiveConnections_All')
+  await petr.follow('Orvana_TrackersEvents_AllByMachine', 'any')
+  const { items } = await petr.call<{ items: object[] }>('Orvana_TrackerEvents_GetEvents', {})
+  for (const told of [petr.all('Orvana.CurrentActiveConnections'), petr.all(TrackersEvents.name), items])
+    expect(told).toMatchObject([{ device_mac: 'AA:01' }])
 })

@@ -8,25 +8,37 @@ import { MachinesApi } from '../data/machines.ts'
 import { kept } from '../data/ownership.ts'
 import { Refusals } from '../data/refusals.ts'
 
-const NAMED = { name: 1, type: 1, registration: 1, order: 1, company_id: 1, user_id: 1 } as const
+const only = (...names: string[]) => Object.fromEntries(names.map(name => [name, 1 as const]))
+const NAMED = ['name', 'type', 'registration', 'order', 'company_id', 'user_id', 'deleted']
+const named = { fields: only(...NAMED) }
+/** What the map draws and work is written down with: neither what a machine has cost nor when it is guarded. */
+const shown = {
+  fields: only(
+    ...NAMED,
+    ...['theme', 'tracker_id', 'company_branch_id', 'department_id', 'show_notice_offline_time'],
+    ...['speed_categories', 'track_arrow_spacing', 'fuel_cons', 'm_implements', 'inspection_due_date'],
+    ...['default_implement_id', 'default_implement_type'],
+  ),
+}
+const mayKnowAll = () => userIsInRoleOrIsCompanyAdmin('machines.view')
 const arranged = { sort: { order: 1, name: 1 } } as const
 
 // one that was sold can still be asked for by its id: old work names it
 const asked = (id: string | undefined, allowed: Selector) => ({ $and: [id ? { _id: id } : kept, allowed] })
-publish(MachinesApi.PUB.ALL, id => Machines.find(asked(id, allowedMachines())))
-publish(MachinesApi.PUB.ALL_LIST, () => Machines.find(kept, { fields: NAMED }))
+publish(MachinesApi.PUB.ALL, id => Machines.find(asked(id, allowedMachines()), mayKnowAll() ? {} : shown))
+publish(MachinesApi.PUB.ALL_LIST, () => Machines.find(kept, named))
 publish(MImplementsApi.PUB.ALL, id => MImplements.find(asked(id, allowedImplements())))
-publish(MImplementsApi.PUB.ALL_LIST, () => MImplements.find(kept, { fields: NAMED }))
+publish(MImplementsApi.PUB.ALL_LIST, () => MImplements.find(kept, named))
 
 answer(MachinesApi.getAllMachines, asked =>
   Machines.find(ownedWhere({ ...kept, ...(!asked?.all && allowedMachines()) }), arranged).fetch(),
 )
-answer(MachinesApi.getSelectOptions, ({ list } = {}) => Machines.getSelectOptions({ list }))
+answer(MachinesApi.getSelectOptions, ({ list } = {}) => Machines.getSelectOptions({ list }, mayKnowAll() ? {} : named))
 answer(MachinesApi.getBTESettings, ({ _id }) => Machines.getBTESettings(_id, currentCaller().userId))
 
 answer(MImplementsApi.getAllImplements, asked => {
   const { all, not_use_role } = asked ?? {}
-  if (not_use_role !== true && !userIsInRoleOrIsCompanyAdmin('machines.view')) Refusals.other()
+  if (not_use_role !== true && !mayKnowAll()) Refusals.other()
   return MImplements.find(ownedWhere({ ...kept, ...(!all && allowedImplements()) }), arranged).fetch()
 })
 

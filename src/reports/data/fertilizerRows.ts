@@ -183,6 +183,13 @@ export function mergeReports<Row extends { nutrients: Amounts }>(
   return { ...first, nutrients: added }
 }
 
-/** True when it is over: what the whole field got on average decides, and on a field that got none what one spot got. */
+/**
+ * Kilograms of nitrogen on a hectare, as they are shown and held against the limit wherever a crop has one: what the
+ * whole field got on average, and on a field that got none what one spot got.
+ */
+export const countedNitrogen = ({ nutrients, limitN }: Pick<FertilizerReportRow, 'nutrients' | 'limitN'>): number =>
+  nutrients.N || limitN
+
+/** True when it is over. */
 export const isNitrogenInLimit = (N: number | undefined, limitN: number, limit: number | undefined): boolean =>
   limit !== undefined && (N || limitN) > limit

@@ -8,6 +8,7 @@ const whichPart = {
   /** Of a crop that stays for years, the harvest of this day is meant; without it the latest. */
   day: date().optional(),
 }
+/** Whoever writes down work needs the sums; the single works in them are listed for those alone who may see them. */
 const balance = { may: 'signedIn', on: 'server' } as const
 
 export const FieldsFertilizersReportApi = {

@@ -1,6 +1,7 @@
 import type { Activity } from '../../activities/data/activities.ts'
 import { picked } from '../../activities/data/filterQuery.ts'
 import { chosen } from '../../activities/data/finderQueries.ts'
+import { seenWorks } from '../../activities/data/rights.ts'
 import { dayOf, localInstant } from '../../core/data/dates.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { alive, overlapping } from '../../fields/data/validity.ts'
@@ -102,8 +103,11 @@ function chosenWorks(filters: CropBookFilters): (activity: Activity) => boolean 
     const found = Fields.find(ownedWhere(condition), { fields: { _id: 1 } }).frozen()
     return new Set(found.map(field => field._id))
   })
+  const seen = seenWorks()
   return activity =>
-    matches(activity) && places.every(ids => activity.land_areas?.some(area => ids.has(area.land_area_id)))
+    seen(activity) &&
+    matches(activity) &&
+    places.every(ids => activity.land_areas?.some(area => ids.has(area.land_area_id)))
 }
 
 function byCadastralArea(one: Pick<CropRow, 'landArea'>, other: Pick<CropRow, 'landArea'>): number {

@@ -267,3 +267,28 @@ test('the hours of a work are shared out among its fields', async () => {
     grazed.map(each => [each]),
   )
 })
+
+test('sums hold the work of all colleagues, which is listed only for those who may see it', async () => {
+  const { companyId } = await jana.call<{ companyId: string }>('Orvana_User_Me')
+  const colleague = (name: string, ...roles: string[]) =>
+    server.person(`${name}@farma.cz`, { companyId, roles: { [companyId]: ['companyUser', ...roles] } })
+  const storekeeper = await colleague('skladnik', 'stores.view')
+  const driver = await colleague('ridic', 'activities.view', 'activities.owner.view', 'evidences.view')
+  const field = newField('Za sýpkou', 10, block('77'))
+  const wheat = grow(field, 'Pšenice ozimá', '105', '2025-09-20', '2026-07-31')
+  spread('2026-03-10', { [field]: 10 }, 'nitrate', 100, 'kg/ha')
+  const his = spread('2026-04-10', { [field]: 10 }, 'nitrate', 100, 'kg/ha', { driver_id: driver.userId })
+
+  const of = (row: FertilizerReportRow) => [Math.round(row.nutrients.N), row.activities.map(each => each.activity_id)]
+  const told = async (who: Client) => {
+    const asked = { fields: [{ fieldId: field, fieldCropId: wheat }], day: date('2026-05-01') }
+    const [row] = await who.call<FertilizerReportRow[]>('Orvana_Reports_GetCropsFertilizersReport', asked)
+    return of(row!)
+  }
+  expect(await told(storekeeper)).toEqual([54, []])
+  expect(await told(driver)).toEqual([54, [his]])
+  expect((await told(jana))[1]).toHaveLength(2)
+  const asked = { season: 2026, from: date('2026-01-01'), to: date('2026-12-31'), fieldIds: [field] }
+  const rows = await driver.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', asked)
+  expect(rows.map(of)).toEqual([[54, [his]]])
+})

@@ -1,6 +1,7 @@
 import type { Activity } from '../../activities/data/activities.ts'
 import { all } from '../../activities/data/filterQuery.ts'
 import { withInput } from '../../activities/data/finderQueries.ts'
+import { seenWorks } from '../../activities/data/rights.ts'
 import { dayOf, type Day } from '../../core/data/dates.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
 import { FieldCrops } from '../../fields/data/cropRecords.ts'
@@ -33,7 +34,9 @@ function balancesOn(fields: readonly Readonly<Field>[], time: Harvest, omit?: st
   const { stands, works, worksOf, lands } = historyOf(fields, time, all(fertilising, others))
   const areas = areasOnDay(lands)
   const entries = registers(works.asked)
-  return { stands, balance: (stand: Stand) => withoutEmpty(createReportRow(stand, worksOf(stand), areas, entries)) }
+  const shown = seenWorks()
+  const balance = (stand: Stand) => withoutEmpty(createReportRow(stand, worksOf(stand), areas, entries, shown))
+  return { stands, balance }
 }
 
 /** The history of a crop lists what was spread; herds are in the sums alone. */

@@ -1,5 +1,5 @@
-import { date, flag, free, list, number, record, text } from '../../../platform/data.ts'
-import { HarvestingSchema, MovingSchema, MovingToFieldSchema } from './inputs.ts'
+import { date, type Doc, flag, free, list, number, record, text } from '../../../platform/data.ts'
+import { ActivityInputSchema, HarvestingSchema, MovingSchema, MovingToFieldSchema } from './inputs.ts'
 import { ActivityLandAreaSchema, commonFields, landFields, ownership, trackedArea, workFields } from './works.ts'
 
 /** The soil is worked after fertilising, which the forms of that offer. */
@@ -9,7 +9,7 @@ export const tillingDates = {
 }
 
 /** Whatever some kind of work records of its own; the rules of each stand in its own schema. */
-const ActivityDataSchema = record({
+export const ActivityDataSchema = record({
   ...tillingDates,
   ...MovingSchema.fields,
   ...MovingToFieldSchema.partial().fields,
@@ -21,19 +21,26 @@ const ActivityDataSchema = record({
   tilling_type: number().optional(),
 })
 
+const StoredAreas = list(ActivityLandAreaSchema.extend(trackedArea)).max(2000)
+const StoredInputs = list(ActivityInputSchema)
+
+export interface LeftBehind {
+  land_areas?: Doc<typeof StoredAreas> | undefined
+  inputs?: Doc<typeof StoredInputs> | undefined
+}
+
 /** An activity as it is stored, whatever its type. */
 export const ActivitySchema = record({
   ...ownership,
   ...commonFields.fields,
   ...workFields.fields,
   ...landFields.fields,
-  land_areas: list(ActivityLandAreaSchema.extend(trackedArea))
-    .max(2000)
-    .optional()
-    .label('packages.ui-activities.components.ActivityLandAreas.titles.landAreas'),
+  land_areas: StoredAreas.optional().label('packages.ui-activities.components.ActivityLandAreas.titles.landAreas'),
   activity_data: ActivityDataSchema.optional().label('activities.form.dataOfType'),
   /** By type, what the record last held under it: a type chosen by mistake loses nothing. */
   activity_data_history: free<Record<string, object | undefined>>().optional(),
+  /** By type, the fields and inputs that it had under it and that the next one had no place for. */
+  left_behind: free<Record<string, LeftBehind | undefined>>().optional(),
 
   /** Proposed from a machine's track, and not confirmed by anybody yet. */
   is_not_confirmed: flag().optional(),

@@ -1,7 +1,7 @@
 import { type AnyRecord, number, record, type RecordField, type Fields } from '../../../platform/data.ts'
 import { TillingTypes } from '../../../core/data/tables/tillingTypes.ts'
 import { builtInTypes, type TypeOfWork, unknownType, type WorkData } from '../tables/typesOfWork.ts'
-import { tillingDates } from './activities.ts'
+import { ActivityDataSchema, tillingDates } from './activities.ts'
 import { HarvestingSchema, MovingSchema, MovingToFieldSchema } from './inputs.ts'
 import { commonFields, landFields, workFields } from './works.ts'
 
@@ -14,6 +14,7 @@ const dataOf: Record<WorkData, RecordField<Fields>> = {
   movingToField: MovingToFieldSchema as never,
   tilling: TillingSchema as never,
   nothing: record({}),
+  anything: ActivityDataSchema as never,
 }
 
 /** What a record of one kind of work may hold, and must. */

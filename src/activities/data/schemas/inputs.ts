@@ -13,14 +13,14 @@ export const ActivityInputSchema = record({
   /** The product's entry in its register. */
   input_id: text().optional(),
   input_name: text().optional(),
-  dose: number().min(0).optional(),
+  dose: number().min(0).optional().label('activities.form.dose'),
   dose_unit: text().allowed(UnitTable.ALL_VALUES).optional(),
   store_item_id: text().requiredWhen(({ input_type }: { input_type?: string }) => !ANIMALS.includes(input_type ?? '')),
   /** The stock move that the warehouses keep for it. */
   item_move_id: text().optional(),
   fertilizer: record({ selected_rules: ids() }).optional(),
   seed: record({
-    varieties: list(record({ variety: text().optional(), share: number().optional() }))
+    varieties: list(record({ variety: text().optional(), share: number().min(0).optional() }))
       .max(20)
       .optional(),
   }).optional(),
@@ -34,7 +34,7 @@ export const ActivityInputSchema = record({
     stalling_type: number().optional().hint({ options: stallTypes, firstOption: '(vyberte typ ustájení)' }),
     feeding_category_id: text().optional().hint({ firstOption: '(vyberte krmnou kategorii)' }),
     feeding_category_name: text().optional().hint({ firstOption: '(vyberte krmnou kategorii)' }),
-    number: number().optional(),
+    number: number().min(0).optional().label('activities.form.animals'),
     number_unit: text().optional(),
   }).optional(),
 })
@@ -61,7 +61,7 @@ export const HarvestingSchema = record({
 
 /** A product taken from the field. */
 export const MovingSchema = record({
-  amount: number().optional(),
+  amount: number().min(0).optional().label('activities.form.amount'),
   unit: text()
     .optional()
     .hint({ options: [...UnitTable.AMOUNT_UNITS].reverse() }),

@@ -8,6 +8,10 @@ const { _id, user_id, company_id, created, archived } = SchemaDefs.base()
 export const ownership = { user_id, company_id, created, archived }
 
 const ids = () => list(text()).optional()
+const amount = () => number().min(0).optional()
+/** Whatever it holds, every list of works sends it. */
+const smallerThan = (length: number) => (value: object) =>
+  JSON.stringify(value).length <= length || 'activities.tooLarge'
 const place = () => record({ _id: text().optional(), name: text().optional() }).optional()
 
 /** What every activity has. */
@@ -50,15 +54,15 @@ export const commonFields = record({
   merged_to: text().optional(),
   coworkers: ids().label('activities.form.coworkers'),
   /** Metres. */
-  distance: number().optional().label('packages.ui-activities.components.FormActivityWork.label.distance'),
-  custom_attributes: free().optional(),
+  distance: amount().label('packages.ui-activities.components.FormActivityWork.label.distance'),
+  custom_attributes: free().check(smallerThan(20_000)).optional(),
   custom_objects: list(
     record({
       custom_object_id: text().optional(),
       name: text().optional(),
       from_date: date().optional(),
       to_date: date().optional(),
-      duration: number().optional(),
+      duration: amount(),
     }),
   )
     .optional()
@@ -89,17 +93,17 @@ const atWork = {
 }
 
 export const WaterSchema = record({
-  amount: number().min(0).optional(),
+  amount: amount(),
   unit: text().allowed(UnitTable.LIQUID_VALUES),
 })
 
 export const ActivityFuelSchema = record({
-  consumed: number().optional(),
+  consumed: amount().label('activities.form.fuel'),
   unit: text().optional().hint({ options: UnitTable.LIQUID_LITER }),
   store_item_id: text().optional(),
   item_move_id: text().optional(),
   /** As measured. */
-  real_consumed: number().optional(),
+  real_consumed: amount(),
   real_unit: text().optional(),
 })
 
@@ -113,13 +117,13 @@ export const workFields = record({
   not_included_in_fuel_report: flag().optional().label('activities.form.report.title'),
   fuel: ActivityFuelSchema.optional().label('activities.form.fuel'),
   /** The engine-hour meter. */
-  mth_start: number().optional(),
-  mth_end: number().optional(),
+  mth_start: amount(),
+  mth_end: amount(),
   /** Filled during the work. */
-  fuel_input: number().optional(),
+  fuel_input: amount(),
   fuel_input_place: text().optional(),
-  machine_repair_hours: number().optional(),
-  machine_repair_price: number().optional(),
+  machine_repair_hours: amount(),
+  machine_repair_price: amount(),
   machine_repair_note: text().optional(),
   drift_reduction: text().optional().label('activities.form.nozzles'),
   water: WaterSchema.optional().label('activities.form.water'),
@@ -141,11 +145,11 @@ export const ActivityLandAreaSchema = record({
   land_area_id: text(),
   land_areas_group_id: text().optional(),
   /** Hectares. */
-  covered_area: number().optional(),
-  polygon: free().optional(),
-  full_area: number().optional(),
+  covered_area: amount().label('packages.ui-activities.components.ActivityLandAreas.labels.coveredArea'),
+  polygon: free().check(smallerThan(50_000)).optional(),
+  full_area: amount(),
   /** Metres of the field's edge along water. */
-  water_length: number().optional(),
+  water_length: amount().label('packages.ui-activities.components.ActivityLandAreas.hranaLabel.edge'),
   /** Protection zones of water sources that the field lies in. */
   opvz: ids(),
 })
@@ -153,5 +157,5 @@ export const ActivityLandAreaSchema = record({
 /** Where on the land. */
 export const landFields = record({
   land_areas: list(ActivityLandAreaSchema).max(2000).optional(),
-  covered_area: number().optional(),
+  covered_area: amount(),
 })

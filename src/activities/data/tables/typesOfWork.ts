@@ -10,7 +10,7 @@ export interface ActivityTheme {
 }
 
 /** What a kind of work records beside what all of them do. */
-export type WorkData = 'harvesting' | 'moving' | 'movingToField' | 'tilling' | 'nothing'
+export type WorkData = 'harvesting' | 'moving' | 'movingToField' | 'tilling' | 'nothing' | 'anything'
 
 export interface TypeOfWork {
   work: 'field' | 'livestock' | 'general'
@@ -96,7 +96,7 @@ const rows: Record<string, Partial<TypeOfWork>> = {
 export const unknownType: TypeOfWork = {
   work: 'general',
   onFields: true,
-  data: 'nothing',
+  data: 'anything',
   product: false,
   ownSection: false,
   forcedFuel: false,
@@ -109,6 +109,7 @@ export const builtInTypes: ReadonlyMap<string, TypeOfWork> = new Map(
     code,
     {
       ...unknownType,
+      data: 'nothing',
       product: ActivityType.PRODUCT.includes(code),
       ownSection: ActivityType.HAS_ACTIVITY_SPECIFIC_DATA.includes(code),
       ...row,

@@ -74,7 +74,7 @@ function transport({ field }: Job, from_date: Date, trips: number): ActivityDraf
   }
 }
 
-const save = (activity: ActivityDraft): void => ActivitiesApi.submitActivity.here(activity)
+const save = (activity: ActivityDraft): void => void ActivitiesApi.submitActivity.here(activity)
 
 interface People {
   farmer: string

@@ -25,8 +25,12 @@ type ListedValue = { _id: string } & Record<string, string | number | undefined>
 const { CustomAttributesApi, EnumerationsApi, EnumerationValuesApi } = OrvApi.CustomAttributes
 const all = { page: 1, itemsPerPage: 0, sortBy: ['name'], sortDesc: [false], totalItems: 0 }
 
-export const attributesOf = async (context: string): Promise<readonly CustomAttribute[]> =>
-  (await ifThere<Page<CustomAttribute>>(CustomAttributesApi.FindByFilters, { ...all, context }))?.items ?? []
+const find = async (asked: object): Promise<readonly CustomAttribute[]> =>
+  (await ifThere<Page<CustomAttribute>>(CustomAttributesApi.FindByFilters, { ...all, ...asked }))?.items ?? []
+export const attributesOf = (context: string): Promise<readonly CustomAttribute[]> => find({ context })
+export const filterableOf = (context: readonly string[]): Promise<readonly CustomAttribute[]> =>
+  find({ context, filterable: true })
+export const attributesByIds = (_id: readonly string[]): Promise<readonly CustomAttribute[]> => find({ _id })
 
 /** A value of a list, told by the fields that the list is labelled with. */
 export const choiceOf = (value: ListedValue, label: readonly string[] | undefined): Choice => ({

@@ -1,25 +1,38 @@
-import { Units } from '../../../core/data/units.ts'
+import { watch } from 'vue'
 import { t } from '../../../platform/data.ts'
-import type { CardOption } from '../../../stores/data/storeHelpers.ts'
+import { type CardOption, usualCard } from '../../../stores/data/storeHelpers.ts'
 import { StoreItems } from '../../../stores/data/storeItems.ts'
 
-/**
- * The card that a product is taken from or brought to, unless somebody chooses another. A crop has one for bought seed
- * and one in the granary: the card that is usually booked in this way is meant.
- */
-export function usualCard(
+/** Of the offered cards the one that is usually booked in this way; without one a new card. */
+export function usualOption(
   options: readonly CardOption[],
   booking: 'use' | 'harvest',
   unit: string | null | undefined,
 ): string {
   const cards = StoreItems.find({ _id: { $in: options.map(({ value }) => value) } }).frozen()
-  const own = options
-    .flatMap(({ value }) => cards.find(({ _id }) => _id === value) ?? [])
-    .filter(card => !unit || !card.unit || Units.convert(unit, card.unit, 1) !== undefined)
-  const usual = own.find(({ move_defaults: usually }) =>
-    [usually?.move_in_default_type, usually?.move_out_default_type].includes(booking),
+  const inOrder = options.flatMap(({ value }) => cards.find(({ _id }) => _id === value) ?? [])
+  return usualCard(inOrder, booking, unit)?._id ?? StoreItems.CREATE_NEW_STORE_SELECT_VALUE
+}
+
+type Value = string | null | undefined
+
+/**
+ * Keeps what nobody has chosen in step with what it was preset for. Where nothing stands yet, the usual is filled in as
+ * soon as it `isWanted`.
+ */
+export function usePreset(
+  usual: () => Value,
+  chosen: () => Value,
+  choose: (value: string) => void,
+  isWanted: () => boolean = () => true,
+): void {
+  watch(
+    [usual, isWanted],
+    ([now, wanted], [former]) => {
+      if (now && now !== chosen() && (chosen() ? chosen() === former : wanted)) choose(now)
+    },
+    { immediate: true },
   )
-  return (usual ?? own[0])?._id ?? StoreItems.CREATE_NEW_STORE_SELECT_VALUE
 }
 
 /** Work is read also by people who may not see the stores; the card it names has no name for them. */

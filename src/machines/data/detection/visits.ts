@@ -5,6 +5,8 @@ import { metresPerDegree } from '../../../core/data/geometry/ellipsoid.ts'
 export interface Visit {
   /** Nothing on the road and in the yard. */
   field: string | undefined
+  /** The field just beside which the machine went all the time, while it was on none. */
+  beside?: string | undefined
   from: number
   to: number
   metres: number
@@ -31,18 +33,21 @@ export function follow(
   { time, lat, lng, speed = 0 }: Passing,
   fieldAt: (place: Position) => string | undefined,
   pause: number,
+  fieldBeside: (place: Position) => string | undefined = () => undefined,
 ): void {
   if (speed < STANDING) return
   const place = [lng, lat]
-  const field = speed > FASTEST_WORK ? undefined : fieldAt(place)
+  const mayWork = speed <= FASTEST_WORK
+  const field = mayWork ? fieldAt(place) : undefined
+  const beside = mayWork && !field ? fieldBeside(place) : undefined
   const last = visits.at(-1)
   const goesOn = last && time - last.to <= pause
   const metres = goesOn ? metresBetween(last.ended, place) : 0
-  if (goesOn && last.field === field) {
+  if (goesOn && last.field === field && last.beside === beside) {
     last.to = time
     last.ended = place
     last.metres += metres
-  } else visits.push({ field, from: time, to: time, metres, begun: place, ended: place })
+  } else visits.push({ field, beside, from: time, to: time, metres, begun: place, ended: place })
 }
 
 /** Good for the short way from one report to the next. */

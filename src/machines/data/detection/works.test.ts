@@ -11,12 +11,12 @@ const limits: Limits = {
 }
 const MINUTE = 60_000
 
-/** Minutes spent on the fields A and B, on the road (-) or standing (.), told every 20 seconds at 6 km/h. */
+/** Minutes spent on the fields A and B, just beside A (a), on the road (-) or standing (.), told every 20 s at 6 km/h. */
 function driven(day: string): Visit[] {
   const visits: Visit[] = []
   let lng = 15
   let time = 0
-  for (const [, minutes, where] of day.matchAll(/(\d+)([AB.-])/g)) {
+  for (const [, minutes, where] of day.matchAll(/(\d+)([ABa.-])/g)) {
     for (const end = time + Number(minutes) * MINUTE; time < end; time += 20_000) {
       const speed = where === '.' ? 0 : 6
       lng += speed / 13_000
@@ -25,6 +25,7 @@ function driven(day: string): Visit[] {
         { time, lat: 49.6, lng, speed },
         () => (where === 'A' || where === 'B' ? where : undefined),
         180_000,
+        () => (where === 'a' ? 'A' : undefined),
       )
     }
   }
@@ -43,6 +44,12 @@ test.each<[string, string, string, Partial<Limits>?]>([
     '8- 2A 12. 8- 2A 12. 8- 2A 12. 8- 2A 12. 8- 2A 12. 8- 2A',
     'ride 0-10, ride 22-32, ride 44-54, ride 66-76, ride 88-98, ride 110-120',
   ],
+  [
+    'the first and the last round beside an outline that is too small',
+    '5- 6a 30A 4a 5-',
+    'ride 0-5, A 5-45, ride 45-50',
+  ],
+  ['along a field that is not worked', '5- 15a 5-', 'ride 0-25'],
   ['moved about in the yard', '1- 10. 1-', ''],
   ['a machine that only carries things', '5- 60A 5-', 'ride 0-70', { only_transports: true }],
   ['a farm that wants short work too', '5A', 'A 0-5', { scout_min_activity_time: 120 }],
@@ -54,6 +61,15 @@ test.each<[string, string, string, Partial<Limits>?]>([
     return `${what} ${minutes(from)}-${minutes(to)}`
   })
   expect(told.join(', ')).toBe(expected)
+})
+
+test.each([
+  ['most of it with a wide sprayer', '3- 6A 3-', {}, 'A'],
+  ['a part of it', '3- 4A 3-', {}, ''],
+  ['most of it, but less than the farmer wants to be told of', '3- 6A 3-', { scout_min_activity_time: 900 }, ''],
+])('a small field is proposed by how much of it was worked: %s', (_, day, own, fields) => {
+  const works = worksOf(driven(day), { ...limits, ...own }, ({ metres }) => metres * 24 > 12_000)
+  expect(works.flatMap(work => work.fields.map(field => field.id)).join()).toBe(fields)
 })
 
 test.each([

@@ -34,6 +34,14 @@ export interface WorkedField {
   visits: number[]
 }
 
+/** Whether a machine has worked most of a field, however quickly. */
+export type Covers = (stay: Pick<WorkedField, 'id' | 'from' | 'to'> & { metres: number }) => boolean
+
+/** Seconds of a new machine's record: a farmer who has written another time there means it. */
+const USUAL_LEAST = 600
+/** Seconds; nobody works a field in less. */
+const QUICKEST = 60
+
 /** Whoever drives across a field now and then carries things: of work, so much of the time is spent driving there. */
 const LEAST_SHARE = 0.2
 /** Metres; less is moving things about in the yard. */
@@ -41,6 +49,7 @@ const SHORTEST_RIDE = 300
 
 const SECOND = 1000
 const drivenIn = (visits: readonly Visit[]) => visits.reduce((sum, { from, to }) => sum + to - from, 0)
+const metresOf = (visits: readonly Visit[]) => visits.reduce((sum, visit) => sum + visit.metres, 0)
 const begin = (visits: readonly Visit[]) => visits[0]!.from
 const end = (visits: readonly Visit[]) => visits.at(-1)!.to
 
@@ -67,13 +76,36 @@ function chainsOnFields(visits: readonly Visit[], { only_transports, new_activit
   return [...byField.values()].flatMap(stays => chains(stays, new_activity_break_time))
 }
 
+/** A wide sprayer is done with a small field before the time that tells work from a ride across. */
+function isWork(stay: readonly Visit[], { scout_min_activity_time: least }: Limits, covers: Covers): boolean {
+  const driven = drivenIn(stay)
+  if (driven < (end(stay) - begin(stay)) * LEAST_SHARE) return false
+  if (driven >= least * SECOND) return true
+  if (least !== USUAL_LEAST || driven < QUICKEST * SECOND) return false
+  return covers({ id: stay[0]!.field!, from: begin(stay), to: end(stay), metres: metresOf(stay) })
+}
+
+/** Where an outline is drawn too small, the rounds along the edge lie beside the field and are work all the same. */
+function withEdge(stay: readonly Visit[], visits: readonly Visit[], { new_track_break_time: pause }: Limits): Visit[] {
+  const [first, last] = [visits.indexOf(stay[0]!), visits.indexOf(stay.at(-1)!)]
+  const whole = [...stay]
+  const isEdge = ({ beside }: Visit, away: number) => beside === stay[0]!.field && away <= pause * SECOND
+  for (const visit of visits.slice(0, first).reverse()) {
+    if (!isEdge(visit, begin(whole) - visit.to)) break
+    whole.unshift(visit)
+  }
+  for (const visit of visits.slice(last + 1)) {
+    if (!isEdge(visit, visit.from - end(whole))) break
+    whole.push(visit)
+  }
+  return whole
+}
+
 /** What a machine has done on its way: work on fields, and the rides between. */
-export function worksOf(visits: readonly Visit[], limits: Limits): DetectedWork[] {
+export function worksOf(visits: readonly Visit[], limits: Limits, covers: Covers = () => false): DetectedWork[] {
   const stays = chainsOnFields(visits, limits)
-    .filter(stay => {
-      const driven = drivenIn(stay)
-      return driven >= limits.scout_min_activity_time * SECOND && driven >= (end(stay) - begin(stay)) * LEAST_SHARE
-    })
+    .filter(stay => isWork(stay, limits, covers))
+    .map(stay => withEdge(stay, visits, limits))
     .sort((one, other) => begin(one) - begin(other))
   const together: Visit[][][] = []
   for (const stay of stays) {
@@ -96,7 +128,7 @@ function workOf(visits: readonly Visit[], stays: readonly Visit[][]): DetectedWo
 function workedField(stay: Visit[]): WorkedField {
   const comings = stay.filter((visit, i) => !i || visit.from - stay[i - 1]!.to > 180 * SECOND)
   return {
-    id: stay[0]!.field!,
+    id: stay.find(visit => visit.field)!.field!,
     from: begin(stay),
     to: end(stay),
     duration: drivenIn(stay),
@@ -107,7 +139,7 @@ function workedField(stay: Visit[]): WorkedField {
 const summary = (way: readonly Visit[]) => ({
   from: begin(way),
   to: end(way),
-  metres: way.reduce((sum, visit) => sum + visit.metres, 0),
+  metres: metresOf(way),
   driven: drivenIn(way),
   begun: way[0]!.begun,
   ended: way.at(-1)!.ended,

@@ -25,7 +25,8 @@ export interface SeenChip {
 
 export const CurrentTrackersSchema = record({
   _id: text().optional(),
-  /** The farm that the unit's machine belongs to. */
+  /** The machine that it is in, whose farm alone may see it. */
+  machine_id: text().optional(),
   user_id: text().optional(),
   company_id: text().optional(),
   tracker_id: text(),

@@ -11,9 +11,10 @@ import { type Client, testServer } from '../../../platform/testing.ts'
 import { CurrentTrackers } from '../../data/currentTrackers.ts'
 import { Machines } from '../../data/machines.ts'
 import { fieldWay, placeAt, wayOf } from '../simulator/ways.ts'
+import { recordId } from '../units/positions.ts'
 import { receive } from '../units/receive.ts'
 import '../index.ts'
-import { detect } from './follow.ts'
+import { detect, takeUpLeft } from './follow.ts'
 import { measureSoon } from './measuring.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -50,15 +51,15 @@ async function farm(name: string) {
   const field = asUser(person.userId, () =>
     Fields.insert({ name: 'Za humny', polygon, size: 4.8, valid_from: new Date(2020, 0, 1) }),
   )
-  const at = (time: number, [lng = 0, lat = 0]: Position, speed: number, mac?: string) =>
+  const at = (time: number, [lng = 0, lat = 0]: Position, speed: number, mac?: string, teller = unit) =>
     void receive({
-      ...{ unit, time: new Date(time), lat, lng, speed, satellites: 9 },
+      ...{ unit: teller, time: new Date(time), lat, lng, speed, satellites: 9 },
       chips: mac ? [{ mac, signal: 50 }] : [],
     })
   /** Tells every ten seconds of a way that takes from one minute to another. */
-  const drive = (way: ReturnType<typeof wayOf>, from: number, to: number, mac?: string) => {
+  const drive = (way: ReturnType<typeof wayOf>, from: number, to: number, mac?: string, teller = unit) => {
     for (let time = from; time < to; time += 10_000)
-      at(time, placeAt(way, (way.length * (time - from)) / (to - from)), (way.length / (to - from)) * 3600, mac)
+      at(time, placeAt(way, (way.length * (time - from)) / (to - from)), (way.length / (to - from)) * 3600, mac, teller)
   }
   return { person, _id, unit, field, drive }
 }
@@ -140,6 +141,21 @@ test('what a unit sends late joins the work that it belongs to, and confirmed wo
   expect(works(person)).toMatchObject([{ activity_type: 'spraying', to_date: whole!.to_date }])
 })
 
+test('who may only look at work does not have its hectares written anew', async () => {
+  const { person, field, _id } = await farm('pohled')
+  const land_areas = [{ land_area_id: field, covered_area: 4 }]
+  const times = { from_date: new Date(Date.now() - 60 * MINUTE), to_date: new Date() }
+  const work = { activity_type: 'cutting', machine_id: _id, land_areas, ...times }
+  const { _id: id } = await person.call<Activity>('Kelmora_Activities_SubmitActivity', work)
+  const companyId = Machines.findOne(_id)!.company_id!
+  const recalc = async (who: Client) => who.call('Orvana_Activities_ScheduleAreaRecalc', id)
+  const looking = await server.person('divak@farma.cz', { companyId, roles: { [companyId]: ['activities.view'] } })
+  await expect(recalc(looking)).rejects.toMatchObject({ error: 601 })
+  const asked = looking.call('Orvana_ScoutApi_recomputeActivityDetails', { activityId: id })
+  await expect(asked).rejects.toMatchObject({ error: 601 })
+  await recalc(person)
+})
+
 test('work that the farmer has written down himself gets its track, and is not proposed again', async () => {
   const begun = Math.floor((Date.now() - 3 * 60 * MINUTE) / 1000) * 1000
   const { person, drive, field, _id } = await farm('eva')
@@ -152,4 +168,55 @@ test('work that the farmer has written down himself gets its track, and is not p
   const [written, ...others] = works(person)
   expect(others).toEqual([])
   expect(written).toMatchObject({ activity_type: 'cutting', first_record_id: expect.any(String) as string })
+})
+
+test.each([
+  ['its unit is taken out', (machine: string) => Machines.update(machine, { $set: { tracker_id: '' } })],
+  ['it is sold', (machine: string) => Machines.update(machine, { $set: { tracker_id: '', deleted: true } })],
+  [
+    'it is no longer to be followed',
+    (machine: string) => Machines.update(machine, { $set: { enable_activities: false } }),
+  ],
+])('what a machine is doing ends when %s, and its ride is written down', async (why, leave) => {
+  const { person, drive, _id, unit } = await farm(`konec-${why.length}`)
+  const now = Date.now()
+  Machines.update(_id, { $set: { tracker_history: [{ tracker_id: unit, from: new Date(0) }] } })
+  drive(road, now - 5 * MINUTE, now)
+  await detect(now)
+  expect(CurrentActivities.find({ machine_id: _id, closed: false }).count()).toBe(1)
+  expect(works(person)).toEqual([])
+  leave(_id)
+  await detect(now + 1000)
+  expect(CurrentActivities.find({ machine_id: _id, closed: false }).count()).toBe(0)
+  expect(works(person)).toMatchObject([{ activity_type: 'transport', closed: expect.any(Date) as Date }])
+})
+
+test('a ride that was open when the server stopped ends, though the machine has no unit any more', async () => {
+  const { person, drive, _id, unit } = await farm('restart')
+  const begun = Math.floor(Date.now() / 1000) * 1000 - 10 * MINUTE
+  const tracker_history = [{ tracker_id: unit, from: new Date(0), to: new Date() }]
+  Machines.update(_id, { $set: { tracker_id: '', tracker_history } })
+  drive(road, begun, begun + 5 * MINUTE)
+  const { company_id } = Machines.findOne(_id)!
+  const times = { from_date: new Date(begun), to_date: new Date(begun + 5 * MINUTE) }
+  CurrentActivities.insert({ _id: recordId(unit, begun), machine_id: _id, company_id, closed: false, ...times })
+  await takeUpLeft()
+  await detect()
+  expect(CurrentActivities.find({ machine_id: _id }).count()).toBe(0)
+  expect(works(person)).toMatchObject([{ activity_type: 'transport', from_date: times.from_date }])
+})
+
+test('another unit in the machine goes on with work of its own, and leaves what the former has told', async () => {
+  const { person, drive, _id, unit } = await farm('vymena')
+  const now = Math.floor(Date.now() / 1000) * 1000
+  const since = (tracker_id: string, from: number) => ({ tracker_id, from: new Date(from) })
+  Machines.update(_id, { $set: { tracker_history: [since(unit, 0)] } })
+  drive(sprayed, now - 50 * MINUTE, now - 30 * MINUTE)
+  await detect(now - 29 * MINUTE)
+  const [before] = works(person)
+  const tracker_history = [{ ...since(unit, 0), to: new Date(now - 29 * MINUTE) }, since('another', now - 29 * MINUTE)]
+  Machines.update(_id, { $set: { tracker_id: 'another', tracker_history } })
+  drive(sprayed, now - 28 * MINUTE, now - 10 * MINUTE, undefined, 'another')
+  await detect(now)
+  expect(works(person)).toMatchObject([{ _id: before!._id, to_date: before!.to_date }, { is_not_confirmed: true }])
 })

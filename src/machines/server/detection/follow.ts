@@ -10,12 +10,12 @@ import { ScoutStatus } from '../../data/loggerRecords.ts'
 import { type Machine, Machines } from '../../data/machineRecords.ts'
 import { kept } from '../../data/ownership.ts'
 import { takeNews } from '../units/news.ts'
-import { recordId } from '../units/positions.ts'
+import { isRecordOf, recordId } from '../units/positions.ts'
 import { type Placed, reportsOf, withPlace } from '../units/reading.ts'
 import { writeStates } from '../units/state.ts'
-import { landOf, plotAt } from './land.ts'
+import { landOf, plotAt, plotBeside } from './land.ts'
 import { measureNowAndThen } from './measuring.ts'
-import { forget, workId, writeDown } from './records.ts'
+import { coveredBy, forget, workId, writeDown } from './records.ts'
 
 const HOUR = 3_600_000
 /** How far back a machine is followed that nobody has followed yet. */
@@ -26,6 +26,8 @@ const LONGEST_SILENCE = 12 * HOUR
 
 /** How far a machine's way is known. */
 interface Followed {
+  /** The one that has told it; what another unit reports is other work. */
+  unit: string
   visits: Visit[]
   seen: number
   last?: Placed | undefined
@@ -39,14 +41,16 @@ const statusOf = (machine: Machine) => ({ name: `machine ${machine._id}` })
 /** Begins again where nothing was open, as after a restart, or before something that has come late. */
 function begin(machine: Machine, now: number, late = Infinity): Followed {
   const reached = ScoutStatus.findOne(statusOf(machine))?.value
-  const since = Math.min(reached ? idTime(reached).getTime() : now - PAST, beginningAround(machine, late))
+  const open = reached ? idTime(reached).getTime() : beginningAround(machine, now - PAST)
+  const since = Math.min(open, beginningAround(machine, late))
   const told = { machine_id: machine._id, from_date: { $gte: new Date(since) } }
   const fields = { from_date: 1 } as const
   const works = [
     ...CurrentActivities.find(told, { fields }).frozen(),
     ...Activities.find({ ...told, proposed_by_scout: true }, { fields }).frozen(),
-  ]
+  ].filter(({ _id }) => isRecordOf(machine.tracker_id, _id))
   return {
+    unit: machine.tracker_id,
     visits: [],
     seen: since - 1,
     works: new Map(works.map(({ _id, from_date }) => [_id, { from: from_date!.getTime(), over: false }])),
@@ -68,8 +72,8 @@ export async function detect(now = Date.now()): Promise<void> {
   await writeStates()
   const news = takeNews()
   const waiting = [...followed].flatMap(([id, { visits }]) => (visits.length ? [id] : []))
-  const concerned = { $or: [{ tracker_id: { $in: [...news.keys()] } }, { _id: { $in: waiting } }] }
-  for (const { _id } of Machines.find({ $and: [concerned, kept] }, { fields: { _id: 1 } }).frozen()) {
+  const concerned = { $or: [{ tracker_id: { $in: [...news.keys()] }, ...kept }, { _id: { $in: waiting } }] }
+  for (const { _id } of Machines.find(concerned, { fields: { _id: 1 } }).frozen()) {
     try {
       const machine = Machines.findOne(_id)
       if (machine) await followMachine(machine, news.get(machine.tracker_id), now)
@@ -83,9 +87,16 @@ export async function detect(now = Date.now()): Promise<void> {
     ScoutStatus.update({ name: 'lastId' }, { $set: { value: recordId('', newest) } }, { upsert: true })
 }
 
+const isToldBy = (machine: Machine, unit: string): boolean =>
+  !!unit && machine.tracker_id === unit && machine.enable_activities && !machine.deleted
+
 async function followMachine(machine: Machine, news: number | undefined, now: number): Promise<void> {
-  if (!machine.tracker_id || !machine.enable_activities) return void followed.delete(machine._id)
   let known = followed.get(machine._id)
+  if (known && !isToldBy(machine, known.unit)) {
+    await finish(machine, known, now)
+    known = undefined
+  }
+  if (!isToldBy(machine, machine.tracker_id)) return
   // what a unit sends late may join what was taken for two works
   if (!known || (news !== undefined && news <= known.seen)) known = begin(machine, now, known && news)
   followed.set(machine._id, known)
@@ -93,9 +104,36 @@ async function followMachine(machine: Machine, news: number | undefined, now: nu
   asUser(machine.user_id, () => transact(() => settle(machine, known, now)))
 }
 
+/** What a machine was doing when its unit left it, or was no longer to be followed, has ended there. */
+async function finish(machine: Machine, known: Followed, now: number): Promise<void> {
+  followed.delete(machine._id)
+  if (!known.visits.length) return
+  await readOn(machine, known, now)
+  const carrying = { ...machine, tracker_id: known.unit }
+  asUser(machine.user_id, () => transact(() => settle(carrying, known, now, true)))
+}
+
+/** Takes up the work that was open when the server stopped, in machines that nobody would look at any more. */
+export async function takeUpLeft(now = Date.now()): Promise<void> {
+  for (const { _id, machine_id, from_date, to_date } of CurrentActivities.find({ closed: { $ne: true } }).frozen()) {
+    const machine = Machines.findOne(machine_id)
+    if (!machine || !from_date || !to_date || followed.has(machine._id)) continue
+    const carried = [machine.tracker_id, ...(machine.tracker_history ?? []).map(row => row.tracker_id)]
+    const unit = carried.find(each => isRecordOf(each, _id))
+    if (!unit || isToldBy(machine, unit)) continue
+    const known = begin({ ...machine, tracker_id: unit }, now, from_date.getTime())
+    await readOn(machine, known, to_date.getTime())
+    // what it reported later was not to be followed
+    known.seen = now
+    if (known.visits.length) followed.set(machine._id, known)
+    else CurrentActivities.remove(_id)
+  }
+}
+
 async function readOn(machine: Machine, known: Followed, now: number): Promise<void> {
   for (let from = known.seen + 1; from <= now; from += SLICE) {
-    const points = withPlace(reportsOf(machine, new Date(from), new Date(Math.min(now, from + SLICE - 1))))
+    const reports = reportsOf(machine, new Date(from), new Date(Math.min(now, from + SLICE - 1)))
+    const points = withPlace(reports).filter(({ unit }) => unit === known.unit)
     if (points.length) {
       const plots = landOf(machine.company_id, from)
       const before = known.last
@@ -103,7 +141,13 @@ async function readOn(machine: Machine, known: Followed, now: number): Promise<v
       const trusted = filterTrack(filterMalformerCoords(before ? [before, ...points] : points))
       for (const point of trusted)
         if (point !== before)
-          follow(known.visits, point, place => plotAt(plots, place)?.id, machine.new_track_break_time * 1000)
+          follow(
+            known.visits,
+            point,
+            place => plotAt(plots, place)?.id,
+            machine.new_track_break_time * 1000,
+            place => plotBeside(plots, place)?.id,
+          )
       known.last = points.at(-1)
       known.seen = known.last!.time
     }
@@ -111,20 +155,21 @@ async function readOn(machine: Machine, known: Followed, now: number): Promise<v
   }
 }
 
-function settle(machine: Machine, known: Followed, now: number): void {
+function settle(machine: Machine, known: Followed, now: number, hasLeft = false): void {
   const { visits, works: before } = known
-  const works = worksOf(visits, machine)
+  const works = worksOf(visits, machine, coveredBy(machine))
   const people = new Set<string>()
   known.works = new Map()
   for (const work of works) {
     const id = workId(machine, work)
-    const over = isOver(work, visits, machine, now)
+    const over = hasLeft || isOver(work, visits, machine, now)
     known.works.set(id, { from: work.from, over })
     if (over && before.get(id)?.over) continue
     writeDown(machine, work, landOf(machine.company_id, work.from), over).forEach(person => people.add(person))
     if (work.fields.length) measureNowAndThen(id, over, now)
   }
   for (const id of before.keys()) if (!known.works.has(id)) forget(id)
+  if (hasLeft) return void ScoutStatus.remove(statusOf(machine))
   tellPeople(machine, [...people])
 
   // what a unit could not send yet may go on where it fell silent, but not for ever
@@ -137,8 +182,8 @@ function settle(machine: Machine, known: Followed, now: number): void {
 }
 
 /** Who may see his own work alone sees the machine that he is at work with. */
-function tellPeople({ tracker_id }: Machine, people: readonly string[]): void {
-  const tracker = CurrentTrackers.findOne({ tracker_id })
+function tellPeople({ _id, tracker_id }: Machine, people: readonly string[]): void {
+  const tracker = CurrentTrackers.findOne({ tracker_id, machine_id: _id })
   if (tracker && !same(tracker.people ?? [], people))
     CurrentTrackers.update(tracker._id, { $set: { people: [...people] } })
 }

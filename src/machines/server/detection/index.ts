@@ -2,7 +2,7 @@ import { atStart } from '../../../platform/server.ts'
 import { Machines } from '../../data/machineRecords.ts'
 import { kept } from '../../data/ownership.ts'
 import { noticed } from '../units/news.ts'
-import { detect } from './follow.ts'
+import { detect, takeUpLeft } from './follow.ts'
 
 /** Milliseconds between two looks at what units have reported. */
 const PAUSE = 10_000
@@ -15,9 +15,10 @@ async function look(): Promise<void> {
   busy = false
 }
 
-atStart(() => {
+atStart(async () => {
   // what was reported while the server was down, or just before, is looked at too
   const now = Date.now()
   for (const unit of Machines.distinct('tracker_id', kept)) if (unit) noticed(unit as string, now)
+  await takeUpLeft(now).catch(console.error)
   setInterval(() => void look(), PAUSE).unref()
 })

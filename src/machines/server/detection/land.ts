@@ -1,5 +1,6 @@
 import type { MultiPolygon, Polygon, Position } from 'geojson'
 import { dayOf } from '../../../core/data/dates.ts'
+import { metresPerDegree } from '../../../core/data/geometry/ellipsoid.ts'
 import { oturf, partsOf } from '../../../core/data/geometry/index.ts'
 import { Fields } from '../../../fields/data/fieldRecords.ts'
 import { alive, validAt } from '../../../fields/data/validity.ts'
@@ -13,12 +14,14 @@ export interface Plot {
   /** Hectares. */
   size: number | undefined
   polygon: Polygon | MultiPolygon
-  /** West, south, east, north. */
+  /** West, south, east, north; with the land just beside it. */
   box: readonly [number, number, number, number]
 }
 
 /** Milliseconds for which a farm's fields are remembered: their outlines are far larger than what is asked of them. */
 const REMEMBERED = 60_000
+/** Metres by which outlines, and what a unit tells, are off. */
+const BESIDE = 10
 /** Metres from the yard to a field of the same village. */
 const NEAR = 5000
 
@@ -49,15 +52,56 @@ function boxOf(land: Polygon | MultiPolygon): Plot['box'] {
       ;[west, east] = [Math.min(west, lng), Math.max(east, lng)]
       ;[south, north] = [Math.min(south, lat), Math.max(north, lat)]
     }
-  return [west, south, east, north]
+  const [metresEast, metresNorth] = metresPerDegree(south)
+  const [across, up] = [BESIDE / metresEast, BESIDE / metresNorth]
+  return [west - across, south - up, east + across, north + up]
+}
+
+/** Degrees of latitude, about a kilometre: of many hundred fields a strip of land so high meets a few. */
+const STRIP = 0.01
+const stripOf = (lat: number) => Math.floor(lat / STRIP)
+const strips = new WeakMap<readonly Plot[], Map<number, Plot[]>>()
+
+function inStrips(plots: readonly Plot[]): Map<number, Plot[]> {
+  const found = new Map<number, Plot[]>()
+  for (const plot of plots) {
+    const [, south, , north] = plot.box
+    for (let strip = stripOf(south); strip <= stripOf(north); strip++)
+      found.set(strip, [...(found.get(strip) ?? []), plot])
+  }
+  return found
+}
+
+function plotsAround(plots: readonly Plot[], [lng = 0, lat = 0]: Position): Plot[] {
+  let near = strips.get(plots)
+  if (!near) strips.set(plots, (near = inStrips(plots)))
+  const strip = near.get(stripOf(lat)) ?? []
+  return strip.filter(
+    ({ box: [west, south, east, north] }) => lng >= west && lng <= east && lat >= south && lat <= north,
+  )
 }
 
 export const plotAt = (plots: readonly Plot[], place: Position): Plot | undefined =>
-  plots.find(({ box: [west, south, east, north], polygon }) => {
-    const [lng = 0, lat = 0] = place
-    if (lng < west || lng > east || lat < south || lat > north) return false
-    return oturf.booleanPointInPolygon(place, polygon)
-  })
+  plotsAround(plots, place).find(({ polygon }) => oturf.booleanPointInPolygon(place, polygon))
+
+/** The field whose edge is a few metres away. */
+export const plotBeside = (plots: readonly Plot[], place: Position): Plot | undefined =>
+  plotsAround(plots, place).find(({ polygon }) => metresToEdge(polygon, place) <= BESIDE)
+
+function metresToEdge(land: Polygon | MultiPolygon, [lng = 0, lat = 0]: Position): number {
+  const [east, north] = metresPerDegree(lat)
+  const flat = ([x = 0, y = 0]: Position) => [(x - lng) * east, (y - lat) * north] as const
+  let nearest = Infinity
+  for (const { coordinates } of partsOf(land))
+    for (const ring of coordinates)
+      for (let i = 1; i < ring.length; i++) {
+        const [[ax, ay], [bx, by]] = [flat(ring[i - 1]!), flat(ring[i]!)]
+        const [dx, dy] = [bx - ax, by - ay]
+        const share = Math.min(1, Math.max(0, -(ax * dx + ay * dy) / (dx * dx + dy * dy || 1)))
+        nearest = Math.min(nearest, Math.hypot(ax + share * dx, ay + share * dy))
+      }
+  return nearest
+}
 
 /** What people would call a place: the field, or the village. */
 export function placeName(plots: readonly Plot[], place: Position): string | undefined {

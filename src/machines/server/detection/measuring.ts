@@ -7,15 +7,13 @@ import { Fields } from '../../../fields/data/fieldRecords.ts'
 import { afterCommit } from '../../../platform/data.ts'
 import { asUser } from '../../../platform/server.ts'
 import { FASTEST_WORK } from '../../data/detection/visits.ts'
-import { findImplementWidth } from '../../data/implementWidth.ts'
+import { findImplementWidth, USUAL_WIDTH } from '../../data/implementWidth.ts'
 import { Machines } from '../../data/machineRecords.ts'
 import { setDetection } from '../../data/trackDetection.ts'
 import { drives } from '../tracks/seen.ts'
 import { allReportsOf, withPlace } from '../units/reading.ts'
 import { coveredAreas } from './covered.ts'
 
-/** Metres, where nothing is known of the implement. */
-const USUAL_WIDTH = 3
 /** Milliseconds between two looks at work that goes on. */
 const PAUSE = 3 * 60_000
 
@@ -87,6 +85,9 @@ export function measureSoon(id: string, asked = false): Promise<void> {
     .catch(error => console.error('Worked land could not be measured:', id, error))
   return last
 }
+
+/** Answers once all that was asked for so far is measured. */
+export const allMeasured = (): Promise<void> => last
 
 /** Work that goes on is measured every few minutes, and once more when it is over. */
 export function measureNowAndThen(id: string, isOver: boolean, now: number): void {

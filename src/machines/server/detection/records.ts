@@ -6,11 +6,12 @@ import { round } from '../../../core/data/numbers.ts'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
 import { Units } from '../../../core/data/units.ts'
 import { schedule } from '../../../platform/server.ts'
-import type { DetectedWork } from '../../data/detection/works.ts'
+import type { Covers, DetectedWork } from '../../data/detection/works.ts'
+import { findImplementWidth, USUAL_WIDTH } from '../../data/implementWidth.ts'
 import type { Machine } from '../../data/machineRecords.ts'
 import { recordId, recordTime } from '../units/positions.ts'
 import { type Companions, companionsOf } from './companions.ts'
-import { type Plot, placeName } from './land.ts'
+import { landOf, type Plot, placeName } from './land.ts'
 
 const MINUTE = 60_000
 
@@ -40,6 +41,19 @@ function crewOf(machine: Machine, { people, implements: attached }: Companions) 
   const [driver_id, ...coworkers] = new Set(drivers)
   return { driver_id, coworkers, implements: [...new Set(used)] }
 }
+
+/** Of a field: a ride across, or along its edge, with an implement that is folded covers less. */
+const MOST = 0.7
+
+/** Tells by the implement's width whether a machine has worked most of a field. */
+export const coveredBy =
+  (machine: Machine): Covers =>
+  ({ id, from, to, metres }) => {
+    const { size } = landOf(machine.company_id, from).find(plot => plot.id === id) ?? {}
+    const { implements: used } = crewOf(machine, companionsOf(machine, from, to))
+    const width = findImplementWidth(machine._id, used) ?? USUAL_WIDTH
+    return !!size && (metres * width) / 10_000 >= size * MOST
+  }
 
 function landAreas({ fields }: DetectedWork, plots: readonly Plot[], stored: Activity['land_areas'] = []) {
   return fields.map(({ id, from, to, duration, visits }) => {

@@ -1,7 +1,9 @@
 import type { Polygon, Position } from 'geojson'
 import { expect, test } from 'vitest'
 import { hectares, JstsFieldHelpers, oturf } from '../../../core/data/geometry/index.ts'
-import { dayOfWork, reportAt } from './days.ts'
+import { follow, type Visit } from '../../data/detection/visits.ts'
+import { worksOf } from '../../data/detection/works.ts'
+import { chance, dayOfWork, reportAt } from './days.ts'
 import { fieldWay, wayOf } from './ways.ts'
 
 const field = (...ring: Position[]): Polygon => ({ type: 'Polygon', coordinates: [[...ring, ring[0]!]] })
@@ -37,4 +39,41 @@ test('a day is one unbroken drive from the yard and back, as fast as machines go
   expect(legs.at(-1)!.to).toBeLessThan(midnight + 16.5 * 3_600_000)
   // the day after comes out alike however often it is asked for
   expect(dayOfWork(habits, ground, midnight)).toEqual(legs)
+})
+
+/** Some 1 to 24 ha, a few hundred metres from each other. */
+const farm = Array.from({ length: 12 }, (_, i) => {
+  const [west, south] = [15.58 + (i % 4) * 0.012, 49.58 + Math.floor(i / 4) * 0.009]
+  const [width, height] = [0.0014 + (i % 5) * 0.0018, 0.001 + (i % 3) * 0.0016]
+  return field([west, south], [west + width, south], [west + width, south + height], [west, south + height])
+})
+const off = (text: string) => (chance(text) + chance(`${text}'`) - 1) * 0.00004
+
+test.each([
+  ['a plough', { from: 6.5, to: 18, width: 2.4, pace: 7.5, road: 38 }, 8],
+  ['a spreader', { from: 7, to: 12, width: 24, pace: 11, road: 28 }, 2],
+  ['a loader', { from: 7, to: 11, road: 18 }, 0],
+  ['a lorry', { from: 6, to: 16, road: 52, market: 11 }, 0],
+])('the day of %s is told as a few rides and long work, though its unit is metres off', (unit, hours, least) => {
+  const ground = { yard: [15.6, 49.592], fields: farm }
+  const habits = { unit, ...hours }
+  const midnight = new Date(2026, 4, 5).getTime()
+  const legs = dayOfWork(habits, ground, midnight)
+  const visits: Visit[] = []
+  for (let time = midnight; time < midnight + 24 * 3_600_000; time += 5000) {
+    const { lat, lng, speed } = reportAt(habits, legs, ground, time) ?? {}
+    if (lat === undefined || lng === undefined) continue
+    const seen = { time, lat: lat + off(`lat ${time}`), lng: lng + off(`lng ${time}`), speed }
+    const fieldAt = (place: Position) => farm.findIndex(land => oturf.booleanPointInPolygon(place, land))
+    follow(visits, seen, place => (fieldAt(place) < 0 ? undefined : `${fieldAt(place)}`), 180_000)
+  }
+  const works = worksOf(visits, {
+    ...{ only_transports: !('width' in hours), scout_min_activity_time: 600, scout_min_transport_time: 120 },
+    ...{ new_activity_break_time: 1200, new_track_break_time: 180 },
+  })
+  const onFields = works.filter(work => work.fields.length)
+  expect(works.length).toBeGreaterThan(1)
+  expect(works.length - onFields.length).toBeLessThanOrEqual(10)
+  expect(new Set(onFields.map(work => work.fields[0]!.id)).size).toBe(onFields.length)
+  expect(onFields.reduce((sum, { from, to }) => sum + to - from, 0) / 3_600_000).toBeGreaterThanOrEqual(least)
 })

@@ -16,15 +16,18 @@ export interface Habits {
   /** Kilometres to where it takes what the fields have given; without them it only goes to and fro on the farm. */
   market?: number
   chips?: readonly string[]
+  /** The driver's key fob, and the hour at which his shift begins; at other hours somebody drives who has none. */
+  fob?: string
+  shift?: number
 }
 
 const chips = (implement: number) => [`C4:7C:8D:00:00:0${implement}`]
 
 const village: readonly Habits[] = [
-  // works in shifts, so that there is something to watch at any hour
-  { unit: 'UKAZKA-1', from: 0, to: 24, width: 4.5, pace: 9, road: 32, chips: [...chips(1), DRIVERS_FOB] },
+  // works in shifts, so that there is something to watch at any hour; slowly, as it loosens the ground deeply
+  { unit: 'UKAZKA-1', from: 0, to: 24, width: 4.5, pace: 5.5, road: 32, chips: chips(1), fob: DRIVERS_FOB },
   { unit: 'UKAZKA-2', from: 6.5, to: 18, width: 2.4, pace: 7.5, road: 38, chips: chips(2) },
-  { unit: 'UKAZKA-3', from: 7, to: 15.5, width: 24, pace: 11, road: 28, chips: chips(5) },
+  { unit: 'UKAZKA-3', from: 7, to: 9.5, width: 24, pace: 11, road: 28, chips: chips(5) },
   // waits for the harvest
   { unit: 'UKAZKA-4', from: 0, to: 0, road: 20 },
   { unit: 'UKAZKA-5', from: 7, to: 11, road: 18 },

@@ -1,12 +1,15 @@
 import type { Position } from 'geojson'
-import { startOfDay } from '../../../core/data/dates.ts'
+import { addDays, startOfDay } from '../../../core/data/dates.ts'
 import { oturf, partsOf } from '../../../core/data/geometry/index.ts'
 import { Fields } from '../../../fields/data/fields.ts'
-import { atStart, settings } from '../../../platform/server.ts'
+import { idTime } from '../../../platform/data.ts'
+import { atStart, sample, samplePerson, settings } from '../../../platform/server.ts'
 import { Machines } from '../../data/machineRecords.ts'
+import { detect } from '../detection/follow.ts'
+import { allMeasured } from '../detection/measuring.ts'
 import { Positions } from '../units/positions.ts'
 import { receive } from '../units/receive.ts'
-import { chance, dayOfWork, EVERY, type Ground, type Leg, reportAt } from './days.ts'
+import { chance, dayOfWork, EVERY, type Ground, type Leg, reportAt, SHIFT } from './days.ts'
 import { fleet, type Habits } from './fleet.ts'
 import { drivePast } from './past.ts'
 
@@ -31,11 +34,10 @@ function groundOf(unit: string): Ground | undefined {
 
 /** Sends what a unit has to say from one moment to another. */
 function unitOf(habits: Habits, ground: Ground) {
-  let day = { midnight: NaN, legs: [] as Leg[] }
+  let day = { from: 0, to: 0, legs: [] as Leg[] }
   return async (from: number, to: number): Promise<void> => {
     for (let time = Math.ceil(from / EVERY.moving) * EVERY.moving; time < to; time += EVERY.moving) {
-      const midnight = startOfDay(new Date(time)).getTime()
-      if (day.midnight !== midnight) day = { midnight, legs: dayOfWork(habits, ground, midnight) }
+      if (time >= day.to) day = dayAt(time, habits, ground)
       const report = reportAt(habits, day.legs, ground, time)
       if (report) void receive(report)
       // others want to be served meanwhile
@@ -43,18 +45,42 @@ function unitOf(habits: Habits, ground: Ground) {
     }
   }
 }
-async function drive(): Promise<void> {
+
+function dayAt(time: number, habits: Habits, ground: Ground) {
+  const midnight = startOfDay(new Date(time))
+  const from = midnight.getTime()
+  return { from, to: startOfDay(addDays(midnight, 1)).getTime(), legs: dayOfWork(habits, ground, from) }
+}
+
+/** Drives everything that has not been driven yet, and answers with the units that go on from there. */
+async function catchUp(afterEach?: () => Promise<void>) {
   const ground = groundOf(fleet[0]!.unit)
-  if (!ground) return
   const units: { habits: Habits; send: ReturnType<typeof unitOf>; told: number }[] = []
-  for (const habits of fleet) {
-    const send = unitOf(habits, ground)
+  // whoever sees the farm for the first time finds its driver at work
+  const firstSeen = idTime(samplePerson('driver')).getHours()
+  const shift = (firstSeen + 24 - SHIFT / 2) % 24
+  for (const each of ground ? fleet : []) {
+    const habits = { ...each, shift }
+    const send = unitOf(habits, ground!)
     const now = Date.now()
     const known = Positions.latest(habits.unit)
-    if (!known) await drivePast(habits, ground, new Date(now - PAST))
+    if (!known) await drivePast(habits, ground!, new Date(now - PAST))
     await send(Math.max(now - PAST, (known?.time ?? 0) + 1), now)
     units.push({ habits, send, told: now })
+    await (afterEach?.() ?? new Promise(setImmediate))
   }
+  return units
+}
+
+// what was driven before belongs to the farm as it is first seen, and is worked out once, not at each start of a copy
+sample('drives', ['fields', 'machines', 'activities'], async () => {
+  // the land that one machine has worked is measured while the next one drives
+  await catchUp(() => detect())
+  await allMeasured()
+})
+
+async function drive(): Promise<void> {
+  const units = await catchUp()
   setInterval(() => {
     const now = Date.now()
     for (const each of units) {

@@ -3,7 +3,7 @@ import { Activities, type Activity } from '../../../activities/data/activities.t
 import { startOfDay } from '../../../core/data/dates.ts'
 import { partsOf } from '../../../core/data/geometry/index.ts'
 import { Fields } from '../../../fields/data/fields.ts'
-import { findImplementWidth } from '../../data/implementWidth.ts'
+import { findImplementWidth, USUAL_WIDTH } from '../../data/implementWidth.ts'
 import { Machines } from '../../data/machineRecords.ts'
 import { attachTrack } from '../detection/records.ts'
 import { receive } from '../units/receive.ts'
@@ -73,7 +73,7 @@ function workingHours(from: Date, to: Date): { from: number; to: number }[] {
 }
 
 function overFields({ land_areas = [], machine_id, implements: used, activity_type }: Activity): Way {
-  const width = findImplementWidth(machine_id, used, activity_type) ?? 3
+  const width = findImplementWidth(machine_id, used, activity_type) ?? USUAL_WIDTH
   const fields = Fields.find({ _id: { $in: land_areas.map(area => area.land_area_id) } }).frozen()
   const parts = fields.flatMap(({ polygon }) => (polygon ? partsOf(polygon) : []))
   return wayOf(parts.flatMap(part => fieldWay(part, width).points))

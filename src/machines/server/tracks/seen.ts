@@ -3,13 +3,11 @@ import { CurrentActivities } from '../../../activities/data/currentActivities.ts
 import { visible } from '../../../activities/data/rights.ts'
 import { addDays } from '../../../core/data/dates.ts'
 import { cutToTracks, filterMalformerCoords, filterTrack } from '../../../core/data/tracks/index.ts'
-import { Failure, ownedWhere, userIsInRole } from '../../../platform/data.ts'
+import { ownedWhere, userIsInRole } from '../../../platform/data.ts'
 import { allowedMachines, type Machine, Machines } from '../../data/machineRecords.ts'
-import { allReportsOf, common, type Placed, withPlace } from '../units/reading.ts'
-
-const DAY = 86_400_000
-/** Days of single machines that one question may look through. */
-const MOST_DAYS = 2000
+import { mustBeShort } from '../../data/trackSearch.ts'
+import { common } from '../units/carrier.ts'
+import { allReportsOf, type Placed, withPlace } from '../units/reading.ts'
 
 /** A time in which the caller may see where a machine was. */
 export interface Seen {
@@ -24,8 +22,7 @@ export function seenTimes(ids: readonly string[], from: Date, to: Date): Seen[] 
   const seen = userIsInRole('activities.owner.view')
     ? machines.flatMap(machine => ownWork(machine, from, to))
     : machines.map(machine => ({ machine, from, to }))
-  if (seen.reduce((days, time) => days + (time.to.getTime() - time.from.getTime()) / DAY, 0) > MOST_DAYS)
-    throw new Failure(501, 'machines.tracks.tooLong')
+  mustBeShort(seen.reduce((sum, time) => sum + time.to.getTime() - time.from.getTime(), 0))
   return seen
 }
 
@@ -35,9 +32,20 @@ function ownWork(machine: Machine, from: Date, to: Date): Seen[] {
   const works = [
     ...Activities.find(visible({ ...meanwhile, archived: null }), { fields }).frozen(),
     ...CurrentActivities.find(visible(meanwhile), { fields }).frozen(),
-  ].sort((one, other) => one.from_date!.getTime() - other.from_date!.getTime())
+  ]
+  return timesOfWork(machine, works, from, to)
+}
+
+interface Timed {
+  from_date?: Date | undefined
+  to_date?: Date | undefined
+}
+
+/** The times of these works of a machine, each moment once. */
+export function timesOfWork(machine: Machine, works: readonly Timed[], from: Date, to: Date): Seen[] {
   const times: Seen[] = []
-  for (const work of works) {
+  const inOrder = [...works].sort((one, other) => one.from_date!.getTime() - other.from_date!.getTime())
+  for (const work of inOrder) {
     const { from: begun, to: ended } = common({ from: work.from_date!, to: work.to_date }, { from, to })!
     const last = times.at(-1)
     // what overlaps is one time, or its drives would count twice

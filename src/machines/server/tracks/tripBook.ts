@@ -1,32 +1,47 @@
 import { getUserName } from '../../../accounts/data/userNames.ts'
 import { Users } from '../../../accounts/data/users.ts'
 import { Activities } from '../../../activities/data/activityRecords.ts'
+import { CurrentActivities } from '../../../activities/data/currentActivities.ts'
+import { overlapping } from '../../../activities/data/finderQueries.ts'
 import { visible } from '../../../activities/data/rights.ts'
 import { formatDateShort, formatHour } from '../../../core/data/formatting.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
 import { currentCaller, ownedWhere, textTable } from '../../../platform/data.ts'
 import { answer } from '../../../platform/server.ts'
-import { machineName, Machines } from '../../data/machineRecords.ts'
+import { type Machine, machineName, Machines } from '../../data/machineRecords.ts'
 import { TracksApi } from '../../data/tracks.ts'
-import { byDay, drives, seenTimes } from './seen.ts'
+import { trackSearch } from '../../data/trackSearch.ts'
+import { byDay, drives, timesOfWork } from './seen.ts'
 
 const MINUTE = 60_000
+const TIMES = { machine_id: 1, from_date: 1, to_date: 1 } as const
 
-answer(TracksApi.trackerReport, async (ids, from, to, minutes) => {
+/** Work that still goes on, which the list of tracks shows above the rest. */
+function goingOn(machines: readonly string[], from: Date, to: Date, minutes: number) {
+  const theirs = { machine_id: { $in: [...machines] }, closed: { $ne: true }, ...overlapping(from, to) }
+  return CurrentActivities.find(visible(theirs), { fields: TIMES })
+    .frozen()
+    .filter(({ from_date, to_date }) => to_date!.getTime() - from_date!.getTime() >= minutes * MINUTE)
+}
+
+answer(TracksApi.trackerReport, async (ids, from, to, minutes = 0) => {
   currentCaller().unblock()
-  const overview = { resLength: 0, moveDuration: 0, stopDuration: 0 }
-  for (const seen of seenTimes(ids, from, to))
-    for await (const points of byDay(seen))
-      for (const drive of drives(points)) {
-        const length = drive.at(-1)!.time - drive[0]!.time
-        if (length < (minutes ?? 0) * MINUTE || !drive.some(({ speed }) => speed)) continue
-        overview.resLength++
-        drive.slice(1).forEach(({ time }, i) => {
-          const { speed, time: begun } = drive[i]!
-          overview[speed ? 'moveDuration' : 'stopDuration'] += time - begun
-        })
-      }
+  const done = Activities.find(visible(trackSearch(ids, from, to, minutes)), { fields: TIMES }).frozen()
+  const works = [...new Map([...goingOn(ids, from, to, minutes), ...done].map(work => [work._id, work])).values()]
+  const overview = { resLength: works.length, moveDuration: 0, stopDuration: 0 }
+  const timesOf = (machine: Machine) => {
+    const theirs = works.filter(work => work.machine_id === machine._id)
+    return timesOfWork(machine, theirs, from, to)
+  }
+  for (const machine of Machines.find(ownedWhere({ _id: { $in: ids } })).fetch())
+    for (const time of timesOf(machine))
+      for await (const points of byDay(time))
+        for (const drive of drives(points))
+          drive.slice(1).forEach(({ time: ended }, i) => {
+            const { speed, time: begun } = drive[i]!
+            overview[speed ? 'moveDuration' : 'stopDuration'] += ended - begun
+          })
   return overview
 })
 
@@ -39,21 +54,16 @@ const purposeOf = textTable('machines.tripBook.purposes.', ['business', 'private
 
 answer(TracksApi.downloadTracks, (ids, from, to, minutes) => {
   const machines = new Map(Machines.find(ownedWhere({ _id: { $in: ids } })).map(machine => [machine._id, machine]))
-  const rides = { activity_type: ActivityType.TRANSPORT, machine_id: { $in: [...machines.keys()] } }
-  const inPeriod = { from_date: { $lte: to }, to_date: { $gte: from }, archived: null }
-  const found = Activities.find(visible({ ...rides, ...inPeriod }), { sort: { from_date: 1 }, limit: 20_000 }).fetch()
-  const rows = found.flatMap(ride => {
+  const rides = { $and: [trackSearch(ids, from, to, minutes), { activity_type: ActivityType.TRANSPORT }] }
+  const rows = Activities.find(visible(rides), { sort: { from_date: 1 } }).map(ride => {
     const { machine_id, driver_id, from_date, to_date, distance, from_location, to_location, note } = ride
     const length = from_date && to_date ? Math.round((to_date.getTime() - from_date.getTime()) / MINUTE) : 0
-    if (length < (minutes ?? 0)) return []
     const machine = machines.get(machine_id ?? '')
     return [
-      [
-        ...[formatDateShort(from_date), machineName(machine), machine?.registration ?? ''],
-        ...[driver_id ? getUserName(Users.findOne(driver_id)) : '', formatHour(from_date), formatHour(to_date)],
-        ...[length, round((distance ?? 0) / 1000, 1), from_location?.name ?? '', to_location?.name ?? ''],
-        ...[purposeOf(ride.private_track ? 'private' : 'business'), note ?? ''],
-      ],
+      ...[formatDateShort(from_date), machineName(machine), machine?.registration ?? ''],
+      ...[driver_id ? getUserName(Users.findOne(driver_id)) : '', formatHour(from_date), formatHour(to_date)],
+      ...[length, round((distance ?? 0) / 1000, 1), from_location?.name ?? '', to_location?.name ?? ''],
+      ...[purposeOf(ride.private_track ? 'private' : 'business'), note ?? ''],
     ]
   })
   return [COLUMNS.map(column => heading(column)), ...rows]

@@ -1,7 +1,8 @@
 import { Users } from '../../../accounts/data/users.ts'
 import { CurrentActiveConnections } from '../../data/bluetooth.ts'
 import { BTESignal } from '../../data/bluetoothSignal.ts'
-import { type CurrentTracker, CurrentTrackers, ONLINE_TIMEOUT, type SeenChip } from '../../data/currentTrackers.ts'
+import { USUAL_THRESHOLD } from '../../data/bluetoothThresholds.ts'
+import { type CurrentTracker, CurrentTrackers, onlineTimeout, type SeenChip } from '../../data/currentTrackers.ts'
 import { MImplements } from '../../data/implementRecords.ts'
 import { type Machine, Machines } from '../../data/machineRecords.ts'
 import { kept } from '../../data/ownership.ts'
@@ -10,7 +11,6 @@ import type { Report } from './receive.ts'
 
 /** Chips report every few seconds; one that is missed a few times is still there. */
 export const PATIENCE = 2 * 60_000
-const USUAL_THRESHOLD = 20
 
 type Event = 'connected' | 'disconnected' | 'rendezvous'
 
@@ -36,7 +36,7 @@ export function hearChips(
   heard: NonNullable<Report['chips']>,
   now: Date,
 ): Record<string, SeenChip> {
-  const machine = Machines.findOne({ tracker_id: tracker.tracker_id, ...kept }, { sort: { created: 1 } })
+  const machine = Machines.findOne(tracker.machine_id)
   const chips: Record<string, SeenChip> = {}
   const tell = (event: Event, mac: string, date = now) => note(event, mac, tracker, machine, date)
   const isLost = ({ last_sig }: SeenChip) => !last_sig || now.getTime() - new Date(last_sig).getTime() > PATIENCE
@@ -66,7 +66,15 @@ export function hearChips(
   return chips
 }
 
-function note(event: Event, mac: string, tracker: CurrentTracker, machine: Machine | undefined, date: Date): void {
+type Hearing = Pick<CurrentTracker, 'tracker_id' | 'user_id' | 'company_id'>
+
+function note(
+  event: Event,
+  mac: string,
+  tracker: Hearing,
+  machine: { _id?: string | undefined } | undefined,
+  date: Date,
+) {
   const { tracker_id, user_id, company_id } = tracker
   const seen = { tracker_id, user_id, company_id, device_mac: mac, machine_id: machine?._id }
   TrackersEvents.insert({ ...seen, ...bearer(mac, tracker), date, event })
@@ -74,9 +82,16 @@ function note(event: Event, mac: string, tracker: CurrentTracker, machine: Machi
   if (event === 'connected') CurrentActiveConnections.insert({ ...seen, connected: date })
 }
 
+/** Whoever was with the machine that a unit has left is not with the next one; `machineId` is where it still is. */
+export function leaveChips(unit: string, machineId: string | undefined, now: Date): void {
+  const left = { tracker_id: unit, machine_id: { $ne: machineId ?? null } }
+  for (const connection of CurrentActiveConnections.find(left).fetch())
+    note('disconnected', connection.device_mac, connection, { _id: connection.machine_id }, now)
+}
+
 /** A unit that is switched off takes its chips along without a word. */
 export function dropSilent(now = new Date()): void {
-  const silent = new Date(now.getTime() - ONLINE_TIMEOUT)
+  const silent = new Date(now.getTime() - onlineTimeout())
   for (const unit of CurrentActiveConnections.distinct('tracker_id')) {
     const tracker = CurrentTrackers.findOne({ tracker_id: unit })
     const heard = tracker?.last_record?.local_date

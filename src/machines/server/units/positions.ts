@@ -30,6 +30,8 @@ const hex = (number: number, digits: number) => number.toString(16).padStart(dig
 export const recordId = (unit: string, time: number): string =>
   hex(Math.floor(time / 1000), 8) + hex(time % 1000, 3) + markOf(unit)
 
+export const isRecordOf = (unit: string, id: string): boolean => id.endsWith(markOf(unit))
+
 /** To the millisecond; of other ids only the second is known. */
 export const recordTime = (id: string): number => parseInt(id.slice(0, 8), 16) * 1000 + parseInt(id.slice(8, 11), 16)
 

@@ -1,30 +1,8 @@
-import { findUser } from '../../../platform/data.ts'
 import type { LoggerRecord } from '../../data/loggerRecords.ts'
 import type { Machine } from '../../data/machineRecords.ts'
-import { TrackersAssignments } from '../../data/trackersAssignments.ts'
 import { LoggerRecordsArchive } from '../loggerRecordsArchive.ts'
+import { common, heldBy, type Period } from './carrier.ts'
 import { asRecord, Positions } from './positions.ts'
-
-export interface Period {
-  from: Date
-  /** Missing while it lasts. */
-  to?: Date | undefined
-}
-
-/** What two periods have in common. */
-export function common(one: Period, other: Period): Period | undefined {
-  const from = one.from > other.from ? one.from : other.from
-  const to = !one.to || (other.to && other.to < one.to) ? other.to : one.to
-  return to && to < from ? undefined : { from, to }
-}
-
-/** The times in which the machine's farm held the unit; one that was never given out is bound to nobody. */
-function heldBy({ user_id, company_id }: Machine, unit: string): Period[] {
-  const all = TrackersAssignments.find({ tracker_id: unit }).fetch()
-  if (!all.length) return [{ from: new Date(0) }]
-  const isOurs = (owner: string) => owner === user_id || (!!company_id && findUser(owner)?.companyId === company_id)
-  return all.filter(({ owner_id }) => isOurs(owner_id))
-}
 
 /** Which unit was in the machine when, as far as the farm may see what it reported. */
 export function unitsIn(machine: Machine, asked: Period): (Period & { unit: string })[] {

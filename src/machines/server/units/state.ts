@@ -1,9 +1,8 @@
 import { type CurrentTracker, CurrentTrackers } from '../../data/currentTrackers.ts'
-import { Machines } from '../../data/machineRecords.ts'
-import { kept } from '../../data/ownership.ts'
 import { schedule, transact } from '../../../platform/server.ts'
 import { importFromTrackersIds } from '../trackerDevices.ts'
 import { dropSilent, hearChips, PATIENCE } from './chips.ts'
+import { claim } from './handover.ts'
 import { asRecord } from './positions.ts'
 import type { Report } from './receive.ts'
 
@@ -120,31 +119,5 @@ function recordOf({ unit, time, lat, lng, speed, alt, accel, satellites = 0 }: R
     ...(hasFix && { lat, lng, point: { type: 'Point' as const, coordinates: [lng, lat] } }),
   }
 }
-
-/**
- * Gives the state of a unit to the farm whose machine it is in. What it told of another farm's machine goes: where that
- * one stands is nobody else's business.
- */
-function claim(unit: string): CurrentTracker {
-  const machine = Machines.findOne({ tracker_id: unit, ...kept }, { sort: { created: 1 } })
-  const owner = { user_id: machine?.user_id, company_id: machine?.company_id }
-  const tracker = CurrentTrackers.findOne({ tracker_id: unit })
-  if (!tracker) return CurrentTrackers.findOne(CurrentTrackers.insert({ tracker_id: unit, ...owner }))!
-  if (tracker.company_id === owner.company_id && tracker.user_id === owner.user_id) return tracker
-  const isOther = tracker.company_id !== owner.company_id
-  const told = isOther && { last_record: null, last_position_record: null, aggs: null, moto: null }
-  CurrentTrackers.update(tracker._id, {
-    $set: { user_id: owner.user_id ?? null, company_id: owner.company_id ?? null, ...told },
-  })
-  return CurrentTrackers.findOne(tracker._id)!
-}
-
-const reclaim = (...units: (string | undefined)[]) => new Set(units).forEach(unit => void (unit && claim(unit)))
-Machines.after.insert.push(({ tracker_id }) => reclaim(tracker_id))
-Machines.after.update.push((machine, before) => {
-  if (machine.tracker_id !== before.tracker_id || machine.company_id !== before.company_id)
-    reclaim(before.tracker_id, machine.tracker_id)
-})
-Machines.after.remove.push(({ tracker_id }) => reclaim(tracker_id))
 
 schedule('* * * * *', dropSilent)

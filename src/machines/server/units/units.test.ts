@@ -1,12 +1,18 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../../accounts/server/index.ts'
+import '../../../activities/server/index.ts'
+import { Activities } from '../../../activities/data/activities.ts'
 import { Users } from '../../../accounts/data/users.ts'
+import { asUser } from '../../../platform/server.ts'
 import { testServer } from '../../../platform/testing.ts'
+import { CurrentActiveConnections } from '../../data/bluetooth.ts'
+import { CurrentTrackers } from '../../data/currentTrackers.ts'
 import { Machines } from '../../data/machines.ts'
 import type { Track, TracksOverview } from '../../data/tracks.ts'
 import { TrackersAssignments } from '../../data/trackersAssignments.ts'
 import '../index.ts'
 import { dropSilent } from './chips.ts'
+import { followAssignments } from './handover.ts'
 import { receive } from './receive.ts'
 import { writeStates } from './state.ts'
 
@@ -78,6 +84,42 @@ test('a unit that moves to another farm tells it nothing of where it stood befor
   expect(places()).toEqual([[], [false]])
 })
 
+test('a unit that was assigned to another farm is its alone, also while the former one still names it', async () => {
+  const former = await farm('byvaly@farma.cz', '', new Date(0))
+  const present = await farm('nynejsi@farma.cz', '', new Date(0))
+  const assigned = { tracker_id: 'lent', from: new Date(Date.now() - 60 * MINUTE) }
+  const first = TrackersAssignments.insert({ ...assigned, owner_id: former.person.userId! })
+  former.put('lent')
+  await Promise.all([former, present].map(({ person }) => person.follow('Orvana_CurrentTrackers_All')))
+  const seen = ({ person }: typeof former) => person.all('Orvana.CurrentTrackers').length
+  await former.person.until(() => seen(former) === 1)
+
+  TrackersAssignments.update(first, { $set: { to: new Date(Date.now() - SECOND) } })
+  await former.person.until(() => !seen(former))
+  TrackersAssignments.insert({ ...assigned, from: new Date(), owner_id: present.person.userId! })
+  present.put('lent')
+  drive('lent', Date.now() - MINUTE, Date.now())
+  await writeStates()
+  await present.person.until(() => seen(present) === 1)
+  expect(seen(former)).toBe(0)
+  const ask = ({ person }: typeof former) =>
+    person.call('Kelmora_CurrentTrackers_GetCurrentTrackersByIds', { tracker_id: ['lent'] })
+  expect([await ask(former), await ask(present)]).toMatchObject([[], [{ last_record: { speed: 10 } }]])
+})
+
+test('an assignment that ends at a time set before takes the place of the unit along', async () => {
+  const { person, put } = await farm('konec@farma.cz', '', new Date(0))
+  const now = Date.now()
+  const to = new Date(now + 30 * MINUTE)
+  TrackersAssignments.insert({ tracker_id: 'ending', owner_id: person.userId!, from: new Date(0), to })
+  put('ending')
+  const owner = () => CurrentTrackers.findOne({ tracker_id: 'ending' })?.company_id
+  followAssignments(new Date(now + MINUTE))
+  expect(owner()).toBeTruthy()
+  followAssignments(new Date(now + 31 * MINUTE))
+  expect(owner()).toBeUndefined()
+})
+
 test('what comes late takes its place in the track, and does not put the machine back', async () => {
   const { person, _id } = await farm('pozde@farma.cz', 'late', new Date(0))
   const now = Math.floor(Date.now() / SECOND) * SECOND
@@ -89,11 +131,28 @@ test('what comes late takes its place in the track, and does not put the machine
     tracker_id: ['late'],
   })
   expect(tracker?.last_record).toMatchObject({ local_date: new Date(now), speed: 10 })
-  const asked = [[_id], new Date(now - 20 * MINUTE), new Date(now), 1] as const
+  const track = await person.call<Track>('Orvana_Machines_GetTrackByRange', ...range(_id, now - 20 * MINUTE, now))
+  expect(track.map(line => line[0]!.logger_date)).toEqual([new Date(now - 10 * MINUTE)])
+})
+
+test('the list of tracks, its sums and the trip book tell of the same rides', async () => {
+  const { person, _id } = await farm('jizdy@farma.cz', 'rides', new Date(0))
+  const now = Math.floor(Date.now() / SECOND) * SECOND
+  const ride = (from: number, to: number) => {
+    drive('rides', from, to)
+    const times = { from_date: new Date(from), to_date: new Date(to), duration: to - from, year: 2026 }
+    asUser(person.userId, () => Activities.insert({ ...times, machine_id: _id, activity_type: 'transport' }))
+  }
+  ride(now - 30 * MINUTE, now - 20 * MINUTE)
+  ride(now - 15 * MINUTE, now - 12 * MINUTE - 20 * SECOND) // rounds up to three minutes
+  const asked = [[_id], new Date(now - 40 * MINUTE), new Date(now), 3] as const
+  await person.follow('Orvana_Activities_AllTransportsForMachine', ...asked)
+  expect(person.all('Kelmora.Activities')).toHaveLength(1)
+  expect(await person.call<unknown[]>('Orvana_Machines_DownloadTracks', ...asked)).toHaveLength(2) // with its headings
   expect(await person.call<TracksOverview>('Orvana_Machines_TrackerReport', ...asked)).toEqual({
     resLength: 1,
-    moveDuration: 2 * MINUTE,
-    stopDuration: 8 * MINUTE,
+    moveDuration: 10 * MINUTE,
+    stopDuration: 0,
   })
 })
 
@@ -126,4 +185,25 @@ test('drivers and implements are told of when they come near and when they go', 
   await expect(person.call('Orvana_TrackerEvents_GetEvents', { ...asked, idField: '$where' })).rejects.toMatchObject({
     error: 501,
   })
+})
+
+test('a driver is no longer with the machine that its unit has left, and the next one hears him anew', async () => {
+  const { person, _id, put } = await farm('prendani@farma.cz', 'swapped', new Date(0))
+  const other = await person.call<string>('Kelmora_Machines_SubmitMachine', { name: 'Liaz' })
+  const hear = async (ago: number) => {
+    void receive({
+      unit: 'swapped',
+      time: new Date(Date.now() - ago),
+      chips: [{ mac: 'E0:5A:9F:00:00:08', signal: 50 }],
+    })
+    await writeStates()
+  }
+  const withWhom = () => CurrentActiveConnections.find({ tracker_id: 'swapped' }).map(each => each.machine_id)
+  await hear(2 * SECOND)
+  expect(withWhom()).toEqual([_id])
+  put('')
+  expect(withWhom()).toEqual([])
+  Machines.update(other, { $set: { tracker_id: 'swapped' } })
+  await hear(0)
+  expect(withWhom()).toEqual([other])
 })

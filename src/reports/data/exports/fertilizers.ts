@@ -1,7 +1,7 @@
 import { formatDatesFromTo, number, semiPreciseNumber, wholeNumber } from '../../../core/data/formatting.ts'
 import { t, textTable } from '../../../platform/data.ts'
 import type { FertilizerInputRow } from '../fertilizerInputs.ts'
-import type { FertilizerActivityRow, FertilizerReportRow } from '../fertilizerRows.ts'
+import { countedNitrogen, type FertilizerActivityRow, type FertilizerReportRow } from '../fertilizerRows.ts'
 import { blanks, line, mixtureOf, quoted, validityOf } from './csv.ts'
 
 const headings = [
@@ -13,9 +13,9 @@ const heading = textTable('packages.ui-reports.pages.Report_fields_fertilizers_p
 
 function nitrogenOf(row: FertilizerReportRow): string[] {
   if (row.nitrogenInputError) return [quoted(row.nitrogenInputError), '', '']
-  const { nitrogenInputLimit: limit, yieldLevel, nutrients, limitN } = row
+  const { nitrogenInputLimit: limit, yieldLevel } = row
   return [
-    quoted(semiPreciseNumber(nutrients.N || limitN)),
+    quoted(semiPreciseNumber(countedNitrogen(row))),
     limit ? quoted(wholeNumber(limit)) : '',
     limit && yieldLevel ? quoted(String(yieldLevel)) : '',
   ]

@@ -1,0 +1,154 @@
+import type { Page } from 'playwright-core'
+import { expect, test, vi } from 'vitest'
+import { Client } from '../src/platform/testing/server/client.ts'
+import { openPage, people, type Person, picture, startFarm } from './help/farm.ts'
+
+interface Work {
+  _id: string
+  machine_id?: string
+  archived?: Date | null
+  merged_from?: string[]
+  fuel?: { consumed: number; unit: string }
+  covered_area: number
+  inputs?: { dose: number; store_item_id: string }[]
+  land_areas?: { land_area_id: string; covered_area: number }[]
+}
+
+const farm = await startFarm()
+
+async function asked<A>(by: Person, method: string, ...params: unknown[]): Promise<A> {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people[by], farm.password)
+  const answer = await client.call<A>(method, ...params)
+  client.close()
+  return answer
+}
+const works = (filter: object) => asked<Work[]>('farmer', 'Kelmora_Activities_Filter', filter)
+const recordOf = (_id: string) => asked<Work>('farmer', 'Kelmora_Activities_GetActivity', { _id })
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const card = (page: Page, id: string) => page.locator(`[data-id="${id}"]`)
+const dialog = (page: Page) => page.getByRole('dialog')
+const count = (page: Page, works: number) => page.getByText(new RegExp(`^${works} aktivi`)).waitFor()
+
+async function choose(page: Page, field: string, option: string | RegExp) {
+  await page.getByRole('combobox', { name: field, exact: true }).click()
+  await page.getByRole('option', { name: option }).first().click()
+  await page.keyboard.press('Escape')
+}
+async function filterBy(page: Page, field: string, option: string) {
+  await button(page, /^Filtry/).first().click()
+  await choose(page, field, option)
+  await page.locator('.filter-menu').getByRole('button', { name: 'Zavřít' }).click()
+}
+async function fromMenu(page: Page, id: string, action: string) {
+  await card(page, id).getByRole('button', { name: 'Co s aktivitou' }).click()
+  await page.getByRole('listitem').getByText(action, { exact: true }).or(page.getByText(action, { exact: true })).last().click()
+}
+
+test('many records change at once, three are merged, and restoring one undoes that', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  const planted = await works({ activityType: 'planting' })
+  expect(planted.length).toBeGreaterThanOrEqual(20)
+  await filterBy(page, 'Druhy práce', 'Setí / sázení')
+  await count(page, planted.length)
+  await button(page, 'Vybrat').first().click()
+  await page.getByText(`Vybrat vše (${planted.length})`).click()
+  await button(page, 'Upravit hromadně').click()
+  await choose(dialog(page).page(), 'Stroj', 'Zetor Forterra 135')
+  await page.getByLabel('Spotřeba nafty').last().fill('12')
+  await choose(page, 'Jednotka', 'l na každou aktivitu')
+  await picture(page, 'activities-bulk')
+  await button(page, /^Změnit \d+ aktivi/).click()
+  await dialog(page).waitFor({ state: 'detached', timeout: 120_000 })
+  const changed = await works({ activityType: 'planting' })
+  expect(new Set(changed.map(work => work.machine_id)).size).toBe(1)
+  expect(changed.every(({ fuel }) => fuel?.consumed === 12 && fuel.unit === 'l')).toBe(true)
+
+  await button(page, 'Vybrat').first().click()
+  const parts = (await page.locator('[data-id]').evaluateAll(cards => cards.map(one => (one as HTMLElement).dataset.id!))).slice(0, 3)
+  for (const id of parts) await card(page, id).getByRole('checkbox').check()
+  page.once('dialog', question => void question.accept())
+  await button(page, 'Sloučit').click()
+  await button(page, 'Sloučit 3 aktivity').click()
+  await count(page, planted.length - 2)
+  const merged = (await works({ activityType: 'planting' })).find(work => work.merged_from)!
+  expect([...merged.merged_from!].sort()).toEqual([...parts].sort())
+
+  await filterBy(page, 'Archivované záznamy', 'Archivované')
+  await fromMenu(page, parts[0]!, 'Obnovit z archivu')
+  await card(page, parts[0]!).waitFor({ state: 'detached' })
+  const live = (await works({ activityType: 'planting' })).map(work => work._id)
+  expect(live.sort()).toEqual(planted.map(work => work._id).sort())
+})
+
+test.each([390, 1280])(
+  'a spraying is written down, changed, archived and restored at %d pixels, and everybody sees what it comes to',
+  async width => {
+    const begun = new Date(Date.now() - 60_000)
+    const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width })
+    await button(page, 'Nová aktivita').click()
+    await choose(page, 'Druh práce', 'Postřikování')
+    await choose(page, 'Řidič', 'Tomáš Dvořák')
+    await button(page, 'Přidat pole').click()
+    const free = dialog(page).getByRole('listitem').getByRole('button', { pressed: false })
+    for (let i = 0; i < 3; i++) await free.first().click()
+    await button(page, /^Použít \d/).click()
+    await page.getByRole('textbox', { name: 'Přípravek' }).click()
+    await dialog(page).getByRole('listitem').getByRole('button').first().click()
+    await page.getByLabel('Dávka').fill('1')
+    await button(page, 'Uložit aktivitu').click()
+    await page.getByText('Aktivita je uložená.').waitFor()
+
+    const isNew = { from: begun, activityType: 'spraying' }
+    const [first] = (await works(isNew)).sort((a, b) => b._id.localeCompare(a._id))
+    const { _id, inputs } = first!
+    const stockCard = inputs![0]!.store_item_id
+    const storekeeper = await openPage(farm, { as: 'storekeeper', path: `/sklady/skladova-karta/${stockCard}` })
+    const driver = await openPage(farm, { as: 'driver', path: '/aktivity/', width })
+    const stock = async () => {
+      const left = storekeeper.getByRole('row', { name: 'Celkem' }).locator('.unit-number').first()
+      return Number((await left.innerText()).replace(/[^\d,-]/g, '').replace(',', '.'))
+    }
+    const sprayed = async () => {
+      const sums = await asked<{ coveredArea: number }[]>('driver', 'Kelmora_Activities_GetStatistics', isNew)
+      return sums[0]?.coveredArea ?? 0
+    }
+    await storekeeper.getByRole('row', { name: 'Celkem' }).waitFor()
+    const whole = (await stock()) + first!.covered_area
+    const others = (await sprayed()) - first!.covered_area
+
+    /** Each of them has had his page open all the time. */
+    async function comesTo(hectares: number, dose: number) {
+      const written = hectares.toLocaleString('cs', { minimumFractionDigits: 2, maximumFractionDigits: 2 })
+      if (hectares) await card(driver, _id).getByText(written).waitFor()
+      else await card(driver, _id).waitFor({ state: 'detached' })
+      await vi.waitFor(async () => expect(await stock()).toBeCloseTo(whole - hectares * dose, 1), { timeout: 20_000 })
+      expect((await sprayed()) - others).toBeCloseTo(hectares, 2)
+    }
+    await comesTo(first!.covered_area, 1)
+
+    const save = async () => {
+      await button(page, 'Uložit aktivitu').click()
+      await dialog(page).waitFor({ state: 'detached' })
+    }
+    await card(page, _id).getByRole('link').first().click()
+    await page.getByLabel('Dávka').fill('2')
+    await save()
+    await comesTo(first!.covered_area, 2)
+
+    await card(page, _id).getByRole('link').first().click()
+    await button(page, /^Odebrat: /).first().click()
+    await save()
+    const { covered_area: rest, land_areas } = await recordOf(_id)
+    expect(land_areas).toHaveLength(2)
+    await comesTo(rest, 2)
+    await picture(page, `activities-${width}`)
+
+    await fromMenu(page, _id, 'Archivovat')
+    await comesTo(0, 2)
+    await filterBy(page, 'Archivované záznamy', 'Archivované')
+    await fromMenu(page, _id, 'Obnovit z archivu')
+    await comesTo(rest, 2)
+  },
+)

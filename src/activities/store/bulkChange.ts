@@ -1,0 +1,121 @@
+import type { ActionContext } from 'vuex'
+import { Fuel } from '../../core/data/fuel.ts'
+import { round } from '../../core/data/numbers.ts'
+import { Units } from '../../core/data/units.ts'
+import { copy, t } from '../../platform/data.ts'
+import { StoreItems } from '../../stores/data/storeItems.ts'
+import { type CardWanted, StoreItemsApi } from '../../stores/data/storeItemsApi.ts'
+import { ActivitiesApi, type ActivityDraft } from '../data/activities.ts'
+import { hasValues, haveSharedDoses, isFilledIn, isSet, isShared, newTypeOf, torsoOf, workedOf } from './bulkValues.ts'
+import type { ActivitiesState } from './state.ts'
+import { type CopiedInput, toSave, type WorkingCopy } from './workingCopy.ts'
+
+type Context = ActionContext<ActivitiesState, unknown>
+type Parts = Readonly<Record<string, number>>
+/** The part of each record in them all. */
+export interface Shares {
+  byArea?: Parts
+  byDistance?: Parts
+}
+
+const NEW_CARD = StoreItems.CREATE_NEW_STORE_SELECT_VALUE
+
+const cardOf: Readonly<Record<string, readonly [type: string, product: keyof CardWanted]>> = {
+  fertilizer: [StoreItems.TYPE.FERTILIZER, 'fertilizer_id'],
+  protection: [StoreItems.TYPE.PLANTS_PROTECTION, 'plants_protection_id'],
+  crop: [StoreItems.TYPE.CROP, 'crop_id'],
+}
+
+/** One card for all the records; the first of them would otherwise make it, and the others wait for its name. */
+async function withCard(input: CopiedInput): Promise<CopiedInput> {
+  const [cardType, product] = cardOf[input.input_type] ?? []
+  if (input.store_item_id !== NEW_CARD || !product) return input
+  const query = { [product]: input.input_id ?? '' }
+  const options = {
+    ...query,
+    ...(input.input_name && { name: input.input_name }),
+    ...(cardType && { type: cardType }),
+    unit: Units.getAbsoluteUnit(input.dose_unit ?? ''),
+  }
+  return { ...input, store_item_id: await StoreItemsApi.createStoreIfNoExists.call({ options, query }) }
+}
+
+async function fuelCard(card: string | null | undefined): Promise<string | undefined> {
+  if (card !== NEW_CARD) return card || undefined
+  const query = { type: StoreItems.TYPE.FUEL, fuel: Fuel.TYPE.DIESEL }
+  const options = { ...query, name: t('common.fuel.diesel'), unit: Units.L.value }
+  return StoreItemsApi.createStoreIfNoExists.call({ options, query })
+}
+
+async function inputsOf({ inputs = [], drift_reduction, straw_decomposition }: WorkingCopy) {
+  if (!inputs.length) return undefined
+  const ready: CopiedInput[] = []
+  for (const input of copy(toSave({ inputs }).inputs ?? []) as CopiedInput[]) ready.push(await withCard(input))
+  return {
+    inputs: ready,
+    ...(typeof straw_decomposition === 'boolean' && { straw_decomposition }),
+    // nozzles are asked for where something is sprayed; elsewhere the form's own say nothing
+    ...(ready.some(input => input.input_type === 'protection') && { drift_reduction }),
+  }
+}
+
+/** Values of the farm's own attributes are stored together: those that the form leaves empty are sent along. */
+async function withOtherAttributes(id: string, attributes: ActivityDraft['custom_attributes']) {
+  if (!attributes) return undefined
+  return { custom_attributes: { ...(await ActivitiesApi.getById.call(id))?.custom_attributes, ...attributes } }
+}
+
+interface Asked {
+  ids: readonly string[]
+  replaceInputs: boolean
+  /** Those known from an earlier attempt hold on. */
+  shares: Shares
+}
+
+/** What the form does to each record, in steps that may be repeated; nothing when it was left empty. */
+export async function changeOf(
+  { state, dispatch }: Context,
+  { ids, replaceInputs, shares }: Asked,
+): Promise<((id: string) => Promise<void>) | undefined> {
+  const form = copy(state.activity)
+  if (!isFilledIn(form)) return undefined
+  const { inputs = [], land_areas: rows = [], fuel = {} } = form
+  const ask = (km: boolean) =>
+    ActivitiesApi.getActivitiesFuelAreaRelativeConsumptions.call({ ids: [...ids], consumed: 1, ...(km && { km }) })
+  const byArea = async () => (shares.byArea ??= await ask(false))
+  const byDistance = async () => (shares.byDistance ??= await ask(true))
+
+  const newType = newTypeOf(form)
+  const [activityType = '', secondaryType] = newType.split(' ')
+  const litres = isSet(fuel.consumed) ? Number(fuel.consumed) : undefined
+  const dosesShared = haveSharedDoses(inputs)
+  const parts = dosesShared || isShared(form) ? await byArea() : undefined
+  const isForAll = litres !== undefined && fuel.unit === Units.getBulkUnit('L_BULK_ALL').value
+  // drives have no land to go by
+  const fuelParts = isForAll ? await (rows.length || dosesShared ? byArea() : byDistance()) : undefined
+  const given = await inputsOf(form)
+  const card = await fuelCard(fuel.store_item_id)
+  await dispatch('saveWaterLengths', rows)
+
+  const amountOf = (id: string) => {
+    if (litres === undefined) return {}
+    if (fuelParts) return { consumed: round((fuelParts[id] ?? 0) * litres, 2), unit: Units.L.value }
+    return { consumed: litres, ...(fuel.unit && { unit: fuel.unit }) }
+  }
+  return async id => {
+    if (newType)
+      await ActivitiesApi.changeActivitiesType.call({
+        ...{ ids: [id], activityType },
+        ...(secondaryType && { secondaryType }),
+      })
+    if (litres !== undefined || card)
+      await ActivitiesApi.submitActivityFuel.call({ _id: id, ...amountOf(id), ...(card && { store_item_id: card }) })
+    if (!hasValues(form)) return
+    const torso = { ...torsoOf(form, parts?.[id] ?? 1), ...given }
+    await ActivitiesApi.updateActivity.call({
+      ...{ id, land_areas: workedOf(rows), replaceInputs },
+      torso: { ...torso, ...(await withOtherAttributes(id, torso.custom_attributes)) },
+      ratio: dosesShared ? (parts?.[id] ?? 1) : 1,
+    })
+  }
+}

@@ -1,0 +1,51 @@
+import type { Module } from 'vuex'
+
+export interface Pagination {
+  /** From 1. */
+  page: number
+  /** 0 stands for all. */
+  itemsPerPage: number
+  sortBy: string[]
+  sortDesc: boolean[]
+  /** In all, once the server has told it. */
+  totalItems?: number
+}
+
+const state = () => ({
+  pagination: { page: 1, itemsPerPage: 10, sortBy: ['from_date'], sortDesc: [true] } as Pagination,
+})
+export type TableState = ReturnType<typeof state>
+
+export const tableMutationTypes = {
+  SET_PAGE_COUNT: 'setPageCount',
+  SET_PAGE: 'setPage',
+  SET_PAGINATION: 'setPagination',
+} as const
+
+const pages = ({ totalItems = 0, itemsPerPage }: Pagination) =>
+  itemsPerPage > 0 ? Math.ceil(totalItems / itemsPerPage) : 0
+const within = (page: number, pagination: Pagination) => Math.max(1, Math.min(page, pages(pagination)))
+
+/** Where in the table of works somebody is; he finds it so when he comes back to the page. */
+const tableStore: Module<TableState, unknown> = {
+  namespaced: true,
+  state,
+  getters: {
+    pageCount: from => pages(from.pagination),
+    itemsPerPage: from => from.pagination.itemsPerPage,
+    pagination: from => from.pagination,
+    page: from => from.pagination.page,
+  },
+  mutations: {
+    /** How many works there are; whoever stands behind the last page goes to it. */
+    [tableMutationTypes.SET_PAGE_COUNT](to, totalItems: number) {
+      const pagination = { ...to.pagination, totalItems }
+      to.pagination = { ...pagination, page: within(pagination.page, pagination) }
+    },
+    [tableMutationTypes.SET_PAGE]: (to, page: number) =>
+      void (to.pagination = { ...to.pagination, page: within(page, to.pagination) }),
+    [tableMutationTypes.SET_PAGINATION]: (to, pagination: Partial<Pagination>) =>
+      void (to.pagination = { ...to.pagination, ...pagination }),
+  },
+}
+export default tableStore

@@ -1,0 +1,22 @@
+import { computed } from 'vue'
+import { UsersApi } from '../../../accounts/data/usersApi.ts'
+import { FieldsApi } from '../../../fields/data/fields.ts'
+import { FieldsGroupsApi } from '../../../fields/data/fieldsGroups.ts'
+import { MachinesApi } from '../../../machines/data/machines.ts'
+import { useSubscription } from '../../../platform/browser.ts'
+import { userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
+import type { Activity } from '../../data/activities.ts'
+import { CurrentActivitiesApi } from '../../data/currentActivities.ts'
+
+/** Brings what works name by ids, fields, machines and people, and which of the works are still going on. */
+export function useNamedRecords(works: () => readonly Activity[]): void {
+  const fieldIds = computed(() => [
+    ...new Set(works().flatMap(({ land_areas }) => (land_areas ?? []).map(area => area.land_area_id))),
+  ])
+  const hasGroups = computed(() => works().some(({ land_areas_groups }) => land_areas_groups?.length))
+  useSubscription(FieldsApi.PUB.ALL_LIST, () => (fieldIds.value.length ? [fieldIds.value] : undefined))
+  useSubscription(FieldsGroupsApi.PUB.ALL_LIST, () => (hasGroups.value ? [] : undefined))
+  useSubscription(MachinesApi.PUB.ALL_LIST, () => (userIsInRoleOrIsCompanyAdmin('machines.view') ? [] : undefined))
+  useSubscription(UsersApi.PUB.COMPANY_ALL)
+  useSubscription(CurrentActivitiesApi.PUB.ALL_LIST)
+}

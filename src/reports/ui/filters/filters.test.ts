@@ -1,0 +1,108 @@
+// @vitest-environment jsdom
+import { flushPromises, mount } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { h, nextTick } from 'vue'
+import { createVuetify } from 'vuetify'
+import * as components from 'vuetify/components'
+import { createStore } from 'vuex'
+import { startMirror } from '../../../platform/browser.ts'
+import { setRoad } from '../../../platform/methods/method.ts'
+import { noActivityFilters } from '../../../widgets/data/activityFilters.ts'
+import { type Filters, selectedFilters } from '../../../widgets/data/filters.ts'
+import filterSetsStore from '../../../widgets/store/filterSetsStore.ts'
+import FiltersPanel from './FiltersPanel.vue'
+import FiltersSideMenu from './FiltersSideMenu.vue'
+import FiltersToolbar from './FiltersToolbar.vue'
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  vi.stubGlobal('visualViewport', new EventTarget())
+  startMirror()
+  setRoad(async () => undefined)
+})
+afterEach(() => void vi.useRealTimers())
+
+const CustomAttributesSelectedFilters = { props: ['modelValue'], emits: ['update:modelValue'], template: '<i />' }
+const plugins = () => {
+  const state = filterSetsStore.state as () => object
+  const store = createStore<{ filterSetsStore: { filters: Filters } }>({
+    modules: { filterSetsStore: { ...filterSetsStore, state: state() } },
+  })
+  return { store, global: { plugins: [createVuetify({ components }), store] } }
+}
+
+test('a record book asks for nothing before its first filters are confirmed, and once for several changes', async () => {
+  const searches: Filters[] = []
+  const menu = mount(components.VApp, {
+    global: plugins().global,
+    slots: {
+      default: () =>
+        h(FiltersSideMenu, {
+          activeFilters: ['preset-dates', 'showFieldNames'],
+          defaultValues: { presetDate: 'previous-year' },
+          onSearch: filters => searches.push(filters),
+        }),
+    },
+  })
+  await flushPromises()
+  const change = (values: Filters) => {
+    const panel = menu.findComponent(FiltersPanel)
+    panel.vm.$emit('update:modelValue', { ...panel.props('modelValue'), ...values })
+    return nextTick()
+  }
+  await change({ showFieldNames: false })
+  vi.runAllTimers()
+  expect(searches).toEqual([])
+
+  const buttons = menu.findComponent(components.VDialog).findAllComponents(components.VBtn)
+  await buttons.at(-1)!.trigger('click')
+  const lastYear = new Date().getFullYear() - 1
+  expect(searches).toMatchObject([{ showFieldNames: false, dateFrom: new Date(lastYear, 0, 1) }])
+
+  await change({ showFieldNames: true })
+  await change({ season: 2020 })
+  vi.runAllTimers()
+  expect(searches.slice(1)).toMatchObject([{ showFieldNames: true, season: 2020 }])
+})
+
+test('a closed chip puts its filter back, and of several own attributes only the closed one goes', async () => {
+  const { store, global } = plugins()
+  const filters = {
+    ...noActivityFilters(),
+    presetDate: 'today',
+    dateFrom: new Date(),
+    customAttributes: { a: 1, b: 2 },
+  }
+  store.commit('filterSetsStore/filters', filters)
+  const bar = mount(FiltersToolbar, {
+    global: { ...global, stubs: { CustomAttributesSelectedFilters } },
+    props: { selectedFilters: selectedFilters(filters, noActivityFilters()) },
+  })
+  bar.findComponent(components.VChip).vm.$emit('click:close')
+  expect(bar.emitted('reset')).toEqual([['presetDate', 'dateFrom', 'dateTo']])
+
+  bar.findComponent(CustomAttributesSelectedFilters).vm.$emit('update:modelValue', { b: 2 })
+  await flushPromises()
+  expect(store.state.filterSetsStore.filters).toEqual({ ...filters, customAttributes: { b: 2 } })
+})
+
+test('works without a kind are asked for alone, as the server counts no other kind beside them', async () => {
+  const { store, global } = plugins()
+  const none = 'activity.filter.withour_activity_type'
+  const panel = mount(FiltersPanel, {
+    global,
+    props: {
+      activeFilters: ['multipleActivityTypes'] as const,
+      modelValue: store.state.filterSetsStore.filters,
+      'onUpdate:modelValue': (filters: Filters) => panel.setProps({ modelValue: filters }),
+    },
+  })
+  const choose = async (...types: string[]) => {
+    panel.findComponent(components.VAutocomplete).vm.$emit('update:modelValue', types)
+    await nextTick()
+    return panel.props('modelValue').multipleActivityTypes
+  }
+  expect(await choose('spraying')).toEqual(['spraying'])
+  expect(await choose('spraying', none)).toEqual([none])
+  expect(await choose(none, 'seeding')).toEqual(['seeding'])
+})
