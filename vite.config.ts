@@ -18,8 +18,10 @@ const together = {
     'shell/store/onboarding/process.ts',
     'people/store/usersStore.ts',
     'eagri/data/codeLists/index.ts',
-    'fields/store/fieldsStore.ts',
-    'fields/ui/lists/Fields_list_page.vue',
+    'widgets/store/filterSetsStore.ts',
+    'activities/store/activitiesStore.ts',
+    'activities/store/toolbarStore.ts',
+    'activities/ui/list/Activities_list_page.vue',
   ],
 }
 const source = join(import.meta.dirname, 'src').replaceAll('\\', '/')

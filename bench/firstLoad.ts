@@ -51,7 +51,7 @@ async function signedIn(): Promise<Stored> {
   const browser = await launch()
   const page = await browser.newPage({ baseURL: farm.url })
   await signIn(page, farm, 'farmer')
-  await page.getByRole('heading', { name: 'Pole' }).waitFor()
+  await page.getByRole('heading', { name: 'Aktivity' }).waitFor()
   const stored = await page.context().storageState()
   await browser.close()
   return stored

@@ -33,17 +33,19 @@ const count = (page: Page, works: number) => page.getByText(new RegExp(`^${works
 
 async function choose(page: Page, field: string, option: string | RegExp) {
   await page.getByRole('combobox', { name: field, exact: true }).click()
-  await page.getByRole('option', { name: option }).first().click()
+  await page.getByRole('option', { name: option, exact: true }).first().click()
   await page.keyboard.press('Escape')
 }
 async function filterBy(page: Page, field: string, option: string) {
-  await button(page, /^Filtry/).first().click()
+  await button(page, /^Filtry/)
+    .first()
+    .click()
   await choose(page, field, option)
   await page.locator('.filter-menu').getByRole('button', { name: 'Zavřít' }).click()
 }
 async function fromMenu(page: Page, id: string, action: string) {
   await card(page, id).getByRole('button', { name: 'Co s aktivitou' }).click()
-  await page.getByRole('listitem').getByText(action, { exact: true }).or(page.getByText(action, { exact: true })).last().click()
+  await page.locator('.v-menu').getByText(action, { exact: true }).click()
 }
 
 test('many records change at once, three are merged, and restoring one undoes that', async () => {
@@ -55,18 +57,20 @@ test('many records change at once, three are merged, and restoring one undoes th
   await button(page, 'Vybrat').first().click()
   await page.getByText(`Vybrat vše (${planted.length})`).click()
   await button(page, 'Upravit hromadně').click()
-  await choose(dialog(page).page(), 'Stroj', 'Zetor Forterra 135')
+  await choose(page, 'Stroj', 'Zetor Forterra 135')
   await page.getByLabel('Spotřeba nafty').last().fill('12')
   await choose(page, 'Jednotka', 'l na každou aktivitu')
   await picture(page, 'activities-bulk')
   await button(page, /^Změnit \d+ aktivi/).click()
-  await dialog(page).waitFor({ state: 'detached', timeout: 120_000 })
+  await page.getByRole('dialog', { name: 'Upravit hromadně' }).waitFor({ state: 'detached', timeout: 120_000 })
   const changed = await works({ activityType: 'planting' })
   expect(new Set(changed.map(work => work.machine_id)).size).toBe(1)
   expect(changed.every(({ fuel }) => fuel?.consumed === 12 && fuel.unit === 'l')).toBe(true)
 
   await button(page, 'Vybrat').first().click()
-  const parts = (await page.locator('[data-id]').evaluateAll(cards => cards.map(one => (one as HTMLElement).dataset.id!))).slice(0, 3)
+  const parts = (
+    await page.locator('[data-id]').evaluateAll(cards => cards.map(one => (one as HTMLElement).dataset.id!))
+  ).slice(0, 3)
   for (const id of parts) await card(page, id).getByRole('checkbox').check()
   page.once('dialog', question => void question.accept())
   await button(page, 'Sloučit').click()
@@ -138,7 +142,9 @@ test.each([390, 1280])(
     await comesTo(first!.covered_area, 2)
 
     await card(page, _id).getByRole('link').first().click()
-    await button(page, /^Odebrat: /).first().click()
+    await button(page, /^Odebrat: /)
+      .first()
+      .click()
     await save()
     const { covered_area: rest, land_areas } = await recordOf(_id)
     expect(land_areas).toHaveLength(2)

@@ -6,7 +6,18 @@
  *     <ActivityTypeInlineEdit :activity :menu-enabled="mayEdit" @activity-update="changed => …">
  *       <template #activator="{ props }"><ActivityChip :activity v-bind="props" /></template>
  *     </ActivityTypeInlineEdit>
+ *
+ * What a machine or a colleague has done of late; the host owns the filters and goes further back when asked:
+ *
+ *     const filters = reactive({ to: new Date(), showTransportsFilter: false, machines: [id], limit: 15 })
+ *     <ActivitiesTimeline :filters @fetched-data="loading = false" @increase-limit="filters.limit += 15" />
+ *
+ * A work as a row of `ul.entries`, with its menu, fuel and live state; on the page of some fields it tells of these alone:
+ *
+ *     <Activity_card :activity :field-ids="[field._id]" />
  */
+export { default as Activity_card } from './ui/card/Activity_card.vue'
+export { default as ActivitiesTimeline } from './ui/timeline/ActivitiesTimeline.vue'
 export { default as ActivityChip } from './ui/types/ActivityChip.vue'
 export { default as ActivityTypeInlineEdit } from './ui/types/ActivityTypeInlineEdit.vue'
 export { activitiesMutationTypes } from './store/mutationTypes.ts'

@@ -134,6 +134,18 @@ test('the kind of tilling goes with its type, and attributes that were left empt
   expect(callsOf(updates)).toMatchObject([{ torso: { custom_attributes: { a1: 'nové', a2: 'zůstane' } } }])
 })
 
+test('a harvest stays on the card that it has, though the form presets a new one', async () => {
+  answers.Orvana_Activities_GetById = (id: string) => ({
+    _id: id,
+    activity_data: id === 'a' && { store_item_id: 'silo' },
+  })
+  const activity_data = { yield: 8, yield_unit: 't/ha', store_item_id: '0' }
+  const { save } = await bulk(['a', 'b'], { activity_type: 'harvesting', activity_data })
+  await save()
+  const cards = callsOf(updates).map(({ torso }: { torso: WorkingCopy }) => torso.activity_data?.store_item_id)
+  expect(cards).toEqual(['silo', '0'])
+})
+
 test('after a failure the rest stays selected, the record that failed last, and what was typed too', async () => {
   answers[shares] = ({ ids }: { ids: string[] }) => Object.fromEntries(ids.map(id => [id, 1 / ids.length]))
   const form = { note: 'hotovo', fuel: { consumed: 40, unit: 'L_BULK_ALL' } }

@@ -59,10 +59,19 @@ async function inputsOf({ inputs = [], drift_reduction, straw_decomposition }: W
   }
 }
 
-/** Values of the farm's own attributes are stored together: those that the form leaves empty are sent along. */
-async function withOtherAttributes(id: string, attributes: ActivityDraft['custom_attributes']) {
-  if (!attributes) return undefined
-  return { custom_attributes: { ...(await ActivitiesApi.getById.call(id))?.custom_attributes, ...attributes } }
+/**
+ * What each record keeps of its own. Values of the farm's own attributes are stored together, so those that the form
+ * leaves empty are sent along; and a harvest that has its card isn't moved to a new one, which the form presets.
+ */
+async function keeping(id: string, { custom_attributes, activity_data }: ActivityDraft): Promise<ActivityDraft> {
+  const makesCard = activity_data?.store_item_id === NEW_CARD
+  if (!custom_attributes && !makesCard) return {}
+  const stored = await ActivitiesApi.getById.call(id)
+  const card = makesCard && stored?.activity_data?.store_item_id
+  return {
+    ...(custom_attributes && { custom_attributes: { ...stored?.custom_attributes, ...custom_attributes } }),
+    ...(card && { activity_data: { ...activity_data, store_item_id: card } }),
+  }
 }
 
 interface Asked {
@@ -114,7 +123,7 @@ export async function changeOf(
     const torso = { ...torsoOf(form, parts?.[id] ?? 1), ...given }
     await ActivitiesApi.updateActivity.call({
       ...{ id, land_areas: workedOf(rows), replaceInputs },
-      torso: { ...torso, ...(await withOtherAttributes(id, torso.custom_attributes)) },
+      torso: { ...torso, ...(await keeping(id, torso)) },
       ratio: dosesShared ? (parts?.[id] ?? 1) : 1,
     })
   }
