@@ -56,7 +56,7 @@ function product(work: Work): Part | undefined {
     case ActivityType.HARVESTING:
       return into('harvest', data.yield, data.yield_unit, () => harvested(work))
     case ActivityType.MOVING:
-      return into('production', data.amount, data.unit, () => ({ type: TYPE.FERTILIZER, ...named(data.product_name) }))
+      return into('production', data.amount, data.unit, () => harvested(work))
     case ActivityType.MOVINGTOFIELD: {
       const heap = work.land_areas?.[0]?.land_area_id
       return into('production', data.amount, data.unit, () => ({
