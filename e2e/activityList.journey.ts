@@ -62,6 +62,11 @@ test('many records change at once, three are merged, and restoring one undoes th
   await choose(page, 'Jednotka', 'l na každou aktivitu')
   await picture(page, 'activities-bulk')
   await button(page, /^Změnit \d+ aktivi/).click()
+  // some of them have been confirmed by their workers
+  await page
+    .getByRole('dialog', { name: 'Změnit potvrzené aktivity?' })
+    .getByRole('button', { name: /^Změnit/ })
+    .click()
   await page.getByRole('dialog', { name: 'Upravit hromadně' }).waitFor({ state: 'detached', timeout: 120_000 })
   const changed = await works({ activityType: 'planting' })
   expect(new Set(changed.map(work => work.machine_id)).size).toBe(1)
@@ -158,3 +163,34 @@ test.each([390, 1280])(
     await comesTo(rest, 2)
   },
 )
+
+test('what a colleague saves moves nothing that is being read, and waits while a finger is down', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  const cards = page.locator('[data-id]')
+  await cards.nth(11).waitFor()
+  await page.mouse.move(5, 400)
+  await page.mouse.wheel(0, 900)
+  await cards.nth(12).waitFor()
+  const read = cards.and(page.locator(`[data-id="${await cards.nth(8).getAttribute('data-id')}"]`))
+  const top = async () => Math.round((await read.boundingBox())!.y)
+  const before = await top()
+
+  const [like] = await works({ activityType: 'tilling', limit: 1 })
+  const day = new Date()
+  const work = {
+    ...{ activity_type: 'tilling', activity_data: { tilling_type: 10 }, done: true, from_date: day, to_date: day },
+    land_areas: [{ land_area_id: like!.land_areas![0]!.land_area_id, covered_area: 1 }],
+  }
+  const save = () => asked<Work>('farmer', 'Kelmora_Activities_SubmitActivity', work)
+  await card(page, (await save())._id).waitFor()
+  expect(await top()).toBe(before)
+
+  const total = await page.locator('.page-sum').innerText()
+  await page.mouse.down()
+  const { _id } = await save()
+  await vi.waitFor(async () => expect(await page.locator('.page-sum').innerText()).not.toBe(total), 20_000)
+  expect(await card(page, _id).count()).toBe(0)
+  await page.mouse.up()
+  await card(page, _id).waitFor()
+  expect(await top()).toBe(before)
+})

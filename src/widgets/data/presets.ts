@@ -1,4 +1,5 @@
 import { textTable } from '../../platform/data.ts'
+import { farmTime, instantAt } from '../../core/data/clock.ts'
 import { addDays, endOfDay, startOfDay } from '../../core/data/dates.ts'
 
 const names = [
@@ -28,10 +29,12 @@ export const getPresetDateLabel = (value: string): string =>
 
 /** First and last moment of a named period; weeks start on Monday. A period set by hand has no dates of its own. */
 export function getDateByPresetDate(value: string, now = new Date()): DateRange {
-  const [year, month] = [now.getFullYear(), now.getMonth()]
-  const monday = addDays(now, -((now.getDay() + 6) % 7))
+  // the farm's calendar counts, wherever the device is
+  const today = farmTime(now)
+  const [year, month] = [today.getUTCFullYear(), today.getUTCMonth() + 1]
+  const monday = addDays(now, -((today.getUTCDay() + 6) % 7))
   const days = (from: Date, to: Date) => ({ dateFrom: startOfDay(from), dateTo: endOfDay(to) })
-  const months = (first: number, count: number) => days(new Date(year, first, 1), new Date(year, first + count, 0))
+  const months = (first: number, count: number) => days(instantAt(year, first), instantAt(year, first + count, 0))
   switch (value) {
     case 'today':
       return days(now, now)
@@ -46,11 +49,11 @@ export function getDateByPresetDate(value: string, now = new Date()): DateRange 
     case 'previous-month':
       return months(month - 1, 1)
     case 'current-year':
-      return months(0, 12)
+      return months(1, 12)
     case 'previous-year':
-      return months(-12, 12)
+      return months(-11, 12)
     case 'next-year':
-      return months(12, 12)
+      return months(13, 12)
     default:
       return { dateFrom: null, dateTo: null }
   }

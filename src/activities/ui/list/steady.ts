@@ -37,7 +37,7 @@ function inSight(place: HTMLElement): [HTMLElement, number][] {
 export function useSteady<T>(
   place: Readonly<Ref<HTMLElement | null>>,
   wanted: () => T,
-  question: () => unknown,
+  question: () => string,
 ): Readonly<Ref<T>> {
   const shown = shallowRef(wanted())
   const isTouched = useFinger()

@@ -70,7 +70,7 @@ function keep(id: string, measured: ReadonlyMap<string, number>, asked: boolean)
   })
   const covered_area = together(changed)
   // hectares that somebody has typed himself stay, unless he asks
-  if (asked || is_not_confirmed || told === undefined || told === together(land_areas))
+  if (asked || (told === undefined ? is_not_confirmed : told === together(land_areas)))
     Activities.update(id, { $set: { land_areas: changed, covered_area } })
   CurrentActivities.update(id, { $set: { scout_covered_area: covered_area } })
 }

@@ -113,7 +113,8 @@ export function useChoices(
     return !granted.length || granted.includes(null)
   }
   const people = () => byLabel(store.state.filterSetsStore.users)
-  const shown = (filters: ChoiceFilter[]) => filters.filter(({ id }) => active.includes(id))
+  /** Where the farm has nothing to choose from, there is no choice. */
+  const shown = (filters: ChoiceFilter[]) => filters.filter(({ id, items }) => active.includes(id) && items.length)
 
   const multiple = computed(() => {
     const lists = store.state.filterSetsStore
