@@ -63,6 +63,20 @@ export default defineConfig(
     rules: { 'house/borders': 'error', 'house/circles': 'error' },
   },
   {
+    files: ['src/**/*.ts', 'src/**/*.vue'],
+    ignores: ['src/platform/areas/browser/needed.ts'],
+    rules: {
+      'no-restricted-imports': [
+        'error',
+        {
+          name: 'vue',
+          importNames: ['defineAsyncComponent'],
+          message: 'It never asks again for what could not be fetched; `whenNeeded` of the platform does.',
+        },
+      ],
+    },
+  },
+  {
     files: ['src/app/offline/worker.js'],
     languageOptions: {
       globals: Object.fromEntries(

@@ -1,9 +1,8 @@
 // 5,000 fields with their labels on the map: panning and zooming against the same shapes drawn by the bare map library.
 import type { Polygon } from 'geojson'
 import type * as Leaflet from 'leaflet'
-import { chromium, type Page } from 'playwright-core'
-import { build, type Rolldown } from 'vite'
-import { findChromium } from '../e2e/help/chromium.ts'
+import type { Page } from 'playwright-core'
+import { type Loaded, mapPages, tell } from './help/mapPages.ts'
 
 const corners = 60
 function outline(i: number): Polygon {
@@ -19,10 +18,7 @@ const fields = Array.from({ length: 5000 }, (_, i) => ({
   ...{ cropId: String(i % 30), cropName: `Plodina ${i % 30}`, geoJson: outline(i) },
 }))
 
-/** What the page below finds in its window. */
-interface Loaded {
-  leaflet: typeof Leaflet
-  library: { FAM: { instance(): FarmMap } }
+interface OnPage extends Loaded<FarmMap> {
   map: Leaflet.Map
 }
 interface FarmMap {
@@ -33,57 +29,9 @@ interface FarmMap {
   }
 }
 
-const entry = `
-import * as leaflet from 'leaflet'
-import * as library from '/src/map/library/index.ts'
-import { loadMaps } from '/src/map/engine/index.ts'
-import { useMaps } from '/src/map/library/maps.ts'
-import { startMirror } from '/src/platform/browser.ts'
-startMirror()
-useMaps(await loadMaps({}))
-Object.assign(window, { leaflet, library })`
-
-const root = new URL('..', import.meta.url).pathname
-const { output } = (await build({
-  ...{ root, configFile: false, logLevel: 'error' },
-  plugins: [
-    {
-      name: 'entry',
-      resolveId: id => (id === 'bench-map' ? `${root}bench/page.js` : null),
-      load: id => (id === `${root}bench/page.js` ? entry : null),
-    },
-  ],
-  build: { write: false, target: 'es2022', rolldownOptions: { input: 'bench-map', output: { codeSplitting: false } } },
-})) as Rolldown.RolldownOutput
-const script = output.flatMap(file => (file.type === 'chunk' ? file.code : [])).join('\n')
-const styles = output.flatMap(file => (file.type === 'asset' && file.fileName.endsWith('.css') ? file.source : []))
-
-const browser = await chromium.launch({
-  executablePath: findChromium()!,
-  // frames come as fast as they are done, not as a screen takes them
-  args: ['--disable-frame-rate-limit', '--disable-gpu-vsync', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
-})
-const pixel = Buffer.from('R0lGODlhAQABAAD/ACwAAAAAAQABAAACADs=', 'base64')
-
-async function open(): Promise<Page> {
-  const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })
-  page.on('pageerror', error => console.error(error))
-  await page.route('**/*', route => route.fulfill({ body: pixel, contentType: 'image/gif' }))
-  await page.route('http://bench.localhost/', route =>
-    route.fulfill({
-      contentType: 'text/html',
-      body: `<style>${styles.join('')} body { margin: 0 } #map { position: relative; height: 800px !important }</style><div id="map"></div>`,
-    }),
-  )
-  await page.goto('http://bench.localhost/')
-  await page.addScriptTag({ type: 'module', content: script })
-  await page.waitForFunction(() => 'library' in window)
-  return page
-}
-
-const ours = await open()
+const { ours, bare, close } = await mapPages()
 await ours.evaluate(fields => {
-  const page = window as unknown as Loaded
+  const page = window as unknown as OnPage
   const farm = page.library.FAM.instance()
   farm.map.setMapTypeId('OSM')
   for (const field of fields) {
@@ -93,9 +41,8 @@ await ours.evaluate(fields => {
   page.map = farm.map.leaflet
 }, fields)
 
-const bare = await open()
 await bare.evaluate(fields => {
-  const page = window as unknown as Loaded
+  const page = window as unknown as OnPage
   const { leaflet } = page
   page.map = leaflet.map('map', { preferCanvas: true, center: [49, 15], zoom: 12 })
   leaflet.tileLayer('https://tile.openstreetmap.org/{z}/{x}/{y}.png').addTo(page.map)
@@ -109,7 +56,7 @@ await bare.evaluate(fields => {
 /** Milliseconds a frame of each drag to and fro, and of each step nearer and farther. */
 const measure = (page: Page) =>
   page.evaluate(async () => {
-    const { map } = window as unknown as Loaded
+    const { map } = window as unknown as OnPage
     const frame = () => new Promise(requestAnimationFrame)
     map.options.inertia = false
     const box = map.getContainer()
@@ -163,15 +110,8 @@ for (let round = 0; round < 8; round++) {
 const labels = await ours.locator('.orv-pin').count()
 if (process.argv[2]) await ours.screenshot({ path: `${process.argv[2]}/ours.png` })
 if (process.argv[2]) await bare.screenshot({ path: `${process.argv[2]}/bare.png` })
-await browser.close()
+await close()
 
 const mean = (steps: number[]) => steps.reduce((sum, time) => sum + time, 0) / steps.length
-for (const [name, steps] of Object.entries(times)) {
-  const [ours, bare] = [mean(steps.ours), mean(steps.bare)]
-  const ratio = ours / bare
-  console.log(
-    `${name}: ${ours.toFixed(1)} ms a frame, bare ${bare.toFixed(1)} ms, ratio ${ratio.toFixed(2)} (at most 1.3)`,
-  )
-  if (ratio > 1.3) process.exitCode = 1
-}
+for (const [name, steps] of Object.entries(times)) tell(name, mean(steps.ours), mean(steps.bare), 'ms a frame')
 if (!labels) throw new Error('The fields have no labels')

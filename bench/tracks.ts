@@ -1,9 +1,8 @@
 // A day of a machine that reports every few seconds, drawn on the map with its arrows and speeds: against the same lines
 // drawn by the bare map library.
 import type * as Leaflet from 'leaflet'
-import { chromium, type Page } from 'playwright-core'
-import { build, type Rolldown } from 'vite'
-import { findChromium } from '../e2e/help/chromium.ts'
+import type { Page } from 'playwright-core'
+import { type Loaded, mapPages, tell } from './help/mapPages.ts'
 
 const POSITIONS = 15_000
 /** Up and down over a field, slower where it turns. */
@@ -19,10 +18,11 @@ const speeds = [
   { speed: 10, color: '#ef6c00' },
 ]
 
-interface Loaded {
-  leaflet: typeof Leaflet
+interface OnPage extends Loaded<{
+  map: { setMapTypeId(id: string): void }
+  getMachinesControl(): MachinesControl
+}> {
   colorTracksBySpeed: typeof import('../src/core/data/tracks/index.ts').colorTracksBySpeed
-  library: { FAM: { instance(): { map: { setMapTypeId(id: string): void }; getMachinesControl(): MachinesControl } } }
 }
 interface MachinesControl {
   running: Map<string, unknown>
@@ -31,64 +31,12 @@ interface MachinesControl {
   removeAllTracks(): void
 }
 
-const entry = `
-import * as leaflet from 'leaflet'
-import * as library from '/src/map/library/index.ts'
-import { colorTracksBySpeed } from '/src/core/data/tracks/index.ts'
-import { loadMaps } from '/src/map/engine/index.ts'
-import { useMaps } from '/src/map/library/maps.ts'
-import { startMirror } from '/src/platform/browser.ts'
-startMirror()
-useMaps(await loadMaps({}))
-Object.assign(window, { leaflet, library, colorTracksBySpeed })`
-
-const root = new URL('..', import.meta.url).pathname
-const { output } = (await build({
-  ...{ root, configFile: false, logLevel: 'error' },
-  plugins: [
-    {
-      name: 'entry',
-      resolveId: id => (id === 'bench-tracks' ? `${root}bench/page.js` : null),
-      load: id => (id === `${root}bench/page.js` ? entry : null),
-    },
-  ],
-  build: {
-    write: false,
-    target: 'es2022',
-    rolldownOptions: { input: 'bench-tracks', output: { codeSplitting: false } },
-  },
-})) as Rolldown.RolldownOutput
-const script = output.flatMap(file => (file.type === 'chunk' ? file.code : [])).join('\n')
-const styles = output.flatMap(file => (file.type === 'asset' && file.fileName.endsWith('.css') ? file.source : []))
-
-const browser = await chromium.launch({
-  executablePath: findChromium()!,
-  args: ['--disable-frame-rate-limit', '--disable-gpu-vsync', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
-})
-const pixel = Buffer.from('R0lGODlhAQABAAD/ACwAAAAAAQABAAACADs=', 'base64')
-
-async function open(): Promise<Page> {
-  const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })
-  page.on('pageerror', error => console.error(error))
-  await page.route('**/*', route => route.fulfill({ body: pixel, contentType: 'image/gif' }))
-  await page.route('http://bench.localhost/', route =>
-    route.fulfill({
-      contentType: 'text/html',
-      body: `<style>${styles.join('')} body { margin: 0 } #map { position: relative; height: 800px !important }</style><div id="map"></div>`,
-    }),
-  )
-  await page.goto('http://bench.localhost/')
-  await page.addScriptTag({ type: 'module', content: script })
-  await page.waitForFunction(() => 'library' in window)
-  return page
-}
-
 /** Milliseconds of work until the day is drawn, in one colour and in those of its speeds, without waiting for the screen. */
 const draw = {
   ours: (page: Page) =>
     page.evaluate(
       async ([day, speeds]) => {
-        const { library, colorTracksBySpeed } = window as unknown as Loaded
+        const { library, colorTracksBySpeed } = window as unknown as OnPage
         const farm = library.FAM.instance()
         farm.map.setMapTypeId('OSM')
         const lines = farm.getMachinesControl()
@@ -119,7 +67,7 @@ const draw = {
   bare: (page: Page) =>
     page.evaluate(
       async ([day, speeds]) => {
-        const { leaflet, colorTracksBySpeed } = window as unknown as Loaded
+        const { leaflet, colorTracksBySpeed } = window as unknown as OnPage
         const kept = window as { drawnOn?: Leaflet.Map }
         if (!kept.drawnOn) {
           kept.drawnOn = leaflet.map('map', { preferCanvas: true, center: [49, 15], zoom: 8 })
@@ -153,7 +101,7 @@ const draw = {
     ),
 }
 
-const pages = { ours: await open(), bare: await open() }
+const pages = await mapPages({ colorTracksBySpeed: '/src/core/data/tracks/index.ts' })
 /** The fastest of several, taken in turns: the others were compiled on the way, or disturbed. */
 const best: Record<string, Record<'ours' | 'bare', number>> = {}
 for (let round = 0; round < 30; round++)
@@ -164,12 +112,6 @@ for (let round = 0; round < 30; round++)
       best[name][who] = Math.min(best[name][who], took)
     }
   }
-await browser.close()
+await pages.close()
 
-for (const [name, { ours, bare }] of Object.entries(best)) {
-  const ratio = ours / bare
-  console.log(
-    `${POSITIONS} positions ${name}: ${ours.toFixed(1)} ms, bare ${bare.toFixed(1)} ms, ratio ${ratio.toFixed(2)} (at most 1.3)`,
-  )
-  if (!(ratio <= 1.3)) process.exitCode = 1
-}
+for (const [name, { ours, bare }] of Object.entries(best)) tell(`${POSITIONS} positions ${name}`, ours, bare)

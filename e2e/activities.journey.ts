@@ -49,20 +49,24 @@ function thumb(page: Page) {
   }
 }
 
-async function pickFields(page: Page, count: number, tap = (place: Locator) => place.click()) {
-  await tap(page.getByRole('button', { name: 'Přidat pole' }))
+async function pickFields(page: Page, count: number) {
+  await page.getByRole('button', { name: 'Přidat pole' }).click()
   // a field that has been chosen is none of these any more
   const free = dialog(page).getByRole('listitem').getByRole('button', { pressed: false })
-  for (let i = 0; i < count; i++) await tap(free.first())
-  await tap(dialog(page).getByRole('button', { name: /^Použít \d/ }))
+  for (let i = 0; i < count; i++) await free.first().click()
+  await dialog(page)
+    .getByRole('button', { name: /^Použít \d/ })
+    .click()
 }
 
-test('on a phone, spraying three fields from the spray cabinet takes at most 15 taps', async () => {
-  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/', width: 390 })
+test('on a phone, spraying three fields from the spray cabinet takes at most 13 taps', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   const { tap, type, count } = thumb(page)
-  await tap(page.getByRole('combobox', { name: 'Druh práce' }))
-  await tap(page.getByRole('option', { name: 'Postřikování' }))
-  await pickFields(page, 3, tap)
+  await tap(page.getByRole('button', { name: 'Nová aktivita' }))
+  await tap(page.getByRole('button', { name: 'Postřikování', exact: true }))
+  const free = page.getByRole('listitem').locator('[aria-pressed=false]')
+  for (let i = 0; i < 3; i++) await tap(free.first())
+  await tap(page.getByRole('button', { name: /^Pokračovat \d/ }))
   await tap(product(page))
   await tap(found(page).first())
   await tap(page.getByLabel('Dávka'))
@@ -70,7 +74,7 @@ test('on a phone, spraying three fields from the spray cabinet takes at most 15 
   await picture(page, 'activity-phone')
   await tap(save(page))
   await page.getByText('Aktivita je uložená.').waitFor()
-  expect(count()).toBeLessThanOrEqual(15)
+  expect(count()).toBeLessThanOrEqual(13)
 
   const [work] = await written('spraying')
   const [input] = work!.inputs!
@@ -108,7 +112,7 @@ test.each([
   '%s the form keeps what was typed, says so, and saves once when the line is back',
   async (note, end, begin) => {
     const line = await openLine(farm)
-    const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/nova/tilling', width: 390 })
+    const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/nova/tilling?view=form', width: 390 })
     await pickFields(page, 1)
     await page.getByLabel('Poznámka').fill(note)
     line[end]()
@@ -142,7 +146,7 @@ test('two people in one record keep the changes of both, and the second chooses 
 })
 
 test('what is missing is shown where it is missing, also in another tab', async () => {
-  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/fertilizing' })
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/fertilizing?view=form' })
   await pickFields(page, 1)
   for (const place of [0, 1]) {
     if (place) {
@@ -163,13 +167,13 @@ test('what is missing is shown where it is missing, also in another tab', async 
 })
 
 test('a harvest goes into the granary, and manure is spread by the tonne', async () => {
-  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/harvesting', width: 390 })
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/harvesting?view=form', width: 390 })
   await pickFields(page, 1)
   await page.getByLabel('Výnos').fill('5,8')
   await page.keyboard.press('Tab')
   await page.getByText(/^Sýpka \/ /).waitFor()
 
-  await page.goto(`${farm.url}/aktivity/nova/fertilizing`)
+  await page.goto(`${farm.url}/aktivity/nova/fertilizing?view=form`)
   await product(page, 'Hnojivo').click()
   await dialog(page).getByRole('textbox').fill('Hnůj skotu')
   await found(page).filter({ hasText: 'Hnůj skotu' }).first().click()

@@ -8,6 +8,7 @@ const farm = await startFarm()
 const dialog = (page: Page) => page.getByRole('dialog')
 const found = (page: Page) => dialog(page).getByRole('listitem').getByRole('button')
 const throwAway = (page: Page) => page.getByRole('button', { name: 'Zahodit změny' })
+const goOn = (page: Page) => page.getByRole('button', { name: /^Pokračovat/ })
 const cancel = (page: Page) => page.getByRole('button', { name: 'Zrušit', exact: true })
 
 /** Takes the field from the list of all, where each says what it grows. */
@@ -20,7 +21,7 @@ async function pickField(page: Page, about: string) {
 }
 
 test('a harvest goes to the granary of what grew there, also when another field takes the place of the first', async () => {
-  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/harvesting', width: 390 })
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/harvesting?view=form', width: 390 })
   await pickField(page, 'Pšenice ozimá')
   await page.getByLabel('Výnos').fill('5')
   await page.getByText('Sýpka / Pšenice ozimá').waitFor()
@@ -38,7 +39,7 @@ test('a harvest goes to the granary of what grew there, also when another field 
 })
 
 test('while a dose is typed, the form shows what is left of the stock', async () => {
-  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/spraying', width: 390 })
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/spraying?view=form', width: 390 })
   await pickField(page, 'Pšenice ozimá')
   await page.getByRole('textbox', { name: 'Přípravek' }).click()
   await found(page).first().click()
@@ -56,7 +57,7 @@ test('while a dose is typed, the form shows what is left of the stock', async ()
 })
 
 test('the end of new work goes along with its beginning until it is set', async () => {
-  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/tilling' })
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/tilling?view=form' })
   const value = (label: string) => page.getByLabel(label).inputValue()
   const beginOn = async (day: string) => {
     await page.getByLabel('Začátek').click()
@@ -82,6 +83,8 @@ test('typed work is not left without a question, and whoever gives up comes back
   const begin = async () => {
     await page.getByRole('button', { name: 'Přidat', exact: true }).click()
     await page.getByText('Přidat aktivitu').click()
+    await page.getByRole('button', { name: 'Orba', exact: true }).click()
+    await goOn(page).click()
     await page.getByLabel('Poznámka').waitFor()
   }
   await begin()
@@ -89,13 +92,28 @@ test('typed work is not left without a question, and whoever gives up comes back
   await page.waitForURL(field)
 
   await begin()
-  const form = page.url()
+  let form = page.url()
   await page.getByLabel('Poznámka').fill('po dešti')
-  for (const leave of [() => page.getByRole('link', { name: 'Sklady' }).click(), () => page.goBack()]) {
-    await leave()
-    await page.getByRole('button', { name: 'Zůstat u úprav' }).click()
+  const stillThere = async () => {
     await page.waitForURL(form)
     expect(await page.getByLabel('Poznámka').inputValue()).toBe('po dešti')
+  }
+  // back to the fields and to the kind of work, of which another is picked
+  await page.goBack()
+  await goOn(page).waitFor()
+  await page.goBack()
+  await page.getByRole('button', { name: 'Podmítka', exact: true }).click()
+  await goOn(page).click()
+  await page.getByText('Podmítka').waitFor()
+  form = page.url()
+  await stillThere()
+  for (const leave of [
+    () => page.getByRole('link', { name: 'Sklady' }).click(),
+    () => page.evaluate(() => history.go(-3)),
+  ]) {
+    await leave()
+    await page.getByRole('button', { name: 'Zůstat u úprav' }).click()
+    await stillThere()
   }
   await cancel(page).click()
   await throwAway(page).click()

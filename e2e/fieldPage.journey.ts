@@ -38,10 +38,13 @@ test('what grew on a field, what was spread and harvested, and what the register
 test('a confirmed work is opened again and a wrong crop put right where they are read, and a colleague sees it', async () => {
   const page = await openField('Široké')
   const colleague = await openField('Široké')
-  const work = page.getByRole('listitem').filter({ hasText: 'ha' }).first()
-  await work.getByRole('button', { name: 'Co s aktivitou' }).click()
+  const menuOfWork = (at: Page) =>
+    at.getByRole('listitem').filter({ hasText: 'ha' }).first().getByRole('button', { name: 'Co s aktivitou' }).click()
+  await menuOfWork(page)
   await page.getByText('Zrušit potvrzení').click()
-  await work.getByText('Potvrzeno').waitFor({ state: 'detached' })
+  await menuOfWork(colleague)
+  await colleague.getByText('Potvrdit', { exact: true }).waitFor()
+  await colleague.keyboard.press('Escape')
 
   await page.getByRole('button', { name: /Změnit plodinu$/ }).click()
   await page.getByRole('combobox', { name: 'Plodina' }).fill('Oves setý')

@@ -108,7 +108,7 @@ test('a crop is added where none grows, and not over another one', async () => {
   const choose = async (crop: string) => {
     await dialog.getByRole('combobox', { name: 'Plodina' }).fill(crop)
     await page.getByRole('option', { name: crop, exact: true }).click()
-    await dialog.getByRole('button', { name: 'Uložit plodinu' }).click()
+    await dialog.getByRole('button', { name: 'Uložit' }).click()
   }
   await choose('Oves setý')
   await card(page, 'Nový úhor').getByRole('button', { name: 'Oves setý' }).waitFor()

@@ -34,14 +34,10 @@ test('the map shows them all, and one is opened for a change', async () => {
 
 test('work on twenty fields at once is saved, and the store gives what it took', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/' })
-  await page.getByRole('combobox', { name: 'Druh práce' }).click()
-  await page.getByRole('option', { name: 'Postřikování' }).click()
-  await page.getByRole('button', { name: 'Přidat pole' }).click()
-  const free = dialog(page).getByRole('listitem').getByRole('button', { pressed: false })
+  await page.getByRole('button', { name: 'Postřikování', exact: true }).click()
+  const free = page.getByRole('listitem').locator('[aria-pressed=false]')
   for (let i = 0; i < 20; i++) await free.first().click()
-  await dialog(page)
-    .getByRole('button', { name: /^Použít \d/ })
-    .click()
+  await page.getByRole('button', { name: /^Pokračovat \d/ }).click()
   await page.getByRole('textbox', { name: 'Přípravek' }).click()
   await dialog(page).getByRole('listitem').getByRole('button').first().click()
   await page.getByLabel('Dávka').fill('0,1')

@@ -1,7 +1,7 @@
 import { area, go } from '../platform/browser.ts'
 import { components } from './ui/registered.ts'
 
-const form = { page: () => import('./ui/ActivityFormPage.vue'), stores: ['activitiesStore'] }
+const form = { page: () => import('./ui/page/Activity_detail_page.vue'), stores: ['activitiesStore'] }
 
 export default area({
   name: 'activities',
@@ -23,6 +23,8 @@ export default area({
       parent: 'activities',
       layout: 'Nofooter_layout',
       may: 'activities.view',
+      page: () => import('./ui/proposals/Proposed_activity_detail_page.vue'),
+      stores: ['activitiesStore'],
     },
     {
       name: 'fields.select',
@@ -57,6 +59,8 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'animals.view',
+      page: () => import('./ui/animals/Animals_page.vue'),
+      stores: ['activitiesStore'],
     },
     {
       name: 'animals.new',
@@ -64,7 +68,9 @@ export default area({
       title: 'Zvířata',
       parent: 'activities',
       layout: 'Darker_background_layout',
-      may: 'activities.view',
+      // who writes down animals may see no other work
+      may: ['animals.view', 'activities.view'],
+      ...form,
     },
     {
       name: 'animals.edit',
@@ -73,6 +79,7 @@ export default area({
       parent: 'animals',
       layout: 'Darker_background_layout',
       may: 'animals.view',
+      ...form,
     },
   ],
   components,

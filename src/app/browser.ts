@@ -1,4 +1,4 @@
-import { createApp, defineAsyncComponent, watch } from 'vue'
+import { createApp, watch } from 'vue'
 import {
   addAreas,
   type Area,
@@ -11,6 +11,7 @@ import {
   startSession,
   store,
   userId,
+  whenNeeded,
 } from '../platform/browser.ts'
 import { createKit } from '../platform/kit/browser/vuetify.ts'
 import Frame from './Frame.vue'
@@ -33,7 +34,7 @@ watch(userId, id => void (id && loadFirstStores()), { immediate: true })
 
 const app = createApp(Frame).use(createKit()).use(store).use(router)
 for (const { components = {}, start } of areas) {
-  for (const [name, load] of Object.entries(components)) app.component(name, defineAsyncComponent(load))
+  for (const [name, load] of Object.entries(components)) app.component(name, whenNeeded(load))
   start?.(app)
 }
 app.mount('#app')

@@ -17,6 +17,9 @@ let all: Promise<unknown> | undefined
 export function allTexts(): Promise<unknown> {
   all ??= Promise.all(
     Object.entries(rest).map(async ([file, texts]) => addTexts(file.endsWith('/en.json') ? 'en' : 'cs', await texts())),
-  )
+  ).catch((fault: unknown) => {
+    all = undefined
+    throw fault
+  })
   return all
 }

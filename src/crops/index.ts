@@ -1,7 +1,10 @@
 import { area } from '../platform/browser.ts'
+import { components } from './ui/registered.ts'
 
 export default area({
   name: 'crops',
+  components,
+  stores: { cropsStore: () => import('./store/cropsStore.ts') },
   routes: [
     {
       name: 'crops',

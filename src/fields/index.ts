@@ -70,8 +70,6 @@ export default area({
     },
   ],
   components: {
-    CropBulkEditModal: () => import('./ui/crops/CropBulkEditModal.vue'),
-    Fields_crop_form_modal: () => import('./ui/crops/Fields_crop_form_modal.vue'),
     FieldsFiltersSideMenu: () => import('./ui/filters/FieldsFiltersSideMenu.vue'),
     FieldsTable: () => import('./ui/lists/FieldsTable.vue'),
     FieldsToolbar: () => import('./ui/lists/FieldsToolbar.vue'),

@@ -9,7 +9,6 @@
  * do the same for fields and groups that the page has already; `Fields_crop_select` and `Fields_groups_crop_select` ask
  * for the crop too. `Fields_names_line` says in one line what was chosen.
  */
-export { default as Fields_crop_form_modal } from './ui/crops/Fields_crop_form_modal.vue'
 export { default as Fields_groups_names_line } from './ui/groups/Fields_groups_names_line.vue'
 export { default as Fields_names_line } from './ui/groups/Fields_names_line.vue'
 export { default as Load_more_fields_button } from './ui/lists/Load_more_fields_button.vue'

@@ -40,11 +40,12 @@ export {
   setRouteParam,
   setRouteQuery,
 } from './areas/browser/router.ts'
+export { whenNeeded } from './areas/browser/needed.ts'
 export { startMirror } from './documents/browser/mirror.ts'
 export { openUploads } from './files/browser/upload.ts'
 export { type Answer, type Asked, type Latest, latest, useAnswer } from './forms/browser/asking.ts'
 export { failureText, heldUp, type Saving, useSaving } from './forms/browser/saving.ts'
-export { cancel, openRoad } from './link/browser/calls.ts'
+export { cancel, openRoad, revocable } from './link/browser/calls.ts'
 export { connected, type LinkStatus, linkStatus, type Subscription, subscribeByName } from './link/browser/link.ts'
 export { type Following, useSubscription } from './link/browser/subscription.ts'
 export { phone, type PhoneBridge } from './phone/browser/phone.ts'

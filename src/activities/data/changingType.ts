@@ -4,6 +4,7 @@ import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
 import { Failure, owned, unauthorized } from '../../platform/data.ts'
 import { Activities, type Activity } from './activityRecords.ts'
+import { closedSince } from './closing.ts'
 import { mayWrite } from './rights.ts'
 import { mustHaveLand, writable } from './saving.ts'
 import { unknownType } from './tables/typesOfWork.ts'
@@ -55,6 +56,7 @@ export function changeType(id: string, code: string, kind?: number): { confirmed
       activity_data: data,
       activity_data_history: { ...history, ...(former && { [former]: activity_data }) },
       is_not_confirmed: false,
+      closed: closedSince(activity),
       fuel: usualFuel(activity, code),
     },
   })

@@ -12,6 +12,7 @@ import {
   number,
   publication,
   record,
+  securityQueryWrapper,
   text,
   date,
 } from '../../platform/data.ts'
@@ -37,7 +38,7 @@ export const CurrentActivities = collection('Orvana.CurrentActivities', CurrentA
     /** The latest that the user drives or works at. */
     findLast(user: { _id: string } | undefined) {
       const his = { $or: [{ driver_id: user?._id ?? { $in: [] } }, { coworkers: user?._id ?? { $in: [] } }] }
-      return this.findOne(his, { sort: { to_date: -1 } })
+      return this.findOne(securityQueryWrapper(his, user?._id), { sort: { to_date: -1 } })
     },
     findById(id: string, user: { _id: string } | undefined) {
       return this.findOne(companyWiseIdQuery(id, user?._id))

@@ -55,7 +55,11 @@ function typeConditions(filter: ActivityFilter, userId: string | undefined): Con
       : group === F.GROUP.ANIMALS && typeQuestions.getAllAnimalActivityTypes(userId)
   return [
     onlyTransports ? { activity_type: ActivityType.TRANSPORT } : type.length && { activity_type: { $in: [...type] } },
-    !transports && { activity_type: { $ne: ActivityType.TRANSPORT } },
+    // a choice without drives leaves them out by itself
+    !transports &&
+      (!type.length || type.includes(ActivityType.TRANSPORT)) && {
+        activity_type: { $ne: ActivityType.TRANSPORT },
+      },
     codes && { activity_type: { $in: codes } },
   ]
 }

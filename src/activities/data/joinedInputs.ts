@@ -1,3 +1,4 @@
+import { round } from '../../core/data/numbers.ts'
 import { Units } from '../../core/data/units.ts'
 import type { Activity } from './activityRecords.ts'
 
@@ -16,6 +17,26 @@ export function doseIn(unit: string | undefined, input: ActivityInput, area: num
   return Units.convert(dose_unit, unit, dose, area)
 }
 
+const sum = (parts: readonly { dose: number }[]) => parts.reduce((whole, { dose }) => whole + dose, 0)
+
+/**
+ * The inputs without what came with one of these ids. Whoever got no answer to a change of many records gives it once
+ * more, maybe with another dose: it takes the place of the first one.
+ */
+export function withoutRepeated(
+  stored: readonly ActivityInput[],
+  given: readonly Pick<ActivityInput, 'id'>[],
+): ActivityInput[] {
+  const again = new Set(given.map(({ id }) => id))
+  return stored.flatMap(input => {
+    const { added = [], dose = 0 } = input
+    const kept = added.filter(({ id }) => !again.has(id))
+    if (again.has(input.id)) return kept.length ? [{ ...input, dose: sum(kept), added: kept }] : []
+    if (kept.length === added.length) return [input]
+    return [{ ...input, dose: round(dose - sum(added) + sum(kept), 9), added: kept }]
+  })
+}
+
 /** The inputs of a record with further ones: more of a product that it has is added to it, in the unit it has there. */
 export function addInputs(
   stored: readonly ActivityInput[],
@@ -24,12 +45,22 @@ export function addInputs(
 ): ActivityInput[] {
   const joined = [...added]
   const apart: ActivityInput[] = []
-  for (const input of [...stored].reverse()) {
+  for (const input of withoutRepeated(stored, added).reverse()) {
     const place = joined.map(other => isSameProduct(other, input)).lastIndexOf(true)
     const more = place < 0 ? undefined : doseIn(input.dose_unit, joined[place]!, area)
-    if (more === undefined) apart.unshift(input)
+    if (more === undefined) {
+      apart.unshift(input)
+      continue
+    }
+    const whole = joined[place]!
+    const parts = whole.added ?? [{ id: whole.id, dose: whole.dose ?? 0 }]
+    const inUnit = whole.dose ? more / whole.dose : 1
     // it stays the same entry, so that its stock move does too
-    else joined[place] = { ...input, ...joined[place]!, ...entryOf(input), dose: (input.dose ?? 0) + more }
+    joined[place] = {
+      ...{ ...input, ...whole, ...entryOf(input) },
+      dose: (input.dose ?? 0) + more,
+      added: [...(input.added ?? []), ...parts.map(({ id, dose }) => ({ id, dose: dose * inUnit }))],
+    }
   }
   return [...apart, ...joined]
 }

@@ -67,7 +67,7 @@ function joinInputs(works: readonly Activity[]): ActivityInput[] {
   const joined: ActivityInput[] = []
 
   for (const work of works) {
-    for (const input of copy(work.inputs ?? [])) {
+    for (const { added: _, ...input } of copy(work.inputs ?? [])) {
       const alike = (other: ActivityInput) => other.input_type === input.input_type && isSameProduct(other, input)
       if (isLivestock(input)) {
         const number = input.livestock?.number

@@ -3,8 +3,9 @@ import { anything, as, flag, free, list, method, number, record, text } from '..
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { archive, writableOrArchived } from './archiving.ts'
 import { changeType } from './changingType.ts'
+import { withoutRepeated } from './joinedInputs.ts'
 import { EDIT_ACTIVITIES } from './rights.ts'
-import { type ActivityEdits, allWritable, saveActivity, writable } from './saving.ts'
+import { type ActivityEdits, allWritable, mustHaveLand, saveActivity, writable } from './saving.ts'
 import { ActivityInputSchema } from './schemas/inputs.ts'
 
 const writing = { may: EDIT_ACTIVITIES } as const
@@ -95,9 +96,13 @@ export const writingMethods = {
     clean: true,
     ...writing,
     run({ ids, inputs: given, replaceInputs }): void {
-      const inputs = given.map(({ item_move_id: _, ...input }) => input)
-      for (const { _id, inputs: stored = [] } of allWritable(ids))
-        Activities.change(_id, { $set: { inputs: replaceInputs ? inputs : [...stored, ...inputs] } })
+      const inputs = given.map(({ item_move_id: _, added: __, ...input }) => input)
+      for (const work of allWritable(ids)) {
+        const kept = replaceInputs ? [] : withoutRepeated(work.inputs ?? [], inputs)
+        const changed = { inputs: [...kept, ...inputs] }
+        mustHaveLand({ ...work, ...changed })
+        Activities.change(work._id, { $set: changed })
+      }
     },
   }),
 

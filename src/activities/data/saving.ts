@@ -2,6 +2,7 @@ import { toDate } from '../../core/data/dates.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { type AnyRecord, Failure, ownedAlive, record, same, unauthorized } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
+import { closedSince } from './closing.ts'
 import { denormalize } from './denormalize.ts'
 import { all } from './filterQuery.ts'
 import { mayWrite, visible } from './rights.ts'
@@ -101,7 +102,7 @@ export function saveActivity({ _id, before, ...given }: ActivityEdits): Activity
     throw isHandedOver ? new Failure(601, 'activities.form.staysYours') : unauthorized()
   }
 
-  const { inputs, land_areas, fuel, activity_data, from_date, to_date, done } = activity
+  const { inputs, land_areas, fuel, activity_data, from_date, to_date, done, closed } = activity
   const values = {
     ...turned,
     ...activity,
@@ -122,6 +123,7 @@ export function saveActivity({ _id, before, ...given }: ActivityEdits): Activity
     }),
     // a plan is no work done: record books and stores leave it out until it is
     ...(done === false && { planned: true }),
+    closed: closedSince({ ...stored, done: done ?? stored?.done, closed: stored?.closed ?? closed }),
   }
   const news = Object.keys(values).filter(field => !same(values[field as never], stored?.[field as never]))
   if (counted.some(field => news.includes(field))) mustHaveLand({ ...stored, ...values })
@@ -134,7 +136,7 @@ export function saveActivity({ _id, before, ...given }: ActivityEdits): Activity
 const counted = ['activity_type', 'done', 'inputs', 'land_areas', 'activity_data']
 
 /** What the former type alone has is put aside; what comes back of the new one the form has shown, and sends. */
-function turnedByForm(stored: Activity, code: string) {
+export function turnedByForm(stored: Activity, code: string) {
   const { activity_type: former = '', activity_data, activity_data_history, left_behind } = stored
   if (code === former) return undefined
   return {

@@ -9,42 +9,49 @@ import { denormalize } from '../data/denormalize.ts'
 import { addInputs, type ActivityInput, shared } from '../data/joinedInputs.ts'
 import { join } from '../data/joining.ts'
 import { visible } from '../data/rights.ts'
-import { allWritable, gone, saveActivity, writable } from '../data/saving.ts'
+import { allWritable, gone, saveActivity, turnedByForm, writable } from '../data/saving.ts'
 import { ActivityInputSchema } from '../data/schemas/inputs.ts'
 import { list } from '../../platform/data.ts'
 
 answer(ActivitiesApi.updateActivity, ({ id, torso, land_areas: worked = [], replaceInputs, ratio }) =>
   transact(() => {
     const stored = writable(id)
+    // what the new type has no place for is put aside before anything is added
+    const work = { ...stored, ...(torso.activity_type && turnedByForm(stored, torso.activity_type)) }
     const hectares = new Map(worked)
-    const land_areas = stored.land_areas?.map(area => {
+    const land_areas = work.land_areas?.map(area => {
       const covered_area = hectares.get(area.land_area_id)
       return covered_area === undefined ? area : { ...area, covered_area }
     })
+    const { custom_attributes, activity_data, inputs } = torso
     saveActivity({
-      ...stored,
-      ...(land_areas && { land_areas }),
       ...torso,
+      ...(hectares.size && land_areas && !torso.land_areas && { land_areas }),
       // a yield entered for many records takes neither the store nor the quality from them
-      ...(torso.activity_data && { activity_data: { ...stored.activity_data, ...torso.activity_data } }),
-      ...(torso.inputs && { inputs: inputsOf(stored, torso, !!replaceInputs, ratio || 1) }),
-      _id: id,
+      ...(activity_data && { activity_data: { ...work.activity_data, ...activity_data } }),
+      ...(custom_attributes && { custom_attributes: attributesOf(work, custom_attributes) }),
+      ...(inputs && { inputs: inputsOf(work, inputs, !!replaceInputs, ratio || 1) }),
+      ...{ _id: id, before: {} },
     })
   }),
 )
 
+/** Each attribute by itself, as two people may fill in different ones at a time; null takes one out. */
+const attributesOf = ({ custom_attributes: stored }: Activity, given: object) =>
+  Object.fromEntries(Object.entries({ ...stored, ...given }).filter(([, value]) => value !== null))
+
 const Inputs = list(ActivityInputSchema)
 
-function inputsOf(stored: Activity, torso: ActivityDraft, replace: boolean, ratio: number): ActivityInput[] {
+function inputsOf(work: Activity, entered: ActivityDraft['inputs'], replace: boolean, ratio: number): ActivityInput[] {
   let inputs: ActivityInput[]
   try {
-    inputs = Inputs.clean(torso.inputs)
+    inputs = Inputs.clean(entered)
   } catch (fault) {
     const { reason, details } = fault as { reason?: string; details?: unknown }
     throw new Failure('incorect_form', reason, details)
   }
-  const given = shared(denormalize({ inputs }).inputs, ratio)
-  return replace ? given : addInputs(stored.inputs ?? [], given, computeActivityCompleteArea(stored))
+  const given = shared(denormalize({ inputs }).inputs, ratio).map(({ added: _, ...input }) => input)
+  return replace ? given : addInputs(work.inputs ?? [], given, computeActivityCompleteArea(work))
 }
 
 /**

@@ -8,18 +8,15 @@ import { all } from '../data/filterQuery.ts'
 import { overlapping } from '../data/finderQueries.ts'
 import { mayWrite, visible } from '../data/rights.ts'
 
-const MINUTE = 60_000
 const { PUB } = CurrentActivitiesApi
 
 publish(PUB.ALL, id => CurrentActivities.find(visible({ _id: id })))
 publish(PUB.ALL_LIST, () => CurrentActivities.find(visible()))
-publish(PUB.ALL_TRANSPORTS_FOR_MACHINES, (machines, from, to, minutes = 0) => {
+/** Work grows while somebody watches, so the page leaves out what is too short. */
+publish(PUB.ALL_TRANSPORTS_FOR_MACHINES, (machines, from, to) =>
   // ended work stays here for a while
-  const theirs = all({ machine_id: { $in: machines }, closed: { $ne: true } }, overlapping(from, to))
-  const found = CurrentActivities.find(visible(theirs), { fields: { from_date: 1, to_date: 1 } }).frozen()
-  const long = found.filter(({ from_date, to_date }) => to_date!.getTime() - from_date!.getTime() >= minutes * MINUTE)
-  return CurrentActivities.find({ _id: { $in: long.map(work => work._id) } })
-})
+  CurrentActivities.find(visible(all({ machine_id: { $in: machines }, closed: { $ne: true } }, overlapping(from, to)))),
+)
 
 answer(CurrentActivitiesApi.getLastCurrentActivity, () => CurrentActivities.findLast(currentUser()))
 answer(CurrentActivitiesApi.getActivity, ({ _id }) => CurrentActivities.findOne(visible({ _id })))

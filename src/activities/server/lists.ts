@@ -9,6 +9,7 @@ import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { currentUser } from '../../accounts/data/users.ts'
 import { trackSearch } from '../../machines/data/trackSearch.ts'
 import { grewThere } from './crops.ts'
+import { inPortions } from './portions.ts'
 
 const newestFirst = { from_date: -1, to_date: -1 } as const
 const MINUTE = 60_000
@@ -32,26 +33,49 @@ const sortOf = ({ sort }: ActivityFilter): Sort => {
   return asked.length ? Object.fromEntries(asked) : newestFirst
 }
 
+const placed = { land_areas: 1, from_date: 1 } as const
+/** Works among which the first page of a crop is found, unless it is a rare one. */
+const NEAREST = 1000
+
 /** What grew on the day of a work is told by other records, so that no query of works can ask for it. */
-function idsOf(query: Selector, filter: ActivityFilter): string[] {
-  const names = filter.activityCropNames
-  const found = Activities.find(query, { fields: { land_areas: 1, from_date: 1 }, sort: sortOf(filter) }).frozen()
-  return (names?.length ? found.filter(grewThere(names)) : found).map(activity => activity._id)
+function firstOf(query: Selector, filter: ActivityFilter, grew: ReturnType<typeof grewThere>, end: number): string[] {
+  const read = (limit: number) =>
+    Activities.find(query, { fields: placed, sort: sortOf(filter), limit })
+      .frozen()
+      .filter(grew)
+      .map(work => work._id)
+  const found = read(NEAREST)
+  return found.length < end ? read(0) : found
 }
 
-function listed(filter: ActivityFilter) {
+const cropsOf = ({ activityCropNames: names }: ActivityFilter) => (names?.length ? grewThere(names) : undefined)
+
+function pageOf(filter: ActivityFilter) {
   const [query, sort, skip, limit] = [matching(filter), sortOf(filter), filter.skip ?? 0, filter.limit || LATEST]
-  if (!filter.activityCropNames?.length)
-    return { page: Activities.find(query, { sort, skip, limit }), count: () => Activities.find(query).count() }
-  const ids = idsOf(query, filter)
-  return { page: Activities.find({ _id: { $in: ids.slice(skip, skip + limit) } }, { sort }), count: () => ids.length }
+  const grew = cropsOf(filter)
+  if (!grew) return Activities.find(query, { sort, skip, limit })
+  const ids = firstOf(query, filter, grew, skip + limit)
+  return Activities.find({ _id: { $in: ids.slice(skip, skip + limit) } }, { sort })
+}
+
+/** All that a query and the crops of a filter let through, the earliest first. */
+async function idsOf(query: Selector, filter: ActivityFilter): Promise<string[]> {
+  const grew = cropsOf(filter)
+  const ids: string[] = []
+  for await (const works of inPortions(query, filter, grew ? placed : { _id: 1 }))
+    for (const work of works) if (!grew || grew(work)) ids.push(work._id)
+  return ids
 }
 
 const { PUB } = ActivitiesApi
-publish(PUB.LIST_FILTERED, filter => listed(filter).page)
-answer(ActivitiesApi.getPage, filter => {
-  const { page, count } = listed(filter)
-  return { ids: page.frozen().map(work => work._id), totalItems: count() }
+publish(PUB.LIST_FILTERED, pageOf)
+answer(ActivitiesApi.getPage, async filter => {
+  const ids = pageOf(filter)
+    .frozen()
+    .map(work => work._id)
+  const query = matching(filter)
+  const totalItems = cropsOf(filter) ? (await idsOf(query, filter)).length : Activities.find(query).count()
+  return { ids, totalItems }
 })
 publish(PUB.ALL, (id, types) => {
   if (id) return Activities.find(visible({ _id: id }))
@@ -75,10 +99,12 @@ answer(ActivitiesApi.getTimeline, filter =>
   Activities.find(matching(filter), { sort: newestFirst, limit: filter.limit || LATEST }).fetch(),
 )
 
-/** For choosing all pages at once: who may change his own work alone gets no other. */
-answer(ActivitiesApi.getAllIds, filter =>
-  idsOf(userRoleQueryWrapper(matching(filter), currentUser(), userIsInRole('activities.owner.edit')), filter),
-)
+/** For choosing all pages at once, the newest first: who may change his own work alone gets no other. */
+answer(ActivitiesApi.getAllIds, async filter => {
+  const query = userRoleQueryWrapper(matching(filter), currentUser(), userIsInRole('activities.owner.edit'))
+  const ids = await idsOf(query, filter)
+  return filter.sort?.from_date === 1 ? ids : ids.reverse()
+})
 
 interface Timeline {
   confirmed?: string | undefined
@@ -103,7 +129,12 @@ answer(ActivitiesApi.getImplementsTimeline, ({ filters, implementsList: ids }) =
 )
 
 /** What the economy of a period is worked out from. */
-answer(ActivitiesApi.findByDates, ({ dateFrom, dateTo }) => {
+answer(ActivitiesApi.findByDates, async ({ dateFrom, dateTo }) => {
   const query = all(live, confirmed, overlapping(dateFrom, dateTo), { land_areas: { $exists: true } })
-  return whole(query, { sort: inOrder, fields: BY_DATES })
+  const found: Activity[] = []
+  for await (const works of inPortions(visible(query), { to: dateTo }, BY_DATES)) {
+    found.push(...works)
+    if (found.length > MOST) throw new Failure(501, 'activities.tooMany')
+  }
+  return found
 })

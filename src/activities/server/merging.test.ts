@@ -8,6 +8,8 @@ import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { Activities, type Activity, ActivitiesApi, type ActivityDraft } from '../data/activities.ts'
+import { CurrentActivities } from '../data/currentActivities.ts'
+import { closeCarriedOut } from './closing.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -30,7 +32,7 @@ function add(given: ActivityDraft): string {
   const from_date = given.from_date ?? new Date(2026, 0, 1, 0, started++)
   return asUser(jana.userId, () => {
     ActivitiesApi.submitActivity.here({
-      ...{ activity_type: 'fertilizing', closed: from_date, machine_id: 'Zetor', to_date: from_date },
+      ...{ activity_type: 'fertilizing', machine_id: 'Zetor', to_date: from_date },
       ...given,
       from_date,
     })
@@ -111,7 +113,7 @@ test.each<[string, ActivityDraft, ActivityDraft, string]>([
     { fuel: { consumed: 5, unit: 'l/ha' } },
     'incorect_fuel_unit',
   ],
-  ['that still runs', {}, { closed: null }, 'ERR_NOTCLOSED'],
+  ['that is still to be done', {}, { done: false }, 'ERR_NOTCLOSED'],
 ])('work %s is not joined', async (_, one, other, error) => {
   const ids = [add(one), add(other)]
   await expect(merge(...ids)).rejects.toMatchObject({ error })
@@ -120,6 +122,41 @@ test.each<[string, ActivityDraft, ActivityDraft, string]>([
       .map(({ _id }) => _id)
       .sort(),
   ).toEqual(ids.sort())
+})
+
+const isClosed = (id: string) => !!Activities.findOne(id)!.closed
+const write = (changes: object) => jana.call('Kelmora_Activities_SubmitActivity', changes)
+
+test('a plan is closed once it is done, and open again when it is taken back', async () => {
+  const _id = add({ done: false })
+  for (const done of [true, false]) {
+    await write({ _id, done, before: { done: !done } })
+    expect(isClosed(_id)).toBe(done)
+  }
+})
+
+test.each<[string, (_id: string) => Promise<unknown>]>([
+  ['its form', _id => write({ _id, activity_type: 'tilling', before: { activity_type: 'scout_undecided' } })],
+  ['its type', id => jana.call('Kelmora_Activities_ChangeActivityType', { id, activityType: 'tilling' })],
+])('work that a GPS unit goes on writing stays open when a person confirms it by %s', async (_, confirm) => {
+  const { companyId: company_id } = await jana.call<{ companyId: string }>('Orvana_User_Me')
+  const proposal = { activity_type: 'scout_undecided', is_not_confirmed: true, company_id }
+  const times = { from_date: hour(8), to_date: hour(9) }
+  const _id = asUser(jana.userId, () => Activities.insert({ ...proposal, ...times }))
+  CurrentActivities.insert({ _id, company_id, closed: false, ...times })
+  await confirm(_id)
+  await closeCarriedOut()
+  expect(isClosed(_id)).toBe(false)
+  CurrentActivities.update(_id, { $set: { closed: true } })
+  await confirm(_id)
+  expect(isClosed(_id)).toBe(true)
+})
+
+test('records from before each save closed them can be merged after a start, plans can not', async () => {
+  const ids = Array.from({ length: 250 }, (_, i) => add({ done: i !== 120 }))
+  Activities.direct.update({}, { $set: { closed: null } }, { multi: true })
+  await closeCarriedOut()
+  expect(ids.filter(id => !isClosed(id))).toEqual([ids[120]])
 })
 
 // What a farm's books add up to, whichever records hold it.

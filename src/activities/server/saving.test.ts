@@ -115,7 +115,7 @@ test('a part laid over a record adds to it', async () => {
   const update = (changes: object) => jana.call('Kelmora_Activities_UpdateActivity', { id: _id, ...changes })
   await update({ torso: { inputs: [{ ...urea, dose: 8, dose_unit: 't' }], activity_data: { yield: 8 } }, ratio: 0.25 })
   // 8 t for four records are 2 t for this one, which on 10 ha are 200 kg/ha
-  expect((await stored(_id)).inputs).toEqual([{ ...inputs![0], dose: 300 }])
+  expect((await stored(_id)).inputs).toMatchObject([{ ...inputs![0], dose: 300 }])
   expect((await stored(_id)).activity_data).toMatchObject({
     yield: 8,
     yield_unit: 't/ha',

@@ -98,7 +98,7 @@ test('a machine counts each work once, and its drives also where they were turne
   ])
 })
 
-test('an implement counts the whole work', () => {
-  const rows = asUser(jana.userId, () => ActivitiesManager.getStatisticsForImplements(base, currentUser()!))
+test('an implement counts the whole work', async () => {
+  const rows = await asUser(jana.userId, () => ActivitiesManager.getStatisticsForImplements(base, currentUser()!))
   expect(rows).toEqual(['plough', 'roller'].map(id => ({ _id: { implements: id, activity_type: 'tilling' }, ...work })))
 })

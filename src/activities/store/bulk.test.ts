@@ -126,12 +126,11 @@ test('an empty form asks nothing of the server and keeps the selection', async (
   expect([calls, state().selected, state().activitiesBulkUpdateForm.showDialog]).toEqual([[], ['a'], false])
 })
 
-test('the kind of tilling goes with its type, and attributes that were left empty keep their values', async () => {
-  answers.Orvana_Activities_GetById = { _id: 'a', custom_attributes: { a1: 'staré', a2: 'zůstane' } }
-  const { save } = await bulk(['a'], { activity_type: 'tilling 3', custom_attributes: { a1: 'nové' } })
+test('the kind of tilling goes with its type, and of the attributes only what was filled in goes out', async () => {
+  const { save } = await bulk(['a'], { activity_type: 'tilling 3', custom_attributes: { a1: 'nové', a2: null } })
   await save()
   expect(callsOf(types)).toEqual([{ ids: ['a'], activityType: 'tilling', secondaryType: '3' }])
-  expect(callsOf(updates)).toMatchObject([{ torso: { custom_attributes: { a1: 'nové', a2: 'zůstane' } } }])
+  expect(callsOf(updates)).toMatchObject([{ torso: { custom_attributes: { a1: 'nové' } } }])
 })
 
 test('a harvest stays on the card that it has, though the form presets a new one', async () => {

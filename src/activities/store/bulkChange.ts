@@ -59,19 +59,11 @@ async function inputsOf({ inputs = [], drift_reduction, straw_decomposition }: W
   }
 }
 
-/**
- * What each record keeps of its own. Values of the farm's own attributes are stored together, so those that the form
- * leaves empty are sent along; and a harvest that has its card isn't moved to a new one, which the form presets.
- */
-async function keeping(id: string, { custom_attributes, activity_data }: ActivityDraft): Promise<ActivityDraft> {
-  const makesCard = activity_data?.store_item_id === NEW_CARD
-  if (!custom_attributes && !makesCard) return {}
-  const stored = await ActivitiesApi.getById.call(id)
-  const card = makesCard && stored?.activity_data?.store_item_id
-  return {
-    ...(custom_attributes && { custom_attributes: { ...stored?.custom_attributes, ...custom_attributes } }),
-    ...(card && { activity_data: { ...activity_data, store_item_id: card } }),
-  }
+/** A harvest that has its card isn't moved to a new one, which the form presets. */
+async function keeping(id: string, { activity_data }: ActivityDraft): Promise<ActivityDraft> {
+  if (activity_data?.store_item_id !== NEW_CARD) return {}
+  const card = (await ActivitiesApi.getById.call(id))?.activity_data?.store_item_id
+  return card ? { activity_data: { ...activity_data, store_item_id: card } } : {}
 }
 
 interface Asked {

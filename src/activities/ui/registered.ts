@@ -42,6 +42,10 @@ export const components: Area['components'] = {
   PlantsProtectionInfoPanel: () => import('./search/PlantsProtectionInfoPanel.vue'),
   PlantsProtectionSearchDialog: () => import('./search/PlantsProtectionSearchDialog.vue'),
   PlantsProtectionSearchPanel: () => import('./search/PlantsProtectionSearchPanel.vue'),
+  ProposalsNotice: () => import('./proposals/ProposalsNotice.vue'),
+  Proposed_activities_list: () => import('./proposals/Proposed_activities_list.vue'),
+  Proposed_activity_card: () => import('./proposals/Proposed_activity_card.vue'),
+  ProposedActivityDialogWrapper: () => import('./proposals/ProposedActivityDialogWrapper.vue'),
   VOrvActivitiesViewSettings: () => import('./list/VOrvActivitiesViewSettings.vue'),
   VOrvActivityFormDialog: () => import('./form/VOrvActivityFormDialog.vue'),
 }

@@ -17,11 +17,14 @@ export interface GovData {
 
 /**
  * A company identification number in its eight digits. People leave the zeros at its beginning out, and put spaces
- * between the digits.
+ * between the digits. The last digit follows from the others, so a mistyped number is none.
  */
 export function companyNumber(typed: string): string | undefined {
   const digits = typed.replace(/\s/g, '')
-  return /^\d{1,8}$/.test(digits) ? digits.padStart(8, '0') : undefined
+  if (!/^\d{1,8}$/.test(digits)) return undefined
+  const number = digits.padStart(8, '0')
+  const sum = [...number.slice(0, 7)].reduce((total, digit, i) => total + Number(digit) * (8 - i), 0)
+  return (11 - (sum % 11)) % 10 === Number(number[7]) ? number : undefined
 }
 
 /** Nothing for a number that no company has. */

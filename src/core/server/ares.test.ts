@@ -54,13 +54,13 @@ test.each([
   })
 })
 
-test.each(['11111111', '../ares', '', '123456789'])('no company has the number "%s"', async number => {
+test.each(['11111119', '11111111', '../ares', '', '123456789'])('no company has the number "%s"', async number => {
   expect(await lookUp(number)).toBeUndefined()
 })
 
 test('the register is asked for the address, by digits alone', async () => {
   expect(await register.getAdress('12345679')).toMatchObject({ PSC: '58813', Adresa_UIR: { Cislo_domovni: '48' } })
-  await expect(register.getAdress('11111111')).rejects.toThrow('are:Identifikace')
+  await expect(register.getAdress('11111119')).rejects.toThrow('are:Identifikace')
   await expect(register.getAdress('1&x=/../')).rejects.toThrow(TypeError)
-  expect(asked).toEqual(['/cgi-bin/ares/darv_std.cgi?ico=12345679', '/cgi-bin/ares/darv_std.cgi?ico=11111111'])
+  expect(asked).toEqual(['/cgi-bin/ares/darv_std.cgi?ico=12345679', '/cgi-bin/ares/darv_std.cgi?ico=11111119'])
 })

@@ -54,7 +54,7 @@ const addressIn = (answer: AresAnswer): Cleaned => {
 /** Nothing but digits may get into an address or the name of a file. */
 function digitsOf(number: string): string {
   const digits = typeof number === 'string' ? companyNumber(number) : undefined
-  if (!digits) throw new TypeError('A company number has up to eight digits')
+  if (!digits) throw new TypeError('No company has such a number')
   return digits
 }
 

@@ -1,5 +1,3 @@
-import { metresPerDegree } from '../../core/data/geometry/ellipsoid.ts'
-import { polygonsOf } from '../../core/data/geometry/shapes.ts'
 import {
   collection,
   type DocumentOf,
@@ -14,7 +12,7 @@ import {
   unchangedSince,
 } from '../../platform/data.ts'
 import { fieldToChange, mustNotHaveEnded } from './endedFields.ts'
-import type { Field } from './fieldRecords.ts'
+import type { Land } from './outlineCheck.ts'
 import { SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { FieldBuffersSchema, formSchema } from './schemas/buffers.ts'
@@ -29,22 +27,12 @@ function bufferToChange(_id: string): FieldBuffer {
   return buffer
 }
 
-/** Metres around the field: a line along a brook goes on a little, and its strip lies on both sides of it. */
-const AROUND = 50
+type Strip = Pick<FieldBuffer, 'polygon' | 'polyline' | 'width'>
 
-function mustLieAt(land: Field['polygon'], { polygon, width }: Pick<FieldBuffer, 'polygon' | 'width'>): void {
-  if (!polygon || !land) return
-  const reach = (outline: typeof land, axis: 0 | 1) => {
-    const values = polygonsOf(outline).flatMap(rings => rings.flatMap(ring => ring.map(place => place[axis] ?? NaN)))
-    return [Math.min(...values), Math.max(...values)] as const
-  }
-  const metres = metresPerDegree(reach(land, 1)[0])
-  const isThere = ([0, 1] as const).every(axis => {
-    const around = (AROUND + Math.min(width, AROUND)) / metres[axis]
-    const [[from, to], [begins, ends]] = [reach(polygon, axis), reach(land, axis)]
-    return from >= begins - around && to <= ends + around
-  })
-  if (!isThere) throw new Failure(501, 'fields.buffer.elsewhere')
+/** The geometry library is large, so only the server measures; the browser's trial run takes any strip. */
+let liesAlong: (land: Land, strip: Strip, before: Strip | undefined) => boolean = () => true
+export function setStripCheck(check: typeof liesAlong): void {
+  liesAlong = check
 }
 
 export const FieldBuffersApi = {
@@ -56,10 +44,14 @@ export const FieldBuffersApi = {
     may: 'fields.edit',
     refused: Refusals.editBuffers,
     run({ _id, before, ...given }) {
-      mustLieAt(fieldToChange(given.field_id).polygon, given)
+      const { polygon: land } = fieldToChange(given.field_id)
+      const stored = _id ? bufferToChange(_id) : undefined
+      if (stored) unchangedSince(stored, before, given)
+      // the field's outline may have moved away since, and whoever renames a strip can't help it
+      const known = stored?.field_id === given.field_id ? stored : undefined
+      if (land && !liesAlong(land, given, known)) throw new Failure(501, 'fields.buffer.elsewhere')
       const values = { ...given, last_update: new Date() }
       if (!_id) return FieldBuffers.insert(values)
-      unchangedSince(bufferToChange(_id), before, given)
       FieldBuffers.change(ownedAlive(_id), { $set: values })
       return _id
     },

@@ -25,7 +25,7 @@ import { type Field, Fields } from './fieldRecords.ts'
 import { idOrIds } from './ids.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import { fieldEnded } from './hangsOnField.ts'
-import { hectaresOf, type Land, soundOutline } from './outlineCheck.ts'
+import { hectaresOf, type Land, measuredHectares, soundOutline } from './outlineCheck.ts'
 import { EDIT_ACTIVITIES, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { DrawnField, drawnOutline } from './schemas/drawnOutline.ts'
@@ -181,7 +181,7 @@ export const FieldsApi = {
       const outline = soundOutline(polygon)
       unchangedSince(field, before, { polygon: outline })
       const edited = { can_update: false, last_updated: new Date() }
-      Fields.change(ownedAlive(_id), { $set: { polygon: outline, size: hectaresOf(outline, size), ...edited } })
+      Fields.change(ownedAlive(_id), { $set: { polygon: outline, size: measuredHectares(outline, size), ...edited } })
     },
   }),
 

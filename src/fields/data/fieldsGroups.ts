@@ -1,3 +1,4 @@
+import { formatHectares } from '../../core/data/formatting.ts'
 import {
   collection,
   currentCaller,
@@ -8,6 +9,7 @@ import {
   owned,
   ownedAlive,
   publication,
+  t,
   text,
   unchangedSince,
 } from '../../platform/data.ts'
@@ -43,6 +45,24 @@ export function withOutlines<M extends Member>(members: readonly M[]) {
   })
 }
 
+/**
+ * Land that the farm doesn't have, or more of a field than there is, would count in the crops of the group. What stood
+ * before may stay: the field may have been made smaller since, and whoever renames the group can't help it.
+ */
+function mustBeLand(members: readonly Member[], before: readonly Member[] = []): void {
+  const wanted = new Map<string, number>()
+  for (const { land_area_id, covered_area = 0 } of members)
+    wanted.set(land_area_id, (wanted.get(land_area_id) ?? 0) + covered_area)
+  for (const { land_area_id, covered_area = 0 } of before)
+    if (wanted.get(land_area_id) === covered_area) wanted.delete(land_area_id)
+  const fields = Fields.find(owned([...wanted.keys()]), { fields: { name: 1, size: 1 } }).frozen()
+  if (fields.length < wanted.size) throw new Failure(404, 'common.notFound')
+  for (const { _id, name = '', size } of fields)
+    // forms show fewer decimals than fields have
+    if (size && (wanted.get(_id) ?? 0) > size + 0.01)
+      throw new Failure(501, t('fields.group.tooMuch', { name, size: formatHectares(size) }))
+}
+
 export const FieldsGroups = collection('Orvana.FieldsGroups', FieldsGroupsSchema, {
   indexes: ['company_id', 'user_id'],
   helpers: {
@@ -69,7 +89,7 @@ export type FieldsGroup = DocumentOf<typeof FieldsGroups>
 const GroupForm = FieldsGroupsSchema.pick('name', 'land_areas', 'note', 'lpis_parcel_id').partial()
 type GroupForm = Doc<typeof GroupForm>
 
-function mustBeUnchanged(_id: string, before: GroupForm | null | undefined, wanted: GroupForm): void {
+function mustBeUnchanged(_id: string, before: GroupForm | null | undefined, wanted: GroupForm): FieldsGroup {
   const group = FieldsGroups.findOne(ownedAlive(_id))
   if (!group) throw new Failure(404, 'common.notFound')
   // lists have the members without their outlines, which change with the fields
@@ -80,6 +100,7 @@ function mustBeUnchanged(_id: string, before: GroupForm | null | undefined, want
     }),
   })
   unchangedSince(bare(group), before ? bare(before) : undefined, bare(wanted))
+  return group
 }
 
 export const FieldsGroupsApi = {
@@ -98,7 +119,8 @@ export const FieldsGroupsApi = {
     may: 'fields.edit',
     refused: Refusals.editGroups,
     run({ _id, before, ...given }) {
-      if (_id) mustBeUnchanged(_id, before, given)
+      const stored = _id ? mustBeUnchanged(_id, before, given) : undefined
+      mustBeLand(given.land_areas, stored?.land_areas)
       const members = withOutlines(given.land_areas)
       // what a form has no field for, such as the note, stays
       const values = { ...given, land_areas: members, covered_area: getGroupCoverage(members) }

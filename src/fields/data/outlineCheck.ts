@@ -1,8 +1,9 @@
 import type { MultiPolygon, Polygon, Position } from 'geojson'
 import { hectares } from '../../core/data/geometry/ellipsoid.ts'
 import { fixLinearRing } from '../../core/data/geometry/rings.ts'
+import { formatHectares } from '../../core/data/formatting.ts'
 import { isGlobalVersion } from '../../core/data/instance.ts'
-import { copy, Failure } from '../../platform/data.ts'
+import { copy, Failure, t } from '../../platform/data.ts'
 
 export type Land = Polygon | MultiPolygon
 
@@ -44,19 +45,45 @@ export const borneOut = 0.05
 
 type Given = number | null | undefined
 
-/** The hectares given, if the outline bears them out; else those that it has. Without one they are what a field can have. */
-export function hectaresOf(outline: Land, given: Given): number
-export function hectaresOf<G extends Given>(outline: Land | undefined, given: G): G | number
-export function hectaresOf(outline: Land | undefined, given: Given): Given {
+/** Hectares that may be told of this outline; half a hundredth is what rounding for the eye may add. */
+function bornOutBy(outline: Land) {
+  const measured = storedHectares(outline)
+  const off = measured * borneOut
+  return { measured, least: measured - off - 0.005, most: measured + off + 0.005 }
+}
+
+/** What a drawing program has measured, if the outline bears it out; else the hectares of the outline. */
+export function measuredHectares(outline: Land, given: Given): number {
+  const { measured, least, most } = bornOutBy(outline)
+  return given && given >= least && given <= most ? given : measured
+}
+
+function refuse(key: string, given: number, { measured, least, most }: ReturnType<typeof bornOutBy>): never {
+  const hectares = { given, measured, least: least + 0.005, most: most - 0.005 }
+  throw new Failure(
+    501,
+    t(key, Object.fromEntries(Object.entries(hectares).map(([name, size]) => [name, formatHectares(size)]))),
+  )
+}
+
+/**
+ * The hectares that somebody has typed; without any those of the outline. What the outline doesn't bear out is refused:
+ * stored otherwise than typed, it would be found by nobody. Without an outline they are what a field can have.
+ */
+export function hectaresOf<G extends Given>(outline: Land | undefined, given: G): G | number {
   if (!outline) {
     if ((given ?? 0) > largestField) throw new Failure(501, 'fields.list.sizeTooLarge')
     return given
   }
-  const measured = storedHectares(outline)
-  return given && Math.abs(given - measured) <= measured * borneOut ? given : measured
+  const land = bornOutBy(outline)
+  if (given && (given < land.least || given > land.most)) refuse('fields.outline.otherSize', given, land)
+  return given || land.measured
 }
 
 /** The same for fields that share the outline of their soil block: each may have less of it, and none has more. */
 export function hectaresWithin<G extends Given>(outline: Land | undefined, given: G): G | number {
-  return !outline || (given && given > storedHectares(outline)) ? hectaresOf(outline, given) : given
+  if (!outline) return hectaresOf(outline, given)
+  const land = bornOutBy(outline)
+  if (given && given > land.most) refuse('fields.outline.lessLand', given, land)
+  return given
 }

@@ -4,6 +4,7 @@ import { setSent, startMirror } from '../../platform/documents/browser/mirror.ts
 import { asUser } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
 import { FieldCrops } from '../data/fieldCrops.ts'
+import { FieldsGroups } from '../data/fieldsGroups.ts'
 import { knowCrops } from './testing.ts'
 import './index.ts'
 import '../../eagri/server/index.ts'
@@ -30,10 +31,9 @@ test('the browser and the server name the same crop on every day', async () => {
   await jana.follow('Orvana_FieldsGroups_All')
   const [group, old] = groups.map(name => jana.all('Orvana.FieldsGroups').find(each => each.name === name)!._id)
   // somebody else's group may name the field, but says nothing about it
-  await karel.call('Orvana_FieldsGroups_SubmitFieldsGroup', {
-    name: 'Cizí',
-    land_areas: [{ land_area_id: id, covered_area: 1 }],
-  })
+  asUser(karel.userId, () =>
+    FieldsGroups.insert({ name: 'Cizí', land_areas: [{ land_area_id: id, covered_area: 1 }], covered_area: 1 }),
+  )
   await karel.follow('Orvana_FieldsGroups_All')
   const foreign = karel.all('Orvana.FieldsGroups')[0]!._id
 

@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
+import { JstsFieldHelpers } from '../../core/data/geometry/index.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import type { CropsCoverages } from '../data/fieldCrops.ts'
 import { knowCrops } from './testing.ts'
@@ -97,6 +98,15 @@ test('a season shows each crop with its land, also where it grows on a group of 
   await eva.follow('Orvana_FieldsGroups_All')
   const [group] = eva.all('Orvana.FieldsGroups')
   expect(group).toMatchObject({ covered_area: 3.75 })
+  const foreign = await newField('Cizí', 3)
+  for (const [land_areas, reason] of [
+    [[{ land_area_id: one, covered_area: 9999 }], 'fields.group.tooMuch'],
+    [[6, 6].map(covered_area => ({ land_area_id: one, covered_area })), 'fields.group.tooMuch'],
+    [[{ land_area_id: foreign, covered_area: 1 }], 'common.notFound'],
+  ] as const) {
+    const saved = eva.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Areál', land_areas })
+    await expect(saved).rejects.toMatchObject({ reason })
+  }
   const crop = (place: object, crop_id: string, from: string, to: string) =>
     eva.call('Orvana_FieldCrops_SubmitFieldsCrop', { ...place, crop_id, valid_from: date(from), valid_to: date(to) })
   await crop({ land_areas_group_id: group!._id }, 'clover', '2024-03-01', '2024-10-31')
@@ -120,29 +130,51 @@ test('a season shows each crop with its land, also where it grows on a group of 
   ])
 })
 
-test.each([
-  ['on the field', 15.001, 49.001, true],
-  ['along its edge, a little longer than that', 14.9995, 48.9998, true],
-  ['in the next village', 15.03, 49, false],
-])('a strip %s', async (_, west, south, fits) => {
-  const outline = (lng: number, lat: number, side: number) => ({
-    type: 'Polygon',
-    coordinates: [
-      [
-        [lng, lat],
-        [lng + side, lat],
-        [lng + side, lat + side],
-        [lng, lat + side],
-        [lng, lat],
-      ],
-    ],
+describe('a strip lies along its field', () => {
+  // a triangle: half of the rectangle around it is somebody else's land
+  const corners = [
+    [15, 49],
+    [15.01, 49],
+    [15, 49.01],
+    [15, 49],
+  ]
+  const border = (metres: number) => 15 - metres / 73_100
+  const upTo = (north: number, east: number) => [
+    [east, north - 0.002],
+    [east, north],
+  ]
+
+  test.each([
+    ['drawn across it', upTo(49.004, 15.002), true],
+    ['drawn along its border by a trembling hand', upTo(49.006, border(4)), true],
+    ['that goes on a little', upTo(49.0103, border(1)), true],
+    ['that goes on for long', upTo(49.0113, border(1)), false],
+    ['thirty metres off', upTo(49.006, border(30)), false],
+    ['beyond its slanting side, within the rectangle around it', upTo(49.008, 15.0095), false],
+    ['in the next village', upTo(49.006, 15.03), false],
+  ])('one %s', async (_, coordinates, fits) => {
+    const polygon = { type: 'Polygon', coordinates: [corners] }
+    const field_id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', polygon, valid_from: since })
+    const place = { polyline: { type: 'LineString', coordinates } }
+    const covered = { polygon: JstsFieldHelpers.getBufferGeoJsonFromLineCoordsTurf(coordinates, 5) }
+    for (const drawn of [place, covered, { ...place, ...covered }]) {
+      const saved = jana.call('Orvana_Fields_SubmitBuffer', { name: 'Mez', width: 5, field_id, type: 'line', ...drawn })
+      if (fits) await saved
+      else await expect(saved).rejects.toMatchObject({ reason: 'fields.buffer.elsewhere' })
+    }
   })
-  const polygon = outline(15, 49, 0.01)
-  const field_id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', polygon, valid_from: since })
-  const strip = { name: 'Mez', width: 5, field_id, type: 'line', polygon: outline(west, south, 0.002) }
-  const saved = jana.call('Orvana_Fields_SubmitBuffer', strip)
-  if (fits) await saved
-  else await expect(saved).rejects.toMatchObject({ reason: 'fields.buffer.elsewhere' })
+
+  test('and stays where it is when the border has moved', async () => {
+    const polygon = { type: 'Polygon', coordinates: [corners] }
+    const _id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', polygon, valid_from: since })
+    const polyline = { type: 'LineString', coordinates: upTo(49.006, 15.001) }
+    const strip = { name: 'Mez', width: 5, field_id: _id, type: 'line', polyline }
+    const kept = await jana.call<string>('Orvana_Fields_SubmitBuffer', strip)
+    const moved = { type: 'Polygon', coordinates: [corners.map(([x, y]) => [x! + 0.005, y])] }
+    await jana.call('Orvana_Fields_UpdateFieldGeometryPath', { _id, polygon: moved })
+    await jana.call('Orvana_Fields_SubmitBuffer', { ...strip, _id: kept, name: 'Stará mez', width: 8 })
+    await expect(jana.call('Orvana_Fields_SubmitBuffer', strip)).rejects.toMatchObject({ error: 501 })
+  })
 })
 
 test('a strip belongs to a field of the farm and can be switched off', async () => {

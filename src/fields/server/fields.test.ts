@@ -71,8 +71,10 @@ test('a field has the hectares of its outline, and those of its time', async () 
   const jana = await server.person('meri@farma.cz')
   const polygon = triangle(0.002)
   const add = (size: number) => jana.call<string>('Orvana_Fields_CreateField', { valid_from, size, polygon })
-  const sizes = await Promise.all([9999, 1.6].map(async size => Fields.findOne(await add(size))?.size))
+  const sizes = await Promise.all([0, 1.6].map(async size => Fields.findOne(await add(size))?.size))
   expect(sizes).toEqual([expect.closeTo(1.61, 1), 1.6])
+  for (const typed of [9999, 0.5])
+    await expect(add(typed)).rejects.toMatchObject({ reason: 'fields.outline.otherSize' })
 
   const versions = [
     { PARCELAVERZEOD: '2015-05-01', PARCELAVERZEDO: '2022-12-31', VYMERA: '1.50' },

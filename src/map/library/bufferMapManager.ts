@@ -89,7 +89,7 @@ export class BufferMapManager {
     if (!buffer?.polygon) return
     this.take(buffer.gmPolygon)
     buffer.gmPolygon = this.draw(buffer.polygon, { ...stripLook, ...(id === this.activeBufferId && chosen) })
-    for (const polygon of buffer.gmPolygon) polygon.addListener('click', () => this.activateBuffer(id))
+    for (const polygon of buffer.gmPolygon) polygon.addListener('click', this.pressing(id))
     if (buffer.type === 'line' && !buffer.gmPolyline) {
       const path = buffer.polyline?.coordinates.map(([lng = 0, lat = 0]) => ({ lat, lng })) ?? []
       buffer.gmPolyline = new maps.Polyline({ ...lineLook, path })
@@ -235,6 +235,12 @@ export class BufferMapManager {
     for (const event of ['dragend', 'click']) maps.event.clearListeners(line, event)
     for (const change of lineChanges) path.addListener(change, () => this.redraw(id))
     line.addListener('dragend', () => this.redraw(id))
-    line.addListener('click', () => this.activateBuffer(id))
+    line.addListener('click', this.pressing(id))
+  }
+
+  /** A new line may begin on an old one. */
+  private pressing(id: string) {
+    const owner = ownerOf(this.map)
+    return (event: google.maps.MapMouseEvent) => (owner?.takesClicks ? owner.passClick(event) : this.activateBuffer(id))
   }
 }

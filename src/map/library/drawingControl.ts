@@ -73,6 +73,13 @@ export class DrawingControl extends BaseControl {
     this.drawingManager = null
   }
 
+  /** As if it had just been drawn. */
+  putPolygon(paths: Literal[][]): google.maps.Polygon {
+    const overlay = this.map.addPolygon({ ...look, paths })
+    this.drawnObjects.push({ type: 'polygon', overlay })
+    return overlay
+  }
+
   getDrawnObjects(): DrawnObject[] {
     return this.drawnObjects
   }

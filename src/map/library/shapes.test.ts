@@ -1,13 +1,15 @@
 // @vitest-environment jsdom
 import type { Position } from 'geojson'
-import { beforeAll, describe, expect, test } from 'vitest'
+import { beforeAll, describe, expect, test, vi } from 'vitest'
 import { event } from '../engine/events.ts'
 import { MVCArray, MVCObject } from '../engine/mvc.ts'
 import { LatLng, LatLngBounds, Point } from '../engine/positions.ts'
 import { spherical } from '../engine/spherical.ts'
+import { BufferMapManager } from './bufferMapManager.ts'
 import { landOfRings } from './extensions.ts'
 import { GoogleGeoJson, type MapShape, woundPaths } from './googleGeoJson.ts'
 import { useMaps } from './maps.ts'
+import { own } from './owners.ts'
 import { nearestPlace } from './snapping.ts'
 import { createEncodings, OrStaticMap } from './staticMap.ts'
 import { fieldLabelMarkerFactory, textIcon } from './textIcons.ts'
@@ -181,4 +183,20 @@ describe('map pictures', () => {
     const ring = Array.from({ length: given }, (_, i): Position => [i / 1e4, 0])
     expect(new OrStaticMap([{ coordinates: [ring] }]).polygons[0]!.coordinates[0]).toHaveLength(sent)
   })
+})
+
+test('a line that is being drawn may begin on the line of a strip', () => {
+  const [map, passed] = [{} as google.maps.Map, vi.fn()]
+  const owner = { registerMapObject() {}, removeObjects() {}, takesClicks: false, passClick: passed }
+  own(map, owner as never)
+  const path = new MVCArray([new LatLng(49, 15), new LatLng(49.001, 15.001)])
+  const line = Object.assign(new Shape({}), { getPath: () => path, setOptions() {}, setMap() {} })
+  const pressed = vi.fn()
+  const strips = new BufferMapManager(map, { type: 'Polygon', coordinates: [square(15, 49, 0.01)] }, pressed)
+  strips.createNewBufferFromPolyline(line as never)
+  event.trigger(line, 'click', {})
+  expect([pressed.mock.calls, passed.mock.calls]).toEqual([[['new']], []])
+  owner.takesClicks = true
+  event.trigger(line, 'click', {})
+  expect([pressed.mock.calls.length, passed.mock.calls.length]).toEqual([1, 1])
 })

@@ -23,7 +23,6 @@ const mostPositions = 2000
 export class OrStaticMap {
   readonly polygons: { coordinates: Ring[]; crop_id?: CropId }[]
   readonly size: string
-  paths = ''
 
   constructor(polygons: readonly PicturePolygon[], size = '200x200') {
     this.size = size === '0x0' ? '200x200' : size
@@ -33,26 +32,33 @@ export class OrStaticMap {
     const positions = parts.reduce((sum, part) => sum + part.coordinates.flat().length, 0)
     const thin = (ring: Ring) => (positions > mostPositions ? ring.filter((_, i) => i % 2 === 0) : ring)
     this.polygons = parts.map(part => ({ ...part, coordinates: part.coordinates.map(thin) }))
-    for (const { coordinates, crop_id } of this.polygons) {
-      if (coordinates.length > 1) this.makePathForMultipleCoordinates(coordinates, crop_id)
-      else if (coordinates[0]) this.makePath(coordinates[0], crop_id)
-    }
   }
 
-  makePath(ring: Ring, cropId: CropId): void {
-    this.paths += `&path=${this.getPath(createEncodings(ring), CropColors.getFieldColorByCropId(cropId))}`
+  /** Only the map service reads them, and a list of fields has hundreds. */
+  get paths(): string {
+    return this.polygons
+      .map(({ coordinates, crop_id }) => {
+        if (coordinates.length > 1) return this.makePathForMultipleCoordinates(coordinates, crop_id)
+        return coordinates[0] ? this.makePath(coordinates[0], crop_id) : ''
+      })
+      .join('')
+  }
+
+  makePath(ring: Ring, cropId: CropId): string {
+    return `&path=${this.getPath(createEncodings(ring), CropColors.getFieldColorByCropId(cropId))}`
   }
 
   /** The service fills no holes out: the outlines are drawn one by one, the filling reaches all of them from one corner. */
-  makePathForMultipleCoordinates(rings: Ring[], cropId: CropId): void {
+  makePathForMultipleCoordinates(rings: Ring[], cropId: CropId): string {
     const colours = CropColors.getFieldColorByCropId(cropId)
     const whole: Ring = []
+    let paths = ''
     for (const ring of rings) {
       whole.push(...ring)
       if (whole[0]) whole.push(whole[0])
-      this.paths += `&path=${this.getPath(createEncodings(ring), colours, false)}`
+      paths += `&path=${this.getPath(createEncodings(ring), colours, false)}`
     }
-    this.paths += `&path=${this.getPath(createEncodings(whole), colours, true, false)}`
+    return `${paths}&path=${this.getPath(createEncodings(whole), colours, true, false)}`
   }
 
   getPath(encoded: string, { fillColor, strokeColor }: Colours, fill = true, stroke = true): string {

@@ -1,9 +1,13 @@
 import type { Polygon } from 'geojson'
-import { TurfHelpers } from '../../core/data/geometry/index.ts'
+import { type Land, partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { createField, FieldsApi } from '../../fields/data/fields.ts'
+import type { Failure } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import type { FarmFields } from './farmFields.ts'
+import { offerAgain } from './leftDrawings.ts'
 import type { MapScreen } from './screen.ts'
+
+type LandArea = ReturnType<typeof createField>['land_area']
 
 /** New fields drawn on the map, and measuring. */
 export function drawing(screen: MapScreen, farm: FarmFields) {
@@ -12,12 +16,22 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
   const measures = fam.getMeasurementsControl()
   /** An answer that comes late leaves alone what is drawn by then. */
   let run = 0
+  /** Of a field that is taken up again. */
+  let block: LandArea | undefined
+
+  const draw = () => pencil.enableDrawing(['polygon'], 'polygon', undefined, { polygonOptions: { editable: true } })
 
   function start(): void {
+    begin('')
+    draw()
+  }
+
+  function begin(name: string): void {
     run++
     state.editDrawing = false
     measures.disableDrawing()
-    pencil.enableDrawing(['polygon'], 'polygon', undefined, { polygonOptions: { editable: true } })
+    block = undefined
+    state.creationFieldName = name
     state.creationField = true
   }
 
@@ -35,24 +49,54 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
       feedback('map.draw.nothing', 4000)
       return false
     }
-    const mine = run
+    const [mine, land_area] = [run, block]
+    // what is drawn while the answer is on its way would go with it
+    const hold = (held: boolean) => drawn.forEach(({ overlay }) => overlay.setOptions({ editable: !held }))
+    pencil.disableDrawing()
+    hold(true)
+    let isSaved = true
     for (const one of drawn) {
       const polygon = library.orv_getGeoJson(one.overlay as google.maps.Polygon) as Polygon
-      const field = createField(name?.trim() || undefined, TurfHelpers.area(polygon), polygon)
+      const drawnField = createField(name?.trim() || undefined, TurfHelpers.area(polygon), polygon)
+      const field = { ...drawnField, land_area: land_area ?? drawnField.land_area }
       try {
         const { _id } = await FieldsApi.createDrawnField.call(field)
         pencil.drawnObjects = pencil.drawnObjects.filter(other => other !== one)
         fam.removeObjects([one.overlay])
-        if (screen.isOpen()) await farm.refresh(_id)
+        if (screen.isOpen()) await farm.refresh(_id).catch(console.error)
       } catch (failure) {
         console.warn(failure)
-        feedback('packages.ui-map.pages.Map_page.feedbacks.failedSavingField', 4000)
-        return false
+        isSaved = false
+        if (mine === run) {
+          hold(false)
+          draw()
+          feedback((failure as Failure).reason || 'packages.ui-map.pages.Map_page.feedbacks.failedSavingField', 6000)
+          return false
+        }
+        offerAgain(screen, {
+          name: field.name,
+          failure,
+          resume: map => map.drawing.resume(field.name, polygon, land_area),
+        })
       }
     }
     if (mine === run) cancel()
-    feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
-    return true
+    if (isSaved) feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
+    return isSaved
+  }
+
+  /** Goes on with a field that was left before the server refused it. */
+  function resume(name: string, polygon: Land, land_area?: LandArea): void {
+    begin(name)
+    block = land_area
+    const bounds = new library.maps.LatLngBounds()
+    for (const { coordinates } of partsOf(polygon)) {
+      const paths = coordinates.map(ring => ring.slice(0, -1).map(([lng = 0, lat = 0]) => ({ lat, lng })))
+      pencil.putPolygon(paths)
+      paths.flat().forEach(corner => bounds.extend(corner))
+    }
+    screen.openPanel('fields')
+    fam.fitBounds(bounds)
   }
 
   const fieldsPassClicks = (pass: boolean) => {
@@ -79,7 +123,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     measures.removeAllMeasurements()
   }
 
-  return { start, cancel, save, measure, stopMeasuring, removeMeasurements, measures }
+  return { start, cancel, save, resume, measure, stopMeasuring, removeMeasurements, measures }
 }
 
 export type Drawing = ReturnType<typeof drawing>

@@ -2,12 +2,13 @@ import { shallowReactive, watch } from 'vue'
 import type { MultiPolygon, Polygon } from 'geojson'
 import { partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { createField, FieldsApi } from '../../fields/data/fields.ts'
-import { failureText } from '../../platform/browser.ts'
+import type { Failure } from '../../platform/data.ts'
 import { shpDownload } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import type { DrawnObject } from '../library/drawingControl.ts'
 import type { Drawing } from './drawing.ts'
 import type { FarmFields } from './farmFields.ts'
+import { offerAgain } from './leftDrawings.ts'
 import type { OutlineEditing } from './outlineEditing.ts'
 import type { MapScreen } from './screen.ts'
 
@@ -112,7 +113,8 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
       feedback(NO_POLYGON, 4000)
       return false
     }
-    const field = createField(name, TurfHelpers.area(plot.rendered), plot.rendered)
+    const drawn = plot.rendered
+    const field = createField(name, TurfHelpers.area(drawn), drawn)
     const land_area = { ...field.land_area, ZKOD: code, CTVEREC: square }
     try {
       const { _id } = await FieldsApi.createDrawnField.call({ ...field, land_area })
@@ -120,8 +122,10 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
       if (screen.isOpen()) void farm.refresh(_id).catch(console.error)
       return true
     } catch (failure) {
-      console.warn(failureText(failure))
-      feedback('packages.ui-map.pages.Map_page.feedbacks.failedSavingField', 4000)
+      console.warn(failure)
+      if (plot.rendered === drawn)
+        feedback((failure as Failure).reason || 'packages.ui-map.pages.Map_page.feedbacks.failedSavingField', 6000)
+      else offerAgain(screen, { name, failure, resume: map => map.drawing.resume(name, drawn, land_area) })
       return false
     }
   }

@@ -1,11 +1,12 @@
 import { computed, ref } from 'vue'
 import { FieldsApi } from '../../fields/data/fields.ts'
+import { failureText } from '../../platform/browser.ts'
 import { userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { getLastActivityOfField } from '../../activities/data/lastOnField.ts'
 import { directionsTo } from '../data/directions.ts'
 import type { CropDialog } from './cropDialog.ts'
-import type { FarmFields } from './farmFields.ts'
+import { type FarmFields, nameOf } from './farmFields.ts'
 import type { OutlineEditing } from './outlineEditing.ts'
 import { fieldActions } from './parts.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
@@ -69,10 +70,12 @@ export function fieldWindow(screen: MapScreen, farm: FarmFields, editing: Outlin
       await FieldsApi.archiveField.call({ _id })
     } catch (failure) {
       console.warn(failure)
-      return void feedback('map.field.notDeleted', 5000)
+      // the window of another field may be open by now
+      const name = nameOf(farm.fields.get(_id) ?? {})
+      return void feedback('map.field.notDeleted', 6000, { name, reason: failureText(failure) })
     }
     farm.forget(_id)
-    state.showFieldDetailModal = null
+    if (state.showFieldDetailModal?._id === _id) state.showFieldDetailModal = null
   }
 
   const after = (work: (fieldId: string) => unknown) => (fieldId: string) => {

@@ -18,6 +18,7 @@ export interface FieldsPanelData {
   fieldsLoading: boolean
 
   isCreationFieldActive: boolean
+  creationFieldName: string
   onCreationFieldEnable: () => void
   onCreationFieldDisable: () => void
   onCreationFieldSave: (name: string) => Promise<boolean>
@@ -66,6 +67,7 @@ export default function fieldsPanelData({ screen, farm, editing, drawing, askToD
     fieldsLoading: state.fieldCounter > 0,
 
     isCreationFieldActive: state.creationField,
+    creationFieldName: state.creationFieldName,
     onCreationFieldEnable: drawing.start,
     onCreationFieldDisable: drawing.cancel,
     onCreationFieldSave: drawing.save,

@@ -3,8 +3,11 @@ import { flushPromises } from '@vue/test-utils'
 import type { Polygon } from 'geojson'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { FieldsApi } from '../../fields/data/fields.ts'
+import { session } from '../../platform/browser.ts'
 import { Failure, publicSettings } from '../../platform/data.ts'
+import { reactive } from 'vue'
 import type { FarmFields } from './farmFields.ts'
+import { resumeDrawings } from './leftDrawings.ts'
 import { outlineEditing } from './outlineEditing.ts'
 import type { MapScreen } from './screen.ts'
 
@@ -37,13 +40,14 @@ const idle = (given: Record<string, unknown> = {}): unknown =>
 publicSettings.ui = { showFixedButtonItemsMaxCount: 0, areaStoreDigits: 4 }
 beforeEach(() => void asked.splice(0))
 
+const editField = vi.fn()
 function editFields() {
   const sent = vi.spyOn(FieldsApi.updateFieldGeometryPath, 'call').mockReset()
   sent.mockResolvedValue(undefined as never)
   vi.spyOn(FieldsApi.getEagriLandAreaByFieldId, 'call').mockResolvedValue(undefined as never)
-  const state = { editedFieldId: null as string | null, editedFieldArea: 3 }
+  const state = reactive({ editedFieldId: null as string | null, editedFieldArea: 3 })
   const outline = { now: drawn }
-  const editor = idle({ getEditedPolygon: () => outline.now })
+  const editor = idle({ getEditedPolygon: () => outline.now, editField: editField.mockReset() })
   const fam = idle({ getFieldEditControl: () => editor })
   const screen = { fam, state, library: {}, openPanel() {}, onLeave() {}, isOpen: () => true } as unknown as MapScreen
   const refresh = vi.fn(async () => undefined)
@@ -124,6 +128,29 @@ describe('an answer that comes late', () => {
     await flushPromises()
     expect(sent.mock.calls[1]![0]).toMatchObject({ _id: 'lan', polygon: drawn, before: { polygon: theirs } })
     expect(state.editedFieldId).toBe('vrsek')
+  })
+
+  test('of a refusal names its field, and leads back to what was drawn', async () => {
+    const { state, outline, sent, editing, answer, saving } = await saveAndGoOn('vrsek')
+    const told = vi.spyOn(session, 'set')
+    answer.reject(new Failure(501, 'Hranice se kříží.'))
+    expect(await saving).toBe(false)
+    expect(state.editedFieldId).toBe('vrsek')
+    expect(told).toHaveBeenCalledWith('snackbartext', expect.stringContaining('map.left.later'))
+    expect(asked).toEqual([]) // nobody is disturbed while he draws
+
+    editing.stop()
+    await flushPromises()
+    expect(asked).toHaveLength(1)
+    outline.now = land(15.04)
+    resumeDrawings({ screen: { state }, editing } as never)
+    asked[0]!.on['on-confirm']()
+    await flushPromises()
+    expect(state.editedFieldId).toBe('lan')
+    expect(editField.mock.lastCall?.[3]).toEqual(drawn)
+    outline.now = drawn
+    await editing.save()
+    expect(sent.mock.lastCall![0]).toMatchObject({ _id: 'lan', polygon: drawn, before: { polygon: stored } })
   })
 
   test('keeps the corners that were moved meanwhile', async () => {

@@ -2,10 +2,12 @@ import type { MultiPolygon, Polygon } from 'geojson'
 import { round } from '../../core/data/numbers.ts'
 import { partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { type Field, FieldsApi } from '../../fields/data/fields.ts'
+import { failureText } from '../../platform/browser.ts'
 import { type ChangedMeanwhile, type Failure, publicSettings, same, t } from '../../platform/data.ts'
 import { $dialog, clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { type FarmFields, nameOf } from './farmFields.ts'
+import { offerAgain } from './leftDrawings.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
 
 type Land = Polygon | MultiPolygon
@@ -143,7 +145,9 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
         return false
       }
       console.warn(failure)
-      feedback(reason || 'packages.ui-map.pages.Map_page.feedbacks.failedUpdatingFieldGeometry', 6000)
+      if (drawn.run === run)
+        feedback(reason || 'packages.ui-map.pages.Map_page.feedbacks.failedUpdatingFieldGeometry', 6000)
+      else offerAgain(screen, { name: nameOf(field), failure, resume: ({ editing }) => editing.resume(drawn) })
       return false
     }
     clearCallCache()
@@ -157,6 +161,16 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     }
     feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
     return true
+  }
+
+  /** Goes on with an outline that was left before the server refused it. */
+  async function resume({ field, polygon, before }: Drawn): Promise<void> {
+    // the map may show another day
+    if (!farm.fields.has(field._id)) await farm.refresh(field._id).catch(console.error)
+    void start(field._id)
+    if (state.editedFieldId !== field._id) return void feedback('common.notFound', 5000)
+    stored = before
+    take(polygon)
   }
 
   async function refresh(fieldId: string): Promise<void> {
@@ -197,10 +211,15 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
   }
 
   function takeBlockShape(): void {
-    if (!block) return void feedback('map.edit.noBlock', 4000)
-    remember(block)
-    openEditor(block)
-    state.editedFieldArea = TurfHelpers.area(block)
+    if (block) take(block)
+    else feedback('map.edit.noBlock', 4000)
+  }
+
+  /** In place of the outline that is on the map, which can be had back. */
+  function take(outline: Land): void {
+    remember(outline)
+    openEditor(outline)
+    state.editedFieldArea = TurfHelpers.area(outline)
   }
 
   function cutByLine(): void {
@@ -237,8 +256,8 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     try {
       created = await FieldsApi.createNewFieldsFromPolygons.call(field._id, parts)
     } catch (failure) {
-      const { reason } = failure as { reason?: string }
-      feedback(reason ?? 'packages.ui-map.pages.Map_page.feedbacks.failedSavingField', 6000)
+      // he may have gone on to another field
+      feedback('map.edit.notDivided', 8000, { name: nameOf(field), reason: failureText(failure) })
       return false
     }
     clearCallCache()
@@ -260,6 +279,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     start,
     stop,
     save,
+    resume,
     undo,
     takeBlockShape,
     insertHole: () => editor.setInsertHoleMode(),

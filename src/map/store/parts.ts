@@ -1,5 +1,5 @@
-import { type Component, defineAsyncComponent, type FunctionalComponent, h } from 'vue'
-import { type Area, areas } from '../../platform/browser.ts'
+import { type Component, type FunctionalComponent, h } from 'vue'
+import { type Area, areas, whenNeeded } from '../../platform/browser.ts'
 import { type Permission, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import type { OpenMap } from './openMap.ts'
 
@@ -55,13 +55,9 @@ export function componentOf(part: MapPart): Component {
 }
 
 const lazily = ({ component, props }: MapPart): Component =>
-  defineAsyncComponent({
-    async loader() {
-      const [{ default: shown }, given] = await Promise.all([component(), props?.()])
-      const part: FunctionalComponent<{ map: OpenMap }> = ({ map }) => h(shown, given?.default(map as never))
-      part.props = ['map']
-      return part
-    },
-    // a weak signal in the field
-    onError: (_, again, fail, attempts) => (attempts < 4 ? setTimeout(again, attempts * 1000) : fail()),
+  whenNeeded(async () => {
+    const [{ default: shown }, given] = await Promise.all([component(), props?.()])
+    const part: FunctionalComponent<{ map: OpenMap }> = ({ map }) => h(shown, given?.default(map as never))
+    part.props = ['map']
+    return part
   })

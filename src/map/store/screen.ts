@@ -41,6 +41,8 @@ const atStart = () => ({
   drawnFields: 0,
 
   creationField: false,
+  /** What a drawing that is taken up again was called. */
+  creationFieldName: '',
   editedFieldId: null as string | null,
   editedFieldName: null as string | null,
   editedFieldArea: 0,

@@ -23,10 +23,19 @@ export interface MethodMessage {
   again?: boolean
 }
 
+/** Takes a call back. The answer is its result if it had been carried out before, else the failure "link.cancelled". */
+export interface CancelMessage {
+  msg: 'cancel'
+  id: string
+  /** Of the call. */
+  randomSeed: string
+}
+
 export type ToServer =
   | { msg: 'connect'; version: string; support: string[]; session?: string }
   | { msg: 'ping' | 'pong'; id?: string }
   | MethodMessage
+  | CancelMessage
   | { msg: 'sub'; id: string; name: string; params?: unknown[] }
   | { msg: 'unsub'; id: string }
 

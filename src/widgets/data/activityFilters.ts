@@ -1,49 +1,9 @@
+import { copy } from '../../platform/data.ts'
+import { workFilters } from './filterList.ts'
 import type { Filters } from './filters.ts'
 
-/** Chosen in a list of choices, this one stands for all of them. */
-export const ALL = '-1'
+export { ALL } from './filterList.ts'
 
 /** Filters of work records as they stand when nothing is filtered. */
-export const noActivityFilters = (): Filters => ({
-  fields: [],
-  customer: ALL,
-  customers: [],
-  department: ALL,
-  dateFrom: null,
-  dateTo: null,
-  presetDate: 'custom',
-  activityType: ALL,
-  multipleActivityTypes: [],
-  activityGroup: 'activity.filter.group.all',
-  machine: ALL,
-  machines: [],
-  implements: [],
-  driver: ALL,
-  multipleDrivers: [],
-  inputItems: [],
-  crops: [],
-  districts: [],
-  datePlantingFrom: null,
-  datePlantingTo: null,
-  dateHarvestingFrom: null,
-  dateHarvestingTo: null,
-  customObjectTypeId: ALL,
-  customObjects: [],
-  showFieldNames: false,
-  showTransports: false,
-  customAttributes: {},
-  season: new Date().getFullYear(),
-  planned: 'activity.filter.plan.all',
-  assigned: ALL,
-  archived: 'activity.filter.not_archived',
-  confirmed: 'activity.filter.confirmed',
-  source: 'activity.filter.all',
-  privateTrack: 'activity.filter.all',
-  userConfirmed: 'activity.filter.all',
-  durationLo: '',
-  durationHi: '',
-  distanceLo: '',
-  distanceHi: '',
-  coveredAreaLo: '',
-  coveredAreaHi: '',
-})
+export const noActivityFilters = (): Filters =>
+  Object.assign({}, ...Object.values(workFilters).map(({ values }) => copy(values))) as Filters

@@ -4,7 +4,7 @@ import { getDateByPresetDate } from './presets.ts'
 /** The values of a list's filters, one key a filter; `search` is the text of its search field. */
 export type Filters = Record<string, unknown>
 
-const isEmpty = (value: unknown) =>
+export const isEmpty = (value: unknown): boolean =>
   value === undefined ||
   value === null ||
   value === '' ||
@@ -20,10 +20,13 @@ export function selectedFilters(filters: Filters, defaults: Filters): Filters {
   return Object.fromEntries(chosen.map(key => [key, filters[key]]))
 }
 
+/** A period is one filter, whether it was chosen by its name or by its days. */
+const withoutEnd = (key: string) => (key === 'presetDate' ? 'date' : key.replace(/^(date\w*)(From|To)$/, '$1'))
+
 /** What the filter button counts: the search has its own field, and each custom attribute is a filter of its own. */
 export function selectedFiltersCount(selected: Filters): number {
   const { search: _, customAttributes, ...others } = selected
-  return Object.keys(others).length + Object.keys(customAttributes ?? {}).length
+  return new Set(Object.keys(others).map(withoutEnd)).size + Object.keys(customAttributes ?? {}).length
 }
 
 /** The filters with what was remembered over them; a filter that the list no longer has stays out. */

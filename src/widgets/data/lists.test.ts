@@ -56,6 +56,8 @@ test.each([
   [{ search: 'novák', crop: 'wheat' }, 1],
   [{ customAttributes: { a: 1, b: 2, c: 3 }, crop: 'wheat' }, 4],
   [{ crop: null, fields: [], search: '' }, 0],
+  [{ presetDate: 'today', dateFrom: new Date(0), dateTo: new Date(1), crop: 'wheat' }, 2],
+  [{ datePlantingFrom: new Date(0), dateHarvestingFrom: new Date(0), dateHarvestingTo: new Date(1) }, 2],
 ])('%j counts %i filters', (filters, count) => {
   const defaults = { search: '', crop: undefined, fields: [], customAttributes: {} }
   expect(selectedFiltersCount(selectedFilters(filters, defaults))).toBe(count)

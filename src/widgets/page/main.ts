@@ -1,6 +1,6 @@
 // A page for builders, no part of the program: every widget in its states.
 // node_modules/.bin/vite --config src/widgets/page/vite.config.ts
-import { createApp, defineAsyncComponent } from 'vue'
+import { createApp } from 'vue'
 import { createStore } from 'vuex'
 import {
   addAreas,
@@ -10,6 +10,7 @@ import {
   openRouter,
   startMirror,
   startSession,
+  whenNeeded,
 } from '../../platform/browser.ts'
 import { addTexts } from '../../platform/data.ts'
 import { createKit } from '../../platform/kit/browser/vuetify.ts'
@@ -40,5 +41,5 @@ const store = createStore({ modules: { baseStore: { namespaced: true, state: { l
 for (const [name, load] of Object.entries(stores ?? {})) store.registerModule(name, (await load()).default)
 
 const app = createApp(WidgetsPage).use(createKit()).use(router).use(store)
-for (const [name, load] of Object.entries(components ?? {})) app.component(name, defineAsyncComponent(load))
+for (const [name, load] of Object.entries(components ?? {})) app.component(name, whenNeeded(load))
 app.mount('#page')

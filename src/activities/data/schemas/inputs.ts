@@ -18,6 +18,8 @@ export const ActivityInputSchema = record({
   store_item_id: text().requiredWhen(({ input_type }: { input_type?: string }) => !ANIMALS.includes(input_type ?? '')),
   /** The stock move that the warehouses keep for it. */
   item_move_id: text().optional(),
+  /** What was added to the dose since, in its unit, by the ids that it came with. */
+  added: list(record({ id: text(), dose: number() })).optional(),
   fertilizer: record({ selected_rules: ids() }).optional(),
   seed: record({
     varieties: list(record({ variety: text().optional(), share: number().min(0).optional() }))

@@ -27,9 +27,10 @@ function keep(work: ActivityDraft): void {
 
 /** The way to the field or home again, as the machine's GPS unit has written it down. */
 function drive({ machine_id, driver_id, year }: ActivityDraft, from: number, way: number): ActivityDraft {
+  const end = new Date(from + way * MINUTE)
   return {
     ...{ activity_type: ActivityType.TRANSPORT, machine_id, driver_id, year, done: true, proposed_by_scout: true },
-    ...{ from_date: new Date(from), to_date: new Date(from + way * MINUTE), distance: way * 400 },
+    ...{ from_date: new Date(from), to_date: end, closed: end, distance: way * 400 },
   }
 }
 

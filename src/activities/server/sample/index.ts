@@ -64,9 +64,10 @@ function record({ pass, field, crop, day }: Job, width: number): ActivityDraft {
 
 /** Grain is carried to the granary while the combine goes on. */
 function transport({ field }: Job, from_date: Date, trips: number): ActivityDraft {
+  const to_date = new Date(from_date.getTime() + trips * 45 * 60_000)
   return {
     ...{ activity_type: ActivityType.TRANSPORT, done: true, year: from_date.getFullYear(), from_date },
-    to_date: new Date(from_date.getTime() + trips * 45 * 60_000),
+    ...{ to_date, closed: to_date },
     from_location: { name: field.name },
     to_location: { name: 'Sýpka' },
     distance: trips * 2 * Math.round(1_500 + 3_000 * chance(`way ${field.name}`)),

@@ -30,25 +30,32 @@ const listed = () => companiesOf(me()).map(company => ({ ...company, _id: compan
 const accountOf = ({ eagri }: CompanyItem) =>
   eagri?.username && eagri.subjectId && `${eagri.username.trim().toLowerCase()} ${eagri.subjectId.trim()}`
 
-const numberOf = ({ id }: CompanyItem) => id && (companyNumber(id) ?? id)
-const nameOf = ({ name }: CompanyItem) => name && latinise(name)
+const numberOf = ({ id }: CompanyItem) => (id && (companyNumber(id) ?? id)) || undefined
+const nameOf = ({ name }: CompanyItem) => (name && latinise(name.trim())) || undefined
 
-/**
- * A firm that comes without an id may be listed already: the guide knows its account alone, and after a lost answer it is
- * entered again. An account in the hands of another firm doesn't make it that firm.
- */
-function isEnteredAgain(known: CompanyItem, asked: CompanyItem): boolean {
-  const [number, account] = [numberOf(asked), accountOf(asked)]
-  const [hasNumber, hasName] = [number === numberOf(known), nameOf(asked) === nameOf(known)]
-  if (!account || !accountOf(known)) return Boolean(number && asked.name) && hasNumber && hasName
-  if (account !== accountOf(known)) return false
-  return number && known.id ? hasNumber : hasName || !asked.name || !known.name
+/** An account in the hands of another firm doesn't make it that firm. */
+function hasItsAccount(known: CompanyItem, asked: CompanyItem): boolean {
+  const account = accountOf(asked)
+  if (!account || account !== accountOf(known)) return false
+  if (numberOf(asked) && numberOf(known)) return numberOf(asked) === numberOf(known)
+  return !nameOf(asked) || !nameOf(known) || nameOf(asked) === nameOf(known)
 }
+
+/** By its name and number, whichever account it has now. The guide knows neither, and what stays there is the subject. */
+function isSameFirm(known: CompanyItem, asked: CompanyItem): boolean {
+  if (nameOf(asked)) return nameOf(asked) === nameOf(known) && numberOf(asked) === numberOf(known)
+  const subject = asked.eagri?.subjectId?.trim()
+  return !numberOf(asked) && !!subject && subject === known.eagri?.subjectId?.trim()
+}
+
+/** A firm that comes without an id may be listed already: after a lost answer, or with a mistake mended, it is entered again. */
+const enteredBefore = (companies: readonly CompanyItem[], asked: CompanyItem) =>
+  companies.find(known => hasItsAccount(known, asked)) ?? companies.find(known => isSameFirm(known, asked))
 
 /** In the register's eight digits; many leave the zeros at its beginning out. One that stood before stays as it is. */
 function registered(typed: string | undefined, before: string | undefined): string | undefined {
   if (!typed?.trim() || typed === before || isGlobalVersion()) return typed
-  const number = typed.replace(/\s/g, '').length < 6 ? undefined : companyNumber(typed)
+  const number = companyNumber(typed)
   if (!number) throw new Failure(400, 'eagri.portal.wrongNumber')
   return number
 }
@@ -56,7 +63,7 @@ function registered(typed: string | undefined, before: string | undefined): stri
 answer(UserCompaniesApi.save, asked =>
   transact(() => {
     const companies = listed()
-    const before = companies.find(known => (asked._id ? known._id === asked._id : isEnteredAgain(known, asked)))
+    const before = asked._id ? companies.find(({ _id }) => _id === asked._id) : enteredBefore(companies, asked)
     if (asked._id && !before && companies.length) throw new Failure(404, 'common.notFound')
     const account = accountOf(asked)
     const holder = account && account !== accountOf(before ?? {}) && companies.find(one => accountOf(one) === account)

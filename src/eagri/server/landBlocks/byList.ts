@@ -89,13 +89,14 @@ function valuesOf({ _id: _, ...given }: Listed) {
   return { ...given, ...(name && { name_na: latinise(name) }), ...(valid_to && { valid_to: endOfDay(valid_to) }) }
 }
 
+/** Hectares that stood before may stay: the registry has its own, and whoever only renames a field can't help them. */
 const sized = <V extends { size?: number | null | undefined }>(
   values: V,
-  land: Pick<Field, 'polygon'> | undefined,
-): V => (values.size ? { ...values, size: hectaresWithin(land?.polygon, values.size) } : values)
+  { polygon, size }: Partial<Pick<Field, 'polygon' | 'size'>> = {},
+): V => (values.size && values.size !== size ? { ...values, size: hectaresWithin(polygon, values.size) } : values)
 
-function insert(field: Record<string, unknown>): Field {
-  return Fields.findOne(Fields.insert(sized(field, field) as never))!
+function insert(field: Record<string, unknown> & Partial<Pick<Field, 'polygon' | 'size'>>): Field {
+  return Fields.findOne(Fields.insert(sized(field, { polygon: field.polygon }) as never))!
 }
 
 const blockOf = (code: string, square: string) =>

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../../accounts/server/index.ts'
 import { asUser } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
-import type { Field } from '../../../fields/data/fields.ts'
+import { type Field, Fields } from '../../../fields/data/fields.ts'
 import type { FieldsOnBlock } from '../../../fields/data/fieldsOnBlock.ts'
 import { EagriLandAreas, type FieldsCheck, type LandBlock } from '../../data/landBlocks.ts'
 import '../../../fields/server/index.ts'
@@ -135,11 +135,22 @@ test('parts that begin later are shown, stay one when they are entered again, an
 test('a size is what the outline bears out, and without an outline what a field can have', async () => {
   add('drawn', 40.6, version('2015-05-01', null, '40.6'))
   add('bare', 0, version('2015-05-01', null, '0'), { polygon: undefined })
-  const update = (code: string, size: number) =>
-    jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', { code, square: '660-1120', fields: [{ name: code, size }] })
-  await update('drawn', 9999)
+  const update = (code: string, size: number, more = {}) =>
+    jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', {
+      ...{ code, square: '660-1120' },
+      fields: [{ name: code, size, ...more }],
+    })
+  const tooMuch = { reason: 'fields.outline.lessLand' }
+  await expect(update('drawn', 9999)).rejects.toMatchObject(tooMuch)
+  await update('drawn', 20)
   const { fields } = await jana.call<FieldsOnBlock>('Orvana_EagriNG_GetFieldsByIddpb', 'drawn')
-  expect(fields).toMatchObject([{ size: expect.closeTo(40.6, 0) }])
+  const { _id } = fields[0]!
+  await expect(update('drawn', 9999, { _id })).rejects.toMatchObject(tooMuch)
+  // what the registry has brought stays when something else is changed
+  Fields.update(_id, { $set: { size: 43 } })
+  await update('drawn', 43, { _id, name: 'Jiné' })
+  expect(Fields.findOne(_id)).toMatchObject({ name: 'Jiné', size: 43 })
+
   await expect(update('bare', 9999)).rejects.toMatchObject({ error: 501 })
   await update('bare', 12)
 })

@@ -109,19 +109,18 @@ test('a new firm never takes the place of another one, and one that is entered t
     const { companies } = await eva.call<{ companies: CompanyItem[] }>('Orvana_User_SaveEagriAccount', firm)
     return companies.map(({ name, id }) => [name, id])
   }
-  const first = { name: 'Statek D', id: '00012345', eagri: account }
+  const first = { name: 'Statek D', id: '00012343', eagri: account }
   const listed = await save(first)
-  for (const other of [{ name: 'Statek E', id: '66012345' }, { name: 'Statek E' }])
+  for (const other of [{ name: 'Statek E', id: '66012341' }, { name: 'Statek E' }])
     await expect(save({ ...other, eagri: account })).rejects.toMatchObject({ error: 409 })
-  const withoutAccount = { name: 'Statek F', id: '77012345' }
-  const both = [...listed, ['Statek F', '77012345']]
+  const withoutAccount = { name: 'Statek F', id: '77012348' }
+  const both = [...listed, ['Statek F', '77012348']]
   expect(await save(withoutAccount)).toEqual(both)
-  for (const again of [first, { ...first, id: '012345' }, { eagri: account }, withoutAccount]) {
+  for (const again of [first, { ...first, id: '12343' }, { eagri: account }, withoutAccount]) {
     const now = await save(again)
     expect(now.map(([name]) => name)).toEqual(both.map(([name]) => name))
   }
-  // the same firm under another account is none of the two
-  expect(await save({ ...first, eagri: { ...account, username: 'dana' } })).toHaveLength(both.length + 1)
+  expect(await save({ ...first, eagri: { ...account, username: 'dana' } })).toEqual(both)
 })
 
 test('an update brings the land, and once more only what has changed', async () => {

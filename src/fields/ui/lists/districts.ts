@@ -168,12 +168,20 @@ export function useLocalDistricts<R>(
     }
     return sortedInCzech([...byName], ([name]) => name)
   })
-  const page = ([name, records]: [string, R[]]): District<R> => ({
-    name,
-    records: records.slice(0, limits.get(name) ?? FIRST),
-    count: records.length,
-    loading: false,
-  })
+  // a district that stays as it was is the same object, and its cards are not drawn anew
+  const before = new Map<string, District<R>>()
+  function page([name, all]: [string, R[]]): District<R> {
+    const records = all.slice(0, limits.get(name) ?? FIRST)
+    const last = before.get(name)
+    const isSame =
+      last?.count === all.length &&
+      last.records.length === records.length &&
+      records.every((record, i) => record === last.records[i])
+    if (isSame) return last
+    const district = { name, records, count: all.length, loading: false }
+    before.set(name, district)
+    return district
+  }
   const shown = computed(() => districts.value.slice(0, asked.value).map(page))
 
   return {
@@ -187,7 +195,8 @@ export function useLocalDistricts<R>(
       return asked.value
     },
     failure: '',
-    more: async () => void (asked.value += DISTRICTS),
+    // whoever still sees the end of the list asks again at once
+    more: async () => void asked.value++,
     moreOf: async name => void limits.set(name, (limits.get(name) ?? FIRST) + MORE),
   }
 }

@@ -33,6 +33,8 @@ export const TrackerDevicesSchema = record({
         { value: 'place', label: 'Sledování docházky' },
       ],
     }),
+  /** When it was last taken from a customer without an end to his time with it. */
+  returned: date().optional(),
   removed: date().optional(),
   archived: date().optional(),
 })

@@ -15,7 +15,7 @@ import { recordId } from '../units/positions.ts'
 import { receive } from '../units/receive.ts'
 import '../index.ts'
 import { detect, takeUpLeft } from './follow.ts'
-import { measureSoon } from './measuring.ts'
+import { allMeasured, measureSoon } from './measuring.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => void (server = await testServer()))
@@ -35,6 +35,10 @@ const polygon = {
     ],
   ],
 }
+const eastOf = ({ type, coordinates }: typeof polygon) => ({
+  type,
+  coordinates: coordinates.map(ring => ring.map(([lng = 0, lat = 0]) => [lng + EAST - WEST, lat])),
+})
 const road = wayOf([
   [15.58, 49.6],
   [WEST, SOUTH],
@@ -154,6 +158,49 @@ test('who may only look at work does not have its hectares written anew', async 
   const asked = looking.call('Orvana_ScoutApi_recomputeActivityDetails', { activityId: id })
   await expect(asked).rejects.toMatchObject({ error: 601 })
   await recalc(person)
+})
+
+test('hectares that the farmer has typed outlive a new measurement, until he asks for it', async () => {
+  const begun = Math.floor((Date.now() - 5 * 60 * MINUTE) / 1000) * 1000
+  const { person, drive, field } = await farm('hektary')
+  drive(sprayed, begun, begun + 20 * MINUTE)
+  await detect(begun + 60 * MINUTE)
+  const { _id } = works(person)[0]!
+  const covered = async () => {
+    await allMeasured()
+    const { covered_area, land_areas } = Activities.findOne(_id)!
+    return [covered_area, ...land_areas!.map(area => area.covered_area)]
+  }
+  const [before] = await covered()
+  const change = (activityType: string) =>
+    person.call('Kelmora_Activities_ChangeActivityType', { id: _id, activityType })
+  const pull = async (width: number) => {
+    const asked = { name: `Záběr ${width}`, activity_type: 'spraying', width }
+    const implement = await person.call<string>('Orvana_MImplements_Submit', asked)
+    await person.call('Kelmora_Activities_UpdateActivity', { id: _id, torso: { implements: [implement] } })
+  }
+  // nobody has typed anything yet
+  await change('spraying')
+  await pull(24)
+  expect(await covered()).toEqual([4.8, 4.8])
+  expect(before).toBeLessThan(4.8)
+
+  // the same hectares in all, divided otherwise
+  const beside = asUser(person.userId, () =>
+    Fields.insert({ name: 'Klínek', polygon: eastOf(polygon), size: 4.8, valid_from: new Date(2020, 0, 1) }),
+  )
+  const land_areas = [
+    { land_area_id: field, covered_area: 3.8 },
+    { land_area_id: beside, covered_area: 1 },
+  ]
+  await person.call('Kelmora_Activities_UpdateActivity', { id: _id, torso: { land_areas } })
+  await pull(12)
+  expect(await covered()).toEqual([4.8, 3.8, 1])
+  await pull(24)
+  expect(await covered()).toEqual([4.8, 3.8, 1])
+  await person.call('Orvana_Activities_ScheduleAreaRecalc', _id)
+  const [, worked, untouched] = await covered()
+  expect([worked, untouched]).toEqual([4.8, expect.closeTo(0, 0)])
 })
 
 test('work that the farmer has written down himself gets its track, and is not proposed again', async () => {

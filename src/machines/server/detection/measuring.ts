@@ -62,7 +62,8 @@ function keep(id: string, measured: ReadonlyMap<string, number>, asked: boolean)
   // the farmer may have changed it meanwhile
   const { land_areas = [], archived, is_not_confirmed } = Activities.findOne(id) ?? {}
   if (!land_areas.length || archived) return
-  const told = CurrentActivities.findOne(id)?.scout_covered_area
+  const { measured: told } = (CurrentActivities.findOne(id) ?? {}) as { measured?: Record<string, number> }
+  const isAsMeasured = land_areas.every(area => area.covered_area === told?.[area.land_area_id])
   const now = new Date()
   const changed = land_areas.map(area => {
     const covered_area = measured.get(area.land_area_id)
@@ -70,9 +71,9 @@ function keep(id: string, measured: ReadonlyMap<string, number>, asked: boolean)
   })
   const covered_area = together(changed)
   // hectares that somebody has typed himself stay, unless he asks
-  if (asked || (told === undefined ? is_not_confirmed : told === together(land_areas)))
+  if (asked || isAsMeasured || (!told && is_not_confirmed))
     Activities.update(id, { $set: { land_areas: changed, covered_area } })
-  CurrentActivities.update(id, { $set: { scout_covered_area: covered_area } })
+  CurrentActivities.update(id, { $set: { scout_covered_area: covered_area, measured: Object.fromEntries(measured) } })
 }
 
 const measuredAt = new Map<string, number>()

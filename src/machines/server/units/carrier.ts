@@ -1,6 +1,7 @@
 import { findUser } from '../../../platform/data.ts'
 import { type Machine, Machines } from '../../data/machineRecords.ts'
 import { kept } from '../../data/ownership.ts'
+import { TrackerDevices } from '../../data/trackerDevices.ts'
 import { TrackersAssignments } from '../../data/trackersAssignments.ts'
 
 export interface Period {
@@ -16,24 +17,31 @@ export function common(one: Period, other: Period): Period | undefined {
   return to && to < from ? undefined : { from, to }
 }
 
-/** The times in which the machine's farm held the unit; one that was never given out is bound to nobody. */
-export function heldBy({ user_id, company_id }: Machine, unit: string): Period[] {
+/**
+ * The times in which the machine's farm held the unit that it has had since then. One that nobody holds is tried by the
+ * service's own people: whoever put it in before it was taken from its last customer sees nothing of it any more.
+ */
+export function heldBy({ user_id, company_id }: Machine, unit: string, since: Date): Period[] {
   const all = TrackersAssignments.find({ tracker_id: unit }).fetch()
-  if (!all.length) return [{ from: new Date(0) }]
+  if (!all.length) {
+    const { returned } = TrackerDevices.findOne({ tracker_id: unit }) ?? {}
+    return !returned || since > returned ? [{ from: returned ?? new Date(0) }] : []
+  }
   const isOurs = (owner: string) => owner === user_id || (!!company_id && findUser(owner)?.companyId === company_id)
   return all.filter(({ owner_id }) => isOurs(owner_id))
 }
 
 /** When the machine got the unit that it has now. */
-export const carriedSince = ({ tracker_history, created }: Machine): number =>
-  (tracker_history?.findLast(row => !row.to)?.from ?? created ?? new Date(0)).getTime()
+export const carriedSince = ({ tracker_history, created }: Machine): Date =>
+  tracker_history?.findLast(row => !row.to)?.from ?? created ?? new Date(0)
 
 /**
  * The machine that has the unit now. A farm whose time with it is over may still name it in a machine; of several others
  * it is the one that got it last.
  */
 export function carrierOf(unit: string, now: Date): Machine | undefined {
-  const isHeld = (machine: Machine) => heldBy(machine, unit).some(({ from, to }) => from <= now && (!to || now <= to))
+  const isHeld = (machine: Machine) =>
+    heldBy(machine, unit, carriedSince(machine)).some(({ from, to }) => from <= now && (!to || now <= to))
   const machines = Machines.find({ tracker_id: unit, ...kept }).fetch()
-  return machines.filter(isHeld).sort((one, other) => carriedSince(other) - carriedSince(one))[0]
+  return machines.filter(isHeld).sort((one, other) => +carriedSince(other) - +carriedSince(one))[0]
 }

@@ -1,6 +1,7 @@
 import { atStart, schedule, transact } from '../../../platform/server.ts'
 import { type CurrentTracker, CurrentTrackers } from '../../data/currentTrackers.ts'
 import { Machines } from '../../data/machineRecords.ts'
+import { TrackerDevices } from '../../data/trackerDevices.ts'
 import { TrackersAssignments } from '../../data/trackersAssignments.ts'
 import { MachinesGuarding } from '../guard.ts'
 import { carrierOf } from './carrier.ts'
@@ -45,9 +46,23 @@ Machines.after.update.push((machine, before) => {
 })
 Machines.after.remove.push(({ tracker_id }) => reclaim(tracker_id))
 
+/** An assignment that is gone leaves nothing else that tells this unit from one that was never given out. */
+function takeBack(tracker_id: string): void {
+  const { _id } = TrackerDevices.findOne({ tracker_id }) ?? {}
+  const returned = new Date()
+  if (_id) TrackerDevices.update(_id, { $set: { returned } })
+  else TrackerDevices.insert({ ...TrackerDevices.createNew(tracker_id), returned })
+}
+
 TrackersAssignments.after.insert.push(({ tracker_id }) => reclaim(tracker_id))
-TrackersAssignments.after.update.push(({ tracker_id }, before) => reclaim(before.tracker_id, tracker_id))
-TrackersAssignments.after.remove.push(({ tracker_id }) => reclaim(tracker_id))
+TrackersAssignments.after.update.push(({ tracker_id }, before) => {
+  if (tracker_id !== before.tracker_id) takeBack(before.tracker_id)
+  reclaim(before.tracker_id, tracker_id)
+})
+TrackersAssignments.after.remove.push(({ tracker_id }) => {
+  takeBack(tracker_id)
+  reclaim(tracker_id)
+})
 
 /** An assignment may begin or end at a time that was set long before. */
 let looked = new Date()

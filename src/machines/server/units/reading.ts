@@ -12,7 +12,7 @@ export function unitsIn(machine: Machine, asked: Period): (Period & { unit: stri
     .flatMap(row => {
       const inside = common(row, asked)
       return inside
-        ? heldBy(machine, row.tracker_id).flatMap(held => {
+        ? heldBy(machine, row.tracker_id, row.from).flatMap(held => {
             const seen = common(held, inside)
             return seen ? [{ ...seen, unit: row.tracker_id }] : []
           })

@@ -107,6 +107,36 @@ test('a unit that was assigned to another farm is its alone, also while the form
   expect([await ask(former), await ask(present)]).toMatchObject([[], [{ last_record: { speed: 10 } }]])
 })
 
+test('a farm whose assignment was removed sees nothing more of the unit; who tries it out afterwards does', async () => {
+  const now = Math.floor(Date.now() / SECOND) * SECOND
+  const former = await farm('odebrana@farma.cz', '', new Date(0))
+  const trying = await farm('technik@orvana.cz', '', new Date(0))
+  const given = { tracker_id: 'taken', owner_id: former.person.userId!, from: new Date(now - 60 * MINUTE) }
+  const assigned = TrackersAssignments.insert(given)
+  const carried = [{ tracker_id: 'taken', from: given.from }]
+  Machines.update(former._id, { $set: { tracker_id: 'taken', tracker_history: carried } })
+  drive('taken', now - 10 * MINUTE, now)
+  await writeStates()
+  await former.person.follow('Orvana_CurrentTrackers_All')
+  const seen = async ({ person, _id }: typeof former, to: number) => [
+    (await person.call<unknown[]>('Kelmora_CurrentTrackers_GetCurrentTrackersByIds', { tracker_id: ['taken'] })).length,
+    (await person.call<Track>('Orvana_Machines_GetTrackByRange', ...range(_id, now - 60 * MINUTE, to))).length,
+  ]
+  expect(await seen(former, now)).toEqual([1, 1])
+
+  TrackersAssignments.remove(assigned)
+  await former.person.until(() => !former.person.all('Orvana.CurrentTrackers').length)
+  expect(await seen(former, now)).toEqual([0, 0])
+
+  const later = Date.now() + SECOND
+  const anew = [{ tracker_id: 'taken', from: new Date(later) }]
+  Machines.update(trying._id, { $set: { tracker_id: 'taken', tracker_history: anew } })
+  drive('taken', later, later + 5 * MINUTE)
+  await writeStates()
+  expect(await seen(trying, later + 5 * MINUTE)).toEqual([1, 1])
+  expect(await seen(former, later + 5 * MINUTE)).toEqual([0, 0])
+})
+
 test('an assignment that ends at a time set before takes the place of the unit along', async () => {
   const { person, put } = await farm('konec@farma.cz', '', new Date(0))
   const now = Date.now()

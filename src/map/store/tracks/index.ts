@@ -85,7 +85,12 @@ export function machineTracks(screen: MapScreen, machines: LiveMachines, onEditD
     const longEnough = { duration: { $gte: (question.value?.[3] ?? 0) * 60_000 } }
     return Activities.find({ ...theirs(), ...longEnough }, newestFirst).fetch()
   })
-  const currentTracks = computed(() => CurrentActivities.find(theirs(), newestFirst).fetch())
+  const currentTracks = computed(() => {
+    const least = (question.value?.[3] ?? 0) * 60_000
+    const isLong = ({ from_date, to_date }: { from_date: Date; to_date?: Date }) =>
+      (to_date?.getTime() ?? 0) - from_date.getTime() >= least
+    return CurrentActivities.find(theirs(), newestFirst).fetch().filter(isLong)
+  })
   const workOf = (trackId: string): Work | undefined =>
     Activities.findOne(trackId) ?? CurrentActivities.findOne(trackId)
 
@@ -97,9 +102,23 @@ export function machineTracks(screen: MapScreen, machines: LiveMachines, onEditD
     if (state.activeBottomPanel === TRACK_BAR) screen.closeBottomPanel()
   }
 
+  /** The window of a field would lie over the track, and over what is drawn along it. */
+  function closeField(): void {
+    const shown = state.showFieldDetailModal
+    if (!shown) return
+    const isSelected = state.selectedFields.some(({ _id }) => _id === shown._id)
+    fam.getFieldsControl()[isSelected ? 'renderBlackBorder' : 'resetColorForFieldPolygon'](shown._id)
+    state.showFieldDetailModal = null
+  }
+
+  /** A map that follows a machine would go on after it, away from the tracks. */
+  const stayHere = () => machines.resetMachineFocus()
+
   function openTrack(trackId: string): void {
     const work = workOf(trackId)
     if (!work) return
+    closeField()
+    stayHere()
     // no bar would move them any more
     period.endReplay()
     screen.openBottomPanel(TRACK_BAR)
@@ -120,6 +139,7 @@ export function machineTracks(screen: MapScreen, machines: LiveMachines, onEditD
     closeTrack()
     searched.machinesTracksFilter = filter
     if (filter.showOnMap) {
+      stayHere()
       if (isOld(filter.from)) feedback('packages.ui-map.pages.Map_page.feedbacks.loadingData', 5000)
       void period.load(filter)
     }
@@ -163,11 +183,15 @@ export function machineTracks(screen: MapScreen, machines: LiveMachines, onEditD
       getActivityTheme: typeLooks.activityThemeByTypeId,
       onMachineTracksSubmit,
       cancelSearch: period.cancelSearch,
-      onEditDrawingClick,
+      onEditDrawingClick() {
+        closeField()
+        onEditDrawingClick()
+      },
       onTrackClick: (_machineId: string, trackId: string) => openTrack(trackId),
       onAddTrackClick(_machineId: string, trackId: string) {
         const work = workOf(trackId)
         if (state.isSmallScreen) screen.openPanel('closed')
+        stayHere()
         if (work) void added.toggle(trackId, drivenOf(work))
       },
       resetSelectedTracks() {

@@ -50,6 +50,10 @@ export function openedTrack(screen: MapScreen, { map }: LiveMachines, placesOf: 
       state.replayData = track.flat()
       const type = Machines.findOne(of.machine_id)?.type ?? 'tractor'
       map.renderMarker2(found[0][0], map.createIcon({ type }, { noLegend: true, color: 'grey' }))
+      // a field that is worked out from the track is often drawn from where the machine stands
+      map.marker?.addListener('click', (click: google.maps.MapMouseEvent) => {
+        if (screen.fam.takesClicks) screen.fam.passClick(click)
+      })
       draw()
     })
     if (state.activity !== work) return

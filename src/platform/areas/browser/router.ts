@@ -1,8 +1,9 @@
-import { shallowRef } from 'vue'
+import { shallowReactive, shallowRef } from 'vue'
 import { createRouter, createWebHistory, type Router, type RouteRecordRaw } from 'vue-router'
 import { signingIn, userId } from '../../accounts/browser/session.ts'
 import { loadStores } from '../../store/browser/store.ts'
 import { areas, type AreaRoute } from './area.ts'
+import { endWait, isMissing, openWaits, type Part, tellMissing, type Wait, waitFor } from './needed.ts'
 
 declare module 'vue-router' {
   interface RouteMeta {
@@ -67,8 +68,9 @@ export function openRouter(): Router {
 const RELOADED = 'orvana.reloadedFor'
 
 const slow = shallowRef(false)
-/** The next page takes its time to load; reactive. */
-export const isOpening = (): boolean => slow.value
+/** The next page, or a part of this one, takes its time to load; reactive. */
+export const isOpening = (): boolean =>
+  slow.value || openWaits().some(({ part: { state } }) => state === 'coming' || state === 'late')
 
 function followOpening(): void {
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -76,7 +78,13 @@ function followOpening(): void {
     clearTimeout(timer)
     slow.value = false
   }
+  let missed: Wait | undefined
+  const forget = () => {
+    if (missed) endWait(missed)
+    missed = undefined
+  }
   router.beforeEach(() => {
+    forget()
     clearTimeout(timer)
     timer = setTimeout(() => (slow.value = true), 200)
   })
@@ -84,13 +92,18 @@ function followOpening(): void {
     done()
     if (!failure) sessionStorage.removeItem(RELOADED)
   })
-  router.onError((error: Error, to, from) => {
+  router.onError(async (fault: Error, { fullPath }, from) => {
     done()
-    // the files of an older version may be gone; the address itself brings the new one, or it is missing there too
-    const isGone = /dynamically imported module|module script failed/i.test(error.message)
-    if (!isGone || !from.matched.length || !navigator.onLine || sessionStorage.getItem(RELOADED) === to.fullPath) return
-    sessionStorage.setItem(RELOADED, to.fullPath)
-    location.assign(to.fullPath)
+    if (!isMissing(fault)) return
+    const isFirst = !from.matched.length
+    const part: Part = shallowReactive({ state: 'missing', again: () => void router.push(fullPath).catch(() => {}) })
+    const mine: Wait = (missed = { part, close: isFirst ? undefined : forget })
+    waitFor(mine)
+    await tellMissing(part)
+    // the files of an older version are gone; the address itself brings the new one, or it is missing there too
+    if (part.state !== 'replaced' || missed !== mine || isFirst || sessionStorage.getItem(RELOADED) === fullPath) return
+    sessionStorage.setItem(RELOADED, fullPath)
+    location.assign(fullPath)
   })
 }
 

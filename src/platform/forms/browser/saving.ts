@@ -1,6 +1,7 @@
 import { shallowRef } from 'vue'
 import { cancel } from '../../link/browser/calls.ts'
 import { connected } from '../../link/browser/link.ts'
+import { isSilent } from '../../link/browser/pulse.ts'
 import type { Failure } from '../../methods/failure.ts'
 import { t } from '../../texts/texts.ts'
 
@@ -20,7 +21,10 @@ export function failureText(failure: unknown): string {
 }
 
 /** What somebody is told whose work can't be sent yet; it goes out by itself with the connection. */
-export const heldUp = (busy: boolean): string => (busy && !connected() ? t('common.waitsForConnection') : '')
+export function heldUp(busy: boolean): string {
+  if (!busy) return ''
+  return connected() ? (isSilent() ? t('shell.connection.weak') : '') : t('common.waitsForConnection')
+}
 
 export function useSaving(): Saving {
   const busy = shallowRef(false)

@@ -1,9 +1,13 @@
-import { pauseTracking, resetTracking, shallowReactive } from '@vue/reactivity'
+import { effect, pauseTracking, resetTracking, shallowReactive } from '@vue/reactivity'
 import { tryOut } from '../../documents/browser/mirror.ts'
 import { randomId, seededIds } from '../../documents/ids.ts'
 import { type AnyMethod, perform, setRoad } from '../../methods/method.ts'
+import type { Failure } from '../../methods/failure.ts'
 import type { Caller } from '../../rights/caller.ts'
+import { t } from '../../texts/texts.ts'
 import { callServer, disconnect } from './link.ts'
+import { tellOutcome, tellSuccess } from './outcome.ts'
+import { isSilent } from './pulse.ts'
 
 /** Set while a method is tried on the mirror, ahead of the server's answer. */
 let trying: Pick<Caller, 'newId'> | undefined
@@ -16,7 +20,8 @@ function tried(method: AnyMethod, args: unknown[], seed: string): { hasWritten: 
   try {
     return tryOut(() => perform(method, args))
   } catch {
-    return { hasWritten: false, drop() {} }
+    // the server knows more, and may well carry it out
+    return { hasWritten: true, drop() {} }
   } finally {
     trying = outer
   }
@@ -29,6 +34,15 @@ const changes = shallowReactive(new Set<Promise<unknown>>())
 /** How many changes of this page still wait for the server; reactive. */
 export const waitingChanges = (): number => changes.size
 export const cancelChanges = (): void => changes.forEach(cancel)
+
+/** Of which the page has said that they wait: it also says how they ended, for their forms may be closed by then. */
+const announced = new Set<Promise<unknown>>()
+
+function tellEnd(work: Promise<unknown>, failure?: Failure): void {
+  if (!announced.delete(work) || failure?.error === 'link.cancelled') return
+  if (failure) tellOutcome(t('shell.connection.refused', { reason: t(failure.reason || 'common.serverError') }))
+  else if (!announced.size) tellSuccess(t('shell.connection.sent'))
+}
 
 let leaving = false
 /** For good: the program itself leaves the page, and nobody is asked about what still waits. */
@@ -43,10 +57,22 @@ function askBeforeLeaving(event: BeforeUnloadEvent): void {
 }
 
 /**
- * Takes a call back: what `method.call(…)` gave fails at once, and what had not been sent by then never is. One that was
- * under way may still be carried out; the page then shows what it did.
+ * Takes a call back: what `method.call(…)` gave fails at once. If the server had carried it out by then, the frame says so
+ * as soon as that is known.
  */
 export const cancel = (work: Promise<unknown>): void => cancels.get(work)?.()
+
+let begun: Promise<unknown>[] | undefined
+/** Starts somebody's work and gives it with a way to take back the calls that it begins with. */
+export function revocable<T>(start: () => T): [work: T, revoke: () => void] {
+  const outer = begun
+  const mine: Promise<unknown>[] = (begun = [])
+  try {
+    return [start(), () => mine.forEach(cancel)]
+  } finally {
+    begun = outer
+  }
+}
 
 /** A call is tried here and made there; the trial's traces go once the server's own have arrived. */
 function made(method: AnyMethod, args: unknown[]): Promise<unknown> {
@@ -58,7 +84,14 @@ function made(method: AnyMethod, args: unknown[]): Promise<unknown> {
     changes.delete(work)
   })
   cancels.set(work, answer.cancel)
-  if (trace?.hasWritten) changes.add(work)
+  begun?.push(work)
+  if (trace?.hasWritten) {
+    changes.add(work)
+    work.then(
+      () => tellEnd(work),
+      (failure: Failure) => tellEnd(work, failure),
+    )
+  }
   return work
 }
 
@@ -68,6 +101,7 @@ async function within(method: AnyMethod, args: unknown[]): Promise<unknown> {
 
 export function openRoad(): void {
   addEventListener('beforeunload', askBeforeLeaving)
+  effect(() => void (isSilent() && changes.forEach(work => announced.add(work))))
   setRoad((method, args) => {
     if (trying) return within(method, args)
     // whoever asks anew when his question changes doesn't mean what the method reads

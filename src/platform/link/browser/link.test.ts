@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
-import { collection, method, record, text } from '../../data.ts'
+import { collection, Failure, method, record, text } from '../../data.ts'
 import { startMirror } from '../../documents/browser/mirror.ts'
-import { decode, encode, type MethodMessage, type ToBrowser, type ToServer } from '../wire.ts'
+import { type CancelMessage, decode, encode, type MethodMessage, type ToBrowser, type ToServer } from '../wire.ts'
 
 /** The server's end of a link. It answers nothing by itself. */
 class Line {
@@ -40,6 +40,9 @@ class Line {
     this.onclose?.()
     await worked()
   }
+  get cancels() {
+    return this.heard.filter(({ msg }) => msg === 'cancel') as CancelMessage[]
+  }
   get calls() {
     return this.heard.filter(({ msg }) => msg === 'method') as MethodMessage[]
   }
@@ -60,6 +63,14 @@ async function worked(): Promise<void> {
 
 const Barns = collection('Test.LinkBarns', record({ _id: text().optional(), name: text() }))
 const add = method('Test_LinkBarns_Add', { args: [text()], may: 'everyone', run: name => Barns.insert({ name }) })
+const rename = method('Test_LinkBarns_Rename', {
+  args: [text()],
+  may: 'everyone',
+  run(name) {
+    if (!Barns.findOne('barn')) throw new Failure('gone')
+    Barns.update('barn', { $set: { name } })
+  },
+})
 
 let link: typeof import('./link.ts')
 let calls: typeof import('./calls.ts')
@@ -99,10 +110,52 @@ test('what was under way when the link was lost is sent again under its lasting 
     [['c'], true],
     [['d'], undefined],
   ])
+  // the server may have it all the same
+  expect(Line.last.cancels).toMatchObject([{ randomSeed: before[1]!.randomSeed }])
   expect(now[0]!.randomSeed).toBe(before[2]!.randomSeed)
   for (const { id } of now) Line.last.tell({ msg: 'result', id, result: 'done' })
   expect(await Promise.all([results[2], waiting])).toEqual(['done', 'done'])
   expect([calls.waitingChanges(), Barns.find().count()]).toEqual([0, 0])
+})
+
+test.each([
+  ['had been carried out', undefined, 'shell.connection.stored'],
+  ['had not begun', 'link.cancelled', ''],
+  ['ended with the server', 'link.lost', 'common.connectionLost'],
+])('whoever takes back a call that %s learns whether it stands', async (_, error, told) => {
+  const { forgetOutcome, outcome } = await import('./outcome.ts')
+  const work = add.call('late')
+  calls.cancel(work)
+  await expect(work).rejects.toMatchObject({ error: 'link.cancelled' })
+  expect(Barns.find().count()).toBe(0)
+  const { id } = Line.last.cancels.at(-1)!
+  Line.last.tell({ msg: 'result', id, ...(error && { error: { error, reason: '', message: '' } }) })
+  await worked()
+  expect(outcome()).toBe(told)
+  forgetOutcome()
+})
+
+test('how a change ended that had to wait is told, though nobody waits for it any more', async () => {
+  const { forgetOutcome, outcome } = await import('./outcome.ts')
+  const ends: [error: string | undefined, told: string][] = [
+    [undefined, 'shell.connection.sent'],
+    ['taken', 'shell.connection.refused'],
+  ]
+  for (const [error, told] of ends) {
+    const work = add.call('Sklep').catch(() => {})
+    vi.advanceTimersByTime(17_500)
+    expect([pulse.isSilent(), outcome()]).toEqual([true, ''])
+    const { id } = Line.last.calls.at(-1)!
+    Line.last.tell({ msg: 'result', id, ...(error && { error: { error, reason: 'taken', message: '' } }) })
+    await work
+    expect(outcome()).toBe(told)
+    forgetOutcome()
+  }
+  // what went through at once needs no word
+  const work = add.call('Sklep')
+  Line.last.tell({ msg: 'result', id: Line.last.calls.at(-1)!.id })
+  await work
+  expect(outcome()).toBe('')
 })
 
 test('a call that was under way at three lost links fails', async () => {
@@ -159,6 +212,14 @@ test('silence is told after 15 seconds and ends the link after 45', async () => 
   expect(link.connected()).toBe(false)
 })
 
+test('a phone that has slept for long gets a new link at once', () => {
+  const before = Line.last
+  vi.setSystemTime(Date.now() + 600_000)
+  vi.advanceTimersByTime(4000)
+  expect(before.readyState).toBe(3)
+  expect(Line.last).not.toBe(before)
+})
+
 test('much that arrives at once is taken in bit by bit and in its order', async () => {
   // between two of its messages to itself a page draws and answers; Node alone would go on without a break
   const turns = vi.spyOn(MessagePort.prototype, 'postMessage')
@@ -185,6 +246,11 @@ test('leaving the page asks as long as a change waits, but not when the program 
   Line.last.tell({ msg: 'result', id: Line.last.calls.at(-1)!.id })
   await saving
   expect(asks()).toBe(false)
+  // what can't be tried here may be carried out there
+  const unknown = rename.call('Chlév')
+  expect(asks()).toBe(true)
+  Line.last.tell({ msg: 'result', id: Line.last.calls.at(-1)!.id })
+  await unknown
   void add.call('Chlév')
   calls.letGo()
   expect(asks()).toBe(false)

@@ -194,11 +194,11 @@ const post = (message: ToServer): void => write(encode(message))
 
 /** With a seed, the call is repeated after a lost link. */
 export const callServer = (method: string, params: unknown[], seed: string): Answer =>
-  addCall({ method, params, seed }, admitted ? write : undefined)
+  addCall({ method, params, seed }, () => (admitted ? write : undefined))
 
 /** On a new link, ahead of everything that waits for it. */
 export const callFirst = (method: string, params: unknown[]): Promise<unknown> =>
-  addCall({ method, params, seed: undefined }, write).result
+  addCall({ method, params, seed: undefined }, () => write).result
 
 export interface Subscription {
   /** Reactive: all that it gives has arrived. */

@@ -5,6 +5,8 @@ const ASK = 10_000
 const WORDS = 15_000
 const END = 45_000
 const BEAT = 2500
+/** By then the server has given up whoever says nothing: a phone that slept so long wakes up to a dead link. */
+const GIVEN_UP = 75_000
 
 const silent = shallowRef(false)
 /** The server has given no sign for a while; reactive. */
@@ -43,6 +45,7 @@ export function watchPulse({ socket, ask, giveUp }: Line): void {
       if (now - heard >= WORDS) silent.value = true
       return
     }
+    if (asked === undefined && now - heard >= GIVEN_UP) return giveUp()
     // a large message that is on its way out is a sign too
     const { bufferedAmount } = link
     if (bufferedAmount < unsent) sign()

@@ -1,5 +1,7 @@
 import { Failure } from '../../methods/failure.ts'
-import { encode, type ToBrowser, type WireError } from '../wire.ts'
+import { t } from '../../texts/texts.ts'
+import { type CancelMessage, encode, type MethodMessage, type ToBrowser, type WireError } from '../wire.ts'
+import { tellOutcome } from './outcome.ts'
 
 /** A call that was under way when the link was lost so many times is given up. */
 const MOST_LOSSES = 3
@@ -16,7 +18,7 @@ interface Call {
 
 export interface Answer {
   result: Promise<unknown>
-  /** A call that waits for the link is not sent any more; nobody waits for the answer to one that is out. */
+  /** A call that waits for the link is not sent any more. One that is out may be carried out already, which is then told. */
   cancel(): void
 }
 
@@ -26,27 +28,52 @@ const calls = new Map<string, Call>()
 export const failureOf = ({ error, reason, details }: WireError): Failure => new Failure(error, reason, details)
 
 type Post = (text: string) => void
+/** Gives the way to the server when a call may go out at once. */
+type Road = () => Post | undefined
 
-/** `post` is there when the call may go out at once. */
+function add(message: MethodMessage | CancelMessage, road: Road): { id: string; call: Call; result: Promise<unknown> } {
+  // written down now: what the caller does to his values afterwards is not a part of it
+  const text = encode(message)
+  const { id, randomSeed } = message
+  let call!: Call
+  const result = new Promise<unknown>((done, failed) => {
+    call = { text, seed: randomSeed as string | undefined, isOut: false, losses: 0, done, failed }
+  })
+  calls.set(id, call)
+  const post = road()
+  if (post) send(call, post)
+  return { id, call, result }
+}
+
+const newId = () => String(++counter)
+
 export function addCall(
   { method, params, seed }: { method: string; params: unknown[]; seed: string | undefined },
-  post: Post | undefined,
+  road: Road,
 ): Answer {
-  const id = String(++counter)
-  // written down now: what the caller does to his values afterwards is not a part of it
-  const text = encode({ msg: 'method', method, params, id, ...(seed && { randomSeed: seed }) })
-  const result = new Promise<unknown>((done, failed) => {
-    const call: Call = { text, seed, isOut: false, losses: 0, done, failed }
-    calls.set(id, call)
-    if (post) send(call, post)
-  })
+  const message: MethodMessage = { msg: 'method', method, params, id: newId(), ...(seed && { randomSeed: seed }) }
+  const { id, call, result } = add(message, road)
   return {
     result,
     cancel() {
-      const call = calls.get(id)
-      calls.delete(id)
-      call?.failed(new Failure('link.cancelled', 'common.connectionLost'))
+      if (!calls.delete(id)) return
+      const mayBeThere = seed && (call.isOut || call.losses)
+      call.failed(
+        new Failure('link.cancelled', mayBeThere ? 'shell.connection.cancelling' : 'shell.connection.notSent'),
+      )
+      if (mayBeThere) void takeBack(seed, road)
     },
+  }
+}
+
+/** The server drops what it has not begun; whoever took back the rest learns that it stands. */
+async function takeBack(seed: string, road: Road): Promise<void> {
+  try {
+    await add({ msg: 'cancel', id: newId(), randomSeed: seed }, road).result
+    tellOutcome(t('shell.connection.stored'))
+  } catch (failure) {
+    // any other failure of its own has left nothing either
+    if ((failure as Failure).error === 'link.lost') tellOutcome(t('common.connectionLost'))
   }
 }
 

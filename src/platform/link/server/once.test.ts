@@ -70,13 +70,12 @@ interface Call {
 }
 const call = (name: string, ...params: unknown[]): Call => ({ name, params, seed: randomId() })
 
-function send(
-  link: Client,
-  { name, params, seed }: Call,
-  again = false,
-): Promise<Extract<ToBrowser, { msg: 'result' }>> {
+const send = (link: Client, { name, params, seed }: Call, again = false) =>
+  ask(link, { msg: 'method', method: name, params, randomSeed: seed, ...(again && { again }) })
+
+function ask(link: Client, message: object): Promise<Extract<ToBrowser, { msg: 'result' }>> {
   const id = randomId()
-  link.send({ msg: 'method', id, method: name, params, randomSeed: seed, ...(again && { again }) })
+  link.send({ ...message, id })
   return new Promise(resolve =>
     link.socket.on('message', data => {
       const message = decode((data as Buffer).toString()) as ToBrowser
@@ -131,6 +130,35 @@ test('who asks again while the work is under way waits for its end, and so does 
   goOn()
   expect((await answers)[0].result).toBe(1)
   expect(done).toEqual(['held', 'read'])
+})
+
+const takeBack = (link: Client, { seed }: Call) => ask(link, { msg: 'cancel', randomSeed: seed })
+
+test('what is taken back is not carried out when it arrives after all', async () => {
+  const jana = await server.person('late@farm.cz')
+  for (const name of ['Test_Moves_Store', 'Test_Moves_InTwo']) {
+    const wanted = call(name, 5)
+    expect(await takeBack(jana, wanted)).toMatchObject({ error: { error: 'link.cancelled' } })
+    expect(await send(jana, wanted)).toMatchObject({ error: { error: 'link.cancelled' } })
+  }
+  expect(movesOf(jana)).toEqual([])
+})
+
+test('what waits behind other work can still be taken back, and who is too late learns what he has done', async () => {
+  const jana = await server.person('back@farm.cz')
+  const [first, next] = [call('Test_Moves_Held'), call('Test_Moves_Store', 5)]
+  void send(jana, first)
+  const refused = send(jana, next)
+  while (!movesOf(jana).length) await pause(1)
+  const late = takeBack(jana, first)
+  expect(await takeBack(jana, next)).toMatchObject({ error: { error: 'link.cancelled' } })
+  goOn()
+  expect(await late).toMatchObject({ result: 1 })
+  expect(await refused).toMatchObject({ error: { error: 'link.cancelled' } })
+  expect(movesOf(jana).map(({ kilos }) => kilos)).toEqual([1])
+  const read = call('Test_Moves_Read')
+  await send(jana, read)
+  expect(await takeBack(jana, read)).toHaveProperty('error')
 })
 
 test.each([

@@ -1,6 +1,6 @@
 import { collection } from '../../documents/collection.ts'
 import { idTime } from '../../documents/ids.ts'
-import { hasWritten, settled, transact } from '../../documents/server/engine.ts'
+import { hasWritten, settled, transact, transactCall } from '../../documents/server/engine.ts'
 import { Failure } from '../../methods/failure.ts'
 import { date, record, text } from '../../schema/schema.ts'
 import { decode, encode, type WireError } from '../wire.ts'
@@ -104,6 +104,21 @@ async function kept({ call }: Sent, running: Context, given: Answer): Promise<An
     console.error('An answer could not be kept:', error)
     return given
   }
+}
+
+/** What has begun is brought to its end, and this tells how it ended. What has not never will, however late it arrives. */
+export async function takeBack(call: string, reply: (answer: Answer) => void): Promise<void> {
+  await underway.get(call)?.answer
+  const stop = (): Answer => {
+    const error = new Failure('link.cancelled')
+    CallsCarriedOut.insert({ _id: call, at: new Date(), answer: encode({ error: toWire(error) }) })
+    return { error }
+  }
+  transactCall(
+    () => formerAnswer({ call, again: true }) ?? stop(),
+    reply,
+    error => reply({ error }),
+  )
 }
 
 /**

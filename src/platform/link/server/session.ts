@@ -8,11 +8,19 @@ import { admit } from '../../methods/admission.ts'
 import { Failure } from '../../methods/failure.ts'
 import { publications } from '../../methods/publication.ts'
 import { securityQueryWrapper } from '../../rights/owned.ts'
-import { decode, encode, type MethodMessage, VERSION, type ToBrowser, type ToServer } from '../wire.ts'
+import {
+  type CancelMessage,
+  decode,
+  encode,
+  type MethodMessage,
+  VERSION,
+  type ToBrowser,
+  type ToServer,
+} from '../wire.ts'
 import { sourceOf } from './bodies.ts'
 import { Context, within, type Connection } from './context.ts'
 import { toWire } from './errors.ts'
-import type { Answer } from './once.ts'
+import { type Answer, takeBack } from './once.ts'
 import { perform } from './perform.ts'
 import type { LiveQuery } from './queries.ts'
 import { AT_ONCE, isLate, later, soon } from './turns.ts'
@@ -24,7 +32,7 @@ interface Subscription {
   queries: LiveQuery[]
 }
 
-type Ordered = Exclude<ToServer, { msg: 'connect' | 'ping' | 'pong' }>
+type Ordered = Exclude<ToServer, { msg: 'connect' | 'ping' | 'pong' | 'cancel' }>
 
 const MEGABYTE = 1024 * 1024
 /** More than any page asks for: somebody floods the server. The fullest pages follow some forty lists. */
@@ -43,6 +51,14 @@ const WORTH_COUNTING = MEGABYTE / 16
 /** Phones vanish without a word: after this many beats without one the link is given up. */
 const BEAT = 15_000
 const SILENT_BEATS = 3
+
+const seedOf = (given: unknown): string | undefined =>
+  typeof given === 'string' && given ? given.slice(0, 100) : undefined
+/** Names a call for good; a stranger's has no such name. */
+function callName(userId: string | undefined, randomSeed: unknown): string | undefined {
+  const seed = seedOf(randomSeed)
+  return userId && seed && `${userId}/${seed}`
+}
 
 export const sessions = new Set<Session>()
 let heart: NodeJS.Timeout | undefined
@@ -204,8 +220,9 @@ export class Session implements Connection {
     if (message.msg === 'ping' && (named || message.id === undefined))
       return this.tell({ msg: 'pong', ...(named && { id: message.id! }) })
     if (message.msg === 'pong') return
-    const known = ['method', 'sub', 'unsub'].includes(message.msg)
+    const known = ['method', 'cancel', 'sub', 'unsub'].includes(message.msg)
     if (!known || !this.greeted || !named) return this.tell({ msg: 'error', reason: 'Bad request' })
+    if (message.msg === 'cancel') return this.cancel(message)
     if (this.waiting.length > MOST.waiting) return this.socket.terminate()
     this.held += length
     if (this.held > this.mostHeld) this.socket.pause()
@@ -262,8 +279,20 @@ export class Session implements Connection {
     release()
   }
 
+  /** Ahead of all that waits here, maybe with the call itself. */
+  private cancel({ id, randomSeed }: CancelMessage): void {
+    const call = callName(this.userId, randomSeed)
+    if (call) void takeBack(call, answer => this.reply(id, answer)).catch(console.error)
+    else this.reply(id, { error: new Failure('link.lost', 'common.connectionLost') })
+  }
+
+  private reply(id: string, answer: Answer): void {
+    if ('error' in answer) this.tell({ msg: 'result', id, error: toWire(answer.error) })
+    else this.tell({ msg: 'result', id, ...(answer.result !== undefined && { result: answer.result }) })
+  }
+
   private async call({ id, method, params, randomSeed, again }: MethodMessage, release: () => void): Promise<void> {
-    const seed = typeof randomSeed === 'string' && randomSeed ? randomSeed.slice(0, 100) : undefined
+    const seed = seedOf(randomSeed)
     // whoever comes next on this connection, the call stays the work of the one who made it
     const caller = { id: this.userId }
     const connection: Connection = {
@@ -281,10 +310,10 @@ export class Session implements Connection {
     })
     const reply = (answer: Answer) => {
       this.tell({ msg: 'updated', methods: [id] })
-      if ('error' in answer) this.tell({ msg: 'result', id, error: toWire(answer.error) })
-      else this.tell({ msg: 'result', id, ...(answer.result !== undefined && { result: answer.result }) })
+      this.reply(id, answer)
     }
-    const sent = seed && caller.id ? { call: `${caller.id}/${seed}`, again: again === true } : undefined
+    const call = callName(caller.id, randomSeed)
+    const sent = call ? { call, again: again === true } : undefined
     await perform(context, String(method), Array.isArray(params) ? params : [], reply, release, sent)
   }
 

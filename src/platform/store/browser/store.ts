@@ -16,7 +16,11 @@ export async function loadStores(names: readonly string[]): Promise<void> {
   await Promise.all(
     names.map(name => {
       let loaded = loading.get(name)
-      if (!loaded) loading.set(name, (loaded = load(name)))
+      if (!loaded) {
+        loading.set(name, (loaded = load(name)))
+        // without a connection, the next page asks for it again
+        loaded.catch(() => loading.delete(name))
+      }
       return loaded
     }),
   )

@@ -7,11 +7,12 @@ import { addTexts } from '../../../platform/data.ts'
 import { setSent } from '../../../platform/documents/browser/mirror.ts'
 import { noActivityFilters } from '../../../widgets/data/activityFilters.ts'
 import { type Filters, selectedFilters } from '../../../widgets/data/filters.ts'
+import widgetTexts from '../../../widgets/texts/cs.json' with { type: 'json' }
 import reportTexts from '../../texts/cs.json' with { type: 'json' }
 import { chipsOf } from './chips.ts'
 
 beforeAll(() => {
-  for (const texts of [activityTexts, coreTexts, reportTexts]) addTexts('cs', texts)
+  for (const texts of [activityTexts, coreTexts, reportTexts, widgetTexts]) addTexts('cs', texts)
   startMirror()
   setSent('Kelmora.Machines', 'm1', () => ({ _id: 'm1', name: 'Zetor' }))
   setSent('Kelmora.Machines', 'm2', () => ({ _id: 'm2', name: 'Tatra' }))
@@ -25,6 +26,7 @@ test.each<[string, Filters, string[]]>([
   ['one machine', { machines: ['m1'] }, ['Zetor']],
   ['two machines', { machines: ['m1', 'm2'] }, ['Zetor a 1 další']],
   ['an implement that was deleted', { implements: ['gone'] }, ['Agregace']],
+  ['a driver and a machine that were deleted', { multipleDrivers: ['gone'], machine: 'gone' }, ['Řidič', 'Stroj']],
   ['one crop', { crops: ['pšenice'] }, ['pšenice']],
   ['three crops', { crops: ['pšenice', 'řepka', 'hrách'] }, ['pšenice a 2 další']],
   ['an emptied list', { customers: [] }, []],

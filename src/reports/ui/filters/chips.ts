@@ -48,12 +48,16 @@ const text = textTable('packages.ui-activities.components.FiltersToolbar.', [
   'labels.othersCount',
 ])
 
+/** Who or what has been deleted, or isn't shown to this person, goes by its kind: the list is narrowed all the same. */
+const kind = textTable('widgets.filters.', ['assigned', 'driver', 'machine'])
+
 type Told = [label: string, icon?: string]
 
 const typeName = (code: unknown) =>
   code === F.WITHOUT_ACTIVITY_TYPE ? text('formatFilterValues.noType') : t(String(code))
 const person = (id: unknown) => getUserName(Users.findOne(String(id)))
-const driverName = (id: unknown) => (id === F.WITHOUT_DRIVER ? text('formatFilterValues.noDriver') : person(id))
+const driverName = (id: unknown) =>
+  id === F.WITHOUT_DRIVER ? text('formatFilterValues.noDriver') : person(id) || kind('driver')
 const machineName = (id: unknown) => Machines.findOne(String(id))?.name ?? ''
 
 /** The first one by its name, the others by their number. */
@@ -72,7 +76,7 @@ const tellers: Record<string, (value: unknown) => Told> = {
     several(value, typeName, (type, count) => text('formatFilterValues.multipleActivities', { type, count })),
     'check',
   ],
-  machine: value => [machineName(value), 'settings'],
+  machine: value => [machineName(value) || kind('machine'), 'settings'],
   machines(value) {
     const [first, ...rest] = value as string[]
     const count = rest.length
@@ -93,7 +97,7 @@ const tellers: Record<string, (value: unknown) => Told> = {
     'person',
   ],
   planned: value => [t(String(value)), 'alarm'],
-  assigned: value => [person(value), 'assignment_ind'],
+  assigned: value => [person(value) || kind('assigned'), 'assignment_ind'],
   source: value =>
     value === F.MANUAL
       ? [text('formatFilterValues.manualOnly'), 'pan_tool']

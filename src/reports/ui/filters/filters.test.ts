@@ -10,9 +10,13 @@ import { setRoad } from '../../../platform/methods/method.ts'
 import { noActivityFilters } from '../../../widgets/data/activityFilters.ts'
 import { type Filters, selectedFilters } from '../../../widgets/data/filters.ts'
 import filterSetsStore from '../../../widgets/store/filterSetsStore.ts'
+import { BaseFilters } from '../../../widgets/offers.ts'
 import FiltersPanel from './FiltersPanel.vue'
 import FiltersSideMenu from './FiltersSideMenu.vue'
 import FiltersToolbar from './FiltersToolbar.vue'
+
+// it names the page, and there is none here
+vi.mock('../../../shell/offers.ts', () => ({ logAppEvent: vi.fn() }))
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
@@ -46,7 +50,7 @@ test('a record book asks for nothing before its first filters are confirmed, and
   })
   await flushPromises()
   const change = (values: Filters) => {
-    const panel = menu.findComponent(FiltersPanel)
+    const panel = menu.findComponent(BaseFilters)
     panel.vm.$emit('update:modelValue', { ...panel.props('modelValue'), ...values })
     return nextTick()
   }
@@ -105,4 +109,26 @@ test('works without a kind are asked for alone, as the server counts no other ki
   expect(await choose('spraying')).toEqual(['spraying'])
   expect(await choose('spraying', none)).toEqual([none])
   expect(await choose(none, 'seeding')).toEqual(['seeding'])
+})
+
+test('a machine that was deleted and a crop that nobody grows any more can be seen in the panel and taken out', async () => {
+  const { store, global } = plugins()
+  store.commit('filterSetsStore/machines', [{ label: 'Zetor', value: 'm1' }])
+  const usual = noActivityFilters()
+  const panel = mount(FiltersPanel, {
+    global,
+    props: {
+      activeFilters: ['machines', 'crops', 'customers'] as const,
+      defaultFilters: usual,
+      modelValue: { ...usual, machines: ['gone', 'm1'], crops: ['hrách'] },
+      'onUpdate:modelValue': (filters: Filters) => panel.setProps({ modelValue: filters }),
+    },
+  })
+  const [machines, crops, ...others] = panel.findAllComponents(components.VAutocomplete)
+  expect(others).toEqual([])
+  expect(machines!.text()).toContain('widgets.filters.gone')
+  expect(crops!.text()).toContain('hrách')
+  crops!.vm.$emit('update:modelValue', [])
+  await nextTick()
+  expect(selectedFilters(panel.props('modelValue'), usual)).toEqual({ machines: ['gone', 'm1'] })
 })

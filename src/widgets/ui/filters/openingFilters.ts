@@ -53,7 +53,8 @@ export function useOpeningFilters({ filters, defaults, type, isRemembered, hasSe
     now => {
       if (isOpening.value && same(now, opened)) return
       isOpening.value = false
-      if (isRemembered && type()) void cache.setItem(key, { filters: copy(now) })
+      // what nobody has chosen follows the list: a usual season is another one next year
+      if (isRemembered && type()) void cache.setItem(key, { filters: copy(selectedFilters(now, defaults())) })
     },
     { deep: true },
   )

@@ -10,7 +10,7 @@ import {
   shallowRef,
   watch,
 } from 'vue'
-import { failureText, heldUp } from '../../../platform/browser.ts'
+import { failureText, heldUp, revocable } from '../../../platform/browser.ts'
 import { type AnyField, type ChangedMeanwhile, copy, type Detail, type Doc, same, t } from '../../../platform/data.ts'
 import { pathsOf } from './inputs.ts'
 import { inSchema, isBlank, setAt, valueAt, withoutBlankRows } from './values.ts'
@@ -116,6 +116,7 @@ function makeState(given: FormGiven<FormSchema>) {
   const refused = reactive(new Map<string, { message: string; value: unknown }>())
   const frame = shallowRef<Frame>()
   let again = false
+  let revoke = () => {}
 
   const paths = computed(() => [...new Set([...ownFields(), ...labels.value.keys()])])
   /** Without those that lie inside another: a list is sent whole. */
@@ -289,7 +290,9 @@ function makeState(given: FormGiven<FormSchema>) {
     const tidy = result()
     let answer: unknown
     try {
-      answer = await handOver(tidy)
+      const [work, takeBack] = revocable(() => handOver(tidy))
+      revoke = takeBack
+      answer = await work
     } catch (failed) {
       const { details, error } = failed as { details?: unknown; error?: unknown }
       if (error === 'common.changedMeanwhile') {
@@ -327,6 +330,10 @@ function makeState(given: FormGiven<FormSchema>) {
     get busy(): boolean {
       return busy.value
     },
+    /** What is corrected while it is being stored would be lost when the form closes. */
+    get locked(): boolean {
+      return busy.value && !given.saveOnChange?.()
+    },
     get changed(): boolean {
       return changed.value || !!given.changed?.()
     },
@@ -356,6 +363,8 @@ function makeState(given: FormGiven<FormSchema>) {
     },
     settle,
     submit,
+    /** Whoever closes the form while it saves doesn't want it stored. */
+    cancel: () => void (busy.value && revoke()),
     reset,
     value: (path: string) => valueAt(values.value, path),
     set: (path: string, value: unknown) =>

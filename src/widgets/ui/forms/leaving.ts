@@ -3,10 +3,11 @@ import { routerKey } from 'vue-router'
 import { userId } from '../../../platform/browser.ts'
 
 /**
+ * `isTyped`: would be lost with the whole window; `isLeft`: already if another page is opened in it.
  * Asks before typed work is thrown away, whichever way somebody leaves the page: by a link, by going back, or with the
  * whole window. The `question` is to be shown until it gets its `answer`.
  */
-export function useLeaving(isTyped: () => boolean) {
+export function useLeaving(isTyped: () => boolean, isLeft = isTyped) {
   const asking = shallowRef<(mayLeave: boolean) => void>()
   function answer(mayLeave: boolean): void {
     asking.value?.(mayLeave)
@@ -17,10 +18,12 @@ export function useLeaving(isTyped: () => boolean) {
     return new Promise(resolve => (asking.value = resolve))
   }
 
-  const wouldLose = () => !!userId() && isTyped()
+  const loses = (what: () => boolean) => !!userId() && what()
   // the last to be asked: going back closes a window over the form first, and then leaves nothing
-  const stop = inject(routerKey, undefined)?.beforeResolve((to, from) => to.path === from.path || !wouldLose() || ask())
-  const keep = (event: BeforeUnloadEvent) => void (wouldLose() && event.preventDefault())
+  const stop = inject(routerKey, undefined)?.beforeResolve(
+    (to, from) => to.path === from.path || !loses(isLeft) || ask(),
+  )
+  const keep = (event: BeforeUnloadEvent) => void (loses(isTyped) && event.preventDefault())
   addEventListener('beforeunload', keep)
   onScopeDispose(() => {
     stop?.()

@@ -104,7 +104,7 @@ const middleOf = ([outline]: Part): Place => {
 }
 
 const farms: Village['farms'] = [
-  { id: '1201001', subject: '1000120011', name: 'Farma Horní Lhota', ic: '27481535' },
+  { id: '1201001', subject: '1000120011', name: 'Farma Horní Lhota', ic: '27481531' },
   { id: '1201002', subject: '1000120022', name: 'Karel Beneš', ic: '76543218' },
   { id: '1201003', subject: '1000120033', name: 'Agro Vysočina s.r.o.', ic: '00045675' },
   { id: '1201004', subject: '1000120044', name: 'Zemědělské družstvo Dolní Lhota', ic: '12345679' },

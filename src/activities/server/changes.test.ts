@@ -1,0 +1,92 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../eagri/server/index.ts'
+import '../../fields/server/index.ts'
+import '../../machines/server/index.ts'
+import '../../stores/server/index.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import type { Activity, ActivityDraft } from '../data/activities.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+})
+afterAll(() => server.close())
+
+const product = (id: string, input_name: string, dose: number, dose_unit = 'kg/ha') => ({
+  ...{ id: id.repeat(24), input_type: 'fertilizer', input_name, store_item_id: '0', dose, dose_unit },
+})
+const luh = [{ land_area_id: 'luh', covered_area: 4 }]
+let day = 1
+async function saved(given: ActivityDraft): Promise<Activity> {
+  const from_date = new Date(2026, 3, day++, 8)
+  const times = { to_date: from_date, from_date }
+  return jana.call<Activity>('Kelmora_Activities_SubmitActivity', { activity_type: 'fertilizing', ...given, ...times })
+}
+const stored = (_id: string) => jana.call<Activity>('Orvana_Activities_GetById', _id)
+const update = (id: string, torso: object, others = {}) =>
+  jana.call('Kelmora_Activities_UpdateActivity', { id, torso, ...others })
+const moveOf = (_id: string) =>
+  jana.call<{ amount: number; archived?: Date } | null>('Orvana_ItemMoves_GetItemMove', { _id })
+const doses = ({ inputs = [] }: Activity) => inputs.map(({ input_name, dose }) => [input_name, dose])
+
+test('a type that has no place for the fertiliser gives it back to the store', async () => {
+  const { _id, inputs } = await saved({ land_areas: luh, inputs: [product('a', 'Močovina', 100)] })
+  const move = inputs![0]!.item_move_id!
+  expect(await moveOf(move)).toMatchObject({ amount: 400 })
+  await update(_id, { activity_type: 'stalling', note: 'omyl' }, { land_areas: [['luh', 3]] })
+  const stalling = await stored(_id)
+  expect([stalling.note, stalling.inputs ?? [], stalling.land_areas ?? []]).toEqual(['omyl', [], []])
+  const left = await moveOf(move)
+  expect(!left || !!left.archived).toBe(true)
+})
+
+test.each([
+  [
+    'of a new product',
+    product('b', 'Ledek', 30),
+    [
+      ['Močovina', 100],
+      ['Ledek', 30],
+    ],
+    [
+      ['Močovina', 100],
+      ['Ledek', 50],
+    ],
+  ],
+  ['of one that is there', product('b', 'Močovina', 30), [['Močovina', 130]], [['Močovina', 150]]],
+  ['in all', product('b', 'Močovina', 200, 'kg'), [['Močovina', 150]], [['Močovina', 105]]],
+])('a bulk command that comes again adds nothing twice: %s', async (_, added, once, corrected) => {
+  const { _id } = await saved({ land_areas: luh, inputs: [{ ...product('a', 'Močovina', 100), store_item_id: '-1' }] })
+  const add = (dose: number) => update(_id, { inputs: [{ ...added, dose, store_item_id: '-1' }] })
+  for (let time = 0; time < 2; time++) {
+    await add(added.dose)
+    expect(doses(await stored(_id))).toEqual(once)
+  }
+  // with what was mended in the form after the failure
+  await add(added.dose_unit === 'kg' ? 20 : 50)
+  expect(doses(await stored(_id))).toEqual(corrected)
+})
+
+test('inputs of many works are added once, and not to work on no land', async () => {
+  const land = await saved({ land_areas: luh })
+  const none = await saved({})
+  const add = (...ids: string[]) =>
+    jana.call('Kelmora_Activities_UpdateInputs', { ids, inputs: [product('c', 'Síran', 50)] })
+  await add(land._id)
+  await add(land._id)
+  expect(doses(await stored(land._id))).toEqual([['Síran', 50]])
+  await expect(add(land._id, none._id)).rejects.toMatchObject({ error: 'incorect_form' })
+  expect(doses(await stored(none._id))).toEqual([])
+})
+
+test("two people's values of the farm's own attributes both stay, and null takes one out", async () => {
+  const { _id } = await saved({ custom_attributes: { dozor: 'Petr' } })
+  await update(_id, { custom_attributes: { pocasi: 'déšť' } })
+  await update(_id, { custom_attributes: { smena: 2 } })
+  await update(_id, { custom_attributes: { pocasi: null } })
+  expect((await stored(_id)).custom_attributes).toEqual({ dozor: 'Petr', smena: 2 })
+})

@@ -1,0 +1,42 @@
+import { setImmediate as turn } from 'node:timers/promises'
+import { currentCaller, type Options, ownedWhere, type Selector } from '../../platform/data.ts'
+import { Activities, type Activity } from '../data/activities.ts'
+import { all } from '../data/filterQuery.ts'
+
+/** So many works are read at once, in a few milliseconds. */
+const PORTION = 300
+const EVER = new Date(-8.64e15)
+
+interface Period {
+  from?: Date | undefined
+  to?: Date | undefined
+}
+
+/**
+ * The works that match, the earliest first. A farm has more of them than can be read at once, so others get their turn
+ * after each portion, and so does the caller's own next question. What began outside the period isn't looked at.
+ */
+export async function* inPortions(
+  query: Selector,
+  { from = EVER, to }: Period = {},
+  fields?: Options['fields'],
+): AsyncGenerator<readonly Readonly<Activity>[]> {
+  currentCaller().unblock()
+  for (let begin: Date | undefined = from; begin;) {
+    const began = { $gte: begin, ...(to && { $lte: to }) }
+    // works are counted before the query narrows them: looking for the few that match would take as long as reading all
+    const next = firstOfNext({ from_date: began })
+    const end: Date | undefined = next && new Date(Math.max(next.getTime(), begin.getTime() + 1))
+    // of several limits to one date the database looks in its index for the first alone
+    const portion = { from_date: { $gte: begin, ...(end ? { $lt: end } : to && { $lte: to }) } }
+    yield Activities.find(all(portion, query), {
+      sort: { from_date: 1, to_date: 1 },
+      ...(fields && { fields }),
+    }).frozen()
+    begin = end
+    await turn()
+  }
+}
+
+const firstOfNext = (began: Selector): Date | undefined =>
+  Activities.find(ownedWhere(began), { sort: { from_date: 1 }, skip: PORTION, limit: 1 }).frozen()[0]?.from_date

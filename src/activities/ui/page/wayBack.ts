@@ -1,0 +1,23 @@
+import { goBack, goInstead, pathFor } from '../../../platform/browser.ts'
+import { firstOpen } from '../../../shell/offers.ts'
+
+interface Place {
+  position: number
+  /** Where somebody came from within the program. */
+  back: string | null
+}
+const place = () => (history.state ?? { position: 0, back: null }) as Place
+
+/** Leads out of a page over all the steps that were made in it; to be called when the page begins. */
+export function wayBack(listRoute: string) {
+  const { position, back } = place()
+  const leave = () => history.go(position - 1 - place().position)
+  const toList = () => goInstead(pathFor(firstOpen(listRoute)))
+  return {
+    /** Whoever came from a field goes on there. */
+    cancel: () => (back ? leave() : toList()),
+    /** The list once more, and not a blank form behind it. */
+    toList: () => (back?.split('?')[0] === pathFor(firstOpen(listRoute)) ? leave() : toList()),
+    stepBack: (otherwise: () => unknown) => (place().back ? goBack() : otherwise()),
+  }
+}

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import { instantAt } from '../../core/data/clock.ts'
+import { dayOf } from '../../core/data/dates.ts'
+import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import { type BulkEditItem, periodOf } from './cells.ts'
+import { clashesAmong } from './clashes.ts'
+import { sownBy } from './edits.ts'
+
+const day = (text: string) => instantAt(...(text.split('-').map(Number) as [number, number, number]))
+const cell = (year: number, fieldCrop?: Partial<FieldCrop>): BulkEditItem => ({
+  year,
+  landArea: { _id: 'humna', name: 'Za humny', size: 12, land_area: undefined },
+  ...(fieldCrop && { fieldCrop: { _id: 'wheat', ...fieldCrop } as FieldCrop }),
+})
+
+test.each<[what: string, year: number, from: string, to: string, oneSeason: boolean, becomes: string]>([
+  ['full dates hold as they are', 2024, '2024-09-15', '2025-07-31', true, '2024-09-15 2025-07-31'],
+  ['day and month go to the season of each cell', 2026, '2024-03-01', '2024-12-31', false, '2026-03-01 2026-12-31'],
+  ['winter wheat ends in the year after its sowing', 2026, '2024-09-15', '2024-07-31', false, '2026-09-15 2027-07-31'],
+  ['29 February is the 28th elsewhere', 2025, '2024-02-29', '2024-10-01', false, '2025-02-28 2025-10-01'],
+])('%s', (_, year, from, to, oneSeason, becomes) => {
+  const { valid_from, valid_to } = periodOf(cell(year), { valid_from: day(from), valid_to: day(to) }, oneSeason)
+  expect(`${dayOf(valid_from)} ${dayOf(valid_to)}`).toBe(becomes)
+  // the last day counts whole
+  expect(valid_to!.getTime() - day(dayOf(valid_to)).getTime()).toBe(86_399_999)
+})
+
+test('crops planned for two seasons of one field clash with each other', () => {
+  const placed = (year: number, from: string, to?: string) => ({
+    item: cell(year),
+    index: year,
+    valid_from: day(from),
+    valid_to: to ? day(to) : undefined,
+  })
+  expect([...clashesAmong([placed(2024, '2024-03-01'), placed(2025, '2025-03-01', '2025-10-01')])]).toEqual([
+    2024, 2025,
+  ])
+  expect(clashesAmong([placed(2024, '2024-03-01', '2024-10-01'), placed(2025, '2025-03-01')]).size).toBe(0)
+})
+
+test('ticking straw for many crops keeps all else of each; a crop chosen anew keeps nothing', () => {
+  const before = cell(2024, {
+    crop_id: '1',
+    varieties: [{ variety: 'Adéla', share: 100 }],
+    nitro: { q_1_430: true },
+  }).fieldCrop
+  expect(sownBy({ nitro: { fertilizer_straw: true }, varieties: [] }, before)).toMatchObject({
+    crop_id: '1',
+    varieties: [{ variety: 'Adéla', share: 100 }],
+    nitro: { q_1_430: true, fertilizer_straw: true },
+  })
+  expect(sownBy({ crop_id: '2' }, before)).toEqual({ crop_id: '2' })
+})

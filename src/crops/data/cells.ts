@@ -1,0 +1,48 @@
+import { farmTime, instantAt } from '../../core/data/clock.ts'
+import { endOfDay, startOfDay } from '../../core/data/dates.ts'
+import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import type { Field } from '../../fields/data/fields.ts'
+
+/** A cell of the crop plan: a field in a season, and one of the crops that it has there. */
+export interface BulkEditItem {
+  landArea: Pick<Field, '_id' | 'name' | 'size' | 'land_area'>
+  year: number
+  /** Its own crop, or that of a group that the field belongs to. */
+  fieldCrop?: FieldCrop | undefined
+  checked?: boolean
+  key?: string
+}
+
+/** A crop that spans two seasons stands in two cells, and is one crop. */
+export const keyOf = ({ fieldCrop, landArea, year }: BulkEditItem): string =>
+  fieldCrop?._id ?? `${landArea._id}_${year}`
+
+export interface Period {
+  valid_from?: Date | null | undefined
+  valid_to?: Date | null | undefined
+}
+
+/** 29 February falls on the 28th in other years. */
+function inYear(date: Date, year: number): Date {
+  const shown = farmTime(date)
+  const month = shown.getUTCMonth() + 1
+  const day = Math.min(shown.getUTCDate(), new Date(Date.UTC(year, month, 0)).getUTCDate())
+  return instantAt(year, month, day)
+}
+
+/**
+ * From when to when a cell's crop will grow. Of what was typed for several seasons only day and month count; what ends
+ * before it begins, as winter wheat does, ends in the next year. An empty end leaves the cell's own.
+ */
+export function periodOf({ year, fieldCrop }: BulkEditItem, edited: Period, usingYear: boolean): Period {
+  const moved = (date: Date | null | undefined) => date && (usingYear ? date : inYear(date, year))
+  const valid_from = edited.valid_from ? startOfDay(moved(edited.valid_from)!) : fieldCrop?.valid_from
+  const end = moved(edited.valid_to)
+  if (!end) return { valid_from, valid_to: fieldCrop?.valid_to }
+  const isNextYear = !usingYear && valid_from && end < valid_from
+  return { valid_from, valid_to: endOfDay(isNextYear ? inYear(end, year + 1) : end) }
+}
+
+/** Several seasons at once are edited by day and month. */
+export const ofOneSeason = (items: readonly BulkEditItem[]): boolean =>
+  items.every(({ year }) => year === items[0]!.year)

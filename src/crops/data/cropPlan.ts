@@ -1,0 +1,61 @@
+import { type FieldCrop, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { UserFiltersSchema } from '../../fields/data/fieldFilters.ts'
+import type { Field } from '../../fields/data/fields.ts'
+import { EDIT_CROPS, SEE_FIELDS } from '../../fields/data/permissions.ts'
+import { as, date, free, list, method, record, text, whole } from '../../platform/data.ts'
+
+/** For each of the crops why it was refused, in the server's words; null once it is done. */
+type Refusals = (string | null)[]
+
+/** How many crops go out at once: few enough for a weak signal, and a failure repeats little. */
+export const PORTION = 50
+const portion = list(free()).max(PORTION)
+
+/** What the plan says of a field. */
+export type PlanField = Pick<Field, '_id' | 'name' | 'size' | 'valid_from' | 'valid_to' | 'land_area'> & {
+  /** It came from the ministry's portal. */
+  imported: boolean
+}
+
+/** The crops of many fields at once. One that is refused doesn't stop the others. */
+export const CropPlanApi = {
+  /** All fields that match, in one answer that a phone can bear. */
+  fields: method('Orvana_CropPlan_Fields', {
+    args: [UserFiltersSchema],
+    may: SEE_FIELDS,
+    on: 'server',
+    gives: as<PlanField[]>(),
+  }),
+  save: method('Orvana_CropPlan_Save', { args: [portion], may: EDIT_CROPS, on: 'server', gives: as<Refusals>() }),
+  remove: method('Orvana_CropPlan_Remove', {
+    args: [list(text()).max(PORTION)],
+    may: EDIT_CROPS,
+    on: 'server',
+    gives: as<Refusals>(),
+  }),
+  /** For each of them the first other crop that its field has at the same time. */
+  findOverlays: method('Orvana_CropPlan_FindOverlays', {
+    args: [
+      list(
+        record({
+          _id: text().optional(),
+          land_area_id: text().optional(),
+          valid_from: date(),
+          valid_to: date().optional(),
+        }),
+      ).max(20_000),
+    ],
+    may: SEE_FIELDS,
+    on: 'server',
+    gives: as<(FieldCrop | null)[]>(),
+  }),
+  /** What grows on the fields in a season, a group's crop with each of them. */
+  ofSeason: method('Orvana_CropPlan_OfSeason', {
+    args: [list(text()).max(20_000), whole()],
+    may: SEE_FIELDS,
+    on: 'server',
+    gives: as<{ fieldId: string; fieldCrop: FieldCrop }[]>(),
+  }),
+}
+
+export type SentCrop = Parameters<typeof FieldCropsApi.createOrUpdateFieldsCrop.call>[0]

@@ -1,0 +1,73 @@
+import { type FieldCrop, FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { FieldCropsSchema } from '../../fields/data/schemas/fieldCrops.ts'
+import { copy, date, type Doc, list, number, record, text } from '../../platform/data.ts'
+
+const labels = 'packages.ui-crops.components.Crop.labels.'
+const varieties = list(
+  record({
+    variety: text().label(`${labels}variety`),
+    share: number().min(0.01).max(100).label(`${labels}share`),
+  }),
+)
+  .max(20)
+  .label('packages.ui-crops.components.Crop.titles.varieties')
+  .optional()
+
+/** What a mixture holds beside its main crop. */
+const CropOfMixture = FieldCropsSchema.pick('crop_id', 'fertilizer', 'nitro').extend({ varieties })
+
+const isMixed = (crops: unknown[], { mixture }: { mixture?: boolean }) => !mixture || crops.length > 0 || 'required'
+
+/** What the form of a crop edits. */
+export const CropForm = FieldCropsSchema.pick(
+  ...(['_id', 'valid_from', 'valid_to', 'show_first_year_in_report', 'crop_id'] as const),
+  ...(['mixture', 'fertilizer', 'nitro'] as const),
+).extend({
+  varieties,
+  crops: list(CropOfMixture).default([]).label('packages.ui-crops.components.Crop.titles.otherCrops').check(isMixed),
+})
+
+/** For the crops of several cells: what stays empty is left as each of them has it. */
+export const CropsForm = CropForm.omit('_id').partial()
+/** Day and month of several seasons: an end before the beginning lies in the next year. */
+export const SeasonsForm = CropsForm.extend({
+  valid_to: date().optional().label('packages.fields.FieldCropsSchema.validTo'),
+})
+
+export type EditedCrop = Partial<Doc<typeof CropForm>>
+
+/** The crop itself, apart from its place and time. */
+const SOWN = ['crop_id', 'fertilizer', 'mixture', 'show_first_year_in_report', 'varieties', 'nitro', 'crops'] as const
+
+/** Further crops grow as long as their mixture, and a crop that is no mixture has none. */
+export function wholeCrop(edited: EditedCrop, period: Pick<FieldCrop, 'valid_from' | 'valid_to'>, _id?: string) {
+  const crops = (edited.mixture ? (edited.crops ?? []) : []).map(crop => ({
+    ...FieldCrops.createNew(),
+    ...crop,
+    ...period,
+    parent_id: _id,
+  }))
+  return { ...edited, ...period, crops }
+}
+
+const isSaid = (value: unknown): boolean =>
+  Array.isArray(value) ? value.length > 0 : value !== undefined && value !== null && value !== '' && value !== false
+
+/** By dotted paths what the form of several crops changes in each of them. */
+export function saidOf({ nitro = {}, ...edited }: EditedCrop): Record<string, unknown> {
+  const flat = {
+    ...edited,
+    ...Object.fromEntries(Object.entries(nitro).map(([name, flag]) => [`nitro.${name}`, flag])),
+  }
+  return Object.fromEntries(Object.entries(flat).filter(([, value]) => isSaid(value)))
+}
+
+/** A crop chosen anew has nothing of what was sown before it; without one, only what was said changes. */
+export function sownBy(edited: EditedCrop, before: FieldCrop | undefined): EditedCrop {
+  const of = (crop: object) =>
+    copy(Object.fromEntries(SOWN.map(name => [name, (crop as Record<string, unknown>)[name]]))) as EditedCrop
+  if (edited.crop_id || !before) return of(edited)
+  const said = Object.entries(edited).filter(([name, value]) => name !== 'nitro' && isSaid(value))
+  const nitro = Object.entries(edited.nitro ?? {}).filter(([, flag]) => flag)
+  return of({ ...before, ...Object.fromEntries(said), nitro: { ...before.nitro, ...Object.fromEntries(nitro) } })
+}

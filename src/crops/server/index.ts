@@ -1,0 +1,3 @@
+import './cropPlan.ts'
+import './planFields.ts'
+import './season.ts'

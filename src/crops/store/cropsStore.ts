@@ -1,0 +1,254 @@
+import type { Module } from 'vuex'
+import { EagriCropsApi } from '../../eagri/data/codeLists/crops.ts'
+import { type FieldCrop, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import type { UserFilters } from '../../fields/data/fieldFilters.ts'
+import { answered, latest, put } from '../../platform/browser.ts'
+import { Failure, t } from '../../platform/data.ts'
+import { ClientStorage } from '../../shell/offers.ts'
+import { feedback } from '../../widgets/offers.ts'
+import { type BulkEditItem, keyOf, type Period, periodOf } from '../data/cells.ts'
+import { CropPlanApi, PORTION, type SentCrop } from '../data/cropPlan.ts'
+import { type EditedCrop, sownBy, wholeCrop } from '../data/edits.ts'
+import { clashesAmong } from '../data/clashes.ts'
+
+export interface OverlayEntry {
+  item: BulkEditItem
+  /** Its place among the examined ones. */
+  index: number
+  /** What grows there already; nothing where two of the examined ones clash. */
+  overlay?: FieldCrop
+}
+interface CropOption {
+  label: string
+  value: string
+  /** Number of its group in the crop register. */
+  group: string
+}
+const state = () => ({
+  bulkEditItems: new Map<string, BulkEditItem>(),
+  /** Seasons that were ticked as a whole. */
+  bulkEditYears: new Map<number, boolean>(),
+  cropOptions: [] as readonly CropOption[],
+  savingBulkEdit: false,
+  removingBulkEdit: false,
+  checkingOverlays: false,
+  fieldsWithOverlays: [] as readonly OverlayEntry[],
+  saving: false,
+  removing: false,
+})
+export type CropsState = ReturnType<typeof state>
+
+/** What most farms grow leads the list. */
+const PREFERRED = new Set(
+  '1 420 421 430 260 261 99 373 374 96 97 98 100 101 111 112 104 105 106 107 108 114'.split(' '),
+)
+const told = 'packages.ui-vue-store.components.cropsStore.feedbacks'
+
+/** The map remembers fields with their crops. */
+const forget = (crops: readonly { land_area_id?: string | null | undefined }[]): void => {
+  // a group's crop grows on fields that nobody counts here
+  if (crops.some(crop => !crop.land_area_id)) ClientStorage.clear('CACHE')
+  else for (const { land_area_id } of crops) void ClientStorage.clearByPattern('CACHE', land_area_id!)
+}
+
+/** Sends the work in portions and gives back the items that were refused; fails with how many these were, and why. */
+async function inPortions<T>(
+  items: readonly BulkEditItem[],
+  of: (item: BulkEditItem) => T,
+  send: (portion: T[]) => Promise<(string | null)[]>,
+  done: (finished: BulkEditItem[]) => void,
+): Promise<void> {
+  let failed = 0
+  let why = ''
+  for (let at = 0; at < items.length; at += PORTION) {
+    const portion = items.slice(at, at + PORTION)
+    const refusals = await send(portion.map(of))
+    done(portion.filter((_, i) => refusals[i] === null))
+    failed += refusals.filter(refusal => refusal !== null).length
+    why ||= refusals.find(refusal => refusal !== null) ?? ''
+  }
+  if (failed) throw new Failure(400, t('crops.someFailed', { failed, count: items.length, why: t(why) }))
+}
+
+const checking = latest()
+
+const cropsStore: Module<CropsState, unknown> = {
+  namespaced: true,
+  state,
+  getters: {
+    getMapKey: () => keyOf,
+    isItemEdited: from => (item: BulkEditItem) => from.bulkEditItems.has(keyOf(item)),
+    getOptionByValue: from => (value: unknown) => from.cropOptions.find(option => option.value === value),
+  },
+  mutations: {
+    setBulkEditItems: put('bulkEditItems'),
+    setBulkEditYears: put('bulkEditYears'),
+    setCropOptions: put('cropOptions'),
+    setSavingBulkEdit: put('savingBulkEdit'),
+    setSaving: put('saving'),
+    setCheckingOverlays: put('checkingOverlays'),
+    setFieldsWithOverlays: put('fieldsWithOverlays'),
+    setRemovingBulkEdit: put('removingBulkEdit'),
+    setRemoving: put('removing'),
+  },
+  actions: {
+    async loadCropOptions({ commit }) {
+      const crops = (await answered(EagriCropsApi.getCrops.call()))?.answer
+      if (!crops) return
+      const options = crops.map(crop => ({ label: crop['lpi:NAZEV'] ?? '', value: crop._id, group: crop['lpi:IDSKUPPLODIN'] }))
+      const isPreferred = ({ value }: CropOption) => PREFERRED.has(value)
+      commit('setCropOptions', [...options.filter(isPreferred), ...options.filter(option => !isPreferred(option))])
+    },
+
+    /** Fails if the server refuses, so that whoever asked can keep what was typed. */
+    async saveItem({ commit }, crop: SentCrop) {
+      commit('setSaving', true)
+      try {
+        await FieldCropsApi.createOrUpdateFieldsCrop.call(crop)
+      } finally {
+        commit('setSaving', false)
+      }
+      forget([crop])
+      feedback(`${told}.cropSaved`)
+    },
+    async removeItem({ commit }, crop: FieldCrop) {
+      commit('setRemoving', true)
+      try {
+        await FieldCropsApi.removeFieldsCrop.call({ _id: crop._id })
+      } finally {
+        commit('setRemoving', false)
+      }
+      forget([crop])
+      feedback(`${told}.cropDeleted`)
+    },
+
+    /** Cells that the server refuses stay ticked, and the failure says how many there are. */
+    async saveItems(
+      { commit, dispatch },
+      { items, editedItem, usingYear }: { items: BulkEditItem[]; editedItem: EditedCrop; usingYear: boolean },
+    ) {
+      const cropOf = (item: BulkEditItem): SentCrop => {
+        const { fieldCrop: before } = item
+        const period = periodOf(item, editedItem, usingYear) as Pick<FieldCrop, 'valid_from' | 'valid_to'>
+        return {
+          ...wholeCrop(sownBy(editedItem, before), period, before?._id),
+          _id: before?._id,
+          // a group's crop stays the group's
+          land_area_id: before ? before.land_area_id : item.landArea._id,
+          land_areas_group_id: before?.land_areas_group_id,
+          parent_id: undefined,
+        } as SentCrop
+      }
+      commit('setSavingBulkEdit', true)
+      try {
+        const sent = (portion: SentCrop[]) => CropPlanApi.save.call(portion)
+        await inPortions(items, cropOf, sent, finished => void dispatch('finish', finished))
+        feedback('crops.saved')
+      } finally {
+        commit('setSavingBulkEdit', false)
+      }
+    },
+    /** A group's crop goes on growing on all of its fields; it is removed with the group's own dialog. */
+    async removeItems({ commit, dispatch }, { items }: { items: BulkEditItem[] }) {
+      const crops = items.filter(({ fieldCrop }) => fieldCrop?.land_area_id)
+      const ofGroups = items.filter(({ fieldCrop }) => fieldCrop && !fieldCrop.land_area_id).length
+      commit('setRemovingBulkEdit', true)
+      try {
+        const idOf = ({ fieldCrop }: BulkEditItem) => fieldCrop!._id
+        await inPortions(crops, idOf, CropPlanApi.remove.call, finished => void dispatch('finish', finished))
+        if (ofGroups) feedback(t('crops.groupsStay', { count: ofGroups }), 6000)
+        else feedback(`${told}.cropsDeleted`)
+      } finally {
+        commit('setRemovingBulkEdit', false)
+      }
+    },
+    /** What is done isn't ticked any more; ticks that came meanwhile stay. */
+    finish({ commit, state: now }, items: readonly BulkEditItem[]) {
+      const done = new Set(items.map(keyOf))
+      commit('setBulkEditItems', new Map([...now.bulkEditItems].filter(([key]) => !done.has(key))))
+      commit('setBulkEditYears', new Map())
+      forget(items.map(({ fieldCrop, landArea }) => fieldCrop ?? { land_area_id: landArea._id }))
+    },
+
+    /** Finds cells whose crop would grow beside another one of the same field. */
+    async checkOverlays(
+      { commit },
+      { items, usingYear, ...edited }: { items: BulkEditItem[]; usingYear: boolean; validFrom?: Date; validTo?: Date },
+    ) {
+      const period: Period = { valid_from: edited.validFrom, valid_to: edited.validTo }
+      const isMoved = edited.validFrom || edited.validTo
+      const asked = items.flatMap((item, index) => {
+        const { valid_from, valid_to } = periodOf(item, period, usingYear)
+        return valid_from && (isMoved || item.fieldCrop) ? [{ item, index, valid_from, valid_to }] : []
+      })
+      commit('setCheckingOverlays', asked.length > 0)
+      if (!asked.length) {
+        checking.drop()
+        return commit('setFieldsWithOverlays', [])
+      }
+      const questions = asked.map(({ item: { fieldCrop, landArea }, valid_from, valid_to }) => ({
+        ...(fieldCrop && { _id: fieldCrop._id }),
+        land_area_id: landArea._id,
+        valid_from,
+        ...(valid_to && { valid_to }),
+      }))
+      await checking(CropPlanApi.findOverlays.call(questions), overlays => {
+        const among = clashesAmong(asked)
+        const found = asked.flatMap(({ item, index }, i): OverlayEntry[] => {
+          if (overlays[i]) return [{ item, index, overlay: overlays[i] }]
+          return among.has(index) ? [{ item, index }] : []
+        })
+        commit('setFieldsWithOverlays', found)
+      })
+      const { ready, failure } = checking.state
+      if (failure) feedback(`${told}.overlaysNotChecked`)
+      // a newer question goes on
+      if (ready || failure) commit('setCheckingOverlays', false)
+    },
+
+    setBulkEditItem({ commit, state: now }, item: BulkEditItem) {
+      const items = new Map(now.bulkEditItems)
+      if (item.checked) items.set(keyOf(item), item)
+      else items.delete(keyOf(item))
+      commit('setBulkEditItems', items)
+    },
+    /** All crops of a season, on fields that aren't in sight too. */
+    async bulkEditSelectAllByYear(
+      { commit, state: now },
+      {
+        year,
+        filters,
+        value,
+      }: { year: number; filters: UserFilters & { showOnlyFilteredCrops?: boolean }; value: boolean },
+    ) {
+      commit('setBulkEditYears', new Map(now.bulkEditYears).set(year, value))
+      const find = async () => {
+        const fields = new Map((await CropPlanApi.fields.call(filters)).map(field => [field._id, field]))
+        const crops = await CropPlanApi.ofSeason.call([...fields.keys()], year)
+        return crops.map(({ fieldId, fieldCrop }) => ({ landArea: fields.get(fieldId)!, fieldCrop }))
+      }
+      const found = (await answered(find()))?.answer
+      if (!found) {
+        commit('setBulkEditYears', new Map(now.bulkEditYears).set(year, !value))
+        return feedback('common.serverError')
+      }
+      if (!found.length && value) {
+        commit('setBulkEditYears', new Map(now.bulkEditYears).set(year, false))
+        return feedback(t('crops.nothingInSeason', { year }), 6000)
+      }
+      const crop = filters.showOnlyFilteredCrops ? filters.search_crop_id : undefined
+      const items = new Map(now.bulkEditItems)
+      for (const { landArea, fieldCrop } of found) {
+        if (crop && fieldCrop.crop_id !== crop) continue
+        const item = { landArea, year, fieldCrop, checked: value }
+        if (value) items.set(keyOf(item), item)
+        else items.delete(keyOf(item))
+      }
+      commit('setBulkEditItems', items)
+    },
+    resetBulkEditItems: ({ commit }) => commit('setBulkEditItems', new Map()),
+    resetBulkEditYears: ({ commit }) => commit('setBulkEditYears', new Map()),
+  },
+}
+
+export default cropsStore

@@ -1,0 +1,102 @@
+// @vitest-environment jsdom
+import { flushPromises } from '@vue/test-utils'
+import type { Polygon } from 'geojson'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { reactive } from 'vue'
+import { FieldsApi } from '../../fields/data/fields.ts'
+import { Failure } from '../../platform/data.ts'
+import { drawing } from './drawing.ts'
+import type { FarmFields } from './farmFields.ts'
+import { resumeDrawings } from './leftDrawings.ts'
+import type { MapScreen } from './screen.ts'
+
+interface Question {
+  props: { title: string }
+  on: { 'on-confirm': () => void }
+}
+const asked = vi.hoisted(() => [] as Question[])
+vi.mock('../../shell/offers.ts', () => ({
+  $dialog: { ConfirmationDialog: (question: Question) => asked.push(question) },
+}))
+
+const polygon: Polygon = {
+  type: 'Polygon',
+  coordinates: [
+    [
+      [15, 49],
+      [15.01, 49],
+      [15, 49.01],
+      [15, 49],
+    ],
+  ],
+}
+const refused = new Failure(501, 'Hranice se kříží.')
+
+function draw() {
+  const overlay = { setOptions: vi.fn() }
+  const pencil = {
+    drawnObjects: [{ type: 'polygon', overlay }],
+    getDrawnObjects: () => pencil.drawnObjects,
+    removeAllDrawingManagerObjects: () => void (pencil.drawnObjects = []),
+    putPolygon: vi.fn(() => void pencil.drawnObjects.push({ type: 'polygon', overlay })),
+    enableDrawing: vi.fn(),
+    disableDrawing: vi.fn(),
+  }
+  const fam = {
+    getDrawingControl: () => pencil,
+    getMeasurementsControl: () => ({ disableDrawing() {} }),
+    removeObjects() {},
+    fitBounds() {},
+  }
+  const state = reactive({ creationField: false, creationFieldName: '' })
+  const library = {
+    orv_getGeoJson: () => polygon,
+    maps: {
+      LatLngBounds: class {
+        extend() {}
+      },
+    },
+  }
+  const screen = { fam, state, library, isOpen: () => true, openPanel() {} } as unknown as MapScreen
+  const refresh = vi.fn(async () => undefined)
+  const drawn = drawing(screen, { refresh } as unknown as FarmFields)
+  const sent = vi.spyOn(FieldsApi.createDrawnField, 'call').mockReset()
+  drawn.start()
+  return { state, pencil, sent, refresh, overlay, drawn }
+}
+beforeEach(() => void asked.splice(0))
+
+test('a field that is stored is not refused because it could not be read again', async () => {
+  const { state, sent, refresh, drawn } = draw()
+  sent.mockResolvedValue({ _id: 'novy' } as never)
+  refresh.mockRejectedValue(new Error('no answer'))
+  expect(await drawn.save('Lán')).toBe(true)
+  expect(state.creationField).toBe(false)
+})
+
+test('what is refused stays drawn, and can be changed again', async () => {
+  const { state, pencil, sent, overlay, drawn } = draw()
+  sent.mockRejectedValue(refused)
+  const saving = drawn.save('Lán')
+  expect(overlay.setOptions).toHaveBeenLastCalledWith({ editable: false })
+  expect(await saving).toBe(false)
+  expect(overlay.setOptions).toHaveBeenLastCalledWith({ editable: true })
+  expect([state.creationField, pencil.drawnObjects.length, asked.length]).toEqual([true, 1, 0])
+})
+
+test('what is refused after it was left is offered again with its name', async () => {
+  const { state, pencil, sent, drawn } = draw()
+  sent.mockRejectedValueOnce(refused)
+  const saving = drawn.save('Lán')
+  drawn.cancel()
+  expect(await saving).toBe(false)
+  expect(asked).toHaveLength(1)
+  resumeDrawings({ screen: { state }, drawing: drawn } as never)
+  asked[0]!.on['on-confirm']()
+  await flushPromises()
+  expect(state).toMatchObject({ creationField: true, creationFieldName: 'Lán' })
+  expect(pencil.putPolygon).toHaveBeenCalledOnce()
+  sent.mockResolvedValue({ _id: 'novy' } as never)
+  expect(await drawn.save('Lán')).toBe(true)
+  expect(sent.mock.lastCall![0]).toMatchObject({ name: 'Lán', polygon })
+})

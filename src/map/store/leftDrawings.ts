@@ -1,0 +1,71 @@
+import { shallowRef, watch } from 'vue'
+import { failureText, go, onUserChange } from '../../platform/browser.ts'
+import { t } from '../../platform/data.ts'
+import { $dialog } from '../../shell/offers.ts'
+import { feedback } from '../../widgets/offers.ts'
+import type { OpenMap } from './openMap.ts'
+import type { MapScreen } from './screen.ts'
+
+/** A drawing whose owner has gone on to something else before the server refused it. */
+interface LeftDrawing {
+  /** Of its field. */
+  name: string
+  failure: unknown
+  /** Puts it on the map again, which may be another one than it was drawn on. */
+  resume: (map: OpenMap) => unknown
+}
+
+/** The one that the map is to take up. */
+export const wanted = shallowRef<LeftDrawing>()
+onUserChange(() => (wanted.value = undefined))
+
+/** Names the field at once, and asks what is to become of the drawing when nothing else is being drawn. */
+export function offerAgain(screen: MapScreen, left: LeftDrawing): void {
+  const { state } = screen
+  const isDrawing = () => !!state.editedFieldId || state.creationField || state.editDrawing
+  const reason = failureText(left.failure)
+  if (isDrawing()) feedback('map.left.later', 10_000, { name: left.name, reason })
+  const stop = watch(
+    isDrawing,
+    busy => {
+      if (busy) return
+      // an answer may be there before `watch` has returned
+      queueMicrotask(() => stop())
+      ask(screen, left, reason)
+    },
+    { immediate: true },
+  )
+}
+
+function ask(screen: MapScreen, left: LeftDrawing, reason: string): void {
+  $dialog.ConfirmationDialog({
+    props: {
+      title: t('map.left.title', { name: left.name }),
+      message: `${reason} ${t('map.left.kept')}`,
+      buttonCancelText: t('map.left.drop'),
+      buttonConfirmationText: t('map.left.back'),
+      ...{ persistent: true }, // a tap beside it is no answer
+    },
+    on: {
+      'on-confirm'() {
+        wanted.value = left
+        if (!screen.isOpen()) void go('map')
+      },
+    },
+  })
+}
+
+/** Takes up the drawing that somebody wants to go on with, as soon as the fields around it are there. */
+export function resumeDrawings(map: OpenMap): void {
+  const { state } = map.screen
+  const isReady = () => !state.fieldsLoaded || state.fieldsFetchFinished || state.fieldsMissing
+  watch(
+    () => (isReady() ? wanted.value : undefined),
+    left => {
+      if (!left) return
+      wanted.value = undefined
+      left.resume(map)
+    },
+    { immediate: true },
+  )
+}
