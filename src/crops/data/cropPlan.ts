@@ -1,6 +1,4 @@
 import { type FieldCrop, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
-import { UserFiltersSchema } from '../../fields/data/fieldFilters.ts'
-import type { Field } from '../../fields/data/fields.ts'
 import { EDIT_CROPS, SEE_FIELDS } from '../../fields/data/permissions.ts'
 import { as, date, free, list, method, record, text, whole } from '../../platform/data.ts'
 
@@ -11,21 +9,8 @@ type Refusals = (string | null)[]
 export const PORTION = 50
 const portion = list(free()).max(PORTION)
 
-/** What the plan says of a field. */
-export type PlanField = Pick<Field, '_id' | 'name' | 'size' | 'valid_from' | 'valid_to' | 'land_area'> & {
-  /** It came from the ministry's portal. */
-  imported: boolean
-}
-
 /** The crops of many fields at once. One that is refused doesn't stop the others. */
 export const CropPlanApi = {
-  /** All fields that match, in one answer that a phone can bear. */
-  fields: method('Orvana_CropPlan_Fields', {
-    args: [UserFiltersSchema],
-    may: SEE_FIELDS,
-    on: 'server',
-    gives: as<PlanField[]>(),
-  }),
   save: method('Orvana_CropPlan_Save', { args: [portion], may: EDIT_CROPS, on: 'server', gives: as<Refusals>() }),
   remove: method('Orvana_CropPlan_Remove', {
     args: [list(text()).max(PORTION)],

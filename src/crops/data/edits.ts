@@ -30,9 +30,9 @@ export const CropForm = FieldCropsSchema.pick(
 /** For the crops of several cells: what stays empty is left as each of them has it. */
 export const CropsForm = CropForm.omit('_id').partial()
 /** Day and month of several seasons: an end before the beginning lies in the next year. */
-export const SeasonsForm = CropsForm.extend({
-  valid_to: date().optional().label('packages.fields.FieldCropsSchema.validTo'),
-})
+const acrossNewYear = { valid_to: date().optional().label('packages.fields.FieldCropsSchema.validTo') }
+export const SeasonsForm = CropsForm.extend(acrossNewYear)
+export const NewInSeasonsForm = CropForm.omit('_id').extend(acrossNewYear)
 
 export type EditedCrop = Partial<Doc<typeof CropForm>>
 

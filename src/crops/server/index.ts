@@ -1,3 +1,2 @@
 import './cropPlan.ts'
-import './planFields.ts'
 import './season.ts'

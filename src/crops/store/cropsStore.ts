@@ -1,9 +1,10 @@
 import type { Module } from 'vuex'
 import { EagriCropsApi } from '../../eagri/data/codeLists/crops.ts'
 import { type FieldCrop, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { FieldsApi } from '../../fields/data/fields.ts'
 import type { UserFilters } from '../../fields/data/fieldFilters.ts'
 import { answered, latest, put } from '../../platform/browser.ts'
-import { Failure, t } from '../../platform/data.ts'
+import { Failure, t, textTable } from '../../platform/data.ts'
 import { ClientStorage } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { type BulkEditItem, keyOf, type Period, periodOf } from '../data/cells.ts'
@@ -42,7 +43,9 @@ export type CropsState = ReturnType<typeof state>
 const PREFERRED = new Set(
   '1 420 421 430 260 261 99 373 374 96 97 98 100 101 111 112 104 105 106 107 108 114'.split(' '),
 )
-const told = 'packages.ui-vue-store.components.cropsStore.feedbacks'
+const told = textTable('packages.ui-vue-store.components.cropsStore.feedbacks.', [
+  ...(['cropSaved', 'cropDeleted', 'cropsDeleted', 'overlaysNotChecked'] as const),
+])
 
 /** The map remembers fields with their crops. */
 const forget = (crops: readonly { land_area_id?: string | null | undefined }[]): void => {
@@ -95,7 +98,11 @@ const cropsStore: Module<CropsState, unknown> = {
     async loadCropOptions({ commit }) {
       const crops = (await answered(EagriCropsApi.getCrops.call()))?.answer
       if (!crops) return
-      const options = crops.map(crop => ({ label: crop['lpi:NAZEV'] ?? '', value: crop._id, group: crop['lpi:IDSKUPPLODIN'] }))
+      const options = crops.map(crop => ({
+        label: crop['lpi:NAZEV'] ?? '',
+        value: crop._id,
+        group: crop['lpi:IDSKUPPLODIN'],
+      }))
       const isPreferred = ({ value }: CropOption) => PREFERRED.has(value)
       commit('setCropOptions', [...options.filter(isPreferred), ...options.filter(option => !isPreferred(option))])
     },
@@ -109,7 +116,7 @@ const cropsStore: Module<CropsState, unknown> = {
         commit('setSaving', false)
       }
       forget([crop])
-      feedback(`${told}.cropSaved`)
+      feedback(told('cropSaved'))
     },
     async removeItem({ commit }, crop: FieldCrop) {
       commit('setRemoving', true)
@@ -119,7 +126,7 @@ const cropsStore: Module<CropsState, unknown> = {
         commit('setRemoving', false)
       }
       forget([crop])
-      feedback(`${told}.cropDeleted`)
+      feedback(told('cropDeleted'))
     },
 
     /** Cells that the server refuses stay ticked, and the failure says how many there are. */
@@ -157,7 +164,7 @@ const cropsStore: Module<CropsState, unknown> = {
         const idOf = ({ fieldCrop }: BulkEditItem) => fieldCrop!._id
         await inPortions(crops, idOf, CropPlanApi.remove.call, finished => void dispatch('finish', finished))
         if (ofGroups) feedback(t('crops.groupsStay', { count: ofGroups }), 6000)
-        else feedback(`${told}.cropsDeleted`)
+        else feedback(told('cropsDeleted'))
       } finally {
         commit('setRemovingBulkEdit', false)
       }
@@ -201,7 +208,7 @@ const cropsStore: Module<CropsState, unknown> = {
         commit('setFieldsWithOverlays', found)
       })
       const { ready, failure } = checking.state
-      if (failure) feedback(`${told}.overlaysNotChecked`)
+      if (failure) feedback(told('overlaysNotChecked'))
       // a newer question goes on
       if (ready || failure) commit('setCheckingOverlays', false)
     },
@@ -223,7 +230,7 @@ const cropsStore: Module<CropsState, unknown> = {
     ) {
       commit('setBulkEditYears', new Map(now.bulkEditYears).set(year, value))
       const find = async () => {
-        const fields = new Map((await CropPlanApi.fields.call(filters)).map(field => [field._id, field]))
+        const fields = new Map((await FieldsApi.getFieldsFiltered.call(filters)).map(field => [field._id, field]))
         const crops = await CropPlanApi.ofSeason.call([...fields.keys()], year)
         return crops.map(({ fieldId, fieldCrop }) => ({ landArea: fields.get(fieldId)!, fieldCrop }))
       }
