@@ -87,8 +87,8 @@ export function machineTracks(screen: MapScreen, machines: LiveMachines, onEditD
   })
   const currentTracks = computed(() => {
     const least = (question.value?.[3] ?? 0) * 60_000
-    const isLong = ({ from_date, to_date }: { from_date: Date; to_date?: Date }) =>
-      (to_date?.getTime() ?? 0) - from_date.getTime() >= least
+    const isLong = ({ from_date, to_date }: { from_date?: Date; to_date?: Date }) =>
+      Number(to_date) - Number(from_date) >= least
     return CurrentActivities.find(theirs(), newestFirst).fetch().filter(isLong)
   })
   const workOf = (trackId: string): Work | undefined =>
