@@ -39,7 +39,7 @@ test.each([390, 1280])('a herd becomes a stalling, and the same herd goes to pas
 
   const [stalling] = await written('stalling')
   expect(stalling!.inputs).toMatchObject([
-    { livestock: { feeding_category_id: expect.stringMatching(/\/1-9$/), number: 118.4, stalling_type: 1 } },
+    { livestock: { feeding_category_id: expect.stringMatching(/\/1-9$/) as string, number: 118.4, stalling_type: 1 } },
   ])
   const today = new Date().setHours(0, 0, 0, 0)
   expect(+stalling!.from_date).toBe(today)
@@ -54,7 +54,7 @@ test.each([390, 1280])('a herd becomes a stalling, and the same herd goes to pas
   await saved(page)
   const [grazing] = await written('pasturing')
   expect(grazing!.inputs).toMatchObject([{ livestock: { number: 118.4 } }])
-  expect(grazing!.land_areas).toMatchObject([{ covered_area: expect.any(Number) }])
+  expect(grazing!.land_areas).toMatchObject([{ covered_area: expect.any(Number) as number }])
 })
 
 test('records of animals are opened, archived and taken back, and many are chosen at once', async () => {

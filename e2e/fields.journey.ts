@@ -108,9 +108,9 @@ test('a crop is added where none grows, and not over another one', async () => {
   const choose = async (crop: string) => {
     await dialog.getByRole('combobox', { name: 'Plodina' }).fill(crop)
     await page.getByRole('option', { name: crop, exact: true }).click()
-    await dialog.getByRole('button', { name: 'Uložit' }).click()
   }
   await choose('Oves setý')
+  await dialog.getByRole('button', { name: 'Uložit' }).click()
   await card(page, 'Nový úhor').getByRole('button', { name: 'Oves setý' }).waitFor()
 
   await page.getByRole('link', { name: 'Nový úhor' }).click()
@@ -188,7 +188,7 @@ test('five fields are gathered on the map and get another crop at once', async (
   const dialog = page.getByRole('dialog', { name: 'Hromadná úprava plodin' })
   await dialog.getByRole('combobox', { name: 'Plodina' }).fill('Oves setý')
   await page.getByRole('option', { name: 'Oves setý', exact: true }).click()
-  await dialog.getByRole('button', { name: 'Uložit plodiny' }).click()
+  await dialog.getByRole('button', { name: 'Uložit' }).click()
   await chosen.waitFor({ state: 'detached' })
 
   await page.getByRole('link', { name: 'Pole', exact: true }).first().click()

@@ -1,0 +1,78 @@
+import { readFile } from 'node:fs/promises'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openPage, startFarm } from './help/farm.ts'
+import { findSerious } from './help/widgets.ts'
+
+const farm = await startFarm()
+
+const year = new Date().getFullYear()
+/** Of the season after next nothing is planned yet but grass. */
+const [now, next] = [String(year), String(year + 2)]
+const POPPY = 'Mák setý'
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const dialog = (page: Page) => page.getByRole('dialog')
+const overview = (page: Page, crop: string) =>
+  page.getByRole('complementary', { name: 'Přehledy' }).getByRole('row').filter({ hasText: crop })
+const readNumber = (text: string) => Number(text.replace(/\s/g, '').replace(',', '.'))
+
+test('a season is planned on ten fields at once: a clash is explained, and the new hectares are counted', async () => {
+  const colleague = await openPage(farm, { as: 'farmer', path: '/plodiny/' })
+  const page = await openPage(farm, { as: 'farmer', path: '/plodiny/' })
+  await button(page, next).click()
+  await button(page, 'Upravit hromadně').click()
+
+  expect(await findSerious(page)).toEqual([])
+  const free = page.getByRole('checkbox', { name: new RegExp(`, ${next}$`) })
+  let hectares = 0
+  for (let i = 0; i < 10; i++) {
+    const head = free.nth(i).locator('xpath=ancestor::tr').getByRole('rowheader')
+    hectares += readNumber(/([\d\s]+,\d+)\sha/.exec(await head.innerText())![1]!)
+    await free.nth(i).check()
+  }
+  await page.getByText('volná místa 10').waitFor()
+  await button(page, 'Přidat').click()
+  await dialog(page).getByRole('combobox', { name: 'Plodina' }).fill(POPPY)
+  await page.getByRole('option', { name: POPPY }).click()
+
+  const begin = dialog(page).getByRole('textbox', { name: 'Platnost od' })
+  await begin.fill(`01.03.${now}`)
+  await begin.press('Tab')
+  const clash = dialog(page).getByRole('alert').filter({ hasText: 'Překryvy plodin' })
+  await clash.getByText('Na jednom poli může být ve stejné době jen jedna plodina').waitFor()
+  expect(await button(page, 'Uložit').isDisabled()).toBe(true)
+  await begin.fill(`01.03.${next}`)
+  await begin.press('Tab')
+  await clash.waitFor({ state: 'detached' })
+  await button(page, 'Uložit').click()
+  await page.getByText('Plodiny byly uloženy.').waitFor()
+
+  const figures = overview(page, POPPY).getByRole('cell')
+  await figures.first().getByText('10', { exact: true }).waitFor()
+  expect(readNumber(await figures.last().innerText())).toBeCloseTo(hectares, 2)
+
+  const saving = page.waitForEvent('download')
+  await button(page, 'Jen plodiny').click()
+  const sheet = await readFile(await (await saving).path(), 'utf8')
+  expect(sheet).toContain(`"${POPPY}";${Number(hectares.toFixed(2))};\n`)
+
+  // a colleague's open plan has them too
+  await colleague.getByRole('button', { name: POPPY }).first().waitFor({ state: 'attached' })
+})
+
+test('on a phone a crop is entered in three touches', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/plodiny/', width: 390 })
+  await page
+    .getByRole('button', { name: /^Přidat plodinu/ })
+    .first()
+    .waitFor()
+  expect(await findSerious(page)).toEqual([])
+  const free = page.getByRole('button', { name: new RegExp(`^Přidat plodinu: .*, ${year + 1}$`) }).first()
+  const place = (await free.getAttribute('aria-label'))!
+  await free.tap()
+  await dialog(page).getByRole('button', { name: 'Pšenice ozimá' }).tap()
+  await button(page, 'Uložit').tap()
+  await page.getByText('Plodina byla uložena.').waitFor()
+  await page.getByRole('button', { name: place.replace('Přidat plodinu', 'Přidat další plodinu') }).waitFor()
+})
