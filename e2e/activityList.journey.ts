@@ -97,6 +97,8 @@ test.each([390, 1280])(
     const begun = new Date(Date.now() - 60_000)
     const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width })
     await button(page, 'Nová aktivita').click()
+    // the list that is being left has buttons of the same names
+    await page.getByRole('heading', { name: 'Vyberte typ aktivity' }).waitFor()
     await button(page, 'Postřikování').click()
     const free = page.getByRole('listitem').locator('[aria-pressed=false]')
     for (let i = 0; i < 3; i++) await free.first().click()

@@ -117,7 +117,8 @@ test('a crop is added where none grows, and not over another one', async () => {
   await page.getByRole('tab', { name: /^Plodiny/ }).click()
   await page.getByRole('button', { name: 'Přidat plodinu' }).click()
   await choose('Řepka ozimá')
-  await dialog.getByText(/Platnost se překrývá s plodinou Oves setý/).waitFor()
+  await dialog.getByText('Překryv plodin').waitFor()
+  await dialog.getByText(/^Oves setý \(01/).waitFor()
   await dialog.getByRole('button', { name: 'Zrušit' }).click()
 })
 
