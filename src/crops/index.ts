@@ -13,6 +13,8 @@ export default area({
       parent: 'home',
       layout: 'Nofooter_layout',
       may: 'crops.view',
+      page: () => import('./ui/Crops_page.vue'),
+      stores: ['cropsStore', 'filterSetsStore'],
     },
     {
       name: 'businessEconomy',

@@ -1,0 +1,56 @@
+import { yearOf } from '../../core/data/clock.ts'
+import { endOfDay } from '../../core/data/dates.ts'
+import type { UserFilters } from '../../fields/data/fieldFilters.ts'
+import type { Filters } from '../../widgets/data/filters.ts'
+
+/** What the crop plan shows. Its season is the year of the day. */
+export interface CropFilters extends Filters {
+  search: string
+  /** Only fields where crops overlap. */
+  cropsOverlay: boolean
+  showOnlyFilteredCrops: boolean
+  /** A crop of the register; "0" asks for fields without one. */
+  crop: string | null
+  /** Code of the area. */
+  cadastral_area: string | null
+  /** Registration number of who uses the land. */
+  customer: string | null
+  /** Fields count as they are at the end of this day. */
+  date: Date
+  /** Codes of land uses. */
+  cultures: string[]
+}
+
+export const NO_CROP = '0'
+
+export const noCropFilters = (now = new Date()): CropFilters => ({
+  search: '',
+  cropsOverlay: false,
+  showOnlyFilteredCrops: false,
+  crop: null,
+  cadastral_area: null,
+  customer: null,
+  date: endOfDay(now),
+  cultures: [],
+})
+
+export const seasonOf = ({ date }: Pick<CropFilters, 'date'>): number => yearOf(date)
+
+/** Which land is counted: overview and sums hold for all of it, whatever is looked for in the plan. */
+export const landAsked = ({ date, customer, cadastral_area, cultures }: CropFilters) => ({
+  validIn: date,
+  ...(customer && { customer_cid: customer }),
+  ...(cadastral_area && { cadastral_area }),
+  ...(cultures.length && { cultures }),
+})
+
+export const fieldsAsked = (filters: CropFilters): UserFilters => ({
+  ...landAsked(filters),
+  ...(filters.search && { search: filters.search }),
+  ...(filters.crop && { search_crop_id: filters.crop }),
+  ...(filters.cropsOverlay && { crops_overlay: true }),
+})
+
+/** The only crop that cells show, if they are to leave out the others. */
+export const onlyCrop = ({ crop, showOnlyFilteredCrops }: CropFilters): string | undefined =>
+  (showOnlyFilteredCrops && crop !== NO_CROP && crop) || undefined

@@ -1,0 +1,43 @@
+import { addDays, dayOf, startOfDay } from '../../core/data/dates.ts'
+import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import { seasonPeriod } from './season.ts'
+
+const growsIn = ({ valid_from, valid_to }: FieldCrop, from: Date, to: Date | null | undefined) =>
+  (!to || valid_from <= to) && (!valid_to || valid_to >= from)
+
+const end = ({ valid_to }: FieldCrop) => valid_to?.getTime() ?? -Infinity
+
+/** The latest end first, as everywhere where crops of a field are listed. */
+export const byLatestEnd = (one: FieldCrop, other: FieldCrop): number =>
+  end(other) - end(one) ||
+  (other.covered_area ?? 0) - (one.covered_area ?? 0) ||
+  other.valid_from.getTime() - one.valid_from.getTime() ||
+  (one._id > other._id ? -1 : 1)
+
+export interface SeasonCrop {
+  fieldCrop: FieldCrop
+  /** Another crop of the field grows at the same time. */
+  clashes: boolean
+}
+
+/** What a field has in a season, out of all its crops. */
+export function cropsOfSeason(crops: readonly FieldCrop[], year: number, onlyCrop?: string): SeasonCrop[] {
+  const { from, to } = seasonPeriod(year)
+  const grown = crops.filter(crop => growsIn(crop, from, to))
+  const clashes = ({ _id, land_area_id, valid_from, valid_to }: FieldCrop) =>
+    !!land_area_id &&
+    grown.some(
+      other => other._id !== _id && other.land_area_id === land_area_id && growsIn(other, valid_from, valid_to),
+    )
+  return grown
+    .filter(({ crop_id }) => !onlyCrop || crop_id === onlyCrop)
+    .map(fieldCrop => ({ fieldCrop, clashes: clashes(fieldCrop) }))
+}
+
+/** When a further crop of a season can begin: after the one that is harvested last, if any of the season is left. */
+export function freeSince(crops: readonly FieldCrop[], year: number): Date | undefined {
+  const { from, to } = seasonPeriod(year)
+  const ends = crops.filter(crop => growsIn(crop, from, to)).map(({ valid_to }) => valid_to)
+  if (!ends.length || ends.some(last => !last || dayOf(last) >= dayOf(to))) return undefined
+  return startOfDay(addDays(new Date(Math.max(...ends.map(Number))), 1))
+}
