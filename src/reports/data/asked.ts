@@ -1,0 +1,27 @@
+import { ALL } from '../../widgets/data/filterList.ts'
+import type { Filters } from '../../widgets/data/filters.ts'
+
+const day = (value: unknown) => (value instanceof Date ? value : undefined)
+const texts = (value: unknown) => (Array.isArray(value) && value.length ? (value as string[]) : undefined)
+const text = (value: unknown) => (typeof value === 'string' && value && value !== ALL ? value : undefined)
+const given = <T extends object>(asked: T) =>
+  Object.fromEntries(Object.entries(asked).filter(([, value]) => value !== undefined)) as T
+
+/** What a record book of crops asks the server for, out of the filters that stand in its panel. */
+export const bookAsked = (filters: Filters) =>
+  given({
+    season: (day(filters.dateTo) ?? day(filters.dateFrom) ?? new Date()).getFullYear(),
+    customer: text(filters.customer),
+    from: day(filters.dateFrom),
+    to: day(filters.dateTo),
+    machinesIds: texts(filters.machines),
+    fieldIds: texts(filters.fields),
+    inputItems: texts(filters.inputItems) as { _id?: string; type?: string; title?: string }[] | undefined,
+    cropNames: texts(filters.crops),
+  })
+
+/** Whose work is asked for, and which kinds of it. */
+export const workAsked = (filters: Filters) => ({
+  types: texts(filters.multipleActivityTypes),
+  drivers: texts(filters.multipleDrivers),
+})
