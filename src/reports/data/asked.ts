@@ -7,21 +7,29 @@ const text = (value: unknown) => (typeof value === 'string' && value && value !=
 const given = <T extends object>(asked: T) =>
   Object.fromEntries(Object.entries(asked).filter(([, value]) => value !== undefined)) as T
 
-/** What a record book of crops asks the server for, out of the filters that stand in its panel. */
-export const bookAsked = (filters: Filters) =>
-  given({
-    season: (day(filters.dateTo) ?? day(filters.dateFrom) ?? new Date()).getFullYear(),
-    customer: text(filters.customer),
-    from: day(filters.dateFrom),
-    to: day(filters.dateTo),
-    machinesIds: texts(filters.machines),
-    fieldIds: texts(filters.fields),
-    inputItems: texts(filters.inputItems) as { _id?: string; type?: string; title?: string }[] | undefined,
-    cropNames: texts(filters.crops),
-  })
-
-/** Whose work is asked for, and which kinds of it. */
-export const workAsked = (filters: Filters) => ({
-  types: texts(filters.multipleActivityTypes),
-  drivers: texts(filters.multipleDrivers),
+/** What every record book of crops asks the server for, out of the filters that stand in its panel. */
+const cropsAsked = (filters: Filters) => ({
+  season: (day(filters.dateTo) ?? day(filters.dateFrom) ?? new Date()).getFullYear(),
+  customer: text(filters.customer),
+  from: day(filters.dateFrom),
+  to: day(filters.dateTo),
+  machinesIds: texts(filters.machines),
+  fieldIds: texts(filters.fields),
+  inputItems: texts(filters.inputItems) as { _id?: string; type?: string; title?: string }[] | undefined,
+  cropNames: texts(filters.crops),
 })
+const types = (filters: Filters) => texts(filters.multipleActivityTypes)
+const drivers = (filters: Filters) => texts(filters.multipleDrivers)
+
+export const protectionsAsked = (filters: Filters) => given({ ...cropsAsked(filters), driverId: drivers(filters) })
+export const fertilizersAsked = (filters: Filters) =>
+  given({
+    ...cropsAsked(filters),
+    ...{ activityType: types(filters), driverId: drivers(filters), districts: texts(filters.districts) },
+  })
+export const landWorkAsked = (filters: Filters) =>
+  given({
+    ...cropsAsked(filters),
+    ...{ activityTypes: types(filters), driverIds: drivers(filters) },
+    ...{ department: text(filters.department), activityGroup: text(filters.activityGroup) },
+  })
