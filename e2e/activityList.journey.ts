@@ -77,7 +77,6 @@ test('many records change at once, three are merged, and restoring one undoes th
     await page.locator('[data-id]').evaluateAll(cards => cards.map(one => (one as HTMLElement).dataset.id!))
   ).slice(0, 3)
   for (const id of parts) await card(page, id).getByRole('checkbox').check()
-  page.once('dialog', question => void question.accept())
   await button(page, 'Sloučit').click()
   await button(page, 'Sloučit 3 aktivity').click()
   await count(page, planted.length - 2)

@@ -1,10 +1,19 @@
-import { area, go } from '../platform/browser.ts'
+import { type Area, area, type DialogsOf, go } from '../platform/browser.ts'
 import { components } from './ui/registered.ts'
+
+const dialogs = {
+  ProposedActivityDialog: () => import('./ui/proposals/ProposedActivityDialog.vue'),
+} satisfies Area['dialogs']
+
+declare module 'vue' {
+  interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
+}
 
 const form = { page: () => import('./ui/page/Activity_detail_page.vue'), stores: ['activitiesStore'] }
 
 export default area({
   name: 'activities',
+  dialogs,
   routes: [
     {
       name: 'activities',

@@ -19,8 +19,9 @@ function holderOf({ merged_to }: Activity): Activity | undefined {
   return whole?.archived ? holderOf(whole) : whole
 }
 
-/** Parts a merged record into those that it was made of. */
+/** Parts a merged record into those that it was made of; the work of one that is no longer there would be lost. */
 function undo({ _id, merged_from = [] }: Activity): void {
+  if (!merged_from.every(find)) throw new Failure('incorect_parts', 'activities.merge.partGone')
   setAside(_id)
   for (const id of merged_from) if (find(id)?.merged_to === _id) bringBack(id)
 }
@@ -63,4 +64,12 @@ export function archive(ids: readonly string[], back: boolean): void {
     if (back) restore(_id)
     else if (!archived) setAside(_id)
   }
+}
+
+/** A part goes for good only with the record that it was merged into, or once it has been taken out of that one again. */
+export function remove(ids: readonly string[]): void {
+  const works = writableOrArchived(ids)
+  if (works.some(({ merged_to: whole }) => whole && !ids.includes(whole) && find(whole)))
+    throw new Failure('incorect_parts', 'activities.merge.partOfAnother')
+  for (const { _id } of works) Activities.remove(_id)
 }

@@ -9,6 +9,9 @@ const isRelative = (unit: string | undefined) => !!unit && Units.RELATIVE_UNIT_V
 export const isSameProduct = (one: ActivityInput, other: ActivityInput): boolean =>
   one.input_id === other.input_id && one.input_name === other.input_name && one.store_item_id === other.store_item_id
 
+export const isLivestock = ({ input_type }: ActivityInput): boolean =>
+  input_type === 'pasture' || input_type === 'stalling' || input_type === 'work_with_animals'
+
 /** The dose in the unit of another one. Nothing where one of them is spread over land and there is none, or in pieces. */
 export function doseIn(unit: string | undefined, input: ActivityInput, area: number): number | undefined {
   const { dose = 0, dose_unit } = input

@@ -3,7 +3,9 @@ import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Units } from '../../core/data/units.ts'
 import { copy, Failure, newId } from '../../platform/data.ts'
 import type { Activity } from './activityRecords.ts'
-import { type ActivityInput, doseIn, isSameProduct } from './joinedInputs.ts'
+import { type ActivityInput, doseIn, isLivestock, isSameProduct } from './joinedInputs.ts'
+import { joinAreas, joinLand } from './joinedLand.ts'
+import { typeOfWork } from './typesOfWork.ts'
 
 // Several records become one. What they say for each hectare, kilometre or hour must go on saying the same for the whole:
 // two halves of a field with 100 kg/ha each are a field with 100 kg/ha.
@@ -52,9 +54,6 @@ function joinFuel(works: readonly Activity[]): Activity['fuel'] {
     ...(store_item_id && { store_item_id }),
   }
 }
-
-const isLivestock = ({ input_type }: ActivityInput) =>
-  input_type === 'pasture' || input_type === 'stalling' || input_type === 'work_with_animals'
 
 function isSameHerd({ livestock: one }: ActivityInput, { livestock: other }: ActivityInput): boolean {
   const keys = ['feeding_category_id', 'stalling_type', 'number_unit'] as const
@@ -130,28 +129,12 @@ function joinProduct(works: readonly Activity[]): Activity['activity_data'] {
   }
 }
 
-/** Each field, or group, once, with the hectares of all records. */
-function joinAreas<A extends { covered_area?: number | undefined }>(
-  areas: readonly A[],
-  idOf: (area: A) => unknown,
-): A[] {
-  const joined = new Map<unknown, A>()
-  for (const area of areas) {
-    const known = joined.get(idOf(area))
-    joined.set(idOf(area), known ? { ...known, covered_area: add([known.covered_area, area.covered_area]) } : area)
-  }
-  return [...joined.values()]
-}
-
 /** The work of all the records as one; what can't be added up is the first one's. */
 export function join(works: readonly Activity[]): Omit<Activity, '_id'> {
   const { _id, closed_for: _, merged_to: __, ...base } = works[0]!
   const times = (of: 'from_date' | 'to_date') => works.map(work => work[of].getTime())
   const [from_date, to_date] = [new Date(Math.min(...times('from_date'))), new Date(Math.max(...times('to_date')))]
-  const land_areas = joinAreas(
-    works.flatMap(work => work.land_areas ?? []),
-    area => area.land_area_id,
-  )
+  const land_areas = joinLand(works, typeOfWork(base.activity_type).work === 'livestock')
   const groups = joinAreas(
     works.flatMap(work => work.land_areas_groups ?? []),
     group => group.land_areas_group_id,

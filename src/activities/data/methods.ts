@@ -1,7 +1,7 @@
 import { Units } from '../../core/data/units.ts'
 import { anything, as, flag, free, list, method, number, record, text } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
-import { archive, writableOrArchived } from './archiving.ts'
+import { archive, remove } from './archiving.ts'
 import { changeType } from './changingType.ts'
 import { withoutRepeated } from './joinedInputs.ts'
 import { EDIT_ACTIVITIES } from './rights.ts'
@@ -115,9 +115,7 @@ export const writingMethods = {
   removeActivity: method('Kelmora_Activities_RemoveActivity', {
     args: [record({ id: idOrIds() })],
     ...writing,
-    run({ id }): void {
-      for (const { _id } of writableOrArchived(listed(id))) Activities.remove(_id)
-    },
+    run: ({ id }): void => remove(listed(id)),
   }),
 
   changePrivateTrack: method('Kelmora_Activities_ChangePrivateTrack', {

@@ -1,7 +1,8 @@
 import { toDate } from '../../core/data/dates.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
-import { type AnyRecord, Failure, ownedAlive, record, same, unauthorized } from '../../platform/data.ts'
+import { type AnyRecord, Failure, owned, record, same, unauthorized } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
+import { type Attributes, withAttributes } from './attributes.ts'
 import { closedSince } from './closing.ts'
 import { denormalize } from './denormalize.ts'
 import { all } from './filterQuery.ts'
@@ -12,12 +13,17 @@ import { typeOfWork } from './typesOfWork.ts'
 import { unchangedByOthers } from './unchangedByOthers.ts'
 
 const GONE = 'packages.ui-vue-store.components.activitiesStore.feedbacks.activityDoesNotExist'
+const ARCHIVED = 'activities.archivedMeanwhile'
 export const gone = () => new Failure('activity.not_saved', GONE)
+/** The record can't be changed by anybody any more, whatever the change. */
+export const isGone = (failure: unknown): boolean =>
+  [GONE, ARCHIVED].includes((failure as Partial<Failure>).reason ?? '')
 
 /** The live activity that the caller may change; he is told if there is none. */
 export function writable(id: string): Activity {
-  const activity = Activities.findOne(all(ownedAlive(id), visible()))
+  const activity = Activities.findOne(all(owned(id), visible()))
   if (!activity) throw gone()
+  if (activity.archived) throw new Failure('activity.not_saved', ARCHIVED)
   if (!mayWrite(activity)) throw unauthorized()
   return activity
 }
@@ -93,6 +99,12 @@ export type ActivityEdits = ActivityDraft & { before?: Partial<Record<keyof Acti
 export function saveActivity({ _id, before, ...given }: ActivityEdits): Activity {
   const stored = _id ? writable(_id) : undefined
   const turned = stored && given.activity_type && turnedByForm(stored, given.activity_type)
+  if (before && given.custom_attributes !== undefined)
+    given.custom_attributes = withAttributes(
+      stored?.custom_attributes,
+      given.custom_attributes,
+      before.custom_attributes as Attributes,
+    )
   const whole = before ? { ...stored, ...turned, ...given } : given
   // which records a merge has joined is no matter of a form
   const { _id: _, merged_from: __, merged_to: ___, ...activity } = denormalize(tidy(whole, stored))
@@ -143,4 +155,12 @@ export function turnedByForm(stored: Activity, code: string) {
     ...turnedInto({ ...stored, left_behind: { ...left_behind, [code]: undefined } }, code),
     activity_data_history: { ...activity_data_history, [former]: activity_data },
   }
+}
+
+/** What the record itself has kept for a type that it comes back to, for changes that come from no form. */
+export function keptFor({ activity_data_history, ...stored }: Activity, code: string): ActivityDraft {
+  if (code === stored.activity_type) return {}
+  const { land_areas, inputs } = turnedInto(stored, code)
+  const activity_data = activity_data_history?.[code] as Activity['activity_data']
+  return { ...(land_areas && { land_areas }), ...(inputs && { inputs }), ...(activity_data && { activity_data }) }
 }

@@ -1,6 +1,7 @@
 import { unchangedSince } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
+import { type Attributes, contested, only } from './attributes.ts'
 
 type Fields = Partial<Record<keyof Activity, unknown>>
 interface Booked {
@@ -40,6 +41,16 @@ function byPeople<F extends Fields>(fields: F, stored: Activity): F {
 }
 
 /** Refuses what would undo a colleague's change to the same fields. */
-export function unchangedByOthers(stored: Activity, before: Fields, wanted: Fields): void {
-  unchangedSince(byPeople(stored, stored), byPeople(before, stored), byPeople(wanted, stored))
+export function unchangedByOthers(
+  stored: Activity,
+  { custom_attributes: known, ...before }: Fields,
+  wanted: Fields,
+): void {
+  const attributesOf = (fields: Fields) => fields.custom_attributes as Attributes
+  const keys = contested(attributesOf(stored), known as Attributes, attributesOf(wanted))
+  const asked = <F extends Fields>(fields: F): F => ({
+    ...byPeople(fields, stored),
+    ...(keys.length && { custom_attributes: only(attributesOf(fields), keys) }),
+  })
+  unchangedSince(asked(stored), asked(keys.length ? { ...before, custom_attributes: known } : before), asked(wanted))
 }

@@ -89,4 +89,52 @@ test("two people's values of the farm's own attributes both stay, and null takes
   await update(_id, { custom_attributes: { smena: 2 } })
   await update(_id, { custom_attributes: { pocasi: null } })
   expect((await stored(_id)).custom_attributes).toEqual({ dozor: 'Petr', smena: 2 })
+
+  // a form says what it has changed of them, an older one sends them all
+  const save = (custom_attributes: object, before: object) =>
+    jana.call<Activity>('Kelmora_Activities_SubmitActivity', {
+      _id,
+      custom_attributes,
+      before: { custom_attributes: before },
+    })
+  await save({ pocasi: 'slunce' }, { pocasi: null })
+  await save({ dozor: 'Eva', smena: 2 }, { dozor: 'Petr', smena: 2 })
+  await save({}, { smena: 2 })
+  expect((await stored(_id)).custom_attributes).toEqual({ dozor: 'Eva', pocasi: 'slunce' })
+  await expect(save({ dozor: 'Jan', tlak: 3 }, { dozor: 'Petr', tlak: null })).rejects.toMatchObject({
+    error: 'common.changedMeanwhile',
+    details: { fields: ['custom_attributes'], now: { custom_attributes: { dozor: 'Eva' } } },
+  })
+})
+
+test('a type that is changed and changed back keeps spray, field and harvest', async () => {
+  const { _id } = await saved({ land_areas: luh, inputs: [product('a', 'Močovina', 100)] })
+  await update(_id, { activity_type: 'stalling' })
+  await update(_id, { activity_type: 'fertilizing' })
+  const after = await stored(_id)
+  expect([doses(after), after.land_areas, after.covered_area]).toMatchObject([[['Močovina', 100]], luh, 4])
+
+  const activity_data = { yield: 8, yield_unit: 't/ha', store_item_id: '-1' }
+  const harvest = await saved({ activity_type: 'harvesting', land_areas: luh, activity_data })
+  await update(harvest._id, { activity_type: 'tilling' })
+  await update(harvest._id, { activity_type: 'harvesting' })
+  expect((await stored(harvest._id)).activity_data).toMatchObject(activity_data)
+})
+
+test('litres for many works add up to what was shared, and none goes to an archived one', async () => {
+  const works = []
+  for (let i = 0; i < 21; i++)
+    works.push(await saved({ activity_type: 'tilling', land_areas: [{ land_area_id: 'luh', covered_area: 1.37 + i }] }))
+  const ids = works.map(work => work._id)
+  const last = ids.pop()!
+  await jana.call('Kelmora_Activities_ArchiveActivity', { id: last })
+  const asked = { ids: [...ids, last], consumed: 1 }
+  const shares = await jana.call<Record<string, number>>(
+    'Kelmora_Activities_GetActivitiesFuelAreaRelativeConsumptions',
+    asked,
+  )
+  expect(shares[last]).toBe(0)
+  await jana.call('Kelmora_Activities_SubmitActivitiesFuelAreaRelative', { ids, consumed: 1000, unit: 'L_BULK_ALL' })
+  const litres = await Promise.all(ids.map(async id => (await stored(id)).fuel!.consumed!))
+  expect(Math.round(litres.reduce((sum, part) => sum + Math.round(part * 100), 0))).toBe(100_000)
 })

@@ -1,44 +1,42 @@
-import { round } from '../../core/data/numbers.ts'
 import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
-import { Fields } from '../../fields/data/fieldRecords.ts'
-import { Failure, newId, owned } from '../../platform/data.ts'
+import { Failure, newId } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { Activities, ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
 import { denormalize } from '../data/denormalize.ts'
 import { addInputs, type ActivityInput, shared } from '../data/joinedInputs.ts'
+import { sizesOf } from '../data/joinedLand.ts'
 import { join } from '../data/joining.ts'
 import { visible } from '../data/rights.ts'
-import { allWritable, gone, saveActivity, turnedByForm, writable } from '../data/saving.ts'
+import { allWritable, gone, keptFor, saveActivity, turnedByForm, writable } from '../data/saving.ts'
 import { ActivityInputSchema } from '../data/schemas/inputs.ts'
+import { sharedOut } from '../data/sharing.ts'
 import { list } from '../../platform/data.ts'
 
 answer(ActivitiesApi.updateActivity, ({ id, torso, land_areas: worked = [], replaceInputs, ratio }) =>
   transact(() => {
     const stored = writable(id)
+    const code = torso.activity_type
+    const back = code ? keptFor(stored, code) : {}
     // what the new type has no place for is put aside before anything is added
-    const work = { ...stored, ...(torso.activity_type && turnedByForm(stored, torso.activity_type)) }
+    const work = { ...stored, ...(code && turnedByForm(stored, code)), ...back } as Activity
     const hectares = new Map(worked)
     const land_areas = work.land_areas?.map(area => {
       const covered_area = hectares.get(area.land_area_id)
       return covered_area === undefined ? area : { ...area, covered_area }
     })
-    const { custom_attributes, activity_data, inputs } = torso
+    const { activity_data, inputs } = torso
     saveActivity({
+      ...back,
       ...torso,
       ...(hectares.size && land_areas && !torso.land_areas && { land_areas }),
       // a yield entered for many records takes neither the store nor the quality from them
       ...(activity_data && { activity_data: { ...work.activity_data, ...activity_data } }),
-      ...(custom_attributes && { custom_attributes: attributesOf(work, custom_attributes) }),
       ...(inputs && { inputs: inputsOf(work, inputs, !!replaceInputs, ratio || 1) }),
       ...{ _id: id, before: {} },
     })
   }),
 )
-
-/** Each attribute by itself, as two people may fill in different ones at a time; null takes one out. */
-const attributesOf = ({ custom_attributes: stored }: Activity, given: object) =>
-  Object.fromEntries(Object.entries({ ...stored, ...given }).filter(([, value]) => value !== null))
 
 const Inputs = list(ActivityInputSchema)
 
@@ -72,32 +70,25 @@ answer(ActivitiesApi.mergeActivities, ({ ids }) =>
 )
 
 /** How much of the fields' whole area the work covered. */
-function ratioOf({
-  land_areas = [],
-  land_areas_docs = [],
-  covered_area = 0,
-}: Omit<Activity, '_id'>): number | undefined {
-  const fields = new Map(
-    Fields.find(owned(land_areas.map(area => area.land_area_id)), { fields: { size: 1 } })
-      .frozen()
-      .map(field => [field._id, field.size]),
-  )
-  const whole = land_areas.reduce(
-    (sum, area, i) => sum + (land_areas_docs[i]?.size || fields.get(area.land_area_id) || 0),
-    0,
-  )
-  return whole ? covered_area / whole : undefined
+function ratioOf(work: Omit<Activity, '_id'>): number | undefined {
+  const whole = [...sizesOf([work]).values()].reduce((sum, size) => sum + size, 0)
+  return whole ? (work.covered_area ?? 0) / whole : undefined
 }
 
 /** Parts of one, by hectares or by the way driven; equal ones where there are none. */
 function sharesOf(ids: readonly string[], byDistance = false): Map<string, number> {
-  const works = new Map(
-    Activities.find(visible({ _id: { $in: [...ids] } }), { fields: { distance: 1, 'land_areas.covered_area': 1 } })
-      .frozen()
+  const fields = { archived: 1, distance: 1, 'land_areas.covered_area': 1 } as const
+  const works = Activities.find(visible({ _id: { $in: [...ids] } }), { fields }).frozen()
+  // what can't be changed any more would keep its part from the others
+  const archived = new Set(works.flatMap(work => (work.archived ? [work._id] : [])))
+  const weights = new Map(
+    works
+      .filter(work => !work.archived)
       .map(work => [work._id, byDistance ? (work.distance ?? 0) : computeActivityCompleteArea(work)]),
   )
-  const whole = [...works.values()].reduce((sum, weight) => sum + weight, 0)
-  return new Map(ids.map(id => [id, whole ? (works.get(id) ?? 0) / whole : 1 / ids.length]))
+  const whole = [...weights.values()].reduce((sum, weight) => sum + weight, 0)
+  const equal = (id: string) => (archived.has(id) ? 0 : 1 / (ids.length - archived.size))
+  return new Map(ids.map(id => [id, whole ? (weights.get(id) ?? 0) / whole : equal(id)]))
 }
 
 answer(ActivitiesApi.getActivitiesFuelAreaRelativeConsumptions, ({ ids, consumed, km }) =>
@@ -109,8 +100,8 @@ answer(ActivitiesApi.submitActivitiesFuelAreaRelative, ({ ids, consumed, unit })
     if (unit === Units.L_HA.value || unit === 'L_BULK_EVERY') {
       ActivitiesApi.submitActivitiesFuel.here({ ids, consumed, unit })
     } else if (unit === 'L_BULK_ALL') {
-      for (const [_id, share] of sharesOf(ids))
-        ActivitiesApi.submitActivityFuel.here({ _id, consumed: round(share * consumed, 2), unit: Units.L.value })
+      for (const [_id, litres] of sharedOut(consumed, sharesOf(ids)))
+        ActivitiesApi.submitActivityFuel.here({ _id, consumed: litres, unit: Units.L.value })
     }
   }),
 )

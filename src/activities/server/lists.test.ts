@@ -1,8 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../eagri/server/index.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { fieldDivided } from '../../fields/data/hangsOnField.ts'
+import { Machines } from '../../machines/data/machines.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { Activities, type Activity, ActivitiesHelpers, type ActivityDraft } from '../data/activities.ts'
@@ -124,6 +126,42 @@ test('a list grows by pages, and follows what others write', async () => {
 test('a table asks for one page and learns how many records there are', async () => {
   const asked = { activityType: 'tilling', limit: 1, skip: 1 }
   expect(await jana.call('Orvana_Activities_GetPage', asked)).toEqual({ ids: ['April'], totalItems: 2 })
+})
+
+test('a table is sorted by names as a dictionary has them, over all its pages, the nameless last', async () => {
+  asJana(() => {
+    const machine = { fuel_cons: [], m_implements: [] }
+    for (const name of ['Čáp', 'Cukr', 'Dub']) {
+      Machines.insert({ _id: name, name, ...machine })
+      Fields.insert({ _id: name, name, valid_from: day(1), size: 1 })
+    }
+    const at = { activity_type: 'irrigating', from_date: day(1), to_date: day(1) }
+    const works = ['Dub', 'Čáp', 'Cukr', 'Čáp']
+    works.forEach((name, i) => {
+      const land_areas = [{ land_area_id: name, covered_area: 1 }]
+      Activities.insert({
+        ...at,
+        _id: `${name} ${i}`,
+        machine_id: name,
+        land_areas,
+        from_date: day(i + 1),
+        to_date: day(9),
+      })
+    })
+    Activities.insert({ ...at, _id: 'nameless' })
+  })
+  const page = async (by: string, desc: boolean, part: object) =>
+    jana.call('Orvana_Activities_GetPageByName', { activityType: 'irrigating', ...part }, { by, desc })
+  for (const by of ['machine', 'field']) {
+    expect(await page(by, false, {})).toEqual({
+      ids: ['Cukr 2', 'Čáp 3', 'Čáp 1', 'Dub 0', 'nameless'],
+      totalItems: 5,
+    })
+    expect(await page(by, true, { skip: 2, limit: 2 })).toEqual({ ids: ['Čáp 1', 'Cukr 2'], totalItems: 5 })
+  }
+  // it isn't sorted anew for each page, but for each change
+  asJana(() => Activities.remove('Dub 0'))
+  expect(await page('field', true, { limit: 1 })).toEqual({ ids: ['Čáp 3'], totalItems: 4 })
 })
 
 test.each([

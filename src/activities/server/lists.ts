@@ -1,15 +1,34 @@
-import { currentCaller, Failure, type Options, type Selector, type Sort, userIsInRole } from '../../platform/data.ts'
+import { setImmediate as turn } from 'node:timers/promises'
+import {
+  afterCommit,
+  as,
+  currentCaller,
+  Failure,
+  flag,
+  method,
+  type Options,
+  record,
+  type Selector,
+  type Sort,
+  text,
+  userIsInRole,
+} from '../../platform/data.ts'
 import { answer, publish } from '../../platform/server.ts'
 import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
 import { all, confirmation, genFilterQuery, live, picked } from '../data/filterQuery.ts'
 import { BY_DATES, confirmed, inOrder, overlapping } from '../data/finderQueries.ts'
-import { userRoleQueryWrapper, visible } from '../data/rights.ts'
-import type { ActivityFilter } from '../data/schemas/filters.ts'
+import { SEE_ACTIVITIES, userRoleQueryWrapper, visible } from '../data/rights.ts'
+import { type ActivityFilter, ActivityFilterSchema } from '../data/schemas/filters.ts'
+import { sortedInCzech } from '../../core/data/czech.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { userNameEmail } from '../../core/data/userLabels.ts'
 import { currentUser } from '../../accounts/data/users.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
+import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
+import { Machines } from '../../machines/data/machines.ts'
 import { trackSearch } from '../../machines/data/trackSearch.ts'
 import { grewThere } from './crops.ts'
-import { inPortions } from './portions.ts'
+import { countInPortions, inPortions, type Period } from './portions.ts'
 
 const newestFirst = { from_date: -1, to_date: -1 } as const
 const MINUTE = 60_000
@@ -18,10 +37,13 @@ const LATEST = 500
 /** Works that one answer may hold: 100,000 held up everybody for five seconds. */
 const MOST = 10_000
 
-/** All that match, as sums and timelines need them; whoever asks for too much is told to narrow it. */
-function whole(query: Selector, options: Options): Activity[] {
-  const found = Activities.find(visible(query), { ...options, limit: MOST + 1 }).fetch()
-  if (found.length > MOST) throw new Failure(501, 'activities.tooMany')
+/** All that match, as sums and timelines need them, the earliest first; whoever asks for too much is told to narrow it. */
+async function whole(query: Selector, period: Period, fields?: Options['fields']): Promise<Readonly<Activity>[]> {
+  const found: Readonly<Activity>[] = []
+  for await (const works of inPortions(visible(query), period, fields)) {
+    found.push(...works)
+    if (found.length > MOST) throw new Failure(501, 'activities.tooMany')
+  }
   return found
 }
 
@@ -67,6 +89,102 @@ async function idsOf(query: Selector, filter: ActivityFilter): Promise<string[]>
   return ids
 }
 
+const nameOfField = (id: string) => {
+  const { name, land_area } = Fields.findOne(id) ?? {}
+  return name || [land_area?.CTVEREC, land_area?.ZKOD].filter(Boolean).join(' ')
+}
+/** Looks every name up once, however many works have it. */
+function known(nameOf: (id: string) => string | null | undefined) {
+  const names = new Map<string, string>()
+  return (id: string | null | undefined) => {
+    if (!id) return ''
+    if (!names.has(id)) names.set(id, nameOf(id) ?? '')
+    return names.get(id)!
+  }
+}
+/** What a work is sorted by: the names that its row begins with. */
+const namers = {
+  field() {
+    const [field, group] = [known(nameOfField), known(id => FieldsGroups.findOne(id)?.name)]
+    return ({ custom_objects = [], land_areas_groups = [], land_areas = [] }: Readonly<Activity>) =>
+      [
+        ...custom_objects.map(({ name }) => name),
+        ...land_areas_groups.map(({ land_areas_group_id: id }) => group(id)),
+        ...land_areas.slice(0, 2).map(({ land_area_id: id }) => field(id)),
+      ]
+        .filter(Boolean)
+        .join(', ')
+  },
+  driver() {
+    const name = known(userNameEmail)
+    return ({ driver_id }: Readonly<Activity>) => name(driver_id)
+  },
+  machine() {
+    const name = known(id => Machines.findOne(id)?.name)
+    return ({ machine_id }: Readonly<Activity>) => name(machine_id)
+  },
+}
+
+/**
+ * Sorting all works of a farm takes a second, so whoever turns the pages finds them sorted. Any change of a work ends
+ * that, and a minute does for names that have changed.
+ */
+const orders = new Map<string, { ids: readonly string[]; until: number }>()
+const KEPT = 20
+const MINUTES_KEPT = 1
+let changes = 0
+const changed = () =>
+  afterCommit(() => {
+    changes++
+    orders.clear()
+  })
+Activities.after.insert.push(changed)
+Activities.after.update.push(changed)
+Activities.after.remove.push(changed)
+
+/** All that a filter lets through by one of the names, the nameless last either way, and of one name the newest first. */
+async function inOrderOfNames(filter: ActivityFilter, by: keyof typeof namers, desc: boolean) {
+  const query = matching(filter)
+  const question = JSON.stringify([query, filter.activityCropNames, by, desc])
+  const sorted = orders.get(question)
+  if (sorted && sorted.until > Date.now()) return sorted.ids
+
+  const begun = changes
+  const [nameOf, grew] = [namers[by](), cropsOf(filter)]
+  const named = new Map<string, string[]>()
+  for await (const works of inPortions(query, filter))
+    for (const work of works) {
+      if (grew && !grew(work)) continue
+      const name = nameOf(work)
+      const others = named.get(name)
+      if (others) others.push(work._id)
+      else named.set(name, [work._id])
+    }
+  await turn()
+  const names = sortedInCzech([...named.keys()].filter(Boolean), name => name)
+  const ids = [...(desc ? names.reverse() : names), ''].flatMap(name => named.get(name)?.reverse() ?? [])
+  if (begun === changes) {
+    const [oldest] = orders.keys()
+    if (oldest && orders.size >= KEPT) orders.delete(oldest)
+    orders.set(question, { ids, until: Date.now() + MINUTES_KEPT * MINUTE })
+  }
+  return ids
+}
+
+/** A page of the list in the order of names, which stand in other records. */
+const getPageByName = method('Orvana_Activities_GetPageByName', {
+  args: [ActivityFilterSchema, record({ by: text().allowed(['field', 'driver', 'machine']), desc: flag() })],
+  may: SEE_ACTIVITIES,
+  on: 'server',
+  clean: true,
+  gives: as<{ ids: string[]; totalItems: number }>(),
+})
+answer(getPageByName, async (filter, { by, desc }) => {
+  const ids = await inOrderOfNames(filter, by, desc)
+  const { skip = 0, limit } = filter
+  return { ids: ids.slice(skip, skip + (limit || LATEST)), totalItems: ids.length }
+})
+
 const { PUB } = ActivitiesApi
 publish(PUB.LIST_FILTERED, pageOf)
 answer(ActivitiesApi.getPage, async filter => {
@@ -74,7 +192,7 @@ answer(ActivitiesApi.getPage, async filter => {
     .frozen()
     .map(work => work._id)
   const query = matching(filter)
-  const totalItems = cropsOf(filter) ? (await idsOf(query, filter)).length : Activities.find(query).count()
+  const totalItems = cropsOf(filter) ? (await idsOf(query, filter)).length : await countInPortions(query, filter)
   return { ids, totalItems }
 })
 publish(PUB.ALL, (id, types) => {
@@ -89,11 +207,11 @@ publish(PUB.ALL_TRANSPORTS_FOR_MACHINES, (machines, from, to, minutes = 0) => {
   return Activities.find(visible(theirs), { sort: newestFirst, limit: LATEST })
 })
 
-answer(ActivitiesApi.count, filter => Activities.find(matching(filter)).count())
+answer(ActivitiesApi.count, filter => countInPortions(matching(filter), filter))
 answer(ActivitiesApi.filter, filter =>
   filter.limit
     ? Activities.find(matching(filter), { sort: inOrder, limit: filter.limit }).fetch()
-    : whole(genFilterQuery(filter, currentCaller().userId), { sort: inOrder }),
+    : whole(genFilterQuery(filter, currentCaller().userId), filter),
 )
 answer(ActivitiesApi.getTimeline, filter =>
   Activities.find(matching(filter), { sort: newestFirst, limit: filter.limit || LATEST }).fetch(),
@@ -113,13 +231,15 @@ interface Timeline {
   dateTo?: Date | undefined
 }
 
-function timeline({ confirmed: asked, showTransports, dateFrom, dateTo }: Timeline = {}, whose?: Selector | false) {
+async function timeline(
+  { confirmed: asked, showTransports, dateFrom, dateTo }: Timeline = {},
+  whose?: Selector | false,
+) {
   const query = all(
     ...[live, confirmation(asked), !showTransports && { activity_type: { $ne: ActivityType.TRANSPORT } }, whose],
-    dateFrom && { from_date: { $gte: dateFrom } },
     dateTo && { to_date: { $lte: dateTo } },
   )
-  return whole(query, { sort: newestFirst })
+  return (await whole(query, { from: dateFrom, to: dateTo })).reverse()
 }
 answer(ActivitiesApi.getMachinesTimeline, ({ filters, machinesList: ids }) =>
   timeline(filters, !!ids?.length && { machine_id: { $in: ids } }),
@@ -131,10 +251,5 @@ answer(ActivitiesApi.getImplementsTimeline, ({ filters, implementsList: ids }) =
 /** What the economy of a period is worked out from. */
 answer(ActivitiesApi.findByDates, async ({ dateFrom, dateTo }) => {
   const query = all(live, confirmed, overlapping(dateFrom, dateTo), { land_areas: { $exists: true } })
-  const found: Activity[] = []
-  for await (const works of inPortions(visible(query), { to: dateTo }, BY_DATES)) {
-    found.push(...works)
-    if (found.length > MOST) throw new Failure(501, 'activities.tooMany')
-  }
-  return found
+  return whole(query, { to: dateTo }, BY_DATES)
 })

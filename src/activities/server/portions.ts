@@ -1,16 +1,21 @@
 import { setImmediate as turn } from 'node:timers/promises'
+import { addDays } from '../../core/data/dates.ts'
 import { currentCaller, type Options, ownedWhere, type Selector } from '../../platform/data.ts'
 import { Activities, type Activity } from '../data/activities.ts'
 import { all } from '../data/filterQuery.ts'
 
 /** So many works are read at once, in a few milliseconds. */
 const PORTION = 300
+const MONTH = 30
 const EVER = new Date(-8.64e15)
 
-interface Period {
+export interface Period {
   from?: Date | undefined
   to?: Date | undefined
 }
+
+const firstAfter = (skip: number, began: Selector): Date | undefined =>
+  Activities.find(ownedWhere(began), { sort: { from_date: 1 }, skip, limit: 1 }).frozen()[0]?.from_date
 
 /**
  * The works that match, the earliest first. A farm has more of them than can be read at once, so others get their turn
@@ -25,7 +30,7 @@ export async function* inPortions(
   for (let begin: Date | undefined = from; begin;) {
     const began = { $gte: begin, ...(to && { $lte: to }) }
     // works are counted before the query narrows them: looking for the few that match would take as long as reading all
-    const next = firstOfNext({ from_date: began })
+    const next = firstAfter(PORTION, { from_date: began })
     const end: Date | undefined = next && new Date(Math.max(next.getTime(), begin.getTime() + 1))
     // of several limits to one date the database looks in its index for the first alone
     const portion = { from_date: { $gte: begin, ...(end ? { $lt: end } : to && { $lte: to }) } }
@@ -38,5 +43,18 @@ export async function* inPortions(
   }
 }
 
-const firstOfNext = (began: Selector): Date | undefined =>
-  Activities.find(ownedWhere(began), { sort: { from_date: 1 }, skip: PORTION, limit: 1 }).frozen()[0]?.from_date
+/** A month after the other: to count works takes less than to find where a portion ends. */
+export async function countInPortions(query: Selector, { from = EVER, to }: Period = {}): Promise<number> {
+  currentCaller().unblock()
+  const firstFrom = (date: Date) => firstAfter(0, { from_date: { $gte: date, ...(to && { $lte: to }) } })
+  let count = 0
+  for (let begin = firstFrom(from); begin;) {
+    const end = addDays(begin, MONTH)
+    const isLast = to && end > to
+    const part = { from_date: { $gte: begin, ...(isLast ? { $lte: to } : { $lt: end }) } }
+    count += Activities.find(all(part, query)).count()
+    begin = isLast ? undefined : firstFrom(end)
+    await turn()
+  }
+  return count
+}

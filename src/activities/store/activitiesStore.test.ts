@@ -289,6 +289,27 @@ test.each([
   expect(callsOf('Kelmora_Activities_SubmitActivity').at(-1)).toEqual(sent)
 })
 
+test.each([
+  ['mine', { dozor: 'Jan', tlak: 3 }, { dozor: 'Jan', tlak: 3 }],
+  ['theirs', { dozor: 'Eva', tlak: 3 }, { tlak: 3 }],
+])(
+  "where one of the farm's attributes was changed by both, %s holds and the others stay",
+  async (whose, shown, sent) => {
+    const { dispatch, state } = opened()
+    await dispatch('getActivity', { loadActivity: { ...spraying, custom_attributes: { dozor: 'Petr', smena: 2 } } })
+    state().activity.custom_attributes = { dozor: 'Jan', smena: 2, tlak: 3 }
+    const now = { custom_attributes: { dozor: 'Eva' } }
+    expect(await dispatch('settleActivity', { now, whose })).toBe(true)
+    expect(state().activity.custom_attributes).toEqual({ ...shown, smena: 2 })
+    answers.Kelmora_Activities_SubmitActivity = { _id: 'a' }
+    await dispatch('saveActivity')
+    const before = { ...('dozor' in sent && { dozor: 'Eva' }), tlak: null }
+    expect(callsOf('Kelmora_Activities_SubmitActivity').at(-1)).toEqual({
+      ...{ _id: 'a', custom_attributes: sent, before: { custom_attributes: before } },
+    })
+  },
+)
+
 test('an answer to an earlier search changes nothing, and pages follow each other without repeats', async () => {
   const { dispatch, state } = opened()
   const waiting: Record<string, (found: object) => void> = {}

@@ -213,3 +213,22 @@ test.each([
   expect(feedback).toHaveBeenCalledWith(expect.stringMatching(told))
   expect(state().selected).toEqual(['a', 'b'])
 })
+
+test('what a colleague has archived is named, and the others are changed', async () => {
+  const archived = {
+    _id: 'b',
+    activity_type: 'tilling',
+    from_date: new Date(2026, 4, 4),
+    to_date: new Date(2026, 4, 4),
+  }
+  answers.Orvana_Activities_GetById = archived
+  answers[updates] = ({ id }: { id: string }) => {
+    if (id === 'b') throw new Failure('activity.not_saved', 'activities.archivedMeanwhile')
+  }
+  const { save, state } = await bulk(['a', 'b', 'c'], { note: 'po dešti' })
+  expect(await save()).toEqual({ changed: 2, of: 2 })
+  expect([changed(), state().selected]).toEqual([['a', 'b', 'c'], []])
+  await vi.waitUntil(() => feedback.mock.calls.length)
+  const told = { count: 1, names: expect.stringContaining('4') as string }
+  expect(feedback).toHaveBeenLastCalledWith('activities.bulk.skipped', expect.any(Number), told)
+})

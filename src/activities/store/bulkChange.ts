@@ -1,11 +1,11 @@
 import type { ActionContext } from 'vuex'
 import { Fuel } from '../../core/data/fuel.ts'
-import { round } from '../../core/data/numbers.ts'
 import { Units } from '../../core/data/units.ts'
 import { copy, t } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { type CardWanted, StoreItemsApi } from '../../stores/data/storeItemsApi.ts'
 import { ActivitiesApi, type ActivityDraft } from '../data/activities.ts'
+import { sharedOut } from '../data/sharing.ts'
 import { hasValues, haveSharedDoses, isFilledIn, isSet, isShared, newTypeOf, torsoOf, workedOf } from './bulkValues.ts'
 import type { ActivitiesState } from './state.ts'
 import { type CopiedInput, toSave, type WorkingCopy } from './workingCopy.ts'
@@ -93,14 +93,15 @@ export async function changeOf(
   const parts = dosesShared || isShared(form) ? await byArea() : undefined
   const isForAll = litres !== undefined && fuel.unit === Units.getBulkUnit('L_BULK_ALL').value
   // drives have no land to go by
-  const fuelParts = isForAll ? await (rows.length || dosesShared ? byArea() : byDistance()) : undefined
+  const fuelShares = isForAll ? await (rows.length || dosesShared ? byArea() : byDistance()) : undefined
+  const fuelParts = fuelShares && sharedOut(litres!, Object.entries(fuelShares))
   const given = await inputsOf(form)
   const card = await fuelCard(fuel.store_item_id)
   await dispatch('saveWaterLengths', rows)
 
   const amountOf = (id: string) => {
     if (litres === undefined) return {}
-    if (fuelParts) return { consumed: round((fuelParts[id] ?? 0) * litres, 2), unit: Units.L.value }
+    if (fuelParts) return { consumed: fuelParts.get(id) ?? 0, unit: Units.L.value }
     return { consumed: litres, ...(fuel.unit && { unit: fuel.unit }) }
   }
   return async id => {

@@ -51,9 +51,15 @@ const plain = [
   ...(['department_id', 'application_type'] as const),
 ]
 
+export interface BulkCopy extends WorkingCopy {
+  /** What is taken away from all records; a field that is merely empty leaves it as it is. */
+  removed?: readonly ('driver_id' | 'coworkers' | 'department_id')[]
+}
+
 /** `share` is the record's part of what was entered for all of them. */
-export function torsoOf(form: WorkingCopy, share: number): ActivityDraft {
+export function torsoOf(form: BulkCopy, share: number): ActivityDraft {
   const torso: Record<string, unknown> = {}
+  for (const key of form.removed ?? []) torso[key] = null
   for (const key of plain) if (isSet(form[key]) && !isEmpty(form[key])) torso[key] = form[key]
   if (form.note?.trim()) torso.note = form.note
   const attributes = filledOf(form.custom_attributes ?? {})

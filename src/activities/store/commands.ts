@@ -2,6 +2,7 @@ import type { ActionContext } from 'vuex'
 import { RegisterLookUps } from '../../eagri/data/codeLists/lookUps.ts'
 import { UsersApi } from '../../accounts/data/usersApi.ts'
 import { answered, latest } from '../../platform/browser.ts'
+import { type Failure, textTable } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi } from '../data/activities.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
@@ -25,8 +26,17 @@ export async function done(work: Promise<unknown>, complain: (failure: unknown) 
     return false
   }
 }
-const notArchived = () => feedback('packages.ui-vue-store.components.activitiesStore.feedbacks.activityNotArchived')
-const notDeleted = () => feedback('packages.ui-vue-store.components.activitiesStore.feedbacks.activityNotDeleted')
+const complaint = textTable('packages.ui-vue-store.components.activitiesStore.feedbacks.', [
+  'activityNotArchived',
+  'activityNotDeleted',
+])
+function whyOf(failure: unknown, otherwise: 'activityNotArchived' | 'activityNotDeleted'): string {
+  const { reason } = failure as Partial<Failure>
+  return reason?.startsWith('activities.merge.') ? reason : complaint(otherwise)
+}
+const notArchived = (failure: unknown) => feedback(whyOf(failure, 'activityNotArchived'), 6000)
+/** A part of a merged record says itself what is to be done first. */
+const notDeleted = (failure: unknown) => feedback(whyOf(failure, 'activityNotDeleted'), 6000)
 const notChanged = () => feedback('packages.ui-vue-store.components.activitiesStore.feedbacks.activityNotChanged')
 export const Complaints = { notArchived, notDeleted }
 

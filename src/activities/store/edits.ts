@@ -1,5 +1,6 @@
 import { copy, same } from '../../platform/data.ts'
 import type { Activity } from '../data/activities.ts'
+import { only } from '../data/attributes.ts'
 import { formCopy, toSave, type WorkingCopy } from './workingCopy.ts'
 
 type Values = Record<string, unknown>
@@ -27,12 +28,30 @@ function filledIn(value: unknown): unknown {
 export const isEdited = (from: Began, activity: WorkingCopy): boolean =>
   Object.keys(editsOf(from, activity).before).length > 0
 
+const changedIn = (first: Values, now: Values): string[] =>
+  Object.keys({ ...first, ...now }).filter(key => !same(filledIn(first[key]), filledIn(now[key])))
+
 /** The changed fields, with what stood in them `before`; so the changes of colleagues to others stay. */
 export function editsOf({ stored, form }: Began, activity: WorkingCopy) {
   const [first, now] = [toSave(form) as Values, toSave(activity) as Values]
-  const changed = [...new Set([...Object.keys(first), ...Object.keys(now)])].filter(
-    field => field !== '_id' && !same(filledIn(first[field]), filledIn(now[field])),
-  )
-  const of = (values: Values) => Object.fromEntries(changed.map(field => [field, values[field] ?? null]))
+  const changed = changedIn(first, now).filter(field => field !== '_id')
+  const attributesOf = (values: Values) => (values.custom_attributes ?? {}) as Values
+  const attributes = changedIn(attributesOf(first), attributesOf(now))
+  const of = (values: Values) => ({
+    ...only(values, changed),
+    ...(attributes.length && { custom_attributes: only(attributesOf(values), attributes) }),
+  })
   return { _id: stored._id, ...of(now), before: of(stored) }
+}
+
+/** The record with what a colleague has made of it; of the farm's own attributes that may be one alone. */
+export const withChanges = <R extends object>(record: R, changes: Values): R => {
+  const { custom_attributes: attributes } = record as Values
+  return {
+    ...record,
+    ...changes,
+    ...(!!changes.custom_attributes && {
+      custom_attributes: { ...(attributes as Values), ...(changes.custom_attributes as Values) },
+    }),
+  }
 }

@@ -1,12 +1,12 @@
 import type { ActionContext } from 'vuex'
 import { readNumber } from '../../core/data/numbers.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
-import { cancel, userId } from '../../platform/browser.ts'
+import { cancel, failureText, userId } from '../../platform/browser.ts'
 import { copy, Failure, same, t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi } from '../data/activities.ts'
 import type { ActivityEdits } from '../data/saving.ts'
-import { began, editsOf, isEdited } from './edits.ts'
+import { began, editsOf, isEdited, withChanges } from './edits.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import type { ActivitiesState } from './state.ts'
 import { type LandAreaRow, toSave, type WorkingCopy } from './workingCopy.ts'
@@ -17,12 +17,16 @@ const lengthOf = (typed: LandAreaRow['water_length']): number =>
   typeof typed === 'string' ? (readNumber(typed) ?? NaN) : (typed ?? NaN)
 
 function complain(failure: unknown): void {
-  const { error } = failure as Partial<Failure>
+  const { error, reason } = failure as Partial<Failure>
   // the form asks whose change is to hold
   if (error === 'common.changedMeanwhile' || error === 'link.cancelled') return
   if (error === undefined) {
     console.error(failure)
     feedback('packages.ui-vue-store.components.activitiesStore.feedbacks.activityNotSaved', 5000)
+    return
+  }
+  if (reason) {
+    feedback(failureText(failure), 5000)
     return
   }
   const [before, after] = [
@@ -130,10 +134,14 @@ export const savingActions = {
   settleActivity({ state, commit }: Context, { now, whose }: Settling): boolean {
     if (!state.began) return true
     const { stored, form } = state.began
-    const news = began({ ...stored, ...now })
-    const theirs = Object.fromEntries(Object.keys(now).map(field => [field, news.form[field as keyof typeof form]]))
-    state.began = { stored: news.stored, form: { ...form, ...theirs } }
-    if (whose === 'theirs') commit(type.SET_ACTIVITY, { ...state.activity, ...copy(theirs) })
+    const news = began(withChanges(stored, now))
+    const { custom_attributes } = now
+    const theirs = {
+      ...Object.fromEntries(Object.keys(now).map(field => [field, news.form[field as keyof typeof form]])),
+      ...(!!custom_attributes && { custom_attributes }),
+    }
+    state.began = { stored: news.stored, form: withChanges(form, theirs) }
+    if (whose === 'theirs') commit(type.SET_ACTIVITY, withChanges(state.activity, copy(theirs)))
     return isEdited(state.began, state.activity)
   },
 

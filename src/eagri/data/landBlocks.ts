@@ -73,7 +73,16 @@ export const EagriLandAreasApi = {
 
   updateFields: method('Orvana_EagriLandAreas_UpdateFieldsByList', {
     // whole fields come back from the editor, of which `ListedField` is taken
-    args: [record({ code: text(), square: text(), fields: list(free()), validIn: date().optional() })],
+    args: [
+      record({
+        code: text(),
+        square: text(),
+        fields: list(free()),
+        validIn: date().optional(),
+        /** The fields as they were when editing began. */
+        before: free<{ fields?: Record<string, unknown>[] }>().optional(),
+      }),
+    ],
     may: 'fields.edit',
     refused: Refusals.signIn,
     on: 'server',

@@ -47,6 +47,8 @@ export const FieldBuffersApi = {
       const { polygon: land } = fieldToChange(given.field_id)
       const stored = _id ? bufferToChange(_id) : undefined
       if (stored) unchangedSince(stored, before, given)
+      const isDrawn = [given, stored].some(strip => strip?.polygon ?? strip?.polyline)
+      if (!isDrawn) throw new Failure(501, 'fields.buffers.noLine')
       // the field's outline may have moved away since, and whoever renames a strip can't help it
       const known = stored?.field_id === given.field_id ? stored : undefined
       if (land && !liesAlong(land, given, known)) throw new Failure(501, 'fields.buffer.elsewhere')

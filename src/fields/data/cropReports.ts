@@ -1,3 +1,5 @@
+import { yearOf } from '../../core/data/clock.ts'
+
 /** What decides on the season of a crop. */
 interface Grown {
   valid_from: Date
@@ -25,3 +27,13 @@ export function countsFrom(crop: Grown): Date {
 
 export const countsInReport = (crop: Grown, from: Date, to: Date): boolean =>
   countsFrom(crop) <= to && (!crop.valid_to || crop.valid_to >= from)
+
+/**
+ * The year that a crop is called by: that of its harvest, as the record books count it. What stands for several years is
+ * called by the year of the day that is looked at.
+ */
+export function harvestYear(crop: Grown, day = new Date()): number {
+  const first = yearOf(countsFrom(crop))
+  const last = crop.valid_to ? yearOf(crop.valid_to) : Infinity
+  return Math.max(first, Math.min(last, yearOf(day)))
+}

@@ -85,6 +85,7 @@ export const FieldsApi = {
     ...editing,
     run(field) {
       const polygon = field.polygon && soundOutline(field.polygon)
+      if (!polygon && field.size === 0) throw new Failure(501, 'fields.list.sizeMissing')
       return Fields.insert({
         ...field,
         ...(polygon && { polygon }),

@@ -85,6 +85,29 @@ export const FieldsGroups = collection('Orvana.FieldsGroups', FieldsGroupsSchema
 })
 export type FieldsGroup = DocumentOf<typeof FieldsGroups>
 
+/**
+ * The group with the land that it has on a day. What was archived or has ended stays in its list: it counts in the seasons
+ * that it had, and again when it comes back.
+ */
+export function groupOn<G extends Pick<FieldsGroup, 'land_areas' | 'covered_area'>>(group: G, day = new Date()): G {
+  const gone = fieldsGone(group.land_areas, day)
+  if (!gone.size) return group
+  const land_areas = group.land_areas.filter(member => !gone.has(member.land_area_id))
+  return { ...group, land_areas, covered_area: getGroupCoverage(land_areas) }
+}
+
+/** Of these members the ids of those that are not the farm's land on the day. */
+export function fieldsGone(members: readonly Member[], day = new Date()): Set<string> {
+  const ids = members.map(member => member.land_area_id)
+  const fields = { archived: 1, valid_from: 1, valid_to: 1 } as const
+  return new Set(
+    Fields.find({ _id: { $in: ids } }, { fields })
+      .frozen()
+      .filter(({ archived, valid_from, valid_to }) => archived || valid_from > day || (valid_to && valid_to < day))
+      .map(field => field._id),
+  )
+}
+
 /** What a form holds of a group, and what that was when editing began. */
 const GroupForm = FieldsGroupsSchema.pick('name', 'land_areas', 'note', 'lpis_parcel_id').partial()
 type GroupForm = Doc<typeof GroupForm>

@@ -1,5 +1,6 @@
 import { as, date, type Doc, list, method, number, record, text } from '../../platform/data.ts'
 import type { LandArea } from './schemas/fields.ts'
+import { Fields } from './fieldRecords.ts'
 import { SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 
@@ -13,9 +14,21 @@ export const FieldOnBlock = record({
   valid_to: date().optional().label('packages.ui-fields.components.FormLightField.label.validTo'),
 }).period('valid_from', 'valid_to')
 
-export const FieldsOnBlockForm = record({ _id: text().optional(), fields: list(FieldOnBlock) })
+export const FieldsOnBlockForm = record({
+  _id: text().optional(),
+  fields: list(FieldOnBlock).label('fields.blocks.fields'),
+})
+
+/** What the editor of a block begins with. */
+export const listedOnBlock = (iddpb: string, day: Date): Doc<typeof FieldOnBlock>[] =>
+  Fields.findFieldsByIddpb(iddpb, day).map(({ _id, name, size, water_length, valid_from, valid_to }) => ({
+    ...{ _id, name: name ?? '', size: size ?? 0, valid_from },
+    ...(water_length !== undefined && { water_length }),
+    ...(valid_to && { valid_to }),
+  }))
 
 export interface FieldsOnBlock {
+  /** Empty, as `square` is, where the farm has no land of this number. */
   code: string
   square: string
   /** Those of the day. */

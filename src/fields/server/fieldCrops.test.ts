@@ -180,7 +180,18 @@ describe('a strip lies along its field', () => {
 test('a strip belongs to a field of the farm and can be switched off', async () => {
   const field_id = await newField('Břeh', 3)
   await jana.follow('Orvana_FieldBuffers_All', field_id)
-  const strip = { name: 'U potoka', width: 5, field_id, type: 'shape', active: true }
+  const nothing = { name: 'U potoka', width: 5, field_id, type: 'shape', active: true }
+  await expect(jana.call('Orvana_Fields_SubmitBuffer', nothing)).rejects.toMatchObject({ error: 501 })
+  const strip = {
+    ...nothing,
+    polyline: {
+      type: 'LineString',
+      coordinates: [
+        [15, 49],
+        [15.01, 49],
+      ],
+    },
+  }
   const _id = await jana.call<string>('Orvana_Fields_SubmitBuffer', strip)
   expect(await jana.call('Orvana_Fields_SubmitBuffer', { ...strip, _id, width: 6 })).toBe(_id)
   await jana.call('Orvana_Fields_SetBufferActive', { _id, active: false })

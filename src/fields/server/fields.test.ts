@@ -159,7 +159,7 @@ test('who saves second is told what the first has made of it, and may insist', a
   const members = (covered_area: number) => [{ land_area_id: _id, covered_area }]
   await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Areál', land_areas: members(1) })
   await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id: _id, crop_id: 'hemp', valid_from })
-  const buffer = { name: 'Souvrať', field_id: _id, width: 6 }
+  const buffer = { name: 'Souvrať', field_id: _id, width: 6, polygon }
   const bufferId = await jana.call<string>('Orvana_Fields_SubmitBuffer', buffer)
   const group = FieldsGroups.findOne({ company_id: companyId })!._id
   const crop = FieldCrops.findOne({ land_area_id: _id })!._id

@@ -3,24 +3,19 @@ import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { Fields } from '../data/fields.ts'
-import { getFieldsByIddpb } from '../data/fieldsOnBlock.ts'
+import { getFieldsByIddpb, listedOnBlock } from '../data/fieldsOnBlock.ts'
 import type { LandArea } from '../data/schemas/fields.ts'
 import { alive } from '../data/validity.ts'
 
 answer(getFieldsByIddpb, (iddpb, day = new Date()) => {
   const found = EagriLandAreas.findEagriLandAreaByIDDPB(iddpb)
   const block = found && (transformFieldByDate(found as object, day) as { land_area: LandArea })
-  const fields = Fields.findFieldsByIddpb(iddpb, day).map(
-    ({ _id, name, size, water_length, valid_from, valid_to }) => ({
-      ...{ _id, name: name ?? '', size: size ?? 0, valid_from },
-      ...(water_length !== undefined && { water_length }),
-      ...(valid_to && { valid_to }),
-    }),
-  )
+  const fields = listedOnBlock(iddpb, day)
   const begins = { 'land_area.IDDPB': iddpb, valid_from: { $gt: day } }
   const later = Fields.find(ownedWhere({ ...alive, ...begins }), { sort: { valid_from: 1, name: 1 } }).map(
     ({ _id, name = '', size = 0, valid_from }) => ({ _id, name, size, valid_from }),
   )
-  const { ZKOD = '', CTVEREC = '' } = block?.land_area ?? {}
+  // an imported field names its block, whether the farm has loaded that or not
+  const { ZKOD = '', CTVEREC = '' } = (block ?? Fields.findFieldByIDDPB(iddpb))?.land_area ?? {}
   return { code: ZKOD, square: CTVEREC, fields, later, ...(block && { eagriLandArea: { land_area: block.land_area } }) }
 })

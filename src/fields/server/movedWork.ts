@@ -1,4 +1,4 @@
-import { Activities } from '../../activities/data/activities.ts'
+import { type Activity, Activities } from '../../activities/data/activities.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Failure, ownedAlive, ownedWhere } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
@@ -16,15 +16,28 @@ answer(moveActivitiesToBiggestEagri, id =>
     // only on the same block: elsewhere the record books would name land that nobody has worked
     const onBlock = { ...alive, 'land_area.ZKOD': ZKOD, 'land_area.CTVEREC': CTVEREC, _id: { $ne: id } }
     const registered = Fields.find(ownedWhere(onBlock), { sort: { size: -1 } }).fetch()
-    const made = registered.find(({ parcel }) => parcel?.IDPARCELA)
-    if (!made) return 'fields.move.nowhere'
+    /** A field that has ended by then, as one that was divided, can't have been worked. */
+    const onDayOf = ({ from_date, to_date }: Activity) => {
+      const day = to_date ?? from_date ?? new Date()
+      return registered.find(
+        ({ parcel, valid_from, valid_to }) => parcel?.IDPARCELA && valid_from <= day && (!valid_to || valid_to >= day),
+      )
+    }
+    if (!registered.some(({ parcel }) => parcel?.IDPARCELA)) return 'fields.move.nowhere'
 
     const works = Activities.find(ownedWhere({ ...alive, 'land_areas.land_area_id': id })).fetch()
-    for (const { _id, land_areas = [] } of works) {
+    if (!works.length) return 'fields.move.nothing'
+    const moves = works.flatMap(work => {
+      const made = onDayOf(work)
+      return made ? [{ work, made }] : []
+    })
+    for (const { work, made } of moves) {
+      const { _id, land_areas } = work
       const areas = onMerged(land_areas ?? [], { fields: [field, made], made, at: new Date() })
       const covered_area = computeActivityCompleteArea({ land_areas: areas })
       Activities.update(_id, { $set: { land_areas: areas, covered_area } })
     }
-    return works.length ? 'fields.move.done' : 'fields.move.nothing'
+    if (!moves.length) return 'fields.move.nowhere'
+    return moves.length < works.length ? 'fields.move.some' : 'fields.move.done'
   }),
 )

@@ -1,11 +1,13 @@
 import { dayOf } from '../../core/data/dates.ts'
+import { oturf } from '../../core/data/geometry/index.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
-import { Failure, latinise, owned, ownedWhere } from '../../platform/data.ts'
+import { Failure, latinise, owned, ownedWhere, t } from '../../platform/data.ts'
 import { answer, fileData, job, transact } from '../../platform/server.ts'
 import { Fields } from '../data/fields.ts'
 import { type Land, soundOutline, storedHectares } from '../data/outlineCheck.ts'
 import { ParcelFiles } from '../data/parcelFiles.ts'
 import { importParcelFiles, type ParcelImport, parcelTemplates, SHAPEFILE_IMPORT } from '../data/shapefileImport.ts'
+import { currentLand } from '../data/validity.ts'
 import { readShapefile, type Shape } from './shapefile.ts'
 
 interface Asked {
@@ -44,10 +46,38 @@ function insert({ geometry, properties }: Shape, { fileId, source, templateName 
     EagriLandAreas.insert({ polygon, size, ...(name && { name }), land_area: record, source: from(fileId) })
     return
   }
+  const there = fieldUnder(polygon, size)
+  if (there) throw new Failure(501, t('fields.import.taken', { name: there.name ?? t('fields.list.unnamed') }))
   Fields.insert({
     ...(name && { name, name_na: latinise(name) }),
     ...{ polygon, size, land_area, source: from(fileId), valid_from: new Date(), last_update: new Date() },
   })
+}
+
+/** The field that has most of this land already: with both, the farm would count it twice. */
+function fieldUnder(polygon: Land, size: number) {
+  const [west, south, east, north] = boxOf(polygon)
+  return Fields.find(currentLand(), { fields: { name: 1, polygon: 1 } })
+    .frozen()
+    .find(field => {
+      if (!field.polygon) return false
+      const box = boxOf(field.polygon)
+      if (box[0] > east || box[1] > north || box[2] < west || box[3] < south) return false
+      const shared = oturf.intersect(field.polygon, polygon)?.geometry
+      return !!shared && storedHectares(shared) > size / 2
+    })
+}
+
+/** Most fields lie elsewhere, which their corners tell far quicker than their outlines. */
+function boxOf({ type, coordinates }: Land): [west: number, south: number, east: number, north: number] {
+  const box: [number, number, number, number] = [Infinity, Infinity, -Infinity, -Infinity]
+  for (const [x = NaN, y = NaN] of type === 'Polygon' ? coordinates.flat() : coordinates.flat(2)) {
+    if (x < box[0]) box[0] = x
+    if (y < box[1]) box[1] = y
+    if (x > box[2]) box[2] = x
+    if (y > box[3]) box[3] = y
+  }
+  return box
 }
 
 function take(shapes: readonly Shape[], asked: Asked, before: Reached): Reached {

@@ -315,7 +315,7 @@ test('a field that has ended stays as it was', async () => {
   const jana = await server.person('skoncilo@farma.cz')
   const polygon = rectangle(15, 49, 15.01, 49.01)
   const _id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', polygon, valid_from })
-  const strip = { name: 'Souvrať', width: 6, field_id: _id }
+  const strip = { name: 'Souvrať', width: 6, field_id: _id, polygon }
   const buffer = await jana.call<string>('Orvana_Fields_SubmitBuffer', strip)
   await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from, valid_to: new Date(year - 1, 0, 1) })
   for (const [name, change] of [

@@ -14,7 +14,7 @@ export function mustBeShort(time: number): void {
 
 /**
  * What a search of tracks finds: work of these machines that lasts so many minutes at least. The list, its sums and the
- * trip book all go by it, or they would tell three different stories.
+ * trip book all go by it, or they would tell three different stories; the book leaves out what began before.
  */
 export function trackSearch(machines: readonly string[], from: Date, to: Date, minutes = 0): Selector {
   mustBeShort(machines.length * (to.getTime() - from.getTime()))

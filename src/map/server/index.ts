@@ -1,3 +1,4 @@
+import './landBelow.ts'
 import './landVersion.ts'
 import './mapPictures.ts'
 import './sampleLabels.ts'

@@ -50,3 +50,29 @@ test('positions go to the farm’s people, not to one who may see his own work a
     [0, 0],
   ])
 })
+
+test('a new outline is told of the farm’s fields on which it lies, not of neighbours that it only touches', async () => {
+  const olga = await server.person('olga@farma.cz')
+  const alien = await server.person('cizi@statek.cz')
+  /** About 72 metres by 111 for each thousandth of a degree. */
+  const land = (west: number, east: number) => {
+    const [south, north] = [49.6, 49.602]
+    const ring = [
+      [west, south],
+      [east, south],
+      [east, north],
+      [west, north],
+      [west, south],
+    ]
+    return { type: 'Polygon', coordinates: [ring] }
+  }
+  const valid_from = new Date(2020, 0, 1)
+  for (const [person, name, polygon] of [
+    [olga, 'Za humny', land(15.6, 15.603)],
+    [olga, 'Klínek', land(15.60599, 15.608)],
+    [alien, 'Cizí', land(15.6, 15.608)],
+  ] as const)
+    await person.call('Orvana_Eagri_CreateField', { name, polygon, valid_from })
+  const told = await olga.call<{ name: string; hectares: number }[]>('Orvana_Map_GetLandBelow', land(15.602, 15.606))
+  expect(told).toEqual([{ name: 'Za humny', hectares: expect.closeTo(1.6, 1) as number }])
+})

@@ -5,6 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { reactive } from 'vue'
 import { FieldsApi } from '../../fields/data/fields.ts'
 import { Failure } from '../../platform/data.ts'
+import { getLandBelow } from '../data/landBelow.ts'
 import { drawing } from './drawing.ts'
 import type { FarmFields } from './farmFields.ts'
 import { resumeDrawings } from './leftDrawings.ts'
@@ -12,7 +13,7 @@ import type { MapScreen } from './screen.ts'
 
 interface Question {
   props: { title: string }
-  on: { 'on-confirm': () => void }
+  on: { 'on-confirm': () => void; 'close-dialog': () => void }
 }
 const asked = vi.hoisted(() => [] as Question[])
 vi.mock('../../shell/offers.ts', () => ({
@@ -64,7 +65,11 @@ function draw() {
   drawn.start()
   return { state, pencil, sent, refresh, overlay, drawn }
 }
-beforeEach(() => void asked.splice(0))
+const below = vi.spyOn(getLandBelow, 'call')
+beforeEach(() => {
+  asked.splice(0)
+  below.mockResolvedValue([])
+})
 
 test('a field that is stored is not refused because it could not be read again', async () => {
   const { state, sent, refresh, drawn } = draw()
@@ -100,3 +105,20 @@ test('what is refused after it was left is offered again with its name', async (
   expect(await drawn.save('Lán')).toBe(true)
   expect(sent.mock.lastCall![0]).toMatchObject({ name: 'Lán', polygon })
 })
+
+test.each(['on-confirm', 'close-dialog'] as const)(
+  'a field on another one is stored if he wants it: %s',
+  async answer => {
+    const { pencil, sent, drawn } = draw()
+    below.mockResolvedValue([{ name: 'Za humny', hectares: 1.25 }])
+    sent.mockResolvedValue({ _id: 'novy' } as never)
+    const saving = drawn.save('Lán')
+    await flushPromises()
+    expect(sent).not.toHaveBeenCalled()
+    asked[0]!.on[answer]()
+    const wanted = answer === 'on-confirm'
+    expect([await saving, sent.mock.calls.length, pencil.drawnObjects.length]).toEqual(
+      wanted ? [true, 1, 0] : [false, 0, 1],
+    )
+  },
+)

@@ -4,6 +4,7 @@ import { createField, FieldsApi } from '../../fields/data/fields.ts'
 import type { Failure } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import type { FarmFields } from './farmFields.ts'
+import { mayLieThere } from './landBelow.ts'
 import { offerAgain } from './leftDrawings.ts'
 import type { MapScreen } from './screen.ts'
 
@@ -54,12 +55,20 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     const hold = (held: boolean) => drawn.forEach(({ overlay }) => overlay.setOptions({ editable: !held }))
     pencil.disableDrawing()
     hold(true)
+    const drawOn = () => {
+      hold(false)
+      draw()
+    }
     let isSaved = true
     for (const one of drawn) {
       const polygon = library.orv_getGeoJson(one.overlay as google.maps.Polygon) as Polygon
       const drawnField = createField(name?.trim() || undefined, TurfHelpers.area(polygon), polygon)
       const field = { ...drawnField, land_area: land_area ?? drawnField.land_area }
       try {
+        if (!(await mayLieThere(polygon))) {
+          if (mine === run) drawOn()
+          return false
+        }
         const { _id } = await FieldsApi.createDrawnField.call(field)
         pencil.drawnObjects = pencil.drawnObjects.filter(other => other !== one)
         fam.removeObjects([one.overlay])
@@ -68,8 +77,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
         console.warn(failure)
         isSaved = false
         if (mine === run) {
-          hold(false)
-          draw()
+          drawOn()
           feedback((failure as Failure).reason || 'packages.ui-map.pages.Map_page.feedbacks.failedSavingField', 6000)
           return false
         }

@@ -8,6 +8,7 @@ import { feedback } from '../../widgets/offers.ts'
 import type { DrawnObject } from '../library/drawingControl.ts'
 import type { Drawing } from './drawing.ts'
 import type { FarmFields } from './farmFields.ts'
+import { mayLieThere } from './landBelow.ts'
 import { offerAgain } from './leftDrawings.ts'
 import type { OutlineEditing } from './outlineEditing.ts'
 import type { MapScreen } from './screen.ts'
@@ -117,6 +118,7 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
     const field = createField(name, TurfHelpers.area(drawn), drawn)
     const land_area = { ...field.land_area, ZKOD: code, CTVEREC: square }
     try {
+      if (!(await mayLieThere(drawn))) return false
       const { _id } = await FieldsApi.createDrawnField.call({ ...field, land_area })
       feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
       if (screen.isOpen()) void farm.refresh(_id).catch(console.error)

@@ -3,9 +3,11 @@ import { PaginationSchema } from '../../core/data/schemas/defs.ts'
 import {
   as,
   collection,
+  currentCaller,
   date,
   type Doc,
   type DocumentOf,
+  EDIT,
   Failure,
   flag,
   free,
@@ -16,6 +18,7 @@ import {
   record,
   t,
   text,
+  userIsInRoleOrIsCompanyAdmin,
   whole,
 } from '../../platform/data.ts'
 
@@ -62,6 +65,16 @@ export const createFilterSets = (values: Partial<GivenFilterSet> = {}) => ({
   filters: values.filters || {},
 })
 
+const CHANGING = Object.values(EDIT).filter(role => role !== EDIT.ACTIVITIES_OWNER_EDIT)
+
+/** Colleagues rely on the farm's sets: whoever may only look, or write down his own work, changes no others than his. */
+export function changeable(id: string): ReturnType<typeof owned> {
+  const set = FilterSets.findOne(owned(id))
+  if (set && set.user_id !== currentCaller().userId && !CHANGING.some(userIsInRoleOrIsCompanyAdmin))
+    throw new Failure(601, 'packages.ui-vue-components.components.VOrvFiltersSets.notYours')
+  return owned(id)
+}
+
 const onlyId = { args: [FilterSetsSchema.pick('_id')], may: 'signedIn' } as const
 
 export const FilterSetsApi = {
@@ -90,7 +103,7 @@ export const FilterSetsApi = {
       throw new Failure('filtersets.delete.unauthorized', t('you_need_to_login_or_register_to_delete_filter_sets'))
     },
     run({ _id }) {
-      if (_id) FilterSets.remove(owned(_id))
+      if (_id) FilterSets.remove(changeable(_id))
     },
   }),
 }

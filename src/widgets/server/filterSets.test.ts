@@ -7,12 +7,14 @@ import './index.ts'
 
 let farmer = ''
 let colleague = ''
+let driver = ''
 let neighbour = ''
 
 beforeAll(() => {
   openPlatform()
   farmer = Users.insert({ companyId: 'farm' })
-  colleague = Users.insert({ companyId: 'farm' })
+  colleague = Users.insert({ companyId: 'farm', roles: { farm: ['companyUser', 'fields.edit'] } })
+  driver = Users.insert({ companyId: 'farm', roles: { farm: ['companyUser', 'activities.owner.edit'] } })
   neighbour = Users.insert({ companyId: 'next door' })
 })
 afterAll(closeData)
@@ -46,6 +48,16 @@ test('a farm shares its sets, and its neighbour has no part in them', async () =
 
   await asUser(colleague, () => FilterSetsApi.removeFilterSet.call({ _id }))
   expect((await list(farmer, 'rentals')).totalItems).toBe(0)
+})
+
+test('whoever may change nothing else changes and deletes only his own sets', async () => {
+  const remove = (_id?: string) => asUser(driver, () => FilterSetsApi.removeFilterSet.call({ _id }))
+  const [farms, own] = [await submit(farmer, { title: 'Žně', type: 'own' }), await submit(driver, { type: 'own' })]
+  await expect(remove(farms._id)).rejects.toMatchObject({ error: 601 })
+  await expect(submit(driver, { _id: farms._id, title: 'Moje', type: 'own' })).rejects.toMatchObject({ error: 601 })
+  await submit(driver, { _id: own._id, title: 'Moje', type: 'own' })
+  await remove(own._id)
+  expect((await list(farmer, 'own')).items).toMatchObject([{ title: 'Žně' }])
 })
 
 test('a page of a list has the whole number beside it', async () => {

@@ -1,7 +1,7 @@
 import { currentCaller, Failure, findUser, owned } from '../../platform/data.ts'
 import { answer, publish } from '../../platform/server.ts'
 import { withoutPresetDates } from '../data/filters.ts'
-import { FilterSets, FilterSetsApi } from '../data/filterSets.ts'
+import { changeable, FilterSets, FilterSetsApi } from '../data/filterSets.ts'
 
 publish(FilterSetsApi.PUB.ALL, () => FilterSets.find({ deleted: { $in: [null, false] } }))
 
@@ -11,7 +11,7 @@ answer(FilterSetsApi.createOrUpdateFilterSet, given => {
   const updated = new Date()
   const values = { title, type, sub_type, active, filters, table_settings }
   if (_id) {
-    const found = FilterSets.update(owned(_id), { $set: { ...values, updated } })
+    const found = FilterSets.update(changeable(_id), { $set: { ...values, updated } })
     // a colleague may have deleted it meanwhile
     if (!found) throw new Failure(404, 'packages.ui-vue-components.components.VOrvFiltersSets.gone')
     return { ...values, updated }

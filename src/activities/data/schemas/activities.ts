@@ -49,8 +49,8 @@ export const ActivitySchema = record({
   /** The first and last report of the GPS unit; their ids tell when the drive began and ended. */
   first_record_id: text().optional(),
   last_record_id: text().optional(),
-  /** km/h. */
-  telematics: record({ avgSpeed: number().optional() }).open().optional(),
+  /** km/h, and metres as the machine's unit measured them. */
+  telematics: record({ avgSpeed: number().optional(), distance: number().optional() }).open().optional(),
 
   /** Worked area over the fields' whole area, of a merged record. */
   covered_area_ratio: number().optional(),

@@ -1,5 +1,6 @@
+import { dayOf, endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import { AnimalHelpers, type FeedingDaysAnswer, type FeedingEstablishment } from '../../../core/data/feeding.ts'
-import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
+import type { Activity } from '../../data/activities.ts'
 
 /** The premises that the registry has told of; undefined where it has told of none. */
 export function premisesIn(
@@ -19,4 +20,27 @@ export function timeIn(milliseconds: unknown): Date {
 export function recordOf(category: string, from: Date, to: Date, now = new Date()) {
   const end = Math.min(endOfDay(to).getTime(), now.getTime())
   return { fcid: category, f: String(startOfDay(from).getTime()), t: String(Math.max(end, startOfDay(from).getTime())) }
+}
+
+interface Stalling {
+  _id?: string | undefined
+  from_date?: Date | null | undefined
+  to_date?: Date | null | undefined
+  inputs?: readonly { livestock?: { feeding_category_id?: string | null | undefined } | null | undefined }[] | null
+}
+const herdsOf = ({ inputs }: Stalling) =>
+  (inputs ?? []).flatMap(({ livestock }) => livestock?.feeding_category_id || [])
+
+/** A record that has one of the same herds in its stall on one of the same days; its manure would be counted twice. */
+export function stalledAlready(work: Stalling, records: readonly Activity[]): Activity | undefined {
+  const { _id, from_date: from, to_date: to } = work
+  if (!from || !to) return undefined
+  const herds = herdsOf(work)
+  return records.find(
+    other =>
+      other._id !== _id &&
+      dayOf(other.from_date) <= dayOf(to) &&
+      dayOf(other.to_date) >= dayOf(from) &&
+      herdsOf(other).some(herd => herds.includes(herd)),
+  )
 }

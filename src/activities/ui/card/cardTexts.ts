@@ -51,6 +51,18 @@ export function placeOf(work: Activity): Place | undefined {
   return { before, names }
 }
 
+/**
+ * What stands for the place of a work: nothing while the names of its fields are on their way, and undefined for what
+ * has no place, as animals in their stalls.
+ */
+export function whereOf(work: Activity, areNamed: boolean): string | undefined {
+  const names = placeOf(work)?.names
+  if (names) return names
+  const { activity_type, land_areas = [], land_areas_groups = [] } = work
+  if (land_areas.length || land_areas_groups.length) return areNamed ? t('activities.list.unknownField') : ''
+  return typeOfWork(activity_type).onFields ? t('activities.list.withoutField') : undefined
+}
+
 const ANIMALS = ['pasture', 'stalling', 'work_with_animals']
 
 function inputDetail({ input_type, input_name, dose, dose_unit, livestock = {} }: ActivityInput): string {

@@ -1,5 +1,12 @@
-import { computed, onScopeDispose, watch } from 'vue'
-import { type Asked, useAnswer, useSubscription } from '../../../platform/browser.ts'
+import { computed, onScopeDispose, shallowRef, watch } from 'vue'
+import {
+  type Asked,
+  subscribeByName,
+  type Subscription,
+  useAnswer,
+  useSubscription,
+} from '../../../platform/browser.ts'
+import { call } from '../../../platform/data.ts'
 import { Activities, ActivitiesApi, type Activity } from '../../data/activities.ts'
 import type { ActivityFilter } from '../../data/schemas/filters.ts'
 
@@ -14,14 +21,50 @@ export interface ActivityPage {
 
 const SETTLED = 300
 
-/** What the filter lets through, from `skip` up to `limit` records, for as long as the component lives. */
-export function useActivityPage(filter: () => ActivityFilter): ActivityPage {
+/** Names that stand in other records, and which way they go. */
+export interface ByName {
+  by: string
+  desc: boolean
+}
+interface Page {
+  ids: readonly string[]
+  totalItems: number
+  /** No publication gives such a page as a whole. */
+  isByName?: boolean
+}
+const pageByName = async (filter: ActivityFilter, order: ByName): Promise<Page> => ({
+  ...((await call('Orvana_Activities_GetPageByName', filter, order)) as Page),
+  isByName: true,
+})
+
+/** Follows each of the records by itself. */
+function useEach(ids: () => readonly string[]): { ready(): boolean } {
+  const held = shallowRef<ReadonlyMap<string, Subscription>>(new Map())
+  watch(ids, now => {
+    const former = held.value
+    held.value = new Map(now.map(id => [id, former.get(id) ?? subscribeByName(ActivitiesApi.PUB.ALL.name, [id])]))
+    for (const [id, subscription] of former) if (!held.value.has(id)) subscription.stop()
+  })
+  onScopeDispose(() => held.value.forEach(subscription => subscription.stop()))
+  return { ready: () => ids().every(id => held.value.get(id)?.ready()) }
+}
+
+/**
+ * What the filter lets through, from `skip` up to `limit` records, for as long as the component lives; in its own order
+ * unless names are asked for.
+ */
+export function useActivityPage(filter: () => ActivityFilter, byName?: () => ByName | undefined): ActivityPage {
   const following = useSubscription(ActivitiesApi.PUB.LIST_FILTERED, () => [filter()])
-  const page = useAnswer(() => ActivitiesApi.getPage.call(filter()))
+  const page = useAnswer<Page>(() => {
+    const order = byName?.()
+    return order ? pageByName(filter(), order) : ActivitiesApi.getPage.call(filter())
+  })
+  const each = useEach(() => (page.value?.isByName ? page.value.ids : []))
+  const isThere = () => following.ready() && each.ready()
 
   // the subscription tells that something came or went, the question what the page is now
   const seen = computed(() =>
-    following.ready()
+    isThere()
       ? Activities.find()
           .frozen()
           .map(work => `${work._id} ${+(work.last_update ?? 0)}`)
@@ -39,13 +82,15 @@ export function useActivityPage(filter: () => ActivityFilter): ActivityPage {
 
   // what has just left the mirror stays until the next page is there, or the list would shrink and grow again
   const known = new Map<string, Activity>()
-  const works = computed(() =>
-    (page.value?.ids ?? []).flatMap(id => {
+  let shown: readonly string[] = []
+  const works = computed(() => {
+    if (each.ready()) shown = page.value?.ids ?? []
+    return shown.flatMap(id => {
       const work = Activities.findOne(id) ?? known.get(id)
       if (work) known.set(id, work)
       return work ? [work] : []
-    }),
-  )
+    })
+  })
   return {
     get works() {
       return works.value
@@ -55,7 +100,7 @@ export function useActivityPage(filter: () => ActivityFilter): ActivityPage {
     },
     get state() {
       const failure = following.refused() ?? page.state.failure
-      return failure ? { ready: false, failure } : { ready: !!page.value && following.ready() }
+      return failure ? { ready: false, failure } : { ready: !!page.value && isThere() }
     },
     ask: page.ask,
   }

@@ -48,6 +48,42 @@ test.each([
     [['Statek', 'jana']],
   ],
   [
+    'has its father’s name and an account of its own',
+    { name: 'Petr Malý', eagri: { username: 'tata', subjectId: '7001' } },
+    { name: 'Petr Malý', eagri: { username: 'syn7', subjectId: '7002' } },
+    [
+      ['Petr Malý', 'tata'],
+      ['Petr Malý', 'syn7'],
+    ],
+  ],
+  [
+    'has its father’s name, and the father looks after both at the portal',
+    { name: 'Petr Malý', eagri: { username: 'tata', subjectId: '7001' } },
+    { name: 'Petr Malý', eagri: { username: 'tata', subjectId: '7002' } },
+    [
+      ['Petr Malý', 'tata'],
+      ['Petr Malý', 'tata'],
+    ],
+  ],
+  [
+    'has its father’s name and nothing at the portal yet',
+    { name: 'Petr Malý', eagri: { username: 'tata', subjectId: '7001' } },
+    { name: 'Petr Malý' },
+    [
+      ['Petr Malý', 'tata'],
+      ['Petr Malý', undefined],
+    ],
+  ],
+  [
+    'has its father’s name and lives elsewhere',
+    { name: 'Petr Malý', street: 'Dolní 1' },
+    { name: 'Petr Malý', street: 'Horní 2' },
+    [
+      ['Petr Malý', undefined],
+      ['Petr Malý', undefined],
+    ],
+  ],
+  [
     'has the name of another one, but a number of its own',
     { name: 'Statek', id: '27082440' },
     { name: 'Statek', id: '27006' },
@@ -61,4 +97,17 @@ test.each([
   await eva.call('Orvana_User_SaveEagriAccount', first)
   const { companies } = await eva.call<SavedCompany>('Orvana_User_SaveEagriAccount', again)
   expect(companies.map(({ name, eagri }) => [name?.trim(), eagri?.username])).toEqual(listed)
+})
+
+test('a firm that is edited keeps its place, and a number belongs to one firm', async () => {
+  const petr = await server.person('petr@farma.cz')
+  const put = (firm: object) => petr.call<SavedCompany>('Orvana_User_SaveEagriAccount', firm)
+  const { savedCompanyId } = await put({ name: 'AGRO s.r.o.', id: '27082440', eagri: { username: 'ptr' } })
+  const { companies } = await put({ _id: savedCompanyId, name: 'AGRO', id: '27082440', eagri: { username: 'petr' } })
+  expect(companies).toMatchObject([{ _id: savedCompanyId, name: 'AGRO', eagri: { username: 'petr' } }])
+
+  const taken = { error: 409, reason: 'eagri.portal.numberTaken' }
+  await expect(put({ name: 'AGRO, s.r.o.', id: '270 82 440' })).rejects.toMatchObject(taken)
+  const other = await put({ name: 'Statek' })
+  await expect(put({ _id: other.savedCompanyId, name: 'Statek', id: '27082440' })).rejects.toMatchObject(taken)
 })

@@ -31,26 +31,36 @@ const accountOf = ({ eagri }: CompanyItem) =>
   eagri?.username && eagri.subjectId && `${eagri.username.trim().toLowerCase()} ${eagri.subjectId.trim()}`
 
 const numberOf = ({ id }: CompanyItem) => (id && (companyNumber(id) ?? id)) || undefined
-const nameOf = ({ name }: CompanyItem) => (name && latinise(name.trim())) || undefined
 
-/** An account in the hands of another firm doesn't make it that firm. */
-function hasItsAccount(known: CompanyItem, asked: CompanyItem): boolean {
-  const account = accountOf(asked)
-  if (!account || account !== accountOf(known)) return false
-  if (numberOf(asked) && numberOf(known)) return numberOf(asked) === numberOf(known)
-  return !nameOf(asked) || !nameOf(known) || nameOf(asked) === nameOf(known)
-}
+const plain = (value: unknown) => (typeof value === 'string' ? latinise(value.trim()) : '')
+/** What one of them doesn't say speaks against nothing. */
+const agree = (one: unknown, other: unknown) => !plain(one) || !plain(other) || plain(one) === plain(other)
 
-/** By its name and number, whichever account it has now. The guide knows neither, and what stays there is the subject. */
+const DETAILS = ['vat', 'street', 'city', 'zip', 'web', 'accountNumber', 'note'] as const
+
+/**
+ * Father and son often farm under one name. Without a number only the portal tells them apart: by the subject, since one
+ * user may act for several. The guide knows the portal's account alone.
+ */
 function isSameFirm(known: CompanyItem, asked: CompanyItem): boolean {
-  if (nameOf(asked)) return nameOf(asked) === nameOf(known) && numberOf(asked) === numberOf(known)
-  const subject = asked.eagri?.subjectId?.trim()
-  return !numberOf(asked) && !!subject && subject === known.eagri?.subjectId?.trim()
+  if (!agree(known.name, asked.name)) return false
+  const numbers = [numberOf(known), numberOf(asked)]
+  if (numbers[0] && numbers[1]) return numbers[0] === numbers[1]
+  for (const key of ['subjectId', 'username'] as const) {
+    const [one, other] = [plain(known.eagri?.[key]), plain(asked.eagri?.[key])]
+    if (one && other) return one === other
+  }
+  const hasAccount = [known, asked].some(({ eagri }) => eagri?.username || eagri?.subjectId)
+  if (hasAccount || numbers[0] || numbers[1] || plain(known.name) !== plain(asked.name)) return false
+  return DETAILS.every(key => plain(known[key]) === plain(asked[key]))
 }
 
 /** A firm that comes without an id may be listed already: after a lost answer, or with a mistake mended, it is entered again. */
-const enteredBefore = (companies: readonly CompanyItem[], asked: CompanyItem) =>
-  companies.find(known => hasItsAccount(known, asked)) ?? companies.find(known => isSameFirm(known, asked))
+function enteredBefore(companies: readonly CompanyItem[], asked: CompanyItem): CompanyItem | undefined {
+  const same = companies.filter(known => isSameFirm(known, asked))
+  const account = accountOf(asked)
+  return same.find(known => account && accountOf(known) === account) ?? same[0]
+}
 
 /** In the register's eight digits; many leave the zeros at its beginning out. One that stood before stays as it is. */
 function registered(typed: string | undefined, before: string | undefined): string | undefined {
@@ -69,6 +79,10 @@ answer(UserCompaniesApi.save, asked =>
     const holder = account && account !== accountOf(before ?? {}) && companies.find(one => accountOf(one) === account)
     if (holder)
       throw new Failure(409, t('eagri.portal.accountTaken', { name: holder.name || t('eagri.portal.unnamed') }))
+    const number = numberOf(asked)
+    const namesake = number && number !== numberOf(before ?? {}) && companies.find(one => numberOf(one) === number)
+    if (namesake)
+      throw new Failure(409, t('eagri.portal.numberTaken', { name: namesake.name || t('eagri.portal.unnamed') }))
     // the guide knows the account alone, and the company keeps its name
     const given = asked._id
       ? asked

@@ -1,10 +1,23 @@
-import { currentCaller, Failure, latinise, owned, ownedAlive, same } from '../../../platform/data.ts'
+import {
+  currentCaller,
+  Failure,
+  latinise,
+  owned,
+  ownedAlive,
+  ownedWhere,
+  same,
+  unchangedSince,
+} from '../../../platform/data.ts'
 import { answer, transact } from '../../../platform/server.ts'
 import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
+import { oturf } from '../../../core/data/geometry/index.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
+import { sameInstant } from '../../../fields/data/endedFields.ts'
+import { listedOnBlock } from '../../../fields/data/fieldsOnBlock.ts'
 import { fieldDivided, fieldEnded, fieldsMerged } from '../../../fields/data/hangsOnField.ts'
 import { hectaresWithin } from '../../../fields/data/outlineCheck.ts'
 import { EagriLandAreas, EagriLandAreasApi, ListedField } from '../../data/landBlocks.ts'
+import { alive } from '../../../fields/data/validity.ts'
 import { fieldsEver, mustFit } from './covering.ts'
 import { outlineIn } from './outlines.ts'
 
@@ -15,12 +28,14 @@ type Listed = ReturnType<typeof ListedField.clean>
  * so a field that was divided or joined ends, as it does on the map, even if the list goes on calling a part by its name.
  * What is missing from the list, and nothing takes its place, is archived.
  */
-answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn }) => {
-  if (!code || !square) return
+answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before: began }) => {
+  if (!code || !square) throw new Failure(404, 'fields.blocks.unknown')
   transact(() => {
     const [now, day] = [new Date(), validIn ?? new Date()]
-    const listed = fields.map(field => ListedField.clean(field, { insert: false, clearing: true }))
+    const listed = fields.map(asListed)
+    if (began?.fields) mustBeUnchanged(landOf(code, square).land_area?.IDDPB, day, began.fields, listed)
     const current = Fields.findFieldsByCodeSquare(code, square, day).fetch()
+    const replaced = takeBack(listed, day)
     const before = fieldsEver(code, square)
     for (const given of listed) given._id ??= savedBefore(given, before, listed, day)
     const ids = listed.flatMap(({ _id }) => _id ?? [])
@@ -42,16 +57,23 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn }) => {
     const makesWay = (field: Field, { valid_to }: Listed) =>
       !!valid_to && begun.length > 0 && startOfDay(valid_to) <= at && (!field.valid_to || field.valid_to > at)
 
+    /** One that takes all the land that is gone has its outline too: its own alone would not bear the hectares out. */
+    const grown = listed.filter(given => (given.size ?? 0) > (stored.get(given._id ?? '')?.size ?? Infinity))
+    const outlines = [...gone, stored.get(grown[0]?._id ?? '')].map(field => field?.polygon)
+    const joined = gone.length && grown.length === 1 && !begun.length ? outlineOfAll(outlines) : undefined
+
     const former = [...gone]
     const made: Field[] = []
     for (const given of listed) {
       const field = stored.get(given._id ?? '')
-      const values = { ...valuesOf(given), can_update: listed.length === 1, last_update: now }
-      if (!given._id) made.push(insert({ valid_from: now, ...landOf(code, square), ...values }))
+      const values = { ...valuesOf(given, field), can_update: listed.length === 1, last_update: now }
+      if (!given._id)
+        made.push(insert({ valid_from: now, ...(replaced.get(given) ?? landOf(code, square)), ...values }))
       else if (field && !makesWay(field, given) && isReshaped(field, given)) {
         const { _id, user_id: _u, company_id: _c, created: _d, ...kept } = field
         former.push(field)
-        made.push(insert({ ...kept, ...values, valid_from: at, previous_field_id: _id }))
+        const polygon = joined ?? kept.polygon
+        made.push(insert({ ...kept, ...values, polygon, valid_from: at, previous_field_id: _id }))
       } else {
         Fields.change(ownedAlive(given._id), { $set: sized(values, field) })
         const { valid_to } = values
@@ -66,6 +88,43 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn }) => {
     if (block) mustFit(block, before, fieldsEver(code, square))
   })
 })
+
+function outlineOfAll(outlines: readonly Field['polygon'][]): Field['polygon'] {
+  const known = outlines.filter(outline => !!outline)
+  return known.length < outlines.length ? undefined : oturf.unionAll(known)?.geometry
+}
+
+const asListed = (field: unknown): Listed => ListedField.clean(field, { insert: false, clearing: true })
+
+/** The whole list is one value: who renames a field that a colleague has divided meanwhile must see its parts. */
+function mustBeUnchanged(
+  iddpb: string | undefined,
+  day: Date,
+  began: readonly Record<string, unknown>[],
+  wanted: readonly Listed[],
+): void {
+  const now = { _id: iddpb ?? '', fields: iddpb ? listedOnBlock(iddpb, day) : [] }
+  unchangedSince(now, { fields: began.map(asListed) }, { fields: wanted })
+}
+
+/**
+ * A field that a colleague has divided or joined meanwhile, and that is wanted all the same, takes the place of what it
+ * became: opened again, it would have lost its crop, and stand beside its successors in the seasons since.
+ */
+function takeBack(listed: readonly Listed[], day: Date): Map<Listed, Pick<Field, 'land_area' | 'polygon'>> {
+  const isOver = ({ archived, valid_to }: Field) => !!archived || (!!valid_to && valid_to < day)
+  const known = Fields.find(owned(listed.flatMap(({ _id }) => _id ?? []))).fetch()
+  const over = new Map(known.filter(isOver).map(field => [field._id, field]))
+  return new Map(
+    listed.flatMap(given => {
+      const field = over.get(given._id ?? '')
+      if (!field) return []
+      delete given._id
+      given.valid_from = startOfDay(day)
+      return [[given, { land_area: field.land_area, polygon: field.polygon }] as const]
+    }),
+  )
+}
 
 /**
  * The list may be saved twice, say from another tab: what is new in it then is there already, with its crops. That holds
@@ -84,9 +143,15 @@ function savedBefore(
     ?._id
 }
 
-function valuesOf({ _id: _, ...given }: Listed) {
-  const { name, valid_to } = given
-  return { ...given, ...(name && { name_na: latinise(name) }), ...(valid_to && { valid_to: endOfDay(valid_to) }) }
+/** The editor names whole days, and a field that was divided on the map has begun at an instant of one. */
+function valuesOf({ _id: _, ...given }: Listed, stored?: Field) {
+  const { name, valid_from, valid_to } = given
+  return {
+    ...given,
+    ...(name && { name_na: latinise(name) }),
+    ...(valid_from && { valid_from: sameInstant(valid_from, stored?.valid_from) }),
+    ...(valid_to && { valid_to: sameInstant(endOfDay(valid_to), stored?.valid_to) }),
+  }
 }
 
 /** Hectares that stood before may stay: the registry has its own, and whoever only renames a field can't help them. */
@@ -102,10 +167,14 @@ function insert(field: Record<string, unknown> & Partial<Pick<Field, 'polygon' |
 const blockOf = (code: string, square: string) =>
   EagriLandAreas.findEagriLandAreaByCodeSquareUser(code, square, currentCaller().user)
 
+/** Of a block that the farm has never loaded, as after an import, the largest field there says what is known. */
 function landOf(code: string, square: string): Pick<Field, 'land_area' | 'polygon'> {
   const block = blockOf(code, square)
-  if (!block?.land_area) throw new Failure(404, 'common.notFound')
-  return { land_area: block.land_area, polygon: outlineIn(block.land_area) ?? block.polygon }
+  if (block?.land_area) return { land_area: block.land_area, polygon: outlineIn(block.land_area) ?? block.polygon }
+  const onBlock = ownedWhere({ ...alive, 'land_area.ZKOD': code, 'land_area.CTVEREC': square })
+  const field = Fields.findOne(onBlock, { sort: { size: -1 } })
+  if (!field) throw new Failure(404, 'fields.blocks.unknown')
+  return { land_area: field.land_area, polygon: field.polygon }
 }
 
 /** Passes on what grows where one became several, or several one, and ends the former fields. */

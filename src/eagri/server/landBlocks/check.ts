@@ -75,8 +75,9 @@ answer(EagriLandAreasApi.checkFields, ({ eagriUserName, validIn }) => {
     ({ _id, land_area }) =>
       active.has(_id) && (eagriUserName === EVERYBODY || land_area?.UZIVATEL?.OBCHODNIJMENO === eagriUserName),
   )
+  // the registry rounds to ares, and a difference that is told as 0,00 ha is none
   const mismatchFields = compared.filter(
-    ({ landArea, fieldsArea }) => fieldsArea !== hectares(landArea.land_area?.VYMERA),
+    ({ landArea, fieldsArea }) => round(fieldsArea - hectares(landArea.land_area?.VYMERA), 2) !== 0,
   )
   const missingLandAreas = counted.filter(({ land_area }) => !known.has(land_area?.IDDPB))
   if (eagriUserName === EVERYBODY && blocks.length && !mismatchFields.length && !missingLandAreas.length)

@@ -64,6 +64,24 @@ test.each([
   expect(await codes(filters)).toEqual(expected)
 })
 
+test('lists and their sums have the hectares of the day', async () => {
+  const district = { KUNAZEV: 'Lhota' }
+  const land_area_hist = [version('2015-05-01', '2019-12-31', '4.5'), version('2020-01-01', null, '5')]
+  add('measured anew', 5, { ...version('2020-01-01', null, '5'), district }, { land_area_hist })
+  const asked = { search: 'measured anew', districts: ['Lhota'], validIn: new Date(2016, 0, 1) }
+  const { allCount, detailed } = await jana.call<{ allCount: number; detailed: { land_area_ha: number } }>(
+    'Orvana_EagriLandAreas_GetStats',
+    asked,
+  )
+  expect([allCount, detailed.land_area_ha]).toEqual([1, 4.5])
+  const land = { size: 4.5, land_area: { VYMERA: '4.5' } }
+  expect(await jana.call('Orvana_EagriLandAreas_GetLandAreasFiltered', asked)).toMatchObject({ landAreas: [land] })
+  expect(await jana.call('Orvana_EagriLandAreas_GetLandAreasForDistrict', asked)).toMatchObject({
+    districts: { Lhota: { fields: [land] } },
+  })
+  EagriLandAreas.remove({ 'land_area.ZKOD': 'measured anew' })
+})
+
 test('the list of a block’s fields says which there are, and nobody else’s', async () => {
   const update = (fields: object[], code = '1201/1') =>
     jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', { code, square: '660-1120', fields })
@@ -76,9 +94,6 @@ test('the list of a block’s fields says which there are, and nobody else’s',
   expect(whole).toMatchObject({ name: 'Celé', polygon: square, land_area: { ZKOD: '1201/1' } })
   const stored = await jana.call<Field>('Orvana_Fields_GetById', whole!._id)
   expect(stored).toMatchObject({ user_id: jana.userId, can_update: true })
-
-  await update([], '')
-  expect(await fields()).toHaveLength(1)
 
   const valid_to = new Date(2050, 4, 3, 10)
   await update([

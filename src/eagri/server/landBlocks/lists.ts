@@ -2,16 +2,18 @@ import { sortedInCzech } from '../../../core/data/czech.ts'
 import { FieldHelpers } from '../../../core/data/fieldHelpers.ts'
 import { currentCaller, Failure, type Selector, securityQueryWrapper } from '../../../platform/data.ts'
 import { answer, publish } from '../../../platform/server.ts'
-import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
+import { EagriLandAreas, EagriLandAreasApi, type LandBlock } from '../../data/landBlocks.ts'
 import { createQueryFromUserFilters } from '../../data/landBlockFilters.ts'
 import { alive } from '../../../fields/data/validity.ts'
+import { dayOf } from '../../../core/data/dates.ts'
+import { onDay } from './check.ts'
 
 type User = { _id: string } | undefined
 
 /** What other parts of the server do with a farm's soil blocks. */
 export const EagriLandAreasManager = {
   getLandAreasFiltered(filters: Parameters<typeof createQueryFromUserFilters>[0], user: User) {
-    const landAreas = EagriLandAreas.getLandAreasFiltered(filters, user).fetch()
+    const landAreas = EagriLandAreas.getLandAreasFiltered(filters, user).map(asOn(filters.validIn))
     return { landAreas, allCount: landAreas.length }
   },
   /** Without a filter all blocks would go, so one is needed. */
@@ -28,6 +30,12 @@ const asked = (filters: Parameters<typeof createQueryFromUserFilters>[0] | null 
   createQueryFromUserFilters(filters ?? {}, me()?._id)
 /** The outline goes as `polygon`; in national coordinates it would go twice. */
 const withoutPast = { fields: { land_area_hist: 0, kn: 0, 'land_area.GEOMETRIE': 0 } } as const
+
+/** Lists show the hectares that their sums count. */
+const asOn = (validIn?: Date | string | null) => {
+  const day = dayOf(validIn ?? new Date())
+  return (block: LandBlock) => onDay(block, day)
+}
 
 const { PUB } = EagriLandAreasApi
 publish(PUB.ALL, () => EagriLandAreas.find(now(), withoutPast))
@@ -57,10 +65,13 @@ answer(EagriLandAreasApi.getDistricts, filters => {
 answer(EagriLandAreasApi.getLandAreasForDistrict, filters => {
   if (!filters?.districts) return undefined
   const { limit, skip = 0 } = filters
-  const page = { sort: { size: -1 }, limit: limit === -1 ? 0 : limit || 10, skip, ...withoutPast } as const
+  const fields = { kn: 0, 'land_area.GEOMETRIE': 0, 'land_area_hist.GEOMETRIE': 0 } as const
+  const page = { sort: { size: -1 }, limit: limit === -1 ? 0 : limit || 10, skip, fields } as const
+  const of = asOn(filters.validIn)
   const listed = filters.districts.map(name => {
     const found = EagriLandAreas.find({ $and: [asked(filters), { 'land_area.district.KUNAZEV': name }] }, page)
-    return [name, { fields: found.fetch(), count: Math.max(0, found.count() - skip) }] as const
+    const blocks = found.map(block => ({ ...of(block), land_area_hist: undefined }))
+    return [name, { fields: blocks, count: Math.max(0, found.count() - skip) }] as const
   })
   return { districts: Object.fromEntries(listed) }
 })

@@ -1,7 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { dayOf, endOfDay, startOfDay, toDate } from '../../../core/data/dates.ts'
 import { useAnswer } from '../../../platform/browser.ts'
-import { Failure } from '../../../platform/data.ts'
+import { Failure, t } from '../../../platform/data.ts'
 import { EagriLandAreasApi } from '../../../eagri/data/landBlocks.ts'
 import { clearCallCache } from '../../../shell/offers.ts'
 import { useFormState } from '../../../widgets/offers.ts'
@@ -20,13 +20,15 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
     return asked && getFieldsByIddpb.call(asked.id, asked.day).then(block => ({ ...block, asked }))
   })
   /** The list of another day, saved for this one, would archive fields that belong to neither. */
-  const block = computed(() => (stored.value?.asked === question.value ? stored.value : undefined))
+  const answered = computed(() => (stored.value?.asked === question.value ? stored.value : undefined))
+  /** Without a code the farm has no such block, and nothing could be stored. */
+  const block = computed(() => (answered.value?.code ? answered.value : undefined))
 
   const form = useFormState({
     schema: FieldsOnBlockForm,
     document: () =>
       block.value && { _id: `${block.value.asked.id} ${dayOf(block.value.asked.day)}`, fields: block.value.fields },
-    async save({ fields }) {
+    async save({ fields }, { before }) {
       if (!block.value) throw new Failure(400, 'fields.blocks.dayMissing')
       const { code, square, asked } = block.value
       const wholeDays = fields.map(({ valid_from, valid_to, ...field }) => ({
@@ -34,7 +36,10 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
         valid_from: startOfDay(valid_from),
         valid_to: valid_to ? endOfDay(valid_to) : null,
       }))
-      await EagriLandAreasApi.updateFields.call({ code, square, fields: wholeDays, validIn: asked.day })
+      // the form knows of new rows as if they had been there before
+      const began = before.fields as Row[] | undefined
+      const stored = began && { fields: began.filter(({ _id }) => _id) }
+      await EagriLandAreasApi.updateFields.call({ code, square, fields: wholeDays, validIn: asked.day, before: stored })
       clearCallCache()
     },
     saved,
@@ -54,7 +59,13 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
     const land = block.value?.eagriLandArea?.land_area
     return land && (Number(String(land.VYMERA).replace(',', '.')) || 0)
   })
+  const title = computed(() => {
+    const { code, square } = block.value ?? {}
+    return code ? t('packages.ui-fields.components.PageLandArea.title', { code, square }) : t('fields.blocks.title')
+  })
   return {
+    title,
+    isUnknown: computed(() => !!answered.value && !block.value),
     day,
     validIn,
     stored,

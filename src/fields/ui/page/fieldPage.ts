@@ -2,9 +2,12 @@ import { computed, shallowRef, watch } from 'vue'
 import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import { instantAt, yearOf } from '../../../core/data/clock.ts'
 import { currentRoute, useSubscription } from '../../../platform/browser.ts'
+import { harvestYear } from '../../data/cropReports.ts'
 import { type FieldCrop, FieldCrops, FieldCropsApi } from '../../data/fieldCrops.ts'
 import { type Field, Fields, FieldsApi } from '../../data/fields.ts'
-import { FieldsGroups, FieldsGroupsApi } from '../../data/fieldsGroups.ts'
+import { FieldsGroups, FieldsGroupsApi, groupOn } from '../../data/fieldsGroups.ts'
+import { begunOn, eachOnce } from '../../data/passedOnCrops.ts'
+import { useFormerLand } from './formerLand.ts'
 
 interface Place {
   id: string
@@ -30,27 +33,33 @@ export function useFieldPage() {
 
   const groups = useSubscription(FieldsGroupsApi.PUB.ALL_LIST)
   const drawnGroup = useSubscription(FieldsGroupsApi.PUB.ALL, () => (groupId.value ? [groupId.value] : undefined))
-  const group = computed(() => (groupId.value ? FieldsGroups.findOne(groupId.value) : undefined))
-  const ids = computed(() =>
-    groupId.value ? (group.value?.land_areas.map(member => member.land_area_id) ?? []) : [place.value.id],
-  )
-  const land = useSubscription(FieldsApi.PUB.ALL, () => (ids.value.length ? [ids.value] : undefined))
+  const stored = computed(() => (groupId.value ? FieldsGroups.findOne(groupId.value) : undefined))
+  const group = computed(() => stored.value && groupOn(stored.value))
+  const idsOf = (of: typeof group.value) =>
+    groupId.value ? (of?.land_areas.map(member => member.land_area_id) ?? []) : [place.value.id]
+  const ids = computed(() => idsOf(group.value))
+  const members = computed(() => idsOf(stored.value))
+  const former = useFormerLand(() => (place.value.isGroup ? undefined : place.value.id))
+  /** Where the work and the crops of this land stand. */
+  const worked = computed(() => [...ids.value, ...former.value])
+  const land = useSubscription(FieldsApi.PUB.ALL, () => (members.value.length ? [members.value] : undefined))
   const fields = computed<readonly Field[]>(() =>
     Fields.find({ _id: { $in: ids.value } }, { sort: { size: -1 } }).frozen(),
   )
   const field = computed(() => fields.value[0])
 
   const grown = useSubscription(FieldCropsApi.PUB.FIELDS_ALL, () =>
-    groupId.value ? [undefined, groupId.value] : ids.value.length ? [ids.value] : undefined,
+    groupId.value ? [undefined, groupId.value] : [worked.value],
   )
   useSubscription(FieldCropsApi.PUB.FIELDS_ALL, () => (groupId.value && ids.value.length ? [ids.value] : undefined))
-  /** The oldest first. */
-  const crops = computed<FieldCrop[]>(() => {
-    const all = ids.value.flatMap(id => FieldCrops.findByLandAreaIdWithGroups(id).fetch())
+  const recorded = computed<FieldCrop[]>(() => {
+    const all = worked.value.flatMap(id => FieldCrops.findByLandAreaIdWithGroups(id).fetch())
     const own = groupId.value ? FieldCrops.find({ land_areas_group_id: groupId.value, archived: null }).fetch() : []
     const each = new Map([...all, ...own].map(crop => [crop._id, crop]))
     return [...each.values()].sort((one, other) => Number(one.valid_from) - Number(other.valid_from))
   })
+  /** The oldest first. */
+  const crops = computed(() => eachOnce(recorded.value))
   /** Of a field that has ended its last day. */
   const day = computed(() => {
     const end = field.value?.valid_to
@@ -62,12 +71,13 @@ export function useFieldPage() {
     grown.filter(({ valid_from, valid_to }) => valid_from <= day && (!valid_to || valid_to >= day)).at(-1)
   const current = computed(() => grownOn(day.value, crops.value))
   const crop = computed(() => crops.value.find(({ _id }) => _id === chosen.value) ?? current.value)
-  const season = computed(() => yearOf(crop.value?.valid_to ?? crop.value?.valid_from ?? day.value))
+  const season = computed(() => (crop.value ? harvestYear(crop.value, day.value) : yearOf(day.value)))
 
   return {
     place,
     group,
     ids,
+    worked,
     fields,
     field,
     crops,
@@ -77,7 +87,10 @@ export function useFieldPage() {
     /** What is asked for of a season: the time of its crop, or the year of a field that has none. */
     period: computed(() =>
       crop.value
-        ? { from: startOfDay(crop.value.valid_from), to: crop.value.valid_to && endOfDay(crop.value.valid_to) }
+        ? {
+            from: startOfDay(begunOn(crop.value, recorded.value)),
+            to: crop.value.valid_to && endOfDay(crop.value.valid_to),
+          }
         : { from: instantAt(season.value, 1), to: endOfDay(instantAt(season.value, 12, 31)) },
     ),
     /** The crop that is shown grows there today: no other season's, and none of a field that has ended. */

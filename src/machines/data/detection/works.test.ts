@@ -64,6 +64,14 @@ test.each<[string, string, string, Partial<Limits>?]>([
 })
 
 test.each([
+  ['turns on the field beside', `30A 2- ${'4B 1A '.repeat(10)}`, 'A 1, B 1'],
+  ['back in the afternoon', '20A 10- 15A', 'A 2'],
+])('how often a machine comes to a field: %s', (_, day, expected) => {
+  const fields = worksOf(driven(day), limits).flatMap(work => work.fields)
+  expect(fields.map(({ id, visits }) => `${id} ${visits.length}`).join(', ')).toBe(expected)
+})
+
+test.each([
   ['most of it with a wide sprayer', '3- 6A 3-', {}, 'A'],
   ['a part of it', '3- 4A 3-', {}, ''],
   ['most of it, but less than the farmer wants to be told of', '3- 6A 3-', { scout_min_activity_time: 900 }, ''],

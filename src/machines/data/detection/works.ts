@@ -125,14 +125,24 @@ function workOf(visits: readonly Visit[], stays: readonly Visit[][]): DetectedWo
   return { ...summary(way), fields: stays.map(workedField) }
 }
 
+/** Seconds after which a machine has gone, and comes back. */
+const AWAY = 180
+
+/** Whoever works the field beside turns on this one again and again, for seconds: that is no coming back. */
+const isTurning = (coming: readonly Visit[]): boolean =>
+  drivenIn(coming) < Math.max(QUICKEST * SECOND, (end(coming) - begin(coming)) * LEAST_SHARE)
+
 function workedField(stay: Visit[]): WorkedField {
-  const comings = stay.filter((visit, i) => !i || visit.from - stay[i - 1]!.to > 180 * SECOND)
+  const all = chains(stay, AWAY)
+  const worked = all.filter(coming => !isTurning(coming))
+  // a narrow field is worked in passes that are as short
+  const comings = worked.length ? worked : all.slice(0, 1)
   return {
     id: stay.find(visit => visit.field)!.field!,
     from: begin(stay),
     to: end(stay),
     duration: drivenIn(stay),
-    visits: comings.map(visit => visit.from),
+    visits: comings.map(begin),
   }
 }
 

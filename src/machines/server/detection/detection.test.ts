@@ -145,6 +145,26 @@ test('what a unit sends late joins the work that it belongs to, and confirmed wo
   expect(works(person)).toMatchObject([{ activity_type: 'spraying', to_date: whole!.to_date }])
 })
 
+test.each([
+  ['of a proposal', {}, true],
+  ['of confirmed work', { activity_type: 'spraying', is_not_confirmed: false }, true],
+  ['that somebody has typed', { activity_type: 'spraying', is_not_confirmed: false, distance: 5000 }, false],
+])('the kilometres %s, once the gap in a finished track is filled', async (what, torso, isLonger) => {
+  const begun = Math.floor((Date.now() - 5 * 60 * MINUTE) / 1000) * 1000
+  const { person, drive } = await farm(`mezera-${what.length}`)
+  drive(sprayed, begun, begun + 20 * MINUTE)
+  drive(sprayed, begun + 30 * MINUTE, begun + 50 * MINUTE)
+  await detect(begun + 100 * MINUTE)
+  const { _id } = works(person)[0]!
+  Activities.update(_id, { $set: torso })
+  const before = Activities.findOne(_id)!
+  drive(sprayed, begun + 20 * MINUTE, begun + 30 * MINUTE)
+  await detect(begun + 101 * MINUTE)
+  const [{ distance, to_date } = before, ...others] = works(person)
+  expect([to_date, others]).toEqual([before.to_date, []])
+  expect(distance! - before.distance!).toBeCloseTo(isLonger ? sprayed.length : 0, -3)
+})
+
 test('who may only look at work does not have its hectares written anew', async () => {
   const { person, field, _id } = await farm('pohled')
   const land_areas = [{ land_area_id: field, covered_area: 4 }]
@@ -210,11 +230,14 @@ test('work that the farmer has written down himself gets its track, and is not p
     ...{ activity_type: 'cutting', machine_id: _id, land_areas: [{ land_area_id: field, covered_area: 4.8 }] },
     ...{ from_date: new Date(begun - 10 * MINUTE), to_date: new Date(begun + 50 * MINUTE) },
   })
-  drive(sprayed, begun, begun + 40 * MINUTE)
+  drive(sprayed, begun, begun + 20 * MINUTE)
+  await detect(begun + 20 * MINUTE)
+  drive(sprayed, begun + 20 * MINUTE, begun + 40 * MINUTE)
   await detect(begun + 90 * MINUTE)
   const [written, ...others] = works(person)
   expect(others).toEqual([])
   expect(written).toMatchObject({ activity_type: 'cutting', first_record_id: expect.any(String) as string })
+  expect(written!.distance).toBeGreaterThan(sprayed.length * 1.5)
 })
 
 test.each([

@@ -27,9 +27,12 @@ function trackOf(machine: Machine, { from, to, metres, driven }: DetectedWork) {
     distance: Math.round(metres),
     first_record_id: recordId(machine.tracker_id, from),
     last_record_id: recordId(machine.tracker_id, to),
-    telematics: { avgSpeed: driven ? round((metres / driven) * 3600, 1) : 0 },
+    // the distance once more: where the record has another one by now, somebody has typed it
+    telematics: { avgSpeed: driven ? round((metres / driven) * 3600, 1) : 0, distance: Math.round(metres) },
   }
 }
+
+const isMeasured = ({ distance, telematics }: Activity) => distance === telematics?.distance
 
 /** A machine may have a driver and an implement that are always its own, or only while no others are known. */
 function crewOf(machine: Machine, { people, implements: attached }: Companions) {
@@ -138,13 +141,18 @@ type Crew = ReturnType<typeof crewOf>
 function goOn(stored: Activity, track: Track, land_areas: ReturnType<typeof landAreas>, crew: Crew): void {
   const { _id, closed, to_date, last_record_id, archived } = stored
   const grown = Math.abs(track.to_date.getTime() - (to_date?.getTime() ?? 0)) >= MINUTE
-  if (archived || (!grown && closed?.getTime() === track.closed?.getTime())) return
+  // what the unit could not send on the way lengthens it, though it ends when it did
+  const filled = !!closed && !grown && isMeasured(stored) && stored.distance !== track.distance
+  if (archived || (!grown && !filled && closed?.getTime() === track.closed?.getTime())) return
   if (isUntouched(stored)) {
     Activities.update(_id, { $set: { ...track, ...(land_areas.length > 0 && { land_areas, ...crew }) } })
   } else if (!closed) {
     // confirmed while the machine works on: an end that somebody has set himself stays
     const isOurs = !!last_record_id && to_date?.getTime() === recordTime(last_record_id)
     Activities.update(_id, { $set: isOurs ? track : { closed: track.closed } })
+  } else if (filled) {
+    const { distance, telematics } = track
+    Activities.update(_id, { $set: { distance, telematics } })
   }
 }
 
@@ -210,11 +218,13 @@ function attachToWritten(machine: Machine, work: DetectedWork): boolean {
 export function attachTrack(activity: Activity, machine: Machine, work: DetectedWork): void {
   const { first_record_id: first, last_record_id: last, telematics, distance } = trackOf(machine, work)
   const { first_record_id = first, last_record_id = last } = activity
+  // the work that the record got its kilometres from, and not a later one of the same day
+  const isSame = first === first_record_id
   const track = {
     first_record_id: first < first_record_id ? first : first_record_id,
     last_record_id: last > last_record_id ? last : last_record_id,
-    telematics,
-    distance: activity.distance ?? distance,
+    telematics: isSame ? telematics : (activity.telematics ?? telematics),
+    ...(isSame && isMeasured(activity) && { distance }),
   }
   // neither stock nor anything else hangs on them
   Activities.direct.update(activity._id, { $set: track })

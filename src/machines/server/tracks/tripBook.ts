@@ -54,7 +54,9 @@ const purposeOf = textTable('machines.tripBook.purposes.', ['business', 'private
 
 answer(TracksApi.downloadTracks, (ids, from, to, minutes) => {
   const machines = new Map(Machines.find(ownedWhere({ _id: { $in: ids } })).map(machine => [machine._id, machine]))
-  const rides = { $and: [trackSearch(ids, from, to, minutes), { activity_type: ActivityType.TRANSPORT }] }
+  // a ride over midnight has one distance: it stands where it begins, or two days, and two months, would count it
+  const begun = { activity_type: ActivityType.TRANSPORT, from_date: { $gte: from } }
+  const rides = { $and: [trackSearch(ids, from, to, minutes), begun] }
   const rows = Activities.find(visible(rides), { sort: { from_date: 1 } }).map(ride => {
     const { machine_id, driver_id, from_date, to_date, distance, from_location, to_location, note } = ride
     const length = from_date && to_date ? Math.round((to_date.getTime() - from_date.getTime()) / MINUTE) : 0

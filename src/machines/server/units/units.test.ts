@@ -165,6 +165,26 @@ test('what comes late takes its place in the track, and does not put the machine
   expect(track.map(line => line[0]!.logger_date)).toEqual([new Date(now - 10 * MINUTE)])
 })
 
+test('a ride over midnight stands in the trip book of the day on which it begins', async () => {
+  const { person, _id } = await farm('pulnoc@farma.cz', 'midnight', new Date(0))
+  const midnight = new Date(2026, 2, 1).getTime()
+  const [from_date, to_date] = [new Date(midnight - 10 * MINUTE), new Date(midnight + 9 * MINUTE)]
+  const ride = { from_date, to_date, duration: 19 * MINUTE, year: 2026, distance: 14_300 }
+  asUser(person.userId, () => Activities.insert({ ...ride, machine_id: _id, activity_type: 'transport' }))
+  const rides = async (from: number, to: number) => {
+    const [, ...rows] = await person.call<unknown[]>(
+      'Orvana_Machines_DownloadTracks',
+      [_id],
+      new Date(from),
+      new Date(to),
+    )
+    return rows.length
+  }
+  const day = 24 * 60 * MINUTE
+  expect(await rides(midnight - day, midnight - 1)).toBe(1)
+  expect(await rides(midnight, midnight + day - 1)).toBe(0)
+})
+
 test('the list of tracks, its sums and the trip book tell of the same rides', async () => {
   const { person, _id } = await farm('jizdy@farma.cz', 'rides', new Date(0))
   const now = Math.floor(Date.now() / SECOND) * SECOND

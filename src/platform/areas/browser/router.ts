@@ -110,22 +110,31 @@ function followOpening(): void {
 type Params = Readonly<Record<string, string | number | undefined>>
 type Query = Readonly<Record<string, string | undefined>>
 
+/** The frame says when a page could not be fetched, and whoever wanted to go there has nothing to add. */
+async function going(there: Promise<unknown>): Promise<void> {
+  try {
+    await there
+  } catch (fault) {
+    if (!isMissing(fault as Error)) throw fault
+  }
+}
+
 /** Goes to a route by its name. */
 export async function go(name: string, params: Params = {}, query: Query = {}): Promise<void> {
-  await router.push({ name, params: params, query })
+  await going(router.push({ name, params: params, query }))
 }
 
 export async function goPath(path: string): Promise<void> {
-  await router.push(path)
+  await going(router.push(path))
 }
 
 /** In place of the page that is open: going back doesn't lead to it again. */
 export async function goInstead(path: string): Promise<void> {
-  await router.replace(path)
+  await going(router.replace(path))
 }
 
 export async function askToSignIn(): Promise<void> {
-  await router.replace(signInFor(currentRoute().fullPath))
+  await going(router.replace(signInFor(currentRoute().fullPath)))
 }
 
 export const goBack = (): void => router.back()

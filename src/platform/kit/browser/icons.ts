@@ -31,7 +31,11 @@ function outline(name: string): string | undefined {
   if (firstIcons[name]) return firstIcons[name]
   if (!asked) {
     asked = true
-    void import('./icons.json').then(icons => (outlines.value = icons.default))
+    void import('./icons.json').then(
+      icons => (outlines.value = icons.default),
+      // the line was cut; the next icon that is drawn asks again
+      () => (asked = false),
+    )
   }
   const path = outlines.value?.[olderNames[name.replace(/^fa-/, '')] ?? name]
   if (import.meta.env.DEV && outlines.value && !path) {

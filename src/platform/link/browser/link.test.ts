@@ -63,6 +63,11 @@ async function worked(): Promise<void> {
 
 const Barns = collection('Test.LinkBarns', record({ _id: text().optional(), name: text() }))
 const add = method('Test_LinkBarns_Add', { args: [text()], may: 'everyone', run: name => Barns.insert({ name }) })
+const found = method('Test_LinkBarns_Found', {
+  args: [record({ name: text() })],
+  may: 'everyone',
+  run: barn => Barns.insert(barn),
+})
 const rename = method('Test_LinkBarns_Rename', {
   args: [text()],
   may: 'everyone',
@@ -119,11 +124,12 @@ test('what was under way when the link was lost is sent again under its lasting 
 })
 
 test.each([
-  ['had been carried out', undefined, 'shell.connection.stored'],
+  ['had been carried out', undefined, '0:00: shell.connection.stored'],
   ['had not begun', 'link.cancelled', ''],
   ['ended with the server', 'link.lost', 'common.connectionLost'],
 ])('whoever takes back a call that %s learns whether it stands', async (_, error, told) => {
   const { forgetOutcome, outcome } = await import('./outcome.ts')
+  vi.setSystemTime(new Date('2026-05-04T00:00:30+02:00'))
   const work = add.call('late')
   calls.cancel(work)
   await expect(work).rejects.toMatchObject({ error: 'link.cancelled' })
@@ -133,6 +139,23 @@ test.each([
   await worked()
   expect(outcome()).toBe(told)
   forgetOutcome()
+})
+
+test('what was cancelled too late is named, until something else is cancelled', async () => {
+  const { outcome } = await import('./outcome.ts')
+  vi.setSystemTime(new Date('2026-05-04T14:05:30+02:00'))
+  const works = ['Za humny', 'U lesa'].map(name => found.call({ name }).catch(() => {}))
+  calls.cancelChanges()
+  await Promise.all(works)
+  for (const { id } of Line.last.cancels.slice(-2)) Line.last.tell({ msg: 'result', id })
+  await worked()
+  expect(outcome()).toBe('Za humny (14:05), U lesa (14:05): shell.connection.stored')
+
+  await Line.last.cut()
+  const unsent = found.call({ name: 'Kopaniny' })
+  calls.cancel(unsent)
+  await expect(unsent).rejects.toMatchObject({ reason: 'shell.connection.notSent' })
+  expect(outcome()).toBe('')
 })
 
 test('how a change ended that had to wait is told, though nobody waits for it any more', async () => {

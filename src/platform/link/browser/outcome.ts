@@ -1,7 +1,10 @@
 import { shallowRef } from '@vue/reactivity'
+import { t } from '../../texts/texts.ts'
 
 const told = shallowRef('')
 let timer: ReturnType<typeof setTimeout> | undefined
+/** Changes that were cancelled too late, as long as the page says so. */
+let stored: string[] = []
 
 /** What became of work whose form may be closed by now; empty if there is nothing to say. Reactive. */
 export const outcome = (): string => told.value
@@ -9,6 +12,7 @@ export const outcome = (): string => told.value
 export function forgetOutcome(): void {
   clearTimeout(timer)
   timer = undefined
+  stored = []
   told.value = ''
 }
 
@@ -16,6 +20,18 @@ export function forgetOutcome(): void {
 export function tellOutcome(text: string): void {
   forgetOutcome()
   told.value = text
+}
+
+/** Of several changes that were cancelled together, each is named. */
+export function tellStored(change: string): void {
+  const changes = [...stored, change]
+  tellOutcome(`${changes.join(', ')}: ${t('shell.connection.stored')}`)
+  stored = changes
+}
+
+/** Whoever cancels something else would take the notice for an answer to that. */
+export function forgetStored(): void {
+  if (stored.length) forgetOutcome()
 }
 
 /** Good news goes by itself, and never takes the place of bad. */

@@ -1,7 +1,8 @@
+import { idTime } from '../../documents/ids.ts'
 import { Failure } from '../../methods/failure.ts'
 import { t } from '../../texts/texts.ts'
-import { type CancelMessage, encode, type MethodMessage, type ToBrowser, type WireError } from '../wire.ts'
-import { tellOutcome } from './outcome.ts'
+import { type CancelMessage, decode, encode, type MethodMessage, type ToBrowser, type WireError } from '../wire.ts'
+import { forgetStored, tellOutcome, tellStored } from './outcome.ts'
 
 /** A call that was under way when the link was lost so many times is given up. */
 const MOST_LOSSES = 3
@@ -57,20 +58,33 @@ export function addCall(
     result,
     cancel() {
       if (!calls.delete(id)) return
+      forgetStored()
       const mayBeThere = seed && (call.isOut || call.losses)
       call.failed(
         new Failure('link.cancelled', mayBeThere ? 'shell.connection.cancelling' : 'shell.connection.notSent'),
       )
-      if (mayBeThere) void takeBack(seed, road)
+      if (mayBeThere) void takeBack(seed, call.text, road)
     },
   }
 }
 
+/** By the name of its record, where it has one, and by the time at which it was made. */
+function nameOf(text: string, seed: string): string {
+  const { params } = decode(text) as { params: ({ name?: unknown } | null)[] }
+  const name = params.map(param => param?.name).find(name => name && typeof name === 'string')
+  const time = idTime(seed).toLocaleTimeString('cs-CZ', {
+    hour: 'numeric',
+    minute: '2-digit',
+    timeZone: 'Europe/Prague',
+  })
+  return name ? `${name as string} (${time})` : time
+}
+
 /** The server drops what it has not begun; whoever took back the rest learns that it stands. */
-async function takeBack(seed: string, road: Road): Promise<void> {
+async function takeBack(seed: string, text: string, road: Road): Promise<void> {
   try {
     await add({ msg: 'cancel', id: newId(), randomSeed: seed }, road).result
-    tellOutcome(t('shell.connection.stored'))
+    tellStored(nameOf(text, seed))
   } catch (failure) {
     // any other failure of its own has left nothing either
     if ((failure as Failure).error === 'link.lost') tellOutcome(t('common.connectionLost'))

@@ -1,0 +1,18 @@
+// @vitest-environment jsdom
+import { expect, test } from 'vitest'
+import type { Activity } from '../../data/activities.ts'
+import { startMirror } from '../../../platform/documents/browser/mirror.ts'
+import { t } from '../../../platform/data.ts'
+import { whereOf } from './cardTexts.ts'
+
+startMirror()
+
+test.each([
+  ['waits for the names of its fields', 'tilling', ['a'], false, ''],
+  ['on a field that is gone', 'tilling', ['a'], true, t('activities.list.unknownField')],
+  ['that lacks its field', 'tilling', [], false, t('activities.list.withoutField')],
+  ['with animals in their stall has no place', 'stalling', [], true, undefined],
+])('a work %s', (_, activity_type, fields, areNamed, where) => {
+  const land_areas = fields.map(land_area_id => ({ land_area_id, covered_area: 1 }))
+  expect(whereOf({ activity_type, land_areas } as unknown as Activity, areNamed)).toBe(where)
+})

@@ -1,0 +1,136 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../../accounts/server/index.ts'
+import { asUser } from '../../../platform/server.ts'
+import { type Client, testServer } from '../../../platform/testing.ts'
+import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
+import { Fields } from '../../../fields/data/fields.ts'
+import { storedHectares } from '../../../fields/data/outlineCheck.ts'
+import type { FieldsOnBlock } from '../../../fields/data/fieldsOnBlock.ts'
+import { EagriCrops } from '../../data/codeLists/crops.ts'
+import { EagriLandAreas } from '../../data/landBlocks.ts'
+import '../../../fields/server/index.ts'
+import '../../../eagri/server/index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  EagriCrops.insert({ _id: 'wheat', 'lpi:ID': 'wheat', 'lpi:NAZEV': 'wheat' })
+})
+afterAll(() => server.close())
+
+const square = '660-1120'
+const since = new Date(2020, 0, 1)
+const addBlock = (code: string, size: number) =>
+  asUser(jana.userId, () =>
+    EagriLandAreas.insert({
+      size,
+      land_area: { IDDPB: code, ZKOD: code, CTVEREC: square, VYMERA: String(size), PLATNOSTOD: '2015-05-01' },
+    }),
+  )
+const onBlock = (code: string) => jana.call<FieldsOnBlock>('Orvana_EagriNG_GetFieldsByIddpb', code, new Date())
+const save = (code: string, fields: object[], before?: object[]) =>
+  jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', {
+    ...{ code, square, fields, validIn: new Date() },
+    ...(before && { before: { fields: before } }),
+  })
+const meanwhile = { error: 'common.changedMeanwhile' }
+
+test('who edits a block that a colleague has divided meanwhile is told, and may have the whole back with its crop', async () => {
+  addBlock('1', 25.35)
+  await save('1', [{ name: 'U Boží muky', size: 25.35, valid_from: since }])
+  const { fields: began } = await onBlock('1')
+  const [whole] = began
+  await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', {
+    land_area_id: whole!._id,
+    crop_id: 'wheat',
+    valid_from: since,
+  })
+
+  const today = new Date(new Date().setHours(0, 0, 0, 0))
+  await save(
+    '1',
+    [
+      { ...whole, size: 15 },
+      { name: 'Díl', size: 10.35, valid_from: today },
+    ],
+    began,
+  )
+  const divided = (await onBlock('1')).fields
+  expect(divided.map(field => field.size).sort()).toEqual([10.35, 15])
+
+  const renamed = [{ ...whole, name: 'U Božích muk' }]
+  await expect(save('1', renamed, began)).rejects.toMatchObject({
+    ...meanwhile,
+    details: { fields: ['fields'], now: { fields: divided } },
+  })
+  expect((await onBlock('1')).fields).toEqual(divided)
+
+  await save('1', renamed, divided)
+  const { fields: back } = await onBlock('1')
+  expect(back).toMatchObject([{ name: 'U Božích muk', size: 25.35 }])
+  expect(FieldCrops.find({ land_area_id: back[0]!._id, archived: null }).fetch()).toMatchObject([
+    { crop_id: 'wheat', covered_area: 25.35 },
+  ])
+})
+
+test('parts drawn on the map are joined by giving one of them the land of the other', async () => {
+  addBlock('6', 160)
+  const land_area = { IDDPB: '6', ZKOD: '6', CTVEREC: square }
+  const half = (west: number) => ({
+    type: 'Polygon' as const,
+    coordinates: [
+      [
+        [west, 49],
+        [west + 0.01, 49],
+        [west + 0.01, 49.01],
+        [west, 49.01],
+        [west, 49],
+      ],
+    ],
+  })
+  for (const west of [15, 15.01])
+    asUser(jana.userId, () =>
+      Fields.insert({ name: `Díl ${west}`, size: 80, valid_from: since, land_area, polygon: half(west) }),
+    )
+  const { fields } = await onBlock('6')
+  await save('6', [{ ...fields[0], size: 160 }], fields)
+  const joined = (await onBlock('6')).fields
+  expect(joined).toMatchObject([{ size: 160 }])
+  expect(storedHectares(Fields.findOne(joined[0]!._id)!.polygon!)).toBeCloseTo(162.6, 0)
+})
+
+test('of two who rename one field the second is told', async () => {
+  addBlock('2', 5)
+  await save('2', [{ name: 'Luh', size: 5, valid_from: since }])
+  const { fields: began } = await onBlock('2')
+  await save('2', [{ ...began[0], name: 'Dolní luh' }], began)
+  await expect(save('2', [{ ...began[0], name: 'Horní luh' }], began)).rejects.toMatchObject(meanwhile)
+})
+
+test('an imported field is edited on a block that was never loaded; where there is nothing, nothing is said to be stored', async () => {
+  const land_area = { IDDPB: '3', ZKOD: '3', CTVEREC: square }
+  asUser(jana.userId, () => Fields.insert({ name: 'Z mapy', size: 4, valid_from: since, land_area }))
+  const { code, fields } = await onBlock('3')
+  await save(code, [{ ...fields[0], name: 'Za mapou' }], fields)
+  expect((await onBlock('3')).fields).toMatchObject([{ name: 'Za mapou' }])
+
+  const unknown = { error: 404, reason: 'fields.blocks.unknown' }
+  expect(await onBlock('4')).toMatchObject({ code: '', fields: [] })
+  await expect(save('', [{ name: 'Nikde', size: 1 }])).rejects.toMatchObject(unknown)
+  await expect(save('4', [{ name: 'Nikde', size: 1 }])).rejects.toMatchObject(unknown)
+})
+
+test('a part that began in the middle of a day is renamed and keeps its beginning', async () => {
+  addBlock('5', 10)
+  const noon = new Date(2024, 4, 3, 12)
+  const land_area = { IDDPB: '5', ZKOD: '5', CTVEREC: square }
+  const add = (name: string, valid_from: Date, valid_to?: Date) =>
+    asUser(jana.userId, () => Fields.insert({ name, size: 10, valid_from, valid_to, land_area }))
+  add('Celé', since, new Date(noon.getTime() - 1))
+  const part = add('Díl', noon)
+  const { fields } = await onBlock('5')
+  await save('5', [{ ...fields[0], name: 'Nový díl', valid_from: new Date(2024, 4, 3) }], fields)
+  expect(Fields.findOne(part)).toMatchObject({ name: 'Nový díl', valid_from: noon })
+})
