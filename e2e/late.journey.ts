@@ -20,7 +20,7 @@ test('whoever gives up a work that was sent already learns that it is written do
   await picture(page, 'link-too-late')
 })
 
-test('whoever closes the window of a field that waits is told when it is stored', async () => {
+test('whoever gives up a field that was sent already is told by its name that it is stored', async () => {
   const line = await openLine(farm)
   const page = await openPage(line.farm, { as: 'farmer', path: '/pole/' })
   await page.getByRole('button', { name: 'Přidat pole' }).click()
@@ -32,6 +32,6 @@ test('whoever closes the window of a field that waits is told when it is stored'
   await window.getByText('Signál je slabý').waitFor()
   await window.getByRole('button', { name: 'Zrušit' }).click()
   line.flow()
-  await page.getByText('Spojení je zpět a vše je uložené').waitFor()
+  await page.getByText(/Za humny u linky.*zůstala uložená/).waitFor()
   expect((await fieldsOf(farm, 'farmer')).map(({ name }) => name)).toContain('Za humny u linky')
 })

@@ -63,10 +63,9 @@ test('colleagues share a saved filter, and a neighbour has no part in it', async
   const colleague = await openWidgets('ExampleFilteredList', { as: 'storekeeper', width: 390 })
   await button(colleague, 'Konec dubna').click()
   await count(colleague, 8)
-  await button(colleague, 'Filtry (1)').click()
-  await colleague.getByLabel('Uložený filtr').fill('Po svatém Jiří')
-  await button(colleague, 'Uložit změny filtru').click()
-  await button(farmer, 'Po svatém Jiří').waitFor()
+  await farmer.getByLabel('Uložený filtr').fill('Po svatém Jiří')
+  await button(farmer, 'Uložit změny filtru').click()
+  await button(colleague, 'Po svatém Jiří').waitFor()
 
   const neighbour = await connect('neighbour')
   await neighbour.follow('Orvana.FilterSets')
@@ -83,8 +82,8 @@ test('colleagues share a saved filter, and a neighbour has no part in it', async
   await neighbour.call('Orvana_FilterSets_RemoveFilterSet', { _id })
   expect(await own.call('Orvana_FilterSets_FindById', { _id })).toMatchObject({ title: 'Po svatém Jiří' })
 
-  await button(colleague, 'Smazat filtr').click()
-  await button(farmer, 'Po svatém Jiří').waitFor({ state: 'detached' })
+  await button(farmer, 'Smazat filtr').click()
+  await button(colleague, 'Po svatém Jiří').waitFor({ state: 'detached' })
 })
 
 test('every widget can be read and used by anybody, on a phone too', async () => {
