@@ -190,6 +190,11 @@ export function mergeReports<Row extends { nutrients: Amounts }>(
 export const countedNitrogen = ({ nutrients, limitN }: Pick<FertilizerReportRow, 'nutrients' | 'limitN'>): number =>
   nutrients.N || limitN
 
+/** Whether the sums hold more than the listed works: a harvest is fertilised since the autumn before. */
+export const countsMore = ({ nutrientsValues, activities }: FertilizerReportRow): boolean =>
+  nutrientsValues.N.length >
+  activities.flatMap(({ inputs }) => inputs.filter(input => input.nutrients.N !== undefined)).length
+
 /** True when it is over. */
 export const isNitrogenInLimit = (N: number | undefined, limitN: number, limit: number | undefined): boolean =>
   limit !== undefined && (N || limitN) > limit
