@@ -186,14 +186,18 @@ test('the fields of the selection come after the form, and not into another one'
   let name = (_: string[]) => {}
   const { dispatch, state, write } = await bulk(['a'], {})
   answers.Kelmora_Activities_GetDistinctLandAreas = () => new Promise<string[]>(answer => (name = answer))
+  const isOpen = () => state().activitiesBulkUpdateForm.showDialog
+  await dispatch('closeBulkUpdate')
   const opening = dispatch('openBulkUpdate')
-  expect(state().activitiesBulkUpdateForm.showDialog).toBe(true)
+  await vi.waitUntil(isOpen)
   write({ note: 'ráno' })
   name(['luh'])
   await opening
   expect(state().activity).toMatchObject({ note: 'ráno', land_areas: [{ land_area_id: 'luh', covered_area: null }] })
 
+  await dispatch('closeBulkUpdate')
   const left = dispatch('openBulkUpdate')
+  await vi.waitUntil(isOpen)
   await dispatch('closeBulkUpdate')
   name(['luh'])
   expect(await left).toBe(false)

@@ -192,10 +192,7 @@ export const bulkActions = {
   },
   /** After the record that is being changed now; the others stay selected. */
   stopBulkSave: () => attempts.stop(),
-  closeBulkUpdate: ({ commit }: Context) => commit(type.SHOW_ACTIVITIES_BULK_UPDATE_DIALOG, false),
 
-  openBulkMerge: ({ commit }: Context) => commit(type.SHOW_ACTIVITIES_BULK_MERGE_DIALOG, true),
-  closeBulkMerge: ({ commit }: Context) => commit(type.SHOW_ACTIVITIES_BULK_MERGE_DIALOG, false),
   async bulkMerge(context: Context): Promise<boolean> {
     try {
       await ActivitiesApi.mergeActivities.call({ ids: context.state.selected })
@@ -217,7 +214,6 @@ export const bulkActions = {
     const { selected: id } = context.state
     return ended(context, await done(ActivitiesApi.removeActivity.call({ id }), Complaints.notDeleted))
   },
-  clearSelected: ({ commit }: Context) => commit(type.DELETE_ALL_SELECTED),
 }
 
 /** Works that don't go together say themselves why. */
