@@ -98,13 +98,11 @@ beforeAll(
 test.each<[string, () => ActivityDraft[], number | string]>([
   ['pieces of one work', () => [spraying(1, may(4, 8)), spraying(2, may(4, 11))], 3],
   ['pieces of two days', () => [spraying(1, may(4)), spraying(2, may(5))], 3],
-  ['pieces whose edges overlap', () => [spraying(1.6, may(4)), spraying(1.65, may(5))], 3.17],
-  ['two tractors side by side', () => [spraying(3.17, may(4, 8)), spraying(3.17, may(4, 9))], 3.17],
-  ['the whole field twice in a day', () => [spraying(3.17, may(4, 8)), spraying(3.17, may(4, 14))], 6.34],
-  ['the whole field on two days', () => [spraying(3.17, may(4)), spraying(3.17, may(24))], 'incorect_days'],
+  ['pieces whose edges overlap', () => [spraying(1.6, may(4)), spraying(1.65, may(5))], 3.25],
+  ['the whole field twice', () => [spraying(3.17, may(4, 8)), spraying(3.17, may(4, 14))], 'incorect_land'],
   ['two sprays', () => [spraying(1, may(4, 8)), spraying(1, may(4, 11), 'Mesotrion')], 'incorect_product'],
   ['a piece not filled in', () => [spraying(2, may(4, 8)), { ...spraying(1, may(4, 11)), inputs: [] }], 3],
-])('no field gets more hectares than were worked: %s', async (_, works, expected) => {
+])('work on the same land becomes one record only where it was one work: %s', async (_, works, expected) => {
   const ids = works().map(add)
   if (typeof expected === 'string') {
     await expect(merge(...ids)).rejects.toMatchObject({ error: expected })

@@ -25,6 +25,19 @@ test.each<[what: string, year: number, from: string, to: string, oneSeason: bool
   expect(valid_to!.getTime() - day(dayOf(valid_to)).getTime()).toBe(86_399_999)
 })
 
+test.each([
+  ['ticked in the year of its harvest, winter wheat keeps its years', 2025],
+  ['as it does ticked in the year of its sowing', 2024],
+])('%s', (_, year) => {
+  const wheat = cell(year, { valid_from: day('2024-09-15'), valid_to: day('2025-07-31') })
+  const { valid_from, valid_to } = periodOf(
+    wheat,
+    { valid_from: day('2026-10-01'), valid_to: day('2026-08-10') },
+    false,
+  )
+  expect(`${dayOf(valid_from)} ${dayOf(valid_to)}`).toBe('2024-10-01 2025-08-10')
+})
+
 test('crops planned for two seasons of one field clash with each other', () => {
   const placed = (year: number, from: string, to?: string) => ({
     item: cell(year),

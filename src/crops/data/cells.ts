@@ -32,15 +32,18 @@ function inYear(date: Date, year: number): Date {
 
 /**
  * From when to when a cell's crop will grow. Of what was typed for several seasons only day and month count; what ends
- * before it begins, as winter wheat does, ends in the next year. An empty end leaves the cell's own.
+ * before it begins, as winter wheat does, ends in the next year. A crop that is there keeps its own years of sowing and
+ * harvest, whichever season it was ticked in. An empty end leaves the cell's own.
  */
 export function periodOf({ year, fieldCrop }: BulkEditItem, edited: Period, usingYear: boolean): Period {
-  const moved = (date: Date | null | undefined) => date && (usingYear ? date : inYear(date, year))
-  const valid_from = edited.valid_from ? startOfDay(moved(edited.valid_from)!) : fieldCrop?.valid_from
-  const end = moved(edited.valid_to)
-  if (!end) return { valid_from, valid_to: fieldCrop?.valid_to }
+  const moved = (date: Date, to: number) => (usingYear ? date : inYear(date, to))
+  const sown = fieldCrop ? farmTime(fieldCrop.valid_from).getUTCFullYear() : year
+  const harvested = fieldCrop?.valid_to ? farmTime(fieldCrop.valid_to).getUTCFullYear() : sown
+  const valid_from = edited.valid_from ? startOfDay(moved(edited.valid_from, sown)) : fieldCrop?.valid_from
+  if (!edited.valid_to) return { valid_from, valid_to: fieldCrop?.valid_to }
+  const end = moved(edited.valid_to, harvested)
   const isNextYear = !usingYear && valid_from && end < valid_from
-  return { valid_from, valid_to: endOfDay(isNextYear ? inYear(end, year + 1) : end) }
+  return { valid_from, valid_to: endOfDay(isNextYear ? inYear(end, harvested + 1) : end) }
 }
 
 /** Several seasons at once are edited by day and month. */

@@ -44,10 +44,11 @@ export const landAsked = ({ date, customer, cadastral_area, cultures }: CropFilt
   ...(cultures.length && { cultures }),
 })
 
+/** A crop is looked for in the whole season, as the overview counts it. */
 export const fieldsAsked = (filters: CropFilters): UserFilters => ({
   ...landAsked(filters),
   ...(filters.search && { search: filters.search }),
-  ...(filters.crop && { search_crop_id: filters.crop }),
+  ...(filters.crop && { search_crop_id: filters.crop, season: seasonOf(filters) }),
   ...(filters.cropsOverlay && { crops_overlay: true }),
 })
 

@@ -1,5 +1,6 @@
 import { type FieldCrop, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { EDIT_CROPS, SEE_FIELDS } from '../../fields/data/permissions.ts'
+import type { EditedCrop } from './edits.ts'
 import { as, date, free, list, method, record, text, whole } from '../../platform/data.ts'
 
 /** For each of the crops why it was refused, in the server's words; null once it is done. */
@@ -41,6 +42,16 @@ export const CropPlanApi = {
     on: 'server',
     gives: as<{ fieldId: string; fieldCrop: FieldCrop }[]>(),
   }),
+}
+
+/** What a bulk edit says of a crop that is there; all else stays as it is stored by then. */
+export type ChangedCrop = {
+  _id: string
+  said: EditedCrop
+  valid_from?: Date | undefined
+  valid_to?: Date | undefined
+  /** What the said fields were when the crop was ticked. */
+  before: Partial<FieldCrop>
 }
 
 export type SentCrop = Parameters<typeof FieldCropsApi.createOrUpdateFieldsCrop.call>[0]

@@ -71,3 +71,17 @@ export function sownBy(edited: EditedCrop, before: FieldCrop | undefined): Edite
   const nitro = Object.entries(edited.nitro ?? {}).filter(([, flag]) => flag)
   return of({ ...before, ...Object.fromEntries(said), nitro: { ...before.nitro, ...Object.fromEntries(nitro) } })
 }
+
+/** What a bulk edit asks of a crop that is there: only what was said, with what it was when the crop was ticked. */
+export function changeOf(crop: FieldCrop, edited: EditedCrop, period: Pick<FieldCrop, 'valid_from' | 'valid_to'>) {
+  const { valid_from, valid_to, ...said } = edited
+  // answers about nitrogen are only added to those that are there
+  const names = Object.keys(saidOf(edited)).filter(name => !name.startsWith('nitro.'))
+  return {
+    _id: crop._id,
+    said,
+    ...(valid_from && { valid_from: period.valid_from }),
+    ...(valid_to && { valid_to: period.valid_to ?? undefined }),
+    before: Object.fromEntries(names.map(name => [name, crop[name as keyof FieldCrop] ?? null])) as Partial<FieldCrop>,
+  }
+}

@@ -2,8 +2,11 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../eagri/server/index.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
+import { FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import '../../fields/server/index.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
+import { changeOf } from '../data/edits.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -50,4 +53,44 @@ test('of many crops one that is refused keeps none of the others back', async ()
 
   expect(await jana.call('Orvana_CropPlan_Remove', ['gone', fieldCrop!._id])).toEqual(['common.notFound', null])
   expect(await season()).toEqual([])
+})
+
+test('a crop is found where the season has it, one of a group too, and a bulk edit keeps what a colleague changed', async () => {
+  const petr = await server.person('petr@farma.cz')
+  EagriCrops.insert({ _id: 'poppy', 'lpi:ID': 'poppy', 'lpi:NAZEV': 'Mák' })
+  const field = await petr.call<string>('Orvana_Fields_CreateField', { name: 'Lán', size: 10, valid_from: since })
+  const found = async (question: object) =>
+    (await petr.call<{ _id: string }[]>('Orvana_Fields_GetFieldsFiltered', question)).map(({ _id }) => _id)
+  const winter = new Date(2024, 11, 1)
+  const spring = { valid_from: new Date(2024, 2, 1), valid_to: new Date(2024, 7, 31) }
+  const sown = { land_area_id: field, crop_id: 'wheat', ...spring }
+  expect(await petr.call('Orvana_CropPlan_Save', [sown])).toEqual([null])
+  expect(await found({ validIn: winter, search_crop_id: 'wheat' })).toEqual([])
+  expect(await found({ validIn: winter, search_crop_id: 'wheat', season: 2024 })).toEqual([field])
+  expect(await found({ validIn: winter, search_crop_id: '0', season: 2024 })).toEqual([])
+
+  // a second one finds the place taken, whatever his screen showed
+  const taken = 'packages.ui-crops.components.CropEditModal.overlaysError.info'
+  expect(await petr.call('Orvana_CropPlan_Save', [{ ...sown, crop_id: 'poppy' }])).toEqual([taken])
+
+  const free = { valid_from: new Date(2025, 2, 1), valid_to: new Date(2025, 7, 31) }
+  const tooMuch = { ...sown, ...free, varieties: [{ variety: 'Adéla', share: 101 }] }
+  expect(await petr.call('Orvana_CropPlan_Save', [tooMuch])).toEqual([expect.stringContaining('100')])
+
+  const stored = () => FieldCrops.findOne({ land_area_id: field })!
+  const ticked = stored()
+  await petr.call('Orvana_FieldCrops_SubmitFieldsCrop', { ...sown, _id: ticked._id, crop_id: 'poppy' })
+  const straw = changeOf(ticked, { nitro: { fertilizer_straw: true } }, ticked)
+  expect(await petr.call('Orvana_CropPlan_Save', [straw])).toEqual([null])
+  expect(stored()).toMatchObject({ crop_id: 'poppy', nitro: { fertilizer_straw: true } })
+  const barley = changeOf(ticked, { crop_id: 'barley' }, ticked)
+  EagriCrops.insert({ _id: 'barley', 'lpi:ID': 'barley', 'lpi:NAZEV': 'Ječmen' })
+  expect(await petr.call('Orvana_CropPlan_Save', [barley])).toEqual(['common.changedMeanwhile'])
+
+  const meadow = await petr.call<string>('Orvana_Fields_CreateField', { name: 'Louka', size: 5, valid_from: since })
+  const land_areas = [{ land_area_id: meadow, covered_area: 5 }]
+  await petr.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Louky', land_areas })
+  const land_areas_group_id = FieldsGroups.findOne({ name: 'Louky' })!._id
+  await petr.call('Orvana_CropPlan_Save', [{ land_areas_group_id, crop_id: 'barley', ...spring }])
+  expect(await found({ validIn: new Date(2024, 5, 1), search_crop_id: 'barley' })).toEqual([meadow])
 })

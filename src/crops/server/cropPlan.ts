@@ -1,7 +1,8 @@
-import { FieldCropsApi } from '../../fields/data/fieldCrops.ts'
-import { Failure } from '../../platform/data.ts'
+import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { Failure, ownedAlive } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
-import { CropPlanApi, type SentCrop } from '../data/cropPlan.ts'
+import { type ChangedCrop, CropPlanApi, type SentCrop } from '../data/cropPlan.ts'
+import { sownBy, wholeCrop } from '../data/edits.ts'
 
 /** What fails has written nothing yet, so the others stay. */
 function refusalOf(work: () => unknown): string | null {
@@ -14,8 +15,20 @@ function refusalOf(work: () => unknown): string | null {
   }
 }
 
+/** What was said, upon the crop as it is now: a colleague may have changed the rest since it was ticked. */
+function upon({ _id, said, before, ...period }: ChangedCrop): SentCrop {
+  const stored = FieldCrops.findOne(ownedAlive(_id))
+  if (!stored) throw new Failure(404, 'common.notFound')
+  const { land_area_id, land_areas_group_id, parent_id } = stored
+  const { valid_from = stored.valid_from, valid_to = stored.valid_to } = period
+  const crop = wholeCrop(sownBy(said, stored), { valid_from, valid_to }, _id)
+  return { ...crop, _id, land_area_id, land_areas_group_id, parent_id, before } as SentCrop
+}
+const save = (crop: SentCrop | ChangedCrop) =>
+  FieldCropsApi.createOrUpdateFieldsCrop.here({ ...('said' in crop ? upon(crop) : crop), alone: true })
+
 answer(CropPlanApi.save, crops =>
-  transact(() => crops.map(crop => refusalOf(() => FieldCropsApi.createOrUpdateFieldsCrop.here(crop as SentCrop)))),
+  transact(() => crops.map(crop => refusalOf(() => save(crop as SentCrop | ChangedCrop)))),
 )
 answer(CropPlanApi.remove, ids =>
   transact(() => ids.map(_id => refusalOf(() => FieldCropsApi.removeFieldsCrop.here({ _id })))),

@@ -1,4 +1,5 @@
 import type { Module } from 'vuex'
+import { getName } from '../../core/data/fieldNames.ts'
 import { EagriCropsApi } from '../../eagri/data/codeLists/crops.ts'
 import { type FieldCrop, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
@@ -8,8 +9,8 @@ import { Failure, t, textTable } from '../../platform/data.ts'
 import { ClientStorage } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { type BulkEditItem, keyOf, type Period, periodOf } from '../data/cells.ts'
-import { CropPlanApi, PORTION, type SentCrop } from '../data/cropPlan.ts'
-import { type EditedCrop, sownBy, wholeCrop } from '../data/edits.ts'
+import { type ChangedCrop, CropPlanApi, PORTION, type SentCrop } from '../data/cropPlan.ts'
+import { changeOf, type EditedCrop, sownBy, wholeCrop } from '../data/edits.ts'
 import { clashesAmong } from '../data/clashes.ts'
 
 export interface OverlayEntry {
@@ -54,6 +55,9 @@ const forget = (crops: readonly { land_area_id?: string | null | undefined }[]):
   else for (const { land_area_id } of crops) void ClientStorage.clearByPattern('CACHE', land_area_id!)
 }
 
+/** So many fields a failure names. */
+const NAMED = 5
+
 /** Sends the work in portions and gives back the items that were refused; fails with how many these were, and why. */
 async function inPortions<T>(
   items: readonly BulkEditItem[],
@@ -63,14 +67,18 @@ async function inPortions<T>(
 ): Promise<void> {
   let failed = 0
   let why = ''
+  const names = new Set<string>()
   for (let at = 0; at < items.length; at += PORTION) {
     const portion = items.slice(at, at + PORTION)
     const refusals = await send(portion.map(of))
     done(portion.filter((_, i) => refusals[i] === null))
     failed += refusals.filter(refusal => refusal !== null).length
+    portion.forEach(({ landArea }, i) => refusals[i] !== null && names.add(getName(landArea, true)))
     why ||= refusals.find(refusal => refusal !== null) ?? ''
   }
-  if (failed) throw new Failure(400, t('crops.someFailed', { failed, count: items.length, why: t(why) }))
+  if (!failed) return
+  const fields = [...names].slice(0, NAMED).join(', ') + (names.size > NAMED ? '…' : '')
+  throw new Failure(400, t('crops.someFailed', { failed, count: items.length, fields, why: t(why) }))
 }
 
 const checking = latest()
@@ -111,7 +119,7 @@ const cropsStore: Module<CropsState, unknown> = {
     async saveItem({ commit }, crop: SentCrop) {
       commit('setSaving', true)
       try {
-        await FieldCropsApi.createOrUpdateFieldsCrop.call(crop)
+        await FieldCropsApi.createOrUpdateFieldsCrop.call({ ...crop, alone: true })
       } finally {
         commit('setSaving', false)
       }
@@ -134,21 +142,14 @@ const cropsStore: Module<CropsState, unknown> = {
       { commit, dispatch },
       { items, editedItem, usingYear }: { items: BulkEditItem[]; editedItem: EditedCrop; usingYear: boolean },
     ) {
-      const cropOf = (item: BulkEditItem): SentCrop => {
-        const { fieldCrop: before } = item
+      const cropOf = (item: BulkEditItem): SentCrop | ChangedCrop => {
         const period = periodOf(item, editedItem, usingYear) as Pick<FieldCrop, 'valid_from' | 'valid_to'>
-        return {
-          ...wholeCrop(sownBy(editedItem, before), period, before?._id),
-          _id: before?._id,
-          // a group's crop stays the group's
-          land_area_id: before ? before.land_area_id : item.landArea._id,
-          land_areas_group_id: before?.land_areas_group_id,
-          parent_id: undefined,
-        } as SentCrop
+        if (item.fieldCrop) return changeOf(item.fieldCrop, editedItem, period)
+        return { ...wholeCrop(sownBy(editedItem, undefined), period), land_area_id: item.landArea._id } as SentCrop
       }
       commit('setSavingBulkEdit', true)
       try {
-        const sent = (portion: SentCrop[]) => CropPlanApi.save.call(portion)
+        const sent = (portion: (SentCrop | ChangedCrop)[]) => CropPlanApi.save.call(portion)
         await inPortions(items, cropOf, sent, finished => void dispatch('finish', finished))
         feedback('crops.saved')
       } finally {

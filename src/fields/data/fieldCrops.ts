@@ -1,6 +1,7 @@
 import {
   as,
   date,
+  flag,
   Failure,
   free,
   list,
@@ -42,6 +43,20 @@ function mustBeOwn(fieldId: string | undefined, groupId: string | undefined): vo
   if (strange) throw new Failure(404, 'common.notFound')
 }
 
+/** Another crop that the field has at the same time; those of a mixture grow with it. */
+function clashOf(crop: Partial<Pick<FieldCrop, '_id' | 'land_area_id' | 'valid_to'>> & { valid_from: Date }) {
+  const { _id, land_area_id, valid_from, valid_to } = crop
+  const others = { land_area_id: land_area_id ?? { $in: [] }, ...(_id && { _id: { $ne: _id } }) }
+  const clash = { ...alive, parent_id: null, ...others, ...overlapping(valid_from, valid_to) }
+  return FieldCrops.findOne(ownedWhere(clash), { sort: { valid_from: 1, _id: 1 } })
+}
+
+const isMoved = (before: FieldCrop, now: { valid_from: Date; valid_to?: Date | null | undefined }) =>
+  Number(before.valid_from) !== Number(now.valid_from) || Number(before.valid_to ?? 0) !== Number(now.valid_to ?? 0)
+
+/** Varieties share one field. */
+const tooMuch = (varieties: FieldCrop['varieties']) => varieties?.some(({ share = 0 }) => share < 0 || share > 100)
+
 export const FieldCropsApi = {
   PUB: {
     /** Of a field, of several, of a group, or all. */
@@ -66,17 +81,24 @@ export const FieldCropsApi = {
       FieldCropsSchema.pick(
         ...(['_id', 'land_area_id', 'land_areas_group_id', 'parent_id', 'valid_from', 'valid_to', 'crop_id'] as const),
         ...(['fertilizer', 'mixture', 'show_first_year_in_report', 'varieties', 'nitro', 'crops'] as const),
-      ).extend({ before: free<Partial<FieldCrop>>().optional() }),
+      ).extend({
+        before: free<Partial<FieldCrop>>().optional(),
+        /** Refused where the field has another crop at that time: two people may have found the same place free. */
+        alone: flag().optional(),
+      }),
     ],
     may: EDIT_CROPS,
     clean: true,
     refused: Refusals.editCrops,
-    run({ _id, before, ...given }) {
+    run({ _id, before, alone, ...given }) {
       mustBeOwn(given.land_area_id, given.land_areas_group_id)
       const crop = _id ? FieldCrops.findOne(ownedAlive(_id)) : undefined
       // a crop without an end is open, also if it had one
       const values = { ...given, valid_to: given.valid_to, crop_name: nameOfCrop(given.crop_id, crop) }
       if (crop) unchangedSince(crop, before, values)
+      if (tooMuch(given.varieties)) throw new Failure(400, 'common.badArguments')
+      if (alone && !given.parent_id && (!crop || isMoved(crop, values)) && clashOf({ ...values, _id }))
+        throw new Failure(409, 'packages.ui-crops.components.CropEditModal.overlaysError.info')
       if (_id) FieldCrops.change(ownedAlive(_id), { $set: values })
       else FieldCrops.insert(values)
     },
@@ -103,11 +125,7 @@ export const FieldCropsApi = {
     ],
     may: SEE_FIELDS,
     refused: Refusals.signIn,
-    run({ _id, land_area_id, valid_from, valid_to }): FieldCrop | undefined {
-      const others = { land_area_id: land_area_id ?? { $in: [] }, ...(_id && { _id: { $ne: _id } }) }
-      const clash = { ...alive, parent_id: null, ...others, ...overlapping(valid_from, valid_to) }
-      return FieldCrops.findOne(ownedWhere(clash), { sort: { valid_from: 1, _id: 1 } })
-    },
+    run: (crop): FieldCrop | undefined => clashOf(crop),
   }),
 
   /** The crop of a field in a range, in spite of the name. */

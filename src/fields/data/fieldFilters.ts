@@ -29,6 +29,8 @@ export const UserFiltersSchema = record({
   search: text().max(200).optional(),
   /** "0" asks for fields without a crop. */
   search_crop_id: text().max(100).optional(),
+  /** With a crop: the fields that have it in this season, whatever the day. */
+  season: whole().optional(),
   /** Only fields where two crops hold at once. */
   crops_overlay: flag().optional(),
   customer_cid: text().max(100).optional(),

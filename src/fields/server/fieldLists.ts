@@ -6,6 +6,9 @@ import { FieldCrops } from '../data/cropRecords.ts'
 import { getAllDistrictsCodes } from '../data/districts.ts'
 import { createQueryFromUserFilters, type UserFilters } from '../data/fieldFilters.ts'
 import { type Field, Fields, FieldsApi } from '../data/fields.ts'
+import { FieldsGroups } from '../data/fieldsGroups.ts'
+import { alive } from '../data/validity.ts'
+import { cropsCoverages } from './cropsCoverages.ts'
 
 const only = (land: string, ...own: string[]): Options['fields'] =>
   Object.fromEntries([...own, ...land.split(' ').map(key => `land_area.${key}`)].map(path => [path, 1 as const]))
@@ -27,30 +30,62 @@ const largestFirst: Sort = { size: -1 }
 const sortBy = (key: string | undefined): Sort =>
   key === 'landAreaAsc' ? { 'land_area.CTVEREC': 1, 'land_area.ZKOD': 1, size: -1 } : largestFirst
 
-/** Fields with a crop of their own that holds on the day; crops of groups do not count. */
+/** Fields with a crop that holds on the day, their own or that of a group. */
 function fieldsWithCrop(day: Date, userId: string | undefined, which: Selector = {}): string[] {
-  const crops = FieldCrops.growing(day, which, userId, { land_area_id: 1 })
-  return [...new Set(crops.flatMap(crop => crop.land_area_id ?? []))]
+  const crops = FieldCrops.growing(day, which, userId, { land_area_id: 1, land_areas_group_id: 1 })
+  const groups = new Set(crops.flatMap(crop => (crop.land_area_id ? [] : (crop.land_areas_group_id ?? []))))
+  const members = groups.size
+    ? FieldsGroups.find(securityQueryWrapper({ ...alive, _id: { $in: [...groups] } }, userId)).fetch()
+    : []
+  return [
+    ...new Set([
+      ...crops.flatMap(crop => crop.land_area_id ?? []),
+      ...members.flatMap(group => group.land_areas.map(member => member.land_area_id)),
+    ]),
+  ]
 }
 
-/** The whole question of a list: its filters, its crops, and where crops overlap. */
-export function listQuery(filters: UserFilters, userId: string | undefined): Selector {
+const isYear = (year: unknown): year is number => Number.isInteger(year) && Number(year) > 1900 && Number(year) < 2200
+
+/** Fields that the overview of a season counts with the crop, or with any. */
+function fieldsOfSeason(season: number, filters: UserFilters, cropId?: string): string[] {
+  const { validIn, customer_cid, cadastral_area, cultures } = filters
+  const { crops } = cropsCoverages({ season, validIn, customer_cid, cadastral_area, cultures })
+  const counted = crops.filter(crop => !cropId || crop.crop_id === cropId)
+  return [...new Set(counted.flatMap(crop => crop.land_areas.map(field => field._id)))]
+}
+
+/**
+ * The whole question of a list: its filters, its crops, and where crops overlap. With a `season` a crop is looked for in
+ * all of it, else on the day.
+ */
+export function listQuery(filters: UserFilters & { season?: unknown }, userId: string | undefined): Selector {
   const { search_crop_id, search, crops_overlay } = filters
+  const season = isYear(filters.season) ? filters.season : undefined
+  let ids = filters.ids
   const day = filters.validIn ?? new Date()
   const conditions: Selector[] = []
   let named: string[] = []
   if (search_crop_id === '0') {
-    const grown = fieldsWithCrop(day, userId)
-    if (grown.length) conditions.push({ _id: { $nin: grown } })
+    const grown = season ? fieldsOfSeason(season, filters) : fieldsWithCrop(day, userId)
+    conditions.push({ _id: { $nin: grown } })
   } else if (search_crop_id) {
-    const grown = fieldsWithCrop(day, userId, { crop_id: search_crop_id })
-    if (grown.length) conditions.push({ _id: { $in: grown } })
+    const grown = season
+      ? fieldsOfSeason(season, filters, search_crop_id)
+      : fieldsWithCrop(day, userId, { crop_id: search_crop_id })
+    conditions.push({ _id: { $in: grown } })
+    // land that was divided or given up during the season had its crop all the same
+    if (season) ids = [...(ids ?? []), ...grown]
   } else if (search?.trim()) {
     named = fieldsWithCrop(day, userId, { crop_name: { $contains: search.trim() } })
   }
   if (crops_overlay)
     conditions.push({ _id: { $in: FieldCrops.getFieldCropsOverlay(day, userId).map(crop => crop.land_area_id) } })
-  const query = createQueryFromUserFilters(filters, userId, named.length ? { _id: { $in: named } } : undefined)
+  const query = createQueryFromUserFilters(
+    { ...filters, ids },
+    userId,
+    named.length ? { _id: { $in: named } } : undefined,
+  )
   return conditions.length ? { $and: [query, ...conditions] } : query
 }
 

@@ -41,15 +41,18 @@ test('work moves to the largest registered field of the same block, with its hec
   const part = add('Díl', 3, '10')
   const ended = add('Celé', 6, '10', '4')
   Fields.update(ended, { $set: { valid_to: new Date(2025, 5, 30) } })
-  const plan = (from_date: Date) =>
+  const plan = (from_date: Date, open = {}) =>
     Activities.insert({
-      ...{ ...owner, activity_type: 'plowing', from_date, to_date: from_date, land_areas: [worked(part, 3)] },
+      ...{ ...owner, activity_type: 'plowing', from_date, to_date: from_date, land_areas: [worked(part, 3)], ...open },
     })
   const planned = plan(new Date(2025, 8, 1))
   expect(await move(part)).toBe('fields.move.nowhere')
+  const toDo = plan(new Date(2025, 4, 1), { planned: true, done: false })
+  expect(await move(part)).toBe('fields.move.nowhere')
   const done = plan(new Date(2025, 4, 1))
   expect(await move(part)).toBe('fields.move.some')
-  expect([planned, done].map(id => Activities.findOne(id)?.land_areas?.[0]?.land_area_id)).toEqual([part, ended])
+  const fieldOf = (id: string) => Activities.findOne(id)?.land_areas?.[0]?.land_area_id
+  expect([planned, toDo, done].map(fieldOf)).toEqual([part, part, ended])
   const karel = await server.person('karel@statek.cz')
   await expect(karel.call('Orvana_Migrate_MoveActivitiesToBiggestEagri', drawn)).rejects.toMatchObject({ error: 404 })
 })

@@ -16,9 +16,10 @@ answer(moveActivitiesToBiggestEagri, id =>
     // only on the same block: elsewhere the record books would name land that nobody has worked
     const onBlock = { ...alive, 'land_area.ZKOD': ZKOD, 'land_area.CTVEREC': CTVEREC, _id: { $ne: id } }
     const registered = Fields.find(ownedWhere(onBlock), { sort: { size: -1 } }).fetch()
-    /** A field that has ended by then, as one that was divided, can't have been worked. */
-    const onDayOf = ({ from_date, to_date }: Activity) => {
-      const day = to_date ?? from_date ?? new Date()
+    /** A field that has ended by then, as one that was divided, can't have been worked; late plans are still to be done. */
+    const onDayOf = ({ from_date, to_date, planned, done }: Activity) => {
+      const [now, written] = [new Date(), to_date ?? from_date]
+      const day = !written || (planned && !done && written < now) ? now : written
       return registered.find(
         ({ parcel, valid_from, valid_to }) => parcel?.IDPARCELA && valid_from <= day && (!valid_to || valid_to >= day),
       )

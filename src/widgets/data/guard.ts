@@ -1,3 +1,5 @@
+import { toUtcTime } from './clock.ts'
+
 /** Hours of the week in which a moving machine raises the alarm. */
 export interface GuardWindow {
   /** UTC times of day, "HH:mm". */
@@ -14,4 +16,13 @@ export interface GuardSchedule {
   items: GuardWindow[]
 }
 
-export const newGuardWindow = (): GuardWindow => ({ from: null, to: null, days: [], created: new Date() })
+/** Every night: switched on and left as it is, it guards. */
+export function newGuardWindow(): GuardWindow {
+  const created = new Date()
+  return {
+    from: toUtcTime('20:00', created) ?? null,
+    to: toUtcTime('05:00', created) ?? null,
+    days: [1, 2, 3, 4, 5, 6, 0],
+    created,
+  }
+}

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { beginningOf, newWork, stepOf } from './beginning.ts'
+import { beginningOf, movedTo, newWork, stepOf } from './beginning.ts'
 
 const at = (params: object, query: object = {}) => beginningOf({ params: { ...params }, query: { ...query } })
 
@@ -25,6 +25,13 @@ test.each([
   ['written down once all is chosen', 'form', 'spraying', 'form'],
   ['given another kind by whoever goes back', 'type', 'spraying', 'type'],
 ])('a new work is %s', (_, view, type, step) => expect(stepOf(view, type)).toBe(step))
+
+test('work begins on the day that its fields were chosen for, and keeps its hours', () => {
+  const on = (day: number, hour: number) => new Date(2026, 11, day, hour)
+  const work = { from_date: on(24, 8), to_date: on(25, 6) }
+  expect(movedTo(new Date(2026, 11, 20, 23, 59, 59, 999), work)).toEqual({ from_date: on(20, 8), to_date: on(21, 6) })
+  expect(movedTo(new Date(2026, 11, 24, 23, 59, 59, 999), work)).toEqual({})
+})
 
 test('a herd and its days go into the record', () => {
   const [f, t] = [new Date(2026, 2, 1), new Date(2026, 2, 31, 23, 59)]

@@ -1,3 +1,4 @@
+import { addDays, daysBetween } from '../../../core/data/dates.ts'
 import { createActivity } from '../../data/createActivity.ts'
 import { ApplicationTypes } from '../../data/activities.ts'
 import { typeQuestions } from '../../data/typesOfWork.ts'
@@ -48,6 +49,17 @@ export function stepOf(view: unknown, type: string | undefined): Step {
   if (view === 'form') return 'form'
   if (view === 'type' || !type) return 'type'
   return typeQuestions.isFieldActivity(type) ? 'fields' : 'form'
+}
+
+interface Period {
+  from_date?: Date | null | undefined
+  to_date?: Date | null | undefined
+}
+/** The same hours on the day that the fields were chosen for: on another one the farm may not have had them. */
+export function movedTo(day: Date, { from_date, to_date }: Period) {
+  const begin = from_date ?? new Date()
+  const days = daysBetween(begin, day)
+  return days ? { from_date: addDays(begin, days), to_date: addDays(to_date ?? begin, days) } : {}
 }
 
 /** The record that the form begins with. */

@@ -101,6 +101,40 @@ test('parts drawn on the map are joined by giving one of them the land of the ot
   expect(storedHectares(Fields.findOne(joined[0]!._id)!.polygon!)).toBeCloseTo(162.6, 0)
 })
 
+test('what was divided on the map today is joined and divided anew the same day, and its land never counts twice', async () => {
+  const part = (west: number) => ({
+    type: 'Polygon' as const,
+    coordinates: [[west, west + 0.01, west + 0.01, west, west].map((x, i) => [x, i === 2 || i === 3 ? 49.01 : 49])],
+  })
+  const polygon = {
+    type: 'Polygon' as const,
+    coordinates: [[15, 15.02, 15.02, 15, 15].map((x, i) => [x, i === 2 || i === 3 ? 49.01 : 49])],
+  }
+  const size = storedHectares(polygon)
+  addBlock('7', size)
+  const land_area = { IDDPB: '7', ZKOD: '7', CTVEREC: square }
+  const whole = asUser(jana.userId, () => Fields.insert({ name: 'Lán', size, valid_from: since, land_area, polygon }))
+  await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id: whole, crop_id: 'wheat', valid_from: since })
+  await jana.call('Orvana_Fields_CreateNewFieldsFromPolygons', whole, [part(15), part(15.01)])
+  const divided = Fields.findOne(whole)!.valid_to!
+  const today = new Date(new Date(divided).setHours(0, 0, 0, 0))
+
+  const { fields: parts } = await onBlock('7')
+  expect(parts).toHaveLength(2)
+  await save('7', [{ ...parts[0], size, valid_from: today }], parts)
+  const { fields: joined } = await onBlock('7')
+  expect(joined).toMatchObject([{ size, valid_from: divided }])
+  const crops = FieldCrops.find({ land_area_id: joined[0]!._id, archived: null }).fetch()
+  expect(crops).toMatchObject([{ crop_id: 'wheat', covered_area: size }])
+
+  const anew = [
+    { ...joined[0], size: size - 60, valid_from: today },
+    { name: 'Díl', size: 60, valid_from: today },
+  ]
+  await save('7', anew, joined)
+  expect((await onBlock('7')).fields.map(field => field.valid_from)).toEqual([divided, divided])
+})
+
 test('of two who rename one field the second is told', async () => {
   addBlock('2', 5)
   await save('2', [{ name: 'Luh', size: 5, valid_from: since }])

@@ -37,7 +37,10 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
     const current = Fields.findFieldsByCodeSquare(code, square, day).fetch()
     const replaced = takeBack(listed, day)
     const before = fieldsEver(code, square)
-    for (const given of listed) given._id ??= savedBefore(given, before, listed, day)
+    for (const given of listed) {
+      if (!given._id && given.valid_from) given.valid_from = onceDivided(given.valid_from, before)
+      given._id ??= savedBefore(given, before, listed, day)
+    }
     const ids = listed.flatMap(({ _id }) => _id ?? [])
     const gone = Fields.find(owned(current.map(field => field._id).filter(id => !ids.includes(id)))).fetch()
     const stored = new Map(
@@ -47,7 +50,9 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
     )
     const begun = listed.filter(({ _id }) => !_id)
     const starts = begun.map(({ valid_from }) => valid_from ?? now)
-    const at = starts.length ? starts.reduce((one, other) => (other < one ? other : one)) : startOfDay(day)
+    const at = starts.length
+      ? starts.reduce((one, other) => (other < one ? other : one))
+      : onceDivided(startOfDay(day), before)
 
     /** Gives land to a new field, or takes that of one which is gone. */
     function isReshaped(field: Field, { size }: Listed): boolean {
@@ -124,6 +129,18 @@ function takeBack(listed: readonly Listed[], day: Date): Map<Listed, Pick<Field,
       return [[given, { land_area: field.land_area, polygon: field.polygon }] as const]
     }),
   )
+}
+
+/**
+ * The editor names whole days, and a field that was divided or joined on the map has held its land until an instant of
+ * one: what takes the place of its successors begins when they did, or the land would count twice until then.
+ */
+function onceDivided(begin: Date, fields: readonly Pick<Field, 'valid_from' | 'valid_to'>[]): Date {
+  const end = endOfDay(begin)
+  const isWithin = (at: Date | undefined) => !!at && at > begin && at < end
+  if (!fields.some(({ valid_to }) => isWithin(valid_to))) return begin
+  const begun = fields.map(({ valid_from }) => valid_from).filter(isWithin)
+  return begun.reduce((one, other) => (other > one ? other : one), begin)
 }
 
 /**

@@ -17,7 +17,12 @@ export const FieldCropsSchema = record({
   valid_to: date().optional().label('packages.fields.FieldCropsSchema.validTo'),
   crop_id: text().label('packages.fields.FieldCropsSchema.crop'),
   crop_name: text().optional().label('packages.fields.FieldCropsSchema.crop'),
-  varieties: list(record({ variety: text().optional(), share: number().optional() }))
+  varieties: list(
+    record({
+      variety: text().optional(),
+      share: number().max(100).optional().label('packages.ui-crops.components.Crop.labels.share'),
+    }),
+  )
     .max(20)
     .optional()
     .label('packages.fields.FieldCropsSchema.varieties'),

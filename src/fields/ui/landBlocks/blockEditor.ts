@@ -30,6 +30,8 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
       block.value && { _id: `${block.value.asked.id} ${dayOf(block.value.asked.day)}`, fields: block.value.fields },
     async save({ fields }, { before }) {
       if (!block.value) throw new Failure(400, 'fields.blocks.dayMissing')
+      // sent all the same, an untouched list would undo what a colleague has divided meanwhile
+      if (!before.fields) return
       const { code, square, asked } = block.value
       const wholeDays = fields.map(({ valid_from, valid_to, ...field }) => ({
         ...field,

@@ -32,7 +32,7 @@ interface Followed {
   seen: number
   last?: Placed | undefined
   /** Works of these visits by their ids: when they began, and whether they were over when last written down. */
-  works: Map<string, { from: number; over: boolean }>
+  works: Map<string, { from: number; to: number; over: boolean }>
 }
 const followed = new Map<string, Followed>()
 
@@ -53,7 +53,7 @@ function begin(machine: Machine, now: number, late = Infinity): Followed {
     unit: machine.tracker_id,
     visits: [],
     seen: since - 1,
-    works: new Map(works.map(({ _id, from_date }) => [_id, { from: from_date!.getTime(), over: false }])),
+    works: new Map(works.map(({ _id, from_date }) => [_id, { from: from_date!.getTime(), to: 0, over: false }])),
   }
 }
 
@@ -163,8 +163,10 @@ function settle(machine: Machine, known: Followed, now: number, hasLeft = false)
   for (const work of works) {
     const id = workId(machine, work)
     const over = hasLeft || isOver(work, visits, machine, now)
-    known.works.set(id, { from: work.from, over })
-    if (over && before.get(id)?.over) continue
+    known.works.set(id, { from: work.from, to: work.to, over })
+    const last = before.get(id)
+    // what the unit could not send in time may still lengthen it
+    if (over && last?.over && last.to === work.to) continue
     writeDown(machine, work, landOf(machine.company_id, work.from), over).forEach(person => people.add(person))
     if (work.fields.length) measureNowAndThen(id, over, now)
   }

@@ -149,7 +149,9 @@ function goOn(stored: Activity, track: Track, land_areas: ReturnType<typeof land
   } else if (!closed) {
     // confirmed while the machine works on: an end that somebody has set himself stays
     const isOurs = !!last_record_id && to_date?.getTime() === recordTime(last_record_id)
-    Activities.update(_id, { $set: isOurs ? track : { closed: track.closed } })
+    const { distance, ...others } = track
+    const seen = { ...others, ...(isMeasured(stored) && { distance }) }
+    Activities.update(_id, { $set: isOurs ? seen : { closed: track.closed } })
   } else if (filled) {
     const { distance, telematics } = track
     Activities.update(_id, { $set: { distance, telematics } })
