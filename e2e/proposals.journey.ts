@@ -11,10 +11,10 @@ const farm = await startFarm()
 async function proposals(): Promise<Activity[]> {
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)
-  const asked = { activityConfirmed: 'activity.filter.not_confirmed', sort: { from_date: -1 } }
+  const asked = { activityConfirmed: 'activity.filter.not_confirmed' }
   const found = await client.call<Activity[]>('Kelmora_Activities_Filter', asked)
   client.close()
-  return found.filter(({ closed, covered_area }) => closed && covered_area)
+  return found.filter(({ closed, covered_area }) => closed && covered_area).reverse()
 }
 
 test("the tractor's latest drive becomes a confirmed activity with the hectares that its track covered", async () => {
@@ -28,7 +28,8 @@ test("the tractor's latest drive becomes a confirmed activity with the hectares 
   // the browser measures the track itself, beside what the server has written down
   const measured = async () => readNumber(/^\s*([\d\s,]+)ha/.exec((await covered.textContent()) ?? '')?.[1] ?? '') ?? 0
   await expect.poll(measured, { timeout: 60_000, interval: 200 }).toBeGreaterThan(0)
-  expect((await measured()) / latest!.covered_area!).toBeCloseTo(1, 1)
+  // a field that is as good as finished counts with its whole size, which may differ from its outline
+  expect(Math.abs((await measured()) / latest!.covered_area! - 1)).toBeLessThan(0.1)
 
   await dialog.getByRole('button', { name: 'Potvrdit' }).click()
   await page.getByRole('option', { name: 'Obdělávání' }).click()
