@@ -1,5 +1,5 @@
 import { CompanySchema, EagriSchema } from '../../../core/data/schemas/defs.ts'
-import { as, type Doc, method, record, text } from '../../../platform/data.ts'
+import { as, type Doc, free, type Input, method, record, text } from '../../../platform/data.ts'
 
 /** A company that the user keeps records for, with its account at the portal. */
 export type CompanyItem = Doc<typeof CompanySchema>
@@ -13,9 +13,12 @@ const own = { may: 'signedIn', on: 'server' } as const
 
 /** The companies of the signed-in user. A key that comes back as its placeholder is unchanged. */
 export const UserCompaniesApi = {
+  /**
+   * Null empties a field, and what is absent stays. `before` says by dotted paths what the changed fields were when
+   * somebody began to change them.
+   */
   save: method('Orvana_User_SaveEagriAccount', {
-    args: [CompanySchema],
-    clean: true,
+    args: [free<Input<typeof CompanySchema> & { before?: Record<string, unknown> }>()],
     ...own,
     gives: as<SavedCompany>(),
   }),

@@ -111,3 +111,20 @@ test('a firm that is edited keeps its place, and a number belongs to one firm', 
   const other = await put({ name: 'Statek' })
   await expect(put({ _id: other.savedCompanyId, name: 'Statek', id: '27082440' })).rejects.toMatchObject(taken)
 })
+
+test('two windows change one firm: what differs stays, the same field is asked about, a stored key is kept', async () => {
+  const ivan = await server.person('ivan@farma.cz')
+  const put = (firm: object) => ivan.call<SavedCompany>('Orvana_User_SaveEagriAccount', firm)
+  const began = { name: 'Dvůr', street: 'Dolní 1', note: 'u lesa', eagri: { username: 'ivan', password: 'klíč' } }
+  const { savedCompanyId: _id } = await put(began)
+  await put({ _id, street: 'Horní 2', before: { street: 'Dolní 1' } })
+  const { companies } = await put({ _id, note: null, eagri: { subjectId: '7' }, before: { note: 'u lesa' } })
+  expect(companies).toMatchObject([{ name: 'Dvůr', street: 'Horní 2', eagri: { username: 'ivan', subjectId: '7' } }])
+  expect(companies[0]!.note ?? undefined).toBeUndefined()
+  expect(companies[0]!.eagri!.password).toMatch(/^•+$/)
+
+  const late = { _id, street: 'Boční 3', before: { street: 'Dolní 1' } }
+  await expect(put(late)).rejects.toMatchObject({ error: 'common.changedMeanwhile', details: { fields: ['street'] } })
+  const login = { _id, eagri: { username: 'eva' }, before: { 'eagri.username': 'jana' } }
+  await expect(put(login)).rejects.toMatchObject({ details: { now: { 'eagri.username': 'ivan' } } })
+})

@@ -1,10 +1,11 @@
-import { currentCaller, Failure, latinise, newId, t } from '../../../platform/data.ts'
+import { currentCaller, Failure, latinise, newId, t, unchangedSince } from '../../../platform/data.ts'
 import { isGlobalVersion } from '../../../core/data/instance.ts'
 import { answer, transact, unseal } from '../../../platform/server.ts'
 import { BADGE, setBadge } from '../../data/portal/badges.ts'
 import { type CompanyItem, UserCompaniesApi } from '../../data/portal/companiesApi.ts'
 import { companiesOf, isEagriFilledIn, isUnchanged } from '../../data/portal/portalAccounts.ts'
 import { companyNumber } from '../../../core/data/companyLookup.ts'
+import { CompanySchema } from '../../../core/data/schemas/defs.ts'
 import { Users } from '../../../accounts/data/users.ts'
 
 const me = () => Users.findOne(currentCaller().userId)
@@ -70,11 +71,33 @@ function registered(typed: string | undefined, before: string | undefined): stri
   return number
 }
 
-answer(UserCompaniesApi.save, asked =>
+const filledIn = <T extends object>(given: T) =>
+  Object.fromEntries(Object.entries(given).filter(([, value]) => value !== null)) as T
+
+/** Null empties a field, and what is absent stays. */
+function changed(company: CompanyItem | undefined, { eagri, ...given }: CompanyItem): CompanyItem {
+  const account = eagri && filledIn({ ...company?.eagri, ...eagri })
+  return { ...filledIn({ ...company, ...given }), ...(account && { eagri: account }) }
+}
+
+const byPath = ({ eagri = {}, ...company }: CompanyItem) => ({
+  ...company,
+  ...Object.fromEntries(Object.entries(eagri).map(([name, value]) => [`eagri.${name}`, value])),
+})
+
+/** Of the key the browser knows only whether there is one. */
+function mustBeAsKnown(company: CompanyItem, wanted: CompanyItem, known: Record<string, unknown>): void {
+  const { 'eagri.password': _, ...before } = known
+  unchangedSince({ _id: '', ...byPath(company) }, before, byPath(wanted))
+}
+
+answer(UserCompaniesApi.save, ({ before: known, ...given }) =>
   transact(() => {
+    const asked = CompanySchema.clean(given, { clearing: true })
     const companies = listed()
     const before = asked._id ? companies.find(({ _id }) => _id === asked._id) : enteredBefore(companies, asked)
     if (asked._id && !before && companies.length) throw new Failure(404, 'common.notFound')
+    if (before && known) mustBeAsKnown(before, asked, known)
     const account = accountOf(asked)
     const holder = account && account !== accountOf(before ?? {}) && companies.find(one => accountOf(one) === account)
     if (holder)
@@ -83,15 +106,10 @@ answer(UserCompaniesApi.save, asked =>
     const namesake = number && number !== numberOf(before ?? {}) && companies.find(one => numberOf(one) === number)
     if (namesake)
       throw new Failure(409, t('eagri.portal.numberTaken', { name: namesake.name || t('eagri.portal.unnamed') }))
-    // the guide knows the account alone, and the company keeps its name
-    const given = asked._id
-      ? asked
-      : { ...before, ...asked, eagri: asked.eagri && { ...before?.eagri, ...asked.eagri } }
     const savedCompanyId = before?._id ?? asked._id ?? newId()
-    const typed = given.eagri?.password
-    const password = isUnchanged(typed) ? before?.eagri?.password : typed
-    const eagri = given.eagri ? { ...given.eagri, password } : before?.eagri
-    const saved = { ...given, id: registered(given.id, before?.id), _id: savedCompanyId, eagri }
+    const whole = changed(before, asked)
+    if (whole.eagri && isUnchanged(whole.eagri.password)) whole.eagri.password = before?.eagri?.password
+    const saved = { ...whole, id: registered(whole.id, before?.id), _id: savedCompanyId }
     const all = before ? companies.map(company => (company === before ? saved : company)) : [...companies, saved]
     store(all, me()?.profile?.company?._id ?? (before ? companies[0]?._id : all[0]?._id))
     if (isEagriFilledIn(saved.eagri)) setBadge(currentCaller().userId, BADGE.EAGRI_CREDENTIALS)

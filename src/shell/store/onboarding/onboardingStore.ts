@@ -92,9 +92,9 @@ const onboardingStore: Module<State, unknown> = {
       })
     },
 
-    /** Rejects with the key of a text in `error`. */
-    async saveEagriCredentials(_: Context, company: CompanyItem): Promise<SavedCompany> {
-      return UserCompaniesApi.save.call(company).catch((failure: unknown) => {
+    /** Rejects with the key of a text in `error`. The guide knows the account alone, and the company keeps its name. */
+    async saveEagriCredentials(_: Context, { _id, eagri }: CompanyItem): Promise<SavedCompany> {
+      return UserCompaniesApi.save.call({ _id, eagri }).catch((failure: unknown) => {
         throw new Failure((failure as Partial<Failure>).reason || 'common.serverError')
       })
     },
