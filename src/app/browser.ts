@@ -30,7 +30,13 @@ const router = openRouter()
 router.beforeResolve(async to => {
   if (!to.meta.open) await Promise.all([allTexts(), loadFirstStores()])
 })
-watch(userId, id => void (id && loadFirstStores()), { immediate: true })
+/** Whatever the farm's pages need sets out at once: over a weak line each turn of waiting counts. */
+function setOut(): void {
+  void loadFirstStores()
+  // the page that needs them asks again
+  allTexts().catch(() => undefined)
+}
+watch(userId, id => void (id && setOut()), { immediate: true })
 
 const app = createApp(Frame).use(createKit()).use(store).use(router)
 for (const { components = {}, start } of areas) {

@@ -39,7 +39,8 @@ function joinFuel(works: readonly Activity[]): Activity['fuel'] {
   const used = works.flatMap(({ fuel }) => (fuel?.consumed ? [fuel] : []))
   const units = new Set(used.flatMap(fuel => fuel.unit ?? []))
   if (units.size > 1) throw new Failure('incorect_fuel_unit', 'activities.merge.fuelUnits')
-  const cards = new Set(used.flatMap(fuel => fuel.store_item_id ?? []))
+  // fuel from a pump elsewhere isn't taken from the farm's own tank because other work was
+  const cards = new Set(used.map(fuel => fuel.store_item_id || undefined))
   if (cards.size > 1) throw new Failure('incorect_fuel_store', 'activities.merge.fuelStores')
 
   const [unit = known?.unit] = units

@@ -47,6 +47,11 @@ const onPlace = {
   showTransports: flag().optional(),
 }
 
+/** Part of a list, and how many there are in all. */
+export interface PageOfIds {
+  ids: string[]
+  totalItems: number
+}
 /** Sums of one kind of work. */
 export interface TypeStatistics {
   _id: string
@@ -103,7 +108,13 @@ export const activityQuestions = {
   getPage: method('Orvana_Activities_GetPage', {
     args: [ActivityFilterSchema],
     ...cleaned,
-    gives: as<{ ids: string[]; totalItems: number }>(),
+    gives: as<PageOfIds>(),
+  }),
+  /** A page in the order of names, which stand in other records. */
+  getPageByName: method('Orvana_Activities_GetPageByName', {
+    args: [ActivityFilterSchema, record({ by: text().allowed(['field', 'driver', 'machine']), desc: flag() })],
+    ...cleaned,
+    gives: as<PageOfIds>(),
   }),
   filter: method('Kelmora_Activities_Filter', { args: [ActivityFilterSchema], ...cleaned, gives: as<Activity[]>() }),
   getTimeline: method('Kelmora_Activities_GetTimeline', {

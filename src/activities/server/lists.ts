@@ -1,24 +1,19 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import {
   afterCommit,
-  as,
   currentCaller,
   Failure,
-  flag,
-  method,
   type Options,
-  record,
   type Selector,
   type Sort,
-  text,
   userIsInRole,
 } from '../../platform/data.ts'
 import { answer, publish } from '../../platform/server.ts'
 import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
 import { all, confirmation, genFilterQuery, live, picked } from '../data/filterQuery.ts'
 import { BY_DATES, confirmed, inOrder, overlapping } from '../data/finderQueries.ts'
-import { SEE_ACTIVITIES, userRoleQueryWrapper, visible } from '../data/rights.ts'
-import { type ActivityFilter, ActivityFilterSchema } from '../data/schemas/filters.ts'
+import { userRoleQueryWrapper, visible } from '../data/rights.ts'
+import type { ActivityFilter } from '../data/schemas/filters.ts'
 import { sortedInCzech } from '../../core/data/czech.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { userNameEmail } from '../../core/data/userLabels.ts'
@@ -171,15 +166,7 @@ async function inOrderOfNames(filter: ActivityFilter, by: keyof typeof namers, d
   return ids
 }
 
-/** A page of the list in the order of names, which stand in other records. */
-const getPageByName = method('Orvana_Activities_GetPageByName', {
-  args: [ActivityFilterSchema, record({ by: text().allowed(['field', 'driver', 'machine']), desc: flag() })],
-  may: SEE_ACTIVITIES,
-  on: 'server',
-  clean: true,
-  gives: as<{ ids: string[]; totalItems: number }>(),
-})
-answer(getPageByName, async (filter, { by, desc }) => {
+answer(ActivitiesApi.getPageByName, async (filter, { by, desc }) => {
   const ids = await inOrderOfNames(filter, by, desc)
   const { skip = 0, limit } = filter
   return { ids: ids.slice(skip, skip + (limit || LATEST)), totalItems: ids.length }

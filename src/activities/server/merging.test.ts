@@ -169,6 +169,12 @@ test.each<[string, ActivityDraft, ActivityDraft, string]>([
     { fuel: { consumed: 5, unit: 'l/ha' } },
     'incorect_fuel_unit',
   ],
+  [
+    'with fuel of which only one part came from the farm’s tank',
+    { fuel: { consumed: 50, unit: 'l' } },
+    { fuel: { consumed: 60, unit: 'l', store_item_id: 'tank' } },
+    'incorect_fuel_store',
+  ],
   ['that is still to be done', {}, { done: false }, 'ERR_NOTCLOSED'],
 ])('work %s is not joined', async (_, one, other, error) => {
   const ids = [add(one), add(other)]

@@ -55,7 +55,7 @@ export const commonFields = record({
   coworkers: ids().label('activities.form.coworkers'),
   /** Metres. */
   distance: amount().label('packages.ui-activities.components.FormActivityWork.label.distance'),
-  custom_attributes: free().check(smallerThan(20_000)).optional(),
+  custom_attributes: free().check(smallerThan(20_000)).optional().label('widgets.filters.customAttributes'),
   custom_objects: list(
     record({
       custom_object_id: text().optional(),

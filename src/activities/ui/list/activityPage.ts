@@ -6,8 +6,8 @@ import {
   useAnswer,
   useSubscription,
 } from '../../../platform/browser.ts'
-import { call } from '../../../platform/data.ts'
 import { Activities, ActivitiesApi, type Activity } from '../../data/activities.ts'
+import type { PageOfIds } from '../../data/questions.ts'
 import type { ActivityFilter } from '../../data/schemas/filters.ts'
 
 export interface ActivityPage {
@@ -22,18 +22,13 @@ export interface ActivityPage {
 const SETTLED = 300
 
 /** Names that stand in other records, and which way they go. */
-export interface ByName {
-  by: string
-  desc: boolean
-}
-interface Page {
-  ids: readonly string[]
-  totalItems: number
+export type ByName = Parameters<typeof ActivitiesApi.getPageByName.call>[1]
+interface Page extends PageOfIds {
   /** No publication gives such a page as a whole. */
   isByName?: boolean
 }
 const pageByName = async (filter: ActivityFilter, order: ByName): Promise<Page> => ({
-  ...((await call('Orvana_Activities_GetPageByName', filter, order)) as Page),
+  ...(await ActivitiesApi.getPageByName.call(filter, order)),
   isByName: true,
 })
 
