@@ -1,6 +1,7 @@
 import { watch } from 'vue'
 import { area, userId } from '../platform/browser.ts'
 import { publicSettings } from '../platform/data.ts'
+import { exporting } from './ui/export/registered.ts'
 
 export default area({
   name: 'eagri',
@@ -45,6 +46,7 @@ export default area({
   // crops are named and coloured wherever they show
   start: () => void watch(userId, id => void (id && import('./data/codeLists/index.ts')), { immediate: true }),
   components: {
+    ...exporting,
     AppLogsPage: () => import('./ui/portal/AppLogsPage.vue'),
     CompaniesCRUDTable: () => import('./ui/portal/CompaniesCRUDTable.vue'),
     CompaniesManagementPanel: () => import('./ui/portal/CompaniesManagementPanel.vue'),

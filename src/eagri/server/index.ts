@@ -1,5 +1,6 @@
 import './accounts/index.ts'
 import './codeLists/index.ts'
+import './export/index.ts'
 import './landBlocks/index.ts'
 import './portal/index.ts'
 import './sample.ts'

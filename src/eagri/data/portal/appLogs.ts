@@ -142,6 +142,10 @@ export function setPrinter(printer: typeof print): void {
   print = printer
 }
 
+let latest = 0
+/** Lines are read by their times, and many are written within one millisecond. */
+const nextTime = () => new Date((latest = Math.max(Date.now(), latest + 1)))
+
 /** Writes the log; for the server's works and methods. */
 export const AppLogsModel = {
   TYPE,
@@ -150,7 +154,7 @@ export const AppLogsModel = {
     const details = error ? { content, ...failure(error) } : content
     AppLogs.insert({
       user_id: userId ?? currentCaller().userId,
-      created: new Date(),
+      created: nextTime(),
       message,
       type,
       ...(details && { content: details }),
@@ -174,6 +178,8 @@ export const AppLogsModel = {
   },
   /** The first line of a run of updates from the land registry. */
   noteImportStart: (): void => AppLogsModel.noteImport(marker()),
+  /** The first line of a report to the portal. */
+  noteExportStart: (): void => AppLogsModel.log(marker(EPH), EPH),
   clearImportLogs: (): void => AppLogsModel.clearLogs(TYPE.IMPORT),
 
   logEagriCopy(field: string, actionType: string, sourceForm: string): void {

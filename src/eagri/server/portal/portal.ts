@@ -1,4 +1,6 @@
 import { Failure } from '../../../platform/data.ts'
+import type { Reported } from '../../data/export/applications.ts'
+import type { PFRefusal } from '../../data/export/importerApi.ts'
 import type { RegistryUser } from '../../data/publicRegister.ts'
 import type { SoilTests } from '../../data/portalAnswers.ts'
 import type { LandArea } from '../../../fields/data/schemas/fields.ts'
@@ -35,6 +37,21 @@ export interface PortalBlock {
   parcels?: readonly ParcelOverlap[]
 }
 
+/** What a farm has put on its land, by the ways in which the portal joins it to what it has already. */
+export interface ApplicationReport {
+  /** 1 adds what is new; 2 also renews what it has; 3 replaces all of the time on the named blocks, 4 all of the year. */
+  type: number
+  from: Date
+  to: Date
+  applications: readonly Reported[]
+}
+
+export interface ReportAnswer {
+  /** Those that are new to the portal. */
+  added: number
+  refused: PFRefusal[]
+}
+
 /** The land registry. A real connection takes the place of the sample village with `usePortal`. */
 export interface Portal {
   /** Fails with a refusal when the account is not accepted. */
@@ -46,6 +63,8 @@ export interface Portal {
   soilTests(account: PortalAccount): Promise<SoilTests>
   /** Whether harmful organisms are reported in a cadastral area. */
   hasHarmfulOrganisms(cadastralCode: string): Promise<boolean>
+  /** Sent once more, an application is the one that the portal has already. */
+  report(account: PortalAccount, report: ApplicationReport): Promise<ReportAnswer>
   /** By business name, registration number or cadastral area; open to everybody. */
   search(text: string): Promise<RegistryUser[]>
   blocksOf(registryUser: string): Promise<PortalBlock[]>

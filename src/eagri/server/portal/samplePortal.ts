@@ -5,6 +5,7 @@ import { latinise } from '../../../platform/data.ts'
 import type { LandArea } from '../../../fields/data/schemas/fields.ts'
 import { type DeclaredCrop, type Portal, type PortalAccount, type PortalBlock, portalFailure } from './portal.ts'
 import type { ParcelOverlap } from '../../data/schemas/landBlocks.ts'
+import { takeReport } from './sampleReports.ts'
 import { soilTestsOf } from './sampleSoil.ts'
 import { settings } from '../../../platform/server.ts'
 import { largeFarm } from './village/largeFarm.ts'
@@ -160,7 +161,7 @@ const slowly = 50
 /**
  * Answers from the sample village. Any account is accepted but for these: the user "neznamy" and the key "neplatny" are
  * refused, and so is a subject that is no number; "pomaly" gets slow answers, "porucha" finds the portal broken, and for
- * "vypadek" it breaks amid an update.
+ * "vypadek" it breaks amid an update, and amid the first sending of a report.
  */
 export const samplePortal = (pause = usual): Portal => ({
   async check({ username, key, subjectId }) {
@@ -195,6 +196,12 @@ export const samplePortal = (pause = usual): Portal => ({
   },
   async hasHarmfulOrganisms(cadastralCode) {
     return cadastralCode === '643211'
+  },
+  async report(account, report) {
+    await this.check(account)
+    const farm = farmOf(account)
+    const land = village().blocks.filter(block => block.farm === farm)
+    return takeReport(account, report, new Set(land.map(block => block.id)))
   },
   async search(text) {
     const typed = latinise(text).trim().toLowerCase()

@@ -1,0 +1,160 @@
+import type { Activity } from '../../../activities/data/activities.ts'
+import { ApplicationTypes } from '../../../activities/data/tables/applicationTypes.ts'
+import { getActivityTypeLabel } from '../../../activities/data/typeLooks.ts'
+import { sortedInCzech } from '../../../core/data/czech.ts'
+import { formatDateShort } from '../../../core/data/formatting.ts'
+import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
+import { computeActivityCompleteArea } from '../../../core/data/workedArea.ts'
+import type { Field } from '../../../fields/data/fieldRecords.ts'
+import { t, textTable } from '../../../platform/data.ts'
+import { getCoveredArea } from '../../../reports/data/areas.ts'
+import type { Fertilizer } from '../codeLists/fertilizers.ts'
+import type { Product } from '../codeLists/protections.ts'
+import type { PFApplication, PFExport, PFExportError, PFExportRow } from './importerApi.ts'
+import { usedFertilizer, usedProtection } from './products.ts'
+
+/** Why a work can't be reported, or not on one of its fields. */
+const fault = textTable('eagri.export.fault.', [
+  ...(['gone', 'archived', 'planned', 'unconfirmed', 'grazing', 'nothing', 'noField'] as const),
+  ...(['fieldGone', 'customer', 'block', 'area'] as const),
+])
+
+type Work = Readonly<Activity>
+type Land = Readonly<Pick<Field, '_id' | 'name' | 'land_area'>>
+export interface CropOnField {
+  id: string
+  name: string
+}
+
+/** What the list of works leads to. */
+export interface Known {
+  work(id: string): Work | undefined
+  field(id: string): Land | undefined
+  /** The crop that the record books count the work for; none where nothing grew. */
+  crop(work: Work, field: Land): CropOnField | undefined
+  fertilizer(id: string): Fertilizer | undefined
+  protection(id: string): (Product & { _id: string; user_id?: string | undefined }) | undefined
+}
+
+export type Row = Omit<PFExportRow, 'version'>
+
+const isGrazing = ({ activity_type, inputs }: Work) =>
+  activity_type === ActivityType.PASTURING || inputs?.some(({ input_type }) => input_type === 'pasture')
+
+function faultOfWork(work: Work): string | undefined {
+  const { archived, planned, done, is_not_confirmed, inputs = [], land_areas } = work
+  if (archived) return fault('archived')
+  if (planned && !done) return fault('planned')
+  if (is_not_confirmed) return fault('unconfirmed')
+  if (!inputs.some(({ input_type }) => input_type === 'fertilizer' || input_type === 'protection'))
+    return fault(isGrazing(work) ? 'grazing' : 'nothing')
+  return land_areas?.length ? undefined : fault('noField')
+}
+
+function faultOnField({ land_area }: Land, hectares: number): string | undefined {
+  if (land_area?.customer === 1) return fault('customer')
+  if (!land_area?.IDDPB) return fault('block')
+  return hectares ? undefined : fault('area')
+}
+
+/** What was put on the land, the same on all fields of the work. */
+function productsOf(work: Work, known: Known) {
+  const hectares = computeActivityCompleteArea(work)
+  const ofType = (type: string) => (work.inputs ?? []).filter(input => input.input_type === type)
+  const fertilizers = ofType('fertilizer').map(input =>
+    usedFertilizer(input, hectares, known.fertilizer(input.input_id ?? '')),
+  )
+  const protections = ofType('protection').map(input =>
+    usedProtection(input, hectares, known.protection(input.input_id ?? '')),
+  )
+  return {
+    fertilizers: fertilizers.map(({ product }) => product),
+    plant_protection: protections.map(({ product }) => product),
+    faults: [...fertilizers, ...protections].flatMap(({ faults }) => faults),
+  }
+}
+
+const nameOf = (field: Land): string =>
+  field.name || `${field.land_area?.CTVEREC ?? ''} ${field.land_area?.ZKOD ?? ''}`.trim()
+
+function rowOf(field: Land, crop: CropOnField | undefined): Row {
+  const { IDDPB, CTVEREC, ZKOD, UZIVATEL } = field.land_area ?? {}
+  return {
+    field: { _id: field._id, name: nameOf(field), land_area: { IDDPB, CTVEREC, ZKOD, UZIVATEL } },
+    crop_name: crop?.name ?? '',
+    applications: [],
+  }
+}
+
+/**
+ * The works as the portal would get them, parcel by parcel, and all that keeps one from being reported. A work counts
+ * for the field that it was done on, whatever has become of that since: sent once more it has to be the same.
+ */
+export function exportOf(ids: readonly string[], known: Known): Omit<PFExport, 'rows'> & { rows: Row[] } {
+  const rows = new Map<string, Row>()
+  const errors: PFExportError[] = []
+
+  function add(work: Work): void {
+    const name = `${getActivityTypeLabel(work.activity_type)} ${formatDateShort(work.from_date)}`.trim()
+    const ofWork = faultOfWork(work)
+    if (ofWork) return void errors.push({ name, error: ofWork, left: true })
+    const { faults, ...products } = productsOf(work, known)
+    const places = new Set(work.land_areas?.map(({ land_area_id }) => land_area_id))
+    const only = places.size === 1 && known.field([...places][0]!)
+    errors.push(...faults.map(error => ({ name, ...(only && { field: nameOf(only) }), error })))
+    for (const id of places) {
+      const field = known.field(id)
+      if (!field) {
+        errors.push({ name, error: fault('fieldGone'), left: true })
+        continue
+      }
+      const size = getCoveredArea(work, id)
+      const here = faultOnField(field, size)
+      if (here) errors.push({ name, field: nameOf(field), error: here })
+      const error = [here, ...faults].filter(Boolean).join(', ')
+      const application: PFApplication = {
+        ...{ activity_id: work._id, date: work.from_date, size, type: work.application_type || ApplicationTypes.OWN },
+        ...products,
+        ...(error && { error }),
+      }
+      const crop = known.crop(work, field)
+      const key = `${id} ${crop?.id ?? ''}`
+      const row = rows.get(key) ?? rowOf(field, crop)
+      rows.set(key, row)
+      row.applications.push(application)
+      if (error) row.error = true
+    }
+  }
+
+  const works = [...new Set(ids)].flatMap(id => known.work(id) ?? [])
+  const gone = new Set(ids).size - works.length
+  if (gone) errors.push({ name: t('eagri.export.deleted', { works: gone }), error: fault('gone'), left: true })
+  works.sort((one, other) => one.from_date.getTime() - other.from_date.getTime()).forEach(add)
+
+  const dates = [...rows.values()]
+    .flatMap(({ applications }) => applications.filter(({ error }) => !error))
+    .map(({ date }) => date)
+    .sort((one, other) => one.getTime() - other.getTime())
+  const [from, to] = [dates[0], dates.at(-1)]
+  return {
+    rows: sortedInCzech([...rows.values()], ({ field }) => field.name),
+    errors,
+    span: from && to ? { from, to } : null,
+  }
+}
+
+/** An application with its parcel, as it goes out. */
+export interface Reported {
+  /** The same at every sending, so that the portal knows what it has. */
+  id: string
+  field: PFExportRow['field']
+  crop: string
+  application: PFApplication
+}
+
+export const reported = (rows: readonly Row[]): Reported[] =>
+  rows.flatMap(({ field, crop_name: crop, applications }) =>
+    applications.map(application => ({
+      ...{ id: `${application.activity_id}-${field._id}`, field, crop, application },
+    })),
+  )

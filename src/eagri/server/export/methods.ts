@@ -1,0 +1,30 @@
+import { Activities } from '../../../activities/data/activities.ts'
+import { visible } from '../../../activities/data/rights.ts'
+import { currentCaller, Failure } from '../../../platform/data.ts'
+import { answer, transact } from '../../../platform/server.ts'
+import { ExportList, ImporterApi } from '../../data/export/importerApi.ts'
+import { listedIds, myList, prepareExport } from './preparing.ts'
+import { send } from './sending.ts'
+
+answer(ImporterApi.AddToImportEPH, ({ activities }) =>
+  transact(() => {
+    const asked = Activities.find(visible({ _id: { $in: activities } }), { fields: { _id: 1 } }).frozen()
+    if (activities.length && !asked.length) throw new Failure(404, 'common.notFound')
+    const listed = new Set(listedIds())
+    for (const { _id } of asked) if (!listed.has(_id)) ExportList.insert({ activity_id: _id })
+  }),
+)
+answer(ImporterApi.FindAllActivitiesToExport, () => listedIds().map(activity_id => ({ activity_id })))
+answer(ImporterApi.RemoveActivitiesFromExport, () => void ExportList.remove(myList()))
+
+answer(ImporterApi.PrepareEPH, () => {
+  currentCaller().unblock()
+  return prepareExport()
+})
+answer(ImporterApi.ImportEPH, ({ data: { importType, data } }) => {
+  currentCaller().unblock()
+  return send(
+    importType,
+    data.map(row => row.version),
+  )
+})

@@ -1,0 +1,64 @@
+import { createHash } from 'node:crypto'
+import { Activities, type Activity } from '../../../activities/data/activities.ts'
+import { visible } from '../../../activities/data/rights.ts'
+import { Fields } from '../../../fields/data/fieldRecords.ts'
+import { currentCaller, owned, ownedWhere } from '../../../platform/data.ts'
+import { ActivitiesReportApi, type LandActivitiesRow } from '../../../reports/data/activitiesOnLand.ts'
+import { EagriFertilizersNitro } from '../../data/codeLists/fertilizers.ts'
+import { EagriPlantsProtections } from '../../data/codeLists/protections.ts'
+import { type CropOnField, exportOf, type Known } from '../../data/export/applications.ts'
+import { ExportList, type PFExport } from '../../data/export/importerApi.ts'
+
+type Works = readonly Readonly<Activity>[]
+
+/** The caller's own entries: each colleague puts together a list of his own. */
+export const myList = () => ({ user_id: currentCaller().userId ?? { $in: [] } })
+export const listedIds = () => ExportList.find(myList(), { sort: { created: 1 } }).map(entry => entry.activity_id)
+
+/** The record books know which crop a work counts for: after the harvest it is the next one. */
+async function cropsOf(works: Works): Promise<Known['crop']> {
+  const times = works.map(work => work.from_date.getTime())
+  const [from, to] = [new Date(Math.min(...times)), new Date(Math.max(...times))]
+  const activityTypes = [...new Set(works.flatMap(({ activity_type }) => activity_type ?? []))]
+  const asked = { season: to.getFullYear(), from, to, activityTypes }
+  const found = new Map<string, { row: LandActivitiesRow; formerField: string | undefined }[]>()
+  for (const row of works.length ? await ActivitiesReportApi.getReport.call(asked) : [])
+    for (const { activity_id, formerField } of row.activities)
+      found.set(activity_id, [...(found.get(activity_id) ?? []), { row, formerField }])
+
+  const sown = ({ row }: { row: LandActivitiesRow }) => row.crop_from?.getTime() ?? 0
+  return (work, field): CropOnField | undefined => {
+    const places = (found.get(work._id) ?? []).filter(({ row }) => row.field_crop_id)
+    const here = places.filter(({ row, formerField }) => formerField === undefined && row.field_id === field._id)
+    // a field that was divided or merged has passed its crop on
+    const since = here.length ? here : places.filter(({ formerField }) => formerField === (field.name ?? ''))
+    const [last] = since.sort((one, other) => sown(other) - sown(one))
+    return last && { id: last.row.field_crop_id!, name: last.row.crop ?? '' }
+  }
+}
+
+const byId = <D extends { _id: string }>(documents: readonly D[]) => {
+  const found = new Map(documents.map(document => [document._id, document]))
+  return (id: string) => found.get(id)
+}
+const inputsOf = (works: Works, type: string): string[] => [
+  ...new Set(
+    works.flatMap(({ inputs = [] }) => inputs.flatMap(input => (input.input_type === type && input.input_id) || [])),
+  ),
+]
+const registered = (ids: string[]) => ownedWhere({ _id: { $in: ids } }, true)
+
+export async function prepareExport(): Promise<PFExport> {
+  const ids = listedIds()
+  const works = Activities.find(visible({ _id: { $in: ids } })).frozen()
+  const land = new Set(works.flatMap(({ land_areas = [] }) => land_areas.map(({ land_area_id }) => land_area_id)))
+  const { rows, ...others } = exportOf(ids, {
+    work: byId(works),
+    field: byId(Fields.find(owned([...land])).frozen()),
+    crop: await cropsOf(works),
+    fertilizer: byId(EagriFertilizersNitro.find(registered(inputsOf(works, 'fertilizer'))).frozen()),
+    protection: byId(EagriPlantsProtections.find(registered(inputsOf(works, 'protection'))).frozen()),
+  })
+  const version = (row: object) => createHash('sha256').update(JSON.stringify(row)).digest('base64url')
+  return { rows: rows.map(row => ({ ...row, version: version(row) })), ...others }
+}

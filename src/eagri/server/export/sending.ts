@@ -1,0 +1,111 @@
+import { Users } from '../../../accounts/data/users.ts'
+import { companyNumber } from '../../../core/data/companyLookup.ts'
+import { formatDateShort } from '../../../core/data/formatting.ts'
+import { currentCaller, Failure, same, t } from '../../../platform/data.ts'
+import { transact } from '../../../platform/server.ts'
+import { type Reported, reported } from '../../data/export/applications.ts'
+import { isOneYear, type PFExportError, type PFImportResult, type PFRefusal } from '../../data/export/importerApi.ts'
+import { AppLogsModel } from '../../data/portal/appLogs.ts'
+import type { CompanyItem } from '../../data/portal/companiesApi.ts'
+import { companiesOf, companyOf, isEagriFilledIn } from '../../data/portal/portalAccounts.ts'
+import { type ReportAnswer, thePortal } from '../portal/portal.ts'
+import { accountOf } from '../portal/update.ts'
+import { prepareExport } from './preparing.ts'
+
+const note = (line: string, fault?: unknown) =>
+  AppLogsModel.log(line, AppLogsModel.TYPE.EAGRI_IMPORT_EPH, undefined, fault)
+
+/** Father and son may keep their books together here; each reports his own land, with his own account. */
+function byCompany(applications: readonly Reported[]): Map<CompanyItem | undefined, Reported[]> {
+  const me = Users.findOne(currentCaller().userId)
+  const companies = companiesOf(me).filter(({ eagri }) => isEagriFilledIn(eagri))
+  const primary = companyOf(me, undefined)
+  const groups = new Map<CompanyItem | undefined, Reported[]>()
+  for (const one of applications) {
+    const number = companyNumber(one.field.land_area?.UZIVATEL?.IC ?? '')
+    const company = companies.find(({ id }) => number && id && companyNumber(id) === number) ?? primary
+    groups.set(company, (groups.get(company) ?? []).concat(one))
+  }
+  return groups
+}
+
+function reasonOf(error: unknown): string {
+  if (error instanceof Failure) return t(error.reason || 'common.serverError')
+  console.error('A report to the portal:', error)
+  return t('common.serverError')
+}
+
+const nameOf = ({ field, application }: Reported) => `${field.name}, ${formatDateShort(application.date)}`
+
+/** What stays here, and why; the log tells of it before the portal does of the rest. */
+function leftBehind(errors: readonly PFExportError[], all: readonly Reported[]): PFRefusal[] {
+  const left = [
+    ...errors.flatMap(({ name, error, left }) => (left ? { id: name, name, reason: error } : [])),
+    ...all.flatMap(one => {
+      const { error } = one.application
+      return error ? { id: one.id, name: nameOf(one), reason: error } : []
+    }),
+  ]
+  for (const { name, reason } of left) note(t('eagri.export.log.left', { name, reason }), reason)
+  return left.map(({ id, reason }) => ({ id, reason }))
+}
+
+function noteAnswer(applications: readonly Reported[], refused: readonly PFRefusal[]): void {
+  const reasons = new Map(refused.map(({ id, reason }) => [id, reason]))
+  for (const one of applications) {
+    const reason = reasons.get(one.id)
+    if (reason) note(t('eagri.export.log.refused', { name: nameOf(one), reason }), reason)
+    else note(t('eagri.export.log.taken', { name: nameOf(one) }))
+  }
+}
+
+/** Tells the portal of what the caller has put on his list and seen as these versions of rows. */
+export async function send(type: number, seen: readonly string[]): Promise<PFImportResult> {
+  const { rows, errors, span } = await prepareExport()
+  const versions = rows.map(row => row.version)
+  if (!same(versions, seen)) return { error: t('eagri.export.changed') }
+  if (type === 4 && !isOneYear(span))
+    return { error: t('packages.ui-vue-components.components.ImportPF.onlyOneYearStatus') }
+
+  const all = reported(rows)
+  const companies = byCompany(all.filter(({ application }) => !application.error))
+  for (const company of companies.keys())
+    if (!isEagriFilledIn(company?.eagri)) return { error: t('eagri.update.noAccount') }
+
+  // what was begun is in the log, however it ends
+  const missing = transact(() => {
+    AppLogsModel.noteExportStart()
+    return leftBehind(errors, all)
+  })
+  let [taken, added, lost] = [0, 0, '']
+  for (const [company, applications] of companies) {
+    const answer = await report(company, type, span!, applications)
+    if (typeof answer === 'string') {
+      lost = answer
+      missing.push(...applications.map(({ id }) => ({ id, reason: answer })))
+      note(t('eagri.export.log.lost', { works: applications.length, reason: answer }), answer)
+    } else {
+      added += answer.added
+      taken += applications.length - answer.refused.length
+      missing.push(...answer.refused)
+      transact(() => noteAnswer(applications, answer.refused))
+    }
+  }
+  note(t('eagri.export.log.done', { taken, all: taken + missing.length, added }))
+  if (lost && !taken) return { error: lost }
+  return missing.length ? { CHYBNIK: missing, STATUS: taken ? '2' : '0' } : { STATUS: '1' }
+}
+
+/** The portal's answer, or why there is none. */
+async function report(
+  company: CompanyItem | undefined,
+  type: number,
+  span: { from: Date; to: Date },
+  applications: Reported[],
+): Promise<ReportAnswer | string> {
+  try {
+    return await thePortal().report(accountOf(company?.eagri), { type, ...span, applications })
+  } catch (error) {
+    return reasonOf(error)
+  }
+}
