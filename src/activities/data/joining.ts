@@ -2,6 +2,7 @@ import { round } from '../../core/data/numbers.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Units } from '../../core/data/units.ts'
 import { copy, Failure, newId } from '../../platform/data.ts'
+import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
 import { type ActivityInput, doseIn, isLivestock, isSameProduct } from './joinedInputs.ts'
 import { joinAreas, joinLand } from './joinedLand.ts'
@@ -17,36 +18,36 @@ const add = (values: readonly (number | null | undefined)[]) =>
     values.reduce<number>((sum, value) => sum + (value ?? 0), 0),
     9,
   )
-const sizeOf = (works: readonly Activity[], of: (work: Activity) => number) => {
-  const sizes = works.map(of)
-  const whole = add(sizes)
-  return (work: Activity) => (whole ? of(work) / whole : 1 / works.length)
-}
+const sizeOf =
+  (works: readonly Activity[], of: (work: Activity) => number, whole = add(works.map(of))) =>
+  (work: Activity) =>
+    whole ? of(work) / whole : 1 / works.length
 /** The sum, or nothing where none of the records says anything. */
 function total(works: readonly Activity[], of: (work: Activity) => number | undefined): number | undefined {
   const told = works.map(of).filter(value => value !== undefined)
   return told.length ? add(told) : undefined
 }
 
-/** How much of a value in this unit each record adds to the whole. */
-function shareIn(unit: string | undefined, works: readonly Activity[]): (work: Activity) => number {
-  if (isPerArea(unit)) return sizeOf(works, computeActivityCompleteArea)
+/** How much of a value in this unit each record adds to the whole, which is done on these hectares. */
+function shareIn(unit: string | undefined, works: readonly Activity[], hectares: number): (work: Activity) => number {
+  if (isPerArea(unit)) return sizeOf(works, computeActivityCompleteArea, hectares)
   return unit === Units.L_KM.value ? sizeOf(works, work => work.distance ?? 0) : () => 1
 }
 
-function joinFuel(works: readonly Activity[]): Activity['fuel'] {
-  const known = works[0]!.fuel
+function joinFuel(works: readonly Activity[], hectares: number): Activity['fuel'] {
+  const { store_item_id: ownCard, ...known } = works[0]!.fuel ?? {}
   const used = works.flatMap(({ fuel }) => (fuel?.consumed ? [fuel] : []))
   const units = new Set(used.flatMap(fuel => fuel.unit ?? []))
   if (units.size > 1) throw new Failure('incorect_fuel_unit', 'activities.merge.fuelUnits')
-  // fuel from a pump elsewhere isn't taken from the farm's own tank because other work was
-  const cards = new Set(used.map(fuel => fuel.store_item_id || undefined))
+  // what was filled up elsewhere isn't taken from the farm's own tank because the fuel of other work was
+  const isOwn = (card: string | undefined) => card !== StoreItems.DO_NOT_USE_STORE && card
+  const cards = new Set(used.map(fuel => isOwn(fuel.store_item_id) || undefined))
   if (cards.size > 1) throw new Failure('incorect_fuel_store', 'activities.merge.fuelStores')
 
-  const [unit = known?.unit] = units
-  const [store_item_id = known?.store_item_id] = cards
-  const [share, measured] = [shareIn(unit, works), shareIn(known?.real_unit, works)]
-  const real = works.filter(({ fuel }) => fuel?.real_consumed && fuel.real_unit === known?.real_unit)
+  const [unit = known.unit] = units
+  const store_item_id = used.length ? used.map(fuel => fuel.store_item_id).find(card => card) : ownCard
+  const [share, measured] = [shareIn(unit, works, hectares), shareIn(known.real_unit, works, hectares)]
+  const real = works.filter(({ fuel }) => fuel?.real_consumed && fuel.real_unit === known.real_unit)
   return {
     ...known,
     consumed: add(works.map(work => (work.fuel?.consumed ?? 0) * share(work))),
@@ -61,7 +62,7 @@ function isSameHerd({ livestock: one }: ActivityInput, { livestock: other }: Act
   return keys.every(key => one?.[key] === other?.[key])
 }
 
-function joinInputs(works: readonly Activity[]): ActivityInput[] {
+function joinInputs(works: readonly Activity[], hectares: number): ActivityInput[] {
   // ten cows on two days are ten cows, not twenty
   const shareOfTime = sizeOf(works, ({ from_date, to_date }) => to_date.getTime() - from_date.getTime())
   const joined: ActivityInput[] = []
@@ -81,7 +82,7 @@ function joinInputs(works: readonly Activity[]): ActivityInput[] {
         other => alike(other) && doseIn(other.dose_unit, input, computeActivityCompleteArea(work)) !== undefined,
       )
       const unit = (product ?? input).dose_unit
-      const dose = doseIn(unit, input, computeActivityCompleteArea(work))! * shareIn(unit, works)(work)
+      const dose = doseIn(unit, input, computeActivityCompleteArea(work))! * shareIn(unit, works, hectares)(work)
       if (product) product.dose = add([product.dose, dose])
       else joined.push(entered({ ...input, dose: add([dose]) }, joined))
     }
@@ -100,7 +101,7 @@ const productOf = ({ activity_data: data }: Activity): { amount: number; unit: s
 }
 
 /** One record holds one product, and one card of a store. */
-function joinProduct(works: readonly Activity[]): Activity['activity_data'] {
+function joinProduct(works: readonly Activity[], hectares: number): Activity['activity_data'] {
   const base = works[0]!
   const gained = works.filter(productOf)
   const [first] = gained
@@ -114,7 +115,7 @@ function joinProduct(works: readonly Activity[]): Activity['activity_data'] {
     throw new Failure('incorect_product', 'activities.merge.products')
 
   const { unit } = productOf(first)!
-  const share = shareIn(unit, works)
+  const share = shareIn(unit, works, hectares)
   const amounts = gained.map(work => {
     const { amount: dose, unit: dose_unit } = productOf(work)!
     const converted = doseIn(unit, { dose, dose_unit } as ActivityInput, computeActivityCompleteArea(work))
@@ -130,8 +131,12 @@ function joinProduct(works: readonly Activity[]): Activity['activity_data'] {
   }
 }
 
-/** The work of all the records as one; what can't be added up is the first one's. */
-export function join(works: readonly Activity[]): Omit<Activity, '_id'> {
+/**
+ * The work of all the records as one; what can't be added up is the first one's. A track that a machine proposes only
+ * adds to work that somebody has entered.
+ */
+export function join(selected: readonly Activity[]): Omit<Activity, '_id'> {
+  const works = selected.toSorted((one, other) => Number(!!one.is_not_confirmed) - Number(!!other.is_not_confirmed))
   const { _id, closed_for: _, merged_to: __, ...base } = works[0]!
   const times = (of: 'from_date' | 'to_date') => works.map(work => work[of].getTime())
   const [from_date, to_date] = [new Date(Math.min(...times('from_date'))), new Date(Math.max(...times('to_date')))]
@@ -140,6 +145,7 @@ export function join(works: readonly Activity[]): Omit<Activity, '_id'> {
     works.flatMap(work => work.land_areas_groups ?? []),
     group => group.land_areas_group_id,
   )
+  const hectares = computeActivityCompleteArea({ land_areas })
   const sums = ['distance', 'price', 'fuel_input', 'machine_repair_hours', 'machine_repair_price'] as const
   return {
     ...base,
@@ -147,13 +153,13 @@ export function join(works: readonly Activity[]): Omit<Activity, '_id'> {
     from_date,
     to_date,
     duration: to_date.getTime() - from_date.getTime(),
-    fuel: joinFuel(works),
-    inputs: joinInputs(works),
+    fuel: joinFuel(works, hectares),
+    inputs: joinInputs(works, hectares),
     outputs: works.flatMap(work => work.outputs ?? []),
-    activity_data: joinProduct(works),
+    activity_data: joinProduct(works, hectares),
     land_areas,
     land_areas_groups: groups,
     covered_area: add(land_areas.map(area => area.covered_area)),
-    merged_from: works.map(work => work._id),
+    merged_from: selected.map(work => work._id),
   }
 }

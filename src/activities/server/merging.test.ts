@@ -113,6 +113,23 @@ test.each<[string, () => ActivityDraft[], number | string]>([
   expect(live()).toMatchObject([{ covered_area: expected, land_areas: [{ covered_area: expected }] }])
 })
 
+test('a machine’s proposal adds to work that somebody has entered', async () => {
+  const track = add({ land_areas: [field('F1', 1)] })
+  Activities.update(track, { $set: { activity_type: 'scout_undecided', is_not_confirmed: true } })
+  await merge(track, add({ activity_type: 'tilling', note: 'podmítka', land_areas: [field('F2', 2)] }))
+  expect(live()).toMatchObject([{ activity_type: 'tilling', note: 'podmítka', covered_area: 3 }])
+  expect(live()[0]!.is_not_confirmed).toBeFalsy()
+})
+
+test('a herd that came back to its pasture was fed as much as before', async () => {
+  const grazing = (day: number): ActivityDraft => ({
+    ...{ activity_type: 'pasturing', land_areas: [field(luh, 3.17)], fuel: { consumed: 3, unit: 'l/ha' }, ...may(day) },
+    inputs: [{ input_type: 'other', input_name: 'Jádro', dose: 5, dose_unit: 'kg/ha', store_item_id: '-1' }],
+  })
+  await merge(add(grazing(4)), add(grazing(5)))
+  expect(live()).toMatchObject([{ covered_area: 3.17, fuel: { consumed: 6 }, inputs: [{ dose: 10 }] }])
+})
+
 test('a part of a merged record is deleted only once its work counts by itself', async () => {
   const remove = (...id: string[]) => jana.call('Kelmora_Activities_RemoveActivity', { id })
   const parts = ['F1', 'F2', 'F3'].map(name => add({ activity_type: 'tilling', land_areas: [field(name, 2)] }))
@@ -154,6 +171,12 @@ test.each<[string, ActivityDraft, ActivityDraft, object]>([
     { fuel: { consumed: 5, unit: 'l' } },
     { fuel: { consumed: 0, unit: 'l/ha' } },
     { fuel: { consumed: 5 } },
+  ],
+  [
+    'fuel from elsewhere with work that named the tank and took nothing',
+    { fuel: { consumed: 0, unit: 'l', store_item_id: 'tank' } },
+    { fuel: { consumed: 50, unit: 'l' } },
+    { fuel: expect.not.objectContaining({ store_item_id: 'tank' }) },
   ],
 ])('joins %s', async (_, one, other, expected) => {
   await merge(add(one), add(other))

@@ -3,6 +3,7 @@ import { Units } from '../../core/data/units.ts'
 import { newId } from '../../platform/data.ts'
 import { type Activity, ApplicationTypes } from '../data/activities.ts'
 import type { UsedProduct } from '../data/protectedLand.ts'
+import { typeOfWork } from '../data/typesOfWork.ts'
 
 type Typed = number | string | null | undefined
 type Text = string | null | undefined
@@ -127,7 +128,7 @@ export function formCopy(record: object): WorkingCopy {
     record as WorkingCopy
   return {
     ...others,
-    fuel: fuel ?? { unit: Units.L_HA.value },
+    fuel: fuel ?? { unit: usualFuelUnit(others.activity_type) },
     activity_data: { product_quality: {}, ...activity_data },
     application_type: application_type || ApplicationTypes.OWN,
     drift_reduction: drift_reduction ?? firstNozzles,
@@ -203,11 +204,18 @@ export const isBlankRow = (row: LandAreaRow): boolean => !row.land_area_id && !N
 
 const ON_ROAD: readonly string[] = ['moving', 'movingToField', 'movingToFieldReport', ActivityType.TRANSPORT]
 
-/** Drives are fuelled by the distance, other work by the hectare too. */
+/** Drives are fuelled by the distance, work on fields by the hectare too. */
 export const fuelUnitsFor = (type: Text, ownUnit: Text) =>
-  ON_ROAD.includes(type ?? '') || ownUnit === Units.L_KM.value
+  ON_ROAD.includes(type ?? '') || ownUnit === Units.L_KM.value || !typeOfWork(type).onFields
     ? [Units.L, Units.L_KM]
     : [Units.L, Units.L_HA, Units.L_KM]
+
+/** In which somebody most likely tells what the work took. */
+export function usualFuelUnit(type: Text): string {
+  const { fuelUnit } = typeOfWork(type)
+  const offered = fuelUnitsFor(type, fuelUnit).map(({ value }) => value)
+  return [fuelUnit, Units.L_HA.value].find(unit => unit && offered.includes(unit)) ?? Units.L.value
+}
 
 /** What is sent: without rows that nobody has filled in, and without what the form has looked up for itself. */
 export function toSave({ land_areas, inputs, left_behind: _, ...copy }: WorkingCopy) {
