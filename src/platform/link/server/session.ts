@@ -288,7 +288,21 @@ export class Session implements Connection {
 
   private reply(id: string, answer: Answer): void {
     if ('error' in answer) this.tell({ msg: 'result', id, error: toWire(answer.error) })
+    else if (Array.isArray(answer.result)) this.replyList(id, answer.result)
     else this.tell({ msg: 'result', id, ...(answer.result !== undefined && { result: answer.result }) })
+  }
+
+  /** Thousands of records take a tenth of a second to write out, in which others want their turn. */
+  private replyList(id: string, list: readonly unknown[]): void {
+    const written: string[] = []
+    const goOn = () => {
+      while (written.length < list.length) {
+        if (written.length % AT_ONCE === AT_ONCE - 1 && isLate()) return later(goOn)
+        written.push(encode(list[written.length] ?? null))
+      }
+      this.send(`{"msg":"result","id":${JSON.stringify(id)},"result":[${written.join()}]}`)
+    }
+    goOn()
   }
 
   private async call({ id, method, params, randomSeed, again }: MethodMessage, release: () => void): Promise<void> {
