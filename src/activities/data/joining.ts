@@ -136,7 +136,7 @@ function joinProduct(works: readonly Activity[], hectares: number): Activity['ac
  * adds to work that somebody has entered.
  */
 export function join(selected: readonly Activity[]): Omit<Activity, '_id'> {
-  const works = selected.toSorted((one, other) => Number(!!one.is_not_confirmed) - Number(!!other.is_not_confirmed))
+  const works = [...selected].sort((one, other) => Number(!!one.is_not_confirmed) - Number(!!other.is_not_confirmed))
   const { _id, closed_for: _, merged_to: __, ...base } = works[0]!
   const times = (of: 'from_date' | 'to_date') => works.map(work => work[of].getTime())
   const [from_date, to_date] = [new Date(Math.min(...times('from_date'))), new Date(Math.max(...times('to_date')))]

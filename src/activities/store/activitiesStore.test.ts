@@ -60,7 +60,7 @@ const refuse = (code: string | number) => () => {
 
 test('every name of a mutation but the unused one changes something', () => {
   const names = Object.values(type).filter(name => name !== type.SET_SEARCH_INPUT_DIALOG)
-  expect(names).toHaveLength(65)
+  expect(names).toHaveLength(64)
   expect(Object.keys(activitiesStore.mutations!).sort()).toEqual([...names].sort())
 })
 

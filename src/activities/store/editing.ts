@@ -5,7 +5,7 @@ import { RegisterLookUps } from '../../eagri/data/codeLists/lookUps.ts'
 import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
 import { PlantsProtectionInfoParser } from '../../eagri/data/codeLists/restrictions.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
-import { FieldsGroups, FieldsGroupsApi, groupOn } from '../../fields/data/fieldsGroups.ts'
+import { FieldsGroups, FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts'
 import type { ChosenField } from '../../fields/offers.ts'
 import { MImplementsApi } from '../../machines/data/implements.ts'
 import { MachinesApi } from '../../machines/data/machines.ts'
@@ -225,13 +225,7 @@ export const editingActions = {
     change(context, { land_areas: [...rows, ...rowsOf(group, rows)] })
     void context.dispatch('loadActivityCropInfo')
   },
-  openFieldsGroupsSearchDialog({ commit, state }: Context): void {
-    const day = state.activity.from_date ?? new Date()
-    const stored = FieldsGroups.find({ archived: null }, { sort: { name: 1 } }).fetch()
-    const groups = stored.map(group => groupOn(group, day))
-    commit(type.SET_FIELDS_GROUPS_SEARCH_RESULTS, groups)
-    commit(type.SHOW_FIELDS_GROUP_SEARCH_DIALOG, true)
-  },
+  openFieldsGroupsSearchDialog: ({ commit }: Context) => commit(type.SHOW_FIELDS_GROUP_SEARCH_DIALOG, true),
   closeFieldsGroupsSearchDialog: ({ commit }: Context) => commit(type.SHOW_FIELDS_GROUP_SEARCH_DIALOG, false),
 
   async loadCustomObjectsOptions({ commit }: Context): Promise<void> {

@@ -23,7 +23,6 @@ export const activitiesMutationTypes = {
   SHOW_ACTIVITY_DIALOG: 'showActivityDialog',
   SHOW_ACTIVITIES_BULK_UPDATE_DIALOG: 'showActivitiesBulkUpdateDialog',
   SHOW_ACTIVITIES_BULK_MERGE_DIALOG: 'showActivitiesBulkMergeDialog',
-  SET_FIELDS_GROUPS_SEARCH_RESULTS: 'setFieldsGroupsSearchResults',
   SHOW_FIELDS_GROUP_SEARCH_DIALOG: 'showFieldsGroupSearchDialog',
   SHOW_CUSTOM_OBJECTS_SEARCH_DIALOG: 'showCustomObjectsSearchDialog',
   ADD_CUSTOM_OBJECTS_OPTIONS: 'addCustomObjectsOptions',

@@ -110,8 +110,6 @@ export const mutations: MutationTree<State> = {
   },
   [type.SHOW_ACTIVITIES_BULK_UPDATE_DIALOG]: set('activitiesBulkUpdateForm', 'showDialog'),
   [type.SHOW_ACTIVITIES_BULK_MERGE_DIALOG]: set('activitiesBulkMergeForm', 'showDialog'),
-  [type.SET_FIELDS_GROUPS_SEARCH_RESULTS]: (to, fieldsGroups: State['fieldsGroupSearch']['fieldsGroups']) =>
-    change(to, 'fieldsGroupSearch', { fieldsGroups }),
   [type.SHOW_FIELDS_GROUP_SEARCH_DIALOG]: set('fieldsGroupSearch', 'showDialog'),
   [type.SHOW_CUSTOM_OBJECTS_SEARCH_DIALOG]: set('customObjectsSearch', 'showDialog'),
   [type.ADD_CUSTOM_OBJECTS_OPTIONS]: set('customObjectsSearch', 'customObjectsOptions'),

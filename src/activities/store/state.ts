@@ -103,7 +103,7 @@ export const state = () => ({
     feedingCategories: [] as FeedingGroup[] | null | undefined,
     selectedCategory: null as object | null,
   },
-  fieldsGroupSearch: { showDialog: false, loading: false, fieldsGroups: [] as GroupOption[] },
+  fieldsGroupSearch: { showDialog: false },
   customObjectsSearch: {
     showDialog: false,
     loading: false,

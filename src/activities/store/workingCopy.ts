@@ -214,7 +214,7 @@ export const fuelUnitsFor = (type: Text, ownUnit: Text) =>
 export function usualFuelUnit(type: Text): string {
   const { fuelUnit } = typeOfWork(type)
   const offered = fuelUnitsFor(type, fuelUnit).map(({ value }) => value)
-  return [fuelUnit, Units.L_HA.value].find(unit => unit && offered.includes(unit)) ?? Units.L.value
+  return [fuelUnit, Units.L_HA.value].find(unit => unit && (offered as string[]).includes(unit)) ?? Units.L.value
 }
 
 /** What is sent: without rows that nobody has filled in, and without what the form has looked up for itself. */

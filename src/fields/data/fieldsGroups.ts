@@ -89,10 +89,15 @@ export type FieldsGroup = DocumentOf<typeof FieldsGroups>
  * The group with the land that it has on a day. What was archived or has ended stays in its list: it counts in the seasons
  * that it had, and again when it comes back.
  */
-export function groupOn<G extends Pick<FieldsGroup, 'land_areas' | 'covered_area'>>(group: G, day = new Date()): G {
-  const gone = fieldsGone(group.land_areas, day)
-  if (!gone.size) return group
-  const land_areas = group.land_areas.filter(member => !gone.has(member.land_area_id))
+export function groupOn<G extends Pick<FieldsGroup, 'land_areas' | 'covered_area' | 'former'>>(
+  group: G,
+  day = new Date(),
+): G {
+  const then = group.former?.find(({ until }) => until > day)
+  const members: G['land_areas'] = then?.land_areas ?? group.land_areas
+  const gone = fieldsGone(members, day)
+  if (!then && !gone.size) return group
+  const land_areas = members.filter(member => !gone.has(member.land_area_id))
   return { ...group, land_areas, covered_area: getGroupCoverage(land_areas) }
 }
 

@@ -17,6 +17,13 @@ export const FieldsGroupsSchema = record({
       eagriTypeId: text().optional(),
     }),
   ),
+  /** What it consisted of until a field gave way to its parts, or to a larger one; the earliest first. */
+  former: list(
+    record({
+      until: date(),
+      land_areas: list(record({ land_area_id: text(), covered_area: number().min(0).optional() })),
+    }),
+  ).optional(),
   note: text().optional(),
   covered_area: number(),
   lpis_parcel_id: text().optional(),

@@ -13,7 +13,11 @@ export function useGroupsOfDay(day: () => Date = () => new Date()) {
       .sort((one, other) => inCzech(one.name, other.name)),
   )
   const members = computed(() => [
-    ...new Set(stored.value.flatMap(group => group.land_areas.map(member => member.land_area_id))),
+    ...new Set(
+      stored.value.flatMap(({ land_areas, former = [] }) =>
+        [land_areas, ...former.map(then => then.land_areas)].flat().map(member => member.land_area_id),
+      ),
+    ),
   ])
   const land = useSubscription(FieldsApi.PUB.ALL_LIST, () => (members.value.length ? [members.value] : undefined))
   return {

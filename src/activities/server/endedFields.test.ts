@@ -1,0 +1,47 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../eagri/server/index.ts'
+import '../../fields/server/index.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import type { Activity, ActivityDraft } from '../data/activities.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+let fieldId: string
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  const field = { name: 'Lán', size: 5, valid_from: new Date(2020, 0, 1) }
+  fieldId = await jana.call<string>('Orvana_Fields_CreateField', field)
+})
+afterAll(() => server.close())
+
+const at = (day: number) => new Date(2025, 2, day, 8)
+const save = (work: ActivityDraft) => jana.call<Activity>('Kelmora_Activities_SubmitActivity', work)
+const tilled = (day: number, more: ActivityDraft = {}) =>
+  save({
+    activity_type: 'tilling',
+    from_date: at(day),
+    to_date: at(day),
+    land_areas: [{ land_area_id: fieldId, covered_area: 5 }],
+    ...more,
+  })
+
+test('work is done only where the farm still had the field', async () => {
+  const early = await tilled(18)
+  const late = await tilled(22)
+  const end = { _id: fieldId, valid_from: new Date(2020, 0, 1), valid_to: new Date(2025, 2, 20, 23, 59) }
+  await jana.call('Orvana_Fields_UpdateFieldValidity', end)
+
+  const refused = { reason: expect.stringMatching(/^Pole Lán skončilo 20\.0?3\.2025/) as string }
+  await expect(tilled(22)).rejects.toMatchObject(refused)
+  await expect(save({ ...early, from_date: at(21), to_date: at(21) })).rejects.toMatchObject(refused)
+  await tilled(20)
+  // what was written down while the field was there goes on being mended
+  await save({ ...early, note: 'po dešti' })
+  await save({ ...late, note: 'po dešti', land_areas: [{ land_area_id: fieldId, covered_area: 4 }] })
+
+  const plan = await tilled(23, { done: false })
+  await expect(save({ ...plan, done: true })).rejects.toMatchObject(refused)
+})
