@@ -4,7 +4,10 @@ import { components } from './ui/registered.ts'
 export default area({
   name: 'crops',
   components,
-  stores: { cropsStore: () => import('./store/cropsStore.ts') },
+  stores: {
+    businessEconomyStore: () => import('./store/businessEconomyStore.ts'),
+    cropsStore: () => import('./store/cropsStore.ts'),
+  },
   routes: [
     {
       name: 'crops',
@@ -23,8 +26,18 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'business_economy.view',
+      page: () => import('./ui/economics/BusinessEconomyPage.vue'),
+      stores: ['businessEconomyStore'],
     },
-    { name: 'yield', path: '/produkce', title: 'Produkce', parent: 'home', layout: 'layout', may: 'signedIn' },
+    {
+      name: 'yield',
+      path: '/produkce',
+      title: 'Produkce',
+      parent: 'home',
+      layout: 'layout',
+      may: 'signedIn',
+      page: () => import('./ui/Yield_list_page.vue'),
+    },
   ],
   menu: [
     { route: 'crops', label: 'menu.crops', icon: 'icon-plodiny', may: 'crops.view', order: 30, notIn: ['city'] },

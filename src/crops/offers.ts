@@ -3,6 +3,7 @@ import { whenNeeded } from '../platform/browser.ts'
 import { components } from './ui/registered.ts'
 
 export type { BulkEditItem } from './data/cells.ts'
+export { businessEconomyMutationTypes } from './store/mutationTypes.ts'
 /** The crops of several fields at once. */
 export const CropBulkEditModal = whenNeeded(components.CropBulkEditModal)
 /** One crop: `<Fields_crop_form_modal :crop :show-dialog :on-success-callback />` */

@@ -1,2 +1,3 @@
 import './cropPlan.ts'
+import './economics/index.ts'
 import './season.ts'

@@ -1,0 +1,95 @@
+import { sortedInCzech } from '../../../core/data/czech.ts'
+import type { ItemMove } from '../../../stores/data/itemMoves.ts'
+import type { GrownCrop } from './land.ts'
+import type { PricedWork } from './works.ts'
+
+export type Sale = Pick<ItemMove, '_id' | 'store_item_id' | 'amount' | 'unit_price' | 'date' | 'activity_from_date'> & {
+  total_price: number
+}
+/** What a crop was sold for. */
+export interface SalesGroup {
+  price: number
+  items: readonly Sale[]
+}
+
+/** What a crop has cost and brought in a period, in Kč. */
+export interface CropEconomics {
+  name: string
+  id: string
+  costs: number
+  revenues: number
+  yield: number
+  /** The works that it bears a part of, each with its whole price. */
+  cost_items?: readonly PricedWork[]
+  revenue_items?: readonly Sale[]
+}
+
+/** Sales by the crop that their card holds; under null what is no crop. */
+export function salesByCrop(
+  moves: readonly Omit<Sale, 'total_price'>[],
+  cropOfCard: (storeItemId: string) => string | null,
+): Map<string | null, SalesGroup> {
+  const groups = new Map<string | null, { price: number; items: Sale[] }>()
+  for (const move of moves) {
+    const crop = cropOfCard(move.store_item_id)
+    const group = groups.get(crop) ?? { price: 0, items: [] }
+    groups.set(crop, group)
+    // a sale whose price nobody has written down yet brings nothing
+    const sale = { ...move, total_price: (move.unit_price ?? 0) * move.amount }
+    group.price += sale.total_price
+    group.items.push(sale)
+  }
+  return groups
+}
+
+/** A row of zeros for each crop that grew, by their names. */
+export const emptyRows = (crops: readonly GrownCrop[]): Map<string, CropEconomics> =>
+  new Map(
+    sortedInCzech(crops, crop => crop.crop_name).map(
+      ({ crop_id: id, crop_name: name = '' }) => [id, { name, id, costs: 0, revenues: 0, yield: 0 }] as const,
+    ),
+  )
+
+type Row = CropEconomics & { cost_items: PricedWork[] }
+
+/** The crops that were worked for: each bears of a work what falls on its land. */
+export function worksByCrop(
+  works: readonly PricedWork[],
+  salesOf: (cropId: string) => SalesGroup,
+): Map<string, CropEconomics> {
+  const rows = new Map<string, Row>()
+  for (const work of works)
+    for (const { crop_id: id, crop_name: name = '', divider_coefficient } of work.crops) {
+      let row = rows.get(id)
+      if (!row) {
+        const { price: revenues, items } = salesOf(id)
+        row = { name, id, costs: 0, revenues, yield: 0, cost_items: [], revenue_items: items }
+        rows.set(id, row)
+      }
+      row.costs += work.total_price * divider_coefficient
+      row.yield = row.revenues - row.costs
+      // the land of a work comes in a row
+      if (row.cost_items.at(-1) !== work) row.cost_items.push(work)
+    }
+  return rows
+}
+
+/**
+ * What no crop bears: work on land where nothing grew from its beginning to its end, and sales of crops that nobody worked
+ * for. With it the rows come to all that the period has cost and brought.
+ */
+export function restOf(
+  works: readonly PricedWork[],
+  sales: ReadonlyMap<string | null, SalesGroup>,
+  rows: ReadonlyMap<string, CropEconomics>,
+): Omit<CropEconomics, 'name' | 'id'> {
+  const cost_items = works.filter(({ crops, land_areas }) => !land_areas.length || crops.length < land_areas.length)
+  const costs = cost_items.reduce((sum, { crops, total_price }) => {
+    const borne = crops.reduce((share, crop) => share + crop.divider_coefficient, 0)
+    return sum + total_price * (1 - borne)
+  }, 0)
+  const unborne = [...sales].flatMap(([crop, group]) => (crop !== null && rows.get(crop)?.revenue_items ? [] : [group]))
+  const revenues = unborne.reduce((sum, { price }) => sum + price, 0)
+  const revenue_items = unborne.flatMap(({ items }) => items)
+  return { costs, revenues, yield: revenues - costs, cost_items, revenue_items }
+}

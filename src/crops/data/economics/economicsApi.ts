@@ -1,0 +1,26 @@
+import type { InsurancePrice } from '../../../machines/data/insurancePrices.ts'
+import { as, date, method, record } from '../../../platform/data.ts'
+import type { GrownCrop } from './land.ts'
+import type { PricePart } from './stock.ts'
+
+/** The goods that a work has taken from a store, with what they cost. */
+export interface PricedMove {
+  _id: string
+  prices: readonly Omit<PricePart, 'amount'>[]
+}
+
+const asked = {
+  args: [record({ dateFrom: date(), dateTo: date() }).period('dateFrom', 'dateTo')],
+  clean: true,
+  may: 'business_economy.view',
+  on: 'server',
+} as const
+
+/** What the economics of a period are worked out from, beside what other areas answer. */
+export const EconomicsApi = {
+  /** What grew on each field, the field's own crops first; a group's crop comes once for each of its fields. */
+  getGrownCrops: method('Orvana_Economics_GetGrownCrops', { ...asked, gives: as<GrownCrop[]>() }),
+  /** Of the works that began in the period. What they took is priced from the first delivery that the farm has recorded. */
+  getPricedMoves: method('Orvana_Economics_GetPricedMoves', { ...asked, gives: as<PricedMove[]>() }),
+  getInsurancePrices: method('Orvana_Machines_GetInsurancePricesByDate', { ...asked, gives: as<InsurancePrice[]>() }),
+}

@@ -1,0 +1,95 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../../accounts/server/index.ts'
+import '../../../activities/server/index.ts'
+import { Activities, type Activity } from '../../../activities/data/activities.ts'
+import '../../../eagri/server/index.ts'
+import { EagriCrops } from '../../../eagri/data/codeLists/crops.ts'
+import { FieldsGroups } from '../../../fields/data/fieldsGroups.ts'
+import '../../../fields/server/index.ts'
+import '../../../machines/server/index.ts'
+import { Users } from '../../../platform/data.ts'
+import { asUser } from '../../../platform/server.ts'
+import { type Client, testServer } from '../../../platform/testing.ts'
+import '../../../stores/server/index.ts'
+import type { PricedMove } from '../../data/economics/economicsApi.ts'
+import type { GrownCrop } from '../../data/economics/land.ts'
+import '../index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+})
+afterAll(() => server.close())
+
+const day = (month: number, date: number, year = 2026) => new Date(year, month - 1, date, 8)
+const year = { dateFrom: new Date(2026, 0, 1), dateTo: new Date(2026, 11, 31, 23, 59, 59) }
+
+test('what a work takes is priced from all that was ever delivered, also when a storekeeper moves it to another year', async () => {
+  const theme = { color: '#FFFFFF', dark: false }
+  const store_id = await jana.call<string>('Orvana_Stores_SubmitStore', { name: 'Sklad', theme })
+  const card = { store_id, name: 'Močovina', type: 'other', unit: 't' }
+  const store_item_id = await jana.call<string>('Orvana_StoreItems_SubmitStoreItem', card)
+  const move = (direction: number, amount: number, date: Date, unit_price?: number) =>
+    jana.call<string>('Orvana_ItemMoves_SubmitItemMove', { store_item_id, direction, amount, date, unit_price })
+  await move(1, 10, day(3, 1, 2019), 100)
+  await move(-1, 9, day(5, 1, 2020))
+  await move(1, 10, day(2, 1), 200)
+
+  const spread = (from_date: Date) =>
+    asUser(jana.userId, () => {
+      const input = { id: 'a', input_type: 'other', store_item_id, dose: 1, dose_unit: 't/ha' }
+      const land_areas = [{ land_area_id: 'pole', covered_area: 2 }]
+      const work = { activity_type: 'fertilizing', from_date, to_date: from_date, land_areas, inputs: [input] }
+      return Activities.findOne(Activities.insert(work as Partial<Activity>))!.inputs![0]!.item_move_id!
+    })
+  const [spring, winter] = [spread(day(4, 1)), spread(day(12, 30))]
+  spread(day(1, 2, 2027))
+  await jana.call('Orvana_ItemMoves_SubmitItemMove', {
+    ...{ _id: winter, store_item_id, direction: -1, amount: 2, date: day(1, 3, 2027) },
+  })
+  const priced = await jana.call<PricedMove[]>('Orvana_Economics_GetPricedMoves', year)
+  expect(priced.map(({ _id, prices }) => [_id, ...prices.map(part => part.price)])).toEqual([
+    [spring, 100, 200],
+    [winter, 400],
+  ])
+})
+
+test('a group’s crop bears the costs of its fields, but for those with a crop of their own', async () => {
+  for (const _id of ['wheat', 'rape']) EagriCrops.insert({ _id, 'lpi:ID': _id, 'lpi:NAZEV': _id })
+  const field = (name: string) =>
+    jana.call<string>('Orvana_Fields_CreateField', { name, size: 5, valid_from: day(1, 1, 2020) })
+  const [own, shared] = [await field('Vlastní'), await field('Společné')]
+  const land_areas = [own, shared].map(land_area_id => ({ land_area_id, covered_area: 5 }))
+  await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Lány', land_areas })
+  const land_areas_group_id = FieldsGroups.findOne({ name: 'Lány' })!._id
+  const period = { valid_from: day(1, 1), valid_to: day(12, 31) }
+  await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_areas_group_id, crop_id: 'wheat', ...period })
+  await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id: own, crop_id: 'rape', ...period })
+
+  const crops = await jana.call<GrownCrop[]>('Orvana_Economics_GetGrownCrops', year)
+  expect(crops.map(crop => [crop.land_area_id, crop.crop_id])).toEqual([
+    [own, 'rape'],
+    [own, 'wheat'],
+    [shared, 'wheat'],
+  ])
+})
+
+test('whoever may see the economics gets all that they are worked out from but the machines', async () => {
+  const companyId = Users.findOne(jana.userId)!.companyId!
+  const roles = { [companyId]: ['companyUser', 'business_economy.view'] }
+  const accountant = await server.person('eva@farma.cz', { companyId, companyOwnerId: jana.userId, roles })
+  for (const [name, asked] of [
+    ['Orvana_Machines_GetInsurancePricesByDate', year],
+    ['Orvana_Activities_findByDates', year],
+    ['Orvana_Users_GetHourlyPricesByDate', year],
+    ['Orvana_Economics_GetGrownCrops', year],
+    ['Orvana_StoreItems_GetStoreItems', {}],
+    ['Orvana_Economics_GetPricedMoves', year],
+    ['Orvana_ItemMoves_GetSales', year],
+  ] as const)
+    expect(await accountant.call(name, asked), name).toBeInstanceOf(Array)
+  await expect(accountant.call('Kelmora_Machines_GetAllMachines')).rejects.toMatchObject({ error: expect.anything() })
+})

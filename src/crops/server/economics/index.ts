@@ -1,0 +1,4 @@
+import './grownCrops.ts'
+import './insurance.ts'
+import './pricedMoves.ts'
+import './sample.ts'

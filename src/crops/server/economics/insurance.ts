@@ -1,0 +1,9 @@
+import { overlapping } from '../../../fields/data/validity.ts'
+import { InsurancePrices } from '../../../machines/data/insurancePrices.ts'
+import { ownedWhere } from '../../../platform/data.ts'
+import { answer } from '../../../platform/server.ts'
+import { EconomicsApi } from '../../data/economics/economicsApi.ts'
+
+answer(EconomicsApi.getInsurancePrices, ({ dateFrom, dateTo }) =>
+  InsurancePrices.find(ownedWhere(overlapping(dateFrom, dateTo))).fetch(),
+)

@@ -1,0 +1,15 @@
+export const businessEconomyMutationTypes = {
+  SET_ACTIVITIES: 'setActivities',
+  SET_HOURLY_PRICES: 'setHourlyPrices',
+  SET_INSURANCE_PRICES: 'setInsurancePrices',
+  SET_LOADING: 'setLoading',
+  SET_FAILURE: 'setFailure',
+  SET_ITEM_MOVES: 'setItemMoves',
+  SET_CROPS_PRICES: 'setCropsPrices',
+  SET_REST: 'setRest',
+  SET_SALES: 'setSales',
+  SET_STORE_ITEMS: 'setStoreItems',
+  SET_MACHINES: 'setMachines',
+  UPDATE_MACHINE: 'updateMachine',
+  SET_FIELD_CROPS: 'setFieldCrops',
+} as const
