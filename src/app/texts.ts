@@ -15,11 +15,13 @@ for (const texts of Object.values(first)) addTexts('cs', texts)
 
 let all: Promise<unknown> | undefined
 export function allTexts(): Promise<unknown> {
-  all ??= Promise.all(
-    Object.entries(rest).map(async ([file, texts]) => addTexts(file.endsWith('/en.json') ? 'en' : 'cs', await texts())),
-  ).catch((fault: unknown) => {
-    all = undefined
-    throw fault
-  })
+  all ??= Promise.all(Object.entries(rest).map(async ([file, texts]) => [file, await texts()] as const)).then(
+    // in one go: whatever shows a text is drawn anew after each addition
+    loaded => loaded.forEach(([file, texts]) => addTexts(file.endsWith('/en.json') ? 'en' : 'cs', texts)),
+    (fault: unknown) => {
+      all = undefined
+      throw fault
+    },
+  )
   return all
 }

@@ -55,7 +55,7 @@ export const HourlyPricesApi = {
   getPricesByDate: method('Orvana_Users_GetHourlyPricesByDate', {
     args: [record({ dateFrom: date(), dateTo: date() })],
     clean: true,
-    may: SEE_WAGES,
+    may: ['business_economy.view', 'business_economy.edit'],
     on: 'server',
     gives: as<HourlyPrice[]>(),
   }),

@@ -25,10 +25,10 @@ import { type Field, Fields } from './fieldRecords.ts'
 import { idOrIds } from './ids.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import { fieldEnded } from './hangsOnField.ts'
-import { hectaresOf, type Land, measuredHectares, soundOutline } from './outlineCheck.ts'
+import { hectaresOf, type Land, measuredHectares, mustHaveLand, soundOutline } from './outlineCheck.ts'
 import { EDIT_ACTIVITIES, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
-import { DrawnField, drawnOutline } from './schemas/drawnOutline.ts'
+import { DrawnField, drawnOutline, fieldName } from './schemas/drawnOutline.ts'
 import { FieldsSchema, type Outline } from './schemas/fields.ts'
 
 export { type Field, Fields, withOutline } from './fieldRecords.ts'
@@ -86,10 +86,12 @@ export const FieldsApi = {
     run(field) {
       const polygon = field.polygon && soundOutline(field.polygon)
       if (!polygon && field.size === 0) throw new Failure(501, 'fields.list.sizeMissing')
+      const size = hectaresOf(polygon, field.size)
+      mustHaveLand(size)
       return Fields.insert({
         ...field,
         ...(polygon && { polygon }),
-        size: hectaresOf(polygon, field.size),
+        size,
         ...(field.name && { name_na: latinise(field.name) }),
         last_update: new Date(),
       })
@@ -100,7 +102,7 @@ export const FieldsApi = {
     args: [
       record({
         _id: text().optional(),
-        name: text().max(200).optional().label('fields.list.name'),
+        name: fieldName(),
         before: before(),
       }),
     ],

@@ -1,3 +1,4 @@
+import { dayOf } from '../../core/data/dates.ts'
 import { as, date, type Doc, list, method, number, record, text } from '../../platform/data.ts'
 import type { LandArea } from './schemas/fields.ts'
 import { Fields } from './fieldRecords.ts'
@@ -18,6 +19,10 @@ export const FieldsOnBlockForm = record({
   _id: text().optional(),
   fields: list(FieldOnBlock).label('fields.blocks.fields'),
 })
+
+/** Today's land is what there is by now: it may have been divided or joined since the morning. */
+export const momentOf = (day: Date | undefined, now = new Date()): Date =>
+  day && dayOf(day) !== dayOf(now) ? day : now
 
 /** What the editor of a block begins with. */
 export const listedOnBlock = (iddpb: string, day: Date): Doc<typeof FieldOnBlock>[] =>

@@ -25,6 +25,11 @@ export function soundOutline<L extends Land>(drawn: L): L {
 const reach = { west: 11.4, south: 48.1, east: 19.6, north: 51.5 }
 /** Hectares; the largest soil blocks have a few hundred. */
 export const largestField = 2000
+/** Less would be shown as 0,00 ha. */
+export const smallestField = 0.01
+export function mustHaveLand(size: number | null | undefined): void {
+  if (typeof size === 'number' && size < smallestField) throw new Failure(501, 'fields.list.sizeTooSmall')
+}
 
 /** What was drawn on a map zoomed out, or imported in other coordinates, would swallow the farm's sums and its map. */
 function misplaced(outline: Land): string | undefined {

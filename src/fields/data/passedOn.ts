@@ -5,7 +5,7 @@ import { oturf } from '../../core/data/geometry/index.ts'
 import { FieldBuffers } from './buffers.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { countsFrom } from './cropReports.ts'
-import { FieldsGroups, withOutlines } from './fieldsGroups.ts'
+import { type FieldsGroup, FieldsGroups, withOutlines } from './fieldsGroups.ts'
 import { type Division, hangsOnField, type Merger, onMerged, onParts, type Plot } from './hangsOnField.ts'
 
 /** A new crop like this one, with the crops that it is a mixture of. */
@@ -69,9 +69,12 @@ function keepSeasons(group: { _id: string; land_areas: Member[] }, fields: reado
 }
 type Member = { land_area_id: string; covered_area?: number | undefined }
 
-function setMembers(groupId: string, members: Member[]): void {
+function setMembers({ _id, land_areas, former = [] }: FieldsGroup, members: Member[], until: Date): void {
   const covered_area = FieldsGroups.getGroupCoverage(members)
-  FieldsGroups.update(groupId, { $set: { land_areas: withOutlines(members), covered_area } })
+  const then = land_areas.map(({ land_area_id, covered_area }) => ({ land_area_id, covered_area }))
+  FieldsGroups.update(_id, {
+    $set: { land_areas: withOutlines(members), covered_area, former: [...former, { until, land_areas: then }] },
+  })
 }
 
 hangsOnField({
@@ -79,11 +82,11 @@ hangsOnField({
   by: 'land_areas.land_area_id',
   divided(group, division) {
     keepSeasons(group, [division.field], division.at)
-    setMembers(group._id, onParts(group.land_areas, division))
+    setMembers(group, onParts(group.land_areas, division), division.at)
   },
   merged(group, merger) {
     keepSeasons(group, merger.fields, merger.at)
-    setMembers(group._id, onMerged(group.land_areas, merger))
+    setMembers(group, onMerged(group.land_areas, merger), merger.at)
   },
 })
 

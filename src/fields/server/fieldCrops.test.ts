@@ -197,6 +197,9 @@ test('a strip belongs to a field of the farm and can be switched off', async () 
   await jana.call('Orvana_Fields_SetBufferActive', { _id, active: false })
   await jana.until(() => jana.all('Orvana.FieldBuffers')[0]?.active === false)
   expect(jana.all('Orvana.FieldBuffers')).toMatchObject([{ _id, width: 6 }])
+  await expect(jana.call('Orvana_Fields_SubmitBuffer', { ...strip, _id, width: 0 })).rejects.toMatchObject({
+    details: [{ name: 'width', message: 'fields.buffers.noWidth' }],
+  })
   for (const wrong of [{ _id: 'gone' }, { field_id: 'gone' }])
     await expect(jana.call('Orvana_Fields_SubmitBuffer', { ...strip, ...wrong })).rejects.toMatchObject({ error: 404 })
 })

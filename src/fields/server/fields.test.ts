@@ -41,6 +41,15 @@ test('a colleague sees a new field and its new name at once, a neighbour never d
   expect(karel.all('Orvana.Fields')).toEqual([])
 })
 
+test('a new field has a name that lists can show, and land', async () => {
+  const jana = await server.person('nove@farma.cz')
+  const add = (field: object) => jana.call('Orvana_Fields_CreateField', { name: 'Lán', size: 3, valid_from, ...field })
+  await expect(add({ name: 'Lán '.repeat(51) })).rejects.toMatchObject({ details: [{ name: 'name' }] })
+  await expect(add({ size: 0 })).rejects.toMatchObject({ reason: 'fields.list.sizeMissing' })
+  await expect(add({ size: 0.009 })).rejects.toMatchObject({ reason: 'fields.list.sizeTooSmall' })
+  await add({ size: 0.01 })
+})
+
 const corner = [15.6, 49.4] as const
 const triangle = (east: number): Polygon => ({
   type: 'Polygon',

@@ -3,11 +3,12 @@ import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { Fields } from '../data/fields.ts'
-import { getFieldsByIddpb, listedOnBlock } from '../data/fieldsOnBlock.ts'
+import { getFieldsByIddpb, listedOnBlock, momentOf } from '../data/fieldsOnBlock.ts'
 import type { LandArea } from '../data/schemas/fields.ts'
 import { alive } from '../data/validity.ts'
 
-answer(getFieldsByIddpb, (iddpb, day = new Date()) => {
+answer(getFieldsByIddpb, (iddpb, asked) => {
+  const day = momentOf(asked)
   const found = EagriLandAreas.findEagriLandAreaByIDDPB(iddpb)
   const block = found && (transformFieldByDate(found as object, day) as { land_area: LandArea })
   const fields = listedOnBlock(iddpb, day)

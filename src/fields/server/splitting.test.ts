@@ -6,7 +6,7 @@ import { asUser } from '../../platform/server.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { FieldBuffers } from '../data/buffers.ts'
 import { type CropsCoverages, FieldCrops } from '../data/fieldCrops.ts'
-import type { FieldsGroup } from '../data/fieldsGroups.ts'
+import { type FieldsGroup, groupOn } from '../data/fieldsGroups.ts'
 import { type Field, Fields } from '../data/fields.ts'
 import { knowCrops } from './testing.ts'
 import './index.ts'
@@ -64,6 +64,11 @@ test('what is harvested stays with the field, what grows or is planned passes to
 
   const parts = await jana.call<Field[]>('Orvana_Fields_CreateNewFieldsFromPolygons', id, halves())
   const at = parts[0]!.valid_from
+  // work of the day before is entered by the group as it was
+  expect(groupOn(group(), new Date(at.getTime() - 86_400_000)).land_areas).toEqual(members)
+  expect(groupOn(group(), new Date()).land_areas.map(member => member.land_area_id)).toEqual(
+    parts.map(({ _id }) => _id),
+  )
   for (const part of parts)
     expect(cropsOn(part._id)).toMatchObject([
       { crop_id: 'grows', valid_from: at, valid_to: last },

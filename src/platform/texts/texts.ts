@@ -38,7 +38,7 @@ export function hasText(key: string): boolean {
 }
 
 export function addTexts(language: string, texts: Catalogue): void {
-  catalogue.addResourceBundle(language, 'translation', texts, true, true)
+  catalogue.addResourceBundle(language, 'translation', texts, true, true, { silent: true, skipCopy: true })
   changes.value++
 }
 

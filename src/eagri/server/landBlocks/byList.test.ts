@@ -63,7 +63,7 @@ test('who edits a block that a colleague has divided meanwhile is told, and may 
   const renamed = [{ ...whole, name: 'U Božích muk' }]
   await expect(save('1', renamed, began)).rejects.toMatchObject({
     ...meanwhile,
-    details: { fields: ['fields'], now: { fields: divided } },
+    details: { fields: ['fields'], now: { fields: divided }, who: 'jana', what: 'fields.blocks.isDivided' },
   })
   expect((await onBlock('1')).fields).toEqual(divided)
 
@@ -123,7 +123,9 @@ test('what was divided on the map today is joined and divided anew the same day,
   expect(parts).toHaveLength(2)
   await save('7', [{ ...parts[0], size, valid_from: today }], parts)
   const { fields: joined } = await onBlock('7')
-  expect(joined).toMatchObject([{ size, valid_from: divided }])
+  expect(joined).toMatchObject([{ size }])
+  // later than its parts began: they have had the land, if only for a moment
+  expect(joined[0]!.valid_from > divided).toBe(true)
   const crops = FieldCrops.find({ land_area_id: joined[0]!._id, archived: null }).fetch()
   expect(crops).toMatchObject([{ crop_id: 'wheat', covered_area: size }])
 
@@ -132,7 +134,45 @@ test('what was divided on the map today is joined and divided anew the same day,
     { name: 'Díl', size: 60, valid_from: today },
   ]
   await save('7', anew, joined)
-  expect((await onBlock('7')).fields.map(field => field.valid_from)).toEqual([divided, divided])
+  const [one, other] = (await onBlock('7')).fields
+  expect(one!.valid_from).toEqual(other!.valid_from)
+  expect(one!.valid_from > joined[0]!.valid_from).toBe(true)
+})
+
+test('only a field that is all of its block follows the registry, and a new name changes nothing in that', async () => {
+  const polygon = {
+    type: 'Polygon' as const,
+    coordinates: [[15, 15.01, 15.01, 15, 15].map((x, i) => [x, i === 2 || i === 3 ? 49.01 : 49])],
+  }
+  const size = storedHectares(polygon)
+  const land_area = { IDDPB: '8', ZKOD: '8', CTVEREC: square, VYMERA: size.toFixed(2) }
+  asUser(jana.userId, () => EagriLandAreas.insert({ size, land_area, polygon }))
+  const change = async (...fields: object[]) => {
+    const { fields: stored } = await onBlock('8')
+    await save(
+      '8',
+      fields.map((field, i) => ({ ...stored[i], ...field })),
+      stored,
+    )
+    const now = (await onBlock('8')).fields.map(({ _id }) => Fields.findOne(_id)!.can_update)
+    return now.length > 1 ? now : now[0]
+  }
+  expect(await change({ name: 'Celé', size, valid_from: since })).toBe(true)
+  expect(await change({ name: 'Lán' })).toBe(true)
+  expect(await change({ size: size - 5 })).toBe(false)
+  expect(await change({ name: 'Dolní lán' })).toBe(false)
+  expect(await change({ size })).toBe(true)
+  expect(await change({ size: size / 2 }, { name: 'Díl', size: size / 2, valid_from: new Date() })).toEqual([
+    false,
+    false,
+  ])
+  expect(await change({ size })).toBe(true)
+
+  const [field] = (await onBlock('8')).fields
+  const drawn = { type: 'Polygon', coordinates: [polygon.coordinates[0]!.map(([x, y]) => [x! + 0.0001, y!])] }
+  await jana.call('Orvana_Fields_UpdateFieldGeometryPath', { _id: field!._id, polygon: drawn })
+  expect(await change({ name: 'Podle mě' })).toBe(false)
+  expect(await change({ size: size - 1 })).toBe(false)
 })
 
 test('of two who rename one field the second is told', async () => {

@@ -1,24 +1,16 @@
-import {
-  currentCaller,
-  Failure,
-  latinise,
-  owned,
-  ownedAlive,
-  ownedWhere,
-  same,
-  unchangedSince,
-} from '../../../platform/data.ts'
+import { currentCaller, Failure, latinise, owned, ownedAlive, ownedWhere, same } from '../../../platform/data.ts'
 import { answer, transact } from '../../../platform/server.ts'
-import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
+import { dayOf, endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import { oturf } from '../../../core/data/geometry/index.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { sameInstant } from '../../../fields/data/endedFields.ts'
-import { listedOnBlock } from '../../../fields/data/fieldsOnBlock.ts'
+import { momentOf } from '../../../fields/data/fieldsOnBlock.ts'
 import { fieldDivided, fieldEnded, fieldsMerged } from '../../../fields/data/hangsOnField.ts'
-import { hectaresWithin } from '../../../fields/data/outlineCheck.ts'
+import { hectaresWithin, mustHaveLand } from '../../../fields/data/outlineCheck.ts'
 import { EagriLandAreas, EagriLandAreasApi, ListedField } from '../../data/landBlocks.ts'
 import { alive } from '../../../fields/data/validity.ts'
-import { fieldsEver, mustFit } from './covering.ts'
+import { fieldsEver, isAllOf, mustFit } from './covering.ts'
+import { mustBeUnchanged } from './meanwhile.ts'
 import { outlineIn } from './outlines.ts'
 
 type Listed = ReturnType<typeof ListedField.clean>
@@ -31,16 +23,15 @@ type Listed = ReturnType<typeof ListedField.clean>
 answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before: began }) => {
   if (!code || !square) throw new Failure(404, 'fields.blocks.unknown')
   transact(() => {
-    const [now, day] = [new Date(), validIn ?? new Date()]
+    const now = new Date()
+    const day = momentOf(validIn, now)
+    const block = blockOf(code, square)
     const listed = fields.map(asListed)
-    if (began?.fields) mustBeUnchanged(landOf(code, square).land_area?.IDDPB, day, began.fields, listed)
+    if (began?.fields) mustBeUnchanged(landOf(code, square).land_area?.IDDPB, day, began.fields.map(asListed), listed)
     const current = Fields.findFieldsByCodeSquare(code, square, day).fetch()
     const replaced = takeBack(listed, day)
     const before = fieldsEver(code, square)
-    for (const given of listed) {
-      if (!given._id && given.valid_from) given.valid_from = onceDivided(given.valid_from, before)
-      given._id ??= savedBefore(given, before, listed, day)
-    }
+    for (const given of listed) given._id ??= savedBefore(given, before, listed, day)
     const ids = listed.flatMap(({ _id }) => _id ?? [])
     const gone = Fields.find(owned(current.map(field => field._id).filter(id => !ids.includes(id)))).fetch()
     const stored = new Map(
@@ -50,9 +41,7 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
     )
     const begun = listed.filter(({ _id }) => !_id)
     const starts = begun.map(({ valid_from }) => valid_from ?? now)
-    const at = starts.length
-      ? starts.reduce((one, other) => (other < one ? other : one))
-      : onceDivided(startOfDay(day), before)
+    const begin = starts.length ? starts.reduce((one, other) => (other < one ? other : one)) : startOfDay(day)
 
     /** Gives land to a new field, or takes that of one which is gone. */
     function isReshaped(field: Field, { size }: Listed): boolean {
@@ -60,7 +49,14 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
       return more < 0 ? begun.length > 0 : more > 0 && gone.length > 0
     }
     const makesWay = (field: Field, { valid_to }: Listed) =>
-      !!valid_to && begun.length > 0 && startOfDay(valid_to) <= at && (!field.valid_to || field.valid_to > at)
+      !!valid_to && begun.length > 0 && startOfDay(valid_to) <= begin && (!field.valid_to || field.valid_to > begin)
+    const replacedToo = listed.flatMap(given => {
+      const field = stored.get(given._id ?? '')
+      return field && (makesWay(field, given) || isReshaped(field, given)) ? field : []
+    })
+    const onceFree = (from: Date) => afterThose([...gone, ...replacedToo], before, from, now)
+    for (const given of begun) given.valid_from = onceFree(given.valid_from ?? now)
+    const at = onceFree(begin)
 
     /** One that takes all the land that is gone has its outline too: its own alone would not bear the hectares out. */
     const grown = listed.filter(given => (given.size ?? 0) > (stored.get(given._id ?? '')?.size ?? Infinity))
@@ -71,16 +67,24 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
     const made: Field[] = []
     for (const given of listed) {
       const field = stored.get(given._id ?? '')
-      const values = { ...valuesOf(given, field), can_update: listed.length === 1, last_update: now }
-      if (!given._id)
-        made.push(insert({ valid_from: now, ...(replaced.get(given) ?? landOf(code, square)), ...values }))
-      else if (field && !makesWay(field, given) && isReshaped(field, given)) {
+      const values = { ...valuesOf(given, field), last_update: now }
+      const follows = (polygon: Field['polygon']) => ({
+        can_update: listed.length === 1 && isAllOf(block, day, { polygon, size: values.size ?? field?.size }),
+      })
+      if (!given._id) {
+        const land = replaced.get(given) ?? landOf(code, square)
+        if (!replaced.has(given)) mustHaveLand(given.size)
+        made.push(insert({ ...land, ...values, ...follows(land.polygon) }))
+      } else if (field && !makesWay(field, given) && isReshaped(field, given)) {
         const { _id, user_id: _u, company_id: _c, created: _d, ...kept } = field
         former.push(field)
         const polygon = joined ?? kept.polygon
-        made.push(insert({ ...kept, ...values, polygon, valid_from: at, previous_field_id: _id }))
+        made.push(insert({ ...kept, ...values, ...follows(polygon), polygon, valid_from: at, previous_field_id: _id }))
       } else {
-        Fields.change(ownedAlive(given._id), { $set: sized(values, field) })
+        // whoever only renames a field says nothing of its land, which may be measured and drawn by himself
+        const isMeasured = !!values.size && values.size !== field?.size
+        const measured = isMeasured ? follows(field?.polygon) : {}
+        Fields.change(ownedAlive(given._id), { $set: { ...sized(values, field), ...measured } })
         const { valid_to } = values
         if (!field || !valid_to || same(field.valid_to, valid_to)) continue
         if (makesWay(field, given)) former.push({ ...field, valid_to })
@@ -89,28 +93,18 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
     }
     if (made.length) replace(former, made, at)
     else Fields.archiveFields(gone.map(field => field._id))
-    const block = blockOf(code, square)
     if (block) mustFit(block, before, fieldsEver(code, square))
   })
 })
 
 function outlineOfAll(outlines: readonly Field['polygon'][]): Field['polygon'] {
   const known = outlines.filter(outline => !!outline)
-  return known.length < outlines.length ? undefined : oturf.unionAll(known)?.geometry
+  if (known.length < outlines.length) return undefined
+  // parts made in the list all have the outline of their block
+  return known.every(outline => same(outline, known[0])) ? known[0] : oturf.unionAll(known)?.geometry
 }
 
 const asListed = (field: unknown): Listed => ListedField.clean(field, { insert: false, clearing: true })
-
-/** The whole list is one value: who renames a field that a colleague has divided meanwhile must see its parts. */
-function mustBeUnchanged(
-  iddpb: string | undefined,
-  day: Date,
-  began: readonly Record<string, unknown>[],
-  wanted: readonly Listed[],
-): void {
-  const now = { _id: iddpb ?? '', fields: iddpb ? listedOnBlock(iddpb, day) : [] }
-  unchangedSince(now, { fields: began.map(asListed) }, { fields: wanted })
-}
 
 /**
  * A field that a colleague has divided or joined meanwhile, and that is wanted all the same, takes the place of what it
@@ -132,15 +126,22 @@ function takeBack(listed: readonly Listed[], day: Date): Map<Listed, Pick<Field,
 }
 
 /**
- * The editor names whole days, and a field that was divided or joined on the map has held its land until an instant of
- * one: what takes the place of its successors begins when they did, or the land would count twice until then.
+ * The editor names whole days, and land is divided and joined in the course of one. What takes its place begins after
+ * that: until then it would count twice, and a field that had no time of its own would take the work that was written
+ * down on it out of the record books.
  */
-function onceDivided(begin: Date, fields: readonly Pick<Field, 'valid_from' | 'valid_to'>[]): Date {
+function afterThose(
+  former: readonly Pick<Field, 'valid_from'>[],
+  known: readonly Pick<Field, 'valid_to'>[],
+  begin: Date,
+  now: Date,
+): Date {
   const end = endOfDay(begin)
-  const isWithin = (at: Date | undefined) => !!at && at > begin && at < end
-  if (!fields.some(({ valid_to }) => isWithin(valid_to))) return begin
-  const begun = fields.map(({ valid_from }) => valid_from).filter(isWithin)
-  return begun.reduce((one, other) => (other > one ? other : one), begin)
+  const begun = former.map(({ valid_from }) => valid_from).filter(at => at >= begin && at < end && at <= now)
+  const ended = known.flatMap(({ valid_to: at }) => (at && at > begin && at < end ? at : []))
+  const last = Math.max(...[...begun, ...ended].map(Number))
+  if (!Number.isFinite(last)) return begin
+  return new Date(Math.max(last + 1, dayOf(begin) === dayOf(now) ? now.getTime() : 0))
 }
 
 /**
@@ -155,7 +156,7 @@ function savedBefore(
 ) {
   const isSame = (field: (typeof known)[number]) =>
     name && field.name === name && field.size === size && (!field.valid_to || field.valid_to >= day)
-  const begins = (at: Date) => (valid_from ? same(at, valid_from) : at <= day)
+  const begins = (at: Date) => (valid_from ? dayOf(at) === dayOf(valid_from) : at <= day)
   return known.find(field => isSame(field) && begins(field.valid_from) && !listed.some(({ _id }) => _id === field._id))
     ?._id
 }

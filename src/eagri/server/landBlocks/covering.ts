@@ -3,9 +3,10 @@ import { formatDateShort, formatHectares } from '../../../core/data/formatting.t
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { borneOut } from '../../../fields/data/outlineCheck.ts'
 import { alive } from '../../../fields/data/validity.ts'
-import { Failure, ownedWhere, t } from '../../../platform/data.ts'
+import { Failure, ownedWhere, same, t } from '../../../platform/data.ts'
 import type { LandBlock } from '../../data/landBlocks.ts'
 import { onDay } from './check.ts'
+import { outlineIn } from './outlines.ts'
 
 type Part = Pick<Field, '_id' | 'name' | 'size' | 'valid_from' | 'valid_to'>
 
@@ -17,8 +18,17 @@ export const fieldsEver = (code: string, square: string): Part[] =>
 
 const hectaresAt = (fields: readonly Part[], at: Date) =>
   fields
-    .filter(({ valid_from, valid_to }) => valid_from <= at && (!valid_to || valid_to >= at))
+    // parts that were made on the map begin at the last instant of the whole
+    .filter(({ valid_from, valid_to }) => valid_from <= at && (!valid_to || valid_to > at))
     .reduce((sum, { size }) => sum + (size ?? 0), 0)
+
+const hectaresOn = (block: LandBlock, day: Date) => Number(onDay(block, dayOf(day)).land_area?.VYMERA) || block.size
+
+/** The field is its whole block, as the registry draws and measures it. */
+export function isAllOf(block: LandBlock | undefined, day: Date, { polygon, size }: Pick<Field, 'polygon' | 'size'>) {
+  if (!block || Math.abs((size ?? 0) - (hectaresOn(block, day) ?? 0)) >= 0.005) return false
+  return [block.polygon, outlineIn(block.land_area)].some(outline => !!outline && same(outline, polygon))
+}
 
 /**
  * Refuses a change that gives the fields more land than their block has, be it on a day to come. What was too much before
@@ -28,7 +38,7 @@ export function mustFit(block: LandBlock, before: readonly Part[], after: readon
   const ends = before.flatMap(({ valid_to }) => (valid_to ? new Date(valid_to.getTime() + 1) : []))
   const changes = [...after.map(({ valid_from }) => valid_from), ...ends].sort((one, other) => +one - +other)
   for (const at of changes) {
-    const [covered, whole] = [hectaresAt(after, at), Number(onDay(block, dayOf(at)).land_area?.VYMERA) || block.size]
+    const [covered, whole] = [hectaresAt(after, at), hectaresOn(block, at)]
     if (!whole || covered <= whole * (1 + borneOut) || covered <= hectaresAt(before, at) + 0.0001) continue
     const [fields, land] = [covered, whole].map(formatHectares)
     throw new Failure(409, t('eagri.blocks.tooMuch', { date: formatDateShort(at), fields, land }))

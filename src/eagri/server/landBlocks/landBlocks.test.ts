@@ -157,6 +157,7 @@ test('a size is what the outline bears out, and without an outline what a field 
     })
   const tooMuch = { reason: 'fields.outline.lessLand' }
   await expect(update('drawn', 9999)).rejects.toMatchObject(tooMuch)
+  await expect(update('drawn', 0.004)).rejects.toMatchObject({ reason: 'fields.list.sizeTooSmall' })
   await update('drawn', 20)
   const { fields } = await jana.call<FieldsOnBlock>('Orvana_EagriNG_GetFieldsByIddpb', 'drawn')
   const { _id } = fields[0]!

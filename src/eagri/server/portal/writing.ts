@@ -112,8 +112,10 @@ function writeField({ record, versions, name, polygon }: Measured, bringBack = f
  */
 function writeCrops(field: Field, declared: readonly DeclaredCrop[]): string {
   let written = 0
-  const grown = declared.length ? FieldCrops.find(ownedWhere({ land_area_id: field._id })).fetch() : []
-  for (const crop of declared) {
+  // parts that were made since, and fields that were joined, have the earlier crops with the land that they were
+  const since = declared.filter(({ to }) => !to || to >= field.valid_from)
+  const grown = since.length ? FieldCrops.find(ownedWhere({ land_area_id: field._id })).fetch() : []
+  for (const crop of since) {
     const isInTheWay = matcher({ ...alive, parent_id: null, ...overlapping(crop.from, crop.to) })
     const values = {
       crop_id: crop.crop,

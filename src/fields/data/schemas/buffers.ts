@@ -22,10 +22,13 @@ export const FieldBuffersSchema = record({
 export const formSchema = FieldBuffersSchema.pick(
   '_id',
   'name',
-  'width',
   'field_id',
   'polyline',
   'polygon',
   'type',
   'active',
-)
+).extend({
+  width: number()
+    .min(0)
+    .check(metres => metres > 0 || 'fields.buffers.noWidth'),
+})

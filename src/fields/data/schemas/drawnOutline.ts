@@ -1,5 +1,5 @@
 import type { MultiPolygon, Polygon } from 'geojson'
-import { anything, geometry } from '../../../platform/data.ts'
+import { anything, geometry, text } from '../../../platform/data.ts'
 import { FieldsSchema } from './fields.ts'
 
 const land = geometry('Polygon', 'MultiPolygon')
@@ -23,7 +23,11 @@ function isOffTheMap({ type, coordinates }: Polygon | MultiPolygon): boolean {
   })
 }
 
+/** As lists can show it. */
+export const fieldName = () => text().max(200).optional().label('fields.list.name')
+
 /** A field as it comes from the map or a form. */
-export const DrawnField = FieldsSchema.pick('name', 'size', 'geometry', 'land_area', 'valid_from').extend({
+export const DrawnField = FieldsSchema.pick('size', 'geometry', 'land_area', 'valid_from').extend({
+  name: fieldName(),
   polygon: drawnOutline().optional(),
 })

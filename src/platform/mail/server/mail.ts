@@ -17,14 +17,17 @@ export interface Mail {
 
 const escaped = (text: string) => text.replace(/[&<>"']/g, sign => `&#${sign.charCodeAt(0)};`)
 
+/** An address in a text; the signs of the sentence around it are none of it. */
+const address = /(https?:\/\/[^\s<>"'„“]*[^\s<>"'„“.,;:!?)…])/
+
 /** Plain text as safe markup: line breaks stay, addresses become links. */
 export function textAsMarkup(text: string): string {
   const links = (line: string) =>
-    line.replace(/https?:\/\/[^\s<>"']+/g, address => `<a href="${address}">${address}</a>`)
-  return text
-    .split('\n')
-    .map(line => links(escaped(line)))
-    .join('<br>\n')
+    line
+      .split(address)
+      .map((part, i) => (i % 2 ? `<a href="${escaped(part)}">${escaped(part)}</a>` : escaped(part)))
+      .join('')
+  return text.split('\n').map(links).join('<br>\n')
 }
 
 const oneLine = (value: string) => value.replace(/[\r\n]+/g, ' ').trim()

@@ -4,13 +4,15 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { createVuetify } from 'vuetify'
 import * as components from 'vuetify/components'
 import { defineComponent, h } from 'vue'
+import { createMemoryHistory, createRouter, RouterView } from 'vue-router'
+import { session } from '../../../platform/browser.ts'
 import { addTexts, date, Failure, list, number, record, text } from '../../../platform/data.ts'
 import cs from '../../texts/cs.json' with { type: 'json' }
 import VOrvTextFieldNumber from '../inputs/VOrvTextFieldNumber.vue'
 import FormBar from './FormBar.vue'
 import FormFault from './FormFault.vue'
 import FormFrame from './FormFrame.vue'
-import { type Edits, useFormState } from './formState.ts'
+import { type Edits, type FormState, useFormState } from './formState.ts'
 import SchemaField from './SchemaField.vue'
 
 addTexts('cs', cs)
@@ -112,4 +114,57 @@ test("a method's own call takes the values alone", async () => {
   const { submit } = open(stored, async (...all: unknown[]) => given.push(all))
   await submit()
   expect(given).toEqual([[stored]])
+})
+
+/** The form on a page of its own, being saved until it gets its answer. */
+async function openPage() {
+  const [saved, left] = [vi.fn(), vi.fn()]
+  let answer!: (failure?: Failure) => void
+  const answered = new Promise<void>((done, failed) => (answer = failure => (failure ? failed(failure) : done())))
+  let form!: FormState<object>
+  const Page = defineComponent(() => {
+    form = useFormState({ schema: Work, document: () => stored, save: () => answered, saved })
+    return () => h(FormFrame, { form }, () => [h(SchemaField, { name: 'name' }), h(FormBar, { onCancel: left })])
+  })
+  const Other = defineComponent(() => () => 'Jinde')
+  const routes = [
+    { path: '/', component: Page },
+    { path: '/jinde', component: Other },
+  ]
+  const router = createRouter({ history: createMemoryHistory(), routes })
+  await router.push('/')
+  const page = mount(RouterView, {
+    attachTo: document.body,
+    global: { plugins: [router, createVuetify({ components })] },
+  })
+  await page.get('input[name="name"]').setValue('Válení')
+  await page.get('form').trigger('submit')
+  await flushPromises()
+  return { form, page, router, answer, saved, left }
+}
+const toast = () => session.get('snackbartext')
+
+test('whoever has gone elsewhere while it was being saved stays there, and is told how it ended', async () => {
+  for (const reason of ['', 'Sklad je zavřený']) {
+    const { page, router, answer, saved } = await openPage()
+    await router.push('/jinde')
+    await flushPromises()
+    expect(page.text()).toBe('Jinde')
+    answer(reason ? new Failure(500, reason) : undefined)
+    await flushPromises()
+    expect(saved).not.toHaveBeenCalled()
+    expect(toast()).toContain(reason || 'common.feedbacks.saved')
+  }
+})
+
+test('what is thrown away while it is being saved is taken back', async () => {
+  const { form, page, left } = await openPage()
+  const cancel = vi.spyOn(form, 'cancel')
+  await page.get('.action-bar button').trigger('click')
+  expect(cancel).not.toHaveBeenCalled()
+  const buttons = [...document.querySelectorAll<HTMLElement>('[role=dialog] button, .v-overlay button')]
+  buttons.find(button => button.textContent.includes('common.buttons.throwAway'))!.click()
+  await flushPromises()
+  expect(cancel).toHaveBeenCalledOnce()
+  expect(left).toHaveBeenCalledOnce()
 })

@@ -10,8 +10,9 @@ import {
   shallowRef,
   watch,
 } from 'vue'
-import { failureText, heldUp, revocable } from '../../../platform/browser.ts'
+import { failureText, heldUp, revocable, user } from '../../../platform/browser.ts'
 import { type AnyField, type ChangedMeanwhile, copy, type Detail, type Doc, same, t } from '../../../platform/data.ts'
+import { feedback } from '../../store/feedback.ts'
 import { pathsOf } from './inputs.ts'
 import { inSchema, isBlank, setAt, valueAt, withoutBlankRows } from './values.ts'
 
@@ -45,6 +46,9 @@ export interface FormGiven<S extends FormSchema> {
   /** Saves by itself whenever a field has been changed. */
   saveOnChange?: () => boolean
 }
+
+/** A conflict, with what has happened where the names of the fields don't say it. */
+type Conflict = ChangedMeanwhile & { what?: string }
 
 /** What a field holds before anybody has filled it in. */
 type Initial = (isNew: boolean) => unknown
@@ -110,13 +114,15 @@ function makeState(given: FormGiven<FormSchema>) {
   const busy = ref(false)
   const failure = ref('')
   /** A colleague has changed the same meanwhile, and somebody must choose. */
-  const conflict = shallowRef<ChangedMeanwhile>()
+  const conflict = shallowRef<Conflict>()
   const left = reactive(new Set<string>())
   /** What the server would not take, with the value that it refused. */
   const refused = reactive(new Map<string, { message: string; value: unknown }>())
   const frame = shallowRef<Frame>()
   let again = false
   let revoke = () => {}
+  /** Somebody has gone to another page while this one was being saved. */
+  let isAbandoned = false
 
   const paths = computed(() => [...new Set([...ownFields(), ...labels.value.keys()])])
   /** Without those that lie inside another: a list is sent whole. */
@@ -284,7 +290,16 @@ function makeState(given: FormGiven<FormSchema>) {
     return save?.(tidy, edits(tidy))
   }
 
+  /** Nobody looks at the form any more: its own words would stand nowhere, and where it leads on he doesn't want to go. */
+  function tellElsewhere(failed?: unknown): boolean {
+    if (!failed) feedback('common.feedbacks.saved')
+    else if ((failed as { error?: unknown }).error !== 'link.cancelled')
+      feedback(`${t('common.feedbacks.errorDuringSaving')} (${failureText(failed)})`, 8000)
+    return !failed
+  }
+
   async function store(): Promise<boolean> {
+    isAbandoned = false
     if (!(await check())) return false
     const sent = copy(values.value)
     const tidy = result()
@@ -294,9 +309,10 @@ function makeState(given: FormGiven<FormSchema>) {
       revoke = takeBack
       answer = await work
     } catch (failed) {
+      if (isAbandoned) return tellElsewhere(failed)
       const { details, error } = failed as { details?: unknown; error?: unknown }
       if (error === 'common.changedMeanwhile') {
-        conflict.value = details as ChangedMeanwhile
+        conflict.value = details as Conflict
         return complain(failureText(failed), true)
       }
       const known = Array.isArray(details) ? (details as Detail[]) : []
@@ -308,6 +324,7 @@ function makeState(given: FormGiven<FormSchema>) {
     }
     keep(sent)
     tried.value = false
+    if (isAbandoned) return tellElsewhere()
     given.saved?.(tidy, answer)
     return true
   }
@@ -352,19 +369,22 @@ function makeState(given: FormGiven<FormSchema>) {
     get failure(): string {
       return failure.value || unplaced.value.join(' ') || heldUp(busy.value)
     },
-    /** Who has changed which fields meanwhile, as the form names them. */
-    get conflict(): { who: string; fields: string } | undefined {
+    /** Which fields have changed meanwhile, as the form names them, and which colleague did it, if that is known. */
+    get conflict(): { who: string | undefined; fields: string } | undefined {
       if (!conflict.value) return undefined
-      const { who = t('widgets.form.somebody'), fields } = conflict.value
+      const { who, fields, what } = conflict.value
       const names = fields.map(path =>
         t(labels.value.get(path) ?? fieldAt(whole(), inSchema(path)).rules.label ?? path),
       )
-      return { who, fields: names.join(', ') }
+      const isMine = who === user()?.profile?.name
+      return { who: isMine ? undefined : who, fields: what ?? names.join(', ') }
     },
     settle,
     submit,
     /** Whoever closes the form while it saves doesn't want it stored. */
     cancel: () => void (busy.value && revoke()),
+    /** Another page is open now. What is being saved goes on, but takes nobody back. */
+    abandon: () => void (isAbandoned = busy.value),
     reset,
     value: (path: string) => valueAt(values.value, path),
     set: (path: string, value: unknown) =>

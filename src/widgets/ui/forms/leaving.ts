@@ -5,9 +5,9 @@ import { userId } from '../../../platform/browser.ts'
 /**
  * `isTyped`: would be lost with the whole window; `isLeft`: already if another page is opened in it.
  * Asks before typed work is thrown away, whichever way somebody leaves the page: by a link, by going back, or with the
- * whole window. The `question` is to be shown until it gets its `answer`.
+ * whole window. The `question` is to be shown until it gets its `answer`. `gone`: another page has been opened.
  */
-export function useLeaving(isTyped: () => boolean, isLeft = isTyped) {
+export function useLeaving(isTyped: () => boolean, isLeft = isTyped, gone?: () => void) {
   const asking = shallowRef<(mayLeave: boolean) => void>()
   function answer(mayLeave: boolean): void {
     asking.value?.(mayLeave)
@@ -20,13 +20,16 @@ export function useLeaving(isTyped: () => boolean, isLeft = isTyped) {
 
   const loses = (what: () => boolean) => !!userId() && what()
   // the last to be asked: going back closes a window over the form first, and then leaves nothing
-  const stop = inject(routerKey, undefined)?.beforeResolve(
-    (to, from) => to.path === from.path || !loses(isLeft) || ask(),
-  )
+  const router = inject(routerKey, undefined)
+  const stop = router?.beforeResolve((to, from) => to.path === from.path || !loses(isLeft) || ask())
+  const stopTelling = router?.afterEach((to, from, failure) => {
+    if (!failure && to.path !== from.path) gone?.()
+  })
   const keep = (event: BeforeUnloadEvent) => void (loses(isTyped) && event.preventDefault())
   addEventListener('beforeunload', keep)
   onScopeDispose(() => {
     stop?.()
+    stopTelling?.()
     removeEventListener('beforeunload', keep)
     answer(true)
   })
