@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { activeWindow } from './guard.ts'
+import { activeWindow, guardedHours } from './guard.ts'
 
 const winter = new Date('2026-01-10T12:00:00Z')
 /** 22:00 to 06:00 by the winter's clock, on Fridays. */
@@ -25,4 +25,12 @@ test.each([
   ['no hours were picked', { days: [5], created: winter }, '2026-01-16T22:30', undefined],
 ])('%s', (_, window, now, day) => {
   expect(activeWindow(window, new Date(now))?.key.split('_')[2]).toBe(day)
+})
+
+test.each([
+  ['a night, set in winter', { active: true, items: [night] }, ['22:00–6:00']],
+  ['switched off', { active: false, items: [night] }, []],
+  ['on no day', { active: true, items: [{ ...night, days: [] }] }, []],
+])('the hours that are told of a guard: %s', (_, guard, hours) => {
+  expect(guardedHours(guard)).toEqual(hours)
 })

@@ -2,7 +2,7 @@ import { dayOf, startOfDay } from '../../core/data/dates.ts'
 import { formatHour } from '../../core/data/formatting.ts'
 import type { Doc } from '../../platform/data.ts'
 import { toLocalTime } from '../../widgets/data/clock.ts'
-import type { GuardSchema } from './schemas/machines.ts'
+import { type GuardSchema, hasHours } from './schemas/machines.ts'
 
 type GuardWindow = Doc<typeof GuardSchema>['items'][number]
 
@@ -35,4 +35,11 @@ export function activeWindow(window: GuardWindow, now: Date): ActiveWindow | und
   if (from <= to) return from <= time && time <= to && isOn(today) ? opened(from, to) : undefined
   if (from <= time && isOn(today)) return opened(from, '23:59')
   return time <= to && isOn(today - 1) ? opened('00:00', to) : undefined
+}
+
+/** When a machine is guarded, by the farmer's clock: "20:00–5:00". Nothing for a guard that is off. */
+export function guardedHours(guard: Doc<typeof GuardSchema> | undefined): string[] {
+  const told = (time = '', created: Date) => toLocalTime(time, created)?.replace(/^0/, '')
+  const windows = guard?.active ? guard.items.filter(hasHours) : []
+  return windows.map(({ from, to, created }) => `${told(from, created)}–${told(to, created)}`)
 }

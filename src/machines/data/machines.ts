@@ -21,7 +21,7 @@ import { type Machine, Machines } from './machineRecords.ts'
 import { kept, ownedKept } from './ownership.ts'
 import { SEE_MACHINES } from './permissions.ts'
 import { Refusals } from './refusals.ts'
-import { BluetoothSchema, GuardSchema, MachineChange, MachineCosts } from './schemas/machines.ts'
+import { BluetoothSchema, GuardChange, MachineChange, MachineCosts } from './schemas/machines.ts'
 import { afterChange } from './trackerHistory.ts'
 import { mustHoldTracker } from './trackersAssignments.ts'
 
@@ -75,7 +75,7 @@ export const MachinesApi = {
   }),
 
   submitBulkGuard: method('Kelmora_Machines_SubmitBulkGuard', {
-    args: [record({ ids: list(text()), guard: GuardSchema })],
+    args: [record({ ids: list(text()), guard: GuardChange })],
     ...guarding,
     run({ ids, guard }) {
       if (ids.length) Machines.saveGuard(ids, guard, currentCaller().user)

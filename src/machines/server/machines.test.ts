@@ -73,10 +73,20 @@ test('insurance belongs to a machine of the farm, and a price that has no end ye
   expect(await asked(jana)).toEqual([])
 })
 
+const night = { from: '19:00', to: '04:00', days: [1, 2, 3, 4, 5, 6, 0], created: new Date('2026-01-15') }
+
+test('a guard that is switched on has hours in which it guards', async () => {
+  const jana = await server.person('okno@farma.cz')
+  for (const items of [[], [{ ...night, days: [] }]]) {
+    const saved = jana.call(SUBMIT, { name: 'Zetor', guard: { active: true, items } })
+    await expect(saved).rejects.toMatchObject({ details: [{ name: 'guard' }] })
+  }
+})
+
 test('who may edit machines and not guard them leaves guard and order alone', async () => {
   const jana = await server.person('hlidani@farma.cz')
   const petr = await server.person('petr@farma.cz', colleague(companyOf(jana.userId), 'machines.edit', 'machines.view'))
-  const guard = { active: true, items: [] }
+  const guard = { active: true, items: [night] }
   const _id = await jana.call<string>(SUBMIT, { name: 'Zetor', guard })
   await petr.call(SUBMIT, { _id, name: 'Forterra', guard: { active: false, items: [] } })
   expect(Machines.findOne(_id)).toMatchObject({ name: 'Forterra', guard })
@@ -193,7 +203,7 @@ test('a unit or a chip is in one place at a time, and whoever puts it into anoth
 
 test('what a machine has cost and when it is guarded is for those who may see machines', async () => {
   const jana = await server.person('cena@farma.cz')
-  const guard = { active: true, items: [] }
+  const guard = { active: true, items: [night] }
   const _id = await jana.call<string>(SUBMIT, { name: 'Zetor', guard })
   await jana.call('Kelmora_Machines_UpdateAdditionalInfoMachine', { _id, amortization: { purchase_price: 2_450_000 } })
   const told = async (role: string) => {

@@ -5,7 +5,7 @@ import { type Field, FieldsApi } from '../../fields/data/fields.ts'
 import { failureText } from '../../platform/browser.ts'
 import { type ChangedMeanwhile, type Failure, publicSettings, same, t } from '../../platform/data.ts'
 import { $dialog, clearCallCache } from '../../shell/offers.ts'
-import { feedback } from '../../widgets/offers.ts'
+import { feedback, whoseHolds } from '../../widgets/offers.ts'
 import { type FarmFields, nameOf } from './farmFields.ts'
 import { offerAgain } from './leftDrawings.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
@@ -180,9 +180,10 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
   }
 
   /** Two have drawn the same outline: what was drawn here stays on the map until its owner has chosen. */
-  function askWhose(drawn: Drawn, { who = t('widgets.form.somebody'), now }: ChangedMeanwhile): void {
+  function askWhose(drawn: Drawn, { who, now }: ChangedMeanwhile): void {
     const { field } = drawn
     let isMine = false
+    const { question, mine, theirs } = whoseHolds(who, t('fields.outline'))
     const settle = async () => {
       if (isMine) return void (await send({ ...drawn, before: (now.polygon as Land | null) ?? undefined }))
       clearCallCache()
@@ -193,9 +194,9 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
       props: {
         // another one may be on the map by now
         title: `${t('map.edit.title')} ${nameOf(field)}`,
-        message: t('widgets.form.changedMeanwhile', { who, fields: t('fields.outline') }),
-        buttonCancelText: t('widgets.form.takeTheirs'),
-        buttonConfirmationText: t('widgets.form.keepMine'),
+        message: question,
+        buttonCancelText: theirs,
+        buttonConfirmationText: mine,
         ...mustBeAnswered,
       },
       on: { 'on-confirm': () => (isMine = true), 'close-dialog': () => void settle().catch(console.error) },

@@ -27,13 +27,17 @@ export interface Passing {
 const STANDING = 1
 export const FASTEST_WORK = 20
 
-/** Adds a moment to what is known of a machine's way. `pause` are the milliseconds that end a drive. */
+/**
+ * Adds a moment to what is known of a machine's way. `pause` are the milliseconds that end a drive; at `breaks` a visit is
+ * divided, though the machine goes on.
+ */
 export function follow(
   visits: Visit[],
   { time, lat, lng, speed = 0 }: Passing,
   fieldAt: (place: Position) => string | undefined,
   pause: number,
   fieldBeside: (place: Position) => string | undefined = () => undefined,
+  breaks: readonly number[] = [],
 ): void {
   if (speed < STANDING) return
   const place = [lng, lat]
@@ -43,7 +47,8 @@ export function follow(
   const last = visits.at(-1)
   const goesOn = last && time - last.to <= pause
   const metres = goesOn ? metresBetween(last.ended, place) : 0
-  if (goesOn && last.field === field && last.beside === beside) {
+  const isDivided = breaks.some(moment => last && last.to < moment && time >= moment)
+  if (goesOn && !isDivided && last.field === field && last.beside === beside) {
     last.to = time
     last.ended = place
     last.metres += metres

@@ -132,7 +132,7 @@ const AWAY = 180
 const isTurning = (coming: readonly Visit[]): boolean =>
   drivenIn(coming) < Math.max(QUICKEST * SECOND, (end(coming) - begin(coming)) * LEAST_SHARE)
 
-function workedField(stay: Visit[]): WorkedField {
+export function workedField(stay: readonly Visit[]): WorkedField {
   const all = chains(stay, AWAY)
   const worked = all.filter(coming => !isTurning(coming))
   // a narrow field is worked in passes that are as short
@@ -146,7 +146,7 @@ function workedField(stay: Visit[]): WorkedField {
   }
 }
 
-const summary = (way: readonly Visit[]) => ({
+export const summary = (way: readonly Visit[]) => ({
   from: begin(way),
   to: end(way),
   metres: metresOf(way),
@@ -163,8 +163,11 @@ function ridesBetween(visits: readonly Visit[], works: readonly DetectedWork[], 
   return gaps
     .flatMap(between => chains(between, limits.new_track_break_time))
     .map(ride => ({ ...summary(ride), ...endsOf(ride, visits, limits), fields: [] }))
-    .filter(({ from, to, metres }) => to - from >= limits.scout_min_transport_time * SECOND && metres >= SHORTEST_RIDE)
+    .filter(ride => isLongEnough(ride, limits))
 }
+
+export const isLongEnough = ({ from, to, metres }: DetectedWork, limits: Limits): boolean =>
+  to - from >= limits.scout_min_transport_time * SECOND && metres >= SHORTEST_RIDE
 
 /** A ride leads from the field where the machine was to the one where it goes on, not to the last place before it. */
 function endsOf(ride: readonly Visit[], visits: readonly Visit[], { new_track_break_time }: Limits) {

@@ -1,5 +1,5 @@
 import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
-import { date, flag, free, list, number, record, text, whole } from '../../../platform/data.ts'
+import { date, type Doc, flag, free, list, number, record, text, whole } from '../../../platform/data.ts'
 import { MachinesTypes } from '../tables/machinesTypes.ts'
 import { TrackerHistory } from './trackerHistory.ts'
 
@@ -36,6 +36,14 @@ export const GuardSchema = record({
     .max(50)
     .default([]),
 }).open()
+
+type Window = Doc<typeof GuardSchema>['items'][number]
+export const hasHours = ({ from, to, days }: Window): boolean => !!from && !!to && days.length > 0
+
+/** As somebody sets it: what is switched on without any hours would guard nothing. */
+export const GuardChange = GuardSchema.check(
+  ({ active, items }) => !active || items.some(hasHours) || 'machines.guard.noHours',
+)
 
 /** Thresholds of the signal by which drivers and implements are recognised. */
 export const BluetoothSchema = record({
@@ -146,6 +154,7 @@ export const MachineChange = MachinesSchema.pick(
   .partial()
   .extend({
     name: MachinesSchema.fields.name.requiredWhen(({ _id }: { _id?: string }) => !_id),
+    guard: GuardChange.optional().label('Hlídání stroje'),
   })
 
 /** The machine's costs: norms and depreciation. */

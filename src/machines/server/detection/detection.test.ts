@@ -1,4 +1,3 @@
-import type { Position } from 'geojson'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../../accounts/server/index.ts'
 import '../../../activities/server/index.ts'
@@ -10,67 +9,17 @@ import { asUser } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
 import { CurrentTrackers } from '../../data/currentTrackers.ts'
 import { Machines } from '../../data/machines.ts'
-import { fieldWay, placeAt, wayOf } from '../simulator/ways.ts'
 import { recordId } from '../units/positions.ts'
-import { receive } from '../units/receive.ts'
 import '../index.ts'
 import { detect, takeUpLeft } from './follow.ts'
 import { allMeasured, measureSoon } from './measuring.ts'
+import { eastOf, farmOf, MINUTE, polygon, road, sprayed, work, worksOf as works } from './testing.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => void (server = await testServer()))
 afterAll(() => server.close())
 
-const MINUTE = 60_000
-const [WEST, EAST, SOUTH, NORTH] = [15.6, 15.603, 49.6, 49.602]
-const polygon = {
-  type: 'Polygon' as const,
-  coordinates: [
-    [
-      [WEST, SOUTH],
-      [EAST, SOUTH],
-      [EAST, NORTH],
-      [WEST, NORTH],
-      [WEST, SOUTH],
-    ],
-  ],
-}
-const eastOf = ({ type, coordinates }: typeof polygon) => ({
-  type,
-  coordinates: coordinates.map(ring => ring.map(([lng = 0, lat = 0]) => [lng + EAST - WEST, lat])),
-})
-const road = wayOf([
-  [15.58, 49.6],
-  [WEST, SOUTH],
-])
-const work = fieldWay(polygon, 6)
-/** The same field in a quarter of an hour. */
-const sprayed = fieldWay(polygon, 24)
-
-async function farm(name: string) {
-  const person = await server.person(`${name}@farma.cz`)
-  const unit = `unit-${name}`
-  const _id = await person.call<string>('Kelmora_Machines_SubmitMachine', { name: 'Zetor' })
-  Machines.update(_id, { $set: { tracker_id: unit, transport_fuel_consumption: 30, scout_completed_threshold: 90 } })
-  const field = asUser(person.userId, () =>
-    Fields.insert({ name: 'Za humny', polygon, size: 4.8, valid_from: new Date(2020, 0, 1) }),
-  )
-  const at = (time: number, [lng = 0, lat = 0]: Position, speed: number, mac?: string, teller = unit) =>
-    void receive({
-      ...{ unit: teller, time: new Date(time), lat, lng, speed, satellites: 9 },
-      chips: mac ? [{ mac, signal: 50 }] : [],
-    })
-  /** Tells every ten seconds of a way that takes from one minute to another. */
-  const drive = (way: ReturnType<typeof wayOf>, from: number, to: number, mac?: string, teller = unit) => {
-    for (let time = from; time < to; time += 10_000)
-      at(time, placeAt(way, (way.length * (time - from)) / (to - from)), (way.length / (to - from)) * 3600, mac, teller)
-  }
-  return { person, _id, unit, field, drive }
-}
-const works = ({ userId }: Client): Activity[] => {
-  const { company_id } = Machines.findOne({ user_id: userId })!
-  return Activities.find({ company_id }, { sort: { from_date: 1 } }).fetch()
-}
+const farm = async (name: string) => farmOf(await server.person(`${name}@farma.cz`), name)
 
 test('a day becomes a ride, work to be confirmed with the hectares that it covered, and the ride home', async () => {
   const begun = Math.floor((Date.now() - 5 * 60 * MINUTE) / 1000) * 1000
@@ -126,7 +75,7 @@ test('a driver who may see his own work alone sees the machine while he drives i
   await driver.until(() => !driver.all('Orvana.CurrentTrackers').length)
 })
 
-test('what a unit sends late joins the work that it belongs to, and confirmed work stays as it is', async () => {
+test('what a unit sends late joins the work that it belongs to', async () => {
   const begun = Math.floor((Date.now() - 8 * 60 * MINUTE) / 1000) * 1000
   const { person, drive } = await farm('karel')
   drive(sprayed, begun, begun + 20 * MINUTE)
@@ -138,11 +87,6 @@ test('what a unit sends late joins the work that it belongs to, and confirmed wo
   const [whole, ...others] = works(person)
   expect(others).toEqual([])
   expect(whole!.duration! / MINUTE).toBeCloseTo(70, 0)
-
-  await person.call('Kelmora_Activities_ChangeActivityType', { id: whole!._id, activityType: 'spraying' })
-  drive(sprayed, begun + 70 * MINUTE, begun + 80 * MINUTE)
-  await detect(begun + 180 * MINUTE)
-  expect(works(person)).toMatchObject([{ activity_type: 'spraying', to_date: whole!.to_date }])
 })
 
 test.each([

@@ -1,5 +1,6 @@
 import { Activities } from '../../../activities/data/activityRecords.ts'
 import { CurrentActivities } from '../../../activities/data/currentActivities.ts'
+import { addDays } from '../../../core/data/dates.ts'
 import { filterMalformerCoords, filterTrack } from '../../../core/data/tracks/index.ts'
 import { idTime, same } from '../../../platform/data.ts'
 import { asUser, transact } from '../../../platform/server.ts'
@@ -15,7 +16,8 @@ import { type Placed, reportsOf, withPlace } from '../units/reading.ts'
 import { writeStates } from '../units/state.ts'
 import { landOf, plotAt, plotBeside } from './land.ts'
 import { measureNowAndThen } from './measuring.ts'
-import { coveredBy, forget, workId, writeDown } from './records.ts'
+import { coveredBy, forget, writeDown } from './records.ts'
+import { breaksOf, type Kept, keptSince, shared, timesTold } from './told.ts'
 
 const HOUR = 3_600_000
 /** How far back a machine is followed that nobody has followed yet. */
@@ -61,9 +63,14 @@ function begin(machine: Machine, now: number, late = Infinity): Followed {
 function beginningAround(machine: Machine, time: number): number {
   if (time === Infinity) return time
   const pause = machine.new_activity_break_time * 1000
-  const around = { from_date: { $lte: new Date(time + pause) }, to_date: { $gte: new Date(time - pause) } }
+  // by the track, as people may have typed other times
+  const around = {
+    from_date: { $gte: addDays(new Date(time), -3), $lte: addDays(new Date(time), 3) },
+    first_record_id: { $lte: recordId(machine.tracker_id, time + pause) },
+    last_record_id: { $gte: recordId(machine.tracker_id, time - pause) },
+  }
   const works = Activities.find({ machine_id: machine._id, proposed_by_scout: true, ...around }).frozen()
-  return Math.min(time, ...works.map(work => work.from_date.getTime()))
+  return Math.min(time, ...works.map(work => timesTold(work).from))
 }
 
 /** Looks at what is new of all machines, and at those whose work may be over as nothing is heard of them. */
@@ -97,20 +104,32 @@ async function followMachine(machine: Machine, news: number | undefined, now: nu
     known = undefined
   }
   if (!isToldBy(machine, machine.tracker_id)) return
-  // what a unit sends late may join what was taken for two works
-  if (!known || (news !== undefined && news <= known.seen)) known = begin(machine, now, known && news)
+  // what a unit sends late may join what was taken for two works, also when the server has started anew meanwhile
+  if (!known) known = begin(machine, now, ScoutStatus.findOne(statusOf(machine)) && news)
+  else if (news !== undefined && news <= known.seen) known = begin(machine, now, news)
+  let kept = keptBy(machine, known)
+  // somebody has said meanwhile when a work began or ended
+  const divided = breaksOf(kept).find(time => known!.visits.some(({ from, to }) => from < time && to >= time))
+  if (divided !== undefined) {
+    known = begin(machine, now, divided)
+    kept = keptBy(machine, known)
+  }
   followed.set(machine._id, known)
-  if (news !== undefined) await readOn(machine, known, now)
-  asUser(machine.user_id, () => transact(() => settle(machine, known, now)))
+  if (news !== undefined || divided !== undefined) await readOn(machine, known, now, kept)
+  const { user_id } = machine
+  asUser(user_id, () => transact(() => settle(machine, known, kept, now)))
 }
+
+const keptBy = (machine: Machine, { visits, seen }: Followed): Kept[] => keptSince(machine, visits[0]?.from ?? seen + 1)
 
 /** What a machine was doing when its unit left it, or was no longer to be followed, has ended there. */
 async function finish(machine: Machine, known: Followed, now: number): Promise<void> {
   followed.delete(machine._id)
   if (!known.visits.length) return
-  await readOn(machine, known, now)
   const carrying = { ...machine, tracker_id: known.unit }
-  asUser(machine.user_id, () => transact(() => settle(carrying, known, now, true)))
+  const kept = keptBy(carrying, known)
+  await readOn(machine, known, now, kept)
+  asUser(machine.user_id, () => transact(() => settle(carrying, known, kept, now, true)))
 }
 
 /** Takes up the work that was open when the server stopped, in machines that nobody would look at any more. */
@@ -121,8 +140,9 @@ export async function takeUpLeft(now = Date.now()): Promise<void> {
     const carried = [machine.tracker_id, ...(machine.tracker_history ?? []).map(row => row.tracker_id)]
     const unit = carried.find(each => isRecordOf(each, _id))
     if (!unit || isToldBy(machine, unit)) continue
-    const known = begin({ ...machine, tracker_id: unit }, now, from_date.getTime())
-    await readOn(machine, known, to_date.getTime())
+    const carrying = { ...machine, tracker_id: unit }
+    const known = begin(carrying, now, from_date.getTime())
+    await readOn(machine, known, to_date.getTime(), keptBy(carrying, known))
     // what it reported later was not to be followed
     known.seen = now
     if (known.visits.length) followed.set(machine._id, known)
@@ -130,7 +150,8 @@ export async function takeUpLeft(now = Date.now()): Promise<void> {
   }
 }
 
-async function readOn(machine: Machine, known: Followed, now: number): Promise<void> {
+async function readOn(machine: Machine, known: Followed, now: number, kept: readonly Kept[]): Promise<void> {
+  const breaks = breaksOf(kept)
   for (let from = known.seen + 1; from <= now; from += SLICE) {
     const reports = reportsOf(machine, new Date(from), new Date(Math.min(now, from + SLICE - 1)))
     const points = withPlace(reports).filter(({ unit }) => unit === known.unit)
@@ -147,6 +168,7 @@ async function readOn(machine: Machine, known: Followed, now: number): Promise<v
             place => plotAt(plots, place)?.id,
             machine.new_track_break_time * 1000,
             place => plotBeside(plots, place)?.id,
+            breaks,
           )
       known.last = points.at(-1)
       known.seen = known.last!.time
@@ -155,14 +177,14 @@ async function readOn(machine: Machine, known: Followed, now: number): Promise<v
   }
 }
 
-function settle(machine: Machine, known: Followed, now: number, hasLeft = false): void {
+function settle(machine: Machine, known: Followed, kept: readonly Kept[], now: number, hasLeft = false): void {
   const { visits, works: before } = known
   const works = worksOf(visits, machine, coveredBy(machine))
   const people = new Set<string>()
   known.works = new Map()
-  for (const work of works) {
-    const id = workId(machine, work)
-    const over = hasLeft || isOver(work, visits, machine, now)
+  for (const work of works.flatMap(whole => shared(machine, whole, visits, kept))) {
+    const { id } = work
+    const over = hasLeft || work.isPast || isOver(work, visits, machine, now)
     known.works.set(id, { from: work.from, to: work.to, over })
     const last = before.get(id)
     // what the unit could not send in time may still lengthen it

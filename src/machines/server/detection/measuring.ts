@@ -13,6 +13,7 @@ import { setDetection } from '../../data/trackDetection.ts'
 import { drives } from '../tracks/seen.ts'
 import { allReportsOf, withPlace } from '../units/reading.ts'
 import { coveredAreas } from './covered.ts'
+import { isMeasured, lastTold } from './told.ts'
 
 /** Milliseconds between two looks at work that goes on. */
 const PAUSE = 3 * 60_000
@@ -60,20 +61,31 @@ const together = (areas: NonNullable<Activity['land_areas']>) =>
 
 function keep(id: string, measured: ReadonlyMap<string, number>, asked: boolean): void {
   // the farmer may have changed it meanwhile
-  const { land_areas = [], archived, is_not_confirmed } = Activities.findOne(id) ?? {}
-  if (!land_areas.length || archived) return
-  const { measured: told } = (CurrentActivities.findOne(id) ?? {}) as { measured?: Record<string, number> }
-  const isAsMeasured = land_areas.every(area => area.covered_area === told?.[area.land_area_id])
+  const record = Activities.findOne(id)
+  const { land_areas = [], archived, proposed_by_scout, merged_from, telematics } = record ?? {}
+  if (!record || !land_areas.length || archived || (merged_from?.length && !asked)) return
+  const told = lastTold(record)
   const now = new Date()
-  const changed = land_areas.map(area => {
-    const covered_area = measured.get(area.land_area_id)
-    return covered_area === undefined ? area : { ...area, covered_area, scout_area_last_update: now }
-  })
-  const covered_area = together(changed)
   // hectares that somebody has typed himself stay, unless he asks
-  if (asked || isAsMeasured || (!told && is_not_confirmed))
-    Activities.update(id, { $set: { land_areas: changed, covered_area } })
-  CurrentActivities.update(id, { $set: { scout_covered_area: covered_area, measured: Object.fromEntries(measured) } })
+  const following = land_areas.filter(area => measured.has(area.land_area_id) && (asked || isMeasured(area, told)))
+  const changed = land_areas.map(area =>
+    following.includes(area)
+      ? { ...area, covered_area: measured.get(area.land_area_id), scout_area_last_update: now }
+      : area,
+  )
+  const land = Object.fromEntries(following.map(({ land_area_id: field }) => [field, measured.get(field)]))
+  if (following.length)
+    Activities.update(id, {
+      $set: {
+        ...{ land_areas: changed, covered_area: together(changed) },
+        ...(proposed_by_scout && { telematics: { ...telematics, land: { ...told.land, ...land } } }),
+      },
+    })
+  const scout_covered_area = round(
+    [...measured.values()].reduce((sum, hectares) => sum + hectares, 0),
+    2,
+  )
+  CurrentActivities.update(id, { $set: { scout_covered_area } })
 }
 
 const measuredAt = new Map<string, number>()

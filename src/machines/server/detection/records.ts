@@ -5,34 +5,27 @@ import { addDays } from '../../../core/data/dates.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
 import { Units } from '../../../core/data/units.ts'
+import { same } from '../../../platform/data.ts'
 import { schedule } from '../../../platform/server.ts'
 import type { Covers, DetectedWork } from '../../data/detection/works.ts'
 import { findImplementWidth, USUAL_WIDTH } from '../../data/implementWidth.ts'
 import type { Machine } from '../../data/machineRecords.ts'
-import { recordId, recordTime } from '../units/positions.ts'
+import { recordId } from '../units/positions.ts'
 import { type Companions, companionsOf } from './companions.ts'
 import { landOf, type Plot, placeName } from './land.ts'
+import { followed, isMeasured, isUntouched, type LastTold, lastTold, type Part, type Told, timesTold } from './told.ts'
 
 const MINUTE = 60_000
-
-/** The same work has the same id however often the track is looked through. */
-export const workId = ({ tracker_id }: Machine, { from }: DetectedWork): string => recordId(tracker_id, from)
 
 /** What the track alone tells, which grows while the work goes on. */
 function trackOf(machine: Machine, { from, to, metres, driven }: DetectedWork) {
   return {
-    from_date: new Date(from),
-    to_date: new Date(to),
-    duration: to - from,
     distance: Math.round(metres),
     first_record_id: recordId(machine.tracker_id, from),
     last_record_id: recordId(machine.tracker_id, to),
-    // the distance once more: where the record has another one by now, somebody has typed it
     telematics: { avgSpeed: driven ? round((metres / driven) * 3600, 1) : 0, distance: Math.round(metres) },
   }
 }
-
-const isMeasured = ({ distance, telematics }: Activity) => distance === telematics?.distance
 
 /** A machine may have a driver and an implement that are always its own, or only while no others are known. */
 function crewOf(machine: Machine, { people, implements: attached }: Companions) {
@@ -58,29 +51,19 @@ export const coveredBy =
     return !!size && (metres * width) / 10_000 >= size * MOST
   }
 
-function landAreas({ fields }: DetectedWork, plots: readonly Plot[], stored: Activity['land_areas'] = []) {
-  return fields.map(({ id, from, to, duration, visits }) => {
-    const measured = stored.find(area => area.land_area_id === id)
-    return {
-      land_area_id: id,
-      full_area: plots.find(plot => plot.id === id)?.size,
-      ...(measured?.covered_area !== undefined && {
-        covered_area: measured.covered_area,
-        scout_area_last_update: measured.scout_area_last_update,
-      }),
-      ...{ from: new Date(from), to: new Date(to), duration, visits: visits.length },
-      visited_at: visits.map(time => new Date(time)),
-    }
-  })
-}
+type Areas = NonNullable<Activity['land_areas']>
 
-/** What nobody has looked at yet may be told anew. */
-const isUntouched = ({ is_not_confirmed, activity_type, user_confirmed, note }: Activity): boolean =>
-  !!is_not_confirmed || (activity_type === ActivityType.TRANSPORT && !user_confirmed && !note)
+const landAreas = ({ fields }: DetectedWork, plots: readonly Plot[]): Areas =>
+  fields.map(({ id, from, to, duration, visits }) => ({
+    land_area_id: id,
+    full_area: plots.find(plot => plot.id === id)?.size,
+    ...{ from: new Date(from), to: new Date(to), duration, visits: visits.length },
+    visited_at: visits.map(time => new Date(time)),
+  }))
 
 /** Writes down what a machine does or has done. Gives who is at work with it. */
-export function writeDown(machine: Machine, work: DetectedWork, plots: readonly Plot[], isOver: boolean): string[] {
-  const _id = workId(machine, work)
+export function writeDown(machine: Machine, work: Part, plots: readonly Plot[], isOver: boolean): string[] {
+  const { id: _id } = work
   const current = CurrentActivities.findOne(_id)
   const isRide = !work.fields.length
   let stored = Activities.findOne(_id)
@@ -100,74 +83,90 @@ export function writeDown(machine: Machine, work: DetectedWork, plots: readonly 
   if (isRide && isOver) CurrentActivities.remove(_id)
   else tellCurrent(machine, work, crew, companions, isOver, stored)
 
-  const track = { ...trackOf(machine, work), closed: isOver ? new Date(work.to) : null }
-  if (stored) goOn(stored, track, landAreas(work, plots, stored.land_areas), crew)
+  const land_areas = landAreas(work, plots)
+  const { distance, telematics, ...ends } = trackOf(machine, work)
+  const told: Told = {
+    ...{ from_date: new Date(work.from), to_date: new Date(work.to), distance },
+    ...crew,
+    ...(isRide && !stored?.land_areas?.length && rideOf(machine, work, plots, crew.driver_id)),
+  }
+  const track = { ...ends, closed: isOver ? new Date(work.to) : null }
+  if (stored) goOn(stored, work, track, told, land_areas, telematics.avgSpeed)
   // whoever has thrown a proposal away doesn't want it back
   else if (isRide ? isOver : !isKnown) {
     const { user_id, company_id } = machine
+    const land = { land: landTold(land_areas) }
     Activities.insert({
-      ...{ _id, user_id, company_id, machine_id: machine._id, year: track.from_date.getFullYear(), done: true },
+      ...{ _id, user_id, company_id, machine_id: machine._id, done: true, proposed_by_scout: true },
+      ...{ year: new Date(work.from).getFullYear(), duration: work.to - work.from },
       ...track,
-      ...crew,
-      proposed_by_scout: true,
-      ...(isRide ? rideOf(machine, work, plots, crew.driver_id) : proposalOf(work, plots)),
+      ...told,
+      ...(isRide ? { activity_type: ActivityType.TRANSPORT } : { ...PROPOSAL, land_areas }),
+      telematics: { ...telematics, ...told, ...land },
     })
   }
   return isOver ? [] : [crew.driver_id, ...crew.coworkers].filter(id => id !== undefined)
 }
 
 /** What was done on the fields is for the farmer to say. */
-const proposalOf = (work: DetectedWork, plots: readonly Plot[]) => ({
-  activity_type: ActivityType.SCOUT_UNDECIDED,
-  is_not_confirmed: true,
-  land_areas: landAreas(work, plots),
-})
+const PROPOSAL = { activity_type: ActivityType.SCOUT_UNDECIDED, is_not_confirmed: true }
 
 function rideOf(machine: Machine, work: DetectedWork, plots: readonly Plot[], driver: string | undefined) {
   const { transport_fuel_consumption: litres } = machine
   const [from, to] = [placeName(plots, work.begun), placeName(plots, work.ended)]
   return {
-    activity_type: ActivityType.TRANSPORT,
-    ...(litres && { fuel: { consumed: litres, unit: Units.L_KM.value } }),
-    ...(from && { from_location: { name: from } }),
-    ...(to && { to_location: { name: to } }),
+    fuel: litres ? { consumed: litres, unit: Units.L_KM.value } : undefined,
+    from_location: from ? { name: from } : undefined,
+    to_location: to ? { name: to } : undefined,
     private_track: Users.findOne(driver)?.profile?.scoutPrivateTrack === true,
   }
 }
 
-type Track = ReturnType<typeof trackOf> & { closed: Date | null }
-type Crew = ReturnType<typeof crewOf>
+const landTold = (areas: Areas, known: LastTold['land'] = {}) =>
+  Object.fromEntries(areas.map(({ land_area_id: id }) => [id, known[id] ?? null]))
 
-function goOn(stored: Activity, track: Track, land_areas: ReturnType<typeof landAreas>, crew: Crew): void {
-  const { _id, closed, to_date, last_record_id, archived } = stored
-  const grown = Math.abs(track.to_date.getTime() - (to_date?.getTime() ?? 0)) >= MINUTE
-  // what the unit could not send on the way lengthens it, though it ends when it did
-  const filled = !!closed && !grown && isMeasured(stored) && stored.distance !== track.distance
-  if (archived || (!grown && !filled && closed?.getTime() === track.closed?.getTime())) return
-  if (isUntouched(stored)) {
-    Activities.update(_id, { $set: { ...track, ...(land_areas.length > 0 && { land_areas, ...crew }) } })
-  } else if (!closed) {
-    // confirmed while the machine works on: an end that somebody has set himself stays
-    const isOurs = !!last_record_id && to_date?.getTime() === recordTime(last_record_id)
-    const { distance, ...others } = track
-    const seen = { ...others, ...(isMeasured(stored) && { distance }) }
-    Activities.update(_id, { $set: isOurs ? seen : { closed: track.closed } })
-  } else if (filled) {
-    const { distance, telematics } = track
-    Activities.update(_id, { $set: { distance, telematics } })
+type Track = Pick<Activity, 'first_record_id' | 'last_record_id'> & { closed: Date | null }
+
+function goOn(stored: Activity, work: Part, track: Track, told: Told, seen: Areas, avgSpeed: number): void {
+  const { _id, closed, archived, land_areas = [] } = stored
+  const [last, times] = [lastTold(stored), timesTold(stored)]
+  const isLonger = work.from !== times.from || Math.abs(work.to - times.to) >= MINUTE
+  if (archived || (!closed && !track.closed && !isLonger)) return
+  const news = followed(stored, told)
+  const { from_date, to_date } = { ...stored, ...news }
+  // a type of work that lies on no field has none
+  const land = land_areas.length && seen.length ? landOfBoth(land_areas, seen, last) : []
+  const changes = {
+    ...track,
+    ...news,
+    duration: to_date.getTime() - from_date.getTime(),
+    ...(land.length && { land_areas: land }),
+    telematics: { ...last, ...news, avgSpeed, land: landTold(seen, last.land) },
   }
+  if (Object.entries(changes).some(([key, value]) => !same(value ?? null, stored[key as keyof Activity] ?? null)))
+    Activities.update(_id, { $set: changes })
+}
+
+/** A field that somebody has added, taken out or measured himself stays as he left it; the others follow the track. */
+function landOfBoth(stored: Areas, seen: Areas, last: LastTold): Areas {
+  const isOf = (id: string) => (area: Areas[number]) => area.land_area_id === id
+  const known = stored.flatMap(area => {
+    const worked = seen.find(isOf(area.land_area_id))
+    return worked ? { ...area, ...worked } : isMeasured(area, last) ? [] : area
+  })
+  return [...known, ...seen.filter(({ land_area_id: id }) => !stored.some(isOf(id)) && !(id in (last.land ?? {})))]
 }
 
 function tellCurrent(
   machine: Machine,
-  work: DetectedWork,
-  { implements: implement_id, ...crew }: Crew,
+  work: Part,
+  { implements: implement_id, ...crew }: ReturnType<typeof crewOf>,
   { people, implements: attached }: Companions,
   closed: boolean,
   stored: Activity | undefined,
 ): void {
   const { _id: machine_id, name, user_id, company_id } = machine
-  const { duration: _, ...track } = trackOf(machine, work)
+  const track = { from_date: new Date(work.from), to_date: new Date(work.to), ...trackOf(machine, work) }
   const at = (time: number, [lng, lat]: readonly number[]) => {
     const date = new Date(time)
     return { local_time: date, local_date: date, lat, lng }
@@ -183,7 +182,7 @@ function tellCurrent(
     land_area_ids: work.fields.map(field => field.id),
     connected: { users: people.map(_id => ({ _id })), m_implements: attached.map(_id => ({ _id })) },
   }
-  CurrentActivities.update(workId(machine, work), { $set: told }, { upsert: true })
+  CurrentActivities.update(work.id, { $set: told }, { upsert: true })
 }
 
 /** A work that turned out to be part of another one. */
@@ -226,7 +225,7 @@ export function attachTrack(activity: Activity, machine: Machine, work: Detected
     first_record_id: first < first_record_id ? first : first_record_id,
     last_record_id: last > last_record_id ? last : last_record_id,
     telematics: isSame ? telematics : (activity.telematics ?? telematics),
-    ...(isSame && isMeasured(activity) && { distance }),
+    ...(isSame && activity.distance === activity.telematics?.distance && { distance }),
   }
   // neither stock nor anything else hangs on them
   Activities.direct.update(activity._id, { $set: track })

@@ -10,11 +10,12 @@ import {
   shallowRef,
   watch,
 } from 'vue'
-import { failureText, heldUp, revocable, user } from '../../../platform/browser.ts'
+import { failureText, heldUp, revocable } from '../../../platform/browser.ts'
 import { type AnyField, type ChangedMeanwhile, copy, type Detail, type Doc, same, t } from '../../../platform/data.ts'
 import { feedback } from '../../store/feedback.ts'
 import { pathsOf } from './inputs.ts'
 import { inSchema, isBlank, setAt, valueAt, withoutBlankRows } from './values.ts'
+import { whoseHolds, type WhoseHolds } from './whose.ts'
 
 export type Values = Record<string, unknown>
 
@@ -369,15 +370,14 @@ function makeState(given: FormGiven<FormSchema>) {
     get failure(): string {
       return failure.value || unplaced.value.join(' ') || heldUp(busy.value)
     },
-    /** Which fields have changed meanwhile, as the form names them, and which colleague did it, if that is known. */
-    get conflict(): { who: string | undefined; fields: string } | undefined {
+    /** What to ask when others have changed the same meanwhile. */
+    get conflict(): WhoseHolds | undefined {
       if (!conflict.value) return undefined
       const { who, fields, what } = conflict.value
       const names = fields.map(path =>
         t(labels.value.get(path) ?? fieldAt(whole(), inSchema(path)).rules.label ?? path),
       )
-      const isMine = who === user()?.profile?.name
-      return { who: isMine ? undefined : who, fields: what ?? names.join(', ') }
+      return whoseHolds(who, what ?? names.join(', '))
     },
     settle,
     submit,

@@ -1,0 +1,172 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../../accounts/server/index.ts'
+import '../../../activities/server/index.ts'
+import type { Activity } from '../../../activities/data/activities.ts'
+import { Fields } from '../../../fields/data/fields.ts'
+import { fieldWay } from '../simulator/ways.ts'
+import { asUser } from '../../../platform/server.ts'
+import { testServer } from '../../../platform/testing.ts'
+import '../index.ts'
+import { detect } from './follow.ts'
+import { allMeasured } from './measuring.ts'
+import { eastOf, farmOf, MINUTE, polygon, road, sprayed, work, worksOf } from './testing.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+beforeAll(async () => void (server = await testServer()))
+afterAll(() => server.close())
+
+let farms = 0
+
+/** A tractor that works a field for an hour, of which its unit tells parts in any order. */
+async function atWork(way = work) {
+  const person = await server.person(`traktorista-${++farms}@farma.cz`)
+  const { drive, field } = await farmOf(person, `told-${farms}`)
+  const begun = Math.floor(Date.now() / 60_000) * MINUTE - 6 * 60 * MINUTE
+  const at = (minute: number) => begun + minute * MINUTE
+  /** Tells of minutes such as "0-12 40-60", and looks at them when the machine has long gone, or at another one. */
+  const tell = async (spans: string, now = 150) => {
+    for (const span of spans.split(' ').filter(Boolean)) {
+      const [from = 0, to = 0] = span.split('-').map(Number)
+      drive(way, at(from), at(to), undefined, undefined, [begun, at(60)])
+    }
+    await detect(at(now))
+    await allMeasured()
+  }
+  const change = async (id: string, torso: object) => {
+    await person.call('Kelmora_Activities_UpdateActivity', { id, torso })
+    await allMeasured()
+  }
+  const confirm = async (id: string) => {
+    await person.call('Kelmora_Activities_ChangeActivityType', { id, activityType: 'spraying' })
+    await allMeasured()
+  }
+  const works = () => worksOf(person).filter(({ archived }) => !archived)
+  const minute = (date: Date) => Math.round((date.getTime() - begun) / MINUTE)
+  const spans = () => works().map(each => `${each.activity_type} ${minute(each.from_date)}-${minute(each.to_date)}`)
+  return { person, field, drive, at, tell, change, confirm, works, spans }
+}
+
+test.each<
+  [
+    string,
+    {
+      told: string
+      confirmed: number[]
+      typed?: [record: number, end: 'from_date' | 'to_date', minute: number]
+      late: string
+    },
+    string[],
+  ]
+>([
+  ['the end of confirmed work', { told: '0-20', confirmed: [0], late: '20-60' }, ['spraying 0-60']],
+  ['its beginning', { told: '30-60', confirmed: [0], late: '0-30' }, ['spraying 0-60']],
+  [
+    'what joins confirmed work and a proposal',
+    { told: '0-12 40-60', confirmed: [0], late: '12-40' },
+    ['spraying 0-60'],
+  ],
+  [
+    'what joins a proposal and confirmed work',
+    { told: '0-12 40-60', confirmed: [1], late: '12-40' },
+    ['spraying 0-60'],
+  ],
+  [
+    'what joins two confirmed works',
+    { told: '0-12 40-60', confirmed: [0, 1], late: '12-40' },
+    ['spraying 0-40', 'spraying 40-60'],
+  ],
+  [
+    'what was worked after the end that somebody has typed',
+    { told: '0-20', confirmed: [0], typed: [0, 'to_date', 25], late: '20-60' },
+    ['spraying 0-25', 'scout_undecided 25-60'],
+  ],
+  [
+    'what was worked before the beginning that somebody has typed',
+    { told: '30-60', confirmed: [0], typed: [0, 'from_date', 25], late: '0-30' },
+    ['scout_undecided 0-25', 'spraying 25-60'],
+  ],
+  [
+    'the end of other work, in whose time somebody has typed a beginning',
+    { told: '0-12 40-60', confirmed: [1], typed: [1, 'from_date', 5], late: '12-15' },
+    ['scout_undecided 0-15', 'spraying 5-60'],
+  ],
+])('each minute of a work stands in one record, when it arrives late: %s', async (_, given, expected) => {
+  const { at, tell, change, confirm, works, spans } = await atWork()
+  await tell(given.told)
+  const known = works()
+  for (const i of given.confirmed) await confirm(known[i]!._id)
+  const [record = 0, end = 'to_date', minute = 0] = given.typed ?? []
+  if (given.typed) await change(known[record]!._id, { [end]: new Date(at(minute)) })
+  await tell(given.late)
+  expect(spans()).toEqual(expected)
+  const sum = (of: (record: Activity) => number | undefined) => works().reduce((all, each) => all + (of(each) ?? 0), 0)
+  const minutes = `${given.told} ${given.late}`.split(' ').map(span => span.split('-').map(Number))
+  const driven = minutes.reduce((all, [from = 0, to = 0]) => all + to - from, 0)
+  expect(sum(record => record.distance) / work.length).toBeCloseTo(driven / 60, 1)
+})
+
+test('what merged records leave out is proposed by itself', async () => {
+  const { person, tell, confirm, works, spans } = await atWork()
+  await tell('0-12 34-46')
+  const ids = works().map(({ _id }) => _id)
+  for (const id of ids) await confirm(id)
+  await person.call('Kelmora_Activities_MergeActivities', { ids })
+  await tell('12-34 46-60')
+  expect(spans()).toEqual(['spraying 0-46', 'scout_undecided 12-34', 'scout_undecided 46-60'])
+})
+
+test.each([
+  ['a proposal', work, false],
+  ['confirmed work', work, true],
+  ['a ride', road, false],
+])('what somebody has typed into %s stays, and the rest goes on following the track', async (_, way, isConfirmed) => {
+  const { person, tell, change, confirm, works, spans } = await atWork(way)
+  // a ride is written down once it is over
+  await tell('0-20', way === road ? undefined : 20)
+  const { _id } = works()[0]!
+  if (isConfirmed) await confirm(_id)
+  const typed = { distance: 77_000, driver_id: person.userId, note: 'Pozor na studnu' }
+  await change(_id, typed)
+  await tell('20-40', 40)
+  await tell('40-60')
+  expect(spans()).toEqual([expect.stringMatching(/ 0-60$/)])
+  expect(works()[0]).toMatchObject({ _id, ...typed })
+})
+
+test('a ride that somebody has written on stays one, when the rest turns out to be work', async () => {
+  const { tell, change, works, spans } = await atWork()
+  await tell('0-4')
+  await change(works()[0]!._id, { note: 'Pro osivo' })
+  await tell('4-60')
+  expect(spans()).toEqual(['transport 0-4', 'scout_undecided 4-60'])
+  expect(works()[0]).toMatchObject({ note: 'Pro osivo', fuel: { consumed: 30 }, to_location: { name: 'Za humny' } })
+})
+
+test('an end that somebody has typed while the machine works holds, also when the track reaches that very moment', async () => {
+  const { at, tell, change, spans, works } = await atWork()
+  await tell('0-15', 15)
+  await change(works()[0]!._id, { to_date: new Date(at(20)) })
+  for (let minute = 15; minute < 60; minute += 5) await tell(`${minute}-${minute + 5}`, minute + 5)
+  expect(spans()).toEqual(['scout_undecided 0-20', 'scout_undecided 20-60'])
+})
+
+test('work that was confirmed too early gets the field beside, and the visits once a gap is filled', async () => {
+  const { person, field, drive, at, tell, confirm, works } = await atWork()
+  const beside = asUser(person.userId, () =>
+    Fields.insert({ name: 'Vedle', polygon: eastOf(polygon), size: 4.8, valid_from: new Date(2020, 0, 1) }),
+  )
+  await tell('0-20 30-60', 60)
+  const { _id, land_areas } = works()[0]!
+  expect(land_areas).toMatchObject([{ land_area_id: field, visits: 2 }])
+  await confirm(_id)
+  drive(fieldWay(eastOf(polygon), 24), at(60), at(75))
+  await tell('20-30', 75)
+  drive(sprayed, at(75), at(90))
+  await tell('')
+  const [whole, ...others] = works()
+  expect(others).toEqual([])
+  expect(whole!.land_areas).toMatchObject([
+    { land_area_id: field, visits: 2 },
+    { land_area_id: beside, visits: 1, covered_area: expect.any(Number) as number },
+  ])
+})
