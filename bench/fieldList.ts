@@ -4,31 +4,49 @@ import type { Page } from 'playwright-core'
 import { openPage, startFarm } from '../e2e/help/farm.ts'
 import { build } from '../scripts/build.ts'
 
-const [ROUNDS, LONGEST] = [6, 50]
+const [ROUNDS, LONGEST] = [2, 50]
 
-/** Scrolls to the end. Gives the longest pause between frames in each stretch of the way, in milliseconds. */
+/**
+ * Goes to the end, from one place where the list grows to the next, and scrolls a stretch at each. Gives the longest pause
+ * between frames in each stretch, in milliseconds.
+ */
 const pass = (page: Page) =>
   page.evaluate(async () => {
-    /** Pixels a frame, as a finger sends a list on its way, and frames of a stretch. */
-    const [step, stretch] = [60, 20]
+    /** Pixels a frame, as a finger sends a list on its way, frames of a stretch, and pixels between two of them. */
+    const [step, stretch, leap] = [60, 10, 2400]
     const frame = () => new Promise(requestAnimationFrame)
     const scroller = document.querySelector('.list-table-long .v-table__wrapper') ?? document.scrollingElement!
     const offer = () => document.querySelector<HTMLElement>('.page section > button')
     const isGrowing = () => !!document.querySelector('.page section ~ [aria-busy=true]')
+    const isAtEnd = () =>
+      scroller.scrollTop + scroller.clientHeight >= scroller.scrollHeight - 1 && !offer() && !isGrowing()
     const pauses: number[] = []
-    await frame()
-    for (let i = 0, still = 0; still < stretch || offer() || isGrowing(); i++) {
-      const [begun, before] = [performance.now(), scroller.scrollTop]
-      scroller.scrollTop += step
-      still = scroller.scrollTop === before ? still + 1 : 0
-      if (i % stretch === 0) offer()?.click()
-      await frame()
-      const place = Math.floor(i / stretch)
-      pauses[place] = Math.max(pauses[place] ?? 0, performance.now() - begun)
+    // the last cards are still being drawn when nothing more is offered
+    for (let ended = 0; ended < 3; ended = isAtEnd() ? ended + 1 : 0) {
+      offer()?.click()
+      let longest = 0
+      for (let i = 0; i < stretch; i++) {
+        const begun = performance.now()
+        scroller.scrollTop += step
+        await frame()
+        longest = Math.max(longest, performance.now() - begun)
+      }
+      pauses.push(longest)
+      // most additions are passed over, or a pass would take minutes
+      for (let i = 0; i < 2; i++) {
+        offer()?.click()
+        await frame()
+      }
+      const next = offer()
+      if (next) next.scrollIntoView({ block: 'center' })
+      else scroller.scrollTop += leap
+      // what a leap brings into sight all at once no finger would
+      for (let i = 0; i < stretch; i++) await frame()
     }
     return { pauses, cards: document.querySelectorAll('.page section li').length }
   })
 
+console.log('building the page and filling the farm')
 const failure = await build()
 if (failure) throw new Error(failure)
 const farm = await startFarm('large')
@@ -56,6 +74,7 @@ for (const [name, width, isTable] of [
     if (!isTable && cards < 600) throw new Error(`Only ${cards} fields came by`)
     // of each stretch the calmest round: the rest is other work's
     pauses.forEach((pause, place) => (best[place] = Math.min(best[place] ?? Infinity, pause)))
+    console.log(`${name}, round ${round + 1} of ${ROUNDS}: a pause of ${Math.max(...pauses).toFixed()} ms`)
   }
   await page.context().close()
   const longest = Math.max(...best)

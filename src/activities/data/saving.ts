@@ -1,6 +1,8 @@
-import { toDate } from '../../core/data/dates.ts'
+import { dayOf, toDate } from '../../core/data/dates.ts'
+import { formatDate } from '../../core/data/formatting.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
-import { type AnyRecord, Failure, owned, record, same, unauthorized } from '../../platform/data.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
+import { type AnyRecord, Failure, owned, record, same, t, unauthorized } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { type Attributes, withAttributes } from './attributes.ts'
 import { closedSince } from './closing.ts'
@@ -89,6 +91,25 @@ export function mustHaveLand(work: ActivityDraft): void {
     throw new Failure('incorect_form', 'activities.form.landMissing')
 }
 
+/**
+ * A page that was left open still offers fields that have ended since, and work done there later would be on nobody's
+ * land. What a record has said of that day before stays; plans go on to what takes the field's place.
+ */
+function mustHaveBeenThere(work: ActivityDraft, stored: Activity | undefined): void {
+  const day = dayOf(work.from_date)
+  if (work.done === false || !day) return
+  const isSaid = stored && stored.done !== false && dayOf(stored.from_date) === day
+  const idsOf = ({ land_areas }: ActivityDraft) => land_areas?.map(area => area.land_area_id) ?? []
+  const before = isSaid ? idsOf(stored) : []
+  const added = idsOf(work).filter(id => !before.includes(id))
+  const ended = Fields.find(owned(added), { fields: { name: 1, valid_to: 1, 'land_area.ZKOD': 1 } })
+    .frozen()
+    .find(({ valid_to }) => valid_to && dayOf(valid_to) < day)
+  if (!ended) return
+  const name = ended.name || ended.land_area?.ZKOD
+  throw new Failure('incorect_form', t('activities.form.fieldEnded', { name, day: formatDate(ended.valid_to) }))
+}
+
 /** What a form sends of a stored activity: the changed fields, and what stood in them when editing began. */
 export type ActivityEdits = ActivityDraft & { before?: Partial<Record<keyof Activity, unknown>> | undefined }
 
@@ -139,6 +160,7 @@ export function saveActivity({ _id, before, ...given }: ActivityEdits): Activity
   }
   const news = Object.keys(values).filter(field => !same(values[field as never], stored?.[field as never]))
   if (counted.some(field => news.includes(field))) mustHaveLand({ ...stored, ...values })
+  mustHaveBeenThere({ ...stored, ...values }, stored)
   if (!stored) return Activities.findOne(Activities.insert(values))!
   if (before) unchangedByOthers(stored, before, { ...whole, ...values })
   Activities.change(stored._id, { $set: values })

@@ -2,14 +2,17 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../eagri/server/index.ts'
 import '../../fields/server/index.ts'
+import { addTexts } from '../../platform/data.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import type { Activity, ActivityDraft } from '../data/activities.ts'
+import texts from '../texts/cs.json' with { type: 'json' }
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 let jana: Client
 let fieldId: string
 beforeAll(async () => {
+  addTexts('cs', texts)
   server = await testServer()
   jana = await server.person('jana@farma.cz')
   const field = { name: 'Lán', size: 5, valid_from: new Date(2020, 0, 1) }

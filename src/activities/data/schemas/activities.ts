@@ -49,7 +49,7 @@ export const ActivitySchema = record({
   /** The first and last report of the GPS unit; their ids tell when the drive began and ended. */
   first_record_id: text().optional(),
   last_record_id: text().optional(),
-  /** km/h, and metres as the machine's unit measured them. */
+  /** km/h, metres, and what else the track last told: whatever differs from it in the record, a person has typed. */
   telematics: record({ avgSpeed: number().optional(), distance: number().optional() }).open().optional(),
 
   /** Worked area over the fields' whole area, of a merged record. */

@@ -1,5 +1,5 @@
 import { computed, shallowRef, watch } from 'vue'
-import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
+import { addDays, endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import { instantAt, yearOf } from '../../../core/data/clock.ts'
 import { currentRoute, useSubscription } from '../../../platform/browser.ts'
 import { harvestYear } from '../../data/cropReports.ts'
@@ -8,6 +8,7 @@ import { type Field, Fields, FieldsApi } from '../../data/fields.ts'
 import { FieldsGroups, FieldsGroupsApi, groupOn } from '../../data/fieldsGroups.ts'
 import { begunOn, eachOnce } from '../../data/passedOnCrops.ts'
 import { useFormerLand } from './formerLand.ts'
+import { eachSeason, isSameSeason } from './seasons.ts'
 
 interface Place {
   id: string
@@ -72,6 +73,20 @@ export function useFieldPage() {
   const current = computed(() => grownOn(day.value, crops.value))
   const crop = computed(() => crops.value.find(({ _id }) => _id === chosen.value) ?? current.value)
   const season = computed(() => (crop.value ? harvestYear(crop.value, day.value) : yearOf(day.value)))
+  /** Between which one steps. */
+  const seasons = computed(() => (groupId.value ? eachSeason(crops.value) : crops.value))
+  const isShown = (each: FieldCrop) =>
+    !!crop.value && (groupId.value ? isSameSeason(each, crop.value) : each._id === crop.value._id)
+  /** The same crop of all fields of a group, else the one that is shown. */
+  const shown = computed(() => crops.value.filter(isShown))
+  const begun = (crop: FieldCrop) => begunOn(crop, recorded.value)
+  const period = computed(() => {
+    if (!shown.value.length) return { from: instantAt(season.value, 1), to: endOfDay(instantAt(season.value, 12, 31)) }
+    const ends = shown.value.map(({ valid_to }) => valid_to)
+    const first = Math.min(...shown.value.map(each => begun(each).getTime()))
+    const last = ends.every(end => !!end) ? new Date(Math.max(...ends.map(Number))) : undefined
+    return { from: startOfDay(new Date(first)), to: last && endOfDay(last) }
+  })
 
   return {
     place,
@@ -85,14 +100,17 @@ export function useFieldPage() {
     day,
     season,
     /** What is asked for of a season: the time of its crop, or the year of a field that has none. */
-    period: computed(() =>
-      crop.value
-        ? {
-            from: startOfDay(begunOn(crop.value, recorded.value)),
-            to: crop.value.valid_to && endOfDay(crop.value.valid_to),
-          }
-        : { from: instantAt(season.value, 1), to: endOfDay(instantAt(season.value, 12, 31)) },
-    ),
+    period,
+    begun,
+    seasons,
+    shownSeason: computed(() => seasons.value.find(isShown)?._id),
+    /** The last whole day of a field that the farm doesn't have any more: one that was divided ended in the course of a day. */
+    lastDay() {
+      const end = day.value === field.value?.valid_to ? day.value : undefined
+      return end && endOfDay(end) > end ? addDays(end, -1) : end
+    },
+    /** Where in a group a crop grows, if not on all its land. */
+    fieldOf: ({ land_area_id }: FieldCrop) => fields.value.find(({ _id }) => _id === land_area_id)?.name,
     /** The crop that is shown grows there today: no other season's, and none of a field that has ended. */
     growsNow: () => !!crop.value && crop.value === current.value && day.value !== field.value?.valid_to,
     /** What a field of the group grows together with the crop that is shown. */
