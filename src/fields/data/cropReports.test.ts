@@ -23,6 +23,12 @@ test.each([
   ['winter wheat, years later', wheat, 2026, 2024],
   ['a crop of one calendar year, looked at before it', beet, 2022, 2023],
   ['a crop that stays for years', clover, 2025, 2025],
+  [
+    'winter wheat on a field that was divided in the autumn',
+    { ...wheat, valid_to: new Date(2023, 10, 1), passed_on: true },
+    2023,
+    2024,
+  ],
 ])('%s is called by the year of its harvest', (_, crop, year, called) => {
   expect(harvestYear(crop, new Date(year, 10, 1))).toBe(called)
 })

@@ -5,6 +5,8 @@ interface Grown {
   valid_from: Date
   valid_to?: Date | null
   show_first_year_in_report?: boolean
+  /** It was not harvested when it ended: it goes on with the land that has taken the field's place. */
+  passed_on?: boolean | undefined
 }
 
 /** Computed in universal time, as record books have always counted. */
@@ -33,7 +35,7 @@ export const countsInReport = (crop: Grown, from: Date, to: Date): boolean =>
  * called by the year of the day that is looked at.
  */
 export function harvestYear(crop: Grown, day = new Date()): number {
-  const first = yearOf(countsFrom(crop))
+  const first = yearOf(countsFrom(crop.passed_on ? { ...crop, valid_to: null } : crop))
   const last = crop.valid_to ? yearOf(crop.valid_to) : Infinity
   return Math.max(first, Math.min(last, yearOf(day)))
 }

@@ -7,6 +7,9 @@ const text = (value: unknown) => (typeof value === 'string' && value && value !=
 const given = <T extends object>(asked: T) =>
   Object.fromEntries(Object.entries(asked).filter(([, value]) => value !== undefined)) as T
 
+const products = (filters: Filters) =>
+  texts(filters.inputItems) as { _id?: string; type?: string; title?: string }[] | undefined
+
 /** What every record book of crops asks the server for, out of the filters that stand in its panel. */
 const cropsAsked = (filters: Filters) => ({
   season: (day(filters.dateTo) ?? day(filters.dateFrom) ?? new Date()).getFullYear(),
@@ -15,7 +18,7 @@ const cropsAsked = (filters: Filters) => ({
   to: day(filters.dateTo),
   machinesIds: texts(filters.machines),
   fieldIds: texts(filters.fields),
-  inputItems: texts(filters.inputItems) as { _id?: string; type?: string; title?: string }[] | undefined,
+  inputItems: products(filters),
   cropNames: texts(filters.crops),
 })
 const types = (filters: Filters) => texts(filters.multipleActivityTypes)
@@ -32,4 +35,18 @@ export const landWorkAsked = (filters: Filters) =>
     ...cropsAsked(filters),
     ...{ activityTypes: types(filters), driverIds: drivers(filters) },
     ...{ department: text(filters.department), activityGroup: text(filters.activityGroup) },
+  })
+export const cropSequenceAsked = (filters: Filters) =>
+  given({
+    ...{ customer: text(filters.customer), from: day(filters.dateFrom), to: day(filters.dateTo) },
+    ...{ fieldIds: texts(filters.fields), districts: texts(filters.districts), cropNames: texts(filters.crops) },
+    ...{ datePlantingFrom: day(filters.datePlantingFrom), datePlantingTo: day(filters.datePlantingTo) },
+    ...{ dateHarvestingFrom: day(filters.dateHarvestingFrom), dateHarvestingTo: day(filters.dateHarvestingTo) },
+  })
+export const manuresAsked = (filters: Filters) =>
+  given({ customer: text(filters.customer), from: day(filters.dateFrom), to: day(filters.dateTo) })
+export const objectWorksAsked = (filters: Filters) =>
+  given({
+    ...{ from: day(filters.dateFrom), to: day(filters.dateTo), activityType: types(filters) },
+    ...{ inputItems: products(filters), customObjects: texts(filters.customObjects) },
   })

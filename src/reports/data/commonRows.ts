@@ -30,6 +30,10 @@ export function cropRow(field: Land, crop: FieldCrop | undefined): CropRow {
   }
 }
 
+/** A crop that got nothing of what a book is about has no place in it. */
+export const withWork = <Row extends { activities: readonly unknown[] }>(rows: readonly Row[]): Row[] =>
+  rows.filter(row => row.activities.length > 0)
+
 /** The crop and where it stands; nothing grows where there is none. */
 export interface Place {
   field: Land

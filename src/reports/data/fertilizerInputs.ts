@@ -122,12 +122,12 @@ export interface FeedingCategory {
   PrumernaHmotnost?: number | undefined
 }
 
-type Times = Pick<Activity, 'from_date' | 'to_date'>
+export type Times = Pick<Activity, 'from_date' | 'to_date'>
 
 export const feedingCodeOf = ({ livestock }: ActivityInput): string | undefined =>
   AnimalHelpers.getFeedingCategoryIdFromSelectValue(livestock?.feeding_category_id ?? '')
 
-function wholeDays({ from_date, to_date }: Times): number {
+export function wholeDays({ from_date, to_date }: Times): number {
   const days = daysBetween(from_date, to_date)
   return Math.max(0, addDays(from_date, days) > to_date ? days - 1 : days)
 }

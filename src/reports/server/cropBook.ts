@@ -32,7 +32,7 @@ export interface CropBookFilters {
 /** Makes the row of a crop from all works that count for it; `shown` says which of them the reader asked for. */
 export type RowOf<Row> = (place: Place, works: Work[], shown: (activity: Activity) => boolean) => Row
 
-const ALWAYS: Harvest = { from: '1970-01-01', to: '2999-12-31' }
+export const ALWAYS: Harvest = { from: '1970-01-01', to: '2999-12-31' }
 
 /**
  * A record book of crops: a row for each harvest of a field that the period touches, by cadastral areas. Work that no
@@ -76,7 +76,10 @@ export function cropBook<Row extends Pick<CropRow, 'landArea'>>(
 }
 
 /** The farm's own land of the time: what it works for customers, they record themselves. */
-function landOf({ fieldIds, eagriUserId }: CropBookFilters, { from, to }: Harvest): Selector {
+export function landOf(
+  { fieldIds, eagriUserId }: Pick<CropBookFilters, 'fieldIds' | 'eagriUserId'>,
+  { from, to }: Harvest,
+): Selector {
   return ownedWhere({
     ...alive,
     ...overlapping(localInstant(from), localInstant(to, '23:59:59.999')),
@@ -110,7 +113,7 @@ function chosenWorks(filters: CropBookFilters): (activity: Activity) => boolean 
     places.every(ids => activity.land_areas?.some(area => ids.has(area.land_area_id)))
 }
 
-function byCadastralArea(one: Pick<CropRow, 'landArea'>, other: Pick<CropRow, 'landArea'>): number {
+export function byCadastralArea(one: Pick<CropRow, 'landArea'>, other: Pick<CropRow, 'landArea'>): number {
   if (one.landArea === other.landArea) return 0
   if (!one.landArea || !other.landArea) return one.landArea ? -1 : 1
   return one.landArea < other.landArea ? -1 : 1

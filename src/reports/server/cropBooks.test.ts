@@ -11,8 +11,10 @@ import { type Field, Fields } from '../../fields/data/fields.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import '../../fields/server/index.ts'
 import { createFieldsFromPolygons } from '../../fields/server/splitting.ts'
+import { Machines } from '../../machines/data/machineRecords.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
+import type { CropsReportRow } from '../data/cropSequence.ts'
 import type { FertilizerReportRow } from '../data/fertilizerRows.ts'
 import type { LandActivitiesRow } from '../data/activitiesOnLand.ts'
 import type { PlantProtectionRow } from '../data/protections.ts'
@@ -291,4 +293,77 @@ test('sums hold the work of all colleagues, which is listed only for those who m
   const asked = { season: 2026, from: date('2026-01-01'), to: date('2026-12-31'), fieldIds: [field] }
   const rows = await driver.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', asked)
   expect(rows.map(of)).toEqual([[54, [his]]])
+})
+
+test('the sequence of crops has each harvest once, with a sowing that the whole field had', async () => {
+  const whole = newField('Díly', 10, { ...block('90'), valid_to: date('2026-05-01') })
+  grow(whole, 'Ječmen jarní', '96', '2025-03-10', '2025-07-30', { varieties: [{ variety: 'Bojos', share: 100 }] })
+  grow(whole, 'Pšenice ozimá', '105', '2025-09-20', '2026-05-01', { passed_on: true })
+  const parts = ['Díly I', 'Díly II'].map(name =>
+    newField(name, 5, { ...block('90'), valid_from: date('2026-05-01'), previous_field_id: whole }),
+  )
+  for (const part of parts) grow(part, 'Pšenice ozimá', '105', '2026-05-01', '2026-12-31')
+  const bare = newField('Úhor', 2, { land_area: { ZKOD: '91', CTVEREC: '640-1130', VYMERA: '2.5' } })
+  const group = newField('Ve skupině', 3, block('92'))
+  const land_areas = [{ land_area_id: group, covered_area: 3 }]
+  const land_areas_group_id = asJana(() => FieldsGroups.insert({ name: 'Hon II', land_areas, covered_area: 3 }))
+  asJana(() =>
+    FieldCrops.insert({ land_areas_group_id, crop_name: 'Hrách', crop_id: '6', valid_from: date('2026-03-15') }),
+  )
+  const did = (day: string, activity_type: string, fields: string[], more: object = {}) => {
+    const areas = Object.fromEntries(fields.map(id => [id, 1]))
+    return spread(day, areas, '', 0, 'kg', { activity_type, inputs: [], ...more })
+  }
+  did('2025-09-25', 'planting', [whole], { archived: new Date() })
+  const sowing = did('2025-09-26', 'planting', [whole])
+  const harvest = did('2026-07-20', 'harvesting', [parts[0]!])
+  did('2026-09-20', 'planting', parts)
+
+  const fieldIds = [whole, ...parts, bare, group]
+  const of = async (year: number, more: object = {}) => {
+    const asked = { from: date(`${year}-01-01`), to: new Date(`${year}-12-31T23:59:59.999`), fieldIds, ...more }
+    return jana.call<CropsReportRow[]>('Kelmora_CropsReport', asked)
+  }
+  const inShort = (rows: CropsReportRow[]) =>
+    rows.map(row => [row.fieldName, row.crop, row.coveredAreaHa, row.planting_activity_id, row.harvesting_activity_id])
+  expect(inShort(await of(2026))).toEqual([
+    ['Díly I', 'Pšenice ozimá', 5, sowing, harvest],
+    ['Díly II', 'Pšenice ozimá', 5, sowing, undefined],
+    ['Úhor', undefined, 2, undefined, undefined],
+    ['Ve skupině', 'Hrách', 3, undefined, undefined],
+  ])
+  expect((await of(2026))[2]).toMatchObject({ landAreaHa: 2.5 })
+  // wheat sown in autumn belongs to the next year's harvest
+  expect((await of(2025)).map(row => [row.crop, row.variety])).toContainEqual(['Ječmen jarní', 'Bojos'])
+  expect((await of(2025)).map(row => row.crop)).not.toContain('Pšenice ozimá')
+  expect(inShort(await of(2026, { dateHarvestingFrom: date('2026-07-01') }))).toHaveLength(1)
+  expect(await of(2026, { customer: 'Jiný uživatel' })).toEqual([])
+  expect(await jana.call('Kelmora_CropsReport_Csv', { season: 2026 })).toMatch(/^[0-9ab]{40}$/)
+})
+
+test('works on objects are found by their objects, kinds and products', async () => {
+  const on = (id: string) => ({ custom_objects: [{ custom_object_id: id, name: id }] })
+  const heap = spread('2026-02-01', {}, 'manure', 10, 't', on('heap'))
+  const stack = spread('2026-02-02', {}, '', 0, 't', { activity_type: 'turning', inputs: [], ...on('stack') })
+  spread('2026-02-03', {}, '', 0, 't', { custom_objects: [] })
+  spread('2026-02-04', {}, '', 0, 't', { ...on('heap'), archived: new Date() })
+  const found = async (asked: object) => {
+    const works = await jana.call<{ _id: string }[]>('Orvana_Reports_GetCustomObjectsActivitiesReport', asked)
+    return works.map(work => work._id)
+  }
+  expect(await found({})).toEqual([heap, stack])
+  expect(await found({ from: date('2026-02-02'), to: date('2026-02-03') })).toEqual([stack])
+  expect(await found({ customObjects: ['heap'] })).toEqual([heap])
+  expect(await found({ activityType: ['turning'] })).toEqual([stack])
+  expect(await found({ inputItems: [{ _id: 'manure' }] })).toEqual([heap])
+})
+
+test('the report of tracks names the farm’s own machines alone', async () => {
+  const machine = asJana(() => Machines.insert({ name: 'Zetor' } as Parameters<typeof Machines.insert>[0]))
+  const asked = { from: date('2026-01-01'), to: date('2026-02-01') }
+  const report = [{ machine_name: 'Zetor' }]
+  expect(await jana.call('Orvana_Reports_GetTracksReport', asked)).toEqual({ report })
+  expect(await jana.call('Orvana_Reports_GetTracks', { machineId: machine })).toEqual({ report })
+  const neighbour = await server.person('soused@statek.cz')
+  expect(await neighbour.call('Orvana_Reports_GetTracksReport', asked)).toEqual({ report: [] })
 })

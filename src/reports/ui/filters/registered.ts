@@ -2,7 +2,11 @@ import type { Area } from '../../../platform/browser.ts'
 
 /** What lists of every area name as their filters. */
 export const components: Area['components'] = {
+  BriefFuelReportTable: () => import('../fuel/BriefFuelReportTable.vue'),
+  ErrorTooltip: () => import('../fuel/ErrorTooltip.vue'),
   FiltersPanel: () => import('./FiltersPanel.vue'),
   FiltersSideMenu: () => import('./FiltersSideMenu.vue'),
   FiltersToolbar: () => import('./FiltersToolbar.vue'),
+  FuelReportSummaryTable: () => import('../fuel/FuelReportSummaryTable.vue'),
+  FuelReportTable: () => import('../fuel/FuelReportTable.vue'),
 }

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import type { Activity } from '../../activities/data/activities.ts'
+import { sownAndHarvested } from './cropSequence.ts'
+
+const work = (activity_type: string, from: string, to = from, inputs?: Activity['inputs']) => ({
+  ...{ _id: `${activity_type} ${from}`, activity_type, inputs },
+  ...{ from_date: new Date(`${from}T08:00`), to_date: new Date(`${to}T17:00`) },
+})
+const sown = (crop: string, day: string) =>
+  work('planting', day, day, [{ input_type: 'crop', input_id: crop }] as Activity['inputs'])
+const [sowing, harvest] = ['planting', 'harvesting']
+
+test.each([
+  [
+    'a winter crop',
+    '2025-09-20',
+    [work(sowing, '2025-09-20'), work(harvest, '2026-07-20')],
+    '2025-09-20',
+    '2026-07-20',
+  ],
+  ['one that the registry begins with the year', '2026-01-01', [work(sowing, '2025-09-20')], '2025-09-20', undefined],
+  [
+    'one whose entry runs on when the next is sown',
+    '2026-01-01',
+    [sown('wheat', '2025-09-20'), sown('rape', '2026-08-20')],
+    ...['2025-09-20', undefined],
+  ],
+  ['one sown twice', '2026-03-01', [work(sowing, '2026-03-10'), work(sowing, '2026-04-02')], '2026-03-10', undefined],
+  ['the harvest of what stood there before', '2025-09-20', [work(harvest, '2025-07-20')], undefined, undefined],
+  [
+    'the cut that ended last',
+    '2025-04-01',
+    [work(harvest, '2025-05-20', '2025-06-03'), work(harvest, '2025-06-01')],
+    ...[undefined, '2025-05-20'],
+  ],
+])('%s', (_, begun, works, sownOn, harvested) => {
+  const ends = sownAndHarvested(works, begun, 'wheat')
+  expect(ends.sowing?._id).toBe(sownOn && `planting ${sownOn}`)
+  expect(ends.harvest?._id).toBe(harvested && `harvesting ${harvested}`)
+})

@@ -1,0 +1,82 @@
+import type { Activity } from '../../activities/data/activities.ts'
+import { dayOf, type Day } from '../../core/data/dates.ts'
+import { SchemaDefs } from '../../core/data/schemas/defs.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { as, collection, date, list, method, number, record, text } from '../../platform/data.ts'
+import type { CropRow } from './commonRows.ts'
+
+/** A crop of a field, with its sowing and its harvest where they are known. */
+export interface CropsReportRow extends CropRow {
+  /** The field's. */
+  _id: string
+  /** Hectares of its soil block, and of the field itself. */
+  landAreaHa: number | undefined
+  coveredAreaHa: number | undefined
+  crop_id: string | undefined
+  variety: string
+  planting_activity_id?: string
+  fromDate?: Date
+  toDate?: Date
+  harvesting_activity_id?: string
+  harvestingFromDate?: Date
+  harvestingToDate?: Date
+}
+
+type Work = Pick<Activity, '_id' | 'activity_type' | 'from_date' | 'to_date' | 'inputs'>
+export interface Ends {
+  sowing?: Work | undefined
+  harvest?: Work | undefined
+}
+
+/**
+ * The sowing and the harvest among the works for a crop, which come in order. Crops that the registry has entered begin with
+ * the year, so a winter crop was sown before; and a harvest before its sowing was that of another crop. They may also run to its
+ * end, when the next one is sown already: a sowing that names this crop goes before others.
+ */
+export function sownAndHarvested(works: readonly Work[], begun: Day, cropId: string): Ends {
+  const of = (type: string) => works.filter(work => work.activity_type === type)
+  const isSince = (work: Work) => dayOf(work.from_date) >= begun
+  const all = of(ActivityType.PLANTING)
+  const named = all.filter(work => work.inputs?.some(input => input.input_type === 'crop' && input.input_id === cropId))
+  const sowings = named.length ? named : all
+  const harvests = of(ActivityType.HARVESTING).filter(isSince)
+  return {
+    sowing: sowings.find(isSince) ?? sowings.at(-1),
+    harvest: harvests.reduce<Work | undefined>(
+      (last, next) => (last && last.to_date > next.to_date ? last : next),
+      undefined,
+    ),
+  }
+}
+
+/** Who asks for a crop's file gets a key, by which the server makes it. */
+export const CropsReportCsvSchema = record({
+  ...SchemaDefs.base(),
+  season: text(),
+  hash: text(),
+})
+export const CropsReportCsv = collection('Kelmora.Reports.CropsReportCsv', CropsReportCsvSchema)
+
+const texts = () => list(text()).optional()
+const day = () => date().optional()
+const asked = { eagriUserId: text().optional(), customer: text().optional(), from: day(), to: day(), fieldIds: texts() }
+const asking = { may: 'evidences.view', on: 'server' } as const
+
+export const CropsReportApi = {
+  report: method('Kelmora_CropsReport', {
+    args: [
+      record({
+        ...asked,
+        ...{ districts: texts(), cropNames: texts() },
+        ...{ datePlantingFrom: day(), datePlantingTo: day(), dateHarvestingFrom: day(), dateHarvestingTo: day() },
+      }),
+    ],
+    ...asking,
+    gives: as<CropsReportRow[]>(),
+  }),
+  reportCsv: method('Kelmora_CropsReport_Csv', {
+    args: [record({ ...asked, season: number() })],
+    ...asking,
+    gives: as<string>(),
+  }),
+}

@@ -1,0 +1,64 @@
+import { ActivityFilterSchema } from '../../activities/data/schemas/filters.ts'
+import { as, type Doc, list, method, text } from '../../platform/data.ts'
+import type { TaxRefundSummary } from './fuelRefund.ts'
+import { MachineBookFilters } from './machinesFilters.ts'
+import type { MachineRow } from './machinesRows.ts'
+import { byMachine, type MachineSums, sumOf, sumsOf } from './machinesSums.ts'
+
+export interface FuelReportRow extends MachineRow {
+  isLivestockActivity: boolean
+  /** The register's kind of what was spread. */
+  fertilizer_type?: string | undefined
+}
+
+export interface FuelMachineSummary {
+  /** The machine's name. */
+  key: string
+  value: MachineSums
+}
+
+export interface FuelReportResult {
+  report: FuelReportRow[]
+  machines: FuelMachineSummary[]
+  /** Litres. */
+  overall: { consumption: number }
+}
+
+/** The record book in one line: where and at what the fuel was burned. */
+export interface BriefFuelSummary {
+  /** Cadastral areas. */
+  areas: string[]
+  /** Kinds of work by their codes. */
+  activities: string[]
+  /** Litres. */
+  overallConsumption: number
+}
+
+const FuelBookFilters = MachineBookFilters.extend({
+  driverIds: list(text()).optional(),
+  customAttributes: ActivityFilterSchema.fields.customAttributes,
+})
+export type FuelBookAsked = Doc<typeof FuelBookFilters>
+
+export const FuelReportApi = {
+  getReport: method('Orvana_Reports_GetFuelReport', {
+    args: [FuelBookFilters],
+    may: 'evidences.view',
+    on: 'server',
+    gives: as<{ report: FuelReportResult; taxReport: TaxRefundSummary; briefReport: BriefFuelSummary }>(),
+  }),
+}
+
+export const fuelResult = (report: FuelReportRow[]): FuelReportResult => ({
+  report,
+  machines: byMachine(report).map(rows => ({ key: rows[0]!.machine, value: sumsOf(rows) })),
+  overall: { consumption: sumOf(report, row => row.fuel_consumed) },
+})
+
+const once = (texts: (string | undefined)[]) => [...new Set(texts.flatMap(text => text || []))]
+
+export const calculateBriefReport = ({ report, overall }: FuelReportResult): BriefFuelSummary => ({
+  areas: once(report.map(row => row.landArea)),
+  activities: once(report.map(({ activity_type: type }) => (type === 'movingToField' ? 'movingToFieldReport' : type))),
+  overallConsumption: overall.consumption,
+})

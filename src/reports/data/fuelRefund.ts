@@ -1,0 +1,84 @@
+import { dayOf } from '../../core/data/dates.ts'
+import { toLocaleFixed } from '../../core/data/numbers.ts'
+import { SchemaDefs } from '../../core/data/schemas/defs.ts'
+import { as, collection, date, type Doc, method, record, text, whole } from '../../platform/data.ts'
+import type { FuelReportResult } from './fuel.ts'
+import { sumOf } from './machinesSums.ts'
+
+/**
+ * What the state gives back of the tax on 1,000 litres burned in growing crops, in Kč: 40 % of 10,950 Kč. Read in press
+ * reports on the act in force since 2020; the tax itself is written from memory, and later changes are not known. Farms
+ * with enough livestock get 9,500 Kč.
+ */
+export const REFUND_RATE = 4380
+
+const TaxRefundSummarySchema = record({
+  /** Hectares, litres, Kč for 1,000 l, and Kč, as they are printed. */
+  area: text(),
+  consumption: text(),
+  tax_back_rate: text(),
+  tax_back_amount: text(),
+  year: whole(),
+  /** "leden" */
+  month: text(),
+})
+export type TaxRefundSummary = Doc<typeof TaxRefundSummarySchema>
+
+const months = new Intl.DateTimeFormat('cs-CZ', { month: 'long', timeZone: 'UTC' })
+/** "leden" for 0. */
+export const monthName = (month: number): string => months.format(Date.UTC(2000, month))
+
+/** The figures of the claim for the month that the day lies in. */
+export function calculateTaxReport({ report, overall }: FuelReportResult, day: Date): TaxRefundSummary {
+  const [year = 0, month = 1] = dayOf(day).split('-').map(Number)
+  return {
+    area: toLocaleFixed(
+      sumOf(report, row => row.coveredAreaHa),
+      3,
+    ),
+    consumption: toLocaleFixed(overall.consumption),
+    tax_back_rate: toLocaleFixed(REFUND_RATE),
+    tax_back_amount: toLocaleFixed((REFUND_RATE * overall.consumption) / 1000),
+    year,
+    month: monthName(month - 1),
+  }
+}
+
+const { user_id, created } = SchemaDefs.base()
+
+/** Statements that were asked for, each by its key. */
+export const FuelReportPdf = collection(
+  'Orvana.Reports.FuelReportPdf',
+  record({
+    ...{ _id: text().optional(), user_id, created },
+    hash: text(),
+    report: TaxRefundSummarySchema,
+    /** The farm as it stands on the statement, and nothing else of the account. */
+    user: record({
+      name: text().optional(),
+      id: text().optional(),
+      vat: text().optional(),
+      address: text().optional(),
+    }),
+    /** 0 is January. */
+    month: whole().min(0).max(11),
+    year: whole(),
+  }),
+  { indexes: ['hash', 'user_id'] },
+)
+
+/** The server answers with the statement at this address and its key. */
+export const REFUND_PDF = '/evidence/denik-nafty/priznani/pdf/'
+
+const aMonth = { may: 'evidences.view', on: 'server', gives: as<string>() } as const
+const period = { from: date().optional(), to: date().optional() }
+
+/** Both give the key of a statement. It is always of the whole month that it names, whatever period is looked at. */
+export const FuelReportPdfApi = {
+  createPdfReport: method('Orvana_FuelReport_Pdf', {
+    args: [record({ month: whole().min(0).max(11), year: whole().min(1970).max(2999), ...period })],
+    ...aMonth,
+  }),
+  /** The month in which the period begins. */
+  getReport: method('Orvana_GetReport', { args: [record({ from: date(), to: date().optional() })], ...aMonth }),
+}

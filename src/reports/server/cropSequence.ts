@@ -1,0 +1,115 @@
+import { randomInt } from 'node:crypto'
+import { all, picked } from '../../activities/data/filterQuery.ts'
+import { seenWorks } from '../../activities/data/rights.ts'
+import { dayOf } from '../../core/data/dates.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { countsInReport } from '../../fields/data/cropReports.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
+import type { Selector } from '../../platform/data.ts'
+import { answer } from '../../platform/server.ts'
+import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
+import { cropRow, type Place } from '../data/commonRows.ts'
+import {
+  CropsReportApi,
+  CropsReportCsv,
+  type CropsReportRow,
+  type Ends,
+  sownAndHarvested,
+} from '../data/cropSequence.ts'
+import { ALWAYS, byCadastralArea, landOf } from './cropBook.ts'
+import { historyOf, type Stand } from './stands.ts'
+
+const sowingOrHarvest: Selector = { activity_type: { $in: [ActivityType.PLANTING, ActivityType.HARVESTING] } }
+
+interface Whose {
+  eagriUserId?: string | undefined
+  customer?: string | undefined
+  districts?: readonly string[] | undefined
+}
+
+/** The number that the registry knows its user by goes before his name. */
+function landOfUser({ eagriUserId, customer, districts }: Whose): Selector[] {
+  const [name] = eagriUserId ? [] : picked(customer)
+  return [
+    name ? { 'land_area.UZIVATEL.OBCHODNIJMENO': name } : {},
+    districts?.length ? { 'land_area.district.KUKOD': { $in: [...districts] } } : {},
+  ]
+}
+
+/** Land as it was on the last day of the crop that the period knows. */
+function sequenceRow(place: Place, { sowing, harvest }: Ends, areas: AreasOnDay, until: Date): CropsReportRow {
+  const { field, crop } = place
+  const day = crop?.valid_to && crop.valid_to < until ? crop.valid_to : until
+  return {
+    ...cropRow(field, crop),
+    ...{ _id: field._id, crop_id: crop?.crop_id },
+    ...{
+      landAreaHa: areas.getAreaByActivityDate(field, day),
+      coveredAreaHa: areas.getFieldAreaByActivityDate(field, day),
+    },
+    variety: (crop?.varieties ?? []).flatMap(({ variety }) => variety || []).join(', '),
+    ...(sowing && { planting_activity_id: sowing._id, fromDate: sowing.from_date, toDate: sowing.to_date }),
+    ...(harvest && {
+      ...{ harvesting_activity_id: harvest._id, harvestingFromDate: harvest.from_date },
+      harvestingToDate: harvest.to_date,
+    }),
+  }
+}
+
+answer(CropsReportApi.report, asked => {
+  const { from = new Date(ALWAYS.from), to = new Date(ALWAYS.to) } = asked
+  const now = new Date()
+  const until = to < now ? to : now
+  const land = landOf(asked, { from: dayOf(from), to: dayOf(to) })
+  const fields = Fields.find(all(land, ...landOfUser(asked))).frozen()
+  // clover may have been sown years before the period
+  const { stands, worksOf, lands } = historyOf(fields, { from: ALWAYS.from, to: dayOf(until) }, sowingOrHarvest)
+  const areas = areasOnDay(lands)
+  const seen = seenWorks()
+
+  const names = new Set(asked.cropNames?.map(name => name.toLowerCase()))
+  const isAsked = ({ sowing, harvest }: Ends) =>
+    isBetween(sowing, asked.datePlantingFrom, asked.datePlantingTo) &&
+    isBetween(harvest, asked.dateHarvestingFrom, asked.dateHarvestingTo)
+  const divided = new Set(fields.map(field => field.previous_field_id))
+
+  const rows = fields.flatMap(field => {
+    const harvests = (stands.get(field._id) ?? []).filter(({ crop }) => countsInReport(crop, from, to))
+    if (!harvests.length) {
+      const isBare = !names.size && !divided.has(field._id) && isAsked({})
+      return isBare ? [sequenceRow({ field, crop: undefined }, {}, areas, until)] : []
+    }
+    return byCrop(harvests).flatMap(ofCrop => {
+      const [{ crop, grownOn, passedOn }] = ofCrop
+      if (passedOn || (names.size && !names.has(crop.crop_name?.toLowerCase() ?? ''))) return []
+      const works = ofCrop.flatMap(worksOf).map(({ activity }) => activity)
+      const begun = grownOn.reduce((first, { sown }) => (sown < first ? sown : first), grownOn[0]!.sown)
+      const ends = sownAndHarvested(works.filter(seen), begun, crop.crop_id)
+      return isAsked(ends) ? [sequenceRow({ field, crop }, ends, areas, until)] : []
+    })
+  })
+  return rows.sort(byCadastralArea)
+})
+
+/** A crop that stays for years has a harvest in each. */
+function byCrop(stands: readonly Stand[]): [Stand, ...Stand[]][] {
+  const crops = new Map<string, [Stand, ...Stand[]]>()
+  for (const stand of stands) {
+    const known = crops.get(stand.crop._id)
+    if (known) known.push(stand)
+    else crops.set(stand.crop._id, [stand])
+  }
+  return [...crops.values()]
+}
+
+const isBetween = (work: Ends['sowing'], after: Date | undefined, before: Date | undefined) =>
+  (!after || (!!work && work.from_date > after)) && (!before || (!!work && work.to_date < before))
+
+/** The key alone opens the file, so nobody may guess it. */
+const newKey = () => Array.from({ length: 40 }, () => randomInt(12).toString(12)).join('')
+
+answer(CropsReportApi.reportCsv, ({ season }) => {
+  const hash = newKey()
+  CropsReportCsv.insert({ season: String(Math.trunc(season)), hash })
+  return hash
+})

@@ -1,0 +1,148 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import { Activities, type ActivityDraft } from '../../activities/data/activities.ts'
+import { ActivitySystemTypes, UserActivities } from '../../activities/data/userActivities.ts'
+import '../../activities/server/index.ts'
+import { TillingTypes } from '../../core/data/tables/tillingTypes.ts'
+import '../../eagri/server/index.ts'
+import { type Field, Fields } from '../../fields/data/fields.ts'
+import '../../fields/server/index.ts'
+import { Machines } from '../../machines/data/machines.ts'
+import '../../machines/server/index.ts'
+import { asUser } from '../../platform/server.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import type { FuelReportApi, FuelReportRow } from '../data/fuel.ts'
+import { FuelReportPdf, REFUND_PDF } from '../data/fuelRefund.ts'
+import './index.ts'
+
+type Answer = Awaited<ReturnType<typeof FuelReportApi.getReport.call>>
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+let zetor: string
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  zetor = newMachine('Zetor', '1J3 0071')
+})
+afterAll(() => server.close())
+
+const asJana = <R>(what: () => R): R => asUser(jana.userId, what)
+const newMachine = (name: string, registration: string) => asJana(() => Machines.insert({ name, registration }))
+const newField = (name: string, size: number, land_area?: Field['land_area']) =>
+  asJana(() => Fields.insert({ name, size, valid_from: new Date(2015, 0, 1), ...(land_area && { land_area }) }))
+
+/** Eight hours of tillage, unless it says otherwise. */
+function work(day: string, litres: number, areas: Record<string, number>, more: ActivityDraft = {}): string {
+  const land_areas = Object.entries(areas).map(([land_area_id, covered_area]) => ({ land_area_id, covered_area }))
+  return asJana(() =>
+    Activities.insert({
+      ...{ activity_type: 'tilling', machine_id: zetor, fuel: { consumed: litres, unit: 'l' } },
+      ...{ from_date: new Date(`${day}T08:00`), to_date: new Date(`${day}T16:00`), land_areas, ...more },
+    }),
+  )
+}
+
+const during = (from: string, to = from) => ({ from: new Date(`${from}T00:00`), to: new Date(`${to}T00:00`) })
+const book = (asked: object) => jana.call<Answer>('Orvana_Reports_GetFuelReport', asked)
+const told = ({ report }: Answer) =>
+  report.report.map((row: FuelReportRow) => [row.fieldName ?? row.activity_type, Math.round(row.fuel_consumed)])
+
+test('the book lists what each field took, and sums it by machines', async () => {
+  const [large, small] = [newField('Velká', 2.5, { district: { KUNAZEV: 'Lhota' } }), newField('Malá', 1)]
+  const hired = newField('Cizí', 5, { customer: 1 })
+  const other = newMachine('Zetor', '5J1 2020')
+  work('2026-03-02', 100, { [large]: 3, [small]: 1 }, { activity_data: { tilling_type: 2 } })
+  work('2026-03-03', 8, {}, { activity_type: 'transport', distance: 20_000, machine_id: other })
+  work('2026-03-04', 70, { [hired]: 5 }) // the neighbour claims it
+  work('2026-03-05', 70, { [small]: 1 }, { is_not_confirmed: true })
+  work('2026-03-05', 70, { [small]: 1 }, { planned: true, done: false })
+  work('2026-03-05', 70, { [small]: 1 }, { archived: new Date() })
+  work('2026-03-05', 70, { [small]: 1 }, { machine_id: 'of nobody' })
+  asJana(() => Machines.update(other, { $set: { deleted: true } })) // its fuel was burned all the same
+
+  const { report, briefReport, taxReport } = await book(during('2026-03-01', '2026-03-31'))
+  expect(report.report).toMatchObject([
+    {
+      ...{ fieldName: 'Velká', fuel_consumed: 75, fuel_consumed_ha: 25, coveredAreaHa: 2.5, distance: 0 },
+      ...{ specific_activity_type: TillingTypes.getLabel(2), formattedDuration: '8\u00a0h' },
+    },
+    { fieldName: 'Malá', fuel_consumed: 25 },
+    { activity_type: 'transport', fuel_consumed: 8, fuel_consumed_km: 40, distance: 20 },
+  ])
+  expect(report.machines).toMatchObject([
+    { key: 'Zetor', value: { registration: '1J3 0071', covered_area: 3.5, fuel_consumed: 100, fuel_km: null } },
+    { key: 'Zetor', value: { registration: '5J1 2020', distance: 20, fuel_km: 40, fuel_ha: null } },
+  ])
+  expect(briefReport).toEqual({ areas: ['Lhota'], activities: ['tilling', 'transport'], overallConsumption: 108 })
+  expect(taxReport).toMatchObject({ area: '3,5', consumption: '108', tax_back_amount: '473,04', month: 'březen' })
+})
+
+test('who writes a work down may put it into the book or leave it out', async () => {
+  const field = newField('Lán', 4, { UZIVATEL: { OBCHODNIJMENO: 'Novák' } })
+  asJana(() =>
+    UserActivities.insert({
+      ...{ name: 'Odvoz sněhu', type_id: 'odvozsnehu', system_type: ActivitySystemTypes.TYPE.GENERAL },
+      force_include_fuel_report: true,
+    }),
+  )
+  const day = '2026-04-01'
+  work(day, 1, { [field]: 4 })
+  work(day, 2, { [field]: 4 }, { activity_type: 'scout_undecided' })
+  work(day, 3, { [field]: 4 }, { activity_type: 'scout_undecided', not_included_in_fuel_report: false })
+  work(day, 4, { [field]: 4 }, { not_included_in_fuel_report: true })
+  work(day, 5, {}, { activity_type: 'transport' })
+  work(day, 6, {}, { activity_type: 'stalling' })
+  work(day, 7, {}, { activity_type: 'odvozsnehu' })
+  work(day, 8, { [field]: 4 }, { activity_type: 'pasturing' })
+  const of = async (more: object) => told(await book({ ...during(day), ...more })).map(([, litres]) => litres)
+
+  expect(await of({})).toEqual([1, 3, 5, 6, 7, 8])
+  expect(await of({ customer: '-1' })).toEqual([1, 3, 7, 8])
+  expect(await of({ customer: '-1', showTransports: true })).toEqual([1, 3, 5, 7, 8])
+  expect(await of({ customer: 'Dvořák' })).toEqual([7])
+  expect(await of({ showTransports: 'activity.filter.only_transports' })).toEqual([5])
+  expect(await of({ activityTypes: ['pasturing'] })).toEqual([3, 8])
+  expect(await of({ activityGroup: 'activity.filter.group.animals' })).toEqual([3, 6, 8])
+  expect(await of({ activityGroup: 'activity.filter.group.plants' })).toEqual([1, 2, 3, 5, 7])
+  expect(await of({ fieldIds: ['another'] })).toEqual([])
+})
+
+test('works are found by the attributes of the farm, their own or those of their machine', async () => {
+  const tatra = asJana(() => Machines.insert({ name: 'Tatra', custom_attributes: { colour: 'red' } }))
+  const day = '2026-04-02'
+  work(day, 1, {}, { machine_id: tatra, custom_attributes: { order: 'A1' } })
+  work(day, 2, {}, { machine_id: tatra })
+  work(day, 3, {}, { custom_attributes: { order: 'A1' } })
+  const of = async (customAttributes: object) =>
+    told(await book({ ...during(day), customAttributes })).map(row => row[1])
+  expect(await of({ colour: ['red', 'blue'] })).toEqual([1, 2])
+  expect(await of({ order: 'A1' })).toEqual([1, 3])
+  expect(await of({ order: 'A1', colour: 'red' })).toEqual([1])
+  expect(await of({ order: '' })).toEqual([1, 2, 3])
+})
+
+test('the statement is of the whole month that it names, and only its farmer can fetch it', async () => {
+  const field = newField('Podzimní', 10)
+  work('2025-10-01', 200, { [field]: 10 })
+  work('2025-10-31', 50, { [field]: 10 })
+  work('2025-11-01', 999, { [field]: 10 })
+  const asked = { month: 9, year: 2025, ...during('2025-10-15', '2025-11-15') }
+  const key = await jana.call<string>('Orvana_FuelReport_Pdf', asked)
+  expect(key).toMatch(/^[0-9ab]{40}$/)
+  expect(asJana(() => FuelReportPdf.findOne({ hash: key }))).toMatchObject({
+    report: {
+      area: '20',
+      consumption: '250',
+      tax_back_rate: '4\u00a0380',
+      tax_back_amount: '1\u00a0095',
+      month: 'říjen',
+    },
+    user: { name: 'jana' },
+  })
+  const fetched = (who: Client) =>
+    fetch(`http://127.0.0.1:${server.port}${REFUND_PDF}${key}`, { headers: { authorization: `Bearer ${who.token}` } })
+  const sheet = await fetched(jana)
+  expect(Buffer.from(await sheet.arrayBuffer()).toString('latin1')).toMatch(/^%PDF/)
+  expect((await fetched(await server.person('karel@statek.cz'))).status).toBe(404)
+})

@@ -1,0 +1,75 @@
+import { ActivityFilters, type Activity } from '../../activities/data/activities.ts'
+import { all, genFilterQuery, picked } from '../../activities/data/filterQuery.ts'
+import { typeQuestions } from '../../activities/data/typesOfWork.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
+import { Machines } from '../../machines/data/machines.ts'
+import { ownedWhere, type Selector } from '../../platform/data.ts'
+import { answer } from '../../platform/server.ts'
+import {
+  calculateBriefReport,
+  type FuelBookAsked,
+  FuelReportApi,
+  type FuelReportResult,
+  type FuelReportRow,
+  fuelResult,
+} from '../data/fuel.ts'
+import { calculateTaxReport } from '../data/fuelRefund.ts'
+import { machineBook } from './machinesWork.ts'
+
+const { GROUP, ALL_TYPES, ONLY_TRANSPORTS } = ActivityFilters
+const DRIVE = ActivityType.TRANSPORT
+
+/** Whoever writes a work down may say that it belongs to the fuel book or not; that goes before its type. */
+function worksAsked({ activityTypes, activityGroup, showTransports }: FuelBookAsked): Selector {
+  const counted = { not_included_in_fuel_report: { $ne: true } }
+  if (showTransports === ONLY_TRANSPORTS) return { ...counted, activity_type: DRIVE }
+  const ofType = (types: Selector) => ({ $or: [{ not_included_in_fuel_report: false }, { activity_type: types }] })
+  const animals = typeQuestions.getAllAnimalActivityTypes()
+  if (activityGroup === GROUP.ANIMALS) return { ...counted, ...ofType({ $in: animals }) }
+  if (activityGroup === GROUP.PLANTS) return { ...counted, ...ofType({ $nin: animals }) }
+  const chosen = picked(activityTypes).filter(type => type !== ALL_TYPES)
+  return { ...counted, ...ofType(chosen.length ? { $in: chosen } : { $nin: [...ActivityType.SCOUTS] }) }
+}
+
+/** An attribute belongs to works or to machines, and stands in the records of those alone. */
+function withAttributes(attributes: FuelBookAsked['customAttributes']): Selector[] {
+  return Object.entries(attributes ?? {}).map(([id, value]) => {
+    const has = genFilterQuery({ customAttributes: { [id]: value }, showTransportsFilter: true })
+    const machines = Machines.find(ownedWhere(has), { fields: { _id: 1 } }).frozen()
+    return { $or: [has, { machine_id: { $in: machines.map(machine => machine._id) } }] }
+  })
+}
+
+export function fuelBook(asked: FuelBookAsked, ofWholeFarm = false): FuelReportResult {
+  const forced = typeQuestions.getForced()
+  const fertilizers = new Map<string, string | undefined>()
+  const kindOf = ({ inputs }: Activity) => {
+    const id = inputs?.find(input => input.input_type === 'fertilizer')?.input_id
+    if (!id) return undefined
+    if (!fertilizers.has(id)) fertilizers.set(id, EagriFertilizersNitro.findOne(ownedWhere({ _id: id }, true))?.MD)
+    return fertilizers.get(id)
+  }
+  const isLivestock = new Set(typeQuestions.getAllAnimalActivityTypes())
+  const rows = machineBook<FuelReportRow>(asked, {
+    which: all(worksAsked(asked), ...withAttributes(asked.customAttributes)),
+    ...{ drivers: asked.driverIds, withCustomersLand: false, ofWholeFarm },
+    staysLandless: ({ activity_type: type = '', not_included_in_fuel_report: leftOut }) =>
+      leftOut === false || forced.has(type) || (type === DRIVE && !!asked.showTransports),
+    rowOf: ({ row, activity }) => ({
+      ...row,
+      isLivestockActivity: isLivestock.has(activity.activity_type ?? ''),
+      ...(activity.activity_type === ActivityType.FERTILIZING && { fertilizer_type: kindOf(activity) }),
+    }),
+  })
+  return fuelResult(rows)
+}
+
+answer(FuelReportApi.getReport, asked => {
+  const report = fuelBook(asked)
+  return {
+    report,
+    taxReport: calculateTaxReport(report, asked.to ?? new Date()),
+    briefReport: calculateBriefReport(report),
+  }
+})

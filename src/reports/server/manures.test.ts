@@ -1,0 +1,62 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { Users } from '../../accounts/data/users.ts'
+import '../../accounts/server/index.ts'
+import { Activities, type ActivityDraft } from '../../activities/data/activities.ts'
+import '../../activities/server/index.ts'
+import { EagriFeedingCategories, EagriFertilizersNitro } from '../../eagri/data/codeLists/index.ts'
+import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
+import '../../eagri/server/index.ts'
+import '../../fields/server/index.ts'
+import { asUser } from '../../platform/server.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import type { ManureAnswer } from '../data/manures.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  EagriFertilizersNitro.insert({ _id: 'dung', NAZ: 'Hnůj skotu', CH_N: 0.5 })
+  EagriFeedingCategories.insert({ Kod: '9', Popis: 'Dojnice', PrumernaHmotnost: 650 })
+})
+afterAll(() => server.close())
+
+function stall(barn: string, from: string, to: string, stalling_type = 1, more: Partial<ActivityDraft> = {}) {
+  const livestock = { feeding_category_id: `${barn}-9`, number: 100, number_unit: 'ks', stalling_type }
+  const work = { from_date: new Date(from), to_date: new Date(to), inputs: [{ input_type: 'stalling', livestock }] }
+  return asUser(jana.userId, () => Activities.insert({ activity_type: 'stalling', ...work, ...more } as ActivityDraft))
+}
+const block = (ZKOD: string, VYMERA: string, more: object = {}) => {
+  const land_area = { ZKOD, CTVEREC: '640-1130', KULTURA: 'R', PLATNOSTOD: '2015-01-01', VYMERA, ...more }
+  asUser(jana.userId, () => EagriLandAreas.insert({ land_area, size: Number(VYMERA) }))
+}
+const ask = (more: object = {}) => {
+  const year = { from: new Date(2025, 0, 1), to: new Date(2025, 11, 31, 23, 59, 59) }
+  return jana.call<ManureAnswer>('Orvana_Reports_GetManuresReport', { ...year, ...more })
+}
+
+test('the record counts what the herds of the farm gave, on its own land, and names what it can’t count', async () => {
+  stall('CZ00120011/1', '2025-01-01T00:00', '2025-03-15T00:00')
+  stall('CZ00990011/1', '2025-04-01T00:00', '2025-06-13T00:00')
+  stall('CZ00120011/1', '2025-12-01T00:00', '2026-02-01T00:00') // reaches into the next year
+  stall('CZ00120011/1', '2025-05-01T00:00', '2025-06-01T00:00', 1, { archived: new Date() })
+  const unknown = stall('CZ00120011/1', '2025-07-01T00:00', '2025-08-01T00:00', 3) // no slurry in the register
+  block('1', '20')
+  block('2', '500', { customer: 1 })
+  expect(await ask()).toMatchObject({ report: [], overall: { yearly_manures_production: 0 } }) // has no account yet
+
+  const account = { username: '1', password: 'heslo', subjectId: '1000120011' }
+  const company = { _id: 'own', name: 'Farma Jana', id: '27481531', eagri: account }
+  Users.update(jana.userId, { $set: { 'profile.companies': [company] } })
+  const { report, overall, uncounted } = await ask()
+  // 100 cows of 1.3 units, 73 of 365 days, 13 t each
+  expect(report.map(row => row.yearly_manures_production)).toEqual([expect.closeTo(338), expect.closeTo(338)])
+  expect(overall).toMatchObject({ land_area_ha: 20, dzes6_threshold: 100, dzes6_passed: true })
+  expect(overall.nitrogen_land_area_kg_ha).toBeCloseTo(169)
+  expect(uncounted.map(herd => herd.activity_id)).toEqual([unknown])
+
+  const ofCompany = await ask({ customer: 'Farma Jana' })
+  expect(ofCompany.report.map(row => row.barn)).toEqual(['CZ00120011/1'])
+  expect(await ask({ customer: 'Neznámá firma' })).toMatchObject({ report: [], uncounted: [] })
+})
