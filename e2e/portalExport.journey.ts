@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { CompanyItem } from '../src/eagri/data/portal/companiesApi.ts'
 import { Client } from '../src/platform/testing/server/client.ts'
-import { openPage, people, startFarm } from './help/farm.ts'
+import { openPage, people, picture, startFarm } from './help/farm.ts'
 import { openLine } from './help/line.ts'
 
 const farm = await startFarm()
@@ -69,4 +69,48 @@ test('a month of fertilising reaches the portal once, although the portal and th
     .getByText(/: přijato$/)
     .first()
     .waitFor()
+})
+
+test('what the portal has left as it was is named in the dialog, grazing is no fault, and a cut line is told', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const worksOf = (activityType: string) =>
+    client.call<{ _id: string }[]>('Kelmora_Activities_Filter', { activityType, limit: 1 })
+  const [grazing] = await worksOf('pasturing')
+  const [listed] = await client.call<{ activity_id: string }[]>('Orvana_Eagri_FindAllActivitiesToExport')
+  const _id = listed!.activity_id
+  const { inputs } = await client.call<{ inputs: { dose: number }[] }>('Kelmora_Activities_GetActivity', { _id })
+  const corrected = inputs.map(input => ({ ...input, dose: input.dose + 1 }))
+  await client.call('Kelmora_Activities_UpdateInputs', { ids: [_id], inputs: corrected, replaceInputs: true })
+  await client.call('Orvana_Eagri_RemoveActivitiesFromExport')
+  await client.call('Orvana_Eagri_AddToImportEPH', { activities: [_id, grazing!._id] })
+  client.close()
+
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/evidence/', width: 390 })
+  const open = () => page.getByRole('button', { name: 'Export na Portál farmáře' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Export na Portál farmáře' })
+  await open()
+  await dialog.getByText('Pastva (1)').waitFor()
+  expect(await dialog.getByRole('alert').count()).toBe(0)
+  await send(page)
+  await dialog.getByRole('alert').getByText('na portálu už je v jiném znění').first().waitFor()
+  await picture(page, 'portal-export-390')
+
+  await dialog.getByRole('button', { name: 'Historie' }).click()
+  const history = page.getByRole('dialog', { name: 'Historie' })
+  await history.getByText(/^Portál farmáře potvrdil 0 z /).waitFor()
+  expect(await history.locator('li, tbody tr').first().innerText()).toContain('Portál farmáře potvrdil')
+  await history.getByRole('button', { name: 'Zavřít' }).last().click()
+  await dialog.getByRole('combobox').first().click()
+  await page.getByRole('option', { name: 'Přidat nové a přepsat stávající aplikace' }).click()
+  await send(page)
+  await page.getByText('Aplikace byly odeslány na Portál farmáře.').waitFor()
+
+  await dialog.getByRole('button', { name: 'Zavřít' }).last().click()
+  line.cut()
+  await open()
+  await dialog.getByText('Jste bez připojení').waitFor()
+  line.mend()
+  await dialog.getByText('Pastva (1)').waitFor()
 })
