@@ -37,7 +37,8 @@ function shareIn(unit: string | undefined, works: readonly Activity[], hectares:
 function joinFuel(works: readonly Activity[], hectares: number): Activity['fuel'] {
   const { store_item_id: ownCard, ...known } = works[0]!.fuel ?? {}
   const used = works.flatMap(({ fuel }) => (fuel?.consumed ? [fuel] : []))
-  const units = new Set(used.flatMap(fuel => fuel.unit ?? []))
+  // an amount without a unit counts as litres everywhere
+  const units = new Set(used.map(fuel => fuel.unit || Units.L.value))
   if (units.size > 1) throw new Failure('incorect_fuel_unit', 'activities.merge.fuelUnits')
   // what was filled up elsewhere isn't taken from the farm's own tank because the fuel of other work was
   const isOwn = (card: string | undefined) => card !== StoreItems.DO_NOT_USE_STORE && card

@@ -193,6 +193,12 @@ test.each<[string, ActivityDraft, ActivityDraft, string]>([
     'incorect_fuel_unit',
   ],
   [
+    'with fuel of which one part has no unit',
+    { fuel: { consumed: 20 } },
+    { fuel: { consumed: 5, unit: 'l/ha' } },
+    'incorect_fuel_unit',
+  ],
+  [
     'with fuel of which only one part came from the farm’s tank',
     { fuel: { consumed: 50, unit: 'l' } },
     { fuel: { consumed: 60, unit: 'l', store_item_id: 'tank' } },

@@ -128,7 +128,8 @@ export function formCopy(record: object): WorkingCopy {
     record as WorkingCopy
   return {
     ...others,
-    fuel: fuel ?? { unit: usualFuelUnit(others.activity_type) },
+    // an amount without a unit has always counted as litres
+    fuel: { unit: fuel?.consumed ? Units.L.value : usualFuelUnit(others.activity_type), ...fuel },
     activity_data: { product_quality: {}, ...activity_data },
     application_type: application_type || ApplicationTypes.OWN,
     drift_reduction: drift_reduction ?? firstNozzles,

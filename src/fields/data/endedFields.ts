@@ -42,6 +42,14 @@ function relatives(field: Linked, next: typeof madeOf, known = new Set([field._i
   return found.flatMap(each => [each, ...relatives(each, next, known)])
 }
 
+/** What the field was made of, and what that was made of before, the latest first. */
+export function formerLand(id: string): string[] {
+  const field = Fields.findOne(owned(id))
+  const ended = ({ valid_to }: Linked) => valid_to?.getTime() ?? Infinity
+  const former = field ? relatives(field, madeOf) : []
+  return former.sort((one, other) => ended(other) - ended(one)).map(({ _id }) => _id)
+}
+
 /** Land that was divided or joined would count twice if what it was and what it became were there at one time. */
 export function mustHaveItsLand(field: Linked): void {
   const isThere = ({ archived, valid_from, valid_to }: Linked) =>

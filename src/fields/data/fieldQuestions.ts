@@ -51,6 +51,8 @@ export const fieldQuestions = {
     ...reading,
     gives: as<FieldWithCrop[]>(),
   }),
+  /** Ids of what the land was before it was divided or joined, the latest first. */
+  getFormerLand: method('Orvana_Fields_GetFormerLand', { args: [text()], ...reading, gives: as<string[]>() }),
   getListWithBoundaries: method('Orvana_Fields_GetListWithBoundaries', {
     args: [date().optional()],
     ...reading,

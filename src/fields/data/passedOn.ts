@@ -69,11 +69,24 @@ function keepSeasons(group: { _id: string; land_areas: Member[] }, fields: reado
 }
 type Member = { land_area_id: string; covered_area?: number | undefined }
 
-function setMembers({ _id, land_areas, former = [] }: FieldsGroup, members: Member[], until: Date): void {
-  const covered_area = FieldsGroups.getGroupCoverage(members)
-  const then = land_areas.map(({ land_area_id, covered_area }) => ({ land_area_id, covered_area }))
-  FieldsGroups.update(_id, {
-    $set: { land_areas: withOutlines(members), covered_area, former: [...former, { until, land_areas: then }] },
+/**
+ * What the group consists of from now on, and before. Changes may be told in another order than they happened: the later
+ * ones of the former lists take the new land too.
+ */
+function setMembers(group: FieldsGroup, at: Date, changed: (members: Member[]) => Member[]): void {
+  const bare = (members: Member[]) =>
+    members.map(({ land_area_id, covered_area }) => ({ land_area_id, covered_area }))
+  const { former = [] } = group
+  const before = former.filter(({ until }) => until <= at)
+  const after = former.filter(({ until }) => until > at)
+  const then = { until: at, land_areas: bare(after[0]?.land_areas ?? group.land_areas) }
+  const members = changed(group.land_areas)
+  FieldsGroups.update(group._id, {
+    $set: {
+      land_areas: withOutlines(members),
+      covered_area: FieldsGroups.getGroupCoverage(members),
+      former: [...before, then, ...after.map(each => ({ ...each, land_areas: bare(changed(each.land_areas)) }))],
+    },
   })
 }
 
@@ -82,11 +95,11 @@ hangsOnField({
   by: 'land_areas.land_area_id',
   divided(group, division) {
     keepSeasons(group, [division.field], division.at)
-    setMembers(group, onParts(group.land_areas, division), division.at)
+    setMembers(group, division.at, members => onParts(members, division))
   },
   merged(group, merger) {
     keepSeasons(group, merger.fields, merger.at)
-    setMembers(group, onMerged(group.land_areas, merger), merger.at)
+    setMembers(group, merger.at, members => onMerged(members, merger))
   },
 })
 

@@ -2,6 +2,7 @@ import { sortedInCzech } from '../../core/data/czech.ts'
 import { currentCaller, owned, ownedWhere, Users } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
+import { formerLand } from '../data/endedFields.ts'
 import { Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { FieldsSettingsApi } from '../data/fieldsSettings.ts'
 import { asList } from '../data/ids.ts'
@@ -31,6 +32,7 @@ answer(FieldsApi.getByIds, (ids, day = new Date()) => {
     fieldCrop: crops.get(field._id),
   }))
 })
+answer(FieldsApi.getFormerLand, formerLand)
 answer(FieldsApi.getListWithBoundaries, (day = new Date()) =>
   Fields.find(currentLand(day), { fields: { _id: 1 } })
     .frozen()

@@ -215,9 +215,11 @@ const machinesStore: Module<MachinesState, unknown> = {
 
     async submitItem(context, item: EditedMachine) {
       let id: string | undefined
+      const { fullPath } = currentRoute()
       const save = async () => (id = await MachinesApi.submitMachine.call(machineChange(item)))
       if (!(await changed(context, save()))) return false
-      if (!item._id) await go('machines.edit', { id })
+      // whoever has gone elsewhere meanwhile stays there
+      if (!item._id && currentRoute().fullPath === fullPath) await go('machines.edit', { id })
       if (isOn('machines')) await context.dispatch('fetchData')
       return true
     },

@@ -210,8 +210,10 @@ const usersStore: Module<UsersState, unknown> = {
 
     async saveUser({ dispatch }, user: Parameters<typeof ColleaguesApi.save.call>[0]) {
       let id: string | undefined
+      const { fullPath } = currentRoute()
       const saved = await done(ColleaguesApi.save.call(user).then(answer => void (id = answer)))
-      if (saved && !user._id) await go('companyUsers.edit', { id })
+      // whoever has gone elsewhere meanwhile stays there
+      if (saved && !user._id && currentRoute().fullPath === fullPath) await go('companyUsers.edit', { id })
       else if (saved) await dispatch('loadUsersInCompany', { withMyAccount: true })
       return saved
     },

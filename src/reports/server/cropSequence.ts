@@ -71,12 +71,15 @@ answer(CropsReportApi.report, asked => {
   const isAsked = ({ sowing, harvest }: Ends) =>
     isBetween(sowing, asked.datePlantingFrom, asked.datePlantingTo) &&
     isBetween(harvest, asked.dateHarvestingFrom, asked.dateHarvestingTo)
-  const divided = new Set(fields.map(field => field.previous_field_id))
+  // land that was divided or joined meanwhile is listed with what it became
+  const former = new Set(fields.map(field => field.previous_field_id))
+  const listed = new Set<string | undefined>(fields.map(field => field._id))
+  const isLeft = ({ _id, joined_into }: (typeof fields)[number]) => !former.has(_id) && !listed.has(joined_into)
 
   const rows = fields.flatMap(field => {
     const harvests = (stands.get(field._id) ?? []).filter(({ crop }) => countsInReport(crop, from, to))
     if (!harvests.length) {
-      const isBare = !names.size && !divided.has(field._id) && isAsked({})
+      const isBare = !names.size && isLeft(field) && isAsked({})
       return isBare ? [sequenceRow({ field, crop: undefined }, {}, areas, until)] : []
     }
     return byCrop(harvests).flatMap(ofCrop => {
