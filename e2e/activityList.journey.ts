@@ -194,3 +194,32 @@ test('what a colleague saves moves nothing that is being read, and waits while a
   await card(page, _id).waitFor()
   expect(await top()).toBe(before)
 })
+
+test.each([
+  ['cards', 390],
+  ['rows', 1280],
+])('at the top, the %s that are in sight stay where they are until new work is asked for', async (view, width) => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width })
+  if (view === 'rows') await button(page, 'Tabulka').click()
+  const cards = page.locator(view === 'rows' ? 'tbody [data-id]' : 'li[data-id]')
+  await cards.nth(6).waitFor()
+  const [like] = await works({ activityType: 'tilling', limit: 1 })
+  // plans for the next days stand above what is new
+  const read = card(page, (await cards.nth(6).getAttribute('data-id'))!)
+  const top = async () => Math.round((await read.boundingBox())!.y)
+  const before = await top()
+
+  const day = new Date()
+  const work = {
+    ...{ activity_type: 'tilling', activity_data: { tilling_type: 10 }, done: true, from_date: day, to_date: day },
+    land_areas: [{ land_area_id: like!.land_areas![0]!.land_area_id, covered_area: 1 }],
+  }
+  const { _id } = await asked<Work>('farmer', 'Kelmora_Activities_SubmitActivity', work)
+  const notice = page.getByRole('button', { name: 'zobrazit 1 novou' })
+  await notice.waitFor()
+  expect(await top()).toBe(before)
+  await picture(page, `newcomers-${width}`)
+  await notice.click()
+  await card(page, _id).waitFor()
+  expect(await top()).toBeGreaterThan(before)
+})

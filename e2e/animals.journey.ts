@@ -85,3 +85,20 @@ test('records of animals are opened, archived and taken back, and many are chose
   await page.getByRole('button', { name: 'Upravit hromadně' }).click()
   await page.getByRole('dialog').waitFor()
 })
+
+test('a herd without a stalling yet is asked how it is kept, which its manure is counted by', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/zvirata/' })
+  await herd(page, 'Telata do 6 měsíců').getByRole('link', { name: 'Ustájení' }).click()
+  await page.waitForFunction(() =>
+    [...document.querySelectorAll('input')].some(input => /^\d+(,\d+)?$/.test(input.value)),
+  )
+  await save(page).click()
+  const kind = page.locator('.v-select').filter({ hasText: 'Typ ustájení' })
+  await kind.locator('.v-messages__message').waitFor()
+  await kind.click()
+  await page.getByRole('option', { name: 'Hluboká podestýlka' }).click()
+  await save(page).click()
+  await saved(page)
+  const [stalling] = await written('stalling')
+  expect(stalling!.inputs).toMatchObject([{ livestock: { stalling_type: 2 } }])
+})

@@ -46,3 +46,28 @@ test("the tractor's latest drive becomes a confirmed activity with the hectares 
   await page.getByText('Vybráno 1 z').waitFor()
   expect(await page.locator(`[data-id="${before!._id}"]`).getByRole('checkbox').isChecked()).toBe(true)
 })
+
+test('a proposal waits for a kind, and whoever confirms it second is told what it is by now', async () => {
+  const [latest] = await proposals()
+  const path = `/aktivity/?zaznam=${latest!._id}`
+  const [first, second] = [await openPage(farm, { as: 'farmer', path }), await openPage(farm, { as: 'farmer', path })]
+  for (const page of [first, second]) {
+    await withoutPictures(page, farm)
+    await page.getByRole('dialog').getByRole('button', { name: 'Potvrdit' }).click()
+    await page.getByRole('option', { name: 'Obdělávání' }).waitFor()
+    expect(await page.getByRole('option', { name: 'Nezařazená aktivita' }).count()).toBe(0)
+  }
+  await first.keyboard.press('Escape')
+  await first.getByRole('button', { name: 'Uložit', exact: true }).click()
+  await first
+    .getByText(/vyplňte|vyberte|povinn/i)
+    .first()
+    .waitFor()
+  await first.getByRole('combobox', { name: 'Typ aktivity' }).click()
+  await first.getByRole('option', { name: 'Obdělávání' }).click()
+  await first.getByRole('dialog').waitFor({ state: 'hidden' })
+
+  await second.locator('.facts').getByText('Obdělávání').waitFor()
+  await second.getByRole('option', { name: 'Setí / sázení' }).click()
+  await second.getByText('Návrh mezitím potvrdil někdo jiný jako „Obdělávání“').waitFor()
+})

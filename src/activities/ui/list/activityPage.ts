@@ -16,6 +16,8 @@ export interface ActivityPage {
   /** How many the filter lets through in all. */
   readonly totalItems: number
   readonly state: Asked
+  /** Nothing newer has been asked than what `works` tell. */
+  readonly isAnswered: boolean
   ask(): void
 }
 
@@ -96,6 +98,9 @@ export function useActivityPage(filter: () => ActivityFilter, byName?: () => ByN
     get state() {
       const failure = following.refused() ?? page.state.failure
       return failure ? { ready: false, failure } : { ready: !!page.value && isThere() }
+    },
+    get isAnswered() {
+      return page.state.ready && isThere()
     },
     ask: page.ask,
   }

@@ -1,28 +1,42 @@
-import { nextTick, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
+import { nextTick, onScopeDispose, readonly, ref, type Ref, shallowRef, watch } from 'vue'
+import { comeAbove } from './newcomers.ts'
 
 const RETRY = 100
 /** A tap is over only when what was tapped has had its turn. */
 const AFTER_TAP = 300
+/** So long after somebody has used a menu or a dialog, what comes is most likely his own doing. */
+const OWN = 30_000
 
-/** Whether a finger is down, or was a moment ago. */
-function useFinger(): () => boolean {
+/** Whether a finger is down, or was a moment ago, and whether it has done something that the list may show soon. */
+function useFinger() {
   let isDown = false
   let lifted = 0
-  const down = () => void (isDown = true)
+  let acted = -Infinity
+  const act = ({ target }: Event) => {
+    if ((target as Element | null)?.closest?.('.v-overlay')) acted = Date.now()
+  }
+  const down = (event: Event) => {
+    isDown = true
+    act(event)
+  }
   const up = () => {
     isDown = false
     lifted = Date.now()
   }
   // a finger that scrolls cancels its pointer, but goes on touching
-  const heard = { pointerdown: down, pointerup: up, touchend: up, touchcancel: up }
+  const heard = { pointerdown: down, pointerup: up, touchend: up, touchcancel: up, keydown: act }
   for (const [name, hear] of Object.entries(heard)) addEventListener(name, hear, { capture: true, passive: true })
   onScopeDispose(() => {
     for (const [name, hear] of Object.entries(heard)) removeEventListener(name, hear, { capture: true })
   })
-  return () => isDown || Date.now() - lifted < AFTER_TAP
+  return {
+    isTouching: () => isDown || Date.now() - lifted < AFTER_TAP,
+    hasActed: () => Date.now() - acted < OWN,
+    forget: () => void (acted = -Infinity),
+  }
 }
 
-/** The cards that can be read, with where they stand; none while the list's beginning is in sight. */
+/** The records that can be read, with where they stand; none while the list's beginning is in sight. */
 function inSight(place: HTMLElement): [HTMLElement, number][] {
   const header = parseFloat(getComputedStyle(place).getPropertyValue('--v-layout-top')) || 0
   const cards = [...place.querySelectorAll<HTMLElement>('[data-id]')]
@@ -30,36 +44,78 @@ function inSight(place: HTMLElement): [HTMLElement, number][] {
   return first > 0 ? cards.slice(first, first + 20).map(card => [card, card.getBoundingClientRect().top]) : []
 }
 
+interface List<T> {
+  place: Readonly<Ref<HTMLElement | null>>
+  wanted: () => readonly T[]
+  question: () => string
+  /** Whether `wanted` answers the latest question. */
+  isAnswered: () => boolean
+  /** What comes in above pushes the last ones out, so that no scrolling keeps the place. */
+  isPaged: () => boolean
+}
+
+export interface Steady<T> {
+  readonly shown: Readonly<Ref<readonly T[]>>
+  /** New records that would push down what is in sight. They come in when the list is scrolled, or asked for. */
+  readonly waiting: Readonly<Ref<number>>
+  letIn(): void
+}
+
 /**
  * What a list shows. What others save waits while a finger is down or a menu is open, and whatever comes or goes above
- * the place where somebody reads, that place stays where it is. An answer to another `question` shows at once.
+ * the place where somebody reads, that place stays where it is. An answer to another question shows at once.
  */
-export function useSteady<T>(
-  place: Readonly<Ref<HTMLElement | null>>,
-  wanted: () => T,
-  question: () => string,
-): Readonly<Ref<T>> {
+export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
+  const { place, wanted, question, isAnswered, isPaged } = list
   const shown = shallowRef(wanted())
-  const isTouched = useFinger()
-  const isBusy = () => isTouched() || !!document.querySelector('.v-menu.v-overlay--active')
+  const waiting = ref(0)
+  const finger = useFinger()
+  const isBusy = () => finger.isTouching() || !!document.querySelector('.v-menu.v-overlay--active')
+  const seen = new Set<string>()
   let isAsked = true
   let timer: ReturnType<typeof setTimeout> | undefined
 
   async function show() {
     clearTimeout(timer)
     if (!isAsked && isBusy()) return void (timer = setTimeout(show, RETRY))
-    isAsked = false
+    const next = wanted()
     const read = place.value ? inSight(place.value) : []
+    const news = isAsked || finger.hasActed() ? 0 : comeAbove(next, seen)
+    waiting.value = isPaged() || !read.length ? news : 0
+    if (waiting.value) {
+      const fresh = new Map(next.map(record => [record._id, record]))
+      shown.value = shown.value.map(record => fresh.get(record._id) ?? record)
+      return
+    }
+    if (comeAbove(next, seen)) finger.forget()
+    if (isAnswered()) isAsked = false
+    if (!isAsked) for (const { _id } of next) seen.add(_id)
     // browsers that hold the place themselves would do it twice
     document.documentElement.style.overflowAnchor = 'none'
-    shown.value = wanted()
+    shown.value = next
     await nextTick()
     const [card, top] = read.find(([card]) => card.isConnected) ?? []
     if (card) scrollBy(0, card.getBoundingClientRect().top - top!)
     requestAnimationFrame(() => (document.documentElement.style.overflowAnchor = ''))
   }
-  watch(question, () => (isAsked = true), { flush: 'sync' })
-  watch(wanted, show)
-  onScopeDispose(() => clearTimeout(timer))
-  return shown
+  function ask() {
+    isAsked = true
+    seen.clear()
+  }
+  const scrolled = () => void (waiting.value && show())
+  addEventListener('scroll', scrolled, { passive: true })
+  watch(question, ask, { flush: 'sync' })
+  watch([wanted, isAnswered], show)
+  onScopeDispose(() => {
+    clearTimeout(timer)
+    removeEventListener('scroll', scrolled)
+  })
+  return {
+    shown,
+    waiting: readonly(waiting),
+    letIn() {
+      ask()
+      void show()
+    },
+  }
 }

@@ -37,18 +37,14 @@ const work = (more: object = {}): Activity =>
     ...more,
   }) as unknown as Activity
 
-const known = (works: Activity[]): Known => ({
-  work: id => works.find(({ _id }) => _id === id),
+const known: Known = {
   field: id => fields.find(({ _id }) => _id === id),
   crop: (_, { _id }) => (_id === 'lom' ? { id: 'c1', name: 'Řepka' } : undefined),
   fertilizer: id => (id === 'n' ? (nitrate as unknown as Fertilizer) : undefined),
   protection: id => products.find(({ _id }) => _id === id),
-})
-const prepared = (...works: Activity[]) =>
-  exportOf(
-    works.map(({ _id }) => _id),
-    known(works),
-  )
+  former: () => [],
+}
+const prepared = (...works: Activity[]) => exportOf(works, 0, known)
 
 test('a work on two fields is told of each, its amount spread over both and its product with what it holds', () => {
   const land_areas = [
@@ -95,7 +91,7 @@ test.each<[what: string, more: object, faults: string[], rows: number]>([
   ['used nothing', { inputs: [] }, ['fault.nothing'], 0],
   ['names no field', { land_areas: [] }, ['fault.noField'], 0],
   ['names a field that is gone', on('gone'), ['fault.fieldGone'], 0],
-  ['was done for a customer', on('host'), ['fault.customer'], 1],
+  ['was done for a customer', on('host'), ['fault.customer'], 0],
   ['lies on no soil block', on('new'), ['fault.block'], 1],
   ['covered nothing', on('lom', 0), ['fault.area'], 1],
   ['lacks a dose', { inputs: [fertilised(undefined, 'kg/ha')] }, ['product.dose'], 1],
@@ -114,8 +110,21 @@ test.each<[what: string, more: object, faults: string[], rows: number]>([
   expect(!!span).toBe(!faults.length)
 })
 
+test('what is never reported from here is said once, and what can not be told now stays at the portal', () => {
+  const grazing = { inputs: [{ id: 'p', input_type: 'pasture' }] }
+  const emptied = work({ _id: 'emptied', inputs: [fertilised(0, 'kg/ha')] })
+  const asides = [work({ _id: 'May', ...grazing }), work({ _id: 'June', ...grazing }), work(on('host'))]
+  const { rows, errors, kept } = exportOf([...asides, emptied], 0, { ...known, former: () => ['part'] })
+  expect(errors.filter(({ aside }) => aside).map(({ error }) => error)).toEqual([
+    'eagri.export.fault.grazing',
+    'eagri.export.fault.customer',
+  ])
+  expect(rows).toHaveLength(1)
+  expect(kept).toEqual(['emptied-lom', 'part-lom'])
+})
+
 test('works that were deleted since are counted', () => {
-  expect(exportOf(['a', 'b'], known([])).errors).toMatchObject([{ error: 'eagri.export.fault.gone' }])
+  expect(exportOf([], 2, known).errors).toMatchObject([{ error: 'eagri.export.fault.gone', aside: true }])
 })
 
 test.each([

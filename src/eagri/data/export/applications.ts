@@ -28,12 +28,13 @@ export interface CropOnField {
 
 /** What the list of works leads to. */
 export interface Known {
-  work(id: string): Work | undefined
   field(id: string): Land | undefined
   /** The crop that the record books count the work for; none where nothing grew. */
   crop(work: Work, field: Land): CropOnField | undefined
   fertilizer(id: string): Fertilizer | undefined
   protection(id: string): (Product & { _id: string; user_id?: string | undefined }) | undefined
+  /** Works that count in this one now. */
+  former(work: string): readonly string[]
 }
 
 export type Row = Omit<PFExportRow, 'version'>
@@ -41,18 +42,18 @@ export type Row = Omit<PFExportRow, 'version'>
 const isGrazing = ({ activity_type, inputs }: Work) =>
   activity_type === ActivityType.PASTURING || inputs?.some(({ input_type }) => input_type === 'pasture')
 
+const isSpread = ({ inputs = [] }: Work) =>
+  inputs.some(({ input_type }) => input_type === 'fertilizer' || input_type === 'protection')
+
 function faultOfWork(work: Work): string | undefined {
-  const { archived, planned, done, is_not_confirmed, inputs = [], land_areas } = work
-  if (archived) return fault('archived')
+  const { planned, done, is_not_confirmed, land_areas } = work
   if (planned && !done) return fault('planned')
   if (is_not_confirmed) return fault('unconfirmed')
-  if (!inputs.some(({ input_type }) => input_type === 'fertilizer' || input_type === 'protection'))
-    return fault(isGrazing(work) ? 'grazing' : 'nothing')
+  if (!isSpread(work)) return fault('nothing')
   return land_areas?.length ? undefined : fault('noField')
 }
 
 function faultOnField({ land_area }: Land, hectares: number): string | undefined {
-  if (land_area?.customer === 1) return fault('customer')
   if (!land_area?.IDDPB) return fault('block')
   return hectares ? undefined : fault('area')
 }
@@ -86,25 +87,53 @@ function rowOf(field: Land, crop: CropOnField | undefined): Row {
   }
 }
 
+/** The same at every sending, so that the portal knows what it has. */
+export const applicationId = (work: string, field: string) => `${work}-${field}`
+
+export interface Prepared extends Omit<PFExport, 'rows'> {
+  rows: Row[]
+  /**
+   * Works, and applications on one field, that can't be told as they are written down now. What the portal has of them
+   * stays there, whatever is replaced around it.
+   */
+  kept: string[]
+}
+
 /**
  * The works as the portal would get them, parcel by parcel, and all that keeps one from being reported. A work counts
- * for the field that it was done on, whatever has become of that since: sent once more it has to be the same.
+ * for the field that it was done on, whatever has become of that since: sent once more it has to be the same. So many
+ * others that were listed are `gone`.
  */
-export function exportOf(ids: readonly string[], known: Known): Omit<PFExport, 'rows'> & { rows: Row[] } {
+export function exportOf(works: readonly Work[], gone: number, known: Known): Prepared {
   const rows = new Map<string, Row>()
   const errors: PFExportError[] = []
+  const kept: string[] = []
+  const [grazings, customers] = [new Set<string>(), new Set<string>()]
 
   function add(work: Work): void {
     const name = `${getActivityTypeLabel(work.activity_type)} ${formatDateShort(work.from_date)}`.trim()
+    const former = known.former(work._id)
+    if (work.archived) return void errors.push({ name, error: fault('archived'), aside: true })
+    if (isGrazing(work) && !isSpread(work)) return void grazings.add(work._id)
     const ofWork = faultOfWork(work)
-    if (ofWork) return void errors.push({ name, error: ofWork, left: true })
+    if (ofWork) {
+      kept.push(work._id, ...former)
+      return void errors.push({ name, error: ofWork, left: true })
+    }
+    const isCustomers = (id: string) => known.field(id)?.land_area?.customer === 1
+    const places = [...new Set(work.land_areas?.map(({ land_area_id }) => land_area_id))]
+    const own = places.filter(id => !isCustomers(id))
+    if (own.length < places.length) customers.add(work._id)
+    if (!own.length) return
+
     const { faults, ...products } = productsOf(work, known)
-    const places = new Set(work.land_areas?.map(({ land_area_id }) => land_area_id))
-    const only = places.size === 1 && known.field([...places][0]!)
+    const only = own.length === 1 && known.field(own[0]!)
     errors.push(...faults.map(error => ({ name, ...(only && { field: nameOf(only) }), error })))
-    for (const id of places) {
+    for (const id of own) {
+      const keep = () => kept.push(...[work._id, ...former].map(each => applicationId(each, id)))
       const field = known.field(id)
       if (!field) {
+        keep()
         errors.push({ name, error: fault('fieldGone'), left: true })
         continue
       }
@@ -112,10 +141,12 @@ export function exportOf(ids: readonly string[], known: Known): Omit<PFExport, '
       const here = faultOnField(field, size)
       if (here) errors.push({ name, field: nameOf(field), error: here })
       const error = [here, ...faults].filter(Boolean).join(', ')
+      if (error) keep()
       const application: PFApplication = {
         ...{ activity_id: work._id, date: work.from_date, size, type: work.application_type || ApplicationTypes.OWN },
         ...products,
         ...(error && { error }),
+        ...(former.length && { former: [...former] }),
       }
       const crop = known.crop(work, field)
       const key = `${id} ${crop?.id ?? ''}`
@@ -126,10 +157,12 @@ export function exportOf(ids: readonly string[], known: Known): Omit<PFExport, '
     }
   }
 
-  const works = [...new Set(ids)].flatMap(id => known.work(id) ?? [])
-  const gone = new Set(ids).size - works.length
-  if (gone) errors.push({ name: t('eagri.export.deleted', { works: gone }), error: fault('gone'), left: true })
-  works.sort((one, other) => one.from_date.getTime() - other.from_date.getTime()).forEach(add)
+  ;[...works].sort((one, other) => one.from_date.getTime() - other.from_date.getTime()).forEach(add)
+  // one line for them all: there may be one for each day of summer
+  const aside = (name: string, error: string) => errors.push({ name, error, aside: true })
+  if (gone) aside(t('eagri.export.deleted', { works: gone }), fault('gone'))
+  if (grazings.size) aside(t('eagri.export.grazings', { works: grazings.size }), fault('grazing'))
+  if (customers.size) aside(t('eagri.export.customers', { works: customers.size }), fault('customer'))
 
   const dates = [...rows.values()]
     .flatMap(({ applications }) => applications.filter(({ error }) => !error))
@@ -139,22 +172,24 @@ export function exportOf(ids: readonly string[], known: Known): Omit<PFExport, '
   return {
     rows: sortedInCzech([...rows.values()], ({ field }) => field.name),
     errors,
+    kept,
     span: from && to ? { from, to } : null,
   }
 }
 
 /** An application with its parcel, as it goes out. */
 export interface Reported {
-  /** The same at every sending, so that the portal knows what it has. */
   id: string
   field: PFExportRow['field']
   crop: string
-  application: PFApplication
+  application: Omit<PFApplication, 'former'>
+  /** Works whose place it takes. */
+  former: readonly string[]
 }
 
 export const reported = (rows: readonly Row[]): Reported[] =>
   rows.flatMap(({ field, crop_name: crop, applications }) =>
-    applications.map(application => ({
-      ...{ id: `${application.activity_id}-${field._id}`, field, crop, application },
+    applications.map(({ former = [], ...application }) => ({
+      ...{ id: applicationId(application.activity_id, field._id), field, crop, application, former },
     })),
   )

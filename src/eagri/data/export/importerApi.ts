@@ -53,6 +53,8 @@ export interface PFApplication {
   plant_protection: PFPlantProtection[]
   /** Why it stays here. */
   error?: string
+  /** Works that count in this one now, by a merge or its undoing: with it at the portal, theirs are there once too often. */
+  former?: string[]
 }
 
 /** As much of a field's record as the portal knows it by. */
@@ -77,8 +79,10 @@ export interface PFExportError {
   name: string
   field?: string
   error: string
-  /** Nothing of the work stands among the rows. */
+  /** Nothing of the work stands among the rows, although it should be reported. */
   left?: true
+  /** It is never reported from here, so there is nothing to mend. */
+  aside?: true
 }
 
 /** From the first application that can be reported to the last one; null where there is none. */
@@ -98,6 +102,8 @@ export interface PFRefusal {
   /** The application's, see `reported`; the name of a work that led to none. */
   id: string
   reason: string
+  /** "U Lomu, 10.03.2026" */
+  name?: string
 }
 
 export interface PFImportResult {

@@ -16,6 +16,7 @@ import type { PFExport, PFImportResult } from '../../data/export/importerApi.ts'
 import texts from '../../texts/cs.json' with { type: 'json' }
 import { usePortal } from '../portal/portal.ts'
 import { samplePortal } from '../portal/samplePortal.ts'
+import { heldBy } from '../portal/sampleReports.ts'
 import '../index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -113,6 +114,85 @@ test('a field that is divided after its work was reported is not reported anew',
   expect((await prepare()).rows).toMatchObject([{ field: { name: 'Lán' }, crop_name: 'Pšenice ozimá' }])
   expect(await send(2)).toEqual({ STATUS: '1' })
   expect(await ends()).toEqual([done(1, 1, 0), done(1, 1, 1)])
+})
+
+/** Hectares and dose of all that the portal has of the field that this work was done on, by their days. */
+function held(work: string) {
+  const { land_area_id } = Activities.findOne(work)!.land_areas![0]!
+  return heldBy('1000120011')
+    .filter(({ _id }) => _id.endsWith(land_area_id))
+    .sort((one, other) => one.date.getTime() - other.date.getTime())
+    .map(({ content: { size, fertilizers } }) => [size, fertilizers[0]!.dose])
+}
+
+test.each([2, 3, 4])(
+  'merged work takes the place of its parts at the portal, and they its place, by way %i',
+  async way => {
+    const { client, works, list, send } = await farm(`spojeni${way}`, 'jan', ['2026-03-20', '2026-03-28'])
+    asUser(client.userId, () => {
+      const land_area_id = Activities.findOne(works[0])!.land_areas![0]!.land_area_id
+      const half = { land_areas: [{ land_area_id, covered_area: 2 }], done: true, closed: new Date() }
+      for (const work of works) Activities.update(work, { $set: half })
+    })
+    await list(works)
+    await send(2)
+    const parts = [
+      [2, 200],
+      [2, 200],
+    ]
+    expect(held(works[0]!)).toEqual(parts)
+
+    await client.call('Kelmora_Activities_MergeActivities', { ids: works })
+    const { CHYBNIK } = await send(1)
+    expect(CHYBNIK).toMatchObject([{ reason: expect.stringContaining('importType2') as string }])
+    expect(held(works[0]!)).toEqual(parts)
+    expect(await send(way)).toEqual({ STATUS: '1' })
+    expect(held(works[0]!)).toEqual([[4, 200]])
+
+    await client.call('Orvana_Eagri_RemoveActivitiesFromExport')
+    await client.call('Kelmora_Activities_ArchiveActivity', { id: works[1], returnFromArchive: true })
+    await list([works[1]!])
+    expect(await send(way)).toEqual({ STATUS: '1' })
+    expect(held(works[0]!)).toEqual(parts)
+  },
+)
+
+test('a corrected dose is told from one that the portal has renewed', async () => {
+  const { client, works, list, send, ends } = await farm('oprava', 'oprava', ['2026-03-21', '2026-03-22'])
+  await list(works)
+  await send()
+  asUser(client.userId, () => Activities.update(works[0], { $set: { 'inputs.0.dose': 300 } }))
+  const { STATUS, CHYBNIK } = await send()
+  expect(STATUS).toBe('2')
+  expect(CHYBNIK).toEqual([
+    { id: expect.stringContaining(works[0]!) as string, name: 'Lán, 21.03.2026', reason: stays },
+  ])
+  expect((await ends())[0]).toBe(done(1, 2, 0))
+  expect(held(works[0]!)).toEqual([
+    [4, 200],
+    [4, 200],
+  ])
+  expect(await send(2)).toEqual({ STATUS: '1' })
+  expect(held(works[0]!)[0]).toEqual([4, 300])
+})
+const stays = expect.stringContaining('zvolte „packages.ui-vue-components.components.ImportPF.importType2“') as string
+
+test.each([3, 4])('replacing by way %i takes away what was deleted, not what can not be told now', async way => {
+  const days = ['2026-03-23', '2026-03-24', '2026-03-26', '2026-03-26']
+  const { client, works, list, send } = await farm(`nahrada${way}`, 'nahrada', days)
+  await list(works)
+  await send()
+  asUser(client.userId, () => {
+    Activities.update(works[0], { $set: { 'inputs.0.dose': 0 } })
+    Activities.update(works[1], { $set: { is_not_confirmed: true } })
+    // the last one began later that day than any that is still reported
+    Activities.update(works[2], { $set: { from_date: new Date('2026-03-26T06:00') } })
+    Activities.update(works[3], { $set: { archived: new Date() } })
+  })
+  const { STATUS, CHYBNIK } = await send(way)
+  expect(STATUS).toBe('2')
+  expect(CHYBNIK).toHaveLength(2)
+  expect(held(works[0]!)).toHaveLength(3)
 })
 
 test("the son's land is reported with his own account", async () => {

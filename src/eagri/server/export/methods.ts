@@ -17,9 +17,10 @@ answer(ImporterApi.AddToImportEPH, ({ activities }) =>
 answer(ImporterApi.FindAllActivitiesToExport, () => listedIds().map(activity_id => ({ activity_id })))
 answer(ImporterApi.RemoveActivitiesFromExport, () => void ExportList.remove(myList()))
 
-answer(ImporterApi.PrepareEPH, () => {
+answer(ImporterApi.PrepareEPH, async () => {
   currentCaller().unblock()
-  return prepareExport()
+  const { rows, errors, span } = await prepareExport()
+  return { rows, errors, span }
 })
 answer(ImporterApi.ImportEPH, ({ data: { importType, data } }) => {
   currentCaller().unblock()

@@ -1,13 +1,13 @@
 import { createHash } from 'node:crypto'
-import { Activities, type Activity } from '../../../activities/data/activities.ts'
-import { visible } from '../../../activities/data/rights.ts'
+import type { Activity } from '../../../activities/data/activities.ts'
 import { Fields } from '../../../fields/data/fieldRecords.ts'
 import { currentCaller, owned, ownedWhere } from '../../../platform/data.ts'
 import { ActivitiesReportApi, type LandActivitiesRow } from '../../../reports/data/activitiesOnLand.ts'
 import { EagriFertilizersNitro } from '../../data/codeLists/fertilizers.ts'
 import { EagriPlantsProtections } from '../../data/codeLists/protections.ts'
-import { type CropOnField, exportOf, type Known } from '../../data/export/applications.ts'
+import { type CropOnField, exportOf, type Known, type Prepared } from '../../data/export/applications.ts'
 import { ExportList, type PFExport } from '../../data/export/importerApi.ts'
+import { countedToday } from './merges.ts'
 
 type Works = readonly Readonly<Activity>[]
 
@@ -48,13 +48,12 @@ const inputsOf = (works: Works, type: string): string[] => [
 ]
 const registered = (ids: string[]) => ownedWhere({ _id: { $in: ids } }, true)
 
-export async function prepareExport(): Promise<PFExport> {
-  const ids = listedIds()
-  const works = Activities.find(visible({ _id: { $in: ids } })).frozen()
+export async function prepareExport(): Promise<PFExport & Pick<Prepared, 'kept'>> {
+  const { works, gone, former } = countedToday(listedIds())
   const land = new Set(works.flatMap(({ land_areas = [] }) => land_areas.map(({ land_area_id }) => land_area_id)))
-  const { rows, ...others } = exportOf(ids, {
-    work: byId(works),
+  const { rows, ...others } = exportOf(works, gone, {
     field: byId(Fields.find(owned([...land])).frozen()),
+    former,
     crop: await cropsOf(works),
     fertilizer: byId(EagriFertilizersNitro.find(registered(inputsOf(works, 'fertilizer'))).frozen()),
     protection: byId(EagriPlantsProtections.find(registered(inputsOf(works, 'protection'))).frozen()),

@@ -1,17 +1,18 @@
 import { Users } from '../../../accounts/data/users.ts'
 import { companyNumber } from '../../../core/data/companyLookup.ts'
 import { formatDateShort } from '../../../core/data/formatting.ts'
-import { currentCaller, Failure, same, t } from '../../../platform/data.ts'
+import { currentCaller, Failure, same, t, textTable } from '../../../platform/data.ts'
 import { transact } from '../../../platform/server.ts'
 import { type Reported, reported } from '../../data/export/applications.ts'
 import { isOneYear, type PFExportError, type PFImportResult, type PFRefusal } from '../../data/export/importerApi.ts'
 import { AppLogsModel } from '../../data/portal/appLogs.ts'
 import type { CompanyItem } from '../../data/portal/companiesApi.ts'
 import { companiesOf, companyOf, isEagriFilledIn } from '../../data/portal/portalAccounts.ts'
-import { type ReportAnswer, thePortal } from '../portal/portal.ts'
+import { type ApplicationReport, type ReportAnswer, thePortal } from '../portal/portal.ts'
 import { accountOf } from '../portal/update.ts'
 import { prepareExport } from './preparing.ts'
 
+const logged = textTable('eagri.export.log.', ['refused', 'taken', 'unchanged'])
 const note = (line: string, fault?: unknown) =>
   AppLogsModel.log(line, AppLogsModel.TYPE.EAGRI_IMPORT_EPH, undefined, fault)
 
@@ -47,21 +48,27 @@ function leftBehind(errors: readonly PFExportError[], all: readonly Reported[]):
     }),
   ]
   for (const { name, reason } of left) note(t('eagri.export.log.left', { name, reason }), reason)
-  return left.map(({ id, reason }) => ({ id, reason }))
+  return left
 }
 
-function noteAnswer(applications: readonly Reported[], refused: readonly PFRefusal[]): void {
+/** Writes down what the portal has said of each, and gives what it hasn't taken. */
+function noteAnswer(applications: readonly Reported[], { refused, unchanged }: ReportAnswer): PFRefusal[] {
   const reasons = new Map(refused.map(({ id, reason }) => [id, reason]))
-  for (const one of applications) {
-    const reason = reasons.get(one.id)
-    if (reason) note(t('eagri.export.log.refused', { name: nameOf(one), reason }), reason)
-    else note(t('eagri.export.log.taken', { name: nameOf(one) }))
-  }
+  const old = new Set(unchanged)
+  const way = t('packages.ui-vue-components.components.ImportPF.importType2')
+  return applications.flatMap(one => {
+    const { id } = one
+    const name = nameOf(one)
+    const reason = reasons.get(id) ?? (old.has(id) ? t('eagri.export.unchanged', { way }) : undefined)
+    if (reason) note(logged(old.has(id) ? 'unchanged' : 'refused', { name, reason }), reason)
+    else note(logged('taken', { name }))
+    return reason ? { id, name, reason } : []
+  })
 }
 
 /** Tells the portal of what the caller has put on his list and seen as these versions of rows. */
 export async function send(type: number, seen: readonly string[]): Promise<PFImportResult> {
-  const { rows, errors, span } = await prepareExport()
+  const { rows, errors, span, kept } = await prepareExport()
   const versions = rows.map(row => row.version)
   if (!same(versions, seen)) return { error: t('eagri.export.changed') }
   if (type === 4 && !isOneYear(span))
@@ -79,16 +86,16 @@ export async function send(type: number, seen: readonly string[]): Promise<PFImp
   })
   let [taken, added, lost] = [0, 0, '']
   for (const [company, applications] of companies) {
-    const answer = await report(company, type, span!, applications)
+    const answer = await report(company, { type, ...span!, applications, kept })
     if (typeof answer === 'string') {
       lost = answer
-      missing.push(...applications.map(({ id }) => ({ id, reason: answer })))
+      missing.push(...applications.map(one => ({ id: one.id, name: nameOf(one), reason: answer })))
       note(t('eagri.export.log.lost', { works: applications.length, reason: answer }), answer)
     } else {
       added += answer.added
-      taken += applications.length - answer.refused.length
-      missing.push(...answer.refused)
-      transact(() => noteAnswer(applications, answer.refused))
+      const others = transact(() => noteAnswer(applications, answer))
+      taken += applications.length - others.length
+      missing.push(...others)
     }
   }
   note(t('eagri.export.log.done', { taken, all: taken + missing.length, added }))
@@ -97,14 +104,9 @@ export async function send(type: number, seen: readonly string[]): Promise<PFImp
 }
 
 /** The portal's answer, or why there is none. */
-async function report(
-  company: CompanyItem | undefined,
-  type: number,
-  span: { from: Date; to: Date },
-  applications: Reported[],
-): Promise<ReportAnswer | string> {
+async function report(company: CompanyItem | undefined, told: ApplicationReport): Promise<ReportAnswer | string> {
   try {
-    return await thePortal().report(accountOf(company?.eagri), { type, ...span, applications })
+    return await thePortal().report(accountOf(company?.eagri), told)
   } catch (error) {
     return reasonOf(error)
   }

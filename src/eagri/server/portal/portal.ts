@@ -37,18 +37,25 @@ export interface PortalBlock {
   parcels?: readonly ParcelOverlap[]
 }
 
-/** What a farm has put on its land, by the ways in which the portal joins it to what it has already. */
+/**
+ * What a farm has put on its land, by the ways in which the portal joins it to what it has already. In all but the first
+ * an application takes the place of those that were told of its `former` works.
+ */
 export interface ApplicationReport {
   /** 1 adds what is new; 2 also renews what it has; 3 replaces all of the time on the named blocks, 4 all of the year. */
   type: number
   from: Date
   to: Date
   applications: readonly Reported[]
+  /** Works, and applications, that can't be told now: what the portal has of them is never replaced. */
+  kept: readonly string[]
 }
 
 export interface ReportAnswer {
   /** Those that are new to the portal. */
   added: number
+  /** Those that it has in another version, which it was not asked to renew. */
+  unchanged: string[]
   refused: PFRefusal[]
 }
 

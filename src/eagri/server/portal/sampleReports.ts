@@ -1,6 +1,7 @@
-import { collection, date, free, record, same, text, textTable } from '../../../platform/data.ts'
+import { collection, date, type DocumentOf, free, record, same, text, textTable } from '../../../platform/data.ts'
+import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import { transact } from '../../../platform/server.ts'
-import type { Reported } from '../../data/export/applications.ts'
+import { applicationId, type Reported } from '../../data/export/applications.ts'
 import { type ApplicationReport, type PortalAccount, portalFailure, type ReportAnswer } from './portal.ts'
 
 /** What the sample portal has been told. It outlives a restart, as the real one does. */
@@ -25,16 +26,30 @@ function refusalOf({ field, application }: Reported, blocks: ReadonlySet<string>
   return application.date > new Date() ? reason('future') : undefined
 }
 
-/** What the new report takes the place of. */
-function replaced({ type, from, to, applications }: ApplicationReport, subject: string) {
-  if (type < 3) return undefined
-  const [first, last] =
-    type === 4 ? [new Date(from.getFullYear(), 0, 1), new Date(from.getFullYear() + 1, 0, 1)] : [from]
-  const blocks = applications.flatMap(({ field }) => field.land_area?.IDDPB ?? [])
-  return {
-    subject,
-    date: { $gte: first, ...(last ? { $lt: last } : { $lte: to }) },
-    ...(type === 3 && { block: { $in: blocks } }),
+type Held = Readonly<DocumentOf<typeof Applications>>
+
+/** Whether an application lies where the new report replaces all that there is. */
+function inReplaced({ type, from, to, applications }: ApplicationReport): (held: Held) => boolean {
+  if (type === 4) return ({ date }) => date.getFullYear() === from.getFullYear()
+  const blocks = new Set(type === 3 ? applications.map(({ field }) => field.land_area?.IDDPB) : [])
+  const [first, last] = [startOfDay(from), endOfDay(to)]
+  return ({ block, date }) => blocks.has(block) && date >= first && date <= last
+}
+
+/** On its own field, what was told of works that count in this one now. */
+const formerIds = ({ field, former }: Reported) => former.map(work => applicationId(work, field._id))
+
+/** What the portal has no more once it takes these. */
+function outdated(report: ApplicationReport, taken: readonly Reported[], refused: readonly Reported[]) {
+  const current = new Set(taken.map(({ id }) => id))
+  const replaced = new Set(taken.flatMap(formerIds))
+  const works = new Set(taken.flatMap(({ application, former }) => [application.activity_id, ...former]))
+  const kept = new Set([...report.kept, ...refused.flatMap(one => [one.id, ...formerIds(one)])])
+  const isReplaced = inReplaced(report)
+  return (id: string, held: Held): boolean => {
+    if (current.has(id)) return false
+    const work = held.content.activity_id
+    return replaced.has(id) || (!kept.has(id) && !kept.has(work) && (works.has(work) || isReplaced(held)))
   }
 }
 
@@ -43,34 +58,54 @@ export function takeReport(
   report: ApplicationReport,
   blocks: ReadonlySet<string>,
 ): ReportAnswer {
-  const refused = report.applications.flatMap(one => {
-    const why = refusalOf(one, blocks)
-    return why ? { id: one.id, reason: why } : []
-  })
-  const out = new Set(refused.map(({ id }) => id))
-  const taken = report.applications.filter(({ id }) => !out.has(id))
-  const idOf = ({ id }: Reported) => `${subject}/${id}`
-  const known = new Map(Applications.find({ _id: { $in: taken.map(idOf) } }).map(each => [each._id, each]))
-  const isFirst = !known.size
+  const reasons = new Map(report.applications.map(one => [one, refusalOf(one, blocks)]))
+  const [taken, refused] = [
+    report.applications.filter(one => !reasons.get(one)),
+    report.applications.filter(one => reasons.get(one)),
+  ]
+  const known = new Map(
+    Applications.find({ subject })
+      .frozen()
+      .map((held): [string, Held] => [held._id.slice(subject.length + 1), held]),
+  )
+  const added = taken.filter(({ id }) => !known.has(id))
+  // the same work may stand there on the same block by parts, or for a field that was divided since
+  const current = new Set(report.applications.map(({ id }) => id))
+  const others = new Set(
+    [...known].flatMap(([id, { content, block }]) => (current.has(id) ? [] : `${content.activity_id} ${block}`)),
+  )
+  const isOld = ({ id, application, former, field }: Reported) => {
+    const held = known.get(id)
+    if (held) return !same(held.content, application)
+    return [application.activity_id, ...former].some(work => others.has(`${work} ${field.land_area!.IDDPB}`))
+  }
+  const unchanged = report.type === 1 ? taken.filter(isOld) : []
 
   function store(applications: readonly Reported[]): void {
     for (const one of applications) {
-      const before = known.get(idOf(one))
+      if (unchanged.includes(one)) continue
       const { date: day } = one.application
       const values = { subject, block: one.field.land_area!.IDDPB!, date: day, content: one.application }
-      if (!before) Applications.insert({ _id: idOf(one), ...values })
-      else if (report.type > 1 && !same(before.content, values.content))
-        Applications.update(before._id, { $set: values })
+      const held = known.get(one.id)
+      if (!held) Applications.insert({ _id: `${subject}/${one.id}`, ...values })
+      else if (isOld(one)) Applications.update(held._id, { $set: values })
     }
   }
-  if (username === 'vypadek' && isFirst && taken.length > 1) {
+  if (username === 'vypadek' && added.length === taken.length && taken.length > 1) {
     transact(() => store(taken.slice(0, taken.length >> 1)))
     throw portalFailure('general')
   }
   transact(() => {
-    const old = replaced(report, subject)
-    if (old) Applications.remove({ ...old, _id: { $nin: taken.map(idOf) } })
+    const isOutdated = outdated(report, taken, refused)
+    if (report.type > 1) for (const [id, held] of known) if (isOutdated(id, held)) Applications.remove(held._id)
     store(taken)
   })
-  return { added: taken.length - known.size, refused }
+  return {
+    added: added.filter(one => !unchanged.includes(one)).length,
+    unchanged: unchanged.map(({ id }) => id),
+    refused: refused.map(one => ({ id: one.id, reason: reasons.get(one)! })),
+  }
 }
+
+/** What the sample portal has been told by a farm. */
+export const heldBy = (subject: string): Held[] => Applications.find({ subject }).fetch()
