@@ -34,7 +34,8 @@ export function createActivity(given: Beginning) {
     machine_id,
     land_areas: (land_areas_ids ?? []).map(land_area_id => ({ land_area_id, covered_area: 0, field_crop_id: '' })),
     from_date: from_date ?? now,
-    to_date: to_date ?? now,
+    // work that began on a former day didn't go on until now
+    to_date: to_date ?? from_date ?? now,
     duration: from_date && to_date ? to_date.getTime() - from_date.getTime() : 0,
     done,
     activity_type,

@@ -63,6 +63,17 @@ function mustBeLand(members: readonly Member[], before: readonly Member[] = []):
       throw new Failure(501, t('fields.group.tooMuch', { name, size: formatHectares(size) }))
 }
 
+/** Each field once, with all of its hectares. */
+function once<M extends Member>(members: readonly M[]): M[] {
+  const known = new Map<string, M>()
+  for (const member of members) {
+    const { land_area_id: id, covered_area } = member
+    const before = known.get(id)
+    known.set(id, before ? { ...before, covered_area: (before.covered_area ?? 0) + (covered_area ?? 0) } : member)
+  }
+  return [...known.values()]
+}
+
 export const FieldsGroups = collection('Orvana.FieldsGroups', FieldsGroupsSchema, {
   indexes: ['company_id', 'user_id'],
   helpers: {
@@ -149,7 +160,7 @@ export const FieldsGroupsApi = {
     run({ _id, before, ...given }) {
       const stored = _id ? mustBeUnchanged(_id, before, given) : undefined
       mustBeLand(given.land_areas, stored?.land_areas)
-      const members = withOutlines(given.land_areas)
+      const members = withOutlines(once(given.land_areas))
       // what a form has no field for, such as the note, stays
       const values = { ...given, land_areas: members, covered_area: getGroupCoverage(members) }
       if (_id) FieldsGroups.change(ownedAlive(_id), { $set: values })

@@ -1,7 +1,8 @@
 import { computed, type Ref, shallowRef, watch } from 'vue'
 import { Fields } from '../../../fields/data/fieldRecords.ts'
-import { fieldsGone } from '../../../fields/data/fieldsGroups.ts'
+import { type FieldsGroup, FieldsGroups, fieldsGone, groupOn } from '../../../fields/data/fieldsGroups.ts'
 import type { ChosenField } from '../../../fields/offers.ts'
+import { groupsIn, withGroups } from './chosenLand.ts'
 
 /**
  * Chosen fields that the farm doesn't have on the day of the work go out of the choice, and come back with a day on which
@@ -30,4 +31,23 @@ export function useLandOfDay(land: Ref<ChosenField[]>, day: Ref<Date>) {
   // the page that holds the choice has to hear of each change before the next is judged
   watch([leaving, returning], sortOut, { immediate: true, flush: 'post' })
   return computed(() => out.value.map(field => field.name).filter(Boolean))
+}
+
+/** A chosen group stays chosen on another day, with the land that it had then. */
+export function useGroupsOnDay(land: Ref<ChosenField[]>, day: Ref<Date>, groups: Ref<FieldsGroup[]>) {
+  const idsOf = (group: FieldsGroup) => group.land_areas.map(member => member.land_area_id).join()
+  watch(day, (_, before) => {
+    const changed = groups.value.flatMap(now => {
+      const then = groupOn(FieldsGroups.findOne(now._id) ?? now, before)
+      return idsOf(then) === idsOf(now) ? [] : [{ then, now }]
+    })
+    const former = changed.map(({ then }) => then)
+    const chosen = groupsIn(land.value, former)
+    if (!chosen.length) return
+    const ids = new Set(chosen.map(group => group.land_areas_group_id))
+    const next = changed
+      .filter(({ now }) => ids.has(now._id))
+      .map(({ now }) => ({ land_areas_group_id: now._id, covered_area: now.covered_area }))
+    land.value = withGroups(withGroups(land.value, chosen, [], former), [], next, groups.value)
+  })
 }
