@@ -195,6 +195,6 @@ export const countsMore = ({ nutrientsValues, activities }: FertilizerReportRow)
   nutrientsValues.N.length >
   activities.flatMap(({ inputs }) => inputs.filter(input => input.nutrients.N !== undefined)).length
 
-/** True when it is over. */
-export const isNitrogenInLimit = (N: number | undefined, limitN: number, limit: number | undefined): boolean =>
-  limit !== undefined && (N || limitN) > limit
+/** A sum of doses has traces of its fractions, such as 170.00000000000003, which are over no limit. */
+export const isOverLimit = (row: Pick<FertilizerReportRow, 'nutrients' | 'limitN' | 'nitrogenInputLimit'>): boolean =>
+  !!row.nitrogenInputLimit && round(countedNitrogen(row), 3) > row.nitrogenInputLimit

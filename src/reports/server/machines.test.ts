@@ -69,9 +69,10 @@ test('time, way, fuel and repairs of a work are shared out among its fields, and
     ['Cizí', 1560, 2, 10],
   ])
   expect(report.map(row => row.machine_repair_price)).toEqual([60.01, 20, 20])
+  expect(report.map(row => row.sum_price)).toEqual([72.6, 24.2, 24.2])
   expect(report[0]).toMatchObject({
     ...{ driver: 'jana', driver_company_branch: 'Rostlinná výroba', machine_company_branch: 'Rostlinná výroba' },
-    ...{ implement_name: 'Pluh', sum_price: 121, mth_end: 1206.5, amount: 200, amount_unit: 'kg/ha' },
+    ...{ implement_name: 'Pluh', mth_end: 1206.5, amount: 200, amount_unit: 'kg/ha' },
     activity_record_url: expect.stringMatching(`^http.*/aktivity/\\?zaznam=${id}$`) as string,
   })
   const sums = {

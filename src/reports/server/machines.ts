@@ -73,15 +73,20 @@ function doseOf(activity: Activity): Pick<MachineRow, 'amount' | 'amount_unit'> 
   return { amount: round(dose, 4), amount_unit: dose_unit }
 }
 
-/** What of the work's time and money falls to the row. */
+/** What of the work's time, fuel and money falls to the row: whoever adds up a column gets what was spent. */
 function sharesOfRow(row: MachineRow, activity: Activity) {
-  const share = (amount = 0, smallest = 1) =>
+  const share = (amount: number, smallest: number) =>
     row.fieldId ? shareOf(activity, row.fieldId, amount / smallest) * smallest : amount
+  const hundredths = (amount = 0) => round(share(amount, 0.01), 2)
   const duration = share(row.duration, 60)
+  const { fuel, fuel_input, price = 0, price_vat = 0 } = activity
   return {
     ...{ duration, formattedDuration: formatDurationDayDiff(duration) },
-    machine_repair_price: round(share(activity.machine_repair_price, 0.01), 2),
-    machine_repair_hours: round(share(activity.machine_repair_hours, 0.01), 2),
+    machine_repair_price: hundredths(activity.machine_repair_price),
+    machine_repair_hours: hundredths(activity.machine_repair_hours),
+    fuel_real_consumed: fuel?.real_consumed && hundredths(fuel.real_consumed),
+    fuel_input: fuel_input && hundredths(fuel_input),
+    sum_price: hundredths(price * (1 + price_vat / 100)),
   }
 }
 
@@ -95,15 +100,14 @@ answer(MachinesReportApi.getReport, asked => {
     ...{ which: worksAsked(asked), drivers: asked.driversIds, withCustomersLand: true },
     staysLandless: () => !picked(asked.customer).length,
     rowOf({ row, activity, machine, field }) {
-      const { fuel, price = 0, price_vat = 0, fuel_input, fuel_input_place, mth_start, mth_end } = activity
+      const { fuel_input_place, mth_start, mth_end } = activity
       const land = field && activity.land_areas?.find(area => area.land_area_id === field._id)
       return {
         ...{ ...row, ...(field && doseOf(activity)), ...sharesOfRow(row, activity) },
         ...(land && { fullAreaHa: land.full_area ?? row.coveredAreaHa ?? 0 }),
         ...{ machine_company_branch: names.branch(machine.company_branch_id), ...names.driver(activity.driver_id) },
         implement_name: names.implements(activity.implements),
-        ...{ fuel_real_consumed: fuel?.real_consumed, fuel_real_unit: Units.L.value },
-        ...{ fuel_input, fuel_input_place, mth_start, mth_end, sum_price: round(price * (1 + price_vat / 100), 2) },
+        ...{ fuel_real_unit: Units.L.value, fuel_input_place, mth_start, mth_end },
         ...{ machine_repair_note: activity.machine_repair_note, activity_record_url: addressOf(activity) },
       }
     },

@@ -28,8 +28,9 @@ export interface BookKind<Answer> {
 
 export interface Book<Answer> {
   readonly kind: BookKind<Answer>
+  /** Of what is shown. */
   readonly filters: Filters
-  /** Of the filters that were asked last. Nothing when that failed: no rows may stand under another period's name. */
+  /** Nothing after a question that failed: no rows may stand under another period's name. */
   readonly answer: Answer | undefined
   readonly count: number
   readonly state: Asked
@@ -44,15 +45,20 @@ export interface Book<Answer> {
  */
 export function useBook<Answer>(kind: BookKind<Answer>): Book<Answer> {
   const filters = ref<Filters>()
-  const asked = useAnswer(() => filters.value && kind.ask(filters.value))
-  const answer = computed(() => (asked.state.failure ? undefined : asked.value))
+  const asked = useAnswer(() => {
+    const chosen = filters.value
+    return chosen && kind.ask(chosen).then(found => ({ found, chosen }))
+  })
+  const shown = computed(() => (asked.state.failure ? undefined : asked.value))
+  const answer = computed(() => shown.value?.found)
   const count = computed(() => {
     if (answer.value === undefined) return 0
     return kind.count?.(answer.value) ?? (Array.isArray(answer.value) ? answer.value.length : 1)
   })
   return reactive({
     kind,
-    filters: computed(() => filters.value ?? {}),
+    // rows and sums stand under their own period until those of the next have come
+    filters: computed(() => shown.value?.chosen ?? filters.value ?? {}),
     answer,
     count,
     state: computed(() => asked.state),
