@@ -11,6 +11,7 @@ import { all } from './filterQuery.ts'
 import { mayWrite, visible } from './rights.ts'
 import { trackedArea } from './schemas/works.ts'
 import { turnedInto } from './turning.ts'
+import { sizesOf } from './joinedLand.ts'
 import { typeOfWork } from './typesOfWork.ts'
 import { unchangedByOthers } from './unchangedByOthers.ts'
 
@@ -110,6 +111,15 @@ function mustHaveBeenThere(work: ActivityDraft, stored: Activity | undefined): v
   throw new Failure('incorect_form', t('activities.form.fieldEnded', { name, day: formatDate(ended.valid_to) }))
 }
 
+/** The field may be measured anew later, and what was spread on a hectare of it stays what it was. */
+function withWholeFields(areas: NonNullable<Activity['land_areas']>) {
+  const sizes = sizesOf([{ land_areas: areas }])
+  return areas.map(area => {
+    const full_area = area.full_area || sizes.get(area.land_area_id)
+    return full_area ? { ...area, full_area } : area
+  })
+}
+
 /** What a form sends of a stored activity: the changed fields, and what stood in them when editing began. */
 export type ActivityEdits = ActivityDraft & { before?: Partial<Record<keyof Activity, unknown>> | undefined }
 
@@ -151,7 +161,7 @@ export function saveActivity({ _id, before, ...given }: ActivityEdits): Activity
     ...(fuel && { fuel: withLinks(fuel, stored?.fuel) }),
     ...(activity_data && { activity_data: withLinks(activity_data, stored?.activity_data) }),
     ...(land_areas && {
-      land_areas: withTracks(land_areas, stored),
+      land_areas: withTracks(withWholeFields(land_areas), stored),
       covered_area: computeActivityCompleteArea({ land_areas }),
     }),
     // a plan is no work done: record books and stores leave it out until it is

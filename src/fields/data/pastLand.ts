@@ -12,3 +12,29 @@ export function hectaresOn(field: Pick<Field, 'parcel' | 'size' | 'can_update'>,
   ).at(-1)
   return version?.VYMERA === undefined ? size : Number(version.VYMERA)
 }
+
+interface WorkOnFields {
+  planned?: boolean | null | undefined
+  land_areas?:
+    | readonly { land_area_id?: string | null; covered_area?: number | null; full_area?: number | null }[]
+    | null
+    | undefined
+}
+
+/**
+ * What a field had for a finished work, given what is known of its hectares on that day. Nobody keeps what a farmer's own
+ * measure was before he corrected it or drew the field anew, but the work may have noted it, and the land that was worked
+ * has been there.
+ */
+export function hectaresForWork(
+  { _id, can_update }: Pick<Field, '_id' | 'can_update'>,
+  { planned, land_areas }: WorkOnFields,
+  known: number | undefined,
+): number | undefined {
+  const places = (land_areas ?? []).filter(({ land_area_id }) => land_area_id === _id)
+  // plans pass to the parts of a divided field, with a note of the whole
+  const noted = !can_update && !planned && places[0]?.full_area
+  const worked = places.reduce((sum, { covered_area }) => sum + (Number(covered_area) || 0), 0)
+  const hectares = noted || known
+  return hectares && Math.max(hectares, worked)
+}

@@ -1,5 +1,6 @@
 import type { Activity } from '../../activities/data/activities.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import { hectaresForWork } from '../../fields/data/pastLand.ts'
 import { type AreasOnDay, getCoveredArea, type Land } from './areas.ts'
 
 /** What every record book of crops says of a crop and its field. */
@@ -44,7 +45,7 @@ export interface Place {
 export interface Work {
   activity: Activity
   land: Land
-  /** How much of the field came from that land: 1 is all of it. */
+  /** How much of the field came from that land: 1 is all of it. On the field itself, how much of the work is meant. */
   part: number
 }
 
@@ -64,8 +65,8 @@ export function activityRow(field: Land, { activity, land, part }: Work, areas: 
   const covered = getCoveredArea(activity, land._id)
   const common = { activity_id: activity._id, fromDate: day, toDate: activity.to_date }
   const landAreaHa = areas.getAreaByActivityDate(land, day)
-  const fieldAreaHa = areas.getFieldAreaByActivityDate(land, day)
-  if (land._id === field._id) return { ...common, landAreaHa, fieldAreaHa, coveredAreaHa: covered }
+  const fieldAreaHa = hectaresForWork(land, activity, areas.getFieldAreaByActivityDate(land, day))
+  if (land._id === field._id) return { ...common, landAreaHa, fieldAreaHa, coveredAreaHa: covered * part }
   const size = Number(field.size) || 0
   return {
     ...common,

@@ -1,6 +1,6 @@
 import { instantAt } from '../../core/data/clock.ts'
 import { Nitro2016, type YieldLevel } from '../../core/data/nitrateLimits.ts'
-import { NumberHelpers } from '../../core/data/numbers.ts'
+import { NumberHelpers, round } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import type { Activity } from '../../activities/data/activities.ts'
@@ -49,6 +49,8 @@ export interface FertilizerReportRow extends CropRow, NitrogenLimit {
   nutrientsCoveredAreaRates: Record<Nutrient, number[]>
   /** Kilograms of nitrogen that count towards the limit, on a hectare that every work reached. */
   limitN: number
+  /** The same on average over the whole field, as it is held against the limit. */
+  countedN?: number
   /** An intercrop, which the limits don't hold for. */
   catchCrop: boolean
   activities: FertilizerActivityRow[]
@@ -108,14 +110,17 @@ export function createReportRow(
   const values = emptyLists()
   const shares = emptyLists()
   const catchCrop = !!crop?.fertilizer
-  let limitN = 0
+  let [limitN, countedN] = [0, 0]
 
   function counted(row: FertilizerActivityRow): FertilizerActivityRow {
     const hectares = row.fieldAreaHa || row.landAreaHa
-    const share = hectares ? row.coveredAreaHa / hectares : 0
+    const share = hectares ? Math.min(1, row.coveredAreaHa / hectares) : 0
     if (!share) return { ...row, inputs: row.inputs.map(input => ({ missing: 'area', ...input, nutrients: {} })) }
     for (const { nutrients } of row.inputs) {
-      if (!catchCrop && !row.straw_decomposition) limitN += nutrients.N ?? 0
+      if (!catchCrop && !row.straw_decomposition) {
+        limitN += nutrients.N ?? 0
+        countedN += (nutrients.N ?? 0) * share
+      }
       for (const nutrient of NUTRIENTS) {
         const amount = nutrients[nutrient]
         if (amount === undefined) continue
@@ -158,7 +163,7 @@ export function createReportRow(
     nutrients: sums(nutrient => NumberHelpers.weightedSum(values[nutrient], shares[nutrient])),
     nutrientsValues: values,
     nutrientsCoveredAreaRates: shares,
-    ...{ limitN, catchCrop },
+    ...{ limitN, countedN, catchCrop },
     activities: [...fertilised, ...grazed].filter(row => shownIds.has(row.activity_id)),
     ...limitOf(place, limitN, registers),
   }
@@ -174,21 +179,22 @@ const emptyLists = () =>
   Object.fromEntries(NUTRIENTS.map(nutrient => [nutrient, [] as number[]])) as Record<Nutrient, number[]>
 
 /** Of two balances of one crop: what both brought, and all the rest of the first. */
-export function mergeReports<Row extends { nutrients: Amounts }>(
+export function mergeReports<Row extends { nutrients: Amounts; limitN?: number; countedN?: number }>(
   first: Row | null | undefined,
   second: Row | null | undefined,
 ): Row | null {
   if (!first || !second) return first ?? second ?? null
   const added = amountsOf(nutrient => (first.nutrients[nutrient] ?? 0) + (second.nutrients[nutrient] ?? 0))
-  return { ...first, nutrients: added }
+  const sum = (of: 'limitN' | 'countedN') => (first[of] ?? 0) + (second[of] ?? 0)
+  return { ...first, nutrients: added, limitN: sum('limitN'), countedN: sum('countedN') }
 }
 
 /**
- * Kilograms of nitrogen on a hectare, as they are shown and held against the limit wherever a crop has one: what the
- * whole field got on average, and on a field that got none what one spot got.
+ * Kilograms of nitrogen on a hectare, as they are shown and held against the limit wherever a crop has one: without what
+ * helps straw to rot or feeds an intercrop, and on average over the field, which is often fertilised part by part.
  */
-export const countedNitrogen = ({ nutrients, limitN }: Pick<FertilizerReportRow, 'nutrients' | 'limitN'>): number =>
-  nutrients.N || limitN
+export const countedNitrogen = ({ limitN, countedN = limitN }: Pick<FertilizerReportRow, 'limitN' | 'countedN'>) =>
+  countedN
 
 /** Whether the sums hold more than the listed works: a harvest is fertilised since the autumn before. */
 export const countsMore = ({ nutrientsValues, activities }: FertilizerReportRow): boolean =>
@@ -196,5 +202,5 @@ export const countsMore = ({ nutrientsValues, activities }: FertilizerReportRow)
   activities.flatMap(({ inputs }) => inputs.filter(input => input.nutrients.N !== undefined)).length
 
 /** A sum of doses has traces of its fractions, such as 170.00000000000003, which are over no limit. */
-export const isOverLimit = (row: Pick<FertilizerReportRow, 'nutrients' | 'limitN' | 'nitrogenInputLimit'>): boolean =>
+export const isOverLimit = (row: Pick<FertilizerReportRow, 'limitN' | 'countedN' | 'nitrogenInputLimit'>): boolean =>
   !!row.nitrogenInputLimit && round(countedNitrogen(row), 3) > row.nitrogenInputLimit

@@ -16,16 +16,17 @@ interface Grown {
   isGrassland?: boolean
 }
 
-const yearIn = (day: Day) => Number(day.slice(0, 4))
+export const yearIn = (day: Day) => Number(day.slice(0, 4))
 export const aYearBefore = (day: Day): Day => `${yearIn(day) - 1}${day.slice(4)}`
 export const latest = (days: readonly Day[]): Day | undefined =>
   days.reduce<Day | undefined>((last, day) => (last && last > day ? last : day), undefined)
-const dayAfter = (day: Day): Day => new Date(utcMidnight(day).getTime() + 86_400_000).toISOString().slice(0, 10)
+export const daysAfter = (day: Day, days: number): Day =>
+  new Date(utcMidnight(day).getTime() + days * 86_400_000).toISOString().slice(0, 10)
 
 /** What is spread between two crops feeds the next one, so that counts from the day on which the land became free. */
 function freeSince(sown: Day, formerEnd: Day | undefined): Day {
   if (formerEnd && formerEnd >= sown) return sown
-  if (formerEnd && formerEnd >= aYearBefore(sown)) return dayAfter(formerEnd)
+  if (formerEnd && formerEnd >= aYearBefore(sown)) return daysAfter(formerEnd, 1)
   // a crop that nobody has entered stood there: by July it has had what it was to get
   return `${sown.slice(5) > '07-01' ? yearIn(sown) : yearIn(sown) - 1}-07-01`
 }

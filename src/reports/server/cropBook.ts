@@ -58,21 +58,42 @@ export function cropBook<Row extends Pick<CropRow, 'landArea'>>(
   const shown = (activity: Activity) => falls(dayOf(activity.from_date), period) && passes(activity)
   const names = new Set(cropNames?.map(name => name.toLowerCase()))
   const isOfPeriod = ({ harvest }: Stand) => harvest.from <= period.to && harvest.to >= period.from
+  const passed = passedWork([...stands.values()].flat(), worksOf)
   const rows = fields.flatMap(field => {
     const onField = stands.get(field._id) ?? []
     const crops = onField.filter(isOfPeriod)
     const cropRows = crops
       .filter(({ crop, passedOn }) => !passedOn && (!names.size || names.has(crop.crop_name?.toLowerCase() ?? '')))
       .map(stand => rowOf(stand, worksOf(stand), shown))
-    const rest = works.on(field._id).filter(activity => {
+    const rest = works.on(field._id).flatMap((activity): Work[] => {
       const day = dayOf(activity.from_date)
-      return shown(activity) && !onField.some(({ harvest }) => falls(day, harvest))
+      const part = 1 - (passed.get(idOf(field, activity)) ?? 0)
+      const isBare = part > 0.05 && !onField.some(({ harvest }) => falls(day, harvest))
+      return isBare && shown(activity) ? [{ activity, land: field, part }] : []
     })
     if (names.size || (crops.length && !rest.length)) return cropRows
-    const bare = rest.map((activity): Work => ({ activity, land: field, part: 1 }))
-    return [...cropRows, rowOf({ field, crop: undefined }, bare, shown)]
+    return [...cropRows, rowOf({ field, crop: undefined }, rest, shown)]
   })
   return rows.sort(byCadastralArea)
+}
+
+const idOf = (land: Place['field'], activity: Activity) => `${land._id} ${activity._id}`
+
+/**
+ * How much of a work on former land stands with the crops of what that land became. Whoever divides a field from a past
+ * day has written later work down on the whole.
+ */
+function passedWork(stands: readonly Stand[], worksOf: (stand: Stand) => Work[]): Map<string, number> {
+  const passed = new Map<string, number>()
+  for (const stand of stands) {
+    if (stand.passedOn || stand.grownOn.length < 2) continue
+    for (const { activity, land, part } of worksOf(stand)) {
+      if (land._id === stand.field._id) continue
+      const id = idOf(land, activity)
+      passed.set(id, (passed.get(id) ?? 0) + ((stand.field.size || 0) * part) / (land.size || Infinity))
+    }
+  }
+  return passed
 }
 
 /** The farm's own land of the time: what it works for customers, they record themselves. */

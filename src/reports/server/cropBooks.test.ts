@@ -203,6 +203,69 @@ test('sums stay whole whatever is shown, and nothing that was spread is left out
   ])
 })
 
+test('without a written harvest, manure of the autumn is for the next crop, once', async () => {
+  const field = newField('Pod Hrází', 10, block('78'))
+  grow(field, 'Pšenice ozimá', '105', '2025-09-20', '2026-12-31')
+  spread('2026-03-10', { [field]: 10 }, 'nitrate', 600, 'kg/ha') // 162 kg
+  spread('2026-09-15', { [field]: 10 }, 'manure', 30, 't/ha') // 60 kg
+  const asked = async () => {
+    const rows = await book('2026-01-01', '2027-12-31', { fieldIds: [field] })
+    return rows.map(row => [row.crop, Math.round(row.nutrients.N)])
+  }
+  const wheat = ['Pšenice ozimá', 162]
+  expect(await asked()).toEqual([wheat, [undefined, 60]])
+  const barley = grow(field, 'Ječmen jarní', '96', '2027-03-15', '2027-12-31')
+  expect(await asked()).toEqual([wheat, ['Ječmen jarní', 60]])
+  asJana(() => FieldCrops.update(barley, { $set: { valid_from: date('2026-09-10') } }))
+  expect(await asked()).toEqual([wheat, ['Ječmen jarní', 60]])
+})
+
+test('a field that was divided after the harvest begins with its next crop', async () => {
+  const at = date('2026-10-01')
+  const whole = newField('Za mlýnem', 10, { ...block('80'), valid_to: at })
+  // the registry lets it run to New Year, so it passes to the part with the rest of its time
+  grow(whole, 'Ječmen jarní', '96', '2026-03-15', '2026-10-01', { passed_on: true })
+  const part = newField('Za mlýnem I', 10, { ...block('80'), valid_from: at, previous_field_id: whole })
+  grow(part, 'Ječmen jarní', '96', '2026-10-01', '2026-12-31')
+  grow(part, 'Kukuřice', '433', '2027-04-20', '2027-09-15')
+  spread('2026-04-10', { [whole]: 10 }, 'nitrate', 200, 'kg/ha') // 54 kg
+  spread('2026-10-20', { [part]: 10 }, 'manure', 30, 't/ha') // 60 kg
+  const asked = async () => {
+    const rows = await book('2026-01-01', '2026-12-31', { fieldIds: [whole, part] })
+    return rows.map(row => [row.crop, Math.round(row.nutrients.N)])
+  }
+  const expected = [
+    ['Ječmen jarní', 54],
+    ['Kukuřice', 60],
+  ]
+  expect(await asked()).toEqual(expected)
+  spread('2026-07-25', { [whole]: 10 }, '', 0, 'kg', { activity_type: 'harvesting', inputs: [] })
+  expect(await asked()).toEqual(expected)
+})
+
+test('work written down on a field that was divided from a past day stands once in the book', async () => {
+  const at = date('2026-04-01')
+  const whole = newField('U Boží muky', 25, { ...block('79'), valid_to: at })
+  grow(whole, 'Pšenice ozimá', '105', '2025-09-20', '2026-04-01', { passed_on: true })
+  const [large, small] = [15, 10].map(size =>
+    newField(`Díl ${size}`, size, { ...block('79'), valid_from: at, previous_field_id: whole }),
+  ) as [string, string]
+  const largeCrop = grow(large, 'Pšenice ozimá', '105', '2026-04-01', '2026-07-31')
+  const smallCrop = grow(small, 'Pšenice ozimá', '105', '2026-04-01', '2026-07-31')
+  spread('2026-04-20', { [whole]: 25 }, 'nitrate', 200, 'kg/ha')
+  const asked = async () => {
+    const rows = await book('2026-01-01', '2026-12-31', { fieldIds: [whole, large, small] })
+    return rows.flatMap(row => row.activities.map(each => [row.field_id, row.crop, Math.round(each.coveredAreaHa)]))
+  }
+  const onLarge = [large, 'Pšenice ozimá', 15]
+  expect(await asked()).toEqual([onLarge, [small, 'Pšenice ozimá', 10]])
+  // where nothing of it grows on, its share stays with the old field
+  asJana(() => FieldCrops.update(smallCrop, { $set: { archived: new Date() } }))
+  expect(await asked()).toEqual([[whole, undefined, 10], onLarge])
+  asJana(() => FieldCrops.update(largeCrop, { $set: { archived: new Date() } }))
+  expect((await asked()).map(([id, , hectares]) => [id, hectares])).toEqual([[whole, 25]])
+})
+
 test('what was sprayed is written down with its substances, also once the register has lost it', async () => {
   const [field, other] = [newField('Záhumenek', 3, block('6')), newField('Hony', 1, block('7'))]
   grow(field, 'Ječmen jarní', '96', '2026-03-15', '2026-07-20')

@@ -6,7 +6,8 @@ import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { alive, overlapping } from '../../fields/data/validity.ts'
 import { owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { inOrder, type Work } from '../data/commonRows.ts'
-import { aYearBefore, falls, type Harvest, harvestsOf, latest } from '../data/harvests.ts'
+import { type Entered, lastDayOf } from '../data/cropEnds.ts'
+import { falls, type Harvest, harvestsOf, latest, yearIn } from '../data/harvests.ts'
 import { type Works, worksDuring } from './works.ts'
 
 type Crop = Readonly<FieldCrop>
@@ -19,6 +20,8 @@ interface Entry {
   sown: Day
   /** When it was harvested, or its entry ends; none where neither is known. */
   end: Day | undefined
+  /** All harvests of the land. */
+  harvests: readonly Day[]
 }
 
 /** Land that a crop has grown on: the field itself, and what the field was before a division or merger. */
@@ -53,14 +56,12 @@ export interface History {
   lands: readonly Place[]
 }
 
-const yearOf = (day: Day) => Number(day.slice(0, 4))
-
 /** What has grown on fields from one day to another, and the works of some kind that were done for it. */
 export function historyOf(fields: readonly Place[], { from, to }: Harvest, which: Selector): History {
   // a crop may have been sown a year before its harvest, and the land have lain bare for another
-  const since = `${Math.max(1972, yearOf(from)) - 2}-01-01`
+  const since = `${Math.max(1972, yearIn(from)) - 2}-01-01`
   const { lands, passed } = withFormerLand(fields)
-  const works = worksDuring({ from: since, to: `${yearOf(to) + 1}-12-31` }, [...lands.keys()], which)
+  const works = worksDuring({ from: since, to: `${yearIn(to) + 1}-12-31` }, [...lands.keys()], which)
   const entries = entriesOn(lands, since, works)
 
   /** The same crop on what the field was made of. */
@@ -77,6 +78,16 @@ export function historyOf(fields: readonly Place[], { from, to }: Harvest, which
   function grownOn(entry: Entry, part = 1, known: readonly string[] = []): GrownOn[] {
     const seen = [...known, entry.land._id]
     return [{ ...entry, part }, ...formerOf(entry, seen).flatMap(each => grownOn(each, part * each.part, seen))]
+  }
+
+  // what grows on was sown, and may have been harvested, on what the field was made of
+  for (const land of [...lands.values()].sort((one, other) => +one.valid_from - +other.valid_from)) {
+    const grown = (entries.get(land._id) ?? []).map((entry): Entry => {
+      const former = formerOf(entry, [land._id])
+      const sown = former.reduce((first, each) => (each.sown < first ? each.sown : first), entry.sown)
+      return { ...entry, sown, harvests: [...entry.harvests, ...former.flatMap(each => each.harvests)] }
+    })
+    entries.set(land._id, isGrassland(land) ? grown : ended(grown))
   }
 
   /** Hectares of each crop's land that belong to other fields since. */
@@ -152,15 +163,16 @@ function entriesOn(lands: ReadonlyMap<string, Place>, since: Day, works: Works):
   for (const crop of FieldCrops.find(ownedWhere(lately)).frozen()) {
     const [sown, end] = [dayOf(crop.valid_from), crop.valid_to ? dayOf(crop.valid_to) : undefined]
     for (const id of crop.land_area_id ? [crop.land_area_id] : (groups.get(crop.land_areas_group_id ?? '') ?? [])) {
-      const entry = { crop, land: lands.get(id)!, sown, end }
-      byField.get(id)?.push({ ...entry, end: end && harvested(entry, end, works.harvestDays(id)) })
+      byField.get(id)?.push({ crop, land: lands.get(id)!, sown, end, harvests: works.harvestDays(id) })
     }
   }
   return byField
 }
 
-/** Entries of the registry run to the end of the year, but what is spread after the harvest is for the next crop. */
-function harvested({ crop, land, sown }: Entry, end: Day, harvests: readonly Day[]): Day {
-  if (mown.has(crop.crop_id) || isGrassland(land)) return end
-  return latest(harvests.filter(day => day > sown && day >= aYearBefore(end) && day <= end)) ?? end
+/** The crops of a field until they were harvested, as far as that is known. */
+function ended(entries: readonly Entry[]): Entry[] {
+  const entered = entries.map(({ crop, sown, end }): Entered => {
+    return { cropId: crop.crop_id, sown, end, isMown: mown.has(crop.crop_id) }
+  })
+  return entries.map((entry, i) => ({ ...entry, end: lastDayOf(entered[i]!, entered, entry.harvests) }))
 }

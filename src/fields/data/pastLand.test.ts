@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { hectaresForWork } from './pastLand.ts'
+
+const on = (covered_area: number, more: object = {}) => [{ land_area_id: 'A', covered_area, ...more }]
+
+test.each<[what: string, work: Parameters<typeof hectaresForWork>[1], known: number | undefined, hectares: unknown]>([
+  ['a part of what the field measures', { land_areas: on(5) }, 21, 21],
+  ['all of a field that was corrected to less', { land_areas: on(22.14) }, 21, 22.14],
+  ['a part of a field that was drawn anew since', { land_areas: on(5, { full_area: 22.14 }) }, 10.58, 22.14],
+  ['a plan made for the whole, done on a part of it', { planned: true, land_areas: on(5, { full_area: 10 }) }, 5, 5],
+  ['other land', { land_areas: [{ land_area_id: 'B', covered_area: 30, full_area: 30 }] }, 21, 21],
+  ['land that nobody has measured', { land_areas: on(5) }, undefined, undefined],
+])('%s', (_, work, known, hectares) => {
+  expect(hectaresForWork({ _id: 'A' }, work, known)).toBe(hectares)
+})
+
+test('the registry measures its land itself', () => {
+  const work = { land_areas: on(4, { full_area: 9 }) }
+  expect(hectaresForWork({ _id: 'A', can_update: true }, work, 5)).toBe(5)
+})

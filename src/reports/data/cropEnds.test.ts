@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { type Entered, lastDayOf } from './cropEnds.ts'
+
+const crop = (cropId: string, sown: string, end?: string, isMown = false): Entered => ({ cropId, sown, end, isMown })
+const wheat = crop('105', '2025-09-20', '2026-12-31')
+const barley = crop('96', '2026-03-15', '2026-12-31')
+const maize = crop('433', '2026-04-20', '2026-12-31')
+const clover = crop('72', '2026-04-01', '2027-12-31', true)
+
+test.each<[what: string, crop: Entered, others: Entered[], harvests: string[], last: string | undefined]>([
+  ['a harvest that is written down', wheat, [], ['2025-08-01', '2026-07-24'], '2026-07-24'],
+  ['a late harvest of it', wheat, [], ['2026-09-05'], '2026-09-05'],
+  ['wheat without one leaves the land by autumn', wheat, [], [], '2026-08-31'],
+  ['spring barley too, whatever comes in the next spring', barley, [crop('434', '2027-04-20')], [], '2026-08-31'],
+  ['barley entered until the next sowing', crop('96', '2026-03-15', '2027-04-19'), [], [], '2026-08-31'],
+  ['wheat until its harvest', crop('105', '2025-09-20', '2026-07-31'), [], [], '2026-07-31'],
+  ['maize stands on', maize, [], [], '2026-12-31'],
+  ['until the next crop is sown', maize, [crop('105', '2026-10-05')], [], '2026-10-04'],
+  ['rape that follows in August', wheat, [crop('260', '2026-08-20')], [], '2026-08-19'],
+  ['rape entered before the harvest', wheat, [crop('260', '2026-07-15')], ['2026-07-24'], '2026-07-24'],
+  ['the harvest of what was sown after it', wheat, [crop('250', '2026-08-05')], ['2026-10-20'], '2026-08-04'],
+  ['the late harvest of what stood before', crop('260', '2026-08-01', '2027-07-31'), [], ['2026-08-05'], '2027-07-31'],
+  ['clover undersown in barley', barley, [clover], ['2026-07-30'], '2026-07-30'],
+  ['clover after its cuts', clover, [barley], ['2026-07-30', '2027-06-01'], '2027-12-31'],
+  ['clover that was ploughed in', clover, [crop('105', '2027-09-25')], ['2027-06-01'], '2027-09-24'],
+  [
+    'an intercrop until the wheat',
+    crop('250', '2026-08-10', '2026-12-31'),
+    [crop('105', '2026-10-05')],
+    [],
+    '2026-10-04',
+  ],
+  ['an open entry', crop('105', '2025-09-20'), [], [], undefined],
+  ['an open entry that another follows', crop('105', '2025-09-20'), [crop('260', '2026-08-20')], [], '2026-08-19'],
+  ['autumn alone of a crop that is entered by years', crop('105', '2025-09-20', '2025-12-31'), [], [], '2025-12-31'],
+])('%s', (_, crop, others, harvests, last) => {
+  expect(lastDayOf(crop, [crop, ...others], harvests)).toBe(last)
+})

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import type { Activity } from '../../activities/data/activities.ts'
+import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import { countedNitrogen, createReportRow, isOverLimit, type Registers } from './fertilizerRows.ts'
+
+const registers = {
+  fertilizer: () => ({ _id: 'nitrate', NAZ: 'LAV 27', CH_N: 27 }),
+} as unknown as Registers
+
+/** Kilograms of LAV 27 a hectare. */
+function spread(covered_area: number, dose: number, more: object = {}, land: object = {}): Activity {
+  return {
+    ...{
+      _id: String(dose),
+      activity_type: 'fertilizing',
+      from_date: new Date(2026, 2, 10),
+      to_date: new Date(2026, 2, 10),
+    },
+    land_areas: [{ land_area_id: 'A', covered_area, ...land }],
+    inputs: [{ input_type: 'fertilizer', input_id: 'nitrate', dose, dose_unit: 'kg/ha' }],
+    ...more,
+  } as unknown as Activity
+}
+const wheat = { _id: 'wheat', crop_id: '105', valid_from: new Date(2025, 8, 20), valid_to: new Date(2026, 6, 31) }
+const mustard = { ...wheat, crop_id: '250', fertilizer: true }
+
+test.each<[what: string, size: number, crop: object, works: Activity[], N: number, isOver: boolean]>([
+  ['all of the field', 22.14, wheat, [spread(22.14, 600)], 162, false],
+  ['all of it, before its hectares were corrected', 21, wheat, [spread(22.14, 600)], 162, false],
+  ['a half, before it was drawn anew', 10.58, wheat, [spread(11.07, 600, {}, { full_area: 22.14 })], 81, false],
+  ['one half after the other', 20, wheat, [spread(10, 600), spread(10, 600)], 162, false],
+  ['too much', 20, wheat, [spread(20, 600), spread(20, 100)], 189, true],
+  ['straw that is to rot', 20, wheat, [spread(20, 400), spread(20, 300, { straw_decomposition: true })], 108, false],
+  ['an intercrop', 20, mustard, [spread(20, 600)], 0, false],
+])('nitrogen that counts: %s', (_, size, crop, works, N, isOver) => {
+  const land_area = { VYNOSHLADINA: [{ VYNOSHLADINAKOD: '1', PLATNOSTOD: '2015-01-01' }] }
+  const field = { _id: 'A', size, land_area }
+  const areas = { getAreaByActivityDate: () => size, getFieldAreaByActivityDate: () => size }
+  const done = works.map(activity => ({ activity, land: field, part: 1 }))
+  const row = createReportRow({ field, crop: crop as FieldCrop }, done, areas, registers)
+  expect(countedNitrogen(row)).toBeCloseTo(N)
+  expect(isOverLimit(row)).toBe(isOver)
+})
