@@ -1,4 +1,4 @@
-import { type FieldCrop, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import type { FieldCrop, SentCrop } from '../../fields/data/fieldCrops.ts'
 import { EDIT_CROPS, SEE_FIELDS } from '../../fields/data/permissions.ts'
 import type { EditedCrop } from './edits.ts'
 import { as, date, free, list, method, record, text, whole } from '../../platform/data.ts'
@@ -54,4 +54,4 @@ export type ChangedCrop = {
   before: Partial<FieldCrop>
 }
 
-export type SentCrop = Parameters<typeof FieldCropsApi.createOrUpdateFieldsCrop.call>[0]
+export type { SentCrop }

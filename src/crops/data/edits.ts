@@ -1,3 +1,4 @@
+import { endOfDay, startOfDay } from '../../core/data/dates.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { FieldCropsSchema } from '../../fields/data/schemas/fieldCrops.ts'
 import { copy, date, type Doc, list, number, record, text } from '../../platform/data.ts'
@@ -37,17 +38,50 @@ export const NewInSeasonsForm = CropForm.omit('_id').extend(acrossNewYear)
 export type EditedCrop = Partial<Doc<typeof CropForm>>
 
 /** The crop itself, apart from its place and time. */
-const SOWN = ['crop_id', 'fertilizer', 'mixture', 'show_first_year_in_report', 'varieties', 'nitro', 'crops'] as const
+export const SOWN = [
+  'crop_id',
+  'fertilizer',
+  'mixture',
+  'show_first_year_in_report',
+  'varieties',
+  'nitro',
+  'crops',
+] as const
+
+const mixedInto = (_id: string | undefined, crops: EditedCrop['crops'] = []) =>
+  crops.map(crop => ({ ...FieldCrops.createNew(), ...crop, parent_id: _id }))
 
 /** Further crops grow as long as their mixture, and a crop that is no mixture has none. */
 export function wholeCrop(edited: EditedCrop, period: Pick<FieldCrop, 'valid_from' | 'valid_to'>, _id?: string) {
-  const crops = (edited.mixture ? (edited.crops ?? []) : []).map(crop => ({
-    ...FieldCrops.createNew(),
-    ...crop,
-    ...period,
-    parent_id: _id,
-  }))
+  const crops = mixedInto(_id, edited.mixture ? edited.crops : []).map(crop => ({ ...crop, ...period }))
   return { ...edited, ...period, crops }
+}
+
+/** A stored crop as its form edits it: of a mixture's further crops only what has an input. */
+export function editable(crop: Partial<FieldCrop>) {
+  // without the lists empty rows would wait to be filled in
+  const crops = crop.crops?.map(({ crop_id, fertilizer, nitro, varieties = [] }) => {
+    return copy({ crop_id, fertilizer, nitro, varieties })
+  })
+  return { ...crop, varieties: crop.varieties ?? [], ...(crops && { crops }) }
+}
+
+/** What the form of a stored crop sends: only what was changed in it, as a colleague may have changed the rest. */
+export function changesOf(crop: FieldCrop, { changes, before }: { changes: object; before: Record<string, unknown> }) {
+  const { valid_from, valid_to, crops, ...others } = changes as Partial<FieldCrop>
+  const isAnswer = (path: string) => path.startsWith('nitro.')
+  const flat = Object.entries(others)
+  const answers = flat.filter(([path]) => isAnswer(path)).map(([path, flag]) => [path.slice('nitro.'.length), flag])
+  return {
+    _id: crop._id,
+    ...Object.fromEntries(flat.filter(([path]) => !isAnswer(path))),
+    // chosen days begin at midnight and end with their last moment
+    ...(valid_from && { valid_from: startOfDay(valid_from) }),
+    ...(valid_to !== undefined && { valid_to: valid_to && endOfDay(valid_to) }),
+    ...(crops && { crops: mixedInto(crop._id, crops as EditedCrop['crops']) }),
+    ...(answers.length && { nitro: Object.fromEntries(answers) as FieldCrop['nitro'] }),
+    before,
+  }
 }
 
 const isSaid = (value: unknown): boolean =>

@@ -1,7 +1,20 @@
-import { instantAt } from '../../core/data/clock.ts'
+import { farmTime, instantAt } from '../../core/data/clock.ts'
 
 /** A season is a calendar year. */
 export const seasonPeriod = (year: number): { from: Date; to: Date } => ({
   from: instantAt(year, 1),
   to: instantAt(year, 12, 31, 23, 59, 59, 999),
 })
+
+const [AUGUST, SEPTEMBER] = [8, 9]
+/**
+ * When a crop ends as long as nobody says so. What is sown in autumn is harvested in the next year and leaves the field
+ * for the next sowing; all else holds it to the end of the year.
+ */
+export function usualEnd(sown: Date, cropName = ''): Date {
+  const shown = farmTime(sown)
+  const [year, month] = [shown.getUTCFullYear(), shown.getUTCMonth() + 1]
+  // rape is sown in August, as intercrops are
+  const isWinterCrop = month >= (/ozim/i.test(cropName) ? AUGUST : SEPTEMBER)
+  return isWinterCrop ? instantAt(year + 1, AUGUST, 31) : instantAt(year, 12, 31)
+}

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { instantAt } from '../../core/data/clock.ts'
-import { dayOf } from '../../core/data/dates.ts'
+import { dayOf, startOfDay } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import { usualEnd } from './season.ts'
 import { byLatestEnd, cropsOfSeason, freeSince } from './seasonCrops.ts'
 
 const grown = (_id: string, from: [number, number], to?: [number, number], more?: Partial<FieldCrop>) =>
@@ -42,4 +43,13 @@ test.each([
   [2023, ''], // all of the season is free
 ])('a further crop of %d begins on "%s"', (year, day) => {
   expect(dayOf(freeSince(crops, year))).toBe(day)
+})
+
+test.each([
+  ['a winter crop ends in the year after its sowing', 'Pšenice ozimá', '2027-10-01', '2028-08-31'],
+  ['rape is sown in August', 'Řepka ozimá', '2027-08-20', '2028-08-31'],
+  ['an intercrop is not', 'Hořčice bílá', '2027-08-20', '2027-12-31'],
+  ['a spring crop holds the field for its year', 'Ječmen jarní', '2027-03-01', '2027-12-31'],
+])('%s', (_, name, sown, end) => {
+  expect(dayOf(usualEnd(startOfDay(sown), name))).toBe(end)
 })

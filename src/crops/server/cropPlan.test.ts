@@ -83,6 +83,16 @@ test('a crop is found where the season has it, one of a group too, and a bulk ed
   const straw = changeOf(ticked, { nitro: { fertilizer_straw: true } }, ticked)
   expect(await petr.call('Orvana_CropPlan_Save', [straw])).toEqual([null])
   expect(stored()).toMatchObject({ crop_id: 'poppy', nitro: { fertilizer_straw: true } })
+  await petr.call('Orvana_FieldCrops_SubmitFieldsCrop', {
+    _id: ticked._id,
+    varieties: [{ variety: 'Major', share: 100 }],
+  })
+  const anew = changeOf(stored(), { crop_id: 'wheat', nitro: { q_96: true } }, stored())
+  expect(await petr.call('Orvana_CropPlan_Save', [anew])).toEqual([null])
+  const { varieties, nitro, crop_name } = stored()
+  // of the poppy nothing is left
+  expect({ varieties, nitro, crop_name }).toEqual({ nitro: { q_96: true }, crop_name: 'Pšenice' })
+  await petr.call('Orvana_FieldCrops_SubmitFieldsCrop', { _id: ticked._id, crop_id: 'poppy' })
   const barley = changeOf(ticked, { crop_id: 'barley' }, ticked)
   EagriCrops.insert({ _id: 'barley', 'lpi:ID': 'barley', 'lpi:NAZEV': 'Ječmen' })
   expect(await petr.call('Orvana_CropPlan_Save', [barley])).toEqual(['common.changedMeanwhile'])

@@ -1,8 +1,9 @@
 import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { FieldCropsSchema } from '../../fields/data/schemas/fieldCrops.ts'
 import { Failure, ownedAlive } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { type ChangedCrop, CropPlanApi, type SentCrop } from '../data/cropPlan.ts'
-import { sownBy, wholeCrop } from '../data/edits.ts'
+import { SOWN, sownBy, wholeCrop } from '../data/edits.ts'
 
 /** What fails has written nothing yet, so the others stay. */
 function refusalOf(work: () => unknown): string | null {
@@ -15,21 +16,23 @@ function refusalOf(work: () => unknown): string | null {
   }
 }
 
+const ANSWERS = Object.keys(FieldCropsSchema.fields.nitro.fields)
+/** What is absent would stay, and a crop chosen anew has nothing of the one before. */
+const filledUp = (names: readonly string[], values: object = {}) =>
+  Object.fromEntries(names.map(name => [name, (values as Record<string, unknown>)[name] ?? null]))
+
 /** What was said, upon the crop as it is now: a colleague may have changed the rest since it was ticked. */
 function upon({ _id, said, before, ...period }: ChangedCrop): SentCrop {
   const stored = FieldCrops.findOne(ownedAlive(_id))
   if (!stored) throw new Failure(404, 'common.notFound')
-  const { land_area_id, land_areas_group_id, parent_id } = stored
   const { valid_from = stored.valid_from, valid_to = stored.valid_to } = period
   const crop = wholeCrop(sownBy(said, stored), { valid_from, valid_to }, _id)
-  return { ...crop, _id, land_area_id, land_areas_group_id, parent_id, before } as SentCrop
+  return { ...crop, ...filledUp(SOWN, crop), nitro: filledUp(ANSWERS, crop.nitro), _id, before }
 }
 const save = (crop: SentCrop | ChangedCrop) =>
   FieldCropsApi.createOrUpdateFieldsCrop.here({ ...('said' in crop ? upon(crop) : crop), alone: true })
 
-answer(CropPlanApi.save, crops =>
-  transact(() => crops.map(crop => refusalOf(() => save(crop as SentCrop | ChangedCrop)))),
-)
+answer(CropPlanApi.save, crops => transact(() => crops.map(crop => refusalOf(() => save(crop)))))
 answer(CropPlanApi.remove, ids =>
   transact(() => ids.map(_id => refusalOf(() => FieldCropsApi.removeFieldsCrop.here({ _id })))),
 )

@@ -157,7 +157,8 @@ const businessEconomyStore: Module<BusinessEconomyState, unknown> = {
       ),
     loadActivities: ({ commit, state }, period: Period) =>
       asking(ActivitiesApi.findByDates.call(period), activities => {
-        for (const machine of atWork(state.machines, activities)) commit(type.UPDATE_MACHINE, machine)
+        const machines = atWork(state.machines, activities, period.dateFrom, period.dateTo)
+        for (const machine of machines) commit(type.UPDATE_MACHINE, machine)
         commit(type.SET_ACTIVITIES, activities.map(onItsLand))
       }),
     loadHourlyPrices: ({ commit }, period: Period) =>

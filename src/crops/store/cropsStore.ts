@@ -145,7 +145,7 @@ const cropsStore: Module<CropsState, unknown> = {
       const cropOf = (item: BulkEditItem): SentCrop | ChangedCrop => {
         const period = periodOf(item, editedItem, usingYear) as Pick<FieldCrop, 'valid_from' | 'valid_to'>
         if (item.fieldCrop) return changeOf(item.fieldCrop, editedItem, period)
-        return { ...wholeCrop(sownBy(editedItem, undefined), period), land_area_id: item.landArea._id } as SentCrop
+        return { ...wholeCrop(sownBy(editedItem, undefined), period), land_area_id: item.landArea._id }
       }
       commit('setSavingBulkEdit', true)
       try {

@@ -1,15 +1,16 @@
 import {
   as,
   date,
-  flag,
   Failure,
   free,
+  type Input,
   list,
   method,
   ownedAlive,
   ownedWhere,
   publication,
   record,
+  type SchemaError,
   text,
   unchangedSince,
   whole,
@@ -26,6 +27,19 @@ import { alive, overlapping, validAt } from './validity.ts'
 
 export { type FieldCrop, FieldCrops, type ListedCrop } from './cropRecords.ts'
 
+/** What a save of a crop may hold. */
+const CropChange = FieldCropsSchema.pick(
+  ...(['_id', 'land_area_id', 'land_areas_group_id', 'parent_id', 'valid_from', 'valid_to', 'crop_id'] as const),
+  ...(['fertilizer', 'mixture', 'show_first_year_in_report', 'varieties', 'nitro', 'crops'] as const),
+)
+type CropChange = Partial<Input<typeof CropChange>>
+export type SentCrop = { [F in keyof CropChange]: CropChange[F] | null } & {
+  /** Parts by dotted paths. */
+  before?: Readonly<Record<string, unknown>> | undefined
+  /** Refused where the field has another crop at that time: two people may have found the same place free. */
+  alone?: boolean
+}
+
 const inRange = record({ fieldId: text(), fromDate: date(), toDate: date() })
 const reading = { may: PICK_FIELDS, refused: Refusals.signIn, on: 'server' } as const
 
@@ -35,6 +49,36 @@ function nameOfCrop(cropId: string, before?: FieldCrop): string {
   if (!crop && before?.crop_id !== cropId) throw new Failure(501, 'fields.crop.unknown')
   return crop?.['lpi:NAZEV'] ?? before?.crop_name ?? '...'
 }
+
+function tidy<T>(clean: () => T): T {
+  try {
+    return clean()
+  } catch (fault) {
+    const { reason, details } = fault as SchemaError
+    throw new Failure(501, reason, details)
+  }
+}
+
+/** Each answer about nitrogen by itself: two people may give different ones at a time. */
+const byAnswers = ({ nitro, ...values }: Partial<FieldCrop>): Record<string, unknown> => ({
+  ...values,
+  ...(nitro === null && { nitro }),
+  ...Object.fromEntries(Object.entries(nitro ?? {}).map(([name, answer]) => [`nitro.${name}`, answer])),
+})
+
+/** The further crops of a mixture as people edit them; names and times follow by themselves. */
+const asEdited = (crops: unknown) =>
+  ((crops ?? []) as Partial<FieldCrop>[]).map(({ crop_id, fertilizer, varieties, nitro }) => {
+    return { crop_id, fertilizer: !!fertilizer, varieties: varieties ?? [], nitro: nitro ?? {} }
+  })
+const comparable = <C extends object>(crop: C): C => ('crops' in crop ? { ...crop, crops: asEdited(crop.crops) } : crop)
+
+/** They grow as long as their mixture, and record books name them. */
+const asMixed = ({ crops, valid_from, valid_to }: Pick<FieldCrop, 'crops' | 'valid_from' | 'valid_to'>) =>
+  crops.map(crop => {
+    const known = EagriCrops.findOne(ownedWhere({ _id: crop.crop_id ?? { $in: [] } }, true))
+    return { ...crop, valid_from, valid_to, crop_name: known?.['lpi:NAZEV'] ?? crop.crop_name }
+  })
 
 function mustBeOwn(fieldId: string | undefined, groupId: string | undefined): void {
   const strange =
@@ -76,31 +120,37 @@ export const FieldCropsApi = {
     }),
   },
 
+  /** Of a crop that is stored the changes suffice: null empties a field, and what is absent stays. */
   createOrUpdateFieldsCrop: method('Orvana_FieldCrops_SubmitFieldsCrop', {
-    args: [
-      FieldCropsSchema.pick(
-        ...(['_id', 'land_area_id', 'land_areas_group_id', 'parent_id', 'valid_from', 'valid_to', 'crop_id'] as const),
-        ...(['fertilizer', 'mixture', 'show_first_year_in_report', 'varieties', 'nitro', 'crops'] as const),
-      ).extend({
-        before: free<Partial<FieldCrop>>().optional(),
-        /** Refused where the field has another crop at that time: two people may have found the same place free. */
-        alone: flag().optional(),
-      }),
-    ],
+    args: [free<SentCrop>()],
     may: EDIT_CROPS,
-    clean: true,
     refused: Refusals.editCrops,
-    run({ _id, before, alone, ...given }) {
-      mustBeOwn(given.land_area_id, given.land_areas_group_id)
+    run({ before, alone, ...sent }) {
+      const _id = sent._id ?? undefined
       const crop = _id ? FieldCrops.findOne(ownedAlive(_id)) : undefined
-      // a crop without an end is open, also if it had one
-      const values = { ...given, valid_to: given.valid_to, crop_name: nameOfCrop(given.crop_id, crop) }
-      if (crop) unchangedSince(crop, before, values)
-      if (tooMuch(given.varieties)) throw new Failure(400, 'common.badArguments')
-      if (alone && !given.parent_id && (!crop || isMoved(crop, values)) && clashOf({ ...values, _id }))
+      if (_id && !crop) throw new Failure(404, 'common.notFound')
+      const given = tidy(() =>
+        crop ? CropChange.partial().clean(sent, { insert: false, clearing: true }) : CropChange.clean(sent),
+      ) as Partial<FieldCrop>
+      if (crop)
+        unchangedSince(
+          comparable({ ...crop, crops: crop.crops ?? [] }),
+          before && comparable(before),
+          comparable(given),
+        )
+
+      const nitro = { ...crop?.nitro, ...given.nitro }
+      const whole = tidy(() => CropChange.clean({ ...crop, ...given, nitro }))
+      mustBeOwn(whole.land_area_id, whole.land_areas_group_id)
+      if (tooMuch(whole.varieties)) throw new Failure(400, 'common.badArguments')
+      if (alone && !whole.parent_id && (!crop || isMoved(crop, whole)) && clashOf({ ...whole, _id }))
         throw new Failure(409, 'packages.ui-crops.components.CropEditModal.overlaysError.info')
-      if (_id) FieldCrops.change(ownedAlive(_id), { $set: values })
-      else FieldCrops.insert(values)
+
+      const named = given.crop_id ? { crop_name: nameOfCrop(given.crop_id, crop) } : {}
+      const isUnmixed = 'mixture' in given && !given.mixture
+      const mixed = isUnmixed ? { crops: [] } : whole.crops?.length ? { crops: asMixed(whole) } : {}
+      if (!crop) FieldCrops.insert({ ...whole, ...named, ...mixed })
+      else FieldCrops.change(ownedAlive(crop._id), { $set: { ...byAnswers(given), ...named, ...mixed } })
     },
   }),
 

@@ -74,8 +74,7 @@ type Member = { land_area_id: string; covered_area?: number | undefined }
  * ones of the former lists take the new land too.
  */
 function setMembers(group: FieldsGroup, at: Date, changed: (members: Member[]) => Member[]): void {
-  const bare = (members: Member[]) =>
-    members.map(({ land_area_id, covered_area }) => ({ land_area_id, covered_area }))
+  const bare = (members: Member[]) => members.map(({ land_area_id, covered_area }) => ({ land_area_id, covered_area }))
   const { former = [] } = group
   const before = former.filter(({ until }) => until <= at)
   const after = former.filter(({ until }) => until > at)

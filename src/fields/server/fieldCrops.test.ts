@@ -2,7 +2,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { JstsFieldHelpers } from '../../core/data/geometry/index.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
-import type { CropsCoverages } from '../data/fieldCrops.ts'
+import { type CropsCoverages, FieldCrops } from '../data/fieldCrops.ts'
 import { knowCrops } from './testing.ts'
 import './index.ts'
 import '../../eagri/server/index.ts'
@@ -78,9 +78,44 @@ test('a crop keeps to the rules of its form, and stays on land of the farm', asy
     })
   const { _id, valid_to } = await crop()
   expect(valid_to).toEqual(date('2024-12-31'))
-  await grow(id, 'potatoes', '2024-01-01', undefined, { _id }) // without an end it is open
+  await grow(id, 'potatoes', '2024-01-01', undefined, { _id, valid_to: null }) // without an end it is open
   expect((await crop()).valid_to).toBeUndefined()
   await expect(grow(id, 'potatoes', '2024-01-01', undefined, { _id: 'gone' })).rejects.toMatchObject({ error: 404 })
+})
+
+test('two people change one crop, each something else, and both changes stay', async () => {
+  const land_area_id = await newField('Společné', 5)
+  await grow(land_area_id, 'beet', '2024-01-01', '2024-12-31', { nitro: { q_96: true } })
+  const { _id } = FieldCrops.findOne({ land_area_id })!
+  const save = (more: object) => jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { _id, ...more })
+  const stored = () => FieldCrops.findOne(_id)!
+
+  await save({
+    crop_id: 'wheat',
+    valid_to: date('2024-08-10'),
+    before: { crop_id: 'beet', valid_to: stored().valid_to },
+  })
+  const clover = { crop_id: 'clover', varieties: [] }
+  await save({ mixture: true, crops: [clover], before: { mixture: null, crops: [] } })
+  expect(stored()).toMatchObject({
+    ...{ crop_id: 'wheat', crop_name: 'wheat', valid_to: date('2024-08-10'), mixture: true },
+    crops: [{ crop_id: 'clover', crop_name: 'clover', valid_to: date('2024-08-10') }],
+  })
+
+  // a mixture's crops follow it, which is no change to them
+  await save({ valid_to: date('2024-09-10'), before: { valid_to: date('2024-08-10') } })
+  await save({ crops: [clover, { crop_id: 'rape' }], before: { crops: [clover] } })
+  expect(stored().crops).toMatchObject(
+    [clover, { crop_id: 'rape' }].map(crop => ({ ...crop, valid_to: date('2024-09-10') })),
+  )
+
+  await save({ nitro: { fertilizer_straw: true }, before: { 'nitro.fertilizer_straw': null } })
+  await save({ nitro: { q_96: false }, before: { 'nitro.q_96': true } })
+  expect(stored().nitro).toEqual({ fertilizer_straw: true, q_96: false })
+  const second = save({ nitro: { fertilizer_straw: null }, before: { 'nitro.fertilizer_straw': false } })
+  await expect(second).rejects.toMatchObject({ details: { fields: ['nitro.fertilizer_straw'] } })
+  await save({ mixture: false, before: { mixture: true } })
+  expect(stored()).toMatchObject({ mixture: false, crops: [], crop_id: 'wheat' })
 })
 
 test('a season shows each crop with its land, also where it grows on a group of fields', async () => {

@@ -2,7 +2,10 @@ import { expect, test } from 'vitest'
 import { changerOf, noteChanger } from './server/changers.ts'
 import { setChangerName, unchangedSince } from './unchanged.ts'
 
-const began = { _id: 'a', name: 'Lán', note: undefined as string | null | undefined, outline: [[1, 2]] }
+const began = {
+  ...{ _id: 'a', name: 'Lán', note: undefined as string | null | undefined, outline: [[1, 2]] },
+  ...{ soil: { clay: true, depth: 30 as number | undefined }, 'tag.AB': 1 },
+}
 
 test.each([
   ['nobody has changed anything', began, { name: 'Lán', outline: [[1, 2]] }, {}, []],
@@ -12,6 +15,22 @@ test.each([
   ['an outline was redrawn', { ...began, outline: [[1, 3]] }, { outline: [[1, 2]] }, {}, ['outline']],
   ['a colleague has emptied it', { ...began, name: '' }, { name: 'Lán' }, { name: 'Luh' }, ['name']],
   ['empty came as null', began, { note: null }, { note: 'x' }, []],
+  ['a part is as it was', began, { 'soil.clay': true }, { soil: { clay: false } }, []],
+  [
+    'a colleague has changed the same part',
+    { ...began, soil: { clay: true, depth: 40 } },
+    { 'soil.depth': 30 },
+    { soil: { depth: 50 } },
+    ['soil.depth'],
+  ],
+  [
+    'a colleague has changed another part',
+    { ...began, soil: { clay: true, depth: 40 } },
+    { 'soil.clay': true },
+    {},
+    [],
+  ],
+  ['the whole path is a name', { ...began, 'tag.AB': 2 }, { 'tag.AB': 1 }, { 'tag.AB': 3 }, ['tag.AB']],
   ['the caller has seen the newer value', { ...began, name: 'Louka' }, undefined, { name: 'Luh' }, []],
 ])('%s', (_, current, before, wanted, fields) => {
   const save = () => unchangedSince(current, before, wanted)
@@ -27,7 +46,12 @@ test('the one who changed this very field is named, not who changed the record l
   const renamed = { ...began, name: 'Louka' }
   noteChanger({ ...change, before: began, after: renamed }, 'Jana')
   noteChanger({ ...change, before: renamed, after: { ...renamed, note: 'x' } }, 'Petr')
+  noteChanger({ ...change, before: renamed, after: { ...renamed, soil: { clay: true, depth: 40 } } }, 'Eva')
+  noteChanger({ ...change, before: renamed, after: { ...renamed, soil: { clay: false, depth: 30 } } }, 'Petr')
   setChangerName(changerOf)
+  expect(() => unchangedSince({ ...renamed, soil: { clay: false, depth: 40 } }, { 'soil.depth': 30 })).toThrow(
+    expect.objectContaining({ details: { who: 'Eva', fields: ['soil.depth'], now: { 'soil.depth': 40 } } }),
+  )
   expect(() => unchangedSince(renamed, { name: 'Lán' }, { name: 'Luh' })).toThrow(
     expect.objectContaining({ details: { who: 'Jana', fields: ['name'], now: { name: 'Louka' } } }),
   )

@@ -19,6 +19,20 @@ export const setChangerName = (known: ChangerName): void => void (changerName = 
 const missing = (value: unknown) => value === undefined || value === null
 const equal = (a: unknown, b: unknown) => (missing(a) ? missing(b) : same(a, b))
 
+const isHolder = (value: unknown): value is object => typeof value === 'object' && value !== null
+
+/** Forms name a part of a record by its dotted path; whoever spreads the parts out has the whole path as a name. */
+function held(holder: unknown, path: string): { value: unknown } | undefined {
+  if (!isHolder(holder)) return undefined
+  if (Object.hasOwn(holder, path)) return { value: holder[path as never] }
+  const dot = path.indexOf('.')
+  const part = dot > 0 && held(holder, path.slice(0, dot))
+  return part ? held(part.value, path.slice(dot + 1)) : undefined
+}
+
+/** Fields of a record, and parts of them by dotted paths. */
+type Known<D> = { readonly [F in keyof D]?: unknown } & { readonly [part: `${string}.${string}`]: unknown }
+
 /**
  * Refuses a change to fields that somebody else has changed since the caller began to edit them. `before` has the fields
  * as they were at that time, `wanted` what the caller makes of them: where both came to the same, nobody is asked.
@@ -26,16 +40,18 @@ const equal = (a: unknown, b: unknown) => (missing(a) ? missing(b) : same(a, b))
  */
 export function unchangedSince<D extends { _id: string }>(
   current: D,
-  before: { [F in keyof D]?: unknown } | undefined,
+  before: Known<D> | undefined,
   wanted: { [F in keyof D]?: unknown } = {},
 ): void {
-  const fields = Object.keys(before ?? {}).filter(name => {
-    const now = current[name as keyof D]
-    return !equal(now, before?.[name as keyof D]) && !(name in wanted && equal(now, wanted[name as keyof D]))
+  const nowIn = (path: string) => held(current, path)?.value
+  const fields = Object.keys(before ?? {}).filter(path => {
+    const now = nowIn(path)
+    const asked = held(wanted, path)
+    return !equal(now, before?.[path as keyof Known<D>]) && !(asked && equal(now, asked.value))
   })
   if (!fields.length) return
-  const who = fields.map(field => changerName(current._id, field)).find(name => name !== undefined)
-  const now = Object.fromEntries(fields.map(name => [name, current[name as keyof D] ?? null]))
+  const who = fields.map(path => changerName(current._id, path)).find(name => name !== undefined)
+  const now = Object.fromEntries(fields.map(path => [path, nowIn(path) ?? null]))
   const details: ChangedMeanwhile = { ...(who && { who }), fields, now }
   throw new Failure('common.changedMeanwhile', undefined, details)
 }

@@ -41,8 +41,10 @@ export function transferStoreItem(asked: Transfer): void {
   if (chosen && (chosen.store_id !== store_id || !StoreItems.isSameType(chosen, source)))
     throw new Failure(422, 'stores.refusals.otherProduct')
   const destination = chosen ? chosen._id : sameCardIn(store_id, source)
-  ItemMoves.insert({ store_item_id: source._id, direction: -1, type: 'transfer_out', amount, date, note })
-  ItemMoves.insert({ store_item_id: destination, direction: 1, type: 'transfer_in', amount, date, note })
+  // by the moment of their entry the halves find each other, whatever is corrected in one of them later
+  const both = { amount, date, note, created: new Date() }
+  ItemMoves.insert({ ...both, store_item_id: source._id, direction: -1, type: 'transfer_out' })
+  ItemMoves.insert({ ...both, store_item_id: destination, direction: 1, type: 'transfer_in' })
 }
 
 answer(StoreItemsApi.transferStoreItem, asked => transact(() => transferStoreItem(asked)))

@@ -40,7 +40,7 @@ const machines = new Map(
 )
 const insurance = insuranceCosts([{ machine_id: 'combine', price: 1200, valid_from: at(1, 1) }], at(1, 1), yearEnd)
 const listFor = (crops: GrownCrop[], works: Parameters<typeof atWork>[1] = []): PriceList => {
-  const worked = new Map(atWork(machines, works).map(machine => [machine._id, machine]))
+  const worked = new Map(atWork(machines, works, at(1, 1), yearEnd).map(machine => [machine._id, machine]))
   return {
     rateOf: hourlyRates([
       { ...wages, price: 210 },

@@ -1,4 +1,5 @@
 import type { Activity } from '../../../activities/data/activities.ts'
+import { yearOf } from '../../../core/data/clock.ts'
 import { type Day, dayOf, utcMidnight } from '../../../core/data/dates.ts'
 import type { InsurancePrice } from '../../../machines/data/insurancePrices.ts'
 import type { Machine } from '../../../machines/data/machines.ts'
@@ -39,20 +40,44 @@ export function insuranceCosts(prices: readonly Insurance[], from: Date, to: Dat
   return costs
 }
 
+/** What a machine has worked in a calendar year, and what part of that year lies in the period. */
+interface WorkedYear {
+  area: number
+  part: number
+}
 /** A machine with the hectares that it has worked in the period. */
-export type WorkingMachine = Pick<Machine, '_id' | 'amortization'> & { total_area?: number }
+export type WorkingMachine = Pick<Machine, '_id' | 'amortization'> & {
+  total_area?: number
+  years?: ReadonlyMap<number, WorkedYear>
+}
 
-/** The machines that have worked, with their hectares. */
+const partOfYear = (year: number, from: Date, to: Date) => {
+  const [first, last] = [dayOf(from), dayOf(to)]
+  const [begin, end] = [`${year}-01-01`, `${year}-12-31`]
+  return monthsIn(first > begin ? first : begin, last < end ? last : end) / 12
+}
+
+/** The machines that have worked in a period, with their hectares. */
 export function atWork(
   machines: ReadonlyMap<string, WorkingMachine>,
-  works: readonly Pick<Activity, 'machine_id' | 'land_areas'>[],
+  works: readonly Pick<Activity, 'machine_id' | 'land_areas' | 'from_date'>[],
+  from: Date,
+  to: Date,
 ): WorkingMachine[] {
-  const areas = new Map<string, number>()
-  for (const { machine_id: id, land_areas } of works)
-    if (id) areas.set(id, (areas.get(id) ?? 0) + workedArea(land_areas))
-  return [...areas].flatMap(([id, total_area]) => {
+  const worked = new Map<string, Map<number, WorkedYear>>()
+  for (const { machine_id: id, land_areas, from_date } of works) {
+    if (!id) continue
+    const years = worked.get(id) ?? new Map<number, WorkedYear>()
+    worked.set(id, years)
+    // what had begun before the period counts with its first year
+    const year = Math.max(yearOf(from_date), yearOf(from))
+    const { area, part } = years.get(year) ?? { area: 0, part: partOfYear(year, from, to) }
+    years.set(year, { area: area + workedArea(land_areas), part })
+  }
+  return [...worked].flatMap(([id, years]) => {
     const machine = machines.get(id)
-    return machine ? [{ ...machine, total_area }] : []
+    const total_area = [...years.values()].reduce((sum, { area }) => sum + area, 0)
+    return machine ? [{ ...machine, total_area, years }] : []
   })
 }
 
@@ -60,11 +85,16 @@ export function atWork(
 export const shareOf = (machine: WorkingMachine | undefined, area: number): number =>
   machine?.total_area ? area / machine.total_area : 0
 
-/** Kč that a machine loses in value in a year, as far as they fall on so many hectares. Its first row is the year of purchase. */
+/**
+ * Kč that a machine loses in value in a year, as far as they fall in the period and on so many of that year's hectares.
+ * Its first row is the year of purchase.
+ */
 export function depreciationShare(machine: WorkingMachine | undefined, year: number, area: number): number {
   const { purchase_date, depreciation } = machine?.amortization ?? {}
-  if (!purchase_date || !depreciation) return 0
-  const bought = Number(dayOf(purchase_date).slice(0, 4))
-  const row = depreciation[year - bought] as { price?: number } | undefined
-  return (Number(row?.price) || 0) * shareOf(machine, area)
+  const years = machine?.years
+  if (!purchase_date || !depreciation || !years?.size) return 0
+  const counted = Math.max(year, Math.min(...years.keys()))
+  const worked = years.get(counted)
+  const row = depreciation[counted - yearOf(purchase_date)] as { price?: number } | undefined
+  return worked?.area ? ((Number(row?.price) || 0) * worked.part * area) / worked.area : 0
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { byAge, type StockMove, stockPricer } from './stock.ts'
+import type { TransferHalf } from './transfers.ts'
 
 type Move = [type: StockMove['type'], day: number, amount: number, unit_price?: number, store_item_id?: string]
 
@@ -54,17 +55,6 @@ test.each<[string, Move[], number[][]]>([
     [[0], [0]],
   ],
   [
-    'goods keep their prices on the way to another store',
-    [
-      ['buy', 1, 2, 30, 'tank'],
-      ['buy', 2, 2, 40, 'tank'],
-      ['transfer_out', 3, 3, undefined, 'tank'],
-      ['transfer_in', 3, 3, undefined, 'trailer'],
-      ['use', 4, 3, undefined, 'trailer'],
-    ],
-    [[60], [80], [60, 40], [60, 40], [60, 40]],
-  ],
-  [
     'tenths add up',
     [
       ['buy', 1, 0.3, 10],
@@ -77,4 +67,125 @@ test.each<[string, Move[], number[][]]>([
 ])('%s', (_, moves, expected) => {
   const found = priced(moves).map(parts => parts?.map(price => Number(price.toFixed(6))))
   expect(found).toEqual(expected)
+})
+
+/** What goes from one card to another, entered at a minute of its own. */
+interface Transfer {
+  minute: number
+  day: number
+  amount: number
+  from: string
+  to: string
+  product?: string
+  /** What somebody has corrected in the half that arrives. */
+  corrected?: { day?: number; amount?: number }
+  /** Typed on each of the cards by itself, so many milliseconds apart. */
+  apart?: number
+}
+
+/** Kč for a unit that the uses on the last day cost, by their cards. */
+function costOfUse(bought: Record<string, number>, transfers: readonly Transfer[], uses: Record<string, number>) {
+  const march = (day: number) => new Date(2026, 2, day)
+  const halves = transfers.flatMap((transfer, i): TransferHalf[] => {
+    const { minute, day, amount, from, to, product = 'urea', corrected = {}, apart = 0 } = transfer
+    const created = new Date(2026, 2, 20, 8, minute)
+    const half = { product, amount, date: march(day) }
+    const there = { ...half, amount: corrected.amount ?? amount, date: march(corrected.day ?? day) }
+    return [
+      { ...half, _id: `out ${i}`, created, store_item_id: from, type: 'transfer_out', direction: -1 },
+      {
+        ...{ ...there, _id: `in ${i}`, created: new Date(created.getTime() + apart) },
+        ...{ store_item_id: to, type: 'transfer_in', direction: 1 },
+      },
+    ]
+  })
+  const moves: StockMove[] = [
+    ...Object.entries(bought).map(([store_item_id, unit_price]) => {
+      return { store_item_id, direction: 1 as const, type: 'buy' as const, amount: 10, unit_price, date: march(1) }
+    }),
+    ...halves,
+    ...Object.entries(uses).map(([store_item_id, amount]) => {
+      return { store_item_id, direction: -1 as const, type: 'use' as const, amount, date: march(9) }
+    }),
+  ]
+  const price = stockPricer(halves)
+  const costs = moves.sort(byAge).map(move => [move, price(move)] as const)
+  const used = costs.filter(([{ type }]) => type === 'use')
+  return Object.fromEntries(
+    used.map(([{ store_item_id, amount }, parts]) => [
+      store_item_id,
+      parts.reduce((sum, p) => sum + p.price, 0) / amount,
+    ]),
+  )
+}
+
+test.each<[string, Transfer[], Record<string, number>]>([
+  ['goods keep their price', [{ minute: 1, day: 3, amount: 5, from: 'urea', to: 'trailer' }], { trailer: 100 }],
+  [
+    'two goods on one day in the same amount',
+    [
+      { minute: 1, day: 3, amount: 5, from: 'urea', to: 'trailer' },
+      { minute: 2, day: 3, amount: 5, from: 'diesel', to: 'can', product: 'diesel' },
+    ],
+    { trailer: 100, can: 30 },
+  ],
+  [
+    'two goods typed by hand on each card, crosswise',
+    [
+      { minute: 1, day: 3, amount: 5, from: 'urea', to: 'trailer', apart: 150_000 },
+      { minute: 2, day: 3, amount: 5, from: 'diesel', to: 'can', product: 'diesel', apart: 20_000 },
+    ],
+    { trailer: 100, can: 30 },
+  ],
+  [
+    'on to a third store on the same day',
+    [
+      { minute: 1, day: 3, amount: 5, from: 'urea', to: 'hall' },
+      { minute: 2, day: 3, amount: 5, from: 'hall', to: 'trailer' },
+    ],
+    { trailer: 100 },
+  ],
+  [
+    'the second way entered first',
+    [
+      { minute: 1, day: 3, amount: 5, from: 'hall', to: 'trailer' },
+      { minute: 2, day: 3, amount: 5, from: 'urea', to: 'hall' },
+    ],
+    { trailer: 100 },
+  ],
+  [
+    'there and back on one day',
+    [
+      { minute: 1, day: 3, amount: 10, from: 'urea', to: 'hall' },
+      { minute: 2, day: 3, amount: 6, from: 'hall', to: 'urea' },
+    ],
+    { urea: 100, hall: 100 },
+  ],
+  [
+    'more left than there was',
+    [
+      { minute: 1, day: 3, amount: 3, from: 'urea', to: 'barn' },
+      { minute: 2, day: 3, amount: 9, from: 'urea', to: 'hall' },
+    ],
+    // seven tonnes of nine have a price, and go first
+    { hall: 100 },
+  ],
+  [
+    'the arrival was a day later',
+    [{ minute: 1, day: 3, amount: 5, from: 'urea', to: 'trailer', corrected: { day: 4 } }],
+    { trailer: 100 },
+  ],
+  [
+    'the arrival was a day earlier, written before halves were entered in one moment',
+    [{ minute: 1, day: 3, amount: 5, from: 'urea', to: 'trailer', corrected: { day: 2 }, apart: 12 }],
+    { trailer: 100 },
+  ],
+  [
+    'less arrived',
+    [{ minute: 1, day: 3, amount: 5, from: 'urea', to: 'trailer', corrected: { amount: 4 } }],
+    { trailer: 100 },
+  ],
+])('between stores: %s', (_, transfers, expected) => {
+  const uses = Object.fromEntries(Object.keys(expected).map(card => [card, 4]))
+  expect(costOfUse({ urea: 100, diesel: 30 }, transfers, uses)).toEqual(expected)
 })

@@ -1,4 +1,5 @@
 import type { ItemMove } from '../../../stores/data/itemMoves.ts'
+import { departuresOf, type TransferHalf } from './transfers.ts'
 
 /** What a part of a move is worth: an issue takes from several deliveries, each with a price of its own. */
 export interface PricePart {
@@ -8,7 +9,11 @@ export interface PricePart {
   unitPrice: number
   amount: number
 }
-export type StockMove = Pick<ItemMove, 'store_item_id' | 'direction' | 'type' | 'amount' | 'unit_price' | 'date'>
+export interface StockMove extends Pick<ItemMove, 'store_item_id' | 'direction' | 'amount' | 'date'> {
+  _id?: string
+  type?: ItemMove['type'] | undefined
+  unit_price?: number | undefined
+}
 
 interface Card {
   batches: { amount: number; unitPrice: number }[]
@@ -22,47 +27,88 @@ const NOTHING = 1e-7
 const part = (amount: number, unitPrice: number): PricePart => ({ price: amount * unitPrice, unitPrice, amount })
 
 /** What comes in is there for what goes out at the same moment: people enter both by the day. */
-const placeOf = ({ type, direction }: StockMove) =>
-  type === 'transfer_out' ? 1 : type === 'transfer_in' ? 2 : direction === 1 ? 0 : 3
+const placeOf = ({ type, direction }: StockMove) => (type?.startsWith('transfer') ? 1 : direction === 1 ? 0 : 2)
 export const byAge = (one: StockMove, other: StockMove): number =>
   one.date.getTime() - other.date.getTime() || placeOf(one) - placeOf(other)
 
 /**
  * Prices moves first in, first out. They must come from the oldest on, and all that a card has ever had: each issue takes
  * up what is left of the deliveries before it. What these don't cover has no price.
+ *
+ * Between two stores goods keep their price, which nobody writes down again; for that the halves of all transfers are
+ * given. What has arrived had left, whatever day somebody has written at the other half.
  */
-export function stockPricer(): (move: StockMove) => PricePart[] {
+export function stockPricer(transfers: readonly TransferHalf[] = []): (move: StockMove) => PricePart[] {
   const cards = new Map<string, Card>()
-  /** Between two stores goods keep their price, which nobody writes down again. */
-  const onTheWay = new Map<string, PricePart[]>()
-  const wayOf = ({ date, amount }: StockMove) => `${date.getTime()} ${amount}`
+  const departures = departuresOf(transfers)
+  const halves = new Map(transfers.map(half => [half._id, half]))
+  /** Some are priced before their turn comes; undefined while it is being done. */
+  const priced = new Map<string, PricePart[] | undefined>()
+  const arrivals = new Map<string, TransferHalf[]>()
+  const placeAndTime = ({ store_item_id, date }: StockMove) => `${store_item_id} ${date.getTime()}`
+  for (const half of transfers)
+    if (departures.has(half._id)) {
+      const key = placeAndTime(half)
+      arrivals.set(key, [...(arrivals.get(key) ?? []), half])
+    }
 
-  function receive(card: Card, move: StockMove): PricePart[] {
-    const { amount, unit_price, type } = move
-    const moved = type === 'transfer_in' && !unit_price ? onTheWay.get(wayOf(move)) : undefined
-    if (moved) onTheWay.delete(wayOf(move))
-    const parts = moved ?? [part(amount, unit_price ?? 0)]
-    for (const { amount: held, unitPrice } of parts) if (held > 0) card.batches.push({ amount: held, unitPrice })
+  function cardOf({ store_item_id }: StockMove): Card {
+    let card = cards.get(store_item_id)
+    if (!card) cards.set(store_item_id, (card = { batches: [], current: 0 }))
+    return card
+  }
+
+  function receive(move: StockMove, departure: TransferHalf | undefined): PricePart[] {
+    const { amount, unit_price } = move
+    const left = departure && !unit_price ? transferred(departure) : undefined
+    // one half may have been weighed anew
+    const known = (left ?? []).map(each => part((each.amount * amount) / departure!.amount, each.unitPrice))
+    const rest = known.reduce((missing, each) => missing - each.amount, amount)
+    const parts = known.length && rest <= NOTHING ? known : [...known, part(rest, unit_price ?? 0)]
+    for (const { amount: held, unitPrice } of parts)
+      if (held > 0) cardOf(move).batches.push({ amount: held, unitPrice })
     return parts
   }
 
-  function issue(card: Card, move: StockMove): PricePart[] {
+  /** Goods that go on to a third store on the same day arrive first. */
+  function hasArrived(move: StockMove): boolean {
+    const isLeaving = (id: string | undefined) => !!id && priced.has(id) && !priced.get(id)
+    const next = arrivals
+      .get(placeAndTime(move))
+      ?.find(half => !priced.has(half._id) && !isLeaving(departures.get(half._id)?._id))
+    if (next) transferred(next)
+    return !!next
+  }
+
+  function issue(move: StockMove): PricePart[] {
+    const card = cardOf(move)
     const parts: PricePart[] = []
-    for (let missing = move.amount; missing > NOTHING && card.current < card.batches.length;) {
-      const batch = card.batches[card.current]!
+    for (let missing = move.amount; missing > NOTHING;) {
+      const batch = card.batches[card.current]
+      if (!batch) {
+        if (hasArrived(move)) continue
+        break
+      }
       const taken = Math.min(missing, batch.amount)
       parts.push(part(taken, batch.unitPrice))
       missing -= taken
       batch.amount -= taken
       if (batch.amount <= NOTHING) card.current++
     }
-    if (move.type === 'transfer_out') onTheWay.set(wayOf(move), parts)
+    return parts
+  }
+
+  function transferred(half: TransferHalf): PricePart[] | undefined {
+    if (priced.has(half._id)) return priced.get(half._id)
+    priced.set(half._id, undefined)
+    const parts = half.direction === 1 ? receive(half, departures.get(half._id)) : issue(half)
+    priced.set(half._id, parts)
     return parts
   }
 
   return move => {
-    let card = cards.get(move.store_item_id)
-    if (!card) cards.set(move.store_item_id, (card = { batches: [], current: 0 }))
-    return move.direction === 1 ? receive(card, move) : issue(card, move)
+    const half = halves.get(move._id ?? '')
+    if (half) return transferred(half) ?? []
+    return move.direction === 1 ? receive(move, undefined) : issue(move)
   }
 }

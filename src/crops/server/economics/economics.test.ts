@@ -11,6 +11,7 @@ import { Users } from '../../../platform/data.ts'
 import { asUser } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
 import '../../../stores/server/index.ts'
+import { ItemMoves } from '../../../stores/data/itemMoves.ts'
 import type { PricedMove } from '../../data/economics/economicsApi.ts'
 import type { GrownCrop } from '../../data/economics/land.ts'
 import '../index.ts'
@@ -75,6 +76,64 @@ test('a group’s crop bears the costs of its fields, but for those with a crop 
     [own, 'wheat'],
     [shared, 'wheat'],
   ])
+})
+
+test('works of a season stay with the crop that grew, also when the field or its group was archived since', async () => {
+  const eva = await server.person('eva@statek.cz')
+  const field = (name: string) =>
+    eva.call<string>('Orvana_Fields_CreateField', { name, size: 5, valid_from: day(1, 1, 2020) })
+  const [own, shared] = [await field('Prodané'), await field('Společné')]
+  const land_areas = [{ land_area_id: shared, covered_area: 5 }]
+  await eva.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Prodané lány', land_areas })
+  const land_areas_group_id = FieldsGroups.findOne({ name: 'Prodané lány' })!._id
+  const grow = (place: object) =>
+    eva.call('Orvana_FieldCrops_SubmitFieldsCrop', { ...place, crop_id: 'wheat', valid_from: day(1, 1, 2020) })
+  await grow({ land_area_id: own })
+  await grow({ land_areas_group_id })
+  await eva.call('Orvana_Fields_ArchiveField', { _id: own })
+  FieldsGroups.update(land_areas_group_id, { $set: { archived: new Date() } })
+
+  const during = async (year: number) => {
+    const period = { dateFrom: day(1, 1, year), dateTo: day(12, 31, year) }
+    const crops = await eva.call<GrownCrop[]>('Orvana_Economics_GetGrownCrops', period)
+    return crops.map(crop => crop.land_area_id)
+  }
+  const now = new Date().getFullYear()
+  expect(await during(now - 1)).toEqual([own, shared])
+  // what nobody ended went on growing, but not on land that is gone
+  expect(await during(now + 1)).toEqual([])
+})
+
+test('goods from another store keep their price, whatever is corrected in one half of the transfer', async () => {
+  const petr = await server.person('petr@statek.cz')
+  const theme = { color: '#FFFFFF', dark: false }
+  const newStore = (name: string) => petr.call<string>('Orvana_Stores_SubmitStore', { name, theme })
+  const [hall, yard] = [await newStore('Hala'), await newStore('Dvůr')]
+  const card = { store_id: hall, name: 'Ledek', type: 'other', unit: 't' }
+  const source_store_item_id = await petr.call<string>('Orvana_StoreItems_SubmitStoreItem', card)
+  const bought = { store_item_id: source_store_item_id, direction: 1, amount: 10, date: day(3, 1), unit_price: 100 }
+  await petr.call('Orvana_ItemMoves_SubmitItemMove', bought)
+  const transfer = { source_store_item_id, destination_store_id: yard, amount: 5, activity_from_date: day(3, 9) }
+  await petr.call('Orvana_StoreItems_TransferStoreItem', { ...transfer, complete_transfer: false })
+  const arrived = ItemMoves.findOne({ type: 'transfer_in', user_id: petr.userId })!
+  const { _id, store_item_id } = arrived
+  const corrected = { _id, store_item_id, direction: 1, amount: 4, date: day(3, 4) }
+  await petr.call('Orvana_ItemMoves_SubmitItemMove', corrected)
+  await petr.call('Orvana_StoreItems_SubmitStoreItem', {
+    ...card,
+    _id: store_item_id,
+    store_id: yard,
+    name: 'Ledek 27',
+  })
+
+  asUser(petr.userId, () => {
+    const input = { id: 'a', input_type: 'other', store_item_id, dose: 1, dose_unit: 't/ha' }
+    const land_areas = [{ land_area_id: 'pole', covered_area: 3 }]
+    const time = { from_date: day(3, 5), to_date: day(3, 5) }
+    Activities.insert({ activity_type: 'fertilizing', ...time, land_areas, inputs: [input] } as Partial<Activity>)
+  })
+  const priced = await petr.call<PricedMove[]>('Orvana_Economics_GetPricedMoves', year)
+  expect(priced.map(({ prices }) => prices)).toEqual([[{ price: 300, unitPrice: 100 }]])
 })
 
 test('whoever may see the economics gets all that they are worked out from but the machines', async () => {

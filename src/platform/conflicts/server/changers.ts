@@ -8,11 +8,25 @@ import type { Change } from '../../documents/types.ts'
 const changers = new Map<string, string>()
 const MOST = 50_000
 
+type Fields = Readonly<Record<string, unknown>>
+const isRecord = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Date)
+
+/** Fields that differ, and of a record within them its own, by dotted paths. */
+function changedIn(before: Fields, after: Fields, above = ''): string[] {
+  return [...new Set([...Object.keys(before), ...Object.keys(after)])].flatMap(name => {
+    const [one, other] = [before[name], after[name]]
+    if (same(one, other)) return []
+    const path = above + name
+    const parts = isRecord(one) || isRecord(other)
+    return [path, ...(parts ? changedIn(isRecord(one) ? one : {}, isRecord(other) ? other : {}, `${path}.`) : [])]
+  })
+}
+
 export function noteChanger({ id, before, after }: Change, userId: string | undefined): void {
   if (!before || !after || !userId) return
-  for (const field of new Set([...Object.keys(before), ...Object.keys(after)])) {
-    if (same(before[field], after[field])) continue
-    const key = `${id}/${field}`
+  for (const path of changedIn(before, after)) {
+    const key = `${id}/${path}`
     changers.delete(key)
     changers.set(key, userId)
   }

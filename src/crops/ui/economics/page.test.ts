@@ -1,0 +1,48 @@
+// @vitest-environment jsdom
+import { flushPromises, mount } from '@vue/test-utils'
+import { expect, test, vi } from 'vitest'
+import { createVuetify } from 'vuetify'
+import * as components from 'vuetify/components'
+import { createStore } from 'vuex'
+import type { CropEconomics } from '../../data/economics/cropRows.ts'
+import BusinessEconomyPage from './BusinessEconomyPage.vue'
+
+vi.mock('./CropsChart.vue', () => ({ default: { render: () => null } }))
+vi.stubGlobal(
+  'ResizeObserver',
+  class {
+    observe() {}
+    unobserve() {}
+    disconnect() {}
+  },
+)
+vi.stubGlobal('visualViewport', new EventTarget())
+
+async function open(state: object, width: number) {
+  window.innerWidth = width
+  const wheat: CropEconomics = { id: 'wheat', name: 'Pšenice', costs: 1000.4, revenues: 3500.9, yield: 2500.5 }
+  const businessEconomyStore = {
+    namespaced: true,
+    state: { loading: '', failure: undefined, rest: undefined, cropsPrices: new Map([['wheat', wheat]]), ...state },
+    actions: { loadData() {} },
+  }
+  const plugins = [createVuetify({ components }), createStore({ modules: { businessEconomyStore } })]
+  const page = mount(BusinessEconomyPage, { global: { plugins } })
+  await flushPromises()
+  return page
+}
+
+test('on a cut line the page names the connection, not what it would load next', async () => {
+  const page = await open({ loading: 'Načítáme stroje…' }, 1280)
+  expect(page.get('[role=status]').text()).toBe('common.waitsForConnection')
+})
+
+test.each([
+  [1280, ['1 000,40 Kč', '3 500,90 Kč', '2 500,50 Kč']],
+  // the profit comes first, so that no farm is too large for the screen
+  [390, ['2 501', '1 000', '3 501']],
+])('on a screen of %d pixels a crop has %j', async (width, amounts) => {
+  const page = await open({}, width)
+  const cells = page.findAll('tbody tr')[0]!.findAll('td').slice(1)
+  expect(cells.map(cell => cell.text().replace(/\s/g, ' '))).toEqual(amounts)
+})
