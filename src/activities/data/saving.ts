@@ -8,10 +8,10 @@ import { type Attributes, withAttributes } from './attributes.ts'
 import { closedSince } from './closing.ts'
 import { denormalize } from './denormalize.ts'
 import { all } from './filterQuery.ts'
+import { sizesOf } from './joinedLand.ts'
 import { mayWrite, visible } from './rights.ts'
 import { trackedArea } from './schemas/works.ts'
 import { turnedInto } from './turning.ts'
-import { sizesOf } from './joinedLand.ts'
 import { typeOfWork } from './typesOfWork.ts'
 import { unchangedByOthers } from './unchangedByOthers.ts'
 
@@ -112,8 +112,10 @@ function mustHaveBeenThere(work: ActivityDraft, stored: Activity | undefined): v
 }
 
 /** The field may be measured anew later, and what was spread on a hectare of it stays what it was. */
-function withWholeFields(areas: NonNullable<Activity['land_areas']>) {
-  const sizes = sizesOf([{ land_areas: areas }])
+function withWholeFields<A extends { land_area_id: string; full_area?: number | null | undefined }>(
+  areas: readonly A[],
+) {
+  const sizes = sizesOf([{ land_areas: areas.map(({ land_area_id }) => ({ land_area_id })) }])
   return areas.map(area => {
     const full_area = area.full_area || sizes.get(area.land_area_id)
     return full_area ? { ...area, full_area } : area

@@ -29,7 +29,7 @@ export function entered<F extends Form>(form: F, given: unknown): Partial<Input<
 /** Forms send in `before` what the fields were when they were opened. */
 export function mustBeUnchanged(current: { _id: string }, given: unknown, values: object): void {
   const { before = {} } = given as { before?: Record<string, unknown> }
-  const known = Object.entries(before).filter(([name]) => name in values)
+  const known = Object.entries(before).filter(([path]) => path.split('.', 1)[0]! in values)
   unchangedSince(current, Object.fromEntries(known), values)
 }
 

@@ -4,36 +4,23 @@ import { comeAbove } from './newcomers.ts'
 const RETRY = 100
 /** A tap is over only when what was tapped has had its turn. */
 const AFTER_TAP = 300
-/** So long after somebody has used a menu or a dialog, what comes is most likely his own doing. */
-const OWN = 30_000
 
-/** Whether a finger is down, or was a moment ago, and whether it has done something that the list may show soon. */
-function useFinger() {
+/** Whether a finger is down, or was a moment ago. */
+function useFinger(): () => boolean {
   let isDown = false
   let lifted = 0
-  let acted = -Infinity
-  const act = ({ target }: Event) => {
-    if ((target as Element | null)?.closest?.('.v-overlay')) acted = Date.now()
-  }
-  const down = (event: Event) => {
-    isDown = true
-    act(event)
-  }
+  const down = () => void (isDown = true)
   const up = () => {
     isDown = false
     lifted = Date.now()
   }
   // a finger that scrolls cancels its pointer, but goes on touching
-  const heard = { pointerdown: down, pointerup: up, touchend: up, touchcancel: up, keydown: act }
+  const heard = { pointerdown: down, pointerup: up, touchend: up, touchcancel: up }
   for (const [name, hear] of Object.entries(heard)) addEventListener(name, hear, { capture: true, passive: true })
   onScopeDispose(() => {
     for (const [name, hear] of Object.entries(heard)) removeEventListener(name, hear, { capture: true })
   })
-  return {
-    isTouching: () => isDown || Date.now() - lifted < AFTER_TAP,
-    hasActed: () => Date.now() - acted < OWN,
-    forget: () => void (acted = -Infinity),
-  }
+  return () => isDown || Date.now() - lifted < AFTER_TAP
 }
 
 /** The records that can be read, with where they stand; none while the list's beginning is in sight. */
@@ -52,6 +39,8 @@ interface List<T> {
   isAnswered: () => boolean
   /** What comes in above pushes the last ones out, so that no scrolling keeps the place. */
   isPaged: () => boolean
+  /** Whoever has entered a record looks for it. */
+  isOwn: (record: T) => boolean
 }
 
 export interface Steady<T> {
@@ -66,11 +55,11 @@ export interface Steady<T> {
  * the place where somebody reads, that place stays where it is. An answer to another question shows at once.
  */
 export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
-  const { place, wanted, question, isAnswered, isPaged } = list
+  const { place, wanted, question, isAnswered, isPaged, isOwn } = list
   const shown = shallowRef(wanted())
   const waiting = ref(0)
-  const finger = useFinger()
-  const isBusy = () => finger.isTouching() || !!document.querySelector('.v-menu.v-overlay--active')
+  const isTouching = useFinger()
+  const isBusy = () => isTouching() || !!document.querySelector('.v-menu.v-overlay--active')
   const seen = new Set<string>()
   let isAsked = true
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -80,14 +69,14 @@ export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
     if (!isAsked && isBusy()) return void (timer = setTimeout(show, RETRY))
     const next = wanted()
     const read = place.value ? inSight(place.value) : []
-    const news = isAsked || finger.hasActed() ? 0 : comeAbove(next, seen)
+    const hasOwn = next.some(record => !seen.has(record._id) && isOwn(record))
+    const news = isAsked || hasOwn ? 0 : comeAbove(next, seen)
     waiting.value = isPaged() || !read.length ? news : 0
     if (waiting.value) {
       const fresh = new Map(next.map(record => [record._id, record]))
       shown.value = shown.value.map(record => fresh.get(record._id) ?? record)
       return
     }
-    if (comeAbove(next, seen)) finger.forget()
     if (isAnswered()) isAsked = false
     if (!isAsked) for (const { _id } of next) seen.add(_id)
     // browsers that hold the place themselves would do it twice
