@@ -26,6 +26,17 @@ async function asked<A>(by: Person, method: string, ...params: unknown[]): Promi
 const works = (filter: object) => asked<Work[]>('farmer', 'Kelmora_Activities_Filter', filter)
 const recordOf = (_id: string) => asked<Work>('farmer', 'Kelmora_Activities_GetActivity', { _id })
 
+/** One's own new record shows at once, so somebody else has to enter it. */
+async function colleagueSaves(work: object): Promise<Work> {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.driver, farm.password)
+  const mayWrite = { userId: client.userId, roleName: 'activities.edit', state: true }
+  await asked('farmer', 'Orvana_Roles_SetRole', mayWrite)
+  const saved = await client.call<Work>('Kelmora_Activities_SubmitActivity', work)
+  client.close()
+  return saved
+}
+
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const card = (page: Page, id: string) => page.locator(`[data-id="${id}"]`)
 const dialog = (page: Page) => page.getByRole('dialog')
@@ -181,7 +192,7 @@ test('what a colleague saves moves nothing that is being read, and waits while a
     ...{ activity_type: 'tilling', activity_data: { tilling_type: 10 }, done: true, from_date: day, to_date: day },
     land_areas: [{ land_area_id: like!.land_areas![0]!.land_area_id, covered_area: 1 }],
   }
-  const save = () => asked<Work>('farmer', 'Kelmora_Activities_SubmitActivity', work)
+  const save = () => colleagueSaves(work)
   await card(page, (await save())._id).waitFor()
   expect(await top()).toBe(before)
 
@@ -214,7 +225,7 @@ test.each([
     ...{ activity_type: 'tilling', activity_data: { tilling_type: 10 }, done: true, from_date: day, to_date: day },
     land_areas: [{ land_area_id: like!.land_areas![0]!.land_area_id, covered_area: 1 }],
   }
-  const { _id } = await asked<Work>('farmer', 'Kelmora_Activities_SubmitActivity', work)
+  const { _id } = await colleagueSaves(work)
   const notice = page.getByRole('button', { name: 'zobrazit 1 novou' })
   await notice.waitFor()
   expect(await top()).toBe(before)
