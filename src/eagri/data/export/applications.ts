@@ -90,7 +90,7 @@ function rowOf(field: Land, crop: CropOnField | undefined): Row {
 /** The same at every sending, so that the portal knows what it has. */
 export const applicationId = (work: string, field: string) => `${work}-${field}`
 
-export interface Prepared extends Omit<PFExport, 'rows'> {
+export interface Prepared extends Omit<PFExport, 'rows' | 'takenBack'> {
   rows: Row[]
   /**
    * Works, and applications on one field, that can't be told as they are written down now. What the portal has of them

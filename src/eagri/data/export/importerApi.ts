@@ -85,6 +85,13 @@ export interface PFExportError {
   aside?: true
 }
 
+/** An application that the portal has, although no work on that field stands behind it any more. */
+export interface PFTakenBack {
+  version: string
+  /** "U Lomu, 10.03.2026" */
+  name: string
+}
+
 /** From the first application that can be reported to the last one; null where there is none. */
 export type PFSpan = { from: Date; to: Date } | null
 
@@ -95,11 +102,12 @@ export interface PFExport {
   rows: PFExportRow[]
   errors: PFExportError[]
   span: PFSpan
+  takenBack: PFTakenBack[]
 }
 
 /** What has not reached the portal, and why. */
 export interface PFRefusal {
-  /** The application's, see `reported`; the name of a work that led to none. */
+  /** The application's, see `reported`; the name of a work that led to none; the version of what is to be taken back. */
   id: string
   reason: string
   /** "U Lomu, 10.03.2026" */
@@ -132,8 +140,8 @@ export const ImporterApi = {
   PrepareEPH: method('Orvana_Eagri_PrepareEPH', { args: [], ...reporting, gives: as<PFExport>() }),
 
   /**
-   * Sends what the user has seen. The records themselves are read anew: of the rows only their versions count, so that
-   * nothing reaches the ministry that isn't written down here.
+   * Sends what the user has seen. The records themselves are read anew: of the rows, and of what is taken back after
+   * them, only the versions count, so that nothing reaches the ministry that isn't written down here.
    */
   ImportEPH: method('Orvana_Eagri_ImportEPH', {
     args: [

@@ -58,8 +58,8 @@ const exportsOf = (client: Client) => ({
   list: (activities: string[]) => client.call('Orvana_Eagri_AddToImportEPH', { activities }),
   prepare: () => client.call<PFExport>('Orvana_Eagri_PrepareEPH'),
   async send(importType = 1) {
-    const { rows: data, span } = await client.call<PFExport>('Orvana_Eagri_PrepareEPH')
-    const asked = { importType, from: span?.from, to: span?.to, data }
+    const { rows, takenBack, span } = await client.call<PFExport>('Orvana_Eagri_PrepareEPH')
+    const asked = { importType, from: span?.from, to: span?.to, data: [...rows, ...takenBack] }
     return client.call<PFImportResult>('Orvana_Eagri_ImportEPH', { data: asked })
   },
   /** The last line of each run, the latest run first. */
@@ -193,6 +193,80 @@ test.each([3, 4])('replacing by way %i takes away what was deleted, not what can
   expect(STATUS).toBe('2')
   expect(CHYBNIK).toHaveLength(2)
   expect(held(works[0]!)).toHaveLength(3)
+})
+
+test.each([2, 3, 4])('work that is archived or deleted after it was reported is taken back by way %i', async way => {
+  const days = ['2026-02-10', '2026-03-24', '2025-04-24']
+  const { client, works, list, prepare, send } = await farm(`stazeni${way}`, 'stazeni', days)
+  await list(works)
+  await send()
+  asUser(client.userId, () => {
+    Activities.update(works[0], { $set: { archived: new Date() } })
+    Activities.remove(works[2]!)
+  })
+  const names = ['Lán, 24.04.2025', 'Lán, 10.02.2026']
+  const { takenBack, errors } = await prepare()
+  expect([takenBack.map(({ name }) => name), errors]).toEqual([names, []])
+  const { STATUS, CHYBNIK } = await send(1)
+  expect([STATUS, CHYBNIK?.map(({ name }) => name)]).toEqual(['2', names])
+  expect(held(works[1]!)).toHaveLength(3)
+  expect(await send(way)).toEqual({ STATUS: '1' })
+  expect(held(works[1]!)).toHaveLength(1)
+  expect((await prepare()).takenBack).toEqual([])
+
+  // nothing else is listed, and the rest of the year stays
+  await client.call('Orvana_Eagri_RemoveActivitiesFromExport')
+  const last = asUser(client.userId, () => {
+    const { land_area_id } = Activities.findOne(works[1])!.land_areas![0]!
+    return Activities.insert(spread(land_area_id, '2026-03-25'))
+  })
+  await list([last])
+  await send(2)
+  await client.call('Orvana_Eagri_RemoveActivitiesFromExport')
+  asUser(client.userId, () => Activities.update(last, { $set: { archived: new Date() } }))
+  expect(await send(way)).toEqual({ STATUS: '1' })
+  expect(held(works[1]!)).toHaveLength(1)
+})
+
+test('a field that was taken off a reported work is named until it is taken back', async () => {
+  const { client, works, list, send } = await farm('ubrano', 'ubrano', ['2026-03-25'])
+  const other = asUser(client.userId, () => {
+    const land_area = { IDDPB: blocks['1000120011'] }
+    const id = Fields.insert({ name: 'Nivy', size: 4, valid_from: new Date('2015-01-01'), land_area })
+    Activities.update(works[0], { $push: { land_areas: { land_area_id: id, covered_area: 4 } } })
+    return id
+  })
+  const ofOther = () => heldBy('1000120011').filter(({ _id }) => _id.endsWith(other))
+  await list(works)
+  await send()
+  asUser(client.userId, () => Activities.update(works[0], { $pull: { land_areas: { land_area_id: other } } }))
+  expect(await send()).toMatchObject({ STATUS: '2', CHYBNIK: [{ name: 'Nivy, 25.03.2026', reason: stays }] })
+  expect(ofOther()).toHaveLength(1)
+  expect(await send(2)).toEqual({ STATUS: '1' })
+  expect(ofOther()).toEqual([])
+})
+
+test('land that stands at the portal twice, since a sending broke amid a merge, is not called taken', async () => {
+  const days = ['2026-03-02', '2026-03-03', '2026-03-04', '2026-03-05']
+  const { client, works, list, send } = await farm('dvakrat', 'vypadek', days)
+  asUser(client.userId, () => {
+    for (const work of works) Activities.update(work, { $set: { done: true, closed: new Date() } })
+    for (const work of works) Activities.update(work, { $set: { 'land_areas.0.covered_area': 2 } })
+  })
+  await list(works)
+  await send()
+  await send()
+  await client.call('Kelmora_Activities_MergeActivities', { ids: works.slice(0, 2) })
+  await client.call('Kelmora_Activities_MergeActivities', { ids: works.slice(2) })
+  expect((await send(2)).error).toContain('neodpovídá')
+  expect(held(works[0]!)).toHaveLength(5)
+  const { STATUS, CHYBNIK } = await send(1)
+  expect([STATUS, CHYBNIK?.length]).toEqual(['0', 2])
+  expect(await send(2)).toEqual({ STATUS: '1' })
+  expect(held(works[0]!)).toEqual([
+    [4, 200],
+    [4, 200],
+  ])
 })
 
 test("the son's land is reported with his own account", async () => {

@@ -1,5 +1,6 @@
 import { Activities, type Activity } from '../../../activities/data/activities.ts'
 import { visible } from '../../../activities/data/rights.ts'
+import type { Selector } from '../../../platform/data.ts'
 
 type Work = Readonly<Activity>
 
@@ -7,18 +8,40 @@ export interface Counted {
   /** Those on the list, or the ones that they count in today. */
   works: Work[]
   /** Ids of the list that no record has. */
-  gone: number
+  gone: string[]
   /** What counted in the place of this one until a merge, or until that was undone. */
   former(work: string): readonly string[]
 }
 
+/** Narrows a query to the works that are looked at. */
+type Scope = (query: Selector) => Selector
+
 /** The wholes that each part was taken out of again. A part doesn't name them, and they are in the archive. */
-function undoneMerges(): Map<string, string[]> {
+function undoneMerges(among: Scope): Map<string, string[]> {
   const undone = new Map<string, string[]>()
-  const archived = Activities.find(visible({ archived: { $ne: null } }), { fields: { merged_from: 1 } }).frozen()
+  const archived = Activities.find(among({ archived: { $ne: null } }), { fields: { merged_from: 1 } }).frozen()
   for (const { _id, merged_from = [] } of archived)
     for (const part of merged_from) undone.set(part, [...(undone.get(part) ?? []), _id])
   return undone
+}
+
+/** All that a work was merged with and taken apart into, itself first. */
+export function familiesIn(among: Scope, known: ReadonlyMap<string, Work>): (work: Work) => Work[] {
+  const undone = undoneMerges(among)
+  const linked = ({ _id, merged_from = [], merged_to }: Work) => [
+    ...merged_from,
+    ...(merged_to ? [merged_to] : []),
+    ...(undone.get(_id) ?? []),
+  ]
+  const find = (id: string) => known.get(id) ?? Activities.findOne(among({ _id: id }))
+  return work => {
+    const family = new Map([[work._id, work]])
+    // it grows while it is gone through
+    for (const one of family.values())
+      for (const other of linked(one).flatMap(id => (family.has(id) ? [] : (find(id) ?? []))))
+        family.set(other._id, other)
+    return [...family.values()]
+  }
 }
 
 /**
@@ -31,29 +54,19 @@ export function countedToday(listed: readonly string[]): Counted {
       .frozen()
       .map((work): [string, Work] => [work._id, work]),
   )
-  const gone = new Set(listed).size - known.size
-  const undone = undoneMerges()
-  const linked = ({ _id, merged_from = [], merged_to }: Work) => [
-    ...merged_from,
-    ...(merged_to ? [merged_to] : []),
-    ...(undone.get(_id) ?? []),
-  ]
-  const find = (id: string) => known.get(id) ?? Activities.findOne(visible({ _id: id }))
+  const gone = [...new Set(listed)].filter(id => !known.has(id))
+  const familyOf = familiesIn(visible, known)
 
   const works = new Map<string, Work>()
   const former = new Map<string, string[]>()
   const followed = new Set<string>()
   for (const work of known.values()) {
     if (followed.has(work._id)) continue
-    const family = new Map([[work._id, work]])
-    // it grows while it is gone through
-    for (const one of family.values())
-      for (const other of linked(one).flatMap(id => (family.has(id) ? [] : (find(id) ?? []))))
-        family.set(other._id, other)
-    for (const id of family.keys()) followed.add(id)
+    const family = familyOf(work)
+    for (const { _id } of family) followed.add(_id)
 
-    const live = [...family.values()].filter(({ archived }) => !archived)
-    const past = [...family.values()].flatMap(({ _id, archived }) => (archived ? _id : [])).sort()
+    const live = family.filter(({ archived }) => !archived)
+    const past = family.flatMap(({ _id, archived }) => (archived ? _id : [])).sort()
     for (const one of live.length ? live : [work]) works.set(one._id, one)
     if (past.length) for (const { _id } of live) former.set(_id, past)
   }

@@ -5,6 +5,7 @@ import { answer, transact } from '../../../platform/server.ts'
 import { ExportList, ImporterApi } from '../../data/export/importerApi.ts'
 import { listedIds, myList, prepareExport } from './preparing.ts'
 import { send } from './sending.ts'
+import { nameOfTold } from './told.ts'
 
 answer(ImporterApi.AddToImportEPH, ({ activities }) =>
   transact(() => {
@@ -19,8 +20,8 @@ answer(ImporterApi.RemoveActivitiesFromExport, () => void ExportList.remove(myLi
 
 answer(ImporterApi.PrepareEPH, async () => {
   currentCaller().unblock()
-  const { rows, errors, span } = await prepareExport()
-  return { rows, errors, span }
+  const { rows, errors, span, takenBack } = await prepareExport()
+  return { rows, errors, span, takenBack: takenBack.map(told => ({ version: told._id, name: nameOfTold(told) })) }
 })
 answer(ImporterApi.ImportEPH, ({ data: { importType, data } }) => {
   currentCaller().unblock()

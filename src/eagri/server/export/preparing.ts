@@ -8,6 +8,7 @@ import { EagriPlantsProtections } from '../../data/codeLists/protections.ts'
 import { type CropOnField, exportOf, type Known, type Prepared } from '../../data/export/applications.ts'
 import { ExportList, type PFExport } from '../../data/export/importerApi.ts'
 import { countedToday } from './merges.ts'
+import { type Told, withoutWork } from './told.ts'
 
 type Works = readonly Readonly<Activity>[]
 
@@ -48,10 +49,16 @@ const inputsOf = (works: Works, type: string): string[] => [
 ]
 const registered = (ids: string[]) => ownedWhere({ _id: { $in: ids } }, true)
 
-export async function prepareExport(): Promise<PFExport & Pick<Prepared, 'kept'>> {
-  const { works, gone, former } = countedToday(listedIds())
+type Export = Omit<PFExport, 'takenBack'> & Pick<Prepared, 'kept'> & { takenBack: Told[] }
+
+export async function prepareExport(): Promise<Export> {
+  const { works: counted, gone, former } = countedToday(listedIds())
+  const idle = withoutWork(counted)
+  // they are named among what is taken back
+  const ended = new Set(idle.map(({ work }) => work))
+  const works = counted.filter(({ _id, archived }) => !archived || !ended.has(_id))
   const land = new Set(works.flatMap(({ land_areas = [] }) => land_areas.map(({ land_area_id }) => land_area_id)))
-  const { rows, ...others } = exportOf(works, gone, {
+  const { rows, ...others } = exportOf(works, gone.filter(id => !ended.has(id)).length, {
     field: byId(Fields.find(owned([...land])).frozen()),
     former,
     crop: await cropsOf(works),
@@ -59,5 +66,7 @@ export async function prepareExport(): Promise<PFExport & Pick<Prepared, 'kept'>
     protection: byId(EagriPlantsProtections.find(registered(inputsOf(works, 'protection'))).frozen()),
   })
   const version = (row: object) => createHash('sha256').update(JSON.stringify(row)).digest('base64url')
-  return { rows: rows.map(row => ({ ...row, version: version(row) })), ...others }
+  const kept = new Set(others.kept)
+  const takenBack = idle.filter(({ work, application }) => !kept.has(work) && !kept.has(application))
+  return { rows: rows.map(row => ({ ...row, version: version(row) })), ...others, takenBack }
 }

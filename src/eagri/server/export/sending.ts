@@ -11,22 +11,36 @@ import { companiesOf, companyOf, isEagriFilledIn } from '../../data/portal/porta
 import { type ApplicationReport, type ReportAnswer, thePortal } from '../portal/portal.ts'
 import { accountOf } from '../portal/update.ts'
 import { prepareExport } from './preparing.ts'
+import { expectTold, forgetTold, nameOfTold, noteTold, type Told } from './told.ts'
 
-const logged = textTable('eagri.export.log.', ['refused', 'taken', 'unchanged'])
+const logged = textTable('eagri.export.log.', ['refused', 'taken', 'takenBack', 'unchanged'])
 const note = (line: string, fault?: unknown) =>
   AppLogsModel.log(line, AppLogsModel.TYPE.EAGRI_IMPORT_EPH, undefined, fault)
 
+interface Share {
+  applications: Reported[]
+  takenBack: Told[]
+}
+
 /** Father and son may keep their books together here; each reports his own land, with his own account. */
-function byCompany(applications: readonly Reported[]): Map<CompanyItem | undefined, Reported[]> {
+function byCompany(applications: readonly Reported[], takenBack: readonly Told[]): Map<CompanyItem | undefined, Share> {
   const me = Users.findOne(currentCaller().userId)
   const companies = companiesOf(me).filter(({ eagri }) => isEagriFilledIn(eagri))
   const primary = companyOf(me, undefined)
-  const groups = new Map<CompanyItem | undefined, Reported[]>()
+  const groups = new Map<CompanyItem | undefined, Share>()
+  function shareOf(company: CompanyItem | undefined): Share {
+    const share = groups.get(company) ?? { applications: [], takenBack: [] }
+    groups.set(company, share)
+    return share
+  }
   for (const one of applications) {
     const number = companyNumber(one.field.land_area?.UZIVATEL?.IC ?? '')
     const company = companies.find(({ id }) => number && id && companyNumber(id) === number) ?? primary
-    groups.set(company, (groups.get(company) ?? []).concat(one))
+    shareOf(company).applications.push(one)
   }
+  // with the account that they were told with, whoever has the land now
+  for (const one of takenBack)
+    shareOf(companies.find(({ eagri }) => eagri?.subjectId === one.subject)).takenBack.push(one)
   return groups
 }
 
@@ -51,6 +65,17 @@ function leftBehind(errors: readonly PFExportError[], all: readonly Reported[]):
   return left
 }
 
+/** The portal takes nothing back when it is only to add. */
+function leftThere(takenBack: readonly Told[]): PFRefusal[] {
+  const way = t('packages.ui-vue-components.components.ImportPF.importType2')
+  const reason = t('eagri.export.takenBack.left', { way })
+  return takenBack.map(one => {
+    const name = nameOfTold(one)
+    note(logged('unchanged', { name, reason }), reason)
+    return { id: one._id, name, reason }
+  })
+}
+
 /** Writes down what the portal has said of each, and gives what it hasn't taken. */
 function noteAnswer(applications: readonly Reported[], { refused, unchanged }: ReportAnswer): PFRefusal[] {
   const reasons = new Map(refused.map(({ id, reason }) => [id, reason]))
@@ -68,33 +93,40 @@ function noteAnswer(applications: readonly Reported[], { refused, unchanged }: R
 
 /** Tells the portal of what the caller has put on his list and seen as these versions of rows. */
 export async function send(type: number, seen: readonly string[]): Promise<PFImportResult> {
-  const { rows, errors, span, kept } = await prepareExport()
-  const versions = rows.map(row => row.version)
+  const { rows, errors, span, kept, takenBack } = await prepareExport()
+  const versions = [...rows.map(row => row.version), ...takenBack.map(({ _id }) => _id)]
   if (!same(versions, seen)) return { error: t('eagri.export.changed') }
   if (type === 4 && !isOneYear(span))
     return { error: t('packages.ui-vue-components.components.ImportPF.onlyOneYearStatus') }
 
   const all = reported(rows)
-  const companies = byCompany(all.filter(({ application }) => !application.error))
+  const sent = all.filter(({ application }) => !application.error)
+  const companies = byCompany(sent, type > 1 ? takenBack : [])
   for (const company of companies.keys())
     if (!isEagriFilledIn(company?.eagri)) return { error: t('eagri.update.noAccount') }
 
   // what was begun is in the log, however it ends
   const missing = transact(() => {
     AppLogsModel.noteExportStart()
-    return leftBehind(errors, all)
+    return [...leftBehind(errors, all), ...(type > 1 ? [] : leftThere(takenBack))]
   })
   let [taken, added, lost] = [0, 0, '']
-  for (const [company, applications] of companies) {
-    const answer = await report(company, { type, ...span!, applications, kept })
+  for (const [company, { applications, takenBack }] of companies) {
+    const [from, to] = [span?.from ?? takenBack[0]!.date, span?.to ?? takenBack.at(-1)!.date]
+    const back = takenBack.map(({ application }) => application)
+    const answer = await report(company, { type, from, to, applications, kept, takenBack: back })
     if (typeof answer === 'string') {
       lost = answer
       missing.push(...applications.map(one => ({ id: one.id, name: nameOf(one), reason: answer })))
-      note(t('eagri.export.log.lost', { works: applications.length, reason: answer }), answer)
+      missing.push(...takenBack.map(one => ({ id: one._id, name: nameOfTold(one), reason: answer })))
+      note(t('eagri.export.log.lost', { works: applications.length + takenBack.length, reason: answer }), answer)
     } else {
       added += answer.added
-      const others = transact(() => noteAnswer(applications, answer))
-      taken += applications.length - others.length
+      const others = transact(() => {
+        for (const one of takenBack) note(logged('takenBack', { name: nameOfTold(one) }))
+        return noteAnswer(applications, answer)
+      })
+      taken += applications.length + takenBack.length - others.length
       missing.push(...others)
     }
   }
@@ -105,9 +137,15 @@ export async function send(type: number, seen: readonly string[]): Promise<PFImp
 
 /** The portal's answer, or why there is none. */
 async function report(company: CompanyItem | undefined, told: ApplicationReport): Promise<ReportAnswer | string> {
+  const account = accountOf(company?.eagri)
+  const first = expectTold(account.subjectId, told.applications)
   try {
-    return await thePortal().report(accountOf(company?.eagri), told)
+    const answer = await thePortal().report(account, told)
+    transact(() => noteTold(account.subjectId, told, answer, first))
+    return answer
   } catch (error) {
+    // an account that is refused has told nothing
+    if (error instanceof Failure && error.error !== 'error.general') forgetTold(account.subjectId, first)
     return reasonOf(error)
   }
 }

@@ -39,7 +39,8 @@ export interface PortalBlock {
 
 /**
  * What a farm has put on its land, by the ways in which the portal joins it to what it has already. In all but the first
- * an application takes the place of those that were told of its `former` works.
+ * an application takes the place of those that were told of its `former` works. Without any application nothing is
+ * replaced, only taken back.
  */
 export interface ApplicationReport {
   /** 1 adds what is new; 2 also renews what it has; 3 replaces all of the time on the named blocks, 4 all of the year. */
@@ -49,6 +50,8 @@ export interface ApplicationReport {
   applications: readonly Reported[]
   /** Works, and applications, that can't be told now: what the portal has of them is never replaced. */
   kept: readonly string[]
+  /** Applications that no longer hold. All ways but the first remove them, wherever and whenever they were. */
+  takenBack: readonly string[]
 }
 
 export interface ReportAnswer {
@@ -56,6 +59,8 @@ export interface ReportAnswer {
   added: number
   /** Those that it has in another version, which it was not asked to renew. */
   unchanged: string[]
+  /** Those that it has no more. */
+  removed: string[]
   refused: PFRefusal[]
 }
 

@@ -30,6 +30,7 @@ type Held = Readonly<DocumentOf<typeof Applications>>
 
 /** Whether an application lies where the new report replaces all that there is. */
 function inReplaced({ type, from, to, applications }: ApplicationReport): (held: Held) => boolean {
+  if (!applications.length) return () => false
   if (type === 4) return ({ date }) => date.getFullYear() === from.getFullYear()
   const blocks = new Set(type === 3 ? applications.map(({ field }) => field.land_area?.IDDPB) : [])
   const [first, last] = [startOfDay(from), endOfDay(to)]
@@ -45,11 +46,13 @@ function outdated(report: ApplicationReport, taken: readonly Reported[], refused
   const replaced = new Set(taken.flatMap(formerIds))
   const works = new Set(taken.flatMap(({ application, former }) => [application.activity_id, ...former]))
   const kept = new Set([...report.kept, ...refused.flatMap(one => [one.id, ...formerIds(one)])])
+  const takenBack = new Set(report.takenBack)
   const isReplaced = inReplaced(report)
   return (id: string, held: Held): boolean => {
     if (current.has(id)) return false
     const work = held.content.activity_id
-    return replaced.has(id) || (!kept.has(id) && !kept.has(work) && (works.has(work) || isReplaced(held)))
+    if (replaced.has(id) || takenBack.has(id)) return true
+    return !kept.has(id) && !kept.has(work) && (works.has(work) || isReplaced(held))
   }
 }
 
@@ -76,8 +79,11 @@ export function takeReport(
   )
   const isOld = ({ id, application, former, field }: Reported) => {
     const held = known.get(id)
-    if (held) return !same(held.content, application)
-    return [application.activity_id, ...former].some(work => others.has(`${work} ${field.land_area!.IDDPB}`))
+    if (held && !same(held.content, application)) return true
+    // a sending that broke amid a merge has left the parts beside their whole
+    return [...(held ? [] : [application.activity_id]), ...former].some(work =>
+      others.has(`${work} ${field.land_area!.IDDPB}`),
+    )
   }
   const unchanged = report.type === 1 ? taken.filter(isOld) : []
 
@@ -95,14 +101,16 @@ export function takeReport(
     transact(() => store(taken.slice(0, taken.length >> 1)))
     throw portalFailure('general')
   }
+  const isOutdated = outdated(report, taken, refused)
+  const removed = report.type > 1 ? [...known].filter(([id, held]) => isOutdated(id, held)) : []
   transact(() => {
-    const isOutdated = outdated(report, taken, refused)
-    if (report.type > 1) for (const [id, held] of known) if (isOutdated(id, held)) Applications.remove(held._id)
+    for (const [, held] of removed) Applications.remove(held._id)
     store(taken)
   })
   return {
     added: added.filter(one => !unchanged.includes(one)).length,
     unchanged: unchanged.map(({ id }) => id),
+    removed: removed.map(([id]) => id),
     refused: refused.map(one => ({ id: one.id, reason: reasons.get(one)! })),
   }
 }

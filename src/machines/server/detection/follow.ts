@@ -17,7 +17,8 @@ import { writeStates } from '../units/state.ts'
 import { landOf, plotAt, plotBeside } from './land.ts'
 import { measureNowAndThen } from './measuring.ts'
 import { coveredBy, forget, writeDown } from './records.ts'
-import { breaksOf, type Kept, keptSince, shared, timesTold } from './told.ts'
+import { breaksOf, type Kept, keptSince, shareOut } from './sharing.ts'
+import { timesTold } from './told.ts'
 
 const HOUR = 3_600_000
 /** How far back a machine is followed that nobody has followed yet. */
@@ -69,7 +70,7 @@ function beginningAround(machine: Machine, time: number): number {
     first_record_id: { $lte: recordId(machine.tracker_id, time + pause) },
     last_record_id: { $gte: recordId(machine.tracker_id, time - pause) },
   }
-  const works = Activities.find({ machine_id: machine._id, proposed_by_scout: true, ...around }).frozen()
+  const works = Activities.find({ machine_id: machine._id, ...around }).frozen()
   return Math.min(time, ...works.map(work => timesTold(work).from))
 }
 
@@ -117,7 +118,11 @@ async function followMachine(machine: Machine, news: number | undefined, now: nu
   followed.set(machine._id, known)
   if (news !== undefined || divided !== undefined) await readOn(machine, known, now, kept)
   const { user_id } = machine
-  asUser(user_id, () => transact(() => settle(machine, known, kept, now)))
+  // what could not be written is tried again
+  Object.assign(
+    known,
+    asUser(user_id, () => transact(() => settle(machine, known, kept, now))),
+  )
 }
 
 const keptBy = (machine: Machine, { visits, seen }: Followed): Kept[] => keptSince(machine, visits[0]?.from ?? seen + 1)
@@ -177,32 +182,43 @@ async function readOn(machine: Machine, known: Followed, now: number, kept: read
   }
 }
 
-function settle(machine: Machine, known: Followed, kept: readonly Kept[], now: number, hasLeft = false): void {
-  const { visits, works: before } = known
+/** Writes down what a machine has done, and gives what of it is still open. */
+function settle(
+  machine: Machine,
+  { visits, works: before, seen }: Readonly<Followed>,
+  kept: readonly Kept[],
+  now: number,
+  hasLeft = false,
+): Partial<Followed> {
   const works = worksOf(visits, machine, coveredBy(machine))
   const people = new Set<string>()
-  known.works = new Map()
-  for (const work of works.flatMap(whole => shared(machine, whole, visits, kept))) {
+  const written: Followed['works'] = new Map()
+  for (const work of shareOut(machine, works, visits, kept)) {
     const { id } = work
     const over = hasLeft || work.isPast || isOver(work, visits, machine, now)
-    known.works.set(id, { from: work.from, to: work.to, over })
+    written.set(id, { from: work.from, to: work.to, over })
     const last = before.get(id)
     // what the unit could not send in time may still lengthen it
     if (over && last?.over && last.to === work.to) continue
     writeDown(machine, work, landOf(machine.company_id, work.from), over).forEach(person => people.add(person))
     if (work.fields.length) measureNowAndThen(id, over, now)
   }
-  for (const id of before.keys()) if (!known.works.has(id)) forget(id)
-  if (hasLeft) return void ScoutStatus.remove(statusOf(machine))
+  for (const id of before.keys()) if (!written.has(id)) forget(id)
+  if (hasLeft) {
+    ScoutStatus.remove(statusOf(machine))
+    return {}
+  }
   tellPeople(machine, [...people])
 
   // what a unit could not send yet may go on where it fell silent, but not for ever
-  const since = openSince(visits, works, machine, Math.max(known.seen, now - LONGEST_SILENCE))
-  known.visits = visits.filter(visit => visit.to >= since)
-  for (const [id, { from }] of known.works) if (from < since) known.works.delete(id)
+  const since = openSince(visits, works, machine, Math.max(seen, now - LONGEST_SILENCE))
   const reached = recordId(machine.tracker_id, since)
   if (ScoutStatus.findOne(statusOf(machine))?.value !== reached)
     ScoutStatus.update(statusOf(machine), { $set: { value: reached } }, { upsert: true })
+  return {
+    visits: visits.filter(visit => visit.to >= since),
+    works: new Map([...written].filter(([, { from }]) => from >= since)),
+  }
 }
 
 /** Who may see his own work alone sees the machine that he is at work with. */

@@ -27,6 +27,8 @@ async function measure(id: string, asked: boolean): Promise<void> {
   const machine = Machines.findOne(activity?.machine_id)
   const { from_date, to_date, land_areas = [] } = activity ?? {}
   if (!activity || !machine || !from_date || !to_date || !land_areas.length) return
+  // whoever writes his work down himself knows its hectares
+  if (!activity.proposed_by_scout && !asked) return
   const latest = addDays(from_date, 7)
   const points = withPlace(await allReportsOf(machine, from_date, to_date < latest ? to_date : latest))
   const lines = drives(points.filter(({ speed = 0 }) => speed <= FASTEST_WORK))
@@ -62,8 +64,8 @@ const together = (areas: NonNullable<Activity['land_areas']>) =>
 function keep(id: string, measured: ReadonlyMap<string, number>, asked: boolean): void {
   // the farmer may have changed it meanwhile
   const record = Activities.findOne(id)
-  const { land_areas = [], archived, proposed_by_scout, merged_from, telematics } = record ?? {}
-  if (!record || !land_areas.length || archived || (merged_from?.length && !asked)) return
+  const { land_areas = [], merged_to, proposed_by_scout, merged_from, telematics } = record ?? {}
+  if (!record || !land_areas.length || merged_to || (merged_from?.length && !asked)) return
   const told = lastTold(record)
   const now = new Date()
   // hectares that somebody has typed himself stay, unless he asks

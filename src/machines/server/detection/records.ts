@@ -13,7 +13,8 @@ import type { Machine } from '../../data/machineRecords.ts'
 import { recordId } from '../units/positions.ts'
 import { type Companions, companionsOf } from './companions.ts'
 import { landOf, type Plot, placeName } from './land.ts'
-import { followed, isMeasured, isUntouched, type LastTold, lastTold, type Part, type Told, timesTold } from './told.ts'
+import type { Part } from './sharing.ts'
+import { followed, isMeasured, isUntouched, type LastTold, lastTold, type Told, timesTold } from './told.ts'
 
 const MINUTE = 60_000
 
@@ -70,6 +71,13 @@ export function writeDown(machine: Machine, work: Part, plots: readonly Plot[], 
   // another machine's record says that it carries the same unit
   const owner = (stored ?? current)?.machine_id
   if (owner && owner !== machine._id) return []
+  if (stored && !stored.proposed_by_scout) {
+    // it has had the whole work, until that took too long
+    const { last_record_id: last = '', ...written } = stored
+    const isBeyond = last > recordId(machine.tracker_id, stored.to_date.getTime())
+    attachTrack(isBeyond ? written : stored, machine, work)
+    return []
+  }
   // the first minutes on a field look like a ride
   if (stored && !isRide && !stored.land_areas?.length && isUntouched(stored)) {
     Activities.remove(_id)
@@ -128,10 +136,11 @@ const landTold = (areas: Areas, known: LastTold['land'] = {}) =>
 type Track = Pick<Activity, 'first_record_id' | 'last_record_id'> & { closed: Date | null }
 
 function goOn(stored: Activity, work: Part, track: Track, told: Told, seen: Areas, avgSpeed: number): void {
-  const { _id, closed, archived, land_areas = [] } = stored
+  const { _id, closed, merged_to, land_areas = [] } = stored
   const [last, times] = [lastTold(stored), timesTold(stored)]
   const isLonger = work.from !== times.from || Math.abs(work.to - times.to) >= MINUTE
-  if (archived || (!closed && !track.closed && !isLonger)) return
+  // what was thrown away may be taken back, and is whole then
+  if (merged_to || (!closed && !track.closed && !isLonger)) return
   const news = followed(stored, told)
   const { from_date, to_date } = { ...stored, ...news }
   // a type of work that lies on no field has none

@@ -1,11 +1,12 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../../accounts/server/index.ts'
 import '../../../activities/server/index.ts'
-import type { Activity } from '../../../activities/data/activities.ts'
+import { Activities, type Activity } from '../../../activities/data/activities.ts'
 import { Fields } from '../../../fields/data/fields.ts'
 import { fieldWay } from '../simulator/ways.ts'
 import { asUser } from '../../../platform/server.ts'
 import { testServer } from '../../../platform/testing.ts'
+import { Machines } from '../../data/machines.ts'
 import '../index.ts'
 import { detect } from './follow.ts'
 import { allMeasured } from './measuring.ts'
@@ -40,10 +41,12 @@ async function atWork(way = work) {
     await person.call('Kelmora_Activities_ChangeActivityType', { id, activityType: 'spraying' })
     await allMeasured()
   }
+  const archive = async (id: string, returnFromArchive = false) =>
+    person.call('Kelmora_Activities_ArchiveActivity', { id, returnFromArchive })
   const works = () => worksOf(person).filter(({ archived }) => !archived)
   const minute = (date: Date) => Math.round((date.getTime() - begun) / MINUTE)
   const spans = () => works().map(each => `${each.activity_type} ${minute(each.from_date)}-${minute(each.to_date)}`)
-  return { person, field, drive, at, tell, change, confirm, works, spans }
+  return { person, field, drive, at, tell, change, confirm, archive, works, spans }
 }
 
 test.each<
@@ -105,6 +108,52 @@ test.each<
   expect(sum(record => record.distance) / work.length).toBeCloseTo(driven / 60, 1)
 })
 
+test.each<[string, number, string[], string[], string?]>([
+  [
+    'told while it goes on',
+    20,
+    ['0-10', '10-20', '20-30', '30-40', '40-50', '50-60'],
+    ['spraying 0-20', 'scout_undecided 20-60'],
+  ],
+  ['told when it is over', 20, ['0-60'], ['spraying 0-20', 'scout_undecided 20-60']],
+  ['of which he has written most', 45, ['0-20', '20-40', '40-60'], ['spraying 0-45']],
+  ['of which a part is told late', 60, ['0-20', '30-60'], ['spraying 0-60'], '20-30'],
+])(
+  'somebody has written work down himself, and only a long rest is proposed: %s',
+  async (_, end, told, expected, late = '') => {
+    const { person, field, at, tell, works, spans } = await atWork()
+    const machine_id = Machines.findOne({ user_id: person.userId })!._id
+    await person.call('Kelmora_Activities_SubmitActivity', {
+      ...{ activity_type: 'spraying', machine_id, land_areas: [{ land_area_id: field, covered_area: 1 }] },
+      ...{ from_date: new Date(at(0)), to_date: new Date(at(end)) },
+    })
+    for (const span of told) await tell(span, Number(span.split('-')[1]))
+    // by then nothing of it is open any more
+    await tell('', 840)
+    await tell(late, 841)
+    expect(spans()).toEqual(expected)
+    expect(works()[0]!.covered_area).toBe(1)
+    const metres = works().reduce((sum, { distance = 0 }) => sum + distance, 0)
+    expect(metres / work.length).toBeCloseTo(1, 1)
+  },
+)
+
+test('work that could not be written down is written at the next look', async () => {
+  const { tell, works, spans } = await atWork()
+  const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { insert } = Activities.before
+  insert.push(() => {
+    throw new Error('The disk is full')
+  })
+  await tell('0-20')
+  insert.pop()
+  expect(works()).toEqual([])
+  expect(complaint).toHaveBeenCalledOnce()
+  complaint.mockRestore()
+  await tell('')
+  expect(spans()).toEqual(['scout_undecided 0-20'])
+})
+
 test('what merged records leave out is proposed by itself', async () => {
   const { person, tell, confirm, works, spans } = await atWork()
   await tell('0-12 34-46')
@@ -113,6 +162,61 @@ test('what merged records leave out is proposed by itself', async () => {
   await person.call('Kelmora_Activities_MergeActivities', { ids })
   await tell('12-34 46-60')
   expect(spans()).toEqual(['spraying 0-46', 'scout_undecided 12-34', 'scout_undecided 46-60'])
+})
+
+test.each([
+  ['the first', 0, 'scout_undecided 20-60'],
+  ['the second', 1, 'scout_undecided 0-45'],
+])('of two proposals %s is thrown away: what joins them goes to the other', async (_, which, left) => {
+  const { tell, archive, works, spans } = await atWork()
+  await tell('0-20 45-60')
+  await archive(works()[which]!._id)
+  await tell('20-45')
+  expect(spans()).toEqual([left])
+})
+
+test.each([
+  ['a proposal', false],
+  ['confirmed work', true],
+])('%s that was thrown away while the machine worked is whole when it is taken back', async (_, isConfirmed) => {
+  const { tell, confirm, archive, works, spans } = await atWork()
+  await tell('0-20', 20)
+  const { _id, covered_area } = works()[0]!
+  if (isConfirmed) await confirm(_id)
+  await archive(_id)
+  await tell('20-40', 40)
+  await tell('40-60')
+  expect(works()).toEqual([])
+  await archive(_id, true)
+  expect(spans()).toEqual([expect.stringMatching(/ 0-60$/)])
+  expect(works()[0]).toMatchObject({ _id, closed: expect.any(Date) as Date })
+  expect(works()[0]!.covered_area! / covered_area!).toBeCloseTo(3, 1)
+})
+
+test.each<[string, object | ((at: (minute: number) => number) => object), string[]]>([
+  ['stays the ride home', { note: 'Pro osivo' }, ['scout_undecided 0-30', 'transport 30-36']],
+  [
+    'stays on the field, if that is when somebody says that it was',
+    at => ({ to_date: new Date(at(29)) }),
+    ['scout_undecided 0-25', 'transport 25-29', 'transport 30-36'],
+  ],
+])('a ride, of which a part turns out to be work, %s', async (_, torso, expected) => {
+  const { drive, at, tell, change, works, spans } = await atWork()
+  drive(road, at(30), at(36))
+  await tell('25-30')
+  await change(works()[0]!._id, typeof torso === 'function' ? torso(at) : torso)
+  await tell('0-25')
+  expect(spans()).toEqual(expected)
+})
+
+test('rides there and home, on which somebody has written, leave the work between them to a proposal', async () => {
+  const { drive, at, tell, change, works, spans } = await atWork()
+  drive(road, at(0), at(5))
+  drive(road, at(25), at(30))
+  await tell('5-9 21-25')
+  for (const { _id } of works()) await change(_id, { note: 'Pro osivo' })
+  await tell('9-21')
+  expect(spans()).toEqual(['transport 0-5', 'scout_undecided 5-25', 'transport 25-30'])
 })
 
 test.each([
