@@ -33,21 +33,30 @@ export function useLandOfDay(land: Ref<ChosenField[]>, day: Ref<Date>) {
   return computed(() => out.value.map(field => field.name).filter(Boolean))
 }
 
-/** A chosen group stays chosen on another day, with the land that it had then. */
-export function useGroupsOnDay(land: Ref<ChosenField[]>, day: Ref<Date>, groups: Ref<FieldsGroup[]>) {
+/**
+ * A group that somebody has chosen stays chosen on another day, with as much of the land that it had then. Its fields may
+ * also have been chosen one by one: those stay what they are.
+ */
+export function useGroupsOnDay(
+  land: Ref<ChosenField[]>,
+  day: Ref<Date>,
+  groups: Ref<FieldsGroup[]>,
+  isTicked: (groupId: string) => boolean,
+) {
   const idsOf = (group: FieldsGroup) => group.land_areas.map(member => member.land_area_id).join()
   watch(day, (_, before) => {
     const changed = groups.value.flatMap(now => {
       const then = groupOn(FieldsGroups.findOne(now._id) ?? now, before)
-      return idsOf(then) === idsOf(now) ? [] : [{ then, now }]
+      return !isTicked(now._id) || idsOf(then) === idsOf(now) ? [] : [{ then, now }]
     })
     const former = changed.map(({ then }) => then)
     const chosen = groupsIn(land.value, former)
     if (!chosen.length) return
-    const ids = new Set(chosen.map(group => group.land_areas_group_id))
-    const next = changed
-      .filter(({ now }) => ids.has(now._id))
-      .map(({ now }) => ({ land_areas_group_id: now._id, covered_area: now.covered_area }))
+    const next = chosen.map(({ land_areas_group_id, covered_area }) => {
+      const { then, now } = changed.find(group => group.now._id === land_areas_group_id)!
+      const share = then.covered_area ? covered_area / then.covered_area : 1
+      return { land_areas_group_id, covered_area: now.covered_area * share }
+    })
     land.value = withGroups(withGroups(land.value, chosen, [], former), [], next, groups.value)
   })
 }
