@@ -78,7 +78,9 @@ async function economics() {
   const machines = new Map((await MachinesApi.getAllMachines.call()).map(machine => [machine._id, machine]))
   const insurance = insuranceCosts(await EconomicsApi.getInsurancePrices.call(year), year.dateFrom, year.dateTo)
   const activities = await ActivitiesApi.findByDates.call(year)
-  const working = new Map(atWork(machines, activities, year.dateFrom, year.dateTo).map(machine => [machine._id, machine]))
+  const working = new Map(
+    atWork(machines, activities, year.dateFrom, year.dateTo).map(machine => [machine._id, machine]),
+  )
   const rateOf = hourlyRates(await HourlyPricesApi.getPricesByDate.call(year))
   const cropOf = cropsOnLand(await EconomicsApi.getGrownCrops.call(year))
   const moves = new Map((await EconomicsApi.getPricedMoves.call(year)).map(move => [move._id, move.prices]))
