@@ -198,8 +198,8 @@ function settle(
     const over = hasLeft || work.isPast || isOver(work, visits, machine, now)
     written.set(id, { from: work.from, to: work.to, over })
     const last = before.get(id)
-    // what the unit could not send in time may still lengthen it
-    if (over && last?.over && last.to === work.to) continue
+    // what the unit could not send in time, or a neighbour that gives way, may still lengthen it
+    if (over && last?.over && last.from === work.from && last.to === work.to) continue
     writeDown(machine, work, landOf(machine.company_id, work.from), over).forEach(person => people.add(person))
     if (work.fields.length) measureNowAndThen(id, over, now)
   }

@@ -254,6 +254,18 @@ test('an end that somebody has typed while the machine works holds, also when th
   expect(spans()).toEqual(['scout_undecided 0-20', 'scout_undecided 20-60'])
 })
 
+test('a proposal that nobody keeps any more is taken over by the confirmed work beside it', async () => {
+  const { tell, change, confirm, works, spans } = await atWork()
+  await tell('0-20 40-60')
+  const [first, second] = works()
+  await confirm(second!._id)
+  await change(first!._id, { note: 'souvrať' })
+  await tell('20-40')
+  await change(first!._id, { note: '' })
+  await tell('', 200)
+  expect(spans()).toEqual(['spraying 0-60'])
+})
+
 test('work that was confirmed too early gets the field beside, and the visits once a gap is filled', async () => {
   const { person, field, drive, at, tell, confirm, works } = await atWork()
   const beside = asUser(person.userId, () =>
