@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { comeAbove } from './newcomers.ts'
+import { comeAbove, withoutThem } from './newcomers.ts'
 
 test.each([
   ['a new one on top', 'nab', 1],
@@ -13,5 +13,11 @@ test.each([
       [...ids].map(_id => ({ _id })),
       new Set('abc'),
     ),
-  ).toBe(expected)
+  ).toHaveLength(expected)
+})
+
+test('while new ones wait, what is archived goes, and what they have pushed off the page stays', () => {
+  const listed = (ids: string) => [...ids].map(_id => ({ _id }))
+  expect(withoutThem(listed('abcd'), listed('nacd'), 1)).toEqual(listed('acd'))
+  expect(withoutThem(listed('abcd'), listed('nabc'), 1)).toEqual(listed('abcd'))
 })

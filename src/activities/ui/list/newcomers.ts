@@ -1,5 +1,15 @@
-/** How many records that nobody has seen yet stand above one that somebody has. */
-export function comeAbove(records: readonly { _id: string }[], seen: ReadonlySet<string>): number {
+interface Listed {
+  _id: string
+}
+
+/** The records that nobody has seen yet and that stand above one that somebody has. */
+export function comeAbove<T extends Listed>(records: readonly T[], seen: ReadonlySet<string>): T[] {
   const last = records.map(({ _id }) => seen.has(_id)).lastIndexOf(true)
-  return records.slice(0, Math.max(0, last)).filter(({ _id }) => !seen.has(_id)).length
+  return records.slice(0, Math.max(0, last)).filter(({ _id }) => !seen.has(_id))
+}
+
+/** The list without newcomers, of which `count` have pushed as many off its end. What has left it otherwise is gone. */
+export function withoutThem<T extends Listed>(shown: readonly T[], next: readonly T[], count: number): T[] {
+  const fresh = new Map(next.map(record => [record._id, record]))
+  return shown.flatMap((record, i) => fresh.get(record._id) ?? (i < shown.length - count ? [] : [record]))
 }

@@ -1,5 +1,5 @@
 import { nextTick, onScopeDispose, readonly, ref, type Ref, shallowRef, watch } from 'vue'
-import { comeAbove } from './newcomers.ts'
+import { comeAbove, withoutThem } from './newcomers.ts'
 
 const RETRY = 100
 /** A tap is over only when what was tapped has had its turn. */
@@ -69,12 +69,11 @@ export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
     if (!isAsked && isBusy()) return void (timer = setTimeout(show, RETRY))
     const next = wanted()
     const read = place.value ? inSight(place.value) : []
-    const hasOwn = next.some(record => !seen.has(record._id) && isOwn(record))
-    const news = isAsked || hasOwn ? 0 : comeAbove(next, seen)
+    const above = comeAbove(next, seen)
+    const news = isAsked || above.some(isOwn) ? 0 : above.length
     waiting.value = isPaged() || !read.length ? news : 0
     if (waiting.value) {
-      const fresh = new Map(next.map(record => [record._id, record]))
-      shown.value = shown.value.map(record => fresh.get(record._id) ?? record)
+      shown.value = withoutThem(shown.value, next, waiting.value)
       return
     }
     if (isAnswered()) isAsked = false
