@@ -10,7 +10,7 @@ interface Work {
   merged_from?: string[]
   fuel?: { consumed: number; unit: string }
   covered_area: number
-  inputs?: { dose: number; store_item_id: string }[]
+  inputs?: { input_name?: string; dose: number; store_item_id: string }[]
   land_areas?: { land_area_id: string; covered_area: number }[]
 }
 
@@ -84,9 +84,11 @@ test('many records change at once, three are merged, and restoring one undoes th
   expect(changed.every(({ fuel }) => fuel?.consumed === 12 && fuel.unit === 'l')).toBe(true)
 
   await button(page, 'Vybrat').first().click()
-  const parts = (
-    await page.locator('[data-id]').evaluateAll(cards => cards.map(one => (one as HTMLElement).dataset.id!))
-  ).slice(0, 3)
+  // one record has one dose of its seed, so only work with the same one goes together
+  const seeds = new Map(changed.map(({ _id, inputs }) => [_id, inputs?.[0]?.input_name]))
+  const shown = await page.locator('[data-id]').evaluateAll(cards => cards.map(one => (one as HTMLElement).dataset.id!))
+  const alike = shown.map(id => shown.filter(other => seeds.get(other) === seeds.get(id)))
+  const parts = alike.find(ids => ids.length >= 3)!.slice(0, 3)
   for (const id of parts) await card(page, id).getByRole('checkbox').check()
   await button(page, 'Sloučit').click()
   await button(page, 'Sloučit 3 aktivity').click()

@@ -51,16 +51,16 @@ const haveOtherProducts = (works: readonly Activity[]) =>
 
 /**
  * The fields of works that become one. A record has one dose of each product for all its land and one time, so what was
- * done to the same land with something else, or once more, stays a record of its own. Hectares and doses go on telling
+ * done with something else, or to the same land once more, stays a record of its own. Hectares and doses go on telling
  * what was taken from the stores.
  */
 export function joinLand(works: readonly Activity[], animals: boolean): Area[] {
+  if (haveOtherProducts(works)) throw new Failure('incorect_product', 'activities.merge.otherProducts')
   const sizes = sizesOf(works)
   const all = works.flatMap(work => work.land_areas ?? [])
   return joinAreas(all, area => area.land_area_id).map(area => {
     const there = works.filter(work => work.land_areas?.some(each => each.land_area_id === area.land_area_id))
     if (there.length < 2) return area
-    if (haveOtherProducts(there)) throw new Failure('incorect_product', 'activities.merge.otherProducts')
     const [hectares, size] = [area.covered_area ?? 0, sizes.get(area.land_area_id)]
     if (!size || hectares <= size * OVERLAP) return area
     // a herd comes back to its pasture every day

@@ -60,7 +60,7 @@ test('joined work says the same of every hectare', async () => {
   })
   const elsewhere = add({
     ...{ from_date: hour(9), to_date: hour(10), land_areas: [field('F4', 3)] },
-    inputs: [fertiliser('Ledek', 40, 'kg/ha'), fertiliser('Močovina', 100, 'kg/ha')],
+    inputs: [fertiliser('Močovina', 100, 'kg/ha')],
     fuel: { consumed: 10, unit: 'l/ha' },
   })
   await merge(first, second, elsewhere)
@@ -75,7 +75,6 @@ test('joined work says the same of every hectare', async () => {
   })
   expect(joined!.inputs!.map(({ input_name, dose, dose_unit }) => [input_name, dose, dose_unit])).toEqual([
     ['Močovina', 100, 'kg/ha'], // 600 kg on 6 ha are as much as the 100 kg/ha of the first
-    ['Ledek', 10, 'kg/ha'],
   ])
   expect(Activities.find({ merged_to: joined!._id }).count()).toBe(3)
 })
