@@ -47,3 +47,10 @@ export function withoutPresetDates(filters: Filters): Filters {
   if (!filters.presetDate || filters.presetDate === 'custom') return filters
   return Object.fromEntries(Object.entries(filters).filter(([key]) => key !== 'dateFrom' && key !== 'dateTo'))
 }
+
+/** Why a list is narrowed: by one filter in force. */
+export interface FilterChip {
+  name: string
+  icon?: string | undefined
+  label: string
+}

@@ -6,15 +6,8 @@ import { formatDatesFromTo } from '../../../core/data/formatting.ts'
 import { MImplements } from '../../../machines/data/implements.ts'
 import { Machines } from '../../../machines/data/machines.ts'
 import { t, textTable } from '../../../platform/data.ts'
-import type { Filters } from '../../../widgets/data/filters.ts'
+import type { FilterChip, Filters } from '../../../widgets/data/filters.ts'
 import { getPresetDateLabel } from '../../../widgets/data/presets.ts'
-
-export interface Chip {
-  /** The filter that is edited or put back by it. */
-  type: string
-  label: string
-  icon?: string | undefined
-}
 
 const text = textTable('packages.ui-activities.components.FiltersToolbar.', [
   'formatFilterValues.allGroup',
@@ -153,12 +146,12 @@ function periodText({ presetDate, dateFrom, dateTo }: Filters): string {
 }
 
 /** What the filters in force say of themselves. The farm's own attributes have chips of their own. */
-export function chipsOf(selected: Filters): Chip[] {
-  const chips = Object.entries(selected).flatMap<Chip>(([type, value]) => {
+export function chipsOf(selected: Filters): FilterChip[] {
+  const chips = Object.entries(selected).flatMap<FilterChip>(([name, value]) => {
     const isEmptyList = Array.isArray(value) && !value.length
-    const [label = '', icon] = (!isEmptyList && tellers[type]?.(value)) || []
-    return label ? [{ type, label, icon }] : []
+    const [label = '', icon] = (!isEmptyList && tellers[name]?.(value)) || []
+    return label ? [{ name, label, icon }] : []
   })
   const label = periodText(selected)
-  return label ? [{ type: 'presetDate', label, icon: 'date_range' }, ...chips] : chips
+  return label ? [{ name: 'presetDate', label, icon: 'date_range' }, ...chips] : chips
 }
