@@ -28,7 +28,7 @@ import { ItemMoves } from '../src/stores/data/itemMoves.ts'
 import { ItemMovesApi } from '../src/stores/data/itemMovesApi.ts'
 import { StoreItems } from '../src/stores/data/storeItems.ts'
 
-const [FIELDS, WORKS, MOVES, MOST] = [600, 4000, 100_000, 2]
+const [FIELDS, WORKS, MOVES, TRANSFERS, MOST] = [600, 4000, 100_000, 500, 2]
 const folder = mkdtempSync(join(tmpdir(), 'bench-'))
 const server = await testServer(folder)
 const farmer = await server.person('jana@farma.cz')
@@ -48,6 +48,11 @@ asFarmer(() =>
     const cards = Array.from({ length: 50 }, (_, i) =>
       StoreItems.direct.insert({ store_id: 'store', name: `Karta ${i}`, unit: 'l' }),
     )
+    for (let i = 0; i < TRANSFERS; i++) {
+      const both = { amount: 10, date: dayOfYear(i % 360), created: new Date() }
+      ItemMoves.direct.insert({ ...both, store_item_id: cards[0]!, direction: -1, type: 'transfer_out' })
+      ItemMoves.direct.insert({ ...both, store_item_id: cards[1]!, direction: 1, type: 'transfer_in' })
+    }
     // a delivery, then nine uses of it; the last of them belong to the works of the year
     const move = (i: number, more: object) =>
       ItemMoves.direct.insert({
@@ -55,7 +60,8 @@ asFarmer(() =>
         ...(i % 500 < 50 ? { direction: 1, unit_price: 20 + (i % 7) } : { direction: -1 }),
         ...more,
       })
-    for (let i = 0; i < MOVES - 2 * WORKS; i++) move(i, { date: new Date(2015, 0, 1 + (i * 3650) / MOVES) })
+    for (let i = 0; i < MOVES - 2 * (WORKS + TRANSFERS); i++)
+      move(i, { date: new Date(2015, 0, 1 + (i * 3650) / MOVES) })
     for (let i = 0; i < WORKS; i++) {
       const date = dayOfYear((i * 360) / WORKS)
       const taken = [0, 1].map(part =>

@@ -156,6 +156,19 @@ const cropsStore: Module<CropsState, unknown> = {
         commit('setSavingBulkEdit', false)
       }
     },
+    /** The same cells with their crops as they are stored by now; what is ticked follows. */
+    async lookAgain({ commit, state: now }, items: readonly BulkEditItem[]): Promise<readonly BulkEditItem[]> {
+      const fields = items.map(({ landArea }) => landArea._id)
+      const seasons = [...new Set(items.map(({ year }) => year))]
+      const grown = await answered(Promise.all(seasons.map(year => CropPlanApi.ofSeason.call(fields, year))))
+      const crops = new Map(grown?.answer.flat().map(({ fieldCrop }) => [fieldCrop._id, fieldCrop]))
+      const seen = (item: BulkEditItem) => {
+        const { fieldCrop } = item
+        return fieldCrop ? { ...item, fieldCrop: crops.get(fieldCrop._id) ?? fieldCrop } : item
+      }
+      commit('setBulkEditItems', new Map([...now.bulkEditItems].map(([key, item]) => [key, seen(item)])))
+      return items.map(seen)
+    },
     /** A group's crop goes on growing on all of its fields; it is removed with the group's own dialog. */
     async removeItems({ commit, dispatch }, { items }: { items: BulkEditItem[] }) {
       const crops = items.filter(({ fieldCrop }) => fieldCrop?.land_area_id)

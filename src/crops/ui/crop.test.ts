@@ -2,26 +2,16 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { defineComponent, h } from 'vue'
-import { createVuetify } from 'vuetify'
-import * as components from 'vuetify/components'
 import { createStore } from 'vuex'
 import { instantAt } from '../../core/data/clock.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
 import { type Edits, FormFrame, type FormState, useFormState } from '../../widgets/offers.ts'
+import { kit } from '../../widgets/testing.ts'
 import { changesOf, CropForm, editable, type EditedCrop } from '../data/edits.ts'
 import Crop from './Crop.vue'
 
 vi.mock('./usualCrops.ts', () => ({ usualCrops: () => [] }))
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    unobserve() {}
-    disconnect() {}
-  },
-)
-vi.stubGlobal('visualViewport', new EventTarget())
 
 const oneYear = { valid_from: instantAt(2027, 1, 1), valid_to: instantAt(2027, 12, 31) }
 const stored = {
@@ -44,7 +34,7 @@ async function open(crop: Partial<FieldCrop>, props: object = {}) {
       return () => h(FormFrame, { form: form as FormState }, () => h(Crop, { form, ...props }))
     },
   })
-  const plugins = [createVuetify({ components }), createStore({ modules: { cropsStore } })]
+  const plugins = [kit(), createStore({ modules: { cropsStore } })]
   const page = mount(Page, { attachTo: document.body, global: { plugins } })
   await flushPromises()
   return { page, form, saved: () => saved }

@@ -65,12 +65,13 @@ export function atWork(
   to: Date,
 ): WorkingMachine[] {
   const worked = new Map<string, Map<number, WorkedYear>>()
+  const firstYear = yearOf(from)
   for (const { machine_id: id, land_areas, from_date } of works) {
     if (!id) continue
     const years = worked.get(id) ?? new Map<number, WorkedYear>()
     worked.set(id, years)
     // what had begun before the period counts with its first year
-    const year = Math.max(yearOf(from_date), yearOf(from))
+    const year = Math.max(yearOf(from_date), firstYear)
     const { area, part } = years.get(year) ?? { area: 0, part: partOfYear(year, from, to) }
     years.set(year, { area: area + workedArea(land_areas), part })
   }

@@ -1,5 +1,5 @@
 import type { ItemMove } from '../../../stores/data/itemMoves.ts'
-import { departuresOf, type TransferHalf } from './transfers.ts'
+import { byKeys, departuresOf, type TransferHalf } from './transfers.ts'
 
 /** What a part of a move is worth: an issue takes from several deliveries, each with a price of its own. */
 export interface PricePart {
@@ -44,13 +44,11 @@ export function stockPricer(transfers: readonly TransferHalf[] = []): (move: Sto
   const halves = new Map(transfers.map(half => [half._id, half]))
   /** Some are priced before their turn comes; undefined while it is being done. */
   const priced = new Map<string, PricePart[] | undefined>()
-  const arrivals = new Map<string, TransferHalf[]>()
   const placeAndTime = ({ store_item_id, date }: StockMove) => `${store_item_id} ${date.getTime()}`
-  for (const half of transfers)
-    if (departures.has(half._id)) {
-      const key = placeAndTime(half)
-      arrivals.set(key, [...(arrivals.get(key) ?? []), half])
-    }
+  const arrivals = byKeys(
+    transfers.filter(half => departures.has(half._id)),
+    half => [placeAndTime(half)],
+  )
 
   function cardOf({ store_item_id }: StockMove): Card {
     let card = cards.get(store_item_id)

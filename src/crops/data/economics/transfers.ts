@@ -23,20 +23,45 @@ function distance(departure: TransferHalf, arrival: TransferHalf): number | unde
   return departure.date.getTime() === arrival.date.getTime() && hasSameAmount ? AT_ONCE + Math.abs(apart) : undefined
 }
 
+type Keys = (half: TransferHalf) => readonly string[]
+export function byKeys(halves: readonly TransferHalf[], keysOf: Keys): Map<string, TransferHalf[]> {
+  const found = new Map<string, TransferHalf[]>()
+  for (const half of halves)
+    for (const key of keysOf(half)) {
+      const same = found.get(key)
+      if (same) same.push(half)
+      else found.set(key, [half])
+    }
+  return found
+}
+
+const secondOf = ({ created }: TransferHalf) => Math.floor(created.getTime() / AT_ONCE)
+const entryOf = ({ created, amount, product }: TransferHalf) => `${created.getTime()} ${amount} ${product}`
+const keysOf: Keys = half => [`${secondOf(half)}`, `${half.date.getTime()} ${half.amount} ${half.product}`]
+
 /** From which departure each arrival has come, by the arrivals' ids. The closest find each other first. */
 export function departuresOf(halves: readonly TransferHalf[]): Map<string, TransferHalf> {
-  const near = new Map<string, TransferHalf[]>()
-  const keysOf = ({ created, date, amount, product }: TransferHalf) => {
-    const second = Math.floor(created.getTime() / AT_ONCE)
-    return [`${second}`, `${date.getTime()} ${amount} ${product}`]
+  const departures = new Map<string, TransferHalf>()
+  const taken = new Set<TransferHalf>()
+  const isOpen = (half: TransferHalf) => !taken.has(half) && !departures.has(half._id)
+  const join = (departure: TransferHalf, arrival: TransferHalf) => {
+    taken.add(departure)
+    departures.set(arrival._id, departure)
   }
-  const nextSecond = ({ created }: TransferHalf) => `${Math.floor(created.getTime() / AT_ONCE) + 1}`
-  for (const half of halves)
-    if (half.direction < 0)
-      for (const key of [...keysOf(half), nextSecond(half)]) near.set(key, [...(near.get(key) ?? []), half])
+  const leaving = halves.filter(({ direction }) => direction < 0)
+  const arriving = halves.filter(({ direction }) => direction > 0)
 
-  const pairs = halves
-    .filter(({ direction }) => direction > 0)
+  // nearly all are still as they were entered, and need no comparing with whatever else the second has brought
+  const entered = byKeys(leaving, half => [entryOf(half)])
+  for (const arrival of arriving) {
+    const same = entered.get(entryOf(arrival)) ?? []
+    const place = same.findIndex(departure => departure.store_item_id !== arrival.store_item_id)
+    if (place >= 0) join(same.splice(place, 1)[0]!, arrival)
+  }
+
+  const near = byKeys(leaving.filter(isOpen), half => [...keysOf(half), `${secondOf(half) + 1}`])
+  const pairs = arriving
+    .filter(isOpen)
     .flatMap(arrival => {
       const found = new Set(keysOf(arrival).flatMap(key => near.get(key) ?? []))
       return [...found].flatMap(departure => {
@@ -45,13 +70,6 @@ export function departuresOf(halves: readonly TransferHalf[]): Map<string, Trans
       })
     })
     .sort((one, other) => one.apart - other.apart)
-
-  const taken = new Set<TransferHalf>()
-  const departures = new Map<string, TransferHalf>()
-  for (const { departure, arrival } of pairs) {
-    if (taken.has(departure) || departures.has(arrival._id)) continue
-    taken.add(departure)
-    departures.set(arrival._id, departure)
-  }
+  for (const { departure, arrival } of pairs) if (isOpen(departure) && isOpen(arrival)) join(departure, arrival)
   return departures
 }

@@ -38,6 +38,8 @@ test('what a work takes is priced from all that was ever delivered, also when a 
   await move(1, 10, day(3, 1, 2019), 100)
   await move(-1, 9, day(5, 1, 2020))
   await move(1, 10, day(2, 1), 200)
+  // deleted since
+  ItemMoves.update(await move(1, 10, day(1, 1, 2018), 900), { $set: { archived: new Date() } })
 
   const spread = (from_date: Date) =>
     asUser(jana.userId, () => {

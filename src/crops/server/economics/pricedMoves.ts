@@ -1,65 +1,89 @@
 import { setImmediate as turn } from 'node:timers/promises'
-import { addDays } from '../../../core/data/dates.ts'
 import { currentCaller, ownedWhere } from '../../../platform/data.ts'
 import { answer } from '../../../platform/server.ts'
 import { type ItemMove, ItemMoves } from '../../../stores/data/itemMoves.ts'
-import { productField, StoreItems } from '../../../stores/data/storeItems.ts'
+import { productField, type StoreItem, StoreItems } from '../../../stores/data/storeItems.ts'
 import { EconomicsApi, type PricedMove } from '../../data/economics/economicsApi.ts'
-import { byAge, stockPricer } from '../../data/economics/stock.ts'
+import { byAge, type StockMove, stockPricer } from '../../data/economics/stock.ts'
 import type { TransferHalf } from '../../data/economics/transfers.ts'
 
-const PORTION = 60
-const AT_A_TIME = 20_000
+/** So many moves are read or priced at once, in less than 20 milliseconds. */
+const PORTION = 5000
 const EVER = new Date(-8.64e15)
 
-type Move = Pick<ItemMove, (typeof NEEDED)[number]>
-const NEEDED = [
-  ...(['_id', 'created', 'store_item_id', 'direction', 'type', 'amount', 'unit_price', 'date'] as const),
-  ...(['activity_id', 'activity_from_date'] as const),
-] as const
-const fields = Object.fromEntries(NEEDED.map(name => [name, 1] as const))
+type Move = Readonly<ItemMove>
+type Entered = StockMove & { created: Date }
+/** Of transfers on one day the one that was entered first. */
+const inOrder = (one: Entered, other: Entered) => byAge(one, other) || one.created.getTime() - other.created.getTime()
 
-/** All moves of the farm, the oldest first; others get their turn after every two months of them. */
-async function history(): Promise<Move[]> {
-  const during = (date: object) => ownedWhere({ archived: null, date })
-  const firstSince = (day: Date) =>
-    ItemMoves.find(during({ $gte: day }), { sort: { date: 1 }, limit: 1 }).frozen()[0]?.date
-  const moves: Move[] = []
-  for (let first = firstSince(EVER); first;) {
-    const end = addDays(first, PORTION)
-    for (const move of ItemMoves.find(during({ $gte: first, $lt: end }), { fields }).frozen()) moves.push(move)
-    first = firstSince(end)
-    await turn()
-  }
-  return moves.sort(byAge)
+const TRANSFERS = ['transfer_in', 'transfer_out']
+const isTransfer = ({ type }: Move) => !!type && TRANSFERS.includes(type)
+
+/** Feed and straw are written down by the thousand, and no work takes any. */
+function concernsWork(store_item_id: string): boolean {
+  const reasons = [{ activity_id: { $ne: null } }, { type: { $in: TRANSFERS } }]
+  const newest = { sort: { date: -1 }, limit: 1, fields: { _id: 1 } } as const
+  return ItemMoves.find({ store_item_id, archived: null, $or: reasons }, newest).frozen().length > 0
 }
 
-/** The halves of all transfers, with what their cards hold. */
-function transfersAmong(moves: readonly Move[]): TransferHalf[] {
-  const products = new Map(
-    StoreItems.find(ownedWhere({}))
-      .frozen()
-      .map(card => {
-        const field = productField[card.type as keyof typeof productField] as 'name' | undefined
-        return [card._id, [card.type, card.unit, field && card[field]].join('/')] as const
-      }),
-  )
-  return moves
-    .filter(({ type }) => type === 'transfer_in' || type === 'transfer_out')
-    .map(move => ({ ...move, product: products.get(move.store_item_id) ?? '' }))
+/** Where the next portion begins, if there is one. */
+function endOfPortion(store_item_id: string, begin: Date): Date | undefined {
+  const first = { sort: { date: 1 }, skip: PORTION, limit: 1 } as const
+  const next = ItemMoves.find({ store_item_id, date: { $gte: begin } }, first).frozen()[0]
+  return next && new Date(Math.max(next.date.getTime(), begin.getTime() + 1))
+}
+
+/** All that one of the farm's cards has ever had, the oldest first; others get their turn after each portion. */
+async function historyOf(store_item_id: string): Promise<Move[]> {
+  const moves: Move[] = []
+  for (let begin: Date | undefined = EVER; begin;) {
+    const end = endOfPortion(store_item_id, begin)
+    const date = { $gte: begin, ...(end && { $lt: end }) }
+    // asked for more than its index tells, the database would open each move once before we do
+    for (const move of ItemMoves.find({ store_item_id, date }).frozen()) if (!move.archived) moves.push(move)
+    begin = end
+    await turn()
+  }
+  return moves.sort(inOrder)
+}
+
+function productOf(card: Readonly<StoreItem>): string {
+  const field = productField[card.type as keyof typeof productField] as 'name' | undefined
+  return [card.type, card.unit, field && card[field]].join('/')
 }
 
 answer(EconomicsApi.getPricedMoves, async ({ dateFrom, dateTo }) => {
   currentCaller().unblock()
-  const moves = await history()
-  const priced = stockPricer(transfersAmong(moves))
   const found: PricedMove[] = []
-  for (const [index, move] of moves.entries()) {
-    if (index % AT_A_TIME === AT_A_TIME - 1) await turn()
-    const prices = priced(move)
-    const { activity_id, activity_from_date: begun = move.date, direction } = move
-    if (activity_id && direction < 0 && begun >= dateFrom && begun <= dateTo)
-      found.push({ _id: move._id, prices: prices.map(({ price, unitPrice }) => ({ price, unitPrice })) })
+  async function price(moves: readonly Move[], transfers?: readonly TransferHalf[]) {
+    const priced = stockPricer(transfers)
+    for (const [index, move] of moves.entries()) {
+      if (index % PORTION === PORTION - 1) await turn()
+      const prices = priced(move)
+      const { activity_id, activity_from_date: begun = move.date, direction } = move
+      if (activity_id && direction < 0 && begun >= dateFrom && begun <= dateTo)
+        found.push({ _id: move._id, prices: prices.map(({ price, unitPrice }) => ({ price, unitPrice })) })
+    }
   }
+
+  // each card by itself, but for those between which goods went
+  const joined: Move[] = []
+  const products = new Map<string, string>()
+  for (const card of StoreItems.find(ownedWhere()).frozen()) {
+    if (!concernsWork(card._id)) continue
+    const moves = await historyOf(card._id)
+    if (!moves.some(isTransfer)) {
+      await price(moves)
+      continue
+    }
+    products.set(card._id, productOf(card))
+    for (const move of moves) joined.push(move)
+  }
+  joined.sort(inOrder)
+  const halves = joined.filter(isTransfer)
+  await price(
+    joined,
+    halves.map(half => ({ ...half, product: products.get(half.store_item_id)! })),
+  )
   return found
 })

@@ -1,22 +1,12 @@
 // @vitest-environment jsdom
 import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
-import { createVuetify } from 'vuetify'
-import * as components from 'vuetify/components'
 import { createStore } from 'vuex'
+import { kit } from '../../../widgets/testing.ts'
 import type { CropEconomics } from '../../data/economics/cropRows.ts'
 import BusinessEconomyPage from './BusinessEconomyPage.vue'
 
 vi.mock('./CropsChart.vue', () => ({ default: { render: () => null } }))
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    unobserve() {}
-    disconnect() {}
-  },
-)
-vi.stubGlobal('visualViewport', new EventTarget())
 
 async function open(state: object, width: number) {
   window.innerWidth = width
@@ -26,7 +16,7 @@ async function open(state: object, width: number) {
     state: { loading: '', failure: undefined, rest: undefined, cropsPrices: new Map([['wheat', wheat]]), ...state },
     actions: { loadData() {} },
   }
-  const plugins = [createVuetify({ components }), createStore({ modules: { businessEconomyStore } })]
+  const plugins = [kit(), createStore({ modules: { businessEconomyStore } })]
   const page = mount(BusinessEconomyPage, { global: { plugins } })
   await flushPromises()
   return page

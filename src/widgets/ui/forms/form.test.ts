@@ -1,12 +1,11 @@
 // @vitest-environment jsdom
 import { flushPromises, mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
-import { createVuetify } from 'vuetify'
-import * as components from 'vuetify/components'
 import { defineComponent, h } from 'vue'
 import { createMemoryHistory, createRouter, RouterView } from 'vue-router'
 import { session } from '../../../platform/browser.ts'
 import { addTexts, date, Failure, list, number, record, text } from '../../../platform/data.ts'
+import { kit } from '../../testing.ts'
 import cs from '../../texts/cs.json' with { type: 'json' }
 import VOrvTextFieldNumber from '../inputs/VOrvTextFieldNumber.vue'
 import FormBar from './FormBar.vue'
@@ -16,15 +15,6 @@ import { type Edits, type FormState, useFormState } from './formState.ts'
 import SchemaField from './SchemaField.vue'
 
 addTexts('cs', cs)
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    unobserve() {}
-    disconnect() {}
-  },
-)
-vi.stubGlobal('visualViewport', new EventTarget())
 afterEach(() => document.body.replaceChildren())
 
 const Work = record({
@@ -50,7 +40,7 @@ function open(stored: object | undefined, save: (...saved: Saved) => Promise<unk
       h(FormBar, { saveLabel: 'Uložit práci' }),
     ]),
   ])
-  const page = mount(Page, { attachTo: document.body, global: { plugins: [createVuetify({ components })] } })
+  const page = mount(Page, { attachTo: document.body, global: { plugins: [kit()] } })
   const input = (name: string) => page.get<HTMLInputElement>(`input[name="${name}"]`)
   return {
     form,
@@ -135,7 +125,7 @@ async function openPage() {
   await router.push('/')
   const page = mount(RouterView, {
     attachTo: document.body,
-    global: { plugins: [router, createVuetify({ components })] },
+    global: { plugins: [router, kit()] },
   })
   await page.get('input[name="name"]').setValue('Válení')
   await page.get('form').trigger('submit')

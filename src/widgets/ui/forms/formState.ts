@@ -66,6 +66,8 @@ export interface Frame {
   refusing(): readonly string[]
   validate(): Promise<unknown>
   focusFault(): void
+  /** Closes the dialog around it. */
+  saved(): void
 }
 
 /** A form in the making: its working copy, what is wrong with it, and the way to store it. */
@@ -331,13 +333,15 @@ function makeState(given: FormGiven<FormSchema>) {
   }
 
   /** Of what both have changed, the colleague's values or what was typed here. The rest is stored either way. */
-  function settle(whose: 'mine' | 'theirs'): Promise<boolean> {
+  async function settle(whose: 'mine' | 'theirs'): Promise<boolean> {
     for (const [path, value] of Object.entries(conflict.value?.now ?? {})) {
       for (const known of [stored.value, began.value]) setAt(known, path, copy(value) ?? undefined)
       if (whose === 'theirs') setAt(values.value, path, copy(value) ?? undefined)
     }
     conflict.value = undefined
-    return changed.value ? submit() : Promise.resolve(true)
+    const isStored = !changed.value || (await submit())
+    if (isStored) frame.value?.saved()
+    return isStored
   }
 
   return {

@@ -1,0 +1,78 @@
+// @vitest-environment jsdom
+import { flushPromises, mount } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Component } from 'vue'
+import { createStore } from 'vuex'
+import { instantAt } from '../../core/data/clock.ts'
+import { startMirror } from '../../platform/browser.ts'
+import { Failure } from '../../platform/data.ts'
+import { setRoad } from '../../platform/methods/method.ts'
+import { kit } from '../../widgets/testing.ts'
+import type { ChangedCrop } from '../data/cropPlan.ts'
+import cropsStore from '../store/cropsStore.ts'
+import CropBulkEditModal from './CropBulkEditModal.vue'
+import CropEditModal from './CropEditModal.vue'
+
+vi.mock('./usualCrops.ts', () => ({ usualCrops: () => [] }))
+vi.mock('../../platform/data.ts', async original => ({
+  ...(await original<object>()),
+  userIsInRoleOrIsCompanyAdmin: () => true,
+}))
+
+const period = { valid_from: instantAt(2027, 3, 1), valid_to: instantAt(2027, 8, 31) }
+const crop = { _id: 'a', land_area_id: 'lan', crop_id: 'wheat', fertilizer: true, ...period }
+
+const answers = new Map<string, (sent: unknown) => unknown>()
+beforeEach(() => {
+  startMirror()
+  setRoad(async ({ name }, [sent]) => answers.get(name)?.(sent) ?? [])
+})
+afterEach(() => document.body.replaceChildren())
+
+function open(dialog: Component, props: object) {
+  const store = createStore({ modules: { cropsStore } })
+  const page = mount(dialog, {
+    attachTo: document.body,
+    props: { showDialog: true, ...props },
+    global: { plugins: [kit(), store] },
+  })
+  const press = async (label: string) => {
+    const buttons = [...document.querySelectorAll<HTMLElement>('.v-dialog button')]
+    buttons.find(button => button.textContent.includes(label))!.click()
+    await flushPromises()
+  }
+  return { page, press }
+}
+
+test('the dialog of a crop closes once somebody has said that his change holds', async () => {
+  const saved: unknown[] = []
+  answers.set('Orvana_FieldCrops_SubmitFieldsCrop', sent => {
+    if (saved.push(sent) > 1) return 'a'
+    const conflict = { who: 'Jana', fields: ['fertilizer'], now: { fertilizer: null } }
+    throw new Failure('common.changedMeanwhile', 'common.changedMeanwhile', conflict)
+  })
+  const { page, press } = open(CropEditModal, { crop: { ...crop, fertilizer: false } })
+  await flushPromises()
+  document.querySelector<HTMLElement>('input[name=fertilizer]')!.click()
+  await press('common.buttons.save')
+  expect(page.emitted('showDialogChange')).toBeUndefined()
+  await press('widgets.form.keepMine')
+  expect(saved).toHaveLength(2)
+  expect(page.emitted('showDialogChange')).toEqual([[false]])
+})
+
+test('several crops of which one was refused are saved as soon as somebody insists', async () => {
+  const stored = { ...crop, fertilizer: false }
+  const refusalOf = ({ before }: ChangedCrop) =>
+    before.fertilizer === stored.fertilizer ? null : 'common.changedMeanwhile'
+  answers.set('Orvana_CropPlan_Save', sent => (sent as ChangedCrop[]).map(refusalOf))
+  answers.set('Orvana_CropPlan_OfSeason', () => [{ fieldId: 'lan', fieldCrop: stored }])
+  const items = [{ landArea: { _id: 'lan', name: 'Lán' }, year: 2027, fieldCrop: crop }]
+  const { page, press } = open(CropBulkEditModal, { items, action: 'edit' })
+  await flushPromises()
+  document.querySelector<HTMLElement>('input[name=fertilizer]')!.click()
+  await press('common.buttons.save')
+  expect(page.emitted('updated')).toBeUndefined()
+  await press('common.buttons.save')
+  expect(page.emitted('updated')).toHaveLength(1)
+})
