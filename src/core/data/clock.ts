@@ -14,19 +14,24 @@ function measured(time: number): number {
   return Date.UTC(year, month - 1, day, hour, minute, second) - Math.floor(time / 1000) * 1000
 }
 
-/** Asking the system is slow, and lists show thousands of dates: only two months a year have more than one answer. */
-const months = new Map<string, number | null>()
+/** Asking the system is slow, and lists show thousands of dates: within a month the answer changes once at most. */
+const months = new Map<string, { first: number; last: number; change: number }>()
 function ahead(time: number): number {
   const date = new Date(time)
   const [year, month] = [date.getUTCFullYear(), date.getUTCMonth()]
   const name = `${year}-${month}`
   let known = months.get(name)
-  if (known === undefined) {
-    const [first, last] = [measured(Date.UTC(year, month)), measured(Date.UTC(year, month + 1) - 1)]
-    known = first === last ? first : null
-    months.set(name, known)
+  if (!known) {
+    let [before, change] = [Date.UTC(year, month), Date.UTC(year, month + 1) - 1]
+    const [first, last] = [measured(before), measured(change)]
+    while (first !== last && change - before > 1) {
+      const middle = Math.floor((before + change) / 2)
+      if (measured(middle) === first) before = middle
+      else change = middle
+    }
+    months.set(name, (known = { first, last, change }))
   }
-  return known ?? measured(time)
+  return time < known.change ? known.first : known.last
 }
 
 /** What clock and calendar of the farm show at the instant, to be read with the `getUTC…` functions. */

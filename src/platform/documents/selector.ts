@@ -225,21 +225,29 @@ function kindOrder(value: unknown): number {
   return value instanceof Date ? 5 : 3
 }
 
-/** The document with only the fields named by 1, or without those named by 0. */
-export function project(doc: Document, fields: Record<string, 0 | 1>): Document {
+/** Gives documents with only the fields named by 1, or without those named by 0. */
+export function projector(fields: Record<string, 0 | 1>): (doc: Document) => Document {
   const paths = Object.entries(fields).filter(([path]) => path !== '_id')
-  if (!paths.length) return fields._id ? { _id: doc._id } : doc
+  if (!paths.length) return doc => (fields._id ? { _id: doc._id } : doc)
   const wanted = paths[0]![1]
   if (paths.some(([, want]) => want !== wanted)) throw new Error('Fields are either named by 1 or by 0, not both')
-  const steps = paths.map(([path]) => path.split('.'))
-  return { ...((wanted ? keep(doc, steps) : drop(doc, steps)) as Values), _id: doc._id }
+  const steps = stepsOf(paths.map(([path]) => path.split('.')))
+  return doc => {
+    const left = (wanted ? keep(doc, steps) : drop(doc, steps)) as Document
+    left._id = doc._id
+    return left
+  }
 }
+export const project = (doc: Document, fields: Record<string, 0 | 1>): Document => projector(fields)(doc)
 
-function keep(value: unknown, paths: string[][]): unknown {
-  if (Array.isArray(value)) return value.filter(isRecord).map(entry => keep(entry, paths))
+/** The first steps with what follows them; nothing follows where a path ends. */
+type Steps = [step: string, inner: Steps | undefined][]
+
+function keep(value: unknown, steps: Steps): unknown {
+  if (Array.isArray(value)) return value.filter(isRecord).map(entry => keep(entry, steps))
   if (!isRecord(value)) return undefined
   const kept: Values = {}
-  for (const [step, inner] of byFirstStep(paths)) {
+  for (const [step, inner] of steps) {
     if (!Object.hasOwn(value, step)) continue
     const found = inner ? keep(value[step], inner) : value[step]
     if (found !== undefined) kept[step] = found
@@ -247,19 +255,18 @@ function keep(value: unknown, paths: string[][]): unknown {
   return kept
 }
 
-function drop(value: unknown, paths: string[][]): unknown {
-  if (Array.isArray(value)) return value.map(entry => drop(entry, paths))
+function drop(value: unknown, steps: Steps): unknown {
+  if (Array.isArray(value)) return value.map(entry => drop(entry, steps))
   if (!isRecord(value)) return value
   const left = { ...value }
-  for (const [step, inner] of byFirstStep(paths)) {
+  for (const [step, inner] of steps) {
     if (!inner) delete left[step]
     else if (Object.hasOwn(left, step)) left[step] = drop(left[step], inner)
   }
   return left
 }
 
-/** The first steps with what follows them; nothing follows where a path ends. */
-function byFirstStep(paths: string[][]): Map<string, string[][] | undefined> {
+function stepsOf(paths: string[][]): Steps {
   const steps = new Map<string, string[][] | undefined>()
   for (const [first, ...rest] of paths) {
     const inner = steps.get(first!)
@@ -267,7 +274,7 @@ function byFirstStep(paths: string[][]): Map<string, string[][] | undefined> {
     else if (inner) inner.push(rest)
     else if (!steps.has(first!)) steps.set(first!, [rest])
   }
-  return steps
+  return [...steps].map(([step, inner]) => [step, inner && stepsOf(inner)])
 }
 
 /** A deep copy of plain values, lists, records and dates. */

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync, type StatementSync } from 'node:sqlite'
-import { matcher, project, sorter } from '../selector.ts'
+import { matcher, projector, sorter } from '../selector.ts'
 import type { Document, Options, Selector, Sort } from '../types.ts'
 import { lockFor } from './lock.ts'
 import { transactions, type Transactions } from './transactions.ts'
@@ -98,7 +98,7 @@ function openTable(
     const found = inSql
       ? statement.all(...branchArgs).map(read)
       : decided(statement.iterate(...args), selector, { ...(ordered === undefined && { sort }), skip, limit })
-    return fields ? found.map(document => project(document, fields)) : found
+    return fields ? found.map(projector(fields)) : found
   }
 
   /**
