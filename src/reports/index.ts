@@ -83,6 +83,7 @@ export default area({
       name: 'evidences.custom_objects',
       path: '/evidence/prehled-vlastnich-objektu/:print?',
       title: 'Přehled vlastních objektů',
+      page: () => import('./ui/pages/Report_custom_objects_page.vue'),
     },
     {
       ...book,

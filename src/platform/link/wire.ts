@@ -62,6 +62,28 @@ export function encode(message: unknown): string {
   return JSON.stringify(plain(message))
 }
 
+/** The same text in pieces, so that others get their turn while a long answer is written: a piece is an entry of a list. */
+export function* encodeInPieces(value: unknown): Generator<string> {
+  if (Array.isArray(value)) {
+    for (const [i, entry] of value.entries()) yield (i ? ',' : '[') + encode(entry ?? null)
+    yield value.length ? ']' : '[]'
+    return
+  }
+  const fields = isRecord(value) && !isMark(value) ? Object.entries(value).filter(([, held]) => held !== undefined) : []
+  if (!fields.some(([, held]) => typeof held === 'object')) {
+    yield encode(value)
+    return
+  }
+  for (const [i, [key, held]] of fields.entries()) {
+    yield `${i ? ',' : '{'}${JSON.stringify(key)}:`
+    yield* encodeInPieces(held)
+  }
+  yield '}'
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !(value instanceof Date)
+
 export function decode(text: string): unknown {
   return revive(JSON.parse(text))
 }

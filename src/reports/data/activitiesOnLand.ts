@@ -6,7 +6,7 @@ import { cropBookFilters } from './filters.ts'
 export interface LandActivity extends CropActivityRow {
   /** Hectares of all fields of the work together. */
   completeArea: number
-  /** Whole minutes of the work, and those of them that this field took. */
+  /** Minutes of the work, and those of them that this field took. */
   duration: number
   fieldDuration: number
   activity_type: string | undefined

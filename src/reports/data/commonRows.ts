@@ -45,8 +45,10 @@ export interface Place {
 export interface Work {
   activity: Activity
   land: Land
-  /** How much of the field came from that land: 1 is all of it. On the field itself, how much of the work is meant. */
+  /** How much of the work on that land is meant: 1 is all of it. */
   part: number
+  /** Hectares that the crop stands on here, for each that the land had. */
+  whole?: number
 }
 
 export interface CropActivityRow {
@@ -60,18 +62,19 @@ export interface CropActivityRow {
   formerField?: string | undefined
 }
 
-export function activityRow(field: Land, { activity, land, part }: Work, areas: AreasOnDay): CropActivityRow {
+export function activityRow(
+  field: Land,
+  { activity, land, part, whole = 1 }: Work,
+  areas: AreasOnDay,
+): CropActivityRow {
   const day = activity.from_date
-  const covered = getCoveredArea(activity, land._id)
-  const common = { activity_id: activity._id, fromDate: day, toDate: activity.to_date }
-  const landAreaHa = areas.getAreaByActivityDate(land, day)
-  const fieldAreaHa = hectaresForWork(land, activity, areas.getFieldAreaByActivityDate(land, day))
-  if (land._id === field._id) return { ...common, landAreaHa, fieldAreaHa, coveredAreaHa: covered * part }
-  const size = Number(field.size) || 0
+  const hectares = hectaresForWork(land, activity, areas.getFieldAreaByActivityDate(land, day))
   return {
-    ...common,
-    ...{ landAreaHa, fieldAreaHa: size, formerField: land.name ?? '' },
-    coveredAreaHa: fieldAreaHa ? (covered / fieldAreaHa) * part * size : 0,
+    ...{ activity_id: activity._id, fromDate: day, toDate: activity.to_date },
+    landAreaHa: areas.getAreaByActivityDate(land, day),
+    fieldAreaHa: hectares && hectares * whole,
+    coveredAreaHa: getCoveredArea(activity, land._id) * part,
+    ...(land._id !== field._id && { formerField: land.name ?? '' }),
   }
 }
 

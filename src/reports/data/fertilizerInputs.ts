@@ -18,7 +18,7 @@ export interface FertilizerInputRow {
   /** Per hectare. */
   dose?: number
   dose_unit?: string
-  /** The same on all the hectares of the work together. */
+  /** The same on all the hectares that are told of together: those of the work, or of its row in a record book. */
   absoluteValueInput?: { dose: number; dose_unit: string }
   nitrogenDose?: number
   nitrogenDoseUnit?: string

@@ -135,13 +135,13 @@ export function createReportRow(
     const { activity } = work
     const hectares = computeActivityCompleteArea(activity)
     const inputs = (activity.inputs ?? []).filter(input => input.input_type === type)
+    const row = activityRow(field, work, areas)
     return counted({
-      ...activityRow(field, work, areas),
-      ...more,
+      ...{ ...row, ...more },
       inputs: inputs.map(input =>
         type === 'pasture'
           ? herdRow(input, activity, hectares, registers)
-          : fertilizerRow(input, hectares, registers.fertilizer(input.input_id ?? '')),
+          : onField(fertilizerRow(input, hectares, registers.fertilizer(input.input_id ?? '')), row, hectares),
       ),
     })
   }
@@ -167,6 +167,13 @@ export function createReportRow(
     activities: [...fertilised, ...grazed].filter(row => shownIds.has(row.activity_id)),
     ...limitOf(place, limitN, registers),
   }
+}
+
+/** Of what was spread on all fields of a work, one has its share. */
+function onField(input: FertilizerInputRow, { coveredAreaHa }: CropActivityRow, hectares: number): FertilizerInputRow {
+  const { absoluteValueInput: whole } = input
+  if (!whole || !hectares) return input
+  return { ...input, absoluteValueInput: { ...whole, dose: (whole.dose * coveredAreaHa) / hectares } }
 }
 
 function herdRow(input: ActivityInput, activity: Activity, hectares: number, registers: Registers): FertilizerInputRow {

@@ -1,10 +1,12 @@
-import { type Day, utcMidnight } from '../../core/data/dates.ts'
+import { type Day, dayOf, utcMidnight } from '../../core/data/dates.ts'
 
 /** The days whose work belongs to one harvest, both included. */
 export interface Harvest {
   from: Day
   to: Day
 }
+
+export const ALWAYS: Harvest = { from: '1970-01-01', to: '2999-12-31' }
 
 interface Grown {
   sown: Day
@@ -15,6 +17,11 @@ interface Grown {
   /** Meadows are not sown for the next year. */
   isGrassland?: boolean
 }
+
+/** A period that has no end yet ends today: nothing later has been harvested. */
+export const untilToday = ({ from, to }: Harvest, today = dayOf(new Date())): Harvest => ({
+  ...{ from, to: to < today ? to : today },
+})
 
 export const yearIn = (day: Day) => Number(day.slice(0, 4))
 export const aYearBefore = (day: Day): Day => `${yearIn(day) - 1}${day.slice(4)}`

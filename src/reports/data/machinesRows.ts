@@ -94,10 +94,13 @@ export function machineRow(
 function placeOf(activity: Activity, field: Land, areas: AreasOnDay) {
   const { CTVEREC: square, ZKOD: code, district, UZIVATEL } = field.land_area ?? {}
   const landAreaHa = areas.getAreaByActivityDate(field, activity.from_date)
+  // a field that was measured anew since had what the work has noted
+  const noted = activity.land_areas?.find(area => area.land_area_id === field._id)?.full_area ?? 0
+  const hectares = landAreaHa === undefined ? Infinity : Math.max(landAreaHa, noted)
   return {
     ...{ fieldId: field._id, fieldName: field.name, landArea: district?.KUNAZEV, square, code },
     ...{ customer: UZIVATEL?.OBCHODNIJMENO, landAreaHa },
     fieldAreaHa: areas.getFieldAreaByActivityDate(field, activity.from_date),
-    coveredAreaHa: Math.min(getCoveredArea(activity, field._id), landAreaHa ?? Infinity),
+    coveredAreaHa: Math.min(getCoveredArea(activity, field._id), hectares),
   }
 }

@@ -6,7 +6,6 @@ import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import type { Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { ActivitiesReportApi, type LandActivity, sharesOf } from '../data/activitiesOnLand.ts'
-import { getCoveredArea } from '../data/areas.ts'
 import { activityRow, cropRow, type Work } from '../data/commonRows.ts'
 import { cropBook } from './cropBook.ts'
 
@@ -34,16 +33,13 @@ function timesOf({ activity, land }: Work): Pick<LandActivity, 'duration' | 'fie
 }
 
 function landActivity(work: Work, common: ReturnType<typeof activityRow>): LandActivity {
-  const { activity, land } = work
+  const { activity, part } = work
   const { duration, fieldDuration } = timesOf(work)
   const { activity_type, activity_data } = activity
-  const covered = getCoveredArea(activity, land._id)
-  // of a work on land that was divided since each part has its share
-  const share = common.formerField === undefined || !covered ? 1 : common.coveredAreaHa / covered
   return {
     ...common,
     ...{ completeArea: computeActivityCompleteArea(activity), duration, activity_type },
-    fieldDuration: Math.round(fieldDuration * share),
+    fieldDuration: fieldDuration * part,
     ...(activity_type === ActivityType.TILLING && { tilling_type: activity_data?.tilling_type }),
   }
 }

@@ -3,13 +3,16 @@ import { picked } from '../../activities/data/filterQuery.ts'
 import { chosen } from '../../activities/data/finderQueries.ts'
 import { seenWorks } from '../../activities/data/rights.ts'
 import { dayOf, localInstant } from '../../core/data/dates.ts'
-import { Fields } from '../../fields/data/fieldRecords.ts'
+import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
 import { alive, overlapping } from '../../fields/data/validity.ts'
-import { matcher, ownedWhere, type Selector } from '../../platform/data.ts'
+import { formerOf, laterOf, type Lineage } from '../../fields/data/lineage.ts'
+import { currentCaller, matcher, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
-import type { CropRow, Place, Work } from '../data/commonRows.ts'
-import { falls, type Harvest } from '../data/harvests.ts'
-import { historyOf, type Stand } from './stands.ts'
+import { type CropRow, inOrder, type Place, type Work } from '../data/commonRows.ts'
+import { ALWAYS, falls, type Harvest, untilToday } from '../data/harvests.ts'
+import { type Standing, standsHere, workOf } from '../data/placing.ts'
+import { turn } from './portions.ts'
+import { goesOn, historyOf } from './stands.ts'
 
 type Texts = readonly string[] | undefined
 
@@ -32,83 +35,87 @@ export interface CropBookFilters {
 /** Makes the row of a crop from all works that count for it; `shown` says which of them the reader asked for. */
 export type RowOf<Row> = (place: Place, works: Work[], shown: (activity: Activity) => boolean) => Row
 
-export const ALWAYS: Harvest = { from: '1970-01-01', to: '2999-12-31' }
-
 /**
  * A record book of crops: a row for each harvest of a field that the period touches, by cadastral areas. Work that no
  * crop is known for stands in a row of its own, so that nothing done on the land is left out.
  */
-export function cropBook<Row extends Pick<CropRow, 'landArea'>>(
+export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
   filters: CropBookFilters,
   which: Selector,
   rowsOf: (works: Iterable<Activity>, areas: AreasOnDay) => RowOf<Row>,
-): Row[] {
-  const { from, to, cropNames } = filters
+): Promise<Row[]> {
+  currentCaller().unblock() // whoever waits for a book of many years looks at something else
+  const { from, to, fieldIds, cropNames } = filters
   const period = { from: from ? dayOf(from) : ALWAYS.from, to: to ? dayOf(to) : ALWAYS.to }
-  const fields = Fields.find(landOf(filters, period)).frozen()
-  const today = dayOf(new Date())
-  const { stands, works, worksOf, lands } = historyOf(
-    fields,
-    { from: period.from, to: period.to < today ? period.to : today },
-    which,
-  )
-  const rowOf = rowsOf(works.asked, areasOnDay(lands))
+  // work may stand with what its field became after the period, and be written down on one that ended before
+  const asked = Fields.find(fieldIds?.length ? owned(fieldIds) : ownLand(filters)).frozen()
+  const { lineage, works, standsOn, bareOn } = await historyOf(asked, untilToday(period), which)
+  const rowOf = rowsOf(works.asked, areasOnDay(lineage.fields))
 
   const passes = chosenWorks(filters)
   const shown = (activity: Activity) => falls(dayOf(activity.from_date), period) && passes(activity)
+  const isListed = listedWorks(fieldIds, lineage)
   const names = new Set(cropNames?.map(name => name.toLowerCase()))
-  const isOfPeriod = ({ harvest }: Stand) => harvest.from <= period.to && harvest.to >= period.from
-  const passed = passedWork([...stands.values()].flat(), worksOf)
-  const rows = fields.flatMap(field => {
-    const onField = stands.get(field._id) ?? []
-    const crops = onField.filter(isOfPeriod)
-    const cropRows = crops
-      .filter(({ crop, passedOn }) => !passedOn && (!names.size || names.has(crop.crop_name?.toLowerCase() ?? '')))
-      .map(stand => rowOf(stand, worksOf(stand), shown))
-    const rest = works.on(field._id).flatMap((activity): Work[] => {
-      const day = dayOf(activity.from_date)
-      const part = 1 - (passed.get(idOf(field, activity)) ?? 0)
-      const isBare = part > 0.05 && !onField.some(({ harvest }) => falls(day, harvest))
-      return isBare && shown(activity) ? [{ activity, land: field, part }] : []
+  const [isOwn, isOfPeriod] = [matcher(ownLand(filters)), matcher(landOf(filters, period))]
+
+  function rowsOn(field: Readonly<Field>): Row[] {
+    const isThere = isOfPeriod(field)
+    /** Sums are those of the whole harvest, whatever is listed of it. */
+    function row(crop: Place['crop'], standings: readonly Standing[], share?: number) {
+      const here = standings.filter(standsHere)
+      const listed = new Set(here.flatMap(each => (isListed(each) && shown(each.activity) ? each.activity : [])))
+      const works = () => here.map(standing => workOf(standing, share)).sort(inOrder)
+      return { crop, isEmpty: !listed.size, make: () => rowOf({ field, crop }, works(), work => listed.has(work)) }
+    }
+    const crops = standsOn(field._id).flatMap(stand => {
+      const ofCrop = row(stand.growing.crop, stand.works, stand.growing.share)
+      return !ofCrop.isEmpty || (isThere && touches(stand.harvest, period) && !goesOn(stand)) ? [ofCrop] : []
     })
-    if (names.size || (crops.length && !rest.length)) return cropRows
-    return [...cropRows, rowOf({ field, crop: undefined }, rest, shown)]
-  })
+    const named = names.size ? crops.filter(({ crop }) => names.has(crop?.crop_name?.toLowerCase() ?? '')) : crops
+    const bare = row(
+      undefined,
+      names.size ? [] : bareOn(field._id).filter(each => isListed(each) && shown(each.activity)),
+    )
+    const isBare = isThere && !names.size && !crops.length && !lineage.became(field._id).length
+    return [...named, ...(isBare || !bare.isEmpty ? [bare] : [])].map(each => each.make())
+  }
+  const rows: Row[] = []
+  for (const [i, field] of lineage.fields.filter(isOwn).entries()) {
+    rows.push(...rowsOn(field))
+    if (i % AT_ONCE === AT_ONCE - 1) await turn()
+  }
   return rows.sort(byCadastralArea)
 }
 
-const idOf = (land: Place['field'], activity: Activity) => `${land._id} ${activity._id}`
+/** Fields between the turns of others. */
+const AT_ONCE = 25
 
-/**
- * How much of a work on former land stands with the crops of what that land became. Whoever divides a field from a past
- * day has written later work down on the whole.
- */
-function passedWork(stands: readonly Stand[], worksOf: (stand: Stand) => Work[]): Map<string, number> {
-  const passed = new Map<string, number>()
-  for (const stand of stands) {
-    if (stand.passedOn || stand.grownOn.length < 2) continue
-    for (const { activity, land, part } of worksOf(stand)) {
-      if (land._id === stand.field._id) continue
-      const id = idOf(land, activity)
-      passed.set(id, (passed.get(id) ?? 0) + ((stand.field.size || 0) * part) / (land.size || Infinity))
-    }
-  }
-  return passed
+const touches = (harvest: Harvest, period: Harvest) => harvest.from <= period.to && harvest.to >= period.from
+
+/** Of chosen fields also what was done on their land before they began, and what stands with later fields since. */
+function listedWorks(fieldIds: Texts, lineage: Lineage): (standing: Standing) => boolean {
+  if (!fieldIds?.length) return () => true
+  const theirs = new Set([...fieldIds, ...formerOf(fieldIds, lineage)])
+  const later = laterOf(fieldIds, lineage)
+  return ({ land, on }) => theirs.has(land._id) && (theirs.has(on._id) || later.has(on._id))
 }
 
-/** The farm's own land of the time: what it works for customers, they record themselves. */
-export function landOf(
-  { fieldIds, eagriUserId }: Pick<CropBookFilters, 'fieldIds' | 'eagriUserId'>,
-  { from, to }: Harvest,
-): Selector {
-  return ownedWhere({
-    ...alive,
-    ...overlapping(localInstant(from), localInstant(to, '23:59:59.999')),
-    'land_area.customer': { $ne: 1 },
-    ...(fieldIds?.length && { _id: { $in: [...fieldIds] } }),
+type Whose = Pick<CropBookFilters, 'fieldIds' | 'eagriUserId'>
+
+/** What the farm works for customers, they record themselves. */
+const ownLand = ({ eagriUserId }: Whose): Selector =>
+  ownedWhere({
+    ...{ ...alive, 'land_area.customer': { $ne: 1 } },
     ...(eagriUserId && { 'land_area.UZIVATEL.IDUZIVATELE': eagriUserId }),
   })
-}
+
+/** The farm's own land of the time. */
+export const landOf = ({ fieldIds, ...whose }: Whose, { from, to }: Harvest): Selector => ({
+  $and: [
+    ...[ownLand(whose), overlapping(localInstant(from), localInstant(to, '23:59:59.999'))],
+    fieldIds?.length ? { _id: { $in: [...fieldIds] } } : {},
+  ],
+})
 
 /** A work passes if one of its fields is the customer's, and one in the districts. */
 function chosenWorks(filters: CropBookFilters): (activity: Activity) => boolean {

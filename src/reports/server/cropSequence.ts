@@ -1,4 +1,5 @@
 import { randomInt } from 'node:crypto'
+import type { Activity } from '../../activities/data/activities.ts'
 import { all, picked } from '../../activities/data/filterQuery.ts'
 import { seenWorks } from '../../activities/data/rights.ts'
 import { dayOf } from '../../core/data/dates.ts'
@@ -16,8 +17,10 @@ import {
   type Ends,
   sownAndHarvested,
 } from '../data/cropSequence.ts'
-import { ALWAYS, byCadastralArea, landOf } from './cropBook.ts'
-import { historyOf, type Stand } from './stands.ts'
+import { ALWAYS } from '../data/harvests.ts'
+import type { Growing } from '../data/placing.ts'
+import { byCadastralArea, landOf } from './cropBook.ts'
+import { grownOn, historyOf } from './stands.ts'
 
 const sowingOrHarvest: Selector = { activity_type: { $in: [ActivityType.PLANTING, ActivityType.HARVESTING] } }
 
@@ -56,15 +59,15 @@ function sequenceRow(place: Place, { sowing, harvest }: Ends, areas: AreasOnDay,
   }
 }
 
-answer(CropsReportApi.report, asked => {
+answer(CropsReportApi.report, async asked => {
   const { from = new Date(ALWAYS.from), to = new Date(ALWAYS.to) } = asked
   const now = new Date()
   const until = to < now ? to : now
   const land = landOf(asked, { from: dayOf(from), to: dayOf(to) })
   const fields = Fields.find(all(land, ...landOfUser(asked))).frozen()
   // clover may have been sown years before the period
-  const { stands, worksOf, lands } = historyOf(fields, { from: ALWAYS.from, to: dayOf(until) }, sowingOrHarvest)
-  const areas = areasOnDay(lands)
+  const history = await historyOf(fields, { from: ALWAYS.from, to: dayOf(until) }, sowingOrHarvest)
+  const areas = areasOnDay(history.lineage.fields)
   const seen = seenWorks()
 
   const names = new Set(asked.cropNames?.map(name => name.toLowerCase()))
@@ -76,33 +79,32 @@ answer(CropsReportApi.report, asked => {
   const listed = new Set<string | undefined>(fields.map(field => field._id))
   const isLeft = ({ _id, joined_into }: (typeof fields)[number]) => !former.has(_id) && !listed.has(joined_into)
 
+  const isListedLater = ({ field, next }: Growing) =>
+    history.lineage
+      .became(field._id)
+      .reduce((sum, { to: { _id }, given }) => (next.has(_id) && listed.has(_id) ? sum + given : sum), 0) > 0.95
+
   const rows = fields.flatMap(field => {
-    const harvests = (stands.get(field._id) ?? []).filter(({ crop }) => countsInReport(crop, from, to))
-    if (!harvests.length) {
+    const crops = history.cropsOn(field._id).filter(({ crop }) => countsInReport(crop, from, to))
+    if (!crops.length) {
       const isBare = !names.size && isLeft(field) && isAsked({})
       return isBare ? [sequenceRow({ field, crop: undefined }, {}, areas, until)] : []
     }
-    return byCrop(harvests).flatMap(ofCrop => {
-      const [{ crop, grownOn, passedOn }] = ofCrop
-      if (passedOn || (names.size && !names.has(crop.crop_name?.toLowerCase() ?? ''))) return []
-      const works = ofCrop.flatMap(worksOf).map(({ activity }) => activity)
-      const begun = grownOn.reduce((first, { sown }) => (sown < first ? sown : first), grownOn[0]!.sown)
-      const ends = sownAndHarvested(works.filter(seen), begun, crop.crop_id)
+    return crops.flatMap(growing => {
+      const { crop, sown } = growing
+      if (isListedLater(growing) || (names.size && !names.has(crop.crop_name?.toLowerCase() ?? ''))) return []
+      const ends = sownAndHarvested(worksFor(growing).filter(seen), sown, crop.crop_id)
       return isAsked(ends) ? [sequenceRow({ field, crop }, ends, areas, until)] : []
     })
   })
   return rows.sort(byCadastralArea)
 })
 
-/** A crop that stays for years has a harvest in each. */
-function byCrop(stands: readonly Stand[]): [Stand, ...Stand[]][] {
-  const crops = new Map<string, [Stand, ...Stand[]]>()
-  for (const stand of stands) {
-    const known = crops.get(stand.crop._id)
-    if (known) known.push(stand)
-    else crops.set(stand.crop._id, [stand])
-  }
-  return [...crops.values()]
+/** In order, each once: what was done before a field was divided stands with its parts too. */
+function worksFor(growing: Growing): Activity[] {
+  const stands = grownOn(growing).flatMap(each => each.stands)
+  const works = new Set(stands.flatMap(stand => stand.works.map(({ activity }) => activity)))
+  return [...works].sort((one, other) => one.from_date.getTime() - other.from_date.getTime())
 }
 
 const isBetween = (work: Ends['sowing'], after: Date | undefined, before: Date | undefined) =>

@@ -3,18 +3,21 @@ import { all } from '../../activities/data/filterQuery.ts'
 import { withInput } from '../../activities/data/finderQueries.ts'
 import { seenWorks } from '../../activities/data/rights.ts'
 import { dayOf, type Day } from '../../core/data/dates.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
 import { FieldCrops } from '../../fields/data/cropRecords.ts'
 import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
 import { currentCaller, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { areasOnDay } from '../data/areas.ts'
+import { inOrder } from '../data/commonRows.ts'
 import { createReportRow, type FertilizerReportRow } from '../data/fertilizerRows.ts'
 import { FieldsFertilizersReportApi } from '../data/fertilizers.ts'
 import { falls, type Harvest } from '../data/harvests.ts'
+import { type Stand, standsFor, workOf } from '../data/placing.ts'
 import { registersFor } from '../data/registers.ts'
 import { cropBook } from './cropBook.ts'
-import { historyOf, type Stand } from './stands.ts'
+import { allStandsOf, historyOf } from './stands.ts'
 
 const fertilising: Selector = { $or: [withInput('fertilizer'), withInput('pasture', true)] }
 
@@ -29,14 +32,17 @@ answer(FieldsFertilizersReportApi.getReport, ({ activityType, driverId, ...asked
 )
 
 /** The history of fields, with the balance of any harvest in it. */
-function balancesOn(fields: readonly Readonly<Field>[], time: Harvest, omit?: string) {
+async function balancesOn(fields: readonly Readonly<Field>[], time: Harvest, omit?: string) {
   const others = !!omit && { _id: { $ne: omit } }
-  const { stands, works, worksOf, lands } = historyOf(fields, time, all(fertilising, others))
-  const areas = areasOnDay(lands)
-  const entries = registers(works.asked)
+  const history = await historyOf(fields, time, all(fertilising, others))
+  const areas = areasOnDay(history.lineage.fields)
+  const entries = registers(history.works.asked)
   const shown = seenWorks()
-  const balance = (stand: Stand) => withoutEmpty(createReportRow(stand, worksOf(stand), areas, entries, shown))
-  return { stands, balance }
+  function balance({ growing, works }: Stand): FertilizerReportRow {
+    const ofCrop = works.map(standing => workOf(standing, growing.share, true)).sort(inOrder)
+    return withoutEmpty(createReportRow(growing, ofCrop, areas, entries, shown))
+  }
+  return { ...history, balance }
 }
 
 /** The history of a crop lists what was spread; herds are in the sums alone. */
@@ -47,6 +53,9 @@ function withoutEmpty(row: FertilizerReportRow): FertilizerReportRow {
   return { ...row, activities }
 }
 
+const firstHarvested = (stands: readonly Stand[]) =>
+  stands.toSorted((one, other) => (one.harvest.to < other.harvest.to ? -1 : 1))
+
 /** The harvest of a day; else the one that it comes after, or before the first of them that. */
 function harvestAt(harvests: readonly Stand[], day: Day): Stand | undefined {
   return (
@@ -56,24 +65,15 @@ function harvestAt(harvests: readonly Stand[], day: Day): Stand | undefined {
   )
 }
 
-/** The crop that work of the day counts for; of several the one that began last. */
-function cropAt(stands: readonly Stand[], day: Day): Stand | undefined {
-  return stands
-    .filter(({ harvest }) => falls(day, harvest))
-    .reduce<Stand | undefined>(
-      (last, next) => (last && last.crop.valid_from > next.crop.valid_from ? last : next),
-      undefined,
-    )
-}
-
 interface Asked {
   fieldId?: string | undefined
   fieldCropId?: string | undefined
 }
 
-function cropsReport(asked: readonly Asked[], omit: string | undefined, of: Date | undefined) {
+async function cropsReport(asked: readonly Asked[], omit: string | undefined, of: Date | undefined) {
   currentCaller().unblock() // whoever types on must not wait for it
-  const day = dayOf(of ?? new Date())
+  const from_date = of ?? new Date()
+  const day = dayOf(from_date)
   const crops = FieldCrops.find(owned(asked.flatMap(({ fieldCropId }) => fieldCropId ?? []))).frozen()
   const from = crops.reduce(
     (first, { valid_to }) => (valid_to && dayOf(valid_to) < first ? dayOf(valid_to) : first),
@@ -83,11 +83,12 @@ function cropsReport(asked: readonly Asked[], omit: string | undefined, of: Date
     ...{ fieldCropId, fieldId: fieldId ?? crops.find(crop => crop._id === fieldCropId)?.land_area_id },
   }))
   const fields = Fields.find(owned(placed.flatMap(({ fieldId }) => fieldId ?? []))).frozen()
-  const { stands, balance } = balancesOn(fields, { from, to: day }, omit)
+  const { cropsOn, standsOn, balance } = await balancesOn(fields, { from, to: day }, omit)
   return placed.map(({ fieldId = '', fieldCropId }) => {
-    const onField = stands.get(fieldId) ?? []
-    const harvests = onField.filter(({ crop }) => crop._id === fieldCropId)
-    const stand = fieldCropId ? harvestAt(harvests, day) : cropAt(onField, day)
+    const growing = fieldCropId && cropsOn(fieldId).find(({ crop }) => crop._id === fieldCropId)
+    const stand = fieldCropId
+      ? growing && harvestAt(firstHarvested(allStandsOf(growing)), day)
+      : standsFor(standsOn(fieldId), { activity_type: ActivityType.FERTILIZING, from_date })[0]?.[0]
     return stand ? balance(stand) : null
   })
 }
@@ -96,9 +97,9 @@ answer(FieldsFertilizersReportApi.getCropsReport, ({ fields, omitActivityId, day
   cropsReport(fields, omitActivityId, day),
 )
 
-answer(FieldsFertilizersReportApi.getCropReport, ({ omitActivityId, day, ...crop }) => {
+answer(FieldsFertilizersReportApi.getCropReport, async ({ omitActivityId, day, ...crop }) => {
   try {
-    return cropsReport([crop], omitActivityId, day)[0] ?? null
+    return (await cropsReport([crop], omitActivityId, day))[0] ?? null
   } catch (error) {
     // screens show the balance beside other things, and do without it
     console.error('A nutrient balance could not be made:', error)
@@ -106,9 +107,8 @@ answer(FieldsFertilizersReportApi.getCropReport, ({ omitActivityId, day, ...crop
   }
 })
 
-answer(FieldsFertilizersReportApi.getFieldReport, ({ fieldId }) => {
+answer(FieldsFertilizersReportApi.getFieldReport, async ({ fieldId }) => {
   const always = { from: '1970-01-01', to: dayOf(new Date()) }
-  const { stands, balance } = balancesOn(Fields.find(owned(fieldId)).frozen(), always)
-  const latestFirst = (stands.get(fieldId) ?? []).sort((one, other) => (one.harvest.to > other.harvest.to ? -1 : 1))
-  return latestFirst.map(balance)
+  const { cropsOn, balance } = await balancesOn(Fields.find(owned(fieldId)).frozen(), always)
+  return firstHarvested(cropsOn(fieldId).flatMap(allStandsOf)).reverse().map(balance)
 })

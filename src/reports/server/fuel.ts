@@ -41,7 +41,7 @@ function withAttributes(attributes: FuelBookAsked['customAttributes']): Selector
   })
 }
 
-export function fuelBook(asked: FuelBookAsked, ofWholeFarm = false): FuelReportResult {
+export async function fuelBook(asked: FuelBookAsked, ofWholeFarm = false): Promise<FuelReportResult> {
   const forced = typeQuestions.getForced()
   const fertilizers = new Map<string, string | undefined>()
   const kindOf = ({ inputs }: Activity) => {
@@ -51,7 +51,7 @@ export function fuelBook(asked: FuelBookAsked, ofWholeFarm = false): FuelReportR
     return fertilizers.get(id)
   }
   const isLivestock = new Set(typeQuestions.getAllAnimalActivityTypes())
-  const rows = machineBook<FuelReportRow>(asked, {
+  const rows = await machineBook<FuelReportRow>(asked, {
     which: all(worksAsked(asked), ...withAttributes(asked.customAttributes)),
     ...{ drivers: asked.driverIds, withCustomersLand: false, ofWholeFarm },
     staysLandless: ({ activity_type: type = '', not_included_in_fuel_report: leftOut }) =>
@@ -65,8 +65,8 @@ export function fuelBook(asked: FuelBookAsked, ofWholeFarm = false): FuelReportR
   return fuelResult(rows)
 }
 
-answer(FuelReportApi.getReport, asked => {
-  const report = fuelBook(asked)
+answer(FuelReportApi.getReport, async asked => {
+  const report = await fuelBook(asked)
   return {
     report,
     taxReport: calculateTaxReport(report, asked.to ?? new Date()),

@@ -94,9 +94,9 @@ function sharesOfRow(row: MachineRow, activity: Activity) {
 const addressOf = ({ _id, first_record_id }: Activity) =>
   `${settings.rootUrl}/aktivity/?${first_record_id ? 'zaznam' : 'activity_id'}=${_id}`
 
-answer(MachinesReportApi.getReport, asked => {
+answer(MachinesReportApi.getReport, async asked => {
   const names = namesOnFarm()
-  const rows = machineBook<MachinesReportRow>(asked, {
+  const rows = await machineBook<MachinesReportRow>(asked, {
     ...{ which: worksAsked(asked), drivers: asked.driversIds, withCustomersLand: true },
     staysLandless: () => !picked(asked.customer).length,
     rowOf({ row, activity, machine, field }) {

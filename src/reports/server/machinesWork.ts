@@ -1,18 +1,22 @@
-import { Activities, type Activity } from '../../activities/data/activities.ts'
+import type { Activity } from '../../activities/data/activities.ts'
 import { all, live, onFields, picked } from '../../activities/data/filterQuery.ts'
 import { chosen, confirmed, notPlanned } from '../../activities/data/finderQueries.ts'
 import { visible } from '../../activities/data/rights.ts'
 import { typeQuestions } from '../../activities/data/typesOfWork.ts'
 import { ActivitySystemTypes, UserActivities } from '../../activities/data/userActivities.ts'
-import { endOfDay, startOfDay } from '../../core/data/dates.ts'
-import { FieldCrops } from '../../fields/data/cropRecords.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
+import { formerOf, lineageOf } from '../../fields/data/lineage.ts'
 import { type Machine, Machines } from '../../machines/data/machines.ts'
 import { currentCaller, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
 import { isDrive } from '../data/fuelWork.ts'
+import { ALWAYS, type Harvest, untilToday } from '../data/harvests.ts'
 import type { MachineBookAsked } from '../data/machinesFilters.ts'
 import { type MachineRow, machineRow } from '../data/machinesRows.ts'
+import { standsHere } from '../data/placing.ts'
+import { inPortions } from './portions.ts'
+import { historyOf } from './stands.ts'
 
 interface Worked {
   row: MachineRow
@@ -36,49 +40,53 @@ interface Book<Row> {
 }
 
 /** Confirmed works of the farm's machines in their order: a row for each field, or one where it isn't told by fields. */
-export function machineBook<Row>(asked: MachineBookAsked, book: Book<Row>): Row[] {
-  const { from, to, fieldIds, cropNames } = asked
-  const period = { ...(from && { $gte: startOfDay(from) }), ...(to && { $lte: endOfDay(to) }) }
+export async function machineBook<Row>(filters: MachineBookAsked, book: Book<Row>): Promise<Row[]> {
+  currentCaller().unblock() // whoever waits for a book of many years looks at something else
+  const { from, to, cropNames } = filters
+  // what was done on the land of a chosen field before that was one is its work too
+  const fieldIds = filters.fieldIds?.length ? withFormerLand(filters.fieldIds) : undefined
+  const asked = { ...filters, fieldIds }
   const query = all(
     ...[live, confirmed, notPlanned, book.which],
-    (from ?? to) && { from_date: period },
-    !!fieldIds?.length && onFields(fieldIds),
+    !!fieldIds && onFields(fieldIds),
     chosen({
       ...{ department: asked.department, drivers: book.drivers, machine: asked.machineId, machines: asked.machinesIds },
       inputs: asked.inputItems?.flatMap(({ _id }) => (_id ? { _id } : [])),
     }),
   )
-  const works = Activities.find(book.ofWholeFarm ? all(ownedWhere(), query) : visible(query), {
-    sort: { from_date: 1 },
-  }).frozen()
+  const which = book.ofWholeFarm ? all(ownedWhere(), query) : visible(query)
+  const time = { from: from ? dayOf(from) : ALWAYS.from, to: to ? dayOf(to) : ALWAYS.to }
   // also those that have been sold since
-  const machines = new Map(
-    Machines.find(ownedWhere())
-      .frozen()
-      .map(machine => [machine._id, machine]),
-  )
-  const fields = fieldsOf(works)
+  const machines = byId(Machines.find(ownedWhere()).frozen())
+  const fields = byId(Fields.find(ownedWhere()).frozen())
   const areas: AreasOnDay = areasOnDay([...fields.values()])
   const isWhole = toldAsWhole()
-
-  const isAsked = landAsked(asked, book.withCustomersLand)
+  const grew = cropNames?.length ? await cropsOfWorks(cropNames, [...fields.values()], time, book.which) : undefined
+  const isLandAsked = landAsked(asked, book.withCustomersLand)
   const units = typeQuestions.getUnits()
-  return works.flatMap(work => {
+
+  function rowsOf(work: Activity): Row[] {
     // where nobody wrote down any fuel, the kind of work says how it would be told
     const unit = !work.fuel && units.get(work.activity_type ?? '')
     const activity = unit ? { ...work, fuel: { unit, consumed: 0 } } : work
     const machine = machines.get(activity.machine_id ?? '')
     if (!machine) return []
     const ids = [...new Set(activity.land_areas?.map(area => area.land_area_id))]
-    if (cropNames?.length && !grew(cropNames, activity, ids)) return []
+    if (grew && !ids.some(id => grew(work, id))) return []
     const row = (field?: Readonly<Field>) =>
       book.rowOf({ row: machineRow(activity, machine, field, areas), activity, machine, field })
     const land = ids.flatMap(id => fields.get(id) ?? [])
+    const isAsked = (field: Readonly<Field>) => isLandAsked(field) && (!grew || grew(work, field._id))
     if (!ids.length) return !asked.customer || book.staysLandless(activity) ? [row()] : []
     if (!isWhole(activity)) return land.filter(isAsked).map(row)
     return !picked(asked.customer).length || land.some(isAsked) ? [row()] : []
-  })
+  }
+  const rows: Row[] = []
+  for await (const portion of inPortions(which, time)) for (const work of portion) rows.push(...rowsOf(work))
+  return rows
 }
+
+const byId = <D extends { _id: string }>(documents: readonly D[]) => new Map(documents.map(each => [each._id, each]))
 
 /** A work may name the land of several; each book has only the rows that are its own. */
 function landAsked({ fieldIds, customer, eagriUserId }: MachineBookAsked, withCustomersLand: boolean) {
@@ -89,15 +97,6 @@ function landAsked({ fieldIds, customer, eagriUserId }: MachineBookAsked, withCu
     (eagriUserId ? land_area?.UZIVATEL?.IDUZIVATELE === eagriUserId : withCustomersLand || land_area?.customer !== 1)
 }
 
-function fieldsOf(works: readonly Activity[]): Map<string, Readonly<Field>> {
-  const ids = new Set(works.flatMap(({ land_areas }) => land_areas?.map(area => area.land_area_id) ?? []))
-  return new Map(
-    Fields.find(owned([...ids]))
-      .frozen()
-      .map(field => [field._id, field]),
-  )
-}
-
 /** Drives, and the farm's own kinds of work that belong neither to fields nor to animals. */
 function toldAsWhole(): (activity: Activity) => boolean {
   const { GENERAL } = ActivitySystemTypes.TYPE
@@ -105,5 +104,24 @@ function toldAsWhole(): (activity: Activity) => boolean {
   return activity => isDrive(activity) || general.has(activity.activity_type ?? '')
 }
 
-const grew = (names: readonly string[], { from_date }: Activity, fieldIds: readonly string[]) =>
-  FieldCrops.findOneByCropNamesAndValidInAndLandAreaIds(names, from_date, fieldIds, currentCaller().user)
+function withFormerLand(fieldIds: readonly string[]): string[] {
+  const lineage = lineageOf(Fields.find(owned(fieldIds)).frozen())
+  return [...new Set([...fieldIds, ...formerOf(fieldIds, lineage)])]
+}
+
+/** Whether a work on a field was for one of the crops, as the record books of crops tell it. */
+async function cropsOfWorks(
+  names: readonly string[],
+  fields: readonly Readonly<Field>[],
+  time: Harvest,
+  which: Selector,
+): Promise<(work: Activity, fieldId: string) => boolean> {
+  const asked = new Set(names.map(name => name.toLowerCase()))
+  const found = new Set<string>()
+  const { lineage, standsOn } = await historyOf(fields, untilToday(time), which)
+  for (const { _id } of lineage.fields)
+    for (const { growing, works: standings } of standsOn(_id))
+      if (asked.has(growing.crop.crop_name?.toLowerCase() ?? ''))
+        for (const { activity, land } of standings.filter(standsHere)) found.add(`${activity._id} ${land._id}`)
+  return (work, fieldId) => found.has(`${work._id} ${fieldId}`)
+}

@@ -14,6 +14,7 @@ import { companiesOf } from '../../eagri/data/portal/portalAccounts.ts'
 import { EagriIZR } from '../../fields/data/feedingDays.ts'
 import { currentCaller, ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
+import { ALWAYS } from '../data/harvests.ts'
 import {
   type ManureRow,
   manureRow,
@@ -23,7 +24,6 @@ import {
   type UncountedHerd,
 } from '../data/manures.ts'
 import { decimal } from '../data/nutrients.ts'
-import { ALWAYS } from './cropBook.ts'
 
 function tables(): ManureTables {
   const animals = Rules.r377.a1A

@@ -13,7 +13,7 @@ export class Context implements Caller {
   readonly connection: Connection | undefined
   /** A write of this call that could not be kept after all. */
   failure: unknown
-  /** Its answer lets somebody sign in, so nobody but the caller may ever see it. */
+  /** Its answer opens a door, so nobody but the caller may ever see it. */
   givesLogin = false
   /** Told of what a body that waits writes, within the same transaction. */
   onWrite: (() => void) | undefined
@@ -72,6 +72,12 @@ export interface Connection {
 const storage = new AsyncLocalStorage<Context>()
 export const within = <R>(context: Context, body: () => R): R => storage.run(context, body)
 export const context = (): Context | undefined => storage.getStore()
+
+/** What the running call answers is a key: it is never stored, so who asks again after a lost answer is given another. */
+export function answersWithKey(): void {
+  const running = context()
+  if (running) running.givesLogin = true
+}
 
 let readUser: (id: string) => PlatformUser | undefined = () => undefined
 export function setUserReader(reader: typeof readUser): void {

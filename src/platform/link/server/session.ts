@@ -12,6 +12,7 @@ import {
   type CancelMessage,
   decode,
   encode,
+  encodeInPieces,
   type MethodMessage,
   VERSION,
   type ToBrowser,
@@ -100,7 +101,7 @@ export class Session implements Connection {
     socket.on('error', () => socket.terminate())
   }
 
-  private send(text: string): void {
+  private send(text: string | Buffer): void {
     if (this.socket.readyState !== this.socket.OPEN) return
     this.uncounted += text.length
     if (this.uncounted > WORTH_COUNTING) {
@@ -112,7 +113,7 @@ export class Session implements Connection {
       this.wire.cork()
       process.nextTick(() => this.wire.uncork())
     }
-    this.socket.send(text)
+    this.socket.send(text, { binary: false })
   }
 
   /** Bytes that the browser has not taken yet. */
@@ -288,19 +289,25 @@ export class Session implements Connection {
 
   private reply(id: string, answer: Answer): void {
     if ('error' in answer) this.tell({ msg: 'result', id, error: toWire(answer.error) })
-    else if (Array.isArray(answer.result)) this.replyList(id, answer.result)
-    else this.tell({ msg: 'result', id, ...(answer.result !== undefined && { result: answer.result }) })
+    else if (answer.result === undefined) this.tell({ msg: 'result', id })
+    else this.replyInPieces(id, encodeInPieces(answer.result))
   }
 
   /** Thousands of records take a tenth of a second to write out, in which others want their turn. */
-  private replyList(id: string, list: readonly unknown[]): void {
-    const written: string[] = []
+  private replyInPieces(id: string, pieces: Iterator<string, unknown>): void {
+    const written: Buffer[] = []
+    let text = `{"msg":"result","id":${JSON.stringify(id)},"result":`
     const goOn = () => {
-      while (written.length < list.length) {
-        if (written.length % AT_ONCE === AT_ONCE - 1 && isLate()) return later(goOn)
-        written.push(encode(list[written.length] ?? null))
+      let count = 0
+      for (let next = pieces.next(); !next.done; next = pieces.next()) {
+        text += next.value
+        if (++count % AT_ONCE || !isLate()) continue
+        // bytes made now need not be made all at once at the end
+        written.push(Buffer.from(text))
+        text = ''
+        return sessions.has(this) ? later(goOn) : undefined
       }
-      this.send(`{"msg":"result","id":${JSON.stringify(id)},"result":[${written.join()}]}`)
+      this.send(written.length ? Buffer.concat([...written, Buffer.from(`${text}}`)]) : `${text}}`)
     }
     goOn()
   }

@@ -1,5 +1,6 @@
 import type { Activity } from '../../../activities/data/activities.ts'
 import { formatDatesFromTo } from '../../../core/data/formatting.ts'
+import type { ReportedObject } from '../../../definitions/data/customObjects.ts'
 import { textTable } from '../../../platform/data.ts'
 import { byObject, inputsOf, objectName } from '../customObjects.ts'
 import { line, quoted } from './csv.ts'
@@ -19,4 +20,19 @@ export const objectWorksCsv = (works: readonly Activity[], productOf: (work: Act
         ].map(quoted),
       ),
     )
+    .join('')
+
+const objectHeading = textTable('packages.ui-reports.pages.Report_custom_objects_page.exportHeaders.', [
+  ...(['object', 'type', 'area', 'landArea', 'landAreaSquare'] as const),
+])
+
+/** The farm's objects, one line for each soil block that they lie on. */
+export const customObjectsCsv = (objects: readonly ReportedObject[]): string =>
+  line((['object', 'type', 'area', 'landArea', 'landAreaSquare'] as const).map(name => objectHeading(name))) +
+  objects
+    .flatMap(({ name, type, area, landAreas }) => {
+      const cells = [quoted(name ?? ''), quoted(type?.name ?? ''), area ? String(area) : '']
+      const blocks = landAreas.map(({ land_area }) => [quoted(land_area.ZKOD), quoted(land_area.CTVEREC)])
+      return (blocks.length ? blocks : [['', '']]).map(block => `${[...cells, ...block].join(';')}\n`)
+    })
     .join('')

@@ -1,0 +1,146 @@
+import { ownedWhere, type Selector } from '../../platform/data.ts'
+import { FieldCrops } from './cropRecords.ts'
+import { type Field, Fields } from './fieldRecords.ts'
+import { alive } from './validity.ts'
+
+type Place = Readonly<Field>
+
+/** Land of one field that is another's since. */
+export interface Passing {
+  from: Place
+  to: Place
+  /** How much of the former field went there, and how much of the new one came from it: 1 is all of it. */
+  given: number
+  taken: number
+}
+
+export interface Lineage {
+  /** The fields with all that they were made of and became; what was before goes first. */
+  fields: readonly Place[]
+  became(id: string): readonly Passing[]
+  madeOf(id: string): readonly Passing[]
+}
+
+/** The past and the future of fields: how their land was divided and joined, by its hectares. */
+export function lineageOf(fields: readonly Place[]): Lineage {
+  const known = new Map(fields.map(field => [field._id, field]))
+  const learn = (found: readonly Place[]) => {
+    const unknown = found.filter(({ _id }) => !known.has(_id))
+    for (const field of unknown) known.set(field._id, field)
+    return unknown
+  }
+  for (let next = fields; next.length;) next = learn(linkedTo(next, known))
+
+  const links = new Links()
+  for (const { _id, previous_field_id = '', joined_into = '' } of known.values()) {
+    if (known.has(previous_field_id)) links.add(previous_field_id, _id)
+    if (known.has(joined_into)) links.add(_id, joined_into)
+  }
+  const unlinked = [...known.values()].filter(field => !links.before(field._id).length)
+  const joined = joinedLongAgo(unlinked).filter(([former]) => !links.after(former._id).length)
+  learn(joined.map(([former]) => former))
+  for (const [former, field] of joined) links.add(former._id, field._id)
+
+  const order = formerFirst([...known.keys()], links).map(id => known.get(id)!)
+  const passings = order.flatMap(from => {
+    const later = links.after(from._id).map(id => known.get(id)!)
+    return sharesOf(later, to => to.size).map(([to, given]): Passing => ({ from, to, given, taken: 0 }))
+  })
+  const [became, madeOf] = [groupedBy(passings, each => each.from._id), groupedBy(passings, each => each.to._id)]
+  for (const former of madeOf.values())
+    for (const [each, taken] of sharesOf(former, ({ from, given }) => (from.size || 0) * given)) each.taken = taken
+  return { fields: order, became: id => became.get(id) ?? [], madeOf: id => madeOf.get(id) ?? [] }
+}
+
+/** What fields were made of, and what that was made of before. */
+export const formerOf = (ids: readonly string[], { madeOf }: Lineage): Set<string> =>
+  reached(ids, id => madeOf(id).map(({ from }) => from._id))
+
+/** What they became, and what that became since. */
+export const laterOf = (ids: readonly string[], { became }: Lineage): Set<string> =>
+  reached(ids, id => became(id).map(({ to }) => to._id))
+
+function reached(ids: readonly string[], next: (id: string) => string[]): Set<string> {
+  const found = new Set(ids.flatMap(next))
+  // a set goes on to what is added meanwhile
+  for (const id of found) for (const each of next(id)) found.add(each)
+  return found
+}
+
+/** Which field was there before which, by their ids. */
+class Links {
+  private readonly former = new Map<string, Set<string>>()
+  private readonly later = new Map<string, Set<string>>()
+
+  add(former: string, later: string): void {
+    if (former === later) return
+    this.former.set(later, (this.former.get(later) ?? new Set()).add(former))
+    this.later.set(former, (this.later.get(former) ?? new Set()).add(later))
+  }
+  before(id: string): string[] {
+    return [...(this.former.get(id) ?? [])]
+  }
+  after(id: string): string[] {
+    return [...(this.later.get(id) ?? [])]
+  }
+}
+
+function linkedTo(fields: readonly Place[], known: ReadonlyMap<string, Place>): readonly Place[] {
+  const ids = fields.map(field => field._id)
+  const named = fields.flatMap(({ previous_field_id, joined_into }) => [previous_field_id ?? '', joined_into ?? ''])
+  const unknown = named.filter(id => id && !known.has(id))
+  const linked: Selector[] = [{ previous_field_id: { $in: ids } }, { joined_into: { $in: ids } }]
+  if (unknown.length) linked.push({ _id: { $in: unknown } })
+  return Fields.find(ownedWhere({ $and: [{ $or: linked }] })).frozen()
+}
+
+/**
+ * Fields did not always say what they were joined into. There a crop that grew on tells it: it ended when the new field
+ * began on the same soil block.
+ */
+function joinedLongAgo(fields: readonly Place[]): [former: Place, field: Place][] {
+  const beginnings = [...new Set(fields.map(field => field.valid_from.getTime()))].map(time => new Date(time))
+  const passedOn = { ...alive, parent_id: null, passed_on: true, valid_to: { $in: beginnings } }
+  const crops = beginnings.length ? FieldCrops.find(ownedWhere(passedOn)).frozen() : []
+  if (!crops.length) return []
+  const ended = new Map(crops.map(({ land_area_id = '', valid_to }) => [land_area_id, valid_to?.getTime()]))
+  const former = Fields.find(ownedWhere({ _id: { $in: [...ended.keys()] } })).frozen()
+  const isSame = (one: Place, other: Place) =>
+    !!one.land_area?.ZKOD &&
+    one.land_area.ZKOD === other.land_area?.ZKOD &&
+    one.land_area.CTVEREC === other.land_area.CTVEREC
+  return fields.flatMap(field =>
+    former
+      .filter(one => ended.get(one._id) === field.valid_from.getTime() && isSame(one, field))
+      .map((one): [Place, Place] => [one, field]),
+  )
+}
+
+function formerFirst(ids: readonly string[], links: Links): string[] {
+  const order = new Set<string>()
+  const entered = new Set<string>()
+  function enter(id: string): void {
+    if (entered.has(id)) return
+    entered.add(id)
+    links.before(id).forEach(enter)
+    order.add(id)
+  }
+  ids.forEach(enter)
+  return [...order]
+}
+
+/** How much each has of them all. */
+function sharesOf<T>(all: readonly T[], hectares: (one: T) => number | undefined): [T, number][] {
+  const whole = all.reduce((sum, one) => sum + (hectares(one) || 0), 0)
+  return all.map(one => [one, whole ? (hectares(one) || 0) / whole : 1 / all.length])
+}
+
+function groupedBy<T>(all: readonly T[], key: (one: T) => string): Map<string, T[]> {
+  const groups = new Map<string, T[]>()
+  for (const one of all) {
+    const group = groups.get(key(one))
+    if (group) group.push(one)
+    else groups.set(key(one), [one])
+  }
+  return groups
+}

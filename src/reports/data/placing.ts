@@ -1,0 +1,200 @@
+// The one rule by which record books say on which land and under which crop a work stands.
+//
+// A work is for the first crop that is harvested after it on the same land. Land keeps its past when fields are divided
+// or joined, so the work goes on with it, by hectares, until it meets that harvest. Where there is none, it stays where
+// it was done. So each hectare, litre and minute of a work stands in a book once, whatever has become of its field.
+import type { Activity } from '../../activities/data/activities.ts'
+import { dayOf, type Day } from '../../core/data/dates.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import type { FieldCrop } from '../../fields/data/cropRecords.ts'
+import type { Field } from '../../fields/data/fieldRecords.ts'
+import type { Passing } from '../../fields/data/lineage.ts'
+import type { Work } from './commonRows.ts'
+import { falls, type Harvest } from './harvests.ts'
+
+type Place = Readonly<Field>
+
+/** A crop on one field. */
+export interface Growing {
+  crop: Readonly<FieldCrop>
+  field: Place
+  /** Maybe on a former field. */
+  sown: Day
+  /** How much of the field it is on. */
+  share: number
+  /** The same crop on what the field was made of, and by their ids on the fields that it became. */
+  former: Growing[]
+  next: Map<string, Growing>
+  stands: Stand[]
+}
+
+/** One harvest of a crop on one field. */
+export interface Stand {
+  growing: Growing
+  harvest: Harvest
+  /** From when on the ground is worked for what comes next. */
+  groundFreeFrom: Date | undefined
+  works: Standing[]
+}
+
+/** A field, the earlier ones first. */
+export interface Ground {
+  field: Place
+  /** The earliest harvest first. */
+  stands: readonly Stand[]
+  /** Done on the field itself. */
+  works: readonly Activity[]
+  became: readonly Passing[]
+  /** What no crop is known for. */
+  bare: Standing[]
+}
+
+/** A work, or a part of one, where it counts. */
+export interface Standing {
+  activity: Activity
+  /** Where it was done, and the field that it stands with. */
+  land: Place
+  on: Place
+  /** How much of the work on that land it is, and how much of the ground here came from there: 1 is all of it. */
+  part: number
+  cover: number
+  /** What of `part` stands here in the books, and not with the crop on later fields. */
+  left: number
+}
+
+type Doing = Pick<Activity, 'from_date' | 'activity_type' | 'inputs'>
+
+const preparing = new Set<unknown>([ActivityType.FERTILIZING, ActivityType.PLANTING, ActivityType.TILLING])
+const isGroundWork = ({ activity_type, inputs }: Doing) =>
+  preparing.has(activity_type) ||
+  !!activity_type?.startsWith(`${ActivityType.TILLING}_`) ||
+  (activity_type !== ActivityType.SPRAYING && !!inputs?.some(input => input.input_type === 'fertilizer'))
+
+const isFor = ({ harvest, groundFreeFrom }: Stand, work: Doing, day: Day): boolean =>
+  falls(day, harvest) && !(groundFreeFrom && work.from_date >= groundFreeFrom && isGroundWork(work))
+
+/** What crops leave of a field is a matter of measuring, up to this share of it. */
+const TRACE = 0.05
+
+/** The harvests on a field that a work is for, with the share of it that each has. */
+export function standsFor(stands: readonly Stand[], work: Doing): [Stand, number][] {
+  const day = dayOf(work.from_date)
+  const found: [Stand, number][] = []
+  let rest = 1
+  for (const stand of stands) {
+    if (!isFor(stand, work, day)) continue
+    const part = Math.min(stand.growing.share, rest)
+    found.push([stand, part])
+    rest -= part
+    if (rest < TRACE) return found.map(([each, share]) => [each, share / (1 - rest)])
+  }
+  return found
+}
+
+/** What none of them has. */
+function restOf(found: readonly [Stand, number][]): number {
+  const rest = 1 - found.reduce((sum, [, share]) => sum + share, 0)
+  return rest < TRACE ? 0 : rest
+}
+
+/** A part of a work on its way with the land. */
+interface Parcel extends Pick<Standing, 'activity' | 'land' | 'part' | 'cover'> {
+  /** The crop that it was done for, where that grows on. */
+  growing?: Growing | undefined
+  /** Where it stands as long as nothing later takes it. */
+  from: Standing
+}
+
+/** Puts the works of all fields where they count. */
+export function placeWorks(grounds: readonly Ground[]): void {
+  const arriving = new Map(grounds.map(({ field }) => [field._id, [] as Parcel[]]))
+  for (const { field, became } of [...grounds].reverse())
+    // what was thrown away takes nothing from the field that it was a part of
+    if (field.archived && !became.some(({ to }) => arriving.has(to._id))) arriving.delete(field._id)
+  for (const ground of grounds) {
+    const goingOn = ground.works.flatMap(activity => placeOwn(ground, activity))
+    goingOn.push(...placeArrived(ground, arriving.get(ground.field._id) ?? []))
+    for (const { growing, works } of ground.became.length ? ground.stands : [])
+      if (growing.next.size) goingOn.push(...works.map(standing => ({ ...standing, growing, from: standing })))
+    for (const { to, given, taken } of ground.became)
+      for (const parcel of goingOn) {
+        const growing = parcel.growing?.next.get(to._id)
+        if (parcel.growing && !growing && !isFree(parcel, to)) continue
+        arriving.get(to._id)?.push({ ...scaled(parcel, given, taken), growing })
+      }
+  }
+}
+
+const scaled = <P extends { part: number; cover: number }>(parcel: P, part: number, cover = part): P => ({
+  ...parcel,
+  part: parcel.part * part,
+  cover: parcel.cover * cover,
+})
+
+/** What a field got that has been divided from a past day, or is gone altogether, is its successors' in any case. */
+const isFree = ({ activity, from }: Parcel, field: Place) =>
+  activity.from_date >= field.valid_from || (!!from.on.archived && !field.archived)
+
+function placeOwn({ field, stands, bare, became }: Ground, activity: Activity): Parcel[] {
+  const whole = { activity, land: field, on: field, part: 1, cover: 1, left: 1 }
+  const stand = (where: Standing[], share: number): Standing => {
+    const standing = { ...scaled(whole, share), left: share }
+    where.push(standing)
+    return standing
+  }
+  const isLate = became.length > 0 && !!field.valid_to && activity.from_date >= field.valid_to
+  const found = standsFor(stands, activity)
+  const goingOn: Parcel[] = []
+  for (const [{ growing, works }, share] of found)
+    if (isLate && growing.next.size) {
+      const from = stand(bare, share)
+      goingOn.push({ ...from, growing, from })
+    } else stand(works, share)
+  if (!restOf(found)) return goingOn
+  const from = stand(bare, restOf(found))
+  return [...goingOn, { ...from, from }]
+}
+
+/** Gives back what goes on from here. */
+function placeArrived({ field, stands, bare }: Ground, parcels: readonly Parcel[]): Parcel[] {
+  const standings = new Map<Standing[], Map<string, Standing>>()
+  /** What was divided and is joined again stands there as one. */
+  function take(where: Standing[], { activity, land, part, cover, from }: Parcel): Standing {
+    from.left -= part
+    const known = standings.get(where) ?? new Map<string, Standing>()
+    standings.set(where, known)
+    const id = `${land._id} ${activity._id}`
+    const standing = known.get(id) ?? { activity, land, on: field, part: 0, cover: 0, left: 0 }
+    if (!known.has(id)) where.push(standing)
+    known.set(id, standing)
+    standing.part += part
+    standing.cover += cover
+    standing.left += part
+    return standing
+  }
+  const begun = stands.filter(({ growing }) => !growing.former.length)
+  const goingOn = new Map<Standing, Parcel>()
+  for (const { growing, ...parcel } of parcels) {
+    const day = dayOf(parcel.activity.from_date)
+    const same = growing?.stands.find(stand => isFor(stand, parcel.activity, day))
+    if (same) take(same.works, parcel)
+    if (same || (growing && !isFree(parcel, field))) continue
+    const found = standsFor(begun, parcel.activity)
+    for (const [{ works }, share] of found) take(works, scaled(parcel, share))
+    if (!restOf(found)) continue
+    const left = scaled(parcel, restOf(found))
+    const from = parcel.from.on.archived && !field.archived ? take(bare, left) : parcel.from
+    const before = goingOn.get(from) ?? { ...left, part: 0, cover: 0, from }
+    goingOn.set(from, { ...before, part: before.part + left.part, cover: before.cover + left.cover })
+  }
+  return [...goingOn.values()]
+}
+
+/** Fractions leave a trace of what is gone. */
+export const standsHere = ({ left }: Standing): boolean => left > 1e-9
+
+/** The work as a book tells it of a crop on a share of the field: what stands here, or all that was for it here. */
+export const workOf = ({ activity, land, part, cover, left }: Standing, share = cover, wholly = false): Work => {
+  const told = wholly ? part : left
+  return { activity, land, part: told, whole: (told * share) / cover }
+}

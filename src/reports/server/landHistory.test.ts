@@ -1,0 +1,225 @@
+import * as fc from 'fast-check'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../activities/server/index.ts'
+import { Activities, type Activity } from '../../activities/data/activities.ts'
+import { addDays } from '../../core/data/dates.ts'
+import { EagriFertilizersNitro } from '../../eagri/data/codeLists/index.ts'
+import '../../eagri/server/index.ts'
+import { FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { type Field, Fields } from '../../fields/data/fields.ts'
+import { fieldDivided, fieldsMerged } from '../../fields/data/hangsOnField.ts'
+import '../../fields/server/index.ts'
+import { Machines } from '../../machines/data/machines.ts'
+import '../../machines/server/index.ts'
+import { asUser, transact } from '../../platform/server.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import type { LandActivitiesRow } from '../data/activitiesOnLand.ts'
+import type { FertilizerReportRow } from '../data/fertilizerRows.ts'
+import type { FuelReportApi } from '../data/fuel.ts'
+import type { MachinesReportApi } from '../data/machines.ts'
+import type { PlantProtectionRow } from '../data/protections.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+let machine_id: string
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  EagriFertilizersNitro.insert({ _id: 'nitrate', NAZ: 'LAV 27', CH_N: 27, KOEFPREP: 1 })
+  machine_id = asUser(jana.userId, () => Machines.insert({ name: 'Zetor' }))
+})
+afterAll(() => server.close())
+
+const begin = new Date('2023-01-01T00:00')
+const onDay = (day: number) => addDays(begin, day)
+const [EVER, DAYS] = [new Date('2015-01-01T00:00'), 3 * 365]
+
+/** A step picks its fields among those that there are by their number. */
+interface Step {
+  what: 'divide' | 'join' | 'measure' | 'sow' | 'work' | 'reap'
+  day: number
+  pick: number
+  share: number
+}
+const step: fc.Arbitrary<Step> = fc.record({
+  what: fc.constantFrom('divide', 'join', 'measure', 'sow', 'sow', 'work', 'work', 'work', 'reap'),
+  day: fc.integer({ min: 0, max: DAYS }),
+  pick: fc.nat(1000),
+  share: fc.integer({ min: 1, max: 9 }).map(tenths => tenths / 10),
+})
+const crops = ['105', '97', '96', '260', '433', '2', '250', '72', '392']
+
+/** What a farmer writes down in any order: land may be divided or joined from a past day. */
+class Farm {
+  fields: Field[] = []
+  readonly all: Field[] = []
+  readonly works: string[] = []
+  private readonly isOneCrop: boolean
+
+  constructor(isOneCrop = false) {
+    this.isOneCrop = isOneCrop
+    for (const size of [10, 4]) this.begin(size, EVER)
+    if (isOneCrop) for (const field of this.fields) this.grow(field, '72', EVER)
+  }
+
+  private begin(size: number, valid_from: Date, more: object = {}): Field {
+    const land_area = { ZKOD: '1', CTVEREC: '640-1130', KULTURA: 'R' }
+    const name = `Lán ${this.all.length}`
+    const field = Fields.findOne(Fields.insert({ name, size, valid_from, land_area, ...more }))!
+    this.fields.push(field)
+    this.all.push(field)
+    return field
+  }
+  private grow(field: Field, crop_id: string, valid_from: Date, more: object = {}) {
+    FieldCrops.insert({ land_area_id: field._id, crop_id, crop_name: crop_id, valid_from, ...more })
+  }
+  private end(fields: Field[], at: Date) {
+    this.fields = this.fields.filter(field => !fields.includes(field))
+    for (const { _id } of fields) Fields.update(_id, { $set: { valid_to: new Date(at.getTime() - 1) } })
+  }
+  /** The day, or the one after the last of the fields began. */
+  private after(fields: Field[], day: number): Date {
+    return new Date(Math.max(onDay(day).getTime(), ...fields.map(field => addDays(field.valid_from, 1).getTime())))
+  }
+
+  take({ what, day, pick, share }: Step): void {
+    const field = this.fields[pick % this.fields.length]!
+    const other = this.fields[(pick + 1) % this.fields.length]!
+    const size = field.size!
+    if (what === 'divide') {
+      const at = this.after([field], day)
+      const parts = [share, 1 - share].map(part => this.begin(size * part, at, { previous_field_id: field._id }))
+      fieldDivided({ field, parts, at })
+      this.end([field], at)
+    }
+    if (what === 'join' && other !== field) {
+      const at = this.after([field, other], day)
+      const made = this.begin(size + other.size!, at)
+      fieldsMerged({ fields: [field, other], made, at })
+      this.end([field, other], at)
+    }
+    if (what === 'measure' && !this.isOneCrop) {
+      field.size = size * (0.9 + share / 5)
+      Fields.update(field._id, { $set: { size: field.size } })
+    }
+    if (what === 'sow' && !this.isOneCrop) {
+      const valid_to = pick % 5 ? addDays(onDay(day), 90 + (pick % 300)) : undefined
+      const covered_area = pick % 3 ? size : size / 2
+      this.grow(field, crops[pick % crops.length]!, onDay(day), { covered_area, ...(valid_to && { valid_to }) })
+    }
+    if (what === 'work') this.work(pick % 2 ? [field] : [...new Set([field, other])], day, share)
+    if (what === 'reap') this.work([field], day, 1, { activity_type: 'harvesting', inputs: [] })
+  }
+
+  private work(fields: Field[], day: number, share: number, more: object = {}): void {
+    const from_date = addDays(onDay(day), 0)
+    from_date.setHours(6 + (day % 12))
+    const used = { input_id: 'nitrate', store_item_id: '-1' }
+    const work = {
+      ...{ machine_id, fuel: { consumed: 12, unit: 'l/ha' } },
+      ...{ activity_type: 'fertilizing', from_date, to_date: new Date(from_date.getTime() + 600 * 60_000) },
+      land_areas: fields.map(({ _id, size = 0 }) => ({
+        ...{ land_area_id: _id, covered_area: this.isOneCrop ? size : size * share, full_area: size },
+      })),
+      inputs: [
+        { ...used, input_type: 'fertilizer', dose: 200, dose_unit: 'kg/ha' },
+        { ...used, input_type: 'protection', dose: 7, dose_unit: 'l' },
+      ],
+      ...more,
+    }
+    this.works.push(Activities.insert(work as Parameters<typeof Activities.insert>[0]))
+  }
+}
+
+/** Of each work by its id: hectares, and minutes, litres or kilograms. */
+type Sums = Map<string, { hectares: number; amount: number }>
+
+function sumsOf<A extends { activity_id: string; coveredAreaHa?: number }>(
+  works: readonly A[],
+  amountOf: (work: A) => number,
+): Sums {
+  const sums: Sums = new Map()
+  for (const work of works) {
+    const { hectares, amount } = sums.get(work.activity_id) ?? { hectares: 0, amount: 0 }
+    sums.set(work.activity_id, {
+      hectares: hectares + (work.coveredAreaHa ?? 0),
+      amount: amount + amountOf(work),
+    })
+  }
+  return sums
+}
+const worksIn = <A>(rows: readonly { activities: A[] }[]): A[] => rows.flatMap(row => row.activities)
+
+type Given<Call extends (...asked: never[]) => unknown> = Awaited<ReturnType<Call>>
+
+const hectaresOf = ({ land_areas = [] }: Activity) =>
+  land_areas.reduce((sum, area) => sum + (area.covered_area ?? 0), 0)
+
+test('each hectare, minute, litre and kilogram of a work stands in every book once, whatever became of its land', async () => {
+  const histories = await fc.sample(fc.array(step, { minLength: 8, maxLength: 20 }), { numRuns: 200, seed: 7 })
+  const farms = asUser(jana.userId, () =>
+    transact(() =>
+      histories.map((steps, i) => {
+        const farm = new Farm(i % 4 === 0)
+        steps.forEach(each => farm.take(each))
+        return farm
+      }),
+    ),
+  )
+  // a book of each year, as work stands with what its field became later, and is written down on what had ended before
+  const years = [2023, 2024, 2025].map(year => ({
+    ...{ season: year, from: new Date(`${year}-01-01T00:00`), to: new Date(`${year}-12-31T23:59`) },
+  }))
+  const ask = async <Row>(name: string, periods: object[] = years) =>
+    (await Promise.all(periods.map(asked => jana.call<Row[]>(`Orvana_Reports_${name}`, asked)))).flat()
+  const works = await ask<LandActivitiesRow>('GetFieldsActivitiesReport')
+  const sprayed = await ask<PlantProtectionRow>('GetPlantsProtectionReport')
+  const spread = await ask<FertilizerReportRow>('GetFieldsFertilizersReport', [{ season: 2024 }])
+  for (const { activities } of [...works, ...sprayed, ...spread]) {
+    const lines = activities.map(each => `${each.activity_id} ${each.formerField}`)
+    expect(new Set(lines).size).toBe(lines.length)
+  }
+  const fuel = await jana.call<Given<typeof FuelReportApi.getReport.call>>('Orvana_Reports_GetFuelReport', {})
+  const machines = await jana.call<Given<typeof MachinesReportApi.getReport.call>>(
+    'Orvana_Reports_GetMachinesReport',
+    {},
+  )
+
+  const books: [string, Sums, (work: Activity) => number][] = [
+    ['works', sumsOf(worksIn(works), work => work.fieldDuration), () => 600],
+    ['protection', sumsOf(worksIn(sprayed), ({ inputs, coveredAreaHa }) => inputs[0]!.dose * coveredAreaHa), () => 7],
+    [
+      'fertilising',
+      sumsOf(worksIn(spread), ({ inputs }) => inputs[0]!.absoluteValueInput!.dose),
+      work => 200 * hectaresOf(work),
+    ],
+    ['fuel', sumsOf(fuel.report.report, row => row.fuel_consumed), work => 12 * hectaresOf(work)],
+    ['machines', sumsOf(machines.report.report, row => row.duration / 60), () => 600],
+  ]
+  const counted = Activities.find({ user_id: jana.userId }).fetch()
+  expect(counted.length).toBeGreaterThan(500)
+  const wrong = books.flatMap(([book, sums, amountOf]) =>
+    counted.flatMap(work => {
+      if (['protection', 'fertilising'].includes(book) && !work.inputs?.length) return []
+      const { hectares, amount } = sums.get(work._id) ?? { hectares: 0, amount: 0 }
+      const [land, used] = [hectaresOf(work), amountOf(work)]
+      if (Math.abs(hectares - land) < 1e-6 && Math.abs(amount - used) < 1e-4) return []
+      const farm = farms.findIndex(each => each.works.includes(work._id))
+      return [`${book}: history ${farm} has ${hectares} of ${land} ha and ${amount} of ${used}`]
+    }),
+  )
+  expect(wrong).toEqual([])
+
+  // where one crop stands on all land, what was spread on a hectare is what its rows say
+  for (const farm of farms.filter((_, i) => i % 4 === 0)) {
+    const sizes = new Map(farm.all.map(field => [field._id, field.size!]))
+    const kilograms = spread.reduce((sum, row) => sum + (sizes.get(row.field_id) ?? 0) * row.nutrients.N, 0)
+    const given = counted.filter(work => work.inputs?.length && farm.works.includes(work._id))
+    expect(kilograms).toBeCloseTo(
+      given.reduce((sum, work) => sum + 54 * hectaresOf(work), 0),
+      4,
+    )
+  }
+})
