@@ -1,55 +1,75 @@
 // All fields of the large farm pass by, as cards and as rows, on a processor that is four times slower: how long the page
 // stands still at most. Cards grow district by district, and what offers more of them is pressed as it comes into sight.
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import type { Page } from 'playwright-core'
-import { openPage, startFarm } from '../e2e/help/farm.ts'
+import { filledFarm, openPage, startFarm } from '../e2e/help/farm.ts'
 import { build } from '../scripts/build.ts'
 
-const [ROUNDS, LONGEST] = [2, 50]
+const [ROUNDS, LONGEST, SLOWER] = [2, 50, 4]
 
-/**
- * Goes to the end, from one place where the list grows to the next, and scrolls a stretch at each. Gives the longest pause
- * between frames in each stretch, in milliseconds.
- */
-const pass = (page: Page) =>
+/** The large farm without its ten seasons of work: the list shows none of it, and it takes most of the time to fill. */
+async function startFields() {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-'))
+  const store = new DatabaseSync(join(folder, 'orvana.db'))
+  store.exec('CREATE TABLE "SampleFarm" (place INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, doc TEXT NOT NULL)')
+  const isThere = store.prepare('INSERT INTO "SampleFarm" (id, doc) VALUES (?, ?)')
+  const doc = JSON.stringify({ filled: { $date: Date.now() } })
+  for (const area of ['activities', 'drives', 'feeding', 'trade']) isThere.run(area, doc)
+  store.close()
+  process.env[filledFarm.large] = folder
+  try {
+    return await startFarm('large')
+  } finally {
+    rmSync(folder, { recursive: true })
+  }
+}
+
+/** Scrolls a stretch and gives the longest pause between two frames, in milliseconds. */
+const scroll = (page: Page) =>
   page.evaluate(async () => {
-    /** Pixels a frame, as a finger sends a list on its way, frames of a stretch, and pixels between two of them. */
-    const [step, stretch, leap] = [60, 10, 2400]
+    /** Pixels a frame, as a finger sends a list on its way, and frames. */
+    const [step, stretch] = [60, 10]
+    const scroller = document.querySelector('.list-table-long .v-table__wrapper') ?? document.scrollingElement!
+    document.querySelector<HTMLElement>('.page section > button')?.click()
+    let longest = 0
+    for (let i = 0; i < stretch; i++) {
+      const begun = performance.now()
+      scroller.scrollTop += step
+      await new Promise(requestAnimationFrame)
+      longest = Math.max(longest, performance.now() - begun)
+    }
+    return longest
+  })
+
+/** Goes on to the next place where the list grows; false at its end. */
+const leap = (page: Page) =>
+  page.evaluate(async () => {
+    const [far, calm] = [2400, 10]
     const frame = () => new Promise(requestAnimationFrame)
     const scroller = document.querySelector('.list-table-long .v-table__wrapper') ?? document.scrollingElement!
     const offer = () => document.querySelector<HTMLElement>('.page section > button')
     const isGrowing = () => !!document.querySelector('.page section ~ [aria-busy=true]')
-    const isAtEnd = () =>
-      scroller.scrollTop + scroller.clientHeight >= scroller.scrollHeight - 1 && !offer() && !isGrowing()
-    const pauses: number[] = []
-    // the last cards are still being drawn when nothing more is offered
-    for (let ended = 0; ended < 3; ended = isAtEnd() ? ended + 1 : 0) {
+    // most additions are passed over, or a pass would take minutes
+    for (let i = 0; i < 2; i++) {
       offer()?.click()
-      let longest = 0
-      for (let i = 0; i < stretch; i++) {
-        const begun = performance.now()
-        scroller.scrollTop += step
-        await frame()
-        longest = Math.max(longest, performance.now() - begun)
-      }
-      pauses.push(longest)
-      // most additions are passed over, or a pass would take minutes
-      for (let i = 0; i < 2; i++) {
-        offer()?.click()
-        await frame()
-      }
-      const next = offer()
-      if (next) next.scrollIntoView({ block: 'center' })
-      else scroller.scrollTop += leap
-      // what a leap brings into sight all at once no finger would
-      for (let i = 0; i < stretch; i++) await frame()
+      await frame()
     }
-    return { pauses, cards: document.querySelectorAll('.page section li').length }
+    const next = offer()
+    if (next) next.scrollIntoView({ block: 'center' })
+    else scroller.scrollTop += far
+    // what a leap brings into sight all at once no finger would
+    for (let i = 0; i < calm; i++) await frame()
+    const isAtEnd = scroller.scrollTop + scroller.clientHeight >= scroller.scrollHeight - 1
+    return !isAtEnd || !!offer() || isGrowing()
   })
 
 console.log('building the page and filling the farm')
 const failure = await build()
 if (failure) throw new Error(failure)
-const farm = await startFarm('large')
+const farm = await startFields()
 
 for (const [name, width, isTable] of [
   ['cards', 1280, false],
@@ -58,9 +78,9 @@ for (const [name, width, isTable] of [
 ] as const) {
   const page = await openPage(farm, { as: 'farmer', path: '/pole/', width })
   const line = await page.context().newCDPSession(page)
+  const slowDown = (rate: number) => line.send('Emulation.setCPUThrottlingRate', { rate })
   const best: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
-    await line.send('Emulation.setCPUThrottlingRate', { rate: 1 })
     await page.goto('/pole/')
     await page.getByText(/^602 · /).waitFor()
     await page.getByRole('button', { name: isTable ? 'Tabulka' : 'Karty' }).click()
@@ -68,9 +88,17 @@ for (const [name, width, isTable] of [
       await page.getByRole('combobox', { name: 'Řádků na stránku' }).click()
       await page.getByRole('option', { name: 'Vše' }).click()
     }
+    // a browser lights no row under the pointer while somebody scrolls, but does when a script scrolls
+    await page.mouse.move(0, 0)
     await page.waitForTimeout(1000)
-    await line.send('Emulation.setCPUThrottlingRate', { rate: 4 })
-    const { pauses, cards } = await pass(page)
+    const pauses: number[] = []
+    // the last cards are still being drawn when nothing more is offered
+    for (let ended = 0; ended < 3; ended = (await leap(page)) ? 0 : ended + 1) {
+      await slowDown(SLOWER)
+      pauses.push(await scroll(page))
+      await slowDown(1)
+    }
+    const cards = await page.locator('.page section li').count()
     if (!isTable && cards < 600) throw new Error(`Only ${cards} fields came by`)
     // of each stretch the calmest round: the rest is other work's
     pauses.forEach((pause, place) => (best[place] = Math.min(best[place] ?? Infinity, pause)))

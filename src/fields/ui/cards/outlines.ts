@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import type { Field } from '../../data/fields.ts'
 import { getOutlines } from '../../data/outlines.ts'
-import { inItsFrame } from './frames.ts'
+import { inItsFrame } from '../../../widgets/offers.ts'
 
 /** Fields a question: on a weak signal the first pictures must not wait for the last ones. */
 const AT_ONCE = 24

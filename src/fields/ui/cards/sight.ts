@@ -1,5 +1,5 @@
 import { onBeforeUnmount, onMounted, type Ref, ref } from 'vue'
-import { inItsFrame } from './frames.ts'
+import { inItsFrame } from '../../../widgets/offers.ts'
 
 /** Drawn before it is seen. */
 const AHEAD = '600px'

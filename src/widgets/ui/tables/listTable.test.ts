@@ -59,3 +59,19 @@ test('a row opens by Enter, and tells more below itself without leaving its colu
   expect(opened).toEqual([rows[1]])
   expect(table.findAll('tbody tr').map(row => row.text())).toEqual(['Pole 1', 'Pole 2', 'Více o Pole 2', 'Pole 3'])
 })
+
+test('paper gets the rows of all pages, and the screen keeps its own', async () => {
+  const table = mount(ListTable, {
+    attachTo: document.body,
+    global: { plugins: [kit] },
+    props: { headers, items: rows, itemsPerPage: 10 } as never,
+  })
+  const count = () => table.findAll('tbody tr').length
+  expect(count()).toBe(10)
+  // a browser takes what is there when the event has been heard
+  dispatchEvent(new Event('beforeprint'))
+  expect(count()).toBe(95)
+  dispatchEvent(new Event('afterprint'))
+  expect(count()).toBe(10)
+  table.unmount()
+})
