@@ -1,8 +1,9 @@
 import { computed, type Ref, shallowRef, watch } from 'vue'
+import { round } from '../../../core/data/numbers.ts'
 import { Fields } from '../../../fields/data/fieldRecords.ts'
 import { type FieldsGroup, FieldsGroups, fieldsGone, groupOn } from '../../../fields/data/fieldsGroups.ts'
 import type { ChosenField } from '../../../fields/offers.ts'
-import { groupsIn, withGroups } from './chosenLand.ts'
+import { groupsIn } from './chosenLand.ts'
 
 /**
  * Chosen fields that the farm doesn't have on the day of the work go out of the choice, and come back with a day on which
@@ -34,8 +35,8 @@ export function useLandOfDay(land: Ref<ChosenField[]>, day: Ref<Date>) {
 }
 
 /**
- * A group that somebody has chosen stays chosen on another day, with as much of the land that it had then. Its fields may
- * also have been chosen one by one: those stay what they are.
+ * A group that somebody has chosen stays chosen on another day, with the land that it had then. Fields that were in it on
+ * both days keep the hectares that somebody may have typed; the others get as much of theirs as was chosen of the group.
  */
 export function useGroupsOnDay(
   land: Ref<ChosenField[]>,
@@ -43,20 +44,25 @@ export function useGroupsOnDay(
   groups: Ref<FieldsGroup[]>,
   isTicked: (groupId: string) => boolean,
 ) {
-  const idsOf = (group: FieldsGroup) => group.land_areas.map(member => member.land_area_id).join()
+  /** Hectares of fields that went with the day, for when it comes back. */
+  const left = new Map<string, number>()
+  const idsOf = (group: FieldsGroup) => group.land_areas.map(member => member.land_area_id)
   watch(day, (_, before) => {
-    const changed = groups.value.flatMap(now => {
+    const hectares = new Map(land.value.map(field => [field.land_area_id, field.covered_area]))
+    let isChanged = false
+    for (const now of groups.value.filter(({ _id }) => isTicked(_id))) {
       const then = groupOn(FieldsGroups.findOne(now._id) ?? now, before)
-      return !isTicked(now._id) || idsOf(then) === idsOf(now) ? [] : [{ then, now }]
-    })
-    const former = changed.map(({ then }) => then)
-    const chosen = groupsIn(land.value, former)
-    if (!chosen.length) return
-    const next = chosen.map(({ land_areas_group_id, covered_area }) => {
-      const { then, now } = changed.find(group => group.now._id === land_areas_group_id)!
-      const share = then.covered_area ? covered_area / then.covered_area : 1
-      return { land_areas_group_id, covered_area: now.covered_area * share }
-    })
-    land.value = withGroups(withGroups(land.value, chosen, [], former), [], next, groups.value)
+      const [chosen] = groupsIn(land.value, [then])
+      if (!chosen || idsOf(then).join() === idsOf(now).join()) continue
+      isChanged = true
+      for (const id of idsOf(then).filter(id => !idsOf(now).includes(id))) {
+        left.set(id, hectares.get(id)!)
+        hectares.delete(id)
+      }
+      const share = then.covered_area ? chosen.covered_area / then.covered_area : 1
+      for (const { land_area_id: id, covered_area = 0 } of now.land_areas)
+        if (!hectares.has(id)) hectares.set(id, left.get(id) ?? round(covered_area * share, 4))
+    }
+    if (isChanged) land.value = [...hectares].map(([land_area_id, covered_area]) => ({ land_area_id, covered_area }))
   })
 }
