@@ -1,7 +1,8 @@
+import { CustomObjects } from '../../definitions/data/customObjects.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
 import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-import { currentCaller, ownedWhere } from '../../platform/data.ts'
+import { currentCaller, owned, ownedWhere } from '../../platform/data.ts'
 import type { ActivityDraft } from './activityRecords.ts'
 
 const entry = (id: string) => ownedWhere({ _id: id }, true)
@@ -9,6 +10,7 @@ const nameOf = {
   fertilizer: (id: string) => EagriFertilizersNitro.findOne(entry(id), { fields: { NAZ: 1 } })?.NAZ,
   protection: (id: string) => EagriPlantsProtections.findOne(entry(id), { fields: { OJP: 1 } })?.OJP,
 }
+const objectName = (id: string) => CustomObjects.findOne(owned(id), { fields: { name: 1 } })?.name
 const isRegistered = (type: string): type is keyof typeof nameOf => Object.hasOwn(nameOf, type)
 
 /**
@@ -22,6 +24,8 @@ export function denormalize<A extends ActivityDraft>(activity: A): A {
     if (isRegistered(input.input_type) && input.input_id)
       input.input_name = nameOf[input.input_type](input.input_id) ?? input.input_name
   }
+  for (const object of activity.custom_objects ?? [])
+    object.name = (object.custom_object_id && objectName(object.custom_object_id)) || object.name
   const { activity_data: data } = activity
   if (activity.activity_type === ActivityType.MOVINGTOFIELD && data?.fertilizer_id)
     data.fertilizer_name = nameOf.fertilizer(data.fertilizer_id) ?? data.fertilizer_name

@@ -1,1 +1,2 @@
 import './ares.ts'
+import './geoIntersects.ts'

@@ -24,7 +24,11 @@ export class InfoWindow extends MVCObject {
     const position = pin?.getPosition() ?? this.getPosition()
     if (!map || !position) return
     this.close()
-    const popup = new Popup({ autoClose: false, closeOnClick: false, maxWidth: 340, className: 'orv-window' })
+    const popup = new Popup({
+      ...{ autoClose: false, closeOnClick: false, maxWidth: 340, className: 'orv-window' },
+      // below the map's own buttons
+      autoPanPaddingTopLeft: [8, 62],
+    })
     popup.setLatLng(position.toJSON()).setContent(this.written())
     popup.on('remove', () => {
       if (this.popup !== popup) return // closed by the program

@@ -41,9 +41,12 @@ export class CustomObjectsControl extends BaseControl {
   editedCustomObject: CustomObject | null = null
   /** The place or path that the user has changed last. */
   editedObjectData: Place | google.maps.MVCArray<Place> | null = null
+  /** Told of each change of its shape. */
+  onShape: (() => void) | null = null
   private editing: google.maps.MapsEventListener[] = []
   private stored: Pick<CustomObject, 'polygon' | 'geometry'> | null = null
 
+  /** Who is given neither handler may look only. */
   addCustomObject(
     record: CustomObject,
     onEdit?: (record: CustomObject) => void,
@@ -51,16 +54,18 @@ export class CustomObjectsControl extends BaseControl {
   ): void {
     const shape = this.draw(record)
     const window = this.map.createInfoWindow('')
-    const edit = () => {
-      window.close()
-      this.startEditing(shape, record)
-      onEdit?.(record)
-    }
+    const edit =
+      onEdit &&
+      (() => {
+        window.close()
+        this.startEditing(shape, record)
+        onEdit(record)
+      })
     const remove = () => {
       window.close()
       this.remove(shape)
     }
-    window.setContent(contentOf(record, edit, () => onRemove?.(remove)))
+    window.setContent(contentOf(record, edit, onRemove && (() => onRemove(remove))))
     this.map.attach(shape, window)
     shape.addListener('click', (event: google.maps.MapMouseEvent) => {
       if (this.map.takesClicks) return this.map.passClick(event)
@@ -138,6 +143,11 @@ export class CustomObjectsControl extends BaseControl {
     return shape
   }
 
+  private changed(data: Place | google.maps.MVCArray<Place> | null): void {
+    this.editedObjectData = data
+    this.onShape?.()
+  }
+
   private remove(shape: MapShape): void {
     this.map.removeObjects([shape])
     this.customObjects = this.customObjects.filter(other => other !== shape)
@@ -150,14 +160,12 @@ export class CustomObjectsControl extends BaseControl {
     this.stored = { polygon: record.polygon, geometry: record.geometry }
     setEditable(shape, true)
     if ('getPosition' in shape) {
-      this.editing = [shape.addListener('dragend', () => (this.editedObjectData = shape.getPosition() ?? null))]
+      this.editing = [shape.addListener('dragend', () => this.changed(shape.getPosition() ?? null))]
       return
     }
     const paths = 'getPaths' in shape ? shape.getPaths().getArray() : [shape.getPath()]
     this.editing = paths.flatMap(path =>
-      ['set_at', 'insert_at', 'remove_at'].map(change =>
-        path.addListener(change, () => (this.editedObjectData = path)),
-      ),
+      ['set_at', 'insert_at', 'remove_at'].map(change => path.addListener(change, () => this.changed(path))),
     )
   }
 }
@@ -177,7 +185,7 @@ function restore(shape: MapShape, { polygon }: CustomObject): void {
   else shape.setPath((stored as google.maps.Polyline).getPath())
 }
 
-function contentOf({ name, type, polygon }: CustomObject, edit: () => void, remove: () => void): HTMLElement {
+function contentOf({ name, type, polygon }: CustomObject, edit?: () => void, remove?: () => void): HTMLElement {
   const area = polygon.type === 'Polygon' && TurfHelpers.area(polygon)
   const [lng, lat] = polygon.type === 'Point' ? polygon.coordinates : []
   return element(
@@ -186,7 +194,7 @@ function contentOf({ name, type, polygon }: CustomObject, edit: () => void, remo
     element('h3', {}, name, type?.name && element('small', {}, ` (${type.name})`)),
     area ? element('p', {}, `${toLocaleFixed(area, 2)} ha`) : null,
     polygon.type === 'Point' && element('p', {}, `Souřadnice: ${lat}N, ${lng}E`),
-    button('Upravit vlastní objekt', edit),
-    button('Smazat vlastní objekt', remove),
+    edit && button('Upravit vlastní objekt', edit),
+    remove && button('Smazat vlastní objekt', remove),
   )
 }

@@ -73,6 +73,9 @@ export class DrawingControl extends BaseControl {
     this.drawingManager = null
   }
 
+  /** Whoever saves has drawn all that he wanted. False while a shape has too few corners. */
+  complete = (): boolean => this.drawingManager?.complete() ?? true
+
   /** As if it had just been drawn. */
   putPolygon(paths: Literal[][]): google.maps.Polygon {
     const overlay = this.map.addPolygon({ ...look, paths })

@@ -76,6 +76,12 @@ export class DrawingManager {
     this.showTools()
   }
 
+  /** Ends the shape that is being drawn, as far as it is one. False while it has too few corners. */
+  complete(): boolean {
+    if (this.sketch?.isComplete) this.sketch.finish()
+    return !this.sketch?.length
+  }
+
   private stop(): void {
     this.sketch?.end()
     this.sketch = null

@@ -40,6 +40,7 @@ function draw() {
     getDrawnObjects: () => pencil.drawnObjects,
     removeAllDrawingManagerObjects: () => void (pencil.drawnObjects = []),
     putPolygon: vi.fn(() => void pencil.drawnObjects.push({ type: 'polygon', overlay })),
+    complete: () => true,
     enableDrawing: vi.fn(),
     disableDrawing: vi.fn(),
   }

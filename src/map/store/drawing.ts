@@ -45,6 +45,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
 
   /** What could not be saved stays drawn, so that it can be tried again. */
   async function save(name?: string): Promise<boolean> {
+    pencil.complete()
     const drawn = pencil.getDrawnObjects().filter(({ type }) => type === 'polygon')
     if (!drawn.length) {
       feedback('map.draw.nothing', 4000)

@@ -50,3 +50,4 @@ export const objectWorksAsked = (filters: Filters) =>
     ...{ from: day(filters.dateFrom), to: day(filters.dateTo), activityType: types(filters) },
     ...{ inputItems: products(filters), customObjects: texts(filters.customObjects) },
   })
+export const objectsAsked = (filters: Filters) => given({ custom_object_type_id: text(filters.customObjectTypeId) })

@@ -1,23 +1,23 @@
-import { date, free, list, record, text } from '../../../platform/data.ts'
+import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
+import { anything, date, geometry, list, record, text } from '../../../platform/data.ts'
 
 /** The farm's own list of what it draws on the map: manure, stacks and the like. */
 export const CustomObjectTypesSchema = record({
-  _id: text().optional(),
-  name: text(),
-  user_id: text(),
-  company_id: text().optional(),
-  created: date(),
+  ...SchemaDefs.base(),
+  name: text().max(200).label('definitions.objects.type'),
   last_update: date().onSave(() => new Date()),
 })
 
 export const CustomObjectsSchema = record({
-  _id: text().optional().hint({ hidden: true }),
-  user_id: text().optional(),
-  company_id: text().optional().hint({ hidden: true }),
-  name: text().optional(),
-  custom_object_type_id: text().optional().hint({ kind: 'select', firstOption: false }),
-  created: date().optional(),
-  last_update: date().optional(),
-  geometry: list(free<{ lat: number; lng: number }>()).optional(),
-  polygon: free().optional(),
+  ...SchemaDefs.base(),
+  name: text().max(200).optional().label('definitions.objects.name'),
+  custom_object_type_id: text()
+    .max(100)
+    .optional()
+    .label('definitions.objects.type')
+    .hint({ kind: 'select', firstOption: false }),
+  last_update: date().onSave(() => new Date()),
+  /** The same positions as in the polygon, as maps draw them. */
+  geometry: list(anything()).max(10_000).optional(),
+  polygon: geometry('Point', 'LineString', 'Polygon').optional().label('definitions.objects.place'),
 })

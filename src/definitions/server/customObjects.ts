@@ -1,0 +1,104 @@
+import { hectares } from '../../core/data/geometry/index.ts'
+import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
+import {
+  currentCaller,
+  Failure,
+  owned,
+  ownedAlive,
+  ownedWhere,
+  unchangedSince,
+  withoutMarks,
+} from '../../platform/data.ts'
+import { answer, publish, transact } from '../../platform/server.ts'
+import { type CustomObject, CustomObjects, CustomObjectsApi } from '../data/customObjects.ts'
+import { CustomObjectTypes, CustomObjectTypesApi } from '../data/customObjectTypes.ts'
+import { placesOf, shapeFault } from '../data/objectShapes.ts'
+
+publish(CustomObjectTypesApi.PUB.ALL, () => CustomObjectTypes.find({ archived: null }))
+
+answer(CustomObjectTypesApi.getTypes, () =>
+  CustomObjectTypes.find(ownedWhere({ archived: null }), { sort: { name: 1 } }).fetch(),
+)
+
+answer(CustomObjectTypesApi.saveType, ({ _id, before, name }) =>
+  transact(() => {
+    if (!_id) return CustomObjectTypes.findOne(CustomObjectTypes.insert({ name }))!
+    const known = CustomObjectTypes.findOne(ownedAlive(_id))
+    if (!known) throw new Failure(404, 'common.notFound')
+    unchangedSince(known, before, { name })
+    CustomObjectTypes.update(_id, { $set: { name } })
+    return CustomObjectTypes.findOne(_id)!
+  }),
+)
+
+const sorted = { sort: { name: 1 } } as const
+const alive = () => CustomObjects.find(ownedWhere({ archived: null }), sorted).fetch()
+
+/** Adds what is told beside an object. */
+function told(objects: readonly CustomObject[]): CustomObject[] {
+  const types = new Map(CustomObjectTypes.find(ownedWhere({})).map(({ _id, name }) => [_id, name]))
+  return objects.map(object => {
+    const type = types.get(object.custom_object_type_id ?? '')
+    const { polygon } = object
+    return {
+      ...object,
+      ...(type && { type: { name: type } }),
+      ...(polygon?.type === 'Polygon' && { area: hectares(polygon) }),
+    }
+  })
+}
+const one = (id: string): CustomObject => told([CustomObjects.findOne(owned(id))!])[0]!
+
+answer(CustomObjectsApi.getAll, () => told(alive()))
+
+answer(CustomObjectsApi.getById, ({ _id }) => {
+  if (!CustomObjects.findOne(owned(_id))) throw new Failure(404, 'common.notFound')
+  return one(_id)
+})
+
+answer(CustomObjectsApi.find, ({ search = '' }) => {
+  const part = withoutMarks(search.trim()).toLowerCase()
+  return told(alive().filter(({ name = '' }) => withoutMarks(name).toLowerCase().includes(part)))
+})
+
+/** A type is one of the farm's own, and a shape one that can be drawn again. */
+function drawn<Given extends Partial<CustomObject>>({ geometry: _, ...given }: Given) {
+  const { custom_object_type_id: type, polygon } = given
+  if (type && !CustomObjectTypes.findOne(owned(type))) throw new Failure(404, 'definitions.objects.typeGone')
+  const fault = polygon && shapeFault(polygon)
+  if (fault) throw new Failure(400, fault)
+  return { ...given, ...(polygon && { geometry: placesOf(polygon) }) }
+}
+
+answer(CustomObjectsApi.create, given => {
+  if (!given.polygon) throw new Failure(400, 'definitions.objects.notDrawn')
+  return one(CustomObjects.insert(drawn(given)))
+})
+
+answer(CustomObjectsApi.update, ({ _id, before, ...values }) =>
+  transact(() => {
+    const known = CustomObjects.findOne(ownedAlive(_id))
+    if (!known) throw new Failure(404, 'common.notFound')
+    unchangedSince(known, before, values)
+    CustomObjects.update(_id, { $set: drawn(values) })
+    return one(_id)
+  }),
+)
+
+answer(CustomObjectsApi.remove, ({ _id }) => {
+  CustomObjects.change(ownedAlive(_id), { $set: { archived: new Date() } })
+})
+
+answer(CustomObjectsApi.getReport, ({ custom_object_type_id }) => {
+  const user = currentCaller().user
+  return told(alive())
+    .filter(object => !custom_object_type_id || object.custom_object_type_id === custom_object_type_id)
+    .map(object => ({ ...object, landAreas: object.polygon ? blocksUnder(object.polygon, user) : [] }))
+})
+
+const blocksUnder = (polygon: NonNullable<CustomObject['polygon']>, user: { _id: string } | undefined) =>
+  EagriLandAreas.findByGeoJson(polygon, user)
+    .fetch()
+    .flatMap(({ land_area }) =>
+      land_area?.STAV === 'UCINNY' ? { land_area: { ZKOD: land_area.ZKOD, CTVEREC: land_area.CTVEREC } } : [],
+    )
