@@ -1,10 +1,23 @@
-import { area } from '../platform/browser.ts'
+import { LOOK_AFTER_PEOPLE } from '../accounts/data/roles.ts'
+import { type Area, area, type DialogsOf } from '../platform/browser.ts'
 import { publicSettings } from '../platform/data.ts'
 
 const layout = publicSettings.instance === 'navi' ? 'Darker_navi_layout' : 'Darker_background_layout'
 
+/** Who looks after the people, and who counts their wages. */
+const SEE_PEOPLE = [...LOOK_AFTER_PEOPLE, 'business_economy.view', 'business_economy.edit'] as const
+
+const dialogs = {
+  CompanyUserDialog: () => import('./ui/person/CompanyUserDialog.vue'),
+} satisfies Area['dialogs']
+
+declare module 'vue' {
+  interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
+}
+
 export default area({
   name: 'people',
+  dialogs,
   routes: [
     {
       name: 'companyUsers',
@@ -12,15 +25,29 @@ export default area({
       title: 'Lidé',
       parent: 'machines',
       layout: 'Darker_background_layout',
-      may: 'machines.view',
+      may: SEE_PEOPLE,
+      page: () => import('./ui/list/CompanyUsersPage.vue'),
+      stores: ['filterSetsStore'],
     },
     {
       name: 'companyUsers.edit',
       path: '/lide/uprava/:id?',
-      title: 'Lidé',
-      parent: 'machines',
+      title: 'Zaměstnanec',
+      parent: 'companyUsers',
       layout: 'Darker_background_layout',
-      may: 'machines.view',
+      may: SEE_PEOPLE,
+      page: () => import('./ui/person/CompanyUserPage.vue'),
+      stores: ['activitiesStore', 'attendanceList'],
+    },
+    {
+      name: 'myAttendance',
+      path: '/muj-ucet/dochazka',
+      title: 'Moje docházka',
+      parent: 'profile',
+      layout,
+      may: 'signedIn',
+      page: () => import('./ui/attendance/MyAttendancePage.vue'),
+      stores: ['attendanceList'],
     },
     {
       name: 'profile.settings',
@@ -29,30 +56,37 @@ export default area({
       parent: 'profile',
       layout,
       may: 'signedIn',
+      redirect: 'profile.settings.enumerations',
     },
     {
       name: 'profile.settings.integrations',
       path: '/muj-ucet/nastaveni/integrace',
-      title: 'Nastavení uživatelského profilu',
+      title: 'Integrace',
       parent: 'profile.settings',
       layout,
       may: 'signedIn',
+      stores: ['userSettingsMenuStore', 'integrationsPageStore'],
+      page: () => import('./ui/settings/integrations/IntegrationsPage.vue'),
     },
     {
       name: 'profile.settings.view_settings',
       path: '/muj-ucet/nastaveni/nastaveni-zobrazeni',
-      title: 'Nastavení uživatelského profilu',
+      title: 'Nastavení zobrazení',
       parent: 'profile.settings',
       layout,
       may: 'signedIn',
+      stores: ['userSettingsMenuStore'],
+      page: () => import('./ui/settings/ViewSettingsPage.vue'),
     },
     {
       name: 'profile.settings.notification_settings',
       path: '/muj-ucet/nastaveni/nastaveni-upozorneni',
-      title: 'Nastavení uživatelského profilu',
+      title: 'Nastavení upozornění',
       parent: 'profile.settings',
       layout,
       may: 'signedIn',
+      stores: ['userSettingsMenuStore'],
+      page: () => import('./ui/settings/NotificationSettingsPage.vue'),
     },
     {
       name: 'profile.settings.refueling_settings',
@@ -61,38 +95,48 @@ export default area({
       parent: 'profile.settings',
       layout,
       may: 'signedIn',
+      stores: ['userSettingsMenuStore'],
+      page: () => import('./ui/settings/RefuelingSettingsPage.vue'),
     },
     {
       name: 'profile.settings.roles',
       path: '/muj-ucet/nastaveni/role',
-      title: 'Nastavení uživatelského profilu',
+      title: 'Role',
       parent: 'profile.settings',
       layout,
-      may: 'signedIn',
+      may: 'user_roles.edit',
+      stores: ['userSettingsMenuStore'],
+      page: () => import('./ui/roles/UsersRolesPage.vue'),
     },
     {
       name: 'profile.settings.roles.edit',
       path: '/muj-ucet/nastaveni/role/detail/:id?',
-      title: 'Nastavení uživatelského profilu',
-      parent: 'profile.settings',
+      title: 'Oprávnění role',
+      parent: 'profile.settings.roles',
       layout,
-      may: 'signedIn',
+      may: 'user_roles.edit',
+      stores: ['userSettingsMenuStore'],
+      page: () => import('./ui/roles/UsersRolePage.vue'),
     },
     {
       name: 'profile.settings.user_activities',
       path: '/muj-ucet/nastaveni/uzivatelske-aktivity',
-      title: 'Nastavení uživatelského profilu',
+      title: 'Vlastní typy aktivit',
       parent: 'profile.settings',
       layout,
       may: 'signedIn',
+      stores: ['userSettingsMenuStore'],
+      page: () => import('./ui/activityTypes/UserActivitiesPage.vue'),
     },
     {
       name: 'profile.settings.user_activities.edit',
       path: '/muj-ucet/nastaveni/uzivatelska-aktivita/:id?',
-      title: 'Nastavení uživatelského profilu',
-      parent: 'profile.settings',
+      title: 'Typ aktivity',
+      parent: 'profile.settings.user_activities',
       layout,
-      may: 'signedIn',
+      may: 'enumerations.edit',
+      stores: ['userSettingsMenuStore'],
+      page: () => import('./ui/activityTypes/UserActivityPage.vue'),
     },
     {
       name: 'profile.settings.departments',
@@ -110,23 +154,30 @@ export default area({
       title: 'Detail střediska',
       parent: 'profile.settings.departments',
       layout,
-      may: 'signedIn',
+      may: 'enumerations.edit',
       stores: ['userSettingsMenuStore'],
       page: () => import('./ui/departments/DepartmentPage.vue'),
     },
   ],
   stores: {
+    attendanceList: () => import('./store/attendanceListStore.ts'),
+    integrationsPageStore: () => import('./store/integrationsPageStore.ts'),
     userSettingsMenuStore: () => import('./store/userSettingsMenuStore.ts'),
     usersStore: () => import('./store/usersStore.ts'),
   },
-  components: { UserSettingsLayout: () => import('./ui/settings/UserSettingsLayout.vue') },
+  components: {
+    CompanyUsersFilters: () => import('./ui/list/CompanyUsersFilters.vue'),
+    CompanyUsersSelectedFilters: () => import('./ui/list/CompanyUsersSelectedFilters.vue'),
+    UserActivitiesPage: () => import('./ui/activityTypes/UserActivitiesPage.vue'),
+    UserSettingsLayout: () => import('./ui/settings/UserSettingsLayout.vue'),
+  },
   storesAtStart: ['usersStore'],
   menu: [
     {
       route: 'companyUsers',
       label: 'menu.people',
       icon: 'people',
-      may: 'machines.view',
+      may: SEE_PEOPLE,
       order: 62,
       group: 'menu.machinesAndPeople',
       routes: ['companyUsers'],

@@ -1,2 +1,2 @@
 // What other areas may use of the people's settings.
-export { usersMutationTypes } from './store/mutationTypes.ts'
+export { attendanceListMutationTypes, usersMutationTypes } from './store/mutationTypes.ts'

@@ -18,6 +18,7 @@ export {
 export { hashPassword } from './accounts/server/passwords.ts'
 export { rateLimit } from './accounts/server/throttle.ts'
 export { settled, transact } from './documents/server/engine.ts'
+export { setGeoIntersects } from './documents/selector.ts'
 export { seal, unseal } from './documents/server/secrets.ts'
 export { fileData, storeFile } from './files/server/files.ts'
 export { openServer, type Page } from './http/server/http.ts'
@@ -25,7 +26,7 @@ export { pagesMayLoad } from './http/server/policy.ts'
 export { route } from './http/server/routes.ts'
 export { atStart, type Job, job, schedule, startJobs, stopJobs } from './jobs/server/jobs.ts'
 export { answer, publish } from './link/server/bodies.ts'
-export { asUser } from './link/server/context.ts'
+export { answersWithKey, asUser } from './link/server/context.ts'
 export { type Mail, sendMail, textAsMarkup } from './mail/server/mail.ts'
 export {
   fillSampleFarm,

@@ -16,6 +16,7 @@ import {
   whole,
 } from '../../platform/data.ts'
 import { EDIT, OTHER } from './roles.ts'
+import { mayGrant } from './rolesApi.ts'
 import type { User } from './users.ts'
 
 /** Who adds, edits and removes the people of his company. */
@@ -39,15 +40,18 @@ export const PersonSchema = record({
   }).optional(),
 })
 
+/** What of it is stored as it comes; his address is more than a text. */
 export const PERSON_FIELDS = [
-  'name',
-  'trackerId',
-  'machine_id',
-  'company_branch_id',
-  'refueling_user_pairing_key',
-  'custom_attributes',
-  'role_id',
+  'note',
+  'profile.name',
+  'profile.trackerId',
+  'profile.machine_id',
+  'profile.company_branch_id',
+  'profile.refueling_user_pairing_key',
+  'profile.custom_attributes',
+  'profile.role_id',
 ] as const
+export const ADDRESS = 'emails.0.address'
 
 /** The person, if he works in the caller's company. */
 export function colleague(id: string): User {
@@ -59,14 +63,17 @@ export function colleague(id: string): User {
 }
 
 /**
- * Whether the caller may do what would let him act as this person, such as changing his address. Without being an
- * administrator he may only with somebody who has no rights yet.
+ * Whether the caller may do what would let him act as this person, such as changing his address. Only an administrator
+ * may with somebody who has signed in: what rights he has doesn't matter, they could be taken from him first. The address
+ * of somebody who is yet to come can be put right by whoever could have given him his rights.
  */
 export function mayStandFor(person: User): boolean {
+  if (person._id === currentCaller().userId) return true
   // whoever runs the service has rights in every farm, which no administrator of one may get at
-  if (person.roles?.[GLOBAL_ROLES]?.length) return person._id === currentCaller().userId
+  if (person.roles?.[GLOBAL_ROLES]?.length) return false
+  if (userIsCompanyAdmin()) return true
   const held = (person.companyId && person.roles?.[person.companyId]) || []
-  return userIsCompanyAdmin() || held.every(role => role === OTHER.COMPANY_USER)
+  return !!person.withoutPassword && (mayGrant(person) || held.every(role => role === OTHER.COMPANY_USER))
 }
 
 type FoundUser = Pick<User, '_id' | 'emails' | 'profile'>
@@ -87,14 +94,38 @@ export const ColleaguesApi = {
     gives: as<User[]>(),
   }),
 
-  /** Answers the person's id. */
+  /** Those of these people who have left the farm: the work that they did still names them. */
+  former: method('Orvana_Users_Former', {
+    args: [list(text()).max(1000)],
+    may: 'signedIn',
+    on: 'server',
+    gives: as<User[]>(),
+  }),
+
+  /**
+   * Answers the person's id. Forms say by dotted paths what the fields that they have changed were before, and no others
+   * are stored then.
+   */
   save: method('Orvana_Users_CreateOrUpdateUserInCompany', {
-    args: [PersonSchema],
+    args: [PersonSchema.extend({ before: free().optional() })],
     // screens send the whole document as they were given it
     clean: true,
     may: MANAGE_PEOPLE,
     on: 'server',
     gives: as<string>(),
+  }),
+
+  /**
+   * A new colleague, the rights that he begins with, and the mail that lets him in. Who has worked here before under this
+   * address is taken back.
+   */
+  invite: method('Orvana_Users_Invite', {
+    args: [record({ person: PersonSchema, roles: list(text().max(100)).max(5000), sendsMail: flag() })],
+    clean: true,
+    may: MANAGE_PEOPLE,
+    on: 'server',
+    /** `isMailed` is false where no mail was asked for, too. */
+    gives: as<{ userId: string; isMailed: boolean }>(),
   }),
 
   remove: method('Orvana_Users_DeleteUserInCompany', {

@@ -3,6 +3,7 @@ import {
   collection,
   currentCaller,
   type DocumentOf,
+  Failure,
   findUser,
   free,
   list,
@@ -10,10 +11,17 @@ import {
   publication,
   record,
   text,
+  unchangedSince,
   userIsCompanyAdmin,
   userIsInGroup,
 } from '../../platform/data.ts'
-import { CompaniesSchema, IntegrationsSchema } from './schemas/companies.ts'
+import {
+  CompaniesSchema,
+  IntegrationChangesSchema,
+  RefuelingSettingsSchema,
+  SystemSchemas,
+  ViewSettingsSchema,
+} from './schemas/companies.ts'
 
 const FUEL = ['evotech', 'fuelomat', 'myocto'] as const
 const enabled = (key: string) => ({ [`profile.integrations.${key}.enabled`]: true })
@@ -48,6 +56,10 @@ export const Companies = collection('Orvana.Companies', CompaniesSchema, {
 
 export type Company = DocumentOf<typeof Companies>
 
+/** Whether the company's refuelling comes from connected stations. */
+export const isRefuelingEnabled = (company: Company | null | undefined): boolean =>
+  FUEL.some(key => company?.profile?.integrations?.[key]?.enabled)
+
 /**
  * What people of the company see of it; its administrators see all. Which systems are connected decides what screens
  * offer, what they are told to connect is nobody else's business.
@@ -67,7 +79,42 @@ export const COMPANY_FOR_COLLEAGUES = {
 } as const
 
 const administers = () => userIsCompanyAdmin()
-const myCompanyId = () => findUser(currentCaller().userId)?.companyId || undefined
+const mine = () => Companies.findUserCompany(currentCaller().userId)
+
+const change = (paths: Readonly<Record<string, unknown>>): void =>
+  void Companies.change(findUser(currentCaller().userId)?.companyId || undefined, {
+    $set: { ...paths, last_update: new Date() },
+  })
+
+type Members = Record<string, unknown>
+/** Writes some members of a part of the profile, unless somebody else has changed them since the caller saw them. */
+function changeMembers(part: string, stored: object | undefined, given: object, before: Members | undefined): void {
+  unchangedSince({ _id: part, ...stored }, before, given)
+  change(Object.fromEntries(Object.entries(given).map(([member, value]) => [`profile.${part}.${member}`, value])))
+}
+
+/** Refuses a connection that lacks what its system asks for. */
+function mustBeComplete(
+  systems: { readonly [key in keyof typeof SystemSchemas]?: object | undefined } | undefined,
+): void {
+  for (const key of ['ekosoft', 'evotech', 'fuelomat'] as const) {
+    const faults = systems?.[key] ? SystemSchemas[key].faults(systems[key]) : []
+    if (faults[0]) throw new Failure(501, faults[0].message, faults)
+  }
+}
+
+/** MyOcto is connected by being given a key. */
+const System = text().allowed(['ekosoft', 'evotech', 'fuelomat'])
+
+function changeSystem(key: 'ekosoft' | 'evotech' | 'fuelomat', given: object | undefined, before?: Members): void {
+  if (!given) return change({ [`profile.integrations.${key}`]: undefined })
+  const stored = mine()?.profile?.integrations?.[key]
+  if (!stored && !('enabled' in given && given.enabled)) throw new Failure(404, 'accounts.integrations.disconnected')
+  mustBeComplete({ [key]: { ...stored, ...given } })
+  // of a stored secret nobody sees more than that there is one
+  const { password: _, ...seen } = before ?? {}
+  changeMembers(`integrations.${key}`, stored, given, seen)
+}
 
 export const CompaniesApi = {
   PUB: {
@@ -99,23 +146,45 @@ export const CompaniesApi = {
     gives: as<{ text: string; value: string }[]>(),
   }),
 
-  /** Takes the whole map: a system that is missing from it is no longer connected. */
+  /**
+   * With a `key` that system alone: what was changed of it, or nothing when it is switched off. Without one the whole
+   * map, from which a system that is no longer connected is missing.
+   */
   saveIntegrations: method('Orvana_User_SaveCompanyIntegrations', {
-    args: [record({ integrations: IntegrationsSchema })],
+    args: [
+      record({
+        integrations: IntegrationChangesSchema,
+        key: System.optional(),
+        before: free<Members>().optional(),
+      }),
+    ],
     may: administers,
-    run({ integrations }) {
-      Companies.update(myCompanyId(), { $set: { 'profile.integrations': integrations, last_update: new Date() } })
+    run({ integrations, key, before }) {
+      if (key) changeSystem(key, integrations[key], before)
+      else {
+        mustBeComplete(integrations)
+        change({ 'profile.integrations': integrations })
+      }
+      // where no secret is stored, the sign that stands for one has left nothing
+      mustBeComplete(mine()?.profile?.integrations)
     },
   }),
 
-  /** Stores the parts that are given and leaves the others as they are. */
+  /** Stores what is given and leaves the rest as it is. `before` has the same fields as they were when editing began. */
   saveProfile: method('Orvana_User_SaveCompanyProfile', {
-    args: [record({ profile: record({ view_settings: free().optional(), refueling_settings: free().optional() }) })],
+    args: [
+      record({
+        profile: record({
+          view_settings: ViewSettingsSchema.optional(),
+          refueling_settings: RefuelingSettingsSchema.optional(),
+        }),
+        before: free<Members>().optional(),
+      }),
+    ],
     may: administers,
-    run({ profile }) {
-      const given = Object.entries(profile).filter(([, part]) => part)
-      const parts = Object.fromEntries(given.map(([name, part]) => [`profile.${name}`, part]))
-      Companies.update(myCompanyId(), { $set: { ...parts, last_update: new Date() } })
+    run({ profile, before }) {
+      for (const part of ['view_settings', 'refueling_settings'] as const)
+        if (profile[part]) changeMembers(part, mine()?.profile?.[part], profile[part], before)
     },
   }),
 }

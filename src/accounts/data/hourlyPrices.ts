@@ -1,53 +1,76 @@
+import { endOfDay, startOfDay } from '../../core/data/dates.ts'
 import {
   as,
   collection,
-  companyIdByUser,
   currentCaller,
   date,
   type DocumentOf,
-  Failure,
-  findUser,
+  free,
   method,
   publication,
   record,
   securityQueryWrapper,
+  type Selector,
   text,
+  userIsCompanyAdmin,
+  userIsInRole,
   userIsInRoleOrIsCompanyAdmin,
 } from '../../platform/data.ts'
 import { HourlyPricesSchema } from './schemas/hourlyPrices.ts'
+import { currentUser, getMachinesFromRoles } from './users.ts'
+
+/** Of several rates for a day the first one pays, so everybody has to get them in one order. */
+export const LATEST_FIRST = { valid_from: -1, _id: -1 } as const
 
 export const HourlyPrices = collection('Orvana.Users.HourlyPrices', HourlyPricesSchema, {
   indexes: ['user_id', 'company_id'],
   finders: {
     /** Rates that hold on any day of the period, for the user's company. */
     findByDate(from: Date, to: Date, user: string | undefined) {
-      const inside = { $gte: from, $lte: to }
-      const overlap = [
-        { valid_from: inside },
-        { valid_to: inside },
-        { valid_from: { $lte: from }, valid_to: { $gte: to } },
-      ]
-      return this.find(securityQueryWrapper({ $and: [{ $or: overlap }] }, user)).fetch()
+      const during = { valid_from: { $lte: endOfDay(to) }, valid_to: { $gte: startOfDay(from) } }
+      return this.find(securityQueryWrapper(during, user), { sort: LATEST_FIRST }).fetch()
     },
   },
 })
 
 export type HourlyPrice = DocumentOf<typeof HourlyPrices>
 
-/** Wages are for those who plan work and count its cost; everybody else sees his own. */
-const SEE_WAGES = ['machines.view', 'machines.edit', 'business_economy.view', 'business_economy.edit'] as const
+/** Wages are for those who plan work and count its cost. */
+const SEE_WAGES = ['machines.edit', 'business_economy.view', 'business_economy.edit'] as const
+/** Who looks at the machines sees who drove them and for how long, not what he earned by it. */
+const SEE_HOURS = ['machines.view', ...SEE_WAGES] as const
 
-const myCompany = () => companyIdByUser(currentCaller().userId)
+/**
+ * Everybody sees his own. Without a person it is asked for those of all: whoever is limited to his own work or to some
+ * machines doesn't see them, whatever else he may.
+ */
+function maySee(roles: readonly string[], personId: string | undefined): boolean {
+  const { userId } = currentCaller()
+  if (!userId) return false
+  if (userId === personId || userIsCompanyAdmin()) return true
+  const isLimited = userIsInRole('activities.owner.view') || getMachinesFromRoles(currentUser()).length > 0
+  return !isLimited && roles.some(userIsInRole)
+}
+
+/** The one rule for rates and pay. */
+export const maySeeWages = (personId?: string): boolean => maySee(SEE_WAGES, personId)
+/** The one rule for hours without money. */
+export const maySeeHours = (personId?: string): boolean => maySee(SEE_HOURS, personId)
+/** Nobody sets his own rate who may not see those of others. */
+export const mayEditWages = (): boolean => userIsInRoleOrIsCompanyAdmin('machines.edit') && maySeeWages()
+
+/** The rates that the caller may see, of those that his farm pays. */
+export const seenRates = (): Selector => (maySeeWages() ? {} : { user_id: currentCaller().userId })
+
+/** What an editor held when editing began, so that two people don't undo each other's change. */
+const before = free<Partial<HourlyPrice>>().optional()
 
 export const HourlyPricesApi = {
   PUB: { ALL_HOURLY_PRICES: publication('Orvana_Users_AllHourlyPrices', { may: SEE_WAGES }) },
 
   getPrices: method('Orvana_Users_GetHourlyPrices', {
     args: [record({ user_id: text() })],
-    may: ({ user_id }) => {
-      const { userId } = currentCaller()
-      return userId !== undefined && (user_id === userId || SEE_WAGES.some(userIsInRoleOrIsCompanyAdmin))
-    },
+    may: ({ user_id }) => maySeeWages(user_id),
     on: 'server',
     gives: as<HourlyPrice[]>(),
   }),
@@ -55,32 +78,21 @@ export const HourlyPricesApi = {
   getPricesByDate: method('Orvana_Users_GetHourlyPricesByDate', {
     args: [record({ dateFrom: date(), dateTo: date() })],
     clean: true,
-    may: ['business_economy.view', 'business_economy.edit'],
+    may: SEE_WAGES,
     on: 'server',
     gives: as<HourlyPrice[]>(),
   }),
 
   savePrice: method('Orvana_Users_SaveHourlyPrice', {
-    args: [HourlyPricesSchema.extend({ company_id: text().optional() })],
+    args: [HourlyPricesSchema.extend({ company_id: text().optional(), before })],
     clean: true,
-    may: 'machines.edit',
-    run({ _id, ...given }) {
-      const company_id = myCompany()
-      if (!company_id || findUser(given.user_id)?.companyId !== company_id)
-        throw new Failure(404, 'accounts.people.notFound')
-      const price = { ...given, company_id }
-      if (!_id) HourlyPrices.insert(price)
-      // a rate that no longer names an activity type holds for any
-      else HourlyPrices.update({ _id, company_id }, { $set: { ...price, activity_type: given.activity_type } })
-    },
+    may: mayEditWages,
+    on: 'server',
   }),
 
   deletePrice: method('Orvana_Users_DeleteHourlyPrice', {
     args: [record({ _id: text() })],
-    may: 'machines.edit',
-    run({ _id }) {
-      const company_id = myCompany()
-      if (company_id) HourlyPrices.remove({ _id, company_id })
-    },
+    may: mayEditWages,
+    on: 'server',
   }),
 }

@@ -61,6 +61,15 @@ export function getUserRoles(): { NAME: string; VIEW: Permission; EDIT: Permissi
   ]
 }
 
+/** What lets somebody look after the farm's people: their data, their machines or their rights. */
+export const LOOK_AFTER_PEOPLE = [
+  VIEW.MACHINES_VIEW,
+  EDIT.MACHINES_EDIT,
+  EDIT.REAL_ESTATES_EDIT,
+  VIEW.USER_ROLES_VIEW,
+  EDIT.USER_ROLES_EDIT,
+] as const
+
 /** Where somebody is taken who may not open a page: the first of these that he may. */
 export const FALLBACKS = [
   'fields',

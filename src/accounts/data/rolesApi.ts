@@ -8,7 +8,7 @@ import {
   record,
   text,
   userIsCompanyAdmin,
-  userIsInRole,
+  userIsInRoleOrIsCompanyAdmin,
 } from '../../platform/data.ts'
 import { colleague } from './colleagues.ts'
 import { EDIT, getUserRoles, OTHER, ROLES, VIEW } from './roles.ts'
@@ -17,12 +17,15 @@ import { type User, Users } from './users.ts'
 const known = new Set<string>([...Object.values(ROLES), ...Object.values(OTHER)])
 const ofOneMachine = (role: string) => /^(machine|implement)\.\w{1,50}$/.test(role)
 
+const inRows = new Set<string>(getUserRoles().flatMap(row => [row.VIEW, row.EDIT]))
 /** Roles that the tables of the people settings offer; the others are no template's business. */
-function offered(role: string): boolean {
-  return ofOneMachine(role) || getUserRoles().some(row => row.VIEW === role || row.EDIT === role)
-}
+export const offered = (role: string): boolean => inRows.has(role) || ofOneMachine(role)
 
-const rolesOf = (person: User) => person.roles?.[person.companyId!] ?? []
+/** Of each machine and implement there may be one. */
+const severalRoles = () => list(text().max(100)).max(5000)
+
+/** What a person holds in his company. */
+export const rolesOf = (person: User): readonly string[] => person.roles?.[person.companyId!] ?? []
 
 function store(person: User, roles: readonly string[]): string[] {
   const stored = [...new Set(roles)]
@@ -30,12 +33,24 @@ function store(person: User, roles: readonly string[]): string[] {
   return stored
 }
 
+/** Who decides what others may see and do. */
+export const mayGrantRights = (): boolean => userIsInRoleOrIsCompanyAdmin(EDIT.USER_ROLES_EDIT)
+
 /** Roles are given by administrators, and by those who hold the right to; these never touch an administrator. */
-function mayGrant(userId: string): boolean {
+export function mayGrant(person: ReturnType<typeof findUser>): boolean {
   const { user } = currentCaller()
-  const person = findUser(userId)
   if (!user?.companyId || person?.companyId !== user.companyId) return false
-  return userIsCompanyAdmin() || (userIsInRole(EDIT.USER_ROLES_EDIT) && !userIsCompanyAdmin(person))
+  return userIsCompanyAdmin() || (mayGrantRights() && !userIsCompanyAdmin(person))
+}
+
+/**
+ * A farm without an administrator could never make one again. An invitation may never be taken up, so only somebody who
+ * has signed in counts, as the caller himself has.
+ */
+function mustLeaveAnother({ _id, companyId }: User): void {
+  const others = Users.find({ _id: { $ne: _id }, [`roles.${companyId}`]: OTHER.COMPANY_ADMIN, deleted: null }).fetch()
+  if (!others.some(other => other.lastLoginAt || other._id === currentCaller().userId))
+    throw new Failure(400, 'accounts.roles.lastAdministrator')
 }
 
 export const RolesApi = {
@@ -45,27 +60,35 @@ export const RolesApi = {
     may({ userId, roleName }) {
       // everybody chooses himself whether he is reminded of inspections
       const own = userId === currentCaller().userId && roleName === VIEW.MACHINES_INSPECTION_NOTIFICATION_VIEW
-      return own || (mayGrant(userId) && (roleName !== OTHER.COMPANY_ADMIN || userIsCompanyAdmin()))
+      return own || (mayGrant(findUser(userId)) && (roleName !== OTHER.COMPANY_ADMIN || userIsCompanyAdmin()))
     },
     run({ userId, roleName, state }) {
       if (!known.has(roleName) && !ofOneMachine(roleName)) throw new Failure(400, 'accounts.roles.unknown')
       const person = colleague(userId)
       const held = rolesOf(person)
-      if (!state && roleName === OTHER.COMPANY_ADMIN && held.includes(roleName)) {
-        const administrators = Users.find({ [`roles.${person.companyId}`]: roleName, deleted: null }).count()
-        if (administrators < 2) throw new Failure(400, 'accounts.roles.lastAdministrator')
-      }
+      if (!state && roleName === OTHER.COMPANY_ADMIN && held.includes(roleName)) mustLeaveAnother(person)
       return store(person, state ? [...held, roleName] : held.filter(role => role !== roleName)).includes(roleName)
+    },
+  }),
+
+  /** Grants and takes many at once, as a whole column of switches does, and answers what the person holds now. */
+  changeRoles: method('Orvana_Roles_ChangeRoles', {
+    args: [record({ userId: text(), granted: severalRoles(), taken: severalRoles() })],
+    may: ({ userId }) => mayGrant(findUser(userId)),
+    run({ userId, granted, taken }) {
+      if (![...granted, ...taken].every(offered)) throw new Failure(400, 'accounts.roles.unknown')
+      const person = colleague(userId)
+      return store(person, [...rolesOf(person).filter(role => !taken.includes(role)), ...granted])
     },
   }),
 
   /** Gives a person the roles of a template in place of those that a template can hold. */
   setRoles: method('Orvana_Roles_SetRoles', {
-    args: [record({ userId: text(), roles: list(text().max(100)).max(5000) })],
-    may: ({ userId }) => mayGrant(userId),
+    args: [record({ userId: text(), roles: severalRoles() })],
+    may: ({ userId }) => mayGrant(findUser(userId)),
     run({ userId, roles }) {
       const person = colleague(userId)
-      store(person, [...rolesOf(person).filter(role => !offered(role)), ...roles.filter(offered)])
+      return store(person, [...rolesOf(person).filter(role => !offered(role)), ...roles.filter(offered)])
     },
   }),
 }

@@ -42,11 +42,26 @@ const HomepageSchema = record({
   routeName: text().max(200).optional(),
 })
 
+/** Where somebody wants his reminders; empty for the address that he signs in with. */
+export const InfoEmail = text()
+  .max(254)
+  .check(
+    address =>
+      !address ||
+      Patterns.email.test(address) ||
+      'packages.ui-users.components.FormNotificationSettings.rules.invalidEmail',
+  )
+  .label('packages.ui-users.components.FormNotificationSettings.labels.infoEmail')
+  .hint({ kind: 'email' })
+
 const TypeOrder = record({ value: text().max(100), order: whole().min(0) })
 
 export const UsersApi = {
   PUB: {
-    /** The people of the caller's company, to be named on screens; the id may be of one who has left it. */
+    /**
+     * The people of the caller's company, to be named on screens, with those who have left: the work that they did names
+     * them still. Choices leave out who is `deleted`. Nobody has to be asked for by his id any more.
+     */
     COMPANY_ALL: publication('Orvana_Users_CompanyAll', { args: [text().optional()], ...signedIn }),
   },
 
@@ -105,7 +120,7 @@ export const UsersApi = {
   }),
 
   saveInfoMail: method('Orvana_User_SaveUserInfoMail', {
-    args: [text().max(254).pattern(Patterns.email)],
+    args: [InfoEmail],
     ...signedIn,
     run: info_email => storeMine({ info_email }),
   }),

@@ -1,10 +1,25 @@
-import { currentCaller, Failure, type Options, userIsCompanyAdmin, userIsInRole } from '../../platform/data.ts'
+import { sortedInCzech } from '../../core/data/czech.ts'
+import { element } from '../../core/data/objects.ts'
+import {
+  currentCaller,
+  type Doc,
+  Failure,
+  type Options,
+  t,
+  unchangedSince,
+  userIsCompanyAdmin,
+  userIsInRole,
+} from '../../platform/data.ts'
 import { changeLogin, endLogin, answer, createAccount, sendPasswordLink, transact } from '../../platform/server.ts'
-import { ColleaguesApi, colleague, mayStandFor, PERSON_FIELDS } from '../data/colleagues.ts'
+import { ADDRESS, ColleaguesApi, colleague, mayStandFor, PERSON_FIELDS, type PersonSchema } from '../data/colleagues.ts'
 import { Companies } from '../data/companies.ts'
-import { OTHER, ROLES } from '../data/roles.ts'
-import { userEmailByUser } from '../data/userNames.ts'
+import { LOOK_AFTER_PEOPLE, OTHER } from '../data/roles.ts'
+import { mayGrant, mayGrantRights, RolesApi } from '../data/rolesApi.ts'
+import { getUserName, userEmailByUser } from '../data/userNames.ts'
 import { type User, Users } from '../data/users.ts'
+
+/** Whoever has a template there gets its rights anew once it has changed. */
+const ROLE = 'profile.role_id'
 
 /** What everybody may know of a colleague. */
 const SEEN = {
@@ -15,7 +30,6 @@ const SEEN = {
   'profile.phone': 1,
   'profile.trackerId': 1,
   'profile.company_branch_id': 1,
-  'profile.custom_attributes': 1,
 } as const
 
 /** What those see who look after the people and their roles. */
@@ -24,18 +38,12 @@ const MANAGED = {
   roles: 1,
   note: 1,
   lastLoginAt: 1,
+  // they may hold what somebody is paid by
+  'profile.custom_attributes': 1,
   'profile.machine_id': 1,
   'profile.refueling_user_pairing_key': 1,
   'profile.role_id': 1,
 } as const
-
-const LOOK_AFTER_PEOPLE = [
-  ROLES.MACHINES_VIEW,
-  ROLES.MACHINES_EDIT,
-  ROLES.REAL_ESTATES_EDIT,
-  ROLES.USER_ROLES_VIEW,
-  ROLES.USER_ROLES_EDIT,
-]
 
 /** The roles in one company alone: what a person is elsewhere concerns nobody here. */
 const inCompanyOnly = (companyId: string) => (user: User) =>
@@ -45,41 +53,124 @@ answer(ColleaguesApi.inCompany, withMyAccount => {
   const { userId, user } = currentCaller()
   if (!user?.companyId) return []
   const looksAfter = userIsCompanyAdmin() || LOOK_AFTER_PEOPLE.some(userIsInRole)
-  const options: Options = { fields: looksAfter ? MANAGED : SEEN, sort: { 'profile.name': 1 } }
+  const options: Options = { fields: looksAfter ? MANAGED : SEEN }
   const others = withMyAccount ? {} : { _id: { $ne: userId } }
-  return Users.find({ companyId: user.companyId, deleted: null, ...others }, options).map(inCompanyOnly(user.companyId))
+  const people = Users.find({ companyId: user.companyId, deleted: null, ...others }, options)
+  return sortedInCzech(people.map(inCompanyOnly(user.companyId)), getUserName)
 })
 
-answer(ColleaguesApi.save, given => {
-  const address = given.emails?.[0]?.address
-  const profile: Record<string, unknown> = { ...given.profile }
-  if (given._id) {
-    const person = colleague(given._id)
-    return transact(() => {
-      if (address && address.toLowerCase() !== userEmailByUser(person).toLowerCase()) changeAddress(person, address)
-      const changed: Record<string, unknown> = { note: given.note }
-      if (given.profile) for (const field of PERSON_FIELDS) changed[`profile.${field}`] = profile[field]
-      Users.update(person._id, { $set: changed })
-      return person._id
-    })
+answer(ColleaguesApi.former, ids => {
+  const companyId = currentCaller().user?.companyId
+  if (!companyId) return []
+  const fields = { emails: 1, companyId: 1, deleted: 1, 'profile.name': 1 } as const
+  return Users.find({ _id: { $in: ids }, companyId, deleted: { $ne: null } }, { fields }).fetch()
+})
+
+answer(ColleaguesApi.save, ({ before, ...given }) => {
+  if (!given._id) return add(given)
+  const person = colleague(given._id)
+  if (userIsCompanyAdmin(person) && !userIsCompanyAdmin()) throw new Failure(601, 'accounts.people.byAdministrator')
+  // a path that no form has would tell what stands there
+  const known = [...PERSON_FIELDS, ADDRESS].filter(path => !before || Object.hasOwn(before, path))
+  if (before) unchangedSince(person, Object.fromEntries(known.map(path => [path, before[path]])), given)
+  const address = known.includes(ADDRESS) ? given.emails?.[0]?.address : undefined
+  const stored = PERSON_FIELDS.filter(
+    path => known.includes(path) && (given.profile || path === 'note') && (path !== ROLE || mayGrant(person)),
+  )
+  transact(() => {
+    if (address && address.toLowerCase() !== userEmailByUser(person).toLowerCase()) changeAddress(person, address)
+    Users.update(person._id, { $set: Object.fromEntries(stored.map(path => [path, element(given, path)])) })
+  })
+  return person._id
+})
+
+answer(ColleaguesApi.invite, async ({ person, roles, sendsMail }) => {
+  const userId = transact(() => {
+    const added = add(person)
+    if (roles.length) RolesApi.setRoles.here({ userId: added, roles })
+    return added
+  })
+  // he is there whatever becomes of the mail, which can be sent again
+  const isMailed =
+    sendsMail &&
+    (await mailLink(userId, 'invited').then(
+      () => true,
+      () => false,
+    ))
+  return { userId, isMailed }
+})
+
+async function mailLink(userId: string, reason: 'invited' | 'forgotten'): Promise<void> {
+  currentCaller().unblock()
+  try {
+    await sendPasswordLink(userId, reason)
+  } catch (failure) {
+    if (failure instanceof Failure) throw failure
+    console.error(`No mail to ${userId}:`, failure)
+    throw new Failure(502, 'accounts.people.notMailed')
   }
+}
+
+type Profile = NonNullable<Doc<typeof PersonSchema>['profile']>
+
+function add({ emails, note, profile: { role_id, ...profile } = {} }: Doc<typeof PersonSchema>): string {
   const { user } = currentCaller()
+  const address = emails?.[0]?.address
   if (!user?.companyId) throw new Failure(404, 'accounts.people.noCompany')
   if (!address) throw new Failure(400, 'accounts.emailInvalid')
   const companyOwnerId = Companies.findOne(user.companyId)?.user_id ?? user.companyOwnerId ?? user._id
-  return createAccount({ email: address, profile }, undefined, {
+  const given = {
     companyId: user.companyId,
     companyOwnerId,
     roles: { [user.companyId]: [OTHER.COMPANY_USER] },
-    ...(given.note && { note: given.note }),
+    ...(note && { note }),
+  }
+  const named = mayGrantRights() ? { ...profile, role_id } : profile
+  const former = leftWith(address, user.companyId)
+  return ofColleague(() =>
+    former
+      ? takeBack(former, address, named, given)
+      : createAccount({ email: address, profile: named }, undefined, given),
+  )
+}
+
+const leftWith = (address: string, companyId: string) =>
+  Users.findOne(
+    { companyId, deleted: { $ne: null }, 'emails.address': address.toLowerCase() },
+    { sort: { deleted: -1 } },
+  )
+
+/** Whoever comes back for another season is the same person, with the work that he has done before. */
+function takeBack({ _id, profile: known }: User, address: string, profile: Profile, given: Partial<User>): string {
+  const email = address.toLowerCase()
+  changeLogin(_id, email)
+  Users.update(_id, {
+    $set: {
+      ...given,
+      emails: [{ address: email, verified: false }],
+      profile: { ...known, ...profile, role_id: profile.role_id },
+    },
+    $unset: { deleted: true, lastLoginAt: true },
   })
-})
+  return _id
+}
+
+/** An address that is taken is told at its field; who signs up himself reads there how to get into his account. */
+function ofColleague<T>(work: () => T): T {
+  try {
+    return work()
+  } catch (failure) {
+    if (!(failure instanceof Failure) || failure.reason !== 'common.emailTaken') throw failure
+    const reason = 'accounts.people.emailTaken'
+    throw new Failure(failure.error, reason, [{ name: ADDRESS, message: t(reason) }])
+  }
+}
 
 /** The address is what its owner signs in with, and where a new password is sent. */
 function changeAddress(person: User, given: string): void {
   if (!mayStandFor(person)) throw new Failure(601, 'accounts.people.addressByAdministrator')
   const email = given.toLowerCase()
-  changeLogin(person._id, email)
+  ofColleague(() => changeLogin(person._id, email))
   Users.update(person._id, { $set: { 'emails.0': { address: email, verified: false } } })
 }
 
@@ -95,8 +186,8 @@ answer(ColleaguesApi.remove, ({ _id }) => {
   })
 })
 
-answer(ColleaguesApi.sendInvitation, id => sendPasswordLink(colleague(id)._id, 'invited'))
-answer(ColleaguesApi.sendPasswordReset, id => sendPasswordLink(colleague(id)._id, 'forgotten'))
+answer(ColleaguesApi.sendInvitation, id => mailLink(colleague(id)._id, 'invited'))
+answer(ColleaguesApi.sendPasswordReset, id => mailLink(colleague(id)._id, 'forgotten'))
 
 function usersLike(words: string, limit: number): User[] {
   const word = { $contains: words.trim() }

@@ -1,5 +1,6 @@
-import { currentCaller, findUser, userIsCompanyAdmin } from '../../platform/data.ts'
+import { currentCaller, Failure, findUser, userIsCompanyAdmin } from '../../platform/data.ts'
 import { answer, publish } from '../../platform/server.ts'
+import { PublicKeys } from '../../people/data/publicKeys.ts'
 import { Companies, CompaniesApi, COMPANY_FOR_COLLEAGUES } from '../data/companies.ts'
 import { companiesOf } from '../../eagri/data/portal/portalAccounts.ts'
 import { Users } from '../data/users.ts'
@@ -21,6 +22,15 @@ Users.after.update.push((user, before) => {
   const name = user.profile?.company?.name
   if (!name || name === before.profile?.company?.name || !user.companyId) return
   Companies.update({ _id: user.companyId, user_id: user._id }, { $set: { name } })
+})
+
+/** MyOcto is connected as long as its key is good: neither stands there without the other. */
+Companies.after.update.push(({ _id, profile }, before) => {
+  const isConnected = !!profile?.integrations?.myocto?.enabled
+  if (isConnected === !!before.profile?.integrations?.myocto?.enabled) return
+  const company_id = _id
+  if (!isConnected) PublicKeys.remove({ company_id })
+  else if (!PublicKeys.findOne({ company_id })) throw new Failure(400, 'accounts.integrations.noKey')
 })
 
 /** They stand in the profile of the farm's owner, and serve all who work for him. */

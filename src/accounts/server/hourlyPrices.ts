@@ -1,13 +1,47 @@
-import { currentCaller, ownedWhere } from '../../platform/data.ts'
-import { answer, publish } from '../../platform/server.ts'
-import { HourlyPrices, HourlyPricesApi } from '../data/hourlyPrices.ts'
+import { unknownType } from '../../activities/data/tables/typesOfWork.ts'
+import { typeOfWork } from '../../activities/data/typesOfWork.ts'
+import { endOfDay, startOfDay } from '../../core/data/dates.ts'
+import { currentCaller, Failure, matcher, ownedWhere, t, unchangedSince } from '../../platform/data.ts'
+import { answer, publish, transact } from '../../platform/server.ts'
+import { colleague } from '../data/colleagues.ts'
+import { HourlyPrices, HourlyPricesApi, LATEST_FIRST, seenRates } from '../data/hourlyPrices.ts'
 
-publish(HourlyPricesApi.PUB.ALL_HOURLY_PRICES, () => HourlyPrices.find())
+publish(HourlyPricesApi.PUB.ALL_HOURLY_PRICES, () => HourlyPrices.find(seenRates()))
 
 answer(HourlyPricesApi.getPrices, ({ user_id }) =>
-  HourlyPrices.find(ownedWhere({ user_id }), { sort: { valid_from: -1 } }).fetch(),
+  HourlyPrices.find(ownedWhere({ user_id }), { sort: LATEST_FIRST }).fetch(),
 )
 
-answer(HourlyPricesApi.getPricesByDate, ({ dateFrom, dateTo }) =>
-  HourlyPrices.findByDate(dateFrom, dateTo, currentCaller().userId),
-)
+answer(HourlyPricesApi.getPricesByDate, ({ dateFrom, dateTo }) => {
+  const { userId } = currentCaller()
+  const isSeen = matcher(seenRates())
+  return HourlyPrices.findByDate(dateFrom, dateTo, userId).filter(isSeen)
+})
+
+/** A rate for work that nobody can write down would never pay. */
+function mustBeKnown(activity_type: string | undefined): void {
+  if (!activity_type || typeOfWork(activity_type) !== unknownType) return
+  const reason = 'accounts.rates.unknownType'
+  throw new Failure(400, reason, [{ name: 'activity_type', message: t(reason) }])
+}
+
+answer(HourlyPricesApi.savePrice, ({ _id, before, ...given }) => {
+  const { companyId: company_id } = colleague(given.user_id)
+  // whole days of the farm, whatever time of them a date field hands over
+  const days = { valid_from: startOfDay(given.valid_from), valid_to: endOfDay(given.valid_to) }
+  // a rate that no longer names an activity type holds for any
+  const price = { ...given, ...days, activity_type: given.activity_type || undefined, company_id: company_id! }
+  transact(() => {
+    const known = _id ? HourlyPrices.findOne({ _id, company_id, user_id: given.user_id }) : undefined
+    if (_id && !known) throw new Failure(404, 'common.notFound')
+    // the farm may have given up its own type since
+    if (price.activity_type !== known?.activity_type) mustBeKnown(price.activity_type)
+    if (!known) return void HourlyPrices.insert(price)
+    unchangedSince(known, before, price)
+    HourlyPrices.update(_id, { $set: price })
+  })
+})
+
+answer(HourlyPricesApi.deletePrice, ({ _id }) => {
+  if (!HourlyPrices.remove(ownedWhere({ _id }))) throw new Failure(404, 'common.notFound')
+})

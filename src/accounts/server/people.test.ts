@@ -1,10 +1,11 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { Users } from '../../platform/data.ts'
-import { unseal } from '../../platform/server.ts'
+import { setPasswordMail, unseal } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { Companies } from '../data/companies.ts'
 import './index.ts'
 import '../../eagri/server/index.ts'
+import '../../people/server/publicKeys.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 let farm: string
@@ -17,12 +18,16 @@ beforeAll(async () => {
   farm = Users.findOne(jana.userId)!.companyId!
   const into = (...roles: string[]) => ({ companyId: farm, companyOwnerId: jana.userId, roles: { [farm]: roles } })
   vera = await server.person('vera@farma.cz', into('user_roles.edit'))
-  petr = await server.person('petr@farma.cz', into('companyUser', 'machines.view'))
+  petr = await server.person('petr@farma.cz', into('companyUser', 'business_economy.view'))
   karel = await server.person('karel@statek.cz')
 })
 afterAll(() => server.close())
 
 const refused = { error: 601 }
+interface Invited {
+  userId: string
+  isMailed: boolean
+}
 const setRole = (by: Client, of: Client, roleName: string, state: boolean) =>
   by.call('Orvana_Roles_SetRole', { userId: of.userId, roleName, state })
 
@@ -41,12 +46,12 @@ test('a right that is taken leaves the open page of who held it at once', async 
   await petr.follow('Orvana_Users_AllHourlyPrices')
   expect(petr.all('Orvana.Users.HourlyPrices')).toMatchObject([{ price: 250 }])
 
-  expect(await setRole(jana, petr, 'machines.view', false)).toBe(false)
+  expect(await setRole(jana, petr, 'business_economy.view', false)).toBe(false)
   await petr.until(() => petr.all('Orvana.Users.HourlyPrices').length === 0)
   await expect(petr.call('Orvana_Users_GetHourlyPrices', { user_id: jana.userId })).rejects.toMatchObject(refused)
   expect(await petr.call('Orvana_Users_GetHourlyPrices', { user_id: petr.userId })).toEqual([])
 
-  expect(await setRole(vera, petr, 'machines.view', true)).toBe(true)
+  expect(await setRole(vera, petr, 'business_economy.view', true)).toBe(true)
   await petr.until(() => petr.all('Orvana.Users.HourlyPrices').length === 1)
 })
 
@@ -126,7 +131,8 @@ test('connected systems: the password stays here, and colleagues learn only that
   const seen = await jana.call<ReturnType<typeof Companies.findOne>>('Orvana_User_GetMyCompany')
   const { integrations } = seen!.profile!
   expect(JSON.stringify(integrations)).not.toMatch(/nafta|sealed/)
-  const myocto = { enabled: true, api_key: 'klíč' }
+  await jana.call('Orvana_PublicApi_EnableOrCreate')
+  const myocto = { enabled: true }
   await jana.call('Orvana_User_SaveCompanyIntegrations', { integrations: { ...integrations, myocto } })
   expect(unseal(stored().evotech!.password!)).toBe('nafta')
   await jana.call('Orvana_User_SaveCompanyProfile', { profile: { view_settings: { wide: true } } })
@@ -137,7 +143,7 @@ test('connected systems: the password stays here, and colleagues learn only that
       view_settings: { wide: true },
     },
   })
-  expect(JSON.stringify(await petr.call('Orvana_User_GetMyCompany'))).not.toMatch(/klíč|farma"/)
+  expect(JSON.stringify(await petr.call('Orvana_User_GetMyCompany'))).not.toContain('farma"')
   await expect(petr.call('Orvana_User_SaveCompanyIntegrations', { integrations: {} })).rejects.toMatchObject(refused)
 })
 
@@ -172,6 +178,150 @@ test('people: what is saved of a colleague, and what is not', async () => {
   await jana.call('Orvana_Users_DeleteUserInCompany', { _id: userId })
   await petr.call('Orvana_Users_DeleteUserInCompany', { _id })
   expect(await jana.call('Orvana_Users_InCompany', true)).toHaveLength(3)
+})
+
+test('who edits a colleague stores what he has changed, and is asked where somebody else was quicker', async () => {
+  const person = { _id: petr.userId, emails: [{ address: 'petr@farma.cz' }], profile: { name: 'Petr Skála' } }
+  const save = (changed: object) => jana.call('Orvana_Users_CreateOrUpdateUserInCompany', { ...person, ...changed })
+  Users.update(petr.userId, { $set: { note: 'řidičák na traktor', 'profile.role_id': 'r1', 'profile.name': 'Petr' } })
+
+  // the form still holds an address that he has had
+  await save({ emails: [{ address: 'p.skala@farma.cz' }], before: { 'profile.name': 'Petr' } })
+  expect(Users.findOne(petr.userId)).toMatchObject({
+    emails: [{ address: 'petr@farma.cz' }],
+    note: 'řidičák na traktor',
+    profile: { name: 'Petr Skála', role_id: 'r1' },
+  })
+  await expect(save({ profile: { name: 'P. Skála' }, before: { 'profile.name': 'Petr' } })).rejects.toMatchObject({
+    error: 'common.changedMeanwhile',
+    details: { now: { 'profile.name': 'Petr Skála' } },
+  })
+  // a conflict tells nothing that no form shows
+  Users.update(petr.userId, { $set: { 'profile.cuzk.password': 'tajné' } })
+  await save({ before: { 'profile.cuzk.password': 'x' } })
+})
+
+test('an invitation brings a colleague his rights and the way in, or nothing of it at all', async () => {
+  const mailed = vi.fn()
+  setPasswordMail(mailed)
+  const invite = (by: Client, address: string, roles: string[], sendsMail = true) =>
+    by.call<Invited>('Orvana_Users_Invite', { person: { emails: [{ address }] }, roles, sendsMail })
+  const { userId: ota } = await invite(jana, 'ota@farma.cz', ['fields.view', 'companyAdmin'])
+  expect(Users.findOne(ota)!.roles![farm]).toEqual(['companyUser', 'fields.view'])
+  expect(mailed).toHaveBeenCalledExactlyOnceWith('ota@farma.cz', expect.any(String), 'invited', ota)
+  await invite(jana, 'bez-mobilu@farma.cz', [], false)
+  expect(mailed).toHaveBeenCalledOnce()
+
+  // told at the field of the form
+  const taken = { details: [{ name: 'emails.0.address' }] }
+  await expect(invite(jana, 'Karel@Statek.cz', [])).rejects.toMatchObject(taken)
+  const renamed = { _id: ota, emails: [{ address: 'karel@statek.cz' }] }
+  await expect(jana.call('Orvana_Users_CreateOrUpdateUserInCompany', renamed)).rejects.toMatchObject(taken)
+
+  // who looks after machines adds people, their rights are given by others
+  await setRole(jana, petr, 'machines.edit', true)
+  await expect(invite(petr, 'iva@farma.cz', ['fields.edit'])).rejects.toMatchObject(refused)
+  expect(Users.findOne({ 'emails.address': 'iva@farma.cz' })).toBeUndefined()
+  await invite(petr, 'iva@farma.cz', [])
+
+  // he is there, and whoever invited him learns that no mail has left
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  mailed.mockRejectedValue(new Error('connect ECONNREFUSED 127.0.0.1:1'))
+  const eva = await invite(jana, 'hana@farma.cz', [])
+  expect(eva).toEqual({ userId: expect.any(String) as string, isMailed: false })
+  const again = () => jana.call('Orvana_User_SendEnrollmentEmail', eva.userId)
+  await expect(again()).rejects.toMatchObject({ reason: 'accounts.people.notMailed' })
+  mailed.mockResolvedValue(undefined)
+  await again()
+})
+
+test('whoever comes back for another season is the same person, with new rights', async () => {
+  const person = { emails: [{ address: 'brigada@farma.cz' }], profile: { name: 'Jiří Brigádník', role_id: 'r1' } }
+  const invite = (by: Client, roles: string[], given: object = person) =>
+    by.call<Invited>('Orvana_Users_Invite', { person: given, roles, sendsMail: false })
+  const { userId } = await invite(jana, ['fields.view', 'stores.edit'])
+  Users.update(userId, { $set: { lastLoginAt: new Date(), 'emails.0.verified': true } })
+  await jana.call('Orvana_Users_DeleteUserInCompany', { _id: userId })
+  // another farm takes in somebody else, and lets him go again
+  const elsewhere = await invite(karel, [])
+  expect(elsewhere.userId).not.toBe(userId)
+  await karel.call('Orvana_Users_DeleteUserInCompany', { _id: elsewhere.userId })
+
+  const emails = [{ address: 'Brigada@farma.cz' }]
+  expect(await invite(jana, ['map.view'], { emails, note: 'od května' })).toMatchObject({ userId })
+  const back = Users.findOne(userId)!
+  for (const gone of ['deleted', 'lastLoginAt']) expect(back).not.toHaveProperty(gone)
+  expect(back).toMatchObject({ roles: { [farm]: ['companyUser', 'map.view'] }, note: 'od května' })
+  expect(back.profile).toEqual({ name: 'Jiří Brigádník' })
+  await expect(invite(jana, [])).rejects.toMatchObject({ details: [{ name: 'emails.0.address' }] })
+  // what he kept here from before is no more open to others than it was
+  await setRole(jana, petr, 'machines.edit', true)
+  const readdressed = { _id: userId, emails: [{ address: 'petr3@farma.cz' }] }
+  await expect(petr.call('Orvana_Users_CreateOrUpdateUserInCompany', readdressed)).rejects.toMatchObject(refused)
+  await jana.call('Orvana_Users_DeleteUserInCompany', { _id: userId })
+
+  // the work that he did still names him
+  await petr.follow('Orvana_Users_CompanyAll')
+  const named = petr.all('users').find(({ _id }) => _id === userId)
+  expect(named).toMatchObject({ profile: { name: 'Jiří Brigádník' }, deleted: expect.any(Date) as Date })
+})
+
+test('what is kept of people is for those who look after them, and an administrator’s for administrators', async () => {
+  const pavel = await server.person('pavel@farma.cz', { companyId: farm, roles: { [farm]: ['fields.view'] } })
+  Users.update(vera.userId, { $set: { 'profile.custom_attributes': { wage: 'měsíční' } } })
+  const seen = async (by: Client) => JSON.stringify(await by.call('Orvana_Users_InCompany', true)).includes('měsíční')
+  expect([await seen(jana), await seen(pavel)]).toEqual([true, false])
+
+  await setRole(jana, pavel, 'machines.edit', true)
+  const rename = { _id: jana.userId, profile: { name: 'Šéfová' }, before: { 'profile.name': 'jana' } }
+  await expect(pavel.call('Orvana_Users_CreateOrUpdateUserInCompany', rename)).rejects.toMatchObject(refused)
+  await jana.call('Orvana_Users_DeleteUserInCompany', { _id: pavel.userId })
+})
+
+test('nobody gets into an account by taking its rights away first', async () => {
+  const mailed = vi.fn()
+  setPasswordMail(mailed)
+  const iva = await server.person('ida@farma.cz', { companyId: farm, roles: { [farm]: ['fields.view'] } })
+  await setRole(jana, vera, 'machines.edit', true)
+  const readdress = (by: Client, _id: string | undefined, address: string) =>
+    by.call('Orvana_Users_CreateOrUpdateUserInCompany', { _id, emails: [{ address }] })
+  await setRole(vera, iva, 'fields.view', false)
+  await expect(readdress(vera, iva.userId, 'vera2@farma.cz')).rejects.toMatchObject(refused)
+
+  // a slip in an invitation is put right by who sent it, until somebody has come through it
+  const invitation = { person: { emails: [{ address: 'jiri@frama.cz' }] }, roles: ['fields.view'], sendsMail: false }
+  const { userId: jiri } = await vera.call<Invited>('Orvana_Users_Invite', invitation)
+  await readdress(vera, jiri, 'jiri@farma.cz')
+  await setRole(jana, petr, 'machines.edit', true)
+  await expect(readdress(petr, jiri, 'petr2@farma.cz')).rejects.toMatchObject(refused)
+  await vera.call('Orvana_User_SendEnrollmentEmail', jiri)
+  const [, token] = mailed.mock.lastCall as string[]
+  await (await server.connect()).call('resetPassword', token, 'jaro-na-poli')
+  expect(Users.findOne(jiri)).toMatchObject({ lastLoginAt: expect.any(Date) as Date })
+  await expect(readdress(vera, jiri, 'vera2@farma.cz')).rejects.toMatchObject(refused)
+  await readdress(jana, jiri, 'j.maly@farma.cz')
+  await expect(readdress(vera, jiri, 'vera2@farma.cz')).rejects.toMatchObject(refused)
+})
+
+test('a farm keeps an administrator who can sign in', async () => {
+  const invitation = { person: { emails: [{ address: 'spravce@farma.cz' }] }, roles: [], sendsMail: false }
+  const { userId: _id } = await jana.call<Invited>('Orvana_Users_Invite', invitation)
+  await jana.call('Orvana_Roles_SetRole', { userId: _id, roleName: 'companyAdmin', state: true })
+  const giveUp = () => setRole(jana, jana, 'companyAdmin', false)
+  await expect(giveUp()).rejects.toMatchObject({ reason: 'accounts.roles.lastAdministrator' })
+  const adam = await server.person('adam2@farma.cz', { companyId: farm, roles: { [farm]: ['companyAdmin'] } })
+  await adam.call('Orvana_User_UpdateLastLogin')
+  expect(await giveUp()).toBe(false)
+  await setRole(adam, jana, 'companyAdmin', true)
+  expect(await setRole(jana, adam, 'companyAdmin', false)).toBe(false)
+})
+
+test('who may give no rights names no template for himself either', async () => {
+  const mine = { _id: petr.userId, profile: { name: 'Petr', role_id: 'agronomist' } }
+  await petr.call('Orvana_Users_CreateOrUpdateUserInCompany', mine)
+  const person = { emails: [{ address: 'novy@farma.cz' }], profile: { role_id: 'agronomist' } }
+  const { userId: invited } = await petr.call<Invited>('Orvana_Users_Invite', { person, roles: [], sendsMail: false })
+  for (const id of [petr.userId, invited]) expect(Users.findOne(id)!.profile?.['role_id']).not.toBe('agronomist')
 })
 
 test('a device that remembers accounts is told which of them open, and the way back', async () => {

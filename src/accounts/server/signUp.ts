@@ -1,6 +1,7 @@
 import { textIn } from '../../platform/data.ts'
 import { CustomObjectTypes } from '../../definitions/data/customObjectTypes.ts'
 import { NoteLists } from '../../notes/data/noteLists.ts'
+import { RoleTemplates } from '../../people/data/roleTemplates.ts'
 import { onSignUp, setSignUpProfile, settings, transact } from '../../platform/server.ts'
 import { Companies } from '../data/companies.ts'
 import { OTHER } from '../data/roles.ts'
@@ -46,6 +47,7 @@ function giveFarm(userId: string): void {
     },
   })
   CustomObjectTypes.createDefaults(userId, companyId, getUserLanguage(user))
+  RoleTemplates.createDefaults(userId, companyId, getUserLanguage(user))
   NoteLists.createBaseNotesLists(userId, companyId)
 }
 

@@ -17,16 +17,18 @@ answer(UsersApi.setUsersFirstSensorFlag, ({ user_id, usersFirstSensorFlag }) => 
   Users.update(user_id, { $set: { 'profile.sensors2new.usersFirstSensorFlag': usersFirstSensorFlag } })
 })
 
-/** Enough to name a person and to tell whose tracker was seen. */
-const NAMED = { emails: 1, companyId: 1, 'profile.name': 1, 'profile.trackerId': 1 } as const
+const NAMED = { emails: 1, companyId: 1, 'profile.name': 1 } as const
 
 publish(
   UsersApi.PUB.COMPANY_ALL,
-  driverId => {
+  () => {
     const companyId = findUser(currentCaller().userId)?.companyId
     if (!companyId) return undefined
-    const also = driverId ? [{ _id: driverId }] : []
-    return Users.find({ companyId, $or: [{ deleted: null }, ...also] }, { fields: NAMED })
+    return [
+      Users.find({ companyId, deleted: null }, { fields: { ...NAMED, 'profile.trackerId': 1 } }),
+      // the tracker of somebody who has left may be another's by now
+      Users.find({ companyId, deleted: { $ne: null } }, { fields: { ...NAMED, deleted: 1 } }),
+    ]
   },
   'as asked',
 )

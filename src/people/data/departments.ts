@@ -11,7 +11,8 @@ export const DepartmentForm = DepartmentsSchema.pick('_id', 'name', 'code')
 // everybody who writes down work chooses one, so every colleague may read them
 export const DepartmentsApi = {
   findByFilters: method('Orvana_Departments_FindDepartmentsByFilters', {
-    args: [PaginationSchema],
+    // what a record holds keeps its name, also when it is offered no more
+    args: [PaginationSchema.extend({ held: text().optional() })],
     clean: true,
     may: 'signedIn',
     on: 'server',

@@ -45,6 +45,8 @@ test('colleagues choose among the departments, and who keeps the lists changes t
   await jana.call('Orvana_Departments_DeleteDepartment', { _id })
   expect(await names(petr)).toEqual(['Čerpací stanice', 'Chmelnice'])
   // a machine that was booked to it still says so
+  expect(await names(petr, { itemsPerPage: 0, held: _id })).toContain('Dílna')
+  expect(await names(karel, { held: _id })).toEqual([])
   expect(await petr.call('Orvana_Departments_GetDepartmentById', { _id })).toMatchObject({ name: 'Dílna' })
   await expect(save(jana, { _id, name: 'Dílna', code: '1' })).rejects.toMatchObject({ error: 404 })
 })

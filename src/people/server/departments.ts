@@ -3,7 +3,10 @@ import { Failure, owned, ownedAlive, ownedWhere, unchangedSince } from '../../pl
 import { answer, transact } from '../../platform/server.ts'
 import { Departments, DepartmentsApi } from '../data/departments.ts'
 
-answer(DepartmentsApi.findByFilters, asked => pageOf(Departments.find(ownedWhere({ archived: null })).fetch(), asked))
+answer(DepartmentsApi.findByFilters, ({ held, ...asked }) => {
+  const offered = ownedWhere({ $or: [{ archived: null }, ...(held ? [{ _id: held }] : [])] })
+  return pageOf(Departments.find(offered).fetch(), asked)
+})
 
 answer(DepartmentsApi.getById, ({ _id }) => {
   const found = Departments.findOne(owned(_id))

@@ -1,2 +1,5 @@
+import './attendance.ts'
 import './departments.ts'
+import './publicKeys.ts'
+import './roleTemplates.ts'
 import './sample.ts'

@@ -1,5 +1,8 @@
 import { asUser, sample, samplePerson } from '../../platform/server.ts'
 import { Departments } from '../data/departments.ts'
+import './sampleAttendance.ts'
+import './sampleRoles.ts'
+import './sampleTypes.ts'
 
 sample('departments', ['accounts'], () =>
   asUser(samplePerson('farmer'), () => {

@@ -7,3 +7,10 @@ export const usersMutationTypes = {
   SET_MY_ACCOUNTS: 'setMyAccounts',
   SET_USER_COMPANIES: 'setUserCompanies',
 } as const
+
+export const attendanceListMutationTypes = {
+  SET_ITEMS: 'setItems',
+  // outsiders know it by this name
+  SET_AGGREGTION_TYPE: 'setAggregationType',
+  SET_LOADING: 'setLoading',
+} as const

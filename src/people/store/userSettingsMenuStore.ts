@@ -1,19 +1,25 @@
 import type { Module } from 'vuex'
 import { CompaniesApi, type Company } from '../../accounts/data/companies.ts'
-import { answered, latest } from '../../platform/browser.ts'
-import { call, t } from '../../platform/data.ts'
+import { EnumerationsApi } from '../../definitions/data/enumerations.ts'
+import { latest } from '../../platform/browser.ts'
+import { t } from '../../platform/data.ts'
 
-interface MenuItem {
+export interface MenuItem {
   name: string
   /** Name of the route. */
   path: string
   /** Of an enumeration; null for the fixed entries. */
   id: string | null
 }
-interface State {
+export interface SettingsMenuState {
   enumerationMenuItems: MenuItem[]
   company: Company | null
   fetchingCompany: boolean
+}
+/** What was changed, and what it was before. */
+export interface RefuelingChange {
+  changes: { merge_transactions_threshold?: number | null }
+  before: Record<string, unknown>
 }
 
 const types = {
@@ -24,10 +30,10 @@ const types = {
 
 const items = latest()
 const company = latest()
-const everything = { sortDesc: [false], page: 0, itemsPerPage: 0, sortBy: ['name'], totalItems: 0 }
+const everything = { sortDesc: [false], page: 0, itemsPerPage: 0, sortBy: ['name'] }
 
 /** What the frame of the settings pages knows: the farm's own lists, and its company. */
-const userSettingsMenuStore: Module<State, unknown> = {
+const userSettingsMenuStore: Module<SettingsMenuState, unknown> = {
   state: () => ({ enumerationMenuItems: [], company: null, fetchingCompany: false }),
   getters: {
     enumerationMenuItems: state => state.enumerationMenuItems,
@@ -47,12 +53,11 @@ const userSettingsMenuStore: Module<State, unknown> = {
         { name: t('user_menu.custom_enumerations'), path: 'profile.settings.enumerations', id: null },
         { name: t('user_menu.enumerations_map'), path: 'profile.settings.enumerations.map', id: null },
       ]
-      const asked = call('Orvana_CustomAttributes_FindByFilters', everything)
-      const put = (own: { name: string; _id: string }[]) => {
+      const put = (own: readonly { name: string; _id: string }[]) => {
         const added = own.map(({ name, _id }) => ({ name, path: 'profile.settings.enumerations.detail', id: _id }))
         commit(types.SET_ITEMS_FOR_ENUMERATIONS, [...fixed, ...added])
       }
-      const isAnswered = await items(asked, answer => put((answer as { items: [] }).items))
+      const isAnswered = await items(EnumerationsApi.findByFilters.call(everything), found => put(found.items))
       // without the farm's own lists the others are there all the same
       if (!isAnswered && items.state.failure) put([])
     },
@@ -64,11 +69,10 @@ const userSettingsMenuStore: Module<State, unknown> = {
       commit(types.SET_FETCHING_COMPANY, false)
     },
 
-    /** True when the settings are stored. */
-    async submitRefuelingSettings({ dispatch }, settings: Record<string, unknown>) {
-      const saved = await answered(CompaniesApi.saveProfile.call({ profile: { refueling_settings: settings } }))
-      if (saved) await dispatch('fetchCompany')
-      return Boolean(saved)
+    /** Fails with the server's reason. */
+    async submitRefuelingSettings({ dispatch }, { changes, before }: RefuelingChange) {
+      await CompaniesApi.saveProfile.call({ profile: { refueling_settings: changes }, before })
+      await dispatch('fetchCompany')
     },
   },
 }

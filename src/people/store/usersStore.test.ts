@@ -1,6 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createStore } from 'vuex'
-import { free, method } from '../../platform/data.ts'
 import { setRoad } from '../../platform/methods/method.ts'
 import usersStore, { type CompanyUser, type UsersState } from './usersStore.ts'
 
@@ -8,8 +7,6 @@ const feedback = vi.hoisted(() => vi.fn())
 const signInWithToken = vi.hoisted(() => vi.fn(() => Promise.resolve()))
 vi.mock('../../platform/browser.ts', () => ({ signInWithToken, failureText: String, currentRoute: () => ({}) }))
 vi.mock('../../widgets/offers.ts', () => ({ feedback }))
-
-method('Orvana_Users_AttendanceListGetRecords', { args: [free()], may: 'signedIn', on: 'server' })
 
 const opened = () =>
   createStore<{ usersStore: UsersState }>({ modules: { usersStore: { namespaced: true, ...usersStore } } })
@@ -34,34 +31,26 @@ beforeEach(() => {
 })
 
 const people = () => ['eva', 'jan', 'ota'].map(_id => ({ _id }))
-const from = new Date(2026, 2, 2, 7)
 
-test('hours of all but the one whose records fail; an older load changes nothing any more', async () => {
+test('hours of everybody in one question; an older load changes nothing any more', async () => {
   const store = opened()
-  const seen: number[] = []
-  store.watch(
-    state => state.usersStore.progress,
-    progress => seen.push(progress),
-    { flush: 'sync' },
-  )
-  answers = {
-    Orvana_Users_InCompany: people,
-    Orvana_Users_GetHourlyPrices: () => [{ price: 200, valid_from: from, valid_to: from }],
-    Orvana_Users_AttendanceListGetRecords({ userId }: { userId: string }) {
-      if (userId === 'jan') throw new Error('no records')
-      return [{ from, to: from, duration: 95 }]
-    },
-  }
-  const [older, newer] = [{ withMyAccount: true }, { withMyAccount: true, workedHours: true }].map(asked =>
-    store.dispatch('usersStore/loadUsersInCompany', asked),
+  const asked = vi.fn((_: { from: Date; to: Date }) => [
+    { userId: 'eva', duration: 95, duration_in_hours: 1.58, pay: 316 },
+    { userId: 'ota', duration: 60, duration_in_hours: 1, pay: 0 },
+  ])
+  answers = { Orvana_Users_InCompany: people, Orvana_Users_AttendanceGetWorkedHours: asked }
+  // days as a date field hands them over
+  const days = { from: new Date('2026-03-01'), to: new Date('2026-03-31') }
+  const [older, newer] = [{ withMyAccount: true }, { withMyAccount: true, workedHours: true, ...days }].map(load =>
+    store.dispatch('usersStore/loadUsersInCompany', load),
   )
   await Promise.all([older, newer])
-  const { usersInCompany, loadingUsersInCompany, loadingUsersGraphDataInCompany } = store.state.usersStore
-  const hours = store.getters['usersStore/getTotalHours'] as (user: CompanyUser) => number
-  expect(usersInCompany.map(hours)).toEqual([1.58, 0, 1.58])
-  expect(usersInCompany[0]!.attendanceList![0]!.pay).toBe(316)
-  expect(seen).toEqual([33, 67, 100])
-  expect([loadingUsersInCompany, loadingUsersGraphDataInCompany]).toEqual([false, false])
+  const { usersInCompany, loadingUsersInCompany, loadingUsersGraphDataInCompany, progress } = store.state.usersStore
+  const getters = store.getters as Record<string, (user: CompanyUser) => number>
+  expect(usersInCompany.map(getters['usersStore/getTotalHours']!)).toEqual([1.58, 0, 1])
+  expect(usersInCompany.map(getters['usersStore/getTotalMinutes']!)).toEqual([95, 0, 60])
+  expect(asked.mock.calls).toEqual([[{ from: new Date(2026, 2, 1), to: new Date(2026, 2, 31, 23, 59, 59, 999) }]])
+  expect([loadingUsersInCompany, loadingUsersGraphDataInCompany, progress]).toEqual([false, false, 100])
 })
 
 test("a failed load leaves nobody with another's rates", async () => {
@@ -107,4 +96,16 @@ test.each([
   ])
   const filtered = store.getters['usersStore/getUsersByFilter'] as (filter: unknown) => unknown[]
   expect(filtered(filter)).toHaveLength(count)
+})
+
+test('what a dialog is refused is kept for it to tell, until something is stored', async () => {
+  const store = opened()
+  expect(await store.dispatch('usersStore/saveUser', { _id: 'eva' })).toBe(false)
+  expect(String(store.state.usersStore.refusal)).toContain('The server is away')
+  expect(feedback).not.toHaveBeenCalled()
+
+  answers = { Orvana_Users_CreateOrUpdateUserInCompany: () => 'eva', Orvana_Users_InCompany: people }
+  expect(await store.dispatch('usersStore/saveUser', { _id: 'eva' })).toBe(true)
+  expect(store.state.usersStore.refusal).toBeUndefined()
+  expect(store.state.usersStore.usersInCompany).toHaveLength(3)
 })

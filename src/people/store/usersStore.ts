@@ -1,18 +1,19 @@
-import type { Module } from 'vuex'
+import type { Commit, Module } from 'vuex'
 import { ColleaguesApi } from '../../accounts/data/colleagues.ts'
 import { type HourlyPrice, HourlyPricesApi } from '../../accounts/data/hourlyPrices.ts'
 import type { User } from '../../accounts/data/users.ts'
-import { round } from '../../core/data/numbers.ts'
+import { endOfDay, startOfDay } from '../../core/data/dates.ts'
 import { element } from '../../core/data/objects.ts'
 import { currentRoute, failureText, go, signInWithToken } from '../../platform/browser.ts'
 import { call, Failure, t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
-import { type Attendance, type PaidAttendance, priceAttendance } from '../data/attendancePay.ts'
+import { AttendanceApi, type WorkedHours } from '../data/attendance.ts'
 import { forgetMyAccounts, type MyAccount, readMyAccounts, writeMyAccounts } from './myAccounts.ts'
 import { usersMutationTypes as type } from './mutationTypes.ts'
 import { usersByFilter, type UsersFilter } from './usersFilter.ts'
 
-export type CompanyUser = User & { attendanceList?: PaidAttendance[] }
+/** After a load with worked hours the list holds their sum; it is missing where the hours are. */
+export type CompanyUser = User & { attendanceList?: WorkedHours[] }
 interface RoleTemplate {
   _id: string
   name: string
@@ -24,6 +25,8 @@ interface Company {
 }
 interface Load {
   withMyAccount?: boolean
+  /** Is wanted also after he has left. */
+  userId?: string
   workedHours?: boolean
   from?: Date
   to?: Date
@@ -33,6 +36,10 @@ const state = () => ({
   usersInCompany: [] as CompanyUser[],
   /** Accounts between which this device switches. */
   myAccounts: [] as MyAccount[],
+  /** Why the people could not be loaded. */
+  failure: undefined as Failure | undefined,
+  /** What a dialog was last refused; it says so itself. */
+  refusal: undefined as unknown,
   loadingUsersInCompany: false,
   loadingUsersGraphDataInCompany: false,
   companies: [] as Company[],
@@ -42,6 +49,8 @@ const state = () => ({
   activityTypesOptions: [] as { value: string; label: string }[],
   /** Of the person last asked for. */
   hourlyPrices: [] as HourlyPrice[],
+  /** Why they have not come: without them nobody's pay can be told. */
+  hourlyPricesFailure: undefined as Failure | undefined,
 })
 export type UsersState = ReturnType<typeof state>
 
@@ -66,9 +75,31 @@ async function done(work: Promise<unknown>, success?: string, failed?: string): 
   }
 }
 
-async function paidAttendance(userId: string, { from, to }: Load): Promise<PaidAttendance[]> {
-  const records = await call('Orvana_Users_AttendanceListGetRecords', { userId, from, to })
-  return priceAttendance(records as Attendance[], await HourlyPricesApi.getPrices.call({ user_id: userId }))
+/** For dialogs: what was refused is kept for them to show. Whoever has gone elsewhere meanwhile stays there. */
+async function kept<T>(commit: Commit, work: Promise<T>, then: (answer: T) => Promise<unknown>): Promise<boolean> {
+  const { fullPath } = currentRoute()
+  const keep = (value: unknown) => commit('updateField', { path: 'refusal', value })
+  let answer: T
+  try {
+    answer = await work
+  } catch (failure) {
+    keep(failure)
+    return false
+  }
+  keep(undefined)
+  if (currentRoute().fullPath === fullPath) await then(answer)
+  return true
+}
+
+/** Days as date fields hand them over count whole, the last one too. */
+const hoursIn = ({ from = new Date(), to = from }: Load) =>
+  AttendanceApi.getWorkedHours.call({ from: startOfDay(from), to: endOfDay(to) })
+
+/** The people, and those of the named who have left: in a period in which somebody worked he stands in the list. */
+async function withFormer(people: CompanyUser[], ids: readonly string[]): Promise<CompanyUser[]> {
+  const known = new Set(people.map(({ _id }) => _id))
+  const missing = ids.filter(id => !known.has(id))
+  return missing.length ? [...people, ...(await ColleaguesApi.former.call(missing))] : people
 }
 
 const usersStore: Module<UsersState, unknown> = {
@@ -104,20 +135,29 @@ const usersStore: Module<UsersState, unknown> = {
       commit(type.SET_LOADING_USERS_IN_COMPANY, true)
       commit(type.SET_LOADING_USERS_GRAPH_DATA_IN_COMPANY, true)
       try {
-        const users: CompanyUser[] = await ColleaguesApi.inCompany.call(asked.withMyAccount ?? false)
+        const colleagues: CompanyUser[] = await ColleaguesApi.inCompany.call(asked.withMyAccount ?? false)
+        const users = await withFormer(colleagues, asked.userId ? [asked.userId] : [])
         commitNewest(type.SET_USERS_IN_COMPANY, users)
+        commitNewest('updateField', { path: 'failure', value: undefined })
         commitNewest(type.SET_LOADING_USERS_IN_COMPANY, false)
         if (asked.workedHours !== true) return
-        const withHours: CompanyUser[] = []
-        for (const [i, user] of users.entries()) {
-          if (load !== lastLoad) return
-          commit(type.SET_PROGRESS, round((i / users.length) * 100))
-          const attendanceList = await paidAttendance(user._id, asked).catch(console.error)
-          withHours.push(attendanceList ? { ...user, attendanceList } : user)
+        try {
+          const hours = await hoursIn(asked)
+          const hisOwn = ({ _id }: User) => hours.filter(({ userId }) => userId === _id)
+          const all = await withFormer(
+            users,
+            hours.map(({ userId }) => userId),
+          )
+          commitNewest(
+            type.SET_USERS_IN_COMPANY,
+            all.map(user => ({ ...user, attendanceList: hisOwn(user) })),
+          )
+        } catch (failure) {
+          // the people are there all the same, and the list says that their hours are missing
+          console.error(failure)
         }
-        commitNewest(type.SET_USERS_IN_COMPANY, withHours)
       } catch (failure) {
-        console.error(failure)
+        commitNewest('updateField', { path: 'failure', value: failure })
         commitNewest(type.SET_USERS_IN_COMPANY, [])
       } finally {
         commitNewest(type.SET_PROGRESS, 100)
@@ -178,7 +218,10 @@ const usersStore: Module<UsersState, unknown> = {
 
     async getHourlyPricesByUser({ commit }, userId: string | undefined) {
       if (!userId) return []
-      const store = (value: HourlyPrice[]) => commit('updateField', { path: 'hourlyPrices', value })
+      const store = (value: HourlyPrice[], failure?: unknown) => {
+        commit('updateField', { path: 'hourlyPrices', value })
+        commit('updateField', { path: 'hourlyPricesFailure', value: failure })
+      }
       // nobody is to be paid by another's rates, not even while they load
       if (userId !== lastPerson) store([])
       lastPerson = userId
@@ -188,43 +231,49 @@ const usersStore: Module<UsersState, unknown> = {
         return prices
       } catch (failure) {
         console.error(failure)
-        if (userId === lastPerson) store([])
+        if (userId === lastPerson) store([], failure)
         said('packages.ui-vue-store.components.usersStore.feedbacks.pricesNotLoaded')
         return []
       }
     },
 
-    saveHourlyPrice: (_, price: Parameters<typeof HourlyPricesApi.savePrice.call>[0]) =>
-      done(
-        HourlyPricesApi.savePrice.call(price),
-        'packages.ui-vue-store.components.usersStore.feedbacks.priceSaved',
-        'packages.ui-vue-store.components.usersStore.feedbacks.priceNotSaved',
-      ),
+    /** Fails with the server's reason, so that its form stays open and tells it. */
+    async saveHourlyPrice(_, price: Parameters<typeof HourlyPricesApi.savePrice.call>[0]) {
+      try {
+        await HourlyPricesApi.savePrice.call(price)
+      } catch (failure) {
+        said('packages.ui-vue-store.components.usersStore.feedbacks.priceNotSaved')
+        throw failure
+      }
+      said('packages.ui-vue-store.components.usersStore.feedbacks.priceSaved')
+    },
 
-    deleteHourlyPrice: (_, { _id }: HourlyPrice) =>
+    deleteHourlyPrice: (_, { _id }: Pick<HourlyPrice, '_id'>) =>
       done(
         HourlyPricesApi.deletePrice.call({ _id }),
         'packages.ui-vue-store.components.usersStore.feedbacks.priceDeleted',
         'packages.ui-vue-store.components.usersStore.feedbacks.priceNotDeleted',
       ),
 
-    async saveUser({ dispatch }, user: Parameters<typeof ColleaguesApi.save.call>[0]) {
-      let id: string | undefined
-      const { fullPath } = currentRoute()
-      const saved = await done(ColleaguesApi.save.call(user).then(answer => void (id = answer)))
-      // whoever has gone elsewhere meanwhile stays there
-      if (saved && !user._id && currentRoute().fullPath === fullPath) await go('companyUsers.edit', { id })
-      else if (saved) await dispatch('loadUsersInCompany', { withMyAccount: true })
-      return saved
+    /** Without an `_id` a new colleague, whose page opens then. False when it was refused, and `refusal` says why. */
+    saveUser: ({ dispatch, commit }, user: Parameters<typeof ColleaguesApi.save.call>[0]) =>
+      kept(commit, ColleaguesApi.save.call(user), async id => {
+        if (!user._id) await go('companyUsers.edit', { id })
+        // the list asks by itself, for it wants the hours too
+        else if (currentRoute().name !== 'companyUsers') await dispatch('loadUsersInCompany', { withMyAccount: true })
+      }),
+
+    /** A new colleague with his rights, and the mail that lets him in; answers whether that has left. */
+    async inviteUser({ commit }, invited: Parameters<typeof ColleaguesApi.invite.call>[0]) {
+      const asked = ColleaguesApi.invite.call(invited)
+      const isStored = await kept(commit, asked, ({ userId }) => go('companyUsers.edit', { id: userId }))
+      return isStored && asked
     },
 
-    async deleteUser({ dispatch }, { _id }: User) {
-      const deleted = await done(ColleaguesApi.remove.call({ _id }))
-      if (!deleted) return false
-      if (currentRoute().name === 'companyUsers.edit') await go('companyUsers')
-      if (currentRoute().name === 'companyUsers') await dispatch('loadUsersInCompany', { withMyAccount: true })
-      return true
-    },
+    deleteUser: ({ commit }, { _id }: { _id: string }) =>
+      kept(commit, ColleaguesApi.remove.call({ _id }), async () => {
+        if (currentRoute().name === 'companyUsers.edit') await go('companyUsers')
+      }),
 
     sendEnrollmentEmail: (_, { _id }: User) =>
       done(ColleaguesApi.sendInvitation.call(_id), 'packages.ui-vue-store.components.usersStore.feedbacks.emailSent'),

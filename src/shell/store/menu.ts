@@ -51,7 +51,7 @@ export const entryOf = (name: string, among: readonly MenuEntry[] = inOrder()): 
 const isShown = ({ route, may, notIn, forFuelStations }: MenuEntry) =>
   hasPage(route) &&
   !notIn?.includes(publicSettings.instance) &&
-  (!may || userIsInRoleOrIsCompanyAdmin(may)) &&
+  (!may || [may].flat().some(each => userIsInRoleOrIsCompanyAdmin(each))) &&
   (!forFuelStations || isRefuelingEnabled())
 
 /** What the signed-in user finds in the menu. */

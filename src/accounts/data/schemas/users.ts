@@ -108,6 +108,8 @@ export const UsersSchema = record({
   companyOwnerId: text().optional(),
   companyId: text().optional(),
   deleted: date().optional(),
+  /** Nobody has ever signed in: a colleague has added him, and he has not chosen a password yet. */
+  withoutPassword: flag().optional(),
   source: record({
     utm_source: text().optional(),
     utm_medium: text().optional(),

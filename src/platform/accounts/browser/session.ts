@@ -136,7 +136,8 @@ export async function signUp(email: string, password: string, profile: Record<st
 }
 
 export async function resetPassword(token: string, password: string): Promise<void> {
-  await become(await AccountsApi.resetPassword.call(token, password))
+  // where somebody else is signed in, the page begins anew, and the link in its address is used up
+  await become(await AccountsApi.resetPassword.call(token, password), '/')
 }
 
 /** Begins anew at the first page, so that the next one isn't led to where the last one was. */

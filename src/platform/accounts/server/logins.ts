@@ -139,6 +139,7 @@ export function createAccount(signUp: SignUp, hash?: string, given: Record<strin
       emails: [{ address: email, verified: false }],
       createdAt: new Date(),
       profile: signUp.profile,
+      ...(!hash && { withoutPassword: true }),
     })
     // who signs up himself still has his first steps before him, also when the server stops now
     Logins.insert({ _id: id, email, ...(hash && { password: hash, unfinished: true }) })
@@ -223,8 +224,10 @@ answer(AccountsApi.changePassword, async (old, next) => {
 answer(AccountsApi.forgotPassword, ({ email }) => {
   countTry([tries.place, callersPlace()], [tries.mail, addressOf(email)])
   const login = Logins.findOne({ email: addressOf(email) })
-  // whether the account exists is told to its owner alone
-  if (login) mailPasswordLink(login, 'forgotten')
+  if (!login) return
+  const { token } = makeToken(login._id, 'password')
+  // whether the account exists is told to its owner alone, so nobody waits for the mail
+  afterCommit(() => mailLink(login.email, token, 'forgotten', login._id))
 })
 
 answer(AccountsApi.resetPassword, async (token, password) => {
@@ -235,21 +238,17 @@ answer(AccountsApi.resetPassword, async (token, password) => {
   context()?.connection?.becomes(undefined)
   await setPassword(id, password)
   Tokens.remove({ user_id: id, kind: 'password' })
-  Users.update(id, { $set: { 'emails.0.verified': true } })
+  Users.update(id, { $set: { 'emails.0.verified': true, lastLoginAt: new Date() } })
   return signInAs(id)
 })
 
-export function sendPasswordLink(userId: string, reason: 'forgotten' | 'invited'): void {
+/** Waits for the mail, and fails with it: whoever sends it for somebody else has to know that nothing left. */
+export async function sendPasswordLink(userId: string, reason: 'forgotten' | 'invited'): Promise<void> {
   const login = Logins.findOne(userId)
   if (!login) return
   const sender = currentCaller().userId
   if (sender) countTry([tries.sender, sender], [tries.mail, login.email])
-  mailPasswordLink(login, reason)
-}
-
-function mailPasswordLink({ _id, email }: DocumentOf<typeof Logins>, reason: 'forgotten' | 'invited'): void {
-  const { token } = makeToken(_id, 'password')
-  afterCommit(() => mailLink(email, token, reason, _id))
+  await mailLink(login.email, makeToken(userId, 'password').token, reason, userId)
 }
 
 /** A new password signs out every other device. */
@@ -257,6 +256,7 @@ export async function setPassword(userId: string, password: string, keep?: strin
   const hash = await hashPassword(password)
   transact(() => {
     Logins.update(userId, { $set: { password: hash } })
+    Users.update(userId, { $unset: { withoutPassword: true } })
     Tokens.remove({ user_id: userId, kind: 'login', ...(keep && { _id: { $ne: keep } }) })
     endEntered(userId)
   })
@@ -265,11 +265,15 @@ export async function setPassword(userId: string, password: string, keep?: strin
 /** Ends the logins in other accounts that were taken by way of this one: each of them also leads back into it. */
 export const endEntered = (userId: string): void => void Tokens.remove({ from: userId })
 
-/** The address that an account signs in with. Links on their way to the former one open nothing any more. */
+/**
+ * The address that an account signs in with. Links on their way to the former one open nothing any more. Where the login
+ * was ended, a new one begins that has no password yet.
+ */
 export function changeLogin(userId: string, email: string): void {
   const address = addressOf(email)
   if (Logins.findOne({ email: address, _id: { $ne: userId } })) throw new Failure(403, 'common.emailTaken')
-  Logins.update(userId, { $set: { email: address } })
+  if (Logins.findOne(userId)) Logins.update(userId, { $set: { email: address } })
+  else Logins.insert({ _id: userId, email: address })
   Tokens.remove({ user_id: userId, kind: 'password' })
 }
 

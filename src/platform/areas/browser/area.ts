@@ -29,7 +29,8 @@ export interface MenuEntry {
   /** Key of the text. */
   label: string
   icon: string
-  may?: Permission
+  /** Of several permissions one suffices. */
+  may?: Permission | readonly Permission[]
   /** Lower ones come first. */
   order: number
   /** Key of the text that several entries fold out under. */

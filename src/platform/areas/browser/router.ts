@@ -61,7 +61,25 @@ export function openRouter(): Router {
   })
   router.beforeResolve(to => loadStores(to.meta.stores ?? []))
   followOpening()
+  namePages()
   return router
+}
+
+/** Of many tabs, each says which page it holds. A page without a name goes by what the program calls itself. */
+function namePages(): void {
+  let program = document.title
+  let shown = program
+  const show = () => {
+    const { title } = currentRoute().meta
+    document.title = shown = title ? `${title} – Orvana` : program
+  }
+  router.afterEach(show)
+  // the program is named anew with each change of the language, which may come after the page
+  new MutationObserver(() => {
+    if (document.title === shown) return
+    program = document.title
+    show()
+  }).observe(document.head, { childList: true, subtree: true })
 }
 
 /** The page for which the program was loaded anew: once is enough. */

@@ -12,6 +12,7 @@ interface Entry {
 }
 interface Crop extends Entry {
   'lpi:NAZEV'?: string
+  archived?: Date
 }
 interface Fertilizer extends Entry {
   NAZ: string
@@ -43,7 +44,10 @@ const { createSearchSelectOptions } = SearchSelectHelpers
 const crop = (found: Crop): Choice => ({ label: found['lpi:NAZEV'] ?? '', value: found._id })
 
 export const CropsOptions = {
-  getSelectOptions: () => entries<Crop>('Kelmora.EagriCrops').map(crop),
+  getSelectOptions: () =>
+    entries<Crop>('Kelmora.EagriCrops')
+      .filter(({ archived }) => !archived)
+      .map(crop),
   getSearchSelectOptions: () => createSearchSelectOptions('Orvana_Activities_SearchCrops', crop),
 }
 
@@ -98,7 +102,7 @@ const person = ({ _id, profile, emails }: Person): Choice => ({
 })
 
 export const UsersOptions = {
-  getSelectOptions: () => (Users.find().fetch() as Person[]).map(person),
+  getSelectOptions: () => (Users.find({ deleted: null }).fetch() as Person[]).map(person),
   getSearchSelectOptions: () => createSearchSelectOptions('Orvana_Admins_SearchUser', person),
 }
 

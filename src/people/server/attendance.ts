@@ -1,0 +1,112 @@
+import { setImmediate as turn } from 'node:timers/promises'
+import {
+  type HourlyPrice,
+  HourlyPrices,
+  LATEST_FIRST,
+  maySeeHours,
+  maySeeWages,
+  seenRates,
+} from '../../accounts/data/hourlyPrices.ts'
+import { Activities, type Activity } from '../../activities/data/activities.ts'
+import { all, live, unset } from '../../activities/data/filterQuery.ts'
+import { confirmed, notPlanned } from '../../activities/data/finderQueries.ts'
+import { addDays } from '../../core/data/dates.ts'
+import { round } from '../../core/data/numbers.ts'
+import { machineName, Machines } from '../../machines/data/machineRecords.ts'
+import { currentCaller, matcher, owned, ownedWhere, type Selector } from '../../platform/data.ts'
+import { answer } from '../../platform/server.ts'
+import { AttendanceApi, type WorkedHours } from '../data/attendance.ts'
+import { type Attendance, priceAttendance } from '../data/attendancePay.ts'
+import { ownMinutes } from '../data/attendanceTime.ts'
+import { paidWork } from './mergedWork.ts'
+
+/** Work that is paid: done, and known to be so. */
+const DONE = all(live, confirmed, notPlanned)
+const isDone = matcher(DONE)
+const MERGED: Selector = { merged_to: { $ne: null } }
+/** A drive that somebody has marked as his private one is no work. */
+const ASKED = all({ private_track: unset }, { $or: [DONE, MERGED] })
+
+/** Others get their turn after so many days of work. */
+const PORTION = 30
+
+/** Work that began in the period, the earliest first: all that is paid, and what was merged into other records. */
+async function* begunIn(from: Date, to: Date, whose: Selector): AsyncGenerator<readonly Readonly<Activity>[]> {
+  const firstSince = (date: Date) =>
+    Activities.find(ownedWhere({ from_date: { $gte: date, $lte: to } }), {
+      ...{ sort: { from_date: 1 }, limit: 1 },
+    }).frozen()[0]?.from_date
+  for (let first = firstSince(from); first;) {
+    const end = addDays(first, PORTION)
+    const isLast = end > to
+    const began = { $gte: first, ...(isLast ? { $lte: to } : { $lt: end }) }
+    yield Activities.find(all(ownedWhere({ from_date: began }), ASKED, whose), {
+      sort: { from_date: 1, to_date: 1 },
+    }).frozen()
+    first = isLast ? undefined : firstSince(end)
+    await turn()
+  }
+}
+
+type Worked = Map<string, readonly (readonly [Readonly<Activity>, number])[]>
+
+/** Everybody's works that began in the period, or one person's, with the minutes that each is paid for. */
+async function workedIn(from: Date, to: Date, personId?: string): Promise<Worked> {
+  currentCaller().unblock()
+  const whose = personId ? { $or: [{ driver_id: personId }, { coworkers: personId }, MERGED] } : {}
+  const paidFor = paidWork(isDone)
+  const works = new Map<string, Readonly<Activity>[]>()
+  let end = to
+  const read = async (since: Date, until: Date) => {
+    for await (const portion of begunIn(since, until, whose))
+      for (const { work, people } of portion.flatMap(begun => paidFor(begun) ?? []))
+        for (const person of personId ? people.filter(id => id === personId) : people) {
+          const his = works.get(person)
+          if (his) his.push(work)
+          else works.set(person, [work])
+          if (work.to_date > end) end = work.to_date
+        }
+  }
+  await read(from, to)
+  // work that went on after the period may have been left for other work by then
+  if (end > to) await read(new Date(to.getTime() + 1), end)
+  return new Map(
+    [...works].map(([person, his]) => {
+      const minutes = ownMinutes(his)
+      return [person, his.filter(work => work.from_date <= to).map(work => [work, minutes.get(work) ?? 0])]
+    }),
+  )
+}
+
+const attended = ([work, duration]: readonly [Readonly<Activity>, number]): Attendance => ({
+  ...{ from: work.from_date, to: work.to_date, duration, activity_type: work.activity_type },
+})
+
+answer(AttendanceApi.getRecords, async ({ userId, from, to }) => {
+  const works = (await workedIn(from, to, userId)).get(userId) ?? []
+  const ids = [...new Set(works.flatMap(([{ machine_id }]) => machine_id ?? []))]
+  const names = new Map(Machines.find(owned(ids)).map(machine => [machine._id, machineName(machine)]))
+  return works.map(worked => ({ ...attended(worked), machine: names.get(worked[0].machine_id ?? '') }))
+})
+
+answer(AttendanceApi.getWorkedHours, async ({ from, to }) => {
+  const { userId } = currentCaller()
+  const worked = await workedIn(from, to, maySeeHours() ? undefined : userId)
+  const rates = new Map<string, HourlyPrice[]>()
+  for (const rate of HourlyPrices.find(ownedWhere(seenRates()), { sort: LATEST_FIRST }).frozen())
+    rates.set(rate.user_id, [...(rates.get(rate.user_id) ?? []), rate])
+  return [...worked].map(([person, works]): WorkedHours => {
+    const paid = priceAttendance(works.map(attended), rates.get(person))
+    const sum = (of: 'duration' | 'duration_in_hours' | 'pay') =>
+      round(
+        paid.reduce((total, record) => total + record[of], 0),
+        2,
+      )
+    return {
+      userId: person,
+      duration: sum('duration'),
+      duration_in_hours: sum('duration_in_hours'),
+      ...(maySeeWages(person) && { pay: sum('pay') }),
+    }
+  })
+})
