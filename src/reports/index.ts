@@ -98,6 +98,8 @@ export default area({
       path: '/evidence/ekosoft-export/:print?',
       title: 'Ekosoft - export',
       layout: 'Darker_background_layout',
+      page: () => import('./ui/payroll/EkosoftExportPage.vue'),
+      stores: ['activitiesStore', 'filterSetsStore'],
     },
   ],
   menu: [

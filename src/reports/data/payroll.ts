@@ -1,0 +1,143 @@
+import { maySeeWages } from '../../accounts/data/hourlyPrices.ts'
+import {
+  as,
+  collection,
+  date,
+  type Doc,
+  type DocumentOf,
+  free,
+  list,
+  method,
+  number,
+  record,
+  text,
+  userIsInRoleOrIsCompanyAdmin,
+} from '../../platform/data.ts'
+import { SchemaDefs } from '../../core/data/schemas/defs.ts'
+import { MULTIPLICATIONS } from '../../definitions/data/schemas/enumerations.ts'
+
+const words = () => text().max(100).optional()
+const amount = () => number().min(0).max(100_000_000).optional()
+
+/** What a person may correct in a line. */
+const Correctable = record({
+  doklad: words(),
+  vnitr: words(),
+  /** Kč */
+  sazba: amount(),
+  dny: amount(),
+  hodiny: amount(),
+  mnoz: amount(),
+  cenapr: amount(),
+})
+export type Corrected = keyof typeof Correctable.fields
+export const isCorrectable = (key: string): key is Corrected => key in Correctable.fields
+
+/** A line of the payroll, its fields by the names that the accounting program has for them. */
+export const PayrollLineSchema = Correctable.extend({
+  cprac: words(),
+  /** Tells a person's second employment from the first. */
+  pvedl: words(),
+  prof: words(),
+  /** "yyyy-MM-dd" */
+  datpr: text().max(10),
+  prace: words(),
+  druhm: words(),
+  typpr: words(),
+  dodpr: words(),
+  mzda: amount(),
+})
+export type PayrollLine = Doc<typeof PayrollLineSchema>
+
+/** What the wage is counted from, in the words of the accounting program. */
+export type Multiplication = (typeof MULTIPLICATIONS)[number]
+
+/** A work that a line was made from. */
+export const EkosoftRowActivity = record({
+  activity_id: text().optional(),
+  activity_type: text().optional(),
+  from: date(),
+  to: date(),
+  originalFromDate: date().optional(),
+  originalToDate: date().optional(),
+})
+export type EkosoftRowActivity = Doc<typeof EkosoftRowActivity>
+
+const { _id, user_id, company_id, created } = SchemaDefs.base()
+
+/** Lines follow the work that they are made from, but for what a person has corrected, and until they are exported. */
+export const PayrollLines = collection(
+  'Orvana.PayrollLines',
+  PayrollLineSchema.extend({
+    ...{ _id, user_id, company_id, created },
+    person_id: text(),
+    /** Which of the person's lines it is, whatever the works in it have become since. */
+    key: text().max(500),
+    multiplication: text().allowed(MULTIPLICATIONS).optional(),
+    activities: list(EkosoftRowActivity),
+    /** What the works make of the line by themselves; nothing once they are gone. */
+    work: free<PayrollLine>().optional(),
+    /** Of each field that was corrected, what the works had made of it then. */
+    corrected: free<{ [F in Corrected]?: PayrollLine[F] | null }>().optional(),
+    /** With the amount that the wage was counted from by the works of that time. */
+    exported: record({ at: date(), amount: number().optional() }).optional(),
+  }),
+  { indexes: ['company_id,datpr', 'user_id,datpr'] },
+)
+export type StoredLine = DocumentOf<typeof PayrollLines>
+
+/** A line as the page shows it. */
+export interface EkosoftExportRow extends PayrollLine {
+  _id: string
+  multiplication?: Multiplication | undefined
+  /** Why it can't be exported, and what to do. */
+  errors: string[]
+  exported: boolean
+  activities: EkosoftRowActivity[]
+  person_id: string
+  person_name: string
+}
+
+/** Payroll is a record book, and it is all about wages. */
+export const maySeePayroll = (): boolean => userIsInRoleOrIsCompanyAdmin('evidences.view') && maySeeWages()
+export const mayEditPayroll = (): boolean => userIsInRoleOrIsCompanyAdmin('evidences.edit') && maySeePayroll()
+
+/** What the caller saw in the line: two people who work on one month don't undo or pay anything twice. */
+const before = free<Partial<EkosoftExportRow>>().optional()
+
+export const EkosoftExportApi = {
+  /** Whole days, also where a bare date ends them. */
+  export: method('Orvana_Reports_EkosoftExport', {
+    args: [record({ dateFrom: date(), dateTo: date(), driver: text().optional() }).period('dateFrom', 'dateTo')],
+    clean: true,
+    may: () => maySeePayroll(),
+    on: 'server',
+    gives: as<EkosoftExportRow[]>(),
+  }),
+
+  /** Whoever may take the wages to the accounting marks what he has taken. */
+  markActivityAsExported: method('Orvana_Reports_MarkActivityAsExported', {
+    args: [record({ activity_id: text(), before })],
+    clean: true,
+    may: () => maySeePayroll(),
+    on: 'server',
+  }),
+}
+
+export const EkosoftApi = {
+  /** Takes a whole row too; of the fields that `before` names, those that are missing were emptied. */
+  save: method('Ekosoft_Ekosoft_SaveEkosoftActivity', {
+    args: [Correctable.extend({ _id: text(), before })],
+    clean: true,
+    may: () => mayEditPayroll(),
+    on: 'server',
+  }),
+
+  /** Lines of these people, or of all, become what the works say, without anybody's corrections. */
+  recount: method('Ekosoft_Ekosoft_RecountActivities', {
+    args: [record({ from: date(), to: date(), users: list(text()) }).period('from', 'to')],
+    clean: true,
+    may: () => mayEditPayroll(),
+    on: 'server',
+  }),
+}

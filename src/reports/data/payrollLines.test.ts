@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest'
+import { localInstant } from '../../core/data/dates.ts'
+import { linesOf, type PaidWork, type Worker } from './payrollLines.ts'
+
+const worker: Worker = { cprac: '1002', prof: '2', druhm: '101', multiplication: 'hodiny', rate: 210 }
+let works = 0
+function work(begin: string, hours: number, more: Partial<PaidWork> = {}): PaidWork {
+  const from = localInstant(begin.slice(0, 10), begin.slice(11))
+  return {
+    ...{ from, to: new Date(from.getTime() + hours * 3_600_000), minutes: hours * 60, land: [], isSecondary: false },
+    ...{ activity_id: `w${works++}`, activity_type: 'tilling', prace: '20', ...more },
+  }
+}
+const lines = (who: Worker, ...done: PaidWork[]) => linesOf(who, done).map(({ line }) => line)
+
+test('works of one kind on one day make one line, and a day in several lines stays one day', () => {
+  const made = linesOf(worker, [
+    work('2026-03-11 06:00', 3, { activity_type: 'transport', prace: '90' }),
+    work('2026-03-10 06:00', 3),
+    work('2026-03-10 10:00', 2),
+    work('2026-03-10 13:00', 2, { activity_type: 'harvesting', prace: '30', isSecondary: true }),
+  ])
+  expect(
+    made.map(({ line, activities }) => [line.datpr, line.prace, line.pvedl, line.hodiny, line.dny, activities.length]),
+  ).toEqual([
+    ['2026-03-10', '20', '0', 5, 0.71, 2],
+    ['2026-03-10', '30', '1', 2, 0.29, 1],
+    ['2026-03-11', '90', '0', 3, 1, 1],
+  ])
+  expect(made[0]!.line).toMatchObject({
+    cprac: '1002',
+    prof: '2',
+    druhm: '101',
+    doklad: '202603',
+    sazba: 210,
+    mzda: 1050,
+  })
+})
+
+test('hours and price of a work are shared out among its crops, and nothing is lost', () => {
+  const land = [
+    { crop: 'wheat', vnitr: '111', hectares: 2 },
+    { crop: 'rape', vnitr: '112', hectares: 1 },
+    { hectares: 1 },
+  ]
+  const made = lines(worker, work('2026-03-10 06:00', 5 / 3, { land, price: 1000.01 }))
+  expect(made.map(line => [line.vnitr, line.hodiny, line.mnoz, line.cenapr])).toEqual([
+    ['111', 0.84, 2, 500.01],
+    ['112', 0.42, 1, 250],
+    [undefined, 0.41, 1, 250],
+  ])
+})
+
+test.each<[string, Worker, Partial<PaidWork>, number | undefined, number | undefined]>([
+  ['by hours at the rate of the type of wage', worker, {}, 210, 1680],
+  ['by hours at the rate that the farm keeps for the person', worker, { rate: 250 }, 250, 2000],
+  ['by days, whatever an hour costs', { ...worker, multiplication: 'dny', rate: 1600 }, { rate: 250 }, 1600, 1600],
+  ['by hectares', { ...worker, multiplication: 'množství', rate: 90 }, { land: [{ hectares: 12.5 }] }, 90, 1125],
+  ['by what is yet to be entered', { ...worker, multiplication: 'množství', rate: 90 }, {}, 90, undefined],
+  ['by hours without any rate', { cprac: '1' }, {}, undefined, undefined],
+])('paid %s', (_, who, more, rate, wage) => {
+  expect(lines(who, work('2026-03-10 06:00', 8, more))).toMatchObject([{ sazba: rate, mzda: wage }])
+})
+
+test('what was spent on other work is no line, and what has no times waits for its hours', () => {
+  expect(lines(worker, work('2026-03-10 06:00', 2, { minutes: 0 }))).toEqual([])
+  expect(lines(worker, work('2026-03-10 06:00', 0))).toMatchObject([{ hodiny: 0, dny: 1, mzda: 0 }])
+})

@@ -1,0 +1,137 @@
+import { dayOf } from '../../core/data/dates.ts'
+import { round } from '../../core/data/numbers.ts'
+import { sharesOf } from './activitiesOnLand.ts'
+import type { Corrected, EkosoftRowActivity, Multiplication, PayrollLine, StoredLine } from './payroll.ts'
+
+/** A person as the accounting knows him, by the numbers in its lists. */
+export interface Worker {
+  cprac?: string | undefined
+  prof?: string | undefined
+  druhm?: string | undefined
+  multiplication?: Multiplication | undefined
+  /** Kč, of his type of wage. */
+  rate?: number | undefined
+}
+
+/** A work that a person is paid for. */
+export interface PaidWork {
+  from: Date
+  to: Date
+  /** Those that are paid as this work. */
+  minutes: number
+  /** Missing for one that has just gone. */
+  activity_id?: string | undefined
+  activity_type: string
+  isSecondary: boolean
+  /** Kč an hour, where the farm keeps a rate for this person and work. */
+  rate?: number | undefined
+  /** Kč that the work was sold for. */
+  price?: number | undefined
+  prace?: string | undefined
+  machine?: string | undefined
+  typpr?: string | undefined
+  /** Hectares by the crop that they were worked for, with the part of the farm that it is counted in. */
+  land: readonly { crop?: string | undefined; vnitr?: string | undefined; hectares: number }[]
+}
+
+/** What the works of a person on one day, of one kind, with one machine and for one crop, come to. */
+export interface MadeLine {
+  key: string
+  multiplication: Multiplication | undefined
+  activities: EkosoftRowActivity[]
+  line: PayrollLine
+}
+
+interface Group extends Pick<MadeLine, 'key' | 'activities'> {
+  work: PaidWork
+  vnitr: string | undefined
+  /** In hundredths, so that the lines of a person come to what attendance tells. */
+  hours: number
+  hectares: number
+  /** Hellers. */
+  price: number
+}
+
+/** All lines of one person, the earliest day first. */
+export function linesOf(worker: Worker, works: readonly PaidWork[]): MadeLine[] {
+  const days = new Map<string, Map<string, Group>>()
+  for (const work of works) {
+    // what was wholly spent on other work is paid as that; a work without its times waits for somebody's hours
+    if (!work.minutes && work.to > work.from) continue
+    const day = dayOf(work.from)
+    const groups = days.get(day) ?? new Map<string, Group>()
+    days.set(day, groups)
+    const land = work.land.length ? work.land : [{ hectares: 0 }]
+    const hectares = land.map(part => part.hectares)
+    const hours = sharesOf(round((work.minutes / 60) * 100), hectares)
+    const prices = sharesOf(round((work.price ?? 0) * 100), hectares)
+    land.forEach(({ crop, vnitr, hectares: covered }, i) => {
+      // codes may be assigned later on, and an exported line has to be known all the same
+      const key = [day, work.activity_type, Number(work.isSecondary), work.machine ?? '', crop ?? ''].join('|')
+      const group = groups.get(key) ?? { ...{ key, work, vnitr, activities: [] }, hours: 0, hectares: 0, price: 0 }
+      groups.set(key, group)
+      group.hours += hours[i]!
+      group.hectares += covered
+      group.price += prices[i]!
+      const { from, to, activity_id, activity_type } = work
+      if (!group.activities.some(each => each.activity_id === activity_id && +each.from === +from))
+        group.activities.push({ activity_id, activity_type, from, to })
+    })
+  }
+  return [...days.entries()].sort(([one], [other]) => (one < other ? -1 : 1)).flatMap(day => linesOn(day, worker))
+}
+
+function linesOn([datpr, found]: [string, ReadonlyMap<string, Group>], worker: Worker): MadeLine[] {
+  const groups = [...found.values()]
+  // a day is one day, however many things were done in it
+  const parts = sharesOf(
+    100,
+    groups.map(group => group.hours),
+  )
+  return groups.map(({ key, activities, work, vnitr, hours, hectares, price }, i) => {
+    const { multiplication } = worker
+    // a rate that the farm keeps for a person counts wherever his hours are paid
+    const rate = (isByHours(multiplication) && work.rate) || worker.rate
+    const line: PayrollLine = {
+      ...{ cprac: worker.cprac, prof: worker.prof, druhm: worker.druhm, prace: work.prace, typpr: work.typpr, vnitr },
+      ...{ datpr, pvedl: work.isSecondary ? '1' : '0' },
+      // the sheet of the month
+      doklad: datpr.slice(0, 7).replace('-', ''),
+      ...{ sazba: rate || undefined, dny: parts[i]! / 100, hodiny: hours / 100 },
+      ...{ mnoz: round(hectares, 2) || undefined, cenapr: price / 100 || undefined },
+    }
+    return { key, multiplication, activities, line: { ...line, mzda: wageOf(line, multiplication) } }
+  })
+}
+
+const isByHours = (multiplication: Multiplication | undefined) => !multiplication || multiplication === 'hodiny'
+
+/** What the wage is counted from. */
+export const amountOf = (line: PayrollLine, multiplication: Multiplication | undefined): number | undefined =>
+  isByHours(multiplication) ? line.hodiny : multiplication === 'dny' ? line.dny : line.mnoz
+
+export function wageOf(line: PayrollLine, multiplication: Multiplication | undefined): number | undefined {
+  const amount = amountOf(line, multiplication)
+  return line.sazba === undefined || amount === undefined ? undefined : round(line.sazba * amount, 2)
+}
+
+type Kept = Pick<StoredLine, 'work' | 'corrected' | 'exported' | 'multiplication'> & PayrollLine
+
+const isSame = (one: unknown, other: unknown) => (one ?? null) === (other ?? null)
+
+/** Whether works have changed what somebody has corrected or exported since. */
+export function hasChanged({ work, corrected = {}, exported, multiplication }: Kept): boolean {
+  if (!work) return true
+  if (exported) return !isSame(amountOf(work, multiplication), exported.amount)
+  return Object.entries(corrected).some(([field, then]) => !isSame(work[field as Corrected], then))
+}
+
+/** The line with what its works make of it now, and with what was corrected; an exported one stays as it went out. */
+export function followed(stored: Kept, made: MadeLine | undefined): Partial<StoredLine> {
+  const work = made?.line
+  if (!made || !work || stored.exported) return { work }
+  const { multiplication, activities } = made
+  const corrections = Object.keys(stored.corrected ?? {}).map(field => [field, stored[field as Corrected]] as const)
+  const line: PayrollLine = { ...work, ...(Object.fromEntries(corrections) as Partial<PayrollLine>) }
+  return { ...{ work, multiplication, activities }, ...line, mzda: wageOf(line, multiplication) }
+}

@@ -1,0 +1,113 @@
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
+import { failureText, useAnswer } from '../../../platform/browser.ts'
+import { copy } from '../../../platform/data.ts'
+import { workFilters } from '../../../widgets/data/filterList.ts'
+import { getDateByPresetDate } from '../../../widgets/data/presets.ts'
+import { feedback, type Filters } from '../../../widgets/offers.ts'
+import { EkosoftApi, EkosoftExportApi, type EkosoftExportRow } from '../../data/payroll.ts'
+import { checkErrors, payrollColumns, payrollCsv } from '../../data/payrollColumns.ts'
+
+/** A period that is being chosen changes several times. */
+const PAUSE = 500
+/** The toolbar's switch for choosing lines. */
+export const SELECTING = 7
+
+const thisMonth = (): Filters => ({
+  ...{ presetDate: 'current-month', ...getDateByPresetDate('current-month') },
+  ...workFilters.driver.values,
+})
+
+/** The lines of a month, which of them are exported, and the file that they make. */
+export function usePayroll() {
+  const defaultFilters = thisMonth()
+  const filters = ref<Filters>(copy(defaultFilters))
+  const period = computed(() => {
+    const { dateFrom, dateTo } = filters.value as { dateFrom?: Date | null; dateTo?: Date | null }
+    return dateFrom && dateTo ? { from: startOfDay(dateFrom), to: endOfDay(dateTo) } : undefined
+  })
+  const driver = computed(() => {
+    const chosen = filters.value.driver as string | null | undefined
+    return chosen && chosen !== workFilters.driver.values.driver ? chosen : undefined
+  })
+
+  const asked = shallowRef<{ dateFrom: Date; dateTo: Date; driver?: string }>()
+  const answer = useAnswer(() => asked.value && EkosoftExportApi.export.call(asked.value))
+  const isWaiting = ref(false)
+  let waiting: ReturnType<typeof setTimeout> | undefined
+  function load() {
+    clearTimeout(waiting)
+    isWaiting.value = true
+    waiting = setTimeout(() => {
+      isWaiting.value = false
+      const { from, to } = period.value ?? {}
+      asked.value = from && to && { dateFrom: from, dateTo: to, ...(driver.value && { driver: driver.value }) }
+    }, PAUSE)
+  }
+  onScopeDispose(() => clearTimeout(waiting))
+  watch(filters, load)
+  watch(
+    () => answer.state.failure,
+    failure => failure && feedback('packages.ui-reports.pages.EkosoftExportPage.feedback.notLoaded', 5000),
+  )
+
+  const items = computed(() => answer.value ?? [])
+  /** Whether the lines are those of the chosen period: no others may be exported under its name. */
+  const isCurrent = computed(() => answer.state.ready && !isWaiting.value)
+
+  const exportAll = ref(false)
+  const buttonsState = ref<readonly number[]>([])
+  const isSelecting = computed(() => buttonsState.value.includes(SELECTING))
+  const selectedIds = ref<readonly string[]>([])
+  /** As they are now, in the order in which they were chosen. */
+  const selected = computed({
+    get: () => selectedIds.value.flatMap(id => items.value.find(({ _id }) => _id === id) ?? []),
+    set: (rows: readonly EkosoftExportRow[]) => (selectedIds.value = rows.map(({ _id }) => _id)),
+  })
+  const exportedItems = computed(() => {
+    if (isSelecting.value) return selected.value
+    return exportAll.value ? items.value : items.value.filter(({ exported }) => !exported)
+  })
+  const faulty = computed(() => exportedItems.value.filter(row => checkErrors(row).length))
+
+  /** Only what the server has marked stands in the file: the next one has the rest. */
+  async function getCsvData(): Promise<string> {
+    const rows = exportedItems.value
+    const marks = await Promise.allSettled(rows.map(row => markExported(row)))
+    load()
+    const failures = marks.flatMap(mark => (mark.status === 'rejected' ? [mark.reason as unknown] : []))
+    if (failures.length && failures.length === rows.length) throw failures[0]
+    if (failures.length) {
+      const said = { count: failures.length, reason: failureText(failures[0]) }
+      feedback('reports.payroll.notAllExported', 10_000, said)
+    }
+    return payrollCsv(rows.filter((_, i) => marks[i]?.status === 'fulfilled'))
+  }
+
+  const recounting = ref(false)
+  async function recount() {
+    if (!period.value) return
+    recounting.value = true
+    try {
+      await EkosoftApi.recount.call({ ...period.value, users: driver.value ? [driver.value] : [] })
+      load()
+      feedback('packages.ui-reports.pages.EkosoftExportPage.feedback.recountCompleted')
+    } catch (failure) {
+      console.error(failure)
+      feedback('packages.ui-reports.pages.EkosoftExportPage.feedback.recountFailed', 5000)
+    } finally {
+      recounting.value = false
+    }
+  }
+
+  return {
+    ...{ defaultFilters, filters, period, driver, load, answer, items, isCurrent },
+    ...{ exportAll, buttonsState, isSelecting, selected, exportedItems, faulty, getCsvData, recounting, recount },
+  }
+}
+
+function markExported(row: EkosoftExportRow): Promise<unknown> {
+  const seen = Object.fromEntries(payrollColumns.map(({ key }) => [key, row[key] ?? null]))
+  const before = { ...seen, exported: row.exported }
+  return EkosoftExportApi.markActivityAsExported.call({ activity_id: row._id, before })
+}
