@@ -1,4 +1,5 @@
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { getQueryFromCustomAttributes } from '../../definitions/data/attributesQuery.ts'
 import type { Selector } from '../../platform/data.ts'
 import type { ActivityFilter } from './schemas/filters.ts'
 import { ActivityFilters as F } from './tables/activityFilters.ts'
@@ -79,18 +80,11 @@ export const confirmation = (asked: unknown): Selector | undefined =>
       ? { is_not_confirmed: true }
       : undefined
 
-function customAttributes(values: Readonly<Record<string, unknown>> | null | undefined): Conditions {
-  return Object.entries(values ?? {}).map(([id, value]) => {
-    const path = `custom_attributes.${id}`
-    if (Array.isArray(value)) return value.length > 0 && { [path]: { $in: value as unknown[] } }
-    return !!value && { [path]: value }
-  })
-}
-
 /** The records that a filter lets through. Whose they are, and what the caller may see of them, is asked beside it. */
 export function genFilterQuery(filter: ActivityFilter, userId?: string): Selector {
   const { activityFilter: source, privateTrack, userConfirmed, activityFields, from, to, activityDriver } = filter
   const assigned = picked(filter.activityAssigned)
+  const attributes = getQueryFromCustomAttributes(filter.customAttributes)
   return all(
     source === F.AUTO && { proposed_by_scout: true },
     source === F.MANUAL && { proposed_by_scout: null },
@@ -112,6 +106,6 @@ export function genFilterQuery(filter: ActivityFilter, userId?: string): Selecto
     range('duration', filter.activityDurationLo, filter.activityDurationHi),
     range('distance', filter.activityDistanceLo, filter.activityDistanceHi),
     range('covered_area', filter.activityCoveredAreaLo, filter.activityCoveredAreaHi),
-    ...customAttributes(filter.customAttributes),
+    Object.keys(attributes).length > 0 && attributes,
   )
 }

@@ -22,7 +22,7 @@ answer(ActivitiesApi.searchPlantsProtections, ({ search, limit }) => {
   const { userId } = currentCaller()
   const named = search ? { $or: [containing(search, 'OJP_na'), heldBy(search)] } : {}
   // a colleague's own products aren't among them
-  const mine = { user_id: { $in: [null, userId] } }
+  const mine = { user_id: { $in: [null, userId] }, archived: null }
   const found = EagriPlantsProtections.find(
     { $and: [named, mine] },
     { fields: { OJP: 1 }, sort: byId, limit: limit || MOST_PRODUCTS },

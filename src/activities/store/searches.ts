@@ -76,15 +76,16 @@ export const searchActions = {
     fill(context, context.state.fertilizerSearch.selectedInputIndex, { input_id: _id, input_name: NAZ })
     await context.dispatch('loadFertilizerToClientCollection', { fertilizerId: _id })
   },
-  /** The balance of the work that is being written looks up there what the fertiliser contains. */
+  /** The balance of the work that is being written looks up there what the fertiliser contains, as it is known now. */
   async loadFertilizerToClientCollection(
     { dispatch }: Context,
     { fertilizerId }: { fertilizerId?: string },
   ): Promise<void> {
-    if (!fertilizerId || ClientFertilizers.findOne(fertilizerId)) return
+    if (!fertilizerId) return
     const found = await answered(RegisterLookUps.getFertilizer.call(fertilizerId))
     const fertilizer: Fertilizer | undefined = found?.answer
-    if (fertilizer && !ClientFertilizers.findOne(fertilizer._id)) ClientFertilizers.insert(fertilizer)
+    if (fertilizer && !ClientFertilizers.update(fertilizer._id, { $set: fertilizer }))
+      ClientFertilizers.insert(fertilizer)
     void dispatch('recomputeNutrients')
   },
 

@@ -1,4 +1,9 @@
-import { publish } from '../../platform/server.ts'
-import { CustomObjectTypes, CustomObjectTypesApi } from '../data/customObjectTypes.ts'
-
-publish(CustomObjectTypesApi.PUB.ALL, () => CustomObjectTypes.find())
+import './customObjects.ts'
+import './sampleObjects.ts'
+import './customAttributes.ts'
+import './cropNames.ts'
+import './enumerations.ts'
+import './importing.ts'
+import './ownFertilizers.ts'
+import './sample/index.ts'
+import './enumerationsMap.ts'

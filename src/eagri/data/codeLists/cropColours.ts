@@ -1,6 +1,18 @@
-import { collection, type Doc, method, owned, publication, record, text } from '../../../platform/data.ts'
+import {
+  collection,
+  type Doc,
+  Failure,
+  method,
+  owned,
+  ownedWhere,
+  publication,
+  record,
+  t,
+  text,
+} from '../../../platform/data.ts'
 import { CropColors } from '../../../core/data/cropColours.ts'
-import { EntryRefusals, save, take } from './entries.ts'
+import { EagriCrops } from './crops.ts'
+import { before, edited, EntryRefusals, found, refusedAt, save } from './entries.ts'
 
 export const CropsColorsSchema = record({
   _id: text().optional(),
@@ -25,11 +37,18 @@ export const cropColor = (cropId: string | number | null | undefined): string =>
 
 export const CropsColorsApi = {
   createOrUpdateCropColor: method('Orvana_CropsColors_Submit', {
-    args: [CropsColorsSchema.pick('_id', 'crop_id', 'color')],
+    args: [CropsColorsSchema.pick('_id', 'crop_id', 'color').extend({ before: before() })],
     may: 'enumerations.edit',
     clean: true,
     refused: EntryRefusals.remove,
-    run({ _id, ...colour }): void {
+    run({ _id, before: began, ...sent }): void {
+      const stored = _id ? found(CropsColors, owned(_id)) : undefined
+      const { crop_id, color } = stored ? edited(stored, sent, began) : sent
+      const colour = { crop_id, color }
+      if (stored?.crop_id !== crop_id && !EagriCrops.findOne(ownedWhere({ _id: crop_id, archived: null }, true)))
+        throw refusedAt('crop_id', t('eagri.codeLists.cropGone'))
+      // a crop has one colour, the one that was chosen last
+      CropsColors.remove(ownedWhere({ crop_id: colour.crop_id, _id: { $ne: _id ?? null } }))
       // the whole farm sees its fields in these colours, so colleagues change them too
       save(CropsColors, _id, colour, owned)
     },
@@ -41,7 +60,7 @@ export const CropsColorsApi = {
     clean: true,
     refused: EntryRefusals.remove,
     run({ _id }): void {
-      if (_id) take(CropsColors, _id, owned)
+      if (_id && !CropsColors.remove(owned(_id))) throw new Failure(404, 'common.notFound')
     },
   }),
 }

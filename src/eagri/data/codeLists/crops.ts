@@ -4,14 +4,31 @@ import {
   collection,
   date,
   type Doc,
+  latinise,
   list,
   method,
   publication,
   record,
+  t,
   text,
 } from '../../../platform/data.ts'
 import { inCzech } from '../../../core/data/czech.ts'
-import { codeOf, EntryRefusals, offered, onlyThese, type Option, plain, save, take } from './entries.ts'
+import {
+  before,
+  codeOf,
+  edited,
+  EntryRefusals,
+  found,
+  offered,
+  onlyThese,
+  type Option,
+  plain,
+  refusedAt,
+  save,
+  SOMETHING,
+  take,
+  written,
+} from './entries.ts'
 
 const CropSchema = record({
   _id: text().optional(),
@@ -28,13 +45,15 @@ const CropSchema = record({
   user_id: text().optional(),
   company_id: text().optional(),
   created: date().optional(),
+  /** Since when the farm chooses it no more. */
+  archived: date().optional(),
   last_update: date().optional(),
 }).open()
 
 /** The form of a farm's own crop. */
 export const UserCropsSchema = record({
   _id: text().optional(),
-  NAZEV: text().label('eagri.codeLists.cropName'),
+  NAZEV: text().pattern(SOMETHING).label('eagri.codeLists.cropName'),
   IDSKUPPLODIN: text().label('eagri.codeLists.cropGroup'),
   created: date(),
   last_update: date(),
@@ -74,16 +93,28 @@ export const EagriCrops = collection('Kelmora.EagriCrops', CropSchema, {
 /** The register's second list, by the codes of the older grant applications. */
 export const EagriCrops02A = collection('Orvana.EagriCrops02A', record({ _id: text().optional() }).open())
 
+/** Of two crops with one name nobody would know which he chooses, and reports would tell them apart. */
+function mustBeNew(name: string, own: string | undefined): void {
+  const plainly = (text: string) => latinise(text).trim()
+  const twin = EagriCrops.find(offered())
+    .frozen()
+    .find(crop => crop._id !== own && plainly(crop['lpi:NAZEV'] ?? '') === plainly(name))
+  if (twin) throw refusedAt('NAZEV', t('eagri.codeLists.cropKnown', { name: twin['lpi:NAZEV'] }))
+}
+
 const createTypeId = (name: string): string => `orvana_${codeOf(name)}`
 
 export const EagriCropsApi = {
   createTypeId,
 
   createOrUpdateUserCrop: method('Orvana_UserCrop_Submit', {
-    args: [UserCropsSchema.pick('_id', 'NAZEV')],
+    args: [UserCropsSchema.pick('_id', 'NAZEV').extend({ before: before() })],
     may: 'enumerations.edit',
     refused: EntryRefusals.crop,
-    run({ _id, NAZEV }): void {
+    run({ _id, NAZEV, before: began }): void {
+      const stored = _id ? EagriCrops.removeLpi(found(EagriCrops, written(_id)) as Crop) : undefined
+      if (stored) edited(stored, { NAZEV }, began)
+      if (stored?.NAZEV !== NAZEV) mustBeNew(NAZEV, _id)
       const crop = {
         'lpi:DATZMENY': '2016-03-08',
         'lpi:ID': createTypeId(NAZEV),

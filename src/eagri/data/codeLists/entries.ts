@@ -1,6 +1,7 @@
 import {
   currentCaller,
   Failure,
+  free,
   list,
   type Modifier,
   ownedWhere,
@@ -8,6 +9,8 @@ import {
   type Selector,
   t,
   text,
+  unchangedSince,
+  Users,
   withoutMarks,
 } from '../../../platform/data.ts'
 
@@ -22,17 +25,55 @@ export const codeOf = (name: string): string =>
     .toLowerCase()
     .replace(/[^a-z0-9]/g, '')
 
-/** What the caller's farm may choose from; of these ids alone, if any are given. */
+/** What the caller's farm may choose from. By its id an entry is found also when it is offered no more. */
 export const offered = (ids?: readonly string[] | null): Selector =>
-  ownedWhere(ids?.length ? { _id: { $in: [...ids] } } : {}, true)
+  ownedWhere(ids?.length ? { _id: { $in: [...ids] } } : { archived: null }, true)
 
-/** The entry itself, if it is the caller's own: colleagues see it, and leave it as it is. */
-export const written = (_id: string): Selector => ({ _id, user_id: currentCaller().userId ?? { $in: [] } })
+/**
+ * The entry itself, if it is the caller's own: colleagues see it, and leave it as it is. What somebody has added who
+ * has left the farm since is for those who are still there.
+ */
+export function written(_id: string): Selector {
+  const { userId, user } = currentCaller()
+  const company_id = user?.companyId
+  const former = company_id
+    ? Users.find({ companyId: company_id, deleted: { $ne: null } }).map(({ _id: id }) => id)
+    : []
+  const others = former.length ? [{ company_id, user_id: { $in: former } }] : []
+  return { _id, archived: null, $or: [{ user_id: userId ?? { $in: [] } }, ...others] }
+}
+
+/** Spaces alone are no name. */
+export const SOMETHING = /\S/
 
 interface Entries {
   insert(entry: never): string
   update(asked: Selector, change: Modifier): number
 }
+
+/** What the changed fields of a form were when somebody began to edit them, by dotted paths. */
+export const before = () => free().optional()
+type Before = Readonly<Record<string, unknown>> | undefined
+
+/** What a form makes of a stored entry: the fields that were changed in it, and of the others what stands there now. */
+export function edited<V extends object>(stored: { _id: string }, values: V, began: Before): V {
+  unchangedSince(stored, began, values)
+  if (!began) return values
+  const changed = new Set(Object.keys(began).map(path => path.split('.')[0]))
+  const kept = Object.entries(stored).filter(([name]) => name in values && !changed.has(name))
+  return { ...values, ...Object.fromEntries(kept) }
+}
+
+/** The stored entry that is to be changed. */
+export function found<E>(entries: { findOne(asked: Selector): E | undefined }, asked: Selector): E {
+  const entry = entries.findOne(asked)
+  if (!entry) throw new Failure(404, 'common.notFound')
+  return entry
+}
+
+/** Told at the field of the form that it is about. */
+export const refusedAt = (name: string, reason: string): Failure =>
+  new Failure(400, reason, [{ name, type: 'refused', message: reason }])
 
 /** Adds an entry for the caller, or changes the one of this id; `which` says which he may change. */
 export function save(entries: Entries, _id: string | null | undefined, values: object, which = written): void {
@@ -44,9 +85,12 @@ export function save(entries: Entries, _id: string | null | undefined, values: o
   entries.insert({ ...values, user_id: userId, company_id: user?.companyId } as never)
 }
 
-/** Takes an entry out; one that is gone, or not for the caller to remove, is said to be missing. */
-export function take(entries: { remove(asked: Selector): number }, _id: string, which = written): void {
-  if (!entries.remove(which(_id))) throw new Failure(404, 'common.notFound')
+/**
+ * Offers an entry no more; one that is gone, or not for the caller to remove, is said to be missing. It stays for what
+ * names it: record books compute the nutrients of past years from it.
+ */
+export function take(entries: Pick<Entries, 'update'>, _id: string): void {
+  if (!entries.update(written(_id), { $set: { archived: new Date() } })) throw new Failure(404, 'common.notFound')
 }
 
 export const onlyThese = () => record({ list: list(text()).optional() })

@@ -12,30 +12,48 @@ import {
   record,
   text,
 } from '../../../platform/data.ts'
-import { codeOf, EntryRefusals, offered, onlyThese, type Option, plain, save, take } from './entries.ts'
+import { Units } from '../../../core/data/units.ts'
+import {
+  before,
+  codeOf,
+  edited,
+  EntryRefusals,
+  found,
+  offered,
+  onlyThese,
+  type Option,
+  plain,
+  save,
+  SOMETHING,
+  take,
+  written,
+} from './entries.ts'
 
 /** Contents in per cent of the mass. */
-const contents = {
-  CH_N: number().label('N'),
-  CH_P: number().label('P'),
-  CH_K: number().label('K'),
-  CH_MG: number().label('Mg'),
-  CH_CA: number().label('Ca'),
-  CH_S: number().label('S'),
-  CH_C: number().label('C'),
-}
+const contents = (share = number) => ({
+  CH_N: share().label('N'),
+  CH_P: share().label('P'),
+  CH_K: share().label('K'),
+  CH_MG: share().label('Mg'),
+  CH_CA: share().label('Ca'),
+  CH_S: share().label('S'),
+  CH_C: share().label('C'),
+})
+const percent = () => number().min(0).max(100)
 
 /** The form of a farm's own fertiliser. */
 export const UserFertilizersSchema = record({
   _id: text().optional(),
-  NAZ: text().label('eagri.codeLists.fertilizer.name'),
-  TYP_MJ: text().label('eagri.codeLists.fertilizer.unitType'),
-  ...contents,
-  dry_substance: number().label('eagri.codeLists.fertilizer.drySubstance'),
-  organic_substance: number().label('eagri.codeLists.fertilizer.organicSubstance'),
+  NAZ: text().pattern(SOMETHING).label('eagri.codeLists.fertilizer.name'),
+  TYP_MJ: text()
+    .allowed(Units.UNIT_TYPES.map(({ value }) => value))
+    .label('eagri.codeLists.fertilizer.unitType'),
+  ...contents(percent),
+  dry_substance: percent().label('eagri.codeLists.fertilizer.drySubstance'),
+  organic_substance: percent().label('eagri.codeLists.fertilizer.organicSubstance'),
   created: date(),
   last_update: date(),
-  NS: record({ KOEF: number().optional().label('eagri.codeLists.fertilizer.nitrogenEffect') }).optional(),
+  NS: record({ KOEF: percent().optional().label('eagri.codeLists.fertilizer.nitrogenEffect') }).optional(),
 })
 
 const FertilizerSchema = record({
@@ -51,7 +69,7 @@ const FertilizerSchema = record({
   MD: text().optional(),
   KAT_N: text().optional(),
   TYP_MJ: text().optional(),
-  ...record(contents).partial().fields,
+  ...record(contents()).partial().fields,
   /** Kilograms in a litre. */
   KOEFPREP: number().optional(),
   dry_substance: number().optional(),
@@ -62,6 +80,8 @@ const FertilizerSchema = record({
   user_id: text().optional(),
   company_id: text().optional(),
   created: date().optional(),
+  /** Since when the farm chooses it no more. */
+  archived: date().optional(),
   last_update: date().optional(),
 }).open()
 
@@ -97,10 +117,13 @@ export const EagriFertilizersNitroApi = {
   createTypeId: codeOf,
 
   createOrUpdateUserFertilizer: method('Orvana_UserFertilizers_Submit', {
-    args: [UserFertilizersSchema.omit('created', 'last_update')],
+    args: [UserFertilizersSchema.omit('created', 'last_update').extend({ before: before() })],
     may: 'enumerations.edit',
     refused: EntryRefusals.product,
-    run({ _id, NS, ...given }): void {
+    run({ _id, before: began, ...sent }): void {
+      const { NS, ...given } = _id
+        ? edited(found(EagriFertilizersNitro, written(_id)), { NS: undefined, ...sent }, began)
+        : sent
       const fertilizer = { ...given, NAZ_na: plain(given.NAZ), NS: NS ?? null, last_update: new Date() }
       save(EagriFertilizersNitro, _id, _id ? fertilizer : { ...fertilizer, created: new Date() })
     },

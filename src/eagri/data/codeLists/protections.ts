@@ -14,7 +14,21 @@ import {
 } from '../../../platform/data.ts'
 import { Units } from '../../../core/data/units.ts'
 import { listed, type OneOrMany } from '../../../core/data/registry.ts'
-import { codeOf, EntryRefusals, offered, onlyThese, type Option, plain, save, take } from './entries.ts'
+import {
+  before,
+  codeOf,
+  edited,
+  EntryRefusals,
+  found,
+  offered,
+  onlyThese,
+  type Option,
+  plain,
+  save,
+  SOMETHING,
+  take,
+  written,
+} from './entries.ts'
 
 /** Metres to keep, by class of nozzle; the register may leave a class out or write "nelze". */
 export interface ProtectiveZoneRow {
@@ -77,7 +91,7 @@ export interface RestrictionItem {
 /** A farm's own product. */
 export const UserPlantsProtectionsSchema = record({
   _id: text().optional(),
-  OJP: text(),
+  OJP: text().pattern(SOMETHING),
   OJP_na: text(),
   ROZHODNUTI: list(
     record({
@@ -99,7 +113,22 @@ export const UserPlantsProtectionsSchema = record({
   last_update: date(),
 })
 
+/** What is filled in of it. */
+export const UserPlantsProtectionForm = UserPlantsProtectionsSchema.pick(
+  ...(['_id', 'OJP', 'ROZHODNUTI.$.EKO', 'ROZHODNUTI.$.B_FCE'] as const),
+  ...(['ROZHODNUTI.$.UL.$.NAZEV', 'ROZHODNUTI.$.UL.$.MNOZSTVI', 'ROZHODNUTI.$.UL.$.MJ'] as const),
+)
+
 const { WATERS_2LVL_TYPES, WATERS_2LVL_OPTIONS } = Units.PP
+
+/** As the form shows them: without the rows that stand open there and hold nothing. */
+function asFilledIn(decisions: unknown) {
+  const shown = listed(decisions as OneOrMany<Decision>).map(({ EKO, B_FCE, UL }) => {
+    const substances = listed(UL).filter(({ NAZEV, MNOZSTVI, MJ }) => NAZEV || MNOZSTVI || MJ)
+    return { ...(EKO && { EKO }), ...(B_FCE && { B_FCE }), ...(substances.length && { UL: substances }) }
+  })
+  return shown.filter(decision => Object.keys(decision).length)
+}
 
 /** The form by which a product is looked for. */
 export const PlantsProtectionSearchSchema = record({
@@ -140,6 +169,8 @@ export const EagriPlantsProtections = collection(
     user_id: text().optional(),
     company_id: text().optional(),
     created: date().optional(),
+    /** Since when the farm chooses it no more. */
+    archived: date().optional(),
     last_update: date().optional(),
   }).open(),
   {
@@ -185,15 +216,21 @@ export const EagriPlantsProtectionsApi = {
   createTypeId: codeOf,
 
   createOrUpdateUserPlantsProtection: method('Orvana_UserPlantsProtections_Submit', {
-    args: [
-      UserPlantsProtectionsSchema.pick(
-        ...(['_id', 'OJP', 'ROZHODNUTI.$.EKO', 'ROZHODNUTI.$.B_FCE'] as const),
-        ...(['ROZHODNUTI.$.UL.$.NAZEV', 'ROZHODNUTI.$.UL.$.MNOZSTVI', 'ROZHODNUTI.$.UL.$.MJ'] as const),
-      ),
-    ],
+    args: [UserPlantsProtectionForm.extend({ before: before() })],
     may: 'enumerations.edit',
     refused: EntryRefusals.product,
-    run({ _id, OJP, ROZHODNUTI }): void {
+    run({ _id, before: began, ...sent }): void {
+      const shown = <P extends object>(product: P & { ROZHODNUTI?: unknown }) => ({
+        ...product,
+        ROZHODNUTI: asFilledIn(product.ROZHODNUTI),
+      })
+      const { OJP, ROZHODNUTI } = _id
+        ? edited(
+            shown(found(EagriPlantsProtections, written(_id))),
+            shown(sent),
+            began && 'ROZHODNUTI' in began ? shown(began) : began,
+          )
+        : sent
       const product = { OJP, OJP_na: plain(OJP), ROZHODNUTI: ROZHODNUTI ?? undefined, last_update: new Date() }
       save(EagriPlantsProtections, _id, _id ? product : { ...product, created: new Date() })
     },

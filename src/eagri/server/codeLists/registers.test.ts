@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../../accounts/server/index.ts'
 import { CropColors } from '../../../core/data/cropColours.ts'
 import { Nitro2016Data } from '../../../core/data/tables/nitrateLimits.ts'
+import { Users } from '../../../platform/data.ts'
 import { settings } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
 import {
@@ -91,9 +92,19 @@ test('a farm’s own crop is offered to its people alone, in the right place', a
     error: 404,
   })
   await expect(eva.call('Orvana_UserCrop_Remove', { _id: own._id })).rejects.toMatchObject({ error: 404 })
-  expect(EagriCrops.find(own._id).count()).toBe(1)
+  // of two with one name nobody would know which he chooses
+  const twin = { error: 400, details: [{ name: 'NAZEV' }] }
+  await expect(eva.call('Orvana_UserCrop_Submit', { NAZEV: 'žito trsnate' })).rejects.toMatchObject(twin)
+  await jana.call('Orvana_UserCrop_Submit', { _id: own._id, NAZEV: 'Žito trsnaté' })
+  await expect(jana.call('Orvana_UserCrop_Submit', { NAZEV: ' ' })).rejects.toBeDefined()
+
+  const chosenFrom = async () => (await eva.call<Crop[]>('Orvana_Crops_GetAll')).map(crop => crop._id)
+  expect(await chosenFrom()).toContain(own._id)
   await jana.call('Orvana_UserCrop_Remove', { _id: own._id })
-  expect(EagriCrops.find(own._id).count()).toBe(0)
+  expect(await chosenFrom()).not.toContain(own._id)
+  // fields that it grows on still say what it is
+  expect(await eva.call('Orvana_Crops_GetNames', [own._id])).toEqual([[own._id, 'Žito trsnaté']])
+  await expect(jana.call('Orvana_UserCrop_Remove', { _id: own._id })).rejects.toMatchObject({ error: 404 })
 })
 
 test('colours belong to the whole farm', async () => {
@@ -110,8 +121,48 @@ test('colours belong to the whole farm', async () => {
   await expect(karel.call('Orvana_CropsColors_Delete', { _id })).rejects.toMatchObject({ error: 404 })
   expect(karel.all('Orvana.CropsColors')).toEqual([])
   await expect(jana.call('Orvana_CropsColors_Submit', { crop_id: '105', color: 'red;}' })).rejects.toBeDefined()
-  await eva.call('Orvana_CropsColors_Delete', { _id })
+  await expect(jana.call('Orvana_CropsColors_Submit', { crop_id: 'x', color: '#000000' })).rejects.toMatchObject({
+    details: [{ name: 'crop_id' }],
+  })
+  // the crop is coloured anew, and has one colour as before
+  await jana.call('Orvana_CropsColors_Submit', { crop_id: '105', color: '#0000ff' })
+  await jana.until(() => colours()[0]!.color === '#0000ff')
+  expect(colours()).toHaveLength(1)
+  await eva.call('Orvana_CropsColors_Delete', { _id: colours()[0]!._id })
   await jana.until(() => !colours().length)
+})
+
+test('of two people at one entry each keeps what he has changed, and what a former colleague added is everybody’s', async () => {
+  const { companyId } = await jana.call<{ companyId: string }>('Orvana_User_Me')
+  const dan = await server.person('dan@farma.cz', { companyId, roles: { [companyId]: ['enumerations.edit'] } })
+  const substance = { NAZEV: 'kopřiva', MNOZSTVI: '10', MJ: 'g/l' }
+  const product = { OJP: 'Jícha', ROZHODNUTI: [{ B_FCE: 'insekticid', UL: [substance] }] }
+  await dan.call('Orvana_UserPlantsProtections_Submit', product)
+  await dan.call('Orvana_UserFertilizers_Submit', { ...compost, NAZ: 'Digestát' })
+  const { _id } = EagriFertilizersNitro.findOne({ NAZ: 'Digestát' })!
+  const { _id: sprayed } = EagriPlantsProtections.findOne({ OJP: 'Jícha' })!
+  const save = (who: Client, changed: object, before: object) =>
+    who.call('Orvana_UserFertilizers_Submit', { _id, ...compost, NAZ: 'Digestát', ...changed, before })
+
+  await expect(save(eva, { CH_N: 7 }, { CH_N: 10 })).rejects.toMatchObject({ error: 404 })
+  Users.update(dan.userId, { $set: { deleted: new Date() } })
+  await save(eva, { CH_N: 7, NS: { KOEF: 40 } }, { CH_N: 10, 'NS.KOEF': null })
+  await save(jana, { NAZ: 'Digestát z Lhoty' }, { NAZ: 'Digestát' })
+  const both = { NAZ: 'Digestát z Lhoty', NAZ_na: 'Digestat z Lhoty', CH_N: 7, NS: { KOEF: 40 }, user_id: dan.userId }
+  expect(EagriFertilizersNitro.findOne(_id)).toMatchObject(both)
+  await expect(save(jana, { CH_N: 9 }, { CH_N: 10 })).rejects.toMatchObject({ error: 'common.changedMeanwhile' })
+
+  // rows that stand open in the form are no change of a colleague's
+  const open = [{ ...product.ROZHODNUTI[0], UL: [substance, {}] }]
+  const changed = { _id: sprayed, OJP: 'Jícha', ROZHODNUTI: [{ B_FCE: 'herbicid', UL: [substance] }] }
+  await eva.call('Orvana_UserPlantsProtections_Submit', { ...changed, before: { ROZHODNUTI: open } })
+  const renamed = { ...product, _id: sprayed, OJP: 'Kopřivová jícha', before: { OJP: 'Jícha' } }
+  await jana.call('Orvana_UserPlantsProtections_Submit', renamed)
+  const { ROZHODNUTI } = changed
+  expect(EagriPlantsProtections.findOne(sprayed)).toMatchObject({ OJP: 'Kopřivová jícha', ROZHODNUTI })
+  for (const strange of [{ TYP_MJ: 'X' }, { NAZ: '' }])
+    await expect(jana.call('Orvana_UserFertilizers_Submit', { ...compost, ...strange })).rejects.toBeDefined()
+  EagriFertilizersNitro.remove(_id)
 })
 
 test('a reload replaces the register’s fertilisers, and never by nothing', async () => {

@@ -17,7 +17,7 @@ beforeEach(() => {
   asked = []
   setRoad(async ({ name }, [what]) => {
     asked.push([name, what])
-    return name === 'Orvana_CustomAttributes_FindCustomAttributesByFilters' ? { items: attributes } : undefined
+    return { items: name.endsWith('ValuesByFilters') ? [{ _id: 's1' }] : attributes }
   })
 })
 

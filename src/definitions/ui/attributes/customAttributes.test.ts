@@ -14,11 +14,12 @@ const attributes = [
   { _id: 'weather', name: 'Počasí', type: 'enumeration', type_id: 'skies', multiple: true },
   { _id: 'later', name: 'Z novější verze', type: 'colour' },
 ]
-const answers: Record<string, (asked: { enumeration_id?: string; _id?: string }) => unknown> = {
+const answers: Record<string, (asked: { enumeration_id?: string; _id?: string | string[] }) => unknown> = {
   Orvana_CustomAttributes_FindCustomAttributesByFilters: () => ({ items: attributes }),
-  Orvana_CustomAttributes_FindEnumerationValuesByFilters: ({ enumeration_id: list }) => ({
-    items:
-      list === 'shifts'
+  Orvana_CustomAttributes_FindEnumerationValuesByFilters: ({ enumeration_id: list, _id: these }) => ({
+    items: these
+      ? [...these].filter(id => id === 'gone').map(_id => ({ _id, name: 'odpolední' }))
+      : list === 'shifts'
         ? [
             { _id: 's1', code: 1, name: 'ranní' },
             { _id: 's2', name: 'noční' },
@@ -78,6 +79,20 @@ test('a stored record shows its values, also those from before an attribute took
   shift.vm.$emit('update:modelValue', null)
   await flushPromises()
   expect(values()).toEqual({ ...stored, shift: null })
+})
+
+test('a value that was taken off its list is told as long as the record holds it', async () => {
+  const { shift } = await opened({ shift: 'gone' })
+  const texts = () => (shift.props('items') as { text: string }[]).map(({ text }) => text)
+  expect(texts()).toEqual(['1, ranní', ', noční', ', odpolední'])
+  shift.vm.$emit('update:modelValue', 's1')
+  await flushPromises()
+  expect(texts()).toEqual(['1, ranní', ', noční'])
+})
+
+test('what no list knows is not told by its id', async () => {
+  const { shift, weather } = await opened({ shift: 'stranger', weather: ['w1', 'stranger'] })
+  expect([shift.props('modelValue'), weather.props('modelValue')]).toEqual([null, ['w1']])
 })
 
 test('a farm without attributes of its own has no inputs for them', async () => {

@@ -1,0 +1,298 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import { Activities } from '../../activities/data/activityRecords.ts'
+import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
+import { FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { addTexts, Users } from '../../platform/data.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import type { Imported } from '../data/importing.ts'
+import { QueryHelper } from '../data/queryHelper.ts'
+import texts from '../texts/cs.json' with { type: 'json' }
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+/** The farm's administrator, a driver of his, and the owner of another farm. */
+let jana: Client, petr: Client, karel: Client
+beforeAll(async () => {
+  // columns of a file are known by what people call them
+  addTexts('cs', texts)
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  const farm = Users.findOne(jana.userId)!.companyId!
+  petr = await server.person('petr@farma.cz', { companyId: farm, roles: { [farm]: ['activities.view'] } })
+  karel = await server.person('karel@statek.cz')
+})
+afterAll(() => server.close())
+
+const call = <R = { _id: string }>(by: Client, method: string, asked: object) =>
+  by.call<R>(`Orvana_CustomAttributes_${method}`, asked)
+const all = { page: 0, itemsPerPage: -1, sortBy: ['name'], sortDesc: [false], totalItems: 0 }
+const names = async (by: Client, finder: string, asked: object = {}) => {
+  const { items } = await call<{ items: { name: string }[] }>(by, finder, { ...all, ...asked })
+  return items.map(({ name }) => name)
+}
+const [refused, gone] = [{ error: 601 }, { error: 404 }]
+
+test('colleagues fill in the attributes and choose from the lists; who keeps the lists changes them', async () => {
+  const list = await call(jana, 'SaveEnumeration', { name: 'Směny', adapter: 'default', label: ['name'] })
+  const enumeration_id = list._id
+  const night = await call(jana, 'SaveEnumerationValue', { enumeration_id, name: 'Noční', value: null, _id: null })
+  await call(jana, 'SaveEnumerationValue', { enumeration_id, name: 'Časná', value: 'od 4 hodin' })
+  const shift = { name: 'Směna', type: 'enumeration', type_id: enumeration_id, context: ['activity'], filterable: true }
+  const { _id } = await call(jana, 'SaveCustomAttribute', shift)
+  await call(jana, 'SaveCustomAttribute', { name: 'Barva', type: 'text', context: ['machine', 'implement'] })
+
+  const attributes = (by: Client, asked: object) => names(by, 'FindCustomAttributesByFilters', asked)
+  expect(await attributes(petr, { context: 'activity' })).toEqual(['Směna'])
+  expect(await attributes(petr, { context: ['activity', 'implement'] })).toEqual(['Barva', 'Směna'])
+  expect(await attributes(petr, { context: ['activity', 'implement'], filterable: true })).toEqual(['Směna'])
+  const values = (by: Client, asked: object = {}) =>
+    names(by, 'FindEnumerationValuesByFilters', { enumeration_id, ...asked })
+  expect(await values(petr)).toEqual(['Časná', 'Noční'])
+  expect(await values(petr, { search: 'CAS' })).toEqual(['Časná'])
+  expect(await attributes(karel, { _id: [_id] })).toEqual([])
+  expect(await values(karel)).toEqual([])
+
+  await expect(call(petr, 'SaveCustomAttribute', { ...shift, _id })).rejects.toMatchObject(refused)
+  await expect(call(karel, 'SaveCustomAttribute', { ...shift, _id })).rejects.toMatchObject(gone)
+  await expect(call(karel, 'SaveEnumerationValue', { enumeration_id, name: 'Moje' })).rejects.toMatchObject(gone)
+  await expect(call(karel, 'DeleteEnumerationValue', { ...night, enumeration_id })).rejects.toMatchObject(gone)
+  // a list that is still asked for stays
+  await expect(call(jana, 'DeleteEnumeration', { _id: enumeration_id })).rejects.toMatchObject({ error: 409 })
+
+  // what was deleted is offered no more, and work that holds it still says its name
+  await call(jana, 'DeleteEnumerationValue', { _id: night._id, enumeration_id })
+  await call(jana, 'DeleteCustomAttribute', { _id })
+  expect(await values(petr)).toEqual(['Časná'])
+  expect(await values(petr, { _id: [night._id] })).toEqual(['Noční'])
+  expect(await attributes(petr, { context: 'activity' })).toEqual([])
+  expect(await attributes(petr, { _id: [_id] })).toEqual(['Směna'])
+  await call(jana, 'DeleteEnumeration', { _id: enumeration_id })
+  expect(await names(petr, 'FindByFilters')).toEqual([])
+})
+
+test('of two people at one record each keeps what he has changed', async () => {
+  const attribute = { name: 'Zakázka', type: 'text', context: ['activity'], filterable: false }
+  const { _id } = await call(jana, 'SaveCustomAttribute', attribute)
+  const save = (changed: object, before: object) =>
+    call(jana, 'SaveCustomAttribute', { _id, ...attribute, ...changed, before })
+  await save({ filterable: true }, { filterable: false })
+  await save({ name: 'Číslo zakázky' }, { name: 'Zakázka' })
+  expect(await call(petr, 'GetCustomAttributeById', { _id })).toMatchObject({ name: 'Číslo zakázky', filterable: true })
+  await expect(save({ name: 'Objednávka' }, { name: 'Zakázka' })).rejects.toMatchObject({
+    details: { fields: ['name'], now: { name: 'Číslo zakázky' } },
+  })
+})
+
+test('records of one kind are asked only for the attributes that they have', async () => {
+  const attribute = (name: string, ...context: string[]) =>
+    call(jana, 'SaveCustomAttribute', { name, type: 'text', context }).then(({ _id }) => _id)
+  const [order, colour, both] = [
+    await attribute('Objednávka', 'activity'),
+    await attribute('Barva', 'machine'),
+    await attribute('Provoz', 'activity', 'machine'),
+  ]
+  const values = { [order]: 'A1', [colour]: ['červená'], [both]: '0', missing: 'x' }
+  const query = (context: 'activity' | 'machine', { userId }: Client, asked: object = values) =>
+    QueryHelper.getQueryFromCustomAttributesByContext(context, asked as typeof values, { _id: userId! })
+  const field = (id: string) => `custom_attributes.${id}`
+  expect(query('activity', petr)).toEqual({ [field(order)]: 'A1', [field(both)]: '0' })
+  expect(query('machine', petr)).toEqual({ [field(colour)]: { $in: ['červená'] }, [field(both)]: '0' })
+  expect(query('machine', petr, { [colour]: [], [both]: '' })).toEqual({})
+  expect(query('machine', karel)).toEqual({})
+})
+
+async function upload(by: Client, list: string, text: string | Uint8Array) {
+  const body = new FormData()
+  body.append('enumerationFile', new Blob([text as BlobPart]), 'enumeration.csv')
+  body.append('enumerationId', list)
+  const headers = { authorization: `Bearer ${by.token}` }
+  const address = `http://127.0.0.1:${server.port}/custom-attributes/enumerations/import`
+  const answer = await fetch(address, { method: 'POST', headers, body })
+  return { status: answer.status, ...((await answer.json()) as Imported & { reason?: string }) }
+}
+
+test('a file is taken in row by row, and the same file twice changes nothing', async () => {
+  const { _id } = await call(jana, 'SaveEnumeration', { name: 'Mzdy', adapter: 'ekosoftWagesTypes', label: ['name'] })
+  const found = async (by: Client) =>
+    (await call<{ items: object[] }>(by, 'FindEnumerationValuesByFilters', { ...all, enumeration_id: _id })).items
+  const file = '101;Časová;210,50;hodiny\n102;Úkolová;;kusy\n103;Denní;1600;dny\n101;Znovu;1;dny\n'
+
+  expect(await upload(jana, _id, file)).toMatchObject({
+    ...{ status: 200, added: 2, changed: 0, same: 0 },
+    refused: [{ line: 2 }, { line: 4, reason: expect.stringContaining('1') }],
+  })
+  expect(await found(jana)).toMatchObject([{ internal_id: '101', rate: 210.5 }, { internal_id: '103' }])
+  // a colleague chooses a kind of wage, and learns nothing of what it pays
+  expect((await found(petr))[0]).not.toHaveProperty('rate')
+
+  // what the farm has written since stays as long as the accounting says the same
+  const [first] = (await found(jana)) as { _id: string }[]
+  const own = { ...{ internal_id: '101', rate: 210.5, multiplication: 'hodiny' }, name: 'Časová mzda' }
+  await call(jana, 'SaveEnumerationValue', { ...first, enumeration_id: _id, ...own })
+  expect(await upload(jana, _id, file)).toMatchObject({ added: 0, changed: 0, same: 2 })
+  expect(await found(jana)).toMatchObject([own, {}])
+
+  // columns in another order, from a program that writes the code page of Windows
+  const named = Buffer.from(
+    'N\xE1zev;\xC8\xEDslo;Sazba (K\xE8);Mzda se po\xE8\xEDt\xE1 z\n\xC8asov\xE1;101;;dny',
+    'latin1',
+  )
+  expect(await upload(jana, _id, named)).toMatchObject({ added: 0, changed: 1, refused: [] })
+  expect((await found(jana))[0]).toMatchObject({ _id: first!._id, name: 'Časová', multiplication: 'dny' })
+  expect((await found(jana))[0]).not.toHaveProperty('rate')
+
+  expect(await upload(jana, _id, 'Číslo;Poznámka\n1;x')).toMatchObject({
+    status: 400,
+    reason: expect.stringContaining('Název'),
+  })
+  expect(await upload(jana, _id, '104;;;')).toMatchObject({ status: 422, refused: [{ line: 1 }] })
+  expect(await upload(petr, _id, file)).toMatchObject({ status: 403 })
+  expect(await upload(karel, _id, file)).toMatchObject({ status: 404 })
+})
+
+test('what the farm has taken off a list stays off it until the accounting says something new of it', async () => {
+  const { _id } = await call(jana, 'SaveEnumeration', {
+    name: 'Profese',
+    adapter: 'ekosoftProfessions',
+    label: ['name'],
+  })
+  await upload(jana, _id, '1;Agronom\n2;Traktorista\n3;Skladník')
+  const found = () => names(jana, 'FindEnumerationValuesByFilters', { enumeration_id: _id })
+  const asked = { ...all, enumeration_id: _id, search: 'Traktorista' }
+  const { items } = await call<{ items: { _id: string }[] }>(jana, 'FindEnumerationValuesByFilters', asked)
+  await call(jana, 'DeleteEnumerationValue', { _id: items[0]!._id, enumeration_id: _id })
+
+  expect(await upload(jana, _id, '2;Traktorista')).toMatchObject({ status: 200, added: 0, removed: 1 })
+  expect(await found()).toEqual(['Agronom', 'Skladník'])
+  expect(await upload(jana, _id, '2;Řidič traktoru')).toMatchObject({ added: 1, removed: 0 })
+  expect(await found()).toEqual(['Agronom', 'Řidič traktoru', 'Skladník'])
+})
+
+test.each([
+  ['a heading', 'Číslo;Název\n1;Orba', undefined, ['Orba']],
+  ['a value that is called as a column is', '5;Název\n1;Orba', '5, Název', ['Název', 'Orba']],
+  ['a heading in words of its own, which the answer shows', 'Kód;Popis\n1;Orba', 'Kód, Popis', ['Orba', 'Popis']],
+  ['a line that has no end', '5;"Setí\n1;Orba', '1, Orba', ['Orba']],
+])('a file may begin with %s', async (_, file, first, read) => {
+  const list = await call(jana, 'SaveEnumeration', { name: 'Práce', adapter: 'ekosoftWorks', label: ['name'] })
+  expect((await upload(jana, list._id, file)).first).toBe(first)
+  expect(await names(jana, 'FindEnumerationValuesByFilters', { enumeration_id: list._id })).toEqual(read)
+})
+
+test('a list keeps its kind while it has values, is told by fields that it has, and numbers each value once', async () => {
+  const list = { name: 'Pracovníci', adapter: 'ekosoftWorkers', label: ['internal_id', 'name'] }
+  const { _id } = await call(jana, 'SaveEnumeration', list)
+  const at = (name: string) => ({ error: 409, details: [{ name }] })
+  const save = (changed: object) => call(jana, 'SaveEnumeration', { ...list, _id, ...changed })
+  await expect(save({ label: ['name', 'value'] })).rejects.toMatchObject(at('label'))
+
+  const value = (given: object) => call(jana, 'SaveEnumerationValue', { enumeration_id: _id, ...given })
+  const first = await value({ internal_id: '7', name: 'Novák' })
+  await expect(value({ internal_id: '7', name: 'Malý' })).rejects.toMatchObject(at('internal_id'))
+  const second = await value({ internal_id: '8', name: 'Malý' })
+  await value({ _id: second._id, internal_id: '8', name: 'Malá' })
+  await expect(value({ _id: second._id, internal_id: '7', name: 'Malá' })).rejects.toMatchObject(at('internal_id'))
+
+  const own = { adapter: 'default', label: ['name'] }
+  await expect(save(own)).rejects.toMatchObject(at('adapter'))
+  for (const { _id: id } of [first, second])
+    await call(jana, 'DeleteEnumerationValue', { _id: id, enumeration_id: _id })
+  expect(await save(own)).toMatchObject(own)
+})
+
+test('what an attribute takes changes only as long as no record has it filled in', async () => {
+  const [shifts, orders] = await Promise.all(
+    ['Směny', 'Zakázky'].map(name => call(jana, 'SaveEnumeration', { name, adapter: 'default', label: ['name'] })),
+  )
+  const attribute = { name: 'Směna', type: 'enumeration', type_id: shifts!._id, context: ['user'] }
+  const { _id } = await call(jana, 'SaveCustomAttribute', attribute)
+  const save = (changed: object, before?: object) =>
+    call(jana, 'SaveCustomAttribute', { _id, ...attribute, ...changed, before })
+  const fill = (value: unknown) => Users.update(petr.userId, { $set: { [`profile.custom_attributes.${_id}`]: value } })
+
+  fill('early')
+  const held = (name: string) => ({ error: 409, details: [{ name, type: 'held' }] })
+  await expect(save({ type_id: orders!._id })).rejects.toMatchObject(held('type_id'))
+  await expect(save({ type: 'text' }, { type: 'enumeration' })).rejects.toMatchObject(held('type'))
+  await save({ name: 'Ranní směna' }, { name: 'Směna' })
+
+  for (const empty of [null, '', []]) {
+    fill(empty)
+    await save({ type_id: orders!._id })
+    await save({})
+  }
+  // as text it has no use for its list, which may go
+  await save({ type: 'text' }, { type: 'enumeration' })
+  await call(jana, 'DeleteEnumeration', { _id: shifts!._id })
+  await save({ type: 'text', name: 'Poznámka' }, { name: 'Směna' })
+  expect(await call(jana, 'GetCustomAttributeById', { _id })).not.toHaveProperty('type_id')
+})
+
+test('a crop that is renamed is called so on the fields where it grows, alone or in a mixture', async () => {
+  await jana.call('Orvana_UserCrop_Submit', { NAZEV: 'Svazenka' })
+  const { _id } = EagriCrops.findOne({ 'lpi:NAZEV': 'Svazenka' })!
+  const sown = {
+    valid_from: new Date(2026, 3, 1),
+    land_area_id: 'field',
+    company_id: Users.findOne(jana.userId)!.companyId!,
+  }
+  const own = { ...sown, user_id: jana.userId!, crop_id: _id, crop_name: 'Svazenka' }
+  const mixture = { ...sown, user_id: petr.userId!, crop_id: '5', crop_name: 'Směs', mixture: true }
+  const ids = [own, { ...mixture, crops: [{ crop_id: '105', crop_name: 'Oves' }, { crop_id: _id }] }].map(crop =>
+    FieldCrops.insert(crop),
+  )
+  await jana.call('Orvana_UserCrop_Submit', { _id, NAZEV: 'Svazenka vratičolistá' })
+  const renamed = { crop_name: 'Svazenka vratičolistá' }
+  expect(ids.map(id => FieldCrops.findOne(id))).toMatchObject([
+    renamed,
+    { crop_name: 'Směs', crops: [{ crop_name: 'Oves' }, renamed] },
+  ])
+})
+
+test('a fertiliser that the farm has spread is known for it, and to nobody else', async () => {
+  const spread = (by: Client, _id: string) => by.call('Orvana_UserFertilizers_IsSpread', { _id })
+  const work = { activity_type: 'fertilizing', from_date: new Date(2026, 3, 1, 8), to_date: new Date(2026, 3, 1, 9) }
+  const inputs = [{ id: 'a', input_type: 'fertilizer', input_id: 'compost', store_item_id: 'heap', dose: 20 }]
+  Activities.insert({ ...work, inputs, user_id: jana.userId! } as never)
+  expect(await Promise.all([spread(jana, 'compost'), spread(jana, 'slurry'), spread(karel, 'compost')])).toEqual([
+    true,
+    false,
+    false,
+  ])
+})
+
+test('two people map works and crops at a time, all works by one list', async () => {
+  const lists = await Promise.all(
+    ['Práce', 'Střediska'].map(async name => {
+      const { _id } = await call(jana, 'SaveEnumeration', { name, adapter: 'default', label: ['name'] })
+      const value = await call(jana, 'SaveEnumerationValue', { enumeration_id: _id, name })
+      return { enumeration_id: _id, enumeration_values: [value._id] }
+    }),
+  )
+  const [works, places] = lists as [object, object]
+  const row = (context_id: string, values: object, context = 'activity') => ({ context, context_id, ...values })
+  const mapped = async (by: Client, context = 'activity') => {
+    const asked = { ...all, sortBy: ['context_id'], context }
+    const { items } = await call<{ items: { context_id: string }[] }>(by, 'FindEnumerationsMapByFilters', asked)
+    return items.map(item => item.context_id)
+  }
+  const save = (map: object[], before?: object) => call(jana, 'SaveEnumerationsMap', { map, before })
+
+  await save([row('planting', works), row('105', places, 'crop')])
+  // neither saw what the other has done
+  await save([row('planting', works), row('tilling', works)], { 'activity:tilling': null })
+  await save([row('moving', works)], { 'activity:planting': works, 'activity:moving': null })
+  expect(await mapped(petr)).toEqual(['moving', 'tilling'])
+  expect(await mapped(petr, 'crop')).toEqual(['105'])
+  expect(await mapped(karel)).toEqual([])
+  await expect(save([row('tilling', places)], { 'activity:tilling': null })).rejects.toMatchObject({
+    error: 'common.changedMeanwhile',
+  })
+  await expect(save([row('cutting', places)], { 'activity:cutting': null })).rejects.toMatchObject({ error: 409 })
+  await expect(call(petr, 'SaveEnumerationsMap', { map: [] })).rejects.toMatchObject(refused)
+  await expect(call(karel, 'SaveEnumerationsMap', { map: [row('tilling', works)] })).rejects.toMatchObject(gone)
+  // without the rows that were changed the map is taken as a whole
+  await save([row('tilling', works)])
+  expect([await mapped(petr), await mapped(petr, 'crop')]).toEqual([['tilling'], []])
+})
