@@ -9,6 +9,7 @@ import {
   owned,
   ownedAlive,
   publication,
+  same,
   t,
   text,
   unchangedSince,
@@ -96,6 +97,26 @@ export const FieldsGroups = collection('Orvana.FieldsGroups', FieldsGroupsSchema
 })
 export type FieldsGroup = DocumentOf<typeof FieldsGroups>
 
+type Lists = Pick<FieldsGroup, 'land_areas' | 'former'>
+
+/** What the group consisted of on a day, as it was written down then: that is where its crops grew. */
+export const membersOn = ({ land_areas, former }: Lists, day: Date): FieldsGroup['land_areas'] =>
+  former?.find(({ until }) => until > day)?.land_areas ?? land_areas
+
+/** All that it has ever consisted of. */
+export const membersEver = ({ land_areas, former = [] }: Lists): readonly Member[] =>
+  [land_areas, ...former.map(then => then.land_areas)].flat()
+
+/** The seasons that it had stay on their land, whoever changes what the group consists of. */
+function formerWith({ land_areas, former = [] }: FieldsGroup, members: readonly Member[]): Partial<FieldsGroup> {
+  const until = new Date()
+  const bare = (list: readonly Member[]) =>
+    list.map(({ land_area_id, covered_area }) => ({ land_area_id, covered_area }))
+  // a division that is dated ahead has kept its list already
+  if (same(bare(land_areas), bare(members)) || former.some(then => then.until > until)) return {}
+  return { former: [...former, { until, edited: true, land_areas: bare(land_areas) }] }
+}
+
 /**
  * The group with the land that it has on a day. What was archived or has ended stays in its list: it counts in the seasons
  * that it had, and again when it comes back.
@@ -104,7 +125,7 @@ export function groupOn<G extends Pick<FieldsGroup, 'land_areas' | 'covered_area
   group: G,
   day = new Date(),
 ): G {
-  const then = group.former?.find(({ until }) => until > day)
+  const then = group.former?.find(({ until, edited }) => until > day && !edited)
   const members: G['land_areas'] = then?.land_areas ?? group.land_areas
   const gone = fieldsGone(members, day)
   if (!then && !gone.size) return group
@@ -163,7 +184,7 @@ export const FieldsGroupsApi = {
       const members = withOutlines(once(given.land_areas))
       // what a form has no field for, such as the note, stays
       const values = { ...given, land_areas: members, covered_area: getGroupCoverage(members) }
-      if (_id) FieldsGroups.change(ownedAlive(_id), { $set: values })
+      if (stored) FieldsGroups.change(ownedAlive(stored._id), { $set: { ...values, ...formerWith(stored, members) } })
       else FieldsGroups.insert(values)
     },
   }),

@@ -1,10 +1,11 @@
 import { type Day, dayOf, localInstant } from '../../core/data/dates.ts'
-import { Nitro2016 } from '../../core/data/nitrateLimits.ts'
 import { aYearBefore, daysAfter, latest, yearIn } from './harvests.ts'
 
 /** A crop on a field as somebody has entered it. */
 export interface Entered {
   cropId: string
+  /** As harvests name it. */
+  cropName?: string | undefined
   sown: Day
   /** Last day of the entry; none where it is open. */
   end: Day | undefined
@@ -12,22 +13,40 @@ export interface Entered {
   isMown?: boolean
   /** How much of the field it is on, where that is known. */
   share?: number
+  /** Last day of work for it, once that is known. */
+  last?: Day | undefined
 }
 
 /** A harvest that somebody has written down. */
 export interface Reaping {
   from_date: Date
   to_date: Date
+  /** What the harvest says that it brought: a crop by its code, or a product by its name. */
+  cropId?: string | undefined
+  product?: string | undefined
+  /** How much of the field was harvested, where that is known. */
+  share?: number | undefined
+  /** Grass and clover are cut; other crops only harvested. */
+  isCut?: boolean
 }
 
 /**
- * Cereals, peas, rape, poppy, mustard and flax: what is sown by spring has left the land by autumn. Not so maize, beet,
- * potatoes or sunflowers.
+ * Cereals, peas, rape, poppy, mustard, flax and green manures: what is sown by spring has left the land by autumn. Not so
+ * maize, beet, potatoes, sunflowers, soya or vegetables. What is in neither list stays for years.
  */
 const reapedInSummer = new Set(
-  '96 97 98 100 101 104 105 106 107 108 109 110 111 112 114 250 252 255 256 259 260 261 366 367 417 423 449'.split(' '),
+  (
+    '69 70 71 96 97 98 100 101 104 105 106 107 108 109 110 111 112 113 114 250 252 253 254 255 256 257 259 260 261 366 ' +
+    '367 417 423 449'
+  ).split(' '),
 )
-const reapedInAutumn = new Set(Nitro2016.getNitroCropIds().filter(id => !reapedInSummer.has(id)))
+const reapedInAutumn = new Set(
+  (
+    '1 2 3 4 5 10 18 50 68 99 102 103 147 154 167 192 204 249 251 258 262 263 264 352 353 354 355 356 357 358 359 363 ' +
+    '364 369 370 371 375 376 377 380 381 382 383 384 385 386 388 389 390 391 392 393 394 395 397 402 411 412 413 414 ' +
+    '416 419 420 421 430 432 433 434 444 445 465 472'
+  ).split(' '),
+)
 const isAnnual = ({ cropId }: Entered) => reapedInSummer.has(cropId) || reapedInAutumn.has(cropId)
 
 /** Entries are dated roughly: what is harvested in the first month of one was grown before it. */
@@ -37,6 +56,26 @@ const earliest = (days: readonly (Day | undefined)[]): Day | undefined => days.f
 /** Two crops that fit on the field stand side by side; a little more is a matter of measuring. */
 export const areBeside = (one: Pick<Entered, 'share'>, other: Pick<Entered, 'share'>): boolean =>
   (one.share ?? 1) + (other.share ?? 1) < 1.05
+
+const alike = (one: number, other: number) => Math.abs(one - other) < 0.01
+
+/**
+ * Whether a harvest was this crop's. It is what it names, if that stood there; else all that did. Of crops side by side it
+ * is the one that has as many hectares.
+ */
+export function isHarvestOf(crop: Entered, onField: readonly Entered[], harvest: Reaping): boolean {
+  if (harvest.isCut) return !!crop.isMown
+  const day = dayOf(harvest.to_date)
+  const there = onField.filter(({ sown, end }) => sown < day && (!end || day <= monthAfter(end)))
+  const product = harvest.product?.toLowerCase()
+  const named = there.filter(({ cropId, cropName }) =>
+    harvest.cropId ? cropId === harvest.cropId : !!product && cropName?.toLowerCase() === product,
+  )
+  if (named.length) return named.includes(crop)
+  const { share = 1 } = harvest
+  const meant = there.filter(one => there.some(other => areBeside(one, other)) && alike(one.share ?? 1, share))
+  return meant.length !== 1 || meant[0] === crop || !areBeside(crop, meant[0]!)
+}
 
 /** When the crop was sown that took this one's place. Clover of the same season is undersown, and the same crop entered twice. */
 function nextAfter(crop: Entered, others: readonly Entered[]): Day | undefined {
@@ -88,12 +127,21 @@ export function groundFreeFrom(
   harvests: readonly Reaping[],
 ): Date | undefined {
   const reaped = harvests.filter(({ to_date }) => !crop.isMown && dayOf(to_date) === to)
-  if (reaped.length) return new Date(Math.max(...reaped.map(({ from_date }) => from_date.getTime())))
-  const makesWay = others.some(({ cropId, sown }) => cropId !== crop.cropId && sown === daysAfter(to, 1))
+  if (reaped.length) return lastBegun(reaped)
+  const later = others.filter(other => other.sown > to && !areBeside(crop, other))
+  const next = later.sort((one, other) => (one.sown < other.sown ? -1 : 1))[0]
+  // grass that makes way for another crop is fed no more after its last cut
+  const cuts = harvests.filter(({ to_date }) => dayOf(to_date) <= to && dayOf(to_date) > aYearBefore(to))
+  const isPloughedIn = crop.isMown && crop.last === to && next && !next.isMown && aYearBefore(next.sown) < to
+  if (isPloughedIn && cuts.length) return lastBegun(cuts)
   const ripe = `${yearIn(to)}-${reapedInSummer.has(crop.cropId) ? '07-01' : '09-01'}`
+  const readied = next && next.cropId !== crop.cropId && daysAfter(next.sown, -READYING)
   const day = earliest([
-    makesWay ? daysAfter(to, 1 - READYING) : undefined,
-    isAnnual(crop) && crop.sown < ripe && ripe <= to ? ripe : undefined,
+    readied && readied <= to ? readied : undefined,
+    isAnnual(crop) && crop.sown < `${yearIn(to)}-07-01` && ripe <= to ? ripe : undefined,
   ])
   return day && day > crop.sown ? localInstant(day) : undefined
 }
+
+const lastBegun = (harvests: readonly Reaping[]) =>
+  new Date(Math.max(...harvests.map(({ from_date }) => from_date.getTime())))

@@ -7,7 +7,8 @@ const nitrate = entry('LAV 27', { CH_N: 27, CH_P: 0, CH_CA: 7, KOEFPREP: 1 })
 const urea = entry('Močovina', { CH_N: 46 })
 const solution = entry('DAM 390', { CH_N: '30,0', KOEFPREP: 1.3 })
 const manure = entry('Hnůj skotu', { CH_N: 0.5, CH_P: 0.31, CH_K: 0.71, NS: { KOEF: 40 }, dry_substance: 23 })
-const ownDigestate = entry('Náš digestát', { CH_N: 0.45, NS: { KOEF: 60.5 }, CH_K: 0.4 })
+const ownDigestate = entry('Náš digestát', { user_id: 'jana', CH_N: 0.45, NS: { KOEF: 60.5 }, CH_K: 0.4 })
+const straw = entry('Sláma', { user_id: 'jana', CH_N: 0.5, NS: { KOEF: 0 } })
 const leafFeed = entry('Bór', { CH_N: 10, KOEFPREP: 1.2 })
 
 test.each<[what: string, dose: number, unit: string, ha: number, of: Fertilizer, kgOnHa: object, doses?: number[]]>([
@@ -21,8 +22,9 @@ test.each<[what: string, dose: number, unit: string, ha: number, of: Fertilizer,
   ['a solution by weight', 390, 'kg', 3, solution, { N: 39 }, [130, 100]],
   // 30 t hold 150 kg of nitrogen, and 40 % of it work
   ['manure', 30, 't/ha', 8, manure, { N: 60, P: 93, K: 213, dry_substance: 6900 }, [30000, 30000]],
-  // weighs a kilogram a litre for want of a better figure: 90 kg, 60 % of it
-  ["the farm's own", 20000, 'l/ha', 8, ownDigestate, { N: 54, K: 80 }, [20000, 20000]],
+  // weighs a kilogram a litre for want of a better figure: 90 kg, 60.5 % of it
+  ["the farm's own", 20000, 'l/ha', 8, ownDigestate, { N: 54.45, K: 80 }, [20000, 20000]],
+  ['straw, whose nitrogen feeds nobody this year', 5, 't/ha', 8, straw, { N: 0 }, [5000, 5000]],
   ['millilitres', 500, 'ml/ha', 8, leafFeed, { N: 0.06 }, [0.6, 0.5]],
   ['sacks, which nobody has weighed', 6, 'ks', 3, nitrate, {}],
   ['an amount on no land', 500, 'kg', 0, nitrate, {}],

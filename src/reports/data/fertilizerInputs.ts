@@ -66,9 +66,10 @@ const content = (fertilizer: Fertilizer, nutrient: Nutrient): number | undefined
   return plain || (decimal(entry[`CH_${nutrient.toUpperCase()}`]) ?? plain)
 }
 
-/** Of farm manures only a part of the nitrogen works in the first year. */
-function nitrogenEffect({ NS }: Fertilizer): number {
+/** Of farm manures only a part of the nitrogen works in the first year; in the register 0 says nothing, and percents are whole. */
+function nitrogenEffect({ NS, user_id }: Fertilizer): number {
   const percent = decimal(NS?.KOEF)
+  if (user_id) return (percent ?? 100) / 100
   return percent ? Math.trunc(percent) / 100 : 1
 }
 

@@ -9,6 +9,7 @@ import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { Passing } from '../../fields/data/lineage.ts'
+import { getCoveredArea } from './areas.ts'
 import type { Work } from './commonRows.ts'
 import { falls, type Harvest } from './harvests.ts'
 
@@ -76,8 +77,20 @@ const isFor = ({ harvest, groundFreeFrom }: Stand, work: Doing, day: Day): boole
 /** What crops leave of a field is a matter of measuring, up to this share of it. */
 const TRACE = 0.05
 
-/** The harvests on a field that a work is for, with the share of it that each has. */
-export function standsFor(stands: readonly Stand[], work: Doing): [Stand, number][] {
+/**
+ * The harvests on a field that a work is for, with the share of it that each has. Where crops stand side by side, a work
+ * on exactly the hectares of one is its own; `covered` says how much of the field was worked.
+ */
+export function standsFor(stands: readonly Stand[], work: Doing, covered?: number): [Stand, number][] {
+  const found = sideBySide(stands, work)
+  const rest = restOf(found)
+  if (covered === undefined || found.length + Number(rest > 0) < 2) return found
+  const isMeant = (share: number) => Math.abs(share - covered) < 0.01
+  const meant = found.filter(([, share]) => isMeant(share))
+  return meant.length + Number(isMeant(rest)) === 1 ? meant.map(([stand]) => [stand, 1]) : found
+}
+
+function sideBySide(stands: readonly Stand[], work: Doing): [Stand, number][] {
   const day = dayOf(work.from_date)
   const found: [Stand, number][] = []
   let rest = 1
@@ -143,7 +156,7 @@ function placeOwn({ field, stands, bare, became }: Ground, activity: Activity): 
     return standing
   }
   const isLate = became.length > 0 && !!field.valid_to && activity.from_date >= field.valid_to
-  const found = standsFor(stands, activity)
+  const found = standsFor(stands, activity, getCoveredArea(activity, field._id) / (field.size || NaN))
   const goingOn: Parcel[] = []
   for (const [{ growing, works }, share] of found)
     if (isLate && growing.next.size) {

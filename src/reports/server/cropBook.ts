@@ -102,17 +102,20 @@ function listedWorks(fieldIds: Texts, lineage: Lineage): (standing: Standing) =>
 
 type Whose = Pick<CropBookFilters, 'fieldIds' | 'eagriUserId'>
 
-/** What the farm works for customers, they record themselves. */
+/**
+ * What the farm works for customers, they record themselves. Archived land is there too: what was done on it has been done,
+ * and stands in the books until somebody archives the work itself.
+ */
 const ownLand = ({ eagriUserId }: Whose): Selector =>
   ownedWhere({
-    ...{ ...alive, 'land_area.customer': { $ne: 1 } },
+    'land_area.customer': { $ne: 1 },
     ...(eagriUserId && { 'land_area.UZIVATEL.IDUZIVATELE': eagriUserId }),
   })
 
 /** The farm's own land of the time. */
 export const landOf = ({ fieldIds, ...whose }: Whose, { from, to }: Harvest): Selector => ({
   $and: [
-    ...[ownLand(whose), overlapping(localInstant(from), localInstant(to, '23:59:59.999'))],
+    ...[ownLand(whose), alive, overlapping(localInstant(from), localInstant(to, '23:59:59.999'))],
     fieldIds?.length ? { _id: { $in: [...fieldIds] } } : {},
   ],
 })

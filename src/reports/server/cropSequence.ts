@@ -20,6 +20,8 @@ import {
 import { ALWAYS } from '../data/harvests.ts'
 import type { Growing } from '../data/placing.ts'
 import { byCadastralArea, landOf } from './cropBook.ts'
+import { withFormerLand } from './formerLand.ts'
+import { isSome, listedLand } from './listedLand.ts'
 import { grownOn, historyOf } from './stands.ts'
 
 const sowingOrHarvest: Selector = { activity_type: { $in: [ActivityType.PLANTING, ActivityType.HARVESTING] } }
@@ -39,17 +41,15 @@ function landOfUser({ eagriUserId, customer, districts }: Whose): Selector[] {
   ]
 }
 
-/** Land as it was on the last day of the crop that the period knows. */
-function sequenceRow(place: Place, { sowing, harvest }: Ends, areas: AreasOnDay, until: Date): CropsReportRow {
+/** A share of the land as it was on the last day of the crop that the period knows. */
+function sequenceRow(place: Place, share: number, { sowing, harvest }: Ends, areas: AreasOnDay, until: Date) {
   const { field, crop } = place
   const day = crop?.valid_to && crop.valid_to < until ? crop.valid_to : until
-  return {
+  const hectares = areas.getFieldAreaByActivityDate(field, day)
+  const row: CropsReportRow = {
     ...cropRow(field, crop),
     ...{ _id: field._id, crop_id: crop?.crop_id },
-    ...{
-      landAreaHa: areas.getAreaByActivityDate(field, day),
-      coveredAreaHa: areas.getFieldAreaByActivityDate(field, day),
-    },
+    ...{ landAreaHa: areas.getAreaByActivityDate(field, day), coveredAreaHa: hectares && hectares * share },
     variety: (crop?.varieties ?? []).flatMap(({ variety }) => variety || []).join(', '),
     ...(sowing && { planting_activity_id: sowing._id, fromDate: sowing.from_date, toDate: sowing.to_date }),
     ...(harvest && {
@@ -57,14 +57,21 @@ function sequenceRow(place: Place, { sowing, harvest }: Ends, areas: AreasOnDay,
       harvestingToDate: harvest.to_date,
     }),
   }
+  return row
 }
+
+/** What was sown in autumn and grew on when its field was divided was not over with that year. */
+const countsIn = ({ crop }: Growing, from: Date, to: Date): boolean =>
+  countsInReport(crop, from, to) && (!crop.passed_on || countsInReport({ ...crop, valid_to: null }, from, to))
 
 answer(CropsReportApi.report, async asked => {
   const { from = new Date(ALWAYS.from), to = new Date(ALWAYS.to) } = asked
   const now = new Date()
   const until = to < now ? to : now
-  const land = landOf(asked, { from: dayOf(from), to: dayOf(to) })
-  const fields = Fields.find(all(land, ...landOfUser(asked))).frozen()
+  // what grew on the land of a chosen field before that was one is its crop too
+  const shares = asked.fieldIds?.length ? withFormerLand(asked.fieldIds) : undefined
+  const ofPeriod = landOf({ ...asked, fieldIds: shares && [...shares.keys()] }, { from: dayOf(from), to: dayOf(to) })
+  const fields = Fields.find(all(ofPeriod, ...landOfUser(asked))).frozen()
   // clover may have been sown years before the period
   const history = await historyOf(fields, { from: ALWAYS.from, to: dayOf(until) }, sowingOrHarvest)
   const areas = areasOnDay(history.lineage.fields)
@@ -74,28 +81,20 @@ answer(CropsReportApi.report, async asked => {
   const isAsked = ({ sowing, harvest }: Ends) =>
     isBetween(sowing, asked.datePlantingFrom, asked.datePlantingTo) &&
     isBetween(harvest, asked.dateHarvestingFrom, asked.dateHarvestingTo)
-  // land that was divided or joined meanwhile is listed with what it became
-  const former = new Set(fields.map(field => field.previous_field_id))
-  const listed = new Set<string | undefined>(fields.map(field => field._id))
-  const isLeft = ({ _id, joined_into }: (typeof fields)[number]) => !former.has(_id) && !listed.has(joined_into)
-
-  const isListedLater = ({ field, next }: Growing) =>
-    history.lineage
-      .became(field._id)
-      .reduce((sum, { to: { _id }, given }) => (next.has(_id) && listed.has(_id) ? sum + given : sum), 0) > 0.95
+  const cropsOn = (fieldId: string) => history.cropsOn(fieldId).filter(growing => countsIn(growing, from, to))
+  const land = listedLand(fields, history.lineage, cropsOn, id => (shares ? (shares.get(id) ?? 0) : 1))
 
   const rows = fields.flatMap(field => {
-    const crops = history.cropsOn(field._id).filter(({ crop }) => countsInReport(crop, from, to))
-    if (!crops.length) {
-      const isBare = !names.size && isLeft(field) && isAsked({})
-      return isBare ? [sequenceRow({ field, crop: undefined }, {}, areas, until)] : []
-    }
-    return crops.flatMap(growing => {
+    const bare = land.bareOn(field._id)
+    const isBare = isSome(bare) && !names.size && isAsked({})
+    const crops = cropsOn(field._id).flatMap(growing => {
       const { crop, sown } = growing
-      if (isListedLater(growing) || (names.size && !names.has(crop.crop_name?.toLowerCase() ?? ''))) return []
+      const share = land.grownOn(growing)
+      if (!isSome(share) || (names.size && !names.has(crop.crop_name?.toLowerCase() ?? ''))) return []
       const ends = sownAndHarvested(worksFor(growing).filter(seen), sown, crop.crop_id)
-      return isAsked(ends) ? [sequenceRow({ field, crop }, ends, areas, until)] : []
+      return isAsked(ends) ? [sequenceRow({ field, crop }, share, ends, areas, until)] : []
     })
+    return isBare ? [...crops, sequenceRow({ field, crop: undefined }, bare, {}, areas, until)] : crops
   })
   return rows.sort(byCadastralArea)
 })

@@ -7,11 +7,14 @@ import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import '../../eagri/server/index.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
+import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import '../../fields/server/index.ts'
+import { Machines } from '../../machines/data/machines.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import type { CropsReportRow } from '../data/cropSequence.ts'
 import type { FertilizerReportRow } from '../data/fertilizerRows.ts'
+import { fieldChoice, type OfferedField } from '../data/landOffered.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -23,7 +26,10 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-const names = { wheat: '105', barley: '96', rye: '112', rape: '260', maize: '433', beet: '2', clover: '72' }
+const names = {
+  ...{ wheat: '105', barley: '96', rye: '112', rape: '260', maize: '433', beet: '2', clover: '72' },
+  ...{ soya: '263', biogasMaize: '472', cloverGrass: '431', grass: '424' },
+}
 type Crop = keyof typeof names
 const instant = (time: string) => new Date(time.length > 10 ? time : `${time}T08:00`)
 
@@ -47,7 +53,8 @@ const work = (activity_type: string, areas: Record<string, number>, at: string, 
       ...more,
     }),
   )
-const reap = (areas: Record<string, number>, at: string) => work('harvesting', areas, at)
+const reap = (areas: Record<string, number>, at: string, product_name?: string) =>
+  work('harvesting', areas, at, product_name ? { activity_data: { product_name } } : {})
 /** Kilograms of nitrogen to a hectare. */
 const feed = (areas: Record<string, number>, at: string, nitrogen: number) =>
   work('fertilizing', areas, at, {
@@ -184,6 +191,61 @@ test.each<[what: string, crops: Said[], harvests: string[], works: [string, numb
     [['2025-04-20', 30]],
     ['barley 30', 'maize 30'],
   ],
+  [
+    'October manure after soya that the registry lets run to New Year',
+    [
+      ['soya', '2025-01-01', '2025-12-31'],
+      ['barley', '2026-01-01', '2026-12-31'],
+    ],
+    [],
+    [['2025-10-20', 60]],
+    ['barley 60'],
+  ],
+  ['maize for biogas without an end', [['biogasMaize', '2025-04-20']], ['2025-09-20'], [['2025-10-20', 60]], ['60']],
+  [
+    'clover with grass between its cuts',
+    [['cloverGrass', '2024-04-01', '2025-12-31']],
+    ['2025-05-20', '2025-07-05'],
+    [
+      ['2025-05-25', 20],
+      ['2025-07-10', 10],
+    ],
+    ['cloverGrass 30'],
+  ],
+  [
+    'manure a week before maize, some days after the rye was to end',
+    [
+      ['rye', '2024-09-20', '2025-05-01'],
+      ['maize', '2025-05-06', '2025-12-31'],
+    ],
+    [],
+    [['2025-04-28', 60]],
+    ['maize 60'],
+  ],
+  [
+    'grass that is ploughed in after its last cut',
+    [
+      ['grass', '2024-04-01', '2025-12-31'],
+      ['wheat', '2025-10-01', '2026-12-31'],
+    ],
+    ['2025-05-20', '2025-07-10'],
+    [
+      ['2025-05-25', 20],
+      ['2025-09-15', 60],
+    ],
+    ['grass 20', 'wheat 60'],
+  ],
+  [
+    'grass entered for each year',
+    [
+      ['grass', '2025-01-01', '2025-12-31'],
+      ['grass', '2026-01-01', '2026-12-31'],
+      ['maize', '2027-04-20', '2027-12-31'],
+    ],
+    ['2025-09-10'],
+    [['2025-10-15', 60]],
+    ['grass 60'],
+  ],
 ])('%s', async (what, crops, harvests, works, expected) => {
   const field = newField(what)
   for (const crop of crops) grow(field, ...crop)
@@ -289,4 +351,123 @@ test('a part that was thrown away leaves its share with the field that it came f
     ['Stráň', expect.closeTo(30), expect.closeTo(3)],
     ['I', expect.closeTo(30), expect.closeTo(7)],
   ])
+})
+
+test.each<[what: string, harvests: [day: string, hectares: number, product?: string][], expected: string[]]>([
+  ['a harvest that names its crop', [['2025-07-06', 5, 'Barley']], ['rape 30']],
+  [
+    'the harvests of both',
+    [
+      ['2025-07-06', 5, 'barley'],
+      ['2025-08-05', 4.73, 'wheat'],
+    ],
+    ['rape 30'],
+  ],
+  [
+    'harvests of as many hectares as the crops have',
+    [
+      ['2025-07-06', 5],
+      ['2025-08-05', 4.73],
+    ],
+    ['rape 30'],
+  ],
+  ['one harvest after the manure', [['2025-07-25', 9.73]], ['barley 58']],
+])('of two crops side by side each has its own harvest: %s', async (what, harvests, expected) => {
+  const code = `Les ${what}`
+  const [one, other] = [newField(`${code} A`, 5, code), newField(`${code} B`, 4.73, code)]
+  grow(one, 'barley', '2024-10-01', '2025-12-31')
+  grow(other, 'wheat', '2024-10-01', '2025-12-31')
+  const [joined] = await arrange(code, [[code, 9.73]], '2025-04-25')
+  for (const [day, hectares, product] of harvests) reap({ [joined!]: hectares }, day, product)
+  feed({ [joined!]: 5 }, '2025-07-20', 58.38)
+  grow(joined!, 'rape', '2025-08-20', '2026-12-31')
+  expect((await fed([joined!])).sort()).toEqual(expected)
+})
+
+test('a harvest on a field that was divided from a past day is that of the part with its crop', async () => {
+  const whole = newField('U lesa', 10)
+  grow(whole, 'wheat', '2024-10-01', '2025-12-31')
+  reap({ [whole]: 10 }, '2025-08-01', 'wheat')
+  const listed: [string, number][] = [
+    ['U lesa I', 6],
+    ['U lesa II', 4],
+  ]
+  const [part] = await arrange('U lesa', listed, '2024-09-10')
+  asUser(jana.userId, () => FieldCrops.update({ land_area_id: part }, { $set: { archived: new Date() } }))
+  grow(part!, 'barley', '2024-10-01', '2025-12-31')
+  reap({ [part!]: 6 }, '2025-07-06', 'barley')
+  feed({ [part!]: 6 }, '2025-07-20', 60)
+  grow(part!, 'rape', '2025-08-20', '2026-12-31')
+  expect(await fed([part!])).toEqual(['rape 60'])
+})
+
+test('a group that is changed or given up keeps the seasons that it had', async () => {
+  const [first, left, joined] = ['Areál A', 'Areál B', 'Areál C'].map(name => newField(name)) as [
+    string,
+    string,
+    string,
+  ]
+  const submit = (fieldIds: string[], more: object = {}) => {
+    const land_areas = fieldIds.map(land_area_id => ({ land_area_id, covered_area: 10 }))
+    return jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Areál', land_areas, ...more })
+  }
+  await submit([first, left])
+  const { _id } = FieldsGroups.findOne({ name: 'Areál' })!
+  const entered = { land_areas_group_id: _id, crop_id: names.barley, crop_name: 'barley' }
+  const sow = (year: number) =>
+    asUser(jana.userId, () =>
+      FieldCrops.insert({ ...entered, valid_from: instant(`${year}-03-01`), valid_to: instant(`${year}-12-31`) }),
+    )
+  sow(2025)
+  for (const year of [2025, 2027]) feed({ [first]: 10, [left]: 10, [joined]: 10 }, `${year}-04-20`, 30)
+  const of = (year: number) =>
+    Promise.all(
+      [first, left, joined].map(async id => {
+        const period = { from: new Date(`${year}-01-01T00:00`), to: new Date(`${year}-12-31T23:59`) }
+        return (await fed([id], period))[0]
+      }),
+    )
+  expect(await of(2025)).toEqual(['barley 30', 'barley 30', '30'])
+  await submit([first, joined], { _id })
+  expect(await of(2025)).toEqual(['barley 30', 'barley 30', '30'])
+  sow(2027)
+  expect(await of(2027)).toEqual(['barley 30', '30', 'barley 30'])
+  await jana.call('Orvana_FieldsGroups_RemoveFieldsGroup', { _id })
+  expect(await of(2025)).toEqual(['barley 30', 'barley 30', '30'])
+})
+
+test('a filter offers the land of the period, also what was sold in it', async () => {
+  const [kept, sold] = [newField('Zůstalo'), newField('Prodáno')]
+  asUser(jana.userId, () => Fields.update(sold, { $set: { valid_to: new Date('2025-05-31T23:59:59.999') } }))
+  const offered = async (year: number, more: object = {}) => {
+    const period = { from: new Date(`${year}-01-01T00:00`), to: new Date(`${year}-12-31T00:00`), ...more }
+    const land = await jana.call<OfferedField[]>('Orvana_Reports_GetLandOfPeriod', period)
+    return [kept, sold].flatMap(id => land.filter(field => field._id === id).map(field => fieldChoice(field).label))
+  }
+  expect(await offered(2025)).toEqual(['Zůstalo', expect.stringMatching(/^Prodáno \(.+\)$/)])
+  expect(await offered(2026)).toEqual(['Zůstalo'])
+  expect(await offered(2026, { chosen: [sold] })).toHaveLength(2)
+})
+
+test('what was done on a field stays in the books of work when that is archived', async () => {
+  const field = newField('Omylem archivované')
+  grow(field, 'barley', '2025-03-15', '2025-12-31')
+  const machine_id = asUser(jana.userId, () => Machines.insert({ name: 'Zetor' }))
+  const fuel = { consumed: 12, unit: 'l/ha' }
+  const inputs = [{ input_type: 'fertilizer', input_id: 'nitrate', dose: 100, dose_unit: 'kg/ha', store_item_id: '-1' }]
+  const id = work('fertilizing', { [field]: 10 }, '2025-04-20', { machine_id, fuel, inputs })
+  const year = { from: new Date('2025-01-01T00:00'), to: new Date('2025-12-31T23:59') }
+  const crops = async () => (await jana.call<CropsReportRow[]>('Kelmora_CropsReport', year)).map(row => row._id)
+  expect(await crops()).toContain(field)
+  asUser(jana.userId, () => Fields.archiveFields([field]))
+
+  for (const book of ['GetFieldsFertilizersReport', 'GetFieldsActivitiesReport']) {
+    const rows = await jana.call<FertilizerReportRow[]>(`Orvana_Reports_${book}`, { season: 2025, ...year })
+    expect(rows.flatMap(row => (row.activities.some(each => each.activity_id === id) ? row.crop : []))).toEqual([
+      'barley',
+    ])
+  }
+  const { report } = await jana.call<{ report: { report: object[] } }>('Orvana_Reports_GetFuelReport', year)
+  expect(report.report).toMatchObject([{ activity_id: id, fuel_consumed: 120 }])
+  expect(await crops()).not.toContain(field)
 })

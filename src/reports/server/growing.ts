@@ -2,12 +2,12 @@ import { dayOf, type Day, localInstant } from '../../core/data/dates.ts'
 import { Nitro2016 } from '../../core/data/nitrateLimits.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
-import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
+import { type FieldsGroup, FieldsGroups, membersEver, membersOn } from '../../fields/data/fieldsGroups.ts'
 import type { Lineage, Passing } from '../../fields/data/lineage.ts'
 import { alive, overlapping } from '../../fields/data/validity.ts'
 import { ownedWhere } from '../../platform/data.ts'
-import { areBeside, type Entered, groundFreeFrom, lastDayOf, type Reaping } from '../data/cropEnds.ts'
-import { aYearBefore, daysAfter, harvestsOf, latest } from '../data/harvests.ts'
+import { areBeside, type Entered, groundFreeFrom, isHarvestOf, lastDayOf, type Reaping } from '../data/cropEnds.ts'
+import { aYearBefore, daysAfter, type Harvest, harvestsOf, latest, yearIn } from '../data/harvests.ts'
 import type { Growing } from '../data/placing.ts'
 import type { Works } from './works.ts'
 
@@ -16,14 +16,19 @@ type Place = Readonly<Field>
 const PERMANENT_GRASSLAND = 'T'
 const isGrassland = ({ land_area }: Place) => land_area?.KULTURA === PERMANENT_GRASSLAND
 
-/** Clover and grass, by one crop of each: they grow on after each cut. */
-const mown = new Set(['72', '315'].flatMap(id => Nitro2016.findNitroLimitRecordInAppendix3tab5(id)?.crop_ids ?? []))
+/** Clover and grass, by one crop of each, and what is mown like them: they grow on after each cut. */
+const mown = new Set([
+  ...['72', '315'].flatMap(id => Nitro2016.findNitroLimitRecordInAppendix3tab5(id)?.crop_ids ?? []),
+  ...['431', '452', '467', '468', '469'], // clover and lucerne with grass, kidney vetch, trefoil and melilot
+])
 
 /** A crop on a field with its times: sown and harvested on later or earlier fields too, where it grew on. */
 interface Grown extends Growing, Entered {
   share: number
   former: Grown[]
   next: Map<string, Grown>
+  /** Its harvests that were written down, also those on former fields. */
+  reaped: Reaping[]
   /** The last day of work for it, the first of work for the next crop, and the last of what stood there before. */
   last: Day | undefined
   free: Day | undefined
@@ -43,7 +48,7 @@ export function cropsOn(
   until: Day,
   works: Works,
 ): ReadonlyMap<string, readonly Growing[]> {
-  const crops = enteredOn(lineage.fields, since)
+  const crops = enteredOn(lineage.fields, since, until)
   // the latest field knows how long its crop was to stand there
   for (const field of [...lineage.fields].reverse())
     for (const { to } of lineage.became(field._id))
@@ -55,40 +60,93 @@ export function cropsOn(
     const here = crops.get(field._id)!
     const before = madeOf.map(({ from }) => pasts.get(from._id)!)
     const grown = new Set([...before.flatMap(past => [...past.grown]), ...here])
-    const reaped = new Set([...before.flatMap(past => [...past.reaped]), ...works.harvestsOn(field._id)])
-    pasts.set(field._id, { grown, reaped })
+    const earlier = new Set(before.flatMap(past => [...past.reaped]))
+    // whose a harvest on the former field was, may be a matter of the other parts
+    const parts = madeOf.flatMap(({ from }) => lineage.became(from._id)).flatMap(({ to }) => crops.get(to._id)!)
+    const reaped = works.harvestsOn(field._id)
+    pasts.set(field._id, { grown, reaped: new Set([...earlier, ...reaped]) })
     for (const crop of here) comeAlong(crop, madeOf)
-    for (const crop of here) setEnd(crop, here, [...reaped])
+    for (const crop of here) {
+      const formerly = crop.former.length
+        ? crop.former.flatMap(each => each.reaped)
+        : [...earlier].filter(harvest => isHarvestOf(crop, parts, { ...harvest, share: 1 }))
+      crop.reaped = [...formerly, ...reaped.filter(harvest => isHarvestOf(crop, here, harvest))]
+    }
+    for (const crop of here) setEnd(crop, here)
     for (const crop of here) {
       const isBeside = here.some(other => other !== crop && areBeside(crop, other) && areAtOnce(crop, other))
       if (!crop.former.length && !isBeside) crop.share = 1
       crop.formerEnd = formerEnd(crop, grown)
-      setHarvests(crop, here, [...reaped], until)
+      setHarvests(crop, here, until)
     }
   }
   return crops
 }
 
 /** Also those entered for a group of fields. The parts of a mixture stand in the mixture. */
-function enteredOn(fields: readonly Place[], since: Day): Map<string, Grown[]> {
+function enteredOn(fields: readonly Place[], since: Day, until: Day): Map<string, Grown[]> {
   const places = new Map(fields.map(field => [field._id, { field, crops: [] as Grown[] }]))
   const groups = new Map(
-    FieldsGroups.find(ownedWhere(alive))
+    // also those that were given up: what grew there has grown
+    FieldsGroups.find(ownedWhere())
       .frozen()
-      .map(group => [group._id, group.land_areas.filter(member => places.has(member.land_area_id))]),
+      .filter(group => membersEver(group).some(member => places.has(member.land_area_id)))
+      .map(group => [group._id, group]),
   )
-  const groupIds = [...groups].flatMap(([id, members]) => (members.length ? id : []))
-  const onThem = [{ land_area_id: { $in: [...places.keys()] } }, { land_areas_group_id: { $in: groupIds } }]
+  const onThem = [{ land_area_id: { $in: [...places.keys()] } }, { land_areas_group_id: { $in: [...groups.keys()] } }]
   const lately = { ...alive, parent_id: null, ...overlapping(localInstant(since)), $and: [{ $or: onThem }] }
-  for (const crop of FieldCrops.find(ownedWhere(lately)).frozen()) {
-    const { land_area_id, covered_area } = crop
-    const members = land_area_id ? [{ land_area_id, covered_area }] : (groups.get(crop.land_areas_group_id ?? '') ?? [])
-    for (const member of members) {
-      const { field, crops } = places.get(member.land_area_id)!
-      crops.push(enteredAs(crop, field, member.covered_area))
+  const entered = FieldCrops.find(ownedWhere(lately)).frozen()
+  for (const crop of entered) {
+    const place = places.get(crop.land_area_id ?? '')
+    place?.crops.push(enteredAs(crop, place.field, crop.covered_area))
+  }
+  for (const crop of entered) {
+    const group = !crop.land_area_id && groups.get(crop.land_areas_group_id ?? '')
+    if (!group) continue
+    for (const id of new Set(membersEver(group).map(member => member.land_area_id))) {
+      const place = places.get(id)
+      // a field that was divided has what grew there by the group as its own
+      const isOwn = ({ crop: own }: Grown) =>
+        own.crop_id === crop.crop_id && own.valid_from.getTime() === crop.valid_from.getTime()
+      const grown = place && !place.crops.some(isOwn) && enteredByGroup(crop, group, place.field, until)
+      if (grown) place.crops.push(grown)
     }
   }
   return new Map([...places].map(([id, { crops }]) => [id, crops]))
+}
+
+/** The crop of a group on a field, for the harvests in which that belonged to it. */
+function enteredByGroup(
+  crop: Readonly<FieldCrop>,
+  group: Readonly<FieldsGroup>,
+  field: Place,
+  until: Day,
+): Grown | undefined {
+  const all = harvestsOf({ ...enteredAs(crop, field, undefined), isGrassland: isGrassland(field) }, until)
+  const had = all.flatMap(harvest => {
+    const day = dayOfGroup(crop, harvest, field)
+    const isGivenUp = !!group.archived && group.archived <= day
+    const member = !isGivenUp && membersOn(group, day).find(each => each.land_area_id === field._id)
+    return member ? [{ harvest, member }] : []
+  })
+  const [first, last] = [had[0], had.at(-1)]
+  if (!first || !last) return undefined
+  const there = {
+    ...crop,
+    ...(first.harvest !== all[0] && { valid_from: localInstant(first.harvest.from) }),
+    ...(last.harvest !== all.at(-1) && { valid_to: localInstant(last.harvest.to, '23:59:59.999') }),
+  }
+  return enteredAs(there, field, last.member.covered_area)
+}
+
+/**
+ * Whoever changes a group in autumn means the next season. A crop that is entered later is for the group as it is then, and a
+ * field that took the place of another belongs to it from its beginning.
+ */
+function dayOfGroup({ valid_from, created }: Readonly<FieldCrop>, { to }: Harvest, field: Place): Date {
+  const autumn = `${yearIn(to)}-09-01`
+  const days = [localInstant(to < autumn ? to : autumn), valid_from, created, field.valid_from]
+  return new Date(Math.max(...days.map(day => day?.getTime() ?? 0)))
 }
 
 const enteredAs = (crop: Readonly<FieldCrop>, field: Place, hectares: number | undefined): Grown => ({
@@ -96,7 +154,7 @@ const enteredAs = (crop: Readonly<FieldCrop>, field: Place, hectares: number | u
   ...{ former: [], next: new Map(), stands: [] },
   ...{ sown: dayOf(crop.valid_from), end: crop.valid_to ? dayOf(crop.valid_to) : undefined },
   share: hectares && field.size ? Math.min(1, hectares / field.size) : 1,
-  ...{ last: undefined, free: undefined, formerEnd: undefined },
+  ...{ cropName: crop.crop_name, reaped: [], last: undefined, free: undefined, formerEnd: undefined },
 })
 
 /** Finds the crop on a field that this one's became a part of, if it grew on there. */
@@ -118,14 +176,13 @@ function comeAlong(crop: Grown, madeOf: readonly Passing[]): void {
   if (!crop.former.length) return
   crop.sown = [crop.sown, ...crop.former.map(each => each.sown)].sort()[0]!
   const shareOn = (id: string) => crop.former.find(({ field }) => field._id === id)?.share ?? 0
-  const share = madeOf.reduce((sum, { from, taken }) => sum + taken * shareOn(from._id), 0)
-  crop.share = share > 0.95 ? 1 : share
+  crop.share = madeOf.reduce((sum, { from, taken }) => sum + taken * shareOn(from._id), 0)
 }
 
-function setEnd(crop: Grown, onField: readonly Grown[], reaped: readonly Reaping[]): void {
-  const days = reaped.map(({ to_date }) => dayOf(to_date))
+function setEnd(crop: Grown, onField: readonly Grown[]): void {
+  const days = crop.reaped.map(({ to_date }) => dayOf(to_date))
   crop.last = isGrassland(crop.field) ? crop.end : lastDayOf(crop, onField, days)
-  const free = crop.last && groundFreeFrom(crop, crop.last, onField, reaped)
+  const free = crop.last && groundFreeFrom(crop, crop.last, onField, crop.reaped)
   crop.free = free ? dayOf(free) : crop.last && daysAfter(crop.last, 1)
 }
 
@@ -139,7 +196,7 @@ function formerEnd(crop: Grown, grown: ReadonlySet<Grown>): Day | undefined {
   const isThere = (other: Grown) => other !== crop && other.sown < crop.sown && !areBeside(crop, other)
   const goesOn = ({ next }: Grown) => [...next.values()].some(each => grown.has(each))
   const before = [...grown].filter(
-    other => isThere(other) && !goesOn(other) && !(other.former.length && other.share < 1),
+    other => isThere(other) && !goesOn(other) && !(other.former.length && other.share < 0.95),
   )
   const last = latest(before.map(other => other.last ?? FOREVER))
   if (!last || last >= crop.sown) return last
@@ -148,12 +205,12 @@ function formerEnd(crop: Grown, grown: ReadonlySet<Grown>): Day | undefined {
 }
 
 /** Its harvests on the field: what came before the field began, or after it ended, stands with the others. */
-function setHarvests(crop: Grown, onField: readonly Grown[], reaped: readonly Reaping[], until: Day): void {
+function setHarvests(crop: Grown, onField: readonly Grown[], until: Day): void {
   const { field, sown, last: end, former, next } = crop
   const [begun, ended] = [former.length ? dayOf(field.valid_from) : '', (next.size && dayOf(field.valid_to)) || FOREVER]
   for (const harvest of harvestsOf({ sown, end, formerEnd: crop.formerEnd, isGrassland: isGrassland(field) }, until))
     if (harvest.to >= begun && harvest.from <= ended) {
-      const free = groundFreeFrom(crop, harvest.to, onField, reaped)
+      const free = groundFreeFrom(crop, harvest.to, onField, crop.reaped)
       crop.stands.push({ growing: crop, harvest, groundFreeFrom: free, works: [] })
     }
 }

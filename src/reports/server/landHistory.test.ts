@@ -15,6 +15,8 @@ import '../../machines/server/index.ts'
 import { asUser, transact } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import type { LandActivitiesRow } from '../data/activitiesOnLand.ts'
+import type { CropsReportRow } from '../data/cropSequence.ts'
+import { subsidiesCsv } from '../data/exports/cropSequence.ts'
 import type { FertilizerReportRow } from '../data/fertilizerRows.ts'
 import type { FuelReportApi } from '../data/fuel.ts'
 import type { MachinesReportApi } from '../data/machines.ts'
@@ -64,7 +66,7 @@ class Farm {
     if (isOneCrop) for (const field of this.fields) this.grow(field, '72', EVER)
   }
 
-  private begin(size: number, valid_from: Date, more: object = {}): Field {
+  protected begin(size: number, valid_from: Date, more: object = {}): Field {
     const land_area = { ZKOD: '1', CTVEREC: '640-1130', KULTURA: 'R' }
     const name = `Lán ${this.all.length}`
     const field = Fields.findOne(Fields.insert({ name, size, valid_from, land_area, ...more }))!
@@ -72,15 +74,15 @@ class Farm {
     this.all.push(field)
     return field
   }
-  private grow(field: Field, crop_id: string, valid_from: Date, more: object = {}) {
+  protected grow(field: Field, crop_id: string, valid_from: Date, more: object = {}) {
     FieldCrops.insert({ land_area_id: field._id, crop_id, crop_name: crop_id, valid_from, ...more })
   }
-  private end(fields: Field[], at: Date) {
+  protected end(fields: Field[], at: Date) {
     this.fields = this.fields.filter(field => !fields.includes(field))
     for (const { _id } of fields) Fields.update(_id, { $set: { valid_to: new Date(at.getTime() - 1) } })
   }
   /** The day, or the one after the last of the fields began. */
-  private after(fields: Field[], day: number): Date {
+  protected after(fields: Field[], day: number): Date {
     return new Date(Math.max(onDay(day).getTime(), ...fields.map(field => addDays(field.valid_from, 1).getTime())))
   }
 
@@ -212,6 +214,19 @@ test('each hectare, minute, litre and kilogram of a work stands in every book on
   )
   expect(wrong).toEqual([])
 
+  // whoever asks for the fields of today one by one meets each litre once, also those burned before they were fields
+  for (const farm of farms.slice(1, 4)) {
+    const asked = farm.fields.map(({ _id }) =>
+      jana.call<Given<typeof FuelReportApi.getReport.call>>('Orvana_Reports_GetFuelReport', { fieldIds: [_id] }),
+    )
+    const litres = (await Promise.all(asked)).flatMap(({ report }) => report.report.map(row => row.fuel_consumed))
+    const own = counted.filter(work => farm.works.includes(work._id))
+    expect(litres.reduce((sum, each) => sum + each, 0)).toBeCloseTo(
+      own.reduce((sum, work) => sum + 12 * hectaresOf(work), 0),
+      4,
+    )
+  }
+
   // where one crop stands on all land, what was spread on a hectare is what its rows say
   for (const farm of farms.filter((_, i) => i % 4 === 0)) {
     const sizes = new Map(farm.all.map(field => [field._id, field.size!]))
@@ -221,5 +236,89 @@ test('each hectare, minute, litre and kilogram of a work stands in every book on
       given.reduce((sum, work) => sum + 54 * hectaresOf(work), 0),
       4,
     )
+  }
+})
+
+/** Its fields are sown by the calendar, so that it is known what each crop has in a year. */
+class SownFarm extends Farm {
+  /** Hectares by the year of the harvest and the crop. */
+  readonly sown = new Map<string, number>()
+
+  spring(year: number): void {
+    const at = new Date(`${year}-03-15T00:00`)
+    const isFree = ({ _id }: Field) => !FieldCrops.findOne({ land_area_id: _id, archived: null, valid_to: { $gt: at } })
+    this.sow(this.fields.filter(isFree), at, year, ['96', '433', undefined, '2'], year % 2 ? '08-20' : '12-31')
+  }
+  autumn(year: number): void {
+    this.sow(this.fields, new Date(`${year}-10-01T00:00`), year + 1, [undefined, '105', '260', undefined], '07-31')
+  }
+  private sow(fields: Field[], at: Date, year: number, ids: (string | undefined)[], until: string): void {
+    for (const field of fields) {
+      const crop = ids[(this.all.indexOf(field) + year) % ids.length]
+      if (!crop) continue
+      const since = new Date(Math.max(at.getTime(), field.valid_from.getTime()))
+      this.grow(field, crop, since, { valid_to: new Date(`${year}-${until}T23:59:59.999`), covered_area: field.size })
+      this.sown.set(`${year} ${crop}`, (this.sown.get(`${year} ${crop}`) ?? 0) + field.size!)
+    }
+  }
+}
+
+test('each hectare stands in the sequence of crops and the application for subsidies with what grew there, or bare', async () => {
+  const karel = await server.person('karel@statek.cz')
+  const change = fc.record({
+    what: fc.constantFrom('divide' as const, 'join' as const),
+    ...{ day: fc.integer({ min: 0, max: DAYS }), pick: fc.nat(1000), share: fc.constantFrom(0.1, 0.4, 0.5) },
+  })
+  const years = [2023, 2024, 2025]
+  const histories = await fc.sample(fc.array(change, { minLength: 1, maxLength: 8 }), { numRuns: 150, seed: 7 })
+  const farms = asUser(karel.userId, () =>
+    transact(() =>
+      histories.map(changes => {
+        const farm = new SownFarm()
+        const dayOfYear = (year: number, day: number) => (year - 2023) * 365 + day
+        const events = [
+          ...changes.map(each => ({ day: each.day, happen: () => farm.take(each) })),
+          ...years.map(year => ({ day: dayOfYear(year, 73), happen: () => farm.spring(year) })),
+          ...years.map(year => ({ day: dayOfYear(year, 273), happen: () => farm.autumn(year) })),
+        ]
+        for (const { happen } of events.sort((one, other) => one.day - other.day)) happen()
+        return farm
+      }),
+    ),
+  )
+  const wrong: string[] = []
+  for (const year of years) {
+    const asked = { from: new Date(`${year}-01-01T00:00`), to: new Date(`${year}-12-31T23:59:59.999`) }
+    const rows = await karel.call<CropsReportRow[]>('Kelmora_CropsReport', asked)
+    for (const [i, farm] of farms.entries()) {
+      const own = rows.filter(row => farm.all.some(field => field._id === row._id))
+      const applied = subsidiesCsv(own).split('\n').slice(0, -1)
+      const lines = applied.map(line => line.split(';')).map(([, , hectares = '', crop = '']) => ({ hectares, crop }))
+      const crops = ['96', '433', '2', '105', '260']
+      const expected = crops.map(crop => farm.sown.get(`${year} ${crop}`) ?? 0)
+      const bare = 14 - expected.reduce((sum, hectares) => sum + hectares, 0)
+      for (const [at, crop] of [...crops, undefined].entries()) {
+        const listed = lines
+          .filter(line => line.crop === (crop ?? ''))
+          .reduce((sum, line) => sum + Number(line.hectares.replace(',', '.')), 0)
+        const hectares = expected[at] ?? bare
+        if (Math.abs(listed - hectares) > 0.01) wrong.push(`history ${i}, ${year}: ${listed} of ${hectares} ha ${crop}`)
+      }
+    }
+  }
+  expect(wrong).toEqual([])
+
+  // whoever asks for the fields of today one by one meets the same crops
+  const [from, to] = [new Date('2024-01-01T00:00'), new Date('2024-12-31T23:59:59.999')]
+  for (const farm of farms.slice(0, 10)) {
+    const asked = farm.fields.map(({ _id }) =>
+      karel.call<CropsReportRow[]>('Kelmora_CropsReport', { from, to, fieldIds: [_id] }),
+    )
+    const rows = (await Promise.all(asked)).flat()
+    for (const crop of ['96', '433', '2', '105', '260']) {
+      const hectares = rows.reduce((sum, row) => (row.crop_id === crop ? sum + row.coveredAreaHa! : sum), 0)
+      expect(hectares).toBeCloseTo(farm.sown.get(`2024 ${crop}`) ?? 0, 2)
+    }
+    expect(rows.reduce((sum, row) => sum + row.coveredAreaHa!, 0)).toBeCloseTo(14, 2)
   }
 })

@@ -6,15 +6,15 @@ import { typeQuestions } from '../../activities/data/typesOfWork.ts'
 import { ActivitySystemTypes, UserActivities } from '../../activities/data/userActivities.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
-import { formerOf, lineageOf } from '../../fields/data/lineage.ts'
 import { type Machine, Machines } from '../../machines/data/machines.ts'
-import { currentCaller, owned, ownedWhere, type Selector } from '../../platform/data.ts'
+import { currentCaller, ownedWhere, type Selector } from '../../platform/data.ts'
 import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
 import { isDrive } from '../data/fuelWork.ts'
 import { ALWAYS, type Harvest, untilToday } from '../data/harvests.ts'
 import type { MachineBookAsked } from '../data/machinesFilters.ts'
 import { type MachineRow, machineRow } from '../data/machinesRows.ts'
 import { standsHere } from '../data/placing.ts'
+import { withFormerLand } from './formerLand.ts'
 import { inPortions } from './portions.ts'
 import { historyOf } from './stands.ts'
 
@@ -44,7 +44,8 @@ export async function machineBook<Row>(filters: MachineBookAsked, book: Book<Row
   currentCaller().unblock() // whoever waits for a book of many years looks at something else
   const { from, to, cropNames } = filters
   // what was done on the land of a chosen field before that was one is its work too
-  const fieldIds = filters.fieldIds?.length ? withFormerLand(filters.fieldIds) : undefined
+  const shares = filters.fieldIds?.length ? withFormerLand(filters.fieldIds) : undefined
+  const fieldIds = shares && [...shares.keys()]
   const asked = { ...filters, fieldIds }
   const query = all(
     ...[live, confirmed, notPlanned, book.which],
@@ -73,8 +74,11 @@ export async function machineBook<Row>(filters: MachineBookAsked, book: Book<Row
     if (!machine) return []
     const ids = [...new Set(activity.land_areas?.map(area => area.land_area_id))]
     if (grew && !ids.some(id => grew(work, id))) return []
-    const row = (field?: Readonly<Field>) =>
-      book.rowOf({ row: machineRow(activity, machine, field, areas), activity, machine, field })
+    function row(field?: Readonly<Field>): Row {
+      const share = (field && shares?.get(field._id)) ?? 1
+      const own = field && share < 1 ? onShareOf(activity, field._id, share) : activity
+      return book.rowOf({ row: machineRow(own, machine!, field, areas), activity: own, machine: machine!, field })
+    }
     const land = ids.flatMap(id => fields.get(id) ?? [])
     const isAsked = (field: Readonly<Field>) => isLandAsked(field) && (!grew || grew(work, field._id))
     if (!ids.length) return !asked.customer || book.staysLandless(activity) ? [row()] : []
@@ -104,9 +108,17 @@ function toldAsWhole(): (activity: Activity) => boolean {
   return activity => isDrive(activity) || general.has(activity.activity_type ?? '')
 }
 
-function withFormerLand(fieldIds: readonly string[]): string[] {
-  const lineage = lineageOf(Fields.find(owned(fieldIds)).frozen())
-  return [...new Set([...fieldIds, ...formerOf(fieldIds, lineage)])]
+/** The work as it was on a part of the field; the rest of its hectares keep their share of time, fuel and money. */
+function onShareOf(activity: Activity, fieldId: string, share: number): Activity {
+  const scaled = (area: NonNullable<Activity['land_areas']>[number], part: number) => ({
+    ...area,
+    ...(area.covered_area && { covered_area: area.covered_area * part }),
+    ...(area.full_area && { full_area: area.full_area * part }),
+  })
+  const land_areas = activity.land_areas?.flatMap(area =>
+    area.land_area_id === fieldId ? [scaled(area, share), { ...scaled(area, 1 - share), land_area_id: '' }] : area,
+  )
+  return { ...activity, ...(land_areas && { land_areas }) }
 }
 
 /** Whether a work on a field was for one of the crops, as the record books of crops tell it. */

@@ -3,7 +3,10 @@ import { all, live, onFields } from '../../activities/data/filterQuery.ts'
 import { confirmed, notPlanned } from '../../activities/data/finderQueries.ts'
 import { addDays, localInstant } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-import { matcher, ownedWhere, type Selector } from '../../platform/data.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
+import { matcher, owned, ownedWhere, type Selector } from '../../platform/data.ts'
+import { StoreItems } from '../../stores/data/storeItems.ts'
+import { getCoveredArea } from '../data/areas.ts'
 import type { Reaping } from '../data/cropEnds.ts'
 import type { Harvest } from '../data/harvests.ts'
 import { inPortions } from './portions.ts'
@@ -12,11 +15,12 @@ import { inPortions } from './portions.ts'
 export interface Works {
   readonly asked: readonly Activity[]
   on(fieldId: string): readonly Activity[]
-  /** When the field was harvested, whichever works were asked for. */
+  /** When the field was harvested or mown, whichever works were asked for. */
   harvestsOn(fieldId: string): readonly Reaping[]
 }
 
-const reaping = { activity_type: ActivityType.HARVESTING }
+const reapings: readonly unknown[] = [ActivityType.HARVESTING, ActivityType.CUTTING]
+const reaping = { activity_type: { $in: [...reapings] } }
 
 /** Reads them once, however many fields there are. */
 export async function worksDuring(time: Harvest, fieldIds: readonly string[], which: Selector): Promise<Works> {
@@ -24,7 +28,9 @@ export async function worksDuring(time: Harvest, fieldIds: readonly string[], wh
   const query = ownedWhere(all({ $or: [which, reaping] }, live, confirmed, notPlanned))
   const isAsked = matcher(which)
   const asked: Activity[] = []
-  const byField = new Map(fieldIds.map(id => [id, { works: [] as Activity[], harvests: [] as Activity[] }]))
+  const byField = new Map(fieldIds.map(id => [id, { works: [] as Activity[], harvests: [] as Reaping[] }]))
+  const sizes = sizesOf(fieldIds)
+  const cropOf = cropsOfCards()
   for await (const portion of fieldIds.length <= FEW ? [onFew(fieldIds, time, query)] : inPortions(query, time))
     for (const activity of portion) {
       const isWanted = isAsked(activity)
@@ -32,7 +38,8 @@ export async function worksDuring(time: Harvest, fieldIds: readonly string[], wh
       for (const id of new Set(activity.land_areas?.map(area => area.land_area_id))) {
         const field = byField.get(id)
         if (isWanted) field?.works.push(activity)
-        if (activity.activity_type === ActivityType.HARVESTING) field?.harvests.push(activity)
+        if (field && reapings.includes(activity.activity_type))
+          field.harvests.push(reapingOf(activity, cropOf, getCoveredArea(activity, id) / (sizes.get(id) || NaN)))
       }
     }
   return {
@@ -41,6 +48,28 @@ export async function worksDuring(time: Harvest, fieldIds: readonly string[], wh
     harvestsOn: id => byField.get(id)?.harvests ?? [],
   }
 }
+
+function sizesOf(fieldIds: readonly string[]): ReadonlyMap<string, number | undefined> {
+  const fields = Fields.find(owned(fieldIds), { fields: { size: 1 } }).frozen()
+  return new Map(fields.map(({ _id, size }) => [_id, size]))
+}
+
+/** What was harvested goes to the card of its crop. */
+function cropsOfCards(): (card: string | undefined) => string | undefined {
+  const cards = StoreItems.find(ownedWhere({ type: StoreItems.TYPE.CROP }), { fields: { crop_id: 1 } }).frozen()
+  const crops = new Map(cards.map(({ _id, crop_id }) => [_id, crop_id]))
+  return card => (card ? crops.get(card) : undefined)
+}
+
+const reapingOf = (
+  { activity_type, from_date, to_date, activity_data }: Activity,
+  cropOf: ReturnType<typeof cropsOfCards>,
+  share: number,
+): Reaping => ({
+  ...{ from_date, to_date, isCut: activity_type === ActivityType.CUTTING },
+  ...{ cropId: cropOf(activity_data?.store_item_id), product: activity_data?.product_name },
+  share: share || undefined,
+})
 
 /** Of so many fields the database finds the works by itself; those of more are sorted out here. */
 const FEW = 3

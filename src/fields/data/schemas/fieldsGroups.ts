@@ -1,5 +1,5 @@
 import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
-import { date, geometry, list, number, record, text } from '../../../platform/data.ts'
+import { date, flag, geometry, list, number, record, text } from '../../../platform/data.ts'
 
 /** Fields that a farm works as one, each with the hectares that belong to the group. */
 export const FieldsGroupsSchema = record({
@@ -17,10 +17,12 @@ export const FieldsGroupsSchema = record({
       eagriTypeId: text().optional(),
     }),
   ),
-  /** What it consisted of until a field gave way to its parts, or to a larger one; the earliest first. */
+  /** What it consisted of until a field gave way to others, or somebody changed it; the earliest first. */
   former: list(
     record({
       until: date(),
+      /** By hand: its crops stay on their land, but work that is written down later finds the group as it is now. */
+      edited: flag().optional(),
       land_areas: list(record({ land_area_id: text(), covered_area: number().min(0).optional() })),
     }),
   ).optional(),

@@ -27,12 +27,15 @@ export function cropSequenceCsv(report: readonly CropsReportRow[]): string {
 /** By the crop register; whoever applies for subsidies leaves it out. */
 const NOT_APPLIED_FOR = '350'
 
+/** A crop that the farm has added for itself has an id of ours, and no code. */
+const codeOf = (crop_id: string) => (/^\d{1,6}$/.test(crop_id) ? crop_id : '')
+
 /** A field a line, as the application for subsidies takes it over: without headings, and without an end of the last cell. */
 export const subsidiesCsv = (report: readonly CropsReportRow[]): string =>
   report
     .filter(row => row.crop_id !== NOT_APPLIED_FOR)
     .map(({ square = '', code = '', coveredAreaHa, crop_id = '', crop }) =>
-      [square, code, toLocaleString(coveredAreaHa), crop_id, quoted(crop?.toLowerCase())].join(';'),
+      [square, code, toLocaleString(coveredAreaHa), codeOf(crop_id), quoted(crop?.toLowerCase())].join(';'),
     )
     .map(cells => `${cells}\n`)
     .join('')

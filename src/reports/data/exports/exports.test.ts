@@ -130,6 +130,7 @@ test('the crop sequence and the application for subsidies have their own forms',
     ...{ harvestingFromDate: new Date(2026, 6, 20, 9), harvestingToDate: new Date(2026, 6, 21, 9) },
   }
   const mixed = { ...field, crop: 'Směs', crop_id: '5', crop_mixture: true, crops: ['Hrách', 'Oves'], variety: '' }
+  const own = { ...field, crop: 'Svazenka', crop_id: '65f0a1b2c3d4e5f60718293a', crops: [] }
   const fallow = { ...field, crop: 'Úhor', crop_id: '350', crops: [] }
   const rows = [sown, { ...mixed, fromDate: day(8) }, fallow, { ...field, crops: [] }] as unknown as CropsReportRow[]
   expect(cropSequenceCsv(rows).replaceAll('\u00a0', ' ').split('\n').slice(1)).toEqual([
@@ -139,6 +140,7 @@ test('the crop sequence and the application for subsidies have their own forms',
     '"Horní Lhota";"640-1130";"7204/3";"-";"-";;;;;;;',
     '',
   ])
+  expect(subsidiesCsv([own] as unknown as CropsReportRow[])).toBe('640-1130;7204/3;;;"svazenka"\n')
   expect(subsidiesCsv(rows).replaceAll('\u00a0', ' ').split('\n')).toEqual([
     '640-1130;7204/3;1 012,346;105;"pšenice ozimá"',
     '640-1130;7204/3;;5;"směs"',

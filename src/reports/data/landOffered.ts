@@ -1,0 +1,23 @@
+import { formatDateShort } from '../../core/data/formatting.ts'
+import type { Field } from '../../fields/data/fieldRecords.ts'
+import { as, type Choice, date, list, method, record, t, text } from '../../platform/data.ts'
+
+export type OfferedField = Pick<Field, '_id' | 'name' | 'valid_to' | 'land_area'>
+
+export const OfferedLandApi = {
+  /** The land of a book's period, also what was sold or divided since, and the fields that are chosen already. */
+  getLand: method('Orvana_Reports_GetLandOfPeriod', {
+    args: [record({ from: date().optional(), to: date().optional(), chosen: list(text()).optional() })],
+    may: 'evidences.view',
+    on: 'server',
+    gives: as<OfferedField[]>(),
+  }),
+}
+
+/** A field that has ended says so: its parts, or what it became a part of, may have its name. */
+export function fieldChoice({ _id, name, valid_to, land_area: block }: OfferedField, now = new Date()): Choice {
+  const label = name || [block?.CTVEREC, block?.ZKOD].filter(Boolean).join(' ')
+  if (!valid_to || valid_to > now) return { label, value: _id }
+  const until = t('reports.filters.until', { day: formatDateShort(valid_to) })
+  return { label: `${label} (${until})`, value: _id }
+}
