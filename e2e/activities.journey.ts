@@ -63,7 +63,7 @@ test('on a phone, spraying three fields from the spray cabinet takes at most 13 
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   const { tap, type, count } = thumb(page)
   await tap(page.getByRole('button', { name: 'Nová aktivita' }))
-  await tap(page.getByRole('button', { name: 'Postřikování', exact: true }))
+  await tap(page.getByRole('button', { name: '23 - Postřikování', exact: true }))
   const free = page.getByRole('listitem').locator('[aria-pressed=false]')
   for (let i = 0; i < 3; i++) await tap(free.first())
   await tap(page.getByRole('button', { name: /^Pokračovat \d/ }))

@@ -47,7 +47,7 @@ async function choose(page: Page, field: string, option: string | RegExp) {
   await page.getByRole('option', { name: option, exact: true }).first().click()
   await page.keyboard.press('Escape')
 }
-async function filterBy(page: Page, field: string, option: string) {
+async function filterBy(page: Page, field: string, option: string | RegExp) {
   await button(page, /^Filtry/)
     .first()
     .click()
@@ -63,7 +63,7 @@ test('many records change at once, three are merged, and restoring one undoes th
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   const planted = await works({ activityType: 'planting' })
   expect(planted.length).toBeGreaterThanOrEqual(20)
-  await filterBy(page, 'Druhy práce', 'Setí / sázení')
+  await filterBy(page, 'Druhy práce', /Setí \/ sázení$/)
   await count(page, planted.length)
   await button(page, 'Vybrat').first().click()
   await page.getByText(`Vybrat vše (${planted.length})`).click()
@@ -111,7 +111,7 @@ test.each([390, 1280])(
     await button(page, 'Nová aktivita').click()
     // the list that is being left has buttons of the same names
     await page.getByRole('heading', { name: 'Vyberte typ aktivity' }).waitFor()
-    await button(page, 'Postřikování').click()
+    await button(page, '23 - Postřikování').click()
     const free = page.getByRole('listitem').locator('[aria-pressed=false]')
     for (let i = 0; i < 3; i++) await free.first().click()
     await button(page, /^Pokračovat \d/).click()

@@ -34,7 +34,7 @@ test('the map shows them all, and one is opened for a change', async () => {
 
 test('work on twenty fields at once is saved, and the store gives what it took', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/' })
-  await page.getByRole('button', { name: 'Postřikování', exact: true }).click()
+  await page.getByRole('button', { name: '23 - Postřikování', exact: true }).click()
   const free = page.getByRole('listitem').locator('[aria-pressed=false]')
   for (let i = 0; i < 20; i++) await free.first().click()
   await page.getByRole('button', { name: /^Pokračovat \d/ }).click()

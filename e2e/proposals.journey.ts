@@ -69,5 +69,5 @@ test('a proposal waits for a kind, and whoever confirms it second is told what i
 
   await second.locator('.facts').getByText('Obdělávání').waitFor()
   await second.getByRole('option', { name: 'Setí / sázení' }).click()
-  await second.getByText('Návrh mezitím potvrdil někdo jiný jako „Obdělávání“').waitFor()
+  await second.getByText(/^Návrh mezitím potvrdil někdo jiný jako „.*Obdělávání“/).waitFor()
 })

@@ -1,4 +1,6 @@
-import { type Area, area, type DialogsOf, go } from '../platform/browser.ts'
+import { watch } from 'vue'
+import { type Area, area, type DialogsOf, go, subscribeByName, userId } from '../platform/browser.ts'
+import { loadTypeNames } from './data/typeNames.ts'
 import { components } from './ui/registered.ts'
 
 const dialogs = {
@@ -7,6 +9,12 @@ const dialogs = {
 
 declare module 'vue' {
   interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
+}
+
+/** Every page may name a kind of work: what the farm calls them sets out with its other words. */
+function nameTypes(): void {
+  subscribeByName('Orvana_UserActivities_All', [])
+  loadTypeNames().catch((failure: unknown) => console.error('Names of types of work:', failure))
 }
 
 const form = { page: () => import('./ui/page/Activity_detail_page.vue'), stores: ['activitiesStore'] }
@@ -92,6 +100,7 @@ export default area({
     },
   ],
   components,
+  start: () => void watch(userId, id => void (id && nameTypes()), { immediate: true }),
   stores: {
     activitiesStore: () => import('./store/activitiesStore.ts'),
     tableStore: () => import('./store/tableStore.ts'),

@@ -78,6 +78,8 @@ export interface TypeOption {
   value: string
   label: string
   order: number
+  /** False where no new work is to be of the type. */
+  isOffered?: boolean
 }
 
 export const activityPublications = {
@@ -192,6 +194,7 @@ export const activityQuestions = {
     gives: as<boolean>(),
   }),
 
+  /** In the caller's own order. Lists are filtered also by types that were given up; `true` leaves these out. */
   getActivityTypesOptions: method('Orvana_Activities_GetActivityTypesOptions', {
     args: [anything().optional()],
     may: 'signedIn',

@@ -2,7 +2,8 @@ import { dayOf, toDate } from '../../core/data/dates.ts'
 import { formatDate } from '../../core/data/formatting.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
-import { type AnyRecord, Failure, owned, record, same, t, unauthorized } from '../../platform/data.ts'
+import { Departments } from '../../people/data/departments.ts'
+import { type AnyRecord, currentCaller, Failure, owned, record, same, t, unauthorized } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { type Attributes, withAttributes } from './attributes.ts'
 import { closedSince } from './closing.ts'
@@ -11,6 +12,7 @@ import { all } from './filterQuery.ts'
 import { sizesOf } from './joinedLand.ts'
 import { mayWrite, visible } from './rights.ts'
 import { trackedArea } from './schemas/works.ts'
+import { unknownType } from './tables/typesOfWork.ts'
 import { turnedInto } from './turning.ts'
 import { typeOfWork } from './typesOfWork.ts'
 import { unchangedByOthers } from './unchangedByOthers.ts'
@@ -80,6 +82,16 @@ function tidy(given: ActivityDraft, stored: Activity | undefined): ActivityDraft
   }
 }
 
+/** Work of a type or department that the farm never had would stand in no list and in no sum. What is stored stays. */
+function mustBeOurs({ activity_type: code, department_id: department }: ActivityDraft, stored?: Activity): void {
+  // the page holds no more of them than it shows
+  if (currentCaller().isSimulation) return
+  if (code !== stored?.activity_type && typeOfWork(code) === unknownType)
+    throw new Failure('incorect_form', 'activities.form.unknownType')
+  if (department && department !== stored?.department_id && !Departments.findOne(owned(department)))
+    throw new Failure('incorect_form', 'activities.form.unknownDepartment')
+}
+
 const ANIMALS = ['pasture', 'stalling', 'work_with_animals']
 
 /** Stock and record books count by the hectare: what was spread or harvested on no land would be nothing to them. */
@@ -146,6 +158,8 @@ export function saveActivity({ _id, before, ...given }: ActivityEdits): Activity
     const isHandedOver = stored && stored.activity_type === activity.activity_type
     throw isHandedOver ? new Failure(601, 'activities.form.staysYours') : unauthorized()
   }
+
+  mustBeOurs(activity, stored)
 
   const { inputs, land_areas, fuel, activity_data, from_date, to_date, done, closed } = activity
   const values = {

@@ -1,13 +1,22 @@
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-import { t, textTable } from '../../platform/data.ts'
+import { ownedWhere, t, textTable } from '../../platform/data.ts'
 import { type ActivityTheme, builtInTypes, defaultTheme } from './tables/typesOfWork.ts'
+import { typeNames } from './typeNames.ts'
 import { themeOf } from './typesOfWork.ts'
-import type { UserActivity } from './userActivities.ts'
+import { UserActivities, type UserActivity } from './userActivities.ts'
 
 const tillingKinds = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10] as const
 const named = [
   ...(['irrigating', 'spraying', 'harvesting', 'planting', 'fertilizing', 'pasturing', 'stalling'] as const),
-  ...(['cutting', 'turning', 'mturning', 'movingToField', 'movingToFieldReport', 'movingtofieldreport'] as const),
+  ...([
+    'cutting',
+    'turning',
+    'mturning',
+    'moving',
+    'movingToField',
+    'movingToFieldReport',
+    'movingtofieldreport',
+  ] as const),
   ...(['scout_undecided', 'transport'] as const),
   ...tillingKinds.map(kind => `tilling_${kind}` as const),
 ] as const
@@ -21,9 +30,19 @@ export const ActivityColors = Object.assign(colours, {
   getColor: (code: string): ActivityTheme => builtInTypes.get(code)?.theme ?? defaultTheme,
 })
 
+/** Of a type that nobody knows, its code. */
+export const builtInName = (code: string): string => typeLooks.getSystemActivityLabel(code) ?? t(code.toLowerCase())
+
+// what people have named is no text: it is shown as they typed it
+const ownName = (code: string) =>
+  builtInTypes.has(code)
+    ? undefined
+    : (UserActivities.findOne(ownedWhere({ type_id: code }))?.name ?? typeNames().own[code])
+
 export const ActivityLabels = {
-  /** Names of the farm's own types are among the texts as well; see "Orvana_Activities_GetUserActivitieTranslations". */
-  getTypeLabel: (code: string | null | undefined): string => (code ? t(code.toLowerCase()) : ''),
+  /** As the farm's accounting calls the type, or the farm itself; reactive. */
+  getTypeLabel: (code: string | null | undefined): string =>
+    code ? (typeNames().accounting[code] ?? ownName(code) ?? builtInName(code)) : '',
 }
 
 export const getActivityTypeLabel = ActivityLabels.getTypeLabel
@@ -35,6 +54,10 @@ interface OrderedUser {
   profile?: { views?: unknown }
 }
 type SavedOrder = { value?: string; order?: unknown }[]
+
+/** Choices, as the types are called now. */
+export const withLabels = <O extends TypeOption>(options: readonly O[]) =>
+  options.map(option => ({ ...option, label: ActivityLabels.getTypeLabel(option.value) }))
 
 export const typeLooks = {
   getTypeLabel: ActivityLabels.getTypeLabel,

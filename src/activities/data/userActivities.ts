@@ -5,17 +5,23 @@ import {
   currentCaller,
   type Doc,
   Failure,
+  free,
+  hasText,
   latinise,
   method,
   owned,
+  ownedAlive,
   ownedWhere,
   publication,
   record,
   securityQueryWrapper,
+  t,
   text,
+  unchangedSince,
 } from '../../platform/data.ts'
 import { UserActivitiesSchema, UserActivityForm } from './schemas/userActivities.ts'
 import { builtInTypes } from './tables/typesOfWork.ts'
+import { builtInName } from './typeLooks.ts'
 
 export { ActivitySystemTypes } from './tables/systemTypes.ts'
 export { UserActivitiesSchema }
@@ -33,21 +39,26 @@ const me = () => currentCaller().userId
 export const UserActivities = collection('Orvana.UserActivities', UserActivitiesSchema, {
   indexes: ['company_id', 'user_id'],
   finders: {
+    /** Those that were given up too: work of them is still there. */
     ofUser(userId = me()) {
       return this.find(securityQueryWrapper({}, userId), { sort: { created: 1, _id: 1 } }).fetch()
     },
+    /** What can be chosen for new work. */
+    offered(userId = me()) {
+      return this.ofUser(userId).filter(type => !type.archived)
+    },
     /** The caller's own alone, not his colleagues'. */
     mine() {
-      return this.find({ user_id: me() ?? { $in: [] } }, { sort: { created: 1, _id: 1 } }).fetch()
+      return this.offered().filter(type => type.user_id === me())
     },
     findAsAssocArray(userId?: string): Record<string, string> {
       return Object.fromEntries(this.ofUser(userId).map(type => [type.type_id, type.name]))
     },
     findAsArray(userId?: string): string[] {
-      return this.ofUser(userId).map(type => type.type_id)
+      return this.offered(userId).map(type => type.type_id)
     },
     findAsOptions(userId?: string): { label: string; value: string }[] {
-      return this.ofUser(userId).map(type => ({ label: type.name, value: type.type_id }))
+      return this.offered(userId).map(type => ({ label: type.name, value: type.type_id }))
     },
     /** A machine's norms for every kind of work, those it has and zeros for the others. */
     createOrUpdateFuelCons(norms: readonly FuelNorm[] = []): FuelNorm[] {
@@ -81,29 +92,47 @@ const builtIn = new Set([...Object.values(ActivityType).flat(), ...builtInTypes.
 /** A code of its own: activities of two types with one code could never be told apart again. */
 function freeTypeId(name: string): string {
   const wanted = createTypeId(name)
-  const taken = new Set(UserActivities.findAsArray())
-  const isFree = (code: string) => code !== '' && !builtIn.has(code) && !taken.has(code)
+  const taken = new Set(UserActivities.ofUser().map(type => type.type_id))
+  // a type is looked up among the texts, where "Note" would call every note by its name
+  const isFree = (code: string) => code !== '' && !builtIn.has(code) && !taken.has(code) && !hasText(code)
   if (isFree(wanted)) return wanted
   for (let digit = 2; ; digit++) if (isFree(wanted + digit)) return wanted + digit
 }
 
+/** The built-in types that can be chosen for new work. */
+export const offeredBuiltIn: readonly string[] = [
+  ...ActivityType.PLANTS_EXTENDED,
+  ...ActivityType.ANIMALS,
+  ActivityType.TRANSPORT,
+]
+
+/** Of two types with one name, nobody would know which he chooses. */
+function mustBeFreeName(name: string, own?: string): void {
+  const plain = (text: string) => latinise(text).trim()
+  const offered = UserActivities.offered().flatMap(type => (type._id === own ? [] : type.name))
+  if (![...offered, ...offeredBuiltIn.map(builtInName)].some(other => plain(other) === plain(name))) return
+  const message = t('activities.types.nameTaken')
+  throw new Failure(409, message, [{ name: 'name', type: 'nameTaken', message }])
+}
+
 const signedIn = { may: 'signedIn' } as const
 const editing = { may: 'enumerations.edit', clean: true } as const
-/** Colleagues see a type and leave it as it is. */
-const written = (_id: string) => ({ _id, user_id: me() ?? { $in: [] } })
 
 export const UserActivitiesApi = {
   PUB: { ALL: publication('Orvana_UserActivities_All', signedIn) },
   createTypeId,
 
+  /** `before` has the changed fields as they were when editing began. */
   createOrUpdateActivityType: method('Orvana_UserActivities_Submit', {
-    args: [UserActivityForm],
+    args: [UserActivityForm.extend({ before: free<Partial<Doc<typeof UserActivityForm>>>().optional() })],
     ...editing,
-    run({ _id, ...given }): UserActivity | undefined {
-      const id = _id ?? UserActivities.insert({ ...given, type_id: freeTypeId(given.name) })
-      if (_id && !UserActivities.update(written(_id), { $set: given }))
-        throw new Failure('activity.not_saved', 'activities.types.notYours')
-      return UserActivities.findOne(owned(id))
+    run({ _id, before, ...given }): UserActivity | undefined {
+      const known = UserActivities.findOne(_id && ownedAlive(_id))
+      if (given.name !== known?.name) mustBeFreeName(given.name, _id)
+      if (!_id) return UserActivities.findOne(UserActivities.insert({ ...given, type_id: freeTypeId(given.name) }))
+      if (known) unchangedSince(known, before, given)
+      UserActivities.change(ownedAlive(_id), { $set: given })
+      return UserActivities.findOne(_id)
     },
   }),
 
@@ -113,12 +142,12 @@ export const UserActivitiesApi = {
     run: (): UserActivity[] => UserActivities.ofUser(),
   }),
 
+  /** It is offered no more. */
   removeActivityType: method('Orvana_UserActivities_Remove', {
     args: [record({ _id: text().optional() })],
     ...editing,
     run({ _id }): void {
-      if (_id && !UserActivities.remove(written(_id)))
-        throw new Failure('activity.not_saved', 'activities.types.notYours')
+      if (_id) UserActivities.change(ownedAlive(_id), { $set: { archived: new Date() } })
     },
   }),
 

@@ -11,5 +11,6 @@ import './records.ts'
 import './sample/index.ts'
 import './selecting.ts'
 import './statistics.ts'
+import './typeNames.ts'
 
 publish(UserActivitiesApi.PUB.ALL, () => UserActivities.find())

@@ -1,4 +1,3 @@
-import { currentUser } from '../../accounts/data/users.ts'
 import { currentCaller, owned } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
@@ -10,7 +9,6 @@ import { all, live, onFields } from '../data/filterQuery.ts'
 import { confirmed } from '../data/finderQueries.ts'
 import { getLastActivityOfField } from '../data/lastOnField.ts'
 import { visible } from '../data/rights.ts'
-import { UserActivities } from '../data/userActivities.ts'
 
 const named = (ids: readonly string[]) => visible({ _id: { $in: [...ids] } })
 
@@ -68,11 +66,3 @@ answer(getLastActivityOfField, fieldId => {
   const fields = { activity_type: 1, from_date: 1 } as const
   return Activities.findOne(visible(worked), { sort: { from_date: -1 }, fields }) ?? null
 })
-
-answer(ActivitiesApi.getActivityTypesOptions, () => {
-  const own = UserActivities.findAsOptions()
-  const builtIn = ActivityType.PLANTS_EXTENDED.concat(ActivityType.ANIMALS, ActivityType.TRANSPORT)
-  const options = [...builtIn.map(value => ({ value, label: value })), ...own]
-  return ActivitiesHelpers.sortActivityTypes(options, currentUser())
-})
-answer(ActivitiesApi.getUserActivitieTranslations, () => UserActivities.findAsAssocArray())

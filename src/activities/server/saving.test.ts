@@ -1,8 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../eagri/server/index.ts'
+import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
-import type { Activity, ActivityDraft } from '../data/activities.ts'
+import { Activities, type Activity, type ActivityDraft } from '../data/activities.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -86,7 +87,6 @@ test.each([
   ['stalling', {}],
   ['transport', {}],
   // nobody knows what belonged to it
-  ['a type that was removed', { tilling_type: 3, product_name: 'Tráva' }],
 ])('a record of %s keeps what belongs to it', async (activity_type, kept) => {
   const tilled = { tilling_from_date: at('10:00'), tilling_to_date: at('11:00') }
   const activity = await saved({
@@ -95,6 +95,28 @@ test.each([
     inputs: [{ input_type: 'pasture' }],
   })
   expect(activity.activity_data).toEqual({ ...tilled, ...kept })
+})
+
+test('work gets no type or department that the farm never had, and keeps what it has', async () => {
+  const strange = { activity_type: 'a type from elsewhere', department_id: 'gone' }
+  const day = { from_date: at('08:00', '2026-02-01'), to_date: at('09:00', '2026-02-01') }
+  const old = asUser(jana.userId, () => Activities.insert({ ...day, ...strange, activity_data: { tilling_type: 3 } }))
+  await save({ ...(await stored(old)), note: 'Louka' })
+  expect(await stored(old)).toMatchObject({ ...strange, activity_data: { tilling_type: 3 }, note: 'Louka' })
+
+  const { _id } = await saved({ activity_type: 'transport' })
+  const ways = [
+    (wrong: object) => save({ activity_type: 'transport', ...day, ...wrong }),
+    (wrong: object) => save({ _id, before: {}, ...wrong }),
+    (wrong: object) => jana.call('Kelmora_Activities_UpdateActivity', { id: _id, torso: wrong }),
+  ]
+  for (const way of ways)
+    for (const wrong of Object.entries(strange).map(entry => Object.fromEntries([entry])))
+      await expect(way(wrong)).rejects.toMatchObject({ error: 'incorect_form' })
+  await expect(
+    jana.call('Kelmora_Activities_ChangeActivityType', { id: _id, activityType: strange.activity_type }),
+  ).rejects.toMatchObject({ error: 501 })
+  expect(await stored(_id)).toMatchObject({ activity_type: 'transport' })
 })
 
 test('a plan is no work until it is done', async () => {

@@ -1,8 +1,13 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
+import { EnumerationValues } from '../../definitions/data/enumerations.ts'
+import { EnumerationsMap } from '../../definitions/data/enumerationsMap.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { Activities, ActivitiesHelpers } from '../data/activities.ts'
+import type { TypeOption } from '../data/questions.ts'
+import { builtInName } from '../data/typeLooks.ts'
+import type { TypeNames } from '../data/typeNames.ts'
 import { UserActivities, type UserActivity } from '../data/userActivities.ts'
 import './index.ts'
 
@@ -32,18 +37,82 @@ test.each([
 ])('a type named %s gets the code %s', async (name, code) => {
   const { _id, type_id } = await add({ name, system_type: GENERAL })
   expect(type_id).toBe(code)
-  expect(await add({ _id, name: 'Jinak', system_type: GENERAL })).toMatchObject({ name: 'Jinak', type_id: code })
+  const other = `${name.trim()} jinak`
+  expect(await add({ _id, name: other, system_type: GENERAL })).toMatchObject({ name: other, type_id: code })
 })
 
-test('a colleague uses a type and leaves it as it is', async () => {
+test('no two types that are offered have one name', async () => {
+  const first = await add({ name: 'Vláčení', system_type: FIELD })
+  const second = await add({ name: 'Vláčení luk', system_type: FIELD })
+  const taken = { error: 409, details: [{ name: 'name' }] }
+  await expect(add({ name: ' vlaceni ', system_type: GENERAL })).rejects.toMatchObject(taken)
+  await expect(add({ ...second, name: 'VLÁČENÍ' })).rejects.toMatchObject(taken)
+  await expect(add({ name: builtInName('fertilizing'), system_type: FIELD })).rejects.toMatchObject(taken)
+  expect(await add({ ...first, system_type: GENERAL })).toMatchObject({ name: 'Vláčení', system_type: GENERAL })
+})
+
+test("types are the farm's: whoever keeps its lists changes them, and two people are told of each other", async () => {
   const { _id } = await add({ name: 'Naše', system_type: GENERAL })
-  const sorry = { error: 'activity.not_saved' }
-  await expect(add({ _id, name: 'Moje', system_type: GENERAL }, petr)).rejects.toMatchObject(sorry)
-  await expect(petr.call('Orvana_UserActivities_Remove', { _id })).rejects.toMatchObject(sorry)
-  expect(await petr.call('Orvana_UserActivities_GetUserActivity', { type_id: 'nase' })).toMatchObject({ name: 'Naše' })
+  const karel = await server.person('karel@statek.cz')
+  const gone = { error: 404 }
+  await expect(add({ _id, name: 'Moje', system_type: GENERAL }, karel)).rejects.toMatchObject(gone)
+  await expect(karel.call('Orvana_UserActivities_Remove', { _id })).rejects.toMatchObject(gone)
+  const renamed = { _id, system_type: GENERAL, before: { name: 'Naše' } }
+  expect(await add({ ...renamed, name: 'Společná' }, petr)).toMatchObject({ name: 'Společná', type_id: 'nase' })
+  await expect(add({ ...renamed, name: 'Jiná' })).rejects.toMatchObject({ error: 'common.changedMeanwhile' })
   await expect(petr.call('Orvana_UserActivities_GetUserActivity', { type_id: { $ne: null } })).rejects.toMatchObject({
     error: 501,
   })
+})
+
+test('a type that was given up is offered no more, and work of it keeps its name and its kind', async () => {
+  const { _id, type_id } = await add({ name: 'Mulčování', system_type: FIELD })
+  await petr.call('Orvana_UserActivities_Remove', { _id })
+  const offered = await jana.call<{ value: string }[]>('Orvana_Activities_GetActivityTypesOptions')
+  expect(offered.map(({ value }) => value)).not.toContain(type_id)
+  expect(await jana.call('Orvana_Activities_GetUserActivitieTranslations')).toMatchObject({ [type_id]: 'Mulčování' })
+  expect(asUser(jana.userId, () => Activities.isFieldActivity(type_id))).toBe(true)
+  // lists are filtered by it while there is work of it
+  const work = { activity_type: type_id, from_date: new Date(), to_date: new Date() }
+  await jana.call('Kelmora_Activities_SubmitActivity', work)
+  const codes = async (...given: true[]) =>
+    (await jana.call<{ value: string }[]>('Orvana_Activities_GetActivityTypesOptions', ...given)).map(
+      ({ value }) => value,
+    )
+  expect([(await codes()).includes(type_id), (await codes(true)).includes(type_id)]).toEqual([true, false])
+  // a new type of this name is another one, and so is its work
+  expect(await add({ name: 'Mulčování', system_type: GENERAL })).toMatchObject({ type_id: 'mulcovani2' })
+  await expect(add({ _id, name: 'Zpět', system_type: FIELD })).rejects.toMatchObject({ error: 404 })
+})
+
+test('kinds of work are called as the accounting knows them, for as long as it is connected', async () => {
+  const [list, fertilizing, pressing] = ['list', 'fertilizing', 'pressing']
+  asUser(jana.userId, () => {
+    const value = { enumeration_id: list, name: '$t(yes)' }
+    EnumerationValues.insert({ ...value, _id: fertilizing, internal_id: '22' })
+    EnumerationValues.insert({ ...value, _id: pressing, internal_id: '7' })
+    const row = { context: 'activity', enumeration_id: list } as const
+    EnumerationsMap.insert({ ...row, context_id: 'fertilizing', enumeration_values: [fertilizing, pressing] })
+    EnumerationsMap.insert({ ...row, context_id: 'lisovani', enumeration_values: ['gone'] })
+  })
+  const names = () => petr.call<TypeNames>('Orvana_Activities_GetTypeNames')
+  const connect = (integrations: object) => jana.call('Orvana_User_SaveCompanyIntegrations', { integrations })
+  expect(await names()).toMatchObject({ own: { lisovani: 'Lisování' }, accounting: {} })
+  await connect({ ekosoft: { enabled: true } })
+  expect((await names()).accounting).toEqual({ fertilizing: '22 - $t(yes), 7 - $t(yes)' })
+  await connect({})
+  expect((await names()).accounting).toEqual({})
+
+  const offered = async () => {
+    const types = await petr.call<TypeOption[]>('Orvana_Activities_GetActivityTypesOptions', true)
+    return types.filter(({ isOffered }) => isOffered).map(({ value }) => value)
+  }
+  expect(await offered()).toContain('dojeni')
+  const settings = { view_settings: { show_only_mapped_activity_types: true } }
+  await jana.call('Orvana_User_SaveCompanyProfile', { profile: settings })
+  expect(await offered()).toEqual(['scout_undecided', 'fertilizing', 'lisovani'])
+  asUser(jana.userId, () => EnumerationsMap.remove({}))
+  expect(await offered()).toContain('dojeni')
 })
 
 const questions = ['isFieldActivity', 'isLivestockActivity', 'isGeneralActivity', 'hasActivitySpecificData'] as const

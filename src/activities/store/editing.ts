@@ -15,7 +15,7 @@ import { subsCache } from '../../shell/offers.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
 import { feedback } from '../../widgets/offers.ts'
-import { ActivitiesApi, ActivityLabels } from '../data/activities.ts'
+import { ActivitiesApi } from '../data/activities.ts'
 import { turnedInto } from '../data/turning.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
 import { ifThere } from './asking.ts'
@@ -272,14 +272,12 @@ export const editingActions = {
     )
   },
   async loadActivityTypes({ commit }: Context): Promise<void> {
-    await askingTypes(ActivitiesApi.getActivityTypesOptions.call(), found => {
-      const named = found.map(option => {
-        const label = ActivityLabels.getTypeLabel(option.value)
-        // names of the farm's own kinds of work may not be among the texts yet
-        return label === option.value.toLowerCase() ? option : { ...option, label }
-      })
-      commit(type.SET_ACTIVITY_TYPES, named)
-    })
+    await askingTypes(ActivitiesApi.getActivityTypesOptions.call(true), found =>
+      commit(
+        type.SET_ACTIVITY_TYPES,
+        found.filter(({ isOffered }) => isOffered !== false),
+      ),
+    )
   },
   /** True once the order is kept. */
   async updateActivitiyTypesOrder(

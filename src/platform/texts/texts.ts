@@ -21,10 +21,22 @@ void catalogue.init({
   resources: {},
 } as Parameters<typeof catalogue.init>[0])
 
+const names = shallowRef<ReadonlyMap<string, string>>(new Map())
+/** What people call things that are looked up like texts, by their keys. They take the place of the former ones. */
+export function setNames(now: Readonly<Catalogue>): void {
+  names.value = new Map(Object.entries(now))
+}
+
+/** What a text fills in or looks up; no key has any, but a person may have typed them. */
+const MARKS = /\$t\(|\{\{/
+
 /** The text of a key in the user's language. A key without a text comes back unchanged, so names typed by users pass. */
 export function t(key: string, params?: TextParams): string {
   void current.value
   void changes.value
+  const name = names.value.get(key)
+  if (name !== undefined) return name
+  if (MARKS.test(key)) return key
   return catalogue.t(key, params ?? {})
 }
 

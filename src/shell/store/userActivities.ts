@@ -1,6 +1,5 @@
 import { loadTypeNames, typeNames } from '../../activities/data/typeNames.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-import { addTexts } from '../../platform/data.ts'
 
 /** Codes of the built-in activity types and ids of the farm's own. */
 export const getAllActivityTypesOptions = (): string[] => [
@@ -15,8 +14,6 @@ export const getAllActivityTypesOptions = (): string[] => [
 export async function loadUserActivitiesAsync(): Promise<void> {
   try {
     await loadTypeNames()
-    // for whoever looks up a code among the texts; `getActivityTypeLabel` knows more, and at once
-    addTexts('cs', { ...typeNames().own, ...typeNames().accounting })
   } catch (failure) {
     // the screens that wait for these names show without them
     console.error('Names of own activity types:', failure)

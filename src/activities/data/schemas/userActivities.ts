@@ -2,7 +2,7 @@ import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
 import { date, flag, free, record, text } from '../../../platform/data.ts'
 import { ActivitySystemTypes } from '../tables/systemTypes.ts'
 
-const { _id, user_id, company_id, created } = SchemaDefs.base()
+const { _id, user_id, company_id, created, archived } = SchemaDefs.base()
 
 /** A kind of work that a farm has made for itself. */
 export const UserActivitiesSchema = record({
@@ -10,6 +10,8 @@ export const UserActivitiesSchema = record({
   user_id,
   company_id,
   created,
+  /** Since when it is offered no more; work of the type keeps its name and its place in reports. */
+  archived,
   last_update: date().onSave(() => new Date()),
   name: text().max(200).label('user_activities.name'),
   /** What activities carry in `activity_type`; made from the first name, and kept for good. */

@@ -2,8 +2,7 @@ import { computed, type ComputedRef } from 'vue'
 import { subsCache } from '../../../shell/offers.ts'
 import { getActivityTypeLabel } from '../../data/typeLooks.ts'
 import { typeOfWork } from '../../data/typesOfWork.ts'
-import { UserActivities, UserActivitiesApi } from '../../data/userActivities.ts'
-import { ownedWhere } from '../../../platform/data.ts'
+import { UserActivitiesApi } from '../../data/userActivities.ts'
 
 export interface TypeLook {
   label: string
@@ -14,11 +13,8 @@ export interface TypeLook {
 /** How a kind of work is named and coloured. */
 export function typeLook(code: string | null | undefined): TypeLook {
   const { cssClass, backgroundColor, textColor } = typeOfWork(code).theme
-  const label = getActivityTypeLabel(code)
-  // a type that the farm has just made isn't among the texts yet
-  const own = label === code?.toLowerCase() ? UserActivities.findOne(ownedWhere({ type_id: code })) : undefined
   return {
-    label: own?.name ?? label,
+    label: getActivityTypeLabel(code),
     look: cssClass ? { class: cssClass } : { style: { backgroundColor, color: textColor } },
   }
 }

@@ -30,12 +30,6 @@ function registerForNotices(): void {
   watch(userId, register)
 }
 
-/** The farm's own activity types have ids for codes; wherever one shows, it needs its name. */
-function nameOwnActivities(): void {
-  const load = () => import('../userActivities.ts').then(({ loadUserActivitiesAsync }) => loadUserActivitiesAsync())
-  watch(userId, id => void (id && load()), { immediate: true })
-}
-
 /** Visitors do without what only a farm needs. */
 function onceSignedIn(begin: () => void): void {
   if (userId()) begin()
@@ -51,6 +45,5 @@ export default function run(app: App): void {
   loadOutsideScripts()
   if (publicSettings.pushEnabled) registerForNotices()
   setTimeout(watchConnection, FIRST_LOOK)
-  nameOwnActivities()
   onceSignedIn(() => void import('../onboarding/process.ts').then(({ OnboardingProcess }) => OnboardingProcess.setup()))
 }

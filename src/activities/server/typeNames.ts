@@ -1,0 +1,53 @@
+import { Companies } from '../../accounts/data/companies.ts'
+import { currentUser } from '../../accounts/data/users.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { EnumerationValues } from '../../definitions/data/enumerations.ts'
+import { EnumerationsMap } from '../../definitions/data/enumerationsMap.ts'
+import { currentCaller, ownedWhere } from '../../platform/data.ts'
+import { answer } from '../../platform/server.ts'
+import { Activities, ActivitiesApi, ActivitiesHelpers } from '../data/activities.ts'
+import { getTypeNames } from '../data/typeNames.ts'
+import { offeredBuiltIn, UserActivities } from '../data/userActivities.ts'
+
+const myCompany = () => Companies.findUserCompany(currentCaller().userId)
+const assigned = () => EnumerationsMap.find(ownedWhere({ context: 'activity' })).fetch()
+
+function accountingNames(): Record<string, string> {
+  if (!myCompany()?.profile?.integrations?.ekosoft?.enabled) return {}
+  const rows = assigned()
+  const ids = rows.flatMap(row => row.enumeration_values)
+  const values = new Map(
+    EnumerationValues.find(ownedWhere({ _id: { $in: ids } }))
+      .frozen()
+      .map(({ _id, internal_id, name }) => [_id, `${internal_id} - ${name}`]),
+  )
+  const named = rows.map(row => [row.context_id, row.enumeration_values.flatMap(id => values.get(id) ?? []).join(', ')])
+  return Object.fromEntries(named.filter(([, name]) => name)) as Record<string, string>
+}
+
+answer(getTypeNames, () => ({ own: UserActivities.findAsAssocArray(), accounting: accountingNames() }))
+answer(ActivitiesApi.getUserActivitieTranslations, () => UserActivities.findAsAssocArray())
+
+/** Some farms want new work to be of such kinds alone as their accounting knows. */
+function isChosenFrom(): (code: string) => boolean {
+  const codes = myCompany()?.profile?.view_settings?.show_only_mapped_activity_types
+    ? new Set(assigned().map(row => row.context_id))
+    : new Set()
+  // as long as none is assigned, there would be nothing to choose from
+  return code => !codes.size || code === ActivityType.SCOUT_UNDECIDED || codes.has(code)
+}
+
+const hasWork = (code: string) => !!Activities.findOne(ownedWhere({ activity_type: code }), { fields: { _id: 1 } })
+
+answer(ActivitiesApi.getActivityTypesOptions, withoutFormer => {
+  const isChosen = isChosenFrom()
+  const own = UserActivities.ofUser().filter(type => !type.archived || (!withoutFormer && hasWork(type.type_id)))
+  const options = [
+    ...offeredBuiltIn.map(value => ({ value, label: value, isOffered: isChosen(value) })),
+    ...own.map(type => ({
+      ...{ value: type.type_id, label: type.name },
+      isOffered: !type.archived && isChosen(type.type_id),
+    })),
+  ]
+  return ActivitiesHelpers.sortActivityTypes(options, currentUser())
+})

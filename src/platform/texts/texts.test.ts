@@ -1,0 +1,18 @@
+import { afterEach, expect, test } from 'vitest'
+import { addTexts, setNames, t } from './texts.ts'
+
+addTexts('cs', { yes: 'ano', fertilizing: 'Hnojení', 'remove?': 'Smazat {{name}}?' })
+afterEach(() => setNames({}))
+
+test('what people have named shows as they typed it, also inside a text and in place of a key', () => {
+  const typed = 'Sad $t(yes) {{name}}'
+  setNames({ sad: typed })
+  expect([t('sad'), t(typed, { name: 'x' }), t('remove?', { name: typed })]).toEqual([typed, typed, `Smazat ${typed}?`])
+})
+
+test('a text is there again once its name is given up', () => {
+  setNames({ fertilizing: '22 - Hnojení' })
+  expect(t('fertilizing')).toBe('22 - Hnojení')
+  setNames({})
+  expect(t('fertilizing')).toBe('Hnojení')
+})
