@@ -13,14 +13,15 @@ import {
   text,
   userIsCompanyAdmin,
   userIsInGroup,
+  userIsInRoleOrIsCompanyAdmin,
   whole,
 } from '../../platform/data.ts'
-import { EDIT, OTHER } from './roles.ts'
-import { mayGrant } from './rolesApi.ts'
+import { EDIT } from './roles.ts'
 import type { User } from './users.ts'
 
 /** Who adds, edits and removes the people of his company. */
 const MANAGE_PEOPLE = [EDIT.MACHINES_EDIT, EDIT.REAL_ESTATES_EDIT] as const
+export const mayManagePeople = (): boolean => MANAGE_PEOPLE.some(userIsInRoleOrIsCompanyAdmin)
 
 /** What the people form edits; the rest of a user's document is his own matter, or his administrator's. */
 export const PersonSchema = record({
@@ -63,17 +64,14 @@ export function colleague(id: string): User {
 }
 
 /**
- * Whether the caller may do what would let him act as this person, such as changing his address. Only an administrator
- * may with somebody who has signed in: what rights he has doesn't matter, they could be taken from him first. The address
- * of somebody who is yet to come can be put right by whoever could have given him his rights.
+ * Whether the caller may do what would let him act as this person, such as changing his address. Nobody but an
+ * administrator may, whatever rights the person has: they could be taken from him first, and his pay would be read.
  */
 export function mayStandFor(person: User): boolean {
   if (person._id === currentCaller().userId) return true
   // whoever runs the service has rights in every farm, which no administrator of one may get at
   if (person.roles?.[GLOBAL_ROLES]?.length) return false
-  if (userIsCompanyAdmin()) return true
-  const held = (person.companyId && person.roles?.[person.companyId]) || []
-  return !!person.withoutPassword && (mayGrant(person) || held.every(role => role === OTHER.COMPANY_USER))
+  return userIsCompanyAdmin()
 }
 
 type FoundUser = Pick<User, '_id' | 'emails' | 'profile'>

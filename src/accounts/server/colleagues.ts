@@ -9,9 +9,18 @@ import {
   unchangedSince,
   userIsCompanyAdmin,
   userIsInRole,
+  withoutMarks,
 } from '../../platform/data.ts'
 import { changeLogin, endLogin, answer, createAccount, sendPasswordLink, transact } from '../../platform/server.ts'
-import { ADDRESS, ColleaguesApi, colleague, mayStandFor, PERSON_FIELDS, type PersonSchema } from '../data/colleagues.ts'
+import {
+  ADDRESS,
+  ColleaguesApi,
+  colleague,
+  mayManagePeople,
+  mayStandFor,
+  PERSON_FIELDS,
+  type PersonSchema,
+} from '../data/colleagues.ts'
 import { Companies } from '../data/companies.ts'
 import { LOOK_AFTER_PEOPLE, OTHER } from '../data/roles.ts'
 import { mayGrant, mayGrantRights, RolesApi } from '../data/rolesApi.ts'
@@ -36,14 +45,14 @@ const SEEN = {
 const MANAGED = {
   ...SEEN,
   roles: 1,
-  note: 1,
   lastLoginAt: 1,
-  // they may hold what somebody is paid by
-  'profile.custom_attributes': 1,
   'profile.machine_id': 1,
   'profile.refueling_user_pairing_key': 1,
   'profile.role_id': 1,
 } as const
+
+/** They may hold what somebody is paid by. */
+const CHANGED = { ...MANAGED, note: 1, 'profile.custom_attributes': 1 } as const
 
 /** The roles in one company alone: what a person is elsewhere concerns nobody here. */
 const inCompanyOnly = (companyId: string) => (user: User) =>
@@ -53,7 +62,7 @@ answer(ColleaguesApi.inCompany, withMyAccount => {
   const { userId, user } = currentCaller()
   if (!user?.companyId) return []
   const looksAfter = userIsCompanyAdmin() || LOOK_AFTER_PEOPLE.some(userIsInRole)
-  const options: Options = { fields: looksAfter ? MANAGED : SEEN }
+  const options: Options = { fields: mayManagePeople() ? CHANGED : looksAfter ? MANAGED : SEEN }
   const others = withMyAccount ? {} : { _id: { $ne: userId } }
   const people = Users.find({ companyId: user.companyId, deleted: null, ...others }, options)
   return sortedInCzech(people.map(inCompanyOnly(user.companyId)), getUserName)
@@ -126,7 +135,7 @@ function add({ emails, note, profile: { role_id, ...profile } = {} }: Doc<typeof
     ...(note && { note }),
   }
   const named = mayGrantRights() ? { ...profile, role_id } : profile
-  const former = leftWith(address, user.companyId)
+  const former = leftWith(address, named.name, user.companyId)
   return ofColleague(() =>
     former
       ? takeBack(former, address, named, given)
@@ -134,11 +143,13 @@ function add({ emails, note, profile: { role_id, ...profile } = {} }: Doc<typeof
   )
 }
 
-const leftWith = (address: string, companyId: string) =>
-  Users.findOne(
-    { companyId, deleted: { $ne: null }, 'emails.address': address.toLowerCase() },
-    { sort: { deleted: -1 } },
-  )
+const plain = (name = '') => withoutMarks(name).toLowerCase().trim()
+
+/** An address may go on to somebody else, who is not to get another's work and pay along with it. */
+const leftWith = (address: string, name: string | undefined, companyId: string) =>
+  Users.find({ companyId, deleted: { $ne: null }, 'emails.address': address.toLowerCase() }, { sort: { deleted: -1 } })
+    .fetch()
+    .find(({ profile }) => !name || plain(profile?.name) === plain(name))
 
 /** Whoever comes back for another season is the same person, with the work that he has done before. */
 function takeBack({ _id, profile: known }: User, address: string, profile: Profile, given: Partial<User>): string {

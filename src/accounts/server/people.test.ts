@@ -288,12 +288,11 @@ test('nobody gets into an account by taking its rights away first', async () => 
   await setRole(vera, iva, 'fields.view', false)
   await expect(readdress(vera, iva.userId, 'vera2@farma.cz')).rejects.toMatchObject(refused)
 
-  // a slip in an invitation is put right by who sent it, until somebody has come through it
+  // nor by a new invitation that goes elsewhere
   const invitation = { person: { emails: [{ address: 'jiri@frama.cz' }] }, roles: ['fields.view'], sendsMail: false }
   const { userId: jiri } = await vera.call<Invited>('Orvana_Users_Invite', invitation)
-  await readdress(vera, jiri, 'jiri@farma.cz')
-  await setRole(jana, petr, 'machines.edit', true)
-  await expect(readdress(petr, jiri, 'petr2@farma.cz')).rejects.toMatchObject(refused)
+  await expect(readdress(vera, jiri, 'vera2@farma.cz')).rejects.toMatchObject(refused)
+  await readdress(jana, jiri, 'jiri@farma.cz')
   await vera.call('Orvana_User_SendEnrollmentEmail', jiri)
   const [, token] = mailed.mock.lastCall as string[]
   await (await server.connect()).call('resetPassword', token, 'jaro-na-poli')

@@ -20,7 +20,7 @@ export function bearer(mac: string, { company_id }: Pick<CurrentTracker, 'compan
   const implement = MImplements.findOne({ tracker_id: mac, company_id, ...kept })
   const driver = implement
     ? undefined
-    : Users.findOne({ 'profile.trackerId': { $in: [mac, mac.toLowerCase()] }, companyId: company_id })
+    : Users.findOne({ 'profile.trackerId': { $in: [mac, mac.toLowerCase()] }, companyId: company_id, deleted: null })
   return { ...(implement && { implement_id: implement._id }), ...(driver && { holder_id: driver._id }) }
 }
 

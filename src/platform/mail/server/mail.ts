@@ -44,7 +44,9 @@ export async function sendMail({ to, subject, text, html, from, replyTo }: Mail)
     ...(replyTo && { replyTo: oneLine(replyTo) }),
   }
   if (settings.smtpUrl) {
-    await createTransport(settings.smtpUrl).sendMail(mail)
+    // whoever sends an invitation waits for it
+    const patience = { connectionTimeout: 10_000, greetingTimeout: 10_000, socketTimeout: 20_000 }
+    await createTransport({ url: settings.smtpUrl, ...patience }).sendMail(mail)
     return
   }
   const outbox = join(settings.dataDir, 'outbox')
