@@ -44,13 +44,14 @@ export default defineConfig({
         codeSplitting: {
           // each takes along what its files import, as far as no earlier one has it
           groups: [
-            { name: 'start', tags: ['$initial'], priority: 3 },
+            { name: 'start', tags: ['$initial'], priority: 4 },
             ...Object.entries(together).map(([name, files], i) => ({
               name,
               test: (id: string) => files.some(file => id.replaceAll('\\', '/') === `${source}/${file}`),
-              priority: 2 - i,
+              priority: 3 - i,
             })),
-            { name: 'texts', test: /[\\/]texts[\\/]\w+\.json$/, priority: 0 },
+            { name: 'texts', test: /[\\/](widgets|activities|fields|eagri|crops)[\\/]texts[\\/]/, priority: 1 },
+            { name: 'words', test: /[\\/]texts[\\/]\w+\.json$/, priority: 0 },
           ],
         },
       },

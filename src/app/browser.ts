@@ -16,7 +16,7 @@ import {
 import { createKit } from '../platform/kit/browser/vuetify.ts'
 import Frame from './Frame.vue'
 import { openOffline } from './offline/register.ts'
-import { allTexts } from './texts.ts'
+import { allTexts, firstPageTexts } from './texts.ts'
 
 const found = import.meta.glob<Area>('../*/index.ts', { eager: true, import: 'default' })
 addAreas(Object.values(found))
@@ -27,14 +27,18 @@ openUploads()
 startSession()
 
 const router = openRouter()
+/** What the program opens with, and the step on the way there. */
+const FIRST_PAGES = new Set<unknown>(['home', 'activities'])
 router.beforeResolve(async to => {
-  if (!to.meta.open) await Promise.all([allTexts(), loadFirstStores()])
+  const texts = FIRST_PAGES.has(to.name) ? firstPageTexts : allTexts
+  if (!to.meta.open) await Promise.all([texts(), loadFirstStores()])
 })
+// the page that needs them asks again
+router.afterEach(to => void (to.meta.open || to.name === 'home' || allTexts().catch(() => undefined)))
 /** Whatever the farm's pages need sets out at once: over a weak line each turn of waiting counts. */
 function setOut(): void {
   void loadFirstStores()
-  // the page that needs them asks again
-  allTexts().catch(() => undefined)
+  firstPageTexts().catch(() => undefined)
 }
 watch(userId, id => void (id && setOut()), { immediate: true })
 
