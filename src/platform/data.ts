@@ -1,5 +1,5 @@
 // What rules, records and computations use of the platform, in the browser and on the server alike.
-export { type ChangedMeanwhile, unchangedSince } from './conflicts/unchanged.ts'
+export { type ChangedMeanwhile, edited, unchangedSince } from './conflicts/unchanged.ts'
 export { collection, Collection, collections, type Cursor, type DocumentOf } from './documents/collection.ts'
 export { idTime, randomId } from './documents/ids.ts'
 export { copy, matcher, same } from './documents/selector.ts'

@@ -149,18 +149,16 @@ const plain = (name = '') => withoutMarks(name).toLowerCase().trim()
 const leftWith = (address: string, name: string | undefined, companyId: string) =>
   Users.find({ companyId, deleted: { $ne: null }, 'emails.address': address.toLowerCase() }, { sort: { deleted: -1 } })
     .fetch()
-    .find(({ profile }) => !name || plain(profile?.name) === plain(name))
+    .find(({ profile }) => plain(profile?.name) === plain(name))
 
 /** Whoever comes back for another season is the same person, with the work that he has done before. */
 function takeBack({ _id, profile: known }: User, address: string, profile: Profile, given: Partial<User>): string {
   const email = address.toLowerCase()
   changeLogin(_id, email)
+  // his chip and his key at the filling station may be somebody else's by now
+  const own = { trackerId: undefined, refueling_user_pairing_key: undefined, role_id: undefined }
   Users.update(_id, {
-    $set: {
-      ...given,
-      emails: [{ address: email, verified: false }],
-      profile: { ...known, ...profile, role_id: profile.role_id },
-    },
+    $set: { ...given, emails: [{ address: email, verified: false }], profile: { ...known, ...own, ...profile } },
     $unset: { deleted: true, lastLoginAt: true },
   })
   return _id

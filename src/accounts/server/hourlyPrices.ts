@@ -1,7 +1,7 @@
 import { unknownType } from '../../activities/data/tables/typesOfWork.ts'
 import { typeOfWork } from '../../activities/data/typesOfWork.ts'
 import { endOfDay, startOfDay } from '../../core/data/dates.ts'
-import { currentCaller, Failure, matcher, ownedWhere, t, unchangedSince } from '../../platform/data.ts'
+import { currentCaller, Failure, matcher, ownedWhere, t, edited } from '../../platform/data.ts'
 import { answer, publish, transact } from '../../platform/server.ts'
 import { colleague } from '../data/colleagues.ts'
 import { HourlyPrices, HourlyPricesApi, LATEST_FIRST, seenRates } from '../data/hourlyPrices.ts'
@@ -37,8 +37,7 @@ answer(HourlyPricesApi.savePrice, ({ _id, before, ...given }) => {
     // the farm may have given up its own type since
     if (price.activity_type !== known?.activity_type) mustBeKnown(price.activity_type)
     if (!known) return void HourlyPrices.insert(price)
-    unchangedSince(known, before, price)
-    HourlyPrices.update(_id, { $set: price })
+    HourlyPrices.update(_id, { $set: edited(known, price, before) })
   })
 })
 

@@ -248,11 +248,12 @@ test('whoever comes back for another season is the same person, with new rights'
   await karel.call('Orvana_Users_DeleteUserInCompany', { _id: elsewhere.userId })
 
   const emails = [{ address: 'Brigada@farma.cz' }]
-  expect(await invite(jana, ['map.view'], { emails, note: 'od května' })).toMatchObject({ userId })
+  const again = { emails, note: 'od května', profile: { name: 'jiří brigadnik' } }
+  expect(await invite(jana, ['map.view'], again)).toMatchObject({ userId })
   const back = Users.findOne(userId)!
   for (const gone of ['deleted', 'lastLoginAt']) expect(back).not.toHaveProperty(gone)
   expect(back).toMatchObject({ roles: { [farm]: ['companyUser', 'map.view'] }, note: 'od května' })
-  expect(back.profile).toEqual({ name: 'Jiří Brigádník' })
+  expect(back.profile).toEqual({ name: 'jiří brigadnik' })
   await expect(invite(jana, [])).rejects.toMatchObject({ details: [{ name: 'emails.0.address' }] })
   // what he kept here from before is no more open to others than it was
   await setRole(jana, petr, 'machines.edit', true)
@@ -263,7 +264,7 @@ test('whoever comes back for another season is the same person, with new rights'
   // the work that he did still names him
   await petr.follow('Orvana_Users_CompanyAll')
   const named = petr.all('users').find(({ _id }) => _id === userId)
-  expect(named).toMatchObject({ profile: { name: 'Jiří Brigádník' }, deleted: expect.any(Date) as Date })
+  expect(named).toMatchObject({ profile: { name: 'jiří brigadnik' }, deleted: expect.any(Date) as Date })
 })
 
 test('what is kept of people is for those who look after them, and an administrator’s for administrators', async () => {

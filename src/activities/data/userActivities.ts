@@ -17,7 +17,7 @@ import {
   securityQueryWrapper,
   t,
   text,
-  unchangedSince,
+  edited,
 } from '../../platform/data.ts'
 import { UserActivitiesSchema, UserActivityForm } from './schemas/userActivities.ts'
 import { builtInTypes } from './tables/typesOfWork.ts'
@@ -130,8 +130,7 @@ export const UserActivitiesApi = {
       const known = UserActivities.findOne(_id && ownedAlive(_id))
       if (given.name !== known?.name) mustBeFreeName(given.name, _id)
       if (!_id) return UserActivities.findOne(UserActivities.insert({ ...given, type_id: freeTypeId(given.name) }))
-      if (known) unchangedSince(known, before, given)
-      UserActivities.change(ownedAlive(_id), { $set: given })
+      UserActivities.change(ownedAlive(_id), { $set: known ? edited(known, given, before) : given })
       return UserActivities.findOne(_id)
     },
   }),

@@ -29,10 +29,10 @@ answer(getTypeNames, () => ({ own: UserActivities.findAsAssocArray(), accounting
 answer(ActivitiesApi.getUserActivitieTranslations, () => UserActivities.findAsAssocArray())
 
 /** Some farms want new work to be of such kinds alone as their accounting knows. */
-function isChosenFrom(): (code: string) => boolean {
-  const codes = myCompany()?.profile?.view_settings?.show_only_mapped_activity_types
-    ? new Set(assigned().map(row => row.context_id))
-    : new Set()
+function isChosenFrom(offered: readonly string[]): (code: string) => boolean {
+  const isLimited = myCompany()?.profile?.view_settings?.show_only_mapped_activity_types
+  const known = isLimited ? assigned().filter(row => offered.includes(row.context_id)) : []
+  const codes = new Set(known.map(row => row.context_id))
   // as long as none is assigned, there would be nothing to choose from
   return code => !codes.size || code === ActivityType.SCOUT_UNDECIDED || codes.has(code)
 }
@@ -40,8 +40,10 @@ function isChosenFrom(): (code: string) => boolean {
 const hasWork = (code: string) => !!Activities.findOne(ownedWhere({ activity_type: code }), { fields: { _id: 1 } })
 
 answer(ActivitiesApi.getActivityTypesOptions, withoutFormer => {
-  const isChosen = isChosenFrom()
-  const own = UserActivities.ofUser().filter(type => !type.archived || (!withoutFormer && hasWork(type.type_id)))
+  const ofUser = UserActivities.ofUser()
+  const alive = ofUser.flatMap(type => (type.archived ? [] : type.type_id))
+  const isChosen = isChosenFrom([...offeredBuiltIn.filter(code => code !== ActivityType.SCOUT_UNDECIDED), ...alive])
+  const own = ofUser.filter(type => !type.archived || (!withoutFormer && hasWork(type.type_id)))
   const options = [
     ...offeredBuiltIn.map(value => ({ value, label: value, isOffered: isChosen(value) })),
     ...own.map(type => ({

@@ -1,5 +1,5 @@
 import { pageOf } from '../../core/data/listRequest.ts'
-import { Failure, owned, ownedAlive, ownedWhere, unchangedSince } from '../../platform/data.ts'
+import { Failure, owned, ownedAlive, ownedWhere, edited } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { Departments, DepartmentsApi } from '../data/departments.ts'
 
@@ -19,8 +19,7 @@ answer(DepartmentsApi.save, ({ _id, before, ...values }) =>
     const known = Departments.findOne(_id && ownedAlive(_id))
     if (_id && !known) throw new Failure(404, 'common.notFound')
     if (!known) return Departments.findOne(Departments.insert(values))!
-    unchangedSince(known, before, values)
-    Departments.update(_id, { $set: values })
+    Departments.update(_id, { $set: edited(known, values, before) })
     return Departments.findOne(_id)!
   }),
 )

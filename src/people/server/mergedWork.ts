@@ -63,6 +63,9 @@ export function paidWork(isDone: (record: Work) => boolean) {
     const record = isTold(work) ? undefined : recordOf(work)
     if (!record || !isDone(record)) return undefined
     const { activity_type } = record
-    return { people: peopleIn(work), work: work.is_not_confirmed ? { ...work, activity_type } : work }
+    const parts = record.merged_from ?? []
+    // somebody has put the kind of the whole right since
+    const isCorrected = parts.length > 0 && !parts.some(id => find(id)?.activity_type === activity_type)
+    return { people: peopleIn(work), work: work.is_not_confirmed || isCorrected ? { ...work, activity_type } : work }
   }
 }

@@ -55,3 +55,19 @@ export function unchangedSince<D extends { _id: string }>(
   const details: ChangedMeanwhile = { ...(who && { who }), fields, now }
   throw new Failure('common.changedMeanwhile', undefined, details)
 }
+
+/**
+ * What a form that sends all its fields makes of a stored record: those that were changed in it, and of the others what
+ * stands there now, which a colleague may have changed. Refuses like `unchangedSince`.
+ */
+export function edited<V extends object>(
+  stored: { _id: string },
+  values: V,
+  began: Readonly<Record<string, unknown>> | undefined,
+): V {
+  unchangedSince(stored, began, values)
+  if (!began) return values
+  const changed = new Set(Object.keys(began).map(path => path.split('.')[0]))
+  const kept = Object.entries(stored).filter(([name]) => name in values && !changed.has(name))
+  return { ...values, ...Object.fromEntries(kept) }
+}

@@ -1,6 +1,7 @@
 import {
   collection,
   type Doc,
+  edited,
   Failure,
   method,
   owned,
@@ -12,7 +13,7 @@ import {
 } from '../../../platform/data.ts'
 import { CropColors } from '../../../core/data/cropColours.ts'
 import { EagriCrops } from './crops.ts'
-import { before, edited, EntryRefusals, found, refusedAt, save } from './entries.ts'
+import { before, EntryRefusals, found, refusedAt, save } from './entries.ts'
 
 export const CropsColorsSchema = record({
   _id: text().optional(),

@@ -4,6 +4,7 @@ import {
   collection,
   date,
   type Doc,
+  edited,
   latinise,
   list,
   method,
@@ -16,7 +17,6 @@ import { inCzech } from '../../../core/data/czech.ts'
 import {
   before,
   codeOf,
-  edited,
   EntryRefusals,
   found,
   offered,

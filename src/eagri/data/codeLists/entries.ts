@@ -9,7 +9,6 @@ import {
   type Selector,
   t,
   text,
-  unchangedSince,
   Users,
   withoutMarks,
 } from '../../../platform/data.ts'
@@ -53,17 +52,6 @@ interface Entries {
 
 /** What the changed fields of a form were when somebody began to edit them, by dotted paths. */
 export const before = () => free().optional()
-type Before = Readonly<Record<string, unknown>> | undefined
-
-/** What a form makes of a stored entry: the fields that were changed in it, and of the others what stands there now. */
-export function edited<V extends object>(stored: { _id: string }, values: V, began: Before): V {
-  unchangedSince(stored, began, values)
-  if (!began) return values
-  const changed = new Set(Object.keys(began).map(path => path.split('.')[0]))
-  const kept = Object.entries(stored).filter(([name]) => name in values && !changed.has(name))
-  return { ...values, ...Object.fromEntries(kept) }
-}
-
 /** The stored entry that is to be changed. */
 export function found<E>(entries: { findOne(asked: Selector): E | undefined }, asked: Selector): E {
   const entry = entries.findOne(asked)

@@ -5,6 +5,7 @@ import {
   collection,
   date,
   type Doc,
+  edited,
   free,
   method,
   number,
@@ -16,7 +17,6 @@ import { Units } from '../../../core/data/units.ts'
 import {
   before,
   codeOf,
-  edited,
   EntryRefusals,
   found,
   offered,

@@ -4,6 +4,7 @@ import {
   as,
   collection,
   date,
+  edited,
   flag,
   list,
   method,
@@ -17,7 +18,6 @@ import { listed, type OneOrMany } from '../../../core/data/registry.ts'
 import {
   before,
   codeOf,
-  edited,
   EntryRefusals,
   found,
   offered,
