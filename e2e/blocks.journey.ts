@@ -29,7 +29,7 @@ test('a late answer takes nobody away from what he writes elsewhere, and he lear
 
 test('whoever goes on by a link while a change is being saved stays there', async () => {
   const { page, answered } = await renameLate('Za křížem')
-  await page.getByRole('link', { name: 'Stroje' }).click()
+  await page.getByRole('link', { name: 'Sklady' }).click()
   await answered
-  await page.getByRole('heading', { name: 'Stroje' }).waitFor()
+  await page.getByRole('heading', { name: 'Sklady' }).waitFor()
 })

@@ -216,7 +216,7 @@ test('fields that a bad line has kept back come once it is better', async () => 
 test('pins take no clicks beside themselves, everybody can search, and paper gets the map alone', async () => {
   const page = await openMap('farmer')
   await page.goto('/mapa')
-  const pins = page.locator('#map .orv-pin')
+  const pins = page.locator('#map .orv-pin:has(img)')
   await expect.poll(() => pins.count(), patience).toBeGreaterThan(5)
   const greedy = await pins.evaluateAll(all =>
     all.flatMap(pin => {

@@ -5,6 +5,7 @@ import {
   date,
   type Doc,
   type DocumentOf,
+  flag,
   free,
   list,
   method,
@@ -65,26 +66,38 @@ export type EkosoftRowActivity = Doc<typeof EkosoftRowActivity>
 
 const { _id, user_id, company_id, created } = SchemaDefs.base()
 
-/** Lines follow the work that they are made from, but for what a person has corrected, and until they are exported. */
+/**
+ * Lines follow the work that they are made from, but for what a person has corrected. One that was exported is paid: it
+ * stays as it went out until somebody takes it back.
+ */
 export const PayrollLines = collection(
   'Orvana.PayrollLines',
   PayrollLineSchema.extend({
     ...{ _id, user_id, company_id, created },
     person_id: text(),
-    /** Which of the person's lines it is, whatever the works in it have become since. */
+    /** Which of the person's lines it is, whatever the works in it have become since; it ends with the crop. */
     key: text().max(500),
     multiplication: text().allowed(MULTIPLICATIONS).optional(),
     activities: list(EkosoftRowActivity),
+    /** The ids by which a work is known on whatever day, and in whatever record, it stands later. */
+    works: list(text()).optional(),
     /** What the works make of the line by themselves; nothing once they are gone. */
     work: free<PayrollLine>().optional(),
     /** Of each field that was corrected, what the works had made of it then. */
     corrected: free<{ [F in Corrected]?: PayrollLine[F] | null }>().optional(),
-    /** With the amount that the wage was counted from by the works of that time. */
-    exported: record({ at: date(), amount: number().optional() }).optional(),
+    /** With the amount that the wage was counted from by the works of that time, and whether they tell another now. */
+    exported: record({ at: date(), amount: number().optional(), hasChanged: flag().optional() }).optional(),
   }),
   { indexes: ['company_id,datpr', 'user_id,datpr'] },
 )
 export type StoredLine = DocumentOf<typeof PayrollLines>
+
+/** Every work in an exported line: found at once among the lines of many years, whichever day or person it has now. */
+export const PayrollPaidWorks = collection(
+  'Orvana.PayrollPaidWorks',
+  record({ ...{ _id, user_id, company_id, created }, work_id: text(), line_id: text() }),
+  { indexes: ['work_id', 'line_id'] },
+)
 
 /** A line as the page shows it. */
 export interface EkosoftExportRow extends PayrollLine {
@@ -133,7 +146,14 @@ export const EkosoftApi = {
     on: 'server',
   }),
 
-  /** Lines of these people, or of all, become what the works say, without anybody's corrections. */
+  /** An exported line is new again, and is paid again unless the accounting has let go of it. */
+  takeBack: method('Ekosoft_Ekosoft_TakeBackExported', {
+    args: [record({ _id: text() })],
+    may: () => mayEditPayroll(),
+    on: 'server',
+  }),
+
+  /** Lines of these people, or of all, that are not exported become what the works say, without anybody's corrections. */
   recount: method('Ekosoft_Ekosoft_RecountActivities', {
     args: [record({ from: date(), to: date(), users: list(text()) }).period('from', 'to')],
     clean: true,

@@ -8,7 +8,7 @@ function work(begin: string, hours: number, more: Partial<PaidWork> = {}): PaidW
   const from = localInstant(begin.slice(0, 10), begin.slice(11))
   return {
     ...{ from, to: new Date(from.getTime() + hours * 3_600_000), minutes: hours * 60, land: [], isSecondary: false },
-    ...{ activity_id: `w${works++}`, activity_type: 'tilling', prace: '20', ...more },
+    ...{ activity_id: `w${works}`, works: [`w${works++}`], activity_type: 'tilling', prace: '20', ...more },
   }
 }
 const lines = (who: Worker, ...done: PaidWork[]) => linesOf(who, done).map(({ line }) => line)
@@ -54,6 +54,7 @@ test('hours and price of a work are shared out among its crops, and nothing is l
 test.each<[string, Worker, Partial<PaidWork>, number | undefined, number | undefined]>([
   ['by hours at the rate of the type of wage', worker, {}, 210, 1680],
   ['by hours at the rate that the farm keeps for the person', worker, { rate: 250 }, 250, 2000],
+  ['nothing by hours, where the farm keeps a rate of 0 for the person', worker, { rate: 0 }, 0, 0],
   ['by days, whatever an hour costs', { ...worker, multiplication: 'dny', rate: 1600 }, { rate: 250 }, 1600, 1600],
   ['by hectares', { ...worker, multiplication: 'množství', rate: 90 }, { land: [{ hectares: 12.5 }] }, 90, 1125],
   ['by what is yet to be entered', { ...worker, multiplication: 'množství', rate: 90 }, {}, 90, undefined],
@@ -65,4 +66,24 @@ test.each<[string, Worker, Partial<PaidWork>, number | undefined, number | undef
 test('what was spent on other work is no line, and what has no times waits for its hours', () => {
   expect(lines(worker, work('2026-03-10 06:00', 2, { minutes: 0 }))).toEqual([])
   expect(lines(worker, work('2026-03-10 06:00', 0))).toMatchObject([{ hodiny: 0, dny: 1, mzda: 0 }])
+})
+
+test('hectares and price of a work stand in a line, also when all its time belongs to another', () => {
+  const on = (crop: string, hectares: number, price: number, minutes: number) =>
+    work('2026-03-10 06:00', 8, { land: [{ crop, hectares }], price, minutes })
+  const byHectares: Worker = { ...worker, multiplication: 'množství', rate: 100 }
+  const shown = (who: Worker, ...done: PaidWork[]) =>
+    lines(who, ...done).map(({ hodiny, dny, mnoz, cenapr, mzda }) => [hodiny, dny, mnoz, cenapr, mzda])
+  expect(shown(byHectares, on('wheat', 5, 1000, 0), on('wheat', 7, 2000, 480))).toEqual([[8, 1, 12, 3000, 1200]])
+  // two fields of one day, entered as two works: both took their time
+  expect(shown(worker, on('wheat', 5, 1000, 0), on('rape', 15, 2000, 480))).toEqual([
+    [2, 0.25, 5, 1000, 420],
+    [6, 0.75, 15, 2000, 1260],
+  ])
+  // nobody can tell how long the other kind of work took
+  const other = { ...on('wheat', 5, 1000, 0), activity_type: 'harvesting' }
+  expect(shown(worker, on('wheat', 7, 2000, 480), other)).toEqual([
+    [8, 1, 7, 2000, 1680],
+    [0, 0, 5, 1000, 0],
+  ])
 })

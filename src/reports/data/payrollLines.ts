@@ -21,6 +21,8 @@ export interface PaidWork {
   minutes: number
   /** Missing for one that has just gone. */
   activity_id?: string | undefined
+  /** What was entered, by its ids; for a merged record, those that it was made of. */
+  works: readonly string[]
   activity_type: string
   isSecondary: boolean
   /** Kč an hour, where the farm keeps a rate for this person and work. */
@@ -39,10 +41,11 @@ export interface MadeLine {
   key: string
   multiplication: Multiplication | undefined
   activities: EkosoftRowActivity[]
+  works: string[]
   line: PayrollLine
 }
 
-interface Group extends Pick<MadeLine, 'key' | 'activities'> {
+interface Group extends Pick<MadeLine, 'key' | 'activities' | 'works'> {
   work: PaidWork
   vnitr: string | undefined
   /** In hundredths, so that the lines of a person come to what attendance tells. */
@@ -52,23 +55,59 @@ interface Group extends Pick<MadeLine, 'key' | 'activities'> {
   price: number
 }
 
+/** Codes may be assigned later on, and an exported line has to be known all the same. */
+const kindOf = ({ from, activity_type, isSecondary, machine }: PaidWork) =>
+  [dayOf(from), activity_type, Number(isSecondary), machine ?? ''].join('|')
+
+/** What the lines of one work have in common, whichever crop each is for. */
+export const withoutCrop = (key: string): string => key.slice(0, key.lastIndexOf('|'))
+
+const hectaresOf = ({ land }: PaidWork) => land.reduce((sum, { hectares }) => sum + hectares, 0)
+const hasNoTimeLeft = ({ minutes, from, to }: PaidWork) => !minutes && to > from
+
+/**
+ * Hundredths of an hour that each work is paid for. Attendance gives the time of two works to one of them; whoever has
+ * entered two fields of one morning as two works has worked on both.
+ */
+function hoursOf(works: readonly PaidWork[]): ReadonlyMap<PaidWork, number> {
+  const hours = new Map(works.map(work => [work, round((work.minutes / 60) * 100)]))
+  const together = new Map<PaidWork, PaidWork[]>()
+  for (const work of works.filter(each => hasNoTimeLeft(each) && hectaresOf(each))) {
+    const isWithin = (other: PaidWork) =>
+      other.minutes > 0 && other.from < work.to && other.to > work.from && kindOf(other) === kindOf(work)
+    const other = works.find(isWithin)
+    if (other) together.set(other, [...(together.get(other) ?? [other]), work])
+  }
+  for (const [paid, all] of together) {
+    const hectares = all.map(hectaresOf)
+    const shares = sharesOf(hours.get(paid)!, hectares.every(Boolean) ? hectares : hectares.map(() => 1))
+    all.forEach((work, i) => hours.set(work, shares[i]!))
+  }
+  return hours
+}
+
 /** All lines of one person, the earliest day first. */
 export function linesOf(worker: Worker, works: readonly PaidWork[]): MadeLine[] {
   const days = new Map<string, Map<string, Group>>()
+  const hoursOfWork = hoursOf(works)
   for (const work of works) {
-    // what was wholly spent on other work is paid as that; a work without its times waits for somebody's hours
-    if (!work.minutes && work.to > work.from) continue
+    // what was wholly spent on other work is paid as that, unless there is more to it than time;
+    // a work without its times waits for somebody's hours
+    const isByTime = worker.multiplication !== 'množství'
+    if (isByTime && hasNoTimeLeft(work) && !hectaresOf(work) && !work.price) continue
     const day = dayOf(work.from)
     const groups = days.get(day) ?? new Map<string, Group>()
     days.set(day, groups)
     const land = work.land.length ? work.land : [{ hectares: 0 }]
     const hectares = land.map(part => part.hectares)
-    const hours = sharesOf(round((work.minutes / 60) * 100), hectares)
+    const hours = sharesOf(hoursOfWork.get(work)!, hectares)
     const prices = sharesOf(round((work.price ?? 0) * 100), hectares)
     land.forEach(({ crop, vnitr, hectares: covered }, i) => {
-      // codes may be assigned later on, and an exported line has to be known all the same
-      const key = [day, work.activity_type, Number(work.isSecondary), work.machine ?? '', crop ?? ''].join('|')
-      const group = groups.get(key) ?? { ...{ key, work, vnitr, activities: [] }, hours: 0, hectares: 0, price: 0 }
+      const key = `${kindOf(work)}|${crop ?? ''}`
+      const group = groups.get(key) ?? {
+        ...{ key, work, vnitr, activities: [], works: [] },
+        ...{ hours: 0, hectares: 0, price: 0 },
+      }
       groups.set(key, group)
       group.hours += hours[i]!
       group.hectares += covered
@@ -76,6 +115,7 @@ export function linesOf(worker: Worker, works: readonly PaidWork[]): MadeLine[] 
       const { from, to, activity_id, activity_type } = work
       if (!group.activities.some(each => each.activity_id === activity_id && +each.from === +from))
         group.activities.push({ activity_id, activity_type, from, to })
+      group.works.push(...work.works.filter(id => !group.works.includes(id)))
     })
   }
   return [...days.entries()].sort(([one], [other]) => (one < other ? -1 : 1)).flatMap(day => linesOn(day, worker))
@@ -83,24 +123,27 @@ export function linesOf(worker: Worker, works: readonly PaidWork[]): MadeLine[] 
 
 function linesOn([datpr, found]: [string, ReadonlyMap<string, Group>], worker: Worker): MadeLine[] {
   const groups = [...found.values()]
-  // a day is one day, however many things were done in it
+  // a day is one day, however many things were done in it; what took no time has no part in it
+  const timed = groups.filter(group => group.hours)
+  const counted = timed.length ? timed : groups
   const parts = sharesOf(
     100,
-    groups.map(group => group.hours),
+    counted.map(group => group.hours),
   )
-  return groups.map(({ key, activities, work, vnitr, hours, hectares, price }, i) => {
+  return groups.map(group => {
+    const { key, activities, works, work, vnitr, hours, hectares, price } = group
     const { multiplication } = worker
-    // a rate that the farm keeps for a person counts wherever his hours are paid
-    const rate = (isByHours(multiplication) && work.rate) || worker.rate
+    // a rate that the farm keeps for a person counts wherever his hours are paid, also one of 0
+    const rate = (isByHours(multiplication) ? work.rate : undefined) ?? worker.rate
     const line: PayrollLine = {
       ...{ cprac: worker.cprac, prof: worker.prof, druhm: worker.druhm, prace: work.prace, typpr: work.typpr, vnitr },
       ...{ datpr, pvedl: work.isSecondary ? '1' : '0' },
       // the sheet of the month
       doklad: datpr.slice(0, 7).replace('-', ''),
-      ...{ sazba: rate || undefined, dny: parts[i]! / 100, hodiny: hours / 100 },
+      ...{ sazba: rate, dny: (parts[counted.indexOf(group)] ?? 0) / 100, hodiny: hours / 100 },
       ...{ mnoz: round(hectares, 2) || undefined, cenapr: price / 100 || undefined },
     }
-    return { key, multiplication, activities, line: { ...line, mzda: wageOf(line, multiplication) } }
+    return { key, multiplication, activities, works, line: { ...line, mzda: wageOf(line, multiplication) } }
   })
 }
 
@@ -115,23 +158,19 @@ export function wageOf(line: PayrollLine, multiplication: Multiplication | undef
   return line.sazba === undefined || amount === undefined ? undefined : round(line.sazba * amount, 2)
 }
 
-type Kept = Pick<StoredLine, 'work' | 'corrected' | 'exported' | 'multiplication'> & PayrollLine
+type Kept = Pick<StoredLine, 'work' | 'corrected' | 'multiplication'> & PayrollLine
 
 const isSame = (one: unknown, other: unknown) => (one ?? null) === (other ?? null)
 
-/** Whether works have changed what somebody has corrected or exported since. */
-export function hasChanged({ work, corrected = {}, exported, multiplication }: Kept): boolean {
-  if (!work) return true
-  if (exported) return !isSame(amountOf(work, multiplication), exported.amount)
-  return Object.entries(corrected).some(([field, then]) => !isSame(work[field as Corrected], then))
-}
+/** Whether works have changed what somebody has corrected since. */
+export const hasChanged = ({ work, corrected = {} }: Kept): boolean =>
+  !work || Object.entries(corrected).some(([field, then]) => !isSame(work[field as Corrected], then))
 
-/** The line with what its works make of it now, and with what was corrected; an exported one stays as it went out. */
+/** The line with what its works make of it now, and with what was corrected. */
 export function followed(stored: Kept, made: MadeLine | undefined): Partial<StoredLine> {
-  const work = made?.line
-  if (!made || !work || stored.exported) return { work }
-  const { multiplication, activities } = made
+  if (!made) return { work: undefined }
+  const { multiplication, activities, works, line: work } = made
   const corrections = Object.keys(stored.corrected ?? {}).map(field => [field, stored[field as Corrected]] as const)
   const line: PayrollLine = { ...work, ...(Object.fromEntries(corrections) as Partial<PayrollLine>) }
-  return { ...{ work, multiplication, activities }, ...line, mzda: wageOf(line, multiplication) }
+  return { ...{ work, multiplication, activities, works }, ...line, mzda: wageOf(line, multiplication) }
 }

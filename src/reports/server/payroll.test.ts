@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { HourlyPrices } from '../../accounts/data/hourlyPrices.ts'
 import { Users } from '../../accounts/data/users.ts'
-import { Activities, type ActivityDraft } from '../../activities/data/activities.ts'
+import { Activities, ActivitiesApi, type ActivityDraft } from '../../activities/data/activities.ts'
 import '../../activities/server/index.ts'
 import { endOfDay, localInstant } from '../../core/data/dates.ts'
 import { CustomAttributes } from '../../definitions/data/customAttributes.ts'
@@ -84,6 +84,7 @@ const write = (from: string, to: string, more: ActivityDraft = {}) =>
   )
 const EXPORT = 'Orvana_Reports_EkosoftExport'
 const MARK = 'Orvana_Reports_MarkActivityAsExported'
+const TAKE_BACK = 'Ekosoft_Ekosoft_TakeBackExported'
 const SAVE = 'Ekosoft_Ekosoft_SaveEkosoftActivity'
 const month = (name: string) => ({ dateFrom: at(`${name}-01 00:00`), dateTo: endOfDay(`${name}-28`) })
 const rowsOf = (name: string, by = jana) => by.call<EkosoftExportRow[]>(EXPORT, month(name))
@@ -153,20 +154,93 @@ test('a line is exported once, as it stood in the file', async () => {
   expect(await rowsOf('2026-06')).toMatchObject([{ exported: true, hodiny: 4, errors: [] }])
 
   asJana(() => Activities.update(id, { $set: { to_date: at('2026-06-10 11:00') } }))
+  await recount('2026-06')
   const [changed] = await rowsOf('2026-06')
   expect(changed).toMatchObject({ exported: true, hodiny: 4, mzda: 800 })
   expect(changed!.errors).toEqual([expect.stringContaining('od exportu změnila')])
-  await recount('2026-06')
+  await expect(jana.call(SAVE, { _id: row!._id, hodiny: 5, before: { hodiny: 4 } })).rejects.toMatchObject({
+    error: 409,
+  })
+  await expect(karel.call(TAKE_BACK, { _id: row!._id })).rejects.toMatchObject({ error: 404 })
+  await jana.call(TAKE_BACK, { _id: row!._id })
   expect(await rowsOf('2026-06')).toMatchObject([{ exported: false, hodiny: 5, mzda: 1000, errors: [] }])
+})
 
-  // the same hours under another kind of work would be paid a second time
-  await jana.call(MARK, { activity_id: changed!._id })
-  asJana(() => Activities.update(id, { $set: { activity_type: 'harvesting' } }))
-  const both = await rowsOf('2026-06')
-  expect(both.map(({ exported }) => exported).sort()).toEqual([false, true])
-  expect(both.map(({ errors }) => errors.at(-1))).toEqual(both.map(() => expect.stringContaining('od exportu změnila')))
-  await recount('2026-06')
-  expect(await rowsOf('2026-06')).toMatchObject([{ exported: false, hodiny: 5 }])
+const exportAll = async (name: string) => {
+  for (const row of await rowsOf(name)) await jana.call(MARK, { activity_id: row._id, before: { exported: false } })
+}
+const change = (id: string, to: ActivityDraft) => asJana(() => Activities.update(id, { $set: to }))
+
+test.each<[string, string, string, (id: string) => unknown]>([
+  [
+    'was moved to the next day',
+    '2025-01',
+    '2025-01',
+    id => change(id, { from_date: at('2025-01-11 22:00'), to_date: at('2025-01-12 04:00') }),
+  ],
+  [
+    'was moved to another month',
+    '2025-02',
+    '2025-03',
+    id => change(id, { from_date: at('2025-03-20 06:00'), to_date: at('2025-03-20 12:00') }),
+  ],
+  [
+    'was moved to another month and to somebody else',
+    '2025-09',
+    '2025-10',
+    id => change(id, { driver_id: jana.userId!, from_date: at('2025-10-25 06:00'), to_date: at('2025-10-25 12:00') }),
+  ],
+  ['became work of another kind', '2025-04', '2025-04', id => change(id, { activity_type: 'harvesting' })],
+  ['lost hours to a later one', '2025-05', '2025-05', () => write('2025-05-11 02:00', '2025-05-11 06:00')],
+])('an exported work that %s is not paid again until it is taken back', async (_, month, later, alter) => {
+  const id = write(`${month}-10 22:00`, `${month}-11 04:00`)
+  await exportAll(month)
+  const [paid] = await rowsOf(month)
+  alter(id)
+  const fresh = (await rowsOf(later)).find(({ exported }) => !exported)!
+  expect(fresh.errors.at(-1)).toContain(`už může být zaplacená v exportovaném záznamu ze dne 10.0${month.at(-1)}.2025`)
+  await expect(jana.call(MARK, { activity_id: fresh._id })).rejects.toMatchObject({ error: 409 })
+  await jana.call(TAKE_BACK, { _id: paid!._id })
+  const again = (await rowsOf(later)).flatMap(({ errors }) => errors)
+  expect(again.filter(text => text.includes('export'))).toEqual([])
+})
+
+test('a crop that is entered later leaves a paid month as it is, and each crop of a work has its line', async () => {
+  const fields = asJana(() =>
+    ['Dolní', 'Horní'].map(name => Fields.insert({ name, size: 5, valid_from: at('2020-01-01 00:00') })),
+  )
+  const land_areas = fields.map(land_area_id => ({ land_area_id, covered_area: 5 }))
+  const sow = (land_area_id: string | undefined, crop_id: string, from: string, to: string) =>
+    asJana(() =>
+      FieldCrops.insert({
+        ...{ land_area_id: land_area_id!, crop_id, crop_name: crop_id, covered_area: 5 },
+        ...{ valid_from: at(`${from} 00:00`), valid_to: at(`${to} 00:00`) },
+      }),
+    )
+  write('2025-06-10 06:00', '2025-06-10 14:00', { land_areas })
+  await exportAll('2025-06')
+  sow(fields[0], 'wheat', '2024-10-01', '2025-08-01')
+  sow(fields[1], 'rape', '2024-10-01', '2025-08-01')
+  expect(await rowsOf('2025-06')).toMatchObject([{ exported: true, hodiny: 8, errors: [] }])
+
+  write('2025-07-10 06:00', '2025-07-10 14:00', { land_areas })
+  await exportAll('2025-07')
+  const each = { exported: true, hodiny: 4, mnoz: 5, errors: [] }
+  expect(await rowsOf('2025-07')).toMatchObject([each, each])
+})
+
+test('hectares and price are those of the merged record, whatever its parts had', async () => {
+  const land_area_id = asJana(() => Fields.insert({ name: 'Malá', size: 5, valid_from: at('2020-01-01 00:00') }))
+  const done = (from: string, to: string, covered_area: number) =>
+    write(from, to, { price: 100, closed: at(to), land_areas: [{ land_area_id, covered_area }] })
+  const ids = [done('2025-08-10 06:00', '2025-08-10 09:00', 4), done('2025-08-11 06:00', '2025-08-11 07:00', 1)]
+  await jana.call(ActivitiesApi.mergeActivities.name, { ids })
+  const whole = Activities.findOne({ merged_from: ids[0]!, archived: null })!
+  change(whole._id, { price: 5000, land_areas: [{ land_area_id, covered_area: 3 }] })
+  expect(await rowsOf('2025-08')).toMatchObject([
+    { datpr: '2025-08-10', hodiny: 3, mnoz: 2.25, cenapr: 3750 },
+    { datpr: '2025-08-11', hodiny: 1, mnoz: 0.75, cenapr: 1250 },
+  ])
 })
 
 test('the rate that attendance pays a person is that of his payroll', async () => {
@@ -188,6 +262,7 @@ test('wages are for those who may see them, and for nobody from elsewhere', asyn
     await expect(recount('2026-02', by)).rejects.toMatchObject({ error: 601 })
     await expect(by.call(SAVE, { _id: row!._id, sazba: 1000 })).rejects.toMatchObject({ error: 601 })
     await expect(by.call(MARK, { activity_id: row!._id })).rejects.toMatchObject({ error: 601 })
+    await expect(by.call(TAKE_BACK, { _id: row!._id })).rejects.toMatchObject({ error: 601 })
   }
   expect(await rowsOf('2026-02', karel)).toEqual([])
   await expect(karel.call(SAVE, { _id: row!._id, sazba: 1000 })).rejects.toMatchObject({ error: 404 })

@@ -2,12 +2,15 @@ import { HourlyPrices, LATEST_FIRST } from '../../accounts/data/hourlyPrices.ts'
 import { Activities, type Activity } from '../../activities/data/activities.ts'
 import { all, live } from '../../activities/data/filterQuery.ts'
 import { confirmed, notPlanned } from '../../activities/data/finderQueries.ts'
+import { minutesBetween } from '../../activities/data/workTime.ts'
 import { dayOf } from '../../core/data/dates.ts'
+import { round } from '../../core/data/numbers.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
 import { AttendanceApi } from '../../people/data/attendance.ts'
 import { type Attendance, priceAttendance } from '../../people/data/attendancePay.ts'
 import { owned, ownedWhere } from '../../platform/data.ts'
+import { sharesOf } from '../data/activitiesOnLand.ts'
 import { untilToday } from '../data/harvests.ts'
 import type { PaidWork } from '../data/payrollLines.ts'
 import { standsHere } from '../data/placing.ts'
@@ -47,25 +50,29 @@ export async function paidWorks(
   for (const { person, paid, work, record } of found) {
     const activity_type = paid.activity_type ?? ''
     const own = rates.filter(rate => rate.user_id === person)
-    const [{ pay_per_hour } = { pay_per_hour: 0 }] = priceAttendance([{ ...paid }], own)
+    const hourly = (rated: typeof own) => priceAttendance([{ ...paid }], rated)[0]?.pay_per_hour
+    // attendance says 0 also where there is no rate
+    const isRated = !!hourly(own.map(rate => ({ ...rate, price: 1 })))
     const codesOfWork = codes.works.get(activity_type) ?? []
     works.get(person)!.push({
       ...{ from: paid.from, to: paid.to, minutes: paid.duration, activity_id: record?._id, activity_type },
-      ...{ isSecondary: record?.secondary_employment === true, rate: pay_per_hour || undefined },
+      ...{ isSecondary: record?.secondary_employment === true, rate: isRated ? hourly(own) : undefined },
+      works: work ? enteredIn(work) : [],
       // it was sold once, whoever helped with it
-      price: work?.driver_id === person ? (work.price ?? undefined) : undefined,
+      price: work && payeeOf(work) === person ? partOf(work, record => round((record.price ?? 0) * 100)) / 100 : 0,
       // of several nobody knows which one is meant
       prace: codesOfWork.length === 1 ? codesOfWork[0] : undefined,
       ...{ machine: record?.machine_id, typpr: machines.get(record?.machine_id ?? '') },
-      land: byCrop(work, id => cropOn(record, id)).map(part => ({
-        ...part,
-        vnitr: codes.divisions.get(part.crop ?? '')?.[0],
+      land: byCrop(record, id => cropOn(record, id)).map(({ crop, hectares }) => ({
+        ...{ crop, vnitr: codes.divisions.get(crop ?? '')?.[0] },
+        hectares: work ? partOf(work, () => round(hectares * SQUARE_METRES)) / SQUARE_METRES : 0,
       })),
     })
   }
   return works
 }
 
+const SQUARE_METRES = 10_000
 const VALUATIONS = 'ekosoftInternalValuationOfMachinesAndServices'
 
 /** Attendance names no records, so they are found by their times and people. */
@@ -83,17 +90,50 @@ function worksOf({ from, to }: Period): (paid: Attendance, person: string) => Wo
     const likeness = (work: Work) =>
       Number(!told.has(`${person} ${work._id}`)) * 4 +
       Number(isHis(work)) * 2 +
-      Number(work.activity_type === paid.activity_type)
+      Number(work.activity_type === paid.activity_type) +
+      // as long as its parts it is told by them
+      Number(!work.merged_from?.length) / 2
     const [best] = [...(byTimes.get(timesOf(paid.from, paid.to)) ?? [])].sort((a, b) => likeness(b) - likeness(a))
     if (best) told.add(`${person} ${best._id}`)
     return best
   }
 }
 
-/** The live record that a work was merged into. */
+/** The record that a work was merged into. */
+const wholeOf = (work: Work): Work | undefined =>
+  work.archived && work.merged_to ? Activities.find(owned(work.merged_to)).frozen()[0] : undefined
+
+/** The live record that a work counts in. */
 function recordOf(work: Work): Work {
-  const whole = work.archived && work.merged_to ? Activities.find(owned(work.merged_to)).frozen()[0] : undefined
+  const whole = wholeOf(work)
   return whole ? recordOf(whole) : work
+}
+
+const partsOf = ({ merged_from = [] }: Pick<Work, 'merged_from'>) => {
+  const parts = Activities.find(owned([...merged_from])).frozen()
+  return merged_from.flatMap(id => parts.find(part => part._id === id) ?? [])
+}
+
+/** What a merged record was made of, in the end; a work that was never merged is that itself. */
+function enteredIn({ _id, merged_from }: Pick<Work, '_id' | 'merged_from'>): string[] {
+  if (!merged_from?.length) return [_id]
+  const parts = new Map(partsOf({ merged_from }).map(part => [part._id, part]))
+  return merged_from.flatMap(id => enteredIn(parts.get(id) ?? { _id: id }))
+}
+
+/** The part that a work has, by its time, in what its record says now: somebody may have put the whole right. */
+function partOf(work: Work, of: (record: Work) => number): number {
+  const whole = wholeOf(work)
+  if (!whole) return of(work)
+  const parts = partsOf(whole)
+  const minutes = parts.map(({ from_date, to_date }) => minutesBetween(from_date, to_date))
+  return sharesOf(partOf(whole, of), minutes)[parts.findIndex(({ _id }) => _id === work._id)] ?? 0
+}
+
+/** Who has the money for a work in his line; a track that a machine has proposed was driven by those of the whole. */
+function payeeOf(work: Work): string | undefined {
+  const whole = wholeOf(work)
+  return work.driver_id ?? work.coworkers?.[0] ?? (whole && payeeOf(whole))
 }
 
 /** Which crop a work on a field was for, as the record books of crops tell it. */
