@@ -33,8 +33,15 @@ router.beforeResolve(async to => {
   const texts = FIRST_PAGES.has(to.name) ? firstPageTexts : allTexts
   if (!to.meta.open) await Promise.all([texts(), loadFirstStores()])
 })
-// the page that needs them asks again
-router.afterEach(to => void (to.meta.open || to.name === 'home' || allTexts().catch(() => undefined)))
+/** The other words come once the first page stands, or as soon as somebody does something there. */
+const stopWaiting = router.afterEach(to => {
+  if (to.meta.open || to.name === 'home') return
+  stopWaiting()
+  // the page that needs them asks again
+  const load = () => void allTexts().catch(() => undefined)
+  setTimeout(load, 4000)
+  for (const act of ['pointerdown', 'keydown']) addEventListener(act, load, { once: true, capture: true })
+})
 /** Whatever the farm's pages need sets out at once: over a weak line each turn of waiting counts. */
 function setOut(): void {
   void loadFirstStores()
