@@ -52,7 +52,7 @@ test("a farm's own kind of work is offered beside the others, and work of it kee
   await phone.waitForURL(/\/aktivity(?!\/nova)/)
 
   await farmer.getByRole('searchbox').fill('mulcovani')
-  await press(farmer, 'Smazat typ aktivity Mulčování sadu')
+  await press(farmer, 'Smazat Mulčování sadu')
   await farmer.getByRole('dialog').getByRole('button', { name: 'Smazat' }).click()
   await farmer.getByText('Typ aktivity byl smazán.').waitFor()
   await farmer.goto('/aktivity/')

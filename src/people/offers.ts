@@ -2,3 +2,4 @@
 export { attendanceListMutationTypes, usersMutationTypes } from './store/mutationTypes.ts'
 export { default as RecordEditor } from './ui/settings/RecordEditor.vue'
 export { default as RecordList } from './ui/settings/RecordList.vue'
+export { followed } from './ui/settings/records.ts'

@@ -75,7 +75,7 @@ answer(ColleaguesApi.former, ids => {
   return Users.find({ _id: { $in: ids }, companyId, deleted: { $ne: null } }, { fields }).fetch()
 })
 
-answer(ColleaguesApi.save, ({ before, ...given }) => {
+answer(ColleaguesApi.save, async ({ before, ...given }) => {
   if (!given._id) return add(given)
   const person = colleague(given._id)
   if (userIsCompanyAdmin(person) && !userIsCompanyAdmin()) throw new Failure(601, 'accounts.people.byAdministrator')
@@ -86,10 +86,13 @@ answer(ColleaguesApi.save, ({ before, ...given }) => {
   const stored = PERSON_FIELDS.filter(
     path => known.includes(path) && (given.profile || path === 'note') && (path !== ROLE || mayGrant(person)),
   )
+  const isMoved = !!address && address.toLowerCase() !== userEmailByUser(person).toLowerCase()
   transact(() => {
-    if (address && address.toLowerCase() !== userEmailByUser(person).toLowerCase()) changeAddress(person, address)
+    if (isMoved) changeAddress(person, address)
     Users.update(person._id, { $set: Object.fromEntries(stored.map(path => [path, element(given, path)])) })
   })
+  // the address holds whatever becomes of the mail, which can be sent again
+  if (isMoved && person.lastLoginAt && !isCaller(person)) await mailLink(person._id, 'forgotten').catch(() => {})
   return person._id
 })
 
@@ -175,10 +178,16 @@ function ofColleague<T>(work: () => T): T {
   }
 }
 
-/** The address is what its owner signs in with, and where a new password is sent. */
+const isCaller = ({ _id }: User) => _id === currentCaller().userId
+
+/**
+ * The address is what its owner signs in with, and where a new password is sent. The former one may have been a stranger's
+ * by a slip: whoever has got in by it is out again.
+ */
 function changeAddress(person: User, given: string): void {
   if (!mayStandFor(person)) throw new Failure(601, 'accounts.people.addressByAdministrator')
   const email = given.toLowerCase()
+  if (!isCaller(person)) endLogin(person._id)
   ofColleague(() => changeLogin(person._id, email))
   Users.update(person._id, { $set: { 'emails.0': { address: email, verified: false } } })
 }

@@ -3,7 +3,7 @@ import { answer, publish } from '../../platform/server.ts'
 import { Users } from '../data/users.ts'
 import { UsersApi } from '../data/usersApi.ts'
 
-answer(UsersApi.me, () => Users.findOne(currentCaller().userId))
+answer(UsersApi.me, () => Users.findOne(currentCaller().userId, { fields: { note: 0 } }))
 
 answer(UsersApi.getCuzkCredentials, () => {
   const { username, subjectId } = Users.findOne(currentCaller().userId)?.profile?.cuzk ?? {}

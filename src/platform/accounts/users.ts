@@ -19,7 +19,8 @@ const PlatformUserSchema = record({
 
 export const Users = collection('users', PlatformUserSchema, {
   indexes: ['companyId', 'companyOwnerId'],
-  hidden: ['services', '_impersonateToken'],
+  // what a farm notes down about somebody isn't for him
+  hidden: ['services', '_impersonateToken', 'note'],
 })
 
 export interface SignedIn {
