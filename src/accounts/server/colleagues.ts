@@ -22,6 +22,7 @@ import {
   type PersonSchema,
 } from '../data/colleagues.ts'
 import { Companies } from '../data/companies.ts'
+import { mayEditWages } from '../data/hourlyPrices.ts'
 import { LOOK_AFTER_PEOPLE, OTHER } from '../data/roles.ts'
 import { mayGrant, mayGrantRights, RolesApi } from '../data/rolesApi.ts'
 import { getUserName, userEmailByUser } from '../data/userNames.ts'
@@ -51,8 +52,9 @@ const MANAGED = {
   'profile.role_id': 1,
 } as const
 
-/** They may hold what somebody is paid by. */
-const CHANGED = { ...MANAGED, note: 1, 'profile.custom_attributes': 1 } as const
+const CHANGED = { ...MANAGED, note: 1 } as const
+/** The farm's own attributes of a person say what he is paid by. */
+const PAID_BY = 'profile.custom_attributes'
 
 /** The roles in one company alone: what a person is elsewhere concerns nobody here. */
 const inCompanyOnly = (companyId: string) => (user: User) =>
@@ -62,7 +64,8 @@ answer(ColleaguesApi.inCompany, withMyAccount => {
   const { userId, user } = currentCaller()
   if (!user?.companyId) return []
   const looksAfter = userIsCompanyAdmin() || LOOK_AFTER_PEOPLE.some(userIsInRole)
-  const options: Options = { fields: mayManagePeople() ? CHANGED : looksAfter ? MANAGED : SEEN }
+  const changed = { ...CHANGED, ...(mayEditWages() && { [PAID_BY]: 1 as const }) }
+  const options: Options = { fields: mayManagePeople() ? changed : looksAfter ? MANAGED : SEEN }
   const others = withMyAccount ? {} : { _id: { $ne: userId } }
   const people = Users.find({ companyId: user.companyId, deleted: null, ...others }, options)
   return sortedInCzech(people.map(inCompanyOnly(user.companyId)), getUserName)
@@ -83,9 +86,9 @@ answer(ColleaguesApi.save, async ({ before, ...given }) => {
   const known = [...PERSON_FIELDS, ADDRESS].filter(path => !before || Object.hasOwn(before, path))
   if (before) unchangedSince(person, Object.fromEntries(known.map(path => [path, before[path]])), given)
   const address = known.includes(ADDRESS) ? given.emails?.[0]?.address : undefined
-  const stored = PERSON_FIELDS.filter(
-    path => known.includes(path) && (given.profile || path === 'note') && (path !== ROLE || mayGrant(person)),
-  )
+  const isGiven = (path: string) => known.includes(path) && (!!given.profile || path === 'note')
+  const mayChange = (path: string) => (path === ROLE ? mayGrant(person) : path === PAID_BY ? mayEditWages() : true)
+  const stored = PERSON_FIELDS.filter(path => isGiven(path) && mayChange(path))
   const isMoved = !!address && address.toLowerCase() !== userEmailByUser(person).toLowerCase()
   transact(() => {
     if (isMoved) changeAddress(person, address)
@@ -125,24 +128,25 @@ async function mailLink(userId: string, reason: 'invited' | 'forgotten'): Promis
 
 type Profile = NonNullable<Doc<typeof PersonSchema>['profile']>
 
-function add({ emails, note, profile: { role_id, ...profile } = {} }: Doc<typeof PersonSchema>): string {
+function add({ emails, note, profile: given = {} }: Doc<typeof PersonSchema>): string {
+  const { role_id, custom_attributes, ...profile } = given
   const { user } = currentCaller()
   const address = emails?.[0]?.address
   if (!user?.companyId) throw new Failure(404, 'accounts.people.noCompany')
   if (!address) throw new Failure(400, 'accounts.emailInvalid')
   const companyOwnerId = Companies.findOne(user.companyId)?.user_id ?? user.companyOwnerId ?? user._id
-  const given = {
+  const account = {
     companyId: user.companyId,
     companyOwnerId,
     roles: { [user.companyId]: [OTHER.COMPANY_USER] },
     ...(note && { note }),
   }
-  const named = mayGrantRights() ? { ...profile, role_id } : profile
+  const named = { ...profile, ...(mayGrantRights() && { role_id }), ...(mayEditWages() && { custom_attributes }) }
   const former = leftWith(address, named.name, user.companyId)
   return ofColleague(() =>
     former
-      ? takeBack(former, address, named, given)
-      : createAccount({ email: address, profile: named }, undefined, given),
+      ? takeBack(former, address, named, account)
+      : createAccount({ email: address, profile: named }, undefined, account),
   )
 }
 

@@ -276,6 +276,15 @@ test('what is kept of people is for those who look after them, and an administra
   await setRole(jana, pavel, 'machines.edit', true)
   const rename = { _id: jana.userId, profile: { name: 'Šéfová' }, before: { 'profile.name': 'jana' } }
   await expect(pavel.call('Orvana_Users_CreateOrUpdateUserInCompany', rename)).rejects.toMatchObject(refused)
+
+  // who looks after people but not after their wages doesn't set by what he is paid himself
+  await setRole(jana, pavel, 'machines.edit', false)
+  await setRole(jana, pavel, 'real_estate.edit', true)
+  const paid = { _id: pavel.userId, note: 'má klíče', profile: { custom_attributes: { wage: 'denní' } } }
+  await pavel.call('Orvana_Users_CreateOrUpdateUserInCompany', paid)
+  expect(await seen(pavel)).toBe(false)
+  expect(Users.findOne(pavel.userId)).toMatchObject({ note: 'má klíče' })
+  expect(Users.findOne(pavel.userId)!.profile?.custom_attributes).toBeUndefined()
   await jana.call('Orvana_Users_DeleteUserInCompany', { _id: pavel.userId })
 })
 
