@@ -57,15 +57,17 @@ async function journeys(): Promise<void> {
 }
 
 bringChromium()
+// takes the longest and one core
+const lint = tool('lint', 'eslint/bin/eslint.js', ['.', '--quiet']).then(whole)
 await Promise.all([
   page(),
   vitest('unit tests', 'unit').then(counted),
-  tool('lint', 'eslint/bin/eslint.js', ['.', '--quiet']).then(whole),
   tool('texts', '../scripts/texts.ts', []).then(whole),
   ...sides.map(side => types(side).then(whole)),
 ])
-// with the machine to themselves, browsers are quick and their times say something
+// with the rest of the machine to themselves, browsers are quick and their times say something
 await journeys()
+await lint
 console.log(`\n${((Date.now() - started) / 1000).toFixed()} s`)
 console.log(`${passed} passed, ${failed} failed`)
 process.exit(failed ? 1 : 0)
