@@ -95,7 +95,7 @@ export function useFormField(
   const me = Symbol('a field')
   // choices may arrive later, and with them what the field begins with
   watch(
-    () => [path(), label(), initial(true)],
+    [path, label, () => initial(true)],
     () => form.join(me, { path: path(), label: label(), initial }),
     { immediate: true },
   )
