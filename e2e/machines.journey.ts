@@ -64,7 +64,8 @@ test('a threshold that was set on a bad line holds for the machine, and the driv
 test('a farm without machines gets its first one', async () => {
   const page = await openPage(farm, { as: 'neighbour', path: '/stroje/', width: phone })
   await page.getByRole('link', { name: 'Zetor 7745' }).click()
-  await page.getByRole('button', { name: 'Smazat stroj' }).click()
+  await page.getByRole('button', { name: 'Upravit', exact: true }).click()
+  await page.getByRole('button', { name: 'Smazat', exact: true }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Smazat stroj' }).click()
   await page.getByRole('button', { name: 'Přidat první traktor' }).click()
   await page.getByLabel('Název').fill('Zetor 25')

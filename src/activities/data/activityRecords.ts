@@ -51,7 +51,7 @@ export const Activities = collection('Kelmora.Activities', ActivitySchema, {
     // of two that would do, the database takes the one that was made first
     ...['company_id,activity_type,from_date', 'user_id,activity_type,from_date'],
     ...['company_id,from_date', 'user_id,from_date', 'machine_id,from_date'],
-    ...['activity_data.item_move_id', 'refueling_id'],
+    ...['activity_data.item_move_id', 'refueling_id', 'machine_id,to_date'],
   ],
   helpers: {
     /** The crop that was sown. */

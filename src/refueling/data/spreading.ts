@@ -1,0 +1,82 @@
+import { round } from '../../core/data/numbers.ts'
+import { DISTRIBUTION_METHOD } from './schemas/refueling.ts'
+
+export interface Filling {
+  _id: string
+  trans_date: Date
+  trans_quantity: number
+  product_name?: string | null | undefined
+}
+/** Fillings that count as one, in their order. */
+export interface Refill<F extends Filling = Filling> {
+  fillings: readonly F[]
+  litres: number
+  /** Of the last one: the work until then was done with what had been filled up before. */
+  at: Date
+}
+
+const MINUTE = 60_000
+
+/**
+ * A tank and its canisters are filled one after the other: what follows within so many minutes of the same product
+ * belongs together. Without a limit each filling stands by itself. They come in their order, and so do the answers.
+ */
+export function refillsOf<F extends Filling>(fillings: readonly F[], minutes: number | null | undefined): Refill<F>[] {
+  const found: F[][] = []
+  const last = new Map<string, F[]>()
+  for (const filling of fillings) {
+    const product = filling.product_name ?? ''
+    const before = last.get(product)
+    const pause = before ? filling.trans_date.getTime() - before.at(-1)!.trans_date.getTime() : Infinity
+    if (minutes && before && pause <= minutes * MINUTE) before.push(filling)
+    else {
+      const begun = [filling]
+      last.set(product, begun)
+      found.push(begun)
+    }
+  }
+  return found
+    .map(group => ({
+      fillings: group,
+      litres: round(
+        group.reduce((sum, { trans_quantity }) => sum + trans_quantity, 0),
+        2,
+      ),
+      at: group.at(-1)!.trans_date,
+    }))
+    .sort((a, b) => a.at.getTime() - b.at.getTime())
+}
+
+export interface Work {
+  _id: string
+  isRide: boolean
+  /** Hectares. */
+  area: number
+  /** Metres. */
+  distance: number
+  /** Litres that somebody has typed since: they stay, and the others share the rest. */
+  typed?: number | undefined
+}
+
+/**
+ * Litres by the works that burned them: those of a car by distance, of other machines by the land that they worked on.
+ * Undefined where no work can have burned anything.
+ */
+export function spread(litres: number, works: readonly Work[], isCar: boolean) {
+  const working = isCar ? works : works.filter(({ isRide }) => !isRide)
+  const byArea = !isCar && working.some(({ area }) => area > 0)
+  const weight = ({ area, distance }: Work) => Math.max(0, byArea ? area : distance)
+  const burning = working.filter(work => weight(work) > 0)
+  if (!burning.length) return undefined
+  const shares = new Map(burning.flatMap(({ _id, typed }) => (typed === undefined ? [] : [[_id, typed] as const])))
+  const others = burning.filter(({ _id }) => !shares.has(_id))
+  const rest = Math.max(0, litres - [...shares.values()].reduce((sum, typed) => sum + typed, 0))
+  const whole = others.reduce((sum, work) => sum + weight(work), 0)
+  for (const work of others) shares.set(work._id, round((rest * weight(work)) / whole, 2))
+  const [largest] = [...others].sort((a, b) => weight(b) - weight(a))
+  if (largest) {
+    const given = others.reduce((sum, { _id }) => sum + shares.get(_id)!, 0)
+    shares.set(largest._id, round(shares.get(largest._id)! + rest - given, 2))
+  }
+  return { method: byArea ? DISTRIBUTION_METHOD.COVERED_AREA : DISTRIBUTION_METHOD.DISTANCE, shares }
+}

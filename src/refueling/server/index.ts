@@ -1,0 +1,2 @@
+import './hooks.ts'
+import './questions.ts'
