@@ -1,4 +1,5 @@
 import { t } from '../../platform/data.ts'
+import { feedback } from '../../widgets/offers.ts'
 import { element, icon } from './elements.ts'
 import { maps } from './maps.ts'
 import { ownerOf } from './owners.ts'
@@ -61,18 +62,28 @@ export class DrawingManager {
     return this.mode
   }
 
+  /** What is being drawn stays while the map is moved. Another tool ends it first, if it is a shape already. */
   setDrawingMode(mode: DrawnKind | null): void {
-    this.stop()
-    this.mode = mode
-    if (this.map && mode) {
-      ownerOf(this.map)?.takeClicks(this, true)
-      this.sketch = new Sketch(
-        this.map,
-        mode,
-        places => this.finish(mode, places),
-        () => this.showTools(),
-      )
+    const { map } = this
+    if (mode && mode !== this.sketch?.kind) {
+      if (this.complete()) this.stop()
+      else {
+        feedback('map.draw.unfinished')
+        mode = this.sketch!.kind
+      }
     }
+    this.mode = mode
+    if (map && mode) {
+      if (this.sketch) this.sketch.goOn()
+      else
+        this.sketch = new Sketch(
+          map,
+          mode,
+          places => this.finish(mode, places),
+          () => this.showTools(),
+        )
+    } else this.sketch?.rest()
+    if (map) ownerOf(map)?.takeClicks(this, !!mode)
     this.showTools()
   }
 

@@ -12,14 +12,14 @@ const snapDistance = 5
 /** A shape while its corners are being clicked together. A double click or a click on the first corner ends it. */
 export class Sketch {
   private readonly map: google.maps.Map
-  private readonly kind: DrawnKind
+  readonly kind: DrawnKind
   private readonly finished: (places: Place[]) => void
   private readonly changed: () => void
   private places: Place[] = []
   private readonly shape: google.maps.Polygon | google.maps.Polyline
   private readonly start: google.maps.Marker
-  private readonly listeners: google.maps.MapsEventListener[]
-  private readonly stopFollowing: () => void
+  private listeners: google.maps.MapsEventListener[] = []
+  private stopFollowing = () => {}
 
   constructor(map: google.maps.Map, kind: DrawnKind, finished: (places: Place[]) => void, changed: () => void) {
     this.map = map
@@ -30,6 +30,13 @@ export class Sketch {
     this.shape = kind === 'polygon' ? new maps.Polygon(options) : new maps.Polyline(options)
     const icon = { path: maps.SymbolPath.CIRCLE, scale: 9, strokeColor: '#ff3428', fillColor: 'white', fillOpacity: 1 }
     this.start = new maps.Marker({ icon, zIndex: 3001 })
+    this.goOn()
+  }
+
+  /** From now on a click on the map is its next corner. */
+  goOn(): void {
+    this.rest()
+    const { map } = this
     this.listeners = [
       map.addListener('click', ({ latLng }: google.maps.MapMouseEvent) => latLng && this.add(latLng)),
       map.addListener('dblclick', () => this.finish()),
@@ -37,6 +44,15 @@ export class Sketch {
     ]
     this.stopFollowing = followPointer(map, place => this.show([...this.places, this.snapped(place)]))
     map.setOptions({ draggableCursor: 'crosshair', disableDoubleClickZoom: true })
+  }
+
+  /** Stays as it is, and leaves the clicks to the map. */
+  rest(): void {
+    this.stopFollowing()
+    for (const listener of this.listeners.splice(0)) listener.remove()
+    // without the side that has led to the pointer
+    this.show(this.places)
+    this.map.setOptions({ draggableCursor: null, disableDoubleClickZoom: false })
   }
 
   get length(): number {
@@ -60,12 +76,9 @@ export class Sketch {
   }
 
   end(): void {
-    this.places = []
-    this.stopFollowing()
-    for (const listener of this.listeners) listener.remove()
+    this.rest()
     this.shape.setMap(null)
     this.start.setMap(null)
-    this.map.setOptions({ draggableCursor: null, disableDoubleClickZoom: false })
   }
 
   private add(latLng: Place): void {

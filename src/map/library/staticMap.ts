@@ -3,7 +3,7 @@ import { CropColors } from '../../core/data/cropColours.ts'
 import { phone } from '../../platform/browser.ts'
 import { publicSettings } from '../../platform/data.ts'
 import { MAP_PICTURES } from '../data/mapPictures.ts'
-import { outlinePicture } from './outlinePicture.ts'
+import { outlinePaths, outlinePicture } from './outlinePicture.ts'
 
 type Ring = Position[]
 type CropId = string | number | null | undefined
@@ -65,6 +65,11 @@ export class OrStaticMap {
     const outline = stroke ? `color:0x${strokeColor}EE%7C` : ''
     const filling = fill ? `fillcolor:0x${fillColor}AA%7C` : ''
     return `weight:${stroke ? 2 : 0}%7C${outline}${filling}enc:${encodeURIComponent(encoded)}`
+  }
+
+  /** For a page that draws many of them itself: each picture of its own would take as long as the text beside it. */
+  getPaths(): ReturnType<typeof outlinePaths> | undefined {
+    return publicSettings.googleMapsKey ? undefined : outlinePaths(this.polygons, this.size)
   }
 
   getImageUrl(): string {
