@@ -55,11 +55,15 @@ export const PERSON_FIELDS = [
 export const ADDRESS = 'emails.0.address'
 
 /** The person, if he works in the caller's company. */
-export function colleague(id: string): User {
+export function findColleague(id: string): User | undefined {
   const companyId = findUser(currentCaller().userId)?.companyId
   const person = findUser(id) as User | undefined
-  if (!companyId || !person || person.companyId !== companyId || person.deleted)
-    throw new Failure(404, 'accounts.people.notFound')
+  return companyId && person?.companyId === companyId && !person.deleted ? person : undefined
+}
+
+export function colleague(id: string): User {
+  const person = findColleague(id)
+  if (!person) throw new Failure(404, 'accounts.people.notFound')
   return person
 }
 

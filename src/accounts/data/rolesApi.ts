@@ -44,13 +44,14 @@ export function mayGrant(person: ReturnType<typeof findUser>): boolean {
 }
 
 /**
- * A farm without an administrator could never make one again. An invitation may never be taken up, so only somebody who
- * has signed in counts, as the caller himself has.
+ * A farm without an administrator could never make one again. An invitation may never be taken up, so only those count
+ * who have a password: the caller may have none, being in an account that he has entered from his own.
  */
-function mustLeaveAnother({ _id, companyId }: User): void {
-  const others = Users.find({ _id: { $ne: _id }, [`roles.${companyId}`]: OTHER.COMPANY_ADMIN, deleted: null }).fetch()
-  if (!others.some(other => other.lastLoginAt || other._id === currentCaller().userId))
-    throw new Failure(400, 'accounts.roles.lastAdministrator')
+export function mustLeaveAdministrator(leaving: User): void {
+  const { _id, companyId } = leaving
+  if (!rolesOf(leaving).includes(OTHER.COMPANY_ADMIN)) return
+  const able = { [`roles.${companyId}`]: OTHER.COMPANY_ADMIN, deleted: null, withoutPassword: { $ne: true } }
+  if (!Users.findOne({ _id: { $ne: _id }, ...able })) throw new Failure(400, 'accounts.roles.lastAdministrator')
 }
 
 export const RolesApi = {
@@ -66,7 +67,7 @@ export const RolesApi = {
       if (!known.has(roleName) && !ofOneMachine(roleName)) throw new Failure(400, 'accounts.roles.unknown')
       const person = colleague(userId)
       const held = rolesOf(person)
-      if (!state && roleName === OTHER.COMPANY_ADMIN && held.includes(roleName)) mustLeaveAnother(person)
+      if (!state && roleName === OTHER.COMPANY_ADMIN) mustLeaveAdministrator(person)
       return store(person, state ? [...held, roleName] : held.filter(role => role !== roleName)).includes(roleName)
     },
   }),

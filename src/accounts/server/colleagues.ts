@@ -24,9 +24,10 @@ import {
 import { Companies } from '../data/companies.ts'
 import { mayEditWages } from '../data/hourlyPrices.ts'
 import { LOOK_AFTER_PEOPLE, OTHER } from '../data/roles.ts'
-import { mayGrant, mayGrantRights, RolesApi } from '../data/rolesApi.ts'
+import { mayGrant, mayGrantRights, mustLeaveAdministrator, RolesApi } from '../data/rolesApi.ts'
 import { getUserName, userEmailByUser } from '../data/userNames.ts'
 import { type User, Users } from '../data/users.ts'
+import { mailed } from './mailer.ts'
 
 /** Whoever has a template there gets its rights anew once it has changed. */
 const ROLE = 'profile.role_id'
@@ -115,16 +116,7 @@ answer(ColleaguesApi.invite, async ({ person, roles, sendsMail }) => {
   return { userId, isMailed }
 })
 
-async function mailLink(userId: string, reason: 'invited' | 'forgotten'): Promise<void> {
-  currentCaller().unblock()
-  try {
-    await sendPasswordLink(userId, reason)
-  } catch (failure) {
-    if (failure instanceof Failure) throw failure
-    console.error(`No mail to ${userId}:`, failure)
-    throw new Failure(502, 'accounts.people.notMailed')
-  }
-}
+const mailLink = (userId: string, reason: 'invited' | 'forgotten') => mailed(() => sendPasswordLink(userId, reason))
 
 type Profile = NonNullable<Doc<typeof PersonSchema>['profile']>
 
@@ -191,7 +183,10 @@ const isCaller = ({ _id }: User) => _id === currentCaller().userId
 function changeAddress(person: User, given: string): void {
   if (!mayStandFor(person)) throw new Failure(601, 'accounts.people.addressByAdministrator')
   const email = given.toLowerCase()
-  if (!isCaller(person)) endLogin(person._id)
+  if (!isCaller(person)) {
+    mustLeaveAdministrator(person)
+    endLogin(person._id)
+  }
   ofColleague(() => changeLogin(person._id, email))
   Users.update(person._id, { $set: { 'emails.0': { address: email, verified: false } } })
 }
@@ -201,6 +196,7 @@ answer(ColleaguesApi.remove, ({ _id }) => {
   const owner = Companies.findOne(person.companyId)?.user_id
   if (_id === currentCaller().userId || _id === owner) throw new Failure(400, 'accounts.people.staysInCompany')
   if (userIsCompanyAdmin(person) && !userIsCompanyAdmin()) throw new Failure(601, 'common.unauthorized')
+  mustLeaveAdministrator(person)
   transact(() => {
     // his name stays with the work he did; his address is free for another account
     Users.update(_id, { $set: { deleted: new Date() } })

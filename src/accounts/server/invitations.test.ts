@@ -30,4 +30,9 @@ test('an invitation names the account that sends it, whatever the call says', as
   expect(mail).not.toContain('vlada.cz')
 
   await expect(sendInvite.call(invitation)).rejects.toMatchObject({ error: 601 })
+
+  // nobody listens there
+  settings.smtpUrl = 'smtp://127.0.0.1:1'
+  const unsent = asUser(jana, () => sendInvite.call(invitation))
+  await expect(unsent).rejects.toMatchObject({ reason: 'accounts.people.notMailed' })
 })

@@ -1,4 +1,4 @@
-import { publicSettings } from '../../platform/data.ts'
+import { currentCaller, Failure, publicSettings } from '../../platform/data.ts'
 import { type Mail, sendMail, textAsMarkup, settings } from '../../platform/server.ts'
 
 interface Message {
@@ -12,6 +12,19 @@ interface MailTemplate {
   toEmail: string
   subject: string
   message: string
+}
+
+/** For a mail that somebody sends to another: he waits for it, and is told when nothing has left. */
+export async function mailed(sending: () => Promise<void>): Promise<void> {
+  const caller = currentCaller()
+  caller.unblock()
+  try {
+    await sending()
+  } catch (failure) {
+    if (failure instanceof Failure) throw failure
+    console.error(`A mail that ${caller.userId} has sent did not leave:`, failure)
+    throw new Failure(502, 'accounts.people.notMailed')
+  }
 }
 
 /** Mails to those who run the service. */

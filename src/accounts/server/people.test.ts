@@ -324,9 +324,25 @@ test('a farm keeps an administrator who can sign in', async () => {
   await jana.call('Orvana_Roles_SetRole', { userId: _id, roleName: 'companyAdmin', state: true })
   const giveUp = () => setRole(jana, jana, 'companyAdmin', false)
   await expect(giveUp()).rejects.toMatchObject({ reason: 'accounts.roles.lastAdministrator' })
+  /** In the account that nobody has signed in to yet. */
+  const inThere = async (by: Client) => {
+    const device = await server.connect()
+    const { token } = await by.call<{ token: string }>('Orvana_User_SwitchUser', _id)
+    await device.call('login', { resume: token })
+    await device.call('Orvana_User_UpdateLastLogin')
+    return device
+  }
+  const refusal = { reason: 'accounts.roles.lastAdministrator' }
+  await expect(setRole(await inThere(jana), jana, 'companyAdmin', false)).rejects.toMatchObject(refusal)
+
   const adam = await server.person('adam2@farma.cz', { companyId: farm, roles: { [farm]: ['companyAdmin'] } })
-  await adam.call('Orvana_User_UpdateLastLogin')
   expect(await giveUp()).toBe(false)
+  const entered = await inThere(adam)
+  const remove = entered.call('Orvana_Users_DeleteUserInCompany', { _id: adam.userId })
+  await expect(remove).rejects.toMatchObject(refusal)
+  const misspelt = { _id: adam.userId, emails: [{ address: 'preklep@farma.cz' }] }
+  const readdress = entered.call('Orvana_Users_CreateOrUpdateUserInCompany', misspelt)
+  await expect(readdress).rejects.toMatchObject(refusal)
   await setRole(adam, jana, 'companyAdmin', true)
   expect(await setRole(jana, adam, 'companyAdmin', false)).toBe(false)
 })

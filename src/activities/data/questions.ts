@@ -139,6 +139,11 @@ export const activityQuestions = {
     ...cleaned,
     gives: as<MachineStatistics[]>(),
   }),
+  getStatisticsForImplements: method('Orvana_Activities_GetStatisticsForImplements', {
+    args: [BaseFilterSchema],
+    ...cleaned,
+    gives: as<ImplementStatistics[]>(),
+  }),
   getDistanceStatisticsForMachines: method('Orvana_Activities_GetDistanceStatisticsForMachines', {
     args: [BaseFilterSchema],
     ...cleaned,

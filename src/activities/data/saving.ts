@@ -1,3 +1,4 @@
+import { findColleague } from '../../accounts/data/colleagues.ts'
 import { dayOf, toDate } from '../../core/data/dates.ts'
 import { formatDate } from '../../core/data/formatting.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
@@ -10,6 +11,7 @@ import { closedSince } from './closing.ts'
 import { denormalize } from './denormalize.ts'
 import { all } from './filterQuery.ts'
 import { sizesOf } from './joinedLand.ts'
+import { mustBeOffered } from './offeredInputs.ts'
 import { mayWrite, visible } from './rights.ts'
 import { trackedArea } from './schemas/works.ts'
 import { unknownType } from './tables/typesOfWork.ts'
@@ -82,14 +84,24 @@ function tidy(given: ActivityDraft, stored: Activity | undefined): ActivityDraft
   }
 }
 
-/** Work of a type or department that the farm never had would stand in no list and in no sum. What is stored stays. */
-function mustBeOurs({ activity_type: code, department_id: department }: ActivityDraft, stored?: Activity): void {
+const peopleOf = ({ driver_id, coworkers, assignees }: ActivityDraft) =>
+  [driver_id, ...(coworkers ?? []), ...(assignees ?? [])].filter(id => !!id) as string[]
+
+/**
+ * Work of a type, department or person that the farm doesn't have would stand in no list and in no sum. What is stored
+ * stays.
+ */
+function mustBeOurs(work: ActivityDraft, stored?: Activity): void {
   // the page holds no more of them than it shows
   if (currentCaller().isSimulation) return
+  const { activity_type: code, department_id: department } = work
   if (code !== stored?.activity_type && typeOfWork(code) === unknownType)
     throw new Failure('incorect_form', 'activities.form.unknownType')
   if (department && department !== stored?.department_id && !Departments.findOne(owned(department)))
     throw new Failure('incorect_form', 'activities.form.unknownDepartment')
+  const known = new Set(stored && peopleOf(stored))
+  if (!peopleOf(work).every(id => known.has(id) || findColleague(id)))
+    throw new Failure('incorect_form', 'activities.form.unknownPerson')
 }
 
 const ANIMALS = ['pasture', 'stalling', 'work_with_animals']
@@ -160,6 +172,7 @@ export function saveActivity({ _id, before, ...given }: ActivityEdits): Activity
   }
 
   mustBeOurs(activity, stored)
+  mustBeOffered(activity, stored)
 
   const { inputs, land_areas, fuel, activity_data, from_date, to_date, done, closed } = activity
   const values = {

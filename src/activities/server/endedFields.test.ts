@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../eagri/server/index.ts'
 import '../../fields/server/index.ts'
+import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
 import { addTexts } from '../../platform/data.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import type { Activity, ActivityDraft } from '../data/activities.ts'
@@ -47,4 +48,26 @@ test('work is done only where the farm still had the field', async () => {
 
   const plan = await tilled(23, { done: false })
   await expect(save({ ...plan, done: true })).rejects.toMatchObject(refused)
+})
+
+test('a fertiliser that the farm has deleted is spread no more, and stays in the work that has it', async () => {
+  const _id = EagriFertilizersNitro.insert({ NAZ: 'Náš kompost', NS: null as never, user_id: jana.userId! })
+  const compost = { input_type: 'fertilizer', input_id: _id, store_item_id: '-1', dose: 10, dose_unit: 't/ha' }
+  const spread = (day: number, more: object = {}) =>
+    tilled(day, { activity_type: 'fertilizing', inputs: [compost], ...more })
+  const work = await spread(10)
+  await jana.call('Orvana_UserFertilizers_Remove', { _id })
+
+  const refused = { reason: expect.stringContaining('Náš kompost') as string }
+  await expect(spread(11)).rejects.toMatchObject(refused)
+  const moved = {
+    activity_type: 'movingToField',
+    inputs: [],
+    activity_data: { fertilizer_id: _id, store_item_id: '-1' },
+  }
+  await expect(spread(11, moved)).rejects.toMatchObject(refused)
+  await save({ ...work, note: 'po dešti', inputs: [{ ...work.inputs![0]!, dose: 12 }] })
+  // the inputs that a stall has no use for come back with the former type
+  await save({ ...work, activity_type: 'stalling', inputs: [] })
+  await save(work)
 })

@@ -198,6 +198,25 @@ test('a record that was a stalling by mistake gets its fields and its spray back
   expect(await now()).toEqual([2, 5, ['fertilizer']])
 })
 
+test('work is done by people of the farm, and names those who have left since', async () => {
+  const [eva, karel] = [await colleague('eva'), await server.person('karel2@statek.cz')]
+  const his = await saved({ activity_type: 'transport', driver_id: eva.userId, coworkers: [jana.userId!] })
+  await jana.call('Orvana_Users_DeleteUserInCompany', { _id: eva.userId })
+  await save({ _id: his._id, coworkers: [eva.userId], driver_id: jana.userId, before: {} })
+  expect(await stored(his._id)).toMatchObject({ coworkers: [eva.userId], driver_id: jana.userId })
+
+  const { _id } = await saved({ activity_type: 'transport' })
+  const ways = [
+    (people: object) => save({ activity_type: 'transport', ...people }),
+    (people: object) => save({ _id, before: {}, ...people }),
+    (people: object) => jana.call('Kelmora_Activities_UpdateActivity', { id: _id, torso: people }),
+  ]
+  for (const stranger of [eva.userId, karel.userId])
+    for (const people of [{ driver_id: stranger }, { coworkers: [jana.userId, stranger] }, { assignees: [stranger] }])
+      for (const way of ways)
+        await expect(way(people)).rejects.toMatchObject({ reason: 'activities.form.unknownPerson' })
+})
+
 test('who may write what', async () => {
   const viewer = await colleague('viewer', 'activities.view')
   const driver = await colleague('driver', 'activities.view', 'activities.owner.view', 'activities.owner.edit')

@@ -214,6 +214,9 @@ export const ActivitiesManager = {
 
 answer(ActivitiesApi.getStatistics, getStatisticsInPortions)
 answer(ActivitiesApi.getStatisticsForMachines, base => ActivitiesManager.getStatisticsForMachines(base, currentUser()!))
+answer(ActivitiesApi.getStatisticsForImplements, base =>
+  ActivitiesManager.getStatisticsForImplements(base, currentUser()!),
+)
 answer(ActivitiesApi.getDistanceStatisticsForMachines, base =>
   ActivitiesManager.getDistanceStatisticsForMachines(base, currentUser()!),
 )

@@ -39,6 +39,10 @@ export const toFixed = (value: Amount, decimals: number): string => written(valu
 /** Money. The second text stands for an amount that is missing. */
 export const formatNumber2Digits = (value: Amount, missing = ''): string => written(value, 2) || missing
 
+/** "1 234,50 Kč", kept on one line. */
+export const crowns = (amount: Amount): string =>
+  [formatNumber2Digits(amount), 'Kč'].join('\u00a0').replace(/^\s.*/, '')
+
 /** No more decimals than the number has. */
 export const formatNumber = (value: Amount): string => written(value, 2, 0)
 export const toLocaleString = (value: Amount): string => written(value, 3, 0)

@@ -19,6 +19,15 @@ test.each([
     ],
   ],
   ['a mark of the encoding, an empty cell and an inch', '\uFEFF1;;Trubka 3"\n', [['1', '', 'Trubka 3"']]],
+  [
+    'lines that end as on old computers',
+    '1;Orba\r2;Setí\r',
+    [
+      ['1', 'Orba'],
+      ['2', 'Setí'],
+    ],
+  ],
+  ['a first line that names the separator', 'sep=,\r\n1,Orba; mělká\r\n', [['1', 'Orba; mělká']]],
   ['a single column', 'ranní\nnoční', [['ranní'], ['noční']]],
   ['nothing', '\n\n', []],
 ])('%s', (_, text, cells) => {
@@ -28,6 +37,7 @@ test.each([
 test('rows are told by their lines, as an editor counts them', () => {
   const text = '1;"na dvou\nřádcích"\n\n;;\n2;dál'
   expect(readCsv(text).map(({ line }) => line)).toEqual([1, 5])
+  expect(readCsv(`sep=;\n${text}`).map(({ line }) => line)).toEqual([2, 6])
 })
 
 test.each([

@@ -10,10 +10,14 @@ export interface CsvRow {
  * The rows of a file as spreadsheets and accounting programs write it: cells parted by semicolons, tabs or commas,
  * those in quotes with anything in them. Blank rows are left out.
  */
-export function readCsv(text: string): CsvRow[] {
-  const separator = separatorOf(text)
+export function readCsv(file: string): CsvRow[] {
+  // older programs end lines with the one sign or with both
+  const text = file.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n')
+  const [firstLine = '', told] = SEPARATOR.exec(text) ?? []
+  const separator = told ?? separatorOf(text)
   const rows: CsvRow[] = []
-  let [line, begun] = [1, 1]
+  let line = told ? 2 : 1
+  let begun = line
   let cells: string[] = []
   let cell = ''
   let quote: { at: number; line: number } | undefined
@@ -29,10 +33,10 @@ export function readCsv(text: string): CsvRow[] {
   /** After a quote that ends a cell comes another cell, another row or nothing. */
   const endsCell = (at: number) => {
     while (text[at] === ' ') at++
-    return [separator, '\r', '\n', undefined].includes(text[at])
+    return [separator, '\n', undefined].includes(text[at])
   }
 
-  for (let at = text.startsWith('\uFEFF') ? 1 : 0; at < text.length || quote; at++) {
+  for (let at = firstLine.length; at < text.length || quote; at++) {
     const sign = text[at]
     if (sign === '\n') line++
     if (quote) {
@@ -54,11 +58,14 @@ export function readCsv(text: string): CsvRow[] {
     else if (sign === '\n') {
       endRow()
       begun = line
-    } else if (sign !== '\r') cell += sign
+    } else cell += sign
   }
   if (cell || cells.length) endRow()
   return rows
 }
+
+/** The line by which spreadsheets are told what parts the cells. */
+const SEPARATOR = /^"?sep=(.)"?(?:\n|$)/i
 
 /** The sign that the first row has most of; names with a comma in them stand in quotes or in files with semicolons. */
 function separatorOf(text: string): string {

@@ -77,7 +77,13 @@ export const CustomAttributesApi = {
   }),
 
   save: method('Orvana_CustomAttributes_SaveCustomAttribute', {
-    args: [CustomAttributeForm.extend({ before: free().optional() })],
+    args: [
+      CustomAttributeForm.extend({
+        before: free().optional(),
+        /** The attribute that forms ask for no more, now that they ask for this one. */
+        replaces: text().optional(),
+      }),
+    ],
     clean: true,
     may: 'enumerations.edit',
     on: 'server',

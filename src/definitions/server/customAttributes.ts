@@ -1,5 +1,5 @@
 import { Failure, ownedAlive, ownedWhere } from '../../platform/data.ts'
-import { answer } from '../../platform/server.ts'
+import { answer, transact } from '../../platform/server.ts'
 import { CustomAttributeForm, CustomAttributes, CustomAttributesApi, HELD } from '../data/customAttributes.ts'
 import { Enumerations } from '../data/enumerations.ts'
 import { TYPE } from '../data/schemas/customAttributes.ts'
@@ -17,15 +17,19 @@ answer(CustomAttributesApi.findByFilters, ({ context, filterable, _id, ...asked 
 
 answer(CustomAttributesApi.getById, ({ _id }) => known(CustomAttributes, _id))
 
-answer(CustomAttributesApi.save, attribute =>
-  save(CustomAttributes, CustomAttributeForm, attribute, (next, stored) => {
-    if (next.type !== TYPE.ENUMERATION) delete next.type_id
-    else if (!Enumerations.findOne(ownedAlive(next.type_id!))) throw new Failure(404, 'definitions.enumerations.gone')
-    const other = (['type', 'type_id'] as const).find(name => stored && (stored[name] ?? null) !== (next[name] ?? null))
-    if (other && isFilledIn(stored!)) throw refusedAt(other, 'definitions.attributes.held', HELD)
+answer(CustomAttributesApi.save, ({ replaces, ...attribute }) =>
+  transact(() => {
+    if (replaces) giveUp(replaces)
+    return save(CustomAttributes, CustomAttributeForm, attribute, (next, stored) => {
+      if (next.type !== TYPE.ENUMERATION) delete next.type_id
+      else if (!Enumerations.findOne(ownedAlive(next.type_id!))) throw new Failure(404, 'definitions.enumerations.gone')
+      const other = (['type', 'type_id'] as const).find(
+        name => stored && (stored[name] ?? null) !== (next[name] ?? null),
+      )
+      if (other && isFilledIn(stored!)) throw refusedAt(other, 'definitions.attributes.held', HELD)
+    })
   }),
 )
 
-answer(CustomAttributesApi.remove, ({ _id }) => {
-  CustomAttributes.change(ownedAlive(_id), { $set: { archived: new Date() } })
-})
+const giveUp = (_id: string) => void CustomAttributes.change(ownedAlive(_id), { $set: { archived: new Date() } })
+answer(CustomAttributesApi.remove, ({ _id }) => giveUp(_id))

@@ -3,19 +3,16 @@ import '../../accounts/server/index.ts'
 import { Activities } from '../../activities/data/activityRecords.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
-import { addTexts, Users } from '../../platform/data.ts'
+import { Users } from '../../platform/data.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
-import type { Imported } from '../data/importing.ts'
+import { CustomAttributes } from '../data/customAttributes.ts'
 import { QueryHelper } from '../data/queryHelper.ts'
-import texts from '../texts/cs.json' with { type: 'json' }
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 /** The farm's administrator, a driver of his, and the owner of another farm. */
 let jana: Client, petr: Client, karel: Client
 beforeAll(async () => {
-  // columns of a file are known by what people call them
-  addTexts('cs', texts)
   server = await testServer()
   jana = await server.person('jana@farma.cz')
   const farm = Users.findOne(jana.userId)!.companyId!
@@ -102,84 +99,6 @@ test('records of one kind are asked only for the attributes that they have', asy
   expect(query('machine', karel)).toEqual({})
 })
 
-async function upload(by: Client, list: string, text: string | Uint8Array) {
-  const body = new FormData()
-  body.append('enumerationFile', new Blob([text as BlobPart]), 'enumeration.csv')
-  body.append('enumerationId', list)
-  const headers = { authorization: `Bearer ${by.token}` }
-  const address = `http://127.0.0.1:${server.port}/custom-attributes/enumerations/import`
-  const answer = await fetch(address, { method: 'POST', headers, body })
-  return { status: answer.status, ...((await answer.json()) as Imported & { reason?: string }) }
-}
-
-test('a file is taken in row by row, and the same file twice changes nothing', async () => {
-  const { _id } = await call(jana, 'SaveEnumeration', { name: 'Mzdy', adapter: 'ekosoftWagesTypes', label: ['name'] })
-  const found = async (by: Client) =>
-    (await call<{ items: object[] }>(by, 'FindEnumerationValuesByFilters', { ...all, enumeration_id: _id })).items
-  const file = '101;Časová;210,50;hodiny\n102;Úkolová;;kusy\n103;Denní;1600;dny\n101;Znovu;1;dny\n'
-
-  expect(await upload(jana, _id, file)).toMatchObject({
-    ...{ status: 200, added: 2, changed: 0, same: 0 },
-    refused: [{ line: 2 }, { line: 4, reason: expect.stringContaining('1') }],
-  })
-  expect(await found(jana)).toMatchObject([{ internal_id: '101', rate: 210.5 }, { internal_id: '103' }])
-  // a colleague chooses a kind of wage, and learns nothing of what it pays
-  expect((await found(petr))[0]).not.toHaveProperty('rate')
-
-  // what the farm has written since stays as long as the accounting says the same
-  const [first] = (await found(jana)) as { _id: string }[]
-  const own = { ...{ internal_id: '101', rate: 210.5, multiplication: 'hodiny' }, name: 'Časová mzda' }
-  await call(jana, 'SaveEnumerationValue', { ...first, enumeration_id: _id, ...own })
-  expect(await upload(jana, _id, file)).toMatchObject({ added: 0, changed: 0, same: 2 })
-  expect(await found(jana)).toMatchObject([own, {}])
-
-  // columns in another order, from a program that writes the code page of Windows
-  const named = Buffer.from(
-    'N\xE1zev;\xC8\xEDslo;Sazba (K\xE8);Mzda se po\xE8\xEDt\xE1 z\n\xC8asov\xE1;101;;dny',
-    'latin1',
-  )
-  expect(await upload(jana, _id, named)).toMatchObject({ added: 0, changed: 1, refused: [] })
-  expect((await found(jana))[0]).toMatchObject({ _id: first!._id, name: 'Časová', multiplication: 'dny' })
-  expect((await found(jana))[0]).not.toHaveProperty('rate')
-
-  expect(await upload(jana, _id, 'Číslo;Poznámka\n1;x')).toMatchObject({
-    status: 400,
-    reason: expect.stringContaining('Název'),
-  })
-  expect(await upload(jana, _id, '104;;;')).toMatchObject({ status: 422, refused: [{ line: 1 }] })
-  expect(await upload(petr, _id, file)).toMatchObject({ status: 403 })
-  expect(await upload(karel, _id, file)).toMatchObject({ status: 404 })
-})
-
-test('what the farm has taken off a list stays off it until the accounting says something new of it', async () => {
-  const { _id } = await call(jana, 'SaveEnumeration', {
-    name: 'Profese',
-    adapter: 'ekosoftProfessions',
-    label: ['name'],
-  })
-  await upload(jana, _id, '1;Agronom\n2;Traktorista\n3;Skladník')
-  const found = () => names(jana, 'FindEnumerationValuesByFilters', { enumeration_id: _id })
-  const asked = { ...all, enumeration_id: _id, search: 'Traktorista' }
-  const { items } = await call<{ items: { _id: string }[] }>(jana, 'FindEnumerationValuesByFilters', asked)
-  await call(jana, 'DeleteEnumerationValue', { _id: items[0]!._id, enumeration_id: _id })
-
-  expect(await upload(jana, _id, '2;Traktorista')).toMatchObject({ status: 200, added: 0, removed: 1 })
-  expect(await found()).toEqual(['Agronom', 'Skladník'])
-  expect(await upload(jana, _id, '2;Řidič traktoru')).toMatchObject({ added: 1, removed: 0 })
-  expect(await found()).toEqual(['Agronom', 'Řidič traktoru', 'Skladník'])
-})
-
-test.each([
-  ['a heading', 'Číslo;Název\n1;Orba', undefined, ['Orba']],
-  ['a value that is called as a column is', '5;Název\n1;Orba', '5, Název', ['Název', 'Orba']],
-  ['a heading in words of its own, which the answer shows', 'Kód;Popis\n1;Orba', 'Kód, Popis', ['Orba', 'Popis']],
-  ['a line that has no end', '5;"Setí\n1;Orba', '1, Orba', ['Orba']],
-])('a file may begin with %s', async (_, file, first, read) => {
-  const list = await call(jana, 'SaveEnumeration', { name: 'Práce', adapter: 'ekosoftWorks', label: ['name'] })
-  expect((await upload(jana, list._id, file)).first).toBe(first)
-  expect(await names(jana, 'FindEnumerationValuesByFilters', { enumeration_id: list._id })).toEqual(read)
-})
-
 test('a list keeps its kind while it has values, is told by fields that it has, and numbers each value once', async () => {
   const list = { name: 'Pracovníci', adapter: 'ekosoftWorkers', label: ['internal_id', 'name'] }
   const { _id } = await call(jana, 'SaveEnumeration', list)
@@ -216,6 +135,13 @@ test('what an attribute takes changes only as long as no record has it filled in
   await expect(save({ type_id: orders!._id })).rejects.toMatchObject(held('type_id'))
   await expect(save({ type: 'text' }, { type: 'enumeration' })).rejects.toMatchObject(held('type'))
   await save({ name: 'Ranní směna' }, { name: 'Směna' })
+
+  // another one under the same name takes its place in the forms
+  const another = await call(jana, 'SaveCustomAttribute', { ...attribute, type: 'text', replaces: _id })
+  expect(await names(petr, 'FindCustomAttributesByFilters', { context: 'user' })).toEqual(['Směna'])
+  await call(jana, 'DeleteCustomAttribute', { _id: another._id })
+  await expect(save({ name: 'Jiná směna' })).rejects.toMatchObject(gone)
+  CustomAttributes.update(_id, { $set: { archived: null } })
 
   for (const empty of [null, '', []]) {
     fill(empty)

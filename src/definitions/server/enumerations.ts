@@ -51,17 +51,16 @@ answer(EnumerationsApi.remove, ({ _id }) =>
   }),
 )
 
-/** Rates of pay are for those who keep the lists. */
-function seen(values: EnumerationValue[]): EnumerationValue[] {
-  if (!userIsInRoleOrIsCompanyAdmin('enumerations.edit')) for (const value of values) delete value.rate
-  return values
+/** Rates of pay are for those who keep the lists. The hash of an imported line would tell them to whoever tries them all. */
+function seen({ import_hash: _, rate, ...value }: EnumerationValue): EnumerationValue {
+  return { ...value, ...(rate !== undefined && userIsInRoleOrIsCompanyAdmin('enumerations.edit') && { rate }) }
 }
 
 answer(EnumerationValuesApi.findByFilters, ({ enumeration_id, search, _id, ...asked }) => {
   const enumeration = Enumerations.findOne(owned(enumeration_id))
   if (!enumeration) return { items: [], serverItemsLength: 0 }
   const wanted = _id ? { _id: { $in: _id } } : { deleted: null }
-  const values = seen(EnumerationValues.find({ enumeration_id, ...wanted }).fetch())
+  const values = EnumerationValues.find({ enumeration_id, ...wanted }).map(seen)
   if (!search) return listed(values, asked)
   const columns = columnsOf(enumeration.adapter)
   const tells = (value: EnumerationValue) =>
@@ -72,7 +71,7 @@ answer(EnumerationValuesApi.findByFilters, ({ enumeration_id, search, _id, ...as
 answer(EnumerationValuesApi.getById, ({ _id, enumeration_id }) => {
   const value = known(EnumerationValues, _id)
   if (value.enumeration_id !== enumeration_id) throw new Failure(404, 'common.notFound')
-  return seen([value])[0]!
+  return seen(value)
 })
 
 const alive = (enumeration_id: string): Enumeration => {
@@ -90,10 +89,10 @@ answer(EnumerationValuesApi.save, ({ _id, enumeration_id, before, ...given }) =>
       if (EnumerationValues.findOne({ enumeration_id, internal_id, deleted: null }))
         throw refusedAt('internal_id', 'definitions.values.numberTaken')
     }
-    if (!_id) return save(EnumerationValues, schema, { ...value, enumeration_id }, check)
+    if (!_id) return seen(save(EnumerationValues, schema, { ...value, enumeration_id }, check))
     if (!EnumerationValues.findOne(ownedWhere({ _id, enumeration_id, deleted: null })))
       throw new Failure(404, 'common.notFound')
-    return save(EnumerationValues, schema, { _id, before, ...value }, check)
+    return seen(save(EnumerationValues, schema, { _id, before, ...value }, check))
   }),
 )
 

@@ -11,7 +11,10 @@ export type Value = Doc<typeof ValueFields>
 /** What a value is known by: its code, or its name in a list that has none. */
 export const keyOf = (adapter: Adapter): 'name' | 'internal_id' => (adapter === 'default' ? 'name' : 'internal_id')
 
-/** The values of a file; a row that can't be used is told with its line and keeps none of the others out. */
+/**
+ * The values of a file, each with the fields that its row has a cell for, also the empty ones. A row that can't be used
+ * is told with its line and keeps none of the others out.
+ */
 export function valuesIn(adapter: Adapter, text: string): { values: Value[] } & Pick<Imported, 'first' | 'refused'> {
   const { rows, columns, isNamed } = withHeading(adapter, readCsv(text))
   if (rows.length > MOST_ROWS) throw new Failure(413, t('definitions.import.tooLong', { most: MOST_ROWS }))
@@ -22,13 +25,15 @@ export function valuesIn(adapter: Adapter, text: string): { values: Value[] } & 
       refused.push({ line, reason: t('definitions.import.unclosed') })
       continue
     }
-    const given = Object.fromEntries(columns.flatMap((name, i) => (name ? [[name, cells[i]]] : [])))
+    const given = Object.fromEntries(columns.flatMap((name, i) => (name && i < cells.length ? [[name, cells[i]]] : [])))
     const [fault] = schema.faults(given)
     if (fault) {
       refused.push({ line, reason: fault.message })
       continue
     }
-    const value: Value = schema.clean(given)
+    const clean: Value = schema.clean(given)
+    const said = (Object.keys(schema.fields) as (keyof Value)[]).filter(name => name in given)
+    const value: Value = Object.fromEntries(said.map(name => [name, clean[name]]))
     const earlier = lines.get(value[key]!)
     if (earlier) refused.push({ line, reason: t('definitions.import.twice', { line: earlier }) })
     else {
@@ -37,7 +42,8 @@ export function valuesIn(adapter: Adapter, text: string): { values: Value[] } & 
     }
   }
   const [first] = isNamed ? [] : values
-  return { values, ...(first && { first: valueLabel({ _id: '', ...first }, Object.keys(first)) }), refused }
+  const filled = Object.entries(first ?? {}).flatMap(([name, held]) => (held === undefined ? [] : [name]))
+  return { values, ...(first && { first: valueLabel({ _id: '', ...first }, filled) }), refused }
 }
 
 /** Which field each column holds: as the first row names them, else in the order of the list's own columns. */
@@ -47,7 +53,7 @@ function withHeading(adapter: Adapter, rows: CsvRow[]) {
     cell => known.find(({ key, label }) => [key, label].some(name => latinise(name) === latinise(cell)))?.key,
   )
   // a value may be called as a column is, and then has its number beside it
-  const isNamed = first.some(Boolean) && !rows[0]!.cells.some(cell => /^\d/.test(cell))
+  const isNamed = first.some(Boolean) && !rows[0]!.cells.some(cell => /^\S*\d/.test(cell))
   if (!isNamed) return { rows, columns: known.map(({ key }) => key), isNamed }
   const lacking = known.find(({ key, optional }) => !optional && !first.includes(key))
   if (lacking) throw new Failure(422, t('definitions.import.column', { column: lacking.label }))

@@ -4,7 +4,6 @@ import { Failure, ownedAlive, same, unauthorized, userIsInRoleOrIsCompanyAdmin }
 import { route, transact } from '../../platform/server.ts'
 import { type Enumeration, Enumerations, type EnumerationValue, EnumerationValues } from '../data/enumerations.ts'
 import { IMPORT, type Imported } from '../data/importing.ts'
-import { valueSchemas } from '../data/schemas/enumerations.ts'
 import { keyOf, type Value, valuesIn } from './fileRows.ts'
 import { textOf } from './fileText.ts'
 
@@ -38,27 +37,36 @@ export function importValues(enumeration: Enumeration, text: string): Imported {
   const key = keyOf(enumeration.adapter)
   transact(() => {
     const stored = EnumerationValues.find({ enumeration_id: enumeration._id }).fetch()
-    // of two with one code the one that is still offered counts
-    const known = new Map([...stored.filter(isGone), ...stored.filter(value => !isGone(value))].map(v => [v[key], v]))
-    for (const value of values) imported[write(enumeration, known.get(value[key]), value)]++
+    const offered = new Map(stored.filter(value => !value.deleted).map(value => [value[key], value]))
+    /** What was made of each line at the last import. The farm may have given it another name or number since. */
+    const made = new Map(
+      stored.filter(value => value.import_hash).map(value => [value.import_key ?? value[key], value]),
+    )
+    for (const value of values) {
+      const name = value[key]
+      imported[write(enumeration, value, name!, offered.get(name), made.get(name))]++
+    }
   })
   return imported
 }
-const isGone = ({ deleted }: EnumerationValue) => !!deleted
 
 function write(
-  { _id: enumeration_id, adapter }: Enumeration,
-  stored: EnumerationValue | undefined,
+  { _id: enumeration_id }: Enumeration,
   value: Value,
+  import_key: string,
+  offered: EnumerationValue | undefined,
+  made: EnumerationValue | undefined,
 ): 'added' | 'changed' | 'same' | 'removed' {
-  const names = Object.keys(valueSchemas[adapter].fields) as (keyof Value)[]
-  const fields = Object.fromEntries(names.map(name => [name, value[name]]))
   const import_hash = createHash('sha256')
-    .update(JSON.stringify(Object.values(fields)))
+    .update(JSON.stringify(Object.values(value)))
     .digest('base64url')
-  if (stored?.import_hash === import_hash) return isGone(stored) ? 'removed' : 'same'
-  if (!stored) EnumerationValues.insert({ ...value, enumeration_id, import_hash })
-  else EnumerationValues.update(stored._id, { $set: { ...fields, import_hash, deleted: null } })
-  if (!stored || isGone(stored)) return 'added'
-  return names.every(name => same(stored[name], value[name])) ? 'same' : 'changed'
+  if (made?.import_hash === import_hash) return made.deleted && !offered ? 'removed' : 'same'
+  const stored = offered ?? (made?.deleted ? made : undefined)
+  // only one value stands for a line
+  if (made && made !== stored) EnumerationValues.update(made._id, { $set: { import_hash: null } })
+  const fields = { ...value, import_key, import_hash }
+  if (!stored) EnumerationValues.insert({ ...fields, enumeration_id })
+  else EnumerationValues.update(stored._id, { $set: { ...fields, deleted: null } })
+  if (!stored || stored.deleted) return 'added'
+  return Object.entries(value).every(([name, now]) => same(stored[name as keyof Value], now)) ? 'same' : 'changed'
 }

@@ -102,7 +102,7 @@ function objectsOn(map: OpenMap) {
 
   /** All that were drawn at once get the same name. One that can't be stored stays drawn, to be tried again. */
   async function store(names: ObjectNames): Promise<void> {
-    if (!pencil.complete()) throw new Failure(400, 'definitions.objects.unfinished')
+    if (!pencil.complete()) throw new Failure(400, 'map.draw.unfinished')
     const drawn = [...pencil.getDrawnObjects()]
     if (!drawn.length) throw new Failure(400, 'definitions.objects.nothingDrawn')
     for (const one of drawn) {

@@ -43,10 +43,13 @@ export type SentCrop = { [F in keyof CropChange]: CropChange[F] | null } & {
 const inRange = record({ fieldId: text(), fromDate: date(), toDate: date() })
 const reading = { may: PICK_FIELDS, refused: Refusals.signIn, on: 'server' } as const
 
-/** The crop register's name of a crop. One that the register has dropped since keeps the name that it had. */
+/**
+ * The crop register's name of a crop. One that the register has dropped since keeps the name that it had, and one that
+ * the farm has deleted stays where it grows.
+ */
 function nameOfCrop(cropId: string, before?: FieldCrop): string {
   const crop = EagriCrops.findOne(ownedWhere({ _id: cropId }, true))
-  if (!crop && before?.crop_id !== cropId) throw new Failure(501, 'fields.crop.unknown')
+  if ((!crop || crop.archived) && before?.crop_id !== cropId) throw new Failure(501, 'fields.crop.unknown')
   return crop?.['lpi:NAZEV'] ?? before?.crop_name ?? '...'
 }
 
@@ -74,9 +77,14 @@ const asEdited = (crops: unknown) =>
 const comparable = <C extends object>(crop: C): C => ('crops' in crop ? { ...crop, crops: asEdited(crop.crops) } : crop)
 
 /** They grow as long as their mixture, and record books name them. */
-const asMixed = ({ crops, valid_from, valid_to }: Pick<FieldCrop, 'crops' | 'valid_from' | 'valid_to'>) =>
+const asMixed = (
+  { crops, valid_from, valid_to }: Pick<FieldCrop, 'crops' | 'valid_from' | 'valid_to'>,
+  before?: FieldCrop,
+) =>
   crops.map(crop => {
     const known = EagriCrops.findOne(ownedWhere({ _id: crop.crop_id ?? { $in: [] } }, true))
+    if (known?.archived && !before?.crops?.some(({ crop_id }) => crop_id === known._id))
+      throw new Failure(501, 'fields.crop.unknown')
     return { ...crop, valid_from, valid_to, crop_name: known?.['lpi:NAZEV'] ?? crop.crop_name }
   })
 
@@ -148,7 +156,7 @@ export const FieldCropsApi = {
 
       const named = given.crop_id ? { crop_name: nameOfCrop(given.crop_id, crop) } : {}
       const isUnmixed = 'mixture' in given && !given.mixture
-      const mixed = isUnmixed ? { crops: [] } : whole.crops?.length ? { crops: asMixed(whole) } : {}
+      const mixed = isUnmixed ? { crops: [] } : whole.crops?.length ? { crops: asMixed(whole, crop) } : {}
       if (!crop) FieldCrops.insert({ ...whole, ...named, ...mixed })
       else FieldCrops.change(ownedAlive(crop._id), { $set: { ...byAnswers(given), ...named, ...mixed } })
     },

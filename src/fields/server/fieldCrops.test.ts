@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { JstsFieldHelpers } from '../../core/data/geometry/index.ts'
+import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { type CropsCoverages, FieldCrops } from '../data/fieldCrops.ts'
 import { knowCrops } from './testing.ts'
@@ -116,6 +117,24 @@ test('two people change one crop, each something else, and both changes stay', a
   await expect(second).rejects.toMatchObject({ details: { fields: ['nitro.fertilizer_straw'] } })
   await save({ mixture: false, before: { mixture: true } })
   expect(stored()).toMatchObject({ mixture: false, crops: [], crop_id: 'wheat' })
+})
+
+test('a crop that the farm has deleted stays where it grows, and is chosen nowhere else', async () => {
+  const submit = (crop: object) => jana.call('Orvana_UserCrop_Submit', crop)
+  await submit({ NAZEV: 'Svazenka' })
+  const { _id: own } = EagriCrops.findOne({ 'lpi:NAZEV': 'Svazenka' })!
+  const [alone, mixed, other] = [await newField('A', 1), await newField('B', 1), await newField('C', 1)]
+  await grow(alone, own, '2024-01-01')
+  const mixture = { mixture: true, crops: [{ crop_id: own }] }
+  await grow(mixed, 'wheat', '2024-01-01', undefined, mixture)
+  await jana.call('Orvana_UserCrop_Remove', { _id: own })
+  for (const land_area_id of [alone, mixed]) {
+    const { _id, crop_id, crops } = FieldCrops.findOne({ land_area_id })!
+    await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { _id, crop_id, crops, valid_to: date('2024-12-31') })
+  }
+  const unknown = { reason: 'fields.crop.unknown' }
+  await expect(grow(other, own, '2024-01-01')).rejects.toMatchObject(unknown)
+  await expect(grow(other, 'wheat', '2024-01-01', undefined, mixture)).rejects.toMatchObject(unknown)
 })
 
 test('a season shows each crop with its land, also where it grows on a group of fields', async () => {

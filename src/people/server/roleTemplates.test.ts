@@ -94,6 +94,16 @@ test('two people at one template: the second is told', async () => {
   })
 })
 
+test('no two templates have one name', async () => {
+  const template = await save(jana, { name: 'Traktorista', roles: [] })
+  const other = await save(jana, { name: 'Ošetřovatel', roles: [] })
+  for (const taken of [{ name: ' traktorista' }, { ...other, name: 'Traktorista', before: { name: other.name } }])
+    await expect(save(jana, taken)).rejects.toMatchObject({ error: 409, details: [{ name: 'name' }] })
+  await save(jana, { ...template, name: 'TRAKTORISTA' })
+  await save(karel, { name: 'Traktorista', roles: [] })
+  for (const { _id } of [template, other]) await jana.call('Orvana_UsersRoles_DeleteRole', { _id })
+})
+
 test('a changed template reaches those who have it in one step, and none beside them', async () => {
   const template = await save(jana, { name: 'Dílna', roles: ['machines.view'] })
   const joins = (name: string, ...roles: string[]) =>

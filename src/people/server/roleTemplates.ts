@@ -2,7 +2,16 @@ import { colleague } from '../../accounts/data/colleagues.ts'
 import { mayGrant, offered, RolesApi, rolesOf } from '../../accounts/data/rolesApi.ts'
 import { type User, Users } from '../../accounts/data/users.ts'
 import { pageOf } from '../../core/data/listRequest.ts'
-import { currentCaller, Failure, owned, ownedWhere, unchangedSince, userIsCompanyAdmin } from '../../platform/data.ts'
+import {
+  currentCaller,
+  Failure,
+  latinise,
+  owned,
+  ownedWhere,
+  t,
+  unchangedSince,
+  userIsCompanyAdmin,
+} from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { type RoleTemplate, RoleTemplates, RoleTemplatesApi } from '../data/roleTemplates.ts'
 
@@ -29,14 +38,28 @@ function behind({ _id, roles }: RoleTemplate): User[] {
   })
 }
 
+/** Of two with one name, nobody would know which he gives. */
+function mustBeFreeName(name: string, own?: string): void {
+  const isSame = (other: RoleTemplate) => other._id !== own && latinise(other.name).trim() === latinise(name).trim()
+  if (!RoleTemplates.find(ownedWhere()).fetch().some(isSame)) return
+  const message = t('people.roles.nameTaken')
+  throw new Failure(409, message, [{ name: 'name', type: 'nameTaken', message }])
+}
+
 answer(RoleTemplatesApi.save, ({ _id, before, name, roles }) =>
   transact(() => {
     // nobody becomes an administrator through a template, whoever wrote it
     const values = { name, roles: [...new Set(roles)].filter(offered) }
-    if (!_id) return { ...RoleTemplates.findOne(RoleTemplates.insert(values))!, behind: 0 }
-    unchangedSince(found(_id), before, values)
+    if (!_id) {
+      mustBeFreeName(name)
+      return { ...RoleTemplates.findOne(RoleTemplates.insert(values))!, behind: 0 }
+    }
+    const stored = found(_id)
+    unchangedSince(stored, before, values)
     // a form holds the whole template, and what its user hasn't changed may be another by now
     const changed = Object.entries(values).filter(([field]) => !before || Object.hasOwn(before, field))
+    const next = { ...stored, ...Object.fromEntries(changed) }
+    if (next.name !== stored.name) mustBeFreeName(next.name, _id)
     RoleTemplates.update(_id, { $set: Object.fromEntries(changed) })
     const template = found(_id)
     return { ...template, behind: behind(template).length }

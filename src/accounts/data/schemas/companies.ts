@@ -1,4 +1,5 @@
 import { date, flag, list, number, record, text } from '../../../platform/data.ts'
+import { staysSmall } from './profiles.ts'
 
 const hidden = { hidden: true } as const
 const device = record({ addr: text().hint({ placeholder: '00:AA:BB:CC:DD:EE' }) })
@@ -79,6 +80,7 @@ export const CompaniesSchema = record({
     view_settings: ViewSettingsSchema.optional(),
     refueling_settings: RefuelingSettingsSchema.optional(),
   })
+    .check(staysSmall)
     .optional()
     .label('profile'),
 })

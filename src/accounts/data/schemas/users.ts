@@ -1,5 +1,6 @@
 import { CompanySchema, EagriSchema } from '../../../core/data/schemas/defs.ts'
 import { date, flag, free, list, number, Patterns, record, text } from '../../../platform/data.ts'
+import { areLayers, staysSmall } from './profiles.ts'
 
 const hidden = { hidden: true } as const
 
@@ -66,7 +67,7 @@ export const UserProfile = record({
   boundaries: list(free<{ lat: number; lng: number }>()).optional(),
   trackerId: text().optional().label('tracker id').hint({ placeholder: '00:AB:CD:EF:FE:FF' }),
   badges: free<Record<string, unknown>>().optional(),
-  layers: free<Record<string, boolean>>().optional(),
+  layers: free<Record<string, boolean>>().check(areLayers).optional(),
   homepage: free<{ path?: string; params?: object; queryParams?: object; routeName?: string }>().optional(),
   import: free().optional(),
   predictions: free().optional(),
@@ -101,14 +102,14 @@ export const UsersSchema = record({
     .optional()
     .onSave(() => new Date()),
   lastLoginAt: date().optional(),
-  profile: UserProfile.optional(),
+  profile: UserProfile.check(staysSmall).optional(),
   services: free().optional(),
   hubspot: free().optional(),
   ownerId: text().optional(),
   companyOwnerId: text().optional(),
   companyId: text().optional(),
   deleted: date().optional(),
-  /** Nobody has ever signed in: a colleague has added him, and he has not chosen a password yet. */
+  /** Nobody can sign in yet: a colleague has added him or changed his address, and he has not chosen a password. */
   withoutPassword: flag().optional(),
   source: record({
     utm_source: text().optional(),

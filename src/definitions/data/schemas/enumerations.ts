@@ -55,6 +55,8 @@ export const EnumerationValuesSchema = ValueFields.extend({
   last_update: date().onSave(() => new Date()),
   /** What the value's line said when it was last imported. */
   import_hash: text().optional(),
+  /** The name or number that the file knows it by. */
+  import_key: text().optional(),
   deleted: date().optional().default(null),
 })
 

@@ -11,6 +11,7 @@ import CustomAttributesSelectedFilters from './CustomAttributesSelectedFilters.v
 const attributes = [
   { _id: 'cost', name: 'Zakázka', type: 'text' },
   { _id: 'shift', name: 'Směna', type: 'enumeration', type_id: 'shifts' },
+  { _id: 'depth', name: 'Hloubka', type: 'number' },
 ]
 let asked: [name: string, what: unknown][] = []
 beforeEach(() => {
@@ -43,12 +44,13 @@ test('what is emptied filters nothing any more', async () => {
 })
 
 test('each attribute has a chip that takes away its own filter', async () => {
-  const { shown, values } = await opened(CustomAttributesSelectedFilters, { shift: ['a', 'b', 'c'], cost: 'Z-12' })
+  const filters = { shift: ['a', 'b', 'c'], cost: 'Z-1.2', depth: '12.5' }
+  const { shown, values } = await opened(CustomAttributesSelectedFilters, filters)
   const chips = shown.findAllComponents(VChip)
-  expect(chips.map(chip => chip.text())).toEqual(['Směna: 3', 'Zakázka: Z-12'])
+  expect(chips.map(chip => chip.text())).toEqual(['Směna: 3', 'Zakázka: Z-1.2', 'Hloubka: 12,5'])
   chips[0]!.vm.$emit('click:close')
   await flushPromises()
-  expect(values()).toEqual({ cost: 'Z-12' })
+  expect(values()).toEqual({ cost: 'Z-1.2', depth: '12.5' })
 })
 
 test('without filters nothing is asked', async () => {

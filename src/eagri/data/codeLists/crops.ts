@@ -19,6 +19,7 @@ import {
   codeOf,
   EntryRefusals,
   found,
+  nameMustFit,
   offered,
   onlyThese,
   type Option,
@@ -114,6 +115,7 @@ export const EagriCropsApi = {
     run({ _id, NAZEV, before: began }): void {
       const stored = _id ? EagriCrops.removeLpi(found(EagriCrops, written(_id)) as Crop) : undefined
       if (stored) edited(stored, { NAZEV }, began)
+      nameMustFit('NAZEV', NAZEV, stored?.NAZEV)
       if (stored?.NAZEV !== NAZEV) mustBeNew(NAZEV, _id)
       const crop = {
         'lpi:DATZMENY': '2016-03-08',

@@ -45,6 +45,13 @@ export function written(_id: string): Selector {
 /** Spaces alone are no name. */
 export const SOMETHING = /\S/
 
+const LONGEST_NAME = 200
+/** Lists and record books have room for so much. What is stored under a longer name keeps it. */
+export function nameMustFit(field: string, name: string, stored?: string): void {
+  if (name === stored || name.length <= LONGEST_NAME) return
+  throw refusedAt(field, t('eagri.codeLists.nameTooLong', { most: LONGEST_NAME }))
+}
+
 interface Entries {
   insert(entry: never): string
   update(asked: Selector, change: Modifier): number

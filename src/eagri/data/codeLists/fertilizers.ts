@@ -19,6 +19,7 @@ import {
   codeOf,
   EntryRefusals,
   found,
+  nameMustFit,
   offered,
   onlyThese,
   type Option,
@@ -121,9 +122,9 @@ export const EagriFertilizersNitroApi = {
     may: 'enumerations.edit',
     refused: EntryRefusals.product,
     run({ _id, before: began, ...sent }): void {
-      const { NS, ...given } = _id
-        ? edited(found(EagriFertilizersNitro, written(_id)), { NS: undefined, ...sent }, began)
-        : sent
+      const stored = _id ? found(EagriFertilizersNitro, written(_id)) : undefined
+      const { NS, ...given } = stored ? edited(stored, { NS: undefined, ...sent }, began) : sent
+      nameMustFit('NAZ', given.NAZ, stored?.NAZ)
       const fertilizer = { ...given, NAZ_na: plain(given.NAZ), NS: NS ?? null, last_update: new Date() }
       save(EagriFertilizersNitro, _id, _id ? fertilizer : { ...fertilizer, created: new Date() })
     },

@@ -20,6 +20,7 @@ import {
   codeOf,
   EntryRefusals,
   found,
+  nameMustFit,
   offered,
   onlyThese,
   type Option,
@@ -91,7 +92,7 @@ export interface RestrictionItem {
 /** A farm's own product. */
 export const UserPlantsProtectionsSchema = record({
   _id: text().optional(),
-  OJP: text().pattern(SOMETHING),
+  OJP: text().pattern(SOMETHING).label('eagri.codeLists.protectionSearch.name'),
   OJP_na: text(),
   ROZHODNUTI: list(
     record({
@@ -108,7 +109,9 @@ export const UserPlantsProtectionsSchema = record({
         }),
       ).optional(),
     }),
-  ).optional(),
+  )
+    .optional()
+    .label('eagri.codeLists.protectionDecision'),
   created: date(),
   last_update: date(),
 })
@@ -224,13 +227,11 @@ export const EagriPlantsProtectionsApi = {
         ...product,
         ROZHODNUTI: asFilledIn(product.ROZHODNUTI),
       })
-      const { OJP, ROZHODNUTI } = _id
-        ? edited(
-            shown(found(EagriPlantsProtections, written(_id))),
-            shown(sent),
-            began && 'ROZHODNUTI' in began ? shown(began) : began,
-          )
+      const stored = _id ? shown(found(EagriPlantsProtections, written(_id))) : undefined
+      const { OJP, ROZHODNUTI } = stored
+        ? edited(stored, shown(sent), began && 'ROZHODNUTI' in began ? shown(began) : began)
         : sent
+      nameMustFit('OJP', OJP, stored?.OJP)
       const product = { OJP, OJP_na: plain(OJP), ROZHODNUTI: ROZHODNUTI ?? undefined, last_update: new Date() }
       save(EagriPlantsProtections, _id, _id ? product : { ...product, created: new Date() })
     },

@@ -165,6 +165,21 @@ test('of two people at one entry each keeps what he has changed, and what a form
   EagriFertilizersNitro.remove(_id)
 })
 
+test.each([
+  ['UserCrop', 'NAZEV', EagriCrops, {}, 'lpi:NAZEV'],
+  ['UserFertilizers', 'NAZ', EagriFertilizersNitro, compost, 'NAZ'],
+  ['UserPlantsProtections', 'OJP', EagriPlantsProtections, {}, 'OJP'],
+])('%s takes names of 200 signs, and leaves longer ones that it has', async (name, field, register, filled, stored) => {
+  const submit = (text: string, more: object = {}) =>
+    jana.call(`Orvana_${name}_Submit`, { ...filled, [field]: text, ...more })
+  await expect(submit('x'.repeat(201))).rejects.toMatchObject({ details: [{ name: field }] })
+  await submit('x'.repeat(200))
+  const { _id } = register.findOne({ [stored]: 'x'.repeat(200) })!
+  register.update(_id, { $set: { [stored]: 'y'.repeat(201) } })
+  await submit('y'.repeat(201), { _id })
+  register.remove(_id)
+})
+
 test('a reload replaces the register’s fertilisers, and never by nothing', async () => {
   await jana.call('Orvana_UserFertilizers_Submit', compost)
   const own = EagriFertilizersNitro.findOne({ user_id: jana.userId })!

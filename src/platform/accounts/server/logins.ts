@@ -273,7 +273,10 @@ export function changeLogin(userId: string, email: string): void {
   const address = addressOf(email)
   if (Logins.findOne({ email: address, _id: { $ne: userId } })) throw new Failure(403, 'common.emailTaken')
   if (Logins.findOne(userId)) Logins.update(userId, { $set: { email: address } })
-  else Logins.insert({ _id: userId, email: address })
+  else {
+    Logins.insert({ _id: userId, email: address })
+    Users.update(userId, { $set: { withoutPassword: true } })
+  }
   Tokens.remove({ user_id: userId, kind: 'password' })
 }
 

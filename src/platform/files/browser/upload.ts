@@ -34,7 +34,9 @@ function upload(collection: string, { file, meta = {}, chunkSize }: Sending): Up
         throw new Failure(said.error ?? answer.status, said.reason)
       } catch (failure) {
         const pause = PAUSES[attempt]
-        if (failure instanceof Failure || pause === undefined) throw failure
+        if (failure instanceof Failure) throw failure
+        // the browser's own words say nothing to a farmer
+        if (pause === undefined) throw new Failure(0, 'common.uploadLost')
         await new Promise(resolve => setTimeout(resolve, pause))
       }
     }
