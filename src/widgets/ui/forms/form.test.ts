@@ -21,6 +21,7 @@ const Work = record({
   _id: text().optional(),
   name: text().label('Název'),
   day: date().optional(),
+  kind: text().allowed(['setí', 'orba']).optional(),
   fuel: number().min(0).label('Nafta'),
   fields: list(record({ field: text(), covered: number().label('Plocha') })).min(1),
 })
@@ -33,6 +34,7 @@ function open(stored: object | undefined, save: (...saved: Saved) => Promise<unk
     h(FormFrame, { form }, () => [
       h(SchemaField, { name: 'name' }),
       h(SchemaField, { name: 'day' }),
+      h(SchemaField, { name: 'kind' }),
       h(SchemaField, { name: 'fuel' }),
       form.values.fields?.map((_, i) => h(SchemaField, { key: i, name: `fields.${i}.covered` })),
       h(FormFault, { name: 'fields' }),
@@ -97,6 +99,17 @@ test('what was typed outlives a failure, whose reason stands at the field it nam
   expect(await submit()).toBe('Sklad je zavřený')
   expect(input('name').element.value).toBe('Vláčení')
   expect(await submit()).toBe('')
+})
+
+test('a choice that is refused counts once, though the kit knows its input by another name', async () => {
+  const refused = new Failure(409, 'Orat se nesmí', [{ name: 'kind', type: 'refused', message: 'Orat se nesmí' }])
+  const { page, form, submit } = open(stored, vi.fn().mockRejectedValueOnce(refused))
+  form.set('kind', 'orba')
+  expect(await submit()).toBe('Zkontrolujte prosím 1 údaj')
+  expect(page.text()).toContain('Orat se nesmí')
+  form.set('kind', 'setí')
+  await flushPromises()
+  expect(page.get('.action-bar [role=alert]').text()).toBe('')
 })
 
 test("a method's own call takes the values alone", async () => {

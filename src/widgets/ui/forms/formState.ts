@@ -60,10 +60,15 @@ interface Joined {
   initial: Initial
 }
 
+/** An input that shows a fault; its id is the field's name as far as the kit knows that. */
+export interface Refusing {
+  id: number | string
+  errorMessages: readonly string[]
+}
+
 /** The element around the inputs. Rules that stand at an input itself are asked through it. */
 export interface Frame {
-  /** Names of the inputs that refuse what they hold. */
-  refusing(): readonly string[]
+  refusing(): readonly Refusing[]
   validate(): Promise<unknown>
   focusFault(): void
   /** Closes the dialog around it. */
@@ -94,11 +99,9 @@ export function useFormField(
   const form = inject(formState)!
   const me = Symbol('a field')
   // choices may arrive later, and with them what the field begins with
-  watch(
-    [path, label, () => initial(true)],
-    () => form.join(me, { path: path(), label: label(), initial }),
-    { immediate: true },
-  )
+  watch([path, label, () => initial(true)], () => form.join(me, { path: path(), label: label(), initial }), {
+    immediate: true,
+  })
   onBeforeUnmount(() => form.part(me))
   return form
 }
@@ -217,8 +220,15 @@ function makeState(given: FormGiven<FormSchema>) {
     if (!tried.value) return []
     const known = new Map(faults.value.map(({ name, message }) => [name, message]))
     for (const path of refused.keys()) if (refusal(path)) known.set(path, refusal(path)!)
-    const atInputs = (frame.value?.refusing() ?? []).filter(name => !known.has(name))
-    return [...[...known].map(([name, message]) => ({ name, message })), ...atInputs.map(name => ({ name }))]
+    // an input that only shows what is known of its field has no fault of its own
+    const said = new Set([...faults.value.map(({ message }) => message), ...known.values()])
+    const atInputs = (frame.value?.refusing() ?? []).filter(
+      ({ id, errorMessages }) => !known.has(String(id)) && !errorMessages.some(message => said.has(message)),
+    )
+    return [
+      ...[...known].map(([name, message]) => ({ name, message })),
+      ...atInputs.map(({ id }) => ({ name: String(id) })),
+    ]
   })
   /** What is wrong and stands at no field. */
   const unplaced = computed(() => [
