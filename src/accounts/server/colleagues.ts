@@ -83,20 +83,19 @@ answer(ColleaguesApi.save, async ({ before, ...given }) => {
   if (!given._id) return add(given)
   const person = colleague(given._id)
   if (userIsCompanyAdmin(person) && !userIsCompanyAdmin()) throw new Failure(601, 'accounts.people.byAdministrator')
-  // a path that no form has would tell what stands there
-  const known = [...PERSON_FIELDS, ADDRESS].filter(path => !before || Object.hasOwn(before, path))
+  const mayChange = (path: string) => (path === ROLE ? mayGrant(person) : path === PAID_BY ? mayEditWages() : true)
+  // a path that no form has, or not this caller's, would tell what stands there
+  const known = [...PERSON_FIELDS, ADDRESS].filter(path => mayChange(path) && (!before || Object.hasOwn(before, path)))
   if (before) unchangedSince(person, Object.fromEntries(known.map(path => [path, before[path]])), given)
   const address = known.includes(ADDRESS) ? given.emails?.[0]?.address : undefined
-  const isGiven = (path: string) => known.includes(path) && (!!given.profile || path === 'note')
-  const mayChange = (path: string) => (path === ROLE ? mayGrant(person) : path === PAID_BY ? mayEditWages() : true)
-  const stored = PERSON_FIELDS.filter(path => isGiven(path) && mayChange(path))
+  const stored = PERSON_FIELDS.filter(path => known.includes(path) && (!!given.profile || path === 'note'))
   const isMoved = !!address && address.toLowerCase() !== userEmailByUser(person).toLowerCase()
   transact(() => {
     if (isMoved) changeAddress(person, address)
     Users.update(person._id, { $set: Object.fromEntries(stored.map(path => [path, element(given, path)])) })
   })
   // the address holds whatever becomes of the mail, which can be sent again
-  if (isMoved && person.lastLoginAt && !isCaller(person)) await mailLink(person._id, 'forgotten').catch(() => {})
+  if (isMoved && person.lastLoginAt && !isCaller(person)) await mailLink(person._id, 'invited').catch(() => {})
   return person._id
 })
 

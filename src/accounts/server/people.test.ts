@@ -305,13 +305,16 @@ test('nobody gets into an account by taking its rights away first', async () => 
   await readdress(jana, jiri, 'jiri@farma.cz')
   await vera.call('Orvana_User_SendEnrollmentEmail', jiri)
   const [, token] = mailed.mock.lastCall as string[]
-  const stranger = await (await server.connect()).call<{ token: string }>('resetPassword', token, 'jaro-na-poli')
+  const elsewhere = await server.connect()
+  const stranger = await elsewhere.call<{ token: string }>('resetPassword', token, 'jaro-na-poli')
   expect(Users.findOne(jiri)).toMatchObject({ lastLoginAt: expect.any(Date) as Date })
   await expect(readdress(vera, jiri, 'vera2@farma.cz')).rejects.toMatchObject(refused)
 
   // whoever has got in by a wrong address is out once it is put right, and its owner is sent a link
+  // nor does a password that he sets at that very moment
+  elsewhere.call('changePassword', 'jaro-na-poli', 'jaro-na-poli').catch(() => {})
   await readdress(jana, jiri, 'j.maly@farma.cz')
-  expect(mailed.mock.lastCall).toMatchObject(['j.maly@farma.cz', expect.any(String), 'forgotten', jiri])
+  expect(mailed.mock.lastCall).toMatchObject(['j.maly@farma.cz', expect.any(String), 'invited', jiri])
   const ways = [{ resume: stranger.token }, { user: { email: 'j.maly@farma.cz' }, password: 'jaro-na-poli' }]
   for (const way of ways)
     await expect((await server.connect()).call('login', way)).rejects.toMatchObject({ error: 403 })

@@ -195,8 +195,15 @@ answer(AccountsApi.login, async ({ user, password, resume, device }) => {
   for (const [times, key] of others) times.takeBack(key)
   remember(login._id, place, secret)
   await runSignUp(login._id)
+  if (!isStill(login)) throw wrongSignIn()
   return signInAs(login._id)
 })
+
+/** Comparing and hashing passwords takes a while, in which the login may have been ended, or been given to another. */
+const isStill = ({ _id, email, password }: DocumentOf<typeof Logins>) => {
+  const now = Logins.findOne(_id)
+  return now?.email === email && now.password === password
+}
 
 function remember(userId: string, place: string, device: string | undefined): void {
   const { places = [], devices = [] } = Logins.findOne(userId) ?? {}
@@ -216,9 +223,10 @@ answer(AccountsApi.logout, () => {
 answer(AccountsApi.changePassword, async (old, next) => {
   const id = currentCaller().userId!
   countTry([tries.change, id])
-  if (!(await passwordFits(old, Logins.findOne(id)?.password))) throw new Failure(403, 'common.wrongPassword')
+  const login = Logins.findOne(id)
+  if (!login || !(await passwordFits(old, login.password))) throw new Failure(403, 'common.wrongPassword')
   tries.change.forget(id)
-  await setPassword(id, next, context()?.connection?.token)
+  await setPassword(id, next, () => isStill(login), context()?.connection?.token)
 })
 
 answer(AccountsApi.forgotPassword, ({ email }) => {
@@ -236,7 +244,7 @@ answer(AccountsApi.resetPassword, async (token, password) => {
   const id = known.user_id
   // this connection gets a login of its own, so it must not end with the former ones
   context()?.connection?.becomes(undefined)
-  await setPassword(id, password)
+  await setPassword(id, password, () => !!readToken(token, 'password'))
   Tokens.remove({ user_id: id, kind: 'password' })
   Users.update(id, { $set: { 'emails.0.verified': true, lastLoginAt: new Date() } })
   return signInAs(id)
@@ -251,10 +259,11 @@ export async function sendPasswordLink(userId: string, reason: 'forgotten' | 'in
   await mailLink(login.email, makeToken(userId, 'password').token, reason, userId)
 }
 
-/** A new password signs out every other device. */
-export async function setPassword(userId: string, password: string, keep?: string): Promise<void> {
+/** A new password signs out every other device. Whoever sets it must still be allowed to once it is hashed. */
+async function setPassword(userId: string, password: string, mayStill: () => boolean, keep?: string): Promise<void> {
   const hash = await hashPassword(password)
   transact(() => {
+    if (!mayStill()) throw new Failure(403, 'common.signInAgain')
     Logins.update(userId, { $set: { password: hash } })
     Users.update(userId, { $unset: { withoutPassword: true } })
     Tokens.remove({ user_id: userId, kind: 'login', ...(keep && { _id: { $ne: keep } }) })
