@@ -69,7 +69,7 @@ test('a file is taken in row by row, and the same file twice changes nothing', a
     'latin1',
   )
   expect(await upload(jana, list, named)).toMatchObject({ added: 0, changed: 1, refused: [] })
-  expect((await found(list))[0]).toMatchObject({ _id: first!._id, name: 'Časová', multiplication: 'dny' })
+  expect((await found(list))[0]).toMatchObject({ _id: first!._id, name: 'Časová mzda', multiplication: 'dny' })
   expect((await found(list))[0]).not.toHaveProperty('rate')
 
   expect(await upload(jana, list, 'Číslo;Poznámka\n1;x')).toMatchObject({
@@ -131,6 +131,12 @@ test('a value that the farm has given another name is not added again under its 
   await call(jana, 'SaveEnumerationValue', { _id: early._id, enumeration_id: list, name: 'časná' })
   expect(await upload(jana, list, file)).toMatchObject({ added: 0, changed: 0, same: 2 })
   expect(await names(list)).toEqual(['časná', 'noční'])
+  // what is new in its line goes to it, and its name stays
+  expect(await upload(jana, list, 'ranní;od 5 hodin')).toMatchObject({ added: 0, changed: 1 })
+  expect(await found(list)).toMatchObject([{ name: 'časná', value: 'od 5 hodin' }, {}])
+  // a file with fewer columns says nothing new
+  await call(jana, 'DeleteEnumerationValue', { _id: early._id, enumeration_id: list })
+  expect(await upload(jana, list, 'ranní\nnoční')).toMatchObject({ added: 0, removed: 1, same: 1 })
 })
 
 test.each([

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto'
 import { AppLogsModel } from '../../eagri/data/portal/appLogs.ts'
 import { Failure, ownedAlive, same, unauthorized, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { route, transact } from '../../platform/server.ts'
@@ -30,7 +29,9 @@ route('POST', IMPORT, 'signedIn', async (request, reply) => {
   return reply.code(added + changed + same + removed ? 200 : 422).send(imported)
 })
 
-/** What the file says as the last time leaves a value as the farm has written it since, or has taken it off the list. */
+/**
+ * Only what the file says anew is written: what it has said before stays as the farm has written it since, or off the list.
+ */
 export function importValues(enumeration: Enumeration, text: string): Imported {
   const { values, ...told } = valuesIn(enumeration.adapter, text)
   const imported: Imported = { added: 0, changed: 0, same: 0, removed: 0, ...told }
@@ -38,35 +39,36 @@ export function importValues(enumeration: Enumeration, text: string): Imported {
   transact(() => {
     const stored = EnumerationValues.find({ enumeration_id: enumeration._id }).fetch()
     const offered = new Map(stored.filter(value => !value.deleted).map(value => [value[key], value]))
-    /** What was made of each line at the last import. The farm may have given it another name or number since. */
-    const made = new Map(
-      stored.filter(value => value.import_hash).map(value => [value.import_key ?? value[key], value]),
-    )
+    /** The farm may have given it another name or number since. */
+    const made = new Map(stored.flatMap(value => (value.import_hash ? [[saidOf(value)[key], value] as const] : [])))
     for (const value of values) {
       const name = value[key]
-      imported[write(enumeration, value, name!, offered.get(name), made.get(name))]++
+      imported[write(enumeration._id, value, offered.get(name), made.get(name))]++
     }
   })
   return imported
 }
 
+/** What files have said of a value until now. */
+const saidOf = (value: EnumerationValue | undefined): Value =>
+  value?.import_hash?.startsWith('{') ? (JSON.parse(value.import_hash) as Value) : {}
+
 function write(
-  { _id: enumeration_id }: Enumeration,
+  enumeration_id: string,
   value: Value,
-  import_key: string,
   offered: EnumerationValue | undefined,
   made: EnumerationValue | undefined,
 ): 'added' | 'changed' | 'same' | 'removed' {
-  const import_hash = createHash('sha256')
-    .update(JSON.stringify(Object.values(value)))
-    .digest('base64url')
-  if (made?.import_hash === import_hash) return made.deleted && !offered ? 'removed' : 'same'
-  const stored = offered ?? (made?.deleted ? made : undefined)
+  const stored = offered ?? made
+  const before = saidOf(made)
+  const isNew = ([name, said]: [string, unknown]) => !same(before[name as keyof Value] ?? null, said ?? null)
+  const news = Object.fromEntries(Object.entries(value).filter(isNew))
+  if (made && !Object.keys(news).length) return stored!.deleted ? 'removed' : 'same'
+  const import_hash = JSON.stringify({ ...before, ...value })
   // only one value stands for a line
   if (made && made !== stored) EnumerationValues.update(made._id, { $set: { import_hash: null } })
-  const fields = { ...value, import_key, import_hash }
-  if (!stored) EnumerationValues.insert({ ...fields, enumeration_id })
-  else EnumerationValues.update(stored._id, { $set: { ...fields, deleted: null } })
+  if (!stored) EnumerationValues.insert({ ...value, import_hash, enumeration_id })
+  else EnumerationValues.update(stored._id, { $set: { ...news, import_hash, deleted: null } })
   if (!stored || stored.deleted) return 'added'
-  return Object.entries(value).every(([name, now]) => same(stored[name as keyof Value], now)) ? 'same' : 'changed'
+  return Object.entries(news).every(([name, now]) => same(stored[name as keyof Value], now)) ? 'same' : 'changed'
 }

@@ -53,10 +53,8 @@ export const EnumerationValuesSchema = ValueFields.extend({
   ...{ _id, user_id, company_id, created },
   enumeration_id: text(),
   last_update: date().onSave(() => new Date()),
-  /** What the value's line said when it was last imported. */
+  /** What files have said of the value, as JSON. */
   import_hash: text().optional(),
-  /** The name or number that the file knows it by. */
-  import_key: text().optional(),
   deleted: date().optional().default(null),
 })
 
