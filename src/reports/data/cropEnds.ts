@@ -66,7 +66,8 @@ const alike = (one: number, other: number) => Math.abs(one - other) < 0.01
 export function isHarvestOf(crop: Entered, onField: readonly Entered[], harvest: Reaping): boolean {
   if (harvest.isCut) return !!crop.isMown
   const day = dayOf(harvest.to_date)
-  const there = onField.filter(({ sown, end }) => sown < day && (!end || day <= monthAfter(end)))
+  const monthBefore = daysAfter(day, -30)
+  const there = onField.filter(({ sown, end }) => sown < day && (!end || monthBefore <= end))
   const product = harvest.product?.toLowerCase()
   const named = there.filter(({ cropId, cropName }) =>
     harvest.cropId ? cropId === harvest.cropId : !!product && cropName?.toLowerCase() === product,
@@ -126,8 +127,13 @@ export function groundFreeFrom(
   others: readonly Entered[],
   harvests: readonly Reaping[],
 ): Date | undefined {
-  const reaped = harvests.filter(({ to_date }) => !crop.isMown && dayOf(to_date) === to)
-  if (reaped.length) return lastBegun(reaped)
+  const reaped = crop.isMown ? [] : harvests.map(({ to_date }) => dayOf(to_date))
+  if (reaped.includes(to)) {
+    // land harvested in two goes is worked after the first, and so it is before somebody fetches the straw
+    const grown = monthAfter(crop.sown)
+    const first = isAnnual(crop) && earliest(reaped.filter(day => day >= grown))
+    return lastBegun(harvests.filter(({ to_date }) => dayOf(to_date) === (first || to)))
+  }
   const later = others.filter(other => other.sown > to && !areBeside(crop, other))
   const next = later.sort((one, other) => (one.sown < other.sown ? -1 : 1))[0]
   // grass that makes way for another crop is fed no more after its last cut

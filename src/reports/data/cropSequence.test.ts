@@ -28,6 +28,15 @@ test.each([
   ['one sown twice', '2026-03-01', [work(sowing, '2026-03-10'), work(sowing, '2026-04-02')], '2026-03-10', undefined],
   ['the harvest of what stood there before', '2025-09-20', [work(harvest, '2025-07-20')], undefined, undefined],
   [
+    'one whose straw was fetched later',
+    '2025-09-20',
+    [
+      work(harvest, '2026-07-20'),
+      { ...work(harvest, '2026-08-08'), activity_data: { product_name: 'Sláma pšeničná' } },
+    ],
+    ...[undefined, '2026-07-20'],
+  ],
+  [
     'the cut that ended last',
     '2025-04-01',
     [work(harvest, '2025-05-20', '2025-06-03'), work(harvest, '2025-06-01')],

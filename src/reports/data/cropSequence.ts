@@ -22,7 +22,8 @@ export interface CropsReportRow extends CropRow {
   harvestingToDate?: Date
 }
 
-type Work = Pick<Activity, '_id' | 'activity_type' | 'from_date' | 'to_date' | 'inputs'>
+type Work = Pick<Activity, '_id' | 'activity_type' | 'from_date' | 'to_date' | 'inputs'> &
+  Partial<Pick<Activity, 'activity_data'>>
 export interface Ends {
   sowing?: Work | undefined
   harvest?: Work | undefined
@@ -39,7 +40,7 @@ export function sownAndHarvested(works: readonly Work[], begun: Day, cropId: str
   const all = of(ActivityType.PLANTING)
   const named = all.filter(work => work.inputs?.some(input => input.input_type === 'crop' && input.input_id === cropId))
   const sowings = named.length ? named : all
-  const harvests = of(ActivityType.HARVESTING).filter(isSince)
+  const harvests = of(ActivityType.HARVESTING).filter(work => isSince(work) && !isStraw(work))
   return {
     sowing: sowings.find(isSince) ?? sowings.at(-1),
     harvest: harvests.reduce<Work | undefined>(
@@ -48,6 +49,9 @@ export function sownAndHarvested(works: readonly Work[], begun: Day, cropId: str
     ),
   }
 }
+
+/** It is fetched days after the crop, and is written down as a harvest too. */
+const isStraw = ({ activity_data }: Work) => /^sl[aá]ma|sl[aá]ma$/i.test(activity_data?.product_name ?? '')
 
 /** Who asks for a crop's file gets a key, by which the server makes it. */
 export const CropsReportCsvSchema = record({

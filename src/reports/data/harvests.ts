@@ -23,6 +23,10 @@ export const untilToday = ({ from, to }: Harvest, today = dayOf(new Date())): Ha
   ...{ from, to: to < today ? to : today },
 })
 
+const PERMANENT_GRASSLAND = 'T'
+export const isGrassland = ({ land_area }: { land_area?: { KULTURA?: string | undefined } | undefined }): boolean =>
+  land_area?.KULTURA === PERMANENT_GRASSLAND
+
 export const yearIn = (day: Day) => Number(day.slice(0, 4))
 export const aYearBefore = (day: Day): Day => `${yearIn(day) - 1}${day.slice(4)}`
 export const latest = (days: readonly Day[]): Day | undefined =>
@@ -34,9 +38,11 @@ export const daysAfter = (day: Day, days: number): Day =>
 function freeSince(sown: Day, formerEnd: Day | undefined): Day {
   if (formerEnd && formerEnd >= sown) return sown
   if (formerEnd && formerEnd >= aYearBefore(sown)) return daysAfter(formerEnd, 1)
-  // a crop that nobody has entered stood there: by July it has had what it was to get
-  return `${sown.slice(5) > '07-01' ? yearIn(sown) : yearIn(sown) - 1}-07-01`
+  return bareSince(sown)
 }
+
+/** Where no crop is known before, nobody may have entered it: by July that has had what it was to get. */
+export const bareSince = (sown: Day): Day => `${sown.slice(5) > '07-01' ? yearIn(sown) : yearIn(sown) - 1}-07-01`
 
 /**
  * The harvests of a crop up to the year of `until`. Limits of nitrogen hold for a harvest: a crop sown in autumn takes

@@ -14,10 +14,13 @@ export const OfferedLandApi = {
   }),
 }
 
-/** A field that has ended says so: its parts, or what it became a part of, may have its name. */
-export function fieldChoice({ _id, name, valid_to, land_area: block }: OfferedField, now = new Date()): Choice {
-  const label = name || [block?.CTVEREC, block?.ZKOD].filter(Boolean).join(' ')
-  if (!valid_to || valid_to > now) return { label, value: _id }
-  const until = t('reports.filters.until', { day: formatDateShort(valid_to) })
-  return { label: `${label} (${until})`, value: _id }
+/**
+ * A field is looked for by its name or by its block, which the rows of the books begin with. One that has ended says so: its
+ * parts, or what it became a part of, may have its name.
+ */
+export function fieldChoice({ _id, name, valid_to, land_area }: OfferedField, now = new Date()): Choice {
+  const block = [land_area?.CTVEREC, land_area?.ZKOD].filter(Boolean).join(' ')
+  const until = valid_to && valid_to <= now && t('reports.filters.until', { day: formatDateShort(valid_to) })
+  const known = until ? `${name || block} (${until})` : name || block
+  return { label: name && block ? `${known} · ${block}` : known, value: _id }
 }

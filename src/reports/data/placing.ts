@@ -11,7 +11,7 @@ import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { Passing } from '../../fields/data/lineage.ts'
 import { getCoveredArea } from './areas.ts'
 import type { Work } from './commonRows.ts'
-import { falls, type Harvest } from './harvests.ts'
+import { bareSince, falls, type Harvest } from './harvests.ts'
 
 type Place = Readonly<Field>
 
@@ -27,6 +27,8 @@ export interface Growing {
   former: Growing[]
   next: Map<string, Growing>
   stands: Stand[]
+  /** It was to be sown here, but the field was divided or joined before. */
+  isPlan: boolean
 }
 
 /** One harvest of a crop on one field. */
@@ -132,10 +134,12 @@ export function placeWorks(grounds: readonly Ground[]): void {
     for (const { to, given, taken } of ground.became)
       for (const parcel of goingOn) {
         const growing = parcel.growing?.next.get(to._id)
-        if (parcel.growing && !growing && !isFree(parcel, to)) continue
+        if (parcel.growing && !growing && !parcel.growing.isPlan && !isFree(parcel, to)) continue
         arriving.get(to._id)?.push({ ...scaled(parcel, given, taken), growing })
       }
   }
+  for (const { stands, bare } of grounds)
+    for (const { growing, works } of stands) if (growing.isPlan) bare.push(...works.splice(0))
 }
 
 const scaled = <P extends { part: number; cover: number }>(parcel: P, part: number, cover = part): P => ({
@@ -168,6 +172,15 @@ function placeOwn({ field, stands, bare, became }: Ground, activity: Activity): 
   return [...goingOn, { ...from, from }]
 }
 
+/** What no crop was known for on its own land lay there for this one, whenever other parts of the field were harvested. */
+function onBareLand(stand: Stand): Stand {
+  const { harvest, growing } = stand
+  const since = bareSince(growing.sown)
+  return harvest.from <= growing.sown && since < harvest.from
+    ? { ...stand, harvest: { ...harvest, from: since } }
+    : stand
+}
+
 /** Gives back what goes on from here. */
 function placeArrived({ field, stands, bare }: Ground, parcels: readonly Parcel[]): Parcel[] {
   const standings = new Map<Standing[], Map<string, Standing>>()
@@ -185,7 +198,7 @@ function placeArrived({ field, stands, bare }: Ground, parcels: readonly Parcel[
     standing.left += part
     return standing
   }
-  const begun = stands.filter(({ growing }) => !growing.former.length)
+  const begun = stands.filter(({ growing }) => !growing.former.length).map(onBareLand)
   const goingOn = new Map<Standing, Parcel>()
   for (const { growing, ...parcel } of parcels) {
     const day = dayOf(parcel.activity.from_date)

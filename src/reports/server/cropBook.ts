@@ -5,12 +5,12 @@ import { seenWorks } from '../../activities/data/rights.ts'
 import { dayOf, localInstant } from '../../core/data/dates.ts'
 import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
 import { alive, overlapping } from '../../fields/data/validity.ts'
-import { formerOf, laterOf, type Lineage } from '../../fields/data/lineage.ts'
 import { currentCaller, matcher, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
 import { type CropRow, inOrder, type Place, type Work } from '../data/commonRows.ts'
 import { ALWAYS, falls, type Harvest, untilToday } from '../data/harvests.ts'
 import { type Standing, standsHere, workOf } from '../data/placing.ts'
+import { shareAsked } from './formerLand.ts'
 import { turn } from './portions.ts'
 import { goesOn, historyOf } from './stands.ts'
 
@@ -54,7 +54,8 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
 
   const passes = chosenWorks(filters)
   const shown = (activity: Activity) => falls(dayOf(activity.from_date), period) && passes(activity)
-  const isListed = listedWorks(fieldIds, lineage)
+  const shareOf = shareAsked(fieldIds, lineage)
+  const isListed = (standing: Standing) => shareOf(standing) > 0
   const names = new Set(cropNames?.map(name => name.toLowerCase()))
   const [isOwn, isOfPeriod] = [matcher(ownLand(filters)), matcher(landOf(filters, period))]
 
@@ -64,7 +65,9 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
     function row(crop: Place['crop'], standings: readonly Standing[], share?: number) {
       const here = standings.filter(standsHere)
       const listed = new Set(here.flatMap(each => (isListed(each) && shown(each.activity) ? each.activity : [])))
-      const works = () => here.map(standing => workOf(standing, share)).sort(inOrder)
+      // of a field that was divided, what belongs to the chosen part
+      const asked = shareOf({ land: field, on: field }) || 1
+      const works = () => here.map(standing => scaled(workOf(standing, share), asked)).sort(inOrder)
       return { crop, isEmpty: !listed.size, make: () => rowOf({ field, crop }, works(), work => listed.has(work)) }
     }
     const crops = standsOn(field._id).flatMap(stand => {
@@ -92,13 +95,9 @@ const AT_ONCE = 25
 
 const touches = (harvest: Harvest, period: Harvest) => harvest.from <= period.to && harvest.to >= period.from
 
-/** Of chosen fields also what was done on their land before they began, and what stands with later fields since. */
-function listedWorks(fieldIds: Texts, lineage: Lineage): (standing: Standing) => boolean {
-  if (!fieldIds?.length) return () => true
-  const theirs = new Set([...fieldIds, ...formerOf(fieldIds, lineage)])
-  const later = laterOf(fieldIds, lineage)
-  return ({ land, on }) => theirs.has(land._id) && (theirs.has(on._id) || later.has(on._id))
-}
+const scaled = ({ part, whole = 1, ...work }: Work, share: number): Work => ({
+  ...{ ...work, part: part * share, whole: whole * share },
+})
 
 type Whose = Pick<CropBookFilters, 'fieldIds' | 'eagriUserId'>
 
@@ -113,9 +112,9 @@ const ownLand = ({ eagriUserId }: Whose): Selector =>
   })
 
 /** The farm's own land of the time. */
-export const landOf = ({ fieldIds, ...whose }: Whose, { from, to }: Harvest): Selector => ({
+export const landOf = ({ fieldIds, ...whose }: Whose, { from, to }: Harvest, kept: Selector = alive): Selector => ({
   $and: [
-    ...[ownLand(whose), alive, overlapping(localInstant(from), localInstant(to, '23:59:59.999'))],
+    ...[ownLand(whose), kept, overlapping(localInstant(from), localInstant(to, '23:59:59.999'))],
     fieldIds?.length ? { _id: { $in: [...fieldIds] } } : {},
   ],
 })

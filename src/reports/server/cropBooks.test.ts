@@ -2,7 +2,8 @@ import type { MultiPolygon, Polygon } from 'geojson'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../activities/server/index.ts'
-import { Activities, type ActivityDraft } from '../../activities/data/activities.ts'
+import { Activities, type Activity, type ActivityDraft } from '../../activities/data/activities.ts'
+import { CustomObjects } from '../../definitions/data/customObjects.ts'
 import { EagriFertilizersNitro, EagriPlantsProtections } from '../../eagri/data/codeLists/index.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import '../../eagri/server/index.ts'
@@ -419,6 +420,16 @@ test('works on objects are found by their objects, kinds and products', async ()
   expect(await found({ customObjects: ['heap'] })).toEqual([heap])
   expect(await found({ activityType: ['turning'] })).toEqual([stack])
   expect(await found({ inputItems: [{ _id: 'manure' }] })).toEqual([heap])
+})
+
+test('an object is called what it is called now, and by its last name once it is gone', async () => {
+  const drawn = { custom_object_type_id: 'heap', polygon: { type: 'Point' as const, coordinates: [15, 50] } }
+  const id = asJana(() => CustomObjects.insert({ ...drawn, name: 'U lesa' }))
+  const custom_objects = ['gone', id].map(custom_object_id => ({ custom_object_id, name: 'Hnojiště' }))
+  spread('2024-02-01', {}, '', 0, 't', { activity_type: 'turning', inputs: [], custom_objects })
+  const asked = { from: date('2024-02-01'), to: date('2024-02-02') }
+  const [work] = await jana.call<Activity[]>('Orvana_Reports_GetCustomObjectsActivitiesReport', asked)
+  expect(work!.custom_objects).toMatchObject([{ name: 'Hnojiště' }, { name: 'U lesa' }])
 })
 
 test('the report of tracks names the farm’s own machines alone', async () => {

@@ -1,11 +1,12 @@
 import { randomInt } from 'node:crypto'
 import type { Activity } from '../../activities/data/activities.ts'
-import { all, picked } from '../../activities/data/filterQuery.ts'
+import { all, onFields, picked } from '../../activities/data/filterQuery.ts'
 import { seenWorks } from '../../activities/data/rights.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { countsInReport } from '../../fields/data/cropReports.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
+import { alive } from '../../fields/data/validity.ts'
 import type { Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
@@ -70,10 +71,16 @@ answer(CropsReportApi.report, async asked => {
   const until = to < now ? to : now
   // what grew on the land of a chosen field before that was one is its crop too
   const shares = asked.fieldIds?.length ? withFormerLand(asked.fieldIds) : undefined
-  const ofPeriod = landOf({ ...asked, fieldIds: shares && [...shares.keys()] }, { from: dayOf(from), to: dayOf(to) })
-  const fields = Fields.find(all(ofPeriod, ...landOfUser(asked))).frozen()
+  const whose = { ...asked, fieldIds: shares && [...shares.keys()] }
+  const ofPeriod = landOf(whose, { from: dayOf(from), to: dayOf(to) }, { $or: [alive, { archived: { $gte: from } }] })
+  const found = Fields.find(all(ofPeriod, ...landOfUser(asked))).frozen()
+  const archived = found.flatMap(field => (field.archived ? field._id : []))
   // clover may have been sown years before the period
-  const history = await historyOf(fields, { from: ALWAYS.from, to: dayOf(until) }, sowingOrHarvest)
+  const time = { from: ALWAYS.from, to: dayOf(until) }
+  const history = await historyOf(found, time, { $or: [sowingOrHarvest, onFields(archived)] })
+  // a part that was thrown away belongs to what it was a part of again
+  const { madeOf, became } = history.lineage
+  const fields = found.filter(({ _id, archived }) => !archived || !madeOf(_id).length || became(_id).length)
   const areas = areasOnDay(history.lineage.fields)
   const seen = seenWorks()
 
@@ -86,11 +93,12 @@ answer(CropsReportApi.report, async asked => {
 
   const rows = fields.flatMap(field => {
     const bare = land.bareOn(field._id)
-    const isBare = isSome(bare) && !names.size && isAsked({})
+    const isBare = isSome(bare) && !names.size && isAsked({}) && !field.archived
     const crops = cropsOn(field._id).flatMap(growing => {
       const { crop, sown } = growing
       const share = land.grownOn(growing)
       if (!isSome(share) || (names.size && !names.has(crop.crop_name?.toLowerCase() ?? ''))) return []
+      if (field.archived && !hasGrown(growing, field.archived)) return []
       const ends = sownAndHarvested(worksFor(growing).filter(seen), sown, crop.crop_id)
       return isAsked(ends) ? [sequenceRow({ field, crop }, share, ends, areas, until)] : []
     })
@@ -98,6 +106,10 @@ answer(CropsReportApi.report, async asked => {
   })
   return rows.sort(byCadastralArea)
 })
+
+/** What was entered by mistake was never worked, and what a field was archived with has not been harvested there. */
+const hasGrown = ({ stands }: Growing, archived: Date) =>
+  stands.some(({ harvest, works }) => works.length > 0 && harvest.to <= dayOf(archived))
 
 /** In order, each once: what was done before a field was divided stands with its parts too. */
 function worksFor(growing: Growing): Activity[] {

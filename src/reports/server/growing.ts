@@ -1,20 +1,19 @@
 import { dayOf, type Day, localInstant } from '../../core/data/dates.ts'
 import { Nitro2016 } from '../../core/data/nitrateLimits.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
+import { harvestYear } from '../../fields/data/cropReports.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
-import { type FieldsGroup, FieldsGroups, membersEver, membersOn } from '../../fields/data/fieldsGroups.ts'
+import { FieldsGroups, membersEver } from '../../fields/data/fieldsGroups.ts'
 import type { Lineage, Passing } from '../../fields/data/lineage.ts'
-import { alive, overlapping } from '../../fields/data/validity.ts'
+import { grownByGroup } from '../../fields/data/passedOn.ts'
+import { overlapping } from '../../fields/data/validity.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import { areBeside, type Entered, groundFreeFrom, isHarvestOf, lastDayOf, type Reaping } from '../data/cropEnds.ts'
-import { aYearBefore, daysAfter, type Harvest, harvestsOf, latest, yearIn } from '../data/harvests.ts'
+import { aYearBefore, daysAfter, harvestsOf, isGrassland, latest } from '../data/harvests.ts'
 import type { Growing } from '../data/placing.ts'
 import type { Works } from './works.ts'
 
 type Place = Readonly<Field>
-
-const PERMANENT_GRASSLAND = 'T'
-const isGrassland = ({ land_area }: Place) => land_area?.KULTURA === PERMANENT_GRASSLAND
 
 /** Clover and grass, by one crop of each, and what is mown like them: they grow on after each cut. */
 const mown = new Set([
@@ -33,6 +32,8 @@ interface Grown extends Growing, Entered {
   last: Day | undefined
   free: Day | undefined
   formerEnd: Day | undefined
+  /** Of what was entered for a group, that entry: a field that was divided or joined has kept it as a crop of its own. */
+  byGroup?: string
 }
 
 /** What grew on a field and on what it was made of, and all harvests that were written down there. */
@@ -48,12 +49,32 @@ export function cropsOn(
   until: Day,
   works: Works,
 ): ReadonlyMap<string, readonly Growing[]> {
-  const crops = enteredOn(lineage.fields, since, until)
+  const crops = enteredOn(lineage, since, until)
   // the latest field knows how long its crop was to stand there
-  for (const field of [...lineage.fields].reverse())
-    for (const { to } of lineage.became(field._id))
-      for (const crop of crops.get(field._id)!) goOn(crop, crops.get(to._id)!)
+  for (const { _id } of [...lineage.fields].reverse()) {
+    const here = crops.get(_id)!
+    for (const { to } of lineage.became(_id)) for (const crop of here) goOn(crop, crops.get(to._id)!)
+    // a plan that was given up since is none any more
+    const kept = here.filter(crop => !crop.isPlan || crop.next.size)
+    if (kept.length < here.length) crops.set(_id, kept)
+  }
 
+  findEnds(lineage, crops, works)
+  for (const { _id } of [...lineage.fields].reverse()) {
+    const here = crops.get(_id)!
+    for (const crop of here) {
+      const later = [...crop.next.values()].flatMap(reapedSince)
+      if (!later.length) continue
+      crop.reaped = [...new Set([...crop.reaped, ...later])]
+      setEnd(crop, here)
+    }
+    for (const crop of here) setHarvests(crop, here, until)
+  }
+  return crops
+}
+
+/** When each crop was sown and harvested, by what is known of its field and of what that was made of. */
+function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>, works: Works): void {
   const pasts = new Map<string, Past>()
   for (const field of lineage.fields) {
     const madeOf = lineage.madeOf(field._id)
@@ -77,14 +98,15 @@ export function cropsOn(
       const isBeside = here.some(other => other !== crop && areBeside(crop, other) && areAtOnce(crop, other))
       if (!crop.former.length && !isBeside) crop.share = 1
       crop.formerEnd = formerEnd(crop, grown)
-      setHarvests(crop, here, until)
     }
   }
-  return crops
 }
 
+/** Until when a crop stood on a former field, its harvest on what that became tells. */
+const reapedSince = ({ reaped, field }: Grown) => reaped.filter(({ to_date }) => to_date >= field.valid_from)
+
 /** Also those entered for a group of fields. The parts of a mixture stand in the mixture. */
-function enteredOn(fields: readonly Place[], since: Day, until: Day): Map<string, Grown[]> {
+function enteredOn({ fields, became }: Lineage, since: Day, until: Day): Map<string, Grown[]> {
   const places = new Map(fields.map(field => [field._id, { field, crops: [] as Grown[] }]))
   const groups = new Map(
     // also those that were given up: what grew there has grown
@@ -94,76 +116,60 @@ function enteredOn(fields: readonly Place[], since: Day, until: Day): Map<string
       .map(group => [group._id, group]),
   )
   const onThem = [{ land_area_id: { $in: [...places.keys()] } }, { land_areas_group_id: { $in: [...groups.keys()] } }]
-  const lately = { ...alive, parent_id: null, ...overlapping(localInstant(since)), $and: [{ $or: onThem }] }
+  const lately = { parent_id: null, ...overlapping(localInstant(since)), $and: [{ $or: onThem }] }
   const entered = FieldCrops.find(ownedWhere(lately)).frozen()
   for (const crop of entered) {
     const place = places.get(crop.land_area_id ?? '')
-    place?.crops.push(enteredAs(crop, place.field, crop.covered_area))
+    if (place && (!crop.archived || wasPlanned(crop, place.field)))
+      place.crops.push(enteredAs(crop, place.field, crop.covered_area))
   }
   for (const crop of entered) {
-    const group = !crop.land_area_id && groups.get(crop.land_areas_group_id ?? '')
+    const group = !crop.archived && !crop.land_area_id && groups.get(crop.land_areas_group_id ?? '')
     if (!group) continue
     for (const id of new Set(membersEver(group).map(member => member.land_area_id))) {
       const place = places.get(id)
-      // a field that was divided has what grew there by the group as its own
-      const isOwn = ({ crop: own }: Grown) =>
-        own.crop_id === crop.crop_id && own.valid_from.getTime() === crop.valid_from.getTime()
-      const grown = place && !place.crops.some(isOwn) && enteredByGroup(crop, group, place.field, until)
-      if (grown) place.crops.push(grown)
+      if (!place) continue
+      const there = grownByGroup(crop, group, place.field, until)
+      const grown = there && { ...enteredAs(there, place.field, there.covered_area), byGroup: crop._id }
+      const begun = (there ?? crop).valid_from.getTime()
+      // some enter a crop for a field and its group
+      const kept = place.crops.find(
+        own =>
+          !own.byGroup &&
+          own.cropId === crop.crop_id &&
+          own.crop.valid_from.getTime() === begun &&
+          (became(id).length > 0 || (!!grown && !areBeside(own, grown))),
+      )
+      if (kept) kept.byGroup = crop._id
+      else if (grown) place.crops.push(grown)
     }
   }
   return new Map([...places].map(([id, { crops }]) => [id, crops]))
 }
 
-/** The crop of a group on a field, for the harvests in which that belonged to it. */
-function enteredByGroup(
-  crop: Readonly<FieldCrop>,
-  group: Readonly<FieldsGroup>,
-  field: Place,
-  until: Day,
-): Grown | undefined {
-  const all = harvestsOf({ ...enteredAs(crop, field, undefined), isGrassland: isGrassland(field) }, until)
-  const had = all.flatMap(harvest => {
-    const day = dayOfGroup(crop, harvest, field)
-    const isGivenUp = !!group.archived && group.archived <= day
-    const member = !isGivenUp && membersOn(group, day).find(each => each.land_area_id === field._id)
-    return member ? [{ harvest, member }] : []
-  })
-  const [first, last] = [had[0], had.at(-1)]
-  if (!first || !last) return undefined
-  const there = {
-    ...crop,
-    ...(first.harvest !== all[0] && { valid_from: localInstant(first.harvest.from) }),
-    ...(last.harvest !== all.at(-1) && { valid_to: localInstant(last.harvest.to, '23:59:59.999') }),
-  }
-  return enteredAs(there, field, last.member.covered_area)
-}
-
-/**
- * Whoever changes a group in autumn means the next season. A crop that is entered later is for the group as it is then, and a
- * field that took the place of another belongs to it from its beginning.
- */
-function dayOfGroup({ valid_from, created }: Readonly<FieldCrop>, { to }: Harvest, field: Place): Date {
-  const autumn = `${yearIn(to)}-09-01`
-  const days = [localInstant(to < autumn ? to : autumn), valid_from, created, field.valid_from]
-  return new Date(Math.max(...days.map(day => day?.getTime() ?? 0)))
-}
+/** It was to grow on the field when that was divided or joined, so what was done for it there goes on with it. */
+const wasPlanned = ({ archived, valid_from }: Readonly<FieldCrop>, field: Place) =>
+  !!archived && archived >= (field.valid_to ?? field.valid_from) && archived <= valid_from
 
 const enteredAs = (crop: Readonly<FieldCrop>, field: Place, hectares: number | undefined): Grown => ({
   ...{ crop, field, cropId: crop.crop_id, isMown: mown.has(crop.crop_id) || isGrassland(field) },
-  ...{ former: [], next: new Map(), stands: [] },
+  ...{ former: [], next: new Map(), stands: [], isPlan: !!crop.archived },
   ...{ sown: dayOf(crop.valid_from), end: crop.valid_to ? dayOf(crop.valid_to) : undefined },
   share: hectares && field.size ? Math.min(1, hectares / field.size) : 1,
   ...{ cropName: crop.crop_name, reaped: [], last: undefined, free: undefined, formerEnd: undefined },
 })
 
-/** Finds the crop on a field that this one's became a part of, if it grew on there. */
+/** Finds the crop on a later field that this one became a part of: the same one, harvested in the same year. */
 function goOn(crop: Grown, later: readonly Grown[]): void {
-  const { crop_id, valid_to, passed_on } = crop.crop
-  const until = valid_to && daysAfter(dayOf(valid_to), 1)
-  const isSame = ({ sown, end, cropId }: Grown) =>
-    cropId === crop_id && sown <= until! && (!end || end >= dayOf(valid_to))
-  const next = passed_on && until ? later.find(isSame) : undefined
+  const { field, cropId } = crop
+  const at = crop.isPlan ? crop.crop.archived : crop.crop.passed_on && crop.crop.valid_to
+  if (!at) return
+  const year = harvestYear(crop.crop, at)
+  const same = later.filter(
+    next => next.cropId === cropId && harvestYear(next.crop, at) === year && !(next.crop.valid_to! < at),
+  )
+  const others = same.filter(next => !next.former.some(former => former.field === field))
+  const next = others.find(({ byGroup }) => byGroup === crop.byGroup) ?? others[0] ?? same[0]
   if (!next) return
   const isLonger = !crop.next.size || (crop.end && (!next.end || next.end > crop.end))
   if (isLonger) crop.end = next.end
@@ -175,7 +181,11 @@ function goOn(crop: Grown, later: readonly Grown[]): void {
 function comeAlong(crop: Grown, madeOf: readonly Passing[]): void {
   if (!crop.former.length) return
   crop.sown = [crop.sown, ...crop.former.map(each => each.sown)].sort()[0]!
-  const shareOn = (id: string) => crop.former.find(({ field }) => field._id === id)?.share ?? 0
+  const shareOn = (id: string) =>
+    Math.min(
+      1,
+      crop.former.reduce((sum, { field, share }) => (field._id === id ? sum + share : sum), 0),
+    )
   crop.share = madeOf.reduce((sum, { from, taken }) => sum + taken * shareOn(from._id), 0)
 }
 
@@ -195,9 +205,7 @@ function formerEnd(crop: Grown, grown: ReadonlySet<Grown>): Day | undefined {
   if (crop.former.length) return crop.former.map(each => each.formerEnd ?? '').sort()[0] || undefined
   const isThere = (other: Grown) => other !== crop && other.sown < crop.sown && !areBeside(crop, other)
   const goesOn = ({ next }: Grown) => [...next.values()].some(each => grown.has(each))
-  const before = [...grown].filter(
-    other => isThere(other) && !goesOn(other) && !(other.former.length && other.share < 0.95),
-  )
+  const before = [...grown].filter(other => isThere(other) && !goesOn(other))
   const last = latest(before.map(other => other.last ?? FOREVER))
   if (!last || last >= crop.sown) return last
   const lately = before.flatMap(({ free }) => (free && free > aYearBefore(crop.sown) ? free : []))
@@ -206,8 +214,9 @@ function formerEnd(crop: Grown, grown: ReadonlySet<Grown>): Day | undefined {
 
 /** Its harvests on the field: what came before the field began, or after it ended, stands with the others. */
 function setHarvests(crop: Grown, onField: readonly Grown[], until: Day): void {
-  const { field, sown, last: end, former, next } = crop
-  const [begun, ended] = [former.length ? dayOf(field.valid_from) : '', (next.size && dayOf(field.valid_to)) || FOREVER]
+  const { field, sown, last: end, former, next, isPlan } = crop
+  const begun = former.length ? dayOf(field.valid_from) : ''
+  const ended = next.size && !isPlan && field.valid_to ? dayOf(field.valid_to) : FOREVER
   for (const harvest of harvestsOf({ sown, end, formerEnd: crop.formerEnd, isGrassland: isGrassland(field) }, until))
     if (harvest.to >= begun && harvest.from <= ended) {
       const free = groundFreeFrom(crop, harvest.to, onField, crop.reaped)

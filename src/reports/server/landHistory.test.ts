@@ -239,7 +239,10 @@ test('each hectare, minute, litre and kilogram of a work stands in every book on
   }
 })
 
-/** Its fields are sown by the calendar, so that it is known what each crop has in a year. */
+/**
+ * Its fields are sown by the calendar, so that it is known what each crop has in a year. Wheat comes after wheat, and is
+ * entered from its sowing or from New Year, until its harvest or the end of that year.
+ */
 class SownFarm extends Farm {
   /** Hectares by the year of the harvest and the crop. */
   readonly sown = new Map<string, number>()
@@ -247,16 +250,25 @@ class SownFarm extends Farm {
   spring(year: number): void {
     const at = new Date(`${year}-03-15T00:00`)
     const isFree = ({ _id }: Field) => !FieldCrops.findOne({ land_area_id: _id, archived: null, valid_to: { $gt: at } })
-    this.sow(this.fields.filter(isFree), at, year, ['96', '433', undefined, '2'], year % 2 ? '08-20' : '12-31')
+    this.sow(this.fields.filter(isFree), () => at, year, ['96', '433', undefined, '2'], year % 2 ? '08-20' : '12-31')
   }
   autumn(year: number): void {
-    this.sow(this.fields, new Date(`${year}-10-01T00:00`), year + 1, [undefined, '105', '260', undefined], '07-31')
+    const [october, newYear] = [new Date(`${year}-10-01T00:00`), new Date(`${year + 1}-01-01T00:00`)]
+    const from = (number: number) => (number % 3 ? october : newYear)
+    this.sow(this.fields, from, year + 1, ['105', '105', '260', undefined], year % 2 ? '07-31' : '12-31')
   }
-  private sow(fields: Field[], at: Date, year: number, ids: (string | undefined)[], until: string): void {
+  private sow(
+    fields: Field[],
+    from: (number: number) => Date,
+    year: number,
+    ids: (string | undefined)[],
+    until: string,
+  ): void {
     for (const field of fields) {
-      const crop = ids[(this.all.indexOf(field) + year) % ids.length]
+      const number = this.all.indexOf(field)
+      const crop = ids[(number + year) % ids.length]
       if (!crop) continue
-      const since = new Date(Math.max(at.getTime(), field.valid_from.getTime()))
+      const since = new Date(Math.max(from(number).getTime(), field.valid_from.getTime()))
       this.grow(field, crop, since, { valid_to: new Date(`${year}-${until}T23:59:59.999`), covered_area: field.size })
       this.sown.set(`${year} ${crop}`, (this.sown.get(`${year} ${crop}`) ?? 0) + field.size!)
     }
@@ -321,4 +333,115 @@ test('each hectare stands in the sequence of crops and the application for subsi
     }
     expect(rows.reduce((sum, row) => sum + row.coveredAreaHa!, 0)).toBeCloseTo(14, 2)
   }
+})
+
+/** What each field bears, and the hectares of the works done there since the last harvest. */
+interface Land {
+  crop: string | undefined
+  waiting: Map<string, number>
+}
+
+/** Every harvest is written down, so that it is known which crop a work was for: the next that was harvested there. */
+class FedFarm extends Farm {
+  /** Hectares by the work, the crop and the year of its harvest. */
+  readonly fed = new Map<string, number>()
+  private readonly lands = new Map(this.fields.map(({ _id }): [string, Land] => [_id, bare()]))
+
+  change(step: Step): void {
+    const [before, { pick }] = [[...this.fields], step]
+    const [crop, other] = [pick, pick + 1].map(i => this.land(before[i % before.length]!).crop)
+    if (step.what === 'join' && crop !== other) return
+    this.take(step)
+    const ended = before.filter(field => !this.fields.includes(field)).map(field => this.land(field))
+    const begun = this.fields.filter(field => !before.includes(field))
+    const size = begun.reduce((sum, field) => sum + field.size!, 0)
+    for (const field of begun) {
+      const land = { ...bare(), crop }
+      for (const [work, hectares] of ended.flatMap(({ waiting }) => [...waiting]))
+        add(land.waiting, work, (hectares * field.size!) / size)
+      this.lands.set(field._id, land)
+    }
+  }
+  spread(day: number, pick: number): void {
+    const [work, hectares] = [this.works.length, (field: Field) => field.size!]
+    this.take({ what: 'work', day, pick, share: 1 })
+    const { land_areas = [] } = Activities.findOne(this.works[work]!)!
+    for (const field of this.fields)
+      if (land_areas.some(area => area.land_area_id === field._id))
+        add(this.land(field).waiting, this.works[work]!, hectares(field))
+  }
+  sow(day: number, year: number, crops: (string | undefined)[]): void {
+    for (const field of this.fields) {
+      const number = this.all.indexOf(field)
+      const crop = crops[(number + year) % crops.length]
+      if (this.land(field).crop || !crop) continue
+      // whoever sows in autumn may enter it from New Year, and an entry ends with the harvest or that year
+      const since = crop === '105' && number % 3 === 0 ? new Date(`${year}-01-01T00:00`) : onDay(day)
+      const until = crop === '433' || number % 2 ? '12-31' : '08-15'
+      this.grow(field, crop, since, { valid_to: new Date(`${year}-${until}T23:59:59.999`), covered_area: field.size })
+      this.land(field).crop = `${crop} ${year}`
+    }
+  }
+  reap(day: number, crops: string[]): void {
+    for (const [i, field] of this.fields.entries()) {
+      const land = this.land(field)
+      if (!crops.includes(land.crop?.split(' ')[0] ?? '')) continue
+      this.take({ what: 'reap', day, pick: i, share: 1 })
+      this.count(land)
+      this.lands.set(field._id, bare())
+    }
+  }
+  finish(): void {
+    for (const field of this.fields) this.count(this.land(field))
+  }
+  private count({ crop, waiting }: Land): void {
+    for (const [work, hectares] of waiting) add(this.fed, `${work} ${crop ?? 'bare'}`, hectares)
+  }
+  private land = ({ _id }: Field) => this.lands.get(_id)!
+}
+const bare = (): Land => ({ crop: undefined, waiting: new Map() })
+const add = (sums: Map<string, number>, key: string, more: number) => sums.set(key, (sums.get(key) ?? 0) + more)
+
+test('each work stands with the crop that was harvested next on its land, whatever became of the field', async () => {
+  const petr = await server.person('petr@dvur.cz')
+  // land is changed in the last days of a month, and worked before
+  const month = fc.record({
+    change: fc.constantFrom(undefined, undefined, 'divide' as const, 'join' as const),
+    ...{ pick: fc.nat(1000), share: fc.constantFrom(0.2, 0.4, 0.5), day: fc.integer({ min: 7, max: 18 }) },
+  })
+  const histories = await fc.sample(fc.array(month, { minLength: 36, maxLength: 36 }), { numRuns: 30, seed: 7 })
+  const farms = asUser(petr.userId, () =>
+    transact(() =>
+      histories.map(history => {
+        const farm = new FedFarm()
+        for (const [i, { change, day, ...how }] of history.entries()) {
+          const [year, first] = [2023 + Math.floor(i / 12), Math.round((i * 365.25) / 12)]
+          if (i % 12 === 3) farm.sow(first + 4, year, ['96', '433'])
+          if (i % 12 === 9) farm.sow(first + 4, year + 1, ['105', '105', undefined])
+          farm.spread(first + day, how.pick)
+          if (i % 12 === 6) farm.reap(first + 20, ['96', '105'])
+          if (i % 12 === 8) farm.reap(first + 20, ['433'])
+          if (change) farm.change({ what: change, day: first + 25, ...how })
+        }
+        farm.finish()
+        return farm
+      }),
+    ),
+  )
+  const asked = { season: 2026, from: new Date('2023-01-01T00:00'), to: new Date('2026-12-31T23:59') }
+  const rows = await petr.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', asked)
+  const told = new Map<string, number>()
+  const names = new Map(FieldCrops.find({ user_id: petr.userId }).map(({ _id, crop_id }) => [_id, crop_id]))
+  for (const { field_crop_id, crop_to, activities } of rows)
+    for (const { activity_id, coveredAreaHa } of activities) {
+      const crop = field_crop_id ? `${names.get(field_crop_id)} ${crop_to!.getFullYear()}` : 'bare'
+      add(told, `${activity_id} ${crop}`, coveredAreaHa)
+    }
+  const wrong = farms.flatMap(({ fed }, i) =>
+    [...fed].flatMap(([key, hectares]) => {
+      const found = told.get(key) ?? 0
+      return Math.abs(found - hectares) < 0.01 ? [] : [`history ${i}: ${found} of ${hectares} ha for ${key}`]
+    }),
+  )
+  expect(wrong).toEqual([])
 })

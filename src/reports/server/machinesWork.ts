@@ -14,7 +14,7 @@ import { ALWAYS, type Harvest, untilToday } from '../data/harvests.ts'
 import type { MachineBookAsked } from '../data/machinesFilters.ts'
 import { type MachineRow, machineRow } from '../data/machinesRows.ts'
 import { standsHere } from '../data/placing.ts'
-import { withFormerLand } from './formerLand.ts'
+import { shareAsked, withFormerLand } from './formerLand.ts'
 import { inPortions } from './portions.ts'
 import { historyOf } from './stands.ts'
 
@@ -62,7 +62,8 @@ export async function machineBook<Row>(filters: MachineBookAsked, book: Book<Row
   const fields = byId(Fields.find(ownedWhere()).frozen())
   const areas: AreasOnDay = areasOnDay([...fields.values()])
   const isWhole = toldAsWhole()
-  const grew = cropNames?.length ? await cropsOfWorks(cropNames, [...fields.values()], time, book.which) : undefined
+  const onCrops = cropNames?.length ? await sharesOfCrops(filters, [...fields.values()], time, book.which) : undefined
+  const shareOn = (work: Activity, fieldId: string) => (onCrops ? onCrops(work, fieldId) : (shares?.get(fieldId) ?? 1))
   const isLandAsked = landAsked(asked, book.withCustomersLand)
   const units = typeQuestions.getUnits()
 
@@ -73,14 +74,14 @@ export async function machineBook<Row>(filters: MachineBookAsked, book: Book<Row
     const machine = machines.get(activity.machine_id ?? '')
     if (!machine) return []
     const ids = [...new Set(activity.land_areas?.map(area => area.land_area_id))]
-    if (grew && !ids.some(id => grew(work, id))) return []
+    if (onCrops && !ids.some(id => onCrops(work, id))) return []
     function row(field?: Readonly<Field>): Row {
-      const share = (field && shares?.get(field._id)) ?? 1
-      const own = field && share < 1 ? onShareOf(activity, field._id, share) : activity
+      const share = field ? shareOn(work, field._id) : 1
+      const own = field && share < ALL ? onShareOf(activity, field._id, share) : activity
       return book.rowOf({ row: machineRow(own, machine!, field, areas), activity: own, machine: machine!, field })
     }
     const land = ids.flatMap(id => fields.get(id) ?? [])
-    const isAsked = (field: Readonly<Field>) => isLandAsked(field) && (!grew || grew(work, field._id))
+    const isAsked = (field: Readonly<Field>) => isLandAsked(field) && shareOn(work, field._id) > 0
     if (!ids.length) return !asked.customer || book.staysLandless(activity) ? [row()] : []
     if (!isWhole(activity)) return land.filter(isAsked).map(row)
     return !picked(asked.customer).length || land.some(isAsked) ? [row()] : []
@@ -108,6 +109,9 @@ function toldAsWhole(): (activity: Activity) => boolean {
   return activity => isDrive(activity) || general.has(activity.activity_type ?? '')
 }
 
+/** Fractions leave a trace of what is missing. */
+const ALL = 1 - 1e-9
+
 /** The work as it was on a part of the field; the rest of its hectares keep their share of time, fuel and money. */
 function onShareOf(activity: Activity, fieldId: string, share: number): Activity {
   const scaled = (area: NonNullable<Activity['land_areas']>[number], part: number) => ({
@@ -121,19 +125,23 @@ function onShareOf(activity: Activity, fieldId: string, share: number): Activity
   return { ...activity, ...(land_areas && { land_areas }) }
 }
 
-/** Whether a work on a field was for one of the crops, as the record books of crops tell it. */
-async function cropsOfWorks(
-  names: readonly string[],
+/** How much of a work on a field was for the chosen crops of the chosen fields, as the record books of crops tell it. */
+async function sharesOfCrops(
+  { cropNames = [], fieldIds }: MachineBookAsked,
   fields: readonly Readonly<Field>[],
   time: Harvest,
   which: Selector,
-): Promise<(work: Activity, fieldId: string) => boolean> {
-  const asked = new Set(names.map(name => name.toLowerCase()))
-  const found = new Set<string>()
+): Promise<(work: Activity, fieldId: string) => number> {
+  const asked = new Set(cropNames.map(name => name.toLowerCase()))
+  const found = new Map<string, number>()
   const { lineage, standsOn } = await historyOf(fields, untilToday(time), which)
+  const shareOf = shareAsked(fieldIds, lineage)
   for (const { _id } of lineage.fields)
     for (const { growing, works: standings } of standsOn(_id))
       if (asked.has(growing.crop.crop_name?.toLowerCase() ?? ''))
-        for (const { activity, land } of standings.filter(standsHere)) found.add(`${activity._id} ${land._id}`)
-  return (work, fieldId) => found.has(`${work._id} ${fieldId}`)
+        for (const standing of standings.filter(standsHere)) {
+          const id = `${standing.activity._id} ${standing.land._id}`
+          found.set(id, (found.get(id) ?? 0) + standing.left * shareOf(standing))
+        }
+  return (work, fieldId) => found.get(`${work._id} ${fieldId}`) ?? 0
 }

@@ -43,7 +43,7 @@ export function writeCsv(rows: ExportRows): string {
 /** Cells of a text whose cells are separated by ";"; a quoted one may hold that, quotes and line ends. */
 export function readCsv(text: string): string[][] {
   const rows: string[][] = [[]]
-  const cells = /(?:"((?:[^"]|"")*)"|([^;\r\n]*))(;|\r?\n|$)/g
+  const cells = /(?: *"((?:[^"]|"")*)"|([^;\r\n]*))(;|\r?\n|$)/g
   for (let at = 0; at <= text.length;) {
     cells.lastIndex = at
     const [whole = '', quoted, plain = '', end] = cells.exec(text) ?? []

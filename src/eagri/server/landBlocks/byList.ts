@@ -206,15 +206,38 @@ function replace(former: readonly Field[], made: readonly Field[], at: Date): vo
     // of several that became one, none is the former one
     Fields.update(one._id, { $unset: { previous_field_id: true } })
     fieldsMerged({ fields: former, made: one, at })
-  } else
-    // which of the new ones has whose land, the farmer will say; a former one's rest is still its own
-    for (const each of former) {
-      const rest = made.filter(({ previous_field_id }) => previous_field_id === each._id)
-      if (rest.length) fieldDivided({ field: each, parts: rest, at })
-      else fieldEnded({ field: each, at })
-    }
+  } else {
+    const partsOf = ({ _id }: Field) => made.filter(({ previous_field_id }) => previous_field_id === _id)
+    const gone = former.filter(each => !partsOf(each).length)
+    const begun = made.filter(({ previous_field_id }) => !previous_field_id)
+    // where all former fields have a rest, what is new has been cut off the one that lost most
+    const lost = (each: Field) => partsOf(each).reduce((left, { size = 0 }) => left - size, each.size ?? 0)
+    const [giver] = gone.length ? [] : former.toSorted((one, other) => lost(other) - lost(one))
+    if (giver)
+      for (const part of begun) {
+        part.previous_field_id = giver._id
+        Fields.update(part._id, { $set: { previous_field_id: giver._id } })
+      }
+    for (const each of former) if (!gone.includes(each)) fieldDivided({ field: each, parts: partsOf(each), at })
+
+    if (gone.length > 1 && begun.length > 1) {
+      // which of the new ones has whose land, nobody has said: each has a share of all that is gone
+      const whole = [joinedFor(gone, at)]
+      replace(gone, whole, at)
+      replace(whole, begun, at)
+    } else if (gone.length && begun.length) replace(gone, begun, at)
+    else for (const each of gone) fieldEnded({ field: each, at })
+  }
 
   for (const { _id, valid_from, valid_to } of former)
     if (valid_from >= at) Fields.archiveFields([_id])
     else if (!valid_to || valid_to >= at) Fields.updateValidTo(currentCaller().userId, _id, new Date(at.getTime() - 1))
 }
+
+/** The land of several fields for the instant in which it is divided anew. */
+const joinedFor = (fields: readonly Field[], valid_from: Date): Field =>
+  insert({
+    ...{ valid_from, land_area: fields[0]?.land_area, can_update: false, last_update: new Date() },
+    name: fields.map(({ name }) => name).join(' + '),
+    size: fields.reduce((sum, { size = 0 }) => sum + size, 0),
+  })

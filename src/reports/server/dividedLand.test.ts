@@ -1,0 +1,310 @@
+import { afterAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../activities/server/index.ts'
+import '../../eagri/server/index.ts'
+import { FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { Fields } from '../../fields/data/fields.ts'
+import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
+import '../../fields/server/index.ts'
+import { Machines } from '../../machines/data/machines.ts'
+import { asUser } from '../../platform/server.ts'
+import type { CropsReportRow } from '../data/cropSequence.ts'
+import type { FertilizerReportRow } from '../data/fertilizerRows.ts'
+import './index.ts'
+import { type Crop, testFarm } from './testFarm.ts'
+
+const { server, jana, newField, grow, work, reap, feed, fed, arrange } = await testFarm()
+afterAll(() => server.close())
+
+test('a field divided from the day on which its crop begins keeps the work of the season', async () => {
+  const whole = newField('Hliníky', 15)
+  grow(whole, 'barley', '2024-03-01', '2024-12-31')
+  grow(whole, 'maize', '2025-01-01', '2025-12-31')
+  feed({ [whole]: 15 }, '2025-04-20', 100)
+  const sowing = work('planting', { [whole]: 15 }, '2025-04-25')
+  const harvest = reap({ [whole]: 15 }, '2025-09-20')
+  await arrange(
+    'Hliníky',
+    [
+      ['Hliníky I', 8],
+      ['Hliníky II', 7],
+    ],
+    '2025-01-01',
+  )
+
+  const year = { from: new Date('2025-01-01T00:00'), to: new Date('2025-12-31T23:59') }
+  expect(await fed([], year)).toEqual(expect.arrayContaining(['maize 100', 'maize 100']))
+  const rows = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', year)
+  const here = rows.filter(row => row.code === 'Hliníky')
+  expect(here.map(row => [row.fieldName, row.planting_activity_id, row.harvesting_activity_id])).toEqual([
+    ['Hliníky I', sowing, harvest],
+    ['Hliníky II', sowing, harvest],
+  ])
+})
+
+test('manure on stubble is for the next crop of the parts', async () => {
+  const whole = newField('Strniště')
+  grow(whole, 'barley', '2025-03-01', '2025-12-31')
+  reap({ [whole]: 10 }, '2025-07-25')
+  feed({ [whole]: 10 }, '2025-10-15', 60)
+  const parts = await arrange(
+    'Strniště',
+    [
+      ['I', 6],
+      ['II', 4],
+    ],
+    '2026-01-10',
+  )
+  for (const part of parts) grow(part, 'maize', '2026-04-15', '2026-12-31')
+  expect(await fed([whole, ...parts])).toEqual(['maize 60', 'maize 60'])
+  // whoever asks for a field of today finds what was done before it was one
+  expect(await fed([parts[0]!])).toEqual(['maize 60'])
+})
+
+test('joined fields keep what each crop got on its own land', async () => {
+  const [one, other] = [newField('Lány A', 4, 'Lány'), newField('Lány B', 3.5, 'Lány')]
+  grow(one, 'barley', '2025-03-15', '2025-12-31')
+  grow(other, 'wheat', '2024-10-01', '2025-12-31')
+  feed({ [one]: 4 }, '2025-04-20', 30)
+  feed({ [one]: 4, [other]: 3.5 }, '2025-05-20', 10)
+  const [joined] = await arrange('Lány', [['Lány', 7.5]], '2025-06-01')
+  feed({ [joined!]: 7.5 }, '2025-06-10', 5)
+  expect((await fed([joined!])).sort()).toEqual(['barley 45', 'wheat 15'])
+  const rows = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', {
+    ...{ season: 2025, fieldIds: [one, other, joined] },
+  })
+  const hectares = rows.map(row => row.activities.map(each => Math.round(each.coveredAreaHa * 10) / 10))
+  expect(hectares.sort((one, other) => other.length - one.length)).toEqual([
+    [4, 4, 4],
+    [3.5, 3.5],
+  ])
+  // a field that has ended is found too
+  expect(await fed([other])).toEqual(['wheat 15'])
+})
+
+test('a part that was thrown away leaves its share with the field that it came from', async () => {
+  const whole = newField('Stráň')
+  grow(whole, 'barley', '2025-03-15', '2025-12-31')
+  feed({ [whole]: 10 }, '2025-04-20', 30)
+  const [large, small] = await arrange(
+    'Stráň',
+    [
+      ['I', 7],
+      ['II', 3],
+    ],
+    '2025-06-01',
+  )
+  asUser(jana.userId, () => Fields.archiveFields([small!]))
+  const asked = { season: 2025, fieldIds: [whole, large] }
+  const rows = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', asked)
+  expect(rows.map(row => [row.fieldName, row.nutrients.N, row.activities[0]?.coveredAreaHa])).toEqual([
+    ['Stráň', expect.closeTo(30), expect.closeTo(3)],
+    ['I', expect.closeTo(30), expect.closeTo(7)],
+  ])
+})
+
+test.each<[what: string, harvests: [day: string, hectares: number, product?: string][], expected: string[]]>([
+  ['a harvest that names its crop', [['2025-07-06', 5, 'Barley']], ['rape 30']],
+  [
+    'the harvests of both',
+    [
+      ['2025-07-06', 5, 'barley'],
+      ['2025-08-05', 4.73, 'wheat'],
+    ],
+    ['rape 30'],
+  ],
+  [
+    'harvests of as many hectares as the crops have',
+    [
+      ['2025-07-06', 5],
+      ['2025-08-05', 4.73],
+    ],
+    ['rape 30'],
+  ],
+  ['one harvest after the manure', [['2025-07-25', 9.73]], ['barley 58']],
+])('of two crops side by side each has its own harvest: %s', async (what, harvests, expected) => {
+  const code = `Les ${what}`
+  const [one, other] = [newField(`${code} A`, 5, code), newField(`${code} B`, 4.73, code)]
+  grow(one, 'barley', '2024-10-01', '2025-12-31')
+  grow(other, 'wheat', '2024-10-01', '2025-12-31')
+  const [joined] = await arrange(code, [[code, 9.73]], '2025-04-25')
+  for (const [day, hectares, product] of harvests) reap({ [joined!]: hectares }, day, product)
+  feed({ [joined!]: 5 }, '2025-07-20', 58.38)
+  grow(joined!, 'rape', '2025-08-20', '2026-12-31')
+  expect((await fed([joined!])).sort()).toEqual(expected)
+})
+
+test('a harvest on a field that was divided from a past day is that of the part with its crop', async () => {
+  const whole = newField('U lesa', 10)
+  grow(whole, 'wheat', '2024-10-01', '2025-12-31')
+  reap({ [whole]: 10 }, '2025-08-01', 'wheat')
+  const listed: [string, number][] = [
+    ['U lesa I', 6],
+    ['U lesa II', 4],
+  ]
+  const [part] = await arrange('U lesa', listed, '2024-09-10')
+  asUser(jana.userId, () => FieldCrops.update({ land_area_id: part }, { $set: { archived: new Date() } }))
+  grow(part!, 'barley', '2024-10-01', '2025-12-31')
+  reap({ [part!]: 6 }, '2025-07-06', 'barley')
+  feed({ [part!]: 6 }, '2025-07-20', 60)
+  grow(part!, 'rape', '2025-08-20', '2026-12-31')
+  expect(await fed([part!])).toEqual(['rape 60'])
+})
+
+/** What stood on the land in a year, "wheat 10", by its hectares. */
+async function sequence(code: string, year: number, more: object = {}) {
+  const period = { from: new Date(`${year}-01-01T00:00`), to: new Date(`${year}-12-31T23:59`) }
+  const rows = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', { ...period, ...more })
+  return rows
+    .filter(row => row.code === code)
+    .map(row => `${row.crop ?? 'bare'} ${Math.round(row.coveredAreaHa! * 100) / 100}`)
+    .sort()
+}
+
+type Sown = [crop: Crop, from: string, to?: string]
+/** Ten hectares and four, joined on a day: what got manure on both, and what the sequences of 2025 and 2026 say. */
+test.each<[what: string, one: Sown[], other: Sown[], manure: string, joined: string, ...told: string[][]]>([
+  [
+    'wheat of this year and of the next are two crops',
+    [['wheat', '2024-10-01', '2025-12-31']],
+    [['wheat', '2025-10-01', '2026-12-31']],
+    ...(['2025-05-10', '2025-12-05'] as const),
+    ...[
+      ['60', 'wheat 60'],
+      ['bare 4', 'wheat 10'],
+      ['bare 10', 'wheat 4'],
+    ],
+  ],
+  [
+    'wheat entered from its sowing and from New Year is one',
+    [['wheat', '2025-10-04', '2026-08-10']],
+    [['wheat', '2026-01-01', '2026-12-31']],
+    ...(['2025-09-18', '2025-12-05'] as const),
+    ...[['wheat 60'], ['bare 14'], ['wheat 14']],
+  ],
+  [
+    'a crop that was planned for a part stands on that',
+    [],
+    [['rape', '2026-01-01', '2026-08-10']],
+    ...(['2025-09-18', '2025-11-25'] as const),
+    ...[['60', 'rape 60'], ['bare 14'], ['bare 10', 'rape 4']],
+  ],
+])('of joined fields: %s', async (what, crops, others, manure, at, fedThere, ...years) => {
+  const [one, other] = [newField(`${what} A`, 10, what), newField(`${what} B`, 4, what)]
+  for (const crop of crops) grow(one, ...crop)
+  for (const crop of others) grow(other, ...crop)
+  feed({ [one]: 10, [other]: 4 }, manure, 60)
+  const joined = await arrange(what, [[what, 14]], at)
+  expect((await fed(joined)).sort()).toEqual(fedThere)
+  expect([await sequence(what, 2025), await sequence(what, 2026)]).toEqual(years)
+})
+
+test('two fields redrawn as two others pass on what grows and was done there', async () => {
+  const [one, other] = [newField('Přes mez A', 10, 'Mez'), newField('Přes mez B', 8, 'Mez')]
+  for (const field of [one, other]) grow(field, 'wheat', '2025-10-01', '2026-08-10')
+  feed({ [one]: 10, [other]: 8 }, '2025-11-05', 60)
+  const redrawn: [string, number][] = [
+    ['Severní', 12],
+    ['Jižní', 6],
+  ]
+  const now = await arrange('Mez', redrawn, '2026-03-01')
+  expect(await fed(now)).toEqual(['wheat 60', 'wheat 60'])
+  expect(await fed([one, other])).toEqual(['wheat 60', 'wheat 60'])
+  expect(await sequence('Mez', 2026)).toEqual(['wheat 12', 'wheat 6'])
+})
+
+test('a field made of the edges of two others has the crop that grows there', async () => {
+  const [one, other] = [newField('Okraj A', 10, 'Okraj'), newField('Okraj B', 8, 'Okraj')]
+  for (const field of [one, other]) grow(field, 'wheat', '2025-10-01', '2026-08-10')
+  feed({ [one]: 10, [other]: 8 }, '2025-11-05', 60)
+  const valid_from = new Date('2026-03-01T00:00')
+  const fields = [
+    { _id: one, name: 'Okraj A', size: 8 },
+    { _id: other, name: 'Okraj B', size: 7 },
+    { name: 'Nové', size: 3, valid_from },
+  ]
+  const block = { code: 'Okraj', square: '660-1120', validIn: valid_from }
+  await jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', { ...block, fields })
+  expect(await sequence('Okraj', 2026)).toEqual(['wheat 3', 'wheat 7', 'wheat 8'])
+})
+
+test('manure before a harvest stays with that, though the field is divided between them', async () => {
+  const whole = newField('Kukuřičné')
+  grow(whole, 'maize', '2025-04-07', '2025-12-31')
+  feed({ [whole]: 10 }, '2025-09-03', 60)
+  const halves: [string, number][] = [
+    ['Kukuřičné I', 5],
+    ['Kukuřičné II', 5],
+  ]
+  const parts = await arrange('Kukuřičné', halves, '2025-09-13')
+  for (const part of parts) reap({ [part]: 5 }, '2025-09-21')
+  expect(await fed(parts)).toEqual(['maize 60', 'maize 60'])
+})
+
+test('a group that changes its fields leaves the new one without its past, also when that is divided', async () => {
+  const [first, later] = [newField('Skupinové A', 10, 'Skupina A'), newField('Skupinové B', 8, 'Skupina B')]
+  const submit = (land_area_id: string, covered_area: number, more: object = {}) =>
+    jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', {
+      ...{ name: 'Měněná', land_areas: [{ land_area_id, covered_area }], ...more },
+    })
+  await submit(first, 10)
+  const { _id } = FieldsGroups.findOne({ name: 'Měněná' })!
+  const byGroup = { land_area_id: undefined, land_areas_group_id: _id }
+  grow('', 'barley', '2025-03-01', '2025-12-31', byGroup)
+  await submit(later, 8, { _id })
+  const halves: [string, number][] = [
+    ['I', 5],
+    ['II', 3],
+  ]
+  await arrange('Skupina B', halves, '2026-12-01')
+  expect(await sequence('Skupina A', 2025)).toEqual(['barley 10'])
+  expect(await sequence('Skupina B', 2025)).toEqual(['bare 8'])
+})
+
+test('a group joined with land outside it has its crop on its own hectares', async () => {
+  const [inside, outside] = [newField('Uvnitř', 10, 'Společné'), newField('Vně', 4, 'Společné')]
+  const land_areas = [{ land_area_id: inside, covered_area: 10 }]
+  await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Jedno pole', land_areas })
+  const { _id } = FieldsGroups.findOne({ name: 'Jedno pole' })!
+  grow('', 'maize', '2025-04-05', '2025-12-31', { land_area_id: undefined, land_areas_group_id: _id })
+  grow(outside, 'maize', '2025-04-05', '2025-12-31')
+  await arrange('Společné', [['Společné', 14]], '2025-11-01')
+  expect(await sequence('Společné', 2025)).toEqual(['maize 10', 'maize 4'])
+})
+
+test('whoever asks for a crop or a part of a field gets its share of each work in every book', async () => {
+  const whole = newField('Dělené')
+  const machine_id = asUser(jana.userId, () => Machines.insert({ name: 'Zetor' }))
+  grow(whole, 'barley', '2025-03-15', '2025-08-15')
+  reap({ [whole]: 10 }, '2025-07-20')
+  const inputs = [{ input_type: 'fertilizer', input_id: 'nitrate', dose: 100, dose_unit: 'kg/ha', store_item_id: '-1' }]
+  for (const day of ['2025-05-02', '2025-09-18'])
+    work('fertilizing', { [whole]: 10 }, day, { machine_id, inputs, fuel: { consumed: 10, unit: 'l/ha' } })
+  const listed: [string, number][] = [
+    ['Dělené I', 6],
+    ['Dělené II', 4],
+  ]
+  const [large, small] = await arrange('Dělené', listed, '2025-09-25')
+  grow(large!, 'soya', '2026-04-04', '2026-10-10')
+  grow(small!, 'rye', '2025-10-04', '2026-08-10')
+
+  const litres = async (more: object) => {
+    const { report } = await jana.call<{ report: { report: { fuel_consumed: number }[] } }>(
+      'Orvana_Reports_GetFuelReport',
+      more,
+    )
+    return report.report.map(row => Math.round(row.fuel_consumed))
+  }
+  const hectares = async (book: string, more: object) => {
+    const rows = await jana.call<FertilizerReportRow[]>(`Orvana_Reports_${book}`, { season: 2026, ...more })
+    return rows.flatMap(row => row.activities.map(each => Math.round(each.coveredAreaHa)))
+  }
+  expect(await litres({ cropNames: ['soya'] })).toEqual([60])
+  expect(await litres({ cropNames: ['rye'] })).toEqual([40])
+  expect(await litres({ cropNames: ['barley'], fieldIds: [large] })).toEqual([60])
+  expect(await litres({ fieldIds: [small] })).toEqual([40, 40])
+  expect(await hectares('GetFieldsFertilizersReport', { fieldIds: [small] })).toEqual([4, 4])
+  expect(await hectares('GetFieldsFertilizersReport', { fieldIds: [large], cropNames: ['barley'] })).toEqual([6])
+  // what reached a hectare is the same on each part
+  expect(await fed([small!])).toEqual(['barley 27', 'rye 27'])
+})
