@@ -1,7 +1,17 @@
-import { area } from '../platform/browser.ts'
+import { type Area, area, type DialogsOf } from '../platform/browser.ts'
+
+const dialogs = {
+  RefuelingMergedDialog: () => import('./ui/table/RefuelingMergedDialog.vue'),
+  RefuelingPairingDialog: () => import('./ui/pairing/RefuelingPairingDialog.vue'),
+} satisfies Area['dialogs']
+
+declare module 'vue' {
+  interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
+}
 
 export default area({
   name: 'refueling',
+  dialogs,
   routes: [
     {
       name: 'refueling',
@@ -10,8 +20,15 @@ export default area({
       parent: 'machines',
       layout: 'Darker_background_layout',
       may: 'machines.view',
+      page: () => import('./ui/page/RefuelingPage.vue'),
+      stores: ['filterSetsStore', 'refuelingStore'],
     },
   ],
+  components: {
+    RefuelingFilters: () => import('./ui/page/RefuelingFilters.vue'),
+    RefuelingSelectedFilters: () => import('./ui/page/RefuelingSelectedFilters.vue'),
+  },
+  stores: { refuelingStore: () => import('./store/refuelingStore.ts') },
   menu: [
     {
       route: 'refueling',

@@ -1,4 +1,5 @@
 import { Units } from '../../core/data/units.ts'
+import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Activities, type Activity } from './activityRecords.ts'
 import { all, live } from './filterQuery.ts'
 import { confirmed, notPlanned } from './finderQueries.ts'
@@ -8,9 +9,10 @@ interface Fuel {
   unit?: string | null | undefined
 }
 
-/** Diesel out of a tank of the farm's own: "0" is any other. */
-export const isFromOwnTank = ({ fuel }: Pick<Activity, 'fuel'>): boolean =>
-  !!fuel?.store_item_id && fuel.store_item_id !== '0'
+const { DO_NOT_USE_STORE, CREATE_NEW_STORE_SELECT_VALUE } = StoreItems
+const notOurs: readonly unknown[] = [undefined, null, '', DO_NOT_USE_STORE, CREATE_NEW_STORE_SELECT_VALUE]
+/** Diesel out of a tank of the farm's own, and not from a filling station. */
+export const isFromOwnTank = ({ fuel }: Pick<Activity, 'fuel'>): boolean => !notOurs.includes(fuel?.store_item_id)
 
 /** A machine's finished work that ended after one time and until another, and wasn't done on the farm's own diesel. */
 export function fuelledWork(machineId: string, after: Date, until: Date): Activity[] {

@@ -47,7 +47,7 @@ Machines.after.update.push((machine, before) => {
 
 Users.after.update.push((user, before) => {
   const paired = ({ profile }: typeof user) => [profile?.refueling_user_pairing_key, profile?.name]
-  const isKeyed = user.profile?.refueling_user_pairing_key ?? before.profile?.refueling_user_pairing_key
+  const isKeyed = user.profile?.refueling_user_pairing_key || before.profile?.refueling_user_pairing_key
   if (user.companyId && isKeyed && !same(paired(user), paired(before))) pairByKeys(user.companyId)
 })
 

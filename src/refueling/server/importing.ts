@@ -2,7 +2,7 @@ import type { Company } from '../../accounts/data/companies.ts'
 import { type Doc, same } from '../../platform/data.ts'
 import { transact } from '../../platform/server.ts'
 import { Refueling, type Refuelling } from '../data/refueling.ts'
-import { DeliveredSchema, type PROVIDER, STATUS } from '../data/schemas/refueling.ts'
+import { DeliveredSchema, DISTRIBUTION_ERROR, type PROVIDER, STATUS } from '../data/schemas/refueling.ts'
 import { Changes, pairByKeys } from './pairing.ts'
 import { takeBack, UNSHARED } from './spreading.ts'
 
@@ -32,10 +32,10 @@ export function takeFillings({ _id: company_id, user_id }: Company, provider: Pr
       const values = { ...DeliveredSchema.clean(filling), parsed_value: parsed, raw_data: raw }
       const stored = Refueling.findOne({ company_id, provider, id_trans: filling.id_trans })
       const isReverted = stored?.status === STATUS.REVERTED
+      const state = cancelled ? { status: STATUS.REVERTED } : unpaired
       if (!stored) {
-        const status = cancelled ? STATUS.REVERTED : STATUS.STORED
         const owner = { company_id, user_id: user_id ?? company_id }
-        const id = Refueling.insert({ ...values, ...owner, provider, status })
+        const id = Refueling.insert({ ...values, ...owner, provider, ...state })
         if (!cancelled) open.push(id)
         taken.added++
       } else if (isReverted === !!cancelled && isSame(stored, values)) taken.same++
@@ -44,8 +44,7 @@ export function takeFillings({ _id: company_id, user_id }: Company, provider: Pr
         changes.add(stored.machine?._id, stored.trans_date)
         // the machine is found anew, since the key may be another one
         const free = { machine: undefined, user: undefined, fuel_distribution_error: undefined, ...UNSHARED }
-        const status = cancelled ? STATUS.REVERTED : STATUS.STORED
-        Refueling.direct.update(stored._id, { $set: { ...values, ...free, status } })
+        Refueling.direct.update(stored._id, { $set: { ...values, ...free, ...state } })
         if (!cancelled) open.push(stored._id)
         taken.changed++
       }
@@ -55,6 +54,8 @@ export function takeFillings({ _id: company_id, user_id }: Company, provider: Pr
   })
   return taken
 }
+
+const unpaired = { status: STATUS.STORED, fuel_distribution_error: DISTRIBUTION_ERROR.MISSING_MACHINE }
 
 const told = Object.keys(DeliveredSchema.fields) as (keyof Doc<typeof DeliveredSchema>)[]
 const isSame = (stored: Refuelling, values: Partial<Refuelling>) =>

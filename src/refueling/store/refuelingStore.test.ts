@@ -1,0 +1,70 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createStore } from 'vuex'
+import { Failure } from '../../platform/data.ts'
+import { setRoad } from '../../platform/methods/method.ts'
+import refuelingStore, { lastMonth, type RefuelingState } from './refuelingStore.ts'
+
+vi.mock('../../platform/browser.ts', async () => ({
+  ...(await import('../../platform/store/browser/answers.ts')),
+  ...(await import('../../platform/store/browser/fieldPaths.ts')),
+  ...(await import('../../platform/forms/browser/asking.ts')),
+}))
+
+test.each([
+  ['2026-05-15', '2026-04-15'],
+  ['2026-03-31', '2026-02-28'],
+  ['2026-01-31', '2025-12-31'],
+])('on %s the list begins with %s', (today, from) => {
+  expect(lastMonth(new Date(`${today}T12:00:00`))).toEqual({ dateFrom: from, dateTo: today })
+})
+
+const FILTER = 'Orvana_Refueling_FilterRefueling'
+let answers: Record<string, (argument: { filter: RefuelingState['filters'] }) => unknown>
+beforeEach(() => {
+  answers = { [FILTER]: () => [], Kelmora_Machines_GetAllMachines: () => [{ _id: 'zetor', name: 'Zetor' }] }
+  setRoad(async ({ name }, [argument]) => answers[name]?.(argument as never) ?? [])
+})
+const opened = () =>
+  createStore<{ refuelingStore: RefuelingState }>({
+    modules: { refuelingStore: { namespaced: true, ...refuelingStore } },
+  })
+
+test.each([
+  ['Nafta', ['Nafta']],
+  ['', []],
+])('a farm whose diesel is called "%s" begins with the fuels %j', async (name, fuels) => {
+  const asked = vi.fn(() => [{ _id: '1' }])
+  answers = { ...answers, Orvana_Refueling_GetDieselName: () => name, [FILTER]: asked }
+  const { state, dispatch } = opened()
+  await dispatch('refuelingStore/fetchData')
+  expect(asked).toHaveBeenCalledWith({ filter: expect.objectContaining({ fuel_types: fuels, show_only_paired: true }) })
+  expect(state.refuelingStore).toMatchObject({
+    ...{ refueling: [{ _id: '1' }], fetchingData: false, defaultFilters: { fuel_types: fuels } },
+    filtersItems: { machinesItems: [{ text: 'Zetor', value: 'zetor' }] },
+  })
+})
+
+test('a late answer replaces no newer one', async () => {
+  const waiting: ((found: unknown) => void)[] = []
+  answers[FILTER] = () => new Promise(resolve => waiting.push(resolve))
+  const { state, dispatch } = opened()
+  const both = [dispatch('refuelingStore/fetchRefueling'), dispatch('refuelingStore/fetchRefueling')]
+  await vi.waitFor(() => expect(waiting).toHaveLength(2))
+  waiting[1]!([{ _id: 'newer' }])
+  await both[1]
+  waiting[0]!([{ _id: 'older' }])
+  await Promise.all(both)
+  expect(state.refuelingStore).toMatchObject({ refueling: [{ _id: 'newer' }], fetchingData: false })
+})
+
+test('what fails leaves no former fillings under new filters, and says why', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { state, dispatch } = opened()
+  answers[FILTER] = () => [{ _id: '1' }]
+  await dispatch('refuelingStore/fetchRefueling')
+  answers[FILTER] = () => {
+    throw new Failure(601, 'common.unauthorized')
+  }
+  await dispatch('refuelingStore/fetchRefueling')
+  expect(state.refuelingStore).toMatchObject({ refueling: [], fetchingData: false, failure: { error: 601 } })
+})

@@ -1,0 +1,28 @@
+import { ColleaguesApi } from '../../../accounts/data/colleagues.ts'
+import { MachinesApi } from '../../../machines/data/machines.ts'
+import type { Partner, Side } from './sides.ts'
+
+/** The server pairs the fillings anew along with the key. */
+async function saveKey(side: Side, { _id, stored = null }: Partner, wanted: string): Promise<void> {
+  if (side.of === 'machine') {
+    // null says that there was none: what is undefined gets lost on the way
+    const before: object = { refueling_machine_pairing_key: stored }
+    await MachinesApi.submitMachine.call({ _id, refueling_machine_pairing_key: wanted, before })
+  } else {
+    const profile = wanted ? { refueling_user_pairing_key: wanted } : {}
+    await ColleaguesApi.save.call({ _id, profile, before: { 'profile.refueling_user_pairing_key': stored } })
+  }
+}
+
+/**
+ * Gives a key to a machine or a person. It is taken from the former one only once the new one has it: a refusal leaves no
+ * filling without an owner.
+ */
+export async function savePairing(
+  side: Side,
+  wanted: { selected: Partner; original?: Partner | undefined; selectedKey: string },
+): Promise<void> {
+  const { selected, original, selectedKey } = wanted
+  await saveKey(side, selected, selectedKey)
+  if (original && original._id !== selected._id) await saveKey(side, original, '')
+}

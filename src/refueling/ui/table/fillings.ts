@@ -1,0 +1,79 @@
+import { formatDateTime, number } from '../../../core/data/formatting.ts'
+import { NumberHelpers } from '../../../core/data/numbers.ts'
+import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
+import { MachinesTypes } from '../../../machines/data/machines.ts'
+import { t, textTable } from '../../../platform/data.ts'
+import type { Column } from '../../../widgets/offers.ts'
+import { Refueling, type Refuelling } from '../../data/refueling.ts'
+
+const names = [
+  ...(['trans_date', 'device_name', 'device_number_plate', 'device_evidence_number', 'driver_name'] as const),
+  ...(['merchant_name', 'product_name', 'trans_quantity', 'trans_price_unit_tax', 'trans_price_total_tax'] as const),
+  'fuel_distribution_error',
+] as const
+export type ColumnName = (typeof names)[number]
+const heading = textTable('packages.ui-refueling.components.RefuelingTable.headers.', names)
+
+const figures: readonly string[] = ['trans_quantity', 'trans_price_unit_tax', 'trans_price_total_tax']
+export const fillingColumns = (): Column<Refuelling>[] =>
+  names.map(value => ({ text: heading(value), value, ...(figures.includes(value) && { align: 'right' }) }))
+
+const amount = (value: number | null | undefined) => (Number.isFinite(value) ? value! : 0)
+
+/** What all fillings come to, whichever of them the page shows. */
+export function sumsOf(fillings: readonly Refuelling[]) {
+  const litres = fillings.map(({ trans_quantity }) => amount(trans_quantity))
+  const prices = fillings.map(({ trans_price_unit_tax }) => amount(trans_price_unit_tax))
+  return {
+    trans_quantity: litres.reduce((sum, each) => sum + each, 0),
+    trans_price_unit_tax: NumberHelpers.weightedMean(prices, litres) ?? 0,
+    trans_price_total_tax: fillings.reduce((sum, filling) => sum + amount(filling.trans_price_total_tax), 0),
+  }
+}
+
+type Figures = Partial<ReturnType<typeof sumsOf>>
+const UNITS = { trans_quantity: 'l', trans_price_unit_tax: 'Kč', trans_price_total_tax: 'Kč' } as const
+export const figureOf = (figured: Figures, name: string): { amount: string; unit: string } | undefined =>
+  isFigure(name) ? { amount: number(amount(figured[name])), unit: UNITS[name] } : undefined
+const isFigure = (name: string): name is keyof typeof UNITS => name in UNITS
+
+const quoted = (cell: string) => `"${cell.replaceAll('"', '""')}";`
+const writtenFigures = (figured: Figures) =>
+  Object.keys(UNITS).map(name => {
+    const { amount, unit } = figureOf(figured, name)!
+    return `${amount} ${unit}`
+  })
+
+/** All fillings as the stations tell them, whatever columns are shown. */
+export function fillingsCsv(fillings: readonly Refuelling[]): string {
+  const headings = names.filter(name => name !== 'fuel_distribution_error').map(name => heading(name))
+  const rows = fillings.map(filling => [
+    formatDateTime(filling.trans_date),
+    ...[filling.device_name, filling.device_number_plate, filling.device_evidence_number, filling.driver_name],
+    ...[filling.merchant_name, filling.product_name],
+    ...writtenFigures(filling),
+  ])
+  const sums = [
+    t('packages.ui-refueling.components.RefuelingTable.export.sum'),
+    ...Array.from({ length: 6 }, () => ''),
+    ...writtenFigures(sumsOf(fillings)),
+  ]
+  // an unnamed column has always closed the headings
+  return [[...headings, ''], ...rows, sums].map(row => row.map(cell => quoted(cell ?? '')).join('')).join('\n')
+}
+
+/** Paired, and its fuel stands with the work that burned it. */
+export const isShared = ({ status, fuel_distribution_error }: Refuelling): boolean =>
+  status === Refueling.STATUS.PAIRED && !fuel_distribution_error
+
+/** Rides of a car are its work, those of other machines are not. */
+export const worksOf = ({ activities, machine }: Refuelling) =>
+  (activities ?? []).filter(
+    ({ activity_type }) => machine?.type === MachinesTypes.TYPE.CAR || activity_type !== ActivityType.TRANSPORT,
+  )
+
+export const machineNameOf = ({ machine, device_name }: Refuelling): string => machine?.name ?? device_name ?? ''
+/** The plate that was at the station comes first: it may have been moved to another machine since. */
+export const plateOf = ({ machine, device_number_plate }: Refuelling): string =>
+  device_number_plate ?? machine?.registration ?? ''
+export const driverNameOf = ({ user, driver_name }: Refuelling): string => user?.name ?? driver_name ?? ''
