@@ -29,7 +29,12 @@ test('a month of wages goes to the accounting once, with the hours that were cor
   const saving = page.waitForEvent('download')
   const exporting = page.getByRole('button', { name: 'Exportovat', exact: true })
   await exporting.click()
-  await page.getByText('CSV', { exact: true }).click()
+  // the lines are marked before their file is here: with the window it would be lost
+  const isAsked = await page.getByText('CSV', { exact: true }).evaluate((choice: HTMLElement) => {
+    choice.click()
+    return !dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  })
+  expect(isAsked).toBe(true)
   const [headings, ...lines] = (await readFile(await (await saving).path(), 'utf8')).split('\n')
   expect(headings).toMatch(/^\ufeff"CPRAC";"PVEDL";"DOKLAD";/)
   expect(lines.length).toBeGreaterThan(5)
@@ -39,6 +44,25 @@ test('a month of wages goes to the accounting once, with the hours that were cor
   await page.getByText('Není co exportovat').waitFor()
   await page.getByText('Všechny', { exact: true }).click()
   await page.getByText('Není co exportovat').waitFor({ state: 'detached' })
+
+  // a work that is corrected from here no longer agrees with its wage
+  const harvest = page.getByRole('row').filter({ hasNot: page.getByRole('cell', { name: '90', exact: true }) })
+  await harvest
+    .getByRole('button', { name: /^Tomáš Dvořák/ })
+    .first()
+    .click()
+  const works = page.getByRole('dialog', { name: 'Aktivity' })
+  await works.getByRole('listitem').first().getByRole('button').click()
+  await page.getByLabel('Doba práce (hh:mm)').fill('01:00')
+  await page.getByRole('button', { name: 'Uložit aktivitu' }).click()
+  const sure = page.getByRole('dialog', { name: 'Změnit potvrzenou aktivitu?' })
+  await sure.getByRole('button', { name: 'Uložit aktivitu' }).click()
+  await works.getByRole('button', { name: 'Zavřít' }).click()
+  const changed = page.getByRole('alert').filter({ hasText: 'Práce se od exportu změnila' })
+  await changed.getByRole('button', { name: 'Vrátit z exportu' }).first().click()
+  const asking = page.getByRole('dialog', { name: 'Vrátit záznam z exportu?' })
+  await asking.getByRole('button', { name: 'Vrátit z exportu' }).click()
+  await page.getByText('Záznam je znovu mezi novými.').waitFor()
 })
 
 test('who may not see wages is not led to them', async () => {

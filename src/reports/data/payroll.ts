@@ -22,6 +22,8 @@ const amount = () => number().min(0).max(100_000_000).optional()
 
 /** What a person may correct in a line. */
 const Correctable = record({
+  cprac: words(),
+  druhm: words(),
   doklad: words(),
   vnitr: words(),
   /** Kč */
@@ -32,18 +34,21 @@ const Correctable = record({
   cenapr: amount(),
 })
 export type Corrected = keyof typeof Correctable.fields
-export const isCorrectable = (key: string): key is Corrected => key in Correctable.fields
+const isField = (key: string): key is Corrected => key in Correctable.fields
+
+/** A person's own numbers are chosen in his record, as long as he has one. */
+export const ofPerson = ['cprac', 'druhm'] as const
+export const isCorrectable = (key: string, hasLeft: boolean): key is Corrected =>
+  isField(key) && (hasLeft || !(ofPerson as readonly string[]).includes(key))
 
 /** A line of the payroll, its fields by the names that the accounting program has for them. */
 export const PayrollLineSchema = Correctable.extend({
-  cprac: words(),
   /** Tells a person's second employment from the first. */
   pvedl: words(),
   prof: words(),
   /** "yyyy-MM-dd" */
   datpr: text().max(10),
   prace: words(),
-  druhm: words(),
   typpr: words(),
   dodpr: words(),
   mzda: amount(),
@@ -75,24 +80,33 @@ export const PayrollLines = collection(
   PayrollLineSchema.extend({
     ...{ _id, user_id, company_id, created },
     person_id: text(),
-    /** Which of the person's lines it is, whatever the works in it have become since; it ends with the crop. */
+    /** Day, kind of work, machine and crop: which of the person's lines it is. */
     key: text().max(500),
     multiplication: text().allowed(MULTIPLICATIONS).optional(),
     activities: list(EkosoftRowActivity),
     /** The ids by which a work is known on whatever day, and in whatever record, it stands later. */
     works: list(text()).optional(),
-    /** What the works make of the line by themselves; nothing once they are gone. */
+    /** What the works make of the line by themselves; of an exported one, what they made of it then. */
     work: free<PayrollLine>().optional(),
     /** Of each field that was corrected, what the works had made of it then. */
     corrected: free<{ [F in Corrected]?: PayrollLine[F] | null }>().optional(),
-    /** With the amount that the wage was counted from by the works of that time, and whether they tell another now. */
-    exported: record({ at: date(), amount: number().optional(), hasChanged: flag().optional() }).optional(),
+    /** What somebody had typed into lines that some of its works stood in before: waits until the line is saved anew. */
+    replaced: list(free<Partial<PayrollLine>>()).optional(),
+    /** Its work is in another month now, or nowhere: what was typed into the line waits for it, and nobody sees the line. */
+    is_away: flag().optional(),
+    /** Kč an hour that the farm keeps for the person himself. */
+    personal_rate: amount(),
+    /** `hasChanged`: the works make something else of it since, or may do so until its month is followed again. */
+    exported: record({ at: date(), hasChanged: flag().optional() }).optional(),
   }),
-  { indexes: ['company_id,datpr', 'user_id,datpr'] },
+  { indexes: ['company_id,datpr', 'user_id,datpr', 'exported.hasChanged'] },
 )
 export type StoredLine = DocumentOf<typeof PayrollLines>
 
-/** Every work in an exported line: found at once among the lines of many years, whichever day or person it has now. */
+/**
+ * Every work in a line that somebody has exported or corrected: found at once among the lines of many years, whichever day
+ * or person it has now.
+ */
 export const PayrollPaidWorks = collection(
   'Orvana.PayrollPaidWorks',
   record({ ...{ _id, user_id, company_id, created }, work_id: text(), line_id: text() }),
@@ -109,6 +123,14 @@ export interface EkosoftExportRow extends PayrollLine {
   activities: EkosoftRowActivity[]
   person_id: string
   person_name: string
+  hasLeft: boolean
+}
+
+/** An exported line that no longer agrees with its work. */
+export interface UnsettledLine {
+  _id: string
+  datpr: string
+  person_name: string
 }
 
 /** Payroll is a record book, and it is all about wages. */
@@ -117,6 +139,8 @@ export const mayEditPayroll = (): boolean => userIsInRoleOrIsCompanyAdmin('evide
 
 /** What the caller saw in the line: two people who work on one month don't undo or pay anything twice. */
 const before = free<Partial<EkosoftExportRow>>().optional()
+const SeenLine = record({ activity_id: text(), before })
+export type SeenLine = Doc<typeof SeenLine>
 
 export const EkosoftExportApi = {
   /** Whole days, also where a bare date ends them. */
@@ -128,12 +152,29 @@ export const EkosoftExportApi = {
     gives: as<EkosoftExportRow[]>(),
   }),
 
+  /** Of all months, as they were when lines were last asked for. */
+  unsettled: method('Orvana_Reports_EkosoftUnsettled', {
+    args: [],
+    may: () => maySeePayroll(),
+    on: 'server',
+    gives: as<UnsettledLine[]>(),
+  }),
+
   /** Whoever may take the wages to the accounting marks what he has taken. */
   markActivityAsExported: method('Orvana_Reports_MarkActivityAsExported', {
-    args: [record({ activity_id: text(), before })],
+    args: [SeenLine],
     clean: true,
     may: () => maySeePayroll(),
     on: 'server',
+  }),
+
+  /** All lines of a file at once. What is answered stands in it; `reason` is why the first of the others doesn't. */
+  markActivitiesAsExported: method('Orvana_Reports_MarkActivitiesAsExported', {
+    args: [list(SeenLine).max(100_000)],
+    clean: true,
+    may: () => maySeePayroll(),
+    on: 'server',
+    gives: as<{ exported: EkosoftExportRow[]; refused: number; reason?: string | undefined }>(),
   }),
 }
 

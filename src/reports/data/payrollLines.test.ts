@@ -37,6 +37,13 @@ test('works of one kind on one day make one line, and a day in several lines sta
   })
 })
 
+test('a night is one day, and a work of several days counts for all on which no other began', () => {
+  const days = (...done: PaidWork[]) => lines({ ...worker, multiplication: 'dny' }, ...done).map(({ dny }) => dny)
+  expect(days(work('2026-03-10 22:00', 8))).toEqual([1])
+  expect(days(work('2026-03-10 06:00', 60))).toEqual([3])
+  expect(days(work('2026-03-10 06:00', 60), work('2026-03-11 08:00', 4))).toEqual([2, 1])
+})
+
 test('hours and price of a work are shared out among its crops, and nothing is lost', () => {
   const land = [
     { crop: 'wheat', vnitr: '111', hectares: 2 },

@@ -1,4 +1,4 @@
-import { dayOf } from '../../core/data/dates.ts'
+import { addDays, type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { sharesOf } from './activitiesOnLand.ts'
 import type { Corrected, EkosoftRowActivity, Multiplication, PayrollLine, StoredLine } from './payroll.ts'
@@ -42,10 +42,14 @@ export interface MadeLine {
   multiplication: Multiplication | undefined
   activities: EkosoftRowActivity[]
   works: string[]
+  /** Its works stand in exported lines of the same day and kind. */
+  isPaid: boolean
+  /** Kč an hour that the farm keeps for the person himself. */
+  personal_rate?: number | undefined
   line: PayrollLine
 }
 
-interface Group extends Pick<MadeLine, 'key' | 'activities' | 'works'> {
+interface Group extends Pick<MadeLine, 'key' | 'activities' | 'works' | 'isPaid'> {
   work: PaidWork
   vnitr: string | undefined
   /** In hundredths, so that the lines of a person come to what attendance tells. */
@@ -55,12 +59,12 @@ interface Group extends Pick<MadeLine, 'key' | 'activities' | 'works'> {
   price: number
 }
 
-/** Codes may be assigned later on, and an exported line has to be known all the same. */
-const kindOf = ({ from, activity_type, isSecondary, machine }: PaidWork) =>
-  [dayOf(from), activity_type, Number(isSecondary), machine ?? ''].join('|')
+/** Codes, machines and crops may be entered later on, and an exported line has to be known all the same. */
+export const kindOf = ({ from, activity_type, isSecondary }: PaidWork): string =>
+  [dayOf(from), activity_type, Number(isSecondary)].join('|')
 
-/** What the lines of one work have in common, whichever crop each is for. */
-export const withoutCrop = (key: string): string => key.slice(0, key.lastIndexOf('|'))
+/** What the lines of one kind of work and day have in common, whichever machine and crop each is for. */
+export const kindIn = (key: string): string => key.split('|', 3).join('|')
 
 const hectaresOf = ({ land }: PaidWork) => land.reduce((sum, { hectares }) => sum + hectares, 0)
 const hasNoTimeLeft = ({ minutes, from, to }: PaidWork) => !minutes && to > from
@@ -86,9 +90,26 @@ function hoursOf(works: readonly PaidWork[]): ReadonlyMap<PaidWork, number> {
   return hours
 }
 
-/** All lines of one person, the earliest day first. */
-export function linesOf(worker: Worker, works: readonly PaidWork[]): MadeLine[] {
-  const days = new Map<string, Map<string, Group>>()
+export const DAY = 86_400_000
+
+/**
+ * Days that works begun on one day count for. Each counts on the day on which it began, also a night's; one that went on
+ * for longer than a day counts for all that it took, but for those on which other work began.
+ */
+function countDays(long: readonly PaidWork[], taken: Set<Day>): number {
+  const before = taken.size
+  for (const { from, to } of long)
+    for (let day = from; dayOf(day) <= dayOf(new Date(+to - 1)); day = addDays(day, 1)) taken.add(dayOf(day))
+  return 1 + taken.size - before
+}
+
+/** All lines of one person, the earliest day first. Work that was exported has lines of its own, for each export. */
+export function linesOf(
+  worker: Worker,
+  works: readonly PaidWork[],
+  exportOf: (work: PaidWork) => string | undefined = () => undefined,
+): MadeLine[] {
+  const days = new Map<Day, Map<string, Group>>()
   const hoursOfWork = hoursOf(works)
   for (const work of works) {
     // what was wholly spent on other work is paid as that, unless there is more to it than time;
@@ -96,6 +117,7 @@ export function linesOf(worker: Worker, works: readonly PaidWork[]): MadeLine[] 
     const isByTime = worker.multiplication !== 'množství'
     if (isByTime && hasNoTimeLeft(work) && !hectaresOf(work) && !work.price) continue
     const day = dayOf(work.from)
+    const sent = exportOf(work)
     const groups = days.get(day) ?? new Map<string, Group>()
     days.set(day, groups)
     const land = work.land.length ? work.land : [{ hectares: 0 }]
@@ -103,12 +125,13 @@ export function linesOf(worker: Worker, works: readonly PaidWork[]): MadeLine[] 
     const hours = sharesOf(hoursOfWork.get(work)!, hectares)
     const prices = sharesOf(round((work.price ?? 0) * 100), hectares)
     land.forEach(({ crop, vnitr, hectares: covered }, i) => {
-      const key = `${kindOf(work)}|${crop ?? ''}`
-      const group = groups.get(key) ?? {
-        ...{ key, work, vnitr, activities: [], works: [] },
+      const key = [kindOf(work), work.machine ?? '', crop ?? ''].join('|')
+      const name = `${sent} ${key}`
+      const group = groups.get(name) ?? {
+        ...{ key, work, vnitr, activities: [], works: [], isPaid: !!sent },
         ...{ hours: 0, hectares: 0, price: 0 },
       }
-      groups.set(key, group)
+      groups.set(name, group)
       group.hours += hours[i]!
       group.hectares += covered
       group.price += prices[i]!
@@ -118,20 +141,26 @@ export function linesOf(worker: Worker, works: readonly PaidWork[]): MadeLine[] 
       group.works.push(...work.works.filter(id => !group.works.includes(id)))
     })
   }
-  return [...days.entries()].sort(([one], [other]) => (one < other ? -1 : 1)).flatMap(day => linesOn(day, worker))
+  const taken = new Set(days.keys())
+  const long = works.filter(({ from, to }) => +to - +from > DAY)
+  return [...days]
+    .sort(([one], [other]) => (one < other ? -1 : 1))
+    .flatMap(([day, groups]) => {
+      const begun = long.filter(({ from }) => dayOf(from) === day)
+      return linesOn(day, [...groups.values()], countDays(begun, taken), worker)
+    })
 }
 
-function linesOn([datpr, found]: [string, ReadonlyMap<string, Group>], worker: Worker): MadeLine[] {
-  const groups = [...found.values()]
+function linesOn(datpr: Day, groups: readonly Group[], days: number, worker: Worker): MadeLine[] {
   // a day is one day, however many things were done in it; what took no time has no part in it
   const timed = groups.filter(group => group.hours)
   const counted = timed.length ? timed : groups
   const parts = sharesOf(
-    100,
+    100 * days,
     counted.map(group => group.hours),
   )
   return groups.map(group => {
-    const { key, activities, works, work, vnitr, hours, hectares, price } = group
+    const { key, activities, works, isPaid, work, vnitr, hours, hectares, price } = group
     const { multiplication } = worker
     // a rate that the farm keeps for a person counts wherever his hours are paid, also one of 0
     const rate = (isByHours(multiplication) ? work.rate : undefined) ?? worker.rate
@@ -143,11 +172,14 @@ function linesOn([datpr, found]: [string, ReadonlyMap<string, Group>], worker: W
       ...{ sazba: rate, dny: (parts[counted.indexOf(group)] ?? 0) / 100, hodiny: hours / 100 },
       ...{ mnoz: round(hectares, 2) || undefined, cenapr: price / 100 || undefined },
     }
-    return { key, multiplication, activities, works, line: { ...line, mzda: wageOf(line, multiplication) } }
+    return {
+      ...{ key, multiplication, activities, works, isPaid, personal_rate: work.rate },
+      line: { ...line, mzda: wageOf(line, multiplication) },
+    }
   })
 }
 
-const isByHours = (multiplication: Multiplication | undefined) => !multiplication || multiplication === 'hodiny'
+export const isByHours = (multiplication: Multiplication | undefined) => !multiplication || multiplication === 'hodiny'
 
 /** What the wage is counted from. */
 export const amountOf = (line: PayrollLine, multiplication: Multiplication | undefined): number | undefined =>
@@ -160,17 +192,19 @@ export function wageOf(line: PayrollLine, multiplication: Multiplication | undef
 
 type Kept = Pick<StoredLine, 'work' | 'corrected' | 'multiplication'> & PayrollLine
 
-const isSame = (one: unknown, other: unknown) => (one ?? null) === (other ?? null)
+export const isSame = (one: unknown, other: unknown): boolean => (one ?? null) === (other ?? null)
 
-/** Whether works have changed what somebody has corrected since. */
-export const hasChanged = ({ work, corrected = {} }: Kept): boolean =>
-  !work || Object.entries(corrected).some(([field, then]) => !isSame(work[field as Corrected], then))
+/** Whether works have changed what somebody has corrected since, and not to the same. */
+export const hasChanged = (line: Kept): boolean =>
+  (Object.entries(line.corrected ?? {}) as [Corrected, unknown][]).some(
+    ([field, then]) => !isSame(line.work?.[field], then) && !isSame(line.work?.[field], line[field]),
+  )
 
-/** The line with what its works make of it now, and with what was corrected. */
-export function followed(stored: Kept, made: MadeLine | undefined): Partial<StoredLine> {
-  if (!made) return { work: undefined }
-  const { multiplication, activities, works, line: work } = made
-  const corrections = Object.keys(stored.corrected ?? {}).map(field => [field, stored[field as Corrected]] as const)
+/** What the works make of a line now, with what was corrected in it before. */
+export function followed(before: Kept | undefined, { line: work, ...made }: MadeLine) {
+  const corrected = before?.corrected
+  const corrections = Object.keys(corrected ?? {}).map(field => [field, before?.[field as Corrected]] as const)
   const line: PayrollLine = { ...work, ...(Object.fromEntries(corrections) as Partial<PayrollLine>) }
-  return { ...{ work, multiplication, activities, works }, ...line, mzda: wageOf(line, multiplication) }
+  const { isPaid: _, ...rest } = made
+  return { ...rest, ...line, work, corrected, mzda: wageOf(line, made.multiplication) }
 }

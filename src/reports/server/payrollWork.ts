@@ -24,15 +24,19 @@ export interface Period {
 
 type Work = Readonly<Activity>
 
-/** What everybody is paid for in the period, or one person, by his id. */
-export async function paidWorks(
-  period: Period,
-  personId: string | undefined,
-  codes: AccountingCodes,
-): Promise<Map<string, PaidWork[]>> {
-  const people = personId ? [personId] : (await AttendanceApi.getWorkedHours.call(period)).map(({ userId }) => userId)
+/** What attendance tells of a person, with the work that it tells of and the record in which that counts. */
+interface Found {
+  person: string
+  paid: Attendance
+  work: Work | undefined
+  record: Work | undefined
+}
+
+/** What everybody is paid for in the period, by his id. */
+export async function paidWorks(period: Period, codes: AccountingCodes): Promise<Map<string, PaidWork[]>> {
+  const people = (await AttendanceApi.getWorkedHours.call(period)).map(({ userId }) => userId)
   const find = worksOf(period)
-  const found: { person: string; paid: Attendance; work: Work | undefined; record: Work | undefined }[] = []
+  const found: Found[] = []
   for (const person of people)
     for (const paid of await AttendanceApi.getRecords.call({ userId: person, ...period })) {
       const work = find(paid, person)
@@ -45,9 +49,11 @@ export async function paidWorks(
       .frozen()
       .map(machine => [machine._id, codes.chosen(VALUATIONS, 'machine', machine.custom_attributes)?.internal_id]),
   )
+  const shareOf = sharesOfPeople(found)
   const cropOn = await cropsOf(found, period)
   const works = new Map<string, PaidWork[]>(people.map(person => [person, []]))
-  for (const { person, paid, work, record } of found) {
+  for (const each of found) {
+    const { person, paid, work, record } = each
     const activity_type = paid.activity_type ?? ''
     const own = rates.filter(rate => rate.user_id === person)
     const hourly = (rated: typeof own) => priceAttendance([{ ...paid }], rated)[0]?.pay_per_hour
@@ -58,14 +64,13 @@ export async function paidWorks(
       ...{ from: paid.from, to: paid.to, minutes: paid.duration, activity_id: record?._id, activity_type },
       ...{ isSecondary: record?.secondary_employment === true, rate: isRated ? hourly(own) : undefined },
       works: work ? enteredIn(work) : [],
-      // it was sold once, whoever helped with it
-      price: work && payeeOf(work) === person ? partOf(work, record => round((record.price ?? 0) * 100)) / 100 : 0,
+      price: shareOf(each, record => round((record.price ?? 0) * 100)) / 100,
       // of several nobody knows which one is meant
       prace: codesOfWork.length === 1 ? codesOfWork[0] : undefined,
       ...{ machine: record?.machine_id, typpr: machines.get(record?.machine_id ?? '') },
       land: byCrop(record, id => cropOn(record, id)).map(({ crop, hectares }) => ({
         ...{ crop, vnitr: codes.divisions.get(crop ?? '')?.[0] },
-        hectares: work ? partOf(work, () => round(hectares * SQUARE_METRES)) / SQUARE_METRES : 0,
+        hectares: shareOf(each, () => round(hectares * SQUARE_METRES)) / SQUARE_METRES,
       })),
     })
   }
@@ -115,7 +120,7 @@ const partsOf = ({ merged_from = [] }: Pick<Work, 'merged_from'>) => {
 }
 
 /** What a merged record was made of, in the end; a work that was never merged is that itself. */
-function enteredIn({ _id, merged_from }: Pick<Work, '_id' | 'merged_from'>): string[] {
+export function enteredIn({ _id, merged_from }: Pick<Work, '_id' | 'merged_from'>): string[] {
   if (!merged_from?.length) return [_id]
   const parts = new Map(partsOf({ merged_from }).map(part => [part._id, part]))
   return merged_from.flatMap(id => enteredIn(parts.get(id) ?? { _id: id }))
@@ -130,10 +135,17 @@ function partOf(work: Work, of: (record: Work) => number): number {
   return sharesOf(partOf(whole, of), minutes)[parts.findIndex(({ _id }) => _id === work._id)] ?? 0
 }
 
-/** Who has the money for a work in his line; a track that a machine has proposed was driven by those of the whole. */
-function payeeOf(work: Work): string | undefined {
-  const whole = wholeOf(work)
-  return work.driver_id ?? work.coworkers?.[0] ?? (whole && payeeOf(whole))
+/** A work was sold once, and its land worked once: whoever did it together share both by their hours. */
+function sharesOfPeople(found: readonly Found[]): (one: Found, of: (record: Work) => number) => number {
+  const together = new Map<string, Found[]>()
+  for (const each of found) if (each.work) together.set(each.work._id, [...(together.get(each.work._id) ?? []), each])
+  return (one, of) => {
+    if (!one.work) return 0
+    const people = together.get(one.work._id)!
+    const minutes = people.map(({ paid }) => paid.duration)
+    const shares = sharesOf(partOf(one.work, of), minutes.some(Boolean) ? minutes : people.map(() => 1))
+    return shares[people.indexOf(one)]!
+  }
 }
 
 /** Which crop a work on a field was for, as the record books of crops tell it. */

@@ -14,17 +14,13 @@ function atWork(time: Date): Date {
   return next
 }
 
-/** When the crew works so many hours, from that day on at the earliest; what is not done by evening goes on next day. */
+/** When the crew works so many hours, from that day on at the earliest. What would last into the night waits for the morning. */
 export function workHours(crew: Crew, day: Date, hours: number): { from_date: Date; to_date: Date } {
-  const from_date = atWork(crew.free > day ? crew.free : day)
-  let to_date = from_date
-  for (let left = Math.max(20, Math.round(hours * 60)); left > 0;) {
-    to_date = atWork(to_date)
-    const evening = new Date(to_date).setHours(ENDS, 0, 0, 0)
-    const minutes = Math.min(left, (evening - to_date.getTime()) / 60_000)
-    to_date = new Date(to_date.getTime() + minutes * 60_000)
-    left -= minutes
-  }
+  const minutes = Math.min((ENDS - BEGINS) * 60, Math.max(20, Math.round(hours * 60)))
+  let from_date = atWork(crew.free > day ? crew.free : day)
+  const latest = new Date(from_date).setHours(ENDS, -minutes, 0, 0)
+  if (from_date.getTime() > latest) from_date = atWork(new Date(from_date.setHours(ENDS, 0, 0, 0)))
+  const to_date = new Date(from_date.getTime() + minutes * 60_000)
   // the way to the next field
   crew.free = new Date(to_date.getTime() + 30 * 60_000)
   return { from_date, to_date }

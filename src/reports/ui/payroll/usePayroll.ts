@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
-import { failureText, useAnswer } from '../../../platform/browser.ts'
-import { copy } from '../../../platform/data.ts'
+import { useAnswer } from '../../../platform/browser.ts'
+import { copy, t } from '../../../platform/data.ts'
 import { workFilters } from '../../../widgets/data/filterList.ts'
 import { getDateByPresetDate } from '../../../widgets/data/presets.ts'
 import { feedback, type Filters } from '../../../widgets/offers.ts'
@@ -32,7 +32,7 @@ export function usePayroll() {
   })
 
   const asked = shallowRef<{ dateFrom: Date; dateTo: Date; driver?: string }>()
-  const answer = useAnswer(() => asked.value && EkosoftExportApi.export.call(asked.value))
+  const answer = useAnswer(() => asked.value && askLines(asked.value))
   const isWaiting = ref(false)
   let waiting: ReturnType<typeof setTimeout> | undefined
   function load() {
@@ -51,7 +51,7 @@ export function usePayroll() {
     failure => failure && feedback('packages.ui-reports.pages.EkosoftExportPage.feedback.notLoaded', 5000),
   )
 
-  const items = computed(() => answer.value ?? [])
+  const items = computed(() => answer.value?.rows ?? [])
   /** Whether the lines are those of the chosen period: no others may be exported under its name. */
   const isCurrent = computed(() => answer.state.ready && !isWaiting.value)
 
@@ -70,18 +70,34 @@ export function usePayroll() {
   })
   const faulty = computed(() => exportedItems.value.filter(row => checkErrors(row).length))
 
-  /** Only what the server has marked stands in the file: the next one has the rest. */
+  /** Exported lines that no longer agree with their work, whichever month is shown. */
+  const unsettled = computed(() => answer.value?.unsettled ?? [])
+  /** Chooses what can go now; the others stay here as they are. */
+  function leaveOutFaulty() {
+    selected.value = exportedItems.value.filter(row => !checkErrors(row).length)
+    if (!isSelecting.value) buttonsState.value = [...buttonsState.value, SELECTING]
+  }
+
+  const isExporting = ref(false)
+  /** The lines are marked before their file is here: with the window it would be lost. */
+  const askBeforeLeaving = (event: BeforeUnloadEvent) => void (isExporting.value && event.preventDefault())
+  addEventListener('beforeunload', askBeforeLeaving)
+  onScopeDispose(() => removeEventListener('beforeunload', askBeforeLeaving))
+
+  /** Only what the server has marked stands in the file, as it was marked: the next one has the rest. */
   async function getCsvData(): Promise<string> {
-    const rows = exportedItems.value
-    const marks = await Promise.allSettled(rows.map(row => markExported(row)))
-    load()
-    const failures = marks.flatMap(mark => (mark.status === 'rejected' ? [mark.reason as unknown] : []))
-    if (failures.length && failures.length === rows.length) throw failures[0]
-    if (failures.length) {
-      const said = { count: failures.length, reason: failureText(failures[0]) }
-      feedback('reports.payroll.notAllExported', 10_000, said)
+    isExporting.value = true
+    try {
+      const { exported, refused, reason } = await EkosoftExportApi.markActivitiesAsExported.call(
+        exportedItems.value.map(asSeen),
+      )
+      if (refused) feedback('reports.payroll.notAllExported', 10_000, { count: refused, reason: t(reason ?? '') })
+      return payrollCsv(exported)
+    } finally {
+      load()
+      // the button writes the file once it has this answer
+      setTimeout(() => (isExporting.value = false), PAUSE)
     }
-    return payrollCsv(rows.filter((_, i) => marks[i]?.status === 'fulfilled'))
   }
 
   const recounting = ref(false)
@@ -102,12 +118,18 @@ export function usePayroll() {
 
   return {
     ...{ defaultFilters, filters, period, driver, load, answer, items, isCurrent },
-    ...{ exportAll, buttonsState, isSelecting, selected, exportedItems, faulty, getCsvData, recounting, recount },
+    ...{ exportAll, buttonsState, isSelecting, selected, exportedItems, faulty, unsettled },
+    ...{ leaveOutFaulty, getCsvData, recounting, recount },
   }
 }
 
-function markExported(row: EkosoftExportRow): Promise<unknown> {
+async function askLines(asked: Parameters<typeof EkosoftExportApi.export.call>[0]) {
+  const rows = await EkosoftExportApi.export.call(asked)
+  // the server has just looked which of them still don't agree
+  return { rows, unsettled: await EkosoftExportApi.unsettled.call() }
+}
+
+function asSeen(row: EkosoftExportRow) {
   const seen = Object.fromEntries(payrollColumns.map(({ key }) => [key, row[key] ?? null]))
-  const before = { ...seen, exported: row.exported }
-  return EkosoftExportApi.markActivityAsExported.call({ activity_id: row._id, before })
+  return { activity_id: row._id, before: { ...seen, exported: row.exported } }
 }
