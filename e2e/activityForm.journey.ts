@@ -104,7 +104,7 @@ test('typed work is not left without a question, and whoever gives up comes back
   await page.goBack()
   await page.getByRole('button', { name: 'Podmítka', exact: true }).click()
   await goOn(page).click()
-  await page.getByText('Podmítka').waitFor()
+  await page.getByText('Podmítka').first().waitFor()
   form = page.url()
   await stillThere()
   for (const leave of [

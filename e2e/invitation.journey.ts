@@ -24,7 +24,9 @@ test('somebody new is invited in one step, works a day with his phone, is paid f
   await dialog(farmer).getByLabel('Jméno a příjmení').fill('Eva Malá')
   await dialog(farmer).getByLabel('Oprávnění podle role').click()
   await farmer.getByRole('option', { name: 'Řidič' }).click()
-  await dialog(farmer).getByText(/Pole, Mapa/).waitFor()
+  await dialog(farmer)
+    .getByText(/Pole, Mapa/)
+    .waitFor()
   await dialog(farmer).getByRole('button', { name: 'Pozvat' }).click()
   // without an address there is nowhere to send it, and what was typed stays
   await dialog(farmer).getByText('Vyplňte prosím tento údaj.').waitFor()

@@ -2,8 +2,12 @@ import { type Area, area, type DialogsOf } from '../platform/browser.ts'
 import * as tracks from './ui/tracks/registered.ts'
 
 const dialogs = {
+  BulkGuardDialog: () => import('./ui/guard/BulkGuardDialog.vue'),
+  ImplementDialog: () => import('./ui/implements/ImplementDialog.vue'),
   BTESettingsDialog: () => import('./ui/bluetooth/BTESettingsDialog.vue'),
-  MachineDialog: () => import('./ui/pages/MachineDialog.vue'),
+  MachineAttachmentDialog: () => import('./ui/attachments/MachineAttachmentDialog.vue'),
+  MachineAttachmentUploadDialog: () => import('./ui/attachments/MachineAttachmentUploadDialog.vue'),
+  MachineDialog: () => import('./ui/machine/MachineDialog.vue'),
   TrackActivityDialog: () => import('./ui/tracks/TrackActivityDialog.vue'),
 } satisfies Area['dialogs']
 
@@ -22,8 +26,8 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'machines.view',
-      page: () => import('./ui/pages/MachinesPage.vue'),
-      stores: ['machinesStore'],
+      page: () => import('./ui/list/MachinesPage.vue'),
+      stores: ['filterSetsStore', 'machinesStore'],
     },
     {
       name: 'machines.new',
@@ -39,8 +43,8 @@ export default area({
       parent: 'machines',
       layout: 'Darker_background_layout',
       may: 'machines.view',
-      page: () => import('./ui/pages/MachinePage.vue'),
-      stores: ['machinesStore', 'eventsDataTableStore'],
+      page: () => import('./ui/machine/MachinePage.vue'),
+      stores: ['machinesStore', 'activitiesStore', 'eventsDataTableStore', 'insuranceStore'],
     },
     {
       name: 'implements',
@@ -49,18 +53,33 @@ export default area({
       parent: 'machines',
       layout: 'Darker_background_layout',
       may: 'machines.view',
+      page: () => import('./ui/implements/ImplementsPage.vue'),
+      stores: ['filterSetsStore', 'implementsStore'],
+    },
+    {
+      name: 'implements.new',
+      path: '/stroje/agregace/nova',
+      layout: 'Darker_background_layout',
+      may: 'machines.view',
+      redirect: 'implements',
     },
     {
       name: 'implements.edit',
       path: '/stroje/agregace/uprava/:id?',
       title: 'Agregace',
-      parent: 'machines',
+      parent: 'implements',
       layout: 'Darker_background_layout',
       may: 'machines.view',
+      page: () => import('./ui/implements/ImplementPage.vue'),
+      stores: ['implementsStore', 'eventsDataTableStore'],
     },
   ],
   components: {
     ...tracks.components,
+    ImplementsFilters: () => import('./ui/implements/ImplementsFilters.vue'),
+    ImplementsSelectedFilters: () => import('./ui/implements/ImplementsSelectedFilters.vue'),
+    MachinesFilters: () => import('./ui/list/MachinesFilters.vue'),
+    MachinesSelectedFilters: () => import('./ui/list/MachinesSelectedFilters.vue'),
     MapMachinesCard: () => import('./ui/map/MapMachinesCard.vue'),
     MapMachinesList: () => import('./ui/map/MapMachinesList.vue'),
   },
@@ -80,6 +99,7 @@ export default area({
   },
   stores: {
     ...tracks.stores,
+    implementsStore: () => import('./store/implementsStore.ts'),
     machinesStore: () => import('./store/machinesStore.ts'),
     eventsDataTableStore: () => import('./store/eventsDataTableStore.ts'),
     insuranceStore: () => import('./store/insuranceStore.ts'),

@@ -148,7 +148,7 @@ const businessEconomyStore: Module<BusinessEconomyState, unknown> = {
     },
 
     loadMachines: ({ commit }) =>
-      asking(maySeeMachines() ? MachinesApi.getAllMachines.call() : Promise.resolve([]), machines =>
+      asking(maySeeMachines() ? MachinesApi.getAllMachines.call({ removed: true }) : Promise.resolve([]), machines =>
         commit(type.SET_MACHINES, byId(machines)),
       ),
     loadInsurancePrices: ({ commit }, period: Period) =>

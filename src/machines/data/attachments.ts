@@ -3,23 +3,32 @@ import {
   collection,
   type Doc,
   type DocumentOf,
+  edited,
   Failure,
   free,
   method,
   owned,
   ownedWhere,
   record,
+  type StoredFile,
   text,
   textTable,
 } from '../../platform/data.ts'
 import { Attachments, attachesFiles } from '../../widgets/data/attachments.ts'
-import { Machines } from './machineRecords.ts'
-import { ownedKept } from './ownership.ts'
+import { seesAllMachines } from './limits.ts'
+import { allowedMachines, Machines, mustBeChangeable } from './machineRecords.ts'
 import { Refusals } from './refusals.ts'
 import { MachinesAttachmentsSchema } from './schemas/attachments.ts'
 import { attachmentTypes } from './tables/attachmentTypes.ts'
 
-attachesFiles(Attachments.CONTEXT.MACHINE_ATTACHMENT, { see: 'machines.view', change: 'machines.edit' })
+attachesFiles(Attachments.CONTEXT.MACHINE_ATTACHMENT, {
+  ...{ see: 'machines.view', change: 'machines.edit' },
+  only() {
+    if (seesAllMachines()) return undefined
+    const machines = Machines.find(ownedWhere(allowedMachines())).map(({ _id }) => _id)
+    return MachinesAttachments.find(ownedWhere({ machine_id: { $in: machines } })).map(({ _id }) => _id)
+  },
+})
 
 const label = textTable('common.machineAttachmentsTypes.', [
   'smallTechnicalCard',
@@ -32,6 +41,7 @@ const label = textTable('common.machineAttachmentsTypes.', [
 
 const Sent = MachinesAttachmentsSchema.pick('_id', 'machine_id', 'type', 'custom_type')
 type Attachment = Doc<typeof Sent>
+type Before = Partial<Attachment>
 
 /** Papers of machines. Their files lie in `Attachments`, under the paper's id. */
 export const MachinesAttachments = collection('Orvana.Machines.Attachments', MachinesAttachmentsSchema, {
@@ -46,13 +56,17 @@ export const MachinesAttachments = collection('Orvana.Machines.Attachments', Mac
       { text: label('leasingContract'), value: attachmentTypes.LEASING_CONTRACT },
       { text: label('custom'), value: attachmentTypes.CUSTOM },
     ],
-    createOrUpdate({ _id, ...given }: Attachment): string {
-      if (!Machines.findOne(ownedKept(given.machine_id))) throw new Failure(404, 'common.notFound')
+    createOrUpdate({ _id, ...given }: Attachment, before?: Before): string {
+      mustBeChangeable(given.machine_id)
       if (!_id) return this.insert(given)
-      this.change(owned(_id), { $set: given })
+      const stored = this.findOne(owned(_id))
+      if (stored) mustBeChangeable(stored.machine_id)
+      this.change(owned(_id), { $set: stored ? edited(stored, given, before) : given })
       return _id
     },
     delete(id: string): void {
+      const stored = this.findOne(owned(id))
+      if (stored) mustBeChangeable(stored.machine_id)
       if (!this.remove(owned(id))) throw new Failure(404, 'common.notFound')
       const { MACHINE_ATTACHMENT } = Attachments.CONTEXT
       Attachments.documents.remove(ownedWhere({ 'meta.context': MACHINE_ATTACHMENT, 'meta.context_id': id }))
@@ -63,14 +77,21 @@ export const MachinesAttachments = collection('Orvana.Machines.Attachments', Mac
   },
 })
 export type MachineAttachment = DocumentOf<typeof MachinesAttachments>
+export type AttachmentWithFiles = MachineAttachment & { files: StoredFile[] }
+
+/** What the paper is called in lists. */
+export const attachmentName = ({ type, custom_type }: Pick<MachineAttachment, 'type' | 'custom_type'>): string =>
+  (type === attachmentTypes.CUSTOM
+    ? custom_type
+    : MachinesAttachments.getSelectOptions().find(({ value }) => value === type)?.text) ?? ''
 
 export const MachinesAttachmentsApi = {
   createOrUpdate: method('Orvana_MachinesAttachments_CreateOrUpdate', {
     // the whole record comes back from the form; whose it is stays as it was
-    args: [free<Attachment>()],
+    args: [free<Attachment & { before?: Before }>()],
     may: 'machines.edit',
     refused: Refusals.save,
-    run: sent => MachinesAttachments.createOrUpdate(Sent.clean(sent, { clearing: true })),
+    run: ({ before, ...sent }) => MachinesAttachments.createOrUpdate(Sent.clean(sent, { clearing: true }), before),
   }),
   delete: method('Orvana_MachinesAttachments_Delete', {
     args: [record({ _id: text() })],
@@ -84,6 +105,6 @@ export const MachinesAttachmentsApi = {
     clean: true,
     may: 'machines.view',
     on: 'server',
-    gives: as<MachineAttachment[]>(),
+    gives: as<AttachmentWithFiles[]>(),
   }),
 }

@@ -7,7 +7,7 @@ import {
   type Selector,
 } from '../../platform/data.ts'
 import { dueOn } from './machineRecords.ts'
-import { kept } from './ownership.ts'
+import { kept, ownedKept } from './ownership.ts'
 import { MImplementsSchema } from './schemas/implements.ts'
 import { getRecordsTrackersQuery } from './trackerHistory.ts'
 
@@ -18,6 +18,11 @@ export function allowedImplements(): Selector {
   const ids = getImplementsFromRoles(currentUser())
   return ids.length ? { _id: { $in: ids } } : {}
 }
+
+/** What the caller may change of these implements: the farm's own that it still has, unless his roles name others. */
+export const changeableImplements = (ids: string | readonly string[]): Selector => ({
+  $and: [ownedKept(ids), allowedImplements()],
+})
 
 /** What machines pull or carry. Implements change only through the methods of `MImplementsApi`. */
 export const MImplements = collection('Orvana.MImplements', MImplementsSchema, {
@@ -30,7 +35,7 @@ export const MImplements = collection('Orvana.MImplements', MImplementsSchema, {
       return this.find(kept).map(({ _id, name, width }) => ({ label: name, value: _id, width }))
     },
     updateOrder(id: string, order: number, user: { _id: string } | undefined) {
-      return this.change({ $and: [companyWiseIdQuery(id, user?._id), kept] }, { $set: { order } })
+      return this.change({ $and: [companyWiseIdQuery(id, user?._id), kept, allowedImplements()] }, { $set: { order } })
     },
     findByInspectionDueDate(date: Date, user: { _id: string }) {
       return this.find(securityQueryWrapper({ ...kept, ...dueOn(date) }, user._id))

@@ -13,9 +13,10 @@ import {
   text,
   unchangedSince,
 } from '../../platform/data.ts'
-import { defaultImplements, type MImplement, MImplements } from './implementRecords.ts'
+import { changeableImplements, defaultImplements, type MImplement, MImplements } from './implementRecords.ts'
+import { seesAllImplements } from './limits.ts'
 import { orderOfRows } from './machines.ts'
-import { kept, ownedKept } from './ownership.ts'
+import { kept } from './ownership.ts'
 import { SEE_MACHINES } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { ImplementChange } from './schemas/implements.ts'
@@ -36,15 +37,16 @@ export const MImplementsApi = {
     refused: Refusals.save,
     run({ before, ...sent }) {
       const { _id, user_id: _, tracker_id: chip, ...given } = ImplementChange.clean(sent, { clearing: true })
-      const stored = _id ? MImplements.findOne(ownedKept(_id)) : undefined
+      const stored = _id ? MImplements.findOne(changeableImplements(_id)) : undefined
       if (stored) unchangedSince(stored, before, given)
       // phones write the same address in small letters or in capitals
       const tracker_id = chip?.toUpperCase() ?? ''
       if (tracker_id && tracker_id !== stored?.tracker_id) mustBeOnNoOther(tracker_id)
       const chips = chip === undefined ? {} : { tracker_id, tracker_history: afterChange(stored ?? {}, tracker_id) }
+      if (!_id && !seesAllImplements()) Refusals.save()
       if (!_id)
         return MImplements.insert({ ...given, ...chips, name: given.name!, activity_type: given.activity_type! })
-      MImplements.change(ownedKept(_id), { $set: { ...given, ...chips } })
+      MImplements.change(changeableImplements(_id), { $set: { ...given, ...chips } })
       return _id
     },
   }),
@@ -54,10 +56,10 @@ export const MImplementsApi = {
     may: 'machines.edit',
     refused: Refusals.other,
     run({ _id }) {
-      if (!_id) return
-      const implement = MImplements.findOne(ownedKept(_id))
+      if (!_id) throw new Failure(404, 'common.notFound')
+      const implement = MImplements.findOne(changeableImplements(_id))
       const tracker_history = implement && afterChange(implement, '')
-      MImplements.change(ownedKept(_id), { $set: { deleted: true, tracker_id: '', tracker_history } })
+      MImplements.change(changeableImplements(_id), { $set: { deleted: true, tracker_id: '', tracker_history } })
     },
   }),
 
@@ -80,6 +82,7 @@ export const MImplementsApi = {
     may: 'machines_guarding.edit',
     refused: Refusals.save,
     run({ order: rows }) {
+      if (!seesAllImplements()) Refusals.save()
       for (const { _id, order } of rows) MImplements.updateOrder(_id, order, currentCaller().user)
     },
   }),

@@ -4,6 +4,7 @@ import {
   date,
   type Doc,
   type DocumentOf,
+  edited,
   Failure,
   free,
   method,
@@ -12,11 +13,9 @@ import {
   ownedWhere,
   record,
   text,
-  unchangedSince,
 } from '../../platform/data.ts'
 import { SchemaDefs } from '../../core/data/schemas/defs.ts'
-import { Machines } from './machineRecords.ts'
-import { ownedKept } from './ownership.ts'
+import { mustBeChangeable } from './machineRecords.ts'
 import { Refusals } from './refusals.ts'
 
 const { user_id, company_id, created } = SchemaDefs.base()
@@ -27,12 +26,12 @@ const InsurancePriceSchema = record({
   company_id,
   created,
   machine_id: text(),
-  name: text().max(200),
+  name: text().max(200).optional().label('machines.insurance.name'),
   /** CZK a month. */
-  price: number().min(0),
-  valid_from: date(),
+  price: number().min(0).label('machines.insurance.price'),
+  valid_from: date().label('machines.insurance.from'),
   /** Missing while nobody knows when it ends. */
-  valid_to: date().optional(),
+  valid_to: date().optional().label('machines.insurance.to'),
 }).period('valid_from', 'valid_to')
 
 /** What the insurance of a machine costs. */
@@ -41,7 +40,15 @@ export const InsurancePrices = collection('Orvana.Machines.InsurancePrices', Ins
 })
 export type InsurancePrice = DocumentOf<typeof InsurancePrices>
 
-const Sent = InsurancePriceSchema.pick('_id', 'machine_id', 'name', 'price', 'valid_from', 'valid_to')
+/** What an editor fills in; whose it is stays as it was. */
+export const InsurancePriceForm = InsurancePriceSchema.pick(
+  '_id',
+  'machine_id',
+  'name',
+  'price',
+  'valid_from',
+  'valid_to',
+)
 
 export const InsurancePricesApi = {
   getByMachineId: method('Orvana_Machines_GetInsurancePricesByMachineId', {
@@ -52,18 +59,17 @@ export const InsurancePricesApi = {
     gives: as<InsurancePrice[]>(),
   }),
 
-  /** The whole record comes back from the form; whose it is stays as it was. */
   save: method('Orvana_Machines_SaveInsurancePrice', {
-    args: [free<Doc<typeof Sent> & { before?: Partial<InsurancePrice> }>()],
+    args: [free<Doc<typeof InsurancePriceForm> & { before?: Partial<InsurancePrice> }>()],
     may: 'machines.edit',
     refused: Refusals.save,
     run({ before, ...sent }): string {
-      const { _id, ...price } = Sent.clean(sent, { clearing: true })
-      if (!Machines.findOne(ownedKept(price.machine_id))) throw new Failure(404, 'common.notFound')
-      const stored = _id ? InsurancePrices.findOne(owned(_id)) : undefined
+      const { _id, ...price } = InsurancePriceForm.clean(sent, { clearing: true })
+      mustBeChangeable(price.machine_id)
       if (!_id) return InsurancePrices.insert(price)
-      if (stored) unchangedSince(stored, before, price)
-      InsurancePrices.change(owned(_id), { $set: price })
+      const stored = InsurancePrices.findOne(owned(_id))
+      if (stored) mustBeChangeable(stored.machine_id)
+      InsurancePrices.change(owned(_id), { $set: stored ? edited(stored, price, before) : price })
       return _id
     },
   }),
@@ -74,10 +80,18 @@ export const InsurancePricesApi = {
     may: 'machines.edit',
     refused: Refusals.save,
     run({ _id }): void {
+      const stored = InsurancePrices.findOne(owned(_id))
+      if (stored) mustBeChangeable(stored.machine_id)
       if (!InsurancePrices.remove(owned(_id))) throw new Failure(404, 'common.notFound')
     },
   }),
 }
 
+/** An insurance without an end outlasts the others. */
+export const endOfPrice = ({ valid_to }: InsurancePrice): number => valid_to?.getTime() ?? Number.MAX_SAFE_INTEGER
+
+/** Those that hold the longest come first. */
 export const pricesOf = (machine_id: string): InsurancePrice[] =>
-  InsurancePrices.find(ownedWhere({ machine_id }), { sort: { valid_from: -1, name: 1 } }).fetch()
+  InsurancePrices.find(ownedWhere({ machine_id }), { sort: { valid_from: -1, name: 1 } })
+    .fetch()
+    .sort((a, b) => endOfPrice(b) - endOfPrice(a))

@@ -5,6 +5,7 @@ import {
   companyWiseIdQuery,
   type Doc,
   type DocumentOf,
+  Failure,
   type Options,
   ownedWhere,
   securityQueryWrapper,
@@ -12,7 +13,7 @@ import {
   t,
 } from '../../platform/data.ts'
 import { thresholdsUnchangedSince, USUAL_THRESHOLD, withThresholds } from './bluetoothThresholds.ts'
-import { kept } from './ownership.ts'
+import { kept, ownedKept } from './ownership.ts'
 import { type GuardSchema, MachinesSchema } from './schemas/machines.ts'
 import { getRecordsTrackersQuery } from './trackerHistory.ts'
 
@@ -33,6 +34,11 @@ export function allowedMachines(): Selector {
   const ids = getMachinesFromRoles(currentUser())
   return ids.length ? { _id: { $in: ids } } : {}
 }
+
+/** What the caller may change of these machines: the farm's own that it still has, unless his roles name others. */
+export const changeable = (ids: string | readonly string[]): Selector => ({
+  $and: [ownedKept(ids), allowedMachines()],
+})
 
 const usualThresholds = { user_threshold: USUAL_THRESHOLD, implement_threshold: USUAL_THRESHOLD }
 
@@ -63,7 +69,7 @@ export const Machines = collection('Kelmora.Machines', MachinesSchema, {
     },
 
     getBTESettings(id: string, userId: string | undefined) {
-      const { _id, tracker_id, bte } = this.findOne(companyWiseIdQuery(id, userId)) ?? {}
+      const { _id, tracker_id, bte } = this.findOne({ $and: [companyWiseIdQuery(id, userId), allowedMachines()] }) ?? {}
       return {
         ...(_id && { _id, tracker_id }),
         bte: { user_thresholds: {}, implement_thresholds: {}, ...(bte ?? usualThresholds) },
@@ -71,7 +77,7 @@ export const Machines = collection('Kelmora.Machines', MachinesSchema, {
     },
     /** Thresholds that are not sent stay; `before` says what the others were when somebody began to change them. */
     saveBTESettings(id: string, sent: Bluetooth, userId: string | undefined, before?: Bluetooth) {
-      const theirs = companyWiseIdQuery(id, userId)
+      const theirs = { $and: [companyWiseIdQuery(id, userId), kept, allowedMachines()] }
       const stored = this.findOne(theirs)?.bte ?? usualThresholds
       thresholdsUnchangedSince(id, stored, before, sent)
       return this.change(theirs, { $set: { bte: { ...withThresholds(stored, sent), last_update: new Date() } } })
@@ -85,19 +91,24 @@ export const Machines = collection('Kelmora.Machines', MachinesSchema, {
     },
 
     updateOrder(id: string, order: number, user: { _id: string } | undefined) {
-      return this.change({ $and: [companyWiseIdQuery(id, user?._id), kept] }, { $set: { order } })
+      return this.change({ $and: [companyWiseIdQuery(id, user?._id), kept, allowedMachines()] }, { $set: { order } })
     },
     findByInspectionDueDate(date: Date, user: { _id: string }) {
       return this.find(securityQueryWrapper({ ...kept, ...dueOn(date) }, user._id))
     },
     saveGuard(ids: readonly string[], guard: Guard, user: { _id: string } | undefined) {
-      const theirs = { ...companyWiseIdQuery(ids, user?._id), ...kept }
+      const theirs = { $and: [companyWiseIdQuery(ids, user?._id), kept, allowedMachines()] }
       return this.change(theirs, { $set: { guard } }, { multi: true })
     },
   },
 })
 
 export type Machine = DocumentOf<typeof Machines>
+
+/** For what is kept with a machine, such as its papers. */
+export function mustBeChangeable(machine_id: string): void {
+  if (!Machines.findOne(changeable(machine_id))) throw new Failure(404, 'common.notFound')
+}
 
 /** The name of a machine, or of the one with this id. Units report 0 for a machine that isn't the farm's. */
 export function machineName(machine: { name?: string | undefined } | string | number | null | undefined): string {

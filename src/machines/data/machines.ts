@@ -17,8 +17,10 @@ import {
   unchangedSince,
   userIsInRoleOrIsCompanyAdmin,
 } from '../../platform/data.ts'
-import { type Machine, Machines } from './machineRecords.ts'
-import { kept, ownedKept } from './ownership.ts'
+import { changeable, type Machine, Machines } from './machineRecords.ts'
+import { mustBeOurs } from './machineCompany.ts'
+import { seesAllMachines } from './limits.ts'
+import { kept } from './ownership.ts'
 import { SEE_MACHINES } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { BluetoothSchema, GuardChange, MachineChange, MachineCosts } from './schemas/machines.ts'
@@ -50,14 +52,16 @@ export const MachinesApi = {
     ...editing,
     run({ _id, user_id: _, guard, before, ...given }) {
       const change = { ...given, ...(guard !== undefined && mayGuard() && { guard }) }
-      const stored = _id ? Machines.findOne(ownedKept(_id)) : undefined
+      const stored = _id ? Machines.findOne(changeable(_id)) : undefined
       if (stored) unchangedSince(stored, before, change)
+      mustBeOurs(given, stored)
       const { tracker_id } = given
       mustHoldTracker(tracker_id, stored?.tracker_id)
       if (tracker_id && tracker_id !== stored?.tracker_id) mustBeInNoOther(tracker_id)
       const units = tracker_id === undefined ? {} : { tracker_history: afterChange(stored ?? {}, tracker_id ?? '') }
+      if (!_id && !seesAllMachines()) Refusals.save()
       if (!_id) return Machines.insert({ fuel_cons: [], m_implements: [], ...change, ...units, name: given.name! })
-      Machines.change(ownedKept(_id), { $set: { ...change, ...units } })
+      Machines.change(changeable(_id), { $set: { ...change, ...units } })
       return _id
     },
   }),
@@ -67,9 +71,11 @@ export const MachinesApi = {
     ...editing,
     run({ before, ...given }) {
       const { _id, ...costs } = MachineCosts.clean(given, { clearing: true })
-      const stored = _id ? Machines.findOne(ownedKept(_id)) : undefined
+      if (!_id) throw new Failure(404, 'common.notFound')
+      const stored = Machines.findOne(changeable(_id))
       if (stored) unchangedSince(stored, before, costs)
-      if (_id) Machines.change(ownedKept(_id), { $set: costs })
+      mustBeOurs(costs, stored)
+      Machines.change(changeable(_id), { $set: costs })
       return _id
     },
   }),
@@ -87,6 +93,7 @@ export const MachinesApi = {
     clean: true,
     ...guarding,
     run({ order: rows }) {
+      if (!seesAllMachines()) Refusals.save()
       for (const { _id, order } of rows) Machines.updateOrder(_id, order, currentCaller().user)
     },
   }),
@@ -98,15 +105,16 @@ export const MachinesApi = {
     may: 'machines.edit',
     refused: Refusals.other,
     run({ _id }) {
-      if (!_id) return
-      const machine = Machines.findOne(ownedKept(_id))
+      if (!_id) throw new Failure(404, 'common.notFound')
+      const machine = Machines.findOne(changeable(_id))
       const tracker_history = machine && afterChange(machine, '')
-      Machines.change(ownedKept(_id), { $set: { deleted: true, tracker_id: '', tracker_history } })
+      Machines.change(changeable(_id), { $set: { deleted: true, tracker_id: '', tracker_history } })
     },
   }),
 
   getAllMachines: method('Kelmora_Machines_GetAllMachines', {
-    args: [record({ all: flag().optional() }).open().optional()],
+    // past work was done by machines that were `removed` since
+    args: [record({ all: flag().optional(), removed: flag().optional() }).open().optional()],
     may: 'machines.view',
     refused: Refusals.other,
     on: 'server',

@@ -10,12 +10,15 @@ import {
   flag,
   list,
   method,
+  owned,
   publication,
   record,
   securityQueryWrapper,
   type Selector,
   text,
 } from '../../platform/data.ts'
+import { seesAllMachines } from './limits.ts'
+import { mustBeChangeable } from './machineRecords.ts'
 import { pageOf, pageRequest } from './pages.ts'
 import { TrackersEventsSchema } from './schemas/bluetooth.ts'
 
@@ -71,6 +74,13 @@ export const TrackersEvents = collection('Orvana.TrackersEvents', TrackersEvents
 })
 export type TrackersEvent = DocumentOf<typeof TrackersEvents>
 
+/** Not an event of a machine that the caller's roles leave out. */
+function mustBeSeen(id: string): string {
+  const machineId = TrackersEvents.findOne(owned(id))?.machine_id
+  if (machineId && !seesAllMachines()) mustBeChangeable(machineId)
+  return id
+}
+
 const oneOf = (id: string) => publication(id, { args: [text()], may: 'machines.view' })
 const onlyId = record({ _id: text() })
 
@@ -91,12 +101,12 @@ export const TrackersEventsApi = {
     args: [onlyId],
     clean: true,
     may: 'machines.edit',
-    run: ({ _id }) => TrackersEvents.archiveEvent(currentCaller().userId, _id),
+    run: ({ _id }) => TrackersEvents.archiveEvent(currentCaller().userId, mustBeSeen(_id)),
   }),
   unarchiveEvent: method('Orvana_TrackerEvents_UnarchiveEvent', {
     args: [onlyId],
     clean: true,
     may: 'machines.edit',
-    run: ({ _id }) => TrackersEvents.unarchiveEvent(currentCaller().userId, _id),
+    run: ({ _id }) => TrackersEvents.unarchiveEvent(currentCaller().userId, mustBeSeen(_id)),
   }),
 }

@@ -21,7 +21,9 @@ const companyOf = (userId: string | undefined) => Users.findOne(userId)!.company
 test('a save changes the fields that it holds: null empties one, an absent one stays', async () => {
   const jana = await server.person('jana@farma.cz')
   const due = new Date('2026-04-16')
-  const given = { name: 'Zetor', default_implement_id: 'pluh', inspection_due_date: due, scout_min_activity_time: 300 }
+  const plough = { name: 'Pluh', activity_type: 'tilling_2' }
+  const default_implement_id = await jana.call<string>('Orvana_MImplements_Submit', plough)
+  const given = { name: 'Zetor', default_implement_id, inspection_due_date: due, scout_min_activity_time: 300 }
   const _id = await jana.call<string>(SUBMIT, given)
   await jana.call(SUBMIT, { _id, inspection_due_date: null })
   const { inspection_due_date: _, ...rest } = given
@@ -124,6 +126,8 @@ test('a machine that was sold leaves the lists and keeps its name', async () => 
   await jana.call('Kelmora_Machines_RemoveMachine', { _id: sold })
   await jana.until(() => jana.all('Kelmora.Machines').length === 1)
   expect(await jana.call<Machine[]>('Kelmora_Machines_GetAllMachines')).toMatchObject([{ _id: left }])
+  // what it has cost while it worked goes on counting
+  expect(await jana.call<Machine[]>('Kelmora_Machines_GetAllMachines', { removed: true })).toHaveLength(2)
   expect(machineName(sold)).toBe('Zetor')
   await expect(jana.call(SUBMIT, { _id: sold, name: 'Zetor 2' })).rejects.toMatchObject({ error: 404 })
 })
@@ -144,6 +148,79 @@ test('whose roles name machines sees these alone', async () => {
   expect(await ids('Kelmora_Machines_GetAllMachines')).toEqual([one])
   expect(await ids('Kelmora_Machines_GetSelectOptions', {})).toEqual([one])
   expect(await ids('Kelmora_Machines_GetSelectOptions', { list: [other] })).toEqual([other])
+})
+
+test('whose roles name machines and implements changes these alone', async () => {
+  const jana = await server.person('vse@farma.cz')
+  const plough = { name: 'Pluh', activity_type: 'tilling_2' }
+  const made = async (method: string, given: object) =>
+    [await jana.call<string>(method, given), await jana.call<string>(method, given)] as const
+  const [tractor, hidden] = await made(SUBMIT, { name: 'Zetor' })
+  const [drill, hiddenDrill] = await made('Orvana_MImplements_Submit', plough)
+  const petr = await server.person(
+    'jen-sve@farma.cz',
+    colleague(
+      companyOf(jana.userId),
+      ...['machines.view', 'machines.edit', 'machines_guarding.edit', `machine.${tractor}`, `implement.${drill}`],
+    ),
+  )
+  const guard = { active: true, items: [night] }
+  const insurance = { name: 'Povinné ručení', price: 420, valid_from: new Date('2026-01-01') }
+  const ways: [string, (_id: string) => object][] = [
+    [SUBMIT, _id => ({ _id, note: 'Můj' })],
+    ['Kelmora_Machines_UpdateAdditionalInfoMachine', _id => ({ _id, transport_fuel_consumption: 30 })],
+    ['Kelmora_Machines_SubmitBulkGuard', _id => ({ ids: [_id], guard })],
+    ['Orvana_Machines_SaveBTESettings', _id => ({ _id, bte: { user_threshold: 5 } })],
+    ['Orvana_Machines_SaveInsurancePrice', machine_id => ({ ...insurance, machine_id })],
+    ['Orvana_MachinesAttachments_CreateOrUpdate', machine_id => ({ machine_id, type: 'green-card' })],
+    ['Kelmora_Machines_RemoveMachine', _id => ({ _id })],
+  ]
+  const before = Machines.findOne(hidden)
+  for (const [method, given] of ways) {
+    await expect(petr.call(method, given(hidden)), method).rejects.toMatchObject({ error: 404 })
+    await petr.call(method, given(tractor))
+  }
+  // an order of what he sees would be none of the whole, and what he added would be gone for him
+  for (const [method, given] of [
+    ['Kelmora_Machines_ChangeOrder', { order: [{ _id: tractor, order: 2 }] }],
+    [SUBMIT, { name: 'Zetor 25' }],
+  ] as const)
+    await expect(petr.call(method, given)).rejects.toMatchObject({ error: 'machines.edit.unauthorized' })
+  expect(Machines.findOne(hidden)).toEqual(before)
+  expect(await petr.call('Orvana_Machines_GetBTESettings', { _id: hidden })).not.toHaveProperty('_id')
+
+  for (const [method, change] of [
+    ['Orvana_MImplements_Submit', { name: 'Můj' }],
+    ['Orvana_MImplements_Remove', {}],
+  ] as const) {
+    const given = (_id: string) => ({ _id, ...change })
+    await expect(petr.call(method, given(hiddenDrill)), method).rejects.toMatchObject({ error: 404 })
+    await petr.call(method, given(drill))
+  }
+  expect(MImplements.findOne(hiddenDrill)).toMatchObject(plough)
+})
+
+const COSTS = 'Kelmora_Machines_UpdateAdditionalInfoMachine'
+test('a machine takes no absurd figures, and no people or implements of other farms', async () => {
+  const jana = await server.person('meze@farma.cz')
+  const karel = await server.person('cizi@statek.cz')
+  const _id = await jana.call<string>(SUBMIT, { name: 'Zetor' })
+  const foreign = await karel.call<string>('Orvana_MImplements_Submit', { name: 'Pluh', activity_type: 'tilling_2' })
+  const norm = { activity_type: 'tilling_2', consumption: 1e308, aggregation_width: 3 }
+  for (const [method, change] of [
+    [SUBMIT, { custom_attributes: { colour: 'x'.repeat(900_000) } }],
+    [SUBMIT, { inspection_due_date: new Date('0001-01-01') }],
+    [SUBMIT, { default_driver_id: karel.userId }],
+    [SUBMIT, { default_implement_id: foreign }],
+    [COSTS, { m_implements: [{ implement_id: 'nobody', consumption: 5 }] }],
+    [COSTS, { fuel_cons: [norm] }],
+    [COSTS, { amortization: { depreciation: [{ year: 2026, price: 'x'.repeat(800_000) }] } }],
+  ] as const)
+    await expect(jana.call(method, { _id, ...change }), JSON.stringify(change).slice(0, 80)).rejects.toThrow()
+  for (const method of [COSTS, 'Kelmora_Machines_RemoveMachine'])
+    await expect(jana.call(method, {})).rejects.toMatchObject({ error: 404 })
+  await jana.call(SUBMIT, { _id, default_driver_id: jana.userId })
+  expect(Machines.findOne(_id)).toMatchObject({ default_driver_id: jana.userId })
 })
 
 test('implements: the chip in capitals, a basic set that comes once, and only for who may edit machines', async () => {

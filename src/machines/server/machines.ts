@@ -31,7 +31,7 @@ publish(MImplementsApi.PUB.ALL, id => MImplements.find(asked(id, allowedImplemen
 publish(MImplementsApi.PUB.ALL_LIST, () => MImplements.find(kept, named))
 
 answer(MachinesApi.getAllMachines, asked =>
-  Machines.find(ownedWhere({ ...kept, ...(!asked?.all && allowedMachines()) }), arranged).fetch(),
+  Machines.find(ownedWhere({ ...(!asked?.removed && kept), ...(!asked?.all && allowedMachines()) }), arranged).fetch(),
 )
 answer(MachinesApi.getSelectOptions, ({ list } = {}) => Machines.getSelectOptions({ list }, mayKnowAll() ? {} : named))
 answer(MachinesApi.getBTESettings, ({ _id }) => Machines.getBTESettings(_id, currentCaller().userId))

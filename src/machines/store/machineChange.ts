@@ -24,12 +24,13 @@ export function machineChange(item: EditedMachine): MachineSave {
   const take = (key: string, told: (value: unknown) => unknown) => {
     if (item._id && item[key] === undefined) return
     const value = told(item[key])
-    // an empty number says nothing that could be stored
+    // what is no number says nothing that could be stored
     if (value !== undefined && !Number.isNaN(value)) sent[key] = value
   }
   for (const key of AS_GIVEN) take(key, value => value)
-  for (const key of NUMBERS) take(key, value => Number.parseFloat(String(value)))
-  take('track_arrow_spacing', value => Number.parseInt(String(value), 10))
+  const isEmptied = (value: unknown) => !!item._id && (value === null || value === '')
+  for (const key of NUMBERS) take(key, value => (isEmptied(value) ? null : Number.parseFloat(String(value))))
+  take('track_arrow_spacing', value => (isEmptied(value) ? null : Number.parseInt(String(value), 10)))
   take('default_implement_id', value => value || '')
   take('default_implement_type', value => value || 'soft')
   take('default_driver_type', value => value ?? 'soft')

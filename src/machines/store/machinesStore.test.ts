@@ -79,6 +79,24 @@ test('sums that come before the machines wait for them', async () => {
   expect([fetchingData, fetchingStatistics, fetchingTimeline]).toEqual([false, false, false])
 })
 
+test('an attribute of machines narrows the list, not the work that is counted', async () => {
+  const store = opened()
+  const value = { ...store.state.machinesStore.filters, customAttributes: { colour: ['red'] } }
+  store.commit('machinesStore/updateField', { path: 'filters', value })
+  await store.dispatch('machinesStore/fetchStatistics')
+  expect(sent['Orvana_Activities_GetStatisticsForMachines']).not.toHaveProperty('customAttributes')
+})
+
+test('a reload keeps what is shown of the work until the newer sums are here', async () => {
+  const store = opened()
+  await store.dispatch('machinesStore/fetchData')
+  await settled()
+  answers['Orvana_Activities_GetStatisticsForMachines'] = new Failure(500, 'away')
+  await store.dispatch('machinesStore/fetchData')
+  await settled()
+  expect(store.state.machinesStore.items[0]).toMatchObject({ totalDistance: 2500, totalCoveredArea: 4 })
+})
+
 test('machines stay in sight when the link fails, but not once they may no longer be seen', async () => {
   const store = opened()
   await store.dispatch('machinesStore/fetchData')
@@ -123,7 +141,12 @@ test.each([
   ],
   ['changed fields alone', { _id: 'a', name: 'Zetor' }, { _id: 'a', name: 'Zetor' }],
   ['a date that was emptied', { _id: 'a', inspection_due_date: '' }, { _id: 'a', inspection_due_date: null }],
-  ['an empty number', { _id: 'a', track_arrow_spacing: '', scout_min_activity_time: '' }, { _id: 'a' }],
+  [
+    'numbers that were emptied',
+    { _id: 'a', track_arrow_spacing: '', scout_min_activity_time: null },
+    { _id: 'a', track_arrow_spacing: null, scout_min_activity_time: null },
+  ],
+  ['no number that is none', { _id: 'a', scout_min_activity_time: 'brzy' }, { _id: 'a' }],
   ['numbers as texts', { _id: 'a', track_arrow_spacing: '12.7' }, { _id: 'a', track_arrow_spacing: 12 }],
   ['an emptied detection', { _id: 'a', default_implement_type: '' }, { _id: 'a', default_implement_type: 'soft' }],
 ])('a save sends %s', (_, edited, expected) => {

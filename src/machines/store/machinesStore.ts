@@ -1,4 +1,4 @@
-import type { ActionContext, Module } from 'vuex'
+import type { Module } from 'vuex'
 import { ColleaguesApi } from '../../accounts/data/colleagues.ts'
 import { getUserName } from '../../accounts/data/userNames.ts'
 import type { User } from '../../accounts/data/users.ts'
@@ -7,7 +7,7 @@ import type { Activity } from '../../activities/data/activityRecords.ts'
 import { activityQuestions, type MachineStatistics } from '../../activities/data/questions.ts'
 import { ActivityFilters } from '../../activities/data/tables/activityFilters.ts'
 import { type UserActivity, UserActivitiesApi } from '../../activities/data/userActivities.ts'
-import { answered, currentRoute, fieldPaths, go, latest } from '../../platform/browser.ts'
+import { answered, currentRoute, fieldPaths, go } from '../../platform/browser.ts'
 import type { Failure } from '../../platform/data.ts'
 import { withPreset } from '../../widgets/data/period.ts'
 import { type MImplement, MImplementsApi } from '../data/implements.ts'
@@ -15,6 +15,7 @@ import { type BluetoothSettings, type Machine, MachinesApi } from '../data/machi
 import { type EditedMachine, machineChange } from './machineChange.ts'
 import { type MachineSums, noSums, sumsByMachine } from './machineSums.ts'
 import { type Stretch, withoutOverlaps } from './overlaps.ts'
+import { askedUnder, changed, renewDates, set } from './overview.ts'
 
 export type TimelineActivity = Omit<Activity, keyof Stretch> & Stretch
 /** A machine with what it did in the chosen period. */
@@ -88,45 +89,14 @@ const state = () => ({
   refusal: undefined as Failure | undefined,
 })
 export type MachinesState = ReturnType<typeof state>
-type Context = ActionContext<MachinesState, unknown>
 
-const asking = { fetchingData: latest(), fetchingStatistics: latest(), fetchingTimeline: latest() }
+const ask = askedUnder(['fetchingData', 'fetchingStatistics', 'fetchingTimeline'])
 /** The newest load of the machines: sums that come sooner would be lost. */
 let machinesCame: Promise<unknown> = Promise.resolve()
 
-const set = ({ commit }: Context, path: string, value: unknown) => commit('updateField', { path, value })
-
-/** The flag is up until the newest question is answered; an answer that comes too late ends nothing. */
-async function ask<T>(context: Context, flag: keyof typeof asking, work: Promise<T>, take: (answer: T) => void) {
-  set(context, flag, true)
-  await asking[flag](work, take)
-  const { ready, failure } = asking[flag].state
-  if (failure) console.error(failure)
-  if (ready || failure) set(context, flag, false)
-  return failure
-}
-
-/** "Yesterday" is another day in a page that has been open since then. */
-function renewDates(context: Context): void {
-  for (const path of ['filters', 'defaultFilters'] as const) {
-    const held = context.state[path]
-    const renewed = withPreset(held, held.presetDate)
-    if (renewed.dateFrom && +renewed.dateFrom !== +(held.dateFrom ?? 0)) set(context, path, renewed)
-  }
-}
-
-/** True when the server has done it. */
-async function changed(context: Context, work: Promise<unknown>): Promise<boolean> {
-  set(context, 'refusal', undefined)
-  try {
-    await work
-    return true
-  } catch (failure) {
-    console.error(failure)
-    set(context, 'refusal', failure)
-    return false
-  }
-}
+const work = new Set(['statistics', 'activities', ...Object.keys(noSums())])
+const workOf = (machine: Partial<ListedMachine> = {}): Partial<ListedMachine> =>
+  Object.fromEntries(Object.entries(machine).filter(([name]) => work.has(name)))
 
 const isOn = (route: string) => currentRoute().name === route
 
@@ -145,10 +115,12 @@ const machinesStore: Module<MachinesState, unknown> = {
         context.dispatch('fetchUser'),
       ])
       const loading = ask(context, 'fetchingData', lists, ([machines, implement, people, types]) => {
+        // what is shown of their work stays until the newer figures are here
+        const former = new Map(context.state.items.map(machine => [machine._id, machine]))
         set(
           context,
           'items',
-          machines.map(machine => ({ ...machine, ...noSums() })),
+          machines.map(machine => ({ ...machine, ...noSums(), ...workOf(former.get(machine._id)) })),
         )
         set(context, 'implements', implement)
         set(
@@ -172,7 +144,8 @@ const machinesStore: Module<MachinesState, unknown> = {
 
     async fetchStatistics(context) {
       renewDates(context)
-      const { filters: filter } = context.state
+      // attributes of machines say which of them are listed: no work has them
+      const { customAttributes: _, ...filter } = context.state.filters
       const load = async () => {
         const works = await activityQuestions.getStatisticsForMachines.call(filter)
         const ways = await activityQuestions.getDistanceStatisticsForMachines.call(filter)
@@ -208,7 +181,8 @@ const machinesStore: Module<MachinesState, unknown> = {
     async changeRowsOrder(context, order: { _id: string; order: number }[]) {
       set(context, 'changingOrder', true)
       const isDone = await changed(context, MachinesApi.changeOrder.call({ order }))
-      if (isDone) await context.dispatch('fetchData')
+      // after a refusal too: a colleague may have taken a row away
+      await context.dispatch('fetchData')
       set(context, 'changingOrder', false)
       return isDone
     },

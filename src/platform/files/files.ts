@@ -72,6 +72,8 @@ export function setSender(chosen: typeof send): void {
 export interface FileRights {
   see: Permission
   change: Permission
+  /** The records whose files the caller sees, where his roles leave out some. */
+  only?: () => readonly string[] | undefined
 }
 
 const all = new Map<string, FileCollection>()
@@ -102,9 +104,11 @@ export class FileCollection {
   }
 
   /** Whether the caller may do so with a file that says this of itself. */
-  allows(what: keyof FileRights, { context = '' }: FileMeta): boolean {
+  allows(what: 'see' | 'change', { context = '', context_id }: FileMeta): boolean {
     const rights = 'see' in this.rights ? this.rights : this.rights.get(context)
-    return !!rights && userIsInRoleOrIsCompanyAdmin(rights[what])
+    if (!rights || !userIsInRoleOrIsCompanyAdmin(rights[what])) return false
+    const only = context_id && rights.only?.()
+    return !only || only.includes(context_id)
   }
 
   /** The condition for what the caller may see among the files of his farm. */
@@ -113,7 +117,17 @@ export class FileCollection {
       ...(context && { 'meta.context': context }),
       ...(!context && !('see' in this.rights) && { 'meta.context': { $in: this.seen() } }),
       ...(contextId && { 'meta.context_id': contextId }),
+      $and: this.limits(),
     }
+  }
+
+  private limits(): Selector[] {
+    if ('see' in this.rights) return [{}]
+    const limits = [...this.rights].map(([context, { only }]) => {
+      const ids = only?.()
+      return ids ? { $or: [{ 'meta.context': { $ne: context } }, { 'meta.context_id': { $in: [...ids] } }] } : {}
+    })
+    return limits.length ? limits : [{}]
   }
 
   private seen(): string[] {

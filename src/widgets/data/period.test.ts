@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { writeDate } from '../../core/data/dates.ts'
 import { toLocalTime, toUtcTime } from './clock.ts'
 import { applyMask, fillGroups } from './masks.ts'
@@ -30,6 +30,12 @@ test.each([
 ])('%s UTC on the clock of %s is %s', (utc, instant, shown) => {
   expect(toLocalTime(utc, instant)).toBe(shown)
   expect(toUtcTime(shown, instant)).toBe(utc)
+})
+afterEach(() => vi.unstubAllEnvs())
+test('a device that is set to another zone shows the hours of the farm', () => {
+  vi.stubEnv('TZ', 'America/New_York')
+  expect(new Date('2026-01-15T12:00:00Z').getHours()).toBe(7)
+  expect(toLocalTime('19:00', '2026-01-15T12:00:00Z')).toBe('20:00')
 })
 test.each(['99:99', '24:00', '8:00', '12:60', ''])('"%s" is no time', text =>
   expect(toUtcTime(text, new Date())).toBeUndefined(),

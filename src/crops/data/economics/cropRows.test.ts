@@ -33,10 +33,9 @@ const costs = new Map(
 )
 const wages = { valid_from: at(1, 1), valid_to: at(12, 31), user_id: 'tom' }
 const machines = new Map(
-  [{ _id: 'combine', amortization: { purchase_date: at(3, 1), depreciation: [{ price: 400_000 }] } }].map(machine => [
-    machine._id,
-    machine,
-  ]),
+  [{ _id: 'combine', amortization: { purchase_date: at(3, 1), depreciation: [{ year: 2026, price: 400_000 }] } }].map(
+    machine => [machine._id, machine],
+  ),
 )
 const insurance = insuranceCosts([{ machine_id: 'combine', price: 1200, valid_from: at(1, 1) }], at(1, 1), yearEnd)
 const listFor = (crops: GrownCrop[], works: Parameters<typeof atWork>[1] = []): PriceList => {

@@ -20,7 +20,7 @@ test('the insurance of a machine counts as far as it holds in the period', () =>
 
 const amortization = {
   purchase_date: new Date('2019-06-01'),
-  depreciation: [100, 200, 300, 400, 500].map(price => ({ price })),
+  depreciation: [100, 200, 300, 400, 500].map((price, i) => ({ year: 2019 + i, price })),
 }
 const work = (from_date: Date, covered_area: number) => {
   return { machine_id: 'zetor', from_date, land_areas: [{ land_area_id: 'pole', covered_area }] }

@@ -1,6 +1,6 @@
-import { date, flag, free, number, record, text } from '../../../platform/data.ts'
+import { date, flag, number, record, text } from '../../../platform/data.ts'
 import { ScoutModes } from '../tables/scoutModes.ts'
-import { owner } from './machines.ts'
+import { attributes, dayOfMachine, owner } from './machines.ts'
 import { TrackerHistory } from './trackerHistory.ts'
 
 export const MImplementsSchema = record({
@@ -17,13 +17,13 @@ export const MImplementsSchema = record({
   note: text().optional().label('Poznámka').hint({ rows: 3 }),
   /** Metres that are worked in one pass. */
   width: number().min(0).max(100).optional().label('Šířka (m)'),
-  volume: number().min(0).optional().label('Objem (m3)'),
-  load_weight: number().min(0).optional().label('Náklad (kg)'),
+  volume: number().min(0).max(1e6).optional().label('Objem (m3)'),
+  load_weight: number().min(0).max(1e6).optional().label('Náklad (kg)'),
   activity_type: text().label('Typ aktivity'),
   enable_activities: flag().default(false).label('Vytvářet automaticky aktivity z GPS záznamu'),
-  inspection_due_date: date().optional().label('Příští technická kontrola'),
+  inspection_due_date: dayOfMachine().optional().label('Příští technická kontrola'),
   scout_mode: text().allowed(ScoutModes.ALL_MODES).optional().label('Režim autodetekce'),
-  custom_attributes: free().optional(),
+  custom_attributes: attributes(),
   order: number().optional(),
 })
 

@@ -15,7 +15,19 @@ export const owner = () => ({
 
 /** Colours are written into pages and pictures, so nothing but a colour may stand there. */
 const colour = () => text().pattern(/^#[0-9a-f]{6}$/i)
-const seconds = (usual: number) => whole().min(0).default(usual)
+const MONTH = 31 * 86_400
+const seconds = (usual: number) => whole().min(0).max(MONTH).default(usual)
+
+/** Whatever it holds, every list sends it. */
+export const attributes = () =>
+  free()
+    .check(value => JSON.stringify(value).length <= 20_000 || 'machines.attributes.tooLarge')
+    .optional()
+/** A slip of the pen in the year would hide the inspection, or write the machine off in the Middle Ages. */
+export const dayOfMachine = () => date().min(new Date('1900-01-01')).max(new Date('2200-01-01'))
+const crowns = () => number().min(0).max(1e10)
+const coefficient = () => number().min(0).max(1000)
+const litres = () => number().min(0).max(10_000)
 
 export const GuardSchema = record({
   active: flag().optional(),
@@ -55,15 +67,18 @@ export const BluetoothSchema = record({
 })
 
 export const AmortizationSchema = record({
-  purchase_date: date().optional().label('Datum nákupu'),
-  purchase_price: number().min(0).optional().label('Pořizovací cena'),
+  purchase_date: dayOfMachine().optional().label('Datum nákupu'),
+  purchase_price: crowns().optional().label('Pořizovací cena'),
   depreciation_type: text().optional().label('Typ odpisování'),
-  first_year_coefficient: number().min(0).optional().label('Koeficient v prvním roce'),
-  next_year_coefficient: number().min(0).optional().label('Koeficient v dalších letech'),
-  increased_coefficient: number().min(0).optional().label('Koeficient zvýšené vstupní ceny'),
-  valorization_date: date().optional().label('Datum technického zhodnocení'),
-  valorization_price: number().min(0).optional().label('Cena zhodnocení'),
-  depreciation: list(free().label('Odpis')).max(100).optional().label('Odpisy'),
+  first_year_coefficient: coefficient().optional().label('Koeficient v prvním roce'),
+  next_year_coefficient: coefficient().optional().label('Koeficient v dalších letech'),
+  increased_coefficient: coefficient().optional().label('Koeficient zvýšené vstupní ceny'),
+  valorization_date: dayOfMachine().optional().label('Datum technického zhodnocení'),
+  valorization_price: crowns().optional().label('Cena zhodnocení'),
+  depreciation: list(record({ year: whole(), price: number() }).label('Odpis'))
+    .max(100)
+    .optional()
+    .label('Odpisy'),
 })
 
 export const MachinesSchema = record({
@@ -83,15 +98,15 @@ export const MachinesSchema = record({
   department_id: text().optional().label('Středisko'),
   order: number().optional(),
   theme: record({ color: colour().optional(), dark: flag().optional() }).optional(),
-  custom_attributes: free().optional(),
+  custom_attributes: attributes(),
 
   /** Litres per 100 km on the road. */
-  transport_fuel_consumption: number().min(0).optional().label('Spotřeba jízdy (l/100km)'),
+  transport_fuel_consumption: litres().optional().label('Spotřeba jízdy (l/100km)'),
   /** Litres per hectare with an implement. */
   m_implements: list(
     record({
       implement_id: text().label('Agregace'),
-      consumption: number().min(0).label('Spotřeba (l/ha)'),
+      consumption: litres().label('Spotřeba (l/ha)'),
     }),
   )
     .max(500)
@@ -100,14 +115,14 @@ export const MachinesSchema = record({
   fuel_cons: list(
     record({
       activity_type: text().label('Typ aktivity'),
-      consumption: number().min(0).label('Spotřeba (l/ha)'),
-      aggregation_width: number().min(0).label('Šířka agregace (m)'),
+      consumption: litres().label('Spotřeba (l/ha)'),
+      aggregation_width: number().min(0).max(1000).label('Šířka agregace (m)'),
     }),
   )
     .max(500)
     .optional(),
   amortization: AmortizationSchema.optional().label('Amortizace'),
-  inspection_due_date: date().optional().label('Příští technická kontrola'),
+  inspection_due_date: dayOfMachine().optional().label('Příští technická kontrola'),
   refueling_machine_pairing_key: text().max(100).optional().label('Tankování - párování stroje'),
 
   default_implement_id: text().optional().label('Pevná agregace'),

@@ -2,4 +2,5 @@
 export interface Inspected {
   _id: string
   inspection_due_date?: Date | string | null | undefined
+  deleted?: boolean | undefined
 }

@@ -4,7 +4,10 @@ import { readNumber, writeNumber } from '../../../core/data/numbers.ts'
 
 export type NumberRule = (value: number | null) => true | string
 
-/** The text in which somebody types a number. A field that was only passed through keeps its number with all decimals. */
+/**
+ * The text in which somebody types a number. The number follows each keystroke, and the text is tidied once the field is
+ * left. A field that was only passed through keeps its number with all decimals.
+ */
 export function useNumberText(
   value: Ref<number | null | undefined>,
   { decimals, hidesZero = false }: { decimals: () => number; hidesZero?: boolean },
@@ -17,20 +20,28 @@ export function useNumberText(
     const isHidden = value.value === 0 && hidesZero && !typedZero
     text.value = typeof value.value !== 'number' || isHidden ? '' : writeNumber(value.value, decimals())
   }
-  watch([value, decimals, language], show, { immediate: true })
+  const written = (number: number | null | undefined) => writeNumber(number || 0, decimals())
+  watch(
+    [value, decimals, language],
+    () => {
+      // "3," means 3 already, and must stay as it is until the decimals are typed
+      if (!edited || written(value.value) !== written(readNumber(text.value))) show()
+    },
+    { immediate: true },
+  )
 
   return {
     text,
     type(typed: string | null | undefined) {
       text.value = typed ?? ''
       edited = true
+      const number = readNumber(text.value)
+      typedZero = number === 0
+      value.value = number
     },
     commit() {
       if (!edited) return
       edited = false
-      const number = readNumber(text.value)
-      typedZero = number === 0
-      value.value = number
       show()
     },
     /** A rule judges the number, not how it is written. */
