@@ -1,7 +1,7 @@
 import { nextTick } from 'vue'
 
-/** Milliseconds of a frame that go to drawing; the browser has to lay it out in the rest. */
-const SHARE = 4
+/** Milliseconds of a frame that go to drawing; laying out and painting it takes the browser many times as long. */
+const SHARE = 1
 
 const waiting = new Set<() => void>()
 let drawing = false
