@@ -11,7 +11,15 @@ import {
   userIsInRole,
   withoutMarks,
 } from '../../platform/data.ts'
-import { changeLogin, endLogin, answer, createAccount, sendPasswordLink, transact } from '../../platform/server.ts'
+import {
+  cameThrough,
+  changeLogin,
+  endLogin,
+  answer,
+  createAccount,
+  sendPasswordLink,
+  transact,
+} from '../../platform/server.ts'
 import {
   ADDRESS,
   ColleaguesApi,
@@ -180,7 +188,9 @@ const isCaller = ({ _id }: User) => _id === currentCaller().userId
  * by a slip: whoever has got in by it is out again.
  */
 function changeAddress(person: User, given: string): void {
-  if (!mayStandFor(person)) throw new Failure(601, 'accounts.people.addressByAdministrator')
+  // whoever has entered the account isn't its owner, and changes the address from his own
+  const isEntered = isCaller(person) && cameThrough().length > 0
+  if (isEntered || !mayStandFor(person)) throw new Failure(601, 'accounts.people.addressByAdministrator')
   const email = given.toLowerCase()
   if (!isCaller(person)) {
     mustLeaveAdministrator(person)

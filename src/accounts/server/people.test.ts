@@ -366,6 +366,9 @@ test('a device that remembers accounts is told which of them open, and the way b
   const entered = await server.connect()
   await entered.call('login', { resume: token })
   expect(await entered.call('Orvana_Users_WaysIn', ids)).toMatchObject({ back: { _id: jana.userId, name: 'jana' } })
+  // from there his address would change, and the password that somebody else may know would stay
+  const readdressed = { _id: petr.userId, emails: [{ address: 'petr9@farma.cz' }] }
+  await expect(entered.call('Orvana_Users_CreateOrUpdateUserInCompany', readdressed)).rejects.toMatchObject(refused)
 })
 
 test('a new farm has the name of who founded it, and then that of his firm', async () => {
