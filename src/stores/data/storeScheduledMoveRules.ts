@@ -1,4 +1,3 @@
-import { addDays } from '../../core/data/dates.ts'
 import {
   as,
   collection,
@@ -11,10 +10,9 @@ import {
   t,
   textTable,
 } from '../../platform/data.ts'
-import { addMonths } from 'date-fns/addMonths'
 import { type StoreScheduledMoveRuleForm, StoreScheduledMoveRulesSchema } from './schemas/storeScheduledMoveRules.ts'
 import { asHeld, onlyId } from './stores.ts'
-import { DIRECTIONS, type RepeatType } from './tables/types.ts'
+import { DIRECTIONS } from './tables/types.ts'
 
 const repeatName = textTable('packages.stores.repeatType.', ['no_repeat', 'daily', 'weekly', 'monthly', 'yearly'])
 const offeredRepeats = ['no_repeat', 'daily', 'weekly', 'monthly', 'yearly'] as const
@@ -51,36 +49,6 @@ function getRuleText(
   const when = begin[rule.repeat_type]?.()
   const direction = getDirectionLabel(rule.direction).toLowerCase()
   return when && [when, direction, formatter.number(rule.amount), item?.unit ?? ''].join(' ').trimEnd()
-}
-
-/** The move so many repetitions after the first; a month that is too short has it on its last day. */
-const repetition: Partial<Record<RepeatType, { days: number; at(first: Date, times: number): Date }>> = {
-  daily: { days: 1, at: addDays },
-  weekly: { days: 7, at: (first, times) => addDays(first, 7 * times) },
-  monthly: { days: 28, at: addMonths },
-  yearly: { days: 365, at: (first, times) => addMonths(first, 12 * times) },
-}
-
-/** A first date that lies years back is a slip, and must not fill the store with moves. */
-export const MOST_AT_ONCE = 400
-
-/** When a rule is due after one instant and by another, the earliest first. */
-export function dueDates(
-  { date: first, repeat_type }: { date: Date; repeat_type: RepeatType },
-  after: Date | undefined,
-  by: Date,
-): Date[] {
-  const isDue = (day: Date) => day <= by && (!after || day > after)
-  const repeated = repetition[repeat_type]
-  if (!repeated) return isDue(first) ? [first] : []
-  const due: Date[] = []
-  let times = Math.ceil((by.getTime() - first.getTime()) / 86_400_000 / repeated.days)
-  for (; times >= 0 && due.length < MOST_AT_ONCE; times--) {
-    const day = repeated.at(first, times)
-    if (isDue(day)) due.unshift(day)
-    else if (day <= by) break
-  }
-  return due
 }
 
 export const StoreScheduledMoveRules = collection('Orvana.Stores.ScheduledMoveRules', StoreScheduledMoveRulesSchema, {

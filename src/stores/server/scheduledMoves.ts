@@ -1,14 +1,10 @@
 import { addDays, endOfDay } from '../../core/data/dates.ts'
+import { dueDates, MOST_AT_ONCE } from '../../core/data/repetition.ts'
 import { Failure, type Input, ownedAlive, same, t } from '../../platform/data.ts'
 import { answer, asUser, atStart, schedule, transact } from '../../platform/server.ts'
 import { ItemMoves } from '../data/itemMoves.ts'
 import { StoreScheduledMoveRuleForm } from '../data/schemas/storeScheduledMoveRules.ts'
-import {
-  dueDates,
-  MOST_AT_ONCE,
-  StoreScheduledMoveRules,
-  StoreScheduledMoveRulesApi,
-} from '../data/storeScheduledMoveRules.ts'
+import { StoreScheduledMoveRules, StoreScheduledMoveRulesApi } from '../data/storeScheduledMoveRules.ts'
 import { liveCard } from './cards.ts'
 import { entered, mustBePositive, mustBeUnchanged } from './entered.ts'
 
@@ -16,7 +12,7 @@ import { entered, mustBePositive, mustBeUnchanged } from './entered.ts'
 function book(ruleId: string, today: Date): void {
   transact(() => {
     const rule = StoreScheduledMoveRules.findOne({ _id: ruleId, archived: null })
-    const due = rule ? dueDates(rule, rule.booked_to, endOfDay(today)) : []
+    const due = rule ? dueDates(rule.date, rule.repeat_type, rule.booked_to, endOfDay(today)) : []
     if (!rule || !due.length) return
     const { user_id, company_id, store_item_id, direction, amount } = rule
     // the owner may have gone over to another farm
@@ -61,7 +57,7 @@ answer(StoreScheduledMoveRulesApi.submitStoreScheduledMoveRule, given =>
   transact(() => {
     const id = createOrUpdateStoreScheduledMoveRule(given)
     const rule = StoreScheduledMoveRules.findOne(id)!
-    if (dueDates(rule, rule.booked_to, endOfDay(new Date())).length === MOST_AT_ONCE)
+    if (dueDates(rule.date, rule.repeat_type, rule.booked_to, endOfDay(new Date())).length === MOST_AT_ONCE)
       throw new Failure(422, t('stores.refusals.tooManyMoves', { most: MOST_AT_ONCE }))
     book(id, new Date())
     return id
