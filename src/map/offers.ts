@@ -6,6 +6,7 @@ export { default as Distance_panel } from './ui/Distance_panel.vue'
 export { default as FieldEditControlPanel } from './ui/FieldEditControlPanel.vue'
 export type { AerialLand } from './library/aerialView.ts'
 export { default as AerialPicture } from './ui/AerialPicture.vue'
+export { default as PlaceMap } from './ui/PlaceMap.vue'
 export { CENTER_CZ, ZOOM_ALL_CZ } from './library/places.ts'
 export { OrColors, OrStaticMap, type PicturePolygon, staticMapFactory } from './library/staticMap.ts'
 

@@ -1,16 +1,34 @@
-import { type Area, area, type DialogsOf } from '../platform/browser.ts'
+import { type Area, area, type DialogsOf, go } from '../platform/browser.ts'
 
 const dialogs = {
   NoteDialogGlobal: () => import('./ui/NoteDialogGlobal.vue'),
+  NoteTargetDialog: () => import('./ui/NoteTargetDialog.vue'),
 } satisfies Area['dialogs']
 
 declare module 'vue' {
   interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
 }
 
+const noteStores = ['noteListsStore', 'notesStore', 'labelsStore', 'commentsStore']
+
 export default area({
   name: 'notes',
   dialogs,
+  components: {
+    CalendarFilters: () => import('./ui/calendar/CalendarFilters.vue'),
+    CalendarSelectedFilters: () => import('./ui/calendar/CalendarSelectedFilters.vue'),
+    NoteCard: () => import('./ui/board/NoteCard.vue'),
+    EventsList: () => import('./ui/reminders/EventsList.vue'),
+    EventForm: () => import('./ui/reminders/EventForm.vue'),
+    VOrvEventDialog: () => import('./ui/reminders/VOrvEventDialog.vue'),
+  },
+  stores: {
+    noteListsStore: () => import('./store/noteListsStore.ts'),
+    notesStore: () => import('./store/notesStore.ts'),
+    labelsStore: () => import('./store/labelsStore.ts'),
+    eventsStore: () => import('./store/eventsStore.ts'),
+    commentsStore: () => import('./store/commentsStore.ts'),
+  },
   routes: [
     {
       name: 'calendar',
@@ -19,6 +37,8 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'calendar.view',
+      page: () => import('./ui/calendar/CalendarPage.vue'),
+      stores: ['activitiesStore', 'filterSetsStore'],
     },
     {
       name: 'notes',
@@ -27,6 +47,8 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'notes.view',
+      page: () => import('./ui/board/NoteBoard.vue'),
+      stores: noteStores,
     },
     {
       name: 'note.new',
@@ -35,6 +57,8 @@ export default area({
       parent: 'notes',
       layout: 'Darker_background_layout',
       may: 'notes.view',
+      page: () => import('./ui/board/NoteBoard.vue'),
+      stores: noteStores,
     },
     {
       name: 'note.edit',
@@ -43,8 +67,23 @@ export default area({
       parent: 'notes',
       layout: 'Darker_background_layout',
       may: 'notes.view',
+      page: () => import('./ui/board/NoteBoard.vue'),
+      stores: noteStores,
     },
   ],
+  map: {
+    fieldActions: [
+      {
+        name: 'note',
+        label: 'map.field.newNote',
+        icon: 'sticky_note_2',
+        may: 'notes.view',
+        order: 40,
+        // a field has one note of its own, which opens whether or not it was there before
+        run: fieldId => go('note.new', {}, { land_area_id: fieldId }),
+      },
+    ],
+  },
   menu: [
     { route: 'calendar', label: 'menu.calendar', icon: 'event', may: 'calendar.view', order: 90 },
     { route: 'notes', label: 'menu.notes', icon: 'sticky_note_2', may: 'notes.view', order: 100, routes: ['note'] },

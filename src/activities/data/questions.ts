@@ -52,6 +52,11 @@ export interface PageOfIds {
   ids: string[]
   totalItems: number
 }
+/** What a calendar tells of a work. */
+export type WorkInCalendar = Pick<Activity, '_id' | 'activity_type' | 'planned' | 'done' | 'from_date' | 'to_date'> & {
+  /** Names of the land that it was done on. */
+  land: string
+}
 /** Sums of one kind of work. */
 export interface TypeStatistics {
   _id: string
@@ -119,6 +124,12 @@ export const activityQuestions = {
     gives: as<PageOfIds>(),
   }),
   filter: method('Kelmora_Activities_Filter', { args: [ActivityFilterSchema], ...cleaned, gives: as<Activity[]>() }),
+  /** All that match, each in a few words. */
+  getCalendar: method('Orvana_Activities_GetCalendar', {
+    args: [ActivityFilterSchema],
+    ...cleaned,
+    gives: as<WorkInCalendar[]>(),
+  }),
   getTimeline: method('Kelmora_Activities_GetTimeline', {
     args: [ActivityFilterSchema],
     ...cleaned,

@@ -200,6 +200,20 @@ answer(ActivitiesApi.filter, filter =>
     ? Activities.find(matching(filter), { sort: inOrder, limit: filter.limit }).fetch()
     : whole(genFilterQuery(filter, currentCaller().userId), filter),
 )
+const IN_CALENDAR = {
+  ...{ activity_type: 1, planned: 1, done: 1, from_date: 1, to_date: 1 },
+  ...{ custom_objects: 1, land_areas: 1, land_areas_groups: 1 },
+} satisfies Options['fields']
+answer(ActivitiesApi.getCalendar, async filter => {
+  const [grew, landOf] = [cropsOf(filter), namers.field()]
+  const works = await whole(genFilterQuery(filter, currentCaller().userId), filter, IN_CALENDAR)
+  return works
+    .filter(work => !grew || grew(work))
+    .map(work => {
+      const { _id, activity_type, planned, done, from_date, to_date } = work
+      return { _id, activity_type, planned, done, from_date, to_date, land: landOf(work) }
+    })
+})
 answer(ActivitiesApi.getTimeline, filter =>
   Activities.find(matching(filter), { sort: newestFirst, limit: filter.limit || LATEST }).fetch(),
 )

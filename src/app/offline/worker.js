@@ -7,7 +7,7 @@ const REST = ['__REST__']
 const page = '/'
 /** What the server answers itself: files, and the widget for other sites. Whatever else has no ending is a page. */
 const ANSWERS =
-  /^\/(attachments|evidence\/denik-nafty\/priznani|export|files|images|map-pictures|parcel-files|upload|widget)\b|\.\w{1,5}$/
+  /^\/(attachments|evidence\/denik-nafty\/priznani|export|files|images|map-pictures|note-attachments|parcel-files|upload|widget)\b|\.\w{1,5}$/
 const ours = cacheName => cacheName.startsWith('orvana-')
 const here = () => caches.open(`orvana-${BUILD}`)
 

@@ -12,7 +12,7 @@ export const hasNotes = (): boolean => hasPage('notes') && isRegistered('NoteCar
 
 /** What people have noted about a field or a group of fields. */
 export function useNotes(place: () => { id: string; isGroup: boolean }) {
-  for (const name of ['Orvana.NoteLists', 'Orvana.Notes']) {
+  for (const name of ['Orvana.Labels', 'Orvana.NoteLists', 'Orvana.Notes']) {
     const subscription = subscribeByName(name, [])
     onScopeDispose(() => subscription.stop())
   }

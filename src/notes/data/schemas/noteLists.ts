@@ -1,17 +1,15 @@
-import { date, flag, list, number, record, text } from '../../../platform/data.ts'
+import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
+import { flag, list, number, record, text } from '../../../platform/data.ts'
 
+/** A column of the board. */
 export const NoteListsSchema = record({
-  _id: text().optional(),
-  user_id: text().optional(),
-  company_id: text().optional(),
-  created: date().optional().label('created at'),
-  updated: date().optional().label('last update'),
-  title: text().optional().label('title'),
+  ...SchemaDefs.base(),
+  title: text().max(200).optional().label('title'),
   /** As callers send them: which list a note is in stands in the note. */
   notes: list(text().label('note'))
     .default(() => [])
     .label('notes'),
+  /** Its place on the board, from 1 at the left. */
   position: number().optional().label('position'),
   watched: flag().optional().label('watched'),
-  archived: date().optional().label('archived'),
 })

@@ -1,0 +1,195 @@
+import {
+  as,
+  flag,
+  list,
+  collection,
+  type DocumentOf,
+  edited,
+  Failure,
+  FileCollection,
+  free,
+  method,
+  owned,
+  ownedAlive,
+  ownedWhere,
+  publication,
+  record,
+  t,
+  text,
+} from '../../platform/data.ts'
+import { NoteLists } from './noteLists.ts'
+import { Beside, number, placed } from './order.ts'
+import { NotesSchema } from './schemas/notes.ts'
+import { notesOrders, ordered } from './tables/notesOrders.ts'
+
+export const Notes = collection('Orvana.Notes', NotesSchema, {
+  indexes: ['company_id', 'user_id', 'note_list_id', 'land_area_id', 'land_areas_group_id'],
+  finders: {
+    /** The cards of a list, from the top. */
+    inList(listId: string | undefined) {
+      const sort = { position: 1, created: 1 } as const
+      return this.find(ownedWhere({ note_list_id: listId ?? null, archived: null }), { sort }).fetch()
+    },
+    /** Puts a new one at the end of its list. */
+    add(values: Parameters<typeof this.insert>[0]): string {
+      return this.insert({ ...values, position: this.inList(values.note_list_id ?? undefined).length + 1 })
+    },
+    /** Numbers the cards of a list anew after one was moved, came or went. */
+    renumber(listId: string | undefined, order?: readonly Note[]): void {
+      number(order ?? this.inList(listId), (id, position) => this.update(id, { $set: { position } }))
+    },
+    /** Takes a note into a list, or to another place in its own. */
+    place(id: string, listId: string, beside: Beside): void {
+      const note = this.findOne(ownedAlive(id))
+      if (!note || !NoteLists.findOne(ownedAlive(listId))) throw new Failure(404, 'common.notFound')
+      if (note.note_list_id !== listId) this.update(id, { $set: { note_list_id: listId } })
+      const others = this.inList(listId).filter(({ _id }) => _id !== id)
+      this.renumber(listId, placed(others, note, beside))
+      if (note.note_list_id !== listId) this.renumber(note.note_list_id)
+    },
+  },
+})
+export type Note = DocumentOf<typeof Notes>
+
+/** Photographs and papers that hang on a note: `meta.context_id` names it. */
+export const NoteAttachments = new FileCollection('Orvana.FS.NoteAttachments', '/note-attachments', {
+  see: 'notes.view',
+  change: 'notes.edit',
+})
+
+const Sent = NotesSchema.omit('_id', 'user_id', 'company_id', 'created', 'updated').partial()
+const One = record({ _id: text().optional() })
+const refusedAs = (code: string) => () => {
+  throw new Failure(code, 'common.unauthorized')
+}
+
+export const NotesApi = {
+  PUB: { ALL: publication('Orvana.Notes', { may: 'notes.view' }) },
+
+  /** Changes what it is sent of a note and leaves the rest; without an id it is a new one. Gives its id. */
+  createOrUpdateNote: method('Orvana_Notes_SubmitNote', {
+    args: [
+      Sent.extend({
+        _id: text().optional(),
+        user_id: text().optional(),
+        pictures: text().optional(),
+        /** What the fields were when somebody began to change them. */
+        before: free<Partial<Note>>().optional(),
+      }),
+    ],
+    may: 'notes.edit',
+    refused: refusedAs('notes.edit.unauthorized'),
+    run({ _id, user_id: _user, pictures: _pictures, before, ...values }): string {
+      if (!_id) return Notes.add(values)
+      const stored = Notes.findOne(owned(_id))
+      Notes.change(owned(_id), { $set: stored ? edited(stored, values, before ?? undefined) : values })
+      return _id
+    },
+  }),
+
+  removeNote: method('Orvana_Notes_RemoveNote', {
+    args: [One.extend({ user_id: text().optional() })],
+    may: 'notes.edit',
+    refused: refusedAs('notes.delete.unauthorized'),
+    run({ _id }) {
+      const note = Notes.findOne(owned(_id ?? ''))
+      if (!note) throw new Failure(404, 'common.notFound')
+      Notes.remove(note._id)
+      NoteAttachments.documents.remove(ownedWhere({ 'meta.context_id': note._id }))
+      Notes.renumber(note.note_list_id)
+    },
+  }),
+
+  getNotes: method('Orvana_Notes_GetNotes', {
+    // callers name an order; it is always that of the board
+    args: [record({ sortDesc: list(flag()), sortBy: list(text()) })],
+    may: 'notes.view',
+    run: () => Notes.find(ownedWhere({ archived: null }), { sort: { position: 1 } }).fetch(),
+  }),
+
+  getNote: method('Orvana_Notes_GetNote', {
+    args: [One],
+    may: 'notes.view',
+    run: ({ _id }) => Notes.findOne(ownedAlive(_id ?? '')),
+  }),
+
+  archiveNote: method('Orvana_Notes_ArchiveNote', {
+    args: [One],
+    may: 'notes.edit',
+    run({ _id }) {
+      const note = Notes.findOne(owned(_id ?? ''))
+      Notes.change(owned(_id ?? ''), { $set: { archived: new Date() } })
+      Notes.renumber(note?.note_list_id)
+    },
+  }),
+
+  /** Brings a note back to the end of its list, or of the first one when its own is no longer on the board. */
+  unarchiveNote: method('Orvana_Notes_UnarchiveNote', {
+    args: [One],
+    may: 'notes.edit',
+    run({ _id }) {
+      const note = Notes.findOne(owned(_id ?? ''))
+      if (!note) throw new Failure(404, 'common.notFound')
+      const lists = NoteLists.active()
+      const list = lists.find(({ _id }) => _id === note.note_list_id) ?? lists[0]
+      const note_list_id = list?._id ?? NoteLists.titled(t('packages.notes.parcels'))
+      Notes.update(note._id, {
+        $set: { archived: null, note_list_id, position: Notes.inList(note_list_id).length + 1 },
+      })
+    },
+  }),
+
+  /** Puts a card beside the one next to which it was dropped. */
+  moveNote: method('Orvana_Notes_MoveNote', {
+    args: [Beside.extend({ _id: text(), note_list_id: text() })],
+    may: 'notes.edit',
+    run: ({ _id, note_list_id, ...beside }) => Notes.place(_id, note_list_id, beside),
+  }),
+
+  sortNotesInList: method('Orvana_Notes_SortNotes', {
+    args: [record({ note_list_id: text(), by: text().allowed(notesOrders) })],
+    may: 'notes.edit',
+    run: ({ note_list_id, by }) => Notes.renumber(note_list_id, ordered(Notes.inList(note_list_id), by)),
+  }),
+
+  copyNote: method('Orvana_Notes_CopyNote', {
+    args: [Beside.extend({ _id: text(), title: text().max(500), note_list_id: text() })],
+    may: 'notes.edit',
+    run({ _id, title, note_list_id, ...beside }): string {
+      const note = Notes.findOne(owned(_id))
+      if (!note) throw new Failure(404, 'common.notFound')
+      const copy = Notes.add({ ...copied(note), title, note_list_id })
+      Notes.place(copy, note_list_id, beside)
+      return copy
+    },
+  }),
+
+  /** The note of a field, wherever it has been moved to; the first who asks makes it. */
+  getNoteByLandAreaId: method('Orvana_Notes_GetNoteByLandAreaId', {
+    args: [record({ land_area_id: text() })],
+    may: 'notes.view',
+    on: 'server',
+    gives: as<Note>(),
+  }),
+
+  /** One more note about a field or a group of fields, in the list that holds such notes. Gives its id. */
+  addAbout: method('Orvana_Notes_AddAbout', {
+    args: [NotesSchema.pick('land_area_id', 'land_areas_group_id', 'title')],
+    may: 'notes.edit',
+    run(about): string {
+      const list = about.land_areas_group_id
+        ? t('packages.ui-vue-components.components.NoteDialogGlobal.fieldGroups')
+        : t('packages.notes.parcels')
+      return Notes.add({ ...about, note_list_id: NoteLists.titled(list) })
+    },
+  }),
+}
+
+/** What a copy takes over: neither its place nor whose it is. */
+export function copied({ description, dueDate, completed, lat, lng, zoom, labels, members, links, ...note }: Note) {
+  const { land_area_id, land_areas_group_id, watched } = note
+  return {
+    ...{ description, dueDate, completed, lat, lng, zoom, labels, members, links },
+    ...{ land_area_id, land_areas_group_id, watched },
+  }
+}

@@ -1,0 +1,2 @@
+// What other areas may use of notes and reminders.
+export { default as EventsList } from './ui/reminders/EventsList.vue'

@@ -1,0 +1,5 @@
+import './calendar.ts'
+import './notes.ts'
+import './reminders/reminders.ts'
+import './reminders/sending.ts'
+import './sample.ts'

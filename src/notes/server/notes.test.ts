@@ -1,0 +1,124 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
+import { testServer } from '../../platform/testing.ts'
+import { NoteLists } from '../data/noteLists.ts'
+import { type Note, Notes } from '../data/notes.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+beforeAll(async () => void (server = await testServer()))
+afterAll(() => server.close())
+type Person = Awaited<ReturnType<typeof server.person>>
+
+const addList = (who: Person, title: string) => who.call<string>('Orvana_NoteLists_SubmitNoteList', { title })
+const add = (who: Person, note_list_id: string, title: string, more: object = {}) =>
+  who.call<string>('Orvana_Notes_SubmitNote', { title, note_list_id, ...more })
+/** The cards of a list from the top, which are numbered from 1 without a gap. */
+function inList(note_list_id: string): string {
+  const notes = Notes.find({ note_list_id, archived: null }, { sort: { position: 1 } }).fetch()
+  expect(notes.map(({ position }) => position)).toEqual(notes.map((_, i) => i + 1))
+  return notes.map(({ title }) => title).join('')
+}
+
+test('a card lands beside the one it was dropped at, whatever a filter hid', async () => {
+  const jana = await server.person('jana@nastenka.cz')
+  const list = await addList(jana, 'Nákup')
+  const other = await addList(jana, 'Prodej')
+  const card: Record<string, string> = {}
+  for (const title of ['a', 'b', 'c', 'd', 'e']) card[title] = await add(jana, list, title)
+  const move = (title: string, to: string, beside: { after?: string; before?: string }) =>
+    jana.call('Orvana_Notes_MoveNote', {
+      _id: card[title],
+      note_list_id: to,
+      ...(beside.after && { after: card[beside.after] }),
+      ...(beside.before && { before: card[beside.before] }),
+    })
+
+  for (const [title, beside, order] of [
+    ['a', { after: 'c', before: 'e' }, 'bcade'],
+    ['e', { before: 'b' }, 'ebcad'],
+    ['e', {}, 'bcade'],
+    // somebody else has taken the neighbour away meanwhile
+    ['b', { after: 'nobody', before: 'd' }, 'cabde'],
+  ] as const) {
+    await move(title, list, beside)
+    expect(inList(list)).toBe(order)
+  }
+  await move('a', other, {})
+  await move('d', other, { before: 'a' })
+  expect([inList(list), inList(other)]).toEqual(['cbe', 'da'])
+  await jana.call('Orvana_NoteLists_MoveNotes', { from: other, to: list })
+  expect([inList(list), inList(other)]).toEqual(['cbeda', ''])
+  await jana.call('Orvana_Notes_SortNotes', { note_list_id: list, by: 'title' })
+  expect(inList(list)).toBe('abcde')
+})
+
+test('what leaves the board lies in the archive, and comes back to a list that is there', async () => {
+  const jana = await server.person('jana@archiv.cz')
+  const list = await addList(jana, 'Dočasný')
+  const note = await add(jana, list, 'Zůstane')
+  await jana.call('Orvana_NoteLists_RemoveNoteList', { _id: list })
+  expect(Notes.findOne(note)?.archived).toBeInstanceOf(Date)
+  await jana.call('Orvana_Notes_UnarchiveNote', { _id: note })
+  const [first] = NoteLists.find(
+    { company_id: Notes.findOne(note)!.company_id!, archived: null },
+    { sort: { position: 1 } },
+  ).fetch()
+  expect(Notes.findOne(note)).toMatchObject({ archived: null, note_list_id: first!._id })
+})
+
+test('a change leaves what it does not name, and two who change the same are asked', async () => {
+  const jana = await server.person('jana@zmeny.cz')
+  const list = await addList(jana, 'Úřady')
+  const _id = await add(jana, list, 'Daň', { description: 'do konce ledna' })
+  const save = (change: object) => jana.call('Orvana_Notes_SubmitNote', { _id, ...change })
+  await save({ title: 'Daň z nemovitostí', before: { title: 'Daň' } })
+  expect(Notes.findOne(_id)).toMatchObject({ description: 'do konce ledna', position: 1, labels: [] })
+  await expect(save({ title: 'Silniční daň', before: { title: 'Daň' } })).rejects.toMatchObject({
+    error: 'common.changedMeanwhile',
+  })
+  await save({ dueDate: null, description: null })
+  expect(Notes.findOne(_id)).toMatchObject({ title: 'Daň z nemovitostí' })
+  await expect(save({ created: new Date() })).rejects.toMatchObject({ error: 501 })
+})
+
+test('a neighbour reaches nothing, and only its author changes a comment', async () => {
+  const jana = await server.person('jana@cizi.cz')
+  const karel = await server.person('karel@cizi.cz')
+  const list = await addList(jana, 'Zákazníci')
+  const note = await add(jana, list, 'Moje')
+  const comment = await jana.call<string>('Orvana_Notes_SubmitComment', { note_id: note, content: 'Zavolat' })
+  for (const [method, argument] of [
+    ['Notes_SubmitNote', { _id: note, title: 'x' }],
+    ['Notes_RemoveNote', { _id: note }],
+    ['Notes_ArchiveNote', { _id: note }],
+    ['Notes_MoveNote', { _id: note, note_list_id: list }],
+    ['Notes_CopyNote', { _id: note, title: 'x', note_list_id: list }],
+    ['NoteLists_RemoveNoteList', { _id: list }],
+    ['NoteLists_CopyNoteList', { _id: list, title: 'x' }],
+    ['Notes_SubmitComment', { note_id: note, content: 'x' }],
+    ['Notes_UpdateComment', { _id: comment, content: 'x' }],
+    ['Notes_RemoveComment', { _id: comment }],
+  ] as const)
+    await expect(karel.call(`Orvana_${method}`, argument), method).rejects.toMatchObject({ error: 404 })
+  expect(await karel.call('Orvana_Notes_GetNotes', { sortBy: [], sortDesc: [] })).toEqual([])
+})
+
+test('a field has one note, also when two ask for it at once', async () => {
+  const jana = await server.person('jana@pole.cz')
+  const land_area = { CTVEREC: '680-1120', ZKOD: '4203/1' }
+  const land_area_id = Fields.direct.insert({
+    user_id: jana.userId!,
+    name: 'U lesa',
+    land_area,
+    valid_from: new Date('2020-01-01'),
+  } as never)
+  const ask = () => jana.call<Note>('Orvana_Notes_GetNoteByLandAreaId', { land_area_id })
+  const [one, two] = await Promise.all([ask(), ask()])
+  expect(one).toMatchObject({ _id: two._id, title: expect.stringContaining(': U lesa 680-1120 4203/1') as string })
+  await jana.call('Orvana_Notes_ArchiveNote', { _id: one._id })
+  expect((await ask())._id).toBe(one._id)
+  const nowhere = jana.call('Orvana_Notes_GetNoteByLandAreaId', { land_area_id: 'nikde' })
+  await expect(nowhere).rejects.toMatchObject({ error: 'field.not_exists' })
+})

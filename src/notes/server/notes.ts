@@ -1,0 +1,30 @@
+import { Fields } from '../../fields/data/fieldRecords.ts'
+import { Failure, ownedWhere, owned, t, userIsInRoleOrIsCompanyAdmin, unauthorized } from '../../platform/data.ts'
+import { answer, publish, transact } from '../../platform/server.ts'
+import { Comments, CommentsApi } from '../data/comments.ts'
+import { Labels, LabelsApi } from '../data/labels.ts'
+import { NoteLists } from '../data/noteLists.ts'
+import { NoteListsApi } from '../data/noteListsApi.ts'
+import { Notes, NotesApi } from '../data/notes.ts'
+
+// the archive is shown from the same records
+publish(NoteListsApi.PUB.ALL, () => NoteLists.find())
+publish(NotesApi.PUB.ALL, () => Notes.find())
+publish(LabelsApi.PUB.ALL, () => Labels.find())
+publish(CommentsApi.PUB.OF_NOTE, note_id => Comments.find({ note_id }))
+
+answer(NotesApi.getNoteByLandAreaId, ({ land_area_id }) =>
+  // two who ask at once get the same one
+  transact(() => {
+    const known = Notes.findOne(ownedWhere({ land_area_id }))
+    if (known) return known
+    if (!userIsInRoleOrIsCompanyAdmin('notes.edit')) throw unauthorized()
+    const field = Fields.findOne(owned(land_area_id))
+    if (!field) throw new Failure('field.not_exists', 'packages.notes.fieldNotExists')
+    const { CTVEREC, ZKOD } = field.land_area ?? {}
+    const block = CTVEREC || ZKOD ? `${CTVEREC ?? ''} ${ZKOD ?? ''}` : ''
+    const title = [`${t('packages.notes.parcel')}:`, field.name, block].filter(Boolean).join(' ')
+    const note_list_id = NoteLists.titled(t('packages.notes.parcels'))
+    return Notes.findOne(Notes.add({ title, note_list_id, land_area_id }))!
+  }),
+)

@@ -1,0 +1,86 @@
+import { nextDate } from '../../../core/data/repetition.ts'
+import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
+import {
+  edited,
+  Failure,
+  owned,
+  ownedWhere,
+  same,
+  unauthorized,
+  userIsInRoleOrIsCompanyAdmin,
+} from '../../../platform/data.ts'
+import { answer, textAsMarkup, transact } from '../../../platform/server.ts'
+import { type ReminderEvent, Reminders, RemindersApi } from '../../data/reminders.ts'
+import { contextOf, type ReminderMail } from './contexts.ts'
+
+type About = Pick<ReminderEvent, 'context' | 'context_id'>
+
+/** The record that it is about, which the caller must be allowed to see, or to change. */
+function recordOf({ context, context_id }: About, what: 'see' | 'change') {
+  const known = contextOf(context)
+  if (!known || !userIsInRoleOrIsCompanyAdmin(known[what])) throw unauthorized()
+  const record = known.find(context_id)
+  if (!record) throw new Failure(404, 'common.notFound')
+  return { record, context: known }
+}
+
+/** When a reminder goes next, later than an instant and while its record holds. */
+export function nextSending(reminder: Omit<ReminderEvent, '_id'>, after: Date): Date | undefined {
+  const { first_send_date, repetition, active_from, active_to } = reminder
+  const begin = active_from && active_from > after ? new Date(startOfDay(active_from).getTime() - 1) : after
+  const next = nextDate(first_send_date, repetition, begin)
+  return next && active_to && next > endOfDay(active_to) ? undefined : next
+}
+
+export function mailOf(reminder: Partial<ReminderEvent>, find: () => object | undefined): ReminderMail | undefined {
+  const record = find()
+  return record && contextOf(reminder.context)?.mail(reminder, record)
+}
+
+answer(RemindersApi.getByContext, about => {
+  recordOf(about, 'see')
+  return Reminders.find(ownedWhere({ ...about }), { sort: { created: 1 } }).fetch()
+})
+
+answer(RemindersApi.submit, ({ _id, before, ...values }) =>
+  transact(() => {
+    const stored = _id ? Reminders.findOne(owned(_id)) : undefined
+    if (_id && !stored) throw new Failure(404, 'common.notFound')
+    if (stored) recordOf(stored, 'change')
+    recordOf(values, 'change')
+    const wanted = stored ? { ...stored, ...edited(stored, values, before ?? undefined) } : values
+    const plan = ({ first_send_date, repetition, active_from, active_to }: Partial<ReminderEvent>) => [
+      ...[first_send_date, repetition, active_from ?? null, active_to ?? null],
+    ]
+    // whoever sets it for this morning still wants it; a corrected word sends nothing anew
+    const next_send_date =
+      stored && same(plan(stored), plan(wanted))
+        ? stored.next_send_date
+        : nextSending(wanted as ReminderEvent, new Date(startOfDay(new Date()).getTime() - 1))
+    const whole = { ...wanted, next_send_date: next_send_date ?? null }
+    if (!stored) return Reminders.findOne(Reminders.insert(whole))!
+    Reminders.update(stored._id, { $set: whole })
+    return Reminders.findOne(stored._id)!
+  }),
+)
+
+answer(RemindersApi.remove, ({ _id }) => {
+  const stored = Reminders.findOne(owned(_id))
+  if (!stored) throw new Failure(404, 'common.notFound')
+  recordOf(stored, 'change')
+  Reminders.remove(_id)
+})
+
+answer(RemindersApi.removeByTemplate, about => {
+  recordOf(about, 'change')
+  Reminders.remove(ownedWhere({ ...about }))
+})
+
+answer(RemindersApi.getPreview, ({ _id, ...draft }) => {
+  const stored = _id ? Reminders.findOne(owned(_id)) : undefined
+  if (_id && !stored) throw new Failure(404, 'common.notFound')
+  const reminder = { ...stored, ...draft } as ReminderEvent
+  const { record } = recordOf(reminder, 'see')
+  const { subject = '', text = '' } = mailOf(reminder, () => record) ?? {}
+  return { subject, body: textAsMarkup(text) }
+})

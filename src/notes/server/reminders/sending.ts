@@ -1,0 +1,52 @@
+import { userEmailByUser } from '../../../accounts/data/userNames.ts'
+import { type User, Users } from '../../../accounts/data/users.ts'
+import { endOfDay } from '../../../core/data/dates.ts'
+import { OTHER, userIsInRoleByUser } from '../../../platform/data.ts'
+import { asUser, atStart, schedule, sendMail, transact } from '../../../platform/server.ts'
+import { type ReminderEvent, Reminders } from '../../data/reminders.ts'
+import { contextOf } from './contexts.ts'
+import { mailOf, nextSending } from './reminders.ts'
+
+/** Whoever has asked for it; once he has left, those who run the farm. */
+function readers({ user_id, company_id }: ReminderEvent): User[] {
+  const people = Users.find({ companyId: company_id ?? null, deleted: null }).fetch()
+  const author = people.filter(({ _id }) => _id === user_id)
+  return author.length ? author : people.filter(({ _id }) => userIsInRoleByUser(_id, company_id!, OTHER.COMPANY_ADMIN))
+}
+
+/**
+ * Sends what is due, each once: the next date is written first, so that neither a restart nor a second run sends it
+ * again, and dates that were missed together are one mail.
+ */
+export async function sendReminders(now = new Date()): Promise<void> {
+  for (const { _id } of Reminders.find({ next_send_date: { $lte: now } }, { fields: { _id: 1 } }).frozen()) {
+    const due = transact(() => {
+      const reminder = Reminders.findOne({ _id, next_send_date: { $lte: now } })
+      if (reminder) Reminders.update(_id, { $set: { next_send_date: nextSending(reminder, now) ?? null } })
+      return reminder
+    })
+    if (!due) continue
+    try {
+      await send(due, now)
+    } catch (error) {
+      console.error('A reminder could not be sent:', _id, error)
+      // unless somebody has changed its dates meanwhile
+      const next_send_date = nextSending(due, now) ?? null
+      Reminders.update({ _id, next_send_date }, { $set: { next_send_date: due.next_send_date } })
+    }
+  }
+}
+
+async function send(reminder: ReminderEvent, now: Date): Promise<void> {
+  // missed while the server was off, and its record has ended meanwhile
+  if (reminder.active_to && endOfDay(reminder.active_to) < now) return
+  const people = readers(reminder)
+  const [first] = people
+  if (!first) return
+  const mail = asUser(first._id, () => mailOf(reminder, () => contextOf(reminder.context)?.find(reminder.context_id)))
+  const to = people.map(person => person.profile?.info_email || userEmailByUser(person)).filter(Boolean)
+  if (mail && to.length) await sendMail({ to, ...mail })
+}
+
+atStart(() => sendReminders())
+schedule('*/5 * * * *', () => sendReminders())

@@ -1,0 +1,75 @@
+import { computed } from 'vue'
+import type { WorkInCalendar } from '../../../activities/data/questions.ts'
+import { getActivityTypeLabel, typeLooks } from '../../../activities/data/typeLooks.ts'
+import type { UserActivity } from '../../../activities/data/userActivities.ts'
+import { MImplements } from '../../../machines/data/implements.ts'
+import { Machines } from '../../../machines/data/machines.ts'
+import { t } from '../../../platform/data.ts'
+import type { CalendarEvent } from '../../data/calendarEvents.ts'
+
+/** One dated thing, as the calendar and the programme show it. */
+export interface Entry {
+  _id: string
+  type: 'activity' | 'machine' | 'implement' | 'event'
+  name: string
+  start: Date
+  end: Date
+  color: string
+  textColor: string
+  /** Placed at its hours, not over the whole day. */
+  timed: boolean
+}
+interface Given {
+  works: readonly WorkInCalendar[]
+  events: readonly CalendarEvent[]
+  ownTypes: readonly UserActivity[]
+  shows: (what: 'showActivities' | 'showEvents' | 'showInspectionDate') => boolean
+}
+
+const GREY = { color: '#6f6a61', textColor: '#ffffff' }
+
+function ofWork(work: WorkInCalendar, ownTypes: readonly UserActivity[]): Entry {
+  const { _id, activity_type, planned, done, from_date, to_date, land } = work
+  const { backgroundColor, textColor } = typeLooks.activityThemeByTypeId(activity_type ?? '', ownTypes)
+  const kind = getActivityTypeLabel(activity_type)
+  return {
+    ...{ _id, type: 'activity', start: from_date, end: to_date ?? from_date, timed: true },
+    name: `${planned && !done ? `${t('notes.calendar.planned')} ` : ''}${kind}${land ? ` ${land}` : ''}`,
+    ...{ color: backgroundColor, textColor: textColor ?? '#ffffff' },
+  }
+}
+
+interface Inspected {
+  _id: string
+  name: string
+  registration?: string | null
+  inspection_due_date?: Date | null
+}
+const ofInspection =
+  (type: 'machine' | 'implement') =>
+  ({ _id, name, registration, inspection_due_date: due }: Inspected): Entry => ({
+    ...{ _id, type, start: due!, end: due!, timed: false, ...GREY },
+    name: `${t('inspection_date')}: ${name}${registration ? ` (${registration})` : ''}`,
+  })
+
+/** All that the calendar shows, the earliest first. */
+export const useEntries = (given: () => Given) =>
+  computed(() => {
+    const { works, events, ownTypes, shows } = given()
+    const due = { inspection_due_date: { $nin: [null, false] }, archived: null }
+    const entries = [
+      ...(shows('showActivities') ? works.map(work => ofWork(work, ownTypes)) : []),
+      ...(shows('showInspectionDate')
+        ? [
+            ...Machines.find(due).fetch().map(ofInspection('machine')),
+            ...MImplements.find(due).fetch().map(ofInspection('implement')),
+          ]
+        : []),
+      ...(shows('showEvents')
+        ? events.map(({ _id, title, from, to }): Entry => ({
+            ...{ _id, type: 'event', name: title, start: from, end: to, timed: true, ...GREY },
+          }))
+        : []),
+    ]
+    return entries.sort((a, b) => Number(a.start) - Number(b.start))
+  })

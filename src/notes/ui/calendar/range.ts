@@ -1,0 +1,27 @@
+import { addDays, endOfDay, startOfDay } from '../../../core/data/dates.ts'
+
+export const views = ['day', 'week', 'month', 'agenda'] as const
+export type View = (typeof views)[number]
+
+/**
+ * The days whose records a view needs: the whole year for the programme, else the weeks that the month touches, from
+ * Monday to Sunday. Whoever goes from day to day asks anew only once a month.
+ */
+export function rangeOf(day: Date, view: View): { from: Date; to: Date } {
+  const [year, month] = [day.getFullYear(), day.getMonth()]
+  if (view === 'agenda') return { from: new Date(year, 0, 1), to: endOfDay(new Date(year, 11, 31)) }
+  const [first, last] = [new Date(year, month, 1), new Date(year, month + 1, 0)]
+  const sinceMonday = (date: Date) => (date.getDay() + 6) % 7
+  return { from: startOfDay(addDays(first, -sinceMonday(first))), to: endOfDay(addDays(last, 6 - sinceMonday(last))) }
+}
+
+/** The day that the arrows lead to. */
+export function moved(day: Date, view: View, by: 1 | -1): Date {
+  if (view === 'day') return addDays(day, by)
+  if (view === 'week') return addDays(day, 7 * by)
+  const [year, month] = [day.getFullYear(), day.getMonth()]
+  // back to the last day of the month before, on to the first of the next
+  if (view === 'month') return by > 0 ? new Date(year, month + 1, 1) : new Date(year, month, 0)
+  // in a common year the 29th of February is the 28th
+  return new Date(year + by, month, Math.min(day.getDate(), new Date(year + by, month + 1, 0).getDate()))
+}
