@@ -2,3 +2,4 @@
 export { machinesMutationTypes } from './store/mutationTypes.ts'
 export type { ListedMachine, MachinesFilter, MachinesState } from './store/machinesStore.ts'
 export { telematicsMutationTypes } from './store/tracks/mutationTypes.ts'
+export { default as LatestWorks } from './ui/machine/LatestWorks.vue'

@@ -40,8 +40,8 @@ beforeEach(() => {
     Orvana_UserActivities_GetActivities: [],
     Orvana_User_Me: { _id: 'eva' },
     Orvana_Activities_GetStatisticsForMachines: [
-      work('sowing', { totalCoveredArea: 4, totalCroppedCoveredArea: 3, totalFullArea: 5 }),
-      work('transport', { totalCoveredArea: 9, totalCroppedCoveredArea: 9, totalFullArea: 9 }),
+      work('sowing', { totalCoveredArea: 4, totalCroppedCoveredArea: 3, totalFullArea: 5, totalDuration: 7 }),
+      work('transport', { totalCoveredArea: 9, totalCroppedCoveredArea: 9, totalFullArea: 9, totalDuration: 9 }),
     ],
     Orvana_Activities_GetDistanceStatisticsForMachines: [
       work('sowing', { totalDistance: 2000 }),
@@ -71,7 +71,8 @@ test('sums that come before the machines wait for them', async () => {
   expect(items).toMatchObject([
     {
       ...{ _id: 'zetor', totalTransportDistance: 500, totalActivityDistance: 2000, totalDistance: 2500 },
-      ...{ totalCoveredArea: 4, totalCroppedCoveredArea: 3, totalFullArea: 5, activities: [{ _id: 'a' }] },
+      ...{ totalCoveredArea: 4, totalCroppedCoveredArea: 3, totalFullArea: 5, totalDuration: 7 },
+      activities: [{ _id: 'a' }],
     },
     { _id: 'fendt', totalDistance: 0, statistics: {}, activities: [] },
   ])

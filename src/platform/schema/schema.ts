@@ -7,6 +7,7 @@ export { type Detail, SchemaError } from './error.ts'
 export type { AnyField, Choice, Field, Hint, Kind, ListField, Presence, RecordField, Rules } from './fields.ts'
 export { messages, setMessages } from './messages.ts'
 export { Patterns } from './patterns.ts'
+export { smallerThan } from './sizes.ts'
 export type { Doc, Fields, Input } from './types.ts'
 
 /** Any record, whatever its fields. */

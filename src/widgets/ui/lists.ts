@@ -13,6 +13,7 @@ export { default as VOrvToolbarSelection } from './filters/VOrvToolbarSelection.
 export { default as ActionButton } from './tables/ActionButton.vue'
 export { default as AttachmentList } from './tables/AttachmentList.vue'
 export * from './tables/download.ts'
+export { default as EntriesTable } from './tables/EntriesTable.vue'
 export { default as ExportButton } from './tables/ExportButton.vue'
 export { default as ListTable } from './tables/ListTable.vue'
 export { usePaper } from './tables/paper.ts'

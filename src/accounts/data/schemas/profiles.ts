@@ -1,7 +1,7 @@
-/** More than the settings of all screens come to. They are added one by one, and each change writes all of them. */
-const LARGEST = 200_000
+import { smallerThan } from '../../../platform/data.ts'
 
-export const staysSmall = (profile: object) => JSON.stringify(profile).length <= LARGEST || 'accounts.profileTooLarge'
+/** More than the settings of all screens come to. They are added one by one, and each change writes all of them. */
+export const staysSmall = smallerThan(200_000, 'accounts.profileTooLarge')
 
 /** What the map shows, by the names of its layers. */
 export const areLayers = (layers: object) =>

@@ -1,6 +1,6 @@
 import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
 import { UnitTable } from '../../../core/data/tables/units.ts'
-import { date, flag, free, list, number, record, text } from '../../../platform/data.ts'
+import { date, flag, free, list, number, record, smallerThan, text } from '../../../platform/data.ts'
 import { ActivityInputSchema, ActivityOutputSchema } from './inputs.ts'
 
 const { _id, user_id, company_id, created, archived } = SchemaDefs.base()
@@ -9,9 +9,6 @@ export const ownership = { user_id, company_id, created, archived }
 
 const ids = () => list(text()).optional()
 const amount = () => number().min(0).optional()
-/** Whatever it holds, every list of works sends it. */
-const smallerThan = (length: number) => (value: object) =>
-  JSON.stringify(value).length <= length || 'activities.tooLarge'
 const place = () => record({ _id: text().optional(), name: text().optional() }).optional()
 
 /** What every activity has. */
@@ -55,7 +52,10 @@ export const commonFields = record({
   coworkers: ids().label('activities.form.coworkers'),
   /** Metres. */
   distance: amount().label('packages.ui-activities.components.FormActivityWork.label.distance'),
-  custom_attributes: free().check(smallerThan(20_000)).optional().label('widgets.filters.customAttributes'),
+  custom_attributes: free()
+    .check(smallerThan(20_000, 'activities.tooLarge'))
+    .optional()
+    .label('widgets.filters.customAttributes'),
   custom_objects: list(
     record({
       custom_object_id: text().optional(),
@@ -146,7 +146,7 @@ export const ActivityLandAreaSchema = record({
   land_areas_group_id: text().optional(),
   /** Hectares. */
   covered_area: amount().label('packages.ui-activities.components.ActivityLandAreas.labels.coveredArea'),
-  polygon: free().check(smallerThan(50_000)).optional(),
+  polygon: free().check(smallerThan(50_000, 'activities.tooLarge')).optional(),
   full_area: amount(),
   /** Metres of the field's edge along water. */
   water_length: amount().label('packages.ui-activities.components.ActivityLandAreas.hranaLabel.edge'),

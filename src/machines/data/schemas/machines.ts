@@ -1,5 +1,5 @@
 import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
-import { date, type Doc, flag, free, list, number, record, text, whole } from '../../../platform/data.ts'
+import { date, type Doc, flag, free, list, number, record, smallerThan, text, whole } from '../../../platform/data.ts'
 import { MachinesTypes } from '../tables/machinesTypes.ts'
 import { TrackerHistory } from './trackerHistory.ts'
 
@@ -18,11 +18,7 @@ const colour = () => text().pattern(/^#[0-9a-f]{6}$/i)
 const MONTH = 31 * 86_400
 const seconds = (usual: number) => whole().min(0).max(MONTH).default(usual)
 
-/** Whatever it holds, every list sends it. */
-export const attributes = () =>
-  free()
-    .check(value => JSON.stringify(value).length <= 20_000 || 'machines.attributes.tooLarge')
-    .optional()
+export const attributes = () => free().check(smallerThan(20_000, 'machines.attributes.tooLarge')).optional()
 /** A slip of the pen in the year would hide the inspection, or write the machine off in the Middle Ages. */
 export const dayOfMachine = () => date().min(new Date('1900-01-01')).max(new Date('2200-01-01'))
 const crowns = () => number().min(0).max(1e10)

@@ -1,4 +1,4 @@
-import type { TimelineActivity } from '../../store/machinesStore.ts'
+import type { TimelineActivity } from '../../store/overview.ts'
 
 /** A machine or an implement with what it did in the period. */
 export interface GraphRow {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { TimelineActivity } from '../../store/machinesStore.ts'
+import type { TimelineActivity } from '../../store/overview.ts'
 import { placedWorks, workNear } from './timelineWorks.ts'
 
 const at = (time: string) => new Date(`2026-05-04T${time}`)

@@ -1,5 +1,5 @@
 import { toDate } from '../../../core/data/dates.ts'
-import type { TimelineActivity } from '../../store/machinesStore.ts'
+import type { TimelineActivity } from '../../store/overview.ts'
 
 /** A work on the line of time: 0 is the beginning of the period, 1 its end. */
 export interface PlacedWork {

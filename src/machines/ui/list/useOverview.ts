@@ -1,22 +1,26 @@
 import { computed, ref, watch } from 'vue'
 import { useStore } from 'vuex'
 import { failureText } from '../../../platform/browser.ts'
-import { type Failure, same } from '../../../platform/data.ts'
+import { same } from '../../../platform/data.ts'
 import { feedback, type Filters } from '../../../widgets/offers.ts'
+import type { ImplementsState } from '../../store/implementsStore.ts'
+import type { MachinesState } from '../../store/machinesStore.ts'
+import { type Kind, KINDS } from '../kinds.ts'
 
-interface Overview {
-  filters: Filters & { dateFrom: Date | null; dateTo: Date | null; showTransports: boolean }
-  defaultFilters: Filters
-  fetchingStatistics: boolean
-  fetchingTimeline: boolean
-  refusal: Failure | undefined
+export interface States {
+  machine: MachinesState
+  implement: ImplementsState
 }
 
-/** What the lists of machines and of implements do alike with the module of the store that holds them. */
-export function useOverview<State extends Overview>(module: 'machinesStore' | 'implementsStore') {
-  const store = useStore<Record<typeof module, State>>()
+/** The list of machines or of implements, as the module of the store holds it. */
+export function useOverview<K extends Kind>(kind: K) {
+  const { store: module, inRoles } = KINDS[kind]
+  const store = useStore<Record<typeof module, States[K]>>()
   const state = computed(() => store.state[module])
   const dispatch = (action: string, payload?: unknown) => store.dispatch(`${module}/${action}`, payload)
+  const reloadData = () => void dispatch('fetchData')
+  // whoever is given other records sees them at once
+  watch(() => inRoles().join(), reloadData, { immediate: true })
 
   /** It narrows the list alone, so no sums are asked for with each letter. */
   const search = ref('')
@@ -40,25 +44,5 @@ export function useOverview<State extends Overview>(module: 'machinesStore' | 'i
   async function changed(action: string, payload?: unknown) {
     if (!(await dispatch(action, payload))) feedback(failureText(state.value.refusal), 5000)
   }
-
-  return {
-    state,
-    changed,
-    search,
-    filters,
-    defaultFilters,
-    clearFilters: () => (filters.value = defaultFilters.value),
-    reloadData: () => void dispatch('fetchData'),
-    /** What its graph is told of the period. */
-    period: computed(() => {
-      const { dateFrom, dateTo, showTransports } = state.value.filters
-      const { fetchingStatistics, fetchingTimeline } = state.value
-      return {
-        loadingGraphData: fetchingStatistics || fetchingTimeline,
-        showTransports,
-        timelineFromDate: dateFrom ?? new Date(),
-        timelineToDate: dateTo ?? new Date(),
-      }
-    }),
-  }
+  return { state, changed, search, filters, defaultFilters, reloadData }
 }
