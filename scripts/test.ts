@@ -18,13 +18,13 @@ function one(name: string, faults: string): void {
 const whole = ({ name, code, output }: Outcome) => one(name, code === 0 ? '' : output || `ended with code ${code}`)
 
 /** The reporter's last line has the counts; a run that died before it is a fault of its own. */
-function counted({ name, code, output }: Outcome): void {
+function counted({ name, code, output, seconds }: Outcome): void {
   const counts = /(\d+) passed, (\d+) failed\s*$/.exec(output)
   const [good, bad] = [Number(counts?.[1] ?? 0), Number(counts?.[2] ?? 0)]
   const died = code !== 0 && bad === 0
   passed += good
   failed += died ? 1 : bad
-  console.log(bad || died ? `✗ ${name}\n${output.trim()}\n` : `✓ ${name}: ${good} passed`)
+  console.log(bad || died ? `✗ ${name}\n${output.trim()}\n` : `✓ ${name}: ${good} passed (${seconds.toFixed()} s)`)
 }
 
 const vitest = (name: string, project: string, ...more: string[]) =>
