@@ -39,7 +39,7 @@ test.each([
   await dispatch('refuelingStore/fetchData')
   expect(asked).toHaveBeenCalledWith({ filter: expect.objectContaining({ fuel_types: fuels, show_only_paired: true }) })
   expect(state.refuelingStore).toMatchObject({
-    ...{ refueling: [{ _id: '1' }], fetchingData: false, defaultFilters: { fuel_types: fuels } },
+    ...{ refueling: [{ _id: '1' }], fetchingData: false, filters: { fuel_types: fuels } },
     filtersItems: { machinesItems: [{ text: 'Zetor', value: 'zetor' }] },
   })
 })
@@ -47,7 +47,8 @@ test.each([
 test('a late answer replaces no newer one', async () => {
   const waiting: ((found: unknown) => void)[] = []
   answers[FILTER] = () => new Promise(resolve => waiting.push(resolve))
-  const { state, dispatch } = opened()
+  const { state, dispatch, commit } = opened()
+  commit('refuelingStore/updateField', { path: 'filters.show_only_paired', value: false })
   const both = [dispatch('refuelingStore/fetchRefueling'), dispatch('refuelingStore/fetchRefueling')]
   await vi.waitFor(() => expect(waiting).toHaveLength(2))
   waiting[1]!([{ _id: 'newer' }])
@@ -55,6 +56,15 @@ test('a late answer replaces no newer one', async () => {
   waiting[0]!([{ _id: 'older' }])
   await Promise.all(both)
   expect(state.refuelingStore).toMatchObject({ refueling: [{ _id: 'newer' }], fetchingData: false })
+})
+
+test('fillings without a machine are counted, though the list begins without them', async () => {
+  const unknown = { fuel_distribution_error: 'missing_machine' }
+  const all = [{ _id: '1' }, { _id: '2', ...unknown }, { _id: '3', ...unknown }, { _id: '4', status: 'reverted' }]
+  answers[FILTER] = ({ filter }) => (filter.show_only_paired ? all.slice(0, 1) : all)
+  const { state, dispatch } = opened()
+  await dispatch('refuelingStore/fetchRefueling')
+  await vi.waitFor(() => expect(state.refuelingStore).toMatchObject({ refueling: [{ _id: '1' }], waiting: 2 }))
 })
 
 test('what fails leaves no former fillings under new filters, and says why', async () => {

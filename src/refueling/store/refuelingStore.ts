@@ -7,17 +7,23 @@ import { MachinesApi, MachinesTypes } from '../../machines/data/machines.ts'
 import { answered, fieldPaths, latest } from '../../platform/browser.ts'
 import type { Failure } from '../../platform/data.ts'
 import { RefuelingApi, type Refuelling } from '../data/refueling.ts'
+import { DISTRIBUTION_ERROR } from '../data/schemas/refueling.ts'
 
+/** Nothing is left out. */
 const defaultFilters = () => ({
   machines: [] as string[],
   machines_types: [] as string[],
   drivers: [] as string[],
   fuel_stations: [] as string[],
   fuel_types: [] as string[],
+  show_only_paired: false,
+})
+/** What the list begins with. Days are written "2026-05-15". */
+const filters = () => ({
+  ...{ dateFrom: null as string | null, dateTo: null as string | null },
+  ...defaultFilters(),
   show_only_paired: true,
 })
-/** Days are written "2026-05-15". */
-const filters = () => ({ dateFrom: null as string | null, dateTo: null as string | null, ...defaultFilters() })
 export type RefuelingFilters = ReturnType<typeof filters>
 
 const filtersItems = () => ({
@@ -31,6 +37,8 @@ export type RefuelingFiltersItems = ReturnType<typeof filtersItems>
 
 const state = () => ({
   refueling: [] as Refuelling[],
+  /** How many fillings of the same choice nobody has paired yet, whether they are shown or not. */
+  waiting: 0,
   /** Whose choice of columns the table follows. */
   user: null as User | null,
   filters: filters(),
@@ -43,6 +51,8 @@ const state = () => ({
 export type RefuelingState = ReturnType<typeof state>
 type Context = ActionContext<RefuelingState, unknown>
 
+const isWaiting = ({ fuel_distribution_error: error }: Refuelling) => error === DISTRIBUTION_ERROR.MISSING_MACHINE
+
 const set = ({ commit }: Context, path: string, value: unknown) => commit('updateField', { path, value })
 
 /** The filters of the last month: a shorter month ends it with its last day. */
@@ -50,6 +60,7 @@ export const lastMonth = (today: Date) => ({ dateFrom: dayOf(subMonths(today, 1)
 
 const opening = latest()
 const asking = latest()
+const counting = latest()
 
 function failed(context: Context, failure: Failure | undefined) {
   if (!failure) return
@@ -68,9 +79,7 @@ const refuelingStore: Module<RefuelingState, unknown> = {
       set(context, 'filters', { ...context.state.filters, ...lastMonth(new Date()) })
       const isNamed = await opening(RefuelingApi.getDieselName.call(), diesel => {
         // a farm that has filled up no diesel yet sees all that it has
-        const fuel_types = diesel ? [diesel] : []
-        set(context, 'filters', { ...context.state.filters, fuel_types })
-        set(context, 'defaultFilters', { ...context.state.defaultFilters, fuel_types })
+        set(context, 'filters', { ...context.state.filters, fuel_types: diesel ? [diesel] : [] })
       })
       if (!isNamed) return failed(context, opening.state.failure)
 
@@ -94,7 +103,13 @@ const refuelingStore: Module<RefuelingState, unknown> = {
 
     async fetchRefueling(context) {
       set(context, 'fetchingData', true)
-      const fillings = RefuelingApi.filterRefueling.call({ filter: context.state.filters })
+      const filter = context.state.filters
+      const fillings = RefuelingApi.filterRefueling.call({ filter })
+      const all = filter.show_only_paired
+        ? RefuelingApi.filterRefueling.call({ filter: { ...filter, show_only_paired: false } })
+        : fillings
+      // the list doesn't wait for it, and is whole without it
+      void counting(all, found => set(context, 'waiting', found.filter(isWaiting).length))
       const isTaken = await asking(fillings, found => {
         set(context, 'refueling', found)
         set(context, 'failure', undefined)

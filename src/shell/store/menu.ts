@@ -1,5 +1,4 @@
-import { shallowRef } from 'vue'
-import { CompaniesApi, type Company } from '../../accounts/data/companies.ts'
+import { Companies, CompaniesApi, isRefuelingEnabled as hasStations } from '../../accounts/data/companies.ts'
 import { isInstanceApp } from '../../core/data/instance.ts'
 import {
   areas,
@@ -7,32 +6,21 @@ import {
   currentRoute,
   hasPage,
   type MenuEntry,
-  onUserChange,
+  subscribeByName,
   userId,
 } from '../../platform/browser.ts'
 import { publicSettings, t, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 
-const company = shallowRef<Company>()
-let asked = false
+let isAsked = false
 
 /** Whether the company has connected fuel stations; reactive, false until that is known. */
 export function isRefuelingEnabled(): boolean {
-  if (!asked) {
-    asked = true
-    CompaniesApi.getMyCompany.call().then(
-      mine => (company.value = mine),
-      () => (asked = false),
-    )
-  }
-  const { evotech, fuelomat, myocto } = company.value?.profile?.integrations ?? {}
-  return isInstanceApp() && [evotech, fuelomat, myocto].some(integration => integration?.enabled === true)
+  if (!isInstanceApp()) return false
+  // followed for good: a station that is connected has its page at once
+  if (!isAsked) subscribeByName(CompaniesApi.PUB.USER_COMPANY.name, [])
+  isAsked = true
+  return hasStations(Companies.findUserCompany(userId()))
 }
-
-// another user may belong to another company
-onUserChange(() => {
-  asked = false
-  company.value = undefined
-})
 
 const inOrder = () => areas.flatMap(area => area.menu ?? []).sort((a, b) => a.order - b.order)
 

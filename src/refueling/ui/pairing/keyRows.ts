@@ -10,6 +10,7 @@ export interface FoundValue {
 export interface KeyRow {
   /** Of its newest filling. */
   _id: string
+  fillings: string[]
   refueling: number
   refuelingPaired: number
   activeKeys: string[]
@@ -54,10 +55,11 @@ export function keyRows(
     const index = Math.min(rows.length, ...found.map(one => places.get(placeOf(one)) ?? rows.length))
     const row = (rows[index] ??= {
       _id: filling._id,
-      ...{ refueling: 0, refuelingPaired: 0, activeKeys: [], values: {}, descriptions: [], partners: [] },
+      ...{ refueling: 0, refuelingPaired: 0, fillings: [], activeKeys: [], values: {}, descriptions: [], partners: [] },
       names: allowGroupByName ? [] : [name],
     })
     row.refueling++
+    row.fillings.push(filling._id)
     if (isPaired) {
       row.refuelingPaired++
       addOnce(row.activeKeys, partner.key)

@@ -20,6 +20,13 @@ test('the mean price counts each litre, and what is no number adds nothing', () 
   })
 })
 
+test('what was cancelled counts for nothing, and the export says so', () => {
+  const cancelled = filling({ status: 'reverted', trans_price_unit_tax: 90 })
+  expect(sumsOf([filling({}), cancelled])).toEqual(sumsOf([filling({})]))
+  const [, row, gone, sums] = readCsv(fillingsCsv([filling({}), cancelled])).map(cells => cells.filter(Boolean).at(-1))
+  expect([gone, sums]).toEqual(['refueling.cancelled', row])
+})
+
 test('an export keeps its cells, whatever names the stations have', () => {
   const odd = filling({ merchant_name: 'Kolín; "sever"', device_evidence_number: '00123' })
   const [, row, sums] = readCsv(fillingsCsv([odd]))

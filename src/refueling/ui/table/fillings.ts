@@ -20,8 +20,12 @@ export const fillingColumns = (): Column<Refuelling>[] =>
 
 const amount = (value: number | null | undefined) => (Number.isFinite(value) ? value! : 0)
 
+/** It was never made, or was paid back: it stays in sight, and counts for nothing. */
+export const isCancelled = ({ status }: Refuelling): boolean => status === Refueling.STATUS.REVERTED
+
 /** What all fillings come to, whichever of them the page shows. */
-export function sumsOf(fillings: readonly Refuelling[]) {
+export function sumsOf(all: readonly Refuelling[]) {
+  const fillings = all.filter(filling => !isCancelled(filling))
   const litres = fillings.map(({ trans_quantity }) => amount(trans_quantity))
   const prices = fillings.map(({ trans_price_unit_tax }) => amount(trans_price_unit_tax))
   return {
@@ -52,13 +56,14 @@ export function fillingsCsv(fillings: readonly Refuelling[]): string {
     ...[filling.device_name, filling.device_number_plate, filling.device_evidence_number, filling.driver_name],
     ...[filling.merchant_name, filling.product_name],
     ...writtenFigures(filling),
+    ...(isCancelled(filling) ? [t('refueling.cancelled')] : []),
   ])
   const sums = [
     t('packages.ui-refueling.components.RefuelingTable.export.sum'),
     ...Array.from({ length: 6 }, () => ''),
     ...writtenFigures(sumsOf(fillings)),
   ]
-  // an unnamed column has always closed the headings
+  // an unnamed column has always closed the headings; it says what was cancelled
   return [[...headings, ''], ...rows, sums].map(row => row.map(cell => quoted(cell ?? '')).join('')).join('\n')
 }
 
@@ -77,3 +82,23 @@ export const machineNameOf = ({ machine, device_name }: Refuelling): string => m
 export const plateOf = ({ machine, device_number_plate }: Refuelling): string =>
   device_number_plate ?? machine?.registration ?? ''
 export const driverNameOf = ({ user, driver_name }: Refuelling): string => user?.name ?? driver_name ?? ''
+
+/** What a filling tells under a column of texts. */
+export function textOf(filling: Refuelling, column: string): string {
+  switch (column) {
+    case 'trans_date':
+      return formatDateTime(filling.trans_date)
+    case 'device_name':
+      return machineNameOf(filling)
+    case 'device_number_plate':
+      return plateOf(filling)
+    case 'driver_name':
+      return driverNameOf(filling)
+    case 'device_evidence_number':
+    case 'merchant_name':
+    case 'product_name':
+      return filling[column] ?? ''
+    default:
+      return ''
+  }
+}

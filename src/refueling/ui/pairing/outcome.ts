@@ -1,0 +1,44 @@
+import type { Filling, Partner, Side } from './sides.ts'
+
+/** Whom a key is given to, and who had it in the row that was opened. */
+export interface Choice {
+  selectedId: string
+  originalId?: string | undefined
+  /** Empty when the key is taken away. */
+  selectedKey: string
+}
+export interface Moved {
+  partner: Partner
+  gained: number
+  lost: number
+}
+
+const valuesOf = (side: Side, filling: Filling) => side.kinds.flatMap(kind => filling[kind] || [])
+
+export const isKnown = (side: Side, fillings: readonly Filling[], key: string): boolean =>
+  fillings.some(filling => valuesOf(side, filling).includes(key))
+
+/** Whose fillings a choice would take away, and who would get some: each belongs to whoever's key it names. */
+export function movedBy(
+  side: Side,
+  fillings: readonly Filling[],
+  partners: readonly Partner[],
+  { selectedId, originalId, selectedKey }: Choice,
+): Moved[] {
+  const keyOf = ({ _id, key }: Partner) => (_id === selectedId ? selectedKey : _id === originalId ? '' : key)
+  // of those who share a key the server takes the one that was entered first
+  const inOrder = [...partners].sort((a, b) => (a._id < b._id ? -1 : 1))
+  const keyed = inOrder.flatMap(partner => (keyOf(partner) ? { partner, key: keyOf(partner) } : []))
+
+  const moved = new Map(partners.map(partner => [partner._id, { partner, gained: 0, lost: 0 }]))
+  for (const filling of fillings) {
+    const values = valuesOf(side, filling)
+    const former = moved.get(filling[side.of]?._id ?? '')
+    const next = moved.get(keyed.find(({ key }) => values.includes(key))?.partner._id ?? '')
+    const isTouched = [former, next].some(each => each && [selectedId, originalId].includes(each.partner._id))
+    if (former === next || !isTouched) continue
+    if (former) former.lost++
+    if (next) next.gained++
+  }
+  return [...moved.values()].filter(({ gained, lost }) => gained || lost)
+}
