@@ -1,3 +1,4 @@
+import { Fuel } from '../../core/data/fuel.ts'
 import { round } from '../../core/data/numbers.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Units } from '../../core/data/units.ts'
@@ -6,6 +7,7 @@ import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
 import { type ActivityInput, doseIn, isLivestock, isSameProduct } from './joinedInputs.ts'
 import { joinAreas, joinLand } from './joinedLand.ts'
+import { asPeopleSaid } from './refuelled.ts'
 import { typeOfWork } from './typesOfWork.ts'
 
 // Several records become one. What they say for each hectare, kilometre or hour must go on saying the same for the whole:
@@ -34,7 +36,14 @@ function shareIn(unit: string | undefined, works: readonly Activity[], hectares:
   return unit === Units.L_KM.value ? sizeOf(works, work => work.distance ?? 0) : () => 1
 }
 
-function joinFuel(works: readonly Activity[], hectares: number): Activity['fuel'] {
+/** What people have said, in the unit that the record shows: that is litres where a station has told since. */
+function amountSaid(work: Activity): number {
+  const said = asPeopleSaid(work)
+  return (said === work ? work.fuel?.consumed : Fuel.getFuelTaken(said)) ?? 0
+}
+
+/** Adds up what people have said. What stations have measured since is shared anew, and must not count as said. */
+function joinFuel(works: readonly Activity[], hectares: number): Pick<Activity, 'fuel' | 'refueling_id'> {
   const { store_item_id: ownCard, ...known } = works[0]!.fuel ?? {}
   const used = works.flatMap(({ fuel }) => (fuel?.consumed ? [fuel] : []))
   // an amount without a unit counts as litres everywhere
@@ -49,13 +58,15 @@ function joinFuel(works: readonly Activity[], hectares: number): Activity['fuel'
   const store_item_id = used.length ? used.map(fuel => fuel.store_item_id).find(card => card) : ownCard
   const [share, measured] = [shareIn(unit, works, hectares), shareIn(known.real_unit, works, hectares)]
   const real = works.filter(({ fuel }) => fuel?.real_consumed && fuel.real_unit === known.real_unit)
-  return {
+  const fuel = {
     ...known,
-    consumed: add(works.map(work => (work.fuel?.consumed ?? 0) * share(work))),
+    consumed: add(works.map(work => amountSaid(work) * share(work))),
     ...(real.length && { real_consumed: add(real.map(work => work.fuel!.real_consumed! * measured(work))) }),
     ...(unit && { unit }),
     ...(store_item_id && { store_item_id }),
   }
+  // where somebody has put a station right, the whole stays as people have said
+  return { fuel, refueling_id: works.map(asPeopleSaid).find(work => work.refueling_id)?.refueling_id }
 }
 
 function isSameHerd({ livestock: one }: ActivityInput, { livestock: other }: ActivityInput): boolean {
@@ -154,7 +165,7 @@ export function join(selected: readonly Activity[]): Omit<Activity, '_id'> {
     from_date,
     to_date,
     duration: to_date.getTime() - from_date.getTime(),
-    fuel: joinFuel(works, hectares),
+    ...joinFuel(works, hectares),
     inputs: joinInputs(works, hectares),
     outputs: works.flatMap(work => work.outputs ?? []),
     activity_data: joinProduct(works, hectares),

@@ -3,8 +3,11 @@ import { dayOf, toDate } from '../../core/data/dates.ts'
 import { formatDate } from '../../core/data/formatting.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
+import { MImplements } from '../../machines/data/implementRecords.ts'
+import { Machines } from '../../machines/data/machineRecords.ts'
 import { Departments } from '../../people/data/departments.ts'
 import { type AnyRecord, currentCaller, Failure, owned, record, same, t, unauthorized } from '../../platform/data.ts'
+import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { type Attributes, withAttributes } from './attributes.ts'
 import { closedSince } from './closing.ts'
@@ -87,6 +90,17 @@ function tidy(given: ActivityDraft, stored: Activity | undefined): ActivityDraft
 const peopleOf = ({ driver_id, coworkers, assignees }: ActivityDraft) =>
   [driver_id, ...(coworkers ?? []), ...(assignees ?? [])].filter(id => !!id) as string[]
 
+/** What a work names of a farm's machines and stores. Another farm's would get its litres and its moves. */
+const belongings = [
+  { of: Machines, namedBy: ({ machine_id }: ActivityDraft) => [machine_id] },
+  { of: MImplements, namedBy: (work: ActivityDraft) => work.implements ?? [] },
+  {
+    of: StoreItems,
+    namedBy: ({ fuel, activity_data, inputs }: ActivityDraft) =>
+      [fuel, activity_data, ...(inputs ?? [])].map(part => part?.store_item_id),
+  },
+]
+
 /**
  * Work of a type, department or person that the farm doesn't have would stand in no list and in no sum. What is stored
  * stays.
@@ -102,6 +116,13 @@ function mustBeOurs(work: ActivityDraft, stored?: Activity): void {
   const known = new Set(stored && peopleOf(stored))
   if (!peopleOf(work).every(id => known.has(id) || findColleague(id)))
     throw new Failure('incorect_form', 'activities.form.unknownPerson')
+  for (const { of, namedBy } of belongings) {
+    const before = new Set(stored && namedBy(stored))
+    const added = namedBy(work).filter(id => id && !before.has(id)) as string[]
+    // selects offer "unknown" and "none" too, which are no records
+    if (added.some(id => !of.findOne(owned(id)) && of.findOne(id)))
+      throw new Failure('incorect_form', 'common.notFound')
+  }
 }
 
 const ANIMALS = ['pasture', 'stalling', 'work_with_animals']
@@ -163,8 +184,8 @@ export function saveActivity({ _id, before, ...given }: ActivityEdits): Activity
       before.custom_attributes as Attributes,
     )
   const whole = before ? { ...stored, ...turned, ...given } : given
-  // which records a merge has joined is no matter of a form
-  const { _id: _, merged_from: __, merged_to: ___, ...activity } = denormalize(tidy(whole, stored))
+  // which records a merge has joined, and which filling has told of the fuel, is no matter of a form
+  const { _id: _, merged_from: __, merged_to: ___, refueling_id: ____, ...activity } = denormalize(tidy(whole, stored))
   if (!mayWrite({ ...stored, ...activity })) {
     // his own work stays his: by handing it over he would write down a colleague's
     const isHandedOver = stored && stored.activity_type === activity.activity_type

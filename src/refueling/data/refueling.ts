@@ -40,12 +40,12 @@ interface Asked {
 }
 
 /** A machine's next filling closes the work since one of these. */
-const good: Selector = {
+export const good: Selector = {
   fuel_distribution_error: {
     $in: [null, DISTRIBUTION_ERROR.FIRST_TRANSACTION, DISTRIBUTION_ERROR.MISSING_ACTIVITIES],
   },
 }
-const PLACES = ['uk_device', 'device_number_plate', 'device_evidence_number'] as const
+export const PLACES = ['uk_device', 'device_number_plate', 'device_evidence_number'] as const
 const ofDevice = (key: string | undefined): Selector => (key ? { $or: PLACES.map(place => ({ [place]: key })) } : {})
 const among = (path: string, chosen: readonly string[] | null | undefined): Selector =>
   chosen?.length ? { [path]: { $in: [...chosen] } } : {}
@@ -55,6 +55,14 @@ function seenMachines(chosen: readonly string[] | null | undefined): Selector {
   const allowed = getMachinesFromRoles(currentUser())
   if (!allowed.length) return among('machine._id', chosen)
   return { 'machine._id': { $in: chosen?.length ? allowed.filter(id => id && chosen.includes(id)) : allowed } }
+}
+
+/** Diesel is one fuel, whatever each station calls it: who asks for it by one of its names is given all of it. */
+function ofProducts(
+  chosen: readonly string[] | null | undefined,
+): (filling: { product_name?: string | undefined }) => boolean {
+  const [names, withDiesel] = [new Set(chosen), !!chosen?.some(isDiesel)]
+  return ({ product_name: name }) => !names.size || names.has(name ?? '') || (withDiesel && isDiesel(name))
 }
 
 /** What the farm's machines have filled up at connected stations. Only the server writes it. */
@@ -90,11 +98,10 @@ export const Refueling = Object.assign(
           among('machine.type', filter.machines_types),
           among('driver_name', filter.drivers),
           among('merchant_name', filter.fuel_stations),
-          among('product_name', filter.fuel_types),
           filter.show_only_paired ? { status: STATUS.PAIRED, ...good } : {},
         ]
         const options = { sort: { trans_date: -1 }, fields: { parsed_value: 0, raw_data: 0 } } as const
-        return this.find({ $and: conditions }, options).fetch()
+        return this.find({ $and: conditions }, options).fetch().filter(ofProducts(filter.fuel_types))
       },
       /** Each name of the company's fillings once; of one device where its key is given. */
       namesOf(

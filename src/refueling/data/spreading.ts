@@ -16,26 +16,44 @@ export interface Refill<F extends Filling = Filling> {
 }
 
 const MINUTE = 60_000
+/** The longest pause between fillings that count as one, and the longest that all of them together may take. */
+export const LONGEST = 24 * 60 * MINUTE
+
+const timeOf = ({ trans_date }: Filling) => trans_date.getTime()
+
+/**
+ * Those that follow one another within the pause. A machine that fills up every day would never end its first filling:
+ * where they go on for too long, only shorter pauses count.
+ */
+function together<F extends Filling>(fillings: readonly F[], pause: number): F[][] {
+  const groups: F[][] = []
+  for (const filling of fillings) {
+    const group = groups.at(-1)
+    if (group && timeOf(filling) - timeOf(group.at(-1)!) <= pause) group.push(filling)
+    else groups.push([filling])
+  }
+  return groups.flatMap(group =>
+    timeOf(group.at(-1)!) - timeOf(group[0]!) > LONGEST ? together(group, pause / 2) : [group],
+  )
+}
 
 /**
  * A tank and its canisters are filled one after the other: what follows within so many minutes of the same product
  * belongs together. Without a limit each filling stands by itself. They come in their order, and so do the answers.
  */
 export function refillsOf<F extends Filling>(fillings: readonly F[], minutes: number | null | undefined): Refill<F>[] {
-  const found: F[][] = []
-  const last = new Map<string, F[]>()
-  for (const filling of fillings) {
-    const product = filling.product_name ?? ''
-    const before = last.get(product)
-    const pause = before ? filling.trans_date.getTime() - before.at(-1)!.trans_date.getTime() : Infinity
-    if (minutes && before && pause <= minutes * MINUTE) before.push(filling)
-    else {
-      const begun = [filling]
-      last.set(product, begun)
-      found.push(begun)
-    }
-  }
-  return found
+  const products = new Set(fillings.map(({ product_name }) => product_name))
+  const pause = Math.min((minutes ?? 0) * MINUTE, LONGEST)
+  const groups = pause
+    ? [...products].flatMap(product =>
+        together(
+          fillings.filter(({ product_name }) => product_name === product),
+          pause,
+        ),
+      )
+    : fillings.map(filling => [filling])
+  const places = new Map(fillings.map((filling, place) => [filling, place]))
+  return groups
     .map(group => ({
       fillings: group,
       litres: round(
@@ -44,7 +62,7 @@ export function refillsOf<F extends Filling>(fillings: readonly F[], minutes: nu
       ),
       at: group.at(-1)!.trans_date,
     }))
-    .sort((a, b) => a.at.getTime() - b.at.getTime())
+    .sort((a, b) => places.get(a.fillings.at(-1)!)! - places.get(b.fillings.at(-1)!)!)
 }
 
 export interface Work {

@@ -1,10 +1,11 @@
 import { Companies } from '../../accounts/data/companies.ts'
 import { Users } from '../../accounts/data/users.ts'
 import { Activities, type Activity } from '../../activities/data/activityRecords.ts'
-import { Machines } from '../../machines/data/machineRecords.ts'
-import { same } from '../../platform/data.ts'
-import { Refueling } from '../data/refueling.ts'
-import { pairByKeys } from './pairing.ts'
+import { keepApart } from '../../activities/data/refuelled.ts'
+import { type Machine, Machines } from '../../machines/data/machineRecords.ts'
+import { same, type Selector } from '../../platform/data.ts'
+import { PLACES, Refueling } from '../data/refueling.ts'
+import { Changes, pairByKeys } from './pairing.ts'
 import { spreadFuel } from './spreading.ts'
 
 // Whichever way work, machines, people and settings are saved, diesel is shared by what holds then, in the same transaction.
@@ -19,13 +20,11 @@ const burning = (work: Activity | undefined) =>
 
 function share(work: Activity, before?: Activity): void {
   if (before && same(burning(work), burning(before))) return
-  const times = new Map<string, Date[]>()
+  const changes = new Changes()
   for (const { machine_id, to_date } of before ? [before, work] : [work])
-    if (machine_id) times.set(machine_id, [...(times.get(machine_id) ?? []), to_date])
-  for (const [machineId, ends] of times) {
-    const [from, to] = ends.sort((a, b) => a.getTime() - b.getTime())
-    if (isFollowed(machineId, from!)) spreadFuel(machineId, from, to)
-  }
+    if (machine_id && isFollowed(machine_id, to_date))
+      changes.add({ machine: { _id: machine_id }, trans_date: to_date })
+  changes.spread()
 }
 /** A station has told of a filling after this work. */
 const isFollowed = (machineId: string, time: Date) =>
@@ -35,20 +34,26 @@ Activities.after.insert.push(work => share(work))
 Activities.after.update.push((work, before) => share(work, before))
 Activities.after.remove.push(work => share(work))
 
-Machines.after.insert.push(({ company_id, refueling_machine_pairing_key }) => {
-  if (company_id && refueling_machine_pairing_key) pairByKeys(company_id)
-})
+Activities.before.update.push(keepApart)
+
+const keysIn = (keys: readonly (string | undefined)[], places: readonly string[]): Selector[] =>
+  places.map(place => ({ [place]: { $in: keys.filter(Boolean) } }))
+
+function pairMachine({ _id, company_id, refueling_machine_pairing_key: key }: Machine, former?: string): void {
+  if (company_id && (key || former))
+    pairByKeys(company_id, { $or: [{ 'machine._id': _id }, ...keysIn([key, former], PLACES)] })
+}
+Machines.after.insert.push(machine => pairMachine(machine))
 Machines.after.update.push((machine, before) => {
-  const paired = ['refueling_machine_pairing_key', 'name', 'registration', 'type', 'deleted'] as const
-  const isKeyed = machine.refueling_machine_pairing_key || before.refueling_machine_pairing_key
-  if (machine.company_id && isKeyed && paired.some(name => !same(machine[name], before[name])))
-    pairByKeys(machine.company_id)
+  const paired = ['refueling_machine_pairing_key', 'type', 'deleted'] as const
+  if (paired.some(name => !same(machine[name], before[name])))
+    pairMachine(machine, before.refueling_machine_pairing_key)
 })
 
-Users.after.update.push((user, before) => {
-  const paired = ({ profile }: typeof user) => [profile?.refueling_user_pairing_key, profile?.name]
-  const isKeyed = user.profile?.refueling_user_pairing_key || before.profile?.refueling_user_pairing_key
-  if (user.companyId && isKeyed && !same(paired(user), paired(before))) pairByKeys(user.companyId)
+Users.after.update.push(({ _id, companyId, profile, deleted }, before) => {
+  const keys = [profile?.refueling_user_pairing_key, before.profile?.refueling_user_pairing_key]
+  if (!companyId || !keys.some(Boolean) || (keys[0] === keys[1] && deleted === before.deleted)) return
+  pairByKeys(companyId, { $or: [{ 'user._id': _id }, ...keysIn(keys, ['uk_driver', 'driver_evidence_number'])] })
 })
 
 Companies.after.update.push(({ _id, profile }, before) => {

@@ -2,9 +2,9 @@ import type { Company } from '../../accounts/data/companies.ts'
 import { type Doc, same } from '../../platform/data.ts'
 import { transact } from '../../platform/server.ts'
 import { Refueling, type Refuelling } from '../data/refueling.ts'
-import { DeliveredSchema, DISTRIBUTION_ERROR, type PROVIDER, STATUS } from '../data/schemas/refueling.ts'
-import { Changes, pairByKeys } from './pairing.ts'
-import { takeBack, UNSHARED } from './spreading.ts'
+import { DeliveredSchema, type PROVIDER, STATUS } from '../data/schemas/refueling.ts'
+import { change, Changes, pairing, stateOf } from './pairing.ts'
+import { inPortions } from './portions.ts'
 
 export type Provider = (typeof PROVIDER)[keyof typeof PROVIDER]
 /** A filling as a station's system tells it. */
@@ -22,40 +22,51 @@ export interface Taken {
   same: number
 }
 
-/** Each filling is known by its station and its number there: what comes again changes nothing, or puts right what was. */
-export function takeFillings({ _id: company_id, user_id }: Company, provider: Provider, delivered: Delivered[]): Taken {
+/** Takes in a delivery of any size. */
+export async function takeDelivery(company: Company, provider: Provider, delivered: Delivered[]): Promise<Taken> {
   const taken: Taken = { added: 0, changed: 0, same: 0 }
-  transact(() => {
-    const changes = new Changes()
-    const open: string[] = []
-    for (const { filling, cancelled, parsed, raw } of delivered) {
-      const values = { ...DeliveredSchema.clean(filling), parsed_value: parsed, raw_data: raw }
-      const stored = Refueling.findOne({ company_id, provider, id_trans: filling.id_trans })
-      const isReverted = stored?.status === STATUS.REVERTED
-      const state = cancelled ? { status: STATUS.REVERTED } : unpaired
-      if (!stored) {
-        const owner = { company_id, user_id: user_id ?? company_id }
-        const id = Refueling.insert({ ...values, ...owner, provider, ...state })
-        if (!cancelled) open.push(id)
-        taken.added++
-      } else if (isReverted === !!cancelled && isSame(stored, values)) taken.same++
-      else {
-        takeBack(stored)
-        changes.add(stored.machine?._id, stored.trans_date)
-        // the machine is found anew, since the key may be another one
-        const free = { machine: undefined, user: undefined, fuel_distribution_error: undefined, ...UNSHARED }
-        Refueling.direct.update(stored._id, { $set: { ...values, ...free, ...state } })
-        if (!cancelled) open.push(stored._id)
-        taken.changed++
-      }
-    }
-    changes.spread()
-    pairByKeys(company_id, Refueling.find({ _id: { $in: open } }, { sort: { trans_date: 1 } }).fetch())
+  await inPortions(delivered, portion => {
+    const { added, changed, same } = takeFillings(company, provider, portion)
+    taken.added += added
+    taken.changed += changed
+    taken.same += same
   })
   return taken
 }
 
-const unpaired = { status: STATUS.STORED, fuel_distribution_error: DISTRIBUTION_ERROR.MISSING_MACHINE }
+/** Each filling is known by its station and its number there: what comes again changes nothing, or puts right what was. */
+export function takeFillings({ _id: company_id, user_id }: Company, provider: Provider, delivered: Delivered[]): Taken {
+  const taken: Taken = { added: 0, changed: 0, same: 0 }
+  transact(() => {
+    const [changes, pairOf] = [new Changes(), pairing(company_id)]
+    for (const { filling, cancelled, parsed, raw } of delivered) {
+      const told = { ...DeliveredSchema.clean(filling), parsed_value: parsed, raw_data: raw }
+      const stored = Refueling.findOne({ company_id, provider, id_trans: told.id_trans })
+      if (stored && (stored.status === STATUS.REVERTED) === !!cancelled && isSame(stored, told)) {
+        taken.same++
+        continue
+      }
+      const values = {
+        ...told,
+        ...(cancelled
+          ? { status: STATUS.REVERTED, machine: undefined, user: undefined }
+          : { status: STATUS.STORED, ...pairOf({ ...stored, ...told }) }),
+      }
+      if (stored) {
+        change(stored, values, changes)
+        taken.changed++
+      } else {
+        const owner = { company_id, user_id: user_id ?? company_id }
+        const added = { ...values, ...owner, provider } as Refuelling
+        Refueling.insert({ ...added, ...stateOf(added) })
+        changes.add(added)
+        taken.added++
+      }
+    }
+    changes.spread()
+  })
+  return taken
+}
 
 const told = Object.keys(DeliveredSchema.fields) as (keyof Doc<typeof DeliveredSchema>)[]
 const isSame = (stored: Refuelling, values: Partial<Refuelling>) =>

@@ -1,82 +1,134 @@
 import { Users } from '../../accounts/data/users.ts'
 import { getUserName } from '../../accounts/data/userNames.ts'
-import { Machines } from '../../machines/data/machineRecords.ts'
-import { same } from '../../platform/data.ts'
+import { type Machine, Machines } from '../../machines/data/machineRecords.ts'
+import { same, type Selector } from '../../platform/data.ts'
 import { transact } from '../../platform/server.ts'
-import { Refueling, type Refuelling } from '../data/refueling.ts'
-import { type PairedMachine, STATUS } from '../data/schemas/refueling.ts'
+import { PLACES, Refueling, type Refuelling } from '../data/refueling.ts'
+import { STATUS } from '../data/schemas/refueling.ts'
+import { inPortions } from './portions.ts'
 import { faultOf, spreadFuel, takeBack, UNSHARED } from './spreading.ts'
 
-/** Since when and until when a machine's fillings are others than before. */
-export class Changes {
-  private readonly spans = new Map<string, [from: Date, to: Date]>()
+const MONTH = 31 * 86_400_000
 
-  add(machineId: string | undefined, time: Date): void {
-    if (!machineId) return
-    const [from, to] = this.spans.get(machineId) ?? [time, time]
-    this.spans.set(machineId, [time < from ? time : from, time > to ? time : to])
+/** When each machine's fillings are others than before. */
+export class Changes {
+  private readonly times = new Map<string, number[]>()
+
+  add({ machine, trans_date }: Pick<Refuelling, 'machine' | 'trans_date'>): void {
+    if (!machine) return
+    const known = this.times.get(machine._id)
+    if (known) known.push(trans_date.getTime())
+    else this.times.set(machine._id, [trans_date.getTime()])
   }
+  /** What lies close together is shared out at once, and nothing of the time in between otherwise. */
   spread(): void {
-    for (const [machineId, span] of this.spans) spreadFuel(machineId, ...span)
+    for (const [machineId, times] of this.times) {
+      times.sort((a, b) => a - b)
+      let from = times[0]!
+      times.forEach((time, i) => {
+        const next = times[i + 1]
+        if (next !== undefined && next - time < MONTH) return
+        spreadFuel(machineId, new Date(from), new Date(time))
+        from = next!
+      })
+    }
   }
 }
 
-/**
- * Every filling belongs to the machine and to the person whose key it names, also an older one. What is no longer at the
- * farm keeps what it has filled up, as long as nobody else has its key.
- */
-export function pairByKeys(company_id: string, fillings?: readonly Refuelling[]): void {
+type Pair = Pick<Refuelling, 'machine' | 'user'>
+type Keyed = Pick<Refuelling, (typeof PLACES)[number] | 'uk_driver' | 'driver_evidence_number' | 'machine'>
+
+/** Tells whose each filling of a farm is, by the keys as they are now. */
+export function pairing(company_id: string): (filling: Keyed) => Pair {
+  const [machineOf, userOf] = [machinesByKey(company_id), usersByKey(company_id)]
+  return filling => ({ machine: machineOf(filling), user: userOf(filling) })
+}
+
+/** Every filling belongs to the machine and to the person whose key it names, also an older one. */
+export function pairByKeys(company_id: string, whose: Selector): void {
+  const fillings = Refueling.find({ $and: [{ company_id, ...living }, whose] }, { fields: WITHOUT_SOURCE }).fetch()
+  if (fillings.length) assign(fillings, pairing(company_id))
+}
+
+/** The same with all fillings of a farm, or some of them, however many these are. */
+export async function assignAll(asked: Selector, pairOf: (filling: Refuelling) => Pair): Promise<void> {
+  const ids = Refueling.find({ $and: [living, asked] }, { sort: { trans_date: 1 }, fields: { _id: 1 } }).fetch()
+  await inPortions(ids, portion =>
+    // somebody may have changed them since
+    assign(Refueling.find({ _id: { $in: portion.map(({ _id }) => _id) }, ...living }).fetch(), pairOf),
+  )
+}
+const living = { status: { $in: [STATUS.PAIRED, STATUS.STORED] } }
+const WITHOUT_SOURCE = { raw_data: 0, parsed_value: 0 } as const
+
+function assign(fillings: readonly Refuelling[], pairOf: (filling: Refuelling) => Pair): void {
   transact(() => {
-    const [machineOf, userOf] = [machinesByKey(company_id), usersByKey(company_id)]
     const changes = new Changes()
-    for (const filling of fillings ?? Refueling.findCompanyStoredAndPairedTransactions({ company_id }))
-      assign(filling, machineOf(filling), userOf(filling), changes)
+    for (const filling of fillings) {
+      const pair = pairOf(filling)
+      const ofPair = ({ machine, user }: Pair) => [machine?._id, machine?.type, user?._id]
+      if (!same(ofPair(pair), ofPair(filling))) change(filling, pair, changes)
+    }
     changes.spread()
   })
 }
 
-export function assign(
-  filling: Refuelling,
-  machine: PairedMachine | undefined,
-  user: Refuelling['user'],
-  changes: Changes,
-): void {
-  const isMoved = filling.machine?._id !== machine?._id || filling.machine?.type !== machine?.type
-  if (!isMoved && same([filling.machine, filling.user], [machine, user])) return
-  if (isMoved) {
-    takeBack(filling)
-    changes.add(filling.machine?._id, filling.trans_date)
-    changes.add(machine?._id, filling.trans_date)
+/** What decides about the litres of a filling. */
+const sharedBy = ({ machine, status, trans_date, trans_quantity, product_name }: Refuelling) => [
+  ...[machine?._id, machine?.type, status === STATUS.REVERTED],
+  ...[trans_date, trans_quantity, product_name],
+]
+
+/** Writes down what is new about a filling. Where its litres count otherwise now, they leave the work, to be shared anew. */
+export function change(stored: Refuelling, values: Partial<Refuelling>, changes: Changes): void {
+  const filling = { ...stored, ...values }
+  const isOther = !same(sharedBy(stored), sharedBy(filling))
+  if (isOther) {
+    takeBack(stored)
+    changes.add(stored)
+    changes.add(filling)
   }
-  const unshared = isMoved && { ...UNSHARED, fuel_distribution_error: faultOf({ ...filling, machine }) }
-  const status = machine ? STATUS.PAIRED : STATUS.STORED
-  Refueling.direct.update(filling._id, { $set: { machine, user, status, ...unshared } })
+  const state = stateOf(filling)
+  Refueling.direct.update(stored._id, {
+    $set: { ...values, status: state.status, ...(isOther && { ...UNSHARED, ...state }) },
+  })
 }
 
-type Keyed = Pick<Refuelling, 'uk_device' | 'device_number_plate' | 'device_evidence_number' | 'machine'>
+/** How a filling stands before it is shared. */
+export function stateOf(filling: Refuelling): Pick<Refuelling, 'status' | 'fuel_distribution_error'> {
+  if (filling.status === STATUS.REVERTED) return { status: STATUS.REVERTED, fuel_distribution_error: undefined }
+  return { status: filling.machine ? STATUS.PAIRED : STATUS.STORED, fuel_distribution_error: faultOf(filling) }
+}
 
+/**
+ * What is no longer at the farm keeps what it has filled up, and gets what is told of it later, as long as nobody else
+ * has its key.
+ */
 function machinesByKey(company_id: string) {
-  const known = new Map<string, PairedMachine | undefined>()
-  return (refueling: Keyed): PairedMachine | undefined => {
-    const keys = [refueling.uk_device, refueling.device_number_plate, refueling.device_evidence_number]
+  const known = new Map<string, Machine[]>()
+  return (refueling: Keyed): Refuelling['machine'] => {
+    const keys = PLACES.flatMap(place => refueling[place] || [])
     const all = JSON.stringify(keys)
-    if (!known.has(all)) known.set(all, shownMachine(Machines.getRefuelingMachine({ company_id, refueling })))
-    const former = known.get(all) ? undefined : Machines.findOne(refueling.machine?._id)
-    const isKept = former?.deleted && keys.includes(former.refueling_machine_pairing_key ?? '')
-    return isKept ? refueling.machine : known.get(all)
+    if (!known.has(all)) {
+      const present = Machines.getRefuelingMachine({ company_id, refueling })
+      const keyed = { company_id, refueling_machine_pairing_key: { $in: keys } }
+      known.set(all, present ? [present] : Machines.find(keyed).fetch())
+    }
+    const found = known.get(all)!
+    return shownMachine(found.find(({ _id }) => _id === refueling.machine?._id) ?? found.at(-1))
   }
 }
-function shownMachine(machine: ReturnType<typeof Machines.findOne>): PairedMachine | undefined {
+function shownMachine(machine: Machine | undefined): Refuelling['machine'] {
   if (!machine) return undefined
   const { _id, name, registration, type } = machine
-  return { _id, ...(name && { name }), ...(registration && { registration }), ...(type && { type }) }
+  return { _id, name, registration, type }
 }
 
 function usersByKey(company_id: string) {
   const people = Users.find({ companyId: company_id, 'profile.refueling_user_pairing_key': { $ne: null } }).fetch()
   // those who are still here come first
   people.sort((a, b) => Number(!!a.deleted) - Number(!!b.deleted))
-  return ({ driver_evidence_number, uk_driver }: Refuelling) => {
+  return ({ driver_evidence_number, uk_driver }: Keyed): Refuelling['user'] => {
     const keys = [driver_evidence_number, uk_driver].filter(Boolean)
     const person = people.find(({ profile }) => keys.includes(profile?.refueling_user_pairing_key ?? ''))
     return person && { _id: person._id, name: getUserName(person) }

@@ -1,9 +1,11 @@
-import { owned, currentCaller, Failure } from '../../platform/data.ts'
-import { answer, transact } from '../../platform/server.ts'
-import { Machines } from '../../machines/data/machineRecords.ts'
 import { colleague } from '../../accounts/data/colleagues.ts'
+import { getUserName } from '../../accounts/data/userNames.ts'
+import { Users } from '../../accounts/data/users.ts'
+import { Machines, mustBeChangeable } from '../../machines/data/machineRecords.ts'
+import { currentCaller, Failure } from '../../platform/data.ts'
+import { answer } from '../../platform/server.ts'
 import { isDiesel, Refueling, RefuelingApi } from '../data/refueling.ts'
-import { assign, Changes, pairByKeys } from './pairing.ts'
+import { assignAll, pairing } from './pairing.ts'
 
 /** Fillings are a farm's, whoever of it asks. */
 function myCompany(): string {
@@ -12,7 +14,25 @@ function myCompany(): string {
   return companyId
 }
 
-answer(RefuelingApi.filterRefueling, ({ filter }) => Refueling.filterRefueling({ company_id: myCompany(), filter }))
+/** Machines and people are called what they are called now; who is no longer known keeps the name of then. */
+answer(RefuelingApi.filterRefueling, ({ filter }) => {
+  const fillings = Refueling.filterRefueling({ company_id: myCompany(), filter })
+  const idsOf = (whose: 'machine' | 'user') => [...new Set(fillings.flatMap(filling => filling[whose]?._id ?? []))]
+  const machines = new Map(
+    Machines.find({ _id: { $in: idsOf('machine') } }).map(({ _id, name, registration }) => [
+      _id,
+      { name, registration },
+    ]),
+  )
+  const people = new Map(
+    Users.find({ _id: { $in: idsOf('user') } }).map(user => [user._id, { name: getUserName(user) }]),
+  )
+  return fillings.map(({ machine, user, ...filling }) => ({
+    ...filling,
+    ...(machine && { machine: { ...machine, ...machines.get(machine._id) } }),
+    ...(user && { user: { ...user, ...people.get(user._id) } }),
+  }))
+})
 answer(RefuelingApi.getDrivers, () => Refueling.getDrivers({ company_id: myCompany() }))
 answer(RefuelingApi.getFuelStations, () => Refueling.getFuelStations({ company_id: myCompany() }))
 answer(RefuelingApi.getFuelTypes, () => Refueling.getFuelTypes({ company_id: myCompany() }))
@@ -20,28 +40,16 @@ answer(RefuelingApi.getDieselName, () => Refueling.getFuelTypes({ company_id: my
 answer(RefuelingApi.getPairingKeys, () => Refueling.getPairingKeys({ company_id: myCompany() }))
 
 answer(RefuelingApi.resetMachineRefueling, ({ machine_id }) => {
-  if (!Machines.findOne(owned(machine_id))) throw new Failure(404, 'common.notFound')
-  undo({ machine_id }, filling => [undefined, filling.user])
+  mustBeChangeable(machine_id)
+  return assignAll({ company_id: myCompany(), 'machine._id': machine_id }, ({ user }) => ({ machine: undefined, user }))
 })
 answer(RefuelingApi.resetUserRefueling, ({ user_id }) => {
   colleague(user_id)
-  undo({ user_id }, filling => [filling.machine, undefined])
+  return assignAll({ company_id: myCompany(), 'user._id': user_id }, ({ machine }) => ({ machine, user: undefined }))
 })
-answer(RefuelingApi.processCompanyRefueling, () => pairByKeys(myCompany()))
+const pairAll = (company_id: string) => assignAll({ company_id }, pairing(company_id))
+answer(RefuelingApi.processCompanyRefueling, () => pairAll(myCompany()))
 answer(RefuelingApi.processUserRefueling, ({ user_id }) => {
   colleague(user_id)
-  pairByKeys(myCompany())
+  return pairAll(myCompany())
 })
-
-type Filling = ReturnType<typeof Refueling.getRefueling>[number]
-function undo(
-  whose: { machine_id?: string; user_id?: string },
-  left: (filling: Filling) => [machine: Filling['machine'], user: Filling['user']],
-): void {
-  transact(() => {
-    const changes = new Changes()
-    for (const filling of Refueling.getRefueling({ company_id: myCompany(), ...whose }))
-      assign(filling, ...left(filling), changes)
-    changes.spread()
-  })
-}

@@ -1,78 +1,56 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { Companies, type Company } from '../../accounts/data/companies.ts'
+import { afterAll, beforeEach, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { Activities } from '../../activities/data/activities.ts'
-import { round } from '../../core/data/numbers.ts'
+import '../../activities/server/index.ts'
 import { Machines } from '../../machines/data/machines.ts'
-import { Users } from '../../platform/data.ts'
+import { attachTrack, forget } from '../../machines/server/detection/records.ts'
 import { asUser } from '../../platform/server.ts'
-import { type Client, testServer } from '../../platform/testing.ts'
-import { Refueling } from '../data/refueling.ts'
-import { type Delivered, takeFillings } from './importing.ts'
-import './index.ts'
-import { spreadFuel } from './spreading.ts'
+import { ItemMoves } from '../../stores/data/itemMoves.ts'
+import { StoreItems } from '../../stores/data/storeItems.ts'
+import '../../stores/server/index.ts'
+import { Refueling, type Refuelling } from '../data/refueling.ts'
+import { takeDelivery } from './importing.ts'
+import { at, filling, fillingFarm, type FillingFarm, fuelOf } from './testing.ts'
 
-let server: Awaited<ReturnType<typeof testServer>>
-let jana: Client, karel: Client
-let company: Company
-beforeAll(async () => {
-  server = await testServer()
-  jana = await server.person('jana@farma.cz')
-  karel = await server.person('karel@statek.cz')
-  company = Companies.findOne(Users.findOne(jana.userId)!.companyId)!
-})
-afterAll(() => server.close())
+const farm: FillingFarm = await fillingFarm()
+const { jana, karel, take, machine, work, told } = farm
+afterAll(() => farm.server.close())
 
-const HOUR = 3_600_000
-const at = (hours: number) => new Date(Date.UTC(2026, 4, 1) + hours * HOUR)
-const filling = (id: string | number, hours: number, litres: number, more: object = {}): Delivered => ({
-  filling: {
-    ...{ id_trans: String(id), uk_device: 'chip-1', trans_date: at(hours), trans_quantity: litres },
-    ...{ product_name: 'Motorová nafta', trans_price_unit_tax: 36, trans_price_total_tax: 36 * litres },
-    ...more,
-  },
+/** A tractor that has filled up before and after two works, of two hectares and of one. */
+let zetor: string
+let works: string[]
+const fuel = () => works.map(fuelOf)
+const errorOf = (id: string) => told(id)?.fuel_distribution_error ?? undefined
+const setFuel = (_id: string, values: object) => jana.call('Kelmora_Activities_SubmitFuel', { _id, ...values })
+const tank = asUser(jana.userId, () => StoreItems.insert({ name: 'Nafta', unit: 'l', type: 'fuel', store_id: 's' }))
+const setKey = (id: string, key: string) => Machines.update(id, { $set: { refueling_machine_pairing_key: key } })
+
+beforeEach(() => {
+  for (const each of [Activities, Refueling, Machines, ItemMoves]) each.remove({})
+  farm.mergeWithin(null)
+  zetor = machine('chip-1')
+  works = [work(zetor, 10, 2, { fuel: { consumed: 12, unit: 'l' } }), work(zetor, 20, 1)]
+  take(filling('a', 0, 80), filling('b', 30, 100))
+  expect(fuel()).toEqual([66.67, 33.33])
 })
-const take = (...delivered: Delivered[]) => takeFillings(company, 'fuelomat', delivered)
-const machine = (key?: string, more: object = {}) =>
-  asUser(jana.userId, () => Machines.insert({ name: 'Zetor', refueling_machine_pairing_key: key, ...more } as never))
-function work(machine_id: string, ends: number, hectares: number, more: object = {}) {
-  const land_areas = hectares ? [{ land_area_id: 'f1', covered_area: hectares }] : []
-  const own = { activity_type: 'tilling', done: true, machine_id, from_date: at(ends - 1), to_date: at(ends) }
-  return asUser(jana.userId, () => Activities.insert({ ...own, land_areas, ...more } as never))
-}
-const fuelOf = (id: string) => Activities.findOne(id)?.fuel?.consumed ?? undefined
-const errorOf = (id: string | number) =>
-  Refueling.findOne({ company_id: company._id, id_trans: String(id) })?.fuel_distribution_error ?? undefined
 
 test('diesel goes into the work since the last filling, and out of it again', async () => {
-  const zetor = machine('chip-1')
-  const typed = { fuel: { consumed: 12, unit: 'l/ha' } }
-  const works = [
-    work(zetor, 10, 2, typed),
-    work(zetor, 20, 1),
-    work(zetor, 21, 0, { activity_type: 'transport', distance: 9000 }),
-  ]
-  const ownTank = work(zetor, 22, 5, { fuel: { consumed: 7, unit: 'l', store_item_id: 'tank' } })
-  const fuel = () => [...works, ownTank].map(fuelOf)
-  take(filling('a', 0, 80), filling('b', 30, 100), filling('c', 30.5, 30, { product_name: 'AdBlue' }))
-  expect(fuel()).toEqual([66.67, 33.33, undefined, 7])
+  const ride = work(zetor, 21, 0, { activity_type: 'transport', distance: 9000 })
+  const ownTank = work(zetor, 22, 5, { fuel: { consumed: 7, unit: 'l', store_item_id: tank } })
+  take(filling('c', 30.5, 30, { product_name: 'AdBlue' }))
+  expect(fuel()).toEqual([66.67, 33.33])
+  expect([ride, ownTank].map(fuelOf)).toEqual([undefined, 7])
   expect(['a', 'b', 'c'].map(errorOf)).toEqual(['first_transaction', undefined, 'not_diesel'])
   // the same once more, one that comes late, and one that was never made
   expect(take(filling('b', 30, 100))).toEqual({ added: 0, changed: 0, same: 1 })
   take(filling('late', 15, 40))
-  expect(fuel()).toEqual([40, 100, undefined, 7])
+  expect(fuel()).toEqual([40, 100])
   take({ ...filling('late', 15, 40), cancelled: true })
-  expect(fuel()).toEqual([66.67, 33.33, undefined, 7])
-
-  // what somebody types since stays, and the others share the rest
-  Activities.update(works[0], { $set: { 'fuel.consumed': 80 } })
-  expect(fuel()).toEqual([80, 20, undefined, 7])
-  Activities.update(works[0], { $set: { 'fuel.consumed': 66.67 } })
+  expect(fuel()).toEqual([66.67, 33.33])
 
   // without its key the machine has filled up nothing, and its work says again what it said
-  Machines.update(zetor, { $set: { refueling_machine_pairing_key: '' } })
-  expect(fuel()).toEqual([12, undefined, undefined, 7])
-  expect(Activities.findOne(works[0])).toMatchObject({ fuel: { unit: 'l/ha' } })
+  setKey(zetor, '')
+  expect(fuel()).toEqual([12, undefined])
   expect(errorOf('b')).toBe('missing_machine')
 
   await expect(karel.call('Orvana_Refueling_ResetMachineRefueling', { machine_id: zetor })).rejects.toMatchObject({
@@ -81,70 +59,142 @@ test('diesel goes into the work since the last filling, and out of it again', as
   expect(await karel.call('Orvana_Refueling_FilterRefueling', { filter: {} })).toEqual([])
 })
 
-/** Numbers that come out the same each time. */
-function dice(seed: number) {
-  let state = seed
-  return (sides: number) => {
-    state = (state * 48271) % 2147483647
-    return state % sides
-  }
-}
-
-test.each([1, 2, 3, 4, 5, 6, 7, 8])(
-  'whatever happens in whatever order, no litre is lost or doubled (%i)',
-  async seed => {
-    const roll = dice(seed * 7919)
-    const keys = [`x${seed}`, `y${seed}`]
-    const machines = [machine(keys[0]), machine(keys[1]), machine(undefined, { type: 'car' })]
-    const works = Array.from({ length: 24 }, () =>
-      work(machines[roll(3)]!, 1 + roll(400), roll(4), {
-        distance: roll(5) * 1000,
-        fuel: { consumed: roll(50), unit: 'l' },
-      }),
-    )
-    const first = new Map(works.map(id => [id, fuelOf(id)]))
-    const fill = (id: number) =>
-      filling(`${seed}-${id}`, roll(400), 1 + roll(900) / 7, {
-        uk_device: keys[roll(2)],
-        ...(roll(5) === 0 && { product_name: 'Natural 95' }),
-      })
-    const steps = [
-      () => take(fill(roll(14))),
-      () => take(fill(roll(14)), fill(14 + roll(5))),
-      () => take({ ...fill(roll(14)), cancelled: true }),
-      () => jana.call('Orvana_Refueling_ResetMachineRefueling', { machine_id: machines[roll(3)] }),
+test.each<[string, (() => unknown)[]]>([
+  ['a price was put right', [() => take(filling('b', 30, 100, { trans_price_unit_tax: 37 }))]],
+  [
+    'a filling in between was told and taken back',
+    [() => take(filling('late', 15, 40)), () => take({ ...filling('late', 15, 40), cancelled: true })],
+  ],
+  [
+    'the machine was paired anew',
+    [
+      () => jana.call('Orvana_Refueling_ResetMachineRefueling', { machine_id: zetor }),
       () => jana.call('Orvana_Refueling_ProcessCompanyRefueling'),
-      () => Machines.update(machines[roll(3)], { $set: { refueling_machine_pairing_key: [...keys, ''][roll(3)] } }),
-      () =>
-        Companies.update(company._id, {
-          $set: { 'profile.refueling_settings': { merge_transactions_threshold: [null, 600, 6000][roll(3)] } },
-        }),
-      () => Activities.update(works[roll(24)], { $set: { machine_id: machines[roll(3)] } }),
-      () => {
-        const ends = 1 + roll(400)
-        Activities.update(works[roll(24)], { $set: { from_date: at(ends - 1), to_date: at(ends) } })
-      },
-      () => Activities.update(works[roll(24)], { $set: { archived: roll(2) ? new Date() : null } }),
-    ]
-    for (let step = 0; step < 40; step++) {
-      await steps[roll(steps.length)]!()
-      const carried = new Set<string>()
-      for (const { activities, merged_trans_quantity, trans_quantity } of Refueling.find({
-        id_trans: { $startsWith: `${seed}-` },
-      }).fetch()) {
-        const shares = (activities ?? []).filter(({ litres }) => litres !== undefined)
-        if (!shares.length) continue
-        shares.forEach(({ _id }) => carried.add(_id))
-        const sum = shares.reduce((litres, { _id }) => litres + fuelOf(_id)!, 0)
-        expect(round(sum, 2)).toBe(round(merged_trans_quantity ?? trans_quantity, 2))
-      }
-      for (const id of works) if (!carried.has(id)) expect(fuelOf(id)).toBe(first.get(id))
-      // what is shared step by step is what would be shared at once
-      const before = works.map(fuelOf)
-      machines.forEach(id => spreadFuel(id))
-      expect(works.map(fuelOf)).toEqual(before)
-    }
-    for (const id of machines) Machines.update(id, { $set: { refueling_machine_pairing_key: null } })
-    expect(works.map(fuelOf)).toEqual([...first.values()])
-  },
-)
+    ],
+  ],
+  ['the machine was taken for a car', ['car', 'tractor'].map(type => () => Machines.update(zetor, { $set: { type } }))],
+  [
+    'the work was archived and restored',
+    [false, true].map(
+      returnFromArchive => () => jana.call('Kelmora_Activities_ArchiveActivity', { id: works[0], returnFromArchive }),
+    ),
+  ],
+])('litres that somebody has typed stay, and the others share the rest: %s', async (_, steps) => {
+  await setFuel(works[0]!, { consumed: 80, unit: 'l' })
+  expect(fuel()).toEqual([80, 20])
+  for (const step of steps) await step()
+  expect(fuel()).toEqual([80, 20])
+  // who empties the amount leaves it to the station again
+  await setFuel(works[0]!, { consumed: null })
+  expect(fuel()).toEqual([66.67, 33.33])
+})
+
+test.each([124, ' 124 '])('a filling is known again by its number, however that is written: %j', id_trans => {
+  const sent = () => filling('', 31, 50, { id_trans })
+  expect([take(sent()), take(sent())]).toMatchObject([{ added: 1 }, { same: 1 }])
+  expect(take({ ...sent(), cancelled: true })).toMatchObject({ changed: 1 })
+  expect(told('124')?.status).toBe('reverted')
+})
+
+test("nobody gets another farm's litres by naming its machine", async () => {
+  const own = { activity_type: 'tilling', done: true, from_date: at(17), to_date: at(18) }
+  const land = { land_areas: [{ land_area_id: 'f9', covered_area: 900 }] }
+  const foreign = { implements: [zetor], machine_id: zetor }
+  await expect(karel.call('Kelmora_Activities_SubmitActivity', { ...own, ...foreign })).rejects.toMatchObject({
+    error: 'incorect_form',
+  })
+  const theirs = asUser(karel.userId, () => Activities.insert({ ...own, ...land, machine_id: zetor } as never))
+  expect([...fuel(), fuelOf(theirs)]).toEqual([66.67, 33.33, undefined])
+})
+
+test('work that was merged has the litres of its parts, and says without a station what people have said', async () => {
+  await setFuel(works[1]!, { consumed: null })
+  work(zetor, 25, 1)
+  await jana.call('Kelmora_Activities_MergeActivities', { ids: works })
+  const whole = Activities.findOne(works[0])!.merged_to!
+  expect(fuelOf(whole)).toBe(75)
+  setKey(zetor, '')
+  expect(fuelOf(whole)).toBe(12)
+  const other = machine('chip-1')
+  expect([fuelOf(work(other, 12, 1)), fuelOf(whole)]).toEqual([100, 12])
+})
+
+test('a machine that was sold keeps its litres, and gets what is told of it later, until another has its key', () => {
+  Machines.update(zetor, { $set: { deleted: true } })
+  take(filling('b', 30, 90), filling('late', 15, 40))
+  expect(fuel()).toEqual([40, 90])
+  const next = machine('chip-1')
+  expect(fuel()).toEqual([12, undefined])
+  expect(told('late')?.machine?._id).toBe(next)
+})
+
+test('fillings of two kinds of diesel that take turns lose nothing when one is taken back', () => {
+  farm.mergeWithin(120)
+  const early = [work(zetor, 40.5, 1), work(zetor, 41.2, 1), work(zetor, 43, 1)]
+  const diesel = { product_name: 'Diesel' }
+  take(filling('1', 41, 100), filling('2', 41.5, 30, diesel), filling('3', 42.5, 50), filling('4', 44, 60))
+  expect(early.map(fuelOf)).toEqual([15, 15, 210])
+  take({ ...filling('3', 42.5, 50), cancelled: true })
+  expect(early.map(fuelOf)).toEqual([100, 30, 60])
+})
+
+test('kilometres that a GPS unit tells later count', () => {
+  Machines.update(zetor, { $set: { type: 'car' } })
+  const rides = [undefined, 10_000].map((distance, i) =>
+    work(zetor, 40 + 5 * i, 0, { activity_type: 'transport', distance }),
+  )
+  take(filling('c', 50, 100))
+  expect(rides.map(fuelOf)).toEqual([undefined, 100])
+  const track = { from: at(39).getTime(), to: at(40).getTime(), metres: 90_000, driven: 3600, fields: [] }
+  attachTrack(Activities.findOne(rides[0])!, Machines.findOne(zetor)!, track as never)
+  expect(rides.map(fuelOf)).toEqual([90, 10])
+})
+
+test('a ride that is told anew as a part of another one goes, though it was given litres', () => {
+  Machines.update(zetor, { $set: { type: 'car' } })
+  const track = { distance: 9000, fuel: { consumed: 8, unit: 'l/km' } }
+  const telematics = { ...track, from_date: at(44), to_date: at(45) }
+  const ride = work(zetor, 45, 0, { ...track, activity_type: 'transport', proposed_by_scout: true, telematics })
+  take(filling('c', 50, 100))
+  expect(fuelOf(ride)).toBe(100)
+  forget(ride)
+  expect(Activities.findOne(ride)).toBeUndefined()
+  expect(errorOf('c')).toBe('missing_activities')
+})
+
+test("the litres of a station don't leave the farm's own tank", async () => {
+  await setFuel(works[0]!, { store_item_id: tank })
+  expect(fuel()).toEqual([12, 100])
+  expect(ItemMoves.find({ store_item_id: tank }).fetch()).toMatchObject([{ amount: 12 }])
+  await setFuel(works[0]!, { store_item_id: StoreItems.DO_NOT_USE_STORE })
+  expect(fuel()).toEqual([66.67, 33.33])
+  setKey(zetor, '')
+  expect(fuel()).toEqual([12, undefined])
+})
+
+test("whoever may change one machine alone can't take the fillings from another", async () => {
+  const companyId = farm.company()._id
+  const roles = { [companyId]: ['machines.view', 'machines.edit', `machine.${machine('chip-2')}`] }
+  const petr = await farm.server.person('petr@farma.cz', { companyId, roles })
+  const reset = petr.call('Orvana_Refueling_ResetMachineRefueling', { machine_id: zetor })
+  await expect(reset).rejects.toMatchObject({ error: 404 })
+  expect(fuel()).toEqual([66.67, 33.33])
+})
+
+test('a long delivery lets others in before it is whole', async () => {
+  const many = Array.from({ length: 200 }, (_, i) => filling(`m${i}`, 40 + i, 10))
+  const delivery = takeDelivery(farm.company(), 'fuelomat', many)
+  await new Promise(setImmediate)
+  expect(Refueling.find({}).count()).toBeLessThan(200)
+  expect(await delivery).toEqual({ added: 200, changed: 0, same: 0 })
+})
+
+test('the list has diesel under all of its names, and calls machines as they are called now', async () => {
+  take(filling('c', 31, 50, { product_name: 'Diesel' }), filling('d', 32, 7, { product_name: 'AdBlue' }))
+  Machines.update(zetor, { $set: { name: 'Starý Zetor' } })
+  const name = await jana.call('Orvana_Refueling_GetDieselName')
+  const list = await jana.call<Refuelling[]>('Orvana_Refueling_FilterRefueling', { filter: { fuel_types: [name] } })
+  expect(list.map(({ id_trans, machine }) => [id_trans, machine?.name])).toEqual(
+    ['c', 'b', 'a'].map(id => [id, 'Starý Zetor']),
+  )
+})

@@ -1,21 +1,17 @@
 import { Companies } from '../../accounts/data/companies.ts'
 import { Activities, type Activity } from '../../activities/data/activityRecords.ts'
-import { fuelledWork, isFromOwnTank, writeFuel, writeLitres } from '../../activities/data/refuelled.ts'
+import { fuelledWork, isCorrected, shareOf, writeFuel, writeLitres } from '../../activities/data/refuelled.ts'
 import { Fuel } from '../../core/data/fuel.ts'
-import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
-import { MachinesTypes } from '../../machines/data/machineRecords.ts'
-import { same } from '../../platform/data.ts'
-import { isDiesel, Refueling, type Refuelling } from '../data/refueling.ts'
+import { type Machine, Machines, MachinesTypes } from '../../machines/data/machineRecords.ts'
+import { same, type Selector } from '../../platform/data.ts'
+import { good, isDiesel, Refueling, type Refuelling } from '../data/refueling.ts'
 import { DISTRIBUTION_ERROR, type FuelledWork, STATUS } from '../data/schemas/refueling.ts'
-import { type Refill, refillsOf, spread, type Work } from '../data/spreading.ts'
+import { LONGEST, type Refill, refillsOf, spread, type Work } from '../data/spreading.ts'
 
 // Diesel is shared among the work that was done since the machine's last filling. A filling that comes late, or work that
-// changes later, makes its filling and the one after it be shared anew: what stood in the work before is given back, and
-// what somebody has typed there since stays.
-
-const BEGINNING = new Date(0)
-const FOREVER = new Date(8.64e15)
+// changes later, makes the fillings around it be shared anew: what stood in the work before is given back, and what
+// somebody has typed there since stays.
 
 /** Why a filling can't be shared, whatever the machine has done. */
 export function faultOf({ machine, product_name, trans_quantity }: Refuelling) {
@@ -25,59 +21,78 @@ export function faultOf({ machine, product_name, trans_quantity }: Refuelling) {
   return undefined
 }
 
-/** Shares out anew what the machine burned between two times, as its records stand now. */
-export function spreadFuel(machineId: string, from = BEGINNING, to = FOREVER): void {
-  const ofMachine = { 'machine._id': machineId, status: STATUS.PAIRED }
-  const all = Refueling.find(ofMachine, {
-    sort: { trans_date: 1, _id: 1 },
-    fields: { raw_data: 0, parsed_value: 0 },
-  }).fetch()
-  if (!all.length) return
-  const minutes = Companies.findOne(all[0]!.company_id)?.profile?.refueling_settings?.merge_transactions_threshold
-  const refills = refillsOf(
-    all.filter(filling => !faultOf(filling)),
-    minutes,
-  )
-  // the one that closes the last of this work and the one after it, and that before, which a filling between held together
-  const place = (time: Date) => refills.filter(({ at }) => at < time).length
-  const first = Math.max(0, place(from) - 1)
-  const touched = refills.slice(first, place(to) + 2)
-  const begins = refills[first - 1]?.at ?? BEGINNING
-  const faulty = all.filter(faultOf)
-  const sharing = [...touched.flatMap(({ fillings }) => fillings), ...faulty]
-  const held = new Map(sharing.flatMap(sharesOf).map(share => [share._id, share]))
-  const works = touched.length ? fuelledWork(machineId, begins, touched.at(-1)!.at) : []
-  const isCar = all[0]!.machine?.type === MachinesTypes.TYPE.CAR
+const shifted = (time: Date, by: number) => new Date(time.getTime() + by)
 
-  const carried = new Set<string>()
-  let since = begins
-  for (const refill of touched) {
-    const isFirst = refill === refills[0]
-    const mine = works.filter(({ to_date }) => to_date > since && to_date <= refill.at)
-    const outcome = isFirst
-      ? undefined
-      : spread(
-          refill.litres,
-          mine.map(work => asWork(work, held.get(work._id))),
-          isCar,
-        )
-    const head = refill.fillings.at(-1)!._id
-    const shares = mine.flatMap(work => {
-      const litres = outcome?.shares.get(work._id)
-      if (litres === undefined) return []
-      carried.add(work._id)
-      return [carry(work, litres, held.get(work._id), head)]
-    })
-    const { FIRST_TRANSACTION, MISSING_ACTIVITIES } = DISTRIBUTION_ERROR
-    const error = isFirst ? FIRST_TRANSACTION : outcome ? undefined : MISSING_ACTIVITIES
-    tell(refill, shares, { fuel_distribution_error: error, fuel_distribution_method: outcome?.method })
-    since = refill.at
-  }
-  for (const share of held.values()) if (!carried.has(share._id)) giveBack(share)
-  for (const filling of faulty) store(filling, { ...UNSHARED, fuel_distribution_error: faultOf(filling) })
+/**
+ * The refills that a change between two times can have to do with, and the time of the one before them. Which fillings
+ * count as one is decided by those of some days around them, so these are read too.
+ */
+function refillsAround(machine: Machine, from?: Date, to?: Date) {
+  const { merge_transactions_threshold: minutes } =
+    Companies.findOne(machine.company_id)?.profile?.refueling_settings ?? {}
+  const reach = minutes ? LONGEST : 0
+  const ofMachine = { 'machine._id': machine._id, status: STATUS.PAIRED, ...good }
+  const next = (limit: Selector, order: 1 | -1) =>
+    Refueling.findOne({ ...ofMachine, trans_date: limit }, { sort: { trans_date: order }, fields: { trans_date: 1 } })
+  const first = from && next({ $lt: shifted(from, -3 * reach) }, -1)?.trans_date
+  const last = to && next({ $gt: shifted(to, 3 * reach) }, 1)?.trans_date
+  const read: Selector[] = [
+    ofMachine,
+    first ? { trans_date: { $gte: shifted(first, -3 * reach) } } : {},
+    last ? { trans_date: { $lte: shifted(last, 3 * reach) } } : {},
+  ]
+  const fillings = Refueling.find(
+    { $and: read },
+    { sort: { trans_date: 1, _id: 1 }, fields: { raw_data: 0, parsed_value: 0 } },
+  ).fetch()
+  const refills = refillsOf(fillings, minutes)
+
+  const [begin, end] = [from && shifted(from, -2 * reach), to && shifted(to, 2 * reach)]
+  const before = begin ? refills.filter(({ at }) => at < begin).length : 0
+  // the work until `to` may be closed by a refill long after it
+  const until = end ? refills.filter(({ at }) => at <= end).length + 1 : refills.length
+  return { refills: refills.slice(before, until), since: refills[before - 1]?.at }
 }
 
-const sharesOf = ({ activities }: Refuelling) => (activities ?? []).filter(({ litres }) => litres !== undefined)
+/** Shares out anew what the machine burned between two times, as its records stand now. */
+export function spreadFuel(machineId: string, from?: Date, to?: Date): void {
+  const machine = Machines.findOne(machineId)
+  if (!machine) return
+  const { refills, since } = refillsAround(machine, from, to)
+  const fillings = new Map(refills.flatMap(refill => refill.fillings.map(filling => [filling._id, filling])))
+  const isCar = machine.type === MachinesTypes.TYPE.CAR
+  const carried = new Set<string>()
+  let begun = since
+  const works = refills.length ? fuelledWork(machine, begun ?? refills[0]!.at, refills.at(-1)!.at) : []
+  let place = 0
+  for (const refill of refills) {
+    const first = place
+    while (works[place] && works[place]!.to_date <= refill.at) place++
+    const mine = works.slice(first, place).map(work => {
+      const share = shareOf(work, fillings.get(work.refueling_id ?? ''))
+      return { work, share, typed: isCorrected(work, share) }
+    })
+    const weighed = mine.map(({ work, typed }) => asWork(work, typed))
+    const outcome = begun && spread(refill.litres, weighed, isCar)
+    const head = refill.fillings.at(-1)!._id
+    const shares = mine.flatMap(({ work, share, typed }): FuelledWork[] => {
+      const litres = outcome?.shares.get(work._id)
+      if (litres === undefined) return []
+      const entry = { _id: work._id, activity_type: work.activity_type }
+      if (typed) return [entry]
+      carried.add(work._id)
+      if (share?.litres !== litres || work.refueling_id !== head) writeLitres(work, litres, head)
+      const { consumed, unit } = work.fuel ?? {}
+      return [{ ...entry, litres, former: share?.former ?? { consumed, unit } }]
+    })
+    const { FIRST_TRANSACTION, MISSING_ACTIVITIES } = DISTRIBUTION_ERROR
+    const error = begun ? (outcome ? undefined : MISSING_ACTIVITIES) : FIRST_TRANSACTION
+    tell(refill, shares, { fuel_distribution_error: error, fuel_distribution_method: outcome?.method })
+    begun = refill.at
+  }
+  for (const filling of fillings.values()) takeBack(filling, carried)
+}
+
 export const UNSHARED = {
   fuel_distribution_method: undefined,
   activities: undefined,
@@ -85,52 +100,38 @@ export const UNSHARED = {
   merged_trans_quantity: undefined,
 }
 
-/** Whether the work still says what the station has told. */
-const isAsGiven = ({ fuel }: Pick<Activity, 'fuel'>, { litres }: FuelledWork) =>
-  fuel?.consumed === litres && fuel?.unit === Units.L.value
+const asWork = (work: Activity, isTyped: boolean): Work => ({
+  _id: work._id,
+  isRide: work.activity_type === 'transport',
+  area: computeActivityCompleteArea(work),
+  distance: Number(work.distance) || 0,
+  typed: isTyped ? (Fuel.getFuelTaken(work) ?? 0) : undefined,
+})
 
-function asWork(work: Activity, share: FuelledWork | undefined): Work {
-  return {
-    _id: work._id,
-    isRide: work.activity_type === 'transport',
-    area: computeActivityCompleteArea(work),
-    distance: Number(work.distance) || 0,
-    typed: share && !isAsGiven(work, share) ? (Fuel.getFuelTaken(work) ?? 0) : undefined,
+/** The work that a filling was shared among says again what it said before, but for what has been `carried` anew. */
+export function takeBack(filling: Refuelling, carried?: ReadonlySet<string>): void {
+  for (const { _id, litres, former } of filling.activities ?? []) {
+    const work = litres === undefined || carried?.has(_id) ? undefined : Activities.findOne(_id)
+    if (work?.refueling_id === filling._id && shareOf(work, filling)) writeFuel(work, former ?? {})
   }
 }
-function carry(work: Activity, litres: number, share: FuelledWork | undefined, refuelingId: string): FuelledWork {
-  const { consumed, unit } = work.fuel ?? {}
-  const entry = { _id: work._id, activity_type: work.activity_type, former: share?.former ?? { consumed, unit } }
-  if (share && !isAsGiven(work, share)) return { ...entry, litres: share.litres! }
-  if (!share || share.litres !== litres || work.refueling_id !== refuelingId) writeLitres(work._id, litres, refuelingId)
-  return { ...entry, litres }
-}
 
-/** A filling that isn't this machine's any more, or was never made, leaves no litre in its work. */
-export const takeBack = (filling: Refuelling): void => sharesOf(filling).forEach(giveBack)
-
-/** The work has again what it had before the filling. */
-function giveBack(share: FuelledWork): void {
-  const work = Activities.findOne(share._id)
-  if (!work) return
-  const { consumed, unit } = isAsGiven(work, share) && !isFromOwnTank(work) ? (share.former ?? {}) : (work.fuel ?? {})
-  writeFuel(work._id, { consumed, unit }, undefined)
-}
+/** More are of no use to anybody who looks at one of them. */
+const MOST_LISTED = 100
 
 /** Each of those that count as one says so, and shows the same work; the last one keeps what it was given. */
 function tell({ fillings, litres }: Refill<Refuelling>, shares: FuelledWork[], outcome: Partial<Refuelling>): void {
-  const ids = fillings.map(({ _id }) => _id)
-  const merged = ids.length > 1 && { merged_transactions: ids, merged_trans_quantity: litres }
+  const merged = fillings.length > 1 && {
+    merged_transactions: fillings.slice(0, MOST_LISTED).map(({ _id }) => _id),
+    merged_trans_quantity: litres,
+  }
   const shown = shares.map(({ _id, activity_type }) => ({ _id, activity_type }))
   for (const filling of fillings) {
-    const activities = filling._id === ids.at(-1) ? shares : shown
-    store(filling, { ...UNSHARED, ...merged, ...outcome, activities: activities.length ? activities : undefined })
+    const activities = filling === fillings.at(-1) ? shares : shown
+    const values = { ...UNSHARED, ...merged, ...outcome, activities: activities.length ? activities : undefined }
+    const isNew = Object.entries(values).some(
+      ([name, value]) => !same(filling[name as 'activities'] ?? null, value ?? null),
+    )
+    if (isNew) Refueling.direct.update(filling._id, { $set: values })
   }
-}
-
-function store(filling: Refuelling, values: Partial<Refuelling>): void {
-  const isNew = Object.entries(values).some(
-    ([name, value]) => !same(filling[name as 'activities'] ?? null, value ?? null),
-  )
-  if (isNew) Refueling.direct.update(filling._id, { $set: values })
 }

@@ -1,12 +1,13 @@
 import { Activities, type Activity } from '../../../activities/data/activityRecords.ts'
 import { CurrentActivities } from '../../../activities/data/currentActivities.ts'
+import { asPeopleSaid } from '../../../activities/data/refuelled.ts'
 import { Users } from '../../../accounts/data/users.ts'
 import { addDays } from '../../../core/data/dates.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
 import { Units } from '../../../core/data/units.ts'
 import { same } from '../../../platform/data.ts'
-import { schedule } from '../../../platform/server.ts'
+import { asUser, schedule } from '../../../platform/server.ts'
 import type { Covers, DetectedWork } from '../../data/detection/works.ts'
 import { findImplementWidth, USUAL_WIDTH } from '../../data/implementWidth.ts'
 import type { Machine } from '../../data/machineRecords.ts'
@@ -79,7 +80,7 @@ export function writeDown(machine: Machine, work: Part, plots: readonly Plot[], 
     return []
   }
   // the first minutes on a field look like a ride
-  if (stored && !isRide && !stored.land_areas?.length && isUntouched(stored)) {
+  if (stored && !isRide && !stored.land_areas?.length && isUntouched(asPeopleSaid(stored))) {
     Activities.remove(_id)
     stored = undefined
   }
@@ -197,7 +198,7 @@ function tellCurrent(
 /** A work that turned out to be part of another one. */
 export function forget(id: string): void {
   const stored = Activities.findOne(id)
-  if (stored?.proposed_by_scout && isUntouched(stored)) Activities.remove(id)
+  if (stored?.proposed_by_scout && isUntouched(asPeopleSaid(stored))) Activities.remove(id)
   CurrentActivities.remove(id)
 }
 
@@ -236,8 +237,7 @@ export function attachTrack(activity: Activity, machine: Machine, work: Detected
     telematics: isSame ? telematics : (activity.telematics ?? telematics),
     ...(isSame && activity.distance === activity.telematics?.distance && { distance }),
   }
-  // neither stock nor anything else hangs on them
-  Activities.direct.update(activity._id, { $set: track })
+  asUser(machine.user_id, () => Activities.update(activity._id, { $set: track }))
 }
 
 /** Of work that is over, only what was proposed is looked at again. */

@@ -54,25 +54,24 @@ export const RefuelingSchema = record({
   status: text().allowed(Object.values(STATUS)).optional(),
   fuel_distribution_error: text().allowed(Object.values(DISTRIBUTION_ERROR)).optional(),
   fuel_distribution_method: text().allowed(Object.values(DISTRIBUTION_METHOD)).optional(),
-  machine: free<PairedMachine>().optional(),
-  user: free<{ _id: string; name?: string }>().optional(),
+  /** The name and the plate that it had when it was paired. */
+  machine: record({
+    _id: text(),
+    name: text().optional(),
+    registration: text().optional(),
+    type: text().optional(),
+  }).optional(),
+  user: record({ _id: text(), name: text().optional() }).optional(),
   activities: list(free<FuelledWork>()).optional(),
   merged_transactions: list(text()).optional(),
   merged_trans_quantity: number().optional(),
 })
 
-export interface PairedMachine {
-  _id: string
-  name?: string
-  registration?: string
-  type?: string
-}
-
 /** Work that a filling was shared among. */
 export interface FuelledWork {
   _id: string
   activity_type?: string | undefined
-  /** What the work has got of it; of fillings that count as one, the last one says so. */
+  /** What the work has got of it, unless somebody has typed its litres. Of fillings that count as one, the last says so. */
   litres?: number
   /** What the work had before, to be given back. */
   former?: { consumed?: number | null | undefined; unit?: string | null | undefined }

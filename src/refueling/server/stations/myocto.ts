@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import type { Company } from '../../../accounts/data/companies.ts'
 import { PublicKeys } from '../../../people/data/publicKeys.ts'
 import { rateLimit, route } from '../../../platform/server.ts'
-import { type Delivered, takeFillings } from '../importing.ts'
+import { type Delivered, takeDelivery } from '../importing.ts'
 import { sound } from './stations.ts'
 
 // MyOcto isn't asked: it sends a list of fillings, each with the fields of `DeliveredSchema`, and `cancelled` where one
@@ -23,7 +23,7 @@ function asDelivered(sent: unknown): Delivered {
   return { filling, cancelled: cancelled === true, raw: JSON.stringify(sent) }
 }
 
-route('POST', '/api/refueling/myocto', 'everyone', (request, reply) => {
+route('POST', '/api/refueling/myocto', 'everyone', async (request, reply) => {
   const company = senderOf(request.headers.authorization)
   if (!company) {
     countWrongKey()
@@ -33,7 +33,7 @@ route('POST', '/api/refueling/myocto', 'everyone', (request, reply) => {
   if (!Array.isArray(sent)) return reply.code(400).send({ error: 400, reason: 'common.badArguments' })
   if (sent.length > MOST) return reply.code(413).send({ error: 413, reason: 'refueling.stations.tooMany' })
   const { good, refused } = sound(sent.map(asDelivered))
-  const taken = takeFillings(company, 'myocto', good)
+  const taken = await takeDelivery(company, 'myocto', good)
   // a delivery of which nothing could be used hasn't been taken in
   return reply.code(refused.length && !good.length ? 422 : 200).send({ ...taken, refused })
 })

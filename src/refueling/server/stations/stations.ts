@@ -5,7 +5,7 @@ import { type Doc, t } from '../../../platform/data.ts'
 import { unseal } from '../../../platform/server.ts'
 import { Refueling } from '../../data/refueling.ts'
 import { DeliveredSchema } from '../../data/schemas/refueling.ts'
-import { type Delivered, type Taken, takeFillings } from '../importing.ts'
+import { type Delivered, type Taken, takeDelivery } from '../importing.ts'
 
 /** What the systems that are asked know a farm by. */
 export interface Accounts {
@@ -69,7 +69,7 @@ export async function askFor(company: Company, system: Asked): Promise<Taken> {
   const { good, refused } = sound(await connection.fillings({ ...stored, ...password }, since))
   for (const { id_trans, faults } of refused)
     console.error(`${system}: filling ${id_trans} of farm ${company._id} can't be used:`, faults)
-  return takeFillings(company, system, good)
+  return takeDelivery(company, system, good)
 }
 
 const connected = {

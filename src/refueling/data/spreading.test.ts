@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest'
+import { refillsOf } from './spreading.ts'
+
+const HOUR = 3_600_000
+const filled = (...hours: number[]) =>
+  hours.map((hour, i) => ({ _id: String(i), trans_date: new Date(hour * HOUR), trans_quantity: 10 }))
+
+test.each<[string, number | null, number[], number[]]>([
+  ['each by itself without a limit', null, [0, 0.1], [1, 1]],
+  ['a tank and its canisters', 120, [0, 1.5, 3.5, 6], [3, 1]],
+  ['a tank and a canister each day, with a limit that would never end', 1440, [0, 0.1, 23, 23.1, 46, 46.1], [2, 2, 2]],
+  ['no limit is longer than a day', 1e9, [0, 30, 60], [1, 1, 1]],
+])('fillings that count as one: %s', (_, minutes, hours, sizes) => {
+  expect(refillsOf(filled(...hours), minutes).map(({ fillings }) => fillings.length)).toEqual(sizes)
+})
