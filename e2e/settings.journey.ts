@@ -35,7 +35,12 @@ test('an administrator connects the fuel stations, and nobody reads their secret
   const driver = await openPage(farm, { as: 'driver', path: '/muj-ucet/nastaveni/integrace' })
   await system(driver, 'EvoTech').and(driver.locator(':checked:disabled')).waitFor()
   expect(await driver.getByText('Číslo pobočky').count()).toBe(0)
-  await system(page, 'EvoTech').uncheck()
+  // what it was told is gone then, so one tap is not enough
+  await system(page, 'EvoTech').click()
+  await press(page, 'Zrušit')
+  await system(page, 'EvoTech').and(page.locator(':checked')).waitFor()
+  await system(page, 'EvoTech').click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Vypnout' }).click()
   await page.getByText('Propojení bylo vypnuto.').waitFor()
 })
 

@@ -1,11 +1,8 @@
-import { LOOK_AFTER_PEOPLE } from '../accounts/data/roles.ts'
+import { SEE_PEOPLE } from '../accounts/data/roles.ts'
 import { type Area, area, type DialogsOf } from '../platform/browser.ts'
 import { publicSettings } from '../platform/data.ts'
 
 const layout = publicSettings.instance === 'navi' ? 'Darker_navi_layout' : 'Darker_background_layout'
-
-/** Who looks after the people, and who counts their wages. */
-const SEE_PEOPLE = [...LOOK_AFTER_PEOPLE, 'business_economy.view', 'business_economy.edit'] as const
 
 const dialogs = {
   CompanyUserDialog: () => import('./ui/person/CompanyUserDialog.vue'),

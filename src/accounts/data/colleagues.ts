@@ -16,6 +16,7 @@ import {
   userIsInRoleOrIsCompanyAdmin,
   whole,
 } from '../../platform/data.ts'
+import { Companies } from './companies.ts'
 import { EDIT } from './roles.ts'
 import type { User } from './users.ts'
 
@@ -36,7 +37,7 @@ export const PersonSchema = record({
     machine_id: list(text()).max(1000).optional(),
     company_branch_id: text().max(100).optional(),
     refueling_user_pairing_key: text().max(200).optional(),
-    custom_attributes: free().optional(),
+    custom_attributes: free().optional().label('widgets.filters.customAttributes'),
     role_id: text().max(100).optional(),
   }).optional(),
 })
@@ -54,6 +55,15 @@ export const PERSON_FIELDS = [
 ] as const
 export const ADDRESS = 'emails.0.address'
 
+/** A change as its form sends it. */
+export const PersonChange = PersonSchema.extend({
+  /** The caller's own, for a new address of his. */
+  password: text().max(200).optional().secret().label('accounts.change.old'),
+})
+
+/** All is stored, and only the mail that was to follow has not left. */
+export const NOT_MAILED = 'accounts.people.movedNotMailed'
+
 /** The person, if he works in the caller's company. */
 export function findColleague(id: string): User | undefined {
   const companyId = findUser(currentCaller().userId)?.companyId
@@ -68,14 +78,16 @@ export function colleague(id: string): User {
 }
 
 /**
- * Whether the caller may do what would let him act as this person, such as changing his address. Nobody but an
+ * Why the caller may not change what this person signs in with, which would let him act as that person. Nobody but an
  * administrator may, whatever rights the person has: they could be taken from him first, and his pay would be read.
  */
-export function mayStandFor(person: User): boolean {
-  if (person._id === currentCaller().userId) return true
+export function addressLock(person: User): string | undefined {
+  if (person._id === currentCaller().userId) return undefined
+  // an administrator whom the founder has invited is not to take the farm from him
+  if (person._id === Companies.findOne(person.companyId)?.user_id) return 'accounts.people.addressByFounder'
   // whoever runs the service has rights in every farm, which no administrator of one may get at
-  if (person.roles?.[GLOBAL_ROLES]?.length) return false
-  return userIsCompanyAdmin()
+  const isStaff = !!person.roles?.[GLOBAL_ROLES]?.length
+  return isStaff || !userIsCompanyAdmin() ? 'accounts.people.addressByAdministrator' : undefined
 }
 
 type FoundUser = Pick<User, '_id' | 'emails' | 'profile'>
@@ -106,10 +118,10 @@ export const ColleaguesApi = {
 
   /**
    * Answers the person's id. Forms say by dotted paths what the fields that they have changed were before, and no others
-   * are stored then.
+   * are stored then. Fails with `NOT_MAILED` where somebody has a new address now and does not know of it.
    */
   save: method('Orvana_Users_CreateOrUpdateUserInCompany', {
-    args: [PersonSchema.extend({ before: free().optional() })],
+    args: [PersonChange.extend({ before: free().optional() })],
     // screens send the whole document as they were given it
     clean: true,
     may: MANAGE_PEOPLE,

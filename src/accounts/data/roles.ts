@@ -70,6 +70,9 @@ export const LOOK_AFTER_PEOPLE = [
   EDIT.USER_ROLES_EDIT,
 ] as const
 
+/** Who is shown the list of people: those who count their wages, too. */
+export const SEE_PEOPLE = [...LOOK_AFTER_PEOPLE, VIEW.BUSINESS_ECONOMY_VIEW, EDIT.BUSINESS_ECONOMY_EDIT] as const
+
 /** Where somebody is taken who may not open a page: the first of these that he may. */
 export const FALLBACKS = [
   'fields',

@@ -14,6 +14,7 @@ import {
   userIsInGroup,
   whole,
 } from '../../platform/data.ts'
+import { currentUserEmail } from './userNames.ts'
 import { type User, Users } from './users.ts'
 
 const signedIn = { may: 'signedIn' } as const
@@ -122,7 +123,8 @@ export const UsersApi = {
   saveInfoMail: method('Orvana_User_SaveUserInfoMail', {
     args: [InfoEmail],
     ...signedIn,
-    run: info_email => storeMine({ info_email }),
+    // who hasn't chosen another gets them wherever he signs in with by then
+    run: address => storeMine({ info_email: address.toLowerCase() === currentUserEmail() ? undefined : address }),
   }),
 
   /** The caller's account at the cadastre's portal, without its password. */

@@ -1,12 +1,13 @@
 import { sortedInCzech } from '../../core/data/czech.ts'
 import { element } from '../../core/data/objects.ts'
+import { mergedChanges } from '../../definitions/data/attributeChanges.ts'
 import {
+  afterCommit,
   currentCaller,
   type Doc,
   Failure,
   type Options,
   t,
-  unchangedSince,
   userIsCompanyAdmin,
   userIsInRole,
   withoutMarks,
@@ -17,24 +18,27 @@ import {
   endLogin,
   answer,
   createAccount,
+  provePassword,
   sendPasswordLink,
   transact,
 } from '../../platform/server.ts'
 import {
   ADDRESS,
+  addressLock,
   ColleaguesApi,
   colleague,
   mayManagePeople,
-  mayStandFor,
+  NOT_MAILED,
   PERSON_FIELDS,
   type PersonSchema,
 } from '../data/colleagues.ts'
 import { Companies } from '../data/companies.ts'
 import { mayEditWages } from '../data/hourlyPrices.ts'
-import { LOOK_AFTER_PEOPLE, OTHER } from '../data/roles.ts'
+import { LOOK_AFTER_PEOPLE, OTHER, SEE_PEOPLE } from '../data/roles.ts'
 import { mayGrant, mayGrantRights, mustLeaveAdministrator, RolesApi } from '../data/rolesApi.ts'
 import { getUserName, userEmailByUser } from '../data/userNames.ts'
 import { type User, Users } from '../data/users.ts'
+import { tellFormerAddress } from './addressMails.ts'
 import { mailed } from './mailer.ts'
 
 /** Whoever has a template there gets its rights anew once it has changed. */
@@ -51,14 +55,16 @@ const SEEN = {
   'profile.company_branch_id': 1,
 } as const
 
+/** The list of people names everybody's template. */
+const LISTED = { ...SEEN, [ROLE]: 1 } as const
+
 /** What those see who look after the people and their roles. */
 const MANAGED = {
-  ...SEEN,
+  ...LISTED,
   roles: 1,
   lastLoginAt: 1,
   'profile.machine_id': 1,
   'profile.refueling_user_pairing_key': 1,
-  'profile.role_id': 1,
 } as const
 
 const CHANGED = { ...MANAGED, note: 1 } as const
@@ -73,8 +79,9 @@ answer(ColleaguesApi.inCompany, withMyAccount => {
   const { userId, user } = currentCaller()
   if (!user?.companyId) return []
   const looksAfter = userIsCompanyAdmin() || LOOK_AFTER_PEOPLE.some(userIsInRole)
+  const isListed = SEE_PEOPLE.some(userIsInRole)
   const changed = { ...CHANGED, ...(mayEditWages() && { [PAID_BY]: 1 as const }) }
-  const options: Options = { fields: mayManagePeople() ? changed : looksAfter ? MANAGED : SEEN }
+  const options: Options = { fields: mayManagePeople() ? changed : looksAfter ? MANAGED : isListed ? LISTED : SEEN }
   const others = withMyAccount ? {} : { _id: { $ne: userId } }
   const people = Users.find({ companyId: user.companyId, deleted: null, ...others }, options)
   return sortedInCzech(people.map(inCompanyOnly(user.companyId)), getUserName)
@@ -87,23 +94,33 @@ answer(ColleaguesApi.former, ids => {
   return Users.find({ _id: { $in: ids }, companyId, deleted: { $ne: null } }, { fields }).fetch()
 })
 
-answer(ColleaguesApi.save, async ({ before, ...given }) => {
+answer(ColleaguesApi.save, async ({ before, password = '', ...given }) => {
   if (!given._id) return add(given)
+  const isSent = (path: string) => !before || Object.hasOwn(before, path)
+  const address = (isSent(ADDRESS) && given.emails?.[0]?.address?.toLowerCase()) || undefined
+  const movesFrom = (known: User) => !!address && address !== userEmailByUser(known).toLowerCase()
+  const mayStill = movesFrom(colleague(given._id)) ? await mayReaddress(colleague(given._id), password) : () => false
+
+  // as it stands once the password has been looked at
   const person = colleague(given._id)
   if (userIsCompanyAdmin(person) && !userIsCompanyAdmin()) throw new Failure(601, 'accounts.people.byAdministrator')
   const mayChange = (path: string) => (path === ROLE ? mayGrant(person) : path === PAID_BY ? mayEditWages() : true)
   // a path that no form has, or not this caller's, would tell what stands there
-  const known = [...PERSON_FIELDS, ADDRESS].filter(path => mayChange(path) && (!before || Object.hasOwn(before, path)))
-  if (before) unchangedSince(person, Object.fromEntries(known.map(path => [path, before[path]])), given)
-  const address = known.includes(ADDRESS) ? given.emails?.[0]?.address : undefined
+  const known = [...PERSON_FIELDS, ADDRESS].filter(path => mayChange(path) && isSent(path))
+  const at = (holder: object) => Object.fromEntries(known.map(path => [path, element(holder, path)]))
+  const changes = mergedChanges(person, before && at(before), at(given), PAID_BY)
   const stored = PERSON_FIELDS.filter(path => known.includes(path) && (!!given.profile || path === 'note'))
-  const isMoved = !!address && address.toLowerCase() !== userEmailByUser(person).toLowerCase()
+  const isMoved = movesFrom(person)
   transact(() => {
-    if (isMoved) changeAddress(person, address)
-    Users.update(person._id, { $set: Object.fromEntries(stored.map(path => [path, element(given, path)])) })
+    if (isMoved && !mayStill()) throw new Failure(403, 'common.signInAgain')
+    if (isMoved) changeAddress(person, address!)
+    Users.update(person._id, { $set: Object.fromEntries(stored.map(path => [path, changes[path]])) })
   })
   // the address holds whatever becomes of the mail, which can be sent again
-  if (isMoved && person.lastLoginAt && !isCaller(person)) await mailLink(person._id, 'invited').catch(() => {})
+  if (isMoved && person.lastLoginAt && !isCaller(person))
+    await mailLink(person._id, 'invited').catch(() => {
+      throw new Failure(NOT_MAILED)
+    })
   return person._id
 })
 
@@ -176,28 +193,45 @@ function ofColleague<T>(work: () => T): T {
     return work()
   } catch (failure) {
     if (!(failure instanceof Failure) || failure.reason !== 'common.emailTaken') throw failure
-    const reason = 'accounts.people.emailTaken'
-    throw new Failure(failure.error, reason, [{ name: ADDRESS, message: t(reason) }])
+    throw atField(ADDRESS, new Failure(failure.error, 'accounts.people.emailTaken'))
   }
 }
+
+const atField = (name: string, { error, reason }: Failure) => new Failure(error, reason, [{ name, message: t(reason) }])
 
 const isCaller = ({ _id }: User) => _id === currentCaller().userId
 
 /**
- * The address is what its owner signs in with, and where a new password is sent. The former one may have been a stranger's
- * by a slip: whoever has got in by it is out again.
+ * The address is what its owner signs in with, and where a new password is sent: whoever changes it can make the account
+ * his own. Tells whether he still may when it is stored.
  */
-function changeAddress(person: User, given: string): void {
+async function mayReaddress(person: User, password: string): Promise<() => boolean> {
   // whoever has entered the account isn't its owner, and changes the address from his own
   const isEntered = isCaller(person) && cameThrough().length > 0
-  if (isEntered || !mayStandFor(person)) throw new Failure(601, 'accounts.people.addressByAdministrator')
-  const email = given.toLowerCase()
-  if (!isCaller(person)) {
+  const refusal = isEntered ? 'accounts.people.addressByAdministrator' : addressLock(person)
+  if (refusal) throw new Failure(601, refusal)
+  if (!isCaller(person)) return () => true
+  return provePassword(password).catch((failure: unknown) => {
+    throw failure instanceof Failure ? atField('password', failure) : failure
+  })
+}
+
+/** The former address may have been a stranger's by a slip: whoever has got in by it is out again. */
+function changeAddress(person: User, email: string): void {
+  const isOwn = isCaller(person)
+  if (!isOwn) {
     mustLeaveAdministrator(person)
     endLogin(person._id)
   }
   ofColleague(() => changeLogin(person._id, email))
-  Users.update(person._id, { $set: { 'emails.0': { address: email, verified: false } } })
+  if (!person.withoutPassword) afterCommit(tellFormerAddress(person, email))
+  const { info_email } = person.profile ?? {}
+  // reminders are not to go on to the former address, nor to where whoever was in there has led them
+  const keepsReminders = isOwn && info_email?.toLowerCase() !== userEmailByUser(person).toLowerCase()
+  Users.update(person._id, {
+    $set: { 'emails.0': { address: email, verified: false } },
+    ...(!keepsReminders && { $unset: { 'profile.info_email': true } }),
+  })
 }
 
 answer(ColleaguesApi.remove, ({ _id }) => {

@@ -41,3 +41,13 @@ test.each([
   // what is there already can still be changed
   await save(first!)
 })
+
+test.each([
+  'profile.name.x',
+  'profile.farm.__proto__.x',
+  'profile.layers.__proto__.x',
+  'profile.farm.plantsProduction.x',
+])('a path that no profile has is a mistake of its sender: %s', async path => {
+  await jana.call('Orvana_User_UpdateMe', { 'profile.name': 'Jana', 'profile.farm.plantsProduction': 'řepka' })
+  await expect(jana.call('Orvana_User_UpdateMe', { [path]: 'x' })).rejects.toMatchObject({ error: 501 })
+})

@@ -1,7 +1,7 @@
+import { type Attributes, contested, only } from '../../definitions/data/attributeChanges.ts'
 import { unchangedSince } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
-import { type Attributes, contested, only } from './attributes.ts'
 
 type Fields = Partial<Record<keyof Activity, unknown>>
 interface Booked {

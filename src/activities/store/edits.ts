@@ -1,6 +1,6 @@
+import { only } from '../../definitions/data/attributeChanges.ts'
 import { copy, same } from '../../platform/data.ts'
 import type { Activity } from '../data/activities.ts'
-import { only } from '../data/attributes.ts'
 import { formCopy, toSave, type WorkingCopy } from './workingCopy.ts'
 
 type Values = Record<string, unknown>

@@ -1,11 +1,12 @@
 import { getUserName, userEmailByUser } from '../../accounts/data/userNames.ts'
-import { type User, Users } from '../../accounts/data/users.ts'
+import { getImplementsFromRoles, getMachinesFromRoles, type User, Users } from '../../accounts/data/users.ts'
 import { addDays } from '../../core/data/dates.ts'
 import { formatDateShort } from '../../core/data/formatting.ts'
 import { t } from '../../platform/data.ts'
 import { schedule, sendMail, settings } from '../../platform/server.ts'
 import { MImplements } from '../data/implementRecords.ts'
 import { Machines } from '../data/machineRecords.ts'
+import { SEE_MACHINES } from '../data/permissions.ts'
 import { isTold } from './guard.ts'
 
 const USUAL_DAYS = 90
@@ -24,11 +25,22 @@ export async function sendInspectionInfo(now = new Date()): Promise<void> {
   }
 }
 
+/** Without any named, all of them are his. */
+const among =
+  (named: readonly (string | null)[]) =>
+  ({ _id }: { _id: string }) =>
+    !named.length || named.includes(_id)
+
+/** Everybody may ask for reminders, and is told of the machines and implements that he may see. */
+function dueFor(user: User, day: Date) {
+  if (!SEE_MACHINES.some(permission => isTold(user, permission))) return []
+  const machines = Machines.findByInspectionDueDate(day, user).fetch()
+  const drawn = MImplements.findByInspectionDueDate(day, user).fetch()
+  return [...machines.filter(among(getMachinesFromRoles(user))), ...drawn.filter(among(getImplementsFromRoles(user)))]
+}
+
 async function inform(user: User, day: Date): Promise<void> {
-  const due = [
-    ...Machines.findByInspectionDueDate(day, user).fetch(),
-    ...MImplements.findByInspectionDueDate(day, user).fetch(),
-  ]
+  const due = dueFor(user, day)
   const to = user.profile?.info_email || userEmailByUser(user)
   if (!due.length || !to) return
   const list = due.map(({ name, registration }) => `– ${name}${registration ? ` (${registration})` : ''}`).join('\n')

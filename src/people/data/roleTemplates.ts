@@ -1,3 +1,4 @@
+import { SEE_PEOPLE } from '../../accounts/data/roles.ts'
 import { mayGrant } from '../../accounts/data/rolesApi.ts'
 import { PaginationSchema } from '../../core/data/schemas/defs.ts'
 import {
@@ -33,21 +34,19 @@ export type RoleTemplate = DocumentOf<typeof RoleTemplates>
 
 export const RoleTemplateForm = RoleTemplatesSchema.pick('_id', 'name', 'roles')
 
-/** Lists of people name everybody's template. */
-const READ = ['machines.view', 'user_roles.view', 'user_roles.edit'] as const
-
 export const RoleTemplatesApi = {
+  /** Lists of people name everybody's template. */
   findByFilters: method('Orvana_UsersRoles_FindByFilters', {
     args: [PaginationSchema],
     clean: true,
-    may: READ,
+    may: SEE_PEOPLE,
     on: 'server',
     gives: as<{ items: RoleTemplate[]; serverItemsLength: number }>(),
   }),
 
   getById: method('Orvana_UsersRoles_GetRoleById', {
     args: [record({ _id: text() })],
-    may: READ,
+    may: SEE_PEOPLE,
     on: 'server',
     gives: as<RoleTemplate | undefined>(),
   }),

@@ -134,3 +134,17 @@ test('a new farm has templates for its first people', async () => {
   expect(items).toHaveLength(4)
   expect(items.every(({ roles }) => roles.length > 1)).toBe(true)
 })
+
+test.each([['business_economy.view'], ['real_estate.edit'], ['machines.view']])(
+  'whoever may open the list of people by "%s" reads there who has which role',
+  async right => {
+    const reader = await server.person(`${right}@farma.cz`, { companyId: farm, roles: { [farm]: [right] } })
+    const { _id } = await save(jana, { name: `Podle ${right}`, roles: ['map.view'] })
+    await apply(jana, petr, _id)
+    const everything = { page: 1, itemsPerPage: 0, sortBy: ['name'], sortDesc: [false] }
+    const { items } = await reader.call<{ items: Template[] }>('Orvana_UsersRoles_FindByFilters', everything)
+    const people = await reader.call<{ _id: string; profile?: { role_id?: string } }[]>('Orvana_Users_InCompany', true)
+    const role = people.find(person => person._id === petr.userId)!.profile!.role_id
+    expect(items.find(item => item._id === role)?.name).toBe(`Podle ${right}`)
+  },
+)

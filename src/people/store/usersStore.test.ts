@@ -1,5 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createStore } from 'vuex'
+import { NOT_MAILED } from '../../accounts/data/colleagues.ts'
+import { Failure } from '../../platform/data.ts'
 import { setRoad } from '../../platform/methods/method.ts'
 import usersStore, { type CompanyUser, type UsersState } from './usersStore.ts'
 
@@ -105,7 +107,25 @@ test('what a dialog is refused is kept for it to tell, until something is stored
   expect(feedback).not.toHaveBeenCalled()
 
   answers = { Orvana_Users_CreateOrUpdateUserInCompany: () => 'eva', Orvana_Users_InCompany: people }
-  expect(await store.dispatch('usersStore/saveUser', { _id: 'eva' })).toBe(true)
+  expect(await store.dispatch('usersStore/saveUser', { _id: 'eva' })).toEqual({ isMailed: true })
   expect(store.state.usersStore.refusal).toBeUndefined()
   expect(store.state.usersStore.usersInCompany).toHaveLength(3)
+
+  // stored all the same, and somebody has to send the mail again
+  answers.Orvana_Users_CreateOrUpdateUserInCompany = () => {
+    throw new Failure(NOT_MAILED)
+  }
+  expect(await store.dispatch('usersStore/saveUser', { _id: 'eva' })).toEqual({ isMailed: false })
+  expect(store.state.usersStore.refusal).toBeUndefined()
+})
+
+test('roles that have not come are no missing roles', async () => {
+  const store = opened()
+  answers = { Orvana_UsersRoles_FindByFilters: () => ({ items: [{ _id: 'driver', name: 'Řidič' }] }) }
+  await store.dispatch('usersStore/loadUserRoleTemplates')
+  expect(store.state.usersStore.userRoleTemplatesFailure).toBeUndefined()
+  answers = {}
+  await store.dispatch('usersStore/loadUserRoleTemplates')
+  expect(store.state.usersStore.userRoleTemplates).toHaveLength(1)
+  expect(String(store.state.usersStore.userRoleTemplatesFailure)).toContain('The server is away')
 })

@@ -1,5 +1,5 @@
 import type { Commit, Module } from 'vuex'
-import { ColleaguesApi } from '../../accounts/data/colleagues.ts'
+import { ColleaguesApi, NOT_MAILED } from '../../accounts/data/colleagues.ts'
 import { type HourlyPrice, HourlyPricesApi } from '../../accounts/data/hourlyPrices.ts'
 import type { User } from '../../accounts/data/users.ts'
 import { endOfDay, startOfDay } from '../../core/data/dates.ts'
@@ -46,6 +46,8 @@ const state = () => ({
   /** Percent of the worked hours that have been loaded. */
   progress: 0,
   userRoleTemplates: [] as RoleTemplate[],
+  /** Why they have not come: without them nobody's role can be named. */
+  userRoleTemplatesFailure: undefined as Failure | undefined,
   activityTypesOptions: [] as { value: string; label: string }[],
   /** Of the person last asked for. */
   hourlyPrices: [] as HourlyPrice[],
@@ -168,8 +170,14 @@ const usersStore: Module<UsersState, unknown> = {
 
     async loadUserRoleTemplates({ commit }) {
       const all = { page: 1, itemsPerPage: 0, sortBy: ['name'], sortDesc: [false] }
-      const answer = await call('Orvana_UsersRoles_FindByFilters', all).catch(console.error)
-      commit(type.SET_USER_ROLE_TEMPLATES, (answer as { items?: RoleTemplate[] } | undefined)?.items ?? [])
+      let failure: unknown
+      try {
+        const { items } = (await call('Orvana_UsersRoles_FindByFilters', all)) as { items: RoleTemplate[] }
+        commit(type.SET_USER_ROLE_TEMPLATES, items)
+      } catch (refused) {
+        failure = refused
+      }
+      commit('updateField', { path: 'userRoleTemplatesFailure', value: failure })
     },
 
     loadMyAccounts: ({ commit }) => commit(type.SET_MY_ACCOUNTS, readMyAccounts()),
@@ -255,13 +263,24 @@ const usersStore: Module<UsersState, unknown> = {
         'packages.ui-vue-store.components.usersStore.feedbacks.priceNotDeleted',
       ),
 
-    /** Without an `_id` a new colleague, whose page opens then. False when it was refused, and `refusal` says why. */
-    saveUser: ({ dispatch, commit }, user: Parameters<typeof ColleaguesApi.save.call>[0]) =>
-      kept(commit, ColleaguesApi.save.call(user), async id => {
+    /**
+     * Without an `_id` a new colleague, whose page opens then. False when it was refused, and `refusal` says why; else
+     * whether the mail has left that a new address may need.
+     */
+    async saveUser({ dispatch, commit }, user: Parameters<typeof ColleaguesApi.save.call>[0]) {
+      let isMailed = true
+      const saved = ColleaguesApi.save.call(user).catch((failure: Failure) => {
+        if (failure.error !== NOT_MAILED) throw failure
+        isMailed = false
+        return user._id!
+      })
+      const isStored = await kept(commit, saved, async id => {
         if (!user._id) await go('companyUsers.edit', { id })
         // the list asks by itself, for it wants the hours too
         else if (currentRoute().name !== 'companyUsers') await dispatch('loadUsersInCompany', { withMyAccount: true })
-      }),
+      })
+      return isStored && { isMailed }
+    },
 
     /** A new colleague with his rights, and the mail that lets him in; answers whether that has left. */
     async inviteUser({ commit }, invited: Parameters<typeof ColleaguesApi.invite.call>[0]) {

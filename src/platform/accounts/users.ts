@@ -1,4 +1,5 @@
 import { collection } from '../documents/collection.ts'
+import { modify } from '../documents/modify.ts'
 import { Failure } from '../methods/failure.ts'
 import { method } from '../methods/method.ts'
 import { publication } from '../methods/publication.ts'
@@ -69,12 +70,22 @@ export function letUsersWrite(...paths: string[]): void {
 export const mayWriteOwn = (path: string): boolean =>
   [...ownFields].some(allowed => path === allowed || path.startsWith(allowed + '.'))
 
+/** A path that leads through a single value, as "profile.name.x" does, is the sender's mistake and no fault of ours. */
+function mustFit(changes: Record<string, unknown>): void {
+  try {
+    modify(Users.findOne(currentCaller().userId) ?? { _id: '' }, { $set: changes })
+  } catch {
+    throw new Failure(501, 'common.badArguments')
+  }
+}
+
 export const updateMe = method('Orvana_User_UpdateMe', {
   args: [free()],
   may: 'signedIn',
   run(changes: Record<string, unknown>) {
     const refused = Object.keys(changes).find(path => !mayWriteOwn(path))
     if (refused) throw new Failure(601, 'common.unauthorized', refused)
+    mustFit(changes)
     return Users.update(currentCaller().userId, { $set: changes })
   },
 })

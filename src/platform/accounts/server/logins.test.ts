@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { method, text } from '../../data.ts'
-import { answer, makeToken, setPasswordMail, settings } from '../../server.ts'
+import { answer, changeLogin, makeToken, onSignUp, setPasswordMail, settings } from '../../server.ts'
 import { testServer } from '../../testing.ts'
 
 const PASSWORD = 'jaro-na-poli'
@@ -60,6 +60,22 @@ test('somebody in the same house does not keep the owner from his own device, wh
   const guesses = []
   for (let i = 0; i < 6; i++) guesses.push(await guess('phone'))
   expect(guesses).toEqual([403, 403, 403, 403, 403, 429])
+})
+
+test('a sign-in that is refused after all makes nobody’s device a known one', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  let step = (_: string): void => {
+    throw new Error('The first steps are still to be taken')
+  }
+  onSignUp(id => step(id))
+  const { userId } = await server.person('late@farm.cz')
+  // the address goes to another while he signs in
+  step = id => changeLogin(id, 'other@farm.cz')
+  expect(await tryFrom('10.9.9.9', 'late@farm.cz', PASSWORD, 'phone')).toBe(403)
+  step = () => {}
+  changeLogin(userId!, 'late@farm.cz')
+  await Promise.all(Array.from({ length: 50 }, (_, i) => tryFrom(`10.9.0.${i}`, 'late@farm.cz')))
+  expect(await tryFrom('10.9.9.9', 'late@farm.cz', PASSWORD, 'phone')).toBe(429)
 })
 
 test('who guesses at many names from one address is slowed down, and the owner who signs in from there is not', async () => {

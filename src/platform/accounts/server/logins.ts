@@ -193,9 +193,9 @@ answer(AccountsApi.login, async ({ user, password, resume, device }) => {
   if (!login || !fits || Users.findOne(login._id)?.deleted) throw wrongSignIn()
   tries.here.forget(here)
   for (const [times, key] of others) times.takeBack(key)
-  remember(login._id, place, secret)
   await runSignUp(login._id)
   if (!isStill(login)) throw wrongSignIn()
+  remember(login._id, place, secret)
   return signInAs(login._id)
 })
 
@@ -220,13 +220,22 @@ answer(AccountsApi.logout, () => {
   if (login) Tokens.remove({ _id: { $in: [login._id, ...(login.through ?? [])] } })
 })
 
-answer(AccountsApi.changePassword, async (old, next) => {
+/**
+ * Whoever comes upon an open page must not make the account his own: what would let him in later asks for the caller's
+ * password. Tells whether that still holds, for changes that wait for something else.
+ */
+export async function provePassword(password: string): Promise<() => boolean> {
   const id = currentCaller().userId!
   countTry([tries.change, id])
   const login = Logins.findOne(id)
-  if (!login || !(await passwordFits(old, login.password))) throw new Failure(403, 'common.wrongPassword')
+  if (!login || !(await passwordFits(password, login.password))) throw new Failure(403, 'common.wrongPassword')
   tries.change.forget(id)
-  await setPassword(id, next, () => isStill(login), context()?.connection?.token)
+  return () => isStill(login)
+}
+
+answer(AccountsApi.changePassword, async (old, next) => {
+  const mayStill = await provePassword(old)
+  await setPassword(currentCaller().userId!, next, mayStill, context()?.connection?.token)
 })
 
 answer(AccountsApi.forgotPassword, ({ email }) => {

@@ -1,0 +1,63 @@
+import { element } from '../../core/data/objects.ts'
+import { type ChangedMeanwhile, Failure, same, unchangedSince } from '../../platform/data.ts'
+
+// The farm's own attributes stand in one field of a record, yet two people may fill in different ones at a time.
+
+export type Attributes = Readonly<Record<string, unknown>> | null | undefined
+
+const isOther = (one: Attributes, other: Attributes) => (key: string) => !same(one?.[key] ?? null, other?.[key] ?? null)
+
+/** The stored attributes with those that were changed; null takes one out. Without `before` all the given ones were. */
+export function withAttributes(stored: Attributes, given: Attributes, before: Attributes): Record<string, unknown> {
+  const keys = Object.keys({ ...before, ...given }).filter(before ? isOther(given, before) : () => true)
+  const changed = Object.fromEntries(keys.map(key => [key, given?.[key]]))
+  return Object.fromEntries(Object.entries({ ...stored, ...changed }).filter(([, value]) => (value ?? null) !== null))
+}
+
+/** Those that somebody else has changed since, and otherwise. */
+export const contested = (stored: Attributes, before: Attributes, wanted: Attributes): string[] =>
+  Object.keys({ ...before, ...wanted })
+    .filter(isOther(stored, before))
+    .filter(isOther(stored, wanted))
+
+export const only = (attributes: Attributes, keys: readonly string[]): Record<string, unknown> =>
+  Object.fromEntries(keys.map(key => [key, attributes?.[key] ?? null]))
+
+type Fields = Readonly<Record<string, unknown>>
+
+/**
+ * The changes that a form makes of a record, ready to be stored: attributes that the form has left alone stay as they are
+ * by now. Refuses like `unchangedSince`; of the attributes the refusal holds those alone that both have changed, so that
+ * the form keeps what else was typed.
+ */
+export function mergedChanges<C extends Fields>(
+  stored: { _id: string },
+  before: Fields | undefined,
+  changes: C,
+  path = 'custom_attributes',
+): C {
+  const { [path]: began, ...others } = before ?? {}
+  const now = element(stored, path) as Attributes
+  const isMerged = !!before && Object.hasOwn(changes, path)
+  const wanted = isMerged
+    ? withAttributes(now, changes[path] as Attributes, (began ?? {}) as Attributes)
+    : changes[path]
+  const keys = isMerged ? contested(now, began as Attributes, wanted as Attributes) : []
+  const byPath = (attributes: unknown) =>
+    Object.fromEntries(
+      Object.entries(only(attributes as Attributes, keys)).map(([id, value]) => [`${path}.${id}`, value]),
+    )
+  try {
+    unchangedSince<{ _id: string }>(stored, { ...others, ...byPath(began) }, { ...changes, ...byPath(wanted) })
+  } catch (refusal) {
+    throw refusal instanceof Failure ? ofWholeField(refusal, path) : refusal
+  }
+  return isMerged ? { ...changes, [path]: wanted } : changes
+}
+
+/** Forms have a name for the field, and none for each attribute. */
+function ofWholeField({ error, reason, details }: Failure, path: string): Failure {
+  const told = details as ChangedMeanwhile
+  const fields = new Set(told.fields.map(field => (field.startsWith(`${path}.`) ? path : field)))
+  return new Failure(error, reason, { ...told, fields: [...fields] })
+}
