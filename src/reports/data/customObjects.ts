@@ -1,4 +1,5 @@
 import type { Activity } from '../../activities/data/activities.ts'
+import { toLocaleString } from '../../core/data/formatting.ts'
 import { as, date, list, method, record, text } from '../../platform/data.ts'
 import { ReportInputItem } from './filters.ts'
 
@@ -30,13 +31,16 @@ export const byObject = <Work extends Pick<Activity, 'custom_objects'>>(works: r
 
 export const objectName = (work: Pick<Activity, 'custom_objects'>): string => firstObject(work)?.name ?? ''
 
-/** "20kg/ha LAV 27" for each input; a dash where there is none. */
+const NOTHING = '-'
+export const isSaid = (text: string): boolean => text !== NOTHING
+
+/** "20,5kg/ha LAV 27" for each input; a dash where there is none. */
 export function inputsOf({ inputs = [] }: Pick<Activity, 'inputs'>): string[] {
   const names = (inputs ?? []).flatMap(({ livestock, input_name, dose, dose_unit }) => [
-    ...(livestock ? [`${livestock.number ?? ''} ${livestock.feeding_category_name ?? ''}`] : []),
-    ...(input_name ? [`${dose ?? ''}${dose_unit ?? ''} ${input_name}`] : []),
+    ...(livestock ? [`${toLocaleString(livestock.number)} ${livestock.feeding_category_name ?? ''}`.trim()] : []),
+    ...(input_name ? [`${toLocaleString(dose)}${dose_unit ?? ''} ${input_name}`.trim()] : []),
   ])
-  return names.length ? names : ['-']
+  return names.length ? names : [NOTHING]
 }
 
 interface OwnType {
@@ -47,5 +51,5 @@ interface OwnType {
 export function productOf({ activity_data, activity_type }: Activity, types: readonly OwnType[]): string {
   const { yield: amount, yield_unit: unit } = (activity_data ?? {}) as { yield?: number; yield_unit?: string }
   const product = types.find(type => type.type_id === activity_type)?.product_name
-  return amount || unit || product ? `${amount ?? ''}${unit ?? ''} ${product ?? ''}` : '-'
+  return `${toLocaleString(amount)}${unit ?? ''} ${product ?? ''}`.trim() || NOTHING
 }

@@ -96,21 +96,25 @@ export const PayrollLines = collection(
     is_away: flag().optional(),
     /** Kč an hour that the farm keeps for the person himself. */
     personal_rate: amount(),
-    /** `hasChanged`: the works make something else of it since, or may do so until its month is followed again. */
+    /** `hasChanged`: something else would be paid for its works now. */
     exported: record({ at: date(), hasChanged: flag().optional() }).optional(),
   }),
   { indexes: ['company_id,datpr', 'user_id,datpr', 'exported.hasChanged'] },
 )
 export type StoredLine = DocumentOf<typeof PayrollLines>
 
-/**
- * Every work in a line that somebody has exported or corrected: found at once among the lines of many years, whichever day
- * or person it has now.
- */
-export const PayrollPaidWorks = collection(
-  'Orvana.PayrollPaidWorks',
+/** Every work in a line that somebody has corrected: found at once, whichever day or person it has now. */
+export const PayrollTypedWorks = collection(
+  'Orvana.PayrollTypedWorks',
   record({ ...{ _id, user_id, company_id, created }, work_id: text(), line_id: text() }),
   { indexes: ['work_id', 'line_id'] },
+)
+
+/** Months in which work or rates have changed since their exported lines were last compared with them. */
+export const PayrollDoubts = collection(
+  'Orvana.PayrollDoubts',
+  record({ ...{ _id, user_id, company_id, created }, month: text().max(7) }),
+  { indexes: ['company_id,month', 'user_id,month'] },
 )
 
 /** A line as the page shows it. */

@@ -1,3 +1,4 @@
+import type { Day } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { same } from '../../platform/data.ts'
 import { sharesOf } from './activitiesOnLand.ts'
@@ -26,33 +27,49 @@ export const worksIn = ({ works, activities }: Pick<StoredLine, 'works' | 'activ
 export const haveCommonWork = (line: StoredLine, works: readonly string[]): boolean =>
   worksIn(line).some(id => works.includes(id))
 
-/** A line with what a wage depends on beside its figures. */
-type Paid = Pick<MadeLine, 'line' | 'activities' | 'personal_rate'>
-
 /** Long works count for several days; how many other works share these is no matter of a daily wage. */
-const longest = ({ activities }: Paid) =>
-  Math.max(0, ...activities.map(({ from, to }) => Math.max(1, Math.ceil((+to - +from) / DAY))))
+const longest = (lines: readonly Pick<MadeLine, 'activities'>[]) =>
+  Math.max(
+    0,
+    ...lines.flatMap(({ activities }) => activities.map(({ from, to }) => Math.max(1, Math.ceil((+to - +from) / DAY)))),
+  )
 
-function agree(exported: readonly StoredLine[], made: readonly Paid[]): boolean {
+/**
+ * Whether the same would be paid now as was paid. What somebody had typed holds as long as the works make what they made
+ * then, and agrees with them once they make the same.
+ */
+function holds(exported: readonly StoredLine[], made: readonly MadeLine[]): boolean {
   const paidBy = exported[0]?.multiplication
-  const isByDays = paidBy === 'dny'
-  const figuresOf = ({ line }: Paid) =>
-    [isByDays ? 0 : amountOf(line, paidBy), line.mnoz, line.cenapr].map(figure => figure ?? 0)
-  // the rate of a type of wage has no dates: a rise for the new year changes nothing in the last one
-  const termsOf = (each: Paid) => (isByDays ? longest(each) : isByHours(paidBy) ? each.personal_rate : undefined)
-  const terms = (lines: readonly Paid[]) => [...new Set(lines.map(each => termsOf(each) ?? null))].sort()
-  const then = exported.map(line => ({ ...line, line: line.work ?? line }))
-  const sum = (lines: readonly Paid[], i: number) => lines.reduce((all, each) => all + figuresOf(each)[i]!, 0)
+  const [now, then, paid] = [made.map(({ line }) => line), exported.map(line => line.work ?? line), exported]
   // each line is rounded by itself
-  const tolerance = 0.005 * (then.length + made.length) + 1e-6
-  return same(terms(then), terms(made)) && [0, 1, 2].every(i => Math.abs(sum(then, i) - sum(made, i)) < tolerance)
+  const tolerance = 0.005 * (exported.length + made.length) + 1e-6
+  const isPaid = (figure: (line: PayrollLine) => number | undefined) => {
+    const sum = (lines: readonly PayrollLine[]) => lines.reduce((all, line) => all + (figure(line) ?? 0), 0)
+    return [then, paid].some(lines => Math.abs(sum(lines) - sum(now)) < tolerance)
+  }
+  const isAmountPaid =
+    isPaid(line => amountOf(line, paidBy)) || (paidBy === 'dny' && longest(exported) === longest(made))
+  return isAmountPaid && isPaid(line => line.mnoz) && isPaid(line => line.cenapr) && isRatePaid(exported, made)
 }
 
-/** New lines share what the exported ones have left of their days: a day counts once, whenever its work was entered. */
+/** The rate of a type of wage has no dates: a rise for the new year changes nothing in the last one. */
+function isRatePaid(exported: readonly StoredLine[], made: readonly MadeLine[]): boolean {
+  if (!isByHours(exported[0]?.multiplication)) return true
+  const different = (rates: readonly (number | undefined)[]) => [...new Set(rates.map(rate => rate ?? null))].sort()
+  const own = (lines: readonly { personal_rate?: number | undefined }[]) => different(lines.map(l => l.personal_rate))
+  const now = made.map(({ personal_rate, line }) => personal_rate ?? line.sazba)
+  return same(own(exported), own(made)) || same(different(exported.map(({ sazba }) => sazba)), different(now))
+}
+
+/**
+ * New lines share what the exported ones have left of their days: a day counts once, whenever its work was entered. Where
+ * there are none, the exported ones are short of what is left.
+ */
 function withDaysLeft(unpaid: readonly MadeLine[], made: readonly MadeLine[], exported: readonly StoredLine[]) {
+  const short = new Set<Day>()
   // a long work that was exported has taken days on which other work began
   let ahead = 0
-  return [...new Set(made.map(({ line }) => line.datpr))].sort().flatMap(day => {
+  const lines = [...new Set(made.map(({ line }) => line.datpr))].sort().flatMap(day => {
     const daysIn = (lines: readonly PayrollLine[]) =>
       sumOf(
         lines.filter(({ datpr }) => datpr === day),
@@ -61,6 +78,7 @@ function withDaysLeft(unpaid: readonly MadeLine[], made: readonly MadeLine[], ex
     const left = daysIn(made.map(({ line }) => line)) - daysIn(exported.map(line => line.work ?? line)) - ahead
     ahead = Math.max(0, -left)
     const fresh = unpaid.filter(({ line }) => line.datpr === day)
+    if (!fresh.length && round(100 * left) > 0) short.add(day)
     const days = sharesOf(
       round(100 * Math.max(0, left)),
       fresh.map(({ line }) => line.dny ?? 0),
@@ -70,6 +88,7 @@ function withDaysLeft(unpaid: readonly MadeLine[], made: readonly MadeLine[], ex
       return { ...each, line: { ...line, mzda: wageOf(line, each.multiplication) } }
     })
   })
+  return { lines, short }
 }
 
 /** What of a person's works is still to be paid, and which of his exported lines no longer agree with them. */
@@ -85,19 +104,27 @@ export function sinceExport(
       if (!sent.has(name)) sent.set(name, String(line.exported?.at.getTime()))
   const exportOf = (work: PaidWork) => work.works.flatMap(id => sent.get(`${kindOf(work)} ${id}`) ?? [])[0]
   const made = linesOf(worker, works, exportOf)
-  const unpaid = made.filter(({ isPaid }) => !isPaid)
+  let unpaid = made.filter(({ isPaid }) => !isPaid)
   const changed: StoredLine[] = []
   for (const kind of new Set(exported.map(({ key }) => kindIn(key)))) {
     const isOfKind = ({ key }: { key: string }) => kindIn(key) === kind
     const then = exported.filter(isOfKind)
-    const now = made.filter(line => line.isPaid && isOfKind(line))
+    const all = made.filter(isOfKind)
+    const now = all.filter(({ isPaid }) => isPaid)
     // machines and crops may have been entered since
-    if (agree(then, now)) continue
+    if (holds(then, now)) continue
+    // the day may have been written down anew, and come to the same
+    if (holds(then, all)) {
+      unpaid = unpaid.filter(line => !isOfKind(line))
+      continue
+    }
     const isOf = (line: StoredLine) => (each: MadeLine) => each.key === line.key && haveCommonWork(line, each.works)
-    changed.push(...then.filter(line => !agree([line], now.filter(isOf(line)))))
+    changed.push(...then.filter(line => !holds([line], now.filter(isOf(line)))))
     unpaid.push(...now.filter(each => !then.some(line => isOf(line)(each))))
   }
-  return { unpaid: withDaysLeft(unpaid, made, exported), changed }
+  const { lines, short } = withDaysLeft(unpaid, made, exported)
+  const isShort = (line: StoredLine) => line.multiplication === 'dny' && short.has(line.datpr)
+  return { unpaid: lines, changed: exported.filter(line => changed.includes(line) || isShort(line)) }
 }
 
 /**

@@ -411,17 +411,55 @@ test('paid work that was deleted and entered anew for the next month waits there
   expect(await unsettled()).toMatchObject([{ datpr: '2022-06-20' }])
 })
 
-test('a rate that is entered for a person after the export is asked about', async () => {
-  write('2022-08-10 06:00', '2022-08-10 10:00')
-  await exportAll('2022-08')
-  asJana(() =>
+test.each([
+  ['like the one that was paid asks for nothing', '2022-08', 200, 0],
+  ['unlike the one that was paid is asked about in every month', '2022-12', 250, 1],
+])('a rate that is entered for a person after the export, %s', async (_, month, price, asked) => {
+  write(`${month}-10 06:00`, `${month}-10 10:00`)
+  await exportAll(month)
+  const rate = asJana(() =>
     HourlyPrices.insert({
-      ...{ user_id: petr.userId!, company_id: Users.findOne(jana.userId)!.companyId!, price: 250 },
-      ...{ valid_from: at('2022-08-01 00:00'), valid_to: at('2022-08-31 00:00') },
+      ...{ user_id: petr.userId!, company_id: Users.findOne(jana.userId)!.companyId!, price },
+      ...{ valid_from: at(`${month}-01 00:00`), valid_to: at(`${month}-31 00:00`) },
     }),
   )
-  await rowsOf('2022-08')
-  expect(await unsettled()).toMatchObject([{ datpr: '2022-08-10' }])
+  await rowsOf('2022-11')
+  expect(await unsettled()).toHaveLength(asked)
+  asJana(() => HourlyPrices.remove(rate))
+  await rowsOf('2022-11')
+  expect(await unsettled()).toEqual([])
+})
+
+test('hours of a paid night that now belong to a work of the next month are not paid there again', async () => {
+  write('2018-02-28 22:00', '2018-03-01 06:00')
+  await exportAll('2018-02')
+  write('2018-03-01 02:00', '2018-03-01 05:00', { activity_type: 'turning' })
+  const [fresh, ...others] = await rowsOf('2018-03')
+  expect(others).toEqual([])
+  expect(fresh).toMatchObject({ hodiny: 3, errors: expect.arrayContaining([expect.stringContaining('28.02.2018')]) })
+  expect(await unsettled()).toMatchObject([{ datpr: '2018-02-28' }])
+})
+
+test.each<[string, string, (id: string) => unknown, number]>([
+  ['was put right to what was typed and paid', '2021-01', id => change(id, { to_date: at('2021-01-10 09:00') }), 0],
+  ['was put right to something else', '2021-02', id => change(id, { to_date: at('2021-02-10 08:00') }), 1],
+  [
+    'was entered anew for the same day',
+    '2021-03',
+    id => {
+      change(id, { archived: new Date() })
+      write('2021-03-10 12:00', '2021-03-10 15:00')
+    },
+    0,
+  ],
+])('nothing is asked about paid work but for what would be paid otherwise: it %s', async (_, month, alter, asked) => {
+  const id = write(`${month}-10 06:00`, `${month}-10 10:00`)
+  const [row] = await rowsOf(month)
+  await jana.call(SAVE, { _id: row!._id, hodiny: 3, before: { hodiny: 4 } })
+  await exportAll(month)
+  alter(id)
+  expect(await rowsOf(month)).toMatchObject([{ exported: true, hodiny: 3 }])
+  expect(await unsettled()).toHaveLength(asked)
 })
 
 test.each<['hodiny' | 'dny', string, string[]]>([
@@ -440,6 +478,21 @@ test.each<['hodiny' | 'dny', string, string[]]>([
   expect(rows.filter(({ exported }) => exported)).toMatchObject([{ dny: 1, errors: [] }])
   const evening = { hodiny: 2, dny: 0, errors: errors.map(text => expect.stringContaining(text)) }
   expect(rows.filter(({ exported }) => !exported)).toMatchObject([evening])
+})
+
+test('a daily wage that was shared with work that has gone is asked about', async () => {
+  const wage = EnumerationValues.findOne({ internal_id: '101' })!
+  const pay = (by: string) => asJana(() => EnumerationValues.update(wage._id, { $set: { multiplication: by } }))
+  pay('dny')
+  write('2021-05-10 06:00', '2021-05-10 12:00')
+  const gone = write('2021-05-10 12:00', '2021-05-10 14:00', { activity_type: 'tilling', secondary_employment: true })
+  await exportAll('2021-05')
+  change(gone, { archived: new Date() })
+  const [short, other] = (await rowsOf('2021-05')).sort((a, b) => b.dny! - a.dny!)
+  await jana.call(TAKE_BACK, { _id: other!._id })
+  await rowsOf('2021-05')
+  pay('hodiny')
+  expect(await unsettled()).toMatchObject([{ _id: short!._id }])
 })
 
 test('more than a day’s hours wait for somebody to put them right', async () => {

@@ -14,7 +14,8 @@ import {
 } from '../data/payroll.ts'
 import { checkErrors } from '../data/payrollColumns.ts'
 import { isSame, wageOf } from '../data/payrollLines.ts'
-import { changedLines, follow, forget, hasLeftFarm, isWithin, peopleOf, remember, worked } from './payrollFollow.ts'
+import { doubt } from './payrollDoubts.ts'
+import { changedLines, follow, hasLeftFarm, isWithin, peopleOf, remember, worked } from './payrollFollow.ts'
 import { rowsOf, unsettledOf } from './payrollRows.ts'
 import type { Period } from './payrollWork.ts'
 
@@ -72,10 +73,8 @@ async function markExported(seen: readonly SeenLine[]) {
     if (failure && !exported.length) throw failure
     const at = new Date()
     // who takes all lines once more changes nothing in them
-    for (const { _id } of exported.filter(row => !row.exported)) {
+    for (const { _id } of exported.filter(row => !row.exported))
       PayrollLines.update(_id, { $set: { exported: { at } } })
-      remember(lineOf(_id))
-    }
     return { exported, refused: refused.length, reason: failure?.reason }
   })
 }
@@ -122,6 +121,8 @@ answer(EkosoftApi.takeBack, ({ _id }) =>
     const line = lineOf(_id)
     if (!line.exported) throw new Failure(409, 'reports.payroll.notExported')
     PayrollLines.update(_id, { $unset: { exported: true } })
-    if (!line.corrected) forget(_id)
+    // others may have agreed with their works only together with this one
+    const day = localInstant(line.datpr)
+    doubt(line, day, day)
   }),
 )

@@ -1,13 +1,13 @@
 import { type User, Users } from '../../accounts/data/users.ts'
-import { Activities, type Activity } from '../../activities/data/activityRecords.ts'
-import { addDays, dayOf, endOfDay, localInstant, startOfDay } from '../../core/data/dates.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { companyIdByUser, currentCaller, owned, ownedWhere, same } from '../../platform/data.ts'
 import { transact } from '../../platform/server.ts'
-import { PayrollLines, PayrollPaidWorks, type StoredLine } from '../data/payroll.ts'
+import { PayrollDoubts, PayrollLines, PayrollTypedWorks, type StoredLine } from '../data/payroll.ts'
 import { followed, type MadeLine, type PaidWork, type Worker } from '../data/payrollLines.ts'
 import { formerOf, haveCommonWork, sinceExport, typedInto, worksIn } from '../data/payrollPaid.ts'
 import { type AccountingCodes, accountingCodes } from './payrollCodes.ts'
-import { enteredIn, paidWorks, type Period } from './payrollWork.ts'
+import { doubted, monthsOf } from './payrollDoubts.ts'
+import { paidWorks, type Period } from './payrollWork.ts'
 
 /** Everybody who is paid by the caller's farm, also those who have left it since. */
 export function peopleOf(ids: readonly string[]): ReadonlyMap<string, User> {
@@ -31,12 +31,6 @@ function workerOf(person: User | undefined, codes: AccountingCodes): Worker {
   }
 }
 
-/** Whole months, as a changed wage concerns all of its month. */
-function monthsOf({ from, to }: Period): Period {
-  const first = (date: Date) => startOfDay(`${dayOf(date).slice(0, 7)}-01`)
-  return { from: first(from), to: endOfDay(addDays(first(addDays(first(to), 31)), -1)) }
-}
-
 export interface Followed {
   lines: StoredLine[]
   /** Exported lines of any month that no longer agree with their work. */
@@ -45,27 +39,15 @@ export interface Followed {
 
 export const changedLines = (): StoredLine[] => PayrollLines.find(ownedWhere({ 'exported.hasChanged': true })).fetch()
 
-/** What everybody has worked in the months of a period, and in those of exported lines whose work may have changed. */
+/** What everybody has worked in the months of a period, and in others whose exported lines may no longer hold. */
 export async function worked(asked: Period) {
   const codes = accountingCodes()
   const months = monthsOf(asked)
-  const others = changedLines().flatMap(({ datpr }) => (isWithin(datpr, months) ? [] : datpr.slice(0, 7)))
-  const periods = [...new Set(others)].map(month => {
-    const first = localInstant(`${month}-01`)
-    return monthsOf({ from: first, to: first })
-  })
+  const { doubts, months: others } = doubted()
   const found = []
-  for (const each of [...periods, months]) {
-    // the night before them has a part in the hours of the first day, but its own lines are the former month's
-    const everybody = await paidWorks({ from: addDays(each.from, -1), to: each.to }, codes)
-    for (const [id, works] of everybody)
-      everybody.set(
-        id,
-        works.filter(({ from }) => from >= each.from),
-      )
-    found.push({ months: each, everybody })
-  }
-  return { codes, found }
+  for (const each of [...others.filter(({ from }) => from < months.from || from > months.to), months])
+    found.push({ months: each, everybody: await paidWorks(each, codes) })
+  return { codes, doubts, found }
 }
 
 export const isWithin = (day: string, { from, to }: Period): boolean => day >= dayOf(from) && day <= dayOf(to)
@@ -75,7 +57,7 @@ export const isWithin = (day: string, { from, to }: Period): boolean => day >= d
  * exported stays, and so does what somebody has typed, unless it is to be made anew.
  */
 export function follow(
-  { codes, found }: Awaited<ReturnType<typeof worked>>,
+  { codes, doubts, found }: Awaited<ReturnType<typeof worked>>,
   isAnew: (personId: string, day: string) => boolean = () => false,
 ): Followed {
   return transact(() => {
@@ -87,11 +69,16 @@ export function follow(
         const his = [...stored, ...moved].filter(line => line.person_id === id)
         const exported = his.filter(line => line.exported)
         const since = sinceExport(exported, workerOf(people.get(id), codes), everybody.get(id) ?? [])
-        for (const line of exported) noteChange(line, since.changed.includes(line))
+        for (const line of exported) {
+          const hasChanged = since.changed.includes(line)
+          if (hasChanged !== !!line.exported?.hasChanged)
+            PayrollLines.update(line._id, { $set: { 'exported.hasChanged': hasChanged } })
+        }
         const fresh = his.filter(line => !line.exported)
         settle(id, fresh, since.unpaid, day => isAnew(id, day))
       }
     }
+    PayrollDoubts.remove(owned(doubts))
     return { lines: linesIn(found.at(-1)!.months), changed: changedLines() }
   })
 }
@@ -103,29 +90,12 @@ const linesIn = ({ from, to }: Period) =>
 function movedHere(stored: readonly StoredLine[], works: readonly PaidWork[]): StoredLine[] {
   const here = new Set(works.flatMap(work => work.works))
   const known = new Set(stored.map(({ _id }) => _id))
-  const kept = PayrollPaidWorks.find(ownedWhere({ work_id: { $in: [...here] } })).frozen()
+  const kept = PayrollTypedWorks.find(ownedWhere({ work_id: { $in: [...here] } })).frozen()
   const elsewhere = new Set(kept.map(({ line_id }) => line_id).filter(id => !known.has(id)))
   // a line is still followed there for what is left of it
   return PayrollLines.find(owned([...elsewhere]))
     .fetch()
     .filter(line => !line.exported && worksIn(line).every(id => here.has(id)))
-}
-
-/** An exported line is asked about in every month, so whoever changes its work has its own month followed again. */
-function doubt(work: Activity): void {
-  const lines = PayrollPaidWorks.find({ work_id: { $in: enteredIn(work) } }).frozen()
-  for (const { line_id } of lines) {
-    const line = PayrollLines.findOne(line_id)
-    if (line) noteChange(line, true)
-  }
-}
-Activities.after.update.push(doubt)
-Activities.after.remove.push(doubt)
-
-function noteChange(line: StoredLine, hasChanged: boolean): void {
-  if (!line.exported || hasChanged === !!line.exported.hasChanged) return
-  line.exported = { at: line.exported.at, hasChanged }
-  PayrollLines.update(line._id, { $set: { exported: line.exported } })
 }
 
 /** Makes a person's new lines what is still to be paid. */
@@ -159,10 +129,10 @@ function settle(
   }
 }
 
-/** A line that somebody has exported or corrected is found by its works, wherever they stand later. */
+/** A line that somebody has corrected is found by its works, wherever they stand later. */
 export function remember(line: Pick<StoredLine, '_id' | 'works' | 'activities'>): void {
   forget(line._id)
-  for (const work_id of worksIn(line)) PayrollPaidWorks.insert({ work_id, line_id: line._id })
+  for (const work_id of worksIn(line)) PayrollTypedWorks.insert({ work_id, line_id: line._id })
 }
 
-export const forget = (line_id: string): void => void PayrollPaidWorks.remove(ownedWhere({ line_id }))
+export const forget = (line_id: string): void => void PayrollTypedWorks.remove(ownedWhere({ line_id }))

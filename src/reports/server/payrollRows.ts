@@ -78,6 +78,14 @@ export function unsettledOf(changed: readonly StoredLine[]): UnsettledLine[] {
     .sort((one, other) => (one.datpr < other.datpr ? -1 : 1))
 }
 
+function maybePaidIn(exported: readonly StoredLine[]): string {
+  const days = exported.map(({ datpr }) => datpr).sort()
+  const [first, last] = [days[0], days.at(-1)]
+  return first === last
+    ? t('reports.payroll.maybePaid', { date: formatDateShort(first) })
+    : t('reports.payroll.maybePaidInSome', { dates: `${formatDateShort(first)} - ${formatDateShort(last)}` })
+}
+
 /** The lines as the page shows them, each with what holds it back. */
 export function rowsOf({ lines, changed }: Followed): EkosoftExportRow[] {
   const codes = accountingCodes()
@@ -96,11 +104,7 @@ export function rowsOf({ lines, changed }: Followed): EkosoftExportRow[] {
       const errors = new Set([
         ...missingIn(line, nameOf(people.get(line.person_id)), hasLeft, codes),
         ...(!exported && hours.get(dayIn(line))! > 24 ? [t('reports.payroll.tooManyHours')] : []),
-        ...unsettled.map(({ datpr }) =>
-          exported
-            ? t('reports.payroll.changedSinceExport')
-            : t('reports.payroll.maybePaid', { date: formatDateShort(datpr) }),
-        ),
+        ...(unsettled.length ? [exported ? t('reports.payroll.changedSinceExport') : maybePaidIn(unsettled)] : []),
       ])
       const person_name = nameOf(people.get(line.person_id))
       return { ...row, exported: !!exported, person_name, hasLeft, errors: [...errors] }
