@@ -16,7 +16,7 @@ import {
 } from '../../platform/data.ts'
 import { Attachments, attachesFiles } from '../../widgets/data/attachments.ts'
 import { seesAllMachines } from './limits.ts'
-import { allowedMachines, Machines, mustBeChangeable } from './machineRecords.ts'
+import { allowedMachines, mustBeChangeable } from './machineRecords.ts'
 import { Refusals } from './refusals.ts'
 import { MachinesAttachmentsSchema } from './schemas/attachments.ts'
 import { attachmentTypes } from './tables/attachmentTypes.ts'
@@ -25,8 +25,7 @@ attachesFiles(Attachments.CONTEXT.MACHINE_ATTACHMENT, {
   ...{ see: 'machines.view', change: 'machines.edit' },
   only() {
     if (seesAllMachines()) return undefined
-    const machines = Machines.find(ownedWhere(allowedMachines())).map(({ _id }) => _id)
-    return MachinesAttachments.find(ownedWhere({ machine_id: { $in: machines } })).map(({ _id }) => _id)
+    return MachinesAttachments.find(ownedWhere(allowedMachines('machine_id'))).map(({ _id }) => _id)
   },
 })
 

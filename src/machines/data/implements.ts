@@ -1,3 +1,4 @@
+import { mergedChanges } from '../../definitions/data/attributeChanges.ts'
 import {
   as,
   currentCaller,
@@ -11,7 +12,6 @@ import {
   record,
   t,
   text,
-  unchangedSince,
 } from '../../platform/data.ts'
 import { changeableImplements, defaultImplements, type MImplement, MImplements } from './implementRecords.ts'
 import { seesAllImplements } from './limits.ts'
@@ -36,9 +36,9 @@ export const MImplementsApi = {
     may: 'machines.edit',
     refused: Refusals.save,
     run({ before, ...sent }) {
-      const { _id, user_id: _, tracker_id: chip, ...given } = ImplementChange.clean(sent, { clearing: true })
+      const { _id, user_id: _, tracker_id: chip, ...changes } = ImplementChange.clean(sent, { clearing: true })
       const stored = _id ? MImplements.findOne(changeableImplements(_id)) : undefined
-      if (stored) unchangedSince(stored, before, given)
+      const given = stored ? mergedChanges(stored, before, changes) : changes
       // phones write the same address in small letters or in capitals
       const tracker_id = chip?.toUpperCase() ?? ''
       if (tracker_id && tracker_id !== stored?.tracker_id) mustBeOnNoOther(tracker_id)

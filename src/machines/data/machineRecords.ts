@@ -29,10 +29,13 @@ interface FuelStationRecord {
   device_evidence_number?: string | undefined
 }
 
-/** The caller's machines that he is limited to by his roles; an empty condition when he isn't. */
-export function allowedMachines(): Selector {
+/**
+ * The caller's machines that he is limited to by his roles; an empty condition when he isn't. What is kept with a machine
+ * names it in a `field` of its own.
+ */
+export function allowedMachines(field = '_id'): Selector {
   const ids = getMachinesFromRoles(currentUser())
-  return ids.length ? { _id: { $in: ids } } : {}
+  return ids.length ? { [field]: { $in: ids } } : {}
 }
 
 /** What the caller may change of these machines: the farm's own that it still has, unless his roles name others. */
@@ -62,10 +65,10 @@ export const Machines = collection('Kelmora.Machines', MachinesSchema, {
     },
     getMachineName: (id: string | number | undefined): string => machineName(id),
 
-    /** What pickers offer: all machines, those of the list, or those that the user's roles name. */
+    /** What pickers offer: the machines that the user's roles name, or all. By a list also those that were sold since. */
     getSelectOptions({ list }: { list?: readonly string[] | null | undefined } = {}, options: Options = {}) {
-      const chosen = list ? { _id: { $in: [...list] } } : allowedMachines()
-      return this.find(ownedWhere({ ...kept, ...chosen }), { ...options, sort: { name: 1 } }).fetch()
+      const chosen = list ? { _id: { $in: [...list] } } : { ...kept, ...allowedMachines() }
+      return this.find(ownedWhere(chosen), { ...options, sort: { name: 1 } }).fetch()
     },
 
     getBTESettings(id: string, userId: string | undefined) {

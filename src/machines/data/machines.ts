@@ -1,3 +1,4 @@
+import { mergedChanges } from '../../definitions/data/attributeChanges.ts'
 import {
   as,
   currentCaller,
@@ -51,9 +52,9 @@ export const MachinesApi = {
     args: [MachineChange.extend({ before: free<Partial<Machine>>().optional() })],
     ...editing,
     run({ _id, user_id: _, guard, before, ...given }) {
-      const change = { ...given, ...(guard !== undefined && mayGuard() && { guard }) }
+      const sent = { ...given, ...(guard !== undefined && mayGuard() && { guard }) }
       const stored = _id ? Machines.findOne(changeable(_id)) : undefined
-      if (stored) unchangedSince(stored, before, change)
+      const change = stored ? mergedChanges(stored, before, sent) : sent
       mustBeOurs(given, stored)
       const { tracker_id } = given
       mustHoldTracker(tracker_id, stored?.tracker_id)

@@ -117,6 +117,22 @@ test('a farm puts in the units that it holds, and each machine keeps the rides o
   expect(tracker_history[1]).not.toHaveProperty('to')
 })
 
+test.each([
+  [SUBMIT, { name: 'Zetor' }],
+  ['Orvana_MImplements_Submit', { name: 'Pluh', activity_type: 'tilling_2' }],
+])('%s: two people who fill in different attributes of the farm’s own both keep theirs', async (method, named) => {
+  const jana = await server.person(`${method.toLowerCase()}@farma.cz`)
+  const began = { hall: 'A', owner: 'Eva' }
+  const _id = await jana.call<string>(method, { ...named, custom_attributes: began })
+  const save = (changed: object) =>
+    jana.call(method, { _id, custom_attributes: { ...began, ...changed }, before: { custom_attributes: began } })
+  await save({ hall: 'B' })
+  await save({ owner: 'Jan' })
+  await expect(save({ hall: 'C' })).rejects.toMatchObject({ error: 'common.changedMeanwhile' })
+  const stored = Machines.findOne(_id) ?? MImplements.findOne(_id)
+  expect(stored?.custom_attributes).toEqual({ hall: 'B', owner: 'Jan' })
+})
+
 test('a machine that was sold leaves the lists and keeps its name', async () => {
   const jana = await server.person('prodej@farma.cz')
   const karel = await server.person('karel@statek.cz')
@@ -129,25 +145,46 @@ test('a machine that was sold leaves the lists and keeps its name', async () => 
   // what it has cost while it worked goes on counting
   expect(await jana.call<Machine[]>('Kelmora_Machines_GetAllMachines', { removed: true })).toHaveLength(2)
   expect(machineName(sold)).toBe('Zetor')
+  expect(await jana.call('Kelmora_Machines_GetSelectOptions', { list: [sold] })).toMatchObject([{ name: 'Zetor' }])
   await expect(jana.call(SUBMIT, { _id: sold, name: 'Zetor 2' })).rejects.toMatchObject({ error: 404 })
 })
 
-test('whose roles name machines sees these alone', async () => {
+test('work goes on naming the machines and implements that were sold', async () => {
+  const jana = await server.person('jmena@farma.cz')
+  const machine = await jana.call<string>(SUBMIT, { name: 'Zetor' })
+  const drill = { name: 'Secí stroj', activity_type: 'planting', width: 4 }
+  const implement = await jana.call<string>('Orvana_MImplements_Submit', drill)
+  await jana.call('Kelmora_Machines_RemoveMachine', { _id: machine })
+  await jana.call('Orvana_MImplements_Remove', { _id: implement })
+  await Promise.all([jana.follow('Orvana_Machines_AllList'), jana.follow('Orvana_MImplements_AllList')])
+  expect(jana.all('Kelmora.Machines')).toMatchObject([{ name: 'Zetor', deleted: true }])
+  expect(jana.all('Orvana.MImplements')).toMatchObject([{ name: 'Secí stroj', width: 4, deleted: true }])
+})
+
+test('whose roles name machines sees these alone, and of the others their names', async () => {
   const jana = await server.person('role@farma.cz')
   const [one, other] = await Promise.all(['Zetor', 'Liaz'].map(name => jana.call<string>(SUBMIT, { name })))
+  const cost = { amortization: { purchase_price: 2_450_000 } }
+  for (const _id of [one, other]) await jana.call('Kelmora_Machines_UpdateAdditionalInfoMachine', { _id, ...cost })
   const roles = ['machines.view', `machine.${one}`, 'machine.without_machine']
   const petr = await server.person('ridic@farma.cz', colleague(companyOf(jana.userId), ...roles))
-  const ids = async (method: string, ...args: unknown[]) =>
-    (await petr.call<Machine[]>(method, ...args)).map(({ _id }) => _id)
+  const asked = (method: string, given?: object) => petr.call<Machine[]>(`Kelmora_Machines_${method}`, given)
   Machines.update(one, { $set: { tracker_id: 'seen' } })
   Machines.update(other, { $set: { tracker_id: 'hidden' } })
   await Promise.all([petr.follow('Orvana_Machines_All'), petr.follow('Orvana_Machines_All', other)])
   await petr.follow('Orvana_CurrentTrackers_All')
   expect(petr.all('Kelmora.Machines')).toMatchObject([{ _id: one }])
   expect(petr.all('Orvana.CurrentTrackers')).toMatchObject([{ tracker_id: 'seen' }])
-  expect(await ids('Kelmora_Machines_GetAllMachines')).toEqual([one])
-  expect(await ids('Kelmora_Machines_GetSelectOptions', {})).toEqual([one])
-  expect(await ids('Kelmora_Machines_GetSelectOptions', { list: [other] })).toEqual([other])
+  expect(await asked('GetAllMachines')).toMatchObject([{ _id: one, ...cost }])
+  expect(await asked('GetSelectOptions', {})).toMatchObject([{ _id: one }])
+  for (const named of [
+    await asked('GetAllMachines', { all: true }),
+    await asked('GetSelectOptions', { list: [other] }),
+  ]) {
+    const hidden = named.find(({ _id }) => _id === other)
+    expect(hidden).toMatchObject({ name: 'Liaz' })
+    expect(hidden).not.toHaveProperty('amortization')
+  }
 })
 
 test('whose roles name machines and implements changes these alone', async () => {
@@ -286,16 +323,14 @@ test('what a machine has cost and when it is guarded is for those who may see ma
   const told = async (role: string) => {
     const person = await server.person(`${role}@farma.cz`, colleague(companyOf(jana.userId), role))
     await person.follow('Orvana_Machines_All')
-    const [option] = await person.call<Machine[]>('Kelmora_Machines_GetSelectOptions', {})
-    return [option, ...person.all('Kelmora.Machines')]
+    return person.all('Kelmora.Machines')
   }
   const whole = { name: 'Zetor', guard, amortization: { purchase_price: 2_450_000 } }
-  expect(await told('machines.view')).toMatchObject([whole, whole])
-  for (const record of await told('stores.view')) {
-    expect(record).toMatchObject({ _id, name: 'Zetor' })
-    expect(record).not.toHaveProperty('guard')
-    expect(record).not.toHaveProperty('amortization')
-  }
+  expect(await told('machines.view')).toMatchObject([whole])
+  const [shown] = await told('stores.view')
+  expect(shown).toMatchObject({ _id, name: 'Zetor' })
+  expect(shown).not.toHaveProperty('guard')
+  expect(shown).not.toHaveProperty('amortization')
 })
 
 test('two people set the chips of one machine: each keeps his own, and the second at the same one is asked', async () => {

@@ -11,6 +11,8 @@ import { Refusals } from '../data/refusals.ts'
 const only = (...names: string[]) => Object.fromEntries(names.map(name => [name, 1 as const]))
 const NAMED = ['name', 'type', 'registration', 'order', 'company_id', 'user_id', 'deleted']
 const named = { fields: only(...NAMED) }
+/** With the width, by which the area of past work is measured. */
+const namedImplements = { fields: only(...NAMED, 'width') }
 /** What the map draws and work is written down with: neither what a machine has cost nor when it is guarded. */
 const shown = {
   fields: only(
@@ -23,23 +25,28 @@ const shown = {
 const mayKnowAll = () => userIsInRoleOrIsCompanyAdmin('machines.view')
 const arranged = { sort: { order: 1, name: 1 } } as const
 
-// one that was sold can still be asked for by its id: old work names it
+// old work names one that was sold: it stays in the lists of names, and can be asked for by its id
 const asked = (id: string | undefined, allowed: Selector) => ({ $and: [id ? { _id: id } : kept, allowed] })
 publish(MachinesApi.PUB.ALL, id => Machines.find(asked(id, allowedMachines()), mayKnowAll() ? {} : shown))
-publish(MachinesApi.PUB.ALL_LIST, () => Machines.find(kept, named))
+publish(MachinesApi.PUB.ALL_LIST, () => Machines.find({}, named))
 publish(MImplementsApi.PUB.ALL, id => MImplements.find(asked(id, allowedImplements())))
-publish(MImplementsApi.PUB.ALL_LIST, () => MImplements.find(kept, named))
+publish(MImplementsApi.PUB.ALL_LIST, () => MImplements.find({}, namedImplements))
 
-answer(MachinesApi.getAllMachines, asked =>
-  Machines.find(ownedWhere({ ...(!asked?.removed && kept), ...(!asked?.all && allowedMachines()) }), arranged).fetch(),
-)
-answer(MachinesApi.getSelectOptions, ({ list } = {}) => Machines.getSelectOptions({ list }, mayKnowAll() ? {} : named))
+// whoever grants others the right to a machine knows its name, and no more than his own roles let him see
+answer(MachinesApi.getAllMachines, asked => {
+  const { all, removed } = asked ?? {}
+  const wanted = { ...(!removed && kept), ...(!all && allowedMachines()) }
+  return Machines.find(ownedWhere(wanted), { ...arranged, ...(all && named) }).fetch()
+})
+answer(MachinesApi.getSelectOptions, ({ list } = {}) => Machines.getSelectOptions({ list }, named))
 answer(MachinesApi.getBTESettings, ({ _id }) => Machines.getBTESettings(_id, currentCaller().userId))
 
 answer(MImplementsApi.getAllImplements, asked => {
   const { all, not_use_role } = asked ?? {}
   if (not_use_role !== true && !mayKnowAll()) Refusals.other()
-  return MImplements.find(ownedWhere({ ...kept, ...(!all && allowedImplements()) }), arranged).fetch()
+  const isWhole = !all && mayKnowAll()
+  const wanted = { ...kept, ...(!all && allowedImplements()) }
+  return MImplements.find(ownedWhere(wanted), { ...arranged, ...(!isWhole && namedImplements) }).fetch()
 })
 
 answer(getMachineList, asked => {

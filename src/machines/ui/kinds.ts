@@ -1,7 +1,9 @@
 import { currentUser, getImplementsFromRoles, getMachinesFromRoles } from '../../accounts/data/users.ts'
 import { textTable } from '../../platform/data.ts'
 import { $dialog } from '../../shell/offers.ts'
+import { allowedImplements } from '../data/implementRecords.ts'
 import { type MImplement, MImplements, MImplementsApi } from '../data/implements.ts'
+import { allowedMachines } from '../data/machineRecords.ts'
 import { type Machine, Machines, MachinesApi } from '../data/machines.ts'
 
 // Machines and implements have the same screens; what differs in names alone stands here.
@@ -19,6 +21,7 @@ interface Names<Item> {
   page: string
   icon: string
   published: typeof MachinesApi.PUB.ALL
+  /** Of those that the user may see; of the others the lists that name past work hold the names. */
   find(id: string): Item | undefined
   /** Those that the user's roles name; he sees all if they name none. */
   inRoles(): readonly (string | null)[]
@@ -50,7 +53,7 @@ export const KINDS: { readonly [K in Kind]: Names<Records[K]> } = {
     page: 'machines.edit',
     icon: 'icon-stroje',
     published: MachinesApi.PUB.ALL,
-    find: id => Machines.findOne(id),
+    find: id => Machines.findOne({ $and: [{ _id: id }, allowedMachines()] }),
     inRoles: () => getMachinesFromRoles(currentUser()),
     edit: item => $dialog.MachineDialog(item && { props: { item } }),
     text: textTable('machines.page.', ENDINGS),
@@ -63,7 +66,7 @@ export const KINDS: { readonly [K in Kind]: Names<Records[K]> } = {
     page: 'implements.edit',
     icon: 'device_hub',
     published: MImplementsApi.PUB.ALL,
-    find: id => MImplements.findOne(id),
+    find: id => MImplements.findOne({ $and: [{ _id: id }, allowedImplements()] }),
     inRoles: () => getImplementsFromRoles(currentUser()),
     edit: item => $dialog.ImplementDialog(item && { props: { item } }),
     text: textTable('machines.implements.', ENDINGS),

@@ -2,6 +2,7 @@ import { effectScope, watchEffect } from 'vue'
 import type { Module } from 'vuex'
 import { getUserName } from '../../accounts/data/userNames.ts'
 import { Users } from '../../accounts/data/users.ts'
+import { kept } from '../../machines/data/ownership.ts'
 import { subscribeByName } from '../../platform/browser.ts'
 import { call, collections, Failure, t } from '../../platform/data.ts'
 import { inputTypes } from '../../core/data/tables/inputTypes.ts'
@@ -134,7 +135,7 @@ const filterSetsStore: Module<FilterSetsState, unknown> = {
       )
     },
     getMachines({ commit }) {
-      const machines = collections.get('Kelmora.Machines')?.find({}, { sort: { order: 1, name: 1 } })
+      const machines = collections.get('Kelmora.Machines')?.find(kept, { sort: { order: 1, name: 1 } })
       if (!machines || machinesAreFollowed) return
       machinesAreFollowed = true
       subscribeByName('Orvana_Machines_All', [])

@@ -1,5 +1,7 @@
 import { latinise } from '../../../platform/data.ts'
 
+const isText = (value: unknown) => typeof value === 'string'
+const plain = (text: string) => latinise(text).trim()
 type Values = Readonly<Record<string, unknown>>
 
 /** Every attribute that is asked for has the value; of several values, chosen or held, one in common is enough. */
@@ -8,7 +10,8 @@ export function hasAttributes(record: { custom_attributes?: unknown }, asked: Va
   return Object.entries(asked ?? {}).every(([id, wanted]) => {
     if (!held) return false
     const value = held[id]
-    return Array.isArray(wanted) ? [value].flat().some(one => wanted.includes(one)) : value === wanted
+    if (Array.isArray(wanted)) return [value].flat().some(one => wanted.includes(one))
+    return isText(value) && isText(wanted) ? plain(value) === plain(wanted) : value === wanted
   })
 }
 

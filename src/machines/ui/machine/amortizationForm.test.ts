@@ -36,6 +36,18 @@ test('an emptied rate is stored as 0, so the schedule outlives the next change',
   expect(form.props('modelValue')?.depreciation).toHaveLength(5)
 })
 
+test.each<[string, Partial<Amortization>, string, string]>([
+  ['an improvement', { ...bought, depreciation: recountDepreciation(bought) }, 'valorizationPrice', ''],
+  ['a rate that was never there', linear, 'increasedCoefficient', ''],
+  ['a price whose years were worked out otherwise', { ...bought, depreciation: [] }, 'purchasePrice', '100000'],
+])('whoever types %s and takes it back has changed nothing', async (_, stored, label, former) => {
+  const { form, type } = open(stored)
+  await type(label, '5')
+  expect(form.props('modelValue')).not.toEqual(stored)
+  await type(label, former)
+  expect(form.props('modelValue')).toEqual(stored)
+})
+
 test('an empty schedule says whether something is missing or the rates lead nowhere', async () => {
   const { form, type } = open(bought)
   await type('nextYearCoefficient', '0')

@@ -23,10 +23,10 @@ const began = {
 type Costs = Partial<Record<keyof typeof began, unknown>>
 
 /** One saves his costs after a colleague has saved hers; both had opened the same. */
-async function save(mine: Costs, hers: Costs) {
-  const stored = { _id: 'zetor', ...copy(began), ...hers }
+async function save(mine: Costs, hers: Costs, opened = began) {
+  const stored = { _id: 'zetor', ...copy(opened), ...hers }
   const edited: Record<string, unknown> = {}
-  const before = Object.fromEntries(Object.keys(mine).map(field => [field, began[field as keyof Costs]]))
+  const before = Object.fromEntries(Object.keys(mine).map(field => [field, opened[field as keyof Costs]]))
   const saving = saveCosts(
     { changes: mine, before },
     {
@@ -62,6 +62,21 @@ test('two people who change different norms and figures both keep their own', as
   ])
   expect(stored.amortization).toMatchObject({ purchase_price: 200_000, first_year_coefficient: 20 })
   expect(stored.amortization).toHaveProperty('depreciation.0', { year: 2015, price: 40_000 })
+})
+
+test('two norms with one implement both stay when others are changed', async () => {
+  const twice = [
+    { implement_id: 'pluh', consumption: 5 },
+    { implement_id: 'pluh', consumption: 9 },
+  ]
+  const [harrow, drill] = ['brány', 'secí stroj'].map(implement_id => ({ implement_id, consumption: 8 }))
+  const { stored, refusal } = await save(
+    { m_implements: [...twice, harrow] },
+    { m_implements: [...twice, drill] },
+    { ...began, m_implements: twice },
+  )
+  expect(refusal).toBeUndefined()
+  expect(stored.m_implements).toEqual([...twice, drill, harrow])
 })
 
 test('who has changed the same figure is asked about that one alone', async () => {

@@ -26,10 +26,18 @@ const norms: Divided<readonly FuelNorm[]> = {
   whole: parts => [...parts.values()],
   nameOf: getActivityTypeLabel,
 }
+/** An implement may stand there twice, and nobody has touched the second row by changing another one. */
 const implementNorms: Divided<readonly ImplementNorm[]> = {
-  parts: rows => new Map((rows ?? []).map(row => [row.implement_id ?? '', row])),
+  parts(rows) {
+    const parts = new Map<string, ImplementNorm>()
+    for (const row of rows ?? []) {
+      const ofSame = [...parts.values()].filter(({ implement_id }) => implement_id === row.implement_id)
+      parts.set(`${row.implement_id} ${ofSame.length}`, row)
+    }
+    return parts
+  },
   whole: parts => [...parts.values()],
-  nameOf: id => MImplements.findOne(id)?.name,
+  nameOf: part => MImplements.findOne(part.split(' ')[0])?.name,
 }
 const amortization: Divided<Partial<Amortization>> = {
   parts: value => new Map(Object.entries(value ?? {}).filter(([field]) => field !== 'depreciation')),

@@ -4,6 +4,7 @@ import { getActivityTypeLabel, typeLooks } from '../../../activities/data/typeLo
 import type { UserActivity } from '../../../activities/data/userActivities.ts'
 import { MImplements } from '../../../machines/data/implements.ts'
 import { Machines } from '../../../machines/data/machines.ts'
+import { kept } from '../../../machines/data/ownership.ts'
 import { t } from '../../../platform/data.ts'
 import type { CalendarEvent } from '../../data/calendarEvents.ts'
 
@@ -56,7 +57,7 @@ const ofInspection =
 export const useEntries = (given: () => Given) =>
   computed(() => {
     const { works, events, ownTypes, shows } = given()
-    const due = { inspection_due_date: { $nin: [null, false] }, archived: null }
+    const due = { inspection_due_date: { $nin: [null, false] }, ...kept }
     const entries = [
       ...(shows('showActivities') ? works.map(work => ofWork(work, ownTypes)) : []),
       ...(shows('showInspectionDate')

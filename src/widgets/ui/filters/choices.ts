@@ -7,6 +7,7 @@ import { sortedInCzech } from '../../../core/data/czech.ts'
 import { Seasons } from '../../../core/data/time/seasons.ts'
 import { FieldCropsApi } from '../../../fields/data/fieldCrops.ts'
 import { MImplements, MImplementsApi } from '../../../machines/data/implements.ts'
+import { kept } from '../../../machines/data/ownership.ts'
 import { useAnswer, useSubscription } from '../../../platform/browser.ts'
 import { type Choice, t, textTable } from '../../../platform/data.ts'
 import { ALL, type FilterName } from '../../data/filterList.ts'
@@ -111,7 +112,7 @@ export function useChoices(shown: () => readonly FilterName[], given: () => Choi
         ? [{ label: kind('labels.withoutMachine'), value: F.WITHOUT_MACHINE }]
         : []),
     ],
-    implements: () => byLabel(MImplements.find().map(({ _id, name }) => ({ label: name ?? '', value: _id }))),
+    implements: () => byLabel(MImplements.find(kept).map(({ _id, name }) => ({ label: name ?? '', value: _id }))),
     driver: () => [everything(), ...people()],
     multipleDrivers: () => [...people(), ...missing(F.WITHOUT_DRIVER)],
     assigned: () => [{ label: label('everybody'), value: ALL }, ...people()],
