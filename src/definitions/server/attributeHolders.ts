@@ -20,3 +20,17 @@ export function isFilledIn({ _id, created }: CustomAttribute): boolean {
     !!Activities.findOne(ownedWhere({ ...own, last_update: { $gte: created } }))
   )
 }
+
+/** A space that nobody sees would keep the record from whoever looks for what he reads there. */
+function trim(holder: { custom_attributes?: unknown } | null | undefined): void {
+  if (!holder?.custom_attributes) return
+  const values = Object.entries(holder.custom_attributes)
+  holder.custom_attributes = Object.fromEntries(
+    values.map(([id, value]: [string, unknown]) => [id, typeof value === 'string' ? value.trim() : value]),
+  )
+}
+for (const { before } of [Machines, MImplements, Activities]) {
+  before.insert.push(trim)
+  before.update.push(trim)
+}
+Users.before.update.push(({ profile }) => trim(profile))

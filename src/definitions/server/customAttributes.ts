@@ -4,7 +4,7 @@ import { CustomAttributeForm, CustomAttributes, CustomAttributesApi, HELD } from
 import { Enumerations } from '../data/enumerations.ts'
 import { TYPE } from '../data/schemas/customAttributes.ts'
 import { isFilledIn } from './attributeHolders.ts'
-import { known, listed, refusedAt, save } from './records.ts'
+import { known, listed, mustBeNew, refusedAt, save } from './records.ts'
 
 answer(CustomAttributesApi.findByFilters, ({ context, filterable, _id, ...asked }) => {
   const wanted = {
@@ -21,6 +21,14 @@ answer(CustomAttributesApi.save, ({ replaces, ...attribute }) =>
   transact(() => {
     if (replaces) giveUp(replaces)
     return save(CustomAttributes, CustomAttributeForm, attribute, (next, stored) => {
+      // only those of one kind of records are seen together
+      const context = next.context!.filter(each => !stored?.context.includes(each))
+      const beside = (kinds: readonly string[]) => () =>
+        CustomAttributes.find(ownedWhere({ _id: { $ne: stored?._id }, archived: null, context: { $in: kinds } })).map(
+          ({ name }) => name,
+        )
+      mustBeNew('name', next.name, stored?.name, beside(next.context!))
+      mustBeNew('name', next.name, undefined, beside(context))
       if (next.type !== TYPE.ENUMERATION) delete next.type_id
       else if (!Enumerations.findOne(ownedAlive(next.type_id!))) throw new Failure(404, 'definitions.enumerations.gone')
       const other = (['type', 'type_id'] as const).find(

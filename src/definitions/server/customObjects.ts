@@ -11,8 +11,9 @@ import {
 } from '../../platform/data.ts'
 import { answer, publish, transact } from '../../platform/server.ts'
 import { type CustomObject, CustomObjects, CustomObjectsApi } from '../data/customObjects.ts'
-import { CustomObjectTypes, CustomObjectTypesApi } from '../data/customObjectTypes.ts'
+import { CustomObjectTypeForm, CustomObjectTypes, CustomObjectTypesApi } from '../data/customObjectTypes.ts'
 import { placesOf, shapeFault } from '../data/objectShapes.ts'
+import { mustBeNew, save } from './records.ts'
 
 publish(CustomObjectTypesApi.PUB.ALL, () => CustomObjectTypes.find({ archived: null }))
 
@@ -20,15 +21,12 @@ answer(CustomObjectTypesApi.getTypes, () =>
   CustomObjectTypes.find(ownedWhere({ archived: null }), { sort: { name: 1 } }).fetch(),
 )
 
-answer(CustomObjectTypesApi.saveType, ({ _id, before, name }) =>
-  transact(() => {
-    if (!_id) return CustomObjectTypes.findOne(CustomObjectTypes.insert({ name }))!
-    const known = CustomObjectTypes.findOne(ownedAlive(_id))
-    if (!known) throw new Failure(404, 'common.notFound')
-    unchangedSince(known, before, { name })
-    CustomObjectTypes.update(_id, { $set: { name } })
-    return CustomObjectTypes.findOne(_id)!
-  }),
+answer(CustomObjectTypesApi.saveType, type =>
+  save(CustomObjectTypes, CustomObjectTypeForm, type, ({ name }, stored) =>
+    mustBeNew('name', name, stored?.name, () =>
+      CustomObjectTypes.find(ownedWhere({ archived: null })).map(({ name }) => name),
+    ),
+  ),
 )
 
 const sorted = { sort: { name: 1 } } as const
@@ -61,10 +59,11 @@ answer(CustomObjectsApi.find, ({ search = '' }) => {
   return told(alive().filter(({ name = '' }) => withoutMarks(name).toLowerCase().includes(part)))
 })
 
-/** A type is one of the farm's own, and a shape one that can be drawn again. */
-function drawn<Given extends Partial<CustomObject>>({ geometry: _, ...given }: Given) {
+/** A type is one that the farm offers, or that the object has already, and a shape one that can be drawn again. */
+function drawn<Given extends Partial<CustomObject>>({ geometry: _, ...given }: Given, known?: CustomObject) {
   const { custom_object_type_id: type, polygon } = given
-  if (type && !CustomObjectTypes.findOne(owned(type))) throw new Failure(404, 'definitions.objects.typeGone')
+  const isNew = type && type !== known?.custom_object_type_id
+  if (isNew && !CustomObjectTypes.findOne(ownedAlive(type))) throw new Failure(404, 'definitions.objects.typeGone')
   const fault = polygon && shapeFault(polygon)
   if (fault) throw new Failure(400, fault)
   return { ...given, ...(polygon && { geometry: placesOf(polygon) }) }
@@ -80,7 +79,7 @@ answer(CustomObjectsApi.update, ({ _id, before, ...values }) =>
     const known = CustomObjects.findOne(ownedAlive(_id))
     if (!known) throw new Failure(404, 'common.notFound')
     unchangedSince(known, before, values)
-    CustomObjects.update(_id, { $set: drawn(values) })
+    CustomObjects.update(_id, { $set: drawn(values, known) })
     return one(_id)
   }),
 )

@@ -2,9 +2,13 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { Activities } from '../../activities/data/activityRecords.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
+import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
+import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { Users } from '../../platform/data.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
+import { ItemMoves } from '../../stores/data/itemMoves.ts'
+import { StoreItems } from '../../stores/data/storeItems.ts'
 import { CustomAttributes } from '../data/customAttributes.ts'
 import { QueryHelper } from '../data/queryHelper.ts'
 import './index.ts'
@@ -86,15 +90,16 @@ test('records of one kind are asked only for the attributes that they have', asy
     call(jana, 'SaveCustomAttribute', { name, type: 'text', context }).then(({ _id }) => _id)
   const [order, colour, both] = [
     await attribute('Objednávka', 'activity'),
-    await attribute('Barva', 'machine'),
+    await attribute('Lak', 'machine'),
     await attribute('Provoz', 'activity', 'machine'),
   ]
   const values = { [order]: 'A1', [colour]: ['červená'], [both]: '0', missing: 'x' }
   const query = (context: 'activity' | 'machine', { userId }: Client, asked: object = values) =>
     QueryHelper.getQueryFromCustomAttributesByContext(context, asked as typeof values, { _id: userId! })
   const field = (id: string) => `custom_attributes.${id}`
-  expect(query('activity', petr)).toEqual({ [field(order)]: 'A1', [field(both)]: '0' })
-  expect(query('machine', petr)).toEqual({ [field(colour)]: { $in: ['červená'] }, [field(both)]: '0' })
+  const zero = { [field(both)]: { $in: ['0'] } }
+  expect(query('activity', petr)).toEqual({ [field(order)]: { $in: ['A1', 'a1'] }, ...zero })
+  expect(query('machine', petr)).toEqual({ [field(colour)]: { $in: ['červená'] }, ...zero })
   expect(query('machine', petr, { [colour]: [], [both]: '' })).toEqual({})
   expect(query('machine', karel)).toEqual({})
 })
@@ -155,25 +160,112 @@ test('what an attribute takes changes only as long as no record has it filled in
   expect(await call(jana, 'GetCustomAttributeById', { _id })).not.toHaveProperty('type_id')
 })
 
-test('a crop that is renamed is called so on the fields where it grows, alone or in a mixture', async () => {
+test('a crop that is renamed is called so on the fields where it grows, alone or in a mixture, and in the stores', async () => {
   await jana.call('Orvana_UserCrop_Submit', { NAZEV: 'Svazenka' })
   const { _id } = EagriCrops.findOne({ 'lpi:NAZEV': 'Svazenka' })!
-  const sown = {
-    valid_from: new Date(2026, 3, 1),
-    land_area_id: 'field',
-    company_id: Users.findOne(jana.userId)!.companyId!,
-  }
+  const company_id = Users.findOne(jana.userId)!.companyId!
+  const sown = { valid_from: new Date(2026, 3, 1), land_area_id: 'field', company_id }
   const own = { ...sown, user_id: jana.userId!, crop_id: _id, crop_name: 'Svazenka' }
   const mixture = { ...sown, user_id: petr.userId!, crop_id: '5', crop_name: 'Směs', mixture: true }
   const ids = [own, { ...mixture, crops: [{ crop_id: '105', crop_name: 'Oves' }, { crop_id: _id }] }].map(crop =>
     FieldCrops.insert(crop),
   )
+  const crop_areas = [
+    { crop_id: ids[0]!, crop_name: 'Svazenka', covered_area: 2 },
+    { crop_id: 'oats', crop_name: 'Oves', covered_area: 1 },
+  ]
+  const move = ItemMoves.insert({ store_item_id: 'seed', direction: 1, crop_areas, user_id: jana.userId!, company_id })
   await jana.call('Orvana_UserCrop_Submit', { _id, NAZEV: 'Svazenka vratičolistá' })
   const renamed = { crop_name: 'Svazenka vratičolistá' }
   expect(ids.map(id => FieldCrops.findOne(id))).toMatchObject([
     renamed,
     { crop_name: 'Směs', crops: [{ crop_name: 'Oves' }, renamed] },
   ])
+  expect(ItemMoves.findOne(move)!.crop_areas).toMatchObject([renamed, { crop_name: 'Oves' }])
+})
+
+const compost = {
+  ...{ TYP_MJ: 'H', CH_N: 1, CH_P: 0, CH_K: 0, CH_MG: 0, CH_CA: 0, CH_S: 0, CH_C: 0 },
+  ...{ dry_substance: 50, organic_substance: 20 },
+}
+test.each([
+  ['fertiliser', 'fertilizer', 'fertilizer_id', 'Orvana_UserFertilizers_Submit', 'NAZ', compost, EagriFertilizersNitro],
+  [
+    'product',
+    'protection',
+    'plants_protection_id',
+    'Orvana_UserPlantsProtections_Submit',
+    'OJP',
+    {},
+    EagriPlantsProtections,
+  ],
+] as const)(
+  'a %s that is renamed is called so in work and on its card',
+  async (_, type, onCard, submit, key, given, register) => {
+    await jana.call(submit, { ...given, [key]: `Náš ${type}` })
+    const { _id } = register.findOne({ [key]: `Náš ${type}` } as never)! as { _id: string }
+    const company_id = Users.findOne(jana.userId)!.companyId!
+    const card = (name: string) =>
+      StoreItems.insert({ name, store_id: 'barn', [onCard]: _id, user_id: petr.userId!, company_id })
+    const cards = [card(`Náš ${type}`), card('Hromada za stodolou')]
+    const inputs = [
+      {
+        id: 'a',
+        input_type: type,
+        input_id: _id,
+        input_name: `Náš ${type}`,
+        store_item_id: 'DONT_USE_STORE',
+        dose: 20,
+      },
+      { id: 'b', input_type: type, input_id: 'other', input_name: 'Jiný', store_item_id: 'DONT_USE_STORE', dose: 1 },
+    ]
+    const time = { from_date: new Date(2026, 3, 1, 8), to_date: new Date(2026, 3, 1, 9) }
+    const work = Activities.direct.insert({
+      activity_type: 'spraying',
+      ...time,
+      inputs,
+      user_id: petr.userId!,
+      company_id,
+    } as never)
+    await jana.call(submit, { ...given, _id, [key]: 'Z Lhoty' })
+    expect(Activities.findOne(work)!.inputs!.map(({ input_name }) => input_name)).toEqual(['Z Lhoty', 'Jiný'])
+    expect(cards.map(id => StoreItems.findOne(id)!.name)).toEqual(['Z Lhoty', 'Hromada za stodolou'])
+  },
+)
+
+test.each([
+  [
+    'attribute of the same records',
+    'Orvana_CustomAttributes_SaveCustomAttribute',
+    'name',
+    { type: 'text', context: ['user'] },
+  ],
+  ['list', 'Orvana_CustomAttributes_SaveEnumeration', 'name', { adapter: 'default', label: ['name'] }],
+  ['type of objects', 'Orvana_CustomObject_SubmitCustomObjectType', 'name', {}],
+  ['fertiliser', 'Orvana_UserFertilizers_Submit', 'NAZ', compost],
+  ['product', 'Orvana_UserPlantsProtections_Submit', 'OJP', {}],
+])('two of one name are refused at their field: %s', async (_, submit, field, given) => {
+  const save = (by: Client, name: string) => by.call(submit, { ...given, [field]: name })
+  await save(jana, 'Stáj u lesa')
+  await expect(save(jana, ' STÁJ u lesa ')).rejects.toMatchObject({ details: [{ name: field }] })
+  await save(karel, 'Stáj u lesa')
+})
+
+test('an attribute may be called as one of other records is, until both are asked for together', async () => {
+  const save = (given: object) => call(jana, 'SaveCustomAttribute', { name: 'Středisko', type: 'text', ...given })
+  await save({ context: ['machine'] })
+  const { _id } = await save({ context: ['user'] })
+  await save({ _id, context: ['user', 'implement'] })
+  await expect(save({ _id, context: ['user', 'machine'] })).rejects.toMatchObject({ details: [{ name: 'name' }] })
+})
+
+test('a typed value is found whatever its capitals and the spaces around it', async () => {
+  const held = { code: ' ABC ', shift: ['a'] }
+  const work = { activity_type: 'tilling', from_date: new Date(2026, 3, 1, 8), to_date: new Date(2026, 3, 1, 9) }
+  const _id = Activities.insert({ ...work, custom_attributes: held, user_id: jana.userId! } as never)
+  expect(Activities.findOne(_id)!.custom_attributes).toEqual({ code: 'ABC', shift: ['a'] })
+  const found = (code: string) => !!Activities.findOne({ _id, ...QueryHelper.getQueryFromCustomAttributes({ code }) })
+  expect(['ABC', 'abc ', 'Abc', 'AB', ' '].map(found)).toEqual([true, true, true, false, true])
 })
 
 test('a fertiliser that the farm has spread is known for it, and to nobody else', async () => {

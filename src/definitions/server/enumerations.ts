@@ -21,14 +21,17 @@ import {
 } from '../data/enumerations.ts'
 import { EnumerationsMap } from '../data/enumerationsMap.ts'
 import { valueSchemas } from '../data/schemas/enumerations.ts'
-import { known, listed, refusedAt, save } from './records.ts'
+import { known, listed, mustBeNew, refusedAt, save } from './records.ts'
 
 answer(EnumerationsApi.findByFilters, asked => listed(Enumerations.find(ownedWhere({ archived: null })).fetch(), asked))
 
 answer(EnumerationsApi.getById, ({ _id }) => Enumerations.findOne(owned(_id)))
 
 answer(EnumerationsApi.save, enumeration =>
-  save(Enumerations, EnumerationForm, enumeration, ({ adapter, label }, stored) => {
+  save(Enumerations, EnumerationForm, enumeration, ({ name, adapter, label }, stored) => {
+    mustBeNew('name', name, stored?.name, () =>
+      Enumerations.find(ownedWhere({ archived: null })).map(({ name }) => name),
+    )
     // its values would lack what the other kind asks for
     if (
       stored &&

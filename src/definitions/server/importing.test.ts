@@ -22,8 +22,9 @@ afterAll(() => server.close())
 
 const call = <R = { _id: string }>(by: Client, method: string, asked: object) =>
   by.call<R>(`Orvana_CustomAttributes_${method}`, asked)
+let lists = 0
 const newList = (name: string, adapter: string) =>
-  call(jana, 'SaveEnumeration', { name, adapter, label: ['name'] }).then(({ _id }) => _id)
+  call(jana, 'SaveEnumeration', { name: `${name} ${lists++}`, adapter, label: ['name'] }).then(({ _id }) => _id)
 interface Value {
   _id: string
   name: string

@@ -1,7 +1,7 @@
 import './customObjects.ts'
 import './sampleObjects.ts'
 import './customAttributes.ts'
-import './cropNames.ts'
+import './registerNames.ts'
 import './enumerations.ts'
 import './importing.ts'
 import './ownFertilizers.ts'

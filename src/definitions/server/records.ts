@@ -6,6 +6,7 @@ import {
   type Doc,
   type Document,
   Failure,
+  latinise,
   owned,
   ownedAlive,
   t,
@@ -24,6 +25,23 @@ export function known<D extends Document>(records: Collection<D, never>, id: str
   const found = records.findOne(owned(id))
   if (!found) throw new Failure(404, 'common.notFound')
   return found
+}
+
+const isSame = (one: string | undefined, other: string | undefined) =>
+  latinise(one ?? '').trim() === latinise(other ?? '').trim()
+
+/**
+ * Of two with one name nobody would know which he chooses, whatever their capitals. `field` is that of the form; what has
+ * its name already keeps it.
+ */
+export function mustBeNew(
+  field: string,
+  name: string | undefined,
+  stored: string | undefined,
+  others: () => readonly (string | undefined)[],
+): void {
+  if (isSame(name, stored)) return
+  if (others().some(other => isSame(other, name))) throw refusedAt(field, 'definitions.nameTaken')
 }
 
 type Given = { _id?: string | undefined; before?: Readonly<Record<string, unknown>> | undefined } & Record<

@@ -4,7 +4,7 @@ import type { OpenMap } from '../../map/offers.ts'
 import { failureText } from '../../platform/browser.ts'
 import { Failure, same, t, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { $dialog } from '../../shell/offers.ts'
-import { feedback } from '../../widgets/offers.ts'
+import { type Edits, feedback } from '../../widgets/offers.ts'
 import { type CustomObject, CustomObjectsApi } from '../data/customObjects.ts'
 import type { ObjectShape } from '../data/objectShapes.ts'
 
@@ -12,27 +12,21 @@ export interface ObjectNames {
   name: string
   custom_object_type_id?: string | undefined
 }
-type Overlay = google.maps.Marker | google.maps.Polyline | google.maps.Polygon
+/** What was drawn and how it was called, to go on with. */
+interface Draft {
+  /** Of an object that is being changed. */
+  _id?: string
+  shapes: ObjectShape[]
+  names: Partial<ObjectNames>
+}
+type Pencil = ReturnType<OpenMap['screen']['fam']['getDrawingControl']>
+type Drawn = Pencil['drawnObjects'][number]
 
 export const LAYER = 'customObjects'
 
-function shapeOf(overlay: Overlay): ObjectShape {
-  const position = (place: google.maps.LatLng) => [place.lng(), place.lat()]
-  if ('getPosition' in overlay) return { type: 'Point', coordinates: position(overlay.getPosition()!) }
-  if (!('getPaths' in overlay)) return { type: 'LineString', coordinates: overlay.getPath().getArray().map(position) }
-  const rings = overlay
-    .getPaths()
-    .getArray()
-    .map(path => path.getArray().map(position))
-  return { type: 'Polygon', coordinates: rings.map(ring => (same(ring[0], ring.at(-1)) ? ring : [...ring, ring[0]!])) }
-}
-
-/** What was drawn when somebody turned to something else, for when he comes back. */
-let kept: { shapes: ObjectShape[]; names: Partial<ObjectNames> } | undefined
-
 /** The farm's own objects on an open map: shown, drawn, changed one at a time. */
 function objectsOn(map: OpenMap) {
-  const { screen, machines } = map
+  const { screen } = map
   const { fam, library } = screen
   const control = fam.getCustomObjectsControl()
   const pencil = fam.getDrawingControl()
@@ -42,18 +36,32 @@ function objectsOn(map: OpenMap) {
     edited: null as CustomObject | null,
     shape: undefined as ObjectShape | undefined,
   })
+  /** As they stand in the panel. */
+  let names: Partial<ObjectNames> = {}
+  /** A drawing that somebody has come back to. */
+  let resumed: Draft | undefined
+  /** An answer that comes late leaves alone what is drawn by then. */
+  let run = 0
+  /** What is on its way: should the server refuse it, it is offered again then. */
+  let sent: { isWanted: boolean } | undefined
+  const edits = new Map<string, (shape?: ObjectShape) => void>()
+
   control.onShape = () => (state.shape = control.getEditedCustomObject()?.polygon)
   const mayEdit = () => (['map.edit', 'fields.edit'] as const).some(userIsInRoleOrIsCompanyAdmin)
 
   function put(object: CustomObject): void {
     if (!object.polygon) return
-    const edit = () => {
+    const begin = () => {
+      leave()
       Object.assign(state, { edited: { ...object }, shape: undefined })
+      screen.state.objectDrawing = true
       screen.openPanel('objects')
     }
     const remove = (gone: () => void) => askToRemove(object, gone)
-    if (mayEdit()) control.addCustomObject(object as never, edit, remove)
-    else control.addCustomObject(object as never)
+    const edit = mayEdit()
+      ? control.addCustomObject(object as never, begin, remove)
+      : control.addCustomObject(object as never)
+    if (edit) edits.set(object._id, edit)
   }
 
   function askToRemove({ _id, name }: CustomObject, gone: () => void): void {
@@ -78,56 +86,178 @@ function objectsOn(map: OpenMap) {
     const objects = isShown ? await CustomObjectsApi.getAll.call() : []
     if (!screen.isOpen() || state.edited || isShown !== state.isShown) return
     control.removeAll()
+    edits.clear()
     objects.forEach(put)
   }
 
-  /** Gives the names of what was drawn before, and draws on. */
-  function draw(): Partial<ObjectNames> | undefined {
-    machines.resetMachineFocus()
-    machines.map.closeInfoWindow()
-    const editable = { editable: true }
+  const takePencil = () =>
     pencil.enableDrawing(['marker', 'polygon', 'polyline'], 'polygon', undefined, {
-      ...{ polygonOptions: editable, polylineOptions: editable, markerOptions: { draggable: true } },
+      ...{
+        polygonOptions: { editable: true },
+        polylineOptions: { editable: true },
+        markerOptions: { draggable: true },
+      },
     })
-    const before = kept
-    kept = undefined
+
+  /** The panel is open. Gives the names of a drawing that somebody has come back to. */
+  function begin(): Partial<ObjectNames> | undefined {
+    run++
+    screen.state.objectDrawing = true
+    const before = resumed
+    resumed = undefined
+    names = {}
+    if (state.edited) return before?.names
+    takePencil()
     for (const shape of before?.shapes ?? []) {
-      const overlay = library.GoogleGeoJson(shape, { ...editable, map: fam.map }) as Overlay
-      if ('getPosition' in overlay) overlay.setDraggable(true)
+      const overlay = library.GoogleGeoJson(shape, { map: fam.map }) as Drawn['overlay']
       fam.registerMapObject(overlay, false)
       pencil.drawnObjects.push({ type: KINDS[shape.type], overlay })
     }
+    hold(false)
     return before?.names
   }
 
-  /** All that were drawn at once get the same name. One that can't be stored stays drawn, to be tried again. */
-  async function store(names: ObjectNames): Promise<void> {
-    if (!pencil.complete()) throw new Failure(400, 'map.draw.unfinished')
-    const drawn = [...pencil.getDrawnObjects()]
-    if (!drawn.length) throw new Failure(400, 'definitions.objects.nothingDrawn')
-    for (const one of drawn) {
-      await CustomObjectsApi.create.call({ ...names, polygon: shapeOf(one.overlay) })
-      pencil.drawnObjects = pencil.drawnObjects.filter(other => other !== one)
-      fam.removeObjects([one.overlay])
-    }
+  function hold(held: boolean): void {
+    control.hold(held)
+    for (const { overlay } of pencil.getDrawnObjects())
+      if ('getPosition' in overlay) overlay.setDraggable(!held)
+      else overlay.setEditable(!held)
   }
 
-  /** The panel is closed. Names are given when what is drawn shall wait; a changed object goes back to its place. */
-  function leave(names?: Partial<ObjectNames>): void {
-    if (state.edited) control.stopEditing()
-    state.edited = null
-    pencil.complete()
-    const shapes = pencil.getDrawnObjects().map(({ overlay }) => shapeOf(overlay))
-    if (names && shapes.length) {
-      kept = { shapes, names }
-      feedback('definitions.objects.kept', 6000)
+  function shapeOf({ type, overlay }: Drawn): ObjectShape {
+    const position = (place: google.maps.LatLng) => [place.lng(), place.lat()]
+    if (type === 'marker')
+      return { type: 'Point', coordinates: position((overlay as google.maps.Marker).getPosition()!) }
+    if (type === 'polygon') return library.orv_getGeoJson(overlay as google.maps.Polygon) as ObjectShape
+    return { type: 'LineString', coordinates: (overlay as google.maps.Polyline).getPath().getArray().map(position) }
+  }
+
+  /** What would be lost if the panel closed now. */
+  function unsaved(): Draft | undefined {
+    const { edited, shape } = state
+    if (sent) return undefined
+    if (!edited) {
+      pencil.complete()
+      const shapes = pencil.getDrawnObjects().map(shapeOf)
+      return shapes.length ? { shapes, names } : undefined
     }
+    const isRenamed = Object.entries(names).some(([key, value]) => !same(value || null, edited[key as never] || null))
+    return shape || isRenamed ? { _id: edited._id, shapes: shape ? [shape] : [], names } : undefined
+  }
+
+  /**
+   * All that were drawn at once get the same name. What is refused stays, to be tried again; if its owner has turned to
+   * something else meanwhile, it is offered to him.
+   */
+  async function store(given: ObjectNames, { changes, before }: Edits): Promise<void> {
+    const { edited, shape } = state
+    if (!pencil.complete()) throw new Failure(400, 'map.draw.unfinished')
+    const changed = edited && {
+      ...{ shapes: shape ? [shape] : [], overlay: control.editedObject },
+      send: () => CustomObjectsApi.update.call({ _id: edited._id, ...changes, before }),
+    }
+    const drawn = pencil.getDrawnObjects().map(one => {
+      const polygon = shapeOf(one)
+      const send = () => CustomObjectsApi.create.call({ ...given, polygon })
+      return { shapes: [polygon], overlay: one.overlay, send }
+    })
+    const all = changed ? [changed] : drawn
+    if (!all.length) throw new Failure(400, 'definitions.objects.nothingDrawn')
+
+    const [mine, sending] = [run, { isWanted: true }]
+    sent = sending
+    // what is drawn or moved while the answer is on its way would go with it
+    hold(true)
+    pencil.disableDrawing()
+    const refused: { shapes: ObjectShape[]; failure: unknown }[] = []
+    for (const { shapes, overlay, send } of all) {
+      if (!sending.isWanted) break
+      try {
+        const stored = await send()
+        if (!screen.isOpen()) continue
+        pencil.drawnObjects = pencil.drawnObjects.filter(other => other.overlay !== overlay)
+        if (overlay) control.remove(overlay)
+        if (state.isShown) put(stored)
+      } catch (failure) {
+        refused.push({ shapes, failure })
+      }
+    }
+    if (sent === sending) sent = undefined
+    const [first] = refused
+    if (!first) return void (sending.isWanted && feedback('definitions.objects.saved'))
+    if (mine === run) {
+      hold(false)
+      if (!edited) takePencil()
+    } else if (sending.isWanted) {
+      const shapes = refused.flatMap(one => one.shapes)
+      offer({ ...(edited && { _id: edited._id }), shapes, names: given }, first.failure)
+    }
+    throw first.failure
+  }
+
+  function offer(draft: Draft, failure?: unknown): void {
+    const name = draft.names.name?.trim() || t('packages.ui-map.components.CustomObjectModal.name')
+    const [polygon] = draft.shapes
+    map.offerAgain({
+      ...{ name, failure },
+      async resume(open) {
+        await objects(open).resume(draft)
+        // a map that was opened anew shows the whole farm
+        if (open !== map && polygon) open.screen.fam.fitBounds(control.getBounds({ polygon }))
+      },
+    })
+  }
+
+  /** Goes on with what was left before it was stored. */
+  async function resume(draft: Draft): Promise<void> {
+    if (!draft._id) {
+      resumed = draft
+      return screen.openPanel('objects')
+    }
+    storeLayerVisibility(LAYER, true)
+    await show(true)
+    const edit = edits.get(draft._id)
+    if (!edit) return void feedback('common.notFound', 5000)
+    const [shape] = draft.shapes
+    edit(shape)
+    resumed = draft
+    state.shape = shape
+  }
+
+  /** A changed object goes back to its place. */
+  function end(): void {
+    if (!screen.state.objectDrawing) return
+    run++
+    sent = undefined
+    if (state.edited) control.stopEditing()
+    Object.assign(state, { edited: null, shape: undefined })
     pencil.removeAllDrawingManagerObjects()
     pencil.disableDrawing()
-    void show().catch(console.warn)
+    screen.state.objectDrawing = false
+    if (screen.isOpen()) void show().catch(console.warn)
   }
 
-  return { state, show, draw, store, leave }
+  /** For something else: what is to become of the drawing, its owner says himself. */
+  function leave(): void {
+    if (!screen.state.objectDrawing) return
+    const left = unsaved()
+    end()
+    if (left) offer(left)
+  }
+
+  /** Stored, or given up. */
+  function drop(): void {
+    if (sent) sent.isWanted = false
+    end()
+  }
+
+  // the form has asked before the page was left
+  screen.onLeave(end)
+  return {
+    ...{ state, show, begin, store, resume, leave, drop },
+    rename: (given: Partial<ObjectNames>) => void (names = given),
+    isDrawn: () => !state.edited && !!(sent ?? unsaved()),
+  }
 }
 const KINDS = { Point: 'marker', LineString: 'polyline', Polygon: 'polygon' } as const
 
@@ -152,14 +282,25 @@ export interface ObjectPanel {
   edited: CustomObject | null
   /** That the edited object has been given on the map. */
   shape: ObjectShape | undefined
-  draw: () => Partial<ObjectNames> | undefined
-  store: (names: ObjectNames) => Promise<void>
-  leave: (names?: Partial<ObjectNames>) => void
+  /** Gives the names of a drawing that somebody has come back to. */
+  begin: () => Partial<ObjectNames> | undefined
+  rename: (names: Partial<ObjectNames>) => void
+  /** There is a new shape on the map, whatever its name. */
+  isDrawn: () => boolean
+  store: (names: ObjectNames, edits: Edits) => Promise<void>
+  /** For something else. */
+  leave: () => void
+  /** Stored, or given up. */
   close: () => void
 }
 
 export function objectPanel(map: OpenMap): ObjectPanel {
-  const { state, draw, store, leave } = objects(map)
+  const { state, drop, ...panel } = objects(map)
   const { edited, shape } = state
-  return { edited, shape, draw, store, leave, close: () => map.screen.openPanel('fields') }
+  const close = () => {
+    drop()
+    map.screen.openPanel('fields')
+  }
+  const { begin, rename, isDrawn, store, leave } = panel
+  return { edited, shape, begin, rename, isDrawn, store, leave, close }
 }

@@ -2,7 +2,7 @@ import type { LineString, Point, Polygon, Position } from 'geojson'
 import { TurfHelpers } from '../../core/data/geometry/index.ts'
 import { toLocaleFixed } from '../../core/data/numbers.ts'
 import { BaseControl } from './baseControl.ts'
-import { dotIcon } from './dotIcon.ts'
+import { dotIcon, ringIcon } from './dotIcon.ts'
 import { button, element } from './elements.ts'
 import { GoogleGeoJson, type MapShape } from './googleGeoJson.ts'
 import { maps } from './maps.ts'
@@ -28,10 +28,11 @@ const line = {
   geodesic: true,
   zIndex: 3,
 }
+const COLOUR = '#3C6BFE'
 const lookOf = {
   Polygon: () => ({ ...line, fillColor: '#6991fd', fillOpacity: 0.5, snapable: true }),
   LineString: () => line,
-  Point: () => ({ icon: dotIcon('#3C6BFE') }),
+  Point: () => ({ icon: dotIcon(COLOUR) }),
 }
 
 /** The user's own objects on the map, and the change of one of them at a time. */
@@ -46,26 +47,26 @@ export class CustomObjectsControl extends BaseControl {
   private editing: google.maps.MapsEventListener[] = []
   private stored: Pick<CustomObject, 'polygon' | 'geometry'> | null = null
 
-  /** Who is given neither handler may look only. */
+  /** Who is given neither handler may look only. What comes back begins a change, with another shape if one is given. */
   addCustomObject(
     record: CustomObject,
     onEdit?: (record: CustomObject) => void,
     onRemove?: (remove: () => void) => void,
-  ): void {
+  ): ((polygon?: CustomObject['polygon']) => void) | undefined {
     const shape = this.draw(record)
     const window = this.map.createInfoWindow('')
     const edit =
       onEdit &&
-      (() => {
+      ((polygon?: CustomObject['polygon']) => {
         window.close()
-        this.startEditing(shape, record)
         onEdit(record)
+        this.startEditing(shape, record, polygon)
       })
     const remove = () => {
       window.close()
       this.remove(shape)
     }
-    window.setContent(contentOf(record, edit, onRemove && (() => onRemove(remove))))
+    window.setContent(contentOf(record, edit && (() => edit()), onRemove && (() => onRemove(remove))))
     this.map.attach(shape, window)
     shape.addListener('click', (event: google.maps.MapMouseEvent) => {
       if (this.map.takesClicks) return this.map.passClick(event)
@@ -73,6 +74,12 @@ export class CustomObjectsControl extends BaseControl {
       window.setPosition(event.latLng)
       window.open({ map: this.map.map })
     })
+    return edit
+  }
+
+  /** What is on its way stays as it is. */
+  hold(held: boolean): void {
+    setEditable(this.editedObject, !held)
   }
 
   /** The edited record with the shape that it has on the map now. */
@@ -117,6 +124,12 @@ export class CustomObjectsControl extends BaseControl {
     if (this.editedObject) this.remove(this.editedObject)
   }
 
+  /** One of the objects, or what was drawn to become one. */
+  remove(shape: MapShape): void {
+    this.map.removeObjects([shape])
+    this.customObjects = this.customObjects.filter(other => other !== shape)
+  }
+
   removeAll(): void {
     this.stopEditing()
     this.map.removeObjects(this.customObjects)
@@ -148,16 +161,12 @@ export class CustomObjectsControl extends BaseControl {
     this.onShape?.()
   }
 
-  private remove(shape: MapShape): void {
-    this.map.removeObjects([shape])
-    this.customObjects = this.customObjects.filter(other => other !== shape)
-  }
-
-  private startEditing(shape: MapShape, record: CustomObject): void {
+  private startEditing(shape: MapShape, record: CustomObject, polygon?: CustomObject['polygon']): void {
     this.stopEditing()
     this.editedObject = shape
     this.editedCustomObject = record
     this.stored = { polygon: record.polygon, geometry: record.geometry }
+    if (polygon) restore(shape, Object.assign(record, { polygon }))
     setEditable(shape, true)
     if ('getPosition' in shape) {
       this.editing = [shape.addListener('dragend', () => this.changed(shape.getPosition() ?? null))]
@@ -174,7 +183,7 @@ const positionOf = ({ lat, lng }: Literal): Position => [lng, lat]
 
 function setEditable(shape: MapShape | null, on: boolean): void {
   if (!shape) return
-  if ('getPosition' in shape) shape.setDraggable(on)
+  if ('getPosition' in shape) shape.setOptions({ draggable: on, icon: on ? ringIcon(COLOUR) : dotIcon(COLOUR) })
   else shape.setEditable(on)
 }
 

@@ -10,10 +10,10 @@ export function placeUnder(map: google.maps.Map, event: MouseEvent): google.maps
   return new maps.LatLng(lat, west + ((event.clientX - left) / width) * (east - west))
 }
 
-/** Follows the pointer over the map until the returned function is called. */
+/** Follows the pointer over the map until the returned function is called. A finger is on it only to move it. */
 export function followPointer(map: google.maps.Map, moved: (place: google.maps.LatLng) => void): () => void {
   const follow = (event: PointerEvent) => {
-    const place = placeUnder(map, event)
+    const place = event.pointerType === 'touch' ? null : placeUnder(map, event)
     if (place) moved(place)
   }
   const div = map.getDiv()

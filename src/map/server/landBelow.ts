@@ -8,9 +8,11 @@ import { getLandBelow } from '../data/landBelow.ts'
 const LEAST = 0.05
 /** Of a new field that is hardly larger than that. */
 const LEAST_SHARE = 0.1
+/** What is less would be told as no hectares at all. */
+const TOLD = 0.005
 
 answer(getLandBelow, outline => {
-  const least = Math.min(LEAST, hectares(outline) * LEAST_SHARE)
+  const least = Math.max(TOLD, Math.min(LEAST, hectares(outline) * LEAST_SHARE))
   const box = boxOf(outline)
   return Fields.find(currentLand())
     .frozen()

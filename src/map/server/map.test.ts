@@ -75,4 +75,6 @@ test('a new outline is told of the farm’s fields on which it lies, not of neig
     await person.call('Orvana_Eagri_CreateField', { name, polygon, valid_from })
   const told = await olga.call<{ name: string; hectares: number }[]>('Orvana_Map_GetLandBelow', land(15.602, 15.606))
   expect(told).toEqual([{ name: 'Za humny', hectares: expect.closeTo(1.6, 1) as number }])
+  // a narrow strip that lies on the edge of one with a share that would be told as 0,00 ha
+  expect(await olga.call('Orvana_Map_GetLandBelow', land(15.602997, 15.603017))).toEqual([])
 })

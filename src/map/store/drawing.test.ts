@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { flushPromises } from '@vue/test-utils'
 import type { Polygon } from 'geojson'
-import { beforeEach, expect, test, vi } from 'vitest'
-import { reactive } from 'vue'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { effectScope, reactive } from 'vue'
 import { FieldsApi } from '../../fields/data/fields.ts'
 import { Failure } from '../../platform/data.ts'
 import { getLandBelow } from '../data/landBelow.ts'
@@ -51,6 +51,7 @@ function draw() {
     fitBounds() {},
   }
   const state = reactive({ creationField: false, creationFieldName: '' })
+  const isDrawing = () => state.creationField
   const library = {
     orv_getGeoJson: () => polygon,
     maps: {
@@ -59,9 +60,9 @@ function draw() {
       },
     },
   }
-  const screen = { fam, state, library, isOpen: () => true, openPanel() {} } as unknown as MapScreen
+  const screen = { fam, state, library, isDrawing, isOpen: () => true, openPanel() {}, onLeave() {} }
   const refresh = vi.fn(async () => undefined)
-  const drawn = drawing(screen, { refresh } as unknown as FarmFields)
+  const drawn = drawing(screen as unknown as MapScreen, { refresh } as unknown as FarmFields)
   const sent = vi.spyOn(FieldsApi.createDrawnField, 'call').mockReset()
   drawn.start()
   return { state, pencil, sent, refresh, overlay, drawn }
@@ -71,6 +72,13 @@ beforeEach(() => {
   asked.splice(0)
   below.mockResolvedValue([])
 })
+
+/** A page that is open until the test ends. */
+function openPage(map: object) {
+  const page = effectScope()
+  page.run(() => resumeDrawings(map as never))
+  onTestFinished(() => page.stop())
+}
 
 test('a field that is stored is not refused because it could not be read again', async () => {
   const { state, sent, refresh, drawn } = draw()
@@ -94,10 +102,10 @@ test('what is refused after it was left is offered again with its name', async (
   const { state, pencil, sent, drawn } = draw()
   sent.mockRejectedValueOnce(refused)
   const saving = drawn.save('Lán')
-  drawn.cancel()
+  drawn.leave()
   expect(await saving).toBe(false)
   expect(asked).toHaveLength(1)
-  resumeDrawings({ screen: { state }, drawing: drawn } as never)
+  openPage({ screen: { state }, drawing: drawn })
   asked[0]!.on['on-confirm']()
   await flushPromises()
   expect(state).toMatchObject({ creationField: true, creationFieldName: 'Lán' })
@@ -105,6 +113,21 @@ test('what is refused after it was left is offered again with its name', async (
   sent.mockResolvedValue({ _id: 'novy' } as never)
   expect(await drawn.save('Lán')).toBe(true)
   expect(sent.mock.lastCall![0]).toMatchObject({ name: 'Lán', polygon })
+})
+
+test('what is left before it was saved is not thrown away without a question', async () => {
+  const { state, pencil, drawn, overlay } = draw()
+  pencil.drawnObjects.push({ type: 'polygon', overlay })
+  state.creationFieldName = 'Lán'
+  drawn.leave()
+  drawn.leave() // the panel and the page both close
+  await flushPromises()
+  expect([state.creationField, pencil.drawnObjects.length, asked.length]).toEqual([false, 0, 1])
+  openPage({ screen: { state }, drawing: drawn })
+  asked[0]!.on['on-confirm']()
+  await flushPromises()
+  expect(state).toMatchObject({ creationField: true, creationFieldName: 'Lán' })
+  expect(pencil.putPolygon).toHaveBeenCalledTimes(2)
 })
 
 test.each(['on-confirm', 'close-dialog'] as const)(

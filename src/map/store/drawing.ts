@@ -1,11 +1,12 @@
 import type { Polygon } from 'geojson'
 import { type Land, partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { createField, FieldsApi } from '../../fields/data/fields.ts'
-import type { Failure } from '../../platform/data.ts'
+import { type Failure, t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
+import type { DrawnObject } from '../library/drawingControl.ts'
 import type { FarmFields } from './farmFields.ts'
 import { mayLieThere } from './landBelow.ts'
-import { offerAgain } from './leftDrawings.ts'
+import { type LeftDrawing, offerAgain } from './leftDrawings.ts'
 import type { MapScreen } from './screen.ts'
 
 type LandArea = ReturnType<typeof createField>['land_area']
@@ -17,15 +18,14 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
   const measures = fam.getMeasurementsControl()
   /** An answer that comes late leaves alone what is drawn by then. */
   let run = 0
+  /** The run whose drawing is on its way: should the server refuse it, it is offered again then. */
+  let sent: number | undefined
   /** Of a field that is taken up again. */
   let block: LandArea | undefined
 
   const draw = () => pencil.enableDrawing(['polygon'], 'polygon', undefined, { polygonOptions: { editable: true } })
 
-  function start(): void {
-    begin('')
-    draw()
-  }
+  const start = () => begin('')
 
   function begin(name: string): void {
     run++
@@ -34,14 +34,31 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     block = undefined
     state.creationFieldName = name
     state.creationField = true
+    draw()
   }
 
-  function cancel(): void {
+  function end(): void {
     run++
     pencil.removeAllDrawingManagerObjects()
     pencil.disableDrawing()
     state.creationField = false
   }
+
+  const isUnsaved = () => state.creationField && sent !== run && pencil.getDrawnObjects().length > 0
+
+  /** Given up, or left for something else: which of them it is, its owner says himself. */
+  function leave(): void {
+    if (!state.creationField) return
+    pencil.complete()
+    const [name, land_area] = [state.creationFieldName, block]
+    const lands = isUnsaved() ? pencil.getDrawnObjects().map(landOf) : []
+    end()
+    const land: Land = { type: 'MultiPolygon', coordinates: lands.map(({ coordinates }) => coordinates) }
+    const resume: LeftDrawing['resume'] = map => map.drawing.resume(name, land, land_area)
+    if (lands.length) offerAgain(screen, { name: name.trim() || t('map.draw.title'), resume })
+  }
+
+  const landOf = ({ overlay }: DrawnObject) => library.orv_getGeoJson(overlay as google.maps.Polygon) as Polygon
 
   /** What could not be saved stays drawn, so that it can be tried again. */
   async function save(name?: string): Promise<boolean> {
@@ -52,22 +69,33 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
       return false
     }
     const [mine, land_area] = [run, block]
+    sent = run
     // what is drawn while the answer is on its way would go with it
     const hold = (held: boolean) => drawn.forEach(({ overlay }) => overlay.setOptions({ editable: !held }))
     pencil.disableDrawing()
     hold(true)
     const drawOn = () => {
+      sent = undefined
       hold(false)
       draw()
     }
     let isSaved = true
     for (const one of drawn) {
-      const polygon = library.orv_getGeoJson(one.overlay as google.maps.Polygon) as Polygon
+      const polygon = landOf(one)
       const drawnField = createField(name?.trim() || undefined, TurfHelpers.area(polygon), polygon)
       const field = { ...drawnField, land_area: land_area ?? drawnField.land_area }
+      const left: LeftDrawing = {
+        name: field.name,
+        resume: map => map.drawing.resume(field.name, polygon, land_area),
+      }
       try {
         if (!(await mayLieThere(polygon))) {
-          if (mine === run) drawOn()
+          isSaved = false
+          if (mine !== run) {
+            offerAgain(screen, left)
+            continue
+          }
+          drawOn()
           return false
         }
         const { _id } = await FieldsApi.createDrawnField.call(field)
@@ -82,14 +110,10 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
           feedback((failure as Failure).reason || 'packages.ui-map.pages.Map_page.feedbacks.failedSavingField', 6000)
           return false
         }
-        offerAgain(screen, {
-          name: field.name,
-          failure,
-          resume: map => map.drawing.resume(field.name, polygon, land_area),
-        })
+        offerAgain(screen, { ...left, failure })
       }
     }
-    if (mine === run) cancel()
+    if (mine === run) end()
     if (isSaved) feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
     return isSaved
   }
@@ -115,7 +139,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
   }
 
   function measure(kind: 'area' | 'length'): void {
-    if (state.creationField) cancel()
+    leave()
     state.editDrawing = false
     fieldsPassClicks(true)
     if (kind === 'area') measures.setModePolygon()
@@ -132,7 +156,8 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     measures.removeAllMeasurements()
   }
 
-  return { start, cancel, save, resume, measure, stopMeasuring, removeMeasurements, measures }
+  screen.onLeave(leave)
+  return { start, leave, isUnsaved, save, resume, measure, stopMeasuring, removeMeasurements, measures }
 }
 
 export type Drawing = ReturnType<typeof drawing>

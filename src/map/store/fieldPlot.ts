@@ -1,15 +1,15 @@
-import { shallowReactive, watch } from 'vue'
+import { nextTick, shallowReactive, watch } from 'vue'
 import type { MultiPolygon, Polygon } from 'geojson'
 import { partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { createField, FieldsApi } from '../../fields/data/fields.ts'
-import type { Failure } from '../../platform/data.ts'
+import { type Failure, t } from '../../platform/data.ts'
 import { shpDownload } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import type { DrawnObject } from '../library/drawingControl.ts'
 import type { Drawing } from './drawing.ts'
 import type { FarmFields } from './farmFields.ts'
 import { mayLieThere } from './landBelow.ts'
-import { offerAgain } from './leftDrawings.ts'
+import { type LeftDrawing, offerAgain } from './leftDrawings.ts'
 import type { OutlineEditing } from './outlineEditing.ts'
 import type { MapScreen } from './screen.ts'
 
@@ -32,6 +32,8 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
   /** Where machines have driven, as far as it is on the map. */
   let pointsOnMap = (): Point[] => []
   let run = 0
+  /** What its owner has taken away as a file, or is on its way to the server: it isn't lost when he closes. */
+  let kept: Land | null = null
   /** What lay below the map: by it the tracks are taken off again. */
   let barBefore = 'closed'
 
@@ -74,19 +76,24 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
   }
 
   function begin(): void {
-    if (state.creationField) drawing.cancel()
-    editing.stop()
+    drawing.leave()
+    editing.leave()
     drawing.stopMeasuring()
     barBefore = state.activeBottomPanel
     screen.openPanel('closed')
     screen.closeBottomPanel()
-    pencil.enableDrawing(['polygon'], 'polygon', take, { polygonOptions: { editable: true, zIndex: 999 } })
+    const options = { polygonOptions: { editable: true, zIndex: 999 } }
+    // a panel that draws gives the pencil back when it has closed
+    void nextTick(() => state.editDrawing && pencil.enableDrawing(['polygon'], 'polygon', take, options))
   }
 
   function end(): void {
+    const drawn = plot.rendered
     reset()
     pencil.disableDrawing()
     if (state.activeBottomPanel === 'closed') state.activeBottomPanel = barBefore
+    if (drawn && drawn !== kept)
+      offerAgain(screen, { name: t('map.draw.title'), resume: map => map.drawing.resume('', drawn) })
   }
 
   // at once: another tool ends this one before it takes the pencil
@@ -95,6 +102,8 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
     on => (on ? begin() : end()),
     { flush: 'sync' },
   )
+
+  screen.onLeave(() => void (state.editDrawing = false))
 
   function onChangeConcavity(precision: number): void {
     plot.concavity = precision < 10 ? precision : Infinity
@@ -105,7 +114,9 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
   async function onDownload(): Promise<void> {
     if (!plot.rendered) return void feedback(NO_POLYGON, 4000)
     // square metres, as other programs expect them here
-    await shpDownload('zakres', TurfHelpers.area(plot.rendered) * 10_000, plot.rendered)
+    const drawn = plot.rendered
+    await shpDownload('zakres', TurfHelpers.area(drawn) * 10_000, drawn)
+    kept = drawn
   }
 
   /** What was drawn and typed stays until the server has it. */
@@ -117,17 +128,24 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
     const drawn = plot.rendered
     const field = createField(name, TurfHelpers.area(drawn), drawn)
     const land_area = { ...field.land_area, ZKOD: code, CTVEREC: square }
+    const left: LeftDrawing = { name, resume: map => map.drawing.resume(name, drawn, land_area) }
+    kept = drawn
     try {
-      if (!(await mayLieThere(drawn))) return false
+      if (!(await mayLieThere(drawn))) {
+        if (plot.rendered !== drawn) offerAgain(screen, left)
+        kept = null
+        return false
+      }
       const { _id } = await FieldsApi.createDrawnField.call({ ...field, land_area })
       feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
       if (screen.isOpen()) void farm.refresh(_id).catch(console.error)
       return true
     } catch (failure) {
+      kept = null
       console.warn(failure)
       if (plot.rendered === drawn)
         feedback((failure as Failure).reason || 'packages.ui-map.pages.Map_page.feedbacks.failedSavingField', 6000)
-      else offerAgain(screen, { name, failure, resume: map => map.drawing.resume(name, drawn, land_area) })
+      else offerAgain(screen, { ...left, failure })
       return false
     }
   }

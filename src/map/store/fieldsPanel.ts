@@ -21,7 +21,8 @@ export interface FieldsPanelData {
   creationFieldName: string
   onCreationFieldEnable: () => void
   onCreationFieldDisable: () => void
-  onCreationFieldSave: (name: string) => Promise<boolean>
+  onCreationFieldName: (name: string) => void
+  onCreationFieldSave: () => Promise<boolean>
 
   isFieldEditActive: boolean
   editedFieldName: string
@@ -69,8 +70,9 @@ export default function fieldsPanelData({ screen, farm, editing, drawing, askToD
     isCreationFieldActive: state.creationField,
     creationFieldName: state.creationFieldName,
     onCreationFieldEnable: drawing.start,
-    onCreationFieldDisable: drawing.cancel,
-    onCreationFieldSave: drawing.save,
+    onCreationFieldDisable: drawing.leave,
+    onCreationFieldName: name => (state.creationFieldName = name),
+    onCreationFieldSave: () => drawing.save(state.creationFieldName),
 
     isFieldEditActive: !!state.editedFieldId,
     editedFieldName: state.editedFieldName ?? '',
@@ -78,7 +80,7 @@ export default function fieldsPanelData({ screen, farm, editing, drawing, askToD
     confirmFieldEditAction: state.confirmFieldEditAction,
     confirmFieldEditShapeAction: state.confirmFieldEditShapeAction,
     onEditFieldSave: editing.save,
-    onEditFieldCancel: editing.stop,
+    onEditFieldCancel: editing.leave,
     onEditFieldUndo: editing.undo,
     canUndoFieldEdit: state.editedFieldSteps > 0,
     onEditFieldShapeByEagri: editing.takeBlockShape,

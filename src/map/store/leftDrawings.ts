@@ -6,11 +6,12 @@ import { feedback } from '../../widgets/offers.ts'
 import type { OpenMap } from './openMap.ts'
 import type { MapScreen } from './screen.ts'
 
-/** A drawing whose owner has gone on to something else before the server refused it. */
-interface LeftDrawing {
-  /** Of its field. */
+/** A drawing whose owner has gone on to something else before it was stored. */
+export interface LeftDrawing {
+  /** Of its field or object. */
   name: string
-  failure: unknown
+  /** Why the server has refused it; nothing where nobody has tried to store it. */
+  failure?: unknown
   /** Puts it on the map again, which may be another one than it was drawn on. */
   resume: (map: OpenMap) => unknown
 }
@@ -19,29 +20,28 @@ interface LeftDrawing {
 export const wanted = shallowRef<LeftDrawing>()
 onUserChange(() => (wanted.value = undefined))
 
-/** Names the field at once, and asks what is to become of the drawing when nothing else is being drawn. */
+/**
+ * Nothing that somebody has drawn goes without his word, whichever way he has left it: he is asked what is to become of
+ * it, as soon as nothing else is being drawn.
+ */
 export function offerAgain(screen: MapScreen, left: LeftDrawing): void {
-  const { state } = screen
-  const isDrawing = () => !!state.editedFieldId || state.creationField || state.editDrawing
-  const reason = failureText(left.failure)
-  if (isDrawing()) feedback('map.left.later', 10_000, { name: left.name, reason })
-  const stop = watch(
-    isDrawing,
-    busy => {
-      if (busy) return
-      // an answer may be there before `watch` has returned
-      queueMicrotask(() => stop())
+  const reason = left.failure ? failureText(left.failure) : ''
+  // what he has left it for may be another drawing, which begins in the same breath
+  queueMicrotask(() => {
+    if (!screen.isDrawing()) return ask(screen, left, reason)
+    feedback('map.left.later', 10_000, { name: left.name, reason })
+    const stop = watch(screen.isDrawing, () => {
+      stop()
       ask(screen, left, reason)
-    },
-    { immediate: true },
-  )
+    })
+  })
 }
 
 function ask(screen: MapScreen, left: LeftDrawing, reason: string): void {
   $dialog.ConfirmationDialog({
     props: {
       title: t('map.left.title', { name: left.name }),
-      message: `${reason} ${t('map.left.kept')}`,
+      message: `${reason} ${t('map.left.kept')}`.trim(),
       buttonCancelText: t('map.left.drop'),
       buttonConfirmationText: t('map.left.back'),
       ...{ persistent: true }, // a tap beside it is no answer

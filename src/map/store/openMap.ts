@@ -1,4 +1,5 @@
 import { ref, watch } from 'vue'
+import { userId } from '../../platform/browser.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { cropDialog } from './cropDialog.ts'
 import { drawing as startDrawing } from './drawing.ts'
@@ -6,6 +7,7 @@ import { farmFields } from './farmFields.ts'
 import { fieldPlot } from './fieldPlot.ts'
 import { fieldWindow } from './fieldWindow.ts'
 import { followLayers } from './layerSwitches.ts'
+import { type LeftDrawing, offerAgain } from './leftDrawings.ts'
 import { liveMachines } from './liveMachines.ts'
 import { outlineEditing } from './outlineEditing.ts'
 import { type MapLibrary, openScreen } from './screen.ts'
@@ -25,15 +27,16 @@ export function openMap(library: MapLibrary) {
   const tracks = machineTracks(screen, machines, plot.onEditDrawingClick)
   plot.follow(tracks.points)
 
-  watch(
-    () => screen.state.creationField || screen.state.editDrawing || !!screen.state.editedFieldId,
-    draws => {
-      if (!draws) return
-      // a map that follows a machine would slip away under the drawing hand, and a window would take its clicks
-      machines.resetMachineFocus()
-      machines.map.closeInfoWindow()
-    },
-  )
+  watch(screen.isDrawing, draws => {
+    if (!draws) return
+    // a map that follows a machine would slip away under the drawing hand, and a window would take its clicks
+    machines.resetMachineFocus()
+    machines.map.closeInfoWindow()
+  })
+  const keepWindow = (event: BeforeUnloadEvent) =>
+    void (userId() && (drawing.isUnsaved() || editing.isUnsaved()) && event.preventDefault())
+  addEventListener('beforeunload', keepWindow)
+  screen.onLeave(() => removeEventListener('beforeunload', keepWindow))
 
   const asksToDivide = ref(false)
   /** Asked only when there is something to divide. */
@@ -41,7 +44,10 @@ export function openMap(library: MapLibrary) {
     if ((screen.fam.getFieldEditControl().getNewPolygons()?.length ?? 0) > 1) asksToDivide.value = true
     else feedback('packages.ui-map.pages.Map_page.alerts.failedToLoadNewLandAreas', 6000)
   }
-  const map = { screen, farm, editing, drawing, crops, field, machines, tracks, plot, asksToDivide, askToDivide }
+  const map = {
+    ...{ screen, farm, editing, drawing, crops, field, machines, tracks, plot, asksToDivide, askToDivide },
+    offerAgain: (left: LeftDrawing) => offerAgain(screen, left),
+  }
   followLayers(map)
   return map
 }

@@ -1,11 +1,11 @@
 // @vitest-environment jsdom
 import { flushPromises } from '@vue/test-utils'
 import type { Polygon } from 'geojson'
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { FieldsApi } from '../../fields/data/fields.ts'
 import { session } from '../../platform/browser.ts'
 import { Failure, publicSettings } from '../../platform/data.ts'
-import { reactive } from 'vue'
+import { effectScope, reactive } from 'vue'
 import type { FarmFields } from './farmFields.ts'
 import { resumeDrawings } from './leftDrawings.ts'
 import { outlineEditing } from './outlineEditing.ts'
@@ -45,17 +45,26 @@ function editFields() {
   const sent = vi.spyOn(FieldsApi.updateFieldGeometryPath, 'call').mockReset()
   sent.mockResolvedValue(undefined as never)
   vi.spyOn(FieldsApi.getEagriLandAreaByFieldId, 'call').mockResolvedValue(undefined as never)
-  const state = reactive({ editedFieldId: null as string | null, editedFieldArea: 3 })
+  const state = reactive({ editedFieldId: null as string | null, editedFieldArea: 3, editedFieldSteps: 0 })
+  const isDrawing = () => !!state.editedFieldId
   const outline = { now: drawn }
   const editor = idle({ getEditedPolygon: () => outline.now, editField: editField.mockReset() })
   const fam = idle({ getFieldEditControl: () => editor })
-  const screen = { fam, state, library: {}, openPanel() {}, onLeave() {}, isOpen: () => true } as unknown as MapScreen
+  const library = { orv_getArea: () => 3 }
+  const screen = { fam, state, library, isDrawing, openPanel() {}, onLeave() {}, isOpen: () => true }
   const refresh = vi.fn(async () => undefined)
   const fields = new Map(['lan', 'vrsek'].map(_id => [_id, { _id, name: _id, polygon: stored }]))
   const farm = { fields, refresh, draw() {}, focus() {} } as unknown as FarmFields
-  return { state, sent, refresh, outline, editing: outlineEditing(screen, farm) }
+  return { state, sent, refresh, outline, editing: outlineEditing(screen as unknown as MapScreen, farm) }
 }
 const changedByPetr = () => new Failure('common.changedMeanwhile', undefined, { who: 'Petr', now: { polygon: theirs } })
+
+/** A page that is open until the test ends. */
+function openPage(map: object) {
+  const page = effectScope()
+  page.run(() => resumeDrawings(map as never))
+  onTestFinished(() => page.stop())
+}
 
 async function saveSecond() {
   const { editing, ...all } = editFields()
@@ -87,6 +96,28 @@ test('or take that of his colleague', async () => {
   expect(state.editedFieldId).toBeNull()
 })
 
+test.each([
+  ['nothing', undefined, 0],
+  ['a moved corner', theirs, 1],
+])('whoever leaves an outline after he has changed %s is asked at most once', async (_, moved, questions) => {
+  const { state, sent, outline, editing } = editFields()
+  await editing.start('lan')
+  if (moved) {
+    outline.now = moved
+    ;(editField.mock.lastCall![2] as (polygon: unknown) => void)({})
+  }
+  editing.leave()
+  await flushPromises()
+  expect([state.editedFieldId, asked.length]).toEqual([null, questions])
+  if (!moved) return
+  openPage({ screen: { state }, editing })
+  asked[0]!.on['on-confirm']()
+  await flushPromises()
+  expect(editField.mock.lastCall![3]).toEqual(moved)
+  await editing.save()
+  expect(sent.mock.lastCall![0]).toMatchObject({ _id: 'lan', polygon: moved, before: { polygon: stored } })
+})
+
 /** An answer that a test gives when it likes. */
 function lateAnswer() {
   const answer = { resolve() {}, reject(_: Failure) {} }
@@ -103,7 +134,7 @@ describe('an answer that comes late', () => {
     all.sent.mockReturnValueOnce(promise)
     await all.editing.start('lan')
     const saving = all.editing.save()
-    all.editing.stop()
+    all.editing.leave()
     await all.editing.start(next)
     return { ...all, answer, saving }
   }
@@ -139,11 +170,11 @@ describe('an answer that comes late', () => {
     expect(told).toHaveBeenCalledWith('snackbartext', expect.stringContaining('map.left.later'))
     expect(asked).toEqual([]) // nobody is disturbed while he draws
 
-    editing.stop()
+    editing.leave()
     await flushPromises()
     expect(asked).toHaveLength(1)
     outline.now = land(15.04)
-    resumeDrawings({ screen: { state }, editing } as never)
+    openPage({ screen: { state }, editing })
     asked[0]!.on['on-confirm']()
     await flushPromises()
     expect(state.editedFieldId).toBe('lan')

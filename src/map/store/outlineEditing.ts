@@ -7,7 +7,7 @@ import { type ChangedMeanwhile, type Failure, publicSettings, same, t } from '..
 import { $dialog, clearCallCache } from '../../shell/offers.ts'
 import { feedback, whoseHolds } from '../../widgets/offers.ts'
 import { type FarmFields, nameOf } from './farmFields.ts'
-import { offerAgain } from './leftDrawings.ts'
+import { type LeftDrawing, offerAgain } from './leftDrawings.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
 
 type Land = Polygon | MultiPolygon
@@ -41,6 +41,8 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
   let beforeStrip: Land | null = null
   /** Answers for a field that is edited no longer come too late. */
   let run = 0
+  /** The outline that is on its way: should the server refuse it, it is offered again then. */
+  let sent: Land | undefined
 
   const edited = (): FieldOnMap | undefined => (state.editedFieldId ? farm.fields.get(state.editedFieldId) : undefined)
 
@@ -70,7 +72,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     const field = farm.fields.get(fieldId)
     if (!field?.polygon) return
     state.editDrawing = false
-    stop()
+    leave()
     const mine = ++run
     stored = field.polygon
     Object.assign(state, {
@@ -103,6 +105,22 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     control.fieldPolygonsByIds.get(state.editedFieldId)?.setOptions({ visible: false })
   }
 
+  const isUnsaved = () => state.editedFieldSteps > 0 && !same(editor.getEditedPolygon(), sent)
+
+  /** Given up, or left for something else: which of them it is, its owner says himself. */
+  function leave(): void {
+    const [field, polygon] = [edited(), editor.getEditedPolygon()]
+    const drawn = field &&
+      polygon &&
+      isUnsaved() && { field, polygon, size: state.editedFieldArea, before: stored, run }
+    stop()
+    if (drawn) offerAgain(screen, againOf(drawn))
+  }
+  const againOf = (drawn: Drawn): LeftDrawing => ({
+    name: nameOf(drawn.field),
+    resume: ({ editing }) => editing.resume(drawn),
+  })
+
   /** Leaves the field as it is stored. */
   function stop(): void {
     run++
@@ -115,7 +133,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
       control.resetColorForFieldPolygon(fieldId)
     }
     Object.assign(state, { editedFieldId: null, editedFieldName: null, editedFieldSteps: 0 })
-    stored = undefined
+    stored = sent = undefined
     block = beforeStrip = current = null
     former = []
   }
@@ -136,9 +154,11 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
   /** The answer ends only the editing that it belongs to: he may have gone on to another field, or begun anew with this. */
   async function send(drawn: Drawn): Promise<boolean> {
     const { field, polygon, size, before } = drawn
+    if (drawn.run === run) sent = polygon
     try {
       await FieldsApi.updateFieldGeometryPath.call({ _id: field._id, polygon, size, before: { polygon: before } })
     } catch (failure) {
+      if (drawn.run === run) sent = undefined
       const { error, reason, details } = failure as Failure
       if (error === 'common.changedMeanwhile') {
         askWhose(drawn, details as ChangedMeanwhile)
@@ -147,7 +167,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
       console.warn(failure)
       if (drawn.run === run)
         feedback(reason || 'packages.ui-map.pages.Map_page.feedbacks.failedUpdatingFieldGeometry', 6000)
-      else offerAgain(screen, { name: nameOf(field), failure, resume: ({ editing }) => editing.resume(drawn) })
+      else offerAgain(screen, { ...againOf(drawn), failure })
       return false
     }
     clearCallCache()
@@ -275,10 +295,11 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     return true
   }
 
-  screen.onLeave(stop)
+  screen.onLeave(leave)
   return {
     start,
-    stop,
+    leave,
+    isUnsaved,
     save,
     resume,
     undo,

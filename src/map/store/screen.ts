@@ -57,6 +57,8 @@ const atStart = () => ({
 
   /** A field is being worked out from where machines have driven. */
   editDrawing: false,
+  /** Something else than a field is being drawn, or changed. */
+  objectDrawing: false,
 
   observeYourPosition: false,
   focusedTrackerId: null as string | null,
@@ -85,6 +87,8 @@ export function openScreen(library: MapLibrary) {
     getMapSettings,
     /** Until the page is left; what was asked for before and arrives later must not touch the map any more. */
     isOpen: (): boolean => leaveOpen === screen.leave,
+    /** Whatever is drawn, one thing at a time. */
+    isDrawing: (): boolean => state.creationField || state.editDrawing || state.objectDrawing || !!state.editedFieldId,
     /** Runs when the page is left, the latest first. */
     onLeave: (work: () => void) => void leaving.push(work),
     leave(): void {

@@ -10,9 +10,12 @@ export type SheetCell = string | null | { value: number; format: string }
 const printedNothing = new Set(['undefined', 'null'])
 const numberForm = /^-?(\d+|\d{1,3}([\u00a0\u202f]\d{3})+)([.,]\d+)?$/
 
+/** Digits that a spreadsheet counts with. */
+const COUNTED = 15
+
 /**
  * Texts that are numbers become numbers that can be added up. Registration numbers begin with zeros and codes are longer
- * than a spreadsheet counts, so those stay texts.
+ * than a spreadsheet counts, so those stay texts; of a fraction only the end goes, which nobody has measured.
  */
 export function sheetCell(cell: ExportCell): SheetCell {
   if (cell === null || cell === undefined || cell === '') return null
@@ -20,10 +23,11 @@ export function sheetCell(cell: ExportCell): SheetCell {
   const text = withoutQuotes(String(cell))
   if (printedNothing.has(text)) return null
   const [, whole = '', , decimals = ''] = numberForm.exec(text) ?? []
-  const digits = (whole + decimals).replace(/\D/g, '')
-  if (!whole || /^0\d/.test(whole) || digits.length > 15) return withoutControls(text)
+  const { length } = whole.replace(/\D/g, '')
+  if (!whole || /^0\d/.test(whole) || length > COUNTED) return withoutControls(text)
   const value = Number(text.replace(/[\u00a0\u202f]/g, '').replace(',', '.'))
-  const decimalPart = decimals && `.${'0'.repeat(decimals.length - 1)}`
+  const places = Math.min(decimals.length - 1, COUNTED - length)
+  const decimalPart = places > 0 ? `.${'0'.repeat(places)}` : ''
   return { value, format: (/^\d+$/.test(whole) ? '0' : '#,##0') + decimalPart }
 }
 

@@ -1,5 +1,6 @@
 import type { Activity } from '../../../activities/data/activities.ts'
 import { formatDatesFromTo } from '../../../core/data/formatting.ts'
+import { round } from '../../../core/data/numbers.ts'
 import type { ReportedObject } from '../../../definitions/data/customObjects.ts'
 import { textTable } from '../../../platform/data.ts'
 import { byObject, inputsOf, objectName } from '../customObjects.ts'
@@ -31,7 +32,7 @@ export const customObjectsCsv = (objects: readonly ReportedObject[]): string =>
   line((['object', 'type', 'area', 'landArea', 'landAreaSquare'] as const).map(name => objectHeading(name))) +
   objects
     .flatMap(({ name, type, area, landAreas }) => {
-      const cells = [quoted(name ?? ''), quoted(type?.name ?? ''), area ? String(area) : '']
+      const cells = [quoted(name ?? ''), quoted(type?.name ?? ''), area ? String(round(area, 4)) : '']
       const blocks = landAreas.map(({ land_area }) => [quoted(land_area.ZKOD), quoted(land_area.CTVEREC)])
       return (blocks.length ? blocks : [['', '']]).map(block => `${[...cells, ...block].join(';')}\n`)
     })

@@ -11,7 +11,7 @@ import type { ManureAnswer } from '../manures.ts'
 import type { PlantProtectionRow } from '../protections.ts'
 import { activitiesCsv } from './activitiesOnLand.ts'
 import { cropSequenceCsv, subsidiesCsv } from './cropSequence.ts'
-import { objectWorksCsv } from './customObjects.ts'
+import { customObjectsCsv, objectWorksCsv } from './customObjects.ts'
 import { fertilizersCsv } from './fertilizers.ts'
 import { manuresCsv, manuresSummaryCsv } from './manures.ts'
 import { nutrientsCsv } from './nutrients.ts'
@@ -192,15 +192,20 @@ test('works on objects stand by the first of them, with what went in and what ca
         activity_data: { yield: 12, yield_unit: 't' },
       },
       inputs: [
-        { input_name: 'LAV 27', dose: 20, dose_unit: 'kg/ha' },
+        { input_name: 'LAV 27', dose: 20.5, dose_unit: 'kg/ha' },
         { livestock: { number: 5, feeding_category_name: 'Krávy' } },
       ],
     },
   ] as unknown as Activity[]
   const csv = objectWorksCsv(works, work => productOf(work, [{ type_id: 'own', product_name: 'Kompost' }]))
   expect(csv.split('\n').slice(1)).toEqual([
-    '"a stoh";"10.03.2026 08:00 - 17:00";"20kg/ha LAV 27, 5 Krávy";"12t Kompost";',
+    '"a stoh";"10.03.2026 08:00 - 17:00";"20,5kg/ha LAV 27, 5 Krávy";"12t Kompost";',
     '"b hnojiště";"10.03.2026 08:00 - 17:00";"-";"-";',
     '',
   ])
+})
+
+test('hectares of the farm’s objects are written as exactly as land is measured', () => {
+  const heap = { name: 'Hnojiště', type: { name: 'Hnůj' }, area: 0.0726442678777954, landAreas: [] }
+  expect(customObjectsCsv([heap as never]).split('\n')[1]).toBe('"Hnojiště";"Hnůj";0.0726;;')
 })

@@ -1,4 +1,3 @@
-import { computeActivityCompleteArea } from '../../../core/data/workedArea.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { same } from '../../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
@@ -6,7 +5,7 @@ import type { StoreItem } from '../../data/storeItems.ts'
 import { mergedCard } from '../cards.ts'
 import { amountOn, cardOf } from './cardOfPart.ts'
 import { inherited } from './merged.ts'
-import { countsInStores, type Part, partsOf, relinked, type Work } from './parts.ts'
+import { areaOf, countsInStores, type Part, partsOf, relinked, type Work } from './parts.ts'
 
 /**
  * Brings the moves of an activity in step with it. A move is touched only when something about its part has changed:
@@ -75,7 +74,7 @@ export function withdrawWork(work: Work): void {
   ItemMoves.update({ activity_id: work._id, archived: null }, gone, { multi: true })
 }
 
-const basisOf = (work: Work) => ({ area: computeActivityCompleteArea(work), date: work.from_date.getTime() })
+const basisOf = (work: Work) => ({ area: areaOf(work), date: work.from_date.getTime() })
 const datesOf = ({ from_date }: Work) => ({ date: from_date, activity_from_date: from_date })
 const sameMeasure = (a: Part, b: Part) =>
   a.amount === b.amount && a.unit === b.unit && a.card === b.card && a.type === b.type

@@ -4,6 +4,7 @@ import '../../../accounts/server/index.ts'
 import '../../../activities/server/index.ts'
 import { Activities, type ActivityDraft } from '../../../activities/data/activityRecords.ts'
 import { round } from '../../../core/data/numbers.ts'
+import { CustomObjects } from '../../../definitions/data/customObjects.ts'
 import { asUser } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
 import type { ItemMove } from '../../data/itemMoves.ts'
@@ -70,6 +71,27 @@ test('work takes its inputs and its fuel from the stores, and a harvest fills th
   expect(await movesOf(grain)).toMatchObject([{ type: 'harvest', product_quality: { moisture: 14 } }])
   as(() => Activities.remove(id))
   expect([await left(urea), await left(tank)]).toEqual([0, 0])
+})
+
+test.each([
+  ['an own object alone covers its own land', [], 'Polygon', 0.1624],
+  ['a place has none, and takes nothing', [], 'Point', 0],
+  ['beside fields these alone count', [2], 'Polygon', 0.4],
+])('of doses per hectare %s', async (_, fields, type, taken) => {
+  const [urea, ring] = [
+    await addCard('t'),
+    [
+      [15, 49],
+      [15.001, 49],
+      [15.001, 49.001],
+      [15, 49.001],
+      [15, 49],
+    ],
+  ]
+  const polygon = { type, coordinates: type === 'Polygon' ? [ring] : ring[0] }
+  const custom_object_id = as(() => CustomObjects.insert({ name: 'Hnojiště', polygon } as never))
+  add({ land_areas: land(...fields), custom_objects: [{ custom_object_id }], inputs: [input(urea, 200)] })
+  expect(await left(urea)).toBeCloseTo(-taken, 3)
 })
 
 test('a product without a card gets one, and the next work finds it', async () => {

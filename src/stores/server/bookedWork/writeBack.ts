@@ -2,10 +2,9 @@ import { Activities } from '../../../activities/data/activityRecords.ts'
 import { ActivityType } from '../../../core/data/activityTypes.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { Units } from '../../../core/data/units.ts'
-import { computeActivityCompleteArea } from '../../../core/data/workedArea.ts'
 import type { ItemMove } from '../../data/itemMoves.ts'
 import { StoreItems } from '../../data/storeItems.ts'
-import type { Work } from './parts.ts'
+import { areaOf, type Work } from './parts.ts'
 
 /**
  * The storekeeper has weighed the harvest: what he corrects in a move, the activity says too. It is written past the
@@ -17,7 +16,7 @@ export function writeBack({ activity_id, activity_part = '', store_item_id, amou
   if (!work || !unit) return
   /** Nothing where it can't be said, as for a dose on no land. */
   const inUnitOf = (given: string | undefined) => {
-    const converted = Units.convert(unit, given ?? unit, amount, computeActivityCompleteArea(work))
+    const converted = Units.convert(unit, given ?? unit, amount, areaOf(work))
     return converted === undefined ? undefined : round(converted, 3)
   }
   const set = (path: string, value: number | undefined) => {
