@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openPage, type Person, startFarm } from './help/farm.ts'
+import { openPage, openTab, type Person, startFarm } from './help/farm.ts'
 import { findSerious } from './help/widgets.ts'
 
 const farm = await startFarm()
@@ -98,6 +98,70 @@ test('a dialog closes by keyboard and gives it back to where it was', async () =
   await page.keyboard.press('Escape')
   await question.waitFor({ state: 'detached' })
   expect(await reset.evaluate(button => button === document.activeElement)).toBe(true)
+})
+
+test('going back closes what lies on top, asks about what was typed, and only then leaves the page', async () => {
+  const signedIn = await openPage(farm, { as: 'farmer', width: 390 })
+  // nothing lies behind the first page of a program that was just opened
+  const page = await openTab(farm, signedIn, '/')
+  await page.waitForURL('/aktivity/')
+  const back = () => page.evaluate(() => history.back())
+  const note = page.getByLabel('Poznámka')
+  const question = page.getByRole('dialog', { name: 'Zahodit změny?' })
+  const edit = async () => {
+    await page.getByRole('listitem').getByRole('button', { name: 'Co s aktivitou' }).first().click()
+    await page.getByText('Upravit', { exact: true }).click()
+    await note.waitFor()
+  }
+  // what was given up leaves no step behind
+  await edit()
+  await page.getByRole('button', { name: 'Zrušit', exact: true }).click()
+  await note.waitFor({ state: 'detached' })
+
+  await edit()
+  await note.fill('po dešti')
+  await page.getByRole('combobox').first().click()
+  const choices = page.getByRole('listbox')
+  await choices.waitFor()
+  await back()
+  await choices.waitFor({ state: 'hidden' })
+  await back()
+  await question.waitFor()
+  await back()
+  await question.waitFor({ state: 'hidden' })
+  expect(await note.inputValue()).toBe('po dešti')
+  await back()
+  await question.getByRole('button', { name: 'Zahodit změny' }).click()
+  await note.waitFor({ state: 'detached' })
+
+  const menu = page.getByRole('navigation', { name: 'Hlavní menu' })
+  const fields = menu.getByRole('link', { name: 'Pole' })
+  const openMenu = async () => {
+    await page.getByRole('button', { name: 'Otevřít menu' }).click()
+    await expect.poll(() => fields.evaluate(link => link.getBoundingClientRect().left)).toBeGreaterThanOrEqual(0)
+  }
+  await openMenu()
+  await back()
+  await expect.poll(() => fields.evaluate(link => link.getBoundingClientRect().right)).toBeLessThanOrEqual(0)
+  expect(new URL(page.url()).pathname).toBe('/aktivity/')
+  await openMenu()
+  await fields.click()
+  await page.waitForURL('/pole/')
+
+  // the browser asks, too, before it closes with something typed in a window
+  await page.getByRole('button', { name: 'Přidat', exact: true }).click()
+  await page.getByText('Přidat pole', { exact: true }).click()
+  const name = page.getByRole('textbox', { name: 'Název' })
+  await name.fill('Za humny')
+  expect(await page.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true })))).toBe(false)
+  await back()
+  await question.getByRole('button', { name: 'Zahodit změny' }).click()
+  await name.waitFor({ state: 'detached' })
+
+  await back()
+  await page.waitForURL('/aktivity/')
+  await back()
+  await page.waitForURL('about:blank')
 })
 
 test('the cursor waits in the first box, and never leaves the one that somebody has gone on to', async () => {

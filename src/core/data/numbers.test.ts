@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { language, setLanguage } from '../../platform/data.ts'
 import { formattedNumber, readNumber, round, roundFixed, roundTo, toLocaleFixed } from './numbers.ts'
 import { escapeRegex, toArrayBuffer } from './strings.ts'
 
@@ -35,9 +36,31 @@ test.each([
   ['12.75', 12.75],
   ['3,5 t', 3.5],
   ['-0,25', -0.25],
+  ['3,', 3], // its decimals are still to come
+  [',5', 0.5],
+  ['2.150.000,50 Kč', 2_150_000.5],
+  ['Kč 2 150 000', 2_150_000],
+  ['č. 5', 5],
+  ['1.234.567', 1_234_567],
+  ['1,250.75', 1250.75],
+  ['0,125', 0.125],
+  ['\u22125', -5],
   ['pět', null],
   ['', null],
 ])('"%s" is the number %s', (text, number) => expect(readNumber(text)).toBe(number))
+
+test.each([
+  ['1,234', 1234],
+  ['1,234,567.5', 1_234_567.5],
+  ['0,125', 0.125],
+  ['12,50', 12.5],
+  ['1234,567', 1234.567],
+])('in English "%s" is the number %s', (text, number) => {
+  const before = language()
+  setLanguage('en')
+  expect(readNumber(text)).toBe(number)
+  setLanguage(before)
+})
 
 test('infinity cannot be written', () => {
   expect(() => formattedNumber(Infinity)).toThrow(new TypeError('number is not valid'))

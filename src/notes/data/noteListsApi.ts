@@ -117,6 +117,21 @@ export const NoteListsApi = {
   moveNotes: method('Orvana_NoteLists_MoveNotes', {
     args: [record({ from: text(), to: text() })],
     may: 'notes.edit',
-    run: ({ from, to }) => Notes.inList(from).forEach(({ _id }) => Notes.place(_id, to, {})),
+    run({ from, to }) {
+      if (!NoteLists.findOne(ownedAlive(to))) throw new Failure(404, 'notes.listGone')
+      const end = Notes.inList(to).length
+      Notes.inList(from).forEach(({ _id }, i) => {
+        Notes.update(_id, { $set: { note_list_id: to, position: end + i + 1 } })
+      })
+    },
+  }),
+
+  archiveNotes: method('Orvana_NoteLists_ArchiveNotes', {
+    args: [record({ _id: text() })],
+    may: 'notes.edit',
+    run({ _id }) {
+      const cards = ownedWhere({ note_list_id: _id, archived: null })
+      Notes.update(cards, { $set: { archived: new Date() } }, { multi: true })
+    },
   }),
 }

@@ -17,6 +17,8 @@ import {
   t,
   text,
 } from '../../platform/data.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
+import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { NoteLists } from './noteLists.ts'
 import { Beside, number, placed } from './order.ts'
 import { NotesSchema } from './schemas/notes.ts'
@@ -41,7 +43,8 @@ export const Notes = collection('Orvana.Notes', NotesSchema, {
     /** Takes a note into a list, or to another place in its own. */
     place(id: string, listId: string, beside: Beside): void {
       const note = this.findOne(ownedAlive(id))
-      if (!note || !NoteLists.findOne(ownedAlive(listId))) throw new Failure(404, 'common.notFound')
+      if (!note) throw new Failure(404, 'common.notFound')
+      mustBeList(listId)
       if (note.note_list_id !== listId) this.update(id, { $set: { note_list_id: listId } })
       const others = this.inList(listId).filter(({ _id }) => _id !== id)
       this.renumber(listId, placed(others, note, beside))
@@ -56,6 +59,15 @@ export const NoteAttachments = new FileCollection('Orvana.FS.NoteAttachments', '
   see: 'notes.view',
   change: 'notes.edit',
 })
+
+/** A list may go while somebody still writes into it. */
+function mustBeList(id: string | null | undefined): void {
+  if (!NoteLists.findOne(ownedAlive(id ?? ''))) throw new Failure(404, 'notes.listGone')
+}
+function mustBeOurs({ land_area_id: field, land_areas_group_id: group }: Partial<Note>): void {
+  const isOurs = (!field || Fields.findOne(owned(field))) && (!group || FieldsGroups.findOne(owned(group)))
+  if (!isOurs) throw new Failure(404, 'packages.notes.fieldNotExists')
+}
 
 const Sent = NotesSchema.omit('_id', 'user_id', 'company_id', 'created', 'updated').partial()
 const One = record({ _id: text().optional() })
@@ -80,6 +92,8 @@ export const NotesApi = {
     may: 'notes.edit',
     refused: refusedAs('notes.edit.unauthorized'),
     run({ _id, user_id: _user, pictures: _pictures, before, ...values }): string {
+      mustBeOurs(values)
+      if (!_id || values.note_list_id) mustBeList(values.note_list_id)
       if (!_id) return Notes.add(values)
       const stored = Notes.findOne(owned(_id))
       Notes.change(owned(_id), { $set: stored ? edited(stored, values, before ?? undefined) : values })
@@ -174,9 +188,10 @@ export const NotesApi = {
 
   /** One more note about a field or a group of fields, in the list that holds such notes. Gives its id. */
   addAbout: method('Orvana_Notes_AddAbout', {
-    args: [NotesSchema.pick('land_area_id', 'land_areas_group_id', 'title')],
+    args: [Sent],
     may: 'notes.edit',
     run(about): string {
+      mustBeOurs(about)
       const list = about.land_areas_group_id
         ? t('packages.ui-vue-components.components.NoteDialogGlobal.fieldGroups')
         : t('packages.notes.parcels')

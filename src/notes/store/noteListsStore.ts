@@ -21,6 +21,7 @@ const noteListsStore: Module<object, unknown> = {
     removeNoteList: (_, { _id }: NoteList) => changing(NoteListsApi.removeNoteList.call({ _id })),
     copyNoteList: (_, copy: { _id: string; title: string }) => changing(NoteListsApi.copyNoteList.call(copy)),
     moveNoteList: (_, move: Beside & { _id: string }) => changing(NoteListsApi.moveNoteList.call(move)),
+    archiveNotes: (_, { _id }: NoteList) => changing(NoteListsApi.archiveNotes.call({ _id })),
     moveNotes: (_, lists: { from: string; to: string }) => changing(NoteListsApi.moveNotes.call(lists)),
   },
 }

@@ -1,11 +1,7 @@
 import { computed, onScopeDispose } from 'vue'
+import { Notes } from '../../../notes/data/notes.ts'
 import { hasPage, subscribeByName } from '../../../platform/browser.ts'
-import { collections, type Document } from '../../../platform/data.ts'
 import { isRegistered } from './registered.ts'
-
-export interface FieldNote extends Document {
-  note_list_id?: string
-}
 
 /** The notes show once their area has brought its cards. */
 export const hasNotes = (): boolean => hasPage('notes') && isRegistered('NoteCard')
@@ -19,9 +15,6 @@ export function useNotes(place: () => { id: string; isGroup: boolean }) {
   return computed(() => {
     const { id, isGroup } = place()
     const about = isGroup ? { land_areas_group_id: id } : { land_area_id: id }
-    return (collections
-      .get('Orvana.Notes')
-      ?.find({ ...about, archived: null })
-      .fetch() ?? []) as FieldNote[]
+    return Notes.find({ ...about, archived: null }, { sort: { created: 1 } }).fetch()
   })
 }

@@ -18,6 +18,8 @@ export const ReminderSchema = record({
   /** When that record begins and ends; outside of it nobody is reminded. */
   active_from: date().optional(),
   active_to: date().optional(),
+  /** When the last mail went. */
+  sent: date().optional(),
   /** When the next mail goes; without it none will. */
   next_send_date: date().optional(),
 })

@@ -24,6 +24,12 @@ function recordOf({ context, context_id }: About, what: 'see' | 'change') {
   return { record, context: known }
 }
 
+/** Whoever sets it for this morning still wants it, unless it has gone. */
+function since(sent: Date | null | undefined): Date {
+  const yesterday = new Date(startOfDay(new Date()).getTime() - 1)
+  return sent && sent > yesterday ? sent : yesterday
+}
+
 /** When a reminder goes next, later than an instant and while its record holds. */
 export function nextSending(reminder: Omit<ReminderEvent, '_id'>, after: Date): Date | undefined {
   const { first_send_date, repetition, active_from, active_to } = reminder
@@ -52,11 +58,9 @@ answer(RemindersApi.submit, ({ _id, before, ...values }) =>
     const plan = ({ first_send_date, repetition, active_from, active_to }: Partial<ReminderEvent>) => [
       ...[first_send_date, repetition, active_from ?? null, active_to ?? null],
     ]
-    // whoever sets it for this morning still wants it; a corrected word sends nothing anew
-    const next_send_date =
-      stored && same(plan(stored), plan(wanted))
-        ? stored.next_send_date
-        : nextSending(wanted as ReminderEvent, new Date(startOfDay(new Date()).getTime() - 1))
+    const isPlanned = stored && same(plan(stored), plan(wanted))
+    const next_send_date = isPlanned ? stored.next_send_date : nextSending(wanted as ReminderEvent, since(stored?.sent))
+    if (!isPlanned && !next_send_date) throw new Failure(422, 'notes.reminders.never')
     const whole = { ...wanted, next_send_date: next_send_date ?? null }
     if (!stored) return Reminders.findOne(Reminders.insert(whole))!
     Reminders.update(stored._id, { $set: whole })

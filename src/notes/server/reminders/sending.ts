@@ -7,11 +7,14 @@ import { type ReminderEvent, Reminders } from '../../data/reminders.ts'
 import { contextOf } from './contexts.ts'
 import { mailOf, nextSending } from './reminders.ts'
 
-/** Whoever has asked for it; once he has left, those who run the farm. */
-function readers({ user_id, company_id }: ReminderEvent): User[] {
+/** Whoever has asked for it; once he has left or may no longer see its record, those who run the farm. */
+function readers({ user_id, company_id, context }: ReminderEvent): User[] {
   const people = Users.find({ companyId: company_id ?? null, deleted: null }).fetch()
-  const author = people.filter(({ _id }) => _id === user_id)
-  return author.length ? author : people.filter(({ _id }) => userIsInRoleByUser(_id, company_id!, OTHER.COMPANY_ADMIN))
+  const holds = ({ _id }: User, role: string) => userIsInRoleByUser(_id, company_id!, role)
+  const admins = people.filter(person => holds(person, OTHER.COMPANY_ADMIN))
+  const see = contextOf(context)?.see
+  const author = people.find(({ _id }) => _id === user_id)
+  return author && (admins.includes(author) || (see && holds(author, see))) ? [author] : admins
 }
 
 /**
@@ -22,7 +25,7 @@ export async function sendReminders(now = new Date()): Promise<void> {
   for (const { _id } of Reminders.find({ next_send_date: { $lte: now } }, { fields: { _id: 1 } }).frozen()) {
     const due = transact(() => {
       const reminder = Reminders.findOne({ _id, next_send_date: { $lte: now } })
-      if (reminder) Reminders.update(_id, { $set: { next_send_date: nextSending(reminder, now) ?? null } })
+      if (reminder) Reminders.update(_id, { $set: { sent: now, next_send_date: nextSending(reminder, now) ?? null } })
       return reminder
     })
     if (!due) continue
@@ -32,7 +35,10 @@ export async function sendReminders(now = new Date()): Promise<void> {
       console.error('A reminder could not be sent:', _id, error)
       // unless somebody has changed its dates meanwhile
       const next_send_date = nextSending(due, now) ?? null
-      Reminders.update({ _id, next_send_date }, { $set: { next_send_date: due.next_send_date } })
+      Reminders.update(
+        { _id, next_send_date },
+        { $set: { sent: due.sent ?? null, next_send_date: due.next_send_date } },
+      )
     }
   }
 }

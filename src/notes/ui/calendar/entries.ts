@@ -27,6 +27,7 @@ interface Given {
   shows: (what: 'showActivities' | 'showEvents' | 'showInspectionDate') => boolean
 }
 
+const DAY = 86_400_000
 const GREY = { color: '#6f6a61', textColor: '#ffffff' }
 
 function ofWork(work: WorkInCalendar, ownTypes: readonly UserActivity[]): Entry {
@@ -34,7 +35,9 @@ function ofWork(work: WorkInCalendar, ownTypes: readonly UserActivity[]): Entry 
   const { backgroundColor, textColor } = typeLooks.activityThemeByTypeId(activity_type ?? '', ownTypes)
   const kind = getActivityTypeLabel(activity_type)
   return {
-    ...{ _id, type: 'activity', start: from_date, end: to_date ?? from_date, timed: true },
+    ...{ _id, type: 'activity', start: from_date, end: to_date ?? from_date },
+    // what takes days has no hour
+    timed: !to_date || Number(to_date) - Number(from_date) < DAY,
     name: `${planned && !done ? `${t('notes.calendar.planned')} ` : ''}${kind}${land ? ` ${land}` : ''}`,
     ...{ color: backgroundColor, textColor: textColor ?? '#ffffff' },
   }

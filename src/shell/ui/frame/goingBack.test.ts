@@ -1,39 +1,83 @@
 // @vitest-environment jsdom
 import { mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
-import { defineComponent, ref } from 'vue'
+import { defineComponent } from 'vue'
 import { createRouter, createWebHistory } from 'vue-router'
 import { useGoingBack } from './goingBack.ts'
 
-test('going back closes the dialog on top, and the next time leaves the page', async () => {
-  const Page = defineComponent(() => () => null)
-  const routes = ['/stroje', '/stroje/zetor'].map(path => ({ path, component: Page }))
-  const router = createRouter({ history: createWebHistory(), routes })
-  // as the kit's windows do, which are asked first
-  router.beforeEach(() => new Promise(done => setTimeout(() => done(true))))
-  await router.replace('/stroje')
-  await router.push('/stroje/zetor')
+// as the program's frame does before there is a router
+addEventListener('popstate', step => {
+  if (!dispatchEvent(new Event('step', { cancelable: true }))) step.stopImmediatePropagation()
+})
+const Page = defineComponent(() => () => null)
+const routes = ['/stroje', '/stroje/zetor', '/pole'].map(path => ({ path, component: Page }))
+const router = createRouter({ history: createWebHistory(), routes })
+await router.replace('/stroje')
+const Frame = defineComponent(() => {
+  useGoingBack()
+  return () => null
+})
+mount(Frame, { global: { plugins: [router] } })
 
-  const isOpen = ref(true)
-  addEventListener('keydown', ({ key }) => key === 'Escape' && (isOpen.value = false))
-  const Root = defineComponent(() => {
-    useGoingBack(() => isOpen.value)
-    return () => null
-  })
-  mount(Root, { global: { plugins: [router] } })
-  const back = async () => {
-    const answered = new Promise<void>(done => {
-      const stop = router.afterEach(() => {
-        stop()
-        done()
-      })
-    })
-    router.back()
-    await answered
-    // a refused way back is gone forward again
-    await new Promise(done => setTimeout(done, 50))
-    return location.pathname
+/** As the kit draws it: closed by Escape, if it is the highest. */
+function openWindow(height: number, closes = true): HTMLElement {
+  const window = document.createElement('div')
+  window.className = 'v-overlay v-overlay--active'
+  window.style.zIndex = String(height)
+  window.innerHTML = '<div class="v-overlay__scrim"></div>'
+  document.querySelector('.v-overlay-container')!.append(window)
+  const escape = ({ key }: KeyboardEvent) => {
+    const isHighest = [...document.querySelectorAll<HTMLElement>('.v-overlay')].every(
+      ({ style }) => Number(style.zIndex) <= height,
+    )
+    if (key === 'Escape' && closes && isHighest) setTimeout(() => window.remove())
   }
-  expect([await back(), isOpen.value]).toEqual(['/stroje/zetor', false])
-  expect(await back()).toBe('/stroje')
+  addEventListener('keydown', escape)
+  return window
+}
+/** Steps go through the browser, which takes its time. */
+const becomes = (what: () => unknown[], expected: unknown[]) => expect.poll(what, { interval: 5 }).toEqual(expected)
+const place = () => location.pathname
+
+test('going back closes what lies over the page, the highest first, and then leaves the page', async () => {
+  await router.push('/stroje/zetor')
+  // as filters do, which are set in place
+  await router.replace('/stroje/zetor?druh=traktor')
+  const [form, choices] = [openWindow(2400), openWindow(2410)]
+  history.back()
+  await becomes(() => [place(), form.isConnected, choices.isConnected], ['/stroje/zetor', true, false])
+  history.back()
+  await becomes(() => [place(), form.isConnected], ['/stroje/zetor', false])
+  history.back()
+  await becomes(() => [place(), router.currentRoute.value.path], ['/stroje', '/stroje'])
+})
+
+test('a window that the key does not close stays, and the page with it', async () => {
+  await router.push('/stroje/zetor')
+  const window = openWindow(2400, false)
+  const pressed = new Promise(done => addEventListener('keydown', done, { once: true }))
+  history.back()
+  await pressed
+  expect([place(), router.currentRoute.value.path]).toEqual(['/stroje/zetor', '/stroje/zetor'])
+  window.remove()
+  history.back()
+  await becomes(() => [place()], ['/stroje'])
+})
+
+test('on the first page a window has a step of its own, and leaves none behind', async () => {
+  const step = () => (history.state as { forWindow?: boolean }).forWindow
+  const window = openWindow(2400)
+  await becomes(() => [step()], [true])
+  const { length } = history
+  history.back()
+  await becomes(() => [place(), window.isConnected, step()], ['/stroje', false, undefined])
+
+  const menu = openWindow(2000)
+  await becomes(() => [step()], [true])
+  // a link in it leads on
+  void router.push('/pole')
+  menu.remove()
+  await becomes(() => [place(), history.length], ['/pole', length])
+  history.back()
+  await becomes(() => [place(), router.currentRoute.value.path, step()], ['/stroje', '/stroje', undefined])
 })

@@ -1,17 +1,121 @@
-import { inject, onScopeDispose } from 'vue'
+import { inject, onScopeDispose, watch } from 'vue'
 import { routerKey } from 'vue-router'
+import { session } from '../../../platform/browser.ts'
+import { topmost } from '../../../widgets/offers.ts'
+
+/** What the router keeps with each step of the browser's history, and whether the step is there for a window. */
+interface Step {
+  position: number
+  back: string | null
+  forWindow?: boolean | undefined
+}
+const here = () => (history.state ?? {}) as Partial<Step>
+
+/** Where the kit draws whatever lies over the page; it takes the one that is there. */
+function placeOfWindows(): Element {
+  const name = 'v-overlay-container'
+  const place = document.querySelector(`body > .${name}`) ?? document.createElement('div')
+  place.classList.add(name)
+  if (!place.isConnected) document.body.append(place)
+  return place
+}
 
 /**
- * While a dialog is open, going back does what Escape does: it closes what stands on top, unless something was typed in
- * it. The kit's own way lets the page behind change where the address before was set in place, as by a filter.
+ * Going back, by the browser's button or a phone's gesture, does to what lies over the page what Escape does; the page
+ * changes only once nothing lies over it.
+ *
+ * Whoever has just opened the program has no step in it to go back from, and his browser would end it with all that is
+ * open. There a window has a step of its own, at the same address, for as long as it is open.
  */
-export function useGoingBack(isOpen: () => boolean): void {
-  const stop = inject(routerKey, undefined)?.beforeEach((to, from) => {
-    // the browser's own button has moved the history already, a link moves it only once the page has changed
-    const { current } = (history.state ?? {}) as { current?: string }
-    if (!isOpen() || to.fullPath === from.fullPath || to.fullPath !== current) return true
-    dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
-    return false
+export function useGoingBack(): void {
+  const router = inject(routerKey)!
+  const steps = router.options.history
+  const address = () => router.currentRoute.value.fullPath
+  /** On the way to a step, which may take several goes if somebody goes on stepping. */
+  let way: { to: number; arrived: () => void } | undefined
+  let givenBack: Promise<void> | undefined
+  let isPassing = false
+  let isLeaving = false
+
+  function stepped(event: Event): void {
+    const { position: at } = here()
+    if (at === undefined) return
+    if (!way) {
+      if (isPassing || !topmost()) return void (isPassing = false)
+      const { position } = steps.state as unknown as Step
+      way = { to: position, arrived: () => close(at - position) }
+    }
+    // the router learns only of steps that change the page
+    event.preventDefault()
+    if (at !== way.to) return history.go(way.to - at)
+    const { arrived } = way
+    way = undefined
+    arrived()
+  }
+
+  function close(by: number): void {
+    const top = topmost()
+    if (!top) return follow()
+    const target = top.contains(document.activeElement) ? top : document.body
+    target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+    setTimeout(() => {
+      // what floats beside the page and doesn't know the key keeps nobody there
+      if (topmost() !== top || top.querySelector(':scope > .v-overlay__scrim')) return
+      isPassing = true
+      history.go(by)
+    })
+  }
+
+  function follow(): void {
+    const { back, forWindow } = here()
+    if (way || isLeaving || (back && !forWindow)) return
+    if (!topmost()) void (forWindow && giveStepBack())
+    else if (!forWindow) steps.push(address(), { forWindow: true })
+  }
+  function giveStepBack(): Promise<void> {
+    return (givenBack ??= new Promise(done => {
+      const end = () => {
+        clearTimeout(timer)
+        way = givenBack = undefined
+        done()
+      }
+      // a page that waits for the step is not to wait for ever
+      const timer = setTimeout(end, 3000)
+      const arrived = () => {
+        // the address may have changed while the window was open
+        steps.replace(address(), { back: null, forWindow: undefined })
+        end()
+        follow()
+      }
+      way = { to: here().position! - 1, arrived }
+      history.go(-1)
+    }))
+  }
+
+  const stop = [
+    router.beforeEach(async () => {
+      isLeaving = true
+      if (here().forWindow) await giveStepBack()
+    }),
+    router.afterEach(() => {
+      isLeaving = false
+      follow()
+    }),
+    router.onError(() => void (isLeaving = false)),
+  ]
+  const windows = new MutationObserver(follow)
+  windows.observe(placeOfWindows(), { subtree: true, childList: true, attributeFilter: ['class'] })
+  watch(() => session.get('sideMenuOpen'), follow, { flush: 'post' })
+  follow()
+
+  addEventListener('step', stepped)
+  // the kit has a way of its own to close its windows, which overlooks steps whose address was set in place
+  const hide = (event: PopStateEvent) => event.stopImmediatePropagation()
+  addEventListener('popstate', hide)
+  onScopeDispose(() => {
+    stop.forEach(end => end())
+    windows.disconnect()
+    removeEventListener('step', stepped)
+    removeEventListener('popstate', hide)
   })
-  onScopeDispose(() => stop?.())
 }

@@ -2,6 +2,7 @@
 import { mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
 import { kit } from '../../testing.ts'
+import DataDateRange from './DataDateRange.vue'
 import VOrvDatePicker from './VOrvDatePicker.vue'
 
 test.each([
@@ -12,4 +13,17 @@ test.each([
   const picker = mount(VOrvDatePicker, { props: { date: null }, global: { plugins: [kit()] } })
   await picker.get('input').setValue(typed)
   expect(picker.emitted('update:date')?.at(-1)?.[0]).toEqual(day)
+})
+
+test.each([
+  ['01.01.2026', '2026-01-01', false],
+  ['01.01.26', undefined, true],
+  ['30.02.2026', undefined, true],
+])('a period that is typed to begin on %s begins on %s', async (typed, from, isTold) => {
+  const props = { defaultFromDate: '2025-12-01', defaultToDate: '2026-12-31' }
+  const range = mount(DataDateRange, { props, global: { plugins: [kit()] } })
+  await range.get('input').setValue(typed)
+  await range.get('input').trigger('change')
+  const told = range.emitted<[{ from: string }]>('date-changed')
+  expect([told?.[0]?.[0].from, range.find('[role=alert]').exists()]).toEqual([from, isTold])
 })

@@ -254,7 +254,9 @@ function makeState(given: FormGiven<FormSchema>) {
 
   function edits(result: Values): Edits {
     const changed = changes(result)
-    const before = Object.keys(changed).map(path => [path, copy(valueAt(began.value, path)) ?? null])
+    // a row that was offered blank was never there
+    const known = withoutBlankRows(began.value) as Values
+    const before = Object.keys(changed).map(path => [path, copy(valueAt(known, path)) ?? null])
     return { changes: changed, before: Object.fromEntries(before) as Values }
   }
 

@@ -2,12 +2,17 @@ import { inject, onScopeDispose, shallowRef } from 'vue'
 import { routerKey } from 'vue-router'
 import { userId } from '../../../platform/browser.ts'
 
+/** What a window around something typed asks before it closes. */
+export interface Leaving {
+  mayClose: () => Promise<boolean>
+}
+
 /**
  * `isTyped`: would be lost with the whole window; `isLeft`: already if another page is opened in it.
  * Asks before typed work is thrown away, whichever way somebody leaves the page: by a link, by going back, or with the
  * whole window. The `question` is to be shown until it gets its `answer`. `gone`: another page has been opened.
  */
-export function useLeaving(isTyped: () => boolean, isLeft = isTyped, gone?: () => void) {
+export function useLeaving(isTyped: () => boolean, isLeft: () => boolean, gone: () => void) {
   const asking = shallowRef<(mayLeave: boolean) => void>()
   function answer(mayLeave: boolean): void {
     asking.value?.(mayLeave)
@@ -19,11 +24,10 @@ export function useLeaving(isTyped: () => boolean, isLeft = isTyped, gone?: () =
   }
 
   const loses = (what: () => boolean) => !!userId() && what()
-  // the last to be asked: going back closes a window over the form first, and then leaves nothing
   const router = inject(routerKey, undefined)
   const stop = router?.beforeResolve((to, from) => to.path === from.path || !loses(isLeft) || ask())
   const stopTelling = router?.afterEach((to, from, failure) => {
-    if (!failure && to.path !== from.path) gone?.()
+    if (!failure && to.path !== from.path) gone()
   })
   const keep = (event: BeforeUnloadEvent) => void (loses(isTyped) && event.preventDefault())
   addEventListener('beforeunload', keep)
