@@ -16,7 +16,7 @@ import {
   userIsInRoleOrIsCompanyAdmin,
   whole,
 } from '../../platform/data.ts'
-import { Companies } from './companies.ts'
+import { isFounder } from './companies.ts'
 import { EDIT } from './roles.ts'
 import type { User } from './users.ts'
 
@@ -77,14 +77,23 @@ export function colleague(id: string): User {
   return person
 }
 
+export const isCaller = ({ _id }: User) => _id === currentCaller().userId
+
+/** Nobody removes himself, nor the founder. */
+export const staysInCompany = (person: User): boolean => isCaller(person) || isFounder(person)
+
+/** Others wait for their first invitation. A password that has ended with a former address may still be missing. */
+export const hasBeenIn = ({ withoutPassword, lastLoginAt }: User): boolean => !withoutPassword || !!lastLoginAt
+
 /**
  * Why the caller may not change what this person signs in with, which would let him act as that person. Nobody but an
  * administrator may, whatever rights the person has: they could be taken from him first, and his pay would be read.
+ * Whoever has entered the account isn't its owner, and changes the address from his own.
  */
-export function addressLock(person: User): string | undefined {
-  if (person._id === currentCaller().userId) return undefined
-  // an administrator whom the founder has invited is not to take the farm from him
-  if (person._id === Companies.findOne(person.companyId)?.user_id) return 'accounts.people.addressByFounder'
+export function addressLock(person: User, isEntered: boolean): string | undefined {
+  if (isCaller(person) && !isEntered) return undefined
+  if (isFounder(person)) return 'accounts.people.addressByFounder'
+  if (isCaller(person)) return 'accounts.people.addressFromOwn'
   // whoever runs the service has rights in every farm, which no administrator of one may get at
   const isStaff = !!person.roles?.[GLOBAL_ROLES]?.length
   return isStaff || !userIsCompanyAdmin() ? 'accounts.people.addressByAdministrator' : undefined

@@ -56,6 +56,10 @@ export const Companies = collection('Orvana.Companies', CompaniesSchema, {
 
 export type Company = DocumentOf<typeof Companies>
 
+/** The farm is his: no administrator whom he has made takes it from him. */
+export const isFounder = ({ _id, companyId }: { _id: string; companyId?: string | null | undefined }): boolean =>
+  Companies.findOne(companyId ?? undefined)?.user_id === _id
+
 /** Whether the company's refuelling comes from connected stations. */
 export const isRefuelingEnabled = (company: Company | null | undefined): boolean =>
   FUEL.some(key => company?.profile?.integrations?.[key]?.enabled)

@@ -11,12 +11,15 @@ export function tellFormerAddress(person: User, email: string): () => Promise<vo
   const language = getUserLanguage(person)
   const former = userEmailByUser(person)
   const support = publicSettings.supportEmail
-  const who = getUserName(Users.findOne(currentCaller().userId))
+  const { userId } = currentCaller()
+  const who = getUserName(Users.findOne(userId))
+  // others end the password along with the address
+  const text = userId === person._id ? 'accounts.mail.addressChanged.text' : 'accounts.mail.addressChanged.byOthers'
   return () =>
     sendMail({
       to: former,
       replyTo: support,
-      subject: textIn(language, 'accounts.mail.moved.subject'),
-      text: textIn(language, 'accounts.mail.moved.text', { former, email, who, support }),
+      subject: textIn(language, 'accounts.mail.addressChanged.subject'),
+      text: textIn(language, text, { former, email, who, support }),
     }).catch((failure: unknown) => console.error(`${person._id} was not told of his new address:`, failure))
 }

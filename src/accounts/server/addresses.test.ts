@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { CustomAttributes } from '../../definitions/data/customAttributes.ts'
 import { addTexts, Users } from '../../platform/data.ts'
 import { setPasswordMail, settings } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
@@ -37,10 +38,16 @@ afterAll(async () => {
 const change = (by: Client, of: Client, address: string, more: object = {}) =>
   by.call('Orvana_Users_CreateOrUpdateUserInCompany', { _id: of.userId, emails: [{ address }], ...more })
 const addressOf = ({ userId }: Client) => Users.findOne(userId)!.emails![0]!.address
+/** Without the wrapping of lines and letters that mails travel in. */
+const unwrapped = (mail: string) =>
+  Buffer.from(
+    mail.replace(/=\r?\n/g, '').replace(/=([\dA-F]{2})/g, (_, code: string) => String.fromCharCode(parseInt(code, 16))),
+    'latin1',
+  ).toString()
 const mailsTo = (address: string) =>
   readdirSync(join(folder, 'outbox'))
     .filter(name => !name.startsWith('latest'))
-    .map(name => readFileSync(join(folder, 'outbox', name), 'utf8'))
+    .map(name => unwrapped(readFileSync(join(folder, 'outbox', name), 'latin1')))
     .filter(mail => mail.includes(`To: ${address}\n`))
 
 test('whoever comes upon an open page does not make the account his own by another address', async () => {
@@ -66,6 +73,49 @@ test('nobody takes the farm from its founder', async () => {
   await expect(change(adam, jana, 'adam2@farma.cz')).rejects.toMatchObject({ error: 601, reason })
   await change(jana, jana, 'j.nova@farma.cz', { password: PASSWORD })
   expect(addressOf(jana)).toBe('j.nova@farma.cz')
+
+  const take = (by: Client) =>
+    by.call('Orvana_Roles_SetRole', { userId: jana.userId, roleName: 'companyAdmin', state: false })
+  const founderStays = { error: 601, reason: 'accounts.roles.founderStays' }
+  await expect(take(adam)).rejects.toMatchObject(founderStays)
+  const entered = await server.connect()
+  const { token } = await adam.call<{ token: string }>('Orvana_User_SwitchUser', jana.userId)
+  await entered.call('login', { resume: token })
+  await expect(take(entered)).rejects.toMatchObject(founderStays)
+  await expect(change(entered, jana, 'adam2@farma.cz')).rejects.toMatchObject({ error: 601, reason })
+  // templates and columns of switches leave it as it is
+  for (const [name, given] of [
+    ['SetRoles', { roles: [] }],
+    ['ChangeRoles', { granted: [], taken: ['fields.view'] }],
+  ] as const)
+    expect(await adam.call(`Orvana_Roles_${name}`, { userId: jana.userId, ...given })).toContain('companyAdmin')
+  expect(await take(jana)).toBe(false)
+  await adam.call('Orvana_Roles_SetRole', { userId: jana.userId, roleName: 'companyAdmin', state: true })
+})
+
+test('a colleague whose address others have changed reads what has become of his account', async () => {
+  const tom = await server.person('tom@farma.cz', { companyId: farm, roles: { [farm]: [] } })
+  Users.update(tom.userId, { $unset: { lastLoginAt: true } })
+  const told = () => link.mock.calls.filter(([, , , userId]) => userId === tom.userId).map(([to, , why]) => [to, why])
+  await change(adam, tom, 'preklep@farma.cz')
+  await expect.poll(() => mailsTo('tom@farma.cz')).toEqual([expect.stringMatching(/Dosavadní heslo už neplatí/)])
+  expect(told()).toEqual([['preklep@farma.cz', 'moved']])
+  // his own change leaves his password as it is
+  expect(mailsTo('petr@farma.cz')[0]).not.toContain('Dosavadní heslo')
+})
+
+test.each([
+  ['has a password', {}, 'forgotten'],
+  ['has lost it with his former address', { withoutPassword: true, lastLoginAt: new Date() }, 'moved'],
+  ['has never been in', { withoutPassword: true }, 'invited'],
+])('a link for who %s says so, whatever the button was called', async (_, state, why) => {
+  const { userId } = await server.person(`link${Users.find().count()}@farma.cz`, { companyId: farm })
+  Users.update(userId, { $unset: { lastLoginAt: true } })
+  Users.update(userId, { $set: state })
+  for (const button of ['Enrollment', 'PasswordReset']) {
+    await adam.call(`Orvana_User_Send${button}Email`, userId)
+    expect(link.mock.lastCall).toMatchObject([expect.any(String), expect.any(String), why, userId])
+  }
 })
 
 test.each([
@@ -108,8 +158,14 @@ test('two who fill in different attributes of one person keep both', async () =>
   await fill({ boots: '43' })
   await fill({ number: '7' })
   expect(Users.findOne(adam.userId)!.profile!.custom_attributes).toEqual({ wage: 'měsíční', boots: '43', number: '7' })
+  const whose = { user_id: jana.userId!, company_id: farm }
+  CustomAttributes.insert({ _id: 'boots', name: 'Velikost bot', type: 'text', context: ['user'], ...whose })
   await expect(fill({ boots: '44' })).rejects.toMatchObject({
     error: 'common.changedMeanwhile',
-    details: { fields: ['profile.custom_attributes'], now: { 'profile.custom_attributes.boots': '43' } },
+    details: {
+      fields: ['profile.custom_attributes'],
+      now: { 'profile.custom_attributes.boots': '43' },
+      what: 'Velikost bot',
+    },
   })
 })

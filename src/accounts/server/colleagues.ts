@@ -27,10 +27,13 @@ import {
   addressLock,
   ColleaguesApi,
   colleague,
+  hasBeenIn,
+  isCaller,
   mayManagePeople,
   NOT_MAILED,
   PERSON_FIELDS,
   type PersonSchema,
+  staysInCompany,
 } from '../data/colleagues.ts'
 import { Companies } from '../data/companies.ts'
 import { mayEditWages } from '../data/hourlyPrices.ts'
@@ -63,6 +66,7 @@ const MANAGED = {
   ...LISTED,
   roles: 1,
   lastLoginAt: 1,
+  withoutPassword: 1,
   'profile.machine_id': 1,
   'profile.refueling_user_pairing_key': 1,
 } as const
@@ -117,8 +121,8 @@ answer(ColleaguesApi.save, async ({ before, password = '', ...given }) => {
     Users.update(person._id, { $set: Object.fromEntries(stored.map(path => [path, changes[path]])) })
   })
   // the address holds whatever becomes of the mail, which can be sent again
-  if (isMoved && person.lastLoginAt && !isCaller(person))
-    await mailLink(person._id, 'invited').catch(() => {
+  if (isMoved && hasBeenIn(person) && !isCaller(person))
+    await mailLink(person._id, 'moved').catch(() => {
       throw new Failure(NOT_MAILED)
     })
   return person._id
@@ -140,7 +144,7 @@ answer(ColleaguesApi.invite, async ({ person, roles, sendsMail }) => {
   return { userId, isMailed }
 })
 
-const mailLink = (userId: string, reason: 'invited' | 'forgotten') => mailed(() => sendPasswordLink(userId, reason))
+const mailLink = (...link: Parameters<typeof sendPasswordLink>) => mailed(() => sendPasswordLink(...link))
 
 type Profile = NonNullable<Doc<typeof PersonSchema>['profile']>
 
@@ -199,16 +203,12 @@ function ofColleague<T>(work: () => T): T {
 
 const atField = (name: string, { error, reason }: Failure) => new Failure(error, reason, [{ name, message: t(reason) }])
 
-const isCaller = ({ _id }: User) => _id === currentCaller().userId
-
 /**
  * The address is what its owner signs in with, and where a new password is sent: whoever changes it can make the account
  * his own. Tells whether he still may when it is stored.
  */
 async function mayReaddress(person: User, password: string): Promise<() => boolean> {
-  // whoever has entered the account isn't its owner, and changes the address from his own
-  const isEntered = isCaller(person) && cameThrough().length > 0
-  const refusal = isEntered ? 'accounts.people.addressByAdministrator' : addressLock(person)
+  const refusal = addressLock(person, cameThrough().length > 0)
   if (refusal) throw new Failure(601, refusal)
   if (!isCaller(person)) return () => true
   return provePassword(password).catch((failure: unknown) => {
@@ -236,8 +236,7 @@ function changeAddress(person: User, email: string): void {
 
 answer(ColleaguesApi.remove, ({ _id }) => {
   const person = colleague(_id)
-  const owner = Companies.findOne(person.companyId)?.user_id
-  if (_id === currentCaller().userId || _id === owner) throw new Failure(400, 'accounts.people.staysInCompany')
+  if (staysInCompany(person)) throw new Failure(400, 'accounts.people.staysInCompany')
   if (userIsCompanyAdmin(person) && !userIsCompanyAdmin()) throw new Failure(601, 'common.unauthorized')
   mustLeaveAdministrator(person)
   transact(() => {
@@ -247,8 +246,13 @@ answer(ColleaguesApi.remove, ({ _id }) => {
   })
 })
 
-answer(ColleaguesApi.sendInvitation, id => mailLink(colleague(id)._id, 'invited'))
-answer(ColleaguesApi.sendPasswordReset, id => mailLink(colleague(id)._id, 'forgotten'))
+/** Says what has become of his account, whichever button has been pressed on a page that may be an old one. */
+function mailWayIn(id: string): Promise<void> {
+  const person = colleague(id)
+  return mailLink(id, !person.withoutPassword ? 'forgotten' : hasBeenIn(person) ? 'moved' : 'invited')
+}
+answer(ColleaguesApi.sendInvitation, mailWayIn)
+answer(ColleaguesApi.sendPasswordReset, mailWayIn)
 
 function usersLike(words: string, limit: number): User[] {
   const word = { $contains: words.trim() }

@@ -1,6 +1,7 @@
 import './users.ts'
 import './signUp.ts'
 import './companies.ts'
+import './founder.ts'
 import './sample.ts'
 import './invitations.ts'
 import './helpDesk.ts'

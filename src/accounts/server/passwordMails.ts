@@ -1,19 +1,26 @@
-import { textIn } from '../../platform/data.ts'
+import { currentCaller, textIn } from '../../platform/data.ts'
 import { sendMail, setPasswordMail, settings } from '../../platform/server.ts'
 import { Companies } from '../data/companies.ts'
-import { getUserLanguage } from '../data/userNames.ts'
+import { getUserLanguage, getUserName } from '../data/userNames.ts'
 import { Users } from '../data/users.ts'
 
 setPasswordMail((to, token, reason, userId) => {
   const language = getUserLanguage(Users.findOne(userId))
   const farm = Companies.findUserCompany(userId)?.name
   const page = reason === 'invited' ? 'novy-uzivatel' : 'nastavit-heslo'
-  const params = { link: `${settings.rootUrl}/${page}/${token}`, farm }
+  const who = getUserName(Users.findOne(currentCaller().userId))
+  const params = { link: `${settings.rootUrl}/${page}/${token}`, farm, who }
   if (reason === 'forgotten')
     return sendMail({
       to,
       subject: textIn(language, 'accounts.mail.forgotten.subject'),
       text: textIn(language, 'accounts.mail.forgotten.text', params),
+    })
+  if (reason === 'moved')
+    return sendMail({
+      to,
+      subject: textIn(language, 'accounts.mail.moved.subject'),
+      text: textIn(language, 'accounts.mail.moved.text', params),
     })
   return sendMail({
     to,

@@ -314,7 +314,7 @@ test('nobody gets into an account by taking its rights away first', async () => 
   // nor does a password that he sets at that very moment
   elsewhere.call('changePassword', 'jaro-na-poli', 'jaro-na-poli').catch(() => {})
   await readdress(jana, jiri, 'j.maly@farma.cz')
-  expect(mailed.mock.lastCall).toMatchObject(['j.maly@farma.cz', expect.any(String), 'invited', jiri])
+  expect(mailed.mock.lastCall).toMatchObject(['j.maly@farma.cz', expect.any(String), 'moved', jiri])
   const ways = [{ resume: stranger.token }, { user: { email: 'j.maly@farma.cz' }, password: 'jaro-na-poli' }]
   for (const way of ways)
     await expect((await server.connect()).call('login', way)).rejects.toMatchObject({ error: 403 })
@@ -368,7 +368,10 @@ test('a device that remembers accounts is told which of them open, and the way b
   expect(await entered.call('Orvana_Users_WaysIn', ids)).toMatchObject({ back: { _id: jana.userId, name: 'jana' } })
   // from there his address would change, and the password that somebody else may know would stay
   const readdressed = { _id: petr.userId, emails: [{ address: 'petr9@farma.cz' }] }
-  await expect(entered.call('Orvana_Users_CreateOrUpdateUserInCompany', readdressed)).rejects.toMatchObject(refused)
+  await expect(entered.call('Orvana_Users_CreateOrUpdateUserInCompany', readdressed)).rejects.toMatchObject({
+    ...refused,
+    reason: 'accounts.people.addressFromOwn',
+  })
 })
 
 test('a new farm has the name of who founded it, and then that of his firm', async () => {

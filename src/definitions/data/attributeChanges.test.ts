@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Failure } from '../../platform/data.ts'
+import { setEngine } from '../../platform/documents/engine.ts'
 import { mergedChanges } from './attributeChanges.ts'
 
 const stored = { _id: 'zetor', name: 'Zetor', custom_attributes: { hall: 'A', owner: 'Eva', colour: 'red' } }
@@ -27,6 +28,7 @@ test('whoever has seen the newer values wants all of his own', () => {
 })
 
 test('two who fill in the same attribute are asked about it, and keep the others that they have typed', () => {
+  setEngine({ find: () => [{ _id: 'hall', name: 'Hala' }] } as never)
   const person = { _id: 'eva', profile: { name: 'Eva', custom_attributes: stored.custom_attributes } }
   const path = 'profile.custom_attributes'
   const save = (fields: object, before: object) => {
@@ -37,9 +39,10 @@ test('two who fill in the same attribute are asked about it, and keep the others
       return (refusal as Failure).details
     }
   }
-  expect(save({}, {})).toEqual({ fields: [path], now: { [`${path}.hall`]: 'A' } })
+  expect(save({}, {})).toEqual({ fields: [path], now: { [`${path}.hall`]: 'A' }, what: 'Hala' })
+  // one question at a time
   expect(save({ 'profile.name': 'E. Malá' }, { 'profile.name': 'Evička' })).toEqual({
-    fields: ['profile.name', path],
-    now: { 'profile.name': 'Eva', [`${path}.hall`]: 'A' },
+    fields: ['profile.name'],
+    now: { 'profile.name': 'Eva' },
   })
 })

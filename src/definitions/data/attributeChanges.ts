@@ -1,5 +1,6 @@
 import { element } from '../../core/data/objects.ts'
-import { type ChangedMeanwhile, Failure, same, unchangedSince } from '../../platform/data.ts'
+import { type ChangedMeanwhile, Failure, ownedWhere, same, unchangedSince } from '../../platform/data.ts'
+import { CustomAttributes } from './customAttributes.ts'
 
 // The farm's own attributes stand in one field of a record, yet two people may fill in different ones at a time.
 
@@ -27,8 +28,8 @@ type Fields = Readonly<Record<string, unknown>>
 
 /**
  * The changes that a form makes of a record, ready to be stored: attributes that the form has left alone stay as they are
- * by now. Refuses like `unchangedSince`; of the attributes the refusal holds those alone that both have changed, so that
- * the form keeps what else was typed.
+ * by now. Refuses like `unchangedSince`, the attributes once nobody has to be asked about another field: that refusal
+ * names them, and holds those alone that both have changed, so that the form keeps what else was typed.
  */
 export function mergedChanges<C extends Fields>(
   stored: { _id: string },
@@ -38,26 +39,26 @@ export function mergedChanges<C extends Fields>(
 ): C {
   const { [path]: began, ...others } = before ?? {}
   const now = element(stored, path) as Attributes
-  const isMerged = !!before && Object.hasOwn(changes, path)
-  const wanted = isMerged
-    ? withAttributes(now, changes[path] as Attributes, (began ?? {}) as Attributes)
-    : changes[path]
-  const keys = isMerged ? contested(now, began as Attributes, wanted as Attributes) : []
+  unchangedSince<{ _id: string }>(stored, others, changes)
+  if (!before || !Object.hasOwn(changes, path)) return changes
+  const wanted = withAttributes(now, changes[path] as Attributes, (began ?? {}) as Attributes)
+  const keys = contested(now, began as Attributes, wanted)
   const byPath = (attributes: unknown) =>
     Object.fromEntries(
       Object.entries(only(attributes as Attributes, keys)).map(([id, value]) => [`${path}.${id}`, value]),
     )
   try {
-    unchangedSince<{ _id: string }>(stored, { ...others, ...byPath(began) }, { ...changes, ...byPath(wanted) })
+    unchangedSince<{ _id: string }>(stored, byPath(began), byPath(wanted))
   } catch (refusal) {
-    throw refusal instanceof Failure ? ofWholeField(refusal, path) : refusal
+    throw refusal instanceof Failure ? ofAttributes(refusal, path, keys) : refusal
   }
-  return isMerged ? { ...changes, [path]: wanted } : changes
+  return { ...changes, [path]: wanted }
 }
 
-/** Forms have a name for the field, and none for each attribute. */
-function ofWholeField({ error, reason, details }: Failure, path: string): Failure {
-  const told = details as ChangedMeanwhile
-  const fields = new Set(told.fields.map(field => (field.startsWith(`${path}.`) ? path : field)))
-  return new Failure(error, reason, { ...told, fields: [...fields] })
+/** Forms have a name for the field, and none for each attribute: `what` has those that the farm has given them. */
+function ofAttributes({ error, reason, details }: Failure, path: string, keys: readonly string[]): Failure {
+  const what = CustomAttributes.find(ownedWhere({ _id: { $in: keys } }))
+    .map(({ name }) => name)
+    .join(', ')
+  return new Failure(error, reason, { ...(details as ChangedMeanwhile), fields: [path], ...(what && { what }) })
 }

@@ -69,10 +69,13 @@ test("a failed load leaves nobody with another's rates", async () => {
 test('accounts are remembered once, and only a granted switch reloads the page', async () => {
   const store = opened()
   localStorage.setItem('orvana.myAccounts', '{"broken"')
-  for (const name of ['Eva', 'Eva Malá'])
-    await store.dispatch('usersStore/addMyAccount', { userId: 'eva', name, email: 'eva@farma.cz' })
+  for (const [name, email] of [
+    ['Eva', 'eva@farma.cz'],
+    ['Eva Malá', 'e.mala@farma.cz'],
+  ])
+    await store.dispatch('usersStore/addMyAccount', { userId: 'eva', name, email })
   await store.dispatch('usersStore/loadMyAccounts')
-  expect(store.state.usersStore.myAccounts).toEqual([{ _id: 'eva', name: 'Eva', email: 'eva@farma.cz' }])
+  expect(store.state.usersStore.myAccounts).toEqual([{ _id: 'eva', name: 'Eva Malá', email: 'e.mala@farma.cz' }])
 
   answers = { Orvana_User_SwitchUser: () => ({ token: '', userId: 'eva' }) }
   await store.dispatch('usersStore/switchAccount', { user: { _id: 'eva' } })

@@ -184,9 +184,10 @@ const usersStore: Module<UsersState, unknown> = {
 
     addMyAccount(_, { userId, name, email }: { userId: string; name?: string; email?: string }) {
       const known = readMyAccounts()
-      if (known.some(({ _id }) => _id === userId)) return
+      const mine = { _id: userId, name, email }
+      const isKnown = known.some(({ _id }) => _id === userId)
       try {
-        writeMyAccounts([...known, { _id: userId, name, email }])
+        writeMyAccounts(isKnown ? known.map(account => (account._id === userId ? mine : account)) : [...known, mine])
       } catch {
         // a device that remembers nothing still works
       }

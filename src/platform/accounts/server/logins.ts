@@ -61,8 +61,9 @@ export const onSignUp = (hook: Hook): void => void afterSignUp.push(hook)
 let profileOf = (profile: Record<string, unknown>): Record<string, unknown> => ({ name: profile.name })
 export const setSignUpProfile = (chosen: typeof profileOf): void => void (profileOf = chosen)
 
-/** Told of every mailed link to set a password. */
-type Mailing = (to: string, token: string, reason: 'forgotten' | 'invited', userId: string) => void | Promise<void>
+/** Why somebody is mailed a link to set a password. Whose address others have changed has lost the former one. */
+type PasswordReason = 'forgotten' | 'invited' | 'moved'
+type Mailing = (to: string, token: string, reason: PasswordReason, userId: string) => void | Promise<void>
 let mailLink: Mailing = () => {}
 export const setPasswordMail = (mailing: Mailing): void => void (mailLink = mailing)
 
@@ -260,7 +261,7 @@ answer(AccountsApi.resetPassword, async (token, password) => {
 })
 
 /** Waits for the mail, and fails with it: whoever sends it for somebody else has to know that nothing left. */
-export async function sendPasswordLink(userId: string, reason: 'forgotten' | 'invited'): Promise<void> {
+export async function sendPasswordLink(userId: string, reason: PasswordReason): Promise<void> {
   const login = Logins.findOne(userId)
   if (!login) return
   const sender = currentCaller().userId
