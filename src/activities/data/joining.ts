@@ -7,7 +7,7 @@ import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
 import { type ActivityInput, doseIn, isLivestock, isSameProduct } from './joinedInputs.ts'
 import { joinAreas, joinLand } from './joinedLand.ts'
-import { asPeopleSaid } from './refuelled.ts'
+import { asPeopleSaid, shareOf } from './refuelled.ts'
 import { typeOfWork } from './typesOfWork.ts'
 
 // Several records become one. What they say for each hectare, kilometre or hour must go on saying the same for the whole:
@@ -65,8 +65,9 @@ function joinFuel(works: readonly Activity[], hectares: number): Pick<Activity, 
     ...(unit && { unit }),
     ...(store_item_id && { store_item_id }),
   }
-  // where somebody has put a station right, the whole stays as people have said
-  return { fuel, refueling_id: works.map(asPeopleSaid).find(work => work.refueling_id)?.refueling_id }
+  // where people have put right all that stations had told, the whole stays as they have said
+  const isMeasured = works.some(work => shareOf(work))
+  return { fuel, refueling_id: isMeasured ? undefined : works.find(work => work.refueling_id)?.refueling_id }
 }
 
 function isSameHerd({ livestock: one }: ActivityInput, { livestock: other }: ActivityInput): boolean {

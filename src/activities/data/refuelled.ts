@@ -44,12 +44,10 @@ export function asPeopleSaid(work: Activity): Activity {
 
 /**
  * What a change leaves of the station's part. Whoever empties the amount leaves it to the station again; whoever says that
- * the diesel was the farm's own doesn't mean the litres of the station, which never were in its tank.
+ * the diesel was the farm's own says so of the litres that he sees, which are his from then on.
  */
 export function keepApart(work: Activity): void {
-  if (!work.refueling_id) return
-  if (typeof work.fuel?.consumed !== 'number') work.refueling_id = undefined
-  if (isFromOwnTank(work)) Object.assign(work, asPeopleSaid(work))
+  if (typeof work.fuel?.consumed !== 'number' || (isFromOwnTank(work) && shareOf(work))) work.refueling_id = undefined
 }
 
 /**

@@ -1,19 +1,21 @@
 import * as fc from 'fast-check'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+// in the server's order: those who follow the same work must not undo what was done before them
 import '../../accounts/server/index.ts'
-import { Activities } from '../../activities/data/activityRecords.ts'
 import '../../activities/server/index.ts'
+import './index.ts'
+import '../../stores/server/index.ts'
+import { Activities } from '../../activities/data/activityRecords.ts'
 import { round } from '../../core/data/numbers.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Machines } from '../../machines/data/machines.ts'
 import { asUser } from '../../platform/server.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
-import '../../stores/server/index.ts'
 import { isDiesel, Refueling } from '../data/refueling.ts'
 import { refillsOf } from '../data/spreading.ts'
 import type { Delivered } from './importing.ts'
-import { at, filling, fillingFarm, type FillingFarm } from './testing.ts'
+import { at, filling, fillingFarm, type FillingFarm, fuelOf } from './testing.ts'
 
 let farm: FillingFarm
 beforeAll(async () => (farm = await fillingFarm()))
@@ -38,6 +40,9 @@ function begin() {
   const tank = asUser(farm.jana.userId, () =>
     StoreItems.insert({ name: 'Nafta', unit: 'l', type: 'fuel', store_id: 's' } as never),
   )
+  const seed = asUser(farm.jana.userId, () =>
+    StoreItems.insert({ name: 'Osivo', unit: 'kg', type: 'other', store_id: 's' } as never),
+  )
   const said = new Map<string, Said>()
   /** Work that has litres of a station now. */
   let given = new Set<string>()
@@ -61,7 +66,10 @@ function begin() {
     const litres = b % 3 ? 1 + (b % 40) : 0
     const more = { activity_type: b % 7 ? 'tilling' : 'transport', distance: (b % 5) * 1000 }
     const fuel = litres ? { fuel: { consumed: litres, unit: 'l' } } : {}
-    said.set(farm.work(chosen(machines, b), time(a), a % 4, { ...more, ...fuel }), { litres, isCorrection: false })
+    // the warehouses write into the same work
+    const inputs = b % 2 ? [{ id: 'a', input_type: 'other', dose: 5, dose_unit: 'kg', store_item_id: seed }] : []
+    const id = farm.work(chosen(machines, b), time(a), a % 4, { ...more, ...fuel, inputs })
+    said.set(id, { litres, isCorrection: false })
   }
 
   const steps: Record<string, (a: number, b: number) => unknown> = {
@@ -89,7 +97,13 @@ function begin() {
       await setFuel(id, { consumed: null })
       said.set(id, { litres: 0, isCorrection: false })
     },
-    ownTank: a => !isArchived(one(a)) && setFuel(one(a), { store_item_id: tank }),
+    async ownTank(a) {
+      const id = one(a)
+      if (isArchived(id)) return
+      // the litres that are seen then are the tank's
+      if (given.has(id)) said.set(id, { litres: fuelOf(id)!, isCorrection: false })
+      await setFuel(id, { store_item_id: tank })
+    },
     noTank: a => !isArchived(one(a)) && setFuel(one(a), { store_item_id: StoreItems.DO_NOT_USE_STORE }),
     async merge(a, b) {
       const ids = [one(a), one(b)]
@@ -99,7 +113,7 @@ function begin() {
       const parts = ids.map(id => said.get(id)!)
       said.set(Activities.findOne(ids[0])!.merged_to!, {
         litres: round(parts[0]!.litres + parts[1]!.litres, 9),
-        isCorrection: parts.some(({ isCorrection }) => isCorrection),
+        isCorrection: parts.some(({ isCorrection }) => isCorrection) && !ids.some(id => given.has(id)),
       })
     },
     archive: a => !isArchived(one(a)) && farm.jana.call('Kelmora_Activities_ArchiveActivity', { id: one(a) }),

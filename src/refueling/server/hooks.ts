@@ -1,9 +1,9 @@
 import { Companies } from '../../accounts/data/companies.ts'
-import { Users } from '../../accounts/data/users.ts'
+import { currentUser, getMachinesFromRoles, Users } from '../../accounts/data/users.ts'
 import { Activities, type Activity } from '../../activities/data/activityRecords.ts'
 import { keepApart } from '../../activities/data/refuelled.ts'
 import { type Machine, Machines } from '../../machines/data/machineRecords.ts'
-import { same, type Selector } from '../../platform/data.ts'
+import { Failure, same, type Selector } from '../../platform/data.ts'
 import { PLACES, Refueling } from '../data/refueling.ts'
 import { Changes, pairByKeys } from './pairing.ts'
 import { spreadFuel } from './spreading.ts'
@@ -43,6 +43,19 @@ function pairMachine({ _id, company_id, refueling_machine_pairing_key: key }: Ma
   if (company_id && (key || former))
     pairByKeys(company_id, { $or: [{ 'machine._id': _id }, ...keysIn([key, former], PLACES)] })
 }
+/** Whoever may change some machines alone takes no key from the others, and none of their fillings by it. */
+function mustBeFree({ _id, company_id, refueling_machine_pairing_key: key }: Machine): void {
+  const allowed = getMachinesFromRoles(currentUser())
+  if (!allowed.length || !company_id || !key) return
+  const holders = [
+    ...Machines.distinct('_id', { company_id, refueling_machine_pairing_key: key }),
+    ...Refueling.distinct('machine._id', { company_id, $or: keysIn([key], PLACES) }),
+  ] as string[]
+  if (holders.some(id => id !== _id && !allowed.includes(id))) throw new Failure(403, 'refueling.pairing.othersKey')
+}
+Machines.before.update.push((machine, before) => {
+  if (machine.refueling_machine_pairing_key !== before.refueling_machine_pairing_key) mustBeFree(machine)
+})
 Machines.after.insert.push(machine => pairMachine(machine))
 Machines.after.update.push((machine, before) => {
   const paired = ['refueling_machine_pairing_key', 'type', 'deleted'] as const

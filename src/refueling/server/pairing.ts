@@ -3,6 +3,7 @@ import { getUserName } from '../../accounts/data/userNames.ts'
 import { type Machine, Machines } from '../../machines/data/machineRecords.ts'
 import { same, type Selector } from '../../platform/data.ts'
 import { transact } from '../../platform/server.ts'
+import { firstOf } from '../data/keys.ts'
 import { PLACES, Refueling, type Refuelling } from '../data/refueling.ts'
 import { STATUS } from '../data/schemas/refueling.ts'
 import { inPortions } from './portions.ts'
@@ -110,9 +111,9 @@ function machinesByKey(company_id: string) {
     const keys = PLACES.flatMap(place => refueling[place] || [])
     const all = JSON.stringify(keys)
     if (!known.has(all)) {
-      const present = Machines.getRefuelingMachine({ company_id, refueling })
-      const keyed = { company_id, refueling_machine_pairing_key: { $in: keys } }
-      known.set(all, present ? [present] : Machines.find(keyed).fetch())
+      const keyed = Machines.find({ company_id, refueling_machine_pairing_key: { $in: keys } }).fetch()
+      const present = firstOf(keyed.filter(({ deleted }) => !deleted))
+      known.set(all, present ? [present] : keyed)
     }
     const found = known.get(all)!
     return shownMachine(found.find(({ _id }) => _id === refueling.machine?._id) ?? found.at(-1))
@@ -126,11 +127,10 @@ function shownMachine(machine: Machine | undefined): Refuelling['machine'] {
 
 function usersByKey(company_id: string) {
   const people = Users.find({ companyId: company_id, 'profile.refueling_user_pairing_key': { $ne: null } }).fetch()
-  // those who are still here come first
-  people.sort((a, b) => Number(!!a.deleted) - Number(!!b.deleted))
   return ({ driver_evidence_number, uk_driver }: Keyed): Refuelling['user'] => {
     const keys = [driver_evidence_number, uk_driver].filter(Boolean)
-    const person = people.find(({ profile }) => keys.includes(profile?.refueling_user_pairing_key ?? ''))
+    const keyed = people.filter(({ profile }) => keys.includes(profile?.refueling_user_pairing_key ?? ''))
+    const person = firstOf(keyed.filter(({ deleted }) => !deleted)) ?? firstOf(keyed)
     return person && { _id: person._id, name: getUserName(person) }
   }
 }

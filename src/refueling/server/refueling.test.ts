@@ -1,13 +1,15 @@
 import { afterAll, beforeEach, expect, test } from 'vitest'
+// in the server's order: those who follow the same work must not undo what was done before them
 import '../../accounts/server/index.ts'
-import { Activities } from '../../activities/data/activities.ts'
 import '../../activities/server/index.ts'
+import './index.ts'
+import '../../stores/server/index.ts'
+import { Activities } from '../../activities/data/activities.ts'
 import { Machines } from '../../machines/data/machines.ts'
 import { attachTrack, forget } from '../../machines/server/detection/records.ts'
 import { asUser } from '../../platform/server.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
-import '../../stores/server/index.ts'
 import { Refueling, type Refuelling } from '../data/refueling.ts'
 import { takeDelivery } from './importing.ts'
 import { at, filling, fillingFarm, type FillingFarm, fuelOf } from './testing.ts'
@@ -119,6 +121,23 @@ test('work that was merged has the litres of its parts, and says without a stati
   expect([fuelOf(work(other, 12, 1)), fuelOf(whole)]).toEqual([100, 12])
 })
 
+test('no litres of a station are lost when work with typed ones is merged', async () => {
+  const merged = async (...ids: string[]) => {
+    await jana.call('Kelmora_Activities_MergeActivities', { ids })
+    return Activities.findOne(ids[0])!.merged_to!
+  }
+  await setFuel(works[0]!, { consumed: 5, unit: 'l' })
+  expect(fuel()).toEqual([5, 95])
+  expect(fuelOf(await merged(...works))).toBe(100)
+
+  const [typed, more, left] = [work(zetor, 31, 1), work(zetor, 32, 1), work(zetor, 33, 1)]
+  take(filling('c', 40, 90))
+  await setFuel(typed, { consumed: 5, unit: 'l' })
+  await setFuel(more, { consumed: 7, unit: 'l' })
+  const whole = await merged(typed, more)
+  expect([whole, left].map(fuelOf)).toEqual([12, 78])
+})
+
 test('a machine that was sold keeps its litres, and gets what is told of it later, until another has its key', () => {
   Machines.update(zetor, { $set: { deleted: true } })
   take(filling('b', 30, 90), filling('late', 15, 40))
@@ -162,23 +181,55 @@ test('a ride that is told anew as a part of another one goes, though it was give
   expect(errorOf('c')).toBe('missing_activities')
 })
 
-test("the litres of a station don't leave the farm's own tank", async () => {
-  await setFuel(works[0]!, { store_item_id: tank })
-  expect(fuel()).toEqual([12, 100])
-  expect(ItemMoves.find({ store_item_id: tank }).fetch()).toMatchObject([{ amount: 12 }])
-  await setFuel(works[0]!, { store_item_id: StoreItems.DO_NOT_USE_STORE })
+test.each([0, 1])("whoever chooses the farm's own tank means the litres that he sees: work %i", async place => {
+  const seen = fuel()[place]
+  await setFuel(works[place]!, { store_item_id: tank })
+  expect([fuel()[place], fuel()[1 - place]]).toEqual([seen, 100])
+  expect(ItemMoves.find({ store_item_id: tank, archived: null }).fetch()).toMatchObject([{ amount: seen }])
+  await setFuel(works[place]!, { store_item_id: StoreItems.DO_NOT_USE_STORE })
   expect(fuel()).toEqual([66.67, 33.33])
-  setKey(zetor, '')
-  expect(fuel()).toEqual([12, undefined])
+  expect(ItemMoves.find({ store_item_id: tank, archived: null }).count()).toBe(0)
+})
+
+test('work that takes something from a store has its litres all the same', async () => {
+  const seed = asUser(jana.userId, () => StoreItems.insert({ name: 'Osivo', unit: 'kg', type: 'other', store_id: 's' }))
+  const inputs = [
+    { id: 'a', input_type: 'other', input_name: 'Osivo', dose: 5, dose_unit: 'kg/ha', store_item_id: seed },
+  ]
+  const sown = work(zetor, 25, 1, { fuel: { consumed: 6.5, unit: 'l/ha' }, inputs })
+  expect([...fuel(), fuelOf(sown)]).toEqual([50, 25, 25])
+  const land_areas = [{ land_area_id: 'f1', covered_area: 2 }]
+  asUser(jana.userId, () =>
+    Activities.update(sown, { $set: { land_areas, inputs: [...inputs, { ...inputs[0]!, id: 'b' }] } }),
+  )
+  expect([...fuel(), fuelOf(sown)]).toEqual([40, 20, 40])
+  await setFuel(works[0]!, { consumed: null })
+  await jana.call('Kelmora_Activities_MergeActivities', { ids: [sown, works[0]] })
+  expect([fuelOf(works[1]!), fuelOf(Activities.findOne(sown)!.merged_to!)]).toEqual([20, 80])
+  expect(ItemMoves.find({ store_item_id: seed, archived: null }).map(({ amount }) => amount)).toEqual([20])
 })
 
 test("whoever may change one machine alone can't take the fillings from another", async () => {
   const companyId = farm.company()._id
-  const roles = { [companyId]: ['machines.view', 'machines.edit', `machine.${machine('chip-2')}`] }
+  const own = machine('chip-2')
+  const roles = { [companyId]: ['machines.view', 'machines.edit', `machine.${own}`] }
   const petr = await farm.server.person('petr@farma.cz', { companyId, roles })
   const reset = petr.call('Orvana_Refueling_ResetMachineRefueling', { machine_id: zetor })
   await expect(reset).rejects.toMatchObject({ error: 404 })
+  // by its key, or by another one that its fillings have
+  take(filling('b', 30, 100, { device_number_plate: '1A2 3456' }))
+  for (const refueling_machine_pairing_key of ['chip-1', '1A2 3456'])
+    await expect(
+      petr.call('Kelmora_Machines_SubmitMachine', { _id: own, refueling_machine_pairing_key }),
+    ).rejects.toMatchObject({ reason: 'refueling.pairing.othersKey' })
   expect(fuel()).toEqual([66.67, 33.33])
+  await petr.call('Kelmora_Machines_SubmitMachine', { _id: own, refueling_machine_pairing_key: 'chip-3' })
+})
+
+test('of two machines with one key it is always the same that has the fillings', () => {
+  const ids = ['b', 'a', 'c'].map(sign => machine('chip-9', { _id: sign.repeat(24) }))
+  take(filling('c', 40, 10, { uk_device: 'chip-9' }))
+  expect(told('c')?.machine?._id).toBe(ids[1])
 })
 
 test('a long delivery lets others in before it is whole', async () => {

@@ -18,9 +18,13 @@ function senderOf(authorization: string | undefined): Company | undefined {
   return key ? PublicKeys.findCompany(createHash('sha256').update(key).digest('hex')) : undefined
 }
 
+/** However their system writes it: true, "true", 1. */
+const isYes = (said: unknown): boolean =>
+  said === true || said === 1 || (typeof said === 'string' && /^\s*(true|1)\s*$/i.test(said))
+
 function asDelivered(sent: unknown): Delivered {
   const { cancelled, ...filling } = Object(sent) as Delivered['filling'] & { cancelled?: unknown }
-  return { filling, cancelled: cancelled === true, raw: JSON.stringify(sent) }
+  return { filling, cancelled: isYes(cancelled), raw: JSON.stringify(sent) }
 }
 
 route('POST', '/api/refueling/myocto', 'everyone', async (request, reply) => {

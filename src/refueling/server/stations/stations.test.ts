@@ -78,7 +78,10 @@ test('a system that delivers by itself is known by its key, and told what of it 
     ...{ status: 200, added: 2, changed: 0 },
     refused: [{ index: 1, id_trans: '2' }, { index: 2 }, { index: 3, faults: [{ name: 'trans_date' }] }],
   })
-  expect(await send(key, [{ ...delivery[0], cancelled: true }, delivery[4]])).toMatchObject({ changed: 1, same: 1 })
+  for (const cancelled of [true, 'true', 1]) {
+    expect(await send(key, [{ ...delivery[0], cancelled }, delivery[4]])).toMatchObject({ changed: 1, same: 1 })
+    if (cancelled !== 1) expect(await send(key, [{ ...delivery[0], cancelled: 'false' }])).toMatchObject({ changed: 1 })
+  }
   expect(fillingsOf(jana, 'myocto').map(({ id_trans, status }) => [id_trans, status])).toEqual([
     ['1', 'reverted'],
     ['4', 'stored'],

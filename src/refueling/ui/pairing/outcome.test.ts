@@ -21,7 +21,13 @@ test.each<[string, Choice, string[], Partner[]?]>([
   ['a key may know fewer of them', { selectedId: '1', selectedKey: 'C2' }, ['Zetor -1']],
   ['a machine without a key only gains', { selectedId: '2', selectedKey: 'X' }, ['Tatra +2']],
   ['what another one has stays there', { selectedId: '2', selectedKey: 'P' }, []],
-  ['unless it gives its key away', { selectedId: '2', originalId: '1', selectedKey: 'C2' }, ['Zetor -3', 'Tatra +2']],
+  [
+    'unless the other one comes first, wherever it stands in the list',
+    { selectedId: '0', selectedKey: 'P' },
+    ['Zetor -3', 'Starý Zetor +3'],
+    [{ _id: '0', name: 'Starý Zetor', key: '' }],
+  ],
+  ['or it gives its key away', { selectedId: '2', originalId: '1', selectedKey: 'C2' }, ['Zetor -3', 'Tatra +2']],
   [
     'the next one with the same key takes over',
     { selectedId: '1', selectedKey: '' },

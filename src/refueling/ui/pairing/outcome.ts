@@ -1,3 +1,4 @@
+import { firstOf } from '../../data/keys.ts'
 import type { Filling, Partner, Side } from './sides.ts'
 
 /** Whom a key is given to, and who had it in the row that was opened. */
@@ -26,15 +27,13 @@ export function movedBy(
   { selectedId, originalId, selectedKey }: Choice,
 ): Moved[] {
   const keyOf = ({ _id, key }: Partner) => (_id === selectedId ? selectedKey : _id === originalId ? '' : key)
-  // of those who share a key the server takes the one that was entered first
-  const inOrder = [...partners].sort((a, b) => (a._id < b._id ? -1 : 1))
-  const keyed = inOrder.flatMap(partner => (keyOf(partner) ? { partner, key: keyOf(partner) } : []))
+  const keyed = partners.filter(keyOf)
 
   const moved = new Map(partners.map(partner => [partner._id, { partner, gained: 0, lost: 0 }]))
   for (const filling of fillings) {
     const values = valuesOf(side, filling)
     const former = moved.get(filling[side.of]?._id ?? '')
-    const next = moved.get(keyed.find(({ key }) => values.includes(key))?.partner._id ?? '')
+    const next = moved.get(firstOf(keyed.filter(partner => values.includes(keyOf(partner))))?._id ?? '')
     const isTouched = [former, next].some(each => each && [selectedId, originalId].includes(each.partner._id))
     if (former === next || !isTouched) continue
     if (former) former.lost++

@@ -5,13 +5,13 @@ import type { StoreItem } from '../../data/storeItems.ts'
 import { mergedCard } from '../cards.ts'
 import { amountOn, cardOf } from './cardOfPart.ts'
 import { inherited } from './merged.ts'
-import { areaOf, countsInStores, type Part, partsOf, relinked, type Work } from './parts.ts'
+import { areaOf, countsInStores, newLinks, type Part, partsOf, type Work } from './parts.ts'
 
 /**
  * Brings the moves of an activity in step with it. A move is touched only when something about its part has changed:
  * the storekeeper may have corrected it, and the dose that then stands in the activity is a rounded one.
  */
-export function bookWork(work: Work, before?: Work): Partial<Work> {
+export function bookWork(work: Work, before?: Work): ReturnType<typeof newLinks> {
   const moves = new Map(
     ItemMoves.find({ activity_id: work._id }, { sort: { created: 1 } }).map(move => [move.activity_part ?? '', move]),
   )
@@ -19,7 +19,7 @@ export function bookWork(work: Work, before?: Work): Partial<Work> {
   for (const [name, part] of parts)
     if (part.card && part.card !== former.get(name)?.card) part.card = mergedCard(part.card)
   const [counts, counted] = [countsInStores(work), !!before && countsInStores(before)]
-  if (!counts && !moves.size) return relinked(work, () => undefined)
+  if (!counts && !moves.size) return newLinks(work, () => undefined)
   const basis = basisOf(work)
   const wasBasis = before && basisOf(before)
   const cards = new Map<string, string>()
@@ -60,7 +60,7 @@ export function bookWork(work: Work, before?: Work): Partial<Work> {
   for (const [name, move] of moves)
     if (!parts.has(name)) change(move, { archived: move.archived ?? new Date(), withdrawn: false })
 
-  return relinked(work, name => {
+  return newLinks(work, name => {
     const move = moves.get(name)
     const store_item_id = parts.has(name) && (move?.store_item_id ?? cards.get(name))
     const kept = move && (!move.archived || move.withdrawn)

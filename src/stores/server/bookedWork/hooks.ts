@@ -8,7 +8,7 @@ function book(work: Work, before?: Work): void {
   const links = bookWork(work, before)
   if (!Object.keys(links).length) return
   Activities.direct.update(work._id, { $set: links })
-  Object.assign(work, links) // whoever saved it goes on with this document
+  Object.assign(work, Activities.findOne(work._id)) // whoever saved it goes on with this document
 }
 
 Activities.after.insert.push(activity => book(activity))

@@ -115,28 +115,23 @@ export function partsOf(work: Work): Map<string, Part> {
 }
 
 interface Link {
-  store_item_id: string
+  store_item_id: string | undefined
   item_move_id: string | undefined
 }
 
-/** The fields of the work that name cards and moves, with what `linked` says of each part; only those that change. */
-export function relinked(work: Work, linked: (part: string) => Link | undefined): Partial<Work> {
-  let changed = false
-  const renew = <H extends { store_item_id?: string | undefined; item_move_id?: string | undefined }>(
-    part: string,
-    holder: H,
-  ): H => {
-    const { store_item_id = holder.store_item_id, item_move_id } = linked(part) ?? {}
-    if (store_item_id === holder.store_item_id && item_move_id === holder.item_move_id) return holder
-    changed = true
-    const { item_move_id: _, ...rest } = holder
-    return { ...rest, store_item_id, ...(item_move_id && { item_move_id }) } as H
+/**
+ * The names of cards and moves that are new in the work, by what `linked` says of each part. They are written alone: what
+ * else stands beside them others may have changed since, such as the litres of a filling station.
+ */
+export function newLinks(work: Work, linked: (part: string) => Link | undefined): Record<string, string | undefined> {
+  const links: Record<string, string | undefined> = {}
+  const renew = (part: string, path: string, holder: { [name in keyof Link]?: string | undefined } | undefined) => {
+    const link = linked(part) ?? { store_item_id: holder?.store_item_id, item_move_id: undefined }
+    for (const name of ['store_item_id', 'item_move_id'] as const)
+      if (link[name] !== holder?.[name]) links[`${path}.${name}`] = link[name]
   }
-  const { inputs, fuel, activity_data } = work
-  const renewed = {
-    ...(inputs && { inputs: inputs.map(input => renew(`input ${input.id}`, input)) }),
-    ...(fuel && { fuel: renew('fuel', fuel) }),
-    ...(activity_data && { activity_data: renew('product', activity_data) }),
-  }
-  return changed ? renewed : {}
+  work.inputs?.forEach((input, i) => renew(`input ${input.id}`, `inputs.${i}`, input))
+  renew('fuel', 'fuel', work.fuel)
+  renew('product', 'activity_data', work.activity_data)
+  return links
 }
