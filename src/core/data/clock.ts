@@ -1,5 +1,5 @@
 // The farm's clock. A phone carried abroad, or set to another zone, must not move work and crops to other days.
-const ZONE = 'Europe/Prague'
+export const ZONE = 'Europe/Prague'
 const HOUR = 3_600_000
 
 const clock = new Intl.DateTimeFormat('en-US', {

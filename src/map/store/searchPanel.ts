@@ -1,3 +1,4 @@
+import { endOfDay } from '../../core/data/dates.ts'
 import { loadMapSearchResults, type MapSearch, newSearch } from './fieldSearch.ts'
 import type { OpenMap } from './openMap.ts'
 import { type MapFinding, searches } from './parts.ts'
@@ -16,7 +17,7 @@ export default function searchPanelData(map: OpenMap) {
   let asked: MapSearch = newSearch()
   return {
     onSearch(text?: string) {
-      asked = newSearch(text, screen.state.fieldsValidIn)
+      asked = newSearch(text, endOfDay(screen.state.fieldsValidIn))
       return loadMapSearchResults(asked)
     },
     onLoadMore() {

@@ -3,6 +3,8 @@ import { addDays, endOfDay, startOfDay } from '../../../core/data/dates.ts'
 export const views = ['day', 'week', 'month', 'agenda'] as const
 export type View = (typeof views)[number]
 
+const sinceMonday = (date: Date) => (date.getDay() + 6) % 7
+
 /**
  * The days whose records a view needs: the whole year for the programme, else the weeks that the month touches, from
  * Monday to Sunday. Whoever goes from day to day asks anew only once a month.
@@ -11,8 +13,13 @@ export function rangeOf(day: Date, view: View): { from: Date; to: Date } {
   const [year, month] = [day.getFullYear(), day.getMonth()]
   if (view === 'agenda') return { from: new Date(year, 0, 1), to: endOfDay(new Date(year, 11, 31)) }
   const [first, last] = [new Date(year, month, 1), new Date(year, month + 1, 0)]
-  const sinceMonday = (date: Date) => (date.getDay() + 6) % 7
   return { from: startOfDay(addDays(first, -sinceMonday(first))), to: endOfDay(addDays(last, 6 - sinceMonday(last))) }
+}
+
+/** What stands in sight by day or by week. */
+export function daysOf(day: Date, view: 'day' | 'week'): { from: Date; to: Date } {
+  const monday = view === 'day' ? day : addDays(day, -sinceMonday(day))
+  return { from: startOfDay(monday), to: endOfDay(view === 'day' ? day : addDays(monday, 6)) }
 }
 
 /** The day that the arrows lead to. */
