@@ -72,6 +72,11 @@ test('on the first page a window has a step of its own, and leaves none behind',
   history.back()
   await becomes(() => [place(), window.isConnected, step()], ['/stroje', false, undefined])
 
+  // its step lies ahead now, and leads nowhere
+  history.forward()
+  await new Promise(done => addEventListener('step', done, { once: true }))
+  await becomes(() => [place(), step()], ['/stroje', undefined])
+
   const menu = openWindow(2000)
   await becomes(() => [step()], [true])
   // a link in it leads on

@@ -10,6 +10,8 @@ interface Step {
   forWindow?: boolean | undefined
 }
 const here = () => (history.state ?? {}) as Partial<Step>
+/** The router counts pages alone, so a window's step has the number of the page before it. */
+const placeOf = ({ position = 0, forWindow }: Partial<Step>) => position + Number(!!forWindow)
 
 /** Where the kit draws whatever lies over the page; it takes the one that is there. */
 function placeOfWindows(): Element {
@@ -34,16 +36,23 @@ export function useGoingBack(): void {
   /** On the way to a step, which may take several goes if somebody goes on stepping. */
   let way: { to: number; arrived: () => void } | undefined
   let givenBack: Promise<void> | undefined
+  /** Where the browser is to be, now that a window has its step. */
+  let isAside = !!here().forWindow
   let isPassing = false
   let isLeaving = false
 
   function stepped(event: Event): void {
-    const { position: at } = here()
-    if (at === undefined) return
+    if (here().position === undefined) return
+    const at = placeOf(here())
     if (!way) {
-      if (isPassing || !topmost()) return void (isPassing = false)
+      if (isPassing || !topmost()) {
+        isPassing = false
+        isAside = !!here().forWindow
+        return
+      }
       const { position } = steps.state as unknown as Step
-      way = { to: position, arrived: () => close(at - position) }
+      const to = placeOf({ position, forWindow: isAside })
+      way = { to, arrived: () => close(at - to) }
     }
     // the router learns only of steps that change the page
     event.preventDefault()
@@ -70,7 +79,10 @@ export function useGoingBack(): void {
     const { back, forWindow } = here()
     if (way || isLeaving || (back && !forWindow)) return
     if (!topmost()) void (forWindow && giveStepBack())
-    else if (!forWindow) steps.push(address(), { forWindow: true })
+    else if (!forWindow) {
+      isAside = true
+      history.pushState({ ...history.state, forWindow: true }, '')
+    }
   }
   function giveStepBack(): Promise<void> {
     return (givenBack ??= new Promise(done => {
@@ -82,12 +94,13 @@ export function useGoingBack(): void {
       // a page that waits for the step is not to wait for ever
       const timer = setTimeout(end, 3000)
       const arrived = () => {
+        isAside = false
         // the address may have changed while the window was open
         steps.replace(address(), { back: null, forWindow: undefined })
         end()
         follow()
       }
-      way = { to: here().position! - 1, arrived }
+      way = { to: placeOf(here()) - 1, arrived }
       history.go(-1)
     }))
   }
