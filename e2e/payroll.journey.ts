@@ -60,9 +60,9 @@ test('a month of wages goes to the accounting once, with the hours that were cor
   await works.getByRole('button', { name: 'Zavřít' }).click()
   const changed = page.getByRole('alert').filter({ hasText: 'Práce se od exportu změnila' })
   await changed.getByRole('button', { name: 'Vrátit z exportu' }).first().click()
-  const asking = page.getByRole('dialog', { name: 'Vrátit záznam z exportu?' })
+  const asking = page.getByRole('dialog', { name: /^Vrátit .* z exportu\?$/ })
   await asking.getByRole('button', { name: 'Vrátit z exportu' }).click()
-  await page.getByText('Záznam je znovu mezi novými.').waitFor()
+  await page.getByText(/znovu mezi novými/).waitFor()
 })
 
 test('who may not see wages is not led to them', async () => {

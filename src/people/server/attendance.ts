@@ -78,12 +78,26 @@ async function workedIn(from: Date, to: Date, personId?: string): Promise<Worked
   )
 }
 
+/** Whoever asks for the sums and then for each person's work, in one call, has everybody's works read once. */
+const everybodys = new WeakMap<object, { from: Date; to: Date; worked: Worked }>()
+
+async function everybodyIn(from: Date, to: Date): Promise<Worked> {
+  const worked = await workedIn(from, to)
+  everybodys.set(currentCaller(), { from, to, worked })
+  return worked
+}
+
+async function personIn(from: Date, to: Date, personId: string): Promise<Worked> {
+  const known = everybodys.get(currentCaller())
+  return known && +known.from === +from && +known.to === +to ? known.worked : workedIn(from, to, personId)
+}
+
 const attended = ([work, duration]: readonly [Readonly<Activity>, number]): Attendance => ({
   ...{ from: work.from_date, to: work.to_date, duration, activity_type: work.activity_type },
 })
 
 answer(AttendanceApi.getRecords, async ({ userId, from, to }) => {
-  const works = (await workedIn(from, to, userId)).get(userId) ?? []
+  const works = (await personIn(from, to, userId)).get(userId) ?? []
   const ids = [...new Set(works.flatMap(([{ machine_id }]) => machine_id ?? []))]
   const names = new Map(Machines.find(owned(ids)).map(machine => [machine._id, machineName(machine)]))
   return works.map(worked => ({ ...attended(worked), machine: names.get(worked[0].machine_id ?? '') }))
@@ -91,7 +105,7 @@ answer(AttendanceApi.getRecords, async ({ userId, from, to }) => {
 
 answer(AttendanceApi.getWorkedHours, async ({ from, to }) => {
   const { userId } = currentCaller()
-  const worked = await workedIn(from, to, maySeeHours() ? undefined : userId)
+  const worked = await (maySeeHours() ? everybodyIn(from, to) : workedIn(from, to, userId))
   const rates = new Map<string, HourlyPrice[]>()
   for (const rate of HourlyPrices.find(ownedWhere(seenRates()), { sort: LATEST_FIRST }).frozen())
     rates.set(rate.user_id, [...(rates.get(rate.user_id) ?? []), rate])

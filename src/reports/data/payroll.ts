@@ -117,13 +117,21 @@ export const PayrollDoubts = collection(
   { indexes: ['company_id,month', 'user_id,month'] },
 )
 
+/** An exported line as somebody saw it: it may have been taken back since, and exported once more. */
+const ExportedLine = record({ _id: text(), version: text().max(20) })
+export type ExportedLine = Doc<typeof ExportedLine>
+
 /** A line as the page shows it. */
 export interface EkosoftExportRow extends PayrollLine {
   _id: string
+  /** Tells what the line says, and in which export, from anything that it may say later. */
+  version: string
   multiplication?: Multiplication | undefined
   /** Why it can't be exported, and what to do. */
   errors: string[]
   exported: boolean
+  /** Exported lines in which the whole day of a new one is paid. */
+  dayPaidIn?: ExportedLine[] | undefined
   activities: EkosoftRowActivity[]
   person_id: string
   person_name: string
@@ -131,8 +139,7 @@ export interface EkosoftExportRow extends PayrollLine {
 }
 
 /** An exported line that no longer agrees with its work. */
-export interface UnsettledLine {
-  _id: string
+export interface UnsettledLine extends ExportedLine {
   datpr: string
   person_name: string
 }
@@ -141,9 +148,8 @@ export interface UnsettledLine {
 export const maySeePayroll = (): boolean => userIsInRoleOrIsCompanyAdmin('evidences.view') && maySeeWages()
 export const mayEditPayroll = (): boolean => userIsInRoleOrIsCompanyAdmin('evidences.edit') && maySeePayroll()
 
-/** What the caller saw in the line: two people who work on one month don't undo or pay anything twice. */
-const before = free<Partial<EkosoftExportRow>>().optional()
-const SeenLine = record({ activity_id: text(), before })
+/** A line as the caller saw it: two people who work on one month don't pay anything twice. */
+const SeenLine = record({ activity_id: text(), version: text().max(20).optional() })
 export type SeenLine = Doc<typeof SeenLine>
 
 export const EkosoftExportApi = {
@@ -185,17 +191,22 @@ export const EkosoftExportApi = {
 export const EkosoftApi = {
   /** Takes a whole row too; of the fields that `before` names, those that are missing were emptied. */
   save: method('Ekosoft_Ekosoft_SaveEkosoftActivity', {
-    args: [Correctable.extend({ _id: text(), before })],
+    args: [Correctable.extend({ _id: text(), before: free<Partial<EkosoftExportRow>>().optional() })],
     clean: true,
     may: () => mayEditPayroll(),
     on: 'server',
   }),
 
-  /** An exported line is new again, and is paid again unless the accounting has let go of it. */
+  /**
+   * Exported lines are new again, and are paid again unless the accounting has let go of them. `reason` is why the first
+   * of those that were refused is not.
+   */
   takeBack: method('Ekosoft_Ekosoft_TakeBackExported', {
-    args: [record({ _id: text() })],
+    args: [list(ExportedLine).max(100_000)],
+    clean: true,
     may: () => mayEditPayroll(),
     on: 'server',
+    gives: as<{ takenBack: number; refused: number; reason?: string | undefined }>(),
   }),
 
   /** Lines of these people, or of all, that are not exported become what the works say, without anybody's corrections. */

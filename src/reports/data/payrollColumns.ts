@@ -52,7 +52,8 @@ export function checkErrors(row: EkosoftExportRow): string[] {
       ? []
       : [t('packages.ui-reports.pages.EkosoftExportPage.error.missingField', { field: headingOf('cprac') })]),
     ...(row.doklad ? [] : [missing('doklad')]),
-    ...(amount && !row[amount] ? [missing(amount)] : []),
+    // whoever filled in a day that is paid would pay it twice
+    ...(amount && !row[amount] && !row.dayPaidIn ? [missing(amount)] : []),
     ...row.errors,
   ]
 }

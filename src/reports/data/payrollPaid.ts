@@ -1,4 +1,4 @@
-import type { Day } from '../../core/data/dates.ts'
+import { type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { same } from '../../platform/data.ts'
 import { sharesOf } from './activitiesOnLand.ts'
@@ -135,6 +135,22 @@ export const heldBy =
   (changed: readonly StoredLine[]) =>
   (line: StoredLine): StoredLine[] =>
     changed.filter(exported => exported.person_id === line.person_id || haveCommonWork(exported, worksIn(line)))
+
+/**
+ * Exported lines in which the whole day of a new one is paid, as its work was entered later. A long work has its line on
+ * the first of its days.
+ */
+export function dayPaidIn(line: StoredLine, lines: readonly StoredLine[]): StoredLine[] {
+  const { exported, multiplication, hodiny, dny, person_id, datpr: day } = line
+  if (exported || multiplication !== 'dny' || !hodiny || dny) return []
+  const lasted = ({ from, to }: { from: Date; to: Date }) => +to - +from > DAY && day <= dayOf(new Date(+to - 1))
+  return lines.filter(
+    other =>
+      other.exported &&
+      other.person_id === person_id &&
+      (other.datpr === day || (other.datpr < day && other.activities.some(lasted))),
+  )
+}
 
 /**
  * The line that a made one goes on with. What was typed into a line holds for exactly its works, and for as many lines of

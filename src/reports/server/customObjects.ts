@@ -1,6 +1,6 @@
 import { Activities, type Activity } from '../../activities/data/activities.ts'
 import { all, live } from '../../activities/data/filterQuery.ts'
-import { begunIn, chosen, inOrder } from '../../activities/data/finderQueries.ts'
+import { begunIn, chosen, confirmed, inOrder, notPlanned } from '../../activities/data/finderQueries.ts'
 import { seenWorks } from '../../activities/data/rights.ts'
 import { CustomObjects } from '../../definitions/data/customObjects.ts'
 import { owned, ownedWhere } from '../../platform/data.ts'
@@ -14,7 +14,9 @@ answer(
       ? { 'custom_objects.custom_object_id': { $in: customObjects } }
       : { 'custom_objects.0': { $exists: true } }
     const inputs = inputItems?.flatMap(({ _id }) => (_id ? { _id } : []))
-    const query = ownedWhere(all(begunIn(from, to), live, objects, chosen({ activityType, inputs })))
+    const query = ownedWhere(
+      all(begunIn(from, to), live, confirmed, notPlanned, objects, chosen({ activityType, inputs })),
+    )
     return namedAsNow(Activities.find(query, { sort: inOrder }).fetch().filter(seenWorks()))
   },
 )

@@ -20,6 +20,7 @@ import { addTexts } from '../../platform/data.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import type { EkosoftExportRow, UnsettledLine } from '../data/payroll.ts'
+import { checkErrors } from '../data/payrollColumns.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -94,10 +95,17 @@ const recount = (name: string, by = jana) => {
 }
 
 const unsettled = () => jana.call<UnsettledLine[]>('Orvana_Reports_EkosoftUnsettled')
+interface TakenBack {
+  takenBack: number
+  refused: number
+}
+const takeBack = (...lines: readonly { _id: string; version: string }[]) =>
+  jana.call<TakenBack>(
+    TAKE_BACK,
+    lines.map(({ _id, version }) => ({ _id, version })),
+  )
 // what one test leaves open would hold back the lines of the next
-afterEach(async () => {
-  for (const { _id } of await unsettled()) await jana.call(TAKE_BACK, { _id })
-})
+afterEach(async () => void (await takeBack(...(await unsettled()))))
 
 test('a work becomes a line with the codes of the accounting, and with the crop that it was done for', async () => {
   const field = asJana(() => {
@@ -151,11 +159,10 @@ test('a correction stays with the line until its work changes, or the lines are 
 test('a line is exported once, as it stood in the file', async () => {
   const id = write('2026-06-10 06:00', '2026-06-10 10:00')
   const [row] = await rowsOf('2026-06')
-  const mark = (seen: object) => jana.call(MARK, { activity_id: row!._id, before: seen })
-  await expect(mark({ hodiny: 5, exported: false })).rejects.toMatchObject({ error: 'common.changedMeanwhile' })
-  await mark({ hodiny: 4, exported: false })
+  const mark = () => jana.call(MARK, { activity_id: row!._id, version: row!.version })
+  await mark()
   // two people export one month
-  await expect(mark({ hodiny: 4, exported: false })).rejects.toMatchObject({ error: 'common.changedMeanwhile' })
+  await expect(mark()).rejects.toMatchObject({ error: 409, reason: 'reports.payroll.changedMeanwhile' })
   await recount('2026-06')
   expect(await rowsOf('2026-06')).toMatchObject([{ exported: true, hodiny: 4, errors: [] }])
 
@@ -167,14 +174,15 @@ test('a line is exported once, as it stood in the file', async () => {
   await expect(jana.call(SAVE, { _id: row!._id, hodiny: 5, before: { hodiny: 4 } })).rejects.toMatchObject({
     error: 409,
   })
-  await expect(karel.call(TAKE_BACK, { _id: row!._id })).rejects.toMatchObject({ error: 404 })
-  await jana.call(TAKE_BACK, { _id: row!._id })
+  const { _id, version } = changed!
+  await expect(karel.call(TAKE_BACK, [{ _id, version }])).rejects.toMatchObject({ error: 404 })
+  await takeBack(changed!)
   expect(await rowsOf('2026-06')).toMatchObject([{ exported: false, hodiny: 5, mzda: 1000, errors: [] }])
 })
 
 const exportAll = async (name: string) => {
   const fresh = (await rowsOf(name)).filter(({ exported }) => !exported)
-  for (const row of fresh) await jana.call(MARK, { activity_id: row._id, before: { exported: false } })
+  for (const row of fresh) await jana.call(MARK, { activity_id: row._id, version: row.version })
 }
 const change = (id: string, to: ActivityDraft) => asJana(() => Activities.update(id, { $set: to }))
 
@@ -216,7 +224,7 @@ test.each<[string, string, string, (id: string) => unknown]>([
   const fresh = (await rowsOf(later)).find(({ exported }) => !exported)!
   expect(fresh.errors.at(-1)).toContain(`už může být zaplacená v exportovaném záznamu ze dne 10.${month.slice(5)}.2025`)
   await expect(jana.call(MARK, { activity_id: fresh._id })).rejects.toMatchObject({ error: 409 })
-  await jana.call(TAKE_BACK, { _id: paid!._id })
+  await takeBack(paid!)
   const again = (await rowsOf(later)).flatMap(({ errors }) => errors)
   expect(again.filter(text => text.includes('export'))).toEqual([])
 })
@@ -242,8 +250,8 @@ test('hours that were moved out of an exported line wait, on whatever day and in
   expect(held).toMatchObject({ datpr: '2024-01-25', errors: [expect.stringContaining('16.01.2024')] })
   await expect(jana.call(MARK, { activity_id: held!._id })).rejects.toMatchObject({ error: 409 })
   expect(await rowsOf('2024-02')).toMatchObject([{ errors: [expect.stringContaining('16.01.2024')] }])
-  expect(await unsettled()).toEqual([{ _id: first!._id, datpr: '2024-01-16', person_name: 'petr' }])
-  await jana.call(TAKE_BACK, { _id: first!._id })
+  expect(await unsettled()).toMatchObject([{ _id: first!._id, datpr: '2024-01-16', person_name: 'petr' }])
+  await takeBack(first!)
   expect(await jana.call(EXPORT, asked)).toMatchObject([{ errors: [] }])
   expect(await rowsOf('2024-02')).toMatchObject([{ errors: [] }])
 })
@@ -251,10 +259,7 @@ test('hours that were moved out of an exported line wait, on whatever day and in
 test('a file has what its lines are at that moment, and those that were seen otherwise wait for the next', async () => {
   const id = write('2024-03-10 06:00', '2024-03-10 10:00')
   write('2024-03-11 06:00', '2024-03-11 10:00')
-  const seen = (await rowsOf('2024-03')).map(({ _id, hodiny }) => ({
-    activity_id: _id,
-    before: { hodiny, exported: false },
-  }))
+  const seen = (await rowsOf('2024-03')).map(({ _id, version }) => ({ activity_id: _id, version }))
   change(id, { to_date: at('2024-03-10 08:00') })
   const file = jana.call('Orvana_Reports_MarkActivitiesAsExported', [...seen, seen[1]])
   expect(await file).toMatchObject({ exported: [{ datpr: '2024-03-11', hodiny: 4 }], refused: 2 })
@@ -262,6 +267,19 @@ test('a file has what its lines are at that moment, and those that were seen oth
     { hodiny: 2, exported: false },
     { hodiny: 4, exported: true },
   ])
+})
+
+test('wages are taken back from the export that was seen, and a colleague’s lines keep nobody from the others', async () => {
+  for (const day of ['10', '11', '12']) write(`2017-03-${day} 06:00`, `2017-03-${day} 10:00`)
+  await exportAll('2017-03')
+  const seen = await rowsOf('2017-03')
+  await takeBack(seen[0]!, seen[1]!)
+  const [again] = await rowsOf('2017-03')
+  await jana.call(MARK, { activity_id: again!._id, version: again!.version })
+  // exported once more, taken back by somebody else, and still as it was
+  expect(await takeBack(...seen)).toMatchObject({ takenBack: 1, refused: 2 })
+  expect((await rowsOf('2017-03')).map(({ exported }) => exported)).toEqual([true, false, false])
+  await expect(takeBack(seen[0]!)).rejects.toMatchObject({ error: 409 })
 })
 
 test.each<[string, string, ActivityDraft, object]>([
@@ -464,7 +482,7 @@ test.each<[string, string, (id: string) => unknown, number]>([
 
 test.each<['hodiny' | 'dny', string, string[]]>([
   ['hodiny', '2022-09', []],
-  ['dny', '2022-10', ['Den už je zaplacený']],
+  ['dny', '2022-10', ['petr: den 10.10.2022 už je celý zaplacený']],
 ])('an evening after an exported day, paid by %s, is no second day', async (multiplication, month, errors) => {
   const wage = EnumerationValues.findOne({ internal_id: '101' })!
   const pay = (by: string) => asJana(() => EnumerationValues.update(wage._id, { $set: { multiplication: by } }))
@@ -480,6 +498,31 @@ test.each<['hodiny' | 'dny', string, string[]]>([
   expect(rows.filter(({ exported }) => !exported)).toMatchObject([evening])
 })
 
+test.each([
+  ['of the same day', '2017-04', '2017-04-10 06:00', '2017-04-10 10:00', [0.5, 0.5]],
+  ['that went on for days', '2017-05', '2017-05-09 06:00', '2017-05-10 10:00', [1, 1]],
+])(
+  'a day that is paid in an exported line %s is shared once both are exported anew',
+  async (_, month, from, to, days) => {
+    const wage = EnumerationValues.findOne({ internal_id: '101' })!
+    const pay = (by: string) => asJana(() => EnumerationValues.update(wage._id, { $set: { multiplication: by } }))
+    pay('dny')
+    write(from, to)
+    const [row] = await rowsOf(month)
+    await jana.call(SAVE, { _id: row!._id, hodiny: 4, before: { hodiny: row!.hodiny } })
+    await exportAll(month)
+    write(`${month}-10 11:00`, `${month}-10 15:00`, { activity_type: 'turning', price: 900 })
+    const [paid, late] = (await rowsOf(month)).sort((a, b) => Number(b.exported) - Number(a.exported))
+    expect(late!.dayPaidIn).toEqual([{ _id: paid!._id, version: paid!.version }])
+    // nothing asks for days of its own
+    expect(checkErrors(late!)).not.toContainEqual(expect.stringContaining('Údaj Dny'))
+    await takeBack(...late!.dayPaidIn!)
+    const both = await rowsOf(month)
+    pay('hodiny')
+    expect(both.map(({ dny, dayPaidIn }) => [dny, dayPaidIn])).toEqual(days.map(dny => [dny, undefined]))
+  },
+)
+
 test('a daily wage that was shared with work that has gone is asked about', async () => {
   const wage = EnumerationValues.findOne({ internal_id: '101' })!
   const pay = (by: string) => asJana(() => EnumerationValues.update(wage._id, { $set: { multiplication: by } }))
@@ -489,7 +532,7 @@ test('a daily wage that was shared with work that has gone is asked about', asyn
   await exportAll('2021-05')
   change(gone, { archived: new Date() })
   const [short, other] = (await rowsOf('2021-05')).sort((a, b) => b.dny! - a.dny!)
-  await jana.call(TAKE_BACK, { _id: other!._id })
+  await takeBack(other!)
   await rowsOf('2021-05')
   pay('hodiny')
   expect(await unsettled()).toMatchObject([{ _id: short!._id }])
@@ -576,7 +619,7 @@ test('wages are for those who may see them, and for nobody from elsewhere', asyn
     await expect(recount('2026-02', by)).rejects.toMatchObject({ error: 601 })
     await expect(by.call(SAVE, { _id: row!._id, sazba: 1000 })).rejects.toMatchObject({ error: 601 })
     await expect(by.call(MARK, { activity_id: row!._id })).rejects.toMatchObject({ error: 601 })
-    await expect(by.call(TAKE_BACK, { _id: row!._id })).rejects.toMatchObject({ error: 601 })
+    await expect(by.call(TAKE_BACK, [{ _id: row!._id, version: row!.version }])).rejects.toMatchObject({ error: 601 })
   }
   expect(await rowsOf('2026-02', karel)).toEqual([])
   await expect(karel.call(SAVE, { _id: row!._id, sazba: 1000 })).rejects.toMatchObject({ error: 404 })

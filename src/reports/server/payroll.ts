@@ -5,7 +5,6 @@ import {
   type Corrected,
   EkosoftApi,
   EkosoftExportApi,
-  type EkosoftExportRow,
   isCorrectable,
   ofPerson,
   PayrollLines,
@@ -16,7 +15,7 @@ import { checkErrors } from '../data/payrollColumns.ts'
 import { isSame, wageOf } from '../data/payrollLines.ts'
 import { doubt } from './payrollDoubts.ts'
 import { changedLines, follow, hasLeftFarm, isWithin, peopleOf, remember, worked } from './payrollFollow.ts'
-import { rowsOf, unsettledOf } from './payrollRows.ts'
+import { rowsOf, unsettledOf, versionOf } from './payrollRows.ts'
 import type { Period } from './payrollWork.ts'
 
 /** Payroll is done by months; a mistyped year would make lines of everything that the farm ever did. */
@@ -42,6 +41,26 @@ answer(EkosoftApi.recount, async ({ from, to, users }) => {
 
 const gone = () => new Failure(404, 'reports.payroll.gone')
 
+/** A colleague's lines are no reason to leave the others: it fails only where nothing could be done. */
+function withEach<Line, Done>(lines: readonly Line[], act: (line: Line) => Done) {
+  const done: Done[] = []
+  const refused: Failure[] = []
+  for (const line of lines)
+    try {
+      done.push(act(line))
+    } catch (failure) {
+      if (!(failure instanceof Failure)) throw failure
+      refused.push(failure)
+    }
+  const [failure] = refused
+  if (failure && !done.length) throw failure
+  return { done, refused: refused.length, reason: failure?.reason }
+}
+
+function refuseOther(version: string, seen: string | undefined): void {
+  if (seen !== undefined && seen !== version) throw new Failure(409, 'reports.payroll.changedMeanwhile')
+}
+
 /**
  * Marks what may go to the accounting as it was seen, and answers that. Works may have changed since, and a colleague may
  * have just taken the same lines.
@@ -54,28 +73,20 @@ async function markExported(seen: readonly SeenLine[]) {
   const works = first && last && (await worked({ from: localInstant(first), to: localInstant(last) }))
   return transact(() => {
     const rows = new Map(works ? rowsOf(follow(works)).map(row => [row._id, row]) : [])
-    const exported: EkosoftExportRow[] = []
-    const refused: Failure[] = []
-    for (const { activity_id, before } of seen)
-      try {
-        const row = rows.get(activity_id)
-        if (!row) throw gone()
-        unchangedSince(row, before)
-        const [fault] = checkErrors(row)
-        if (fault) throw new Failure(409, fault)
-        exported.push(row)
-        rows.delete(activity_id)
-      } catch (failure) {
-        if (!(failure instanceof Failure)) throw failure
-        refused.push(failure)
-      }
-    const [failure] = refused
-    if (failure && !exported.length) throw failure
+    const { done: exported, ...others } = withEach(seen, ({ activity_id, version }) => {
+      const row = rows.get(activity_id)
+      if (!row) throw gone()
+      refuseOther(row.version, version)
+      const [fault] = checkErrors(row)
+      if (fault) throw new Failure(409, fault)
+      rows.delete(activity_id)
+      return row
+    })
     const at = new Date()
     // who takes all lines once more changes nothing in them
     for (const { _id } of exported.filter(row => !row.exported))
       PayrollLines.update(_id, { $set: { exported: { at } } })
-    return { exported, refused: refused.length, reason: failure?.reason }
+    return { exported, ...others }
   })
 }
 
@@ -116,13 +127,17 @@ answer(EkosoftApi.save, ({ _id, before, ...values }) =>
   }),
 )
 
-answer(EkosoftApi.takeBack, ({ _id }) =>
+answer(EkosoftApi.takeBack, lines =>
   transact(() => {
-    const line = lineOf(_id)
-    if (!line.exported) throw new Failure(409, 'reports.payroll.notExported')
-    PayrollLines.update(_id, { $unset: { exported: true } })
-    // others may have agreed with their works only together with this one
-    const day = localInstant(line.datpr)
-    doubt(line, day, day)
+    const { done, ...others } = withEach(lines, ({ _id, version }) => {
+      const line = lineOf(_id)
+      if (!line.exported) throw new Failure(409, 'reports.payroll.notExported')
+      refuseOther(versionOf(line), version)
+      PayrollLines.update(_id, { $unset: { exported: true } })
+      // others may have agreed with their works only together with this one
+      const day = localInstant(line.datpr)
+      doubt(line, day, day)
+    })
+    return { takenBack: done.length, ...others }
   }),
 )

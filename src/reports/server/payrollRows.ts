@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import type { User } from '../../accounts/data/users.ts'
 import { getUserName } from '../../accounts/data/userNames.ts'
 import { getActivityTypeLabel } from '../../activities/data/typeLooks.ts'
@@ -6,12 +7,20 @@ import { inCzech } from '../../core/data/czech.ts'
 import { formatDateShort } from '../../core/data/formatting.ts'
 import { round } from '../../core/data/numbers.ts'
 import { ownedWhere, t } from '../../platform/data.ts'
-import type { EkosoftExportRow, PayrollLine, StoredLine, UnsettledLine } from '../data/payroll.ts'
+import type { EkosoftExportRow, ExportedLine, PayrollLine, StoredLine, UnsettledLine } from '../data/payroll.ts'
 import { payrollColumns } from '../data/payrollColumns.ts'
 import { hasChanged } from '../data/payrollLines.ts'
-import { heldBy } from '../data/payrollPaid.ts'
+import { dayPaidIn, heldBy } from '../data/payrollPaid.ts'
 import { type AccountingCodes, accountingCodes } from './payrollCodes.ts'
 import { type Followed, hasLeftFarm, peopleOf } from './payrollFollow.ts'
+
+/** A year of a large farm's lines goes back to the server in one message, so each is told in a few letters. */
+export function versionOf(line: StoredLine): string {
+  const said = [...payrollColumns.map(({ key }) => line[key] ?? null), line.exported?.at.getTime() ?? null]
+  return createHash('sha256').update(JSON.stringify(said)).digest('base64url').slice(0, 8)
+}
+
+const asSeen = (line: StoredLine): ExportedLine => ({ _id: line._id, version: versionOf(line) })
 
 /** What is missing in the farm's lists, of whom or of what, and where it is filled in. */
 function missingIn(line: StoredLine, name: string, hasLeft: boolean, codes: AccountingCodes): string[] {
@@ -44,10 +53,6 @@ function missingIn(line: StoredLine, name: string, hasLeft: boolean, codes: Acco
           : t('reports.payroll.noWork', { work }),
     ],
     [isWithoutTime(line), () => t('reports.payroll.noTime')],
-    [
-      !line.exported && line.multiplication === 'dny' && !!line.hodiny && !line.dny,
-      () => t('reports.payroll.dayIsPaid'),
-    ],
     [!line.exported && hasChanged(line), () => t('reports.payroll.changedSinceCorrection')],
     [!!line.replaced, () => t('reports.payroll.replaced', { typed: inWords(line.replaced ?? []) })],
   ]
@@ -74,7 +79,7 @@ const nameOf = (person: User | undefined) => getUserName(person) || t('reports.p
 export function unsettledOf(changed: readonly StoredLine[]): UnsettledLine[] {
   const people = peopleOf(changed.map(line => line.person_id))
   return changed
-    .map(({ _id, datpr, person_id }) => ({ _id, datpr, person_name: nameOf(people.get(person_id)) }))
+    .map(line => ({ ...asSeen(line), datpr: line.datpr, person_name: nameOf(people.get(line.person_id)) }))
     .sort((one, other) => (one.datpr < other.datpr ? -1 : 1))
 }
 
@@ -101,13 +106,20 @@ export function rowsOf({ lines, changed }: Followed): EkosoftExportRow[] {
       const { replaced: _t, personal_rate: _p, is_away: _a, ...shown } = others
       const { exported, ...row } = shown
       const unsettled = exported ? (exported.hasChanged ? [line] : []) : holding(line)
+      const person_name = nameOf(people.get(line.person_id))
+      const paidIn = dayPaidIn(line, lines).map(asSeen)
       const errors = new Set([
-        ...missingIn(line, nameOf(people.get(line.person_id)), hasLeft, codes),
+        ...missingIn(line, person_name, hasLeft, codes),
+        ...(paidIn.length
+          ? [t('reports.payroll.dayIsPaid', { name: person_name, date: formatDateShort(line.datpr) })]
+          : []),
         ...(!exported && hours.get(dayIn(line))! > 24 ? [t('reports.payroll.tooManyHours')] : []),
         ...(unsettled.length ? [exported ? t('reports.payroll.changedSinceExport') : maybePaidIn(unsettled)] : []),
       ])
-      const person_name = nameOf(people.get(line.person_id))
-      return { ...row, exported: !!exported, person_name, hasLeft, errors: [...errors] }
+      return {
+        ...{ ...row, version: versionOf(line), exported: !!exported, person_name, hasLeft, errors: [...errors] },
+        ...(paidIn.length && { dayPaidIn: paidIn }),
+      }
     })
     .sort((one, other) => inOrder(one, other) || (one._id < other._id ? -1 : 1))
 }

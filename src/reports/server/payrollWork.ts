@@ -98,7 +98,12 @@ function worksOf({ from, to }: Period): (paid: Attendance, person: string) => Wo
       Number(work.activity_type === paid.activity_type) +
       // as long as its parts it is told by them
       Number(!work.merged_from?.length) / 2
-    const [best] = [...(byTimes.get(timesOf(paid.from, paid.to)) ?? [])].sort((a, b) => likeness(b) - likeness(a))
+    let [best, most] = [undefined as Work | undefined, -1]
+    // a whole farm may have worked from six to two
+    for (const work of byTimes.get(timesOf(paid.from, paid.to)) ?? []) {
+      const alike = likeness(work)
+      if (alike > most) [best, most] = [work, alike]
+    }
     if (best) told.add(`${person} ${best._id}`)
     return best
   }

@@ -6,7 +6,7 @@ import { workFilters } from '../../../widgets/data/filterList.ts'
 import { getDateByPresetDate } from '../../../widgets/data/presets.ts'
 import { feedback, type Filters } from '../../../widgets/offers.ts'
 import { EkosoftApi, EkosoftExportApi, type EkosoftExportRow } from '../../data/payroll.ts'
-import { checkErrors, payrollColumns, payrollCsv } from '../../data/payrollColumns.ts'
+import { checkErrors, payrollCsv } from '../../data/payrollColumns.ts'
 
 /** A period that is being chosen changes several times. */
 const PAUSE = 500
@@ -89,7 +89,7 @@ export function usePayroll() {
     isExporting.value = true
     try {
       const { exported, refused, reason } = await EkosoftExportApi.markActivitiesAsExported.call(
-        exportedItems.value.map(asSeen),
+        exportedItems.value.map(({ _id, version }) => ({ activity_id: _id, version })),
       )
       if (refused) feedback('reports.payroll.notAllExported', 10_000, { count: refused, reason: t(reason ?? '') })
       return payrollCsv(exported)
@@ -127,9 +127,4 @@ async function askLines(asked: Parameters<typeof EkosoftExportApi.export.call>[0
   const rows = await EkosoftExportApi.export.call(asked)
   // the server has just looked which of them still don't agree
   return { rows, unsettled: await EkosoftExportApi.unsettled.call() }
-}
-
-function asSeen(row: EkosoftExportRow) {
-  const seen = Object.fromEntries(payrollColumns.map(({ key }) => [key, row[key] ?? null]))
-  return { activity_id: row._id, before: { ...seen, exported: row.exported } }
 }
