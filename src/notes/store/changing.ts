@@ -1,4 +1,4 @@
-import { failureText, store } from '../../platform/browser.ts'
+import { failureText, loadStores, store } from '../../platform/browser.ts'
 import { feedback } from '../../widgets/offers.ts'
 
 /**
@@ -16,5 +16,7 @@ export async function changing<T>(work: Promise<T>): Promise<{ answer: T } | und
 
 /** Sends a change through its store; false when the server has refused it. */
 export async function change(action: string, what: object | string): Promise<boolean> {
+  // a note also opens over pages of other areas, which haven't brought them
+  await loadStores([action.split('/')[0]!])
   return !!(await (store.dispatch(action, what) as Promise<unknown>))
 }

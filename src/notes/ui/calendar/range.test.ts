@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { writeDate } from '../../../core/data/dates.ts'
-import { moved, rangeOf } from './range.ts'
+import { mostAtOnce, moved, rangeOf } from './range.ts'
 
 const written = (date: Date) => writeDate(date, 'yyyy-MM-dd HH:mm')
 
@@ -23,4 +23,10 @@ test.each([
   ['2024-02-29', 'agenda', 1, '2025-02-28'],
 ] as const)('from %s by %s %i', (day, view, by, there) => {
   expect(writeDate(moved(new Date(`${day}T12:00`), view, by), 'yyyy-MM-dd')).toBe(there)
+})
+
+test('work that ends as other work begins stands in its place', () => {
+  const hours = (from: number, to: number) => ({ start: new Date(2026, 3, 1, from), end: new Date(2026, 3, 1, to) })
+  expect(mostAtOnce([hours(6, 8), hours(8, 10), hours(9, 12), hours(8, 9)])).toBe(2)
+  expect(mostAtOnce([])).toBe(0)
 })

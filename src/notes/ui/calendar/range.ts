@@ -22,6 +22,18 @@ export function daysOf(day: Date, view: 'day' | 'week'): { from: Date; to: Date 
   return { from: startOfDay(monday), to: endOfDay(view === 'day' ? day : addDays(monday, 6)) }
 }
 
+/** How many of them go on at the same time. */
+export function mostAtOnce(entries: readonly { start: Date; end: Date }[]): number {
+  const changes = entries.flatMap(({ start, end }) => [
+    { at: Number(start), by: 1 },
+    { at: Number(end), by: -1 },
+  ])
+  let [now, most] = [0, 0]
+  // one that ends as another begins makes room for it
+  for (const { by } of changes.sort((a, b) => a.at - b.at || a.by - b.by)) most = Math.max(most, (now += by))
+  return most
+}
+
 /** The day that the arrows lead to. */
 export function moved(day: Date, view: View, by: 1 | -1): Date {
   if (view === 'day') return addDays(day, by)
