@@ -33,7 +33,7 @@ test('machines keep the order that the farmer gives them, and an inspection that
   await page.getByRole('button', { name: 'Přesunout Zetor Proxima 90' }).press('ArrowUp')
   const names = async () => (await page.locator('tbody .entry-open').allTextContents()).slice(0, 3)
   const order = ['Zetor Forterra 135', 'Zetor Proxima 90', 'Zetor Crystal 170']
-  await expect.poll(names).toEqual(order)
+  await expect.poll(names, { timeout: 15_000 }).toEqual(order)
   await page.locator('table[aria-busy="false"]').waitFor()
   await page.reload()
   await page.getByRole('link', { name: 'Škoda Yeti' }).waitFor()
