@@ -54,8 +54,9 @@ export function accepted(door: Guarded, given: readonly unknown[]): unknown[] {
 
 export function admit(door: Guarded, given: readonly unknown[]): unknown[] {
   // a stranger learns nothing about the arguments
-  if (door.may !== 'everyone' && typeof door.may !== 'function' && !allowed(door, [])) throw unauthorized()
+  const needsArgs = typeof door.may === 'function' && door.may.length > 0
+  if (!needsArgs && !allowed(door, [])) throw unauthorized()
   const args = accepted(door, given)
-  if (typeof door.may === 'function' && !allowed(door, args)) throw unauthorized()
+  if (needsArgs && !allowed(door, args)) throw unauthorized()
   return args
 }
