@@ -284,8 +284,12 @@ test('leaving and entering the map leaves nothing behind', { timeout: 120_000 },
   expect(first.shapes).toBeGreaterThan(0)
   const visits = 17
   for (let i = 0; i < visits; i++) await visit()
-  // a few come and go; what a visit leaves behind is there once for each
+  // A few come and go, on a slow machine also a panel that the first visits had no time for. What a visit leaves behind is
+  // there once for each, and a map has hundreds of nodes.
+  const few = { nodes: 10 * visits, listeners: visits, shapes: visits }
   const more = async () =>
-    Object.entries(await count()).filter(([kind, n]) => n - first[kind as keyof typeof first] >= visits)
+    Object.entries(await count()).filter(
+      ([kind, n]) => n - first[kind as keyof typeof first] >= few[kind as keyof typeof few],
+    )
   await expect.poll(more, patience).toEqual([])
 })

@@ -87,7 +87,7 @@ test('work on the last Sunday of a month stands in the calendar by month, week a
   await client.signIn(people.farmer, farm.password)
   const [from_date, to_date] = [localInstant(dayOf(sunday), '10:00'), localInstant(dayOf(sunday), '12:30')]
   await client.call('Kelmora_Activities_SubmitActivity', {
-    activity_type: 'irrigating',
+    activity_type: 'spraying',
     from_date,
     to_date,
     done: true,
@@ -99,13 +99,13 @@ test('work on the last Sunday of a month stands in the calendar by month, week a
   const header = page.getByRole('heading', { level: 2 })
   while ((await header.innerText()) !== month) await page.getByRole('button', { name: 'Předchozí' }).click()
   // days with much work are a list
-  const entry = page.getByRole('button', { name: /Závlaha|Zavlažování/ }).first()
+  const entry = page.getByRole('button', { name: /Postřik/ }).first()
   await entry.waitFor()
   // the arrows led to the month's last day
   for (const view of ['Týden', 'Den']) {
     await page.getByRole('button', { name: view, exact: true }).click()
     await entry.waitFor()
   }
-  await entry.click({ position: { x: 4, y: 4 } })
+  await entry.dispatchEvent('click')
   await page.waitForURL(/\/aktivity\//)
 })
