@@ -11,6 +11,7 @@ import {
   record,
   text,
 } from '../../platform/data.ts'
+import { One, refusedAs } from './refusals.ts'
 import { LabelsSchema } from './schemas/notes.ts'
 
 export const Labels = collection('Orvana.Labels', LabelsSchema, {
@@ -23,11 +24,6 @@ export const Labels = collection('Orvana.Labels', LabelsSchema, {
   },
 })
 export type Label = DocumentOf<typeof Labels>
-
-const One = record({ _id: text().optional() })
-const refusedAs = (code: string) => () => {
-  throw new Failure(code, 'common.unauthorized')
-}
 
 export const LabelsApi = {
   PUB: { ALL: publication('Orvana.Labels', { may: 'notes.view' }) },

@@ -15,13 +15,10 @@ import {
 import { type NoteList, NoteLists } from './noteLists.ts'
 import { copied, Notes } from './notes.ts'
 import { Beside, placed } from './order.ts'
+import { One, refusedAs } from './refusals.ts'
 import { NoteListsSchema } from './schemas/noteLists.ts'
 
 const Sent = NoteListsSchema.pick('title', 'notes', 'position', 'watched', 'archived').partial()
-const One = record({ _id: text().optional() })
-const refusedAs = (code: string) => () => {
-  throw new Failure(code, 'common.unauthorized')
-}
 
 export const NoteListsApi = {
   PUB: { ALL: publication('Orvana.NoteLists', { may: 'notes.view' }) },

@@ -21,6 +21,7 @@ import { Fields } from '../../fields/data/fieldRecords.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { NoteLists } from './noteLists.ts'
 import { Beside, number, placed } from './order.ts'
+import { One, refusedAs } from './refusals.ts'
 import { NotesSchema } from './schemas/notes.ts'
 import { notesOrders, ordered } from './tables/notesOrders.ts'
 
@@ -70,10 +71,6 @@ function mustBeOurs({ land_area_id: field, land_areas_group_id: group }: Partial
 }
 
 const Sent = NotesSchema.omit('_id', 'user_id', 'company_id', 'created', 'updated').partial()
-const One = record({ _id: text().optional() })
-const refusedAs = (code: string) => () => {
-  throw new Failure(code, 'common.unauthorized')
-}
 
 export const NotesApi = {
   PUB: { ALL: publication('Orvana.Notes', { may: 'notes.view' }) },
