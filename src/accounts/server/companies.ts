@@ -3,6 +3,7 @@ import { answer, publish } from '../../platform/server.ts'
 import { PublicKeys } from '../../people/data/publicKeys.ts'
 import { Companies, CompaniesApi, COMPANY_FOR_COLLEAGUES } from '../data/companies.ts'
 import { companiesOf } from '../../eagri/data/portal/portalAccounts.ts'
+import { ownerOfFarm } from '../data/farmOwner.ts'
 import { Users } from '../data/users.ts'
 
 const mine = () =>
@@ -35,9 +36,7 @@ Companies.after.update.push(({ _id, profile }, before) => {
 
 /** They stand in the profile of the farm's owner, and serve all who work for him. */
 function branches(): { _id: string; name: string }[] {
-  const { userId } = currentCaller()
-  const owner = Users.findOne(Companies.findUserCompany(userId)?.user_id) ?? Users.findOne(userId)
-  return companiesOf(owner).flatMap(({ _id, name = '' }) => (_id ? [{ _id, name }] : []))
+  return companiesOf(ownerOfFarm()).flatMap(({ _id, name = '' }) => (_id ? [{ _id, name }] : []))
 }
 
 answer(CompaniesApi.getBranches, branches)

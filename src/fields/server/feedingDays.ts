@@ -1,8 +1,6 @@
-import { Companies } from '../../accounts/data/companies.ts'
+import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
 import { companiesOf, isEagriFilledIn } from '../../eagri/data/portal/portalAccounts.ts'
-import { Users } from '../../accounts/data/users.ts'
 import { daysBetween } from '../../core/data/dates.ts'
-import { currentCaller } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { EagriIZR, getAnimals, useAnimalRegister } from '../data/feedingDays.ts'
 import { EagriFeedingCategories } from '../../eagri/data/codeLists/index.ts'
@@ -36,9 +34,6 @@ useAnimalRegister({
 })
 
 answer(getAnimals, (from, to) => {
-  const { userId } = currentCaller()
-  // the accounts stand in the profile of the farm's owner, and serve all who work for him
-  const owner = Users.findOne(Companies.findUserCompany(userId)?.user_id) ?? Users.findOne(userId)
-  const accounts = companiesOf(owner).flatMap(({ eagri }) => (eagri && isEagriFilledIn(eagri) ? [eagri] : []))
+  const accounts = companiesOf(ownerOfFarm()).flatMap(({ eagri }) => (eagri && isEagriFilledIn(eagri) ? [eagri] : []))
   return Promise.allSettled(accounts.map(account => EagriIZR.getFeedingDays(account, from, to)))
 })

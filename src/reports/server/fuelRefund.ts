@@ -5,7 +5,7 @@ import { currentCaller, Failure } from '../../platform/data.ts'
 import { answer, route } from '../../platform/server.ts'
 import { calculateTaxReport, FuelReportPdf, FuelReportPdfApi, REFUND_PDF } from '../data/fuelRefund.ts'
 import { fuelBook } from './fuel.ts'
-import { ownerOfFarm } from './machinesFarm.ts'
+import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
 
 /** Days and months beyond a year or a month carry over. */
 const dayIn = (year: number, month: number, day: number) =>

@@ -15,7 +15,7 @@ import { answer, settings } from '../../platform/server.ts'
 import { MachinesReportApi, machinesResult, type MachinesReportRow } from '../data/machines.ts'
 import type { MachineBookAsked } from '../data/machinesFilters.ts'
 import { type MachineRow, shareOf } from '../data/machinesRows.ts'
-import { ownerOfFarm } from './machinesFarm.ts'
+import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
 import { machineBook } from './machinesWork.ts'
 
 const { GROUP, ALL_TYPES, ONLY_TRANSPORTS } = ActivityFilters

@@ -1,5 +1,4 @@
-import { Companies } from '../../accounts/data/companies.ts'
-import { Users } from '../../accounts/data/users.ts'
+import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
 import { Activities } from '../../activities/data/activities.ts'
 import { Rules } from '../../activities/data/decreeRules.ts'
 import { picked } from '../../activities/data/filterQuery.ts'
@@ -61,10 +60,7 @@ function landOf(company: CompanyItem | undefined) {
 }
 
 answer(ManuresReportApi.getReport, async ({ from = new Date(ALWAYS.from), to = new Date(ALWAYS.to), customer }) => {
-  const { userId } = currentCaller()
-  // accounts stand in the profile of the farm's owner, and serve all who work for him
-  const owner = Users.findOne(Companies.findUserCompany(userId)?.user_id) ?? Users.findOne(userId)
-  const companies = companiesOf(owner)
+  const companies = companiesOf(ownerOfFarm())
   const [name] = picked(customer)
   const company = companies.find(each => each.name === name)
   const nothing = { report: [], overall: manureSums([], undefined), uncounted: [] }
