@@ -1,10 +1,9 @@
 import { AppLogsModel } from '../../eagri/data/portal/appLogs.ts'
 import { Failure, ownedAlive, same, unauthorized, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
-import { route, transact } from '../../platform/server.ts'
+import { fileText, route, transact } from '../../platform/server.ts'
 import { type Enumeration, Enumerations, type EnumerationValue, EnumerationValues } from '../data/enumerations.ts'
 import { IMPORT, type Imported } from '../data/importing.ts'
 import { keyOf, type Value, valuesIn } from './fileRows.ts'
-import { textOf } from './fileText.ts'
 
 const LARGEST = 5 * 1024 * 1024
 const tooLarge = () => {
@@ -21,7 +20,7 @@ route('POST', IMPORT, 'signedIn', async (request, reply) => {
   }
   const enumeration = typeof id === 'string' && Enumerations.findOne(ownedAlive(id))
   if (!enumeration) throw new Failure(404, 'definitions.enumerations.gone')
-  const imported = importValues(enumeration, textOf(data ?? Buffer.alloc(0)))
+  const imported = importValues(enumeration, fileText(data ?? Buffer.alloc(0)))
   const { added, changed, same, removed, refused } = imported
   const outcome = { added, changed, refused: refused.length }
   AppLogsModel.log(enumeration.name, AppLogsModel.TYPE.ENUMERATION_VALUES_IMPORT, outcome)

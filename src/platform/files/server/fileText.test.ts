@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { textOf } from './fileText.ts'
+import { fileText } from './fileText.ts'
 
 const text = 'Číslo;Název\r\n1;Žito\r\n'
 const little = Buffer.from(`\uFEFF${text}`, 'utf16le')
@@ -10,12 +10,12 @@ test.each([
   ['UTF-16, as spreadsheets write it', little],
   ['UTF-16 with the greater byte first', Buffer.from(little).swap16()],
 ])('a text in %s', (_, data) => {
-  expect(textOf(data)).toBe(text)
+  expect(fileText(data)).toBe(text)
 })
 
 test.each([
   ['a photo', [0xff, 0xd8, 0xff, 0xe0, 0x00, 0x10, 0x4a, 0x46, 0x49, 0x46]],
   ['a workbook', [0x50, 0x4b, 0x03, 0x04, 0x14, 0x00]],
 ])('%s is no text', (_, data) => {
-  expect(() => textOf(Uint8Array.from(data))).toThrow('definitions.import.noText')
+  expect(() => fileText(Uint8Array.from(data))).toThrow('common.noTextFile')
 })

@@ -1,12 +1,12 @@
-import { Failure } from '../../platform/data.ts'
+import { Failure } from '../../methods/failure.ts'
 
 /**
  * Spreadsheets write UTF-8, or UTF-16 as their "Unicode text"; older accounting programs the Windows code page of this
  * country, in which any file could be read, also a photo.
  */
-export function textOf(data: Uint8Array): string {
+export function fileText(data: Uint8Array): string {
   const text = decoded(data)
-  if (NO_TEXT.test(text)) throw new Failure(415, 'definitions.import.noText')
+  if (NO_TEXT.test(text)) throw new Failure(415, 'common.noTextFile')
   return text
 }
 
