@@ -5,7 +5,7 @@ import '../../../accounts/server/index.ts'
 import { settings } from '../../../platform/server.ts'
 import { testServer } from '../../../platform/testing.ts'
 import { type ReminderEvent, Reminders } from '../../data/reminders.ts'
-import { remindsOf } from './contexts.ts'
+import { remindsOf } from '../../data/reminderContexts.ts'
 import './reminders.ts'
 import { sendReminders } from './sending.ts'
 

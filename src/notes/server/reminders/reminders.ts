@@ -1,5 +1,4 @@
-import { nextDate } from '../../../core/data/repetition.ts'
-import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
+import { startOfDay } from '../../../core/data/dates.ts'
 import {
   edited,
   Failure,
@@ -11,7 +10,8 @@ import {
 } from '../../../platform/data.ts'
 import { answer, textAsMarkup, transact } from '../../../platform/server.ts'
 import { type ReminderEvent, Reminders, RemindersApi } from '../../data/reminders.ts'
-import { contextOf, type ReminderMail } from './contexts.ts'
+import { contextOf, type ReminderMail } from '../../data/reminderContexts.ts'
+import { nextSending } from '../../data/sendingDates.ts'
 
 type About = Pick<ReminderEvent, 'context' | 'context_id'>
 
@@ -28,14 +28,6 @@ function recordOf({ context, context_id }: About, what: 'see' | 'change') {
 function since(sent: Date | null | undefined): Date {
   const yesterday = new Date(startOfDay(new Date()).getTime() - 1)
   return sent && sent > yesterday ? sent : yesterday
-}
-
-/** When a reminder goes next, later than an instant and while its record holds. */
-export function nextSending(reminder: Omit<ReminderEvent, '_id'>, after: Date): Date | undefined {
-  const { first_send_date, repetition, active_from, active_to } = reminder
-  const begin = active_from && active_from > after ? new Date(startOfDay(active_from).getTime() - 1) : after
-  const next = nextDate(first_send_date, repetition, begin)
-  return next && active_to && next > endOfDay(active_to) ? undefined : next
 }
 
 export function mailOf(reminder: Partial<ReminderEvent>, find: () => object | undefined): ReminderMail | undefined {

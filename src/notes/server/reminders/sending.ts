@@ -4,8 +4,9 @@ import { endOfDay } from '../../../core/data/dates.ts'
 import { OTHER, userIsInRoleByUser } from '../../../platform/data.ts'
 import { asUser, atStart, schedule, sendMail, transact } from '../../../platform/server.ts'
 import { type ReminderEvent, Reminders } from '../../data/reminders.ts'
-import { contextOf } from './contexts.ts'
-import { mailOf, nextSending } from './reminders.ts'
+import { contextOf } from '../../data/reminderContexts.ts'
+import { nextSending } from '../../data/sendingDates.ts'
+import { mailOf } from './reminders.ts'
 
 /** Whoever has asked for it; once he has left or may no longer see its record, those who run the farm. */
 function readers({ user_id, company_id, context }: ReminderEvent): User[] {

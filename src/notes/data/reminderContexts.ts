@@ -1,5 +1,5 @@
-import type { Permission } from '../../../platform/data.ts'
-import type { ReminderEvent } from '../../data/reminders.ts'
+import type { Permission } from '../../platform/data.ts'
+import type { ReminderEvent } from './reminders.ts'
 
 /** What a reminder says of the record that it is about. */
 export interface ReminderMail {
