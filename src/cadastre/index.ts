@@ -1,7 +1,12 @@
 import { area } from '../platform/browser.ts'
+import { components } from './ui/registered.ts'
 
 export default area({
   name: 'cadastre',
+  components,
+  stores: {
+    cuzkPlatUserDataStore: () => import('./store/platUserDataStore.ts'),
+  },
   routes: [
     {
       name: 'cuzk.plats',

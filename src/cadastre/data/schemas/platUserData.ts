@@ -1,0 +1,35 @@
+import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
+import { date, flag, free, list, record, text } from '../../../platform/data.ts'
+
+const { archived: _archived, updated: _updated, ...base } = SchemaDefs.base()
+
+const ids = () => list(text()).default(() => [])
+
+/** Whether and how often the cadastre is asked for changes, and from which day on. */
+export const TrackingSchema = record({
+  plat_detail_period: text().max(20).default('yearly'),
+  plat_detail_changes_date: date()
+    .default(null)
+    .requiredWhen<{ check_plat_detail_changes?: boolean }>(({ check_plat_detail_changes: checks }) => !!checks),
+  check_plat_detail_changes: flag().default(false),
+  property_sheet_period: text().max(20).default('yearly'),
+  check_property_sheet_changes: flag().default(false),
+  property_sheet_changes_date: date()
+    .default(null)
+    .requiredWhen<{ check_property_sheet_changes?: boolean }>(({ check_property_sheet_changes: checks }) => !!checks),
+})
+
+/** What a farm keeps about a parcel. */
+export const PlatUserDataSchema = record({
+  ...base,
+  plat_id: text(),
+  /** The extracts that were bought last: of the parcel, and of its property sheet. */
+  plat_detail_data: free().optional(),
+  property_sheet_data: free().optional(),
+  /** The requests that brought them, or are to. */
+  plat_detail_queue_ids: ids(),
+  property_sheet_queue_ids: ids(),
+  ...TrackingSchema.fields,
+  last_update: date().optional().label('cuzk.platUserData.lastUpdate'),
+  created: base.created.label('cuzk.platUserData.created'),
+})

@@ -1,0 +1,5 @@
+import './answers.ts'
+import './requests/approval.ts'
+import './requests/changes.ts'
+import './requests/orders.ts'
+import './sample/index.ts'

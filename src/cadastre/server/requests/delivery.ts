@@ -1,0 +1,91 @@
+import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
+import { collection, currentCaller, free, ownedWhere, record, t } from '../../../platform/data.ts'
+import { transact } from '../../../platform/server.ts'
+import { cuzkData, type ParcelData } from '../../data/cuzkData.ts'
+import type { Extract } from '../../data/extracts.ts'
+import { type ExtractKind, PlatUserData } from '../../data/platUserData.ts'
+import { Plats } from '../../data/plats.ts'
+import { type Delivered, Queue } from '../../data/queue.ts'
+import { CuzkMessageLevel, QueueState } from '../../data/tables/queueStates.ts'
+import { difference } from './differences.ts'
+
+const { _id, user_id, company_id } = SchemaDefs.base()
+
+/** What each request has brought, by the request's id. */
+export const DeliveredExtracts = collection(
+  'Orvana.Cuzk.Data',
+  record({ _id, user_id, company_id, data: free<Delivered>() }),
+)
+
+/** Each parcel keeps a copy of its sheet; a village's own sheet would be copied a thousand times. */
+const MOST_PARCELS = 100
+
+function keep(platId: string, kind: ExtractKind, extract: Extract, requestId: string): void {
+  const known = PlatUserData.findOneByUserAndPlatId(platId, currentCaller().userId)
+  const _id = known?._id ?? PlatUserData.insert({ plat_id: platId })
+  PlatUserData.update(_id, { $set: { [`${kind}_data`]: extract, last_update: new Date() } })
+  PlatUserData.addRequest(_id, kind, requestId)
+}
+
+/** Of a long sheet only for parcels that the farm keeps something about already, or for the first, so that it is found. */
+function keepSheet(sheet: Extract, requestId: string): void {
+  const ids = [...cuzkData.getPlats({ property_sheet_data: sheet }).keys()]
+  let parcels = Plats.find({ cuzk_id_2: { $in: ids } }, { fields: { _id: 1 } }).map(({ _id }) => _id)
+  if (parcels.length > MOST_PARCELS) {
+    const known = PlatUserData.find(ownedWhere({ plat_id: { $in: parcels } }), { fields: { plat_id: 1 } })
+    parcels = known.count() ? known.map(({ plat_id }) => plat_id) : parcels.slice(0, 1)
+  }
+  for (const platId of parcels) keep(platId, 'property_sheet', sheet, requestId)
+}
+
+const platOf = (plat_detail_data: Extract) =>
+  Plats.findByCode(
+    cuzkData.getPlatCodeFromPlatDetail(plat_detail_data),
+    cuzkData.getCadastralAreaCode({ plat_detail_data }),
+  )
+
+function keepParcel(detail: Extract, requestId: string): void {
+  const plat = platOf(detail)
+  if (plat) keep(plat._id, 'plat_detail', detail, requestId)
+}
+
+function sheetName(property_sheet_data: Extract): string {
+  const [number, area] = [cuzkData.getPropertySheetId, cuzkData.getCadastralAreaName].map(read =>
+    read({ property_sheet_data }),
+  )
+  return t('cadastre.requests.sheet', { number, area })
+}
+
+/** What the farm has had of the same sheet or parcel until now. */
+function former({ VypisZKatastruNemovitosti: sheet, InformaceOParcelach: parcels }: Delivered): ParcelData | undefined {
+  if (sheet) {
+    const [property_sheet_data] = PlatUserData.sheetsOf([
+      cuzkData.getCuzkPropertySheetId({ property_sheet_data: sheet }),
+    ])
+    return property_sheet_data && { property_sheet_data }
+  }
+  const plat = parcels?.KATASTRY[0] && platOf(parcels.KATASTRY[0])
+  const known = plat && PlatUserData.findOne(ownedWhere({ plat_id: plat._id }))
+  return known?.plat_detail_data ? { plat_detail_data: known.plat_detail_data } : undefined
+}
+
+/** Ends a request with what it has brought, which from now on stands with the parcels of the caller's farm. */
+export function deliver(request: { _id: string; check_changes?: boolean | null }, data: Delivered): void {
+  const { VypisZKatastruNemovitosti: sheet, InformaceOParcelach: parcels } = data
+  transact(() => {
+    const before = request.check_changes ? former(data) : undefined
+    if (before) {
+      const now = sheet ? { property_sheet_data: sheet } : { plat_detail_data: parcels?.KATASTRY[0] }
+      const messages = { level: CuzkMessageLevel.INFORMATION, message: difference(before, now) }
+      Queue.update(request._id, { $push: { messages } })
+    }
+    DeliveredExtracts.update({ _id: request._id }, { $set: { data } }, { upsert: true })
+    if (sheet) {
+      keepSheet(sheet, request._id)
+      // it may have been ordered by its id alone
+      Queue.update(request._id, { $set: { 'data.nazev': sheetName(sheet) } })
+    }
+    for (const detail of parcels?.KATASTRY ?? []) keepParcel(detail, request._id)
+    Queue.updateState([request], QueueState.DONE)
+  })
+}

@@ -1,0 +1,206 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import '../../../accounts/server/index.ts'
+import { Users } from '../../../accounts/data/users.ts'
+import { addTexts } from '../../../platform/data.ts'
+import { asUser, startJobs, stopJobs, transact } from '../../../platform/server.ts'
+import { type Client, testServer } from '../../../platform/testing.ts'
+import { cuzkData } from '../../data/cuzkData.ts'
+import type { Extract } from '../../data/extracts.ts'
+import { PlatUserData, type PlatUserRecord } from '../../data/platUserData.ts'
+import { Plats } from '../../data/plats.ts'
+import { Queue, type QueuedItem } from '../../data/queue.ts'
+import { QueueState } from '../../data/tables/queueStates.ts'
+import texts from '../../texts/cs.json' with { type: 'json' }
+import '../index.ts'
+import { sheetDocument } from '../sample/documents.ts'
+import { SampleReports, sampleOffice } from '../sample/office.ts'
+import { type SampleParcel, sampleRegister } from '../sample/register.ts'
+import { checkChanges } from './changes.ts'
+import { useOffice } from './office.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+let eva: Client
+let karel: Client
+/** On a sheet of a family, beside others. */
+let parcel: SampleParcel
+
+const page = { page: 1, itemsPerPage: 20, sortBy: ['created'], sortDesc: [true] }
+const requests = () => jana.all('Orvana.Cuzk.Queue') as unknown as QueuedItem[]
+const reached = (...states: number[]) =>
+  jana.until(() => requests().every(({ state }) => states.includes(state)) && !!requests().length)
+const bySheet = () => ({ cadastral_area_code: '643205', ids: [parcel.sheet.number] })
+const download = (asked: object, who = jana) => who.call('Cuzk_Plats_DownloadPropertySheet', asked)
+
+beforeAll(async () => {
+  addTexts('cs', texts)
+  useOffice(sampleOffice(0))
+  server = await testServer()
+  transact(() => sampleRegister().parcels.forEach(({ plat }) => Plats.direct.insert(plat)))
+  parcel = sampleRegister().parcels.find(({ use, sheet }) => use === 'field' && sheet.parcels.length > 3)!
+  jana = await server.person('jana@farma.cz')
+  const companyId = Users.findOne(jana.userId)!.companyId!
+  eva = await server.person('eva@farma.cz', { companyId, roles: { [companyId]: ['real_estates.view'] } })
+  karel = await server.person('karel@statek.cz')
+  await jana.follow('Orvana_Cuzk_QueueAll', page)
+})
+afterAll(() => server.close())
+beforeEach(async () => {
+  for (const each of [Queue, PlatUserData, SampleReports]) each.remove({})
+  await jana.until(() => !requests().length)
+})
+
+test('a sheet is prepared, approved at its price, paid for once and kept with each of its parcels', async () => {
+  await expect(download(bySheet(), eva)).rejects.toMatchObject({ error: 601 })
+  await Promise.all([download(bySheet()), download(bySheet())])
+  await reached(QueueState.WAITING_FOR_APPROVED)
+  const [request] = requests()
+  expect(requests()).toHaveLength(1)
+  expect(request).toMatchObject({ data: { cena: 100, nazev: `List vlastnictví ${parcel.sheet.number}, Horní Lhota` } })
+  expect(SampleReports.findOne(request!.report_id)!.paid).toBeUndefined()
+
+  for (const stranger of [eva, karel])
+    await expect(stranger.call('Orvana_Cuzk_ApproveQueuedItem', request)).rejects.toBeTruthy()
+  await jana.call('Orvana_Cuzk_ApproveQueuedItem', request)
+  await reached(QueueState.DONE)
+  await expect(jana.call('Orvana_Cuzk_CancelQueuedItem', request)).rejects.toMatchObject({ error: 409 })
+  expect(requests()[0]).toMatchObject({ approved_by: 'jana', approved_by_id: jana.userId })
+  expect(SampleReports.findOne(request!.report_id)!.paid).toBeInstanceOf(Date)
+
+  const { items } = await eva.call<{ items: Extract[] }>('Cuzk_Data_GetPropertySheets', {
+    propertySheetId: parcel.sheet.number,
+  })
+  expect(items.map(sheet => cuzkData.getPlats({ property_sheet_data: sheet }).size)).toEqual([
+    parcel.sheet.parcels.length,
+  ])
+  const known = await eva.call<PlatUserRecord>('Cuzk_Plats_GetPlatUserDataByPlat', { plat_id: parcel.plat._id })
+  expect(known.property_sheet_queue_ids).toEqual([request!._id])
+  expect(await jana.call('Cuzk_Data_GetData', { _id: request!._id })).toEqual({
+    data: { VypisZKatastruNemovitosti: items[0] },
+  })
+
+  expect(await karel.call('Cuzk_Data_GetPropertySheets', { propertySheetId: parcel.sheet.number })).toEqual({
+    items: [],
+  })
+  await expect(karel.call('Cuzk_Data_GetData', { _id: request!._id })).rejects.toMatchObject({ error: 404 })
+})
+
+test('what was agreed to beforehand is bought at once, and not again on that day', async () => {
+  const { _id, cuzk_id_2 } = parcel.plat
+  const asked = { _id, cuzk_id_2, automaticApprovement: true }
+  await jana.call('Cuzk_Plats_DownloadPlatDetail', asked)
+  await reached(QueueState.DONE)
+  await jana.call('Cuzk_Plats_DownloadPlatDetail', asked)
+  expect(SampleReports.find().count()).toBe(1)
+  const known = await jana.call<PlatUserRecord>('Cuzk_Plats_GetPlatUserDataByPlat', { plat_id: _id })
+  expect(cuzkData.getPlatCodeFromPlatDetail(known.plat_detail_data)).toBe(parcel.plat.plat_code)
+  // whoever asks for the price again may pay again
+  await jana.call('Cuzk_Plats_DownloadPlatDetail', { _id, cuzk_id_2 })
+  await reached(QueueState.DONE, QueueState.WAITING_FOR_APPROVED)
+  expect(Queue.find().count()).toBe(2)
+})
+
+test('a report whose delivery was cut off is fetched again after a restart, and paid for once', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  const office = sampleOffice(0)
+  const fetched: string[] = []
+  useOffice({
+    ...office,
+    async fetch(account, reportId) {
+      const delivered = await office.fetch(account, reportId)
+      if (fetched.push(reportId) === 1) throw new Error('The line is broken')
+      return delivered
+    },
+  })
+  await download({ ...bySheet(), automaticApprovement: true })
+  await jana.until(() => !!requests()[0]?.messages.length)
+  expect(requests()[0]).toMatchObject({ state: QueueState.PROCESSING_APPROVED, messages: [{ level: 'varovani' }] })
+  const { paid } = SampleReports.findOne()!
+
+  startJobs()
+  await reached(QueueState.DONE)
+  stopJobs()
+  expect(fetched).toEqual([requests()[0]!.report_id, requests()[0]!.report_id])
+  expect(SampleReports.find().fetch()).toMatchObject([{ paid }])
+  useOffice(office)
+  log.mockRestore()
+})
+
+test('what the office refuses ends with its reason, and a cancelled request costs nothing', async () => {
+  await download({ cadastral_area_code: '643205', ids: ['77777'] })
+  await reached(QueueState.ERROR)
+  expect(requests()[0]!.messages).toEqual([{ level: 'chyba', message: 'Takový list vlastnictví v katastru není.' }])
+  await expect(download({ cuzkIds: [] })).rejects.toMatchObject({ error: 400 })
+
+  Queue.remove({})
+  await download({ cuzkIds: [parcel.sheet.id] })
+  await reached(QueueState.WAITING_FOR_APPROVED)
+  await jana.call('Orvana_Cuzk_CancelQueuedItem', { _id: requests()[0]!._id })
+  await reached(QueueState.CANCEL)
+  expect(SampleReports.find({ paid: { $ne: null } }).count()).toBe(0)
+})
+
+test('a watched sheet is bought on its day, once for all its parcels, and says who owns them now', async () => {
+  const { sheet } = parcel
+  const before = {
+    ...sheet,
+    rights: [{ name: 'Vlastnické právo', entitled: [{ subject: { id: '1', nazev: 'Obec Lhota' } }] }],
+  }
+  const now = new Date()
+  const watched = { check_property_sheet_changes: true, property_sheet_changes_date: now }
+  asUser(jana.userId, () => {
+    for (const { plat } of sheet.parcels.slice(0, 2))
+      PlatUserData.insert({ plat_id: plat._id, property_sheet_data: sheetDocument(before, now), ...watched })
+  })
+  await checkChanges(now)
+  await reached(QueueState.DONE)
+  await checkChanges(now)
+  expect(Queue.find().fetch()).toHaveLength(1)
+  expect(requests()[0]!.messages).toEqual([
+    { level: 'informace', message: expect.stringMatching(/^Změna vlastníků: .+\. Dříve: Obec Lhota\.$/) as string },
+  ])
+  expect(PlatUserData.find({ property_sheet_queue_ids: requests()[0]!._id }).count()).toBe(sheet.parcels.length)
+  const [data] = PlatUserData.find().fetch()
+  expect([...cuzkData.getOwners(data).keys()]).toEqual(sheet.rights[0]!.entitled.map(({ subject }) => subject.id))
+})
+
+test('what is watched is all that a client changes of what the farm keeps', async () => {
+  const plat_id = parcel.plat._id
+  await jana.call('Cuzk_PlatUserData_CreatePlatUserDataIfNotExists', {
+    plat_id,
+    plat_detail_data: null,
+    property_sheet_data: null,
+  })
+  const opened = await jana.call<PlatUserRecord>('Cuzk_Plats_GetPlatUserDataByPlat', { plat_id })
+  await download({ ...bySheet(), automaticApprovement: true })
+  await reached(QueueState.DONE)
+  const changed = {
+    ...opened,
+    company_id: 'x',
+    check_property_sheet_changes: true,
+    property_sheet_changes_date: new Date(),
+  }
+  for (const stranger of [eva, karel])
+    await expect(stranger.call('Cuzk_PlatUserData_SavePlatUserData', changed)).rejects.toBeTruthy()
+  await jana.call('Cuzk_PlatUserData_SavePlatUserData', changed)
+  await jana.call('Cuzk_PlatUserData_CreatePlatUserDataIfNotExists', { plat_id })
+  const kept = await jana.call<PlatUserRecord>('Cuzk_Plats_GetPlatUserDataByPlat', { plat_id })
+  expect(kept).toMatchObject({ company_id: opened.company_id, check_property_sheet_changes: true })
+  expect(cuzkData.getPropertySheetId(kept)).toBe(parcel.sheet.number)
+})
+
+test('the office finds a parcel by its number, and the sheet it stands on', async () => {
+  const { plat, stem, part, sheet } = parcel
+  const asked = { cadastralAreaCode: plat.cadastral_area_code, tribalNumber: stem, subdivision: part ?? '' }
+  const found = await eva.call<object[]>('Cuzk_Plats_FindPlatInCuzk', asked)
+  expect(found).toContainEqual({
+    Parcela: {
+      druhCislovaniPar: 2,
+      kmenoveCislo: Number(stem),
+      ...(part && { poddeleniCisla: Number(part) }),
+      lvId: sheet.id,
+    },
+  })
+  expect(await eva.call('Cuzk_Plats_GetPropertySheetCuzkId', { id: plat.cuzk_id_2 })).toBe(sheet.id)
+  expect(await eva.call('Cuzk_Plats_GetPropertySheetCuzkId', { id: '1' })).toBe('')
+})
