@@ -2,6 +2,17 @@ import { area } from '../platform/browser.ts'
 
 export default area({
   name: 'rentals',
+  components: {
+    CadastralArea: () => import('./ui/pickers/CadastralArea.vue'),
+    RentalsFilters: () => import('./ui/rentals/RentalsFilters.vue'),
+    RentalsFinder: () => import('./ui/rentals/RentalsFinder.vue'),
+    RentalsSelectedFilters: () => import('./ui/rentals/RentalsSelectedFilters.vue'),
+  },
+  stores: {
+    paymentsStore: () => import('./store/paymentsStore.ts'),
+    rentalsStore: () => import('./store/rentalsStore.ts'),
+    taxesStore: () => import('./store/taxesStore.ts'),
+  },
   routes: [
     {
       name: 'rentals',
@@ -10,6 +21,8 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'real_estates.view',
+      page: () => import('./ui/rentals/RentalsList.vue'),
+      stores: ['rentalsStore', 'filterSetsStore'],
     },
     {
       name: 'rentals.edit',
@@ -18,6 +31,8 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'real_estates.view',
+      page: () => import('./ui/rental/RentalDetail.vue'),
+      stores: ['rentalsStore', 'paymentsStore', 'eventsStore'],
     },
     {
       name: 'importRentals',
@@ -26,6 +41,7 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'real_estates.view',
+      page: () => import('./ui/import/RentalImport.vue'),
     },
     {
       name: 'realEstates',
@@ -34,6 +50,7 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'real_estates.view',
+      page: () => import('./ui/estates/RealEstatesList.vue'),
     },
     {
       name: 'realEstates.edit',
@@ -42,6 +59,7 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'real_estates.view',
+      page: () => import('./ui/estates/RealEstateDetail.vue'),
     },
     {
       name: 'rentalPayments',
@@ -50,6 +68,8 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'real_estates.view',
+      page: () => import('./ui/payments/PaymentsList.vue'),
+      stores: ['paymentsStore'],
     },
     {
       name: 'taxReturn',
@@ -58,6 +78,8 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'real_estates.view',
+      page: () => import('./ui/taxes/TaxReturn.vue'),
+      stores: ['taxesStore'],
     },
     {
       name: 'contracts',
@@ -66,6 +88,8 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'contracts.view',
+      page: () => import('./ui/contracts/ContractsPage.vue'),
+      stores: ['filterSetsStore'],
     },
     {
       name: 'contracts.edit',
@@ -74,6 +98,8 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'contracts.view',
+      page: () => import('./ui/contracts/ContractDetailPage.vue'),
+      stores: ['eventsStore'],
     },
   ],
   menu: [

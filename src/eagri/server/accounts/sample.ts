@@ -5,7 +5,14 @@ import { Users } from '../../../accounts/data/users.ts'
 
 /** Both farms have their accounts at the portal, so that their land can be updated. */
 const farms: [Parameters<typeof samplePerson>[0], Record<string, string>, string][] = [
-  ['farmer', { name: 'Farma Horní Lhota', id: '27481531', vat: 'CZ27481531', street: 'Horní Lhota 12' }, '1000120011'],
+  [
+    'farmer',
+    {
+      ...{ name: 'Farma Horní Lhota', id: '27481531', vat: 'CZ27481531', street: 'Horní Lhota 12' },
+      accountNumber: '19-2000145399/0800',
+    },
+    '1000120011',
+  ],
   ['neighbour', { name: 'Karel Beneš', id: '76543218', street: 'Horní Lhota 31' }, '1000120022'],
 ]
 

@@ -1,0 +1,35 @@
+import { PaginationSchema } from '../../core/data/schemas/defs.ts'
+import { as, collection, type DocumentOf, free, method, record, text } from '../../platform/data.ts'
+import { attachesFiles } from '../../widgets/data/attachments.ts'
+import { ContractsSchema } from './schemas/contracts.ts'
+
+export const Contracts = collection('Orvana.Contracts', ContractsSchema, { indexes: ['company_id', 'user_id'] })
+export type Contract = DocumentOf<typeof Contracts>
+export type ContractContact = Contract['contacts'][number]
+
+attachesFiles('contract', { see: 'contracts.view', change: 'contracts.edit' })
+
+const One = record({ _id: text() })
+const seeing = { may: 'contracts.view', on: 'server' } as const
+const editing = { may: 'contracts.edit', on: 'server' } as const
+
+export const ContractsApi = {
+  getContracts: method('Orvana_Rentals_GetContracts', {
+    args: [PaginationSchema.extend({ search: text().max(200).optional() })],
+    clean: true,
+    ...seeing,
+    gives: as<{ items: Contract[]; totalItems: number }>(),
+  }),
+  getContract: method('Orvana_Rentals_GetContract', { args: [One], ...seeing, gives: as<Contract | undefined>() }),
+  submitContract: method('Orvana_Rentals_SubmitContract', {
+    args: [
+      ContractsSchema.omit('user_id', 'company_id', 'created', 'updated').extend({
+        before: free<Partial<Contract>>().optional(),
+      }),
+    ],
+    clean: true,
+    ...editing,
+    gives: as<Contract>(),
+  }),
+  deleteContract: method('Orvana_Rentals_DeleteContract', { args: [One], ...editing }),
+}

@@ -1,0 +1,126 @@
+import { dayOf, endOfDay, startOfDay } from '../../core/data/dates.ts'
+import { PaginationSchema } from '../../core/data/schemas/defs.ts'
+import {
+  as,
+  collection,
+  date,
+  type DocumentOf,
+  free,
+  method,
+  number,
+  record,
+  securityQueryWrapper,
+  text,
+} from '../../platform/data.ts'
+import { readBankAccount } from './bankAccount.ts'
+import { samePrice } from './claims.ts'
+import type { Rental } from './rentals.ts'
+import { PaymentsSchema } from './schemas/payments.ts'
+
+/** What leases cost: each payment with its day, and when it was paid. Only the server writes it. */
+export const Payments = Object.assign(
+  collection('Orvana.RentalsPayments', PaymentsSchema, {
+    indexes: ['company_id,payment_date', 'rental_id', 'user_id'],
+    finders: {
+      /** The payment of a lease on a day, with a price; the last one, should there be several. */
+      getPaymentByDateAndPriceAndUserAndRentalSync(
+        day: Date,
+        price: number,
+        user: { _id: string },
+        rental: { _id: string },
+      ) {
+        const onDay = { payment_date: { $gte: startOfDay(day), $lte: endOfDay(day) } }
+        const found = this.find(securityQueryWrapper({ rental_id: rental._id, deleted: null, ...onDay }, user._id))
+        return (
+          found
+            .fetch()
+            .reverse()
+            .find(payment => samePrice(payment.price, price)) ?? null
+        )
+      },
+    },
+  }),
+  {
+    PAYMENTS_COLLECTION: 'Orvana.RentalsPayments',
+    isPaymentPaid: ({ paid }: { paid?: Date | null | undefined }): boolean => !!paid,
+  },
+)
+export type Payment = DocumentOf<typeof Payments>
+
+type Payee = Pick<Rental, '_id' | 'contract_number' | 'lenders' | 'bank_account_number' | 'variable_symbol'>
+export type ListedPayment = Payment & { rental?: Payee | undefined }
+
+/** Rent that fell due after its lease had ended, which may still be owed. */
+export interface OfferedPayment {
+  rental: Payee
+  payment_date: Date
+  price: number
+}
+
+/** Why a payment can't stand in a file for the bank; nothing when it can. */
+export function whyNotOrdered(price: number, rental: Payee | undefined): string | undefined {
+  if (!(price > 0)) return 'rentals.abo.noPrice'
+  if (!rental?.bank_account_number) return 'rentals.abo.noPayee'
+  if (!readBankAccount(rental.bank_account_number)) return 'rentals.abo.badPayee'
+  return /^\d{0,10}$/.test(rental.variable_symbol?.trim() ?? '') ? undefined : 'rentals.abo.badSymbol'
+}
+
+const Range = record({ start_date: date(), end_date: date() }).period('start_date', 'end_date')
+export type Range = ReturnType<typeof Range.clean>
+
+const One = record({ _id: text() })
+const seeing = { may: 'real_estates.view', on: 'server' } as const
+const editing = { may: 'real_estate.edit', on: 'server' } as const
+
+export const PaymentsApi = {
+  pay: method('Orvana_Rentals_Pay', { args: [One], ...editing }),
+  getPaymentsHistory: method('Orvana_Rentals_GetPaymentsHistory', {
+    args: [PaginationSchema.extend({ rentalId: text() })],
+    clean: true,
+    ...seeing,
+    gives: as<{ items: Payment[]; totalItems: number }>(),
+  }),
+  /** The latest first day comes first. */
+  getAllPayments: method('Orvana_Rentals_GetAllPayments', { args: [Range], ...seeing, gives: as<ListedPayment[]>() }),
+  /** What ended leases may still owe in the range. */
+  getOfferedPayments: method('Orvana_Rentals_GetOfferedPayments', {
+    args: [Range],
+    ...seeing,
+    gives: as<OfferedPayment[]>(),
+  }),
+  /** What was due in the year before a day and hasn't been paid, whether or not anybody has made a payment of it. */
+  getOverdue: method('Orvana_Rentals_GetOverdue', {
+    args: [record({ before: date() })],
+    ...seeing,
+    gives: as<{ price: number; since: Date } | undefined>(),
+  }),
+  generatePayment: method('Orvana_Rentals_GeneratePayment', {
+    args: [record({ price: number().min(0.01).max(1e10), payment_date: date(), rental_id: text() })],
+    ...editing,
+  }),
+  generateAllPayments: method('Orvana_Rentals_GenerateAllPayments', { args: [Range], ...editing }),
+  /** The farm's account that the money comes from; nothing while it has no valid one. */
+  getPayer: method('Orvana_Rentals_GetPayer', { args: [], ...seeing, gives: as<string | undefined>() }),
+  /** Gives the file for the bank, or "" when there is nothing to pay; its payments stay out of the next one. */
+  generateAbo: method('Orvana_Rentals_GenerateAbo', {
+    args: [record({ _id: text(), today: date() })],
+    ...seeing,
+    gives: as<string>(),
+  }),
+  generateAboForAllPayments: method('Orvana_Rentals_GenerateAboForAllPayments', {
+    args: [Range.extend({ today: date() })],
+    ...seeing,
+    gives: as<string>(),
+  }),
+  deletePayment: method('Orvana_Rentals_DeletePayment', {
+    // callers send the payment as it was listed
+    args: [free<{ _id: string }>()],
+    ...editing,
+  }),
+}
+
+/** More than a year of payments isn't made at once: whoever picks the wrong year would have to remove them again. */
+export const isOverAYear = ({ start_date, end_date }: Range): boolean => {
+  const [from, to] = [dayOf(start_date), dayOf(end_date)]
+  return to >= `${Number(from.slice(0, 4)) + 1}${from.slice(4)}`
+}

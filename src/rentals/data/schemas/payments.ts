@@ -1,0 +1,22 @@
+import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
+import { date, flag, number, record, text } from '../../../platform/data.ts'
+
+const { archived: _, ...base } = SchemaDefs.base()
+
+export const PaymentsSchema = record({
+  ...base,
+  rental_id: text(),
+  /** The term it was made for, and which of its years or months: "2026", "2026-09". Each is paid once. */
+  term_id: text().max(50).optional(),
+  period: text().max(10).optional(),
+  /** Kč. */
+  price: number().min(0).max(1e10).label('rentals.payment.price'),
+  /** Somebody has typed it: it doesn't follow the lease. */
+  by_hand: flag().optional(),
+  paid: date().default(null).label('rentals.payment.paid'),
+  payment_date: date().default(null).label('rentals.payment.date'),
+  /** When it went into a file for the bank. */
+  ordered: date().optional(),
+  /** Kept when somebody removes it, so that it isn't made again. */
+  deleted: date().optional(),
+})

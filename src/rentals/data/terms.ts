@@ -1,0 +1,51 @@
+import { type Day, dayOf } from '../../core/data/dates.ts'
+import type { RentalPaymentTerm } from './rentals.ts'
+import { paymentPeriods } from './tables/kinds.ts'
+
+type Term = Pick<RentalPaymentTerm, 'payment_date' | 'payment_period'>
+
+export const isMonthly = ({ payment_period: period }: Term): boolean => period === paymentPeriods.MONTHLY
+
+const two = (number: number) => String(number).padStart(2, '0')
+/** A month that is too short has the day at its end. */
+const dayIn = (year: number, month: number, day: number): Day =>
+  `${year}-${two(month)}-${two(Math.min(day, new Date(Date.UTC(year, month, 0)).getUTCDate()))}`
+
+/** When a term is due in one of its periods, "2026" or "2026-09". */
+export function dueIn(term: Term, period: string): Day {
+  const [, ownMonth, day] = dayOf(term.payment_date).split('-').map(Number)
+  const [year, month] = period.split('-').map(Number)
+  return dayIn(year!, month ?? ownMonth!, day!)
+}
+
+/** The years or months in which a term is due between two days, with the day; never before the term's own date. */
+export function dueBetween(term: Term, from: Day, to: Day): { period: string; due: Day }[] {
+  const first = dayOf(term.payment_date)
+  if (!first) return []
+  const begin = from > first ? from : first
+  const [[year, month], [lastYear, lastMonth]] = [begin, to].map(day => day.split('-').map(Number)) as [
+    number[],
+    number[],
+  ]
+  const periods: string[] = []
+  if (isMonthly(term))
+    for (let i = year! * 12 + month! - 1; i < lastYear! * 12 + lastMonth!; i++)
+      periods.push(`${Math.floor(i / 12)}-${two((i % 12) + 1)}`)
+  else for (let i = year!; i <= lastYear!; i++) periods.push(String(i))
+  return periods.map(period => ({ period, due: dueIn(term, period) })).filter(({ due }) => due >= begin && due <= to)
+}
+
+/** The next day on which a term is due, today included. */
+export function nextDue(term: Term, now = new Date()): Day | undefined {
+  const [today, first] = [dayOf(now), dayOf(term.payment_date)]
+  const from = first > today ? first : today
+  return dueBetween(term, from, `${Number(from.slice(0, 4)) + 1}-12-31`)[0]?.due
+}
+
+/** Kč that the terms come to in a year. */
+export const yearlyTotal = (terms: readonly Partial<Pick<RentalPaymentTerm, 'payment_period' | 'payment_price'>>[]) =>
+  terms.reduce(
+    (sum, { payment_period: period, payment_price: price }) =>
+      sum + (price || 0) * (period === paymentPeriods.MONTHLY ? 12 : 1),
+    0,
+  )

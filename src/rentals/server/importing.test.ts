@@ -1,0 +1,75 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import './index.ts'
+import { dayOf } from '../../core/data/dates.ts'
+import { asUser } from '../../platform/server.ts'
+import { testServer } from '../../platform/testing.ts'
+import { contractColumns, flat, guessed, type Mapping, nested, platColumns } from '../data/importing.ts'
+import { Rentals } from '../data/rentals.ts'
+import { importRentals } from './importing.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let userId: string
+beforeAll(async () => {
+  server = await testServer()
+  userId = (await server.person('jana@import.cz')).userId!
+})
+afterAll(() => server.close())
+
+const contracts = `Číslo smlouvy;Jméno;Příjmení;Název firmy;IČO;Platnost od;Platnost do;Splatnost;Číslo účtu;Kód banky
+12/2020;Jan;Novák;;;1. 10. 2020;30.09.2030;1.10.2021;1011038930;5500
+12/2020;Marie;Nováková;;;;;;;
+13/2020;;;Statek s.r.o.;27074358;2020-01-01;31.4.2030;;;
+1/2019;Stará;Smlouva;;;;;;;`
+const plats = `Smlouva;Katastrální území;Parcela;Druh pozemku;Výměra;Cena;Podíl
+12/2020;643205;123/4;orná půda;1,5;4 000;1/2
+12/2020;Horní Lhota;st.7;zahrada;0,05;4000;
+13/2020;Kocourkov;9;Louka;kus;4000;
+99/2020;643205;1;orná půda;1;1;`
+
+const headings = (file: string) => file.split('\n')[0]!.split(';')
+
+test('two files become leases, each line that could not be used is named, and known leases stay as they are', () => {
+  const mapping: Mapping = {
+    ...guessed(contractColumns, headings(contracts)),
+    ...guessed(platColumns, headings(plats)),
+    'plat.overlay_area_unit': 'ha',
+  }
+  expect(flat(nested(mapping))).toEqual(mapping)
+  const run = () => asUser(userId, () => importRentals(contracts, plats, mapping))
+  asUser(userId, () => Rentals.insert({ contract_number: '1/2019', note: 'upraveno ručně' }))
+  const { created, plats: count, faults } = run()
+  expect([created, count, faults.map(({ file, line, reason }) => `${file} ${line} ${reason}`)]).toEqual([
+    2,
+    3,
+    [
+      'contracts 4 rentals.import.noDate',
+      'contracts 5 rentals.import.known',
+      'plats 4 rentals.import.noArea',
+      'plats 4 rentals.import.noCadastralArea',
+      'plats 4 rentals.import.noLandType',
+      'plats 5 rentals.import.noContract',
+    ],
+  ])
+
+  const lease = Rentals.findOne({ contract_number: '12/2020' })!
+  expect(lease).toMatchObject({
+    lenders: [
+      { type: 'FO', name: 'Jan Novák' },
+      { type: 'FO', name: 'Marie Nováková' },
+    ],
+    bank_account_number: '1011038930/5500',
+    // 1.5 ha of which half is leased, and 0.05 ha
+    total_price: 3200,
+    payments: [{ payment_period: 'yearly', payment_price: 3200 }],
+    plats: [
+      { cadastral_community: 'Horní Lhota', plat_code: '123/4', land_type: '2', overlay_area: 15_000, price: 0.4 },
+      { cadastral_community_code: '643205', plat_code: 'st. 7', land_type: '5', overlay_area: 500 },
+    ],
+  })
+  expect([lease.valid_from, lease.valid_to].map(dayOf)).toEqual(['2020-10-01', '2030-09-30'])
+  expect(Rentals.findOne({ contract_number: '13/2020' })?.lenders).toMatchObject([
+    { type: 'PO', company_name: 'Statek s.r.o.', company: { company_id: '27074358' } },
+  ])
+  expect([run().created, Rentals.find({ note: 'upraveno ručně' }).count(), Rentals.find().count()]).toEqual([0, 1, 3])
+})

@@ -1,0 +1,61 @@
+import { type CadastralOwner, cuzkData } from '../../cadastre/data/cuzkData.ts'
+import type { Extract } from '../../cadastre/data/extracts.ts'
+import { cadastralArea } from '../../cadastre/data/tables/cadastralAreas.ts'
+import { pageOf } from '../../core/data/listRequest.ts'
+import { edited, Failure, owned, ownedWhere, t } from '../../platform/data.ts'
+import { answer, transact } from '../../platform/server.ts'
+import { RealEstateHelper, RealEstates, RealEstatesApi } from '../data/realEstates.ts'
+import { shareOf } from '../data/sums.ts'
+import { realEstateTypes } from '../data/tables/kinds.ts'
+import { tidyPlat } from '../data/tidy.ts'
+
+const all = () => RealEstates.find(ownedWhere(), { sort: { created: -1 } })
+
+answer(RealEstatesApi.getRealEstates, page => pageOf(all().fetch(), page))
+answer(RealEstatesApi.getRealEstate, ({ _id }) => RealEstates.findOne(owned(_id)))
+answer(RealEstatesApi.getOwnRealEstates, () => all().fetch())
+answer(RealEstatesApi.getPlatCodesInRealEstates, () =>
+  all().map(({ _id, name, plat_code, cadastral_community_code }) => ({
+    ...{ _id, name, plat_code, cadastral_community_code },
+  })),
+)
+
+answer(RealEstatesApi.submitRealEstate, ({ _id, before, ...sent }) =>
+  transact(() => {
+    const tidy = tidyPlat(sent)
+    const values = { ...tidy, cadastral_community: cadastralArea(tidy.cadastral_community_code ?? '')?.n_katuz }
+    if (!_id) return RealEstates.insert(values)
+    const stored = RealEstates.findOne(owned(_id))
+    if (!stored) throw new Failure(404, 'common.notFound')
+    RealEstates.update(_id, { $set: edited(stored, values, before ?? undefined) })
+    return _id
+  }),
+)
+
+answer(RealEstatesApi.deleteRealEstate, ({ _id }) => {
+  if (!RealEstates.remove(owned(_id))) throw new Failure(404, 'common.notFound')
+})
+
+/** Adds an owner's parcels that the farm doesn't have yet, and gives how many there were. */
+export const fillRealEstates = (sheet: Extract, owner: CadastralOwner): number =>
+  transact(() => {
+    const data = { property_sheet_data: sheet }
+    const area = cuzkData.getCadastralAreaCode(data)
+    if (!area) throw new Failure(422, 'rentals.estate.noSheet')
+    const own = all().fetch()
+    const parcels = [...cuzkData.getPlats(data).values()]
+    const added = parcels.filter(parcel => !RealEstateHelper.isOwnRealEstate(cuzkData.getPlatCode(parcel), area, own))
+    for (const parcel of added) {
+      const code = cuzkData.getPlatCode(parcel)
+      RealEstates.insert({
+        ...{ name: t('rentals.estate.parcel', { code }), plat_code: code, cadastral_community_code: area },
+        cadastral_community: cadastralArea(area)?.n_katuz ?? cuzkData.getCadastralAreaName(data),
+        ...{ part: owner.podil || undefined, area: Number(cuzkData.getOverlayArea(parcel)) || 0 },
+        type: realEstateTypes.LAND,
+        legal_relationship: owner.podil && shareOf(owner.podil) !== 1 ? 'S' : 'V',
+        land_type: cuzkData.getLandType(parcel) ?? '14',
+      })
+    }
+    return added.length
+  })
+answer(RealEstatesApi.fillFromPropertySheet, (sheet, owner) => fillRealEstates(sheet as Extract, owner))

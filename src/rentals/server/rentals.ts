@@ -1,0 +1,142 @@
+import { cadastralArea } from '../../cadastre/data/tables/cadastralAreas.ts'
+import { PlatUserData } from '../../cadastre/data/platUserData.ts'
+import { endOfDay, startOfDay } from '../../core/data/dates.ts'
+import { pageOf } from '../../core/data/listRequest.ts'
+import { currentCaller, edited, Failure, latinise, owned, ownedWhere, randomId } from '../../platform/data.ts'
+import { answer, publish, transact } from '../../platform/server.ts'
+import { Attachments } from '../../widgets/data/attachments.ts'
+import {
+  alive,
+  lendersText,
+  platKey,
+  type Rental,
+  type RentalLender,
+  Rentals,
+  RentalsApi,
+  rentalStatusText,
+} from '../data/rentals.ts'
+import { overlayAreaSum, priceSum, taxSum } from '../data/sums.ts'
+import { bare, tidyLender, tidyPlat } from '../data/tidy.ts'
+import { followLease, forgetUnpaid } from './payments.ts'
+
+publish(Rentals.PUB.ALL, () => Rentals.find({ ...alive }))
+
+const standing = (_id: string) => Rentals.findOne({ $and: [owned(_id), { ...alive }] })
+
+const sheetKeys = (sheets: readonly string[]) =>
+  new Set(
+    PlatUserData.parcelsOnSheets(sheets).map(({ plat_code, cadastral_area_code }) =>
+      platKey({ plat_code, cadastral_community_code: cadastral_area_code }),
+    ),
+  )
+
+answer(RentalsApi.getRentals, ({ search, cadastral_area, propertySheets, ...page }) => {
+  const words = latinise(search ?? '')
+    .split(/\s+/)
+    .filter(Boolean)
+  const sheets = propertySheets?.length ? sheetKeys(propertySheets) : undefined
+  const found = Rentals.find(ownedWhere({ ...alive }))
+    .fetch()
+    .filter(rental => {
+      const { plats, contract_number } = rental
+      if (cadastral_area && !plats.some(plat => plat.cadastral_community_code === cadastral_area)) return false
+      if (sheets && !plats.some(plat => sheets.has(platKey(plat)))) return false
+      const text = words.length
+        ? latinise([lendersText(rental), contract_number, ...plats.map(plat => plat.plat_code)].join(' '))
+        : ''
+      return words.every(word => text.includes(word))
+    })
+    .map(rental => ({
+      ...rental,
+      area: overlayAreaSum(rental),
+      price: priceSum(rental),
+      tax: taxSum(rental),
+      state: rentalStatusText(Rentals.getStatus(rental)),
+    }))
+  const { items, totalItems } = pageOf(found, page)
+  return { items: items.map(({ state: _, ...rental }) => rental), totalItems }
+})
+
+answer(RentalsApi.getRental, ({ _id }) => standing(_id))
+
+/** Stores a whole lease and gives its id. */
+export const submitRental = ({ _id, before, ...sent }: Parameters<typeof RentalsApi.submitRental.here>[0]): string =>
+  transact(() => {
+    const values = { ...sent, ...tidied(sent) }
+    if (!_id) return Rentals.insert({ ...values, contract_number: values.contract_number ?? nextNumber() })
+    const stored = standing(_id)
+    if (!stored) throw new Failure(404, 'common.notFound')
+    Rentals.update(_id, { $set: edited(lists(stored), values, before ? lists(before) : undefined) })
+    followLease(standing(_id)!)
+    return _id
+  })
+answer(RentalsApi.submitRental, submitRental)
+
+type Sent = Omit<Parameters<typeof RentalsApi.submitRental.here>[0], '_id' | 'before'>
+
+/** New leases begin with a lender and a parcel that nobody has filled in, and forms leave them out. */
+const lists = <R extends Partial<Rental>>(rental: R): R => ({
+  ...rental,
+  ...(rental.lenders && { lenders: bare(rental.lenders) }),
+  ...(rental.plats && { plats: bare(rental.plats) }),
+})
+
+/** Callers may send null for what is empty. */
+const known = <T>(value: T): Known<T> => value as Known<T>
+type Known<T> = { [K in keyof T]: Exclude<T[K], null> }
+
+/** A lease runs to the end of its last day. Terms get their ids here, so that each is known to its payments. */
+function tidied({ lenders, plats, payments, ...dates }: Sent): Sent {
+  const ids = new Set<string>()
+  const idOf = (id: string | undefined) => {
+    const own = id && !ids.has(id) ? id : randomId()
+    ids.add(own)
+    return own
+  }
+  return {
+    ...(dates.valid_from && { valid_from: startOfDay(dates.valid_from) }),
+    ...(dates.valid_to && { valid_to: endOfDay(dates.valid_to) }),
+    ...(dates.notice_period_end_date && { notice_period_end_date: endOfDay(dates.notice_period_end_date) }),
+    ...(lenders && { lenders: lenders.map(lender => tidyLender(known(lender) as RentalLender)) }),
+    ...(plats && {
+      plats: plats.map(plat => {
+        const tidy = tidyPlat(known(plat))
+        return {
+          ...tidy,
+          cadastral_community: cadastralArea(tidy.cadastral_community_code ?? '')?.n_katuz ?? plat.cadastral_community,
+        }
+      }),
+    }),
+    ...(payments && { payments: payments.map(term => ({ ...term, id: idOf(term.id ?? undefined) })) }),
+  }
+}
+
+const thisYear = () => String(new Date().getFullYear())
+/** Deleted ones count: their numbers stand on paper. */
+function countOfYear(): number {
+  const begin = new Date(Number(thisYear()), 0)
+  return Rentals.find(ownedWhere({ created: { $gte: begin } })).count()
+}
+function nextNumber(): string {
+  const known = new Set(Rentals.distinct('contract_number', ownedWhere()))
+  let count = countOfYear() + 1
+  while (known.has(`${thisYear()}/${count}`)) count++
+  return `${thisYear()}/${count}`
+}
+
+answer(RentalsApi.getCountOfRentalsForCurrentYear, countOfYear)
+
+answer(RentalsApi.deleteRental, ({ _id }) =>
+  transact(() => {
+    if (!standing(_id)) throw new Failure(404, 'common.notFound')
+    Rentals.update(_id, { $set: { deleted: new Date() } })
+    forgetUnpaid(_id)
+  }),
+)
+
+answer(RentalsApi.getPlatCodesInRentals, () => Rentals.getPlatCodes(currentCaller().userId))
+
+// a lease that is marked as deleted keeps its papers
+Rentals.after.remove.push(
+  ({ _id }) => void Attachments.documents.remove({ 'meta.context': 'rental', 'meta.context_id': _id }),
+)

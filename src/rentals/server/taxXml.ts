@@ -1,0 +1,141 @@
+import { amount, type TaxCadastralArea } from '../data/landTax.ts'
+import { buildingTaxOf, type TaxBuilding } from '../data/buildingTax.ts'
+import { landFigures, landTypesOf, type TaxReturn, taxTotals } from '../data/taxes.ts'
+
+/** The taxpayer, as other returns of the same portal name him. */
+const payer: Record<string, (head: TaxReturn) => unknown> = {
+  c_ufo: head => head.regionOffice,
+  c_pracufo: head => head.districtOffice,
+  c_obce: head => head.municipality,
+  ulice: head => head.street,
+  c_pop: head => head.streetNumber,
+  c_orient: head => head.orientationNumber,
+  c_telef: head => head.phone,
+  email: head => head.email,
+  typ_ds: head => head.personType,
+  jmeno: head => head.firstName,
+  prijmeni: head => head.lastName,
+  titul: head => head.degree,
+  rod_c: head => head.pin,
+  zkrobchjm: head => head.companyName,
+  dic: head => head.vat.replace(/^CZ/i, ''),
+  sest_jmeno: head => head.authorFirstName,
+  sest_prijmeni: head => head.authorLastName,
+  sest_telef: head => head.authorPhone,
+}
+
+/**
+ * Rows of land and buildings. Their official names could not be verified: the portal refuses the file until the names of
+ * its scheme stand here.
+ */
+const rows = {
+  land: {
+    tag: 'VetaPoz',
+    names: {
+      area: 'c_katuz',
+      type: 'predmet',
+      plat: 'parcela',
+      legal: 'pravvz',
+      size: 'vymera',
+      built: 'zast',
+      base: 'zaklad',
+      rate: 'sazba',
+      reason: 'osvob_duvod',
+      exempt: 'osvob_vymera',
+      until: 'osvob_rok',
+      tax: 'dan',
+    },
+  },
+  building: {
+    tag: 'VetaSta',
+    names: {
+      type: 'predmet',
+      house: 'c_pop',
+      unit: 'c_jednotky',
+      plat: 'parcela',
+      year: 'rok_dokonceni',
+      legal: 'pravvz',
+      size: 'vymera',
+      floors: 'podlazi',
+      rate: 'sazba',
+      reason: 'osvob_duvod',
+      until: 'osvob_rok',
+      tax: 'dan',
+    },
+  },
+} as const
+
+const signs: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&apos;' }
+const escaped = (value: string) =>
+  value
+    // control characters may stand in no XML, not even escaped
+    .replace(/\p{Cc}/gu, ' ')
+    .replace(/[&<>"']/g, sign => signs[sign]!)
+
+/** What has no value is left out. */
+function tag(name: string, values: Record<string, unknown>): string {
+  const said = Object.entries(values).filter(([, value]) => value !== undefined && value !== null && value !== '')
+  return `<${name}${said.map(([key, value]) => ` ${key}="${escaped(String(value))}"`).join('')}/>`
+}
+const row = <K extends string>(
+  { tag: name, names }: { tag: string; names: Record<K, string> },
+  values: Record<K, unknown>,
+) => tag(name, Object.fromEntries(Object.entries(values).map(([key, value]) => [names[key as K], value])))
+
+/** The return in the frame of the tax portal's files. */
+export function taxReturnXml({
+  taxReturn,
+  plats,
+  buildings,
+}: {
+  taxReturn: TaxReturn
+  plats: readonly TaxCadastralArea[]
+  buildings: readonly TaxBuilding[]
+}): string {
+  const land = plats.flatMap(area =>
+    landTypesOf(area).flatMap(type => {
+      const { taxBaseAD, taxBaseEG, totalLandTax } = landFigures(type)
+      return type.plats.map((plat, i) =>
+        row(rows.land, {
+          ...{ area: area.c_katuz, type: type.type, plat: plat.plat_code, legal: plat.legalRelationship },
+          ...{ size: amount(plat.overlay_area), built: amount(plat.builtArea) || '' },
+          ...{ reason: plat.claimForLiberation, exempt: amount(plat.claimForLiberationArea) || '' },
+          until: plat.claimForLiberationLastYear,
+          // figures of the whole entry stand at its first parcel
+          ...{ base: i ? '' : taxBaseAD || taxBaseEG, rate: i ? '' : type.taxRateAD || type.taxRateEG },
+          tax: i ? '' : totalLandTax,
+        }),
+      )
+    }),
+  )
+  const built = buildings.map(building => {
+    const { resultTaxBase, totalTax } = buildingTaxOf(building)
+    return row(rows.building, {
+      ...{ type: building.buildingType, house: building.address_number, unit: building.unit_number },
+      ...{ plat: building.plat_code, year: building.year, legal: building.legal_relationship },
+      ...{ size: amount(building.area), floors: amount(building.numberOfFloors) || '', rate: resultTaxBase },
+      ...{ reason: building.claimForLiberation, until: building.claimForLiberationLastYear, tax: totalTax },
+    })
+  })
+  const { totalLandTax, totalUnitTax, totalTax } = taxTotals(plats, buildings)
+  const head = Object.fromEntries(Object.entries(payer).map(([name, value]) => [name, value(taxReturn)]))
+  const totals = { dan_pozemky: totalLandTax, dan_stavby: totalUnitTax, dan_celkem: totalTax }
+  return [
+    '<?xml version="1.0" encoding="UTF-8"?>',
+    '<Pisemnost nazevSW="Orvana" verzeSW="1">',
+    '<DNEDP6 verzePis="01.01">',
+    tag('VetaD', {
+      k_uladis: 'DNE',
+      dokument: 'DP6',
+      rok: taxReturn.taxPeriod,
+      zemedel: taxReturn.agriculturalProduction,
+      ...totals,
+    }),
+    tag('VetaP', head),
+    ...land,
+    ...built,
+    '</DNEDP6>',
+    '</Pisemnost>',
+    '',
+  ].join('\n')
+}

@@ -1,0 +1,124 @@
+import type { ActionContext, Module } from 'vuex'
+import { failureText, go, latest, put } from '../../platform/browser.ts'
+import { type Doc, type Failure, t } from '../../platform/data.ts'
+import { feedback } from '../../widgets/offers.ts'
+import { createRental, createRentalPlat } from '../data/factories.ts'
+import { type ListedRental, type Rental, RentalsApi, type RentalsAsked } from '../data/rentals.ts'
+import { rentalsMutationTypes as type } from './mutationTypes.ts'
+
+type Draft = Partial<Rental>
+
+/** What a new lease begins with; its dates are for people to say. */
+const template = (): Draft => createRental(null, null)
+
+const state = () => ({
+  loading: true,
+  items: [] as ListedRental[],
+  /** The lease that was opened last. */
+  item: template(),
+  defaultItem: template(),
+  totalItems: 0,
+  rowsPerPageItems: [5, 10, 25, 100],
+  lenderTypes: [
+    { label: 'packages.ui-rentals.components.RentalsList.lenderTypes.legalEntity', value: 'PO' },
+    { label: 'packages.ui-rentals.components.RentalsList.lenderTypes.individual', value: 'FO' },
+  ],
+  /** Why the list or the lease could not be loaded. */
+  failure: undefined as Failure | undefined,
+})
+export type RentalsState = ReturnType<typeof state>
+type Context = ActionContext<RentalsState, unknown>
+
+const putDate = (member: 'valid_to' | 'valid_from' | 'signature_date' | `notice_period_${'start' | 'end'}_date`) =>
+  function setDate({ item }: RentalsState, date: Date | null) {
+    item[member] = date
+  }
+
+const listing = latest()
+const opening = latest()
+
+const rentalsStore: Module<RentalsState, unknown> = {
+  state,
+  mutations: {
+    [type.SET_ITEMS]: put<RentalsState, 'items'>('items'),
+    [type.SET_LOADING]: put<RentalsState, 'loading'>('loading'),
+    [type.SET_ITEM]: put<RentalsState, 'item'>('item'),
+    [type.SET_TOTAL_ITEMS]: put<RentalsState, 'totalItems'>('totalItems'),
+    [type.SET_VALID_TO]: putDate('valid_to'),
+    [type.SET_VALID_FROM]: putDate('valid_from'),
+    [type.SET_SIGNATURE_DATE]: putDate('signature_date'),
+    [type.SET_NOTICE_PERIOD_START_DATE]: putDate('notice_period_start_date'),
+    [type.SET_NOTICE_PERIOD_END_DATE]: putDate('notice_period_end_date'),
+    setFailure: put<RentalsState, 'failure'>('failure'),
+  },
+  actions: {
+    async getRentals({ commit }: Context, { pagination, ...filters }: RentalsQuestion) {
+      commit(type.SET_LOADING, true)
+      const isTaken = await listing(RentalsApi.getRentals.call({ ...pagination, ...filters }), found => {
+        commit(type.SET_ITEMS, found.items)
+        commit(type.SET_TOTAL_ITEMS, found.totalItems)
+      })
+      const { failure } = listing.state
+      if (!isTaken && !failure) return
+      commit('setFailure', failure)
+      commit(type.SET_LOADING, false)
+    },
+
+    /** A lease that is gone leads back to the list. */
+    async getRental({ commit }: Context, { _id }: { _id: string }) {
+      await opening(RentalsApi.getRental.call({ _id }), async rental => {
+        if (rental) return commit(type.SET_ITEM, rental)
+        feedback('packages.ui-rentals.components.RentalsList.contractNotExists', 5000)
+        await go('rentals')
+      })
+      commit('setFailure', opening.state.failure)
+    },
+
+    /** Stores the opened lease; false when the server has refused it. */
+    async saveItem({ state: { item } }: Context, { stopRedirect }: { stopRedirect?: boolean } = {}) {
+      try {
+        await RentalsApi.submitRental.call(item)
+      } catch (failure) {
+        feedback(failureText(failure), 5000)
+        return false
+      }
+      feedback('packages.ui-rentals.components.RentalsList.saved', 5000)
+      if (!stopRedirect) await go('rentals')
+      return true
+    },
+
+    /** A new lease with the next number, of these parcels if there are any, and its page. */
+    async createEmptyRental({ state: { defaultItem } }: Context, plats?: readonly PlatSource[]) {
+      const given = plats?.length ? { plats: plats.map(createRentalPlat) } : {}
+      try {
+        const id = await RentalsApi.submitRental.call({ ...defaultItem, ...given })
+        await go('rentals.edit', { id })
+        return true
+      } catch (failure) {
+        feedback(`${t('packages.ui-rentals.components.RentalsList.notCreated')} ${failureText(failure)}`, 5000)
+        return false
+      }
+    },
+
+    async removeRental(_: Context, _id: string) {
+      try {
+        await RentalsApi.deleteRental.call({ _id })
+        feedback('packages.ui-rentals.components.RentalsList.deleted', 5000)
+      } catch (failure) {
+        feedback(failureText(failure), 5000)
+      }
+    },
+
+    clearItem({ commit }: Context) {
+      opening.drop()
+      commit('setFailure', undefined)
+      commit(type.SET_ITEM, template())
+    },
+  },
+}
+export default rentalsStore
+
+export type PlatSource = Parameters<typeof createRentalPlat>[0]
+export type RentalsQuestion = Omit<Doc<typeof RentalsAsked>, 'page' | 'itemsPerPage' | 'sortBy' | 'sortDesc'> & {
+  pagination: Pick<Doc<typeof RentalsAsked>, 'page' | 'itemsPerPage' | 'sortBy' | 'sortDesc'>
+}
