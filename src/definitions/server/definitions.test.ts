@@ -97,8 +97,8 @@ test('records of one kind are asked only for the attributes that they have', asy
   const query = (context: 'activity' | 'machine', { userId }: Client, asked: object = values) =>
     QueryHelper.getQueryFromCustomAttributesByContext(context, asked as typeof values, { _id: userId! })
   const field = (id: string) => `custom_attributes.${id}`
-  const zero = { [field(both)]: { $in: ['0'] } }
-  expect(query('activity', petr)).toEqual({ [field(order)]: { $in: ['A1', 'a1'] }, ...zero })
+  const zero = { [field(both)]: { $alike: '0' } }
+  expect(query('activity', petr)).toEqual({ [field(order)]: { $alike: 'A1' }, ...zero })
   expect(query('machine', petr)).toEqual({ [field(colour)]: { $in: ['červená'] }, ...zero })
   expect(query('machine', petr, { [colour]: [], [both]: '' })).toEqual({})
   expect(query('machine', karel)).toEqual({})
@@ -259,13 +259,19 @@ test('an attribute may be called as one of other records is, until both are aske
   await expect(save({ _id, context: ['user', 'machine'] })).rejects.toMatchObject({ details: [{ name: 'name' }] })
 })
 
-test('a typed value is found whatever its capitals and the spaces around it', async () => {
-  const held = { code: ' ABC ', shift: ['a'] }
+test.each([
+  ['as it stands', 'Řepka ozimá', true],
+  ['without diacritics', 'repka ozima', true],
+  ['in mixed capitals, with spaces around', ' ŘePkA ozimá ', true],
+  ['by a part of it', 'Řepka', false],
+  ['when nothing is typed', ' ', true],
+])('an attribute that was filled in is found %s', (_, typed, isFound) => {
+  const held = { code: ' Řepka ozimá ', shift: ['a'] }
   const work = { activity_type: 'tilling', from_date: new Date(2026, 3, 1, 8), to_date: new Date(2026, 3, 1, 9) }
   const _id = Activities.insert({ ...work, custom_attributes: held, user_id: jana.userId! } as never)
-  expect(Activities.findOne(_id)!.custom_attributes).toEqual({ code: 'ABC', shift: ['a'] })
-  const found = (code: string) => !!Activities.findOne({ _id, ...QueryHelper.getQueryFromCustomAttributes({ code }) })
-  expect(['ABC', 'abc ', 'Abc', 'AB', ' '].map(found)).toEqual([true, true, true, false, true])
+  expect(Activities.findOne(_id)!.custom_attributes).toEqual({ code: 'Řepka ozimá', shift: ['a'] })
+  const asked = QueryHelper.getQueryFromCustomAttributes({ code: typed })
+  expect(Activities.find({ _id, ...asked }).count()).toBe(Number(isFound))
 })
 
 test('a fertiliser that the farm has spread is known for it, and to nobody else', async () => {

@@ -85,6 +85,13 @@ test.each([
   expect(shapes()).toEqual([shape])
 })
 
+test('a shape is there to be lost from its first corner on', () => {
+  panel().begin()
+  expect(panel().isDrawn()).toBe(false)
+  draw('polygon', 1)
+  expect(panel().isDrawn()).toBe(true)
+})
+
 test('of several shapes the refused one stays drawn, and those that are stored stay on the map', async () => {
   panel().begin()
   draw('marker', 2)

@@ -256,7 +256,7 @@ function objectsOn(map: OpenMap) {
   return {
     ...{ state, show, begin, store, resume, leave, drop },
     rename: (given: Partial<ObjectNames>) => void (names = given),
-    isDrawn: () => !state.edited && !!(sent ?? unsaved()),
+    isDrawn: () => !state.edited && (!!sent || pencil.holdsWork),
   }
 }
 const KINDS = { Point: 'marker', LineString: 'polyline', Polygon: 'polygon' } as const

@@ -1,4 +1,5 @@
 import { Popup } from 'leaflet'
+import { topmost } from '../../widgets/offers.ts'
 import { event } from './events.ts'
 import type { Map as EngineMap } from './map.ts'
 import type { Marker } from './markers.ts'
@@ -25,12 +26,22 @@ export class InfoWindow extends MVCObject {
     if (!map || !position) return
     this.close()
     const popup = new Popup({
-      ...{ autoClose: false, closeOnClick: false, maxWidth: 340, className: 'orv-window' },
-      // below the map's own buttons
+      ...{ autoClose: false, closeOnClick: false, maxWidth: 340, className: 'orv-window over-page' },
+      closeOnEscapeKey: false, // it knows the key only while the map itself has the focus
+      pane: 'windowsPane',
+      // beside the map's own buttons, where there is room
       autoPanPaddingTopLeft: [8, 62],
     })
     popup.setLatLng(position.toJSON()).setContent(this.written())
+    const escape = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || topmost() !== popup.getElement()) return
+      event.stopImmediatePropagation()
+      popup.remove()
+    }
+    document.addEventListener('keydown', escape)
     popup.on('remove', () => {
+      document.removeEventListener('keydown', escape)
+      popup.getElement()?.classList.remove('over-page') // it fades
       if (this.popup !== popup) return // closed by the program
       this.popup = null
       event.trigger(this, 'closeclick')

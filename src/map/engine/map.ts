@@ -1,4 +1,4 @@
-import { Canvas, Map as LeafletMap, type TileLayer } from 'leaflet'
+import { Canvas, DomUtil, Map as LeafletMap, type TileLayer } from 'leaflet'
 import { t } from '../../platform/data.ts'
 import { baseMaps } from './baseMaps.ts'
 import { ownButtons } from './buttons.ts'
@@ -68,6 +68,7 @@ export class Map extends MVCObject {
     this.leaflet.attributionControl.setPrefix(false)
     Object.assign(this.leaflet.createPane('drawnPane').style, { zIndex: 450, pointerEvents: 'none' })
     this.leaflet.getPane('drawnPane')!.classList.add('leaflet-zoom-hide')
+    this.raiseWindows()
     this.notice.className = 'orv-map-notice'
     this.notice.role = 'status'
     this.notice.hidden = true
@@ -191,6 +192,17 @@ export class Map extends MVCObject {
 
   protected override changed(key: string): void {
     if (key === 'mapTypeControlOptions') this.showButtons()
+  }
+
+  /** Windows lie over the map's own buttons, so they can't stand among its pictures; they only move with them. */
+  private raiseWindows(): void {
+    const { leaflet } = this
+    const [pictures, windows] = [leaflet.getPane('mapPane')!, leaflet.createPane('windowsPane', leaflet.getContainer())]
+    const follow = () => DomUtil.setPosition(windows, DomUtil.getPosition(pictures))
+    leaflet.on('move', follow)
+    leaflet.on('zoomanim', () => windows.classList.add('leaflet-zoom-anim'))
+    leaflet.on('zoomend', () => windows.classList.remove('leaflet-zoom-anim'))
+    follow()
   }
 
   private hasSize(): boolean {

@@ -76,6 +76,11 @@ export class DrawingControl extends BaseControl {
   /** Whoever saves has drawn all that he wanted. False while a shape has too few corners. */
   complete = (): boolean => this.drawingManager?.complete() ?? true
 
+  /** What was drawn, or has at least its first corner, would be lost with the page. */
+  get holdsWork(): boolean {
+    return this.drawnObjects.length > 0 || !!this.drawingManager?.isBegun
+  }
+
   /** As if it had just been drawn. */
   putPolygon(paths: Literal[][]): google.maps.Polygon {
     const overlay = this.map.addPolygon({ ...look, paths })

@@ -87,6 +87,11 @@ export class DrawingManager {
     this.showTools()
   }
 
+  /** A shape has its first corner and waits for more. */
+  get isBegun(): boolean {
+    return !!this.sketch?.length
+  }
+
   /** Ends the shape that is being drawn, as far as it is one. False while it has too few corners. */
   complete(): boolean {
     if (this.sketch?.isComplete) this.sketch.finish()

@@ -38,6 +38,9 @@ function draw() {
   const pencil = {
     drawnObjects: [{ type: 'polygon', overlay }],
     getDrawnObjects: () => pencil.drawnObjects,
+    get holdsWork() {
+      return pencil.drawnObjects.length > 0
+    },
     removeAllDrawingManagerObjects: () => void (pencil.drawnObjects = []),
     putPolygon: vi.fn(() => void pencil.drawnObjects.push({ type: 'polygon', overlay })),
     complete: () => true,

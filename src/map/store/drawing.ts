@@ -44,7 +44,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     state.creationField = false
   }
 
-  const isUnsaved = () => state.creationField && sent !== run && pencil.getDrawnObjects().length > 0
+  const isUnsaved = () => state.creationField && sent !== run && pencil.holdsWork
 
   /** Given up, or left for something else: which of them it is, its owner says himself. */
   function leave(): void {

@@ -32,8 +32,12 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
   /** Where machines have driven, as far as it is on the map. */
   let pointsOnMap = (): Point[] => []
   let run = 0
-  /** What its owner has taken away as a file, or is on its way to the server: it isn't lost when he closes. */
-  let kept: Land | null = null
+  /** On its way to the server. */
+  let sent: Land | null = null
+  /** What its owner has taken away as a file. */
+  let taken: Land | null = null
+  /** As it stands in the form. */
+  let typed = { name: '', code: '', square: '' }
   /** What lay below the map: by it the tracks are taken off again. */
   let barBefore = 'closed'
 
@@ -61,6 +65,20 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
     for (const change of ['set_at', 'insert_at', 'remove_at'])
       (drawn.overlay as google.maps.Polygon).getPath().addListener(change, () => void drawFieldPlot(drawn))
     void drawFieldPlot(drawn)
+  }
+
+  const isLost = (drawn: Land) => drawn !== sent && (drawn !== taken || Object.values(typed).some(text => text.trim()))
+  const isUnsaved = () => state.editDrawing && (plot.rendered ? isLost(plot.rendered) : pencil.holdsWork)
+
+  const blockOf = ({ code, square }: typeof typed) => ({
+    ...createField().land_area,
+    ...{ ZKOD: code.trim(), CTVEREC: square.trim() },
+  })
+  /** It comes back as any other field that is drawn, as its tracks may be gone by then. */
+  const leave = (drawn: Land, given: typeof typed, failure?: unknown) => {
+    const name = given.name.trim()
+    const resume: LeftDrawing['resume'] = map => map.drawing.resume(name, drawn, blockOf(given))
+    offerAgain(screen, { name: name || t('map.draw.title'), failure, resume })
   }
 
   function removePlot(): void {
@@ -92,8 +110,7 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
     reset()
     pencil.disableDrawing()
     if (state.activeBottomPanel === 'closed') state.activeBottomPanel = barBefore
-    if (drawn && drawn !== kept)
-      offerAgain(screen, { name: t('map.draw.title'), resume: map => map.drawing.resume('', drawn) })
+    if (drawn && isLost(drawn)) leave(drawn, typed)
   }
 
   // at once: another tool ends this one before it takes the pencil
@@ -116,7 +133,7 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
     // square metres, as other programs expect them here
     const drawn = plot.rendered
     await shpDownload('zakres', TurfHelpers.area(drawn) * 10_000, drawn)
-    kept = drawn
+    taken = drawn
   }
 
   /** What was drawn and typed stays until the server has it. */
@@ -126,31 +143,31 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
       return false
     }
     const drawn = plot.rendered
-    const field = createField(name, TurfHelpers.area(drawn), drawn)
-    const land_area = { ...field.land_area, ZKOD: code, CTVEREC: square }
-    const left: LeftDrawing = { name, resume: map => map.drawing.resume(name, drawn, land_area) }
-    kept = drawn
+    const given = { name, code, square }
+    const field = { ...createField(name, TurfHelpers.area(drawn), drawn), land_area: blockOf(given) }
+    sent = drawn
     try {
       if (!(await mayLieThere(drawn))) {
-        if (plot.rendered !== drawn) offerAgain(screen, left)
-        kept = null
+        if (plot.rendered !== drawn) leave(drawn, given)
+        sent = null
         return false
       }
-      const { _id } = await FieldsApi.createDrawnField.call({ ...field, land_area })
+      const { _id } = await FieldsApi.createDrawnField.call(field)
       feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
       if (screen.isOpen()) void farm.refresh(_id).catch(console.error)
       return true
     } catch (failure) {
-      kept = null
+      sent = null
       console.warn(failure)
       if (plot.rendered === drawn)
         feedback((failure as Failure).reason || 'packages.ui-map.pages.Map_page.feedbacks.failedSavingField', 6000)
-      else offerAgain(screen, { ...left, failure })
+      else leave(drawn, given, failure)
       return false
     }
   }
 
   return {
+    isUnsaved,
     follow: (points: () => Point[]) => void (pointsOnMap = points),
     onEditDrawingClick: () => void (state.editDrawing = !state.editDrawing),
     fieldPlotModalProps: () => ({
@@ -158,6 +175,7 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
       drawn: !!plot.rendered,
       onDownload,
       onCreate,
+      onType: (now: typeof typed) => void (typed = now),
       onChangeConcavity,
       onReset: reset,
       onClose: () => void (state.editDrawing = false),

@@ -34,7 +34,7 @@ export function openMap(library: MapLibrary) {
     machines.map.closeInfoWindow()
   })
   const keepWindow = (event: BeforeUnloadEvent) =>
-    void (userId() && (drawing.isUnsaved() || editing.isUnsaved()) && event.preventDefault())
+    void (userId() && [drawing, plot, editing].some(work => work.isUnsaved()) && event.preventDefault())
   addEventListener('beforeunload', keepWindow)
   screen.onLeave(() => removeEventListener('beforeunload', keepWindow))
 

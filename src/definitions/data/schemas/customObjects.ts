@@ -11,11 +11,7 @@ export const CustomObjectTypesSchema = record({
 export const CustomObjectsSchema = record({
   ...SchemaDefs.base(),
   name: text().max(200).optional().label('definitions.objects.name'),
-  custom_object_type_id: text()
-    .max(100)
-    .optional()
-    .label('definitions.objects.type')
-    .hint({ kind: 'select', firstOption: false }),
+  custom_object_type_id: text().max(100).optional().label('definitions.objects.type').hint({ kind: 'select' }),
   last_update: date().onSave(() => new Date()),
   /** The same positions as in the polygon, as maps draw them. */
   geometry: list(anything()).max(10_000).optional(),

@@ -50,8 +50,7 @@ export class MarkerMap extends TrackMap {
     this.machineMarkers[record._id] = marker
     this.fam.registerMapObject(marker, false)
     marker.addListener('click', (event: google.maps.MapMouseEvent) => {
-      // a tool that waits for clicks gets this one too
-      if (this.fam.takesClicks || this.fam.getFieldsControl().propagateEventsToMap) return this.fam.passClick(event)
+      if (this.passes(event)) return
       marker.setZIndex(++this.machineMarkerZIndex)
       this.focusMachine(record.tracker_id ?? null)
     })
@@ -118,7 +117,7 @@ export class MarkerMap extends TrackMap {
   resetMachineMarkersClusterer(): void {
     this.clusterer?.clearMarkers()
     const markers = Object.values(this.machineMarkers)
-    this.clusterer = markers.length ? new LabelClusterer(this.map, markers, () => false, 12) : null
+    this.clusterer = markers.length ? new LabelClusterer(this.map, markers, event => this.passes(event), 12) : null
   }
 
   removeMachineMarker(recordId: string | undefined): void {
@@ -194,6 +193,13 @@ export class MarkerMap extends TrackMap {
     this.removeAllRegisteredShapes()
     this.fam.getDrawingControl().removeAllMarkers()
     this.fam.getDrawingControl().removePolygon()
+  }
+
+  /** A tool that waits for clicks gets also those on machines. */
+  private passes(event: google.maps.MapMouseEvent): boolean {
+    const isMeant = this.fam.takesClicks || this.fam.getFieldsControl().propagateEventsToMap
+    if (isMeant) this.fam.passClick(event)
+    return isMeant
   }
 
   private showLegendOnHover(marker: google.maps.Marker, record: ShownTracker, options: MachineIconOptions): void {
