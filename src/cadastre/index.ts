@@ -15,14 +15,17 @@ export default area({
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'real_estates.view',
+      page: () => import('./ui/parcels/CuzkPlatsTable.vue'),
+      stores: ['cuzkPlatUserDataStore', 'filterSetsStore'],
     },
     {
       name: 'cuzk.plats.detail',
       path: '/cuzk/parcela/:id',
       title: 'Parcela',
-      parent: 'home',
+      parent: 'cuzk.plats',
       layout: 'Darker_background_layout',
       may: 'real_estates.view',
+      page: () => import('./ui/parcel/CuzkPlatDetail.vue'),
     },
   ],
   menu: [

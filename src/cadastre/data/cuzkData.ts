@@ -71,6 +71,8 @@ function addOwners(owners: Map<string, CadastralOwner>, subject: Extract): void 
 export const cuzkData = {
   getPropertySheetId: (data: ParcelData | null | undefined): string =>
     textAt([...HEADER, 'CISLO_LV'], data?.property_sheet_data),
+  /** The same, as the information about a parcel tells it. */
+  getSheetOfDetail: (platDetail: unknown): string => textAt([...PARCEL, 'VLASTNICTVI', 'LV', 'cislo_tel'], platDetail),
   /** Numbers repeat in every cadastral area; this doesn't. */
   getCuzkPropertySheetId: (data: ParcelData | null | undefined): string =>
     textAt([...HEADER, 'TEL_ID'], data?.property_sheet_data),
@@ -142,6 +144,10 @@ export const cuzkData = {
   getBsm1FullName: (owner: CadastralOwner): string => together(first(owner.bsm1_jmeno), first(owner.bsm1_prijmeni)),
   getBsm2FullName: (owner: CadastralOwner): string => together(first(owner.bsm2_jmeno), first(owner.bsm2_prijmeni)),
   getCompanyName: (owner: CadastralOwner): string => first(owner.nazev),
+  /** Whoever it is. */
+  getName(owner: CadastralOwner): string {
+    return [this.getFullName(owner), this.getCompanyName(owner)].filter(Boolean).join(', ')
+  },
   getCompanyId: (owner: CadastralOwner): string => first(owner.ico),
 
   getStreet: (owner: CadastralOwner): string => textAt(['adresa', 'nazev_ulice'], owner),

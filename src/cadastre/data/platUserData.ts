@@ -5,7 +5,9 @@ import {
   as,
   collection,
   companyWiseIdQuery,
+  type Doc,
   type DocumentOf,
+  list,
   method,
   ownedWhere,
   publication,
@@ -225,6 +227,7 @@ export const PlatUserData = collection('Orvana.Cuzk.PlatUserData', PlatUserDataS
   },
 })
 export type PlatUserRecord = DocumentOf<typeof PlatUserData>
+export type Tracking = Partial<Doc<typeof TrackingSchema>>
 
 function checkDays(period: string | null, date: Date) {
   const [, month = 0, day = 0] = dayOf(date).split('-').map(Number)
@@ -262,6 +265,11 @@ export const PlatUserDataApi = {
   }),
   /** Changes what is watched. Callers send all they have, and what was bought meanwhile must outlast that. */
   save: method('Cuzk_PlatUserData_SavePlatUserData', { args: [TrackingSchema.extend({ _id: text() })], ...editing }),
+  /** Watches all of these parcels in the same way. */
+  trackAll: method('Orvana_Cuzk_TrackPlats', {
+    args: [TrackingSchema.extend({ plat_ids: list(text()).max(1000) })],
+    ...editing,
+  }),
   /** The farm's sheets of that number, which may lie in several cadastral areas. */
   getPropertySheets: method('Cuzk_Data_GetPropertySheets', {
     args: [record({ propertySheetId: text().max(50) })],

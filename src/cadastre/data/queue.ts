@@ -117,4 +117,11 @@ export const QueueApi = {
   cancel: method('Orvana_Cuzk_CancelQueuedItem', { args: [One], ...paying }),
   /** What a request has brought. */
   getData: method('Cuzk_Data_GetData', { args: [One], ...seeing, on: 'server', gives: as<{ data?: Delivered }>() }),
+  /** What the codes of rights in an overview of property mean. */
+  getOperationTypes: method('Cuzk_Data_GetOperationTypes', {
+    args: [],
+    may: 'real_estates.view',
+    on: 'server',
+    gives: as<{ code: string; name: string }[]>(),
+  }),
 }

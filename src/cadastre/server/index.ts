@@ -1,4 +1,5 @@
 import './answers.ts'
+import './parcelLists.ts'
 import './requests/approval.ts'
 import './requests/changes.ts'
 import './requests/orders.ts'

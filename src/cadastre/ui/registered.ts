@@ -1,6 +1,9 @@
 import { type Area, loadStores } from '../../platform/browser.ts'
 
 export const components = {
+  CuzkPlatsFilters: () => import('./parcels/CuzkPlatsFilters.vue'),
+  CuzkPlatsSelectedFilters: () => import('./parcels/CuzkPlatsSelectedFilters.vue'),
+  Cuzk_settings_form: () => import('./requests/Cuzk_settings_form.vue'),
   /** Brings its store to whichever page shows it. */
   async CuzkPropertySheetFinder() {
     const [finder] = await Promise.all([import('./CuzkPropertySheetFinder.vue'), loadStores(['cuzkPlatUserDataStore'])])

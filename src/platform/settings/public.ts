@@ -16,6 +16,8 @@ export interface PublicSettings {
   naviPackage: string
   newerBrowserUrl: string
   termsUrl: string
+  /** What the cadastral office charges; without it the consent names the list only. */
+  cadastrePricesUrl: string
   privacyUrl: string
   /** The console of those who run the service. */
   adminUrl: string

@@ -58,6 +58,7 @@ export const settings = {
     naviPackage: env.NAVI_PACKAGE || '',
     newerBrowserUrl: env.NEWER_BROWSER_URL || 'https://browser-update.org/cs/update.html',
     termsUrl: env.TERMS_URL || '',
+    cadastrePricesUrl: env.CADASTRE_PRICES_URL || '',
     privacyUrl: env.PRIVACY_URL || '',
     adminUrl: env.ADMIN_URL || '',
     thumbsUrl: env.THUMBS_URL || '/nahledy/',

@@ -1,0 +1,157 @@
+import { getName } from '../../core/data/fieldNames.ts'
+import { pageOf, pageOptions } from '../../core/data/listRequest.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
+import { currentLand } from '../../fields/data/validity.ts'
+import { currentCaller, Failure, latinise, owned, ownedWhere, type Selector } from '../../platform/data.ts'
+import { answer } from '../../platform/server.ts'
+import { RealEstates } from '../../rentals/data/realEstates.ts'
+import { alive, Rentals } from '../../rentals/data/rentals.ts'
+import { boundsOf } from '../data/mapSquares.ts'
+import { areaCode, parcelCode } from '../data/parcelCode.ts'
+import { ParcelListsApi, type PlatsFilter, type WorkedPlat } from '../data/parcelLists.ts'
+import { type Plat, Plats } from '../data/plats.ts'
+import { PlatUserData } from '../data/platUserData.ts'
+import { cadastralAreas } from '../data/tables/cadastralAreas.ts'
+import { usedParcels } from './usedLand.ts'
+
+const keyOf = (area: Parameters<typeof areaCode>[0], code: Parameters<typeof parcelCode>[0]) =>
+  `${areaCode(area)} ${parcelCode(code)}`
+const keyOfPlat = ({ cadastral_area_code: area, plat_code: code }: Plat) => keyOf(area, code)
+
+/** The parcels that the farm works, with the fields on them. */
+const worked = (): WorkedPlat[] =>
+  usedParcels(Fields.find(currentLand()).fetch()).map(({ plat, fields }) => ({
+    ...plat,
+    landAreas: fields.map(field => ({ _id: field._id, name: getName(field) })),
+  }))
+
+/** Parcels in leases that run or are to come. */
+const leasedKeys = (where: Selector = {}): Set<string> => {
+  const leases = Rentals.find(ownedWhere({ ...alive, ...where })).frozen()
+  const standing = leases.filter(lease => Rentals.getStatus(lease) !== Rentals.STATUS.AFTER_VALIDITY)
+  return new Set(standing.flatMap(({ plats }) => plats.map(p => keyOf(p.cadastral_community_code, p.plat_code))))
+}
+const ownKeys = (): Set<string> =>
+  new Set(
+    RealEstates.find(ownedWhere())
+      .frozen()
+      .map(estate => keyOf(estate.cadastral_community_code, estate.plat_code)),
+  )
+
+function withKeys(keys: Iterable<string>): Plat[] {
+  return [...keys].flatMap(key => {
+    const [area = '', ...code] = key.split(' ')
+    return Plats.findByCode(code.join(' '), area) ?? []
+  })
+}
+
+const withoutRental = (): WorkedPlat[] => {
+  const leased = leasedKeys()
+  return worked().filter(plat => !leased.has(keyOfPlat(plat)))
+}
+const unused = (): Plat[] => {
+  const used = new Set(worked().map(keyOfPlat))
+  return withKeys([...new Set([...leasedKeys(), ...ownKeys()])].filter(key => !used.has(key)))
+}
+
+answer(ParcelListsApi.getUsedPlats, worked)
+answer(ParcelListsApi.getPlatsWithoutRental, withoutRental)
+answer(ParcelListsApi.getUnusedPlats, unused)
+
+/** The lists that a filter is made of; a parcel has to stand in each. */
+function listsOf(filter: PlatsFilter): Plat[][] {
+  const withData = ({ checkChanges, downloadedPropertySheet, downloadedPlatDetail }: Partial<PlatsFilter>) => {
+    const asked = { checkChanges, downloadedPropertySheet, downloadedPlatDetail }
+    const ids = PlatUserData.findAllByFilters(asked, currentCaller().userId).map(({ plat_id }) => plat_id)
+    return Plats.find({ _id: { $in: ids } }).fetch()
+  }
+  const { checkChanges, downloadedPropertySheet, downloadedPlatDetail, rentals, propertySheets } = filter
+  return [
+    ...(checkChanges ? [withData({ checkChanges })] : []),
+    ...(downloadedPropertySheet ? [withData({ downloadedPropertySheet })] : []),
+    ...(downloadedPlatDetail ? [withData({ downloadedPlatDetail })] : []),
+    ...(filter.parcelsWithoutRentals ? [withoutRental()] : []),
+    ...(filter.unUsedParcels ? [unused()] : []),
+    ...(filter.usedParcels ? [worked()] : []),
+    ...(filter.ownRealEstates ? [withKeys(ownKeys())] : []),
+    ...(rentals.length ? [withKeys(leasedKeys(owned(rentals)))] : []),
+    ...(propertySheets.length
+      ? [
+          withKeys(
+            PlatUserData.parcelsOnSheets(propertySheets).map(onSheet =>
+              keyOf(onSheet.cadastral_area_code, onSheet.plat_code),
+            ),
+          ),
+        ]
+      : []),
+  ]
+}
+
+/** What somebody types: a parcel's number or id, or its cadastral area. */
+function searched({ search, cadastral_area }: PlatsFilter): Selector {
+  const text = search.trim()
+  const areas = cadastralAreas.filter(({ n_katuz }) => latinise(n_katuz).includes(latinise(text)))
+  const among = { cadastral_area_code: { $in: [text, ...areas.map(({ c_katuz }) => c_katuz)] } }
+  const numbered = { plat_code: { $contains: parcelCode(text) } }
+  return {
+    ...(cadastral_area && { cadastral_area_code: cadastral_area }),
+    ...(text && { $or: [{ cuzk_id_2: text }, numbered, among] }),
+  }
+}
+
+answer(ParcelListsApi.getPlats, ({ page, itemsPerPage, sortBy, sortDesc, ...filter }) => {
+  currentCaller().unblock()
+  const asked = { page, itemsPerPage, sortBy, sortDesc }
+  const [first, ...others] = listsOf(filter)
+  const selector = searched(filter)
+  const own = filter.withoutOwnRealEstates ? ownKeys() : undefined
+  const found = (() => {
+    if (!first && !own) {
+      const cursor = Plats.find(selector, { ...pageOptions(asked), fields: { square: 0, bounds: 0 } })
+      return { items: cursor.fetch() as Plat[], totalItems: cursor.count() }
+    }
+    const ids = others.map(list => new Set(list.map(({ _id }) => _id)))
+    const inLists = first?.filter(({ _id }) => ids.every(list => list.has(_id))).map(({ _id }) => _id)
+    const chosen = Plats.find(inLists ? { $and: [selector, { _id: { $in: inLists } }] } : selector).frozen()
+    return pageOf(own ? chosen.filter(plat => !own.has(keyOfPlat(plat))) : chosen, asked)
+  })()
+  const ids = found.items.map(({ _id }) => _id)
+  const known = new Map(
+    PlatUserData.findByUserAndPlatIds(ids, currentCaller().userId)
+      .frozen()
+      .map(record => [record.plat_id, record]),
+  )
+  const items = found.items.map(plat => {
+    const record = known.get(plat._id)
+    if (!record) return plat
+    const { check_plat_detail_changes, check_property_sheet_changes } = record
+    return { ...plat, platUserData: { check_plat_detail_changes, check_property_sheet_changes } }
+  })
+  return { items, count: found.totalItems }
+})
+
+/** More than a screen can tell apart. */
+const MOST_IN_VIEW = 5000
+answer(ParcelListsApi.getPlatsByBbox, ({ bbox }) => {
+  const items = [...Plats.inBounds(boundsOf(bbox))]
+  if (items.length > MOST_IN_VIEW) throw new Failure(400, 'cadastre.viewTooLarge')
+  return { items }
+})
+
+answer(ParcelListsApi.getPlatUserDataByPlats, ({ plat_ids }) =>
+  PlatUserData.findByUserAndPlatIds(plat_ids, currentCaller().userId)
+    .fetch()
+    .map(({ plat_id, plat_detail_data, property_sheet_data }) => ({
+      ...{ _id: plat_id, plat_detail_data, property_sheet_data },
+    })),
+)
+
+const me = () => ({ _id: currentCaller().userId ?? '' })
+answer(ParcelListsApi.getPropertySheets, asked => {
+  const { items, totalItems } = PlatUserData.findByFiltersWithPropertySheetData(asked, me())
+  return { items: items.flatMap(entry => entry.property_sheet_data ?? []), totalItems }
+})
+answer(ParcelListsApi.getPlatDetails, asked => {
+  const { items, totalItems } = PlatUserData.findByFiltersWithPlatDetailData(asked, me())
+  return { items: items.flatMap(entry => entry.plat_detail_data ?? []), totalItems }
+})
