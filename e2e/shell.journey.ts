@@ -162,6 +162,20 @@ test('going back closes what lies on top, asks about what was typed, and only th
   await page.waitForURL('/aktivity/')
   await back()
   await page.waitForURL('about:blank')
+
+  // also what is typed on a page, while only the first one lies behind it
+  await page.goto('/nemovitosti')
+  await page.getByRole('button', { name: 'Přidat nemovitost' }).click()
+  await name.fill('Kravín')
+  const form = page.url()
+  await back()
+  await question.waitFor()
+  await back()
+  await question.waitFor({ state: 'hidden' })
+  expect([page.url(), await name.inputValue()]).toEqual([form, 'Kravín'])
+  await back()
+  await question.getByRole('button', { name: 'Zahodit změny' }).click()
+  await page.waitForURL('/nemovitosti')
 })
 
 test('the cursor waits in the first box, and never leaves the one that somebody has gone on to', async () => {

@@ -83,7 +83,8 @@ export const isCaller = ({ _id }: User) => _id === currentCaller().userId
 export const staysInCompany = (person: User): boolean => isCaller(person) || isFounder(person)
 
 /** Others wait for their first invitation. A password that has ended with a former address may still be missing. */
-export const hasBeenIn = ({ withoutPassword, lastLoginAt }: User): boolean => !withoutPassword || !!lastLoginAt
+export const hasBeenIn = ({ withoutPassword, hadPassword, lastLoginAt }: User): boolean =>
+  !withoutPassword || !!hadPassword || !!lastLoginAt
 
 /**
  * Why the caller may not change what this person signs in with, which would let him act as that person. Nobody but an

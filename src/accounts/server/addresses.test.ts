@@ -99,7 +99,12 @@ test('a colleague whose address others have changed reads what has become of his
   const told = () => link.mock.calls.filter(([, , , userId]) => userId === tom.userId).map(([to, , why]) => [to, why])
   await change(adam, tom, 'preklep@farma.cz')
   await expect.poll(() => mailsTo('tom@farma.cz')).toEqual([expect.stringMatching(/Dosavadní heslo už neplatí/)])
-  expect(told()).toEqual([['preklep@farma.cz', 'moved']])
+  // nor has he got in by the wrong one
+  await change(adam, tom, 'tomas@farma.cz')
+  expect(told()).toEqual([
+    ['preklep@farma.cz', 'moved'],
+    ['tomas@farma.cz', 'moved'],
+  ])
   // his own change leaves his password as it is
   expect(mailsTo('petr@farma.cz')[0]).not.toContain('Dosavadní heslo')
 })

@@ -67,6 +67,7 @@ const MANAGED = {
   roles: 1,
   lastLoginAt: 1,
   withoutPassword: 1,
+  hadPassword: 1,
   'profile.machine_id': 1,
   'profile.refueling_user_pairing_key': 1,
 } as const
@@ -186,7 +187,7 @@ function takeBack({ _id, profile: known }: User, address: string, profile: Profi
   const own = { trackerId: undefined, refueling_user_pairing_key: undefined, role_id: undefined }
   Users.update(_id, {
     $set: { ...given, emails: [{ address: email, verified: false }], profile: { ...known, ...own, ...profile } },
-    $unset: { deleted: true, lastLoginAt: true },
+    $unset: { deleted: true, lastLoginAt: true, hadPassword: true },
   })
   return _id
 }
@@ -229,7 +230,7 @@ function changeAddress(person: User, email: string): void {
   // reminders are not to go on to the former address, nor to where whoever was in there has led them
   const keepsReminders = isOwn && info_email?.toLowerCase() !== userEmailByUser(person).toLowerCase()
   Users.update(person._id, {
-    $set: { 'emails.0': { address: email, verified: false } },
+    $set: { 'emails.0': { address: email, verified: false }, ...(hasBeenIn(person) && { hadPassword: true }) },
     ...(!keepsReminders && { $unset: { 'profile.info_email': true } }),
   })
 }

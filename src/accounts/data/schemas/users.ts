@@ -111,6 +111,8 @@ export const UsersSchema = record({
   deleted: date().optional(),
   /** Nobody can sign in yet: a colleague has added him or changed his address, and he has not chosen a password. */
   withoutPassword: flag().optional(),
+  /** He had chosen one, which ended with a former address. */
+  hadPassword: flag().optional(),
   source: record({
     utm_source: text().optional(),
     utm_medium: text().optional(),

@@ -1,7 +1,7 @@
 import { inject, onScopeDispose, watch } from 'vue'
 import { routerKey } from 'vue-router'
 import { session } from '../../../platform/browser.ts'
-import { topmost } from '../../../widgets/offers.ts'
+import { asksToLeave, mayLeave, topmost } from '../../../widgets/offers.ts'
 
 /** What the router keeps with each step of the browser's history, and whether the step is there for a window. */
 interface Step {
@@ -45,14 +45,15 @@ export function useGoingBack(): void {
     if (here().position === undefined) return
     const at = placeOf(here())
     if (!way) {
-      if (isPassing || !topmost()) {
+      const asks = !topmost() && asksAtTheEnd()
+      if (isPassing || !(topmost() || asks)) {
         isPassing = false
         isAside = !!here().forWindow
         return
       }
       const { position } = steps.state as unknown as Step
       const to = placeOf({ position, forWindow: isAside })
-      way = { to, arrived: () => close(at - to) }
+      way = { to, arrived: () => void (asks ? leave(at - to) : close(at - to)) }
     }
     // the router learns only of steps that change the page
     event.preventDefault()
@@ -60,6 +61,15 @@ export function useGoingBack(): void {
     const { arrived } = way
     way = undefined
     arrived()
+  }
+
+  /** A question that waits at the first page would lose to the browser's own with one more step back. */
+  const asksAtTheEnd = () => !here().back && location.pathname !== router.currentRoute.value.path && asksToLeave()
+  async function leave(by: number): Promise<void> {
+    const left = address()
+    if (!(await mayLeave()) || address() !== left) return
+    isPassing = true
+    history.go(by)
   }
 
   function close(by: number): void {

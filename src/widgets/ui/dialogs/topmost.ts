@@ -1,9 +1,10 @@
-const windows = '.v-overlay--active:not(.v-tooltip, .v-snackbar)'
+/** What isn't of the kit says by a class of its own that it is open. */
+const windows = '.v-overlay--active:not(.v-tooltip, .v-snackbar), .over-page'
 const menu = '.v-navigation-drawer--active.v-navigation-drawer--temporary:not(.v-navigation-drawer--persistent)'
 
 /** Of windows, lists of choices, calendars and the main menu the one that lies over all others, and so closes first. */
 export function topmost(): HTMLElement | undefined {
-  const height = ({ style }: HTMLElement) => Number(style.zIndex)
-  const [highest] = [...document.querySelectorAll<HTMLElement>(windows)].sort((a, b) => height(b) - height(a))
-  return highest ?? document.querySelector<HTMLElement>(menu) ?? undefined
+  const height = (lying: HTMLElement) => Number(getComputedStyle(lying).zIndex) || 0
+  const all = [...document.querySelectorAll<HTMLElement>(`${windows}, ${menu}`)]
+  return all.sort((a, b) => height(a) - height(b)).at(-1)
 }

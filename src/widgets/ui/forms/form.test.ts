@@ -112,6 +112,15 @@ test('a choice that is refused counts once, though the kit knows its input by an
   expect(page.get('.action-bar [role=alert]').text()).toBe('')
 })
 
+test('a row that is added gets the cursor in its first field', async () => {
+  const form = useFormState({ schema: Work, document: () => stored })
+  const Page = defineComponent(() => () => h(FormFrame, { form }, () => h(SchemaField, { name: 'fields' })))
+  const page = mount(Page, { attachTo: document.body, global: { plugins: [kit()] } })
+  await page.get('fieldset > button').trigger('click')
+  await flushPromises()
+  expect(document.activeElement?.getAttribute('name')).toBe('fields.1.field')
+})
+
 test("a method's own call takes the values alone", async () => {
   const given: unknown[][] = []
   const { submit } = open(stored, async (...all: unknown[]) => given.push(all))

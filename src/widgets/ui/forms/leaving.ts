@@ -7,6 +7,20 @@ export interface Leaving {
   mayClose: () => Promise<boolean>
 }
 
+interface Typed {
+  isLost: () => boolean
+  mayLeave: () => Promise<boolean>
+}
+const typed = new Set<Typed>()
+
+/** Whether another page can't be opened without a question. */
+export const asksToLeave = (): boolean => [...typed].some(({ isLost }) => isLost())
+/** Asks before a page is on its way, which then opens without another question. */
+export async function mayLeave(): Promise<boolean> {
+  for (const one of typed) if (one.isLost() && !(await one.mayLeave())) return false
+  return true
+}
+
 /**
  * `isTyped`: would be lost with the whole window; `isLeft`: already if another page is opened in it.
  * Asks before typed work is thrown away, whichever way somebody leaves the page: by a link, by going back, or with the
@@ -25,13 +39,22 @@ export function useLeaving(isTyped: () => boolean, isLeft: () => boolean, gone: 
 
   const loses = (what: () => boolean) => !!userId() && what()
   const router = inject(routerKey, undefined)
-  const stop = router?.beforeResolve((to, from) => to.path === from.path || !loses(isLeft) || ask())
+  let isGivenUp = false
+  const mine: Typed = { isLost: () => loses(isLeft), mayLeave: async () => (isGivenUp = await ask()) }
+  typed.add(mine)
+  const stop = router?.beforeResolve((to, from) => {
+    if (to.path === from.path) return true
+    const isAsked = isGivenUp
+    isGivenUp = false
+    return isAsked || !mine.isLost() || ask()
+  })
   const stopTelling = router?.afterEach((to, from, failure) => {
     if (!failure && to.path !== from.path) gone()
   })
   const keep = (event: BeforeUnloadEvent) => void (loses(isTyped) && event.preventDefault())
   addEventListener('beforeunload', keep)
   onScopeDispose(() => {
+    typed.delete(mine)
     stop?.()
     stopTelling?.()
     removeEventListener('beforeunload', keep)
