@@ -72,9 +72,10 @@ const implied: Readonly<Record<string, string>> = {
 
 /** Records with such an input, and those of the type that has one by its nature. */
 export function withInput(type: string, grazingToo = false): Selector {
-  const held = { 'inputs.input_type': type }
+  // most records have none at all, which is known sooner than that a text stands nowhere in them
+  const held = { inputs: { $exists: true }, 'inputs.input_type': type }
   const code = type === 'pasture' && grazingToo ? ActivityType.PASTURING : implied[type]
-  return code ? { $or: [held, { activity_type: code }] } : held
+  return code ? { $or: [{ activity_type: code }, held] } : held
 }
 
 export interface OverviewFilter {

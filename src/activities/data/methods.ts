@@ -7,6 +7,7 @@ import { withoutRepeated } from './joinedInputs.ts'
 import { EDIT_ACTIVITIES } from './rights.ts'
 import { type ActivityEdits, allWritable, mustHaveLand, saveActivity, writable } from './saving.ts'
 import { ActivityInputSchema } from './schemas/inputs.ts'
+import { consumed } from './schemas/works.ts'
 
 const writing = { may: EDIT_ACTIVITIES } as const
 const onServer = { ...writing, on: 'server' } as const
@@ -25,7 +26,6 @@ const [L_BULK_EVERY, L_BULK_ALL] = ['L_BULK_EVERY', 'L_BULK_ALL']
 const FUEL_UNITS = [...Units.LIQUID_LITER.map(unit => unit.value), L_BULK_EVERY, L_BULK_ALL]
 /** How fuel is entered for many records is no unit that a record could be in. */
 const storedUnit = (unit: string) => (unit === L_BULK_EVERY || unit === L_BULK_ALL ? Units.L.value : unit)
-const consumed = () => number().min(0)
 const unit = () => text().allowed(FUEL_UNITS)
 
 export interface Fuelling {

@@ -17,5 +17,5 @@ test.each([
   ['no rate at all', 'sow', new Date(2027, 0, 1), 60, 0, 0],
 ])('%s', (_, activity_type, from, duration, rate, pay) => {
   const [paid] = priceAttendance([{ from, to: from, duration, activity_type }], rates)
-  expect(paid).toMatchObject({ pay_per_hour: rate, pay })
+  expect(paid).toMatchObject({ pay_per_hour: rate, pay, isRated: rate > 0 })
 })

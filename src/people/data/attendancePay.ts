@@ -13,7 +13,9 @@ export interface Attendance {
 }
 
 export interface PaidAttendance extends Attendance {
+  /** 0 also where there is no rate. */
   pay_per_hour: number
+  isRated: boolean
   duration_in_hours: number
   pay: number
 }
@@ -32,8 +34,10 @@ function rateFor({ from, activity_type }: Attendance, rates: readonly Rate[]): R
 /** Adds hours and pay to the records themselves. */
 export function priceAttendance(records: readonly Attendance[], rates: readonly Rate[] = []): PaidAttendance[] {
   return records.map(record => {
-    const pay_per_hour = rateFor(record, rates)?.price ?? 0
+    const rate = rateFor(record, rates)
+    const pay_per_hour = rate?.price ?? 0
     const duration_in_hours = round(record.duration / 60, 2)
-    return Object.assign(record, { pay_per_hour, duration_in_hours, pay: pay_per_hour * duration_in_hours })
+    const pay = pay_per_hour * duration_in_hours
+    return Object.assign(record, { pay_per_hour, isRated: !!rate, duration_in_hours, pay })
   })
 }

@@ -8,7 +8,7 @@ const worked = (day: string, minutes = 60, more: Partial<PaidAttendance> = {}): 
   const hours = minutes / 60
   return {
     ...{ from, to: new Date(from.getTime() + minutes * 60_000), duration: minutes, duration_in_hours: hours },
-    ...{ pay_per_hour: 100, pay: 100 * hours, activity_type: 'transport', ...more },
+    ...{ pay_per_hour: 100, isRated: true, pay: 100 * hours, activity_type: 'transport', ...more },
   }
 }
 

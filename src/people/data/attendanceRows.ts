@@ -27,11 +27,11 @@ function periodOf(kind: Aggregation, date: Date): Period {
 export function aggregateAttendance(records: readonly PaidAttendance[], kind: Aggregation): readonly PaidAttendance[] {
   if (!kind || kind === AGGREGATION.ALL) return records
   const rows = new Map<number, PaidAttendance>()
-  for (const { from, duration, duration_in_hours, pay, pay_per_hour } of records) {
+  for (const { from, duration, duration_in_hours, pay, pay_per_hour, isRated } of records) {
     const period = periodOf(kind, from)
     const row = rows.get(+period.from) ?? {
       ...period,
-      ...{ activity_type: '', machine: '', duration: 0, duration_in_hours: 0, pay: 0 },
+      ...{ activity_type: '', machine: '', duration: 0, duration_in_hours: 0, pay: 0, isRated: true },
     }
     rows.set(+period.from, {
       ...row,
@@ -39,6 +39,7 @@ export function aggregateAttendance(records: readonly PaidAttendance[], kind: Ag
       duration_in_hours: round(row.duration_in_hours + duration_in_hours, 2),
       pay: row.pay + pay,
       pay_per_hour,
+      isRated: row.isRated && isRated,
     })
   }
   return [...rows.values()]

@@ -66,6 +66,17 @@ test("a failed load leaves nobody with another's rates", async () => {
   expect(feedback).toHaveBeenCalledOnce()
 })
 
+test('nobody is told to try again with a rate that a colleague has deleted', async () => {
+  const store = opened()
+  const gone = () => {
+    throw new Failure(404, 'common.notFound')
+  }
+  answers = { Orvana_Users_SaveHourlyPrice: gone, Orvana_Users_DeleteHourlyPrice: gone }
+  await expect(store.dispatch('usersStore/saveHourlyPrice', { _id: 'rate' })).rejects.toMatchObject({ error: 404 })
+  expect(feedback).not.toHaveBeenCalled()
+  expect(await store.dispatch('usersStore/deleteHourlyPrice', { _id: 'rate' })).toBe(true)
+})
+
 test('accounts are remembered once, and only a granted switch reloads the page', async () => {
   const store = opened()
   localStorage.setItem('orvana.myAccounts', '{"broken"')

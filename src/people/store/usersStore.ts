@@ -64,6 +64,9 @@ const sum = (user: CompanyUser | undefined, of: 'duration' | 'duration_in_hours'
 let lastLoad = 0
 let lastPerson: string | undefined
 
+/** A colleague has deleted it meanwhile: trying again is no help. */
+const isGone = (failure: unknown) => (failure as Partial<Failure>).error === 404
+
 /** True when it has worked; a refusal is told, and what was typed stays with its dialog. */
 async function done(work: Promise<unknown>, success?: string, failed?: string): Promise<boolean> {
   try {
@@ -251,7 +254,7 @@ const usersStore: Module<UsersState, unknown> = {
       try {
         await HourlyPricesApi.savePrice.call(price)
       } catch (failure) {
-        said('packages.ui-vue-store.components.usersStore.feedbacks.priceNotSaved')
+        if (!isGone(failure)) said('packages.ui-vue-store.components.usersStore.feedbacks.priceNotSaved')
         throw failure
       }
       said('packages.ui-vue-store.components.usersStore.feedbacks.priceSaved')
@@ -259,7 +262,9 @@ const usersStore: Module<UsersState, unknown> = {
 
     deleteHourlyPrice: (_, { _id }: Pick<HourlyPrice, '_id'>) =>
       done(
-        HourlyPricesApi.deletePrice.call({ _id }),
+        HourlyPricesApi.deletePrice.call({ _id }).catch((failure: unknown) => {
+          if (!isGone(failure)) throw failure
+        }),
         'packages.ui-vue-store.components.usersStore.feedbacks.priceDeleted',
         'packages.ui-vue-store.components.usersStore.feedbacks.priceNotDeleted',
       ),

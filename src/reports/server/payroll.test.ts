@@ -222,7 +222,7 @@ test.each<[string, string, string, (id: string) => unknown]>([
   const [paid] = await rowsOf(month)
   alter(id)
   const fresh = (await rowsOf(later)).find(({ exported }) => !exported)!
-  expect(fresh.errors.at(-1)).toContain(`už může být zaplacená v exportovaném záznamu ze dne 10.${month.slice(5)}.2025`)
+  expect(fresh.errors.at(-1)).toContain(`u mzdy exportované za 10.${month.slice(5)}.2025 se potom změnila`)
   await expect(jana.call(MARK, { activity_id: fresh._id })).rejects.toMatchObject({ error: 409 })
   await takeBack(paid!)
   const again = (await rowsOf(later)).flatMap(({ errors }) => errors)

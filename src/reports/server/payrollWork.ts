@@ -56,13 +56,11 @@ export async function paidWorks(period: Period, codes: AccountingCodes): Promise
     const { person, paid, work, record } = each
     const activity_type = paid.activity_type ?? ''
     const own = rates.filter(rate => rate.user_id === person)
-    const hourly = (rated: typeof own) => priceAttendance([{ ...paid }], rated)[0]?.pay_per_hour
-    // attendance says 0 also where there is no rate
-    const isRated = !!hourly(own.map(rate => ({ ...rate, price: 1 })))
+    const { isRated, pay_per_hour } = priceAttendance([{ ...paid }], own)[0]!
     const codesOfWork = codes.works.get(activity_type) ?? []
     works.get(person)!.push({
       ...{ from: paid.from, to: paid.to, minutes: paid.duration, activity_id: record?._id, activity_type },
-      ...{ isSecondary: record?.secondary_employment === true, rate: isRated ? hourly(own) : undefined },
+      ...{ isSecondary: record?.secondary_employment === true, rate: isRated ? pay_per_hour : undefined },
       works: work ? enteredIn(work) : [],
       price: shareOf(each, record => round((record.price ?? 0) * 100)) / 100,
       // of several nobody knows which one is meant

@@ -97,8 +97,11 @@ export const WaterSchema = record({
   unit: text().allowed(UnitTable.LIQUID_VALUES),
 })
 
+/** Merged works of a whole year burn less. */
+export const consumed = () => number().min(0).max(100_000).label('activities.form.fuel')
+
 export const ActivityFuelSchema = record({
-  consumed: amount().label('activities.form.fuel'),
+  consumed: consumed().optional(),
   unit: text().optional().hint({ options: UnitTable.LIQUID_LITER }),
   store_item_id: text().optional(),
   item_move_id: text().optional(),

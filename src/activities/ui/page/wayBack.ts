@@ -10,6 +10,8 @@ const place = () => (history.state ?? { position: 0, back: null }) as Place
 
 /** Leads out of a page over all the steps that were made in it; to be called when the page begins. */
 export function wayBack(listRoute: string) {
+  /** The calendar shows the record as the list does. */
+  const isList = (path: string | undefined) => [firstOpen(listRoute), 'calendar'].some(name => pathFor(name) === path)
   const { position, back } = place()
   const leave = () => history.go(position - 1 - place().position)
   const toList = () => goInstead(pathFor(firstOpen(listRoute)))
@@ -17,7 +19,7 @@ export function wayBack(listRoute: string) {
     /** Whoever came from a field goes on there. */
     cancel: () => (back ? leave() : toList()),
     /** The list once more, and not a blank form behind it. */
-    toList: () => (back?.split('?')[0] === pathFor(firstOpen(listRoute)) ? leave() : toList()),
+    toList: () => (isList(back?.split('?')[0]) ? leave() : toList()),
     stepBack: (otherwise: () => unknown) => (place().back ? goBack() : otherwise()),
   }
 }

@@ -2,6 +2,9 @@ import { ref, watch } from 'vue'
 import { t } from '../../../../platform/data.ts'
 import { $dialog } from '../../../../shell/offers.ts'
 
+export const switchLabel = (isOn: boolean): string =>
+  isOn ? t('packages.ui-users.components.IntegrationCard.labels.enabled') : t('people.integrations.off')
+
 /**
  * The switch of a connected system, which shows what was touched until it is decided: whoever turns it off is asked first,
  * since what the system was told is gone then.
