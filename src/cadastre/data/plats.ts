@@ -28,6 +28,10 @@ export const Plats = collection('Orvana.Cuzk.Plats', Placed, {
       const code = { plat_code: parcelCode(plat_code), cadastral_area_code: areaCode(cadastral_area_code) }
       return this.findOne(code, { fields: ofParcel })
     },
+    /** With their places, for those who ask about much land at once. */
+    inSquares(squares: readonly string[]) {
+      return this.find({ square: { $in: [...squares] } }, { sort: { square: 1 } }).frozen()
+    },
     /** Those whose surroundings meet the bounds: of a map's view, or of a field that is to be laid over them. */
     inBounds(bounds: Bounds): readonly Readonly<Plat>[] {
       const { west, south, east, north } = bounds

@@ -1,5 +1,6 @@
 import { oturf } from '../../core/data/geometry/index.ts'
-import { boundsOf } from '../data/mapSquares.ts'
+import type { DocumentOf } from '../../platform/data.ts'
+import { boundsOf, squaresAround } from '../data/mapSquares.ts'
 import { type Plat, Plats } from '../data/plats.ts'
 
 type Land = Parameters<typeof boundsOf>[0]
@@ -8,27 +9,55 @@ interface Field {
   polygon?: Land | undefined
 }
 
-/** Square metres that a field takes of each parcel, by the parcels' ids. */
-type Covered = ReadonlyMap<string, number>
+/** The parcels that a field meets, with the square metres that it takes of each. */
+type Covered = readonly { plat: Plat; area: number }[]
 
 /** Fields change rarely and one at a time: the others needn't be laid over the parcels again. */
-const known = new Map<string, { polygon: string; covered: Covered }>()
-const MOST_KNOWN = 50_000
+const known = new Map<string, { outline: string; covered: Covered }>()
+const MOST_KNOWN = 5000
 
-export function coveredBy({ _id, polygon }: Field): Covered {
-  if (!polygon) return new Map()
-  const outline = JSON.stringify(polygon.coordinates)
-  const before = known.get(_id)
-  if (before?.polygon === outline) return before.covered
-  const covered = new Map<string, number>()
-  for (const parcel of Plats.inBounds(boundsOf(polygon))) {
-    const shared = oturf.intersect(parcel.polygon, polygon)
-    const area = shared ? oturf.area(shared) : 0
-    if (area > 0) covered.set(parcel._id, area)
+function cover(fields: readonly Field[]): Covered[] {
+  const asked = fields.map(({ _id, polygon }) => ({ _id, polygon, outline: JSON.stringify(polygon?.coordinates) }))
+  const fresh = asked.filter(({ _id, outline }) => known.get(_id)?.outline !== outline)
+  const covered = new Map(
+    asked.flatMap(({ _id, outline }) => {
+      const before = known.get(_id)
+      return before?.outline === outline ? [[_id, before.covered] as const] : []
+    }),
+  )
+  if (known.size + fresh.length > MOST_KNOWN) known.clear()
+  const near = parcelsNear(fresh.flatMap(({ polygon }) => polygon ?? []))
+  for (const { _id, polygon, outline } of fresh) {
+    const met = polygon ? near(polygon).flatMap(plat => shared(plat, polygon)) : []
+    covered.set(_id, met)
+    known.set(_id, { outline, covered: met })
   }
-  if (known.size > MOST_KNOWN) known.clear()
-  known.set(_id, { polygon: outline, covered })
-  return covered
+  return fields.map(({ _id }) => covered.get(_id) ?? [])
+}
+
+function shared({ square: _, bounds: _bounds, ...plat }: PlacedPlat, field: Land): Covered {
+  const both = oturf.intersect(plat.polygon, field)
+  const area = both ? oturf.area(both) : 0
+  return area > 0 ? [{ plat, area }] : []
+}
+
+type PlacedPlat = Readonly<DocumentOf<typeof Plats>>
+
+/** Neighbouring fields lie on the same parcels, so each of these is read once for all. */
+function parcelsNear(lands: readonly Land[]): (land: Land) => PlacedPlat[] {
+  const squares = new Set(lands.flatMap(land => squaresAround(boundsOf(land))))
+  const inSquare = new Map<string, PlacedPlat[]>()
+  for (const plat of Plats.inSquares([...squares])) {
+    const others = inSquare.get(plat.square)
+    if (others) others.push(plat)
+    else inSquare.set(plat.square, [plat])
+  }
+  return land => {
+    const { west, south, east, north } = boundsOf(land)
+    return squaresAround(boundsOf(land))
+      .flatMap(square => inSquare.get(square) ?? [])
+      .filter(({ bounds: at }) => at.west <= east && at.east >= west && at.south <= north && at.north >= south)
+  }
 }
 
 /** A field whose edge runs a little beside the parcel's doesn't use it. */
@@ -37,15 +66,18 @@ const LEAST_AREA = 5000
 
 /** Each parcel that the fields use, with those that lie on it. */
 export function usedParcels<F extends Field>(fields: readonly F[]): { plat: Plat; fields: F[] }[] {
-  const on = new Map<string, { area: number; fields: F[] }>()
-  for (const field of fields)
-    for (const [id, area] of coveredBy(field)) {
-      const found = on.get(id) ?? { area: 0, fields: [] }
-      on.set(id, { area: found.area + area, fields: [...found.fields, field] })
+  const on = new Map<string, { plat: Plat; area: number; fields: F[] }>()
+  cover(fields).forEach((covered, i) => {
+    for (const { plat, area } of covered) {
+      const found = on.get(plat._id)
+      if (!found) on.set(plat._id, { plat, area, fields: [fields[i]!] })
+      else {
+        found.area += area
+        found.fields.push(fields[i]!)
+      }
     }
-  const parcels = Plats.find({ _id: { $in: [...on.keys()] } }).frozen()
-  return parcels.flatMap(({ square: _, bounds: _bounds, ...plat }) => {
-    const { area, fields } = on.get(plat._id)!
-    return area >= LEAST_AREA || area >= LEAST_SHARE * plat.area ? [{ plat, fields }] : []
   })
+  return [...on.values()].flatMap(({ plat, area, fields }) =>
+    area >= LEAST_AREA || area >= LEAST_SHARE * plat.area ? [{ plat, fields }] : [],
+  )
 }
