@@ -1,4 +1,5 @@
 // Pages that hold the program's map and the bare map library, for comparing the two.
+import vue from '@vitejs/plugin-vue'
 import type * as Leaflet from 'leaflet'
 import { chromium, type Page } from 'playwright-core'
 import { build, type Rolldown } from 'vite'
@@ -29,6 +30,7 @@ Object.assign(window, { ${['leaflet', 'library', ...names].join(', ')} })`
   const { output } = (await build({
     ...{ root, configFile: false, logLevel: 'error' },
     plugins: [
+      vue(),
       {
         name: 'entry',
         resolveId: id => (id === 'bench-page' ? `${root}bench/page.js` : null),
@@ -66,6 +68,36 @@ Object.assign(window, { ${['leaflet', 'library', ...names].join(', ')} })`
   }
   return { ours: await open(), bare: await open(), close: () => browser.close() }
 }
+
+/** Milliseconds a frame of each drag to and fro. The page holds its map in `map`. */
+export const panning = (page: Page, center: [number, number], zoom: number): Promise<number[]> =>
+  page.evaluate(
+    async ({ center, zoom }) => {
+      const { map } = window as unknown as { map: Leaflet.Map }
+      const frame = () => new Promise(requestAnimationFrame)
+      map.options.inertia = false
+      const box = map.getContainer()
+      const mouse = (name: string, clientX: number, clientY: number) =>
+        box.dispatchEvent(new MouseEvent(name, { bubbles: true, clientX, clientY, buttons: 1 }))
+
+      map.setView(center, zoom, { animate: false })
+      for (let i = 0; i < 5; i++) await frame()
+      const times: number[] = []
+      for (const way of [1, -1, -1, 1]) {
+        const begun = performance.now()
+        mouse('mousedown', 640, 400)
+        for (let step = 1; step <= 15; step++) {
+          mouse('mousemove', 640 + way * step * 25, 400 + way * step * 10)
+          await frame()
+        }
+        mouse('mouseup', 640 + way * 375, 400 + way * 150)
+        await frame()
+        times.push((performance.now() - begun) / 16)
+      }
+      return times
+    },
+    { center, zoom },
+  )
 
 const MOST = 1.3
 

@@ -6,6 +6,7 @@ import {
   sampleSignIn,
   settings,
   startJobs,
+  startReader,
   stopJobs,
 } from '../platform/server.ts'
 import { loadAreas } from './server/areas.ts'
@@ -34,6 +35,7 @@ async function start() {
   if (settings.sampleFarm) await fillSampleFarm()
   const opened = await openServer(await (settings.dev ? livePage() : builtPage()), settings.port)
   startJobs()
+  startReader(new URL('./server/reader.worker.ts', import.meta.url), settings.dataDir)
   return opened
 }
 

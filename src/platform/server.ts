@@ -28,6 +28,8 @@ export { route } from './http/server/routes.ts'
 export { atStart, type Job, job, schedule, startJobs, stopJobs } from './jobs/server/jobs.ts'
 export { answer, publish } from './link/server/bodies.ts'
 export { answersWithKey, asUser } from './link/server/context.ts'
+export { startReader } from './link/server/reader.ts'
+export { answerApart } from './link/server/readerThread.ts'
 export { type Mail, sendMail, textAsMarkup } from './mail/server/mail.ts'
 export {
   fillSampleFarm,
@@ -39,4 +41,4 @@ export {
 } from './sample/server/sample.ts'
 export { settings } from './settings/server/settings.ts'
 export { type Point, type Series, series } from './series/server/series.ts'
-export { closeData, openPlatform } from './start/server/start.ts'
+export { closeData, openPlatform, openToRead } from './start/server/start.ts'

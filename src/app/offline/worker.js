@@ -5,9 +5,9 @@ const FRAME = ['__FRAME__']
 const REST = ['__REST__']
 
 const page = '/'
-/** What the server answers itself: files, and the widget for other sites. Whatever else has no ending is a page. */
+/** What the server answers itself: files, and the widget for other sites. Whatever else is a page, also with a dot. */
 const ANSWERS =
-  /^\/(attachments|evidence\/denik-nafty\/priznani|export|files|images|map-pictures|note-attachments|parcel-files|upload|widget)\b|\.\w{1,5}$/
+  /^\/((assets|attachments|evidence\/denik-nafty\/priznani|export|favicons|files|images|map-pictures|note-attachments|parcel-files|upload|widget)\b|[^/]+\.\w+$)/
 const ours = cacheName => cacheName.startsWith('orvana-')
 const here = () => caches.open(`orvana-${BUILD}`)
 

@@ -40,6 +40,7 @@ const html = (text: string) => new Response(text, { headers: { 'content-type': '
 test('a stored page opens though the server never answers', async () => {
   const open = worker(['/', '/assets/page.js'], never)
   expect(await open('/pole/')).toBe('stored /')
+  expect(await open('/pole/12/note.edit')).toBe('stored /')
   expect(await open('/assets/page.js', 'cors')).toBe('stored /assets/page.js')
 })
 

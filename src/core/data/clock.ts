@@ -15,12 +15,12 @@ function measured(time: number): number {
 }
 
 /** Asking the system is slow, and lists show thousands of dates: within a month the answer changes once at most. */
-const months = new Map<string, { first: number; last: number; change: number }>()
+const months = new Map<number, { first: number; last: number; change: number }>()
 function ahead(time: number): number {
   const date = new Date(time)
   const [year, month] = [date.getUTCFullYear(), date.getUTCMonth()]
-  const name = `${year}-${month}`
-  let known = months.get(name)
+  const count = year * 12 + month
+  let known = months.get(count)
   if (!known) {
     let [before, change] = [Date.UTC(year, month), Date.UTC(year, month + 1) - 1]
     const [first, last] = [measured(before), measured(change)]
@@ -29,7 +29,7 @@ function ahead(time: number): number {
       if (measured(middle) === first) before = middle
       else change = middle
     }
-    months.set(name, (known = { first, last, change }))
+    months.set(count, (known = { first, last, change }))
   }
   return time < known.change ? known.first : known.last
 }

@@ -4,7 +4,7 @@ import { farmTime, instantAt } from './clock.ts'
 export type Day = string
 export type DateLike = Date | string | null | undefined
 
-const two = (number: number) => String(number).padStart(2, '0')
+const two = (number: number) => (number < 10 ? `0${number}` : String(number))
 
 const withoutZone = /^(\d{4})-(\d\d)-(\d\d)(?:[T ](\d\d):(\d\d)(?::(\d\d)(?:\.(\d{3}))?)?)?$/
 
@@ -19,8 +19,8 @@ export function toDate(value: DateLike): Date | undefined {
 
 /** The local day of an instant. 00:00 UTC, which is how date fields hand over a day, is the same day here. */
 export function dayOf(value: DateLike): Day {
-  const date = toDate(value)
-  return date ? shownDay(farmTime(date)) : ''
+  const date = value instanceof Date ? value : toDate(value)
+  return date && !Number.isNaN(date.getTime()) ? shownDay(farmTime(date)) : ''
 }
 const shownDay = (shown: Date): Day =>
   `${String(shown.getUTCFullYear()).padStart(4, '0')}-${two(shown.getUTCMonth() + 1)}-${two(shown.getUTCDate())}`

@@ -32,6 +32,12 @@ test.each<[string, Selector, boolean]>([
   ['no order with nothing', { closed: { $gte: null }, missing: { $lte: undefined } }, false],
   ['part of a text, in any case', { name: { $contains: 'D žLA' } }, true],
   ['accents as typed', { name: { $contains: 'zlabem' } }, false],
+  [
+    'a whole text without its capitals and accents',
+    { name: { $alike: 'nad zlabem' }, tags: { $alike: 'Slopé' } },
+    true,
+  ],
+  ['part of such a text', { name: { $alike: 'zlabem' } }, false],
   ['signs that mean something in patterns', { name: { $contains: '.*' } }, false],
   ['the beginning of a text', { name: { $startsWith: 'nad ' }, tags: { $startsWith: 'RENT' } }, true],
   ['a text within, not at the beginning', { name: { $startsWith: 'žlab' } }, false],

@@ -1,3 +1,4 @@
+import { latinise } from '../texts/latinise.ts'
 import type { Document, Selector, Sort } from './types.ts'
 
 type Test = (value: unknown) => boolean
@@ -113,6 +114,10 @@ function operation(at: Reach, operator: string, operand: unknown): Test {
             : value => typeof value === 'string' && value.toLowerCase().startsWith(part),
         ),
       )
+    }
+    case '$alike': {
+      const word = latinise(text(operator, operand))
+      return at(inside(value => typeof value === 'string' && latinise(value) === word))
     }
     case '$geoIntersects': {
       const shape = (operand as { $geometry?: unknown } | undefined)?.$geometry

@@ -17,8 +17,11 @@ interface Both<A extends readonly AnyField[], R> extends Settings<A, R> {
 }
 
 interface ServerOnly<A extends readonly AnyField[], R> extends Settings<A, R> {
-  /** The body is given with `answer` on the server, and may wait. */
-  on: 'server'
+  /**
+   * The body is given with `answer` on the server, and may wait. One that does nothing but read, and may do so for
+   * seconds, runs in the server's reader, where it holds up nobody else.
+   */
+  on: 'server' | 'reader'
   /** Only for its type: `gives: as<number>()`. */
   gives?: Type<R>
 }
@@ -31,6 +34,7 @@ export const as = <R>(): Type<R> => ({})
 export interface Method<A extends readonly AnyField[] = readonly AnyField[], R = unknown> extends Guarded {
   readonly run: ((...args: Values<A>) => R) | undefined
   readonly refused: (() => R) | undefined
+  readonly byReader: boolean
   call(...args: Given<A>): Promise<Awaited<R>>
   /** Part of the call that runs already, in its transaction. */
   here(...args: Given<A>): R
@@ -61,6 +65,7 @@ export function method<const A extends readonly AnyField[], R = unknown>(
     clean: settings.clean ?? false,
     run: 'run' in settings ? settings.run : undefined,
     refused: settings.refused,
+    byReader: 'on' in settings && settings.on === 'reader',
     call: (...args) => road(made as unknown as AnyMethod, args) as Promise<Awaited<R>>,
     here: (...args) => perform(made as unknown as AnyMethod, args) as R,
   }

@@ -29,7 +29,7 @@ export const ActivitiesReportApi = {
       }),
     ],
     may: 'evidences.view',
-    on: 'server',
+    on: 'reader',
     gives: as<LandActivitiesRow[]>(),
   }),
 }

@@ -1,7 +1,8 @@
-import { validOn } from '../../core/data/registry.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { hectaresOn } from '../../fields/data/pastLand.ts'
+import type { LandArea } from '../../fields/data/schemas/fields.ts'
 import { ownedWhere } from '../../platform/data.ts'
 
 /** What record books need to know of a field. */
@@ -9,6 +10,12 @@ export type Land = Pick<Field, '_id' | 'name' | 'size' | 'can_update' | 'parcel'
 
 const hectares = (area: unknown): number | undefined => Number(area) || undefined
 const nameOf = ({ ZKOD, CTVEREC }: NonNullable<Land['land_area']>) => `${CTVEREC} ${ZKOD}`
+
+/** A version of a block as it is compared with the days of works, of which there may be thousands. */
+const versionOf = ({ PLATNOSTOD, PLATNOSTDO, VYMERA }: LandArea) => ({
+  ...{ from: dayOf(PLATNOSTOD), to: PLATNOSTDO ? dayOf(PLATNOSTDO) : '9999-12-31' },
+  size: hectares(VYMERA),
+})
 
 export interface AreasOnDay {
   /** Hectares of the field's soil block; those of the field itself where it lies on none. */
@@ -20,12 +27,17 @@ export interface AreasOnDay {
 export function areasOnDay(fields: readonly Land[]): AreasOnDay {
   const codes = [...new Set(fields.flatMap(field => field.land_area?.ZKOD ?? []))]
   const blocks = new Map(
-    EagriLandAreas.find(ownedWhere({ 'land_area.ZKOD': { $in: codes } }), { sort: { last_updated: 1 } })
+    EagriLandAreas.find(ownedWhere({ 'land_area.ZKOD': { $in: codes } }), {
+      ...{ sort: { last_updated: 1 }, fields: { polygon: 0, kn: 0 } },
+    })
       .frozen()
-      .map(block => [block.land_area && nameOf(block.land_area), block.land_area_hist]),
+      .map(block => [block.land_area && nameOf(block.land_area), block.land_area_hist?.map(versionOf)]),
   )
-  const pastBlock = ({ land_area }: Land, day: Date) =>
-    hectares((land_area && blocks.get(nameOf(land_area)))?.filter(version => validOn(version, day)).at(-1)?.VYMERA)
+  function pastBlock({ land_area }: Land, day: Date): number | undefined {
+    const asked = dayOf(day)
+    const versions = land_area && blocks.get(nameOf(land_area))
+    return versions?.filter(({ from, to }) => from <= asked && asked <= to).at(-1)?.size
+  }
 
   const getFieldAreaByActivityDate: AreasOnDay['getFieldAreaByActivityDate'] = (field, day) => {
     // what follows its block and is no parcel of its own has been as large as the block

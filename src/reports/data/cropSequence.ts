@@ -76,6 +76,7 @@ export const CropsReportApi = {
       }),
     ],
     ...asking,
+    on: 'reader',
     gives: as<CropsReportRow[]>(),
   }),
   reportCsv: method('Kelmora_CropsReport_Csv', {

@@ -15,7 +15,7 @@ export const CustomObjectsActivitiesReportApi = {
       }),
     ],
     may: 'evidences.view',
-    on: 'server',
+    on: 'reader',
     gives: as<Activity[]>(),
   }),
 }

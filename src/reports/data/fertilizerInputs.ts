@@ -66,6 +66,14 @@ const content = (fertilizer: Fertilizer, nutrient: Nutrient): number | undefined
   return plain || (decimal(entry[`CH_${nutrient.toUpperCase()}`]) ?? plain)
 }
 
+/** Worked out once for each entry: a year holds thousands of works with the same few fertilisers. */
+const knownRates = new WeakMap<Fertilizer, Amounts>()
+function ratesOf(fertilizer: Fertilizer): Amounts {
+  const known = knownRates.get(fertilizer) ?? amountsOf(nutrient => content(fertilizer, nutrient))
+  knownRates.set(fertilizer, known)
+  return { ...known }
+}
+
 /** Of farm manures only a part of the nitrogen works in the first year; in the register 0 says nothing, and percents are whole. */
 function nitrogenEffect({ NS, user_id }: Fertilizer): number {
   const percent = decimal(NS?.KOEF)
@@ -96,7 +104,7 @@ export function fertilizerRow(
   const base = Units.weightToBaseValue(dose, dose_unit)
   const density = decimal(fertilizer.KOEFPREP) || 1
   const [doseKg, doseL] = byWeight ? [base, base / density] : [base * density, base]
-  const rates = amountsOf(nutrient => content(fertilizer, nutrient))
+  const rates = ratesOf(fertilizer)
   const kilograms = (nutrient: Nutrient) => {
     const rate = rates[nutrient]
     return rate === undefined ? undefined : (rate / 100) * doseKg * (nutrient === 'N' ? nitrogenEffect(fertilizer) : 1)

@@ -9,13 +9,13 @@ const whichPart = {
   day: date().optional(),
 }
 /** Whoever writes down work needs the sums; the single works in them are listed for those alone who may see them. */
-const balance = { may: 'signedIn', on: 'server' } as const
+const balance = { may: 'signedIn', on: 'reader' } as const
 
 export const FieldsFertilizersReportApi = {
   getReport: method('Orvana_Reports_GetFieldsFertilizersReport', {
     args: [record({ ...cropBookFilters, activityType: texts(), driverId: texts(), districts: texts() })],
     may: 'evidences.view',
-    on: 'server',
+    on: 'reader',
     gives: as<FertilizerReportRow[]>(),
   }),
 

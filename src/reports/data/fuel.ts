@@ -44,7 +44,7 @@ export const FuelReportApi = {
   getReport: method('Orvana_Reports_GetFuelReport', {
     args: [FuelBookFilters],
     may: 'evidences.view',
-    on: 'server',
+    on: 'reader',
     gives: as<{ report: FuelReportResult; taxReport: TaxRefundSummary; briefReport: BriefFuelSummary }>(),
   }),
 }

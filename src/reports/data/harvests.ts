@@ -1,4 +1,4 @@
-import { type Day, dayOf, utcMidnight } from '../../core/data/dates.ts'
+import { type Day, dayOf } from '../../core/data/dates.ts'
 
 /** The days whose work belongs to one harvest, both included. */
 export interface Harvest {
@@ -32,7 +32,7 @@ export const aYearBefore = (day: Day): Day => `${yearIn(day) - 1}${day.slice(4)}
 export const latest = (days: readonly Day[]): Day | undefined =>
   days.reduce<Day | undefined>((last, day) => (last && last > day ? last : day), undefined)
 export const daysAfter = (day: Day, days: number): Day =>
-  new Date(utcMidnight(day).getTime() + days * 86_400_000).toISOString().slice(0, 10)
+  new Date(Date.parse(day) + days * 86_400_000).toISOString().slice(0, 10)
 
 /** What is spread between two crops feeds the next one, so that counts from the day on which the land became free. */
 function freeSince(sown: Day, formerEnd: Day | undefined): Day {

@@ -52,7 +52,7 @@ export const MachinesReportApi = {
   getReport: method('Orvana_Reports_GetMachinesReport', {
     args: [MachineBookFilters.extend({ driversIds: list(text()).optional() })],
     may: 'evidences.view',
-    on: 'server',
+    on: 'reader',
     gives: as<{ report: MachinesReportResult; taxReport: null; briefReport: null }>(),
   }),
 }

@@ -59,7 +59,7 @@ export const ManuresReportApi = {
   getReport: method('Orvana_Reports_GetManuresReport', {
     args: [record({ from: date().optional(), to: date().optional(), customer: text().optional() })],
     may: 'evidences.view',
-    on: 'server',
+    on: 'reader',
     gives: as<ManureAnswer>(),
   }),
 }

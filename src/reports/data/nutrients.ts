@@ -11,13 +11,14 @@ export const NutrientsFacts = {
 }
 
 /** A value for each nutrient; those without one are left out. */
-export const amountsOf = (give: (nutrient: Nutrient) => number | undefined): Amounts =>
-  Object.fromEntries(
-    NUTRIENTS.flatMap(nutrient => {
-      const amount = give(nutrient)
-      return amount !== undefined && Number.isFinite(amount) ? [[nutrient, amount]] : []
-    }),
-  )
+export function amountsOf(give: (nutrient: Nutrient) => number | undefined): Amounts {
+  const amounts: Amounts = {}
+  for (const nutrient of NUTRIENTS) {
+    const amount = give(nutrient)
+    if (amount !== undefined && Number.isFinite(amount)) amounts[nutrient] = amount
+  }
+  return amounts
+}
 
 /** Registers give numbers, older entries also texts such as "27,5". */
 export const decimal = (value: unknown): number | undefined => {

@@ -34,7 +34,7 @@ export const PlantsProtectionsReportApi = {
   getReport: method('Orvana_Reports_GetPlantsProtectionReport', {
     args: [record({ ...cropBookFilters, driverId: list(text()).optional() })],
     may: 'evidences.view',
-    on: 'server',
+    on: 'reader',
     gives: as<PlantProtectionRow[]>(),
   }),
 }

@@ -48,7 +48,7 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
   const { from, to, fieldIds, cropNames } = filters
   const period = { from: from ? dayOf(from) : ALWAYS.from, to: to ? dayOf(to) : ALWAYS.to }
   // work may stand with what its field became after the period, and be written down on one that ended before
-  const asked = Fields.find(fieldIds?.length ? owned(fieldIds) : ownLand(filters)).frozen()
+  const asked = Fields.find(fieldIds?.length ? owned(fieldIds) : ownLand(filters), { fields: { polygon: 0 } }).frozen()
   const { lineage, works, standsOn, bareOn } = await historyOf(asked, untilToday(period), which)
   const rowOf = rowsOf(works.asked, areasOnDay(lineage.fields))
 

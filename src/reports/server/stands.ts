@@ -25,8 +25,7 @@ export async function historyOf(
   // a crop may have been sown a year before its harvest, and the land have lain bare for another
   const since = `${Math.max(1972, yearIn(from)) - 2}-01-01`
   const lineage = lineageOf(fields)
-  const ids = lineage.fields.map(field => field._id)
-  const works = await worksDuring({ from: since, to: `${yearIn(to) + 1}-12-31` }, ids, which)
+  const works = await worksDuring({ from: since, to: `${yearIn(to) + 1}-12-31` }, lineage.fields, which)
   const crops = cropsOn(lineage, since, to, works)
   const grounds = new Map(
     lineage.fields.map((field): [string, Ground] => {

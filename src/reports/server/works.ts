@@ -3,8 +3,8 @@ import { all, live, onFields } from '../../activities/data/filterQuery.ts'
 import { confirmed, notPlanned } from '../../activities/data/finderQueries.ts'
 import { addDays, localInstant } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-import { Fields } from '../../fields/data/fieldRecords.ts'
-import { matcher, owned, ownedWhere, type Selector } from '../../platform/data.ts'
+import type { Field } from '../../fields/data/fieldRecords.ts'
+import { matcher, ownedWhere, type Selector } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { getCoveredArea } from '../data/areas.ts'
 import type { Reaping } from '../data/cropEnds.ts'
@@ -23,13 +23,15 @@ const reapings: readonly unknown[] = [ActivityType.HARVESTING, ActivityType.CUTT
 const reaping = { activity_type: { $in: [...reapings] } }
 
 /** Reads them once, however many fields there are. */
-export async function worksDuring(time: Harvest, fieldIds: readonly string[], which: Selector): Promise<Works> {
+export async function worksDuring(time: Harvest, fields: readonly Readonly<Field>[], which: Selector): Promise<Works> {
   // asked in this order, as looking for a text is the quickest
   const query = ownedWhere(all({ $or: [which, reaping] }, live, confirmed, notPlanned))
   const isAsked = matcher(which)
   const asked: Activity[] = []
-  const byField = new Map(fieldIds.map(id => [id, { works: [] as Activity[], harvests: [] as Reaping[] }]))
-  const sizes = sizesOf(fieldIds)
+  const fieldIds = fields.map(field => field._id)
+  const byField = new Map(
+    fields.map(({ _id, size }) => [_id, { size, works: [] as Activity[], harvests: [] as Reaping[] }]),
+  )
   const cropOf = cropsOfCards()
   for await (const portion of fieldIds.length <= FEW ? [onFew(fieldIds, time, query)] : inPortions(query, time))
     for (const activity of portion) {
@@ -39,7 +41,7 @@ export async function worksDuring(time: Harvest, fieldIds: readonly string[], wh
         const field = byField.get(id)
         if (isWanted) field?.works.push(activity)
         if (field && reapings.includes(activity.activity_type))
-          field.harvests.push(reapingOf(activity, cropOf, getCoveredArea(activity, id) / (sizes.get(id) || NaN)))
+          field.harvests.push(reapingOf(activity, cropOf, getCoveredArea(activity, id) / (field.size || NaN)))
       }
     }
   return {
@@ -47,11 +49,6 @@ export async function worksDuring(time: Harvest, fieldIds: readonly string[], wh
     on: id => byField.get(id)?.works ?? [],
     harvestsOn: id => byField.get(id)?.harvests ?? [],
   }
-}
-
-function sizesOf(fieldIds: readonly string[]): ReadonlyMap<string, number | undefined> {
-  const fields = Fields.find(owned(fieldIds), { fields: { size: 1 } }).frozen()
-  return new Map(fields.map(({ _id, size }) => [_id, size]))
 }
 
 /** What was harvested goes to the card of its crop. */

@@ -80,6 +80,8 @@ export interface MapSlots {
   layers?: readonly {
     name: string
     label: string
+    /** Of several permissions one suffices. */
+    may?: Permission | readonly Permission[]
     order: number
     /**
      * What somebody sees who has never switched it: his choice then follows him to every device. Without it, the switch

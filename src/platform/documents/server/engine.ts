@@ -39,6 +39,19 @@ export function openData(file: string, told: Listener): void {
   setEngine(storeEngine)
 }
 
+/** Opens them for a thread beside the one that writes. */
+export function openDataToRead(file: string): void {
+  store = openStore(file, true)
+  setEngine(storeEngine)
+}
+
+/** Makes the tables of all collections that have none yet. */
+export function openTables(): void {
+  transact(() => {
+    for (const each of collections.values()) if (!each.local) open(each)
+  })
+}
+
 export function closeData(): void {
   store?.close()
   store = undefined

@@ -29,16 +29,15 @@ type Row = Record<string, unknown> // id, doc
 type Arg = Where['args'][number]
 type Prepared = (sql: string) => StatementSync
 
-/** Opens the database file, or an empty database in memory for ':memory:'. */
-export function openStore(file: string): Store {
+/** Opens the database file, or an empty database in memory for ':memory:'. Only one may write, and others beside it read. */
+export function openStore(file: string, readOnly = false): Store {
   const inMemory = file === ':memory:'
   if (!inMemory) mkdirSync(dirname(file), { recursive: true })
-  const unlock = inMemory ? () => {} : lockFor(file)
-  const database = new DatabaseSync(file, { timeout: 5000 })
+  const unlock = inMemory || readOnly ? () => {} : lockFor(file)
+  const database = new DatabaseSync(file, { timeout: 5000, readOnly })
+  database.exec('PRAGMA cache_size = -65536')
   // what is confirmed survives a loss of power
-  database.exec(
-    'PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA fullfsync = ON; PRAGMA cache_size = -65536',
-  )
+  if (!readOnly) database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA fullfsync = ON')
   // a table first used in a body stays when that body fails
   const made: (() => void)[] = []
   const work = transactions(database, () => made.forEach(make => make()))
@@ -58,7 +57,7 @@ export function openStore(file: string): Store {
         )
         setIndexes(database, name, indexes, kinds)
       }
-      make()
+      if (!readOnly) make()
       if (database.isTransaction) {
         made.push(make)
         work.settled(() => (made.length = 0))
@@ -86,19 +85,20 @@ function openTable(
     const ordered = order(sort, kinds)
     const inSql = exact && ordered !== undefined
     const onlyIds = inSql && fields && Object.entries(fields).every(([path, wanted]) => path === '_id' && wanted)
-    const columns = onlyIds ? 'id' : 'id, doc'
-    const [branches, branchArgs] = (inSql &&
-      limit &&
-      inBranches(selector, sort, ordered, Number(skip) + Number(limit))) || [text, args]
-    const sql = `SELECT ${columns} FROM ${table} WHERE ${branches}${ordered ?? ' ORDER BY place'}`
+    const without = inSql && fields && leftOut(fields)
+    const columns = onlyIds ? 'id' : without ? `id, json_remove(doc, ${without}) AS doc` : 'id, doc'
+    const [narrowed, narrowedArgs] = (inSql && limit
+      ? inBranches(selector, sort, ordered, Number(skip) + Number(limit))
+      : ofOwners(selector, sort)) ?? [text, args]
+    const sql = `SELECT ${columns} FROM ${table} WHERE ${narrowed}${ordered ?? ' ORDER BY place'}`
     // a sort with a limit, even with none set, takes SQL four times as long; one that it learns only later, a third more
     const end = inSql && (limit || skip) ? ` LIMIT ${Number(limit) || -1}${skip ? ` OFFSET ${Number(skip)}` : ''}` : ''
     const statement = prepared(sql + end)
-    if (onlyIds) return statement.all(...branchArgs).map(row => ({ _id: row.id as string }))
+    if (onlyIds) return statement.all(...narrowedArgs).map(row => ({ _id: row.id as string }))
     const found = inSql
-      ? statement.all(...branchArgs).map(read)
-      : decided(statement.iterate(...args), selector, { ...(ordered === undefined && { sort }), skip, limit })
-    return fields ? found.map(projector(fields)) : found
+      ? statement.all(...narrowedArgs).map(read)
+      : decided(statement.iterate(...narrowedArgs), selector, { ...(ordered === undefined && { sort }), skip, limit })
+    return fields && !without ? found.map(projector(fields)) : found
   }
 
   /**
@@ -106,15 +106,44 @@ function openTable(
    * read and sort all that both own.
    */
   function inBranches(selector: Selector, sort: Sort, ordered: string, end: number): [string, Arg[]] | undefined {
-    const [first] = Object.keys(sort)
-    const branches =
-      first && alternatives(selector, owner => indexes.some(index => index.startsWith(`${owner},${first}`)))
-    if (!branches) return undefined
-    const parts = branches.map(branch => where(branch, kinds))
+    const { owners, rest } = alternatives(selector, sort)
+    if (!owners) return undefined
+    const parts = owners.map(owner => where({ $and: [owner, ...rest] }, kinds))
     const texts = parts.map(
       ({ text }) => `SELECT place FROM (SELECT place FROM ${table} WHERE ${text}${ordered} LIMIT ${end})`,
     )
     return [`place IN (${texts.join(' UNION ')})`, parts.flatMap(({ args }) => args)]
+  }
+
+  /** All documents of either owner, found in the same index: SQL itself would look into each of them once for every owner. */
+  function ofOwners(selector: Selector, sort: Sort): [string, Arg[]] | undefined {
+    const { owners, rest } = alternatives(selector, sort)
+    const isIndexed = (path: string) => path === '_id' || indexes.some(index => index.split(',')[0] === path)
+    // what else is asked may find them quicker
+    if (!owners || rest.some(condition => Object.keys(condition).some(isIndexed))) return undefined
+    const isInOrder = (condition: Selector) => Object.hasOwn(condition, Object.keys(sort)[0]!)
+    const parts = owners.map(owner => where({ $and: [owner, ...rest.filter(isInOrder)] }, kinds))
+    const others = where({ $and: rest.filter(condition => !isInOrder(condition)) }, kinds)
+    const texts = parts.map(({ text }) => `SELECT place FROM ${table} WHERE ${text}`)
+    return [
+      `place IN (${texts.join(' UNION ALL ')}) AND ${others.text}`,
+      [...parts, others].flatMap(({ args }) => args),
+    ]
+  }
+
+  /** The alternatives of a selector that are simple equalities, if an index has each of them in this order; and its other conditions. */
+  function alternatives(selector: Selector, sort: Sort): { owners?: Selector[]; rest: Selector[] } {
+    const [first] = Object.keys(sort)
+    const all = conditions(selector)
+    const choice = all.find(({ $or }) => {
+      if (!first || !Array.isArray($or)) return false
+      const equalities = ($or as Selector[]).map(Object.entries)
+      return equalities.every(
+        ([one, more]) =>
+          one && !more && typeof one[1] === 'string' && indexes.some(index => index.startsWith(`${one[0]},${first}`)),
+      )
+    })
+    return { ...(choice && { owners: choice.$or as Selector[] }), rest: all.filter(each => each !== choice) }
   }
 
   return {
@@ -160,19 +189,18 @@ function decided(rows: Iterable<Row>, selector: Selector, { sort, skip = 0, limi
   return found.slice(skip, end)
 }
 
-/** The selector once for each alternative, if these are simple equalities that have an index of their own. */
-function alternatives(selector: Selector, isIndexed: (path: string) => boolean): Selector[] | undefined {
-  const conditions = Object.entries(selector).flatMap(([key, wanted]) =>
-    key === '$and' && Array.isArray(wanted) ? (wanted as Selector[]) : [{ [key]: wanted }],
-  )
-  const choice = conditions.find(({ $or, ...others }) => {
-    if (!Array.isArray($or) || Object.keys(others).length) return false
-    const equalities = ($or as Selector[]).map(Object.entries)
-    return equalities.every(([one, more]) => one && !more && typeof one[1] === 'string' && isIndexed(one[0]))
-  })
-  const rest = conditions.filter(condition => condition !== choice)
-  return (choice?.$or as Selector[] | undefined)?.map(one => ({ $and: [one, ...rest] }))
+/** What SQL takes out of documents before they are parsed, as outlines: most of a field is its outline. */
+function leftOut(fields: NonNullable<Options['fields']>): string | undefined {
+  const paths = Object.entries(fields)
+  if (!paths.length || paths.some(([path, wanted]) => wanted || !/^\w+$/.test(path))) return undefined
+  return paths.map(([path]) => `'$.${path}'`).join(', ')
 }
+
+/** Each condition of a selector by itself. */
+const conditions = (selector: Selector): Selector[] =>
+  Object.entries(selector).flatMap(([key, wanted]) =>
+    key === '$and' && Array.isArray(wanted) ? (wanted as Selector[]).flatMap(conditions) : [{ [key]: wanted }],
+  )
 
 function setIndexes(database: DatabaseSync, name: string, indexes: readonly string[], kinds: Kinds) {
   const wanted = new Map<string, string>()

@@ -1,4 +1,4 @@
-import { isOperators } from '../selector.ts'
+import { isIndex, isOperators } from '../selector.ts'
 import type { Selector, Sort } from '../types.ts'
 
 /** The declared kind of a path; only single values ('text', 'number', 'whole', 'date', 'flag') are left to SQL. */
@@ -30,7 +30,10 @@ export function where(selector: Selector, kinds: Kinds): Where {
 
 function condition(path: string, wanted: unknown, kinds: Kinds): Where {
   const column = columnOf(path, kinds)
-  if (!column) return holdsText(wanted)
+  if (!column) {
+    const alike = isOperators(wanted) && '$alike' in wanted
+    return isThere(path, wanted) ?? (alike ? holdsField(path) : holdsText(wanted))
+  }
   if (!isOperators(wanted)) return equals(column, wanted)
   return and(Object.entries(wanted).map(([operator, operand]) => operation(column, operator, operand, path, kinds)))
 }
@@ -65,10 +68,23 @@ function operation(column: Column, operator: string, operand: unknown, path: str
   }
 }
 
+/** Of lists and records SQL sees whether there are any. */
+function isThere(path: string, wanted: unknown): Where | undefined {
+  const { $exists, ...others } = isOperators(wanted) ? wanted : {}
+  if ($exists !== true || Object.keys(others).length || !/^\w+$/.test(path)) return undefined
+  return { text: `json_type(doc, '$.${path}') IS NOT NULL`, args: [], exact: true }
+}
+
 /** A text that stands anywhere in a document stands in its JSON too: far cheaper to look for than to parse. */
 function holdsText(wanted: unknown): Where {
   if (typeof wanted !== 'string') return undecided
   return { text: 'instr(doc, ?)', args: [JSON.stringify(wanted)], exact: false }
+}
+
+/** So does the name of a field that is filled in, however its text is written. */
+function holdsField(path: string): Where {
+  const name = path.split('.').findLast(step => !isIndex(step))
+  return name ? { text: 'instr(doc, ?)', args: [`${JSON.stringify(name)}:`], exact: false } : undecided
 }
 
 function equals(column: Column, wanted: unknown): Where {

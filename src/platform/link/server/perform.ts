@@ -2,9 +2,11 @@ import { settled, transactCall } from '../../documents/server/engine.ts'
 import { admit } from '../../methods/admission.ts'
 import { Failure } from '../../methods/failure.ts'
 import { type AnyMethod, methods, perform as runHere } from '../../methods/method.ts'
+import { decode } from '../wire.ts'
 import { answerTo } from './bodies.ts'
 import { within, type Context } from './context.ts'
 import { type Answer, formerAnswer, keepAnswer, type Sent, waitOnce } from './once.ts'
+import { hasReader, readApart, Written } from './reader.ts'
 
 /**
  * Runs a method for a caller. The reply waits until everything that was written stands on disk; the caller's next call
@@ -35,7 +37,8 @@ export async function perform(
     )
     return ended()
   }
-  const carryOut = () => waited(context, method, body, params)
+  const carryOut = () =>
+    method.byReader && hasReader() ? readApart(context, name, params) : waited(context, method, body, params)
   const answer = await (sent ? waitOnce(sent, context, carryOut, ended) : carryOut())
   settled(() => reply(context.failure === undefined ? answer : { error: context.failure }))
   ended()
@@ -70,7 +73,9 @@ export function performed(context: Context, name: string, ...params: unknown[]):
     void perform(context, name, params, answer =>
       'error' in answer
         ? reject(answer.error instanceof Error ? answer.error : new Error(String(answer.error)))
-        : resolve(answer.result),
+        : resolve(
+            answer.result instanceof Written ? decode(Buffer.from(answer.result.bytes).toString()) : answer.result,
+          ),
     )
   })
 }

@@ -24,6 +24,7 @@ import { toWire } from './errors.ts'
 import { type Answer, takeBack } from './once.ts'
 import { perform } from './perform.ts'
 import type { LiveQuery } from './queries.ts'
+import { Written } from './reader.ts'
 import { AT_ONCE, isLate, later, soon } from './turns.ts'
 import { Viewer } from './viewer.ts'
 
@@ -52,6 +53,8 @@ const WORTH_COUNTING = MEGABYTE / 16
 /** Phones vanish without a word: after this many beats without one the link is given up. */
 const BEAT = 15_000
 const SILENT_BEATS = 3
+
+const beginOfResult = (id: string) => `{"msg":"result","id":${JSON.stringify(id)},"result":`
 
 const seedOf = (given: unknown): string | undefined =>
   typeof given === 'string' && given ? given.slice(0, 100) : undefined
@@ -290,13 +293,15 @@ export class Session implements Connection {
   private reply(id: string, answer: Answer): void {
     if ('error' in answer) this.tell({ msg: 'result', id, error: toWire(answer.error) })
     else if (answer.result === undefined) this.tell({ msg: 'result', id })
+    else if (answer.result instanceof Written)
+      this.send(Buffer.concat([Buffer.from(beginOfResult(id)), answer.result.bytes, Buffer.from('}')]))
     else this.replyInPieces(id, encodeInPieces(answer.result))
   }
 
   /** Thousands of records take a tenth of a second to write out, in which others want their turn. */
   private replyInPieces(id: string, pieces: Iterator<string, unknown>): void {
     const written: Buffer[] = []
-    let text = `{"msg":"result","id":${JSON.stringify(id)},"result":`
+    let text = beginOfResult(id)
     const goOn = () => {
       let count = 0
       for (let next = pieces.next(); !next.done; next = pieces.next()) {

@@ -5,7 +5,7 @@ import { forgetOldTokens, Tokens } from '../../accounts/server/logins.ts'
 import { Users } from '../../accounts/users.ts'
 import { changerOf, noteChanger } from '../../conflicts/server/changers.ts'
 import { setChangerName } from '../../conflicts/unchanged.ts'
-import { closeData as closeDocuments, openData } from '../../documents/server/engine.ts'
+import { closeData as closeDocuments, openData, openDataToRead } from '../../documents/server/engine.ts'
 import { setSecretKey } from '../../documents/server/secrets.ts'
 import type { Noted } from '../../documents/server/transactions.ts'
 import type { Change } from '../../documents/types.ts'
@@ -14,6 +14,7 @@ import { Context, context, setUserReader } from '../../link/server/context.ts'
 import { announce } from '../../link/server/live.ts'
 import { forgetOldAnswers } from '../../link/server/once.ts'
 import { performed } from '../../link/server/perform.ts'
+import { endReader } from '../../link/server/reader.ts'
 import { type Session, sessions } from '../../link/server/session.ts'
 import { perform, setRoad } from '../../methods/method.ts'
 import { type PlatformUser, setCallerSource } from '../../rights/caller.ts'
@@ -32,10 +33,20 @@ export function openPlatform(folder?: string): void {
   })
   openSeries(folder)
   setSecretKey(folder ? storedKey(folder) : randomBytes(32))
+  knowCallers()
+  setChangerName((id, field) => nameOf(changerOf(id, field)))
+}
+
+/** Opens the documents of a running server in another thread of it, which only reads. */
+export function openToRead(folder: string): void {
+  openDataToRead(join(folder, 'orvana.db'))
+  knowCallers()
+}
+
+function knowCallers(): void {
   const readUser = (id: string) => Users.findOne(id) as PlatformUser | undefined
   setUserReader(readUser)
   setCallerSource(context, readUser)
-  setChangerName((id, field) => nameOf(changerOf(id, field)))
   // a method that calls another is one piece of work with it, unless the other has to wait
   setRoad((method, args) =>
     method.run
@@ -45,6 +56,7 @@ export function openPlatform(folder?: string): void {
 }
 
 export function closeData(): void {
+  endReader()
   closeSeries()
   closeDocuments()
 }

@@ -1,0 +1,17 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { testServer } from '../../testing.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+beforeAll(async () => void (server = await testServer()))
+afterAll(() => server.close())
+
+test.each([
+  ['/pole/12/note.edit?note_id=5', 200],
+  ['/evidence/denik-nafty/tisk/1.1.2026', 200],
+  // a page that asks for a file of a former build must learn that it is gone
+  ['/assets/old.js', 404],
+  ['/zprava.pdf', 404],
+])('%s is answered with %i', async (path, status) => {
+  const answer = await fetch(`http://127.0.0.1:${server.port}${path}`)
+  expect([answer.status, answer.headers.get('content-type')?.includes('html')]).toEqual([status, status === 200])
+})

@@ -1,0 +1,81 @@
+// Record books of many years take seconds. They are read in a thread of its own, so that nobody else waits for them.
+import { Worker } from 'node:worker_threads'
+import { openTables, settled } from '../../documents/server/engine.ts'
+import { Failure } from '../../methods/failure.ts'
+import type { WireError } from '../wire.ts'
+import type { Context } from './context.ts'
+import type { Answer } from './once.ts'
+
+export interface Question {
+  id: number
+  userId: string | undefined
+  method: string
+  params: readonly unknown[]
+}
+export interface Reply {
+  id: number
+  written?: Uint8Array<ArrayBuffer>
+  error?: WireError
+}
+
+/** A result as it goes over the wire. */
+export class Written {
+  readonly bytes: Uint8Array
+  constructor(bytes: Uint8Array) {
+    this.bytes = bytes
+  }
+}
+
+let start: (() => Worker) | undefined
+let thread: Worker | undefined
+let asked = 0
+const waiting = new Map<number, (answer: Answer) => void>()
+
+/** `file` is what runs in the thread: it opens the same data to read them, loads the areas, and calls `answerApart`. */
+export function startReader(file: URL, folder: string): void {
+  // the thread itself can make none
+  openTables()
+  start = () => new Worker(file, { workerData: folder })
+  thread = started(start)
+}
+
+export function endReader(): void {
+  start = undefined
+  void thread?.terminate()
+  thread = undefined
+}
+
+export const hasReader = (): boolean => start !== undefined
+
+/** Carries out a method that only reads. The caller's next call need not wait for it. */
+export async function readApart(context: Context, method: string, params: readonly unknown[]): Promise<Answer> {
+  const { userId } = context
+  context.unblock()
+  // what the caller has written just before is a part of it
+  await new Promise<void>(settled)
+  return new Promise(resolve => {
+    const id = ++asked
+    waiting.set(id, resolve)
+    thread ??= started(start!)
+    thread.postMessage({ id, userId, method, params } satisfies Question)
+  })
+}
+
+function started(start: () => Worker): Worker {
+  const made = start()
+  made.unref()
+  made.on('message', ({ id, written, error }: Reply) => {
+    const answer = waiting.get(id)
+    waiting.delete(id)
+    if (error) answer?.({ error: new Failure(error.error, error.reason, error.details) })
+    else answer?.({ result: written && new Written(written) })
+  })
+  made.on('error', (error: Error) => {
+    console.error('The reader has ended:', error)
+    // the next question starts another one
+    thread = undefined
+    for (const answer of waiting.values()) answer({ error: new Failure(500, 'common.serverError') })
+    waiting.clear()
+  })
+  return made
+}
