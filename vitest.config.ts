@@ -1,13 +1,18 @@
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
+import { LongestFirst } from './scripts/longestFirst.ts'
 
 // rules of the law and of reports count in local days
 process.env.TZ = 'Europe/Prague'
+
+// what is waited for comes late on a busy machine
+const expectation = { poll: { timeout: 30_000 } }
 
 export default defineConfig({
   plugins: [vue()],
   test: {
     environment: 'node',
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         extends: true,
@@ -16,6 +21,7 @@ export default defineConfig({
           include: ['src/**/*.test.ts', 'scripts/**/*.test.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          expect: expectation,
           server: { deps: { inline: ['vuetify'] } },
         },
       },
@@ -26,6 +32,7 @@ export default defineConfig({
           globalSetup: 'e2e/help/setup.ts',
           testTimeout: 180_000,
           hookTimeout: 120_000,
+          expect: expectation,
         },
       },
     ],

@@ -1,9 +1,8 @@
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { openPage, people, startFarm } from './help/farm.ts'
 import { allFields } from './help/fields.ts'
+import { mailedLink } from './help/mail.ts'
 import { startWidgets } from './help/widgets.ts'
 
 const farm = await startFarm()
@@ -47,11 +46,7 @@ test('a forgotten password is replaced through the link in the mail, and other d
   await page.getByRole('link', { name: 'Zapomněli jste heslo?' }).click()
   await page.getByLabel('E-mail').fill(people.driver)
   await page.getByRole('button', { name: 'Poslat odkaz' }).click()
-  const link = await vi.waitFor(() => {
-    const mail = readFileSync(join(farm.folder, 'outbox', 'latest.txt'), 'utf8')
-    expect(mail).toContain(`To: ${people.driver}\n`)
-    return /http\S+/.exec(mail)![0]
-  })
+  const link = await mailedLink(farm, people.driver)
   await page.goto(link)
   await page.getByLabel('Nové heslo').fill('nove-heslo-ridice')
   await page.getByRole('button', { name: 'Nastavit heslo' }).click()

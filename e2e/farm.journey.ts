@@ -72,7 +72,7 @@ test('a lost server is told, the page stays, and all is caught up after it', asy
 })
 
 test('the program opens without a network, keeps its address and goes on when the network is back', async () => {
-  const page = await allFields(await openPage(farm, { as: 'farmer', path: '/pole/' }))
+  const page = await allFields(await openPage({ ...farm, opensOffline: true }, { as: 'farmer', path: '/pole/' }))
   await row(page, 'Horní louka').waitFor()
   await page.evaluate(async () => {
     await navigator.serviceWorker.ready

@@ -22,8 +22,8 @@ test('what grew on a field, what was spread and harvested, and what the register
   await page.getByRole('heading', { name: 'Sklizeň' }).waitFor()
   // the harvest is told in tonnes a hectare, and the balance holds what the list of inputs names
   await page.getByRole('listitem').filter({ hasText: 't/ha' }).first().waitFor()
-  expect(await page.getByRole('listitem').filter({ hasText: 'Hnojivo' }).count()).toBeGreaterThan(0)
-  expect(await page.getByText('kg/ha').first().textContent()).toMatch(/^[1-9]\d* z \d+/)
+  await page.getByRole('listitem').filter({ hasText: 'Hnojivo' }).first().waitFor()
+  await expect.poll(() => page.getByText('kg/ha').first().textContent()).toMatch(/^[1-9]\d* z \d+/)
 
   await tab(page, /^Údaje z LPIS/)
   const parcels = page.getByRole('table').getByRole('row')

@@ -28,6 +28,8 @@ test('the farmer and the driver follow the same tractor, each in a browser of hi
     .poll(async () => (await placeOf(farmer)) === (await placeOf(driver)), { timeout: 30_000, interval: 200 })
     .toBe(true)
   // to him the others' machines have no place
+  // on a phone the list makes room for the graph of the drive, which may come late
+  await driver.getByRole('searchbox', { name: 'Hledat stroj' }).waitFor({ state: 'hidden' })
   await driver.getByRole('button', { name: 'Stroje', exact: true }).click()
   await driver.getByRole('searchbox', { name: 'Hledat stroj' }).fill('crystal')
   await driver.getByText('poloha zatím není známá').waitFor()

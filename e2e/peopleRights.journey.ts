@@ -1,8 +1,7 @@
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, test, vi } from 'vitest'
+import { test } from 'vitest'
 import { openPage, startFarm } from './help/farm.ts'
+import { mailedLink } from './help/mail.ts'
 
 const farm = await startFarm()
 
@@ -21,11 +20,7 @@ test('an invitation opened where somebody else is signed in leads its owner in, 
   await dialog(page).getByLabel('E-mail', { exact: true }).fill('eva@farma.cz')
   await dialog(page).getByRole('button', { name: 'Pozvat' }).click()
   await page.getByRole('heading', { name: 'Eva Malá' }).waitFor()
-  const link = await vi.waitFor(() => {
-    const mail = readFileSync(join(farm.folder, 'outbox', 'latest.txt'), 'utf8')
-    expect(mail).toContain('To: eva@farma.cz\n')
-    return /http\S+/.exec(mail)![0]
-  })
+  const link = await mailedLink(farm, 'eva@farma.cz')
   await page.goto(new URL(link).pathname)
   await page.getByLabel('Nové heslo').fill('jaro-na-poli')
   await page.getByRole('button', { name: 'Nastavit heslo' }).click()

@@ -50,7 +50,7 @@ test('a long search on a bad line shows how far it is, and can be stopped', asyn
   const line = await openLine(farm)
   line.delayAnswer('Orvana_Machines_GetTrackByRange', 700)
   // whoever is quicker than the list of machines searches all of them
-  line.delayAnswer('Orvana_Machines_GetList', 1500)
+  line.delayAnswer('Orvana_Machines_GetList', 3000)
   const page = await openPage(line.farm, { as: 'farmer', path: '/mapa', width: 390 })
   await search(page, 'Posledních 7 dní')
   await page.getByText(/^[1-9]\d?%$/).waitFor()

@@ -26,7 +26,13 @@ if (!existsSync(mark) || readFileSync(mark, 'utf8') !== wanted) {
 const [command, ...args] = process.argv.slice(2)
 const run = spawn(modernNode(), [join('scripts', `${command}.ts`), ...args], {
   stdio: 'inherit',
-  env: { ...process.env, TZ: 'Europe/Prague', NODE_NO_WARNINGS: '1' },
+  env: {
+    ...process.env,
+    TZ: 'Europe/Prague',
+    NODE_NO_WARNINGS: '1',
+    // the same files are compiled by each of the many processes of a test, and at every start
+    NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'orvana', 'code'),
+  },
 })
 // whoever ends this process means the program, which then closes its files before it goes
 for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => run.kill(signal))

@@ -53,7 +53,7 @@ async function page(): Promise<void> {
 
 async function journeys(): Promise<void> {
   if (globSync('e2e/**/*.journey.ts', { cwd: root }).length)
-    counted(await vitest('journeys', 'journeys', '--maxWorkers=50%'))
+    counted(await vitest('journeys', 'journeys', '--maxWorkers=75%'))
 }
 
 bringChromium()

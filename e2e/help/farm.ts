@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { findChromium } from './chromium.ts'
+import { fillOnce } from './filling.ts'
 import { startServer } from './server.ts'
 
 const root = join(import.meta.dirname, '..', '..')
@@ -25,6 +26,11 @@ export interface Farm {
   password: string
   /** What pages complained of; a journey that expects a complaint empties the list. */
   complaints: string[]
+  /**
+   * Browsers keep the program for days without a network. Each new one then copies the whole build, which costs more than
+   * all else that a page does, so only journeys that lose the network have it.
+   */
+  opensOffline?: boolean
   browser(): Promise<Browser>
   /** Ends the server as a crash would, and starts it on the same data and port. */
   restart(signal?: NodeJS.Signals): Promise<void>
@@ -43,7 +49,10 @@ export async function startFarm(size: FarmSize = 'village'): Promise<Farm> {
   const folder = mkdtempSync(join(tmpdir(), 'orvana-farm-'))
   const env = { SAMPLE_FARM: size }
   const filled = process.env[filledFarm[size]]
-  if (filled) cpSync(filled, folder, { recursive: true })
+  if (filled) {
+    await fillOnce(filled, size)
+    cpSync(filled, folder, { recursive: true })
+  }
   let server = await startServer(folder, undefined, env)
   let browser: Promise<Browser> | undefined
 
@@ -109,8 +118,14 @@ export async function emptyPage(
     hasTouch: width < 1000,
     locale: 'cs-CZ',
     timezoneId: 'Europe/Prague',
+    serviceWorkers: farm.opensOffline ? 'allow' : 'block',
   })
   context.setDefaultTimeout(30_000)
+  if (process.env.VITEST) {
+    const { onTestFinished, TestRunner } = await import('vitest')
+    // whatever turns on a page that nobody looks at any more slows the next ones down; one opened ahead of all tests stays
+    if (TestRunner.getCurrentTest()) onTestFinished(() => context.close())
+  }
   return watched(farm, await context.newPage())
 }
 

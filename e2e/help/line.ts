@@ -118,7 +118,7 @@ export async function openLine(farm: Farm): Promise<Line> {
     })
   }
   return {
-    farm: { ...farm, url: `http://localhost:${port}` },
+    farm: { ...farm, url: `http://localhost:${port}`, opensOffline: true },
     stall() {
       flows = new Promise(resolve => (release = resolve))
     },

@@ -41,7 +41,11 @@ export async function editOutline(page: Page, name: string): Promise<void> {
     .poll(async () => {
       await page.locator('.results').getByText(name, { exact: true }).click()
       await page.mouse.click(...(await middleOf(page)))
-      return window.isVisible()
+      // on a busy machine it shows a while after the click
+      return window.waitFor({ timeout: 3000 }).then(
+        () => true,
+        () => false,
+      )
     }, patience)
     .toBe(true)
   await window.getByRole('button', { name: 'Upravit hranici' }).click()

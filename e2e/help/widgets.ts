@@ -2,7 +2,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { onTestFinished } from 'vitest'
 import { root, tool } from '../../scripts/tools.ts'
 import { Client } from '../../src/platform/testing/server/client.ts'
 import { emptyPage, type Farm, people, type Person } from './farm.ts'
@@ -32,8 +31,6 @@ export async function startWidgets(farm: Farm) {
   /** One entry of the page, or all of them, as this person or as nobody. */
   async function openWidgets(entry = '', { as, width }: { as?: Person; width?: number } = {}) {
     const page = await emptyPage(farm, { width })
-    // whatever turns on a page that nobody looks at any more slows the next ones down
-    onTestFinished(() => page.context().close())
     // files that come from no server count as a stranger's, who may not speak with this machine
     await page.context().grantPermissions(['local-network-access'])
     await page.route(`**${BASE}**`, route => {
