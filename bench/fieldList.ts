@@ -1,5 +1,8 @@
 // All fields of the large farm pass by, as cards and as rows, on a processor that is four times slower: how long the page
 // stands still at most. Cards grow district by district, and what offers more of them is pressed as it comes into sight.
+// Four times slower is the same everywhere: a fixed list is drawn first and says how much this processor has to be slowed
+// down. It took REFERENCE milliseconds on the processor on which the rows, four times slower, had a pause of 43 ms. It only
+// means something while the machine has nothing else to do.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -8,7 +11,7 @@ import type { Page } from 'playwright-core'
 import { filledFarm, openPage, startFarm } from '../e2e/help/farm.ts'
 import { build } from '../scripts/build.ts'
 
-const [ROUNDS, LONGEST, SLOWER] = [2, 50, 4]
+const [ROUNDS, LONGEST, SLOWER, REFERENCE] = [2, 50, 4, 0.9]
 
 /** The large farm without its ten seasons of work: the list shows none of it, and it takes most of the time to fill. */
 async function startFields() {
@@ -25,6 +28,31 @@ async function startFields() {
   } finally {
     rmSync(folder, { recursive: true })
   }
+}
+
+/** Milliseconds that making, styling and laying out a plain list takes this processor. */
+async function drawFixedList(): Promise<number> {
+  const page = await (await farm.browser()).newPage()
+  const times = await page.evaluate(() =>
+    Array.from({ length: 1000 }, (_, round) => {
+      const begun = performance.now()
+      const list = document.createElement('ul')
+      list.style.cssText = 'display: grid; grid-template-columns: repeat(4, 1fr)'
+      for (let i = 0; i < 40; i++) {
+        const item = document.createElement('li')
+        item.innerHTML = `<b>Pole ${i}</b> <span>${i * round} ha</span> <small>pšenice ozimá</small>`
+        list.append(item)
+      }
+      document.body.append(list)
+      void list.offsetHeight
+      list.remove()
+      return performance.now() - begun
+    }),
+  )
+  await page.close()
+  // the calmest rounds are the processor's own: so short a piece of work is done before others get their turn
+  const calmest = times.toSorted((a, b) => a - b).slice(0, 100)
+  return calmest.reduce((sum, time) => sum + time) / calmest.length
 }
 
 /** Scrolls a stretch and gives the longest pause between two frames, in milliseconds. */
@@ -70,6 +98,9 @@ console.log('building the page and filling the farm')
 const failure = await build()
 if (failure) throw new Error(failure)
 const farm = await startFields()
+const fixed = await drawFixedList()
+const rate = (SLOWER * REFERENCE) / fixed
+console.log(`a fixed list takes ${fixed.toFixed(2)} ms, so the processor is slowed down ${rate.toFixed(1)} times`)
 
 for (const [name, width, isTable] of [
   ['cards', 1280, false],
@@ -94,7 +125,7 @@ for (const [name, width, isTable] of [
     const pauses: number[] = []
     // the last cards are still being drawn when nothing more is offered
     for (let ended = 0; ended < 3; ended = (await leap(page)) ? 0 : ended + 1) {
-      await slowDown(SLOWER)
+      await slowDown(rate)
       pauses.push(await scroll(page))
       await slowDown(1)
     }
