@@ -46,6 +46,14 @@ export const ParcelListsApi = {
     ...seeing,
     gives: as<{ items: Plat[] }>(),
   }),
+  /** Those of them that the cadastre knows. */
+  getPlatsByCodes: method('Cuzk_Plats_GetPlatsByCodes', {
+    args: [
+      record({ plats: list(record({ plat_code: text().max(50), cadastral_area_code: text().max(20) })).max(5000) }),
+    ],
+    ...seeing,
+    gives: as<Plat[]>(),
+  }),
   /** Under a field to a tenth, or to half a hectare. */
   getUsedPlats: method('Cuzk_Plats_GetUsedPlats', { args: [], ...seeing, gives: as<WorkedPlat[]>() }),
   /** Worked, and in no lease that runs or is to come. */

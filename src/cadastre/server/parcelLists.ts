@@ -1,4 +1,5 @@
 import { getName } from '../../core/data/fieldNames.ts'
+import { polygonsOf } from '../../core/data/geometry/shapes.ts'
 import { pageOf, pageOptions } from '../../core/data/listRequest.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { currentLand } from '../../fields/data/validity.ts'
@@ -133,10 +134,14 @@ answer(ParcelListsApi.getPlats, ({ page, itemsPerPage, sortBy, sortDesc, ...filt
 /** More than a screen can tell apart. */
 const MOST_IN_VIEW = 5000
 answer(ParcelListsApi.getPlatsByBbox, ({ bbox }) => {
-  const items = [...Plats.inBounds(boundsOf(bbox))]
+  const parts = polygonsOf(bbox).flatMap(coordinates => Plats.inBounds(boundsOf({ type: 'Polygon', coordinates })))
+  const items = [...new Map(parts.map(plat => [plat._id, plat])).values()]
   if (items.length > MOST_IN_VIEW) throw new Failure(400, 'cadastre.viewTooLarge')
   return { items }
 })
+answer(ParcelListsApi.getPlatsByCodes, ({ plats }) =>
+  withKeys(new Set(plats.map(plat => keyOf(plat.cadastral_area_code, plat.plat_code)))),
+)
 
 answer(ParcelListsApi.getPlatUserDataByPlats, ({ plat_ids }) =>
   PlatUserData.findByUserAndPlatIds(plat_ids, currentCaller().userId)
