@@ -1,4 +1,4 @@
-// Which of 10,000 parcels lie under 500 fields, against intersecting those alone that meet; and the same again after one
+// Which of 10,000 parcels lie under 500 fields, against reading the parcels and intersecting those alone that meet; and the same again after one
 // field has changed.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -43,24 +43,27 @@ const took = (work: () => unknown) => {
   return performance.now() - start
 }
 
-const parcels = Plats.find({}).fetch()
+const readAll = () => Plats.find({}).frozen()
+const parcels = readAll()
 const meeting = fields.flatMap(({ polygon }) => {
   const [west, south] = polygon.coordinates[0]![0] as [number, number]
   const near = ([x, y]: number[]) => Math.abs(x! - west) < 4 * STEP && Math.abs(y! - south) < 4 * STEP
   return parcels
-    .filter(plat => near((plat.polygon as Polygon).coordinates[0]![0]!) && oturf.intersect(plat.polygon, polygon))
+    .filter(plat => near(plat.polygon.coordinates[0]![0]!) && oturf.intersect(plat.polygon, polygon))
     .map(plat => [plat.polygon, polygon] as const)
 })
-const intersect = () => meeting.forEach(([parcel, field]) => oturf.area(oturf.intersect(parcel, field)!))
+const intersect = () => meeting.forEach(([parcel, field]) => oturf.area(oturf.intersect(parcel, field)))
 intersect()
-const bare = Math.min(took(intersect), took(intersect), took(intersect))
+const bare = Math.min(...[1, 2, 3].map(() => took(readAll) + took(intersect)))
 const first = took(() => usedParcels(fields))
-const changed = fields.map((field, i) => (i ? field : { ...field, polygon: land(0.4, 0.4, 2.8) }))
-const again = took(() => usedParcels(changed))
+const again = Array.from({ length: 21 }, (_, size) => {
+  const changed = fields.map((field, i) => (i ? field : { ...field, polygon: land(0.4, 0.4, 1 + size / 20) }))
+  return took(() => usedParcels(changed))
+}).sort((one, other) => one - other)[10]!
 
 const ms = (time: number) => `${time.toFixed(1)} ms`
 console.log(`${meeting.length} pairs of a parcel and a field`)
-console.log(`intersecting them alone  ${ms(bare)}`)
+console.log(`reading, intersecting    ${ms(bare)}`)
 console.log(
   `parcels in use           ${ms(first)} (${(first / bare).toFixed(2)} times, at most ${MOST_OF_INTERSECTING})`,
 )

@@ -30,7 +30,7 @@ test('a property sheet tells whose it is and what stands on it', () => {
 
 test('a parcel tells its house, and a building parcel is one', () => {
   const built = parcels.find(({ use }) => use === 'building')!
-  const cards = parcelCards(parcelDocument(built, new Date()))
+  const cards = parcelCards(parcelDocument(built))
   expect(cards[0]!.name).toBe(built.plat.plat_code)
   expect(of('building', cards)).toHaveLength(1)
 })

@@ -1,5 +1,5 @@
 import { oturf } from '../../core/data/geometry/index.ts'
-import type { DocumentOf } from '../../platform/data.ts'
+import { type DocumentOf, same } from '../../platform/data.ts'
 import { boundsOf, squaresAround } from '../data/mapSquares.ts'
 import { type Plat, Plats } from '../data/plats.ts'
 
@@ -13,26 +13,23 @@ interface Field {
 type Covered = readonly { plat: Plat; area: number }[]
 
 /** Fields change rarely and one at a time: the others needn't be laid over the parcels again. */
-const known = new Map<string, { outline: string; covered: Covered }>()
+const known = new Map<string, { polygon: Land | undefined; covered: Covered }>()
 const MOST_KNOWN = 5000
 
 function cover(fields: readonly Field[]): Covered[] {
-  const asked = fields.map(({ _id, polygon }) => ({ _id, polygon, outline: JSON.stringify(polygon?.coordinates) }))
-  const fresh = asked.filter(({ _id, outline }) => known.get(_id)?.outline !== outline)
-  const covered = new Map(
-    asked.flatMap(({ _id, outline }) => {
-      const before = known.get(_id)
-      return before?.outline === outline ? [[_id, before.covered] as const] : []
-    }),
-  )
+  const before = fields.map(({ _id, polygon }) => {
+    const found = known.get(_id)
+    return found && same(found.polygon, polygon) ? found.covered : undefined
+  })
+  const fresh = fields.filter((_, i) => !before[i])
   if (known.size + fresh.length > MOST_KNOWN) known.clear()
   const near = parcelsNear(fresh.flatMap(({ polygon }) => polygon ?? []))
-  for (const { _id, polygon, outline } of fresh) {
-    const met = polygon ? near(polygon).flatMap(plat => shared(plat, polygon)) : []
-    covered.set(_id, met)
-    known.set(_id, { outline, covered: met })
-  }
-  return fields.map(({ _id }) => covered.get(_id) ?? [])
+  return fields.map(({ _id, polygon }, i) => {
+    if (before[i]) return before[i]
+    const covered = polygon ? near(polygon).flatMap(plat => shared(plat, polygon)) : []
+    known.set(_id, { polygon, covered })
+    return covered
+  })
 }
 
 function shared({ square: _, bounds: _bounds, ...plat }: PlacedPlat, field: Land): Covered {
@@ -77,7 +74,5 @@ export function usedParcels<F extends Field>(fields: readonly F[]): { plat: Plat
       }
     }
   })
-  return [...on.values()].flatMap(({ plat, area, fields }) =>
-    area >= LEAST_AREA || area >= LEAST_SHARE * plat.area ? [{ plat, fields }] : [],
-  )
+  return [...on.values()].filter(({ plat, area }) => area >= LEAST_AREA || area >= LEAST_SHARE * plat.area)
 }

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
+import '../../cadastre/server/index.ts'
 import '../../eagri/server/index.ts'
 import { asUser } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'

@@ -1,10 +1,12 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { sampleLand } from '../../../cadastre/data/sampleLand.ts'
 import { latinise } from '../../../platform/data.ts'
 import type { LandArea } from '../../../fields/data/schemas/fields.ts'
 import { type DeclaredCrop, type Portal, type PortalAccount, type PortalBlock, portalFailure } from './portal.ts'
 import type { ParcelOverlap } from '../../data/schemas/landBlocks.ts'
+import { outlineIn } from '../landBlocks/outlines.ts'
 import { takeReport } from './sampleReports.ts'
 import { soilTestsOf } from './sampleSoil.ts'
 import { settings } from '../../../platform/server.ts'
@@ -125,18 +127,12 @@ function versionsOf(record: LandArea, block: VillageBlock): { record: LandArea; 
   return { record: now, versions: [before, { ...about, PLATNOSTOD: measured }] }
 }
 
-/** Strips of some two hectares, numbered as they were divided from the old farms. */
-function parcelsOf({ id, area, districts }: VillageBlock): ParcelOverlap[] {
-  const first = 200 + (Number(id) % 1000)
-  return districts.flatMap(([KUKOD, , hectares]) => {
-    const count = Math.max(1, Math.round(hectares / 2))
-    return Array.from({ length: count }, (_, i) => ({
-      KUKOD,
-      PARCISLO: String(first + (i >> 1)),
-      PARPODLOMENI: i % 2 ? String(i) : null,
-      VYMPREKRYV: String(Math.round((Math.min(hectares, area) / count) * 100) / 100),
-    }))
-  })
+function parcelsOf({ outline }: VillageBlock): ParcelOverlap[] {
+  const land = outlineIn({ GEOMETRIE: outline })
+  const parcels = land ? sampleLand().under(land) : []
+  return parcels.map(({ area, stem, part, hectares }) => ({
+    ...{ KUKOD: area, PARCISLO: stem, PARPODLOMENI: part ?? null, VYMPREKRYV: String(hectares) },
+  }))
 }
 
 function shown(block: VillageBlock): PortalBlock {
