@@ -49,6 +49,25 @@ test('a row that was never filled in is neither missed nor sent; one half filled
   expect(form.faults.map(({ name }) => name)).toEqual(['devices.0.code'])
 })
 
+test('a row that is added begins with its choice, and was not there before', async () => {
+  const sent: unknown[] = []
+  const source = shallowRef({ ...stored, devices: [{ code: 'A1' }] })
+  const form = useFormState({
+    schema: Farm.pick('_id', 'devices'),
+    document: () => source.value,
+    save: async (_, { before }) => void sent.push(before),
+  })
+  form.set('devices', [...source.value.devices, {}])
+  form.join(Symbol(), { path: 'devices.1.place', label: 'Kde', initial: () => 'traktor' })
+  expect(form.value('devices.1')).toEqual({ place: 'traktor' })
+  // somebody else has stored the same meanwhile
+  source.value = { ...source.value }
+  await nextTick()
+  form.set('devices.1.code', 'B2')
+  await form.submit()
+  expect(sent).toEqual([{ devices: [{ code: 'A1' }] }])
+})
+
 test('what a new document lacks is told at the fields, not at the records around them', () => {
   const { form } = open()
   expect(form.faults.map(({ name }) => name)).toEqual(['owner.name'])

@@ -106,6 +106,10 @@ export function useFormField(
   return form
 }
 
+/** Of "plates.0.number" the row "plates.0", and so on outwards. */
+const rowsAbove = (path: string) =>
+  [...path.matchAll(/\.\d+(?=\.|$)/g)].map(({ 0: row, index }) => path.slice(0, index + row.length))
+
 function makeState(given: FormGiven<FormSchema>) {
   const whole = () => (typeof given.schema === 'function' ? given.schema() : given.schema)
   const ownFields = () => given.fields?.() ?? pathsOf(whole())
@@ -158,7 +162,9 @@ function makeState(given: FormGiven<FormSchema>) {
     }
   }
 
-  function fill(document: Values, path: string, initial: Initial): void {
+  function fill(document: Values, path: string, initial: Initial, isShown = false): void {
+    // a row that has just been added isn't stored yet
+    if (!isShown && rowsAbove(path).some(row => valueAt(document, row) === undefined)) return
     makeRecords(document, path)
     if (valueAt(document, path) !== undefined) return
     const value = initial(document._id === undefined)
@@ -196,10 +202,7 @@ function makeState(given: FormGiven<FormSchema>) {
   )
 
   /** A blank row says nothing, so it also lacks nothing. */
-  const inBlankRow = (path: string) =>
-    [...path.matchAll(/\.\d+(?=\.|$)/g)].some(({ 0: row, index }) =>
-      isBlank(valueAt(values.value, path.slice(0, index + row.length))),
-    )
+  const inBlankRow = (path: string) => rowsAbove(path).some(row => isBlank(valueAt(values.value, row)))
   const faults = computed<Detail[]>(() =>
     schema.value.faults(values.value, { insert: isNew() }).filter(({ name }) => !inBlankRow(name)),
   )
@@ -418,7 +421,8 @@ function makeState(given: FormGiven<FormSchema>) {
     field: (path: string): AnyField => fieldAt(whole(), inSchema(path)),
     join(who: symbol, field: Joined) {
       joined.set(who, field)
-      for (const document of [stored.value, began.value, values.value]) fill(document, field.path, field.initial)
+      for (const document of [stored.value, began.value]) fill(document, field.path, field.initial)
+      fill(values.value, field.path, field.initial, true)
     },
     part: (who: symbol) => void joined.delete(who),
     /** The element around the inputs makes itself known. */
