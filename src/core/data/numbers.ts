@@ -83,6 +83,12 @@ export function readNumber(text: string): number | null {
   return Number.parseFloat(groups ? whole : `${whole}.${written.slice(last + 1)}`)
 }
 
+/** Whether a text is one number, whatever unit stands at it: in "5+5" are two, and in "abc" is none. */
+export function isNumberText(text: string): boolean {
+  const plain = text.replace(/\s/g, '')
+  return readNumber(plain) !== null && !/\d[^\d.,]+\d/.test(plain.replace(/\p{L}\d/gu, ''))
+}
+
 export const NumberHelpers = {
   /** Each value as often as its weight says. */
   weightedSum: (values: readonly number[], weights: readonly number[]): number =>

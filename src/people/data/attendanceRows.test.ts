@@ -73,3 +73,23 @@ test('the export: texts in quotes, numbers without, and every line ends with ";"
     '',
   ])
 })
+
+test('in a file, work without a rate is not worth nought', () => {
+  const unrated = { pay_per_hour: 0, pay: 0, isRated: false }
+  const works = [worked('2026-03-01'), worked('2026-03-02', 60, unrated), worked('2026-04-02', 60, unrated)]
+  const cells = (kind: Aggregation) =>
+    attendanceCsv(aggregateAttendance(works, kind), kind)
+      .split('\n')
+      .slice(1, -1)
+      .map(line => line.split(';').slice(-3, -1))
+  const note = '"people.attendance.noRate"'
+  expect(cells('')).toEqual([
+    ['100', ''],
+    ['', note],
+    ['', note],
+  ])
+  expect(cells('monthly')).toEqual([
+    ['100', note],
+    ['', note],
+  ])
+})

@@ -72,6 +72,7 @@ const quoted = (text: string) => `"${text.replaceAll('"', '""')}"`
 /** Accounting programs read it: texts in quotes, numbers bare with a point, and ";" after every cell. */
 export function attendanceCsv(rows: readonly PaidAttendance[], kind: Aggregation, withPay = true): string {
   const isWhole = !kind || kind === AGGREGATION.ALL
+  const lacksRates = withPay && rows.some(({ isRated }) => !isRated)
   const headings = [
     ...[t('common.date.from'), t('common.date.to')],
     ...(isWhole
@@ -82,11 +83,15 @@ export function attendanceCsv(rows: readonly PaidAttendance[], kind: Aggregation
       : []),
     t('packages.ui-vue-store.components.attendanceList.time'),
     ...(withPay ? [t('packages.ui-vue-store.components.attendanceList.wages')] : []),
+    ...(lacksRates ? [t('people.attendance.note')] : []),
   ]
-  const lines = rows.map(({ from, to, activity_type, machine, duration, pay }) => [
+  const lines = rows.map(({ from, to, activity_type, machine, duration, pay, isRated }) => [
     ...[from, to].map(date => quoted(formatDateTime(date))),
     ...(isWhole ? [getActivityTypeLabel(activity_type), machine ?? ''].map(quoted) : []),
-    ...[duration / 60, ...(withPay ? [pay] : [])].map(amount => String(round(amount, 2))),
+    String(round(duration / 60, 2)),
+    // what is worth nothing for want of a rate isn't nought
+    ...(withPay ? [isRated || pay ? String(round(pay, 2)) : ''] : []),
+    ...(lacksRates ? [isRated ? '' : quoted(t('people.attendance.noRate'))] : []),
   ])
   return [headings.map(quoted), ...lines].map(cells => `${cells.join(';')};\n`).join('')
 }

@@ -20,22 +20,23 @@ export function useFuelEntry(activity: () => Fuelled) {
     return fuelUnitsFor(activity_type, typeOfWork(activity_type).fuelUnit)
   })
 
+  /** What stood there before anybody typed. */
+  let shown: { consumed: number | null; unit: string }
   function showStored() {
     const { fuel } = activity()
-    consumed.value = fuel?.consumed ?? null
     const stored = units.value.find(({ value }) => value === fuel?.unit)
-    unit.value = (stored ?? units.value[0] ?? Units.L).value
+    shown = { consumed: fuel?.consumed ?? null, unit: (stored ?? units.value[0] ?? Units.L).value }
+    consumed.value = shown.consumed
+    unit.value = shown.unit
   }
   showStored()
+  const isTyped = () => consumed.value !== shown.consumed || (consumed.value !== null && unit.value !== shown.unit)
 
   /** Sends what was typed; nothing when it is as it was. */
   function save(): Promise<unknown> | undefined {
-    const { _id, fuel } = activity()
-    const amount = consumed.value
-    const isSame = amount === (fuel?.consumed ?? null) && (amount === null || unit.value === fuel?.unit)
-    if (isSame) return undefined
-    const typed = amount === null ? null : round(amount, 2)
-    return ActivitiesApi.submitActivityFuel.call({ _id, consumed: typed, unit: unit.value })
+    if (!isTyped()) return undefined
+    const typed = consumed.value === null ? null : round(consumed.value, 2)
+    return ActivitiesApi.submitActivityFuel.call({ _id: activity()._id, consumed: typed, unit: unit.value })
   }
-  return { consumed, unit, units, rules: [isAmount], showStored, save }
+  return { consumed, unit, units, rules: [isAmount], showStored, isTyped, save }
 }

@@ -28,6 +28,12 @@ test('a number counts as soon as it is typed, and what is being typed stays as i
   await input.setValue('3,10')
   await input.trigger('blur')
   expect(input.element.value).toBe('3,1')
+  for (const slip of ['abc', '5+5']) {
+    await input.setValue(slip)
+    await input.trigger('blur')
+    expect(input.element.value).toBe(slip)
+    await expect.poll(() => field.text()).toContain('widgets.number.unreadable')
+  }
   await input.setValue('4')
   await field.setProps({ modelValue: 7 })
   expect(input.element.value).toBe('7')

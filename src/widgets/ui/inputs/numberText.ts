@@ -1,6 +1,6 @@
 import { type Ref, ref, watch } from 'vue'
-import { language } from '../../../platform/data.ts'
-import { readNumber, writeNumber } from '../../../core/data/numbers.ts'
+import { language, t } from '../../../platform/data.ts'
+import { isNumberText, readNumber, writeNumber } from '../../../core/data/numbers.ts'
 
 export type NumberRule = (value: number | null) => true | string
 
@@ -20,6 +20,7 @@ export function useNumberText(
     const isHidden = value.value === 0 && hidesZero && !typedZero
     text.value = typeof value.value !== 'number' || isHidden ? '' : writeNumber(value.value, decimals())
   }
+  const isReadable = () => !edited || !text.value.trim() || isNumberText(text.value)
   const written = (number: number | null | undefined) => writeNumber(number || 0, decimals())
   watch(
     [value, decimals, language],
@@ -40,12 +41,15 @@ export function useNumberText(
       value.value = number
     },
     commit() {
-      if (!edited) return
+      // what can't be read stays to be mended
+      if (!edited || !isReadable()) return
       edited = false
       show()
     },
     /** A rule judges the number, not how it is written. */
-    judging: (rules: readonly NumberRule[] = []) =>
-      rules.map(rule => () => rule(edited ? readNumber(text.value) : (value.value ?? null))),
+    judging: (rules: readonly NumberRule[] = []) => [
+      () => isReadable() || t('widgets.number.unreadable'),
+      ...rules.map(rule => () => rule(edited ? readNumber(text.value) : (value.value ?? null))),
+    ],
   }
 }
