@@ -2,7 +2,7 @@
 import type { Polygon } from 'geojson'
 import type * as Leaflet from 'leaflet'
 import type { Page } from 'playwright-core'
-import { type Loaded, mapPages, tell } from './help/mapPages.ts'
+import { type Loaded, mapPages, panning, tell } from './help/mapPages.ts'
 
 const corners = 60
 function outline(i: number): Polygon {
@@ -53,48 +53,27 @@ await bare.evaluate(fields => {
   }
 }, fields)
 
-/** Milliseconds a frame of each drag to and fro, and of each step nearer and farther. */
-const measure = (page: Page) =>
+/** Milliseconds a frame of each step nearer and farther. */
+const zooming = (page: Page) =>
   page.evaluate(async () => {
     const { map } = window as unknown as OnPage
     const frame = () => new Promise(requestAnimationFrame)
-    map.options.inertia = false
-    const box = map.getContainer()
-    const mouse = (name: string, clientX: number, clientY: number) =>
-      box.dispatchEvent(new MouseEvent(name, { bubbles: true, clientX, clientY, buttons: 1 }))
-
-    async function pan(zoom: number): Promise<number[]> {
-      map.setView([49.1, 15.14], zoom, { animate: false })
-      for (let i = 0; i < 5; i++) await frame()
-      const times: number[] = []
-      for (const way of [1, -1, -1, 1]) {
-        const begun = performance.now()
-        mouse('mousedown', 640, 400)
-        for (let step = 1; step <= 15; step++) {
-          mouse('mousemove', 640 + way * step * 25, 400 + way * step * 10)
-          await frame()
-        }
-        mouse('mouseup', 640 + way * 375, 400 + way * 150)
-        await frame()
-        times.push((performance.now() - begun) / 16)
-      }
-      return times
+    const times: number[] = []
+    for (const zoom of [14, 13, 12, 13, 14, 15, 16, 15]) {
+      const begun = performance.now()
+      map.setZoom(zoom, { animate: false })
+      // labels come one frame later
+      await frame()
+      await frame()
+      times.push((performance.now() - begun) / 2)
     }
-
-    async function zoom(): Promise<number[]> {
-      const times: number[] = []
-      for (const zoom of [14, 13, 12, 13, 14, 15, 16, 15]) {
-        const begun = performance.now()
-        map.setZoom(zoom, { animate: false })
-        // labels come one frame later
-        await frame()
-        await frame()
-        times.push((performance.now() - begun) / 2)
-      }
-      return times
-    }
-    return { 'panning the whole farm': await pan(12), 'panning some fields': await pan(15), zooming: await zoom() }
+    return times
   })
+const measure = async (page: Page) => ({
+  'panning the whole farm': await panning(page, [49.1, 15.14], 12),
+  'panning some fields': await panning(page, [49.1, 15.14], 15),
+  zooming: await zooming(page),
+})
 
 /** The fastest run of each step, taken in turns: the others were compiled on the way, or disturbed. */
 const times: Record<string, { ours: number[]; bare: number[] }> = {}

@@ -1,14 +1,19 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { dayOf, localInstant } from '../src/core/data/dates.ts'
+import type { NoteList } from '../src/notes/data/noteLists.ts'
+import type { Note } from '../src/notes/data/notes.ts'
 import { Client } from '../src/platform/testing/server/client.ts'
 import { openPage, people, startFarm } from './help/farm.ts'
 
 const farm = await startFarm()
 
 const list = (page: Page, name: string) => page.getByRole('region', { name, exact: true })
-const titles = (page: Page, name: string) =>
-  list(page, name).getByRole('article').locator('button.open').allInnerTexts()
+/** Also of cards out of sight, which the browser does not lay out. */
+async function titles(page: Page, name: string) {
+  const all = await list(page, name).getByRole('article').locator('button.open').allTextContents()
+  return all.map(title => title.trim())
+}
 async function add(page: Page, to: string, title: string) {
   await list(page, to).getByRole('button', { name: 'Přidat poznámku' }).click()
   await page.getByLabel('Nová poznámka').fill(title)
@@ -31,6 +36,12 @@ test('two people put one board in order, and a filter moves no card that it hide
   await expect.poll(() => titles(phone, 'Objednávky')).toEqual(['Karabina', 'Kanystr'])
   await phone.getByRole('button', { name: 'Přesunout poznámku Kanystr' }).press('ArrowUp')
   await expect.poll(() => titles(desk, 'Objednávky')).toEqual(['Kolíky', 'Lano', 'Kanystr', 'Karabina'])
+  // the focus goes along with the card, also into another list
+  await phone.getByRole('button', { name: 'Přesunout poznámku Kanystr' }).and(phone.locator(':focus')).waitFor()
+  await phone.keyboard.press('ArrowRight')
+  await list(phone, 'Sklad').getByRole('button', { name: 'Přesunout poznámku Kanystr' }).waitFor()
+  await phone.keyboard.press('ArrowLeft')
+  await expect.poll(() => titles(desk, 'Objednávky')).toEqual(['Kolíky', 'Lano', 'Karabina', 'Kanystr'])
 
   const card = desk.getByRole('button', { name: 'Přesunout poznámku Lano' })
   const from = (await card.boundingBox())!
@@ -44,7 +55,29 @@ test('two people put one board in order, and a filter moves no card that it hide
   await expect.poll(() => list(phone, 'Zákazníci').locator('h2').innerText()).toContain('2')
   await desk.reload()
   await list(desk, 'Zákazníci').getByRole('button', { name: 'Lano', exact: true }).waitFor()
-  expect(await titles(desk, 'Objednávky')).toEqual(['Kolíky', 'Kanystr', 'Karabina'])
+  expect(await titles(desk, 'Objednávky')).toEqual(['Kolíky', 'Karabina', 'Kanystr'])
+})
+
+test('a list that a colleague archives stays until the card held over it is dropped, which then goes back', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const lists = await client.call<NoteList[]>('Orvana_NoteLists_GetNoteLists', {})
+  const idOf = (title: string) => lists.find(one => one.title === title)!._id
+  await client.call('Orvana_Notes_SubmitNote', { title: 'Válce', note_list_id: idOf('Zákazníci') })
+  const page = await openPage(farm, { as: 'farmer', path: '/poznamky' })
+  const from = (await page.getByRole('button', { name: 'Přesunout poznámku Válce' }).boundingBox())!
+  const to = (await list(page, 'Objednávky').locator('.cards').boundingBox())!
+  await page.mouse.move(from.x + 8, from.y + 8)
+  await page.mouse.down()
+  await page.mouse.move(to.x + 100, to.y + 10, { steps: 12 })
+  await list(page, 'Objednávky').getByRole('button', { name: 'Válce', exact: true }).waitFor()
+  await client.call('Orvana_NoteLists_ArchiveNoteList', { _id: idOf('Objednávky') })
+  await page.mouse.move(to.x + 90, to.y + 12)
+  await page.mouse.up()
+  await list(page, 'Objednávky').waitFor({ state: 'detached' })
+  await list(page, 'Zákazníci').getByRole('button', { name: 'Válce', exact: true }).waitFor()
+  expect(await page.getByRole('button', { name: 'Válce', exact: true }).count()).toBe(1)
+  client.close()
 })
 
 test('a note keeps what it is given, and its address opens it, also from the archive', async () => {
@@ -52,6 +85,8 @@ test('a note keeps what it is given, and its address opens it, also from the arc
   await page.getByRole('button', { name: /^Motorový olej/ }).click()
   const dialog = page.getByRole('dialog')
   await dialog.getByLabel('Popis').fill('Vzít i filtr')
+  await dialog.getByRole('button', { name: 'Přidat odkaz' }).click()
+  await page.keyboard.type('https://oleje.example/cenik')
   await dialog.getByLabel('Napsat komentář').fill('Objednáno')
   await dialog.getByRole('button', { name: 'Odeslat komentář' }).click()
   await dialog.getByRole('button', { name: 'Uložit poznámku' }).click()
@@ -66,10 +101,34 @@ test('a note keeps what it is given, and its address opens it, also from the arc
   await page.goto(address)
   await dialog.getByLabel('Popis').waitFor()
   await expect.poll(() => dialog.getByLabel('Popis').inputValue()).toBe('Vzít i filtr')
+  expect(await dialog.getByLabel('Adresa odkazu').last().inputValue()).toBe('https://oleje.example/cenik')
   await dialog.getByText('Objednáno', { exact: true }).waitFor()
   await dialog.getByRole('button', { name: 'Vrátit' }).click()
   await dialog.getByRole('button', { name: 'Zrušit' }).click()
   await page.getByRole('button', { name: /^Motorový olej/ }).waitFor()
+})
+
+test('the note of a field opens by its address, and what is typed there outlives its deletion', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const notes = await client.call<Note[]>('Orvana_Notes_GetNotes', { sortBy: [], sortDesc: [] })
+  const { _id, land_area_id, title } = notes.find(note => note.land_area_id)!
+  const field = `/pole/${land_area_id}`
+  const page = await openPage(farm, { as: 'farmer', path: field, width: 390 })
+  await page.getByRole('button', { name: title! }).click()
+  const dialog = page.getByRole('dialog')
+  await page.waitForURL(/note\.edit/)
+  await page.reload()
+  await dialog.getByLabel('Popis').fill('Odvodnit na jaře')
+
+  await client.call('Orvana_Notes_RemoveNote', { _id })
+  await page.getByRole('button', { name: title! }).waitFor({ state: 'detached' })
+  await dialog.getByRole('button', { name: 'Uložit poznámku' }).click()
+  await dialog.getByText('Tuto poznámku už někdo smazal').waitFor()
+  expect(await dialog.getByLabel('Popis').inputValue()).toBe('Odvodnit na jaře')
+  await dialog.getByRole('button', { name: 'Zrušit' }).click()
+  await page.waitForURL(url => url.pathname === field)
+  client.close()
 })
 
 /** The latest month that ended with a Sunday. */

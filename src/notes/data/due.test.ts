@@ -21,6 +21,6 @@ test.each([
 
 test('a filter asks for all that is set', () => {
   const shown = (filter: object) => passes(note(1), { ...noFilter(), ...filter }, NOW)
-  expect([{}, { titleFilter: 'OL' }, { labelFilter: ['b', 'a'] }].map(shown)).toEqual([true, true, true])
+  expect([{}, { titleFilter: 'ÓL' }, { labelFilter: ['b', 'a'] }].map(shown)).toEqual([true, true, true])
   expect([{ titleFilter: 'x' }, { labelFilter: ['b'] }].map(shown)).toEqual([false, false])
 })

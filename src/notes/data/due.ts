@@ -1,3 +1,4 @@
+import { latinise } from '../../platform/data.ts'
 import type { Note } from './notes.ts'
 
 const DAY = 86_400_000
@@ -37,7 +38,7 @@ export function passes(
   { titleFilter, labelFilter, dueDateFilter }: NotesFilter,
   now = Date.now(),
 ): boolean {
-  const named = (note.title ?? '').toLowerCase().includes(titleFilter.trim().toLowerCase())
+  const named = latinise(note.title ?? '').includes(latinise(titleFilter.trim()))
   const labelled = !labelFilter.length || note.labels.some(label => labelFilter.includes(label))
   // without a date no comparison holds
   const left = note.dueDate ? note.dueDate.getTime() - now : NaN

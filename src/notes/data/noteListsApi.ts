@@ -105,7 +105,11 @@ export const NoteListsApi = {
       const list = NoteLists.findOne(ownedAlive(_id))
       if (!list) throw new Failure(404, 'common.notFound')
       const copy = NoteLists.add({ title, watched: list.watched })
-      for (const note of Notes.inList(_id)) Notes.add({ ...copied(note), title: note.title, note_list_id: copy })
+      const notes = Notes.inList(_id)
+      const first = Notes.endOf(copy, notes.length)
+      notes.forEach((note, i) => {
+        Notes.insert({ ...copied(note), title: note.title, note_list_id: copy, position: first + i })
+      })
       return copy
     },
   }),
@@ -116,9 +120,10 @@ export const NoteListsApi = {
     may: 'notes.edit',
     run({ from, to }) {
       if (!NoteLists.findOne(ownedAlive(to))) throw new Failure(404, 'notes.listGone')
-      const end = Notes.inList(to).length
-      Notes.inList(from).forEach(({ _id }, i) => {
-        Notes.update(_id, { $set: { note_list_id: to, position: end + i + 1 } })
+      const notes = Notes.inList(from)
+      const first = Notes.endOf(to, notes.length)
+      notes.forEach(({ _id }, i) => {
+        Notes.update(_id, { $set: { note_list_id: to, position: first + i } })
       })
     },
   }),

@@ -3,6 +3,7 @@ import {
   flag,
   list,
   collection,
+  currentCaller,
   type DocumentOf,
   edited,
   Failure,
@@ -17,6 +18,7 @@ import {
   t,
   text,
 } from '../../platform/data.ts'
+import { findColleague } from '../../accounts/data/colleagues.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { NoteLists } from './noteLists.ts'
@@ -25,17 +27,25 @@ import { One, refusedAs } from './refusals.ts'
 import { NotesSchema } from './schemas/notes.ts'
 import { notesOrders, ordered } from './tables/notesOrders.ts'
 
+/** Nobody puts so many there by hand; sorting, moving and copying take them all at once. */
+const MOST_IN_LIST = 1000
+
 export const Notes = collection('Orvana.Notes', NotesSchema, {
   indexes: ['company_id', 'user_id', 'note_list_id', 'land_area_id', 'land_areas_group_id'],
   finders: {
     /** The cards of a list, from the top. */
     inList(listId: string | undefined) {
-      const sort = { position: 1, created: 1 } as const
-      return this.find(ownedWhere({ note_list_id: listId ?? null, archived: null }), { sort }).fetch()
+      return this.find(cardsOf(listId), { sort: { position: 1, created: 1 } }).fetch()
+    },
+    /** The place below the last card of a list, which must have room for as many more. */
+    endOf(listId: string | null | undefined, more = 1): number {
+      const cards = this.find(cardsOf(listId)).count()
+      if (cards + more > MOST_IN_LIST) throw new Failure(422, t('notes.listFull', { most: MOST_IN_LIST }))
+      return cards + 1
     },
     /** Puts a new one at the end of its list. */
     add(values: Parameters<typeof this.insert>[0]): string {
-      return this.insert({ ...values, position: this.inList(values.note_list_id ?? undefined).length + 1 })
+      return this.insert({ ...values, position: this.endOf(values.note_list_id) })
     },
     /** Numbers the cards of a list anew after one was moved, came or went. */
     renumber(listId: string | undefined, order?: readonly Note[]): void {
@@ -44,16 +54,21 @@ export const Notes = collection('Orvana.Notes', NotesSchema, {
     /** Takes a note into a list, or to another place in its own. */
     place(id: string, listId: string, beside: Beside): void {
       const note = this.findOne(ownedAlive(id))
-      if (!note) throw new Failure(404, 'common.notFound')
+      if (!note) throw new Failure(404, 'notes.gone')
       mustBeList(listId)
-      if (note.note_list_id !== listId) this.update(id, { $set: { note_list_id: listId } })
+      const from = note.note_list_id
+      if (from !== listId) {
+        note.position = this.endOf(listId)
+        this.update(id, { $set: { note_list_id: listId, position: note.position } })
+      }
       const others = this.inList(listId).filter(({ _id }) => _id !== id)
       this.renumber(listId, placed(others, note, beside))
-      if (note.note_list_id !== listId) this.renumber(note.note_list_id)
+      if (from !== listId) this.renumber(from)
     },
   },
 })
 export type Note = DocumentOf<typeof Notes>
+const cardsOf = (listId: string | null | undefined) => ownedWhere({ note_list_id: listId ?? null, archived: null })
 
 /** Photographs and papers that hang on a note: `meta.context_id` names it. */
 export const NoteAttachments = new FileCollection('Orvana.FS.NoteAttachments', '/note-attachments', {
@@ -65,9 +80,15 @@ export const NoteAttachments = new FileCollection('Orvana.FS.NoteAttachments', '
 function mustBeList(id: string | null | undefined): void {
   if (!NoteLists.findOne(ownedAlive(id ?? ''))) throw new Failure(404, 'notes.listGone')
 }
-function mustBeOurs({ land_area_id: field, land_areas_group_id: group }: Partial<Note>): void {
+/** Whoever was a member before may have left since, and stays one. */
+function mustBeOurs({ land_area_id: field, land_areas_group_id: group, members }: Partial<Note>, stored?: Note): void {
   const isOurs = (!field || Fields.findOne(owned(field))) && (!group || FieldsGroups.findOne(owned(group)))
   if (!isOurs) throw new Failure(404, 'packages.notes.fieldNotExists')
+  const { isSimulation, userId } = currentCaller()
+  // the page doesn't know the farm's people
+  if (isSimulation) return
+  const known = new Set([userId, ...(stored?.members ?? [])])
+  if (members?.some(id => !known.has(id) && !findColleague(id))) throw new Failure(404, 'accounts.people.notFound')
 }
 
 const Sent = NotesSchema.omit('_id', 'user_id', 'company_id', 'created', 'updated').partial()
@@ -89,12 +110,16 @@ export const NotesApi = {
     may: 'notes.edit',
     refused: refusedAs('notes.edit.unauthorized'),
     run({ _id, user_id: _user, pictures: _pictures, before, ...values }): string {
-      mustBeOurs(values)
-      if (!_id || values.note_list_id) mustBeList(values.note_list_id)
-      if (!_id) return Notes.add(values)
-      const stored = Notes.findOne(owned(_id))
-      Notes.change(owned(_id), { $set: stored ? edited(stored, values, before ?? undefined) : values })
-      return _id
+      const stored = _id ? Notes.findOne(owned(_id)) : undefined
+      if (_id && !stored) throw new Failure(404, 'notes.gone')
+      mustBeOurs(values, stored)
+      if (!stored || values.note_list_id) mustBeList(values.note_list_id)
+      if (!stored) return Notes.add(values)
+      const change = edited(stored, values, before ?? undefined)
+      const list = change.note_list_id
+      if (list && list !== stored.note_list_id && !stored.archived) Notes.place(stored._id, list, {})
+      Notes.update(stored._id, { $set: change })
+      return stored._id
     },
   }),
 
@@ -145,7 +170,7 @@ export const NotesApi = {
       const list = lists.find(({ _id }) => _id === note.note_list_id) ?? lists[0]
       const note_list_id = list?._id ?? NoteLists.titled(t('packages.notes.parcels'))
       Notes.update(note._id, {
-        $set: { archived: null, note_list_id, position: Notes.inList(note_list_id).length + 1 },
+        $set: { archived: null, note_list_id, position: Notes.endOf(note_list_id) },
       })
     },
   }),

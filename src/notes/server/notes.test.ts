@@ -68,6 +68,42 @@ test('what leaves the board lies in the archive, and comes back to a list that i
   expect(Notes.findOne(note)).toMatchObject({ archived: null, note_list_id: first!._id })
 })
 
+test('a list is copied in its order, and none grows beyond what can be looked at', async () => {
+  const jana = await server.person('jana@plno.cz')
+  const list = await addList(jana, 'Nákup')
+  for (const title of ['a', 'b', 'c']) await add(jana, list, title)
+  const copy = await jana.call<string>('Orvana_NoteLists_CopyNoteList', { _id: list, title: 'Nákup 2' })
+  expect(inList(copy)).toBe('abc')
+
+  const { company_id, user_id } = Notes.findOne({ note_list_id: list })!
+  for (let position = 4; position <= 1000; position++)
+    Notes.direct.insert({ company_id, user_id, note_list_id: list, title: '.', position })
+  const [card] = Notes.find({ note_list_id: copy }).fetch()
+  for (const [method, argument] of [
+    ['Notes_SubmitNote', { title: 'd', note_list_id: list }],
+    ['Notes_SubmitNote', { _id: card!._id, note_list_id: list }],
+    ['Notes_MoveNote', { _id: card!._id, note_list_id: list }],
+    ['Notes_CopyNote', { _id: card!._id, title: 'd', note_list_id: list }],
+    ['NoteLists_MoveNotes', { from: copy, to: list }],
+  ] as const)
+    await expect(jana.call(`Orvana_${method}`, argument), method).rejects.toMatchObject({ error: 422 })
+  expect(inList(copy)).toBe('abc')
+})
+
+test('members are colleagues; whoever was one before may have left since', async () => {
+  const jana = await server.person('jana@clenove.cz')
+  const stranger = await server.person('karel@jinde.cz')
+  const list = await addList(jana, 'Dílna')
+  const left = 'a'.repeat(24)
+  const _id = await add(jana, list, 'Olej', { members: [jana.userId] })
+  Notes.update(_id, { $set: { members: [left] } })
+  const save = (members: unknown[]) => jana.call('Orvana_Notes_SubmitNote', { _id, members })
+  await save([left, jana.userId])
+  await expect(save([left, stranger.userId])).rejects.toMatchObject({ error: 404 })
+  await expect(add(jana, list, 'Filtr', { members: [stranger.userId] })).rejects.toMatchObject({ error: 404 })
+  expect(Notes.findOne(_id)?.members).toEqual([left, jana.userId])
+})
+
 test('a change leaves what it does not name, and two who change the same are asked', async () => {
   const jana = await server.person('jana@zmeny.cz')
   const list = await addList(jana, 'Úřady')

@@ -7,6 +7,7 @@ import { Machines } from '../../../machines/data/machines.ts'
 import { kept } from '../../../machines/data/ownership.ts'
 import { t } from '../../../platform/data.ts'
 import type { CalendarEvent } from '../../data/calendarEvents.ts'
+import { drawnUntil } from './range.ts'
 
 /** One dated thing, as the calendar and the programme show it. */
 export interface Entry {
@@ -15,6 +16,8 @@ export interface Entry {
   name: string
   start: Date
   end: Date
+  /** Where its drawing ends. */
+  until: Date
   color: string
   textColor: string
   /** Placed at its hours, not over the whole day. */
@@ -27,10 +30,12 @@ interface Given {
   shows: (what: 'showActivities' | 'showEvents' | 'showInspectionDate') => boolean
 }
 
+type Dated = Omit<Entry, 'until'>
+
 const DAY = 86_400_000
 const GREY = { color: '#6f6a61', textColor: '#ffffff' }
 
-function ofWork(work: WorkInCalendar, ownTypes: readonly UserActivity[]): Entry {
+function ofWork(work: WorkInCalendar, ownTypes: readonly UserActivity[]): Dated {
   const { _id, activity_type, planned, done, from_date, to_date, land } = work
   const { backgroundColor, textColor } = typeLooks.activityThemeByTypeId(activity_type ?? '', ownTypes)
   const kind = getActivityTypeLabel(activity_type)
@@ -51,7 +56,7 @@ interface Inspected {
 }
 const ofInspection =
   (type: 'machine' | 'implement') =>
-  ({ _id, name, registration, inspection_due_date: due }: Inspected): Entry => ({
+  ({ _id, name, registration, inspection_due_date: due }: Inspected): Dated => ({
     ...{ _id, type, start: due!, end: due!, timed: false, ...GREY },
     name: `${t('inspection_date')}: ${name}${registration ? ` (${registration})` : ''}`,
   })
@@ -70,10 +75,12 @@ export const useEntries = (given: () => Given) =>
           ]
         : []),
       ...(shows('showEvents')
-        ? events.map(({ _id, title, from, to }): Entry => ({
+        ? events.map(({ _id, title, from, to }): Dated => ({
             ...{ _id, type: 'event', name: title, start: from, end: to, timed: true, ...GREY },
           }))
         : []),
     ]
-    return entries.sort((a, b) => Number(a.start) - Number(b.start))
+    return entries
+      .map((entry): Entry => ({ ...entry, until: drawnUntil(entry.start, entry.end, entry.timed) }))
+      .sort((a, b) => Number(a.start) - Number(b.start))
   })

@@ -22,11 +22,21 @@ export function daysOf(day: Date, view: 'day' | 'week'): { from: Date; to: Date 
   return { from: startOfDay(monday), to: endOfDay(view === 'day' ? day : addDays(monday, 6)) }
 }
 
-/** How many of them go on at the same time. */
-export function mostAtOnce(entries: readonly { start: Date; end: Date }[]): number {
-  const changes = entries.flatMap(({ start, end }) => [
+/** Minutes that a line of text takes by day and by week: nothing is drawn shorter. */
+export const LINE = 30
+
+/** Until when something takes its place in the calendar. What ends at midnight is not drawn on the next day. */
+export function drawnUntil(start: Date, end: Date, timed: boolean): Date {
+  const last = end > start && Number(end) === Number(startOfDay(end)) ? Number(end) - 1 : Number(end)
+  const line = Math.min(Number(start) + LINE * 60_000, Number(endOfDay(start)))
+  return new Date(timed ? Math.max(line, last) : last)
+}
+
+/** How many of them stand side by side. */
+export function mostAtOnce(entries: readonly { start: Date; until: Date }[]): number {
+  const changes = entries.flatMap(({ start, until }) => [
     { at: Number(start), by: 1 },
-    { at: Number(end), by: -1 },
+    { at: Number(until), by: -1 },
   ])
   let [now, most] = [0, 0]
   // one that ends as another begins makes room for it
