@@ -1,4 +1,5 @@
 import { nextTick, onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
+import { scrollAtEdges } from '../../widgets/offers.ts'
 import type { Beside } from '../data/order.ts'
 
 /** A finger that only scrolls drags nothing, and a press stays one. */
@@ -7,40 +8,12 @@ export const dragSettings = {
   scroll: false,
 }
 
-/** So near to an edge, in pixels, the lists pass by, and so far at each step. */
-const [EDGE, STEP] = [80, 20]
-const PAUSE = 24
-
-/** For as long as the pointer is at an edge. The kit's own scrolling goes on when it has left. */
-function scrollAtEdges(): () => void {
-  let pointer: { clientX: number; clientY: number } | undefined
-  const follow = (event: PointerEvent | TouchEvent) => void (pointer = 'touches' in event ? event.touches[0] : event)
-  const by = (begin: number, end: number, at: number) => (end - at <= EDGE ? STEP : at - begin <= EDGE ? -STEP : 0)
-  const timer = setInterval(() => {
-    if (!pointer) return
-    const { clientX: x, clientY: y } = pointer
-    const below = document.elementFromPoint(x, y)
-    for (const box of [below?.closest('.cards'), below?.closest('.lists')]) {
-      const { left, right, top, bottom } = box?.getBoundingClientRect() ?? new DOMRect()
-      box?.scrollBy(by(left, right, x), by(top, bottom, y))
-    }
-    document.scrollingElement?.scrollBy(0, by(0, innerHeight, y))
-  }, PAUSE)
-  document.addEventListener('pointermove', follow, true)
-  document.addEventListener('touchmove', follow, { capture: true, passive: true })
-  return () => {
-    clearInterval(timer)
-    document.removeEventListener('pointermove', follow, true)
-    document.removeEventListener('touchmove', follow, true)
-  }
-}
-
 /** The board stays as it is while something is held: what colleagues take away would be torn from under the pointer. */
 const isHeld = shallowRef(false)
 let stopScrolling = () => {}
 export function hold(): void {
   isHeld.value = true
-  stopScrolling = scrollAtEdges()
+  stopScrolling = scrollAtEdges('.cards', '.lists')
 }
 export function letGo(): void {
   stopScrolling()

@@ -1,4 +1,5 @@
 import { onScopeDispose, readonly, ref } from 'vue'
+import { scrollAtEdges } from '../../widgets/offers.ts'
 
 /** A finger that only scrolls drags nothing, and a click on a link or button stays one. */
 export const dragSettings = (group: string) => ({
@@ -7,13 +8,16 @@ export const dragSettings = (group: string) => ({
   fallbackTolerance: 10,
   delay: 150,
   delayOnTouchOnly: true,
-  scroll: true,
-  forceAutoScrollFallback: true,
-  scrollSensitivity: innerWidth > innerHeight ? 80 : 120,
-  scrollSpeed: 20,
+  scroll: false,
   // entries keep to their own list: into another store they go through the transfer, which knows the amount
   group: { name: group, pull: false, put: false },
 })
+
+let stopScrolling = () => {}
+export function scrollWhileDragging(isDragging: boolean): void {
+  stopScrolling()
+  stopScrolling = isDragging ? scrollAtEdges() : () => {}
+}
 
 /** The store whose card lies under what is being dragged, by mouse or finger: a finger hovers over nothing. */
 export function useStoreUnderPointer() {
