@@ -4,7 +4,7 @@ import type { Selector } from '../../platform/data.ts'
 export type Wanted = Readonly<Record<string, unknown>> | null | undefined
 
 /** A text is found however it is typed, as it is among the machines. */
-const alike = (typed: string) => typed.trim() && { $alike: typed.trim() }
+const alike = (typed: string) => typed.trim() && { $alike: typed.trim().replace(/\s+/g, ' ') }
 
 /** Of a list any value suffices; what is empty asks for nothing. */
 export function getQueryFromCustomAttributes(values: Wanted): Selector {

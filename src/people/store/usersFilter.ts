@@ -1,4 +1,5 @@
 import type { User } from '../../accounts/data/users.ts'
+import { latinise } from '../../platform/data.ts'
 
 export interface UsersFilter {
   companyBranch?: readonly string[] | undefined
@@ -7,7 +8,10 @@ export interface UsersFilter {
   customAttributes?: Readonly<Record<string, unknown>> | undefined
 }
 
+const plain = (text: string) => latinise(text).replace(/\s+/g, ' ').trim()
+
 function fits(chosen: unknown, value: unknown): boolean {
+  if (typeof chosen === 'string' && typeof value === 'string') return plain(chosen) === plain(value)
   if (!Array.isArray(chosen)) return value === chosen
   return [value].flat().some(one => chosen.includes(one))
 }
