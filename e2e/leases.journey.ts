@@ -1,16 +1,18 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { type Farm, openPage, startFarm } from './help/farm.ts'
+import { openPage, startFarm } from './help/farm.ts'
 
-let farm: Farm
+const farm = await startFarm()
 let page: Page
 beforeAll(async () => {
-  farm = await startFarm()
   page = await openPage(farm, { as: 'farmer', path: '/pachtovni-smlouvy' })
 })
 
-const YEAR = new Date().getFullYear()
+const now = new Date()
+const TODAY = [now.getDate(), now.getMonth() + 1, now.getFullYear()]
+  .map(part => String(part).padStart(2, '0'))
+  .join('.')
 
 test('a lease fills itself from the property sheet of spouses, is paid each year, and the bank gets its file', async () => {
   await page.getByRole('button', { name: 'Přidat smlouvu' }).click()
@@ -24,6 +26,8 @@ test('a lease fills itself from the property sheet of spouses, is paid each year
   await expect.poll(() => filled.count()).toBe(2)
   expect(names[0]).toContain(await filled.first().inputValue())
 
+  await page.getByRole('button', { name: 'Přidat splátku' }).click()
+  await page.getByLabel('Datum splatnosti').fill(TODAY)
   await page.getByRole('tab', { name: /Parcely/ }).click()
   await page.getByLabel('Jednotka výměry').click({ force: true })
   await page.getByRole('option', { name: 'ha', exact: true }).click()
@@ -38,16 +42,13 @@ test('a lease fills itself from the property sheet of spouses, is paid each year
   const price = (await total.inputValue()).replace(/[^\d,]/g, '')
 
   await page.getByRole('tab', { name: 'Smlouva' }).click()
-  await page.getByRole('button', { name: 'Přidat splátku' }).click()
-  await page.getByLabel('Datum splatnosti').fill(`16.07.${YEAR - 1}`)
   await page.getByLabel('Účet pronajímatele').fill('1011038930/5500')
   await page.getByLabel('Variabilní symbol').fill('106')
   await page.getByRole('button', { name: 'Uložit', exact: true }).click()
   await page.waitForURL(/pachtovni-smlouvy$/)
 
   await page.goto('/nemovitosti/platby')
-  await page.getByRole('button', { name: 'Ukázat' }).click()
-  const row = page.locator('tr').filter({ hasText: `16.07.${YEAR}` })
+  const row = page.locator('tr').filter({ hasText: TODAY }).filter({ hasText: names[0]! })
   await expect.poll(() => row.count(), { timeout: 10_000 }).toBe(1)
   expect((await row.innerText()).replace(/\s/g, '')).toContain(price)
 
@@ -58,6 +59,10 @@ test('a lease fills itself from the property sheet of spouses, is paid each year
   expect(file).toContainEqual(expect.stringMatching(new RegExp(`^000000-1011038930 ${heller} 0000000106 5500`)))
   expect(file[1]).toBe('1 1501 001000 0800')
   await expect.poll(() => row.innerText()).toContain('V příkazu pro banku')
+  await page.getByRole('button', { name: 'Označit všechny jako zaplacené' }).click()
+  await expect.poll(() => row.innerText()).toContain('Zaplaceno')
+  await row.getByRole('button', { name: 'Vzít zpět' }).click()
+  await expect.poll(() => row.innerText()).toContain('Označit jako zaplacené')
 })
 
 test('the tax of the own land and buildings is counted for the office of their region', async () => {

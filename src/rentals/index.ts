@@ -93,7 +93,7 @@ export default area({
     },
     {
       name: 'contracts.edit',
-      path: '/smlouva/:id',
+      path: '/smlouva/:id?',
       title: 'Smlouva',
       parent: 'home',
       layout: 'Darker_background_layout',

@@ -1,64 +1,133 @@
-import { type Day, dayOf } from '../../core/data/dates.ts'
+import { addDays, type Day, dayOf } from '../../core/data/dates.ts'
 import type { Payment } from './payments.ts'
 import { type Rental, type RentalPaymentTerm, Rentals } from './rentals.ts'
-import { dueBetween, isMonthly } from './terms.ts'
+import { dueBetween, dueIn, isMonthly } from './terms.ts'
+
+type Term = RentalPaymentTerm & { id: string }
 
 /** What a lease's term owes in one of its years or months. */
 export interface Claim {
-  term: RentalPaymentTerm & { id: string }
+  term: Term
   period: string
   due: Day
   /** The payment that was made for it, also one that somebody has removed. */
-  payment?: Payment
-  /** It falls due after the lease has ended: people decide whether it is still owed. */
-  afterEnd: boolean
+  payment?: Payment | undefined
+  /** Why people must decide whether it is owed at all. */
+  doubt?: Doubt | undefined
+  /** Kč that were paid for the same time by a term that the lease no longer has. */
+  covered: number
 }
+export type Doubt = 'afterEnd' | 'beforeBegin' | 'covered' | 'enteredLate'
 
 export const samePrice = (one: number, other: number): boolean => one.toFixed(2) === other.toFixed(2)
 
-/**
- * What a lease owes between two days, each year or month of a term once. A payment knows its term and period, so it
- * stays theirs when day or price move. One whose term is gone, or that was made by hand, belongs to whatever is due on
- * its day: first to a claim of the same price.
- */
-export function claimsOf(rental: Rental, payments: readonly Payment[], from: Day, to: Day): Claim[] {
-  const terms = rental.payments.filter((term): term is Claim['term'] => !!term.id && term.payment_price > 0)
-  const [begin, end] = [dayOf(rental.valid_from), dayOf(Rentals.getValidTo(rental))]
-  const claims = terms
-    .flatMap(term => {
-      const first = begin > from ? begin : from
-      const dues = dueBetween(term, first, to).map(due => ({ term, ...due, afterEnd: !!end && due.due > end }))
-      // the first one after the end may still pay for the last year
-      const last = end && dueBetween(term, end, nextYear(end)).find(({ due }) => due > end)?.due
-      return dues.filter(({ afterEnd, due }) => !afterEnd || due === last)
-    })
-    .filter(claim => !isPaidOtherwise(claim, payments))
-    .sort((one, other) => (one.due < other.due ? -1 : 1)) as Claim[]
+/** It was made from the lease and nobody has relied on it yet, so it changes with the lease. */
+export const isDerived = ({ paid, ordered, deleted, by_hand }: Payment): boolean =>
+  !paid && !ordered && !deleted && !by_hand
 
-  const known = new Set(terms.map(({ id }) => id))
-  const loose = new Set(payments.filter(({ term_id }) => !term_id || !known.has(term_id)))
-  for (const claim of claims) {
-    const own = payments.filter(payment => payment.term_id === claim.term.id && payment.period === claim.period)
-    const payment = own.find(({ deleted }) => !deleted) ?? own[0]
-    if (payment) claim.payment = payment
+/** What was due before a lease was entered here has been settled in some other way. */
+export const keptSince = ({ created }: Pick<Rental, 'created'>): Day => dayOf(created)
+const later = (...days: Day[]): Day => days.sort().at(-1)!
+
+const termsOf = ({ payments }: Pick<Rental, 'payments'>) =>
+  payments.filter((term): term is Term => !!term.id && term.payment_price > 0 && !!term.payment_date)
+const boundsOf = (rental: Rental) => [dayOf(rental.valid_from), dayOf(Rentals.getValidTo(rental))] as const
+const isWithin = (rental: Rental, day: Day): boolean => {
+  const [begin, end] = boundsOf(rental)
+  return day >= begin && (!end || day <= end)
+}
+
+const isOfKind = (term: Term, period: string) => period.includes('-') === isMonthly(term)
+/** The term that a payment was made for, unless it is gone or counts by months now and not by years. */
+const termOf = (rental: Rental, { term_id, period }: Payment): Term | undefined =>
+  termsOf(rental).find(term => term.id === term_id && isOfKind(term, period!))
+
+/** Payments that stand although the lease no longer has their term. */
+const straysOf = (rental: Rental, payments: readonly Payment[]): Payment[] =>
+  payments.filter(payment => isLeft(rental, payment) && !payment.deleted)
+const isLeft = (rental: Rental, payment: Payment) => !!payment.period && !isDerived(payment) && !termOf(rental, payment)
+
+/** Kč that these payments come to for a year or month: "2026" and "2026-09" have time in common. */
+const coveredBy = (strays: readonly Payment[], period: string): number =>
+  strays
+    .filter(({ period: other = '' }) => period.startsWith(other) || other.startsWith(period))
+    .reduce((sum, { price }) => sum + price, 0)
+
+/** Whether a term that the lease no longer has was paid for a year or month already. */
+export const isCovered = (rental: Rental, payments: readonly Payment[], period: string): boolean =>
+  coveredBy(straysOf(rental, payments), period) > 0
+
+/** What a lease owes between two days, each year or month of a term once, however often its day and price move. */
+export function claimsOf(rental: Rental, payments: readonly Payment[], from: Day, to: Day): Claim[] {
+  const [begin, end] = boundsOf(rental)
+  const strays = straysOf(rental, payments)
+  const made = new Map<string, Payment>()
+  for (const payment of payments) {
+    const key = `${payment.term_id} ${payment.period}`
+    if (!payment.deleted || !made.has(key)) made.set(key, payment)
   }
-  for (const fits of [samePrice, () => true])
-    for (const claim of claims.filter(({ payment }) => !payment)) {
-      const found = [...loose].find(
-        payment => dayOf(payment.payment_date) === claim.due && fits(payment.price, claim.term.payment_price),
-      )
-      if (!found) continue
-      loose.delete(found)
-      claim.payment = found
-    }
-  return claims
+  return termsOf(rental)
+    .flatMap(term => {
+      // the first one after the end may still pay for the last year, and one agreed for before the beginning for the first
+      const first = dayOf(term.payment_date)
+      const last = end && dueBetween(term, end, nextYear(end)).find(({ due }) => due > end)?.due
+      const entered = dayOf(term.entered)
+      // somebody knows whether that was paid in the last year, and nobody asks for more
+      const asked = term.entered ? dayOf(addDays(term.entered, -366)) : ''
+      return dueBetween(term, later(from, keptSince(rental), asked), to)
+        .filter(({ due }) => isWithin(rental, due) || due === last || (due === first && due < begin))
+        .map(({ period, due }): Claim => {
+          const covered = coveredBy(strays, period)
+          const isAfterEnd = !!end && due > end
+          const doubt =
+            (due < begin && 'beforeBegin') ||
+            (isAfterEnd && 'afterEnd') ||
+            (covered && 'covered') ||
+            (due < entered && 'enteredLate') ||
+            undefined
+          return { term, period, due, covered, doubt, payment: made.get(`${term.id} ${period}`) }
+        })
+    })
+    .sort((one, other) => (one.due < other.due ? -1 : 1))
 }
 
 const nextYear = (day: Day): Day => `${Number(day.slice(0, 4)) + 1}${day.slice(4)}`
 
-/** A term that was paid by years and now is by months, or the other way, owes nothing anew up to its last payment. */
-const isPaidOtherwise = ({ term, due }: Pick<Claim, 'term' | 'due'>, payments: readonly Payment[]): boolean =>
-  payments.some(
-    ({ term_id, period, payment_date, deleted }) =>
-      term_id === term.id && !deleted && period?.includes('-') !== isMonthly(term) && dayOf(payment_date) >= due,
-  )
+/**
+ * The day on which a payment is due by its lease as that stands now; nothing when the lease no longer owes it. What was
+ * due already stays so, and nothing moves into the past or out of the lease.
+ */
+export function dueNow(rental: Rental, payment: Payment, today: Day): Day | undefined {
+  const term = termOf(rental, payment)
+  if (!term) return undefined
+  const [known, moved] = [dayOf(payment.payment_date), dueIn(term, payment.period!)]
+  if (known >= today) {
+    if (moved < dayOf(term.payment_date)) return undefined
+    if (moved >= today && isWithin(rental, moved)) return moved
+  }
+  return isWithin(rental, known) ? known : undefined
+}
+
+/**
+ * Payments whose term was taken out, each with the one that was entered anew for the same time. Where fewer terms took
+ * the place of several, one that owes more than was paid is left to people.
+ */
+export function takenOver(rental: Rental, payments: readonly Payment[], before: Rental): Map<Payment, Term> {
+  const newTerms = termsOf(rental).filter(({ id }) => !before.payments.some(term => term.id === id))
+  const goneTerms = before.payments.filter(({ id }) => !rental.payments.some(term => term.id === id))
+  const fits = [
+    ({ price }: Payment, term: Term) => samePrice(price, term.payment_price),
+    ({ price, deleted }: Payment, term: Term) => !deleted && price > term.payment_price,
+    () => newTerms.length === goneTerms.length,
+  ]
+  const found = new Map<Payment, Term>()
+  for (const isFitting of fits)
+    for (const payment of payments.filter(each => !found.has(each) && isLeft(rental, each))) {
+      const period = payment.period!
+      const isFree = (term: Term) => ![...found].some(([other, taken]) => taken === term && other.period === period)
+      const owes = (term: Term) => isOfKind(term, period) && dueIn(term, period) >= dayOf(term.payment_date)
+      const term = newTerms.find(term => owes(term) && isFitting(payment, term) && isFree(term))
+      if (term) found.set(payment, term)
+    }
+  return found
+}

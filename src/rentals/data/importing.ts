@@ -1,4 +1,4 @@
-import { as, collection, type DocumentOf, latinise, method, record, text } from '../../platform/data.ts'
+import { as, collection, type DocumentOf, latinise, method, record, text, textTable } from '../../platform/data.ts'
 
 /** Where the two files of an import go: one row a contract (or a lender of it), and one row a parcel. */
 export const IMPORT = '/rentals/import'
@@ -88,20 +88,20 @@ export function nested(mapping: Mapping): ImportConfiguration {
 const usual: Partial<Record<keyof Mapping, string>> = {
   contract_binding_column: 'cislo smlouvy|smlouva|id smlouvy',
   contract_number: 'cislo smlouvy|smlouva',
-  valid_from: 'platnost od|platna od|od',
-  valid_to: 'platnost do|platna do|do',
+  valid_from: 'plati od|platnost od|platna od|zacatek|od',
+  valid_to: 'plati do|platnost do|platna do|konec|do',
   signature_date: 'podpis|datum podpisu',
-  notice_period_start_date: 'vypoved od|zacatek vypovedni',
-  notice_period_end_date: 'vypoved do|konec vypovedni',
-  total_price: 'celkem|castka|pachtovne',
-  payment_date: 'splatnost|datum splatnosti',
-  payment_period: 'perioda|obdobi platby',
-  bank_account_number: 'cislo uctu|ucet',
+  notice_period_start_date: 'vypovedni lhuta od|vypoved od|zacatek vypovedni',
+  notice_period_end_date: 'vypovedni lhuta do|vypoved do|konec vypovedni',
+  total_price: 'celkem|castka|pachtovne|rocni najem|rocni pachtovne|najemne|najem',
+  payment_date: 'splatnost|datum splatnosti|splatne',
+  payment_period: 'jak casto|perioda|obdobi platby|splatky',
+  bank_account_number: 'cislo uctu|ucet|bankovni ucet',
   bank_number: 'kod banky|banka',
   variable_symbol: 'variabilni|vs',
   note: 'poznamka',
   other_agreements: 'dalsi ujednani|ujednani',
-  'lender.type': 'typ vlastnika|typ osoby|typ',
+  'lender.type': 'kdo to je|typ vlastnika|typ osoby|typ',
   'lender.name': 'jmeno',
   'lender.surname': 'prijmeni',
   'lender.personal_id': 'rodne cislo|rc',
@@ -125,16 +125,20 @@ const usual: Partial<Record<keyof Mapping, string>> = {
   'plat.digitized': 'digitalizovano',
 }
 
+/** What people call the columns here. */
+export const columnName = textTable('rentals.import.columns.', [...contractColumns, ...platColumns])
+
+const plain = (heading: string) =>
+  latinise(heading)
+    .replace(/[^a-z0-9]+/g, ' ')
+    .trim()
+
 /** For each value the column that most likely holds it, by the headings of a file. */
-export function guessed(columns: readonly (keyof Mapping)[], headings: readonly string[]): Mapping {
-  const plain = headings.map(heading =>
-    latinise(heading)
-      .replace(/[^a-z0-9]+/g, ' ')
-      .trim(),
-  )
+export function guessed(columns: readonly (ContractColumn | PlatColumn)[], headings: readonly string[]): Mapping {
+  const known = headings.map(plain)
   const found = columns.flatMap(column => {
-    for (const wanted of usual[column]?.split('|') ?? []) {
-      const place = plain.findIndex(heading => heading === wanted || heading.startsWith(`${wanted} `))
+    for (const wanted of [...(usual[column]?.split('|') ?? []), plain(columnName(column))]) {
+      const place = known.findIndex(heading => heading === wanted || heading.startsWith(`${wanted} `))
       if (place >= 0) return [[column, headings[place]] as const]
     }
     return []
@@ -154,6 +158,9 @@ export interface ImportReport {
   created: number
   plats: number
   faults: ImportFault[]
+  /** Numbers of new leases that lack a due date, and of those that lack an end. */
+  noDue: string[]
+  noEnd: string[]
 }
 
 const editing = { may: 'real_estate.edit', on: 'server' } as const

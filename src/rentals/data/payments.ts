@@ -5,7 +5,9 @@ import {
   collection,
   date,
   type DocumentOf,
+  flag,
   free,
+  list,
   method,
   number,
   record,
@@ -13,7 +15,7 @@ import {
   text,
 } from '../../platform/data.ts'
 import { readBankAccount } from './bankAccount.ts'
-import { samePrice } from './claims.ts'
+import { type Doubt, samePrice } from './claims.ts'
 import type { Rental } from './rentals.ts'
 import { PaymentsSchema } from './schemas/payments.ts'
 
@@ -48,13 +50,27 @@ export const Payments = Object.assign(
 export type Payment = DocumentOf<typeof Payments>
 
 type Payee = Pick<Rental, '_id' | 'contract_number' | 'lenders' | 'bank_account_number' | 'variable_symbol'>
-export type ListedPayment = Payment & { rental?: Payee | undefined }
+export type ListedPayment = Payment & {
+  rental?: Payee | undefined
+  /** A bank was told to pay it, and the lease no longer owes it. */
+  isGone?: boolean | undefined
+}
 
-/** Rent that fell due after its lease had ended, which may still be owed. */
+/** Rent of which only people know whether it is owed. */
 export interface OfferedPayment {
   rental: Payee
+  term_id: string
+  period: string
   payment_date: Date
   price: number
+  doubt: Doubt
+  /** Kč that were paid for the same time under other terms. */
+  covered: number
+}
+
+/** What a lease owes next, for whoever makes a payment by hand. */
+export interface NextPayment extends Pick<OfferedPayment, 'term_id' | 'period' | 'payment_date' | 'price'> {
+  isMade: boolean
 }
 
 /** Why a payment can't stand in a file for the bank; nothing when it can. */
@@ -72,43 +88,78 @@ const One = record({ _id: text() })
 const seeing = { may: 'real_estates.view', on: 'server' } as const
 const editing = { may: 'real_estate.edit', on: 'server' } as const
 
+/** A year or month of a term. */
+const Claimed = { term_id: text().max(50), period: text().max(10) }
+
 export const PaymentsApi = {
   pay: method('Orvana_Rentals_Pay', { args: [One], ...editing }),
+  /** Takes back that a payment was made. */
+  unpay: method('Orvana_Rentals_Unpay', { args: [One], ...editing }),
+  /** Marks those of the payments as made that a bank was told to pay, and gives their number. */
+  payOrdered: method('Orvana_Rentals_PayOrdered', {
+    args: [record({ ids: list(text()).max(20_000) })],
+    ...editing,
+    gives: as<number>(),
+  }),
   getPaymentsHistory: method('Orvana_Rentals_GetPaymentsHistory', {
     args: [PaginationSchema.extend({ rentalId: text() })],
     clean: true,
     ...seeing,
-    gives: as<{ items: Payment[]; totalItems: number }>(),
+    gives: as<{ items: ListedPayment[]; totalItems: number }>(),
   }),
   /** The latest first day comes first. */
   getAllPayments: method('Orvana_Rentals_GetAllPayments', { args: [Range], ...seeing, gives: as<ListedPayment[]>() }),
-  /** What ended leases may still owe in the range. */
+  /** What leases may owe up to the end of the range, or to this day if that is later. */
   getOfferedPayments: method('Orvana_Rentals_GetOfferedPayments', {
     args: [Range],
     ...seeing,
     gives: as<OfferedPayment[]>(),
   }),
-  /** What was due in the year before a day and hasn't been paid, whether or not anybody has made a payment of it. */
+  /** An offer that nobody owes; it doesn't come back. */
+  dismissOffer: method('Orvana_Rentals_DismissOffer', {
+    args: [record({ rental_id: text(), ...Claimed })],
+    ...editing,
+  }),
+  /** What each term of a lease owes next. */
+  getNextPayments: method('Orvana_Rentals_GetNextPayments', {
+    args: [record({ rental_id: text() })],
+    ...seeing,
+    gives: as<NextPayment[]>(),
+  }),
+  /** What was due before a day and hasn't been paid or ordered, whether or not anybody has made a payment of it. */
   getOverdue: method('Orvana_Rentals_GetOverdue', {
     args: [record({ before: date() })],
     ...seeing,
     gives: as<{ price: number; since: Date } | undefined>(),
   }),
+  /** Of a term's year or month, or of whatever it fits. A second one for the same needs `again`. */
   generatePayment: method('Orvana_Rentals_GeneratePayment', {
-    args: [record({ price: number().min(0.01).max(1e10), payment_date: date(), rental_id: text() })],
+    args: [
+      record({
+        ...{ price: number().min(0.01).max(1e10), payment_date: date(), rental_id: text() },
+        ...{ term_id: Claimed.term_id.optional(), period: Claimed.period.optional(), again: flag().optional() },
+      }),
+    ],
     ...editing,
   }),
   generateAllPayments: method('Orvana_Rentals_GenerateAllPayments', { args: [Range], ...editing }),
   /** The farm's account that the money comes from; nothing while it has no valid one. */
   getPayer: method('Orvana_Rentals_GetPayer', { args: [], ...seeing, gives: as<string | undefined>() }),
-  /** Gives the file for the bank, or "" when there is nothing to pay; its payments stay out of the next one. */
+  /** Gives the file for the bank, or "" when there is nothing to pay. What was ordered already needs `again`. */
   generateAbo: method('Orvana_Rentals_GenerateAbo', {
-    args: [record({ _id: text(), today: date() })],
+    args: [record({ _id: text(), today: date(), again: flag().optional() })],
     ...seeing,
     gives: as<string>(),
   }),
+  /** The same for all that is due in the range; its payments stay out of the next one. */
   generateAboForAllPayments: method('Orvana_Rentals_GenerateAboForAllPayments', {
     args: [Range.extend({ today: date() })],
+    ...seeing,
+    gives: as<string>(),
+  }),
+  /** A file that was made before, without what has been paid since. */
+  repeatAbo: method('Orvana_Rentals_RepeatAbo', {
+    args: [record({ ordered: date(), today: date() })],
     ...seeing,
     gives: as<string>(),
   }),

@@ -6,6 +6,7 @@ import {
   type Doc,
   type DocumentOf,
   free,
+  latinise,
   list,
   method,
   ownedWhere,
@@ -129,6 +130,9 @@ export interface RentedPlat extends Pick<Stored, '_id' | 'contract_number' | 'va
 export const platKey = ({ plat_code: code, cadastral_community_code: area }: RentedPlat['plats']): string =>
   code && area ? `${area.trim()} ${parcelCode(code)}` : ''
 
+/** The same for "12/2020" and " 12 / 2020". */
+export const plainNumber = (number: string | null | undefined): string => latinise(number ?? '').replace(/\s/g, '')
+
 const statusText = textTable('packages.ui-rentals.components.RentalsList.statuses.', [
   'activeRental',
   'activeInAlert',
@@ -168,6 +172,12 @@ export interface ListedRental extends Rental {
   tax: number
 }
 
+/** Another lease that stands, with the same number or with parcels that are in both. */
+export interface SameLease extends Pick<Rental, '_id' | 'contract_number' | 'lenders'> {
+  hasNumber: boolean
+  plats: string[]
+}
+
 const One = record({ _id: text() })
 const seeing = { may: 'real_estates.view', on: 'server' } as const
 const editing = { may: 'real_estate.edit', on: 'server' } as const
@@ -194,6 +204,20 @@ export const RentalsApi = {
     args: [],
     ...seeing,
     gives: as<number>(),
+  }),
+  /** Which others have the number or parcels of a lease that is being written. */
+  getSameLeases: method('Orvana_Rentals_GetSameLeases', {
+    args: [
+      record({
+        _id: text().optional(),
+        contract_number: text().max(100).optional(),
+        plats: list(
+          RentalPlatSchema.pick('plat_code', 'cadastral_community_code').extend({ part: text().max(50).optional() }),
+        ).max(3000),
+      }),
+    ],
+    ...seeing,
+    gives: as<SameLease[]>(),
   }),
   getPlatCodesInRentals: method('Orvana_Rentals_GetPlatCodesInRentals', {
     args: [],

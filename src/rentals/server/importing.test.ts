@@ -16,9 +16,9 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-const contracts = `Číslo smlouvy;Jméno;Příjmení;Název firmy;IČO;Platnost od;Platnost do;Splatnost;Číslo účtu;Kód banky
+const contracts = `Číslo smlouvy;Jméno;Příjmení;Název firmy;IČO;Platí od;Platí do;Datum splatnosti;Číslo účtu;Kód banky
 12/2020;Jan;Novák;;;1. 10. 2020;30.09.2030;1.10.2021;1011038930;5500
-12/2020;Marie;Nováková;;;;;;;
+12 / 2020;Marie;Nováková;;;;;;;
 13/2020;;;Statek s.r.o.;27074358;2020-01-01;31.4.2030;;;
 1/2019;Stará;Smlouva;;;;;;;`
 const plats = `Smlouva;Katastrální území;Parcela;Druh pozemku;Výměra;Cena;Podíl
@@ -38,7 +38,7 @@ test('two files become leases, each line that could not be used is named, and kn
   expect(flat(nested(mapping))).toEqual(mapping)
   const run = () => asUser(userId, () => importRentals(contracts, plats, mapping))
   asUser(userId, () => Rentals.insert({ contract_number: '1/2019', note: 'upraveno ručně' }))
-  const { created, plats: count, faults } = run()
+  const { created, plats: count, faults, noDue, noEnd } = run()
   expect([created, count, faults.map(({ file, line, reason }) => `${file} ${line} ${reason}`)]).toEqual([
     2,
     3,
@@ -51,6 +51,8 @@ test('two files become leases, each line that could not be used is named, and kn
       'plats 5 rentals.import.noContract',
     ],
   ])
+
+  expect([noDue, noEnd]).toEqual([['13/2020'], ['13/2020']])
 
   const lease = Rentals.findOne({ contract_number: '12/2020' })!
   expect(lease).toMatchObject({

@@ -1,3 +1,4 @@
+import { dayOf } from '../../core/data/dates.ts'
 import { readNumber } from '../../core/data/numbers.ts'
 import { readCsv } from '../../definitions/data/csv.ts'
 import { LandTypes } from '../../eagri/data/codeLists/index.ts'
@@ -21,7 +22,17 @@ import {
   type ImportReport,
   type Mapping,
 } from '../data/importing.ts'
-import { alive, type Rental, type RentalLender, type RentalPlat, Rentals, RentalsApi } from '../data/rentals.ts'
+import {
+  alive,
+  lendersText,
+  plainNumber,
+  type RentalLender,
+  type RentalPaymentTerm,
+  type RentalPlat,
+  Rentals,
+  RentalsApi,
+} from '../data/rentals.ts'
+import { sharedOut } from '../data/instalments.ts'
 import { priceSum, shareOf, taxSum } from '../data/sums.ts'
 import { areaFrom, priceFrom } from '../data/units.ts'
 import { submitRental } from './rentals.ts'
@@ -94,6 +105,7 @@ const said = (text: string) => text.trim() || undefined
 
 /** Reads leases from a farm's two files. What it has already, by its number, stays as people have made it since. */
 export function importRentals(contracts: string, plats: string, mapping: Mapping): ImportReport {
+  if (!mapping['plat.overlay_area_unit']) throw new Failure(422, 'rentals.import.noUnit')
   const faults: ImportFault[] = []
   const reading =
     (file: ImportFault['file'], { line, at }: Row) =>
@@ -105,48 +117,55 @@ export function importRentals(contracts: string, plats: string, mapping: Mapping
       return found ?? undefined
     }
 
+  const leases = new Map<string, Lease>()
   /** By the column that ties the two files together. */
-  const leases = new Map<string, Partial<Rental> & { lenders: RentalLender[]; plats: RentalPlat[]; line: number }>()
+  const bound = new Map<string, Lease>()
   for (const row of rowsOf(contracts, mapping)) {
     const key = row.at('contract_binding_column') || row.at('contract_number')
     if (!key) {
       faults.push({ file: 'contracts', line: row.line, reason: 'rentals.import.noNumber', value: '' })
       continue
     }
-    // further rows of one contract are its further lenders
-    const known = leases.get(key)
-    if (known) known.lenders.push(lenderOf(row))
-    else leases.set(key, { ...leaseOf(row, key, reading('contracts', row)), line: row.line })
+    const lease = { ...leaseOf(row, key, reading('contracts', row)), line: row.line }
+    const number = plainNumber(lease.contract_number)
+    const known = bound.get(plainNumber(key)) ?? leases.get(number)
+    if (known) join(known, lease)
+    else leases.set(number, lease)
+    bound.set(plainNumber(key), known ?? lease)
   }
   for (const row of rowsOf(plats, mapping)) {
     const key = row.at('plat_binding_column')
-    const lease = leases.get(key)
+    const lease = bound.get(plainNumber(key))
     if (lease) lease.plats.push(platOf(row, mapping, reading('plats', row)))
     else faults.push({ file: 'plats', line: row.line, reason: 'rentals.import.noContract', value: key })
   }
 
-  const report: ImportReport = { created: 0, plats: 0, faults }
+  const report: ImportReport = { created: 0, plats: 0, faults, noDue: [], noEnd: [] }
   transact(() => {
-    const known = new Set(Rentals.distinct('contract_number', ownedWhere({ ...alive })))
+    const known = new Set(
+      Rentals.distinct('contract_number', ownedWhere({ ...alive })).map(number => plainNumber(number as string | null)),
+    )
     for (const { line, ...lease } of leases.values()) {
-      if (known.has(lease.contract_number)) {
-        faults.push({ file: 'contracts', line, reason: 'rentals.import.known', value: lease.contract_number! })
+      const about = { file: 'contracts' as const, line, value: lease.contract_number }
+      if (known.has(plainNumber(lease.contract_number))) {
+        faults.push({ ...about, reason: 'rentals.import.known' })
         continue
       }
       const total = lease.total_price || priceSum(lease) + taxSum(lease)
-      const payments = lease.payments?.map(term => ({ ...term, payment_price: perPeriod(total, term.payment_period) }))
       const whole = {
         ...lease,
         total_price: total,
         calculate_total_price: !lease.total_price,
-        payments: payments ?? [],
+        payments: sharedOut(lease.payments, total),
       }
       const faulty = RentalsApi.submitRental.args[0]!.faults(whole)[0]
       if (faulty) {
-        faults.push({ file: 'contracts', line, reason: faulty.message, value: lease.contract_number! })
+        faults.push({ ...about, reason: faulty.message })
         continue
       }
       submitRental(whole)
+      if (!lease.payments.length) report.noDue.push(lease.contract_number)
+      if (!lease.valid_to) report.noEnd.push(lease.contract_number)
       report.created++
       report.plats += lease.plats.length
     }
@@ -155,8 +174,29 @@ export function importRentals(contracts: string, plats: string, mapping: Mapping
   return report
 }
 
-const perPeriod = (total: number, period: string | null | undefined) =>
-  Math.round((period === 'monthly' ? total / 12 : total) * 100) / 100
+type Lease = ReturnType<typeof leaseOf> & { line: number }
+
+/** Further rows of one contract are its further lenders and instalments. */
+function join(lease: Lease, row: Lease): void {
+  const isNew = (lender: RentalLender) =>
+    !lease.lenders.some(known => lendersText({ lenders: [known] }) === lendersText({ lenders: [lender] }))
+  lease.lenders.push(...row.lenders.filter(isNew))
+  const days = lease.payments.map(({ payment_date }) => dayOf(payment_date))
+  lease.payments.push(...row.payments.filter(({ payment_date }) => !days.includes(dayOf(payment_date))))
+}
+
+/** The instalments from a day on: "pololetně" are two a year. */
+function termsFrom(payment_date: Date, period: string): RentalPaymentTerm[] {
+  const words = latinise(period)
+  if (/mesic|month/.test(words)) return [{ payment_date, payment_period: 'monthly', payment_price: 0 }]
+  const times = /polol|half/.test(words) ? 2 : /ctvrt|kvart|quarter/.test(words) ? 4 : 1
+  const [year, month, day] = dayOf(payment_date).split('-').map(Number) as [number, number, number]
+  return Array.from({ length: times }, (_, i) => {
+    const last = new Date(Date.UTC(year, month + (i * 12) / times, 0)).getUTCDate()
+    const date = new Date(Date.UTC(year, month - 1 + (i * 12) / times, Math.min(day, last)))
+    return { payment_date: date, payment_period: 'yearly', payment_price: 0 }
+  })
+}
 
 type Read = <T>(column: keyof Mapping, read: (text: string) => T | null | undefined, reason: string) => T | undefined
 
@@ -165,7 +205,6 @@ function leaseOf(row: Row, key: string, read: Read) {
   const account = row.at('bank_account_number').replace(/\s/g, '')
   const bank = row.at('bank_number').trim()
   const payment_date = date('payment_date')
-  const isMonthly = /mesic|month/.test(latinise(row.at('payment_period')))
   return {
     ...{ contract_number: row.at('contract_number') || key, unit: 'ha' as const },
     ...{ valid_from: date('valid_from') ?? null, valid_to: date('valid_to') ?? null },
@@ -179,9 +218,7 @@ function leaseOf(row: Row, key: string, read: Read) {
       account && bank && !account.includes('/') ? `${account}/${bank.padStart(4, '0')}` : account || null,
     ...{ variable_symbol: said(row.at('variable_symbol')) ?? null, note: said(row.at('note')) ?? null },
     other_agreements: said(row.at('other_agreements')) ?? null,
-    payments: payment_date
-      ? [{ payment_date, payment_period: isMonthly ? ('monthly' as const) : ('yearly' as const), payment_price: 0 }]
-      : [],
+    payments: payment_date ? termsFrom(payment_date, row.at('payment_period')) : [],
     ...{ lenders: [lenderOf(row)], plats: [] as RentalPlat[] },
   }
 }

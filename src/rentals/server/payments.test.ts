@@ -1,5 +1,5 @@
 import * as fc from 'fast-check'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../accounts/server/index.ts'
 import './index.ts'
 import { Users } from '../../accounts/data/users.ts'
@@ -7,6 +7,9 @@ import { dayOf } from '../../core/data/dates.ts'
 import { testServer } from '../../platform/testing.ts'
 import { type ListedPayment, type OfferedPayment, Payments } from '../data/payments.ts'
 import { type Rental, Rentals } from '../data/rentals.ts'
+
+const TODAY = '2026-06-15'
+vi.useFakeTimers({ toFake: ['Date'], now: new Date(`${TODAY}T09:00Z`) })
 
 let server: Awaited<ReturnType<typeof testServer>>
 let jana: Awaited<ReturnType<(typeof server)['person']>>
@@ -17,7 +20,10 @@ beforeAll(async () => {
     $set: { 'profile.company': { id: '1', name: 'Farma', accountNumber: '19-2000145399/0800' } },
   })
 })
-afterAll(() => server.close())
+afterAll(async () => {
+  await server.close()
+  vi.useRealTimers()
+})
 
 const at = (day: string) => new Date(`${day}T00:00Z`)
 const months = (from: string, to = from) => ({
@@ -38,10 +44,20 @@ interface Term {
 const yearly = (day: string, payment_price: number, id?: string): Term => ({
   ...{ payment_date: at(day), payment_period: 'yearly', payment_price, ...(id && { id }) },
 })
-async function lease(values: Partial<Rental> & { payments: Term[] }) {
+const monthly = (day: string, payment_price: number, id?: string): Term => ({
+  ...{ ...yearly(day, payment_price, id), payment_period: 'monthly' },
+})
+/** A lease that the farm has had here since 2019, unless another day is given. */
+async function lease(values: Partial<Rental> & { payments: Term[] }, created = '2019-01-01') {
   const lenders = [{ type: 'FO', name: 'Jan Novák' }]
   const whole = { lenders, bank_account_number: '1011038930/5500', variable_symbol: '7', ...values }
-  return jana.call<string>('Orvana_Rentals_SubmitRental', whole)
+  const _id = await jana.call<string>('Orvana_Rentals_SubmitRental', whole)
+  Rentals.update(_id, { $set: { created: at(created) } })
+  return _id
+}
+const change = (_id: string, values: object) => {
+  const { user_id: _u, company_id: _c, created: _n, updated: _d, ...stored } = Rentals.findOne(_id)!
+  return jana.call('Orvana_Rentals_SubmitRental', { ...stored, ...values })
 }
 const clear = () => [Rentals, Payments].forEach(each => each.remove({}))
 
@@ -73,34 +89,252 @@ test('a lease is paid from its first term to its end, and what falls due just af
 
 test('an unpaid payment follows its lease until it stands in a file for the bank', async () => {
   clear()
-  const _id = await lease({ payments: [yearly('2025-09-01', 100), yearly('2025-11-01', 50)] })
-  await generate('2025-01', '2025-12')
+  const _id = await lease({ payments: [yearly('2026-09-01', 100), yearly('2026-11-01', 50)] })
+  await generate('2026-01', '2026-12')
   const [first, second] = Rentals.findOne(_id)!.payments
-  const change = (payments: unknown[]) =>
-    jana.call('Orvana_Rentals_SubmitRental', {
-      ...Rentals.findOne(_id),
-      user_id: undefined,
-      company_id: undefined,
-      created: undefined,
-      updated: undefined,
-      payments,
-    })
-  await change([yearly('2025-09-15', 110, first!.id), second])
-  expect(await told('2025-01', '2025-12')).toEqual(['2025-09-15 110', '2025-11-01 50'])
+  await change(_id, { payments: [yearly('2026-09-15', 110, first!.id), second] })
+  expect(await told('2026-01', '2026-12')).toEqual(['2026-09-15 110', '2026-11-01 50'])
 
   const abo = (from: string, to = from) =>
-    jana.call<string>('Orvana_Rentals_GenerateAboForAllPayments', { ...months(from, to), today: at('2025-09-02') })
-  const file = await abo('2025-09')
+    jana.call<string>('Orvana_Rentals_GenerateAboForAllPayments', { ...months(from, to), today: at('2026-09-02') })
+  const file = await abo('2026-09')
   expect(file.match(/AV:/g)).toHaveLength(1)
   expect(file).toContain('000000000011000 0000000007 55000000')
-  await change([yearly('2025-09-15', 999, first!.id), second])
-  await generate('2025-01', '2025-12')
-  expect(await told('2025-01', '2025-12')).toEqual(['2025-09-15 110', '2025-11-01 50'])
+  await change(_id, { payments: [yearly('2026-09-15', 999, first!.id), second] })
+  await generate('2026-01', '2026-12')
+  expect(await told('2026-01', '2026-12')).toEqual(['2026-09-15 110', '2026-11-01 50'])
   // only what wasn't in the first
-  expect((await abo('2025-01', '2025-12')).match(/AV:/g)).toHaveLength(1)
-  expect(await abo('2025-01', '2025-12')).toBe('')
-  const [ordered] = await list('2025-09')
-  expect(await jana.call('Orvana_Rentals_GenerateAbo', { _id: ordered!._id, today: new Date() })).toContain('AV:')
+  expect((await abo('2026-01', '2026-12')).match(/AV:/g)).toHaveLength(1)
+  expect(await abo('2026-01', '2026-12')).toBe('')
+  const [ordered] = await list('2026-09')
+  const again = { _id: ordered!._id, today: new Date() }
+  await expect(jana.call('Orvana_Rentals_GenerateAbo', again)).rejects.toMatchObject({ reason: 'rentals.abo.twice' })
+  const same = await jana.call<string>('Orvana_Rentals_RepeatAbo', { ordered: ordered!.ordered, today: new Date() })
+  expect(same.match(/AV:/g)).toHaveLength(2)
+  expect(await jana.call('Orvana_Rentals_GenerateAbo', { ...again, again: true })).toContain('AV:')
+})
+
+const half = { valid_from: at('2024-01-01'), valid_to: at('2030-12-31') }
+/** Done to what was due by this day, before the lease changes. */
+type Done = 'Pay' | 'order'
+interface Case {
+  case: string
+  had: Term[]
+  done?: [Done, string]
+  now: (terms: Term[]) => Partial<Rental> | { payments: Term[] }
+  /** Payments of this year after the change, and what is offered. */
+  made: string[]
+  offered?: string[]
+}
+const months6 = (price: number, mark = '') => [1, 2, 3, 4, 5, 6].map(month => `2026-0${month}-05 ${price}${mark}`)
+const rest6 = (price: number) => ['07', '08', '09', '10', '11', '12'].map(month => `2026-${month}-05 ${price}`)
+
+const CASES: Case[] = [
+  {
+    case: 'a notice ends the months after it',
+    had: [monthly('2026-01-05', 100)],
+    now: () => ({ notice_period_start_date: at('2026-01-01'), notice_period_end_date: at('2026-06-30') }),
+    made: months6(100),
+    offered: ['2026-07-05 100 afterEnd'],
+  },
+  {
+    case: 'an earlier end',
+    had: [yearly('2026-10-01', 1200)],
+    now: () => ({ valid_to: at('2025-12-31') }),
+    made: [],
+    offered: ['2026-10-01 1200 afterEnd'],
+  },
+  {
+    case: 'a later beginning',
+    had: [yearly('2025-03-01', 500)],
+    now: () => ({ valid_from: at('2026-06-01') }),
+    made: [],
+    offered: ['2025-03-01 500 beforeBegin'],
+  },
+  { case: 'a term taken out', had: [yearly('2026-10-01', 1200)], now: () => ({ payments: [] }), made: [] },
+  {
+    case: 'a term entered anew with another day',
+    had: [yearly('2026-10-01', 1200)],
+    now: () => ({ payments: [yearly('2026-10-15', 1200)] }),
+    made: ['2026-10-15 1200'],
+  },
+  {
+    case: 'the same, overdue already',
+    had: [yearly('2026-03-01', 1200)],
+    now: () => ({ payments: [yearly('2026-03-15', 1200)] }),
+    made: ['2026-03-15 1200'],
+  },
+  {
+    case: 'the same, paid already',
+    had: [yearly('2026-03-01', 1200)],
+    done: ['Pay', '2026-03'],
+    now: () => ({ payments: [yearly('2026-10-15', 1200)] }),
+    made: ['2026-03-01 1200 paid'],
+  },
+  {
+    case: 'an ordered payment whose term is gone stays in sight',
+    had: [yearly('2026-10-01', 1200)],
+    done: ['order', '2026-10'],
+    now: () => ({ payments: [] }),
+    made: ['2026-10-01 1200 ordered gone'],
+  },
+  {
+    case: 'unpaid months become a year',
+    had: [monthly('2026-01-05', 100)],
+    now: ([term]) => ({ payments: [yearly('2026-10-01', 1200, term!.id)] }),
+    made: ['2026-10-01 1200'],
+  },
+  {
+    case: 'paid months become a year',
+    had: [monthly('2026-01-05', 100)],
+    done: ['Pay', '2026-06'],
+    now: ([term]) => ({ payments: [yearly('2026-10-01', 1200, term!.id)] }),
+    made: months6(100, ' paid'),
+    offered: ['2026-10-01 1200 covered 600'],
+  },
+  {
+    case: 'a paid year becomes months',
+    had: [yearly('2026-03-01', 1200)],
+    done: ['Pay', '2026-06'],
+    now: ([term]) => ({ payments: [monthly('2026-11-05', 100, term!.id)] }),
+    made: ['2026-03-01 1200 paid'],
+    offered: ['2026-11-05 100 covered 1200', '2026-12-05 100 covered 1200'],
+  },
+  {
+    case: 'two halves become a whole after the first was paid',
+    had: [yearly('2026-03-01', 500), yearly('2026-09-01', 500)],
+    done: ['Pay', '2026-06'],
+    now: ([, second]) => ({ payments: [{ ...second!, payment_price: 1000 }] }),
+    made: ['2026-03-01 500 paid'],
+    offered: ['2026-09-01 1000 covered 500'],
+  },
+  {
+    case: 'a new price holds for all that is unpaid',
+    had: [monthly('2026-01-05', 100)],
+    done: ['Pay', '2026-06'],
+    now: ([term]) => ({ payments: [{ ...term!, payment_price: 150 }] }),
+    made: [...months6(100, ' paid'), ...rest6(150)],
+  },
+  {
+    case: 'a later day moves what is still to come',
+    had: [yearly('2024-10-01', 1200)],
+    now: ([term]) => ({ payments: [yearly('2024-11-01', 1200, term!.id)] }),
+    made: ['2026-11-01 1200'],
+  },
+  {
+    case: 'nothing moves into the past',
+    had: [yearly('2024-10-01', 1200)],
+    now: ([term]) => ({ payments: [yearly('2024-05-01', 1200, term!.id)] }),
+    made: ['2026-10-01 1200'],
+  },
+  {
+    case: 'what was due stays due, though nobody has opened its month',
+    had: [yearly('2026-03-01', 1200)],
+    now: ([term]) => ({ payments: [yearly('2027-05-01', 1200, term!.id)] }),
+    made: ['2026-03-01 1200'],
+  },
+  {
+    case: 'a term that begins next year owes nothing this autumn',
+    had: [yearly('2026-10-01', 1200)],
+    now: ([term]) => ({ payments: [yearly('2027-05-01', 1200, term!.id)] }),
+    made: [],
+  },
+  {
+    case: 'two terms change their days after one was paid',
+    had: [yearly('2026-03-01', 500), yearly('2026-09-01', 700)],
+    done: ['Pay', '2026-06'],
+    now: ([first, second]) => ({
+      payments: [yearly('2026-09-01', 500, first!.id), yearly('2026-03-01', 700, second!.id)],
+    }),
+    made: ['2026-03-01 500 paid', '2026-09-01 700'],
+  },
+  {
+    case: 'a term added to an old lease asks for the year before',
+    had: [],
+    now: () => ({ payments: [yearly('2024-03-01', 500), yearly('2024-09-01', 500)] }),
+    made: ['2026-09-01 500'],
+    offered: ['2025-09-01 500 enteredLate', '2026-03-01 500 enteredLate'],
+  },
+]
+
+test.each(CASES)('payments follow their lease: $case', async ({ had, done, now, made, offered = [] }) => {
+  clear()
+  const _id = await lease({ ...half, payments: had })
+  if (done) {
+    await generate('2026-01', done[1])
+    const due = await list('2026-01', done[1])
+    if (done[0] === 'Pay') for (const payment of due) await jana.call('Orvana_Rentals_Pay', { _id: payment._id })
+    else
+      await jana.call('Orvana_Rentals_GenerateAboForAllPayments', { ...months('2026-01', done[1]), today: new Date() })
+  }
+  await change(_id, now(Rentals.findOne(_id)!.payments as Term[]))
+  for (const again of [false, true]) {
+    await generate('2026-01', '2026-12')
+    const marks = ({ paid, ordered, isGone }: ListedPayment) =>
+      [paid && 'paid', ordered && 'ordered', isGone && 'gone'].filter(Boolean).map(mark => ` ${mark}`)
+    const payments = await list('2026-01', '2026-12')
+    const lines = payments.map(each => `${dayOf(each.payment_date)} ${each.price}${marks(each).join('')}`)
+    expect(lines, again ? 'saved again' : 'at once').toEqual(made)
+    const offers = await jana.call<OfferedPayment[]>('Orvana_Rentals_GetOfferedPayments', months('2026-12'))
+    expect(
+      offers.map(({ payment_date, price, doubt, covered }) =>
+        [dayOf(payment_date), price, doubt, covered || ''].join(' ').trim(),
+      ),
+    ).toEqual(offered)
+    await change(_id, {})
+  }
+})
+
+test('an offer is accepted or dismissed once, and stays so whatever becomes of the lease', async () => {
+  clear()
+  const _id = await lease({ ...half, payments: [monthly('2026-01-05', 100)] })
+  await generate('2026-01', '2026-02')
+  for (const payment of await list('2026-01', '2026-02')) await jana.call('Orvana_Rentals_Pay', { _id: payment._id })
+  const [term] = Rentals.findOne(_id)!.payments
+  await change(_id, { payments: [yearly('2026-08-01', 1200, term!.id), yearly('2026-09-01', 7)] })
+  const offers = () => jana.call<OfferedPayment[]>('Orvana_Rentals_GetOfferedPayments', months('2026-12'))
+  const [first, second] = await offers()
+  const { term_id, period, payment_date } = first!
+  const accepted = { rental_id: _id, term_id, period, payment_date, price: 1000 }
+  await jana.call('Orvana_Rentals_GeneratePayment', accepted)
+  await expect(jana.call('Orvana_Rentals_GeneratePayment', accepted)).rejects.toMatchObject({ error: 409 })
+  for (const _ of 'twice')
+    await jana.call('Orvana_Rentals_DismissOffer', { rental_id: _id, term_id: second!.term_id, period: '2026' })
+  await change(_id, { note: 'beze změny' })
+  await generate('2026-01', '2026-12')
+  expect([await offers(), await told('2026-03', '2026-12')]).toEqual([[], ['2026-08-01 1000']])
+})
+
+test('what was due before a lease was entered is settled, and can be typed by hand', async () => {
+  clear()
+  const overdue = () =>
+    jana.call<{ price: number } | undefined>('Orvana_Rentals_GetOverdue', { before: at('2026-07-01') })
+  const _id = await lease({ ...half, payments: [monthly('2024-01-15', 100)] }, TODAY)
+  await generate('2026-01', '2026-12')
+  expect((await told('2024-01', '2026-12'))[0]).toBe('2026-06-15 100')
+  expect((await overdue())?.price).toBe(100)
+  const old = { rental_id: _id, price: 100, payment_date: at('2026-03-15') }
+  await jana.call('Orvana_Rentals_GeneratePayment', old)
+  expect((await told('2026-03'))[0]).toBe('2026-03-15 100')
+  await expect(jana.call('Orvana_Rentals_GeneratePayment', old)).rejects.toMatchObject({ error: 409 })
+})
+
+test.each([
+  ['some days before it is due', '2026-09-20', 500, ['2026-09-20 500']],
+  ['as something beside the rent', '2026-10-01', 30, ['2026-10-01 30', '2026-10-01 500']],
+])('a payment typed by hand %s', async (_, day, price, payments) => {
+  clear()
+  const _id = await lease({ ...half, payments: [yearly('2024-10-01', 500)] })
+  const typed = { rental_id: _id, price, payment_date: at(day) }
+  await jana.call('Orvana_Rentals_GeneratePayment', typed)
+  await change(_id, {})
+  await generate('2026-01', '2026-12')
+  expect((await told('2026-01', '2026-12')).sort()).toEqual(payments)
+  await expect(jana.call('Orvana_Rentals_GeneratePayment', typed)).rejects.toMatchObject({
+    reason: 'rentals.payment.twice',
+  })
+  await jana.call('Orvana_Rentals_GeneratePayment', { ...typed, again: true })
+  expect(await told('2026-01', '2026-12')).toHaveLength(payments.length + 1)
 })
 
 test('another farm neither sees nor pays them, and a change by nobody is refused', async () => {
@@ -152,9 +386,8 @@ test('whatever people do, each year of a term is paid once, and a payment that w
           await jana.call('Orvana_Rentals_DeletePayment', { _id: one._id })
           deleted.add(yearOf(one))
         }
-        // taken out and entered anew, while no payment has been left on another day
-        if (step === 6 && made.every(payment => dayOf(payment.payment_date).slice(4) === dayOf(payment_date).slice(4)))
-          if (!deleted.size) await setTerm(yearly(dayOf(payment_date), payment_price))
+        // taken out and entered anew
+        if (step === 6) await setTerm(yearly(dayOf(payment_date), payment_price))
         if (step === 7) {
           const today = new Date(`${year}-${dayOf(payment_date).slice(5)}T00:00Z`)
           const asked = { rental_id: _id, payment_date: today, price: payment_price }

@@ -1,11 +1,11 @@
 import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
-import { addDays, type Day, dayOf, startOfDay, utcMidnight } from '../../core/data/dates.ts'
+import { addDays, type Day, dayOf, daysBetween, utcMidnight } from '../../core/data/dates.ts'
 import { pageOf } from '../../core/data/listRequest.ts'
 import { Failure, owned, ownedWhere } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { aboFile } from '../data/abo.ts'
 import { readBankAccount } from '../data/bankAccount.ts'
-import { type Claim, claimsOf, samePrice } from '../data/claims.ts'
+import { type Claim, claimsOf, dueNow, isCovered, isDerived, keptSince, samePrice, takenOver } from '../data/claims.ts'
 import {
   isOverAYear,
   type ListedPayment,
@@ -16,10 +16,15 @@ import {
   whyNotOrdered,
 } from '../data/payments.ts'
 import { alive, type Rental, Rentals } from '../data/rentals.ts'
-import { dueIn, isMonthly } from '../data/terms.ts'
+import { isMonthly } from '../data/terms.ts'
 
 const paymentsOf = (rental_id: string) => Payments.find({ rental_id }, { sort: { created: 1 } }).fetch()
-const isOpen = ({ paid, ordered, deleted, by_hand }: Payment) => !paid && !ordered && !deleted && !by_hand
+const today = () => dayOf(new Date())
+/** Nobody decides on what is due later, and far dates would have no end of months before them. */
+const notFar = (date: Date): Day => {
+  const far = addDays(new Date(), 366)
+  return dayOf(date < far ? date : far)
+}
 
 /** What a bank was told to pay stays in sight. */
 export function forgetUnpaid(rental_id: string): void {
@@ -27,44 +32,46 @@ export function forgetUnpaid(rental_id: string): void {
   Payments.update(unpaid, { $set: { deleted: new Date() } }, { multi: true })
 }
 
+const made = ({ user_id, company_id, _id }: Rental, { term, period }: Pick<Claim, 'term' | 'period'>) => ({
+  ...{ user_id, company_id, rental_id: _id, term_id: term.id, period },
+})
+
 /** Makes what a lease owes between two days, each payment once. */
 export function makePayments(rental: Rental, from: Day, to: Day): void {
-  for (const { term, period, due, afterEnd } of adopted(rental, from, to)) {
-    if (afterEnd) continue
-    Payments.insert({
-      ...{ user_id: rental.user_id, company_id: rental.company_id, rental_id: rental._id, term_id: term.id, period },
-      ...{ price: term.payment_price, payment_date: utcMidnight(due) },
-    })
-  }
+  for (const claim of claimsOf(rental, paymentsOf(rental._id), from, to))
+    if (!claim.payment && !claim.doubt)
+      Payments.insert({
+        ...made(rental, claim),
+        ...{ price: claim.term.payment_price, payment_date: utcMidnight(claim.due) },
+      })
 }
 
-/** Tells payments for which term and period they stand, and gives the claims that have none. */
-function adopted(rental: Rental, from: Day, to: Day): Claim[] {
-  const claims = claimsOf(rental, paymentsOf(rental._id), from, to)
-  for (const { term, period, payment } of claims) {
-    if (!payment || (payment.term_id === term.id && payment.period === period)) continue
-    const price = isOpen(payment) ? { price: term.payment_price } : {}
-    Payments.update(payment._id, { $set: { term_id: term.id, period, ...price } })
-  }
-  return claims.filter(({ payment }) => !payment)
-}
+/** Before a lease changes: what it has owed so far, and owes this year, keeps its day by that. */
+export const settleDays = (rental: Rental): void =>
+  makePayments(rental, keptSince(rental), `${today().slice(0, 4)}-12-31`)
 
-/** Unpaid payments take over the lease's new day and price, until a bank has them or somebody has typed his own. */
-export function followLease(rental: Rental): void {
-  const days = paymentsOf(rental._id)
+/** Payments that nobody has touched become what the lease says now. `before` is the lease as it was. */
+export function followLease(rental: Rental, before: Rental): void {
+  for (const [{ _id }, term] of takenOver(rental, paymentsOf(rental._id), before))
+    Payments.update(_id, { $set: { term_id: term.id } })
+  const payments = paymentsOf(rental._id)
+  for (const payment of payments.filter(isDerived)) {
+    const due = isCovered(rental, payments, payment.period!) ? undefined : dueNow(rental, payment, today())
+    if (!due) {
+      Payments.remove(payment._id)
+      continue
+    }
+    const price = rental.payments.find(({ id }) => id === payment.term_id)!.payment_price
+    if (due === dayOf(payment.payment_date) && samePrice(price, payment.price)) continue
+    Payments.update(payment._id, { $set: { price, payment_date: utcMidnight(due) } })
+  }
+  // whatever took the place of those that went
+  const last = payments
+    .filter(isDerived)
     .map(({ payment_date }) => dayOf(payment_date))
     .sort()
-  // a term that was entered anew finds its payments before its day moves on
-  if (days.length) adopted(rental, days[0]!, days.at(-1)!)
-  const terms = new Map(rental.payments.map(term => [term.id, term]))
-  for (const payment of paymentsOf(rental._id).filter(isOpen)) {
-    const term = terms.get(payment.term_id)
-    if (!term?.payment_date || !(term.payment_price > 0)) continue
-    if (!payment.period || payment.period.includes('-') !== isMonthly(term)) continue
-    const payment_date = utcMidnight(dueIn(term, payment.period))
-    if (+payment_date === Number(payment.payment_date) && samePrice(payment.price, term.payment_price)) continue
-    Payments.update(payment._id, { $set: { price: term.payment_price, payment_date } })
-  }
+    .at(-1)
+  if (last) makePayments(rental, keptSince(rental), notFar(utcMidnight(last)))
 }
 
 answer(PaymentsApi.generateAllPayments, range => {
@@ -75,74 +82,134 @@ answer(PaymentsApi.generateAllPayments, range => {
   })
 })
 
-const payee = { contract_number: 1, lenders: 1, bank_account_number: 1, variable_symbol: 1 } as const
 const within = ({ start_date, end_date }: Range) => ({ payment_date: { $gte: start_date, $lte: end_date } })
+const payeeOf = ({ _id, contract_number, lenders, bank_account_number, variable_symbol }: Rental) => ({
+  ...{ _id, contract_number, lenders, bank_account_number, variable_symbol },
+})
 
 function listed(selector: object): ListedPayment[] {
   const payments = Payments.find(ownedWhere({ deleted: null, ...selector }), { sort: { payment_date: 1, created: 1 } })
   const found = payments.fetch()
   const ids = [...new Set(found.map(({ rental_id }) => rental_id))]
-  const rentals = new Map(Rentals.find(owned(ids), { fields: payee }).map(rental => [rental._id, rental]))
-  return found.map(payment => ({ ...payment, rental: rentals.get(payment.rental_id) }))
+  const rentals = new Map(Rentals.find(owned(ids)).map(rental => [rental._id, rental]))
+  return found.map(payment => {
+    const rental = rentals.get(payment.rental_id)
+    return { ...payment, rental: rental && payeeOf(rental), ...(isGone(payment, rental) && { isGone: true }) }
+  })
+}
+const isGone = (payment: Payment, rental: Rental | undefined): boolean => {
+  if (!payment.ordered || payment.paid) return false
+  return !rental || !!rental.deleted || (!payment.by_hand && !dueNow(rental, payment, today()))
 }
 
 answer(PaymentsApi.getAllPayments, range => listed(within(range)))
 
-answer(PaymentsApi.getOfferedPayments, range => {
-  if (isOverAYear(range)) return []
-  return Rentals.find(ownedWhere({ ...alive, payments: { $ne: [] } }))
-    .fetch()
-    .flatMap(rental => {
-      const { _id, contract_number, lenders, bank_account_number, variable_symbol } = rental
-      return claimsOf(rental, paymentsOf(_id), dayOf(range.start_date), dayOf(range.end_date))
-        .filter(({ afterEnd, payment }) => afterEnd && !payment)
-        .map(({ term, due }) => ({
-          rental: { _id, contract_number, lenders, bank_account_number, variable_symbol },
-          ...{ payment_date: utcMidnight(due), price: term.payment_price },
-        }))
+const standingLeases = () => Rentals.find(ownedWhere({ ...alive, payments: { $ne: [] } })).fetch()
+
+answer(PaymentsApi.getOfferedPayments, ({ end_date }) => {
+  const last = notFar(end_date) > today() ? notFar(end_date) : today()
+  return standingLeases().flatMap(rental =>
+    claimsOf(rental, paymentsOf(rental._id), keptSince(rental), last).flatMap(
+      ({ term, period, due, payment, doubt, covered }) =>
+        doubt && !payment
+          ? {
+              ...{ rental: payeeOf(rental), term_id: term.id, period, payment_date: utcMidnight(due) },
+              ...{ price: term.payment_price, doubt, covered },
+            }
+          : [],
+    ),
+  )
+})
+
+const leaseOf = (_id: string): Rental => {
+  const rental = Rentals.findOne({ $and: [owned(_id), { ...alive }] })
+  if (!rental) throw new Failure(404, 'common.notFound')
+  return rental
+}
+/** The claim of a term for a year or month. */
+const claimFor = (rental: Rental, payments: readonly Payment[], term_id: string, period: string) =>
+  claimsOf(rental, payments, `${period.slice(0, 4)}-01-01`, `${period.slice(0, 4)}-12-31`).find(
+    claim => claim.term.id === term_id && claim.period === period,
+  )
+
+answer(PaymentsApi.dismissOffer, ({ rental_id, term_id, period }) => {
+  transact(() => {
+    const rental = leaseOf(rental_id)
+    const claim = claimFor(rental, paymentsOf(rental_id), term_id, period)
+    if (!claim) throw new Failure(404, 'common.notFound')
+    // made or dismissed by a colleague meanwhile
+    if (claim.payment) return
+    const { term, due } = claim
+    Payments.insert({
+      ...{ ...made(rental, claim), price: term.payment_price, payment_date: utcMidnight(due), deleted: new Date() },
     })
+  })
+})
+
+answer(PaymentsApi.getNextPayments, ({ rental_id }) => {
+  const rental = leaseOf(rental_id)
+  const claims = claimsOf(rental, paymentsOf(rental_id), keptSince(rental), notFar(addDays(new Date(), 366)))
+  const isOpen = ({ payment, due }: Claim) => !payment || (!payment.paid && !payment.deleted && due >= today())
+  return rental.payments.flatMap(({ id }) => {
+    const own = claims.filter(({ term, doubt }) => term.id === id && !doubt)
+    const next = own.find(({ payment }) => !payment) ?? own.find(isOpen)
+    if (!next) return []
+    const { period, due, term, payment } = next
+    return { term_id: term.id, period, payment_date: utcMidnight(due), price: term.payment_price, isMade: !!payment }
+  })
 })
 
 answer(PaymentsApi.getOverdue, ({ before }) => {
-  const last = dayOf(addDays(before, -1))
-  const first = `${Number(last.slice(0, 4)) - 1}${last.slice(4)}`
-  const range = { payment_date: { $gte: startOfDay(first), $lt: before } }
+  const last = notFar(addDays(before, -1))
   // typed ones and those of ended leases, too
-  const made = Payments.find(ownedWhere({ ...range, deleted: null, paid: null })).frozen()
-  const owed = made.map(({ payment_date, price }) => ({ due: dayOf(payment_date), price }))
-  for (const rental of Rentals.find(ownedWhere({ ...alive })).fetch())
-    for (const { due, term, payment, afterEnd } of claimsOf(rental, paymentsOf(rental._id), first, last))
-      if (!payment && !afterEnd) owed.push({ due, price: term.payment_price })
+  const unpaid = { payment_date: { $lt: before }, deleted: null, paid: null, ordered: null }
+  const owed = Payments.find(ownedWhere(unpaid))
+    .frozen()
+    .map(({ payment_date, price }) => ({ due: dayOf(payment_date), price }))
+  for (const rental of standingLeases())
+    for (const { due, term, payment, doubt } of claimsOf(rental, paymentsOf(rental._id), keptSince(rental), last))
+      if (!payment && !doubt) owed.push({ due, price: term.payment_price })
   if (!owed.length) return undefined
   const [since] = owed.map(({ due }) => due).sort()
   return { price: owed.reduce((sum, { price }) => sum + price, 0), since: utcMidnight(since!) }
 })
 
-answer(PaymentsApi.getPaymentsHistory, ({ rentalId, ...page }) =>
-  pageOf(Payments.find(ownedWhere({ rental_id: rentalId, deleted: null })).fetch(), page),
-)
+answer(PaymentsApi.getPaymentsHistory, ({ rentalId, ...page }) => pageOf(listed({ rental_id: rentalId }), page))
 
-answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date }) => {
+/** Which year or month a payment typed for a day stands for: the nearest one of that price, rather one that is unpaid. */
+function claimNear(rental: Rental, payments: readonly Payment[], day: Day, price: number): Claim | undefined {
+  const distance = ({ due }: Claim) => Math.abs(daysBetween(utcMidnight(due), utcMidnight(day)))
+  const [from, to] = [-183, 183].map(days => dayOf(addDays(utcMidnight(day), days))) as [Day, Day]
+  return (
+    claimsOf(rental, payments, from, to)
+      // one that was made at an older price is the same payment
+      .filter(({ payment, term }) => [payment?.price ?? 0, term.payment_price].some(known => samePrice(known, price)))
+      .filter(claim => !isMonthly(claim.term) || distance(claim) <= 15)
+      .sort((one, other) => distance(one) - distance(other) || Number(isTaken(one)) - Number(isTaken(other)))[0]
+  )
+}
+const isTaken = ({ payment }: Claim) => !!payment && !payment.deleted
+
+answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, period, again }) => {
   transact(() => {
-    const rental = Rentals.findOne({ $and: [owned(rental_id), { ...alive }] })
-    if (!rental) throw new Failure(404, 'common.notFound')
+    const rental = leaseOf(rental_id)
     const day = dayOf(payment_date)
     const payments = paymentsOf(rental_id)
-    const isFree = ({ payment }: Claim) => !payment || !!payment.deleted
-    const claims = claimsOf(rental, payments, day, day)
-    const free = claims.filter(isFree)
-    const claim = free.find(({ term }) => samePrice(term.payment_price, price)) ?? free[0]
+    const claim =
+      term_id && period ? claimFor(rental, payments, term_id, period) : claimNear(rental, payments, day, price)
     const isThere = ({ deleted, payment_date: at, price: of }: Payment) =>
       !deleted && dayOf(at) === day && samePrice(of, price)
-    // its period may have been paid on another day
-    const isPaid = claims.some(
-      ({ term, payment }) => payment && [payment.price, term.payment_price].some(known => samePrice(known, price)),
-    )
-    if (!claim && (isPaid || payments.some(isThere))) throw new Failure(409, 'rentals.payment.twice')
+    const other = claim && isTaken(claim) ? claim.payment : payments.find(isThere)
+    if (other && !again)
+      throw new Failure(409, 'rentals.payment.twice', { payment_date: other.payment_date, price: other.price })
+    const free = claim && !isTaken(claim) ? claim : undefined
+    // somebody had removed it, and now it is wanted after all
+    if (free?.payment) Payments.remove(free.payment._id)
+    const isByLease = free && !free.doubt && free.due === day && samePrice(free.term.payment_price, price)
     Payments.insert({
       ...{ user_id: rental.user_id, company_id: rental.company_id, rental_id, price, payment_date: utcMidnight(day) },
-      ...(claim && { term_id: claim.term.id, period: claim.period }),
-      by_hand: !claim || !samePrice(claim.term.payment_price, price),
+      ...(free && made(rental, free)),
+      by_hand: !isByLease,
     })
   })
 })
@@ -156,6 +223,15 @@ answer(PaymentsApi.pay, ({ _id }) => {
   if (!payment.paid) Payments.update(_id, { $set: { paid: new Date() } })
 })
 
+answer(PaymentsApi.unpay, ({ _id }) => {
+  Payments.change(standing(_id), { $set: { paid: null } })
+})
+
+answer(PaymentsApi.payOrdered, ({ ids }) => {
+  const ordered = { $and: [owned(ids), { deleted: null, paid: null, ordered: { $ne: null } }] }
+  return Payments.update(ordered, { $set: { paid: new Date() } }, { multi: true })
+})
+
 answer(PaymentsApi.deletePayment, ({ _id }) => {
   Payments.change(standing(_id), { $set: { deleted: new Date() } })
 })
@@ -167,14 +243,13 @@ answer(PaymentsApi.getPayer, () => {
   return readBankAccount(account) && account
 })
 
-/** The file for the bank, with the payments that can stand in it. They are marked, so that the next file leaves them out. */
-function order(payments: readonly ListedPayment[], today: Date): string {
+const isReady = ({ paid, price, rental, isGone }: ListedPayment) => !paid && !isGone && !whyNotOrdered(price, rental)
+
+/** The file for the bank, with those of the payments that can stand in it. */
+function fileOf(payments: readonly ListedPayment[], today: Date): string {
   const account = readBankAccount(payer()?.accountNumber)
   if (!account) throw new Failure(422, 'rentals.abo.noPayer')
-  const ready = payments.filter(({ paid, price, rental }) => !paid && !whyNotOrdered(price, rental))
-  const ids = ready.map(({ _id }) => _id)
-  Payments.update({ _id: { $in: ids } }, { $set: { ordered: today } }, { multi: true })
-  const orders = ready.map(({ price, payment_date, rental }) => ({
+  const orders = payments.filter(isReady).map(({ price, payment_date, rental }) => ({
     ...{ payee: readBankAccount(rental?.bank_account_number)!, price, due: payment_date! },
     variableSymbol: rental?.variable_symbol?.trim() ?? '',
     message: `PACHTOVNE ${rental?.contract_number || dayOf(payment_date).slice(0, 4)}`,
@@ -182,14 +257,25 @@ function order(payments: readonly ListedPayment[], today: Date): string {
   return aboFile(account, payer()?.name ?? '', orders, today)
 }
 
-answer(PaymentsApi.generateAbo, ({ _id, today }) =>
+/** The payments are marked, so that the next file leaves them out. */
+function order(payments: readonly ListedPayment[], today: Date): string {
+  const file = fileOf(payments, today)
+  const ids = payments.filter(isReady).map(({ _id }) => _id)
+  Payments.update({ _id: { $in: ids } }, { $set: { ordered: today } }, { multi: true })
+  return file
+}
+
+answer(PaymentsApi.generateAbo, ({ _id, today, again }) =>
   transact(() => {
-    const payments = listed({ _id })
-    if (!payments.length) throw new Failure(404, 'common.notFound')
-    return order(payments, today)
+    const [payment] = listed({ _id })
+    if (!payment) throw new Failure(404, 'common.notFound')
+    if (payment.ordered && !again) throw new Failure(409, 'rentals.abo.twice', { ordered: payment.ordered })
+    return order([payment], today)
   }),
 )
 
 answer(PaymentsApi.generateAboForAllPayments, ({ today, ...range }) =>
   transact(() => order(listed({ ...within(range), paid: null, ordered: null }), today)),
 )
+
+answer(PaymentsApi.repeatAbo, ({ ordered, today }) => fileOf(listed({ ordered, paid: null }), today))

@@ -1,9 +1,9 @@
-import { addDays } from '../../core/data/dates.ts'
+import { addDays, daysBetween } from '../../core/data/dates.ts'
 import { crowns, formatDate } from '../../core/data/formatting.ts'
 import { remindsOf } from '../../notes/data/reminderContexts.ts'
 import { type ReminderEvent, Reminders } from '../../notes/data/reminders.ts'
 import { nextSending } from '../../notes/data/sendingDates.ts'
-import { owned, ownedWhere, t } from '../../platform/data.ts'
+import { owned, ownedWhere, same, t } from '../../platform/data.ts'
 import { answer, settings, transact } from '../../platform/server.ts'
 import { type Contract, Contracts } from '../data/contracts.ts'
 import { RentalRemindersApi, reminderName, TEMPLATES } from '../data/reminders.ts'
@@ -59,47 +59,79 @@ remindsOf<Contract>('contract', {
 
 // nobody is reminded of what is gone
 Contracts.after.remove.push(({ _id }) => void Reminders.remove({ context: 'contract', context_id: _id }))
-Rentals.after.update.push(
-  ({ _id, deleted }, before) =>
-    void (deleted && !before.deleted && Reminders.remove({ context: 'rental', context_id: _id })),
-)
+Rentals.after.update.push((rental, before) => {
+  if (!rental.deleted) followDays(rental, before)
+  else if (!before.deleted) Reminders.remove({ context: 'rental', context_id: rental._id })
+})
 
-const replaced = [TEMPLATES.BEFORE_END, TEMPLATES.BEFORE_PAYMENT, TEMPLATES.BEFORE_CANCEL] as const
+const followed = [TEMPLATES.BEFORE_END, TEMPLATES.BEFORE_PAYMENT, TEMPLATES.BEFORE_CANCEL] as const
+type Occasion = (typeof followed)[number]
+interface Day {
+  date: Date
+  repetition: ReminderEvent['repetition']
+}
+
+/** The days of a lease that people want to know of before they come. */
+function daysOf(rental: Rental, occasion: Occasion): Day[] {
+  if (occasion === TEMPLATES.BEFORE_PAYMENT)
+    return rental.payments.flatMap(({ payment_date: date, payment_period: period }) =>
+      date ? { date, repetition: period === 'monthly' ? 'monthly' : 'yearly' } : [],
+    )
+  const date = occasion === TEMPLATES.BEFORE_END ? rental.valid_to : rental.notice_period_end_date
+  return date ? [{ date, repetition: 'once' }] : []
+}
+
+/** When a reminder goes that comes so many days before one of the lease's. */
+function planned(rental: Rental, { date, repetition }: Day, before: number) {
+  const validity = { active_from: rental.valid_from ?? new Date(), active_to: Rentals.getValidTo(rental) ?? undefined }
+  const plan = { first_send_date: addDays(date, -before), repetition, ...validity }
+  return { ...plan, next_send_date: nextSending(plan as ReminderEvent, new Date()) }
+}
+
+/** Reminders keep their distance from the days that have moved; new instalments are reminded of like the others. */
+function followDays(rental: Rental, before: Rental): void {
+  const about = { context: 'rental', context_id: rental._id }
+  for (const template of followed) {
+    const [old, now] = [daysOf(before, template), daysOf(rental, template)]
+    const isSame = same([old, Rentals.getValidTo(before)], [now, Rentals.getValidTo(rental)])
+    if (isSame && same(before.valid_from, rental.valid_from)) continue
+    const byDistance = new Map<number, ReminderEvent[]>()
+    for (const reminder of Reminders.find({ ...about, template }, { sort: { created: 1 } }).fetch()) {
+      const distances = old.map(({ date }) => daysBetween(reminder.first_send_date, date)).filter(days => days >= 0)
+      if (!distances.length) continue
+      const distance = Math.min(...distances)
+      byDistance.set(distance, [...(byDistance.get(distance) ?? []), reminder])
+    }
+    for (const [distance, reminders] of byDistance) {
+      for (const { _id } of reminders) Reminders.remove(_id)
+      now.forEach((day, i) => {
+        const { _id: _, created: _c, updated: _u, ...like } = reminders[i] ?? reminders[0]!
+        const repetition = template === TEMPLATES.BEFORE_PAYMENT ? day.repetition : like.repetition
+        Reminders.insert({ ...like, ...planned(rental, { ...day, repetition }, distance) })
+      })
+    }
+  }
+}
 
 answer(RentalRemindersApi.setReminders, ({ ids, days }) =>
   transact(() => {
+    const wanted: [Occasion, number | null | undefined][] = [
+      [TEMPLATES.BEFORE_END, days?.expiration],
+      [TEMPLATES.BEFORE_PAYMENT, days?.payment],
+      [TEMPLATES.BEFORE_CANCEL, days?.cancel],
+    ]
     let count = 0
     for (const rental of Rentals.find({ $and: [owned(ids), { ...alive }] }).fetch()) {
       const about = { context: 'rental', context_id: rental._id }
-      Reminders.remove(ownedWhere({ ...about, template: { $in: [...replaced] } }))
-      const remind = (
-        template: (typeof replaced)[number],
-        date: Date | null | undefined,
-        before: number | null | undefined,
-        repetition: 'once' | 'monthly' | 'yearly',
-      ) => {
-        if (!date || typeof before !== 'number') return
-        const validity = {
-          active_from: rental.valid_from ?? new Date(),
-          active_to: Rentals.getValidTo(rental) ?? undefined,
+      Reminders.remove(ownedWhere({ ...about, template: { $in: [...followed] } }))
+      for (const [template, before] of wanted)
+        for (const day of typeof before === 'number' ? daysOf(rental, template) : []) {
+          const plan = planned(rental, day, before!)
+          // its day has passed
+          if (!plan.next_send_date) continue
+          Reminders.insert({ ...about, ...plan, template, name: reminderName[template]() })
+          count++
         }
-        const planned = { first_send_date: addDays(date, -before), repetition, ...validity }
-        const next_send_date = nextSending({ ...planned } as ReminderEvent, new Date())
-        // its day has passed
-        if (!next_send_date) return
-        Reminders.insert({ ...about, ...planned, template, name: reminderName[template](), next_send_date })
-        count++
-      }
-      if (!days) continue
-      remind(TEMPLATES.BEFORE_END, rental.valid_to, days.expiration, 'once')
-      for (const { payment_date, payment_period } of rental.payments)
-        remind(
-          TEMPLATES.BEFORE_PAYMENT,
-          payment_date,
-          days.payment,
-          payment_period === 'monthly' ? 'monthly' : 'yearly',
-        )
-      remind(TEMPLATES.BEFORE_CANCEL, rental.notice_period_end_date, days.cancel, 'once')
     }
     return count
   }),

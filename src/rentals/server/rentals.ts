@@ -8,16 +8,18 @@ import { Attachments } from '../../widgets/data/attachments.ts'
 import {
   alive,
   lendersText,
+  plainNumber,
   platKey,
   type Rental,
   type RentalLender,
   Rentals,
   RentalsApi,
   rentalStatusText,
+  type SameLease,
 } from '../data/rentals.ts'
-import { overlayAreaSum, priceSum, taxSum } from '../data/sums.ts'
+import { overlayAreaSum, priceSum, shareOf, taxSum } from '../data/sums.ts'
 import { bare, tidyLender, tidyPlat } from '../data/tidy.ts'
-import { followLease, forgetUnpaid } from './payments.ts'
+import { followLease, forgetUnpaid, settleDays } from './payments.ts'
 
 publish(Rentals.PUB.ALL, () => Rentals.find({ ...alive }))
 
@@ -66,8 +68,12 @@ export const submitRental = ({ _id, before, ...sent }: Parameters<typeof Rentals
     if (!_id) return Rentals.insert({ ...values, contract_number: values.contract_number ?? nextNumber() })
     const stored = standing(_id)
     if (!stored) throw new Failure(404, 'common.notFound')
-    Rentals.update(_id, { $set: edited(lists(stored), values, before ? lists(before) : undefined) })
-    followLease(standing(_id)!)
+    settleDays(stored)
+    const change = edited(lists(stored), values, before ? lists(before) : undefined)
+    Rentals.update(_id, {
+      $set: { ...change, ...(change.payments && { payments: entered(change.payments as Terms, stored.payments) }) },
+    })
+    followLease(standing(_id)!, stored)
     return _id
   })
 answer(RentalsApi.submitRental, submitRental)
@@ -111,6 +117,20 @@ function tidied({ lenders, plats, payments, ...dates }: Sent): Sent {
   }
 }
 
+type Terms = Rental['payments']
+/** What was due before a new term was entered may have been paid, unless it takes the place of another. */
+function entered(terms: Terms, before: Terms): Terms {
+  const known = new Map(before.map(term => [term.id, term]))
+  const replaced = before.filter(({ id }) => !terms.some(term => term.id === id))
+  const since = replaced.some(term => !term.entered)
+    ? undefined
+    : (replaced.map(term => term.entered!).sort((one, other) => +one - +other)[0] ?? new Date())
+  return terms.map(({ entered: _, ...term }) => {
+    const date = known.has(term.id) ? known.get(term.id)!.entered : since
+    return date ? { ...term, entered: date } : term
+  })
+}
+
 const thisYear = () => String(new Date().getFullYear())
 /** Deleted ones count: their numbers stand on paper. */
 function countOfYear(): number {
@@ -125,6 +145,29 @@ function nextNumber(): string {
 }
 
 answer(RentalsApi.getCountOfRentalsForCurrentYear, countOfYear)
+
+answer(RentalsApi.getSameLeases, ({ _id, contract_number, plats }) => {
+  const found = new Map<string, SameLease>()
+  const tell = ({ _id, contract_number: number, lenders }: Rental): SameLease => {
+    const hasNumber = !!plainNumber(contract_number) && plainNumber(number) === plainNumber(contract_number)
+    const told = found.get(_id) ?? { _id, contract_number: number, lenders, hasNumber, plats: [] }
+    found.set(_id, told)
+    return told
+  }
+  if (plainNumber(contract_number))
+    Rentals.find(ownedWhere({ ...alive, ...(_id && { _id: { $ne: _id } }) }))
+      .fetch()
+      .filter(other => plainNumber(other.contract_number) === plainNumber(contract_number))
+      .filter(other => Rentals.getStatus(other) !== Rentals.STATUS.AFTER_VALIDITY)
+      .forEach(tell)
+  const written = { _id: _id ?? '', user_id: currentCaller().userId, plats } as Rental
+  for (const { plat, rental } of Rentals.getPlatsAndContractsInfo(written).plats) {
+    const other = rental?.plats.find(each => platKey(each) === platKey(plat))
+    // owners of one parcel often lease their shares apart
+    if (rental && shareOf(plat.part) + shareOf(other?.part) > 1.0001) tell(rental).plats.push(plat.plat_code!)
+  }
+  return [...found.values()].slice(0, 5)
+})
 
 answer(RentalsApi.deleteRental, ({ _id }) =>
   transact(() => {

@@ -38,6 +38,7 @@ function leaseOf({ sheet, owner }: Lease, place: number): Partial<Rental> {
   const isMonthly = filled.lenders[0]?.type === 'PO'
   return {
     ...{ ...filled, plats, unit: 'ha', signature_date: inYears(-6, '09-12'), total_price },
+    contract_number: `${year - 6}/${place + 1}`,
     payments: [
       isMonthly
         ? {
@@ -74,6 +75,8 @@ sample('leases', ['accounts', 'portal accounts', 'property sheets'], () =>
         rental.notice_period_end_date = addDays(new Date(), 25)
       }
       const id = submitRental(rental)
+      // the farm has kept them here for a year
+      Rentals.update(id, { $set: { created: inYears(-1, '01-01') } })
       makePayments(Rentals.findOne(id)!, `${year - 1}-01-01`, dayOf(addDays(new Date(), -20)))
       // whoever has no account still waits for this year's money
       const ofLastYear = { $lt: inYears(0, '01-01') }

@@ -1,6 +1,6 @@
 import { cadastralArea, cadastralAreas } from '../../cadastre/data/tables/cadastralAreas.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
-import { latinise, ownedWhere } from '../../platform/data.ts'
+import { latinise, ownedWhere, t } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { CodeListsApi } from '../data/realEstates.ts'
 import { exemptions, forestTypes, legalRelationships, taxOffices } from '../data/tables/codeLists.ts'
@@ -43,7 +43,10 @@ function areasOfFields(day: Date): Set<string> {
 answer(SearchesApi.searchCadastralAreas, ({ search, onlyInFields, limit, validIn }) => {
   const own = onlyInFields ? areasOfFields(validIn ?? new Date()) : undefined
   const areas = own ? cadastralAreas.filter(({ c_katuz }) => own.has(c_katuz)) : cadastralAreas
-  return found(areas, search, 'c_katuz', 'n_katuz', limit || MOST)
+  const listed = found(areas, search, 'c_katuz', 'n_katuz', limit || MOST)
+  // a farm may lie where our list has nothing yet
+  const isCode = !own && !listed.length && /^\d{6}$/.test(search.trim())
+  return isCode ? [{ item: { c_katuz: search.trim(), n_katuz: t('rentals.estate.cadastralArea') } }] : listed
 })
 
 answer(SearchesApi.getCadastralAreaByCode, ({ code }) => {

@@ -1,7 +1,9 @@
 import type { ActionContext, Module } from 'vuex'
 import { toDate } from '../../core/data/dates.ts'
+import { crowns, formatDate } from '../../core/data/formatting.ts'
 import { failureText, latest, put } from '../../platform/browser.ts'
-import type { Failure } from '../../platform/data.ts'
+import { type Failure, t } from '../../platform/data.ts'
+import { $dialog } from '../../shell/offers.ts'
 import { feedback, type ListOptions, saveFile } from '../../widgets/offers.ts'
 import { type ListedPayment, type OfferedPayment, type Payment, PaymentsApi, type Range } from '../data/payments.ts'
 import { paymentsMutationTypes as type } from './mutationTypes.ts'
@@ -9,9 +11,10 @@ import { paymentsMutationTypes as type } from './mutationTypes.ts'
 const state = () => ({
   loading: true,
   /** Payments of one lease. */
-  items: [] as Payment[],
-  /** Payments of all leases in a range of months, and what ended leases may still owe in it. */
+  items: [] as ListedPayment[],
+  /** Payments of all leases in a range of months, that range, and what leases may owe beside them. */
   list: [] as ListedPayment[],
+  range: undefined as Range | undefined,
   offered: [] as OfferedPayment[],
   totalItems: 0,
   rowsPerPageItems: [5, 10, 25, 100],
@@ -37,9 +40,33 @@ async function told<T>(work: Promise<T>, done?: string): Promise<{ answer: T } |
   }
 }
 
-async function saveAbo(work: Promise<string>): Promise<boolean> {
+interface Done {
+  ordered: Date
+  payment_date: Date
+  price: number
+}
+/** What has been done before is done again only by somebody who says so. */
+async function perhapsAgain<T>(
+  work: (again?: { again: true }) => Promise<T>,
+  ask: (done: Done) => { title: string; message: string; buttonConfirmationText: string },
+): Promise<T | undefined> {
+  try {
+    return await work()
+  } catch (failure) {
+    const { error, details } = failure as Failure
+    if (error !== 409) throw failure
+    return new Promise((answer, fail) =>
+      $dialog.ConfirmationDialog({
+        props: { ...ask(details as Done), confirmCallback: () => work({ again: true }).then(answer, fail) },
+        on: { close: () => answer(undefined) },
+      }),
+    )
+  }
+}
+
+async function saveAbo(work: Promise<string | undefined>): Promise<boolean> {
   const file = await told(work)
-  if (!file) return false
+  if (file?.answer === undefined) return false
   if (file.answer) saveFile(new Blob([file.answer], { type: 'text/plain' }), 'payments.abo')
   else feedback(`${text}exportWithoutItems`, 5000)
   return !!file.answer
@@ -55,11 +82,19 @@ const paymentsStore: Module<PaymentsState, unknown> = {
     [type.SET_PAGINATION](now, change: Partial<ListOptions>) {
       now.pagination = { ...now.pagination, ...change }
     },
+    setRange: put<PaymentsState, 'range'>('range'),
     setOffered: put<PaymentsState, 'offered'>('offered'),
     setFailure: put<PaymentsState, 'failure'>('failure'),
   },
   actions: {
     pay: async (_: Context, { _id }: Payment) => !!(await told(PaymentsApi.pay.call({ _id }), `${text}paidFeedback`)),
+    unpay: async (_: Context, { _id }: Payment) =>
+      !!(await told(PaymentsApi.unpay.call({ _id }), 'rentals.payment.takenBack')),
+    async payOrdered(_: Context, payments: readonly Payment[]) {
+      const done = await told(PaymentsApi.payOrdered.call({ ids: payments.map(({ _id }) => _id) }))
+      if (done) feedback(t('rentals.payment.allPaid', { count: done.answer }), 5000)
+      return !!done
+    },
 
     async getPaymentsHistory({ commit, state: { pagination } }: Context, { rentalId }: { rentalId?: string }) {
       if (!rentalId) return
@@ -78,6 +113,7 @@ const paymentsStore: Module<PaymentsState, unknown> = {
       const both = Promise.all([PaymentsApi.getAllPayments.call(range), PaymentsApi.getOfferedPayments.call(range)])
       const isTaken = await listing(both, ([list, offered]) => {
         commit(type.SET_LIST, list)
+        commit('setRange', range)
         commit('setOffered', offered)
       })
       const { failure } = listing.state
@@ -90,14 +126,41 @@ const paymentsStore: Module<PaymentsState, unknown> = {
       commit(type.SET_PAGINATION, change)
     },
 
-    generateAbo: (_: Context, _id: string) => saveAbo(PaymentsApi.generateAbo.call({ _id, today: new Date() })),
+    generateAbo: (_: Context, _id: string) =>
+      saveAbo(
+        perhapsAgain(
+          again => PaymentsApi.generateAbo.call({ _id, today: new Date(), ...again }),
+          ({ ordered }) => ({
+            title: t('rentals.abo.againTitle'),
+            message: t('rentals.abo.againMessage', { date: formatDate(ordered) }),
+            buttonConfirmationText: t('rentals.abo.again'),
+          }),
+        ),
+      ),
+    /** A file that was made before, for whoever has lost it. */
+    repeatAbo: (_: Context, ordered: Date) => saveAbo(PaymentsApi.repeatAbo.call({ ordered, today: new Date() })),
     generateAboForAllPayments: (_: Context, range: Range) =>
       saveAbo(PaymentsApi.generateAboForAllPayments.call({ ...range, today: new Date() })),
 
-    async generatePayment(_: Context, { paymentDate, priceByPeriod: price, rentalId: rental_id }: NewPayment) {
-      const payment_date = toDate(paymentDate)!
-      const work = PaymentsApi.generatePayment.call({ price, payment_date, rental_id })
-      return !!(await told(work, `${text}paymentGenerated`))
+    async generatePayment(
+      _: Context,
+      { paymentDate, priceByPeriod: price, rentalId: rental_id, ...claim }: NewPayment,
+    ) {
+      const asked = { price, payment_date: toDate(paymentDate)!, rental_id, ...claim }
+      const work = perhapsAgain(
+        again => PaymentsApi.generatePayment.call({ ...asked, ...again }).then(() => true),
+        ({ payment_date, price }) => ({
+          title: t('rentals.payment.againTitle'),
+          message: t('rentals.payment.againMessage', { date: formatDate(payment_date), price: crowns(price) }),
+          buttonConfirmationText: t('rentals.payment.again'),
+        }),
+      )
+      const isDone = !!(await told(work))?.answer
+      if (isDone) feedback(`${text}paymentGenerated`, 5000)
+      return isDone
+    },
+    async dismissOffer(_: Context, { rental, term_id, period }: OfferedPayment) {
+      return !!(await told(PaymentsApi.dismissOffer.call({ rental_id: rental._id, term_id, period })))
     },
 
     /** Silent: the list that follows shows them. */
@@ -117,4 +180,7 @@ export interface NewPayment {
   paymentDate: Date | string
   priceByPeriod: number
   rentalId: string
+  /** What it is for, if that is known. */
+  term_id?: string
+  period?: string
 }

@@ -87,11 +87,14 @@ const rentalsStore: Module<RentalsState, unknown> = {
       return true
     },
 
-    /** A new lease with the next number, of these parcels if there are any, and its page. */
+    /** The page of a new lease. One of these parcels is stored at once; an empty one only when somebody saves it. */
     async createEmptyRental({ state: { defaultItem } }: Context, plats?: readonly PlatSource[]) {
-      const given = plats?.length ? { plats: plats.map(createRentalPlat) } : {}
       try {
-        const id = await RentalsApi.submitRental.call({ ...defaultItem, ...given })
+        if (!plats?.length) {
+          await go('rentals.edit')
+          return true
+        }
+        const id = await RentalsApi.submitRental.call({ ...defaultItem, plats: plats.map(createRentalPlat) })
         await go('rentals.edit', { id })
         return true
       } catch (failure) {

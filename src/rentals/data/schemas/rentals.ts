@@ -68,7 +68,11 @@ export const RentalPaymentTermSchema = record({
     .label('rentals.term.period'),
   payment_date: date().default(null).label(label('PaymentRow', 'paymentDate')),
   /** Kč for one period. */
-  payment_price: number().max(1e10).default(0).label('rentals.term.price'),
+  payment_price: number().min(0).max(1e10).default(0).label('rentals.term.price'),
+  /** Somebody has typed the price, so it doesn't follow what the lease costs. */
+  price_typed: flag().optional(),
+  /** Since when the lease has it here, if that is later than the lease itself. */
+  entered: date().optional(),
 })
 
 const { archived: _, ...base } = SchemaDefs.base()

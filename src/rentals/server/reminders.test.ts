@@ -1,0 +1,43 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import '../../accounts/server/index.ts'
+import './index.ts'
+import { dayOf } from '../../core/data/dates.ts'
+import { Reminders } from '../../notes/data/reminders.ts'
+import { testServer } from '../../platform/testing.ts'
+import { Rentals } from '../data/rentals.ts'
+
+vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-06-15T09:00Z') })
+let server: Awaited<ReturnType<typeof testServer>>
+beforeAll(async () => void (server = await testServer()))
+afterAll(async () => {
+  await server.close()
+  vi.useRealTimers()
+})
+
+const at = (day: string) => new Date(`${day}T00:00Z`)
+const term = (day: string, id?: string) => ({ payment_date: at(day), payment_price: 500, ...(id && { id }) })
+
+test('reminders keep their distance when the days of a lease move, and go when these do', async () => {
+  const jana = await server.person('jana@pripominky.cz')
+  const dates = { valid_from: at('2024-01-01'), valid_to: at('2027-12-31') }
+  const _id = await jana.call<string>('Orvana_Rentals_SubmitRental', { ...dates, payments: [term('2024-10-01')] })
+  const days = { expiration: 30, payment: 7 }
+  expect(await jana.call('Orvana_Rentals_SetReminders', { ids: [_id], days })).toBe(2)
+  const [reminder] = Reminders.find({ template: 'landRegistryBeforeRentalPayment' }).fetch()
+  Reminders.update(reminder!._id, { $set: { description: 'Zavolat Novákovi' } })
+  const planned = () =>
+    Reminders.find({ context_id: _id })
+      .fetch()
+      .map(({ next_send_date, active_to }) => `${dayOf(next_send_date)} ${dayOf(active_to)}`)
+      .sort()
+  expect(planned()).toEqual(['2026-09-24 2027-12-31', '2027-12-01 2027-12-31'])
+
+  const change = (values: object) => jana.call('Orvana_Rentals_SubmitRental', { _id, ...dates, ...values })
+  const { id } = Rentals.findOne(_id)!.payments[0]!
+  const payments = [term('2024-08-01', id), term('2024-11-01')]
+  await change({ valid_to: at('2030-12-31'), payments })
+  expect(planned()).toEqual(['2026-07-25 2030-12-31', '2026-10-25 2030-12-31', '2030-12-01 2030-12-31'])
+  expect(Reminders.find({ description: 'Zavolat Novákovi' }).count()).toBe(2)
+  await change({ valid_to: null, payments })
+  expect(planned()).toEqual(['2026-07-25 ', '2026-10-25 '])
+})
