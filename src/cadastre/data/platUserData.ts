@@ -18,7 +18,7 @@ import {
 } from '../../platform/data.ts'
 import { cuzkData } from './cuzkData.ts'
 import type { Extract } from './extracts.ts'
-import { PlatUserDataSchema, TrackingSchema } from './schemas/platUserData.ts'
+import { PlatUserDataSchema, TrackingSchema, WatchedSchema } from './schemas/platUserData.ts'
 
 type User = { _id: string }
 
@@ -227,6 +227,7 @@ export const PlatUserData = collection('Orvana.Cuzk.PlatUserData', PlatUserDataS
   },
 })
 export type PlatUserRecord = DocumentOf<typeof PlatUserData>
+export type Watched = Doc<typeof WatchedSchema>
 export type Tracking = Partial<Doc<typeof TrackingSchema>>
 
 function checkDays(period: string | null, date: Date) {
@@ -267,7 +268,14 @@ export const PlatUserDataApi = {
   save: method('Cuzk_PlatUserData_SavePlatUserData', { args: [TrackingSchema.extend({ _id: text() })], ...editing }),
   /** Watches all of these parcels in the same way. */
   trackAll: method('Orvana_Cuzk_TrackPlats', {
-    args: [TrackingSchema.extend({ plat_ids: list(text()).max(1000) })],
+    // what is left out stays as each parcel has it
+    args: [
+      record({
+        plat_ids: list(text()).max(1000),
+        plat_detail: WatchedSchema.optional(),
+        property_sheet: WatchedSchema.optional(),
+      }),
+    ],
     ...editing,
   }),
   /** The farm's sheets of that number, which may lie in several cadastral areas. */

@@ -1,6 +1,6 @@
-import { Failure, owned, ownedWhere } from '../../platform/data.ts'
+import { currentCaller, Failure, owned, ownedWhere } from '../../platform/data.ts'
 import { answer, publish, transact } from '../../platform/server.ts'
-import { PlatUserData, PlatUserDataApi } from '../data/platUserData.ts'
+import { type ExtractKind, PlatUserData, PlatUserDataApi, type Tracking, type Watched } from '../data/platUserData.ts'
 import { Plats, PlatsApi } from '../data/plats.ts'
 import { QueueApi } from '../data/queue.ts'
 
@@ -10,19 +10,35 @@ answer(PlatUserDataApi.getPlatUserDataByPlat, ({ plat_id }) => PlatUserData.find
 answer(PlatUserDataApi.createIfNotExists, ({ plat_id, ...tracking }) => {
   if (!Plats.findById(plat_id)) throw new Failure(404, 'common.notFound')
   transact(() => {
-    if (!PlatUserData.findOne(ownedWhere({ plat_id }))) PlatUserData.insert({ plat_id, ...tracking })
+    if (!PlatUserData.findOne(ownedWhere({ plat_id })))
+      PlatUserData.insert({ plat_id, ...tracking, ...consent(tracking) })
   })
 })
 answer(PlatUserDataApi.save, ({ _id, ...tracking }) => {
-  PlatUserData.change(owned(_id), { $set: { ...tracking, last_update: new Date() } })
+  PlatUserData.change(owned(_id), { $set: { ...tracking, ...consent(tracking), last_update: new Date() } })
 })
-answer(PlatUserDataApi.trackAll, ({ plat_ids, ...tracking }) => {
+/** Whoever has it watched pays for what is bought. */
+const consent = (tracking: Tracking) =>
+  tracking.check_plat_detail_changes || tracking.check_property_sheet_changes
+    ? { agreed_by: currentCaller().userId }
+    : {}
+
+const fieldsOf = (kind: ExtractKind, watched: Watched | null | undefined): Tracking =>
+  watched
+    ? {
+        [`check_${kind}_changes`]: watched.active,
+        ...(watched.active && { [`${kind}_changes_date`]: watched.date, [`${kind}_period`]: watched.period }),
+      }
+    : {}
+answer(PlatUserDataApi.trackAll, ({ plat_ids, plat_detail, property_sheet }) => {
+  const tracking = { ...fieldsOf('plat_detail', plat_detail), ...fieldsOf('property_sheet', property_sheet) }
+  const changes = { ...tracking, ...consent(tracking) }
   const plats = Plats.find({ _id: { $in: plat_ids } }).frozen()
   transact(() => {
     for (const { _id: plat_id } of plats) {
       const kept = PlatUserData.findOne(ownedWhere({ plat_id }))
-      if (kept) PlatUserData.change(owned(kept._id), { $set: { ...tracking, last_update: new Date() } })
-      else PlatUserData.insert({ plat_id, ...tracking })
+      if (kept) PlatUserData.change(owned(kept._id), { $set: { ...changes, last_update: new Date() } })
+      else PlatUserData.insert({ plat_id, ...changes })
     }
   })
 })

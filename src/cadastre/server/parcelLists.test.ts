@@ -100,13 +100,16 @@ test('a field that moves takes other parcels', async () => {
   ])
 })
 
-test('many parcels are watched at once, and what is known of them stays', async () => {
-  const tracking = { check_property_sheet_changes: true, property_sheet_changes_date: new Date(2027, 0, 1) }
-  await jana.call('Orvana_Cuzk_TrackPlats', { plat_ids: ['p0', 'p5', 'unknown'], ...tracking })
+test('many parcels are watched at once, and what nobody has touched stays', async () => {
+  const date = new Date(2027, 0, 1)
+  const property_sheet = { active: true, date, period: 'monthly' }
+  await jana.call('Orvana_Cuzk_TrackPlats', { plat_ids: ['p0', 'p5', 'unknown'], property_sheet })
   const kept = PlatUserData.find({}, { sort: { plat_id: 1 } }).fetch()
-  expect(kept.map(({ plat_id }) => plat_id)).toEqual(['p0', 'p5'])
-  for (const each of kept) expect(each).toMatchObject(tracking)
-  await expect(
-    jana.call('Orvana_Cuzk_TrackPlats', { plat_ids: ['p1'], check_plat_detail_changes: true }),
-  ).rejects.toBeTruthy()
+  const watched = { check_property_sheet_changes: true, property_sheet_changes_date: date, agreed_by: jana.userId }
+  expect(kept).toMatchObject([
+    { plat_id: 'p0', check_plat_detail_changes: false, ...watched },
+    { plat_id: 'p5', check_plat_detail_changes: true, ...watched },
+  ])
+  const withoutDate = { plat_ids: ['p1'], plat_detail: { active: true, period: 'yearly' } }
+  await expect(jana.call('Orvana_Cuzk_TrackPlats', withoutDate)).rejects.toBeTruthy()
 })

@@ -3,6 +3,12 @@ import { realEstateTypes } from './tables/kinds.ts'
 
 /** A building or a unit in a tax return. Inputs may hold a number as text. */
 export interface TaxBuilding {
+  /** The real estate that it was made of, and the cadastral area where it stands. */
+  _id?: string
+  c_katuz?: string
+  n_katuz?: string
+  /** As of an area of the return. */
+  isUnlisted?: boolean
   type: string
   /** The letter of its kind. */
   buildingType?: string
@@ -25,6 +31,8 @@ export interface TaxBuilding {
   floorRate?: number
   businessRate?: number
   coefficient1134?: number
+  /** That coefficient goes by the size of the municipality. */
+  bySize?: boolean
   areaForBusiness?: number | string | null
   /** The exempt share of its tax, 0 to 1. */
   areaRatio?: number | string | null

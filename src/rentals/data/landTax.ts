@@ -1,5 +1,7 @@
 /** A parcel in a tax return; areas in square metres. Inputs may hold a number as text. */
 export interface TaxParcel {
+  /** The real estate that it was made of. */
+  _id?: string
   plat_code?: string | null
   overlay_area?: number | string | null
   legalRelationship?: string | null
@@ -32,6 +34,8 @@ export interface TaxLandType {
 export interface TaxCadastralArea {
   c_katuz?: string
   n_katuz?: string
+  /** Our list lacks it, so nobody knows its price, its municipality or its tax office. */
+  isUnlisted?: boolean
   landTypes: TaxLandType[] | Record<string, TaxLandType>
 }
 export type LandStructure = TaxCadastralArea[] | Record<string, TaxCadastralArea>

@@ -1,6 +1,16 @@
 import { parcelCode } from '../../cadastre/data/parcelCode.ts'
 import { PaginationSchema } from '../../core/data/schemas/defs.ts'
-import { as, collection, type DocumentOf, free, method, record, text, textTable } from '../../platform/data.ts'
+import {
+  as,
+  collection,
+  type DocumentOf,
+  free,
+  method,
+  publication,
+  record,
+  text,
+  textTable,
+} from '../../platform/data.ts'
 import { RealEstatesSchema } from './schemas/realEstates.ts'
 import { realEstateTypes } from './tables/kinds.ts'
 
@@ -39,6 +49,10 @@ const seeing = { may: 'real_estates.view', on: 'server' } as const
 const editing = { may: 'real_estate.edit', on: 'server' } as const
 
 export const RealEstatesApi = {
+  PUB: {
+    /** The one that was changed last, and of it only when: whoever has counted with them counts anew. */
+    LATEST: publication('Orvana_Rentals_LatestRealEstate', { may: 'real_estates.view' }),
+  },
   getRealEstates: method('Orvana_Rentals_GetRealEstates', {
     args: [PaginationSchema],
     clean: true,

@@ -1,3 +1,5 @@
+import { type CadastralOwner, cuzkData } from '../../cadastre/data/cuzkData.ts'
+import { latinise } from '../../platform/data.ts'
 import type { TaxReturn } from './taxes.ts'
 
 interface Company {
@@ -11,6 +13,10 @@ interface Payer {
   emails?: readonly { address?: string }[] | undefined
   profile?: { name?: string | undefined; phone?: string | undefined; company?: Company | undefined } | undefined
 }
+
+/** Whoever farms under his own name has a firm without any of these in it. */
+const LEGAL_FORM =
+  /^(obec|město|městys) |(^|[\s,.])(s\.? ?r\.? ?o|spol|a\.? ?s|v\.? ?o\.? ?s|k\.? ?s|z\.? ?s|s\.? ?p|o\.? ?p\.? ?s|\S*družstvo)([\s,.]|$)/i
 
 /** The head of a return, as far as the profile of a farm's owner knows it. */
 export function taxpayerOf({ profile = {}, emails }: Payer): Partial<TaxReturn> {
@@ -26,8 +32,15 @@ export function taxpayerOf({ profile = {}, emails }: Payer): Partial<TaxReturn> 
   return {
     ...(lastName && { firstName, lastName, birthName: lastName }),
     ...{ phone, email: emails?.[0]?.address ?? '', vat: company.vat ?? '', cid: company.id ?? '' },
-    ...{ personType: company.name ? 'P' : 'F', companyName: company.name ?? '' },
+    ...{ personType: LEGAL_FORM.test(company.name ?? '') ? 'P' : 'F', companyName: company.name ?? '' },
     ...{ street: street.join(' '), streetNumber, orientationNumber },
     ...{ bankAccountNumber: number, bankAccountNumberPrefix: prefix, bankCode },
   }
+}
+
+/** Whether an owner on a property sheet is the farm: by its number, or by the name of whoever farms. */
+export function isTaxpayer(owner: CadastralOwner, { cid, firstName, lastName }: Partial<TaxReturn>): boolean {
+  const id = cuzkData.getCompanyId(owner)
+  if (id) return id === cid
+  return !!lastName && latinise(cuzkData.getFullName(owner)) === latinise(`${firstName} ${lastName}`)
 }

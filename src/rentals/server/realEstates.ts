@@ -4,7 +4,7 @@ import { cadastralArea } from '../../cadastre/data/tables/cadastralAreas.ts'
 import { pageOf } from '../../core/data/listRequest.ts'
 import { edited, Failure, owned, ownedWhere, t } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
-import { RealEstateHelper, RealEstates, RealEstatesApi } from '../data/realEstates.ts'
+import { type RealEstate, RealEstateHelper, RealEstates, RealEstatesApi } from '../data/realEstates.ts'
 import { shareOf } from '../data/sums.ts'
 import { realEstateTypes } from '../data/tables/kinds.ts'
 import { tidyPlat } from '../data/tidy.ts'
@@ -20,14 +20,48 @@ answer(RealEstatesApi.getPlatCodesInRealEstates, () =>
   })),
 )
 
+/** Of an area that our list lacks, property sheets have told the name. */
+const areaName = (code: string): string | undefined =>
+  cadastralArea(code)?.n_katuz ??
+  all()
+    .fetch()
+    .find(estate => estate.cadastral_community_code === code && estate.cadastral_community)?.cadastral_community
+
+type Identity = Pick<
+  RealEstate,
+  'type' | 'cadastral_community_code' | 'plat_code' | 'address_number' | 'unit_number' | 'name'
+>
+/** A parcel is one by its number; on it may stand several houses, with several flats in each. */
+const isSame = (one: Identity, other: Identity): boolean =>
+  one.type === other.type &&
+  RealEstateHelper.isOwnRealEstate(one.plat_code, one.cadastral_community_code, [other]) &&
+  (one.type === realEstateTypes.LAND ||
+    ((one.address_number ?? '') === (other.address_number ?? '') &&
+      (one.unit_number ?? '') === (other.unit_number ?? '')))
+
+/** Its tax would be paid twice. */
+function refuseTwice(estate: Identity, _id?: string): void {
+  const known = all()
+    .fetch()
+    .find(other => other._id !== _id && isSame(estate, other))
+  if (!known) return
+  const message = t('rentals.estate.known', { name: known.name })
+  throw new Failure('rentals.estate.known', message, [{ name: 'plat_code', type: 'known', message }])
+}
+
 answer(RealEstatesApi.submitRealEstate, ({ _id, before, ...sent }) =>
   transact(() => {
     const tidy = tidyPlat(sent)
-    const values = { ...tidy, cadastral_community: cadastralArea(tidy.cadastral_community_code ?? '')?.n_katuz }
-    if (!_id) return RealEstates.insert(values)
+    const values = { ...tidy, cadastral_community: areaName(tidy.cadastral_community_code) }
+    if (!_id) {
+      refuseTwice(values)
+      return RealEstates.insert(values)
+    }
     const stored = RealEstates.findOne(owned(_id))
     if (!stored) throw new Failure(404, 'common.notFound')
-    RealEstates.update(_id, { $set: edited(stored, values, before ?? undefined) })
+    const next = edited(stored, values, before ?? undefined)
+    if (!isSame(stored, next)) refuseTwice(next, _id)
+    RealEstates.update(_id, { $set: next })
     return _id
   }),
 )

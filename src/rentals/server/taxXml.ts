@@ -1,8 +1,9 @@
-import { amount, type TaxCadastralArea } from '../data/landTax.ts'
+import { amount, type TaxCadastralArea, type TaxLandType } from '../data/landTax.ts'
 import { buildingTaxOf, type TaxBuilding } from '../data/buildingTax.ts'
 import { landFigures, landTypesOf, type TaxReturn, taxTotals } from '../data/taxes.ts'
 
 /** The taxpayer, as other returns of the same portal name him. */
+const isFirm = ({ personType }: TaxReturn) => personType === 'P'
 const payer: Record<string, (head: TaxReturn) => unknown> = {
   c_ufo: head => head.regionOffice,
   c_pracufo: head => head.districtOffice,
@@ -13,15 +14,28 @@ const payer: Record<string, (head: TaxReturn) => unknown> = {
   c_telef: head => head.phone,
   email: head => head.email,
   typ_ds: head => head.personType,
-  jmeno: head => head.firstName,
-  prijmeni: head => head.lastName,
-  titul: head => head.degree,
-  rod_c: head => head.pin,
-  zkrobchjm: head => head.companyName,
+  // what the form asks of the other kind of taxpayer isn't his
+  jmeno: head => !isFirm(head) && head.firstName,
+  prijmeni: head => !isFirm(head) && head.lastName,
+  rod_prijm: head => !isFirm(head) && head.birthName,
+  titul: head => !isFirm(head) && head.degree,
+  rod_c: head => !isFirm(head) && head.pin,
+  zkrobchjm: head => isFirm(head) && head.companyName,
+  ic: head => head.cid,
   dic: head => head.vat.replace(/^CZ/i, ''),
   sest_jmeno: head => head.authorFirstName,
   sest_prijmeni: head => head.authorLastName,
   sest_telef: head => head.authorPhone,
+  sest_email: head => head.authorEmail,
+  id_ds: head => head.dataBox,
+  ...{ pred_uctu: head => head.bankAccountNumberPrefix, c_uctu: head => head.bankAccountNumber },
+  kod_banky: head => head.bankCode,
+  ...{ pred_uctu2: head => head.bankAccountNumberPrefix2, c_uctu2: head => head.bankAccountNumber2 },
+  kod_banky2: head => head.bankCode2,
+  ...{ opr_jmeno: head => head.signatoryFirstName, opr_prijmeni: head => head.signatoryLastName },
+  opr_dat_nar: head => head.signatoryBirthday,
+  ...{ zast_nazev: head => head.signatoryCompany, zast_ic: head => head.signatoryCompanyCid },
+  zast_typ: head => head.signatoryType,
 }
 
 /**
@@ -43,6 +57,11 @@ const rows = {
       reason: 'osvob_duvod',
       exempt: 'osvob_vymera',
       until: 'osvob_rok',
+      whole: 'dan_pred_osvob',
+      freed: 'osvob_castka',
+      above: 'podil_citatel',
+      below: 'podil_jmenovatel',
+      local: 'mistni_koef',
       tax: 'dan',
     },
   },
@@ -57,9 +76,18 @@ const rows = {
       legal: 'pravvz',
       size: 'vymera',
       floors: 'podlazi',
+      base: 'zaklad',
       rate: 'sazba',
+      business: 'podnikani_vymera',
+      forBusiness: 'podnikani_dan',
       reason: 'osvob_duvod',
+      exempt: 'osvob_podil',
       until: 'osvob_rok',
+      whole: 'dan_pred_osvob',
+      freed: 'osvob_castka',
+      above: 'podil_citatel',
+      below: 'podil_jmenovatel',
+      local: 'mistni_koef',
       tax: 'dan',
     },
   },
@@ -72,15 +100,28 @@ const escaped = (value: string) =>
     .replace(/\p{Cc}/gu, ' ')
     .replace(/[&<>"']/g, sign => signs[sign]!)
 
+const isMissing = (value: unknown) => value === undefined || value === null || value === '' || value === false
+
 /** What has no value is left out. */
 function tag(name: string, values: Record<string, unknown>): string {
-  const said = Object.entries(values).filter(([, value]) => value !== undefined && value !== null && value !== '')
+  const said = Object.entries(values).filter(([, value]) => !isMissing(value))
   return `<${name}${said.map(([key, value]) => ` ${key}="${escaped(String(value))}"`).join('')}/>`
 }
 const row = <K extends string>(
   { tag: name, names }: { tag: string; names: Record<K, string> },
   values: Record<K, unknown>,
 ) => tag(name, Object.fromEntries(Object.entries(values).map(([key, value]) => [names[key as K], value])))
+
+/** How the tax of an entry comes about from its base. */
+const steps = (
+  { coownerNumerator, coownerDenominator, localCoefficient }: TaxLandType | TaxBuilding,
+  whole: number,
+  freed: number | string,
+) => ({
+  ...{ whole, freed: Number(freed) || '' },
+  ...{ above: coownerDenominator && coownerNumerator, below: coownerDenominator, local: localCoefficient },
+})
+const nothing = { whole: '', freed: '', above: '', below: '', local: '' }
 
 /** The return in the frame of the tax portal's files. */
 export function taxReturnXml({
@@ -94,7 +135,7 @@ export function taxReturnXml({
 }): string {
   const land = plats.flatMap(area =>
     landTypesOf(area).flatMap(type => {
-      const { taxBaseAD, taxBaseEG, totalLandTax } = landFigures(type)
+      const { taxBaseAD, taxBaseEG, landTax, totalClaimForLiberationPrice: freed, totalLandTax } = landFigures(type)
       return type.plats.map((plat, i) =>
         row(rows.land, {
           ...{ area: area.c_katuz, type: type.type, plat: plat.plat_code, legal: plat.legalRelationship },
@@ -103,18 +144,23 @@ export function taxReturnXml({
           until: plat.claimForLiberationLastYear,
           // figures of the whole entry stand at its first parcel
           ...{ base: i ? '' : taxBaseAD || taxBaseEG, rate: i ? '' : type.taxRateAD || type.taxRateEG },
+          ...(i ? nothing : steps(type, landTax, freed)),
           tax: i ? '' : totalLandTax,
         }),
       )
     }),
   )
   const built = buildings.map(building => {
-    const { resultTaxBase, totalTax } = buildingTaxOf(building)
+    const figures = buildingTaxOf(building)
     return row(rows.building, {
       ...{ type: building.buildingType, house: building.address_number, unit: building.unit_number },
       ...{ plat: building.plat_code, year: building.year, legal: building.legal_relationship },
-      ...{ size: amount(building.area), floors: amount(building.numberOfFloors) || '', rate: resultTaxBase },
-      ...{ reason: building.claimForLiberation, until: building.claimForLiberationLastYear, tax: totalTax },
+      ...{ size: amount(building.area), floors: amount(building.numberOfFloors) || '' },
+      ...{ base: figures.taxBase, rate: figures.resultTaxBase },
+      ...{ business: amount(building.areaForBusiness) || '', forBusiness: figures.increaseTaxBaseBusiness || '' },
+      ...{ reason: building.claimForLiberation, exempt: amount(building.areaRatio) || '' },
+      ...{ until: building.claimForLiberationLastYear, tax: figures.totalTax },
+      ...steps(building, figures.buildingTax, figures.claimForLibaration),
     })
   })
   const { totalLandTax, totalUnitTax, totalTax } = taxTotals(plats, buildings)

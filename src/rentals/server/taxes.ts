@@ -1,10 +1,10 @@
 import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
-import { type CadastralArea, cadastralArea } from '../../cadastre/data/tables/cadastralAreas.ts'
-import { ownedWhere } from '../../platform/data.ts'
-import { answer } from '../../platform/server.ts'
+import { cadastralArea } from '../../cadastre/data/tables/cadastralAreas.ts'
+import { Failure, ownedWhere } from '../../platform/data.ts'
+import { answer, publish } from '../../platform/server.ts'
 import type { TaxBuilding } from '../data/buildingTax.ts'
 import type { TaxCadastralArea, TaxLandType } from '../data/landTax.ts'
-import { type RealEstate, RealEstates } from '../data/realEstates.ts'
+import { type RealEstate, RealEstates, RealEstatesApi } from '../data/realEstates.ts'
 import { realEstateTypes } from '../data/tables/kinds.ts'
 import {
   BUSINESS_AREA,
@@ -19,10 +19,12 @@ import {
   unitKinds,
 } from '../data/tables/taxRates.ts'
 import { TaxesApi } from '../data/taxes.ts'
+import { countFaults } from '../data/taxFaults.ts'
 import { taxpayerOf } from '../data/taxpayer.ts'
 import { taxReturnXml } from './taxXml.ts'
 
 interface Land {
+  _id?: string | undefined
   plat_code?: string | undefined
   land_type?: string | undefined
   part?: string | undefined
@@ -36,22 +38,34 @@ function coowner(part: string | undefined) {
   return above > 0 && below > 0 && above !== below ? { coownerNumerator: above, coownerDenominator: below } : {}
 }
 
+/** What the tax asks of a cadastral area; of one that our list lacks only its name is known. */
+interface Area {
+  c_katuz: string
+  n_katuz: string
+  c_ufo?: string
+  price?: number
+  inhabitants?: number
+}
+const sizeOf = ({ inhabitants }: Area) => (inhabitants === undefined ? undefined : coefficientOf(inhabitants))
+
 /** Land of one kind, of which the taxpayer has the same share, is one entry of the return. */
-function landTypesOf(area: CadastralArea, land: readonly Land[], year: number): TaxLandType[] {
+function landTypesOf(area: Area, land: readonly Land[], year: number): TaxLandType[] {
   const entries = new Map<string, TaxLandType>()
   for (const { land_type, part, ...parcel } of land) {
     const type = landLetters[land_type ?? ''] ?? 'G'
     const share = coowner(part)
     const key = JSON.stringify([type, share])
     const rate = rateIn(landRates[type]!, year)
+    const size = sizeOf(area)
     const entry = entries.get(key) ?? {
       ...{ type, ...share, plats: [] },
-      landPrice: 'AB'.includes(type) ? area.price : PRICE_OF_WOODS,
+      landPrice: 'AB'.includes(type) ? (area.price ?? 0) : PRICE_OF_WOODS,
       ...('ABCD'.includes(type) ? { taxRateAD: rate, taxRateEG: 0 } : { taxRateAD: 0, taxRateEG: rate }),
-      ...(type === 'F' && { sizeCoefficient: coefficientOf(area.inhabitants) }),
+      ...(type === 'F' && size && { sizeCoefficient: size }),
     }
     entries.set(key, entry)
     entry.plats.push({
+      ...(parcel._id && { _id: parcel._id }),
       ...{ plat_code: parcel.plat_code ?? '', overlay_area: parcel.area ?? 0 },
       ...{ legalRelationship: parcel.legal_relationship ?? null, builtArea: null },
       ...{ claimForLiberation: null, claimForLiberationArea: null, claimForLiberationLastYear: null },
@@ -62,22 +76,30 @@ function landTypesOf(area: CadastralArea, land: readonly Land[], year: number): 
 
 answer(TaxesApi.getTaxpayer, () => taxpayerOf(ownerOfFarm() ?? {}))
 
-/** What the farm owns in the areas of a tax office. */
-function ownedAt(regionOffice: string, isLand: boolean): { area: CadastralArea; estate: RealEstate }[] {
+/** What the farm owns in the areas of a tax office, and in those of which nobody knows the office. */
+function ownedAt(regionOffice: string, isLand: boolean): { area: Area; estate: RealEstate }[] {
   const found = RealEstates.find(ownedWhere(), { sort: { cadastral_community_code: 1, plat_code: 1 } }).fetch()
   return found
     .filter(({ type }) => (type === realEstateTypes.LAND) === isLand)
-    .flatMap(estate => {
-      const area = cadastralArea(estate.cadastral_community_code)
-      return area?.c_ufo === regionOffice ? [{ area, estate }] : []
+    .map(estate => {
+      const { cadastral_community_code: c_katuz, cadastral_community: n_katuz = '' } = estate
+      return { area: cadastralArea(c_katuz) ?? { c_katuz, n_katuz }, estate }
     })
+    .filter(({ area }: { area: Area }) => (area.c_ufo ?? regionOffice) === regionOffice)
 }
 
 answer(TaxesApi.getPlatsForTaxReturn, ({ regionOffice, taxPeriod }): TaxCadastralArea[] => {
-  const land = new Map<CadastralArea, RealEstate[]>()
-  for (const { area, estate } of ownedAt(regionOffice, true)) land.set(area, [...(land.get(area) ?? []), estate])
-  return [...land].map(([area, estates]) => ({
-    ...{ c_katuz: area.c_katuz, n_katuz: area.n_katuz },
+  const land = new Map<string, { area: Area; estates: RealEstate[] }>()
+  for (const { area, estate } of ownedAt(regionOffice, true)) {
+    const known = land.get(area.c_katuz)
+    // somebody may have left out the name at one of the parcels
+    land.set(area.c_katuz, {
+      area: known?.area.n_katuz ? known.area : area,
+      estates: [...(known?.estates ?? []), estate],
+    })
+  }
+  return [...land.values()].map(({ area, estates }) => ({
+    ...{ c_katuz: area.c_katuz, n_katuz: area.n_katuz, ...(!area.c_ufo && { isUnlisted: true }) },
     landTypes: landTypesOf(area, estates, taxPeriod),
   }))
 })
@@ -87,7 +109,9 @@ answer(TaxesApi.getBuildingsForTaxReturn, ({ regionOffice, taxPeriod: year = new
     const isUnit = estate.type === realEstateTypes.UNIT
     const buildingType = (isUnit ? estate.unit_type : estate.building_type) ?? ''
     const kind = (isUnit ? unitKinds : buildingKinds)[buildingType]
+    const size = sizeOf(area)
     return {
+      ...{ _id: estate._id, c_katuz: area.c_katuz, n_katuz: area.n_katuz, ...(!area.c_ufo && { isUnlisted: true }) },
       ...{ type: estate.type, buildingType, name: estate.name, ...coowner(estate.part) },
       ...{ address_number: estate.address_number ?? '', unit_number: estate.unit_number ?? '' },
       ...{ plat_code: estate.plat_code, area: estate.area, legal_relationship: estate.legal_relationship },
@@ -97,7 +121,7 @@ answer(TaxesApi.getBuildingsForTaxReturn, ({ regionOffice, taxPeriod: year = new
       floorRate: rateIn(FLOOR, year),
       businessRate: rateIn(BUSINESS_AREA, year),
       ...(isUnit && { unitCoefficient: UNIT_SHARE }),
-      ...(kind?.bySize && { coefficient1134: coefficientOf(area.inhabitants) }),
+      ...(kind?.bySize && { bySize: true, ...(size && { coefficient1134: size }) }),
     }
   }),
 )
@@ -109,4 +133,11 @@ answer(TaxesApi.getTaxReturnForPlat, ({ plat }) => {
   return { [area.c_katuz]: { landTypes: landTypesOf(area, [land], new Date().getFullYear()) } }
 })
 
-answer(TaxesApi.generateTaxReturn, taxReturnXml)
+answer(TaxesApi.generateTaxReturn, sent => {
+  if (countFaults(sent.plats, sent.buildings, sent.taxReturn.taxPeriod)) throw new Failure(422, 'rentals.tax.wrong')
+  return taxReturnXml(sent)
+})
+
+publish(RealEstatesApi.PUB.LATEST, () =>
+  RealEstates.find({}, { sort: { updated: -1 }, limit: 1, fields: { updated: 1 } }),
+)

@@ -2,15 +2,15 @@ import type { Module } from 'vuex'
 import type { TaxReturn } from '../data/taxes.ts'
 
 const state = () => ({
-  /** What was typed into the last return, for the next one to begin with. */
-  taxReturn: {} as Partial<TaxReturn>,
+  /** The year of the return that was open last; what was typed into it is the server's. */
+  taxReturn: {} as Partial<Pick<TaxReturn, 'taxPeriod'>>,
 })
 export type TaxesState = ReturnType<typeof state>
 
 const taxesStore: Module<TaxesState, unknown> = {
   state,
   mutations: {
-    setTaxReturn(now, change: Partial<TaxReturn>) {
+    setTaxReturn(now, change: TaxesState['taxReturn']) {
       now.taxReturn = { ...now.taxReturn, ...change }
     },
   },

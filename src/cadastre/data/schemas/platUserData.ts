@@ -19,6 +19,18 @@ export const TrackingSchema = record({
     .requiredWhen<{ check_property_sheet_changes?: boolean }>(({ check_property_sheet_changes: checks }) => !!checks),
 })
 
+/** The same of one kind of extract, for several parcels at once. */
+export const WatchedSchema = record({
+  active: flag(),
+  date: date()
+    .optional()
+    .requiredWhen<{ active?: boolean }>(({ active }) => !!active),
+  period: text()
+    .max(20)
+    .optional()
+    .requiredWhen<{ active?: boolean }>(({ active }) => !!active),
+})
+
 /** What a farm keeps about a parcel. */
 export const PlatUserDataSchema = record({
   ...base,
@@ -30,6 +42,8 @@ export const PlatUserDataSchema = record({
   plat_detail_queue_ids: ids(),
   property_sheet_queue_ids: ids(),
   ...TrackingSchema.fields,
+  /** Who has agreed that extracts are bought for it, and pays for them. */
+  agreed_by: text().optional(),
   last_update: date().optional().label('cuzk.platUserData.lastUpdate'),
   created: base.created.label('cuzk.platUserData.created'),
 })

@@ -34,6 +34,8 @@ export const QueueSchema = record({
   created: base.created.label('cuzk.queue.created'),
   approved_by: text().default('').label('cuzk.queue.approvedBy'),
   approved_by_id: text().default('').label('cuzk.queue.approvedById'),
+  /** Whose account at the office it was prepared with. */
+  prepared_by: text().optional(),
   /** Made by the periodic check of a parcel. */
   check_changes: flag().default(false).label('cuzk.queue.checkChanges'),
   /** The price was agreed to beforehand. */

@@ -1,10 +1,15 @@
+import { Users } from '../../../accounts/data/users.ts'
+import { addDays, startOfDay } from '../../../core/data/dates.ts'
+import { currentCaller, t } from '../../../platform/data.ts'
 import { asUser, atStart, schedule, transact } from '../../../platform/server.ts'
 import { cuzkData } from '../../data/cuzkData.ts'
 import { type ExtractKind, PlatUserData, type PlatUserRecord } from '../../data/platUserData.ts'
 import { Plats } from '../../data/plats.ts'
 import { Queue } from '../../data/queue.ts'
+import { CuzkMessageLevel, QueueState } from '../../data/tables/queueStates.ts'
 import { theOffice, type Wanted } from './office.ts'
 import { order, queued } from './orders.ts'
+import { workOnRequests } from './worker.ts'
 
 /** The extract that a parcel is compared with; nothing if the cadastre has no such parcel any more. */
 async function wantedFor(record: PlatUserRecord, extract: ExtractKind): Promise<Wanted | undefined> {
@@ -15,30 +20,57 @@ async function wantedFor(record: PlatUserRecord, extract: ExtractKind): Promise<
   return cuzkId ? { extract, cuzkId } : undefined
 }
 
+const { ERROR, READY } = QueueState
+const MONTH = 30
+
+/** What failed on its day, as for a wrong password, is tried again on the next ones. */
+function tryAgain(now: Date): void {
+  const made = { created: { $gte: addDays(now, -MONTH) }, last_update: { $lt: startOfDay(now) } }
+  for (const { _id, data } of Queue.find({ state: ERROR, check_changes: true, ...made }).fetch()) {
+    const extract = data.orv_type as ExtractKind
+    const watched = PlatUserData.findOne({ [`${extract}_queue_ids`]: _id, [`check_${extract}_changes`]: true })
+    if (watched?.[`${extract}_queue_ids`].at(-1) !== _id) continue
+    Queue.update(_id, { $set: { approved_by_id: watched.agreed_by ?? watched.user_id } })
+    Queue.updateState([{ _id }], READY)
+  }
+}
+
 /** Buys what farms watch, once on each day on which it is due. Parcels of one sheet share it. */
 export async function checkChanges(now = new Date()): Promise<void> {
+  tryAgain(now)
   const due = (['PlatDetail', 'PropertySheet'] as const).flatMap(kind =>
     PlatUserData.findAllToCheckChanges(now, kind).map(record => ({
       record,
       extract: kind === 'PlatDetail' ? ('plat_detail' as const) : ('property_sheet' as const),
     })),
   )
-  for (const { record, extract } of due)
-    await asUser(record.user_id, async () => {
+  for (const { record, extract } of due) {
+    const payer = record.agreed_by ?? record.user_id
+    const members = Users.find({ companyId: record.company_id, deleted: null }, { fields: { _id: 1 } }).fetch()
+    const hasLeft = !!record.company_id && !members.some(({ _id }) => _id === payer)
+    await asUser(hasLeft ? members[0]?._id : payer, async () => {
       const wanted = await wantedFor(record, extract)
       if (!wanted) return
-      const { orv_type, orv_type_id } = queued(wanted).data
-      const user = { _id: record.user_id }
+      const request = queued(wanted)
+      const { orv_type, orv_type_id } = request.data
       transact(() => {
+        const user = { _id: currentCaller().userId ?? '' }
         const made = Queue.findOneByTypeAndIdAndDateAndCheckChanges(orv_type, orv_type_id, now, true, user)
-        PlatUserData.addRequest(
-          record._id,
-          extract,
-          made?._id ?? order(wanted, { automatic: true, checkChanges: true }),
-        )
+        const asked = () =>
+          hasLeft
+            ? Queue.insert({ ...request, check_changes: true, state: ERROR, messages: [payerLeft(payer)] })
+            : order(wanted, { automatic: true, checkChanges: true })
+        PlatUserData.addRequest(record._id, extract, made?._id ?? asked())
       })
     }).catch(console.error)
+  }
+  workOnRequests()
 }
+
+const payerLeft = (payer: string) => ({
+  level: CuzkMessageLevel.ERROR,
+  message: t('cadastre.requests.payerLeft', { name: Users.findOne(payer)?.profile?.name ?? '' }),
+})
 
 atStart(() => checkChanges())
 // whoever was switched off at one hour does it at the next

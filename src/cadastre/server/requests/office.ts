@@ -12,6 +12,13 @@ export interface OfficeAccount {
   password?: string | undefined
 }
 
+export interface Prepared {
+  reportId: string
+  price: number
+  /** What it is about, by its id in the cadastre. */
+  cuzkId: string
+}
+
 /**
  * The cadastral office. A real connection takes the place of the sample with `useOffice`. A `Failure` is the office's last
  * word; after any other error the same is asked again.
@@ -19,7 +26,7 @@ export interface OfficeAccount {
 export interface CadastralOffice {
   prices: PriceInfo
   /** Prepares an extract, which costs nothing yet. Asked again in the name of one request, it gives the same report. */
-  prepare(account: OfficeAccount, wanted: Wanted, requestId: string): Promise<{ reportId: string; price: number }>
+  prepare(account: OfficeAccount, wanted: Wanted, requestId: string): Promise<Prepared>
   /** Hands a report over. It is paid for at the first time, and costs nothing at the next. */
   fetch(account: OfficeAccount, reportId: string): Promise<Delivered>
   findParcels(asked: ParcelAsked): Promise<FoundParcel[]>

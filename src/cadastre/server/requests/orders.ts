@@ -1,3 +1,4 @@
+import { Users } from '../../../accounts/data/users.ts'
 import { startOfDay } from '../../../core/data/dates.ts'
 import { afterCommit, currentCaller, Failure, owned, ownedWhere, t } from '../../../platform/data.ts'
 import { answer, transact } from '../../../platform/server.ts'
@@ -5,6 +6,7 @@ import { OrdersApi } from '../../data/ordersApi.ts'
 import { PlatUserData } from '../../data/platUserData.ts'
 import { Plats } from '../../data/plats.ts'
 import { Queue } from '../../data/queue.ts'
+import type { QueuedData } from '../../data/schemas/queue.ts'
 import { cadastralArea } from '../../data/tables/cadastralAreas.ts'
 import { QueueState } from '../../data/tables/queueStates.ts'
 import { theOffice, type Wanted } from './office.ts'
@@ -32,6 +34,28 @@ export const queued = (wanted: Wanted) => ({
   resolver_settings: { ...wanted },
 })
 
+const { ERROR, CANCEL, DONE, READY, PROCESSING, WAITING_FOR_APPROVED } = QueueState
+const BEFORE_APPROVAL: readonly number[] = [READY, PROCESSING, WAITING_FOR_APPROVED]
+
+/** Another request of the caller's farm for the same; one that was bought today counts for whoever asks nothing. */
+export function sameRequest({ orv_type, orv_type_id }: QueuedData, automatic: boolean, besides?: string) {
+  const onItsWay = { state: { $nin: [ERROR, CANCEL, DONE] } }
+  const bought = { state: DONE, created: { $gte: startOfDay(new Date()) } }
+  const same = { 'data.orv_type': orv_type, 'data.orv_type_id': orv_type_id, _id: { $ne: besides ?? '' } }
+  return Queue.findOne(ownedWhere({ ...same, $and: [{ $or: automatic ? [onItsWay, bought] : [onItsWay] }] }))
+}
+
+/** Somebody waits for its price, and the caller has agreed to any. */
+function agreeTo({ _id }: { _id: string }, checkChanges: boolean): void {
+  const { userId } = currentCaller()
+  Queue.update(_id, {
+    $set: {
+      ...{ automatic_approvement: true, approved_by_id: userId, approved_by: Users.findOne(userId)?.profile?.name },
+      ...(checkChanges && { check_changes: true }),
+    },
+  })
+}
+
 /**
  * Asks for an extract in the name of the caller, and gives the request's id. Whoever presses twice, or begins a large
  * order anew after it has failed, doesn't pay twice: what is on its way is not asked for again, nor what has been bought on
@@ -39,13 +63,12 @@ export const queued = (wanted: Wanted) => ({
  */
 export function order(wanted: Wanted, { automatic = false, checkChanges = false } = {}): string {
   const request = queued(wanted)
-  const { ERROR, CANCEL, DONE } = QueueState
-  const same = { 'data.orv_type': request.data.orv_type, 'data.orv_type_id': request.data.orv_type_id }
-  const onItsWay = { state: { $nin: [ERROR, CANCEL, DONE] } }
-  const bought = { state: DONE, created: { $gte: startOfDay(new Date()) } }
-  const known = Queue.findOne(ownedWhere({ ...same, $and: [{ $or: automatic ? [onItsWay, bought] : [onItsWay] }] }))
-  if (known) return known._id
   afterCommit(workOnRequests)
+  const known = sameRequest(request.data, automatic)
+  if (known) {
+    if (automatic && BEFORE_APPROVAL.includes(known.state)) agreeTo(known, checkChanges)
+    return known._id
+  }
   return Queue.insert({ ...request, automatic_approvement: automatic, check_changes: checkChanges })
 }
 

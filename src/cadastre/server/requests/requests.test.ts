@@ -126,6 +126,36 @@ test('a report whose delivery was cut off is fetched again after a restart, and 
   log.mockRestore()
 })
 
+test('whoever approves pays, also for what a colleague has asked for', async () => {
+  const office = sampleOffice(0)
+  const accounts: (string | undefined)[] = []
+  useOffice({
+    ...office,
+    prepare: (account, ...asked) => (accounts.push(account.username), office.prepare(account, ...asked)),
+    fetch: (account, report) => (accounts.push(`paid by ${account.username}`), office.fetch(account, report)),
+  })
+  const companyId = Users.findOne(jana.userId)!.companyId!
+  const tom = await server.person('tom@farma.cz', { companyId, roles: { [companyId]: ['real_estate.edit'] } })
+  for (const { userId } of [jana, tom]) Users.update(userId, { $set: { 'profile.cuzk.username': userId } })
+  await download(bySheet(), tom)
+  await reached(QueueState.WAITING_FOR_APPROVED)
+  await jana.call('Orvana_Cuzk_ApproveQueuedItem', { _id: requests()[0]!._id })
+  await reached(QueueState.DONE)
+  expect(accounts).toEqual([tom.userId, jana.userId, `paid by ${jana.userId}`])
+  expect(SampleReports.find({ paid: { $ne: null } }).count()).toBe(1)
+  useOffice(office)
+})
+
+test('one sheet by its number and by its id is one request', async () => {
+  await Promise.all([download(bySheet()), download({ cuzkIds: [parcel.sheet.id] })])
+  await reached(QueueState.WAITING_FOR_APPROVED, QueueState.CANCEL)
+  expect(requests()).toHaveLength(2)
+  // somebody has agreed to the price after all
+  await download({ cuzkIds: [parcel.sheet.id], automaticApprovement: true })
+  await reached(QueueState.DONE, QueueState.CANCEL)
+  expect(SampleReports.find({ paid: { $ne: null } }).count()).toBe(1)
+})
+
 test('what the office refuses ends with its reason, and a cancelled request costs nothing', async () => {
   await download({ cadastral_area_code: '643205', ids: ['77777'] })
   await reached(QueueState.ERROR)

@@ -5,13 +5,15 @@ import { asUser, atStart, schedule, transact, unseal } from '../../../platform/s
 import { Queue, type QueuedItem } from '../../data/queue.ts'
 import { CuzkMessageLevel, QueueState } from '../../data/tables/queueStates.ts'
 import { deliver } from './delivery.ts'
-import { type OfficeAccount, theOffice, type Wanted } from './office.ts'
+import { type OfficeAccount, type Prepared, theOffice, type Wanted } from './office.ts'
+import { sameRequest } from './orders.ts'
 
 /** The office answers slowly, and a farm may order a thousand extracts. */
 const AT_ONCE = 5
 const { READY, PROCESSING, WAITING_FOR_APPROVED, APPROVED, PROCESSING_APPROVED } = QueueState
 
-const working = new Set<string>()
+/** What is being worked on, with the farm that it is for. */
+const working = new Map<string, string>()
 /** Requests that the office didn't answer; they are carried on a minute later. */
 const resting = new Set<string>()
 
@@ -21,52 +23,91 @@ const resting = new Set<string>()
  */
 export function workOnRequests(): void {
   Queue.updateState(Queue.findAllForAutomaticApprovement().fetch(), APPROVED)
-  const free = AT_ONCE - working.size
-  if (free < 1) return
-  const waiting = {
-    state: { $in: [READY, PROCESSING, APPROVED, PROCESSING_APPROVED] },
-    _id: { $nin: [...working, ...resting] },
-  }
-  for (const request of Queue.find(waiting, { sort: { created: 1 }, limit: free }).fetch()) {
-    working.add(request._id)
+  for (const request of nextRequests(AT_ONCE - working.size)) {
+    working.set(request._id, request.company_id ?? '')
     const ended = () => {
       working.delete(request._id)
       workOnRequests()
     }
-    asUser(request.user_id, () => carryOn(request))
+    asUser(payerOf(request), () => carryOn(request))
       .then(ended)
       .catch(console.error)
   }
 }
 
+/** Farms take turns: nobody waits until another one's thousand extracts are there. */
+function nextRequests(free: number): QueuedItem[] {
+  if (free < 1) return []
+  const waiting = {
+    state: { $in: [READY, PROCESSING, APPROVED, PROCESSING_APPROVED] },
+    _id: { $nin: [...working.keys(), ...resting] },
+  }
+  const queues = new Map<string, QueuedItem[]>()
+  for (const request of Queue.find(waiting, { sort: { created: 1 } }).frozen()) {
+    const farm = request.company_id ?? ''
+    queues.set(farm, [...(queues.get(farm) ?? []), request].slice(0, free))
+  }
+  const busy = [...working.values()]
+  const next: QueuedItem[] = []
+  while (next.length < free && queues.size) {
+    const taken = (farm: string) => [...busy, ...next.map(({ company_id: id }) => id ?? '')].filter(id => id === farm)
+    const [farm, requests] = [...queues].sort(([one], [other]) => taken(one).length - taken(other).length)[0]!
+    next.push(requests.shift()!)
+    if (!requests.length) queues.delete(farm)
+  }
+  return next
+}
+
+/** Whoever has agreed to the price; until then, whoever asks. */
+const payerOf = ({ approved_by_id: payer, user_id }: QueuedItem): string => payer || user_id
+
 async function carryOn(request: QueuedItem): Promise<void> {
   const isApproved = request.state === APPROVED || request.state === PROCESSING_APPROVED
   Queue.updateState([request], isApproved ? PROCESSING_APPROVED : PROCESSING)
+  const payer = payerOf(request)
   try {
-    const account = accountOf(request.user_id)
-    if (isApproved) return deliver(request, await theOffice().fetch(account, request.report_id))
-    const { reportId, price } = await theOffice().prepare(account, request.resolver_settings as Wanted, request._id)
-    transact(() => {
-      Queue.update(request._id, { $set: { report_id: reportId, 'data.cena': price } })
-      Queue.updateState([request], WAITING_FOR_APPROVED)
-    })
+    const account = accountOf(request, payer)
+    if (isApproved && (request.prepared_by ?? request.user_id) === payer)
+      return deliver(request, await theOffice().fetch(account, request.report_id))
+    // a report belongs to the account that it was prepared with
+    const name = payer === request.user_id ? request._id : `${request._id} ${payer}`
+    const prepared = await theOffice().prepare(account, request.resolver_settings as Wanted, name)
+    transact(() => keepPrepared(request, payer, prepared, isApproved))
   } catch (fault) {
     // what is paid for is asked for until it comes
     const isLast = fault instanceof Failure || (!isApproved && request.created < addDays(new Date(), -1))
     if (!(fault instanceof Failure)) console.error(`Request ${request._id} to the cadastral office:`, fault)
-    tell(
-      request,
-      isLast ? CuzkMessageLevel.ERROR : CuzkMessageLevel.WARNING,
-      fault instanceof Failure ? t(fault.reason) : t('cadastre.requests.noAnswer'),
-    )
+    tell(request, isLast ? CuzkMessageLevel.ERROR : CuzkMessageLevel.WARNING, reasonOf(fault, payer))
     if (isLast) Queue.setErrorItem(request._id)
     else resting.add(request._id)
   }
 }
 
-function accountOf(userId: string): OfficeAccount {
-  const { username, password } = Users.findOne(userId)?.profile?.cuzk ?? {}
+function keepPrepared(request: QueuedItem, payer: string, { reportId, price, cuzkId }: Prepared, isApproved: boolean) {
+  const about = { ...request.data, orv_type_id: cuzkId }
+  // a sheet may have been asked for by its number and by its id
+  const twin = isApproved ? undefined : sameRequest(about, !!request.automatic_approvement, request._id)
+  if (twin) {
+    tell(request, CuzkMessageLevel.INFORMATION, t('cadastre.requests.twin', { name: twin.data.nazev ?? '' }))
+    return Queue.cancelItem(request._id)
+  }
+  const isDearer = price > (request.data.cena ?? price)
+  Queue.update(request._id, {
+    $set: { report_id: reportId, prepared_by: payer, 'data.cena': price, 'data.orv_type_id': cuzkId },
+  })
+  Queue.updateState([request], isApproved && !isDearer ? APPROVED : WAITING_FOR_APPROVED)
+}
+
+function accountOf({ company_id }: QueuedItem, payer: string): OfficeAccount {
+  const { profile, companyId, deleted } = Users.findOne(payer) ?? {}
+  if (deleted || (company_id && companyId !== company_id)) throw new Failure(403, 'cadastre.requests.payerLeft')
+  const { username, password } = profile?.cuzk ?? {}
   return { username, ...(password && { password: unseal(password) }) }
+}
+
+function reasonOf(fault: unknown, payer: string): string {
+  if (!(fault instanceof Failure)) return t('cadastre.requests.noAnswer')
+  return t(fault.reason, { name: Users.findOne(payer)?.profile?.name ?? '' })
 }
 
 /** Once, however often it happens. */

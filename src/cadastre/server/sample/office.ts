@@ -47,13 +47,12 @@ export const sampleOffice = (pause = usual): CadastralOffice => {
     prices,
     async prepare({ username }, wanted, request_id) {
       await called(username)
+      const cuzkId = wanted.extract === 'plat_detail' ? parcelOf(wanted.cuzkId).plat.cuzk_id_2 : sheetOf(wanted).id
       const known = SampleReports.findOne({ request_id })
-      if (known) return { reportId: known._id, price: known.price }
-      if (wanted.extract === 'plat_detail') parcelOf(wanted.cuzkId)
-      else sheetOf(wanted)
+      if (known) return { reportId: known._id, price: known.price, cuzkId }
       const price = wanted.extract === 'plat_detail' ? prices.platDetailPrice : prices.propertySheetPrice
       const _id = String(FIRST_REPORT + SampleReports.find().count() * 17)
-      return { reportId: SampleReports.insert({ _id, request_id, wanted, price }), price }
+      return { reportId: SampleReports.insert({ _id, request_id, wanted, price }), price, cuzkId }
     },
     async fetch({ username }, reportId) {
       await called(username)

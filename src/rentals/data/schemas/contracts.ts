@@ -34,5 +34,5 @@ export const ContractsSchema = record({
   end_date: date().optional().label(column('endDate')),
   price: number().max(1e12).default(0).label(column('price')),
   content: text().optional().label('contracts.content'),
-  contacts: list(ContractContactSchema).max(100).default([]),
+  contacts: list(ContractContactSchema).max(100).default([]).label('rentals.contract.parties'),
 }).period('valid_from', 'valid_to')

@@ -1,0 +1,54 @@
+import { crowns, formatNumber, wholeNumber } from '../../../core/data/formatting.ts'
+import { textTable } from '../../../platform/data.ts'
+import { buildingTaxOf, type TaxBuilding } from '../../data/buildingTax.ts'
+import { amount, type TaxLandType } from '../../data/landTax.ts'
+import { landFigures } from '../../data/taxes.ts'
+
+const text = textTable('rentals.tax.figures.', [
+  ...(['area', 'built', 'price', 'base', 'rate', 'tax', 'business', 'exempt', 'share', 'local', 'total'] as const),
+])
+const kind = textTable('rentals.tax.land.', ['A', 'B', 'C', 'D', 'E', 'F', 'G'])
+export const landName = ({ type }: TaxLandType) => `${type} · ${kind(type as 'A')}`
+const metres = (area: number) => `${wholeNumber(area)} m²`
+
+type Figure = [name: string, value: string]
+
+const shareOf = ({ coownerNumerator = 1, coownerDenominator }: TaxLandType | TaxBuilding) =>
+  coownerDenominator ? `${coownerNumerator}/${coownerDenominator}` : '1/1'
+const ending = (entry: TaxLandType | TaxBuilding, total: number): Figure[] => [
+  [text('share'), shareOf(entry)],
+  ...(entry.localCoefficient ? ([[text('local'), formatNumber(entry.localCoefficient)]] as Figure[]) : []),
+  [text('total'), crowns(total)],
+]
+
+/** What the official form asks of land of one kind, in its order. */
+export function landFacts(land: TaxLandType): Figure[] {
+  const figures = landFigures(land)
+  const byPrice = !!land.taxRateAD
+  return [
+    [text('area'), metres(figures.totalArea)],
+    ...(figures.totalBuiltArea ? ([[text('built'), metres(figures.totalBuiltArea)]] as Figure[]) : []),
+    ...(byPrice ? ([[text('price'), `${formatNumber(land.landPrice)} Kč/m²`]] as Figure[]) : []),
+    [text('base'), byPrice ? crowns(figures.taxBaseAD) : metres(figures.taxBaseEG)],
+    [text('rate'), byPrice ? `${formatNumber(land.taxRateAD)} %` : `${formatNumber(land.taxRateEG)} Kč/m²`],
+    [text('tax'), crowns(figures.landTax)],
+    [text('exempt'), crowns(Number(figures.totalClaimForLiberationPrice))],
+    ...ending(land, figures.totalLandTax),
+  ]
+}
+
+/** The same of a building or a unit. */
+export function buildingFacts(building: TaxBuilding): Figure[] {
+  const figures = buildingTaxOf(building)
+  return [
+    [text('area'), metres(amount(building.area))],
+    [text('base'), metres(figures.taxBase)],
+    [text('rate'), `${formatNumber(Number(figures.resultTaxBase))} Kč/m²`],
+    [text('tax'), crowns(figures.buildingTax)],
+    ...(figures.increaseTaxBaseBusiness
+      ? ([[text('business'), crowns(figures.increaseTaxBaseBusiness)]] as Figure[])
+      : []),
+    [text('exempt'), crowns(Number(figures.claimForLibaration))],
+    ...ending(building, figures.totalTax),
+  ]
+}
