@@ -13,13 +13,16 @@ const of =
 /** Where a parcel lies, for those who look for it by the place. */
 const Placed = PlatsSchema.extend({
   square: text().onSave(of(mapSquare)),
+  /** Sorts "10/2" after "9", and building parcels last. */
+  place: text().onSave(({ plat_code }: Pick<Plat, 'plat_code'>) => inOrder(plat_code)),
   bounds: record({ west: number(), south: number(), east: number(), north: number() }).onSave(of(bounds => bounds)),
 })
-const ofParcel = { square: 0, bounds: 0 } as const
+const inOrder = (code: string) => code.replace(/\d+/g, digits => digits.padStart(6, '0'))
+const ofParcel = { square: 0, bounds: 0, place: 0 } as const
 
 /** The cadastre's parcels, the same for every farm. */
 export const Plats = collection('Orvana.Cuzk.Plats', Placed, {
-  indexes: ['cadastral_area_code,plat_code', 'square', 'cuzk_id_2'],
+  indexes: ['cadastral_area_code,plat_code', 'square', 'cuzk_id_2', 'place'],
   finders: {
     findById(_id: string): Plat | undefined {
       return this.findOne({ _id }, { fields: ofParcel })

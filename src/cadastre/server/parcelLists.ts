@@ -108,7 +108,8 @@ answer(ParcelListsApi.getPlats, ({ page, itemsPerPage, sortBy, sortDesc, ...filt
   const own = filter.withoutOwnRealEstates ? ownKeys() : undefined
   const found = (() => {
     if (!first && !own) {
-      const cursor = Plats.find(selector, { ...pageOptions(asked), fields: { square: 0, bounds: 0 } })
+      const byNumber = { ...asked, ...(sortBy?.[0] === 'plat_code' && { sortBy: ['place'] }) }
+      const cursor = Plats.find(selector, { ...pageOptions(byNumber), fields: { square: 0, bounds: 0, place: 0 } })
       return { items: cursor.fetch() as Plat[], totalItems: cursor.count() }
     }
     const ids = others.map(list => new Set(list.map(({ _id }) => _id)))

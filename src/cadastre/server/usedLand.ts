@@ -32,7 +32,7 @@ function cover(fields: readonly Field[]): Covered[] {
   })
 }
 
-function shared({ square: _, bounds: _bounds, ...plat }: PlacedPlat, field: Land): Covered {
+function shared({ square: _, bounds: _bounds, place: _place, ...plat }: PlacedPlat, field: Land): Covered {
   const both = oturf.intersect(plat.polygon, field)
   const area = both ? oturf.area(both) : 0
   return area > 0 ? [{ plat, area }] : []

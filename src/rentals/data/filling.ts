@@ -27,40 +27,44 @@ const filler =
     return { ...target, ...Object.fromEntries(wanted) }
   }
 
+/** Whom an entry on the sheet names: spouses are two. */
+function peopleOf(owner: CadastralOwner): Partial<RentalLender>[] {
+  const company_id = cuzkData.getCompanyId(owner)
+  if (company_id) return [{ type: 'PO', company_name: cuzkData.getCompanyName(owner), company: { company_id } }]
+  const person = (name: string, personal_id: string) => ({ type: 'FO', name, personal_id }) as const
+  if (owner.bsm2_jmeno?.length)
+    return [
+      person(cuzkData.getBsm1FullName(owner), cuzkData.getPersonalIdString(owner, 0)),
+      person(cuzkData.getBsm2FullName(owner), cuzkData.getPersonalIdString(owner, 1)),
+    ]
+  return [person(cuzkData.getName(owner), cuzkData.getPersonalIdString(owner))]
+}
+
+const namesOf = ({ name, company_name, personal_id, company }: Partial<RentalLender>) =>
+  [name, company_name, personal_id, company?.company_id].filter(value => !isBlank(value))
+
+/** Whoever is a lender already is completed; another owner of the same land comes beside him. */
 function lendersOf({ lenders }: Partial<Filled>, { owner, fillAll }: SheetSelection): RentalLender[] {
   const fill = filler(fillAll)
-  const [first = createRentalLender(), ...others] = fillAll ? [] : (lenders ?? [])
-  const isCompany = !!cuzkData.getCompanyId(owner)
-  const isCouple = !isCompany && !!owner.bsm2_jmeno?.length
   const address = {
     ...{ street: cuzkData.getStreet(owner), number: cuzkData.getHouseNumber(owner) },
     ...{ city: cuzkData.getCity(owner), zip: cuzkData.getZip(owner) },
   }
-  const filled = (lender: RentalLender, values: Partial<RentalLender>): RentalLender => ({
-    ...fill(lender, values),
-    address: fill(lender.address ?? {}, address),
-  })
-  if (isCompany) {
-    const company = fill(first.company ?? {}, { company_id: cuzkData.getCompanyId(owner) })
-    const lender = filled(first, { company_name: cuzkData.getCompanyName(owner) })
-    return [{ ...lender, type: 'PO', company }, ...others]
+  const all = fillAll ? [] : [...(lenders ?? [])]
+  for (const { type, company, ...said } of peopleOf(owner)) {
+    const names = namesOf({ ...said, company })
+    const known = all.findIndex(lender => namesOf(lender).some(name => names.includes(name)))
+    const place = known < 0 ? all.findIndex(lender => !namesOf(lender).length) : known
+    const lender = all[place] ?? createRentalLender()
+    const filled: RentalLender = {
+      ...fill(lender, said),
+      ...{ type: type!, address: fill(lender.address ?? {}, address) },
+      ...(company && { company: fill(lender.company ?? {}, company) }),
+    }
+    if (place < 0) all.push(filled)
+    else all[place] = filled
   }
-  if (!isCouple) {
-    const name = cuzkData.getFullName(owner) || cuzkData.getCompanyName(owner)
-    return [{ ...filled(first, { name, personal_id: cuzkData.getPersonalIdString(owner) }), type: 'FO' }, ...others]
-  }
-  const [second = createRentalLender(), ...more] = others
-  return [
-    {
-      ...filled(first, {
-        name: cuzkData.getBsm1FullName(owner),
-        personal_id: cuzkData.getPersonalIdString(owner, 0),
-      }),
-      type: 'FO',
-    },
-    filled(second, { name: cuzkData.getBsm2FullName(owner), personal_id: cuzkData.getPersonalIdString(owner, 1) }),
-    ...more,
-  ]
+  return all
 }
 
 function platsOf({ plats = [] }: Partial<Filled>, { propertySheet, owner, fillAll }: SheetSelection): Rental['plats'] {

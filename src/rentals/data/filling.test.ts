@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import type { CadastralOwner } from '../../cadastre/data/cuzkData.ts'
+import { filledBySheet } from './filling.ts'
+import type { Rental } from './rentals.ts'
+
+const heir = (jmeno: string, rc7: string): CadastralOwner =>
+  ({ jmeno: [jmeno], prijmeni: ['Marková'], rc6: ['601224'], rc7: [rc7], podil: '1/3' }) as never
+const spouses = {
+  ...{ bsm1_jmeno: ['Karel'], bsm1_prijmeni: ['Vaněk'], bsm2_jmeno: ['Anna'], bsm2_prijmeni: ['Vaňková'] },
+  ...{ rc6: ['500101', '505202'], rc7: ['111', '222'] },
+} as never
+const firm = { nazev: ['Agro'], ico: ['00045675'] } as never
+
+test('each owner of the land that is picked comes to the lease, and none twice', () => {
+  let lease: Partial<Rental> = { lenders: [{ name: 'Lenka Marková', phone: '602' }] as never }
+  const pick = (owner: CadastralOwner, fillAll = false) => {
+    lease = filledBySheet(lease, { propertySheet: {}, owner, fillAll })
+    return lease.lenders!.map(({ name, company_name, personal_id }) => name ?? `${company_name}${personal_id ?? ''}`)
+  }
+  expect(pick(heir('Lenka', '1'))).toEqual(['Lenka Marková'])
+  expect(lease.lenders![0]).toMatchObject({ phone: '602', personal_id: '601224/1' })
+  expect(pick(heir('Božena', '2'))).toEqual(['Lenka Marková', 'Božena Marková'])
+  expect(pick(heir('Božena', '2'))).toHaveLength(2)
+  expect(pick(spouses).slice(2)).toEqual(['Karel Vaněk', 'Anna Vaňková'])
+  expect(pick(firm)).toHaveLength(5)
+  expect(pick(spouses, true)).toEqual(['Karel Vaněk', 'Anna Vaňková'])
+})
