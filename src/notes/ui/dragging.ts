@@ -9,7 +9,7 @@ export const dragSettings = {
 }
 
 /** The board stays as it is while something is held: what colleagues take away would be torn from under the pointer. */
-const isHeld = shallowRef(false)
+export const isHeld = shallowRef(false)
 let stopScrolling = () => {}
 export function hold(): void {
   isHeld.value = true

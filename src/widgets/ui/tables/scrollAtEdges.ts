@@ -1,6 +1,8 @@
 /** So near to an edge, in pixels, the lists pass by, and so far at each step. */
 const [EDGE, STEP] = [80, 20]
 const PAUSE = 24
+/** Whoever puts something in order beside an edge means no other place. */
+const MEANT = 24
 
 /**
  * Scrolls the page, and the boxes under the pointer that these selectors name, while something is dragged to an edge. Ends
@@ -9,16 +11,25 @@ const PAUSE = 24
 export function scrollAtEdges(...boxes: readonly string[]): () => void {
   let pointer: { clientX: number; clientY: number } | undefined
   const follow = (event: PointerEvent | TouchEvent) => void (pointer = 'touches' in event ? event.touches[0] : event)
-  const by = (begin: number, end: number, at: number) => (end - at <= EDGE ? STEP : at - begin <= EDGE ? -STEP : 0)
+  /** How far the pointer has been each way since it picked something up. */
+  const been = { left: Infinity, right: -Infinity, top: Infinity, bottom: -Infinity }
+  const by = (begin: number, end: number, at: number, least: number, most: number) =>
+    end - at <= EDGE && at - least > MEANT ? STEP : at - begin <= EDGE && most - at > MEANT ? -STEP : 0
   const timer = setInterval(() => {
     if (!pointer) return
     const { clientX: x, clientY: y } = pointer
+    been.left = Math.min(been.left, x)
+    been.right = Math.max(been.right, x)
+    been.top = Math.min(been.top, y)
+    been.bottom = Math.max(been.bottom, y)
+    const across = (begin: number, end: number) => by(begin, end, x, been.left, been.right)
+    const along = (begin: number, end: number) => by(begin, end, y, been.top, been.bottom)
     const below = document.elementFromPoint(x, y)
     for (const box of boxes.map(name => below?.closest(name))) {
       const { left, right, top, bottom } = box?.getBoundingClientRect() ?? new DOMRect()
-      box?.scrollBy(by(left, right, x), by(top, bottom, y))
+      box?.scrollBy(across(left, right), along(top, bottom))
     }
-    document.scrollingElement?.scrollBy(0, by(0, innerHeight, y))
+    document.scrollingElement?.scrollBy(0, along(0, innerHeight))
   }, PAUSE)
   document.addEventListener('pointermove', follow, true)
   document.addEventListener('touchmove', follow, { capture: true, passive: true })
