@@ -14,10 +14,12 @@ export interface Claim {
   payment?: Payment | undefined
   /** Why people must decide whether it is owed at all. */
   doubt?: Doubt | undefined
-  /** Kč that were paid for the same time by a term that the lease no longer has. */
+  /** Kč that were paid for the same time by other terms, which the lease no longer has or which have become cheaper. */
   covered: number
+  /** Kč that the term has come to cost more since it was paid or ordered. */
+  rest: number
 }
-export type Doubt = 'afterEnd' | 'beforeBegin' | 'covered' | 'enteredLate'
+export type Doubt = 'afterEnd' | 'beforeBegin' | 'covered' | 'enteredLate' | 'raised'
 
 export const samePrice = (one: number, other: number): boolean => one.toFixed(2) === other.toFixed(2)
 
@@ -47,24 +49,58 @@ const straysOf = (rental: Rental, payments: readonly Payment[]): Payment[] =>
   payments.filter(payment => isLeft(rental, payment) && !payment.deleted)
 const isLeft = (rental: Rental, payment: Payment) => !!payment.period && !isDerived(payment) && !termOf(rental, payment)
 
-/** Kč that these payments come to for a year or month: "2026" and "2026-09" have time in common. */
-const coveredBy = (strays: readonly Payment[], period: string): number =>
-  strays
-    .filter(({ period: other = '' }) => period.startsWith(other) || other.startsWith(period))
+interface Paid {
+  term_id?: string | undefined
+  period: string
+  price: number
+}
+const keyOf = ({ term_id, period }: Pick<Payment, 'term_id' | 'period'>) => `${term_id} ${period}`
+
+/** What was paid or ordered for each term and period, with what somebody has said isn't owed beside it. */
+function paidFor(rental: Rental, payments: readonly Payment[]): Map<string, Paid> {
+  const paid = new Map<string, Paid>()
+  for (const payment of payments) {
+    const counts = !isDerived(payment) && (!payment.deleted || payment.dismissed === 'raised')
+    if (!payment.period || !counts || !termOf(rental, payment)) continue
+    const { term_id, period } = payment
+    paid.set(keyOf(payment), { term_id, period, price: (paid.get(keyOf(payment))?.price ?? 0) + payment.price })
+  }
+  return paid
+}
+
+/** Kč beyond what the lease's terms cost now: of terms that are gone, and of those that have become cheaper. */
+function surplusOf(rental: Rental, payments: readonly Payment[]): Paid[] {
+  const prices = new Map(termsOf(rental).map(({ id, payment_price }) => [id, payment_price]))
+  const dearer = [...paidFor(rental, payments).values()].map(paid => ({
+    ...paid,
+    price: paid.price - prices.get(paid.term_id!)!,
+  }))
+  return [
+    ...straysOf(rental, payments).map(({ period, price }) => ({ period: period!, price })),
+    ...dearer.filter(({ price }) => price >= 1),
+  ]
+}
+
+/** Kč that these come to for a year or month: "2026" and "2026-09" have time in common. */
+const coveredBy = (surplus: readonly Paid[], period: string, term_id?: string): number =>
+  surplus
+    .filter(paid => !paid.term_id || paid.term_id !== term_id)
+    .filter(({ period: other }) => period.startsWith(other) || other.startsWith(period))
     .reduce((sum, { price }) => sum + price, 0)
 
-/** Whether a term that the lease no longer has was paid for a year or month already. */
-export const isCovered = (rental: Rental, payments: readonly Payment[], period: string): boolean =>
-  coveredBy(straysOf(rental, payments), period) > 0
+/** Whether other terms were paid for a payment's year or month already. */
+export const isCovered = (rental: Rental, payments: readonly Payment[], { period, term_id }: Payment): boolean =>
+  coveredBy(surplusOf(rental, payments), period!, term_id) > 0
 
 /** What a lease owes between two days, each year or month of a term once, however often its day and price move. */
 export function claimsOf(rental: Rental, payments: readonly Payment[], from: Day, to: Day): Claim[] {
   const [begin, end] = boundsOf(rental)
-  const strays = straysOf(rental, payments)
+  const surplus = surplusOf(rental, payments)
+  const paid = paidFor(rental, payments)
   const made = new Map<string, Payment>()
   for (const payment of payments) {
-    const key = `${payment.term_id} ${payment.period}`
-    if (!payment.deleted || !made.has(key)) made.set(key, payment)
+    const known = made.get(keyOf(payment))
+    if (!known || (known.deleted && !payment.deleted)) made.set(keyOf(payment), payment)
   }
   return termsOf(rental)
     .flatMap(term => {
@@ -77,7 +113,7 @@ export function claimsOf(rental: Rental, payments: readonly Payment[], from: Day
       return dueBetween(term, later(from, keptSince(rental), asked), to)
         .filter(({ due }) => isWithin(rental, due) || due === last || (due === first && due < begin))
         .map(({ period, due }): Claim => {
-          const covered = coveredBy(strays, period)
+          const covered = coveredBy(surplus, period, term.id)
           const isAfterEnd = !!end && due > end
           const doubt =
             (due < begin && 'beforeBegin') ||
@@ -85,7 +121,14 @@ export function claimsOf(rental: Rental, payments: readonly Payment[], from: Day
             (covered && 'covered') ||
             (due < entered && 'enteredLate') ||
             undefined
-          return { term, period, due, covered, doubt, payment: made.get(`${term.id} ${period}`) }
+          const payment = made.get(`${term.id} ${period}`)
+          // what was dismissed for one reason may be owed since that has gone, as when a lease is prolonged
+          const isOutdated = payment?.deleted && payment.dismissed && payment.dismissed !== (doubt ?? '')
+          const before = paid.get(`${term.id} ${period}`)?.price
+          // months that are over were paid as they cost then
+          const isOpen = before !== undefined && !isMonthly(term)
+          const rest = isOpen ? Math.max(0, term.payment_price - before - covered) : 0
+          return { term, period, due, covered, doubt, rest, ...(!isOutdated && { payment }) }
         })
     })
     .sort((one, other) => (one.due < other.due ? -1 : 1))

@@ -129,8 +129,12 @@ export function importRentals(contracts: string, plats: string, mapping: Mapping
     const lease = { ...leaseOf(row, key, reading('contracts', row)), line: row.line }
     const number = plainNumber(lease.contract_number)
     const known = bound.get(plainNumber(key)) ?? leases.get(number)
-    if (known) join(known, lease)
-    else leases.set(number, lease)
+    if (known) {
+      const account = lease.bank_account_number
+      if (account && known.bank_account_number && account !== known.bank_account_number)
+        faults.push({ file: 'contracts', line: row.line, reason: 'rentals.import.otherAccount', value: account })
+      join(known, lease)
+    } else leases.set(number, lease)
     bound.set(plainNumber(key), known ?? lease)
   }
   for (const row of rowsOf(plats, mapping)) {

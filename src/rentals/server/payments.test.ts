@@ -255,6 +255,22 @@ const CASES: Case[] = [
     made: ['2026-09-01 500'],
     offered: ['2025-09-01 500 enteredLate', '2026-03-01 500 enteredLate'],
   },
+  {
+    case: 'what was sent for the year covers the halves that it is split into',
+    had: [yearly('2026-10-01', 1200)],
+    done: ['order', '2026-10'],
+    now: ([term]) => ({ payments: [{ ...term!, payment_price: 600 }, yearly('2026-11-01', 600)] }),
+    made: ['2026-10-01 1200 ordered'],
+    offered: ['2026-11-01 600 covered 600'],
+  },
+  {
+    case: 'halves become one after the first was sent: the rest is offered',
+    had: [yearly('2026-10-01', 600), yearly('2026-11-01', 600)],
+    done: ['order', '2026-10'],
+    now: ([term]) => ({ payments: [{ ...term!, payment_price: 1200 }] }),
+    made: ['2026-10-01 600 ordered'],
+    offered: ['2026-10-01 600 raised'],
+  },
 ]
 
 test.each(CASES)('payments follow their lease: $case', async ({ had, done, now, made, offered = [] }) => {
@@ -303,6 +319,52 @@ test('an offer is accepted or dismissed once, and stays so whatever becomes of t
   await change(_id, { note: 'beze změny' })
   await generate('2026-01', '2026-12')
   expect([await offers(), await told('2026-03', '2026-12')]).toEqual([[], ['2026-08-01 1000']])
+})
+
+test('what was paid and taken back is owed as the lease stands then', async () => {
+  clear()
+  const _id = await lease({ ...half, payments: [yearly('2026-10-01', 1200)] })
+  const paid = async () => {
+    await generate('2026-10')
+    const [payment] = await list('2026-10')
+    await jana.call('Orvana_Rentals_Pay', { _id: payment!._id })
+    return { _id: payment!._id }
+  }
+  const first = await paid()
+  const [term] = Rentals.findOne(_id)!.payments
+  await change(_id, { payments: [{ ...term!, payment_price: 900 } as Term] })
+  await jana.call('Orvana_Rentals_Unpay', first)
+  expect(await told('2026-10')).toEqual(['2026-10-01 900'])
+  const again = await paid()
+  await jana.call('Orvana_Rentals_DeleteRental', { _id })
+  await jana.call('Orvana_Rentals_Unpay', again)
+  const abo = { ...months('2026-10'), today: new Date() }
+  expect(await jana.call('Orvana_Rentals_GenerateAboForAllPayments', abo)).toBe('')
+})
+
+test('a lease that is prolonged owes what was dismissed because it had ended', async () => {
+  clear()
+  const _id = await lease({ ...half, valid_to: at('2026-09-20'), payments: [yearly('2026-10-01', 1200)] })
+  const [offer] = await jana.call<OfferedPayment[]>('Orvana_Rentals_GetOfferedPayments', months('2026-12'))
+  await jana.call('Orvana_Rentals_DismissOffer', { rental_id: _id, term_id: offer!.term_id, period: '2026' })
+  await generate('2026-10')
+  expect(await told('2026-10')).toEqual([])
+  await change(_id, { valid_to: at('2030-12-31') })
+  await generate('2026-10')
+  expect(await told('2026-10')).toEqual(['2026-10-01 1200'])
+})
+
+test('what was sent for a lease that was deleted and entered anew is not sent again', async () => {
+  clear()
+  const same = { ...half, contract_number: '7/2024', payments: [yearly('2026-10-01', 1200)] }
+  const abo = { ...months('2026-10'), today: new Date() }
+  const _id = await lease(same)
+  await generate('2026-10')
+  expect(await jana.call('Orvana_Rentals_GenerateAboForAllPayments', abo)).toContain('AV:')
+  await jana.call('Orvana_Rentals_DeleteRental', { _id })
+  await lease(same)
+  await generate('2026-10')
+  expect(await jana.call('Orvana_Rentals_GenerateAboForAllPayments', abo)).toBe('')
 })
 
 test('what was due before a lease was entered is settled, and can be typed by hand', async () => {

@@ -1,7 +1,7 @@
 import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
 import { addDays, type Day, dayOf, daysBetween, utcMidnight } from '../../core/data/dates.ts'
 import { pageOf } from '../../core/data/listRequest.ts'
-import { Failure, owned, ownedWhere } from '../../platform/data.ts'
+import { Failure, owned, ownedWhere, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { aboFile } from '../data/abo.ts'
 import { readBankAccount } from '../data/bankAccount.ts'
@@ -18,7 +18,19 @@ import {
 import { alive, type Rental, Rentals } from '../data/rentals.ts'
 import { isMonthly } from '../data/terms.ts'
 
-const paymentsOf = (rental_id: string) => Payments.find({ rental_id }, { sort: { created: 1 } }).fetch()
+const ownPayments = ({ _id }: Pick<Rental, '_id'>) =>
+  Payments.find({ rental_id: _id }, { sort: { created: 1 } }).fetch()
+
+/** With what was sent for the same lease before somebody deleted it and entered it anew. */
+function paymentsOf(rental: Rental): Payment[] {
+  const marks = (['contract_number', 'variable_symbol'] as const).filter(mark => rental[mark])
+  const gone = { deleted: { $ne: null }, _id: { $ne: rental._id } }
+  const former = marks.flatMap(mark =>
+    Rentals.find(ownedWhere({ ...gone, [mark]: rental[mark] }), { fields: { _id: 1 } }).map(({ _id }) => _id),
+  )
+  const sent = former.length ? Payments.find({ rental_id: { $in: former }, deleted: null }).fetch() : []
+  return [...sent.filter(({ paid, ordered }) => paid || ordered), ...ownPayments(rental)]
+}
 const today = () => dayOf(new Date())
 /** Nobody decides on what is due later, and far dates would have no end of months before them. */
 const notFar = (date: Date): Day => {
@@ -38,7 +50,7 @@ const made = ({ user_id, company_id, _id }: Rental, { term, period }: Pick<Claim
 
 /** Makes what a lease owes between two days, each payment once. */
 export function makePayments(rental: Rental, from: Day, to: Day): void {
-  for (const claim of claimsOf(rental, paymentsOf(rental._id), from, to))
+  for (const claim of claimsOf(rental, paymentsOf(rental), from, to))
     if (!claim.payment && !claim.doubt)
       Payments.insert({
         ...made(rental, claim),
@@ -52,11 +64,11 @@ export const settleDays = (rental: Rental): void =>
 
 /** Payments that nobody has touched become what the lease says now. `before` is the lease as it was. */
 export function followLease(rental: Rental, before: Rental): void {
-  for (const [{ _id }, term] of takenOver(rental, paymentsOf(rental._id), before))
+  for (const [{ _id }, term] of takenOver(rental, ownPayments(rental), before))
     Payments.update(_id, { $set: { term_id: term.id } })
-  const payments = paymentsOf(rental._id)
+  const payments = paymentsOf(rental)
   for (const payment of payments.filter(isDerived)) {
-    const due = isCovered(rental, payments, payment.period!) ? undefined : dueNow(rental, payment, today())
+    const due = isCovered(rental, payments, payment) ? undefined : dueNow(rental, payment, today())
     if (!due) {
       Payments.remove(payment._id)
       continue
@@ -98,26 +110,27 @@ function listed(selector: object): ListedPayment[] {
   })
 }
 const isGone = (payment: Payment, rental: Rental | undefined): boolean => {
-  if (!payment.ordered || payment.paid) return false
-  return !rental || !!rental.deleted || (!payment.by_hand && !dueNow(rental, payment, today()))
+  if (payment.paid) return false
+  if (!rental || rental.deleted) return true
+  return !!payment.ordered && !payment.by_hand && !dueNow(rental, payment, today())
 }
 
 answer(PaymentsApi.getAllPayments, range => listed(within(range)))
 
 const standingLeases = () => Rentals.find(ownedWhere({ ...alive, payments: { $ne: [] } })).fetch()
 
+/** The bank was told less than the lease costs now. */
+const isRaised = ({ payment, rest }: Claim) => !!payment && !payment.deleted && !isDerived(payment) && rest >= 1
+
 answer(PaymentsApi.getOfferedPayments, ({ end_date }) => {
   const last = notFar(end_date) > today() ? notFar(end_date) : today()
   return standingLeases().flatMap(rental =>
-    claimsOf(rental, paymentsOf(rental._id), keptSince(rental), last).flatMap(
-      ({ term, period, due, payment, doubt, covered }) =>
-        doubt && !payment
-          ? {
-              ...{ rental: payeeOf(rental), term_id: term.id, period, payment_date: utcMidnight(due) },
-              ...{ price: term.payment_price, doubt, covered },
-            }
-          : [],
-    ),
+    claimsOf(rental, paymentsOf(rental), keptSince(rental), last).flatMap(claim => {
+      const { term, period, due, payment, rest, covered } = claim
+      const offer = { rental: payeeOf(rental), term_id: term.id, period, payment_date: utcMidnight(due) }
+      if (isRaised(claim)) return { ...offer, price: rest, doubt: 'raised' as const, covered: 0 }
+      return claim.doubt && !payment ? { ...offer, price: term.payment_price, doubt: claim.doubt, covered } : []
+    }),
   )
 })
 
@@ -135,20 +148,20 @@ const claimFor = (rental: Rental, payments: readonly Payment[], term_id: string,
 answer(PaymentsApi.dismissOffer, ({ rental_id, term_id, period }) => {
   transact(() => {
     const rental = leaseOf(rental_id)
-    const claim = claimFor(rental, paymentsOf(rental_id), term_id, period)
+    const claim = claimFor(rental, paymentsOf(rental), term_id, period)
     if (!claim) throw new Failure(404, 'common.notFound')
     // made or dismissed by a colleague meanwhile
-    if (claim.payment) return
-    const { term, due } = claim
+    if (claim.payment && !isRaised(claim)) return
+    const [price, dismissed] = isRaised(claim) ? [claim.rest, 'raised'] : [claim.term.payment_price, claim.doubt]
     Payments.insert({
-      ...{ ...made(rental, claim), price: term.payment_price, payment_date: utcMidnight(due), deleted: new Date() },
+      ...{ ...made(rental, claim), price, payment_date: utcMidnight(claim.due), deleted: new Date(), dismissed },
     })
   })
 })
 
 answer(PaymentsApi.getNextPayments, ({ rental_id }) => {
   const rental = leaseOf(rental_id)
-  const claims = claimsOf(rental, paymentsOf(rental_id), keptSince(rental), notFar(addDays(new Date(), 366)))
+  const claims = claimsOf(rental, paymentsOf(rental), keptSince(rental), notFar(addDays(new Date(), 366)))
   const isOpen = ({ payment, due }: Claim) => !payment || (!payment.paid && !payment.deleted && due >= today())
   return rental.payments.flatMap(({ id }) => {
     const own = claims.filter(({ term, doubt }) => term.id === id && !doubt)
@@ -167,7 +180,7 @@ answer(PaymentsApi.getOverdue, ({ before }) => {
     .frozen()
     .map(({ payment_date, price }) => ({ due: dayOf(payment_date), price }))
   for (const rental of standingLeases())
-    for (const { due, term, payment, doubt } of claimsOf(rental, paymentsOf(rental._id), keptSince(rental), last))
+    for (const { due, term, payment, doubt } of claimsOf(rental, paymentsOf(rental), keptSince(rental), last))
       if (!payment && !doubt) owed.push({ due, price: term.payment_price })
   if (!owed.length) return undefined
   const [since] = owed.map(({ due }) => due).sort()
@@ -194,13 +207,14 @@ answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, 
   transact(() => {
     const rental = leaseOf(rental_id)
     const day = dayOf(payment_date)
-    const payments = paymentsOf(rental_id)
+    const payments = paymentsOf(rental)
     const claim =
       term_id && period ? claimFor(rental, payments, term_id, period) : claimNear(rental, payments, day, price)
     const isThere = ({ deleted, payment_date: at, price: of }: Payment) =>
       !deleted && dayOf(at) === day && samePrice(of, price)
+    const isRest = !!claim && isRaised(claim) && samePrice(claim.rest, price)
     const other = claim && isTaken(claim) ? claim.payment : payments.find(isThere)
-    if (other && !again)
+    if (other && !again && !isRest)
       throw new Failure(409, 'rentals.payment.twice', { payment_date: other.payment_date, price: other.price })
     const free = claim && !isTaken(claim) ? claim : undefined
     // somebody had removed it, and now it is wanted after all
@@ -209,6 +223,7 @@ answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, 
     Payments.insert({
       ...{ user_id: rental.user_id, company_id: rental.company_id, rental_id, price, payment_date: utcMidnight(day) },
       ...(free && made(rental, free)),
+      ...(isRest && made(rental, claim)),
       by_hand: !isByLease,
     })
   })
@@ -224,7 +239,12 @@ answer(PaymentsApi.pay, ({ _id }) => {
 })
 
 answer(PaymentsApi.unpay, ({ _id }) => {
-  Payments.change(standing(_id), { $set: { paid: null } })
+  transact(() => {
+    Payments.change(standing(_id), { $set: { paid: null } })
+    // the lease may have changed since it was paid
+    const rental = Rentals.findOne(Payments.findOne(_id)!.rental_id)
+    if (rental && !rental.deleted) followLease(rental, rental)
+  })
 })
 
 answer(PaymentsApi.payOrdered, ({ ids }) => {
@@ -260,6 +280,8 @@ function fileOf(payments: readonly ListedPayment[], today: Date): string {
 /** The payments are marked, so that the next file leaves them out. */
 function order(payments: readonly ListedPayment[], today: Date): string {
   const file = fileOf(payments, today)
+  // whoever may only look gets the same file, and the farmer's own still holds them
+  if (!userIsInRoleOrIsCompanyAdmin('real_estate.edit')) return file
   const ids = payments.filter(isReady).map(({ _id }) => _id)
   Payments.update({ _id: { $in: ids } }, { $set: { ordered: today } }, { multi: true })
   return file

@@ -17,6 +17,8 @@ export const PaymentsSchema = record({
   payment_date: date().default(null).label('rentals.payment.date'),
   /** When it went into a file for the bank. */
   ordered: date().optional(),
+  /** It was offered for this reason, and somebody has said that it isn't owed. */
+  dismissed: text().max(20).optional(),
   /** Kept when somebody removes it, so that it isn't made again. */
   deleted: date().optional(),
 })
