@@ -1,7 +1,8 @@
 import { round } from '../../core/data/numbers.ts'
-import { as, list, method, record, text } from '../../platform/data.ts'
+import { as, type Doc, list, method, record, text } from '../../platform/data.ts'
 import type { CropActivityRow, CropRow } from './commonRows.ts'
 import { cropBookFilters } from './filters.ts'
+import type { Overview, Sums } from './overview.ts'
 
 export interface LandActivity extends CropActivityRow {
   /** Hectares of all fields of the work together. */
@@ -19,20 +20,26 @@ export interface LandActivitiesRow extends CropRow {
 
 const texts = () => list(text()).optional()
 
+const LandWorkFilters = record({
+  ...cropBookFilters,
+  ...{ activityTypes: texts(), driverIds: texts() },
+  ...{ department: text().optional(), activityGroup: text().optional() },
+})
+export type LandWorkAsked = Doc<typeof LandWorkFilters>
+const question = { args: [LandWorkFilters], may: 'evidences.view', on: 'reader' } as const
+
 export const ActivitiesReportApi = {
-  getReport: method('Orvana_Reports_GetFieldsActivitiesReport', {
-    args: [
-      record({
-        ...cropBookFilters,
-        ...{ activityTypes: texts(), driverIds: texts() },
-        ...{ department: text().optional(), activityGroup: text().optional() },
-      }),
-    ],
-    may: 'evidences.view',
-    on: 'reader',
-    gives: as<LandActivitiesRow[]>(),
+  getReport: method('Orvana_Reports_GetFieldsActivitiesReport', { ...question, gives: as<LandActivitiesRow[]>() }),
+  getOverview: method('Orvana_Reports_GetFieldsActivitiesOverview', {
+    ...question,
+    gives: as<Overview<LandActivitiesRow[]>>(),
   }),
 }
+
+export const sumsOfWork = ({ coveredAreaHa, fieldDuration }: LandActivity): Sums => ({
+  hectares: coveredAreaHa,
+  minutes: fieldDuration,
+})
 
 /** The minutes of a work shared out by the hectares of its fields; the last takes the rest, so that none is lost. */
 export function sharesOf(minutes: number, hectares: readonly number[]): number[] {

@@ -1,6 +1,7 @@
-import { as, date, list, method, record, text } from '../../platform/data.ts'
+import { as, date, type Doc, list, method, record, text } from '../../platform/data.ts'
 import type { FertilizerReportRow } from './fertilizerRows.ts'
 import { cropBookFilters } from './filters.ts'
+import type { Overview } from './overview.ts'
 
 const texts = () => list(text()).optional()
 const whichPart = {
@@ -11,12 +12,21 @@ const whichPart = {
 /** Whoever writes down work needs the sums; the single works in them are listed for those alone who may see them. */
 const balance = { may: 'signedIn', on: 'reader' } as const
 
+const FertilizersFilters = record({
+  ...cropBookFilters,
+  ...{ activityType: texts(), driverId: texts(), districts: texts() },
+})
+export type FertilizersAsked = Doc<typeof FertilizersFilters>
+const question = { args: [FertilizersFilters], may: 'evidences.view', on: 'reader' } as const
+
 export const FieldsFertilizersReportApi = {
   getReport: method('Orvana_Reports_GetFieldsFertilizersReport', {
-    args: [record({ ...cropBookFilters, activityType: texts(), driverId: texts(), districts: texts() })],
-    may: 'evidences.view',
-    on: 'reader',
+    ...question,
     gives: as<FertilizerReportRow[]>(),
+  }),
+  getOverview: method('Orvana_Reports_GetFieldsFertilizersOverview', {
+    ...question,
+    gives: as<Overview<FertilizerReportRow[]>>(),
   }),
 
   /**

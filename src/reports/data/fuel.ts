@@ -3,6 +3,7 @@ import { as, type Doc, list, method, text } from '../../platform/data.ts'
 import type { TaxRefundSummary } from './fuelRefund.ts'
 import { MachineBookFilters } from './machinesFilters.ts'
 import type { MachineRow } from './machinesRows.ts'
+import type { Overview } from './overview.ts'
 import { byMachine, type MachineSums, sumOf, sumsOf } from './machinesSums.ts'
 
 export interface FuelReportRow extends MachineRow {
@@ -40,13 +41,16 @@ const FuelBookFilters = MachineBookFilters.extend({
 })
 export type FuelBookAsked = Doc<typeof FuelBookFilters>
 
+export interface FuelBook {
+  report: FuelReportResult
+  taxReport: TaxRefundSummary
+  briefReport: BriefFuelSummary
+}
+const question = { args: [FuelBookFilters], may: 'evidences.view', on: 'reader' } as const
+
 export const FuelReportApi = {
-  getReport: method('Orvana_Reports_GetFuelReport', {
-    args: [FuelBookFilters],
-    may: 'evidences.view',
-    on: 'reader',
-    gives: as<{ report: FuelReportResult; taxReport: TaxRefundSummary; briefReport: BriefFuelSummary }>(),
-  }),
+  getReport: method('Orvana_Reports_GetFuelReport', { ...question, gives: as<FuelBook>() }),
+  getOverview: method('Orvana_Reports_GetFuelOverview', { ...question, gives: as<Overview<FuelBook>>() }),
 }
 
 export const fuelResult = (report: FuelReportRow[]): FuelReportResult => ({

@@ -1,7 +1,8 @@
 import { formatDurationDayDiff } from '../../core/data/formatting.ts'
-import { as, list, method, text } from '../../platform/data.ts'
+import { as, type Doc, list, method, text } from '../../platform/data.ts'
 import { MachineBookFilters } from './machinesFilters.ts'
 import type { MachineRow } from './machinesRows.ts'
+import type { Overview } from './overview.ts'
 import { byMachine, type MachineSums, sumOf, sumsOf } from './machinesSums.ts'
 
 /** Time, way, fuel and repairs are the field's share of the work, so that rows can be added up; the rest is the work's. */
@@ -48,12 +49,18 @@ export interface MachinesReportResult {
   overall: Totals & { consumption: number; trueDistance: number }
 }
 
+const MachinesFilters = MachineBookFilters.extend({ driversIds: list(text()).optional() })
+export type MachinesAsked = Doc<typeof MachinesFilters>
+const question = { args: [MachinesFilters], may: 'evidences.view', on: 'reader' } as const
+
 export const MachinesReportApi = {
   getReport: method('Orvana_Reports_GetMachinesReport', {
-    args: [MachineBookFilters.extend({ driversIds: list(text()).optional() })],
-    may: 'evidences.view',
-    on: 'reader',
+    ...question,
     gives: as<{ report: MachinesReportResult; taxReport: null; briefReport: null }>(),
+  }),
+  getOverview: method('Orvana_Reports_GetMachinesOverview', {
+    ...question,
+    gives: as<Overview<MachinesReportResult>>(),
   }),
 }
 

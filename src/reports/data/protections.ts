@@ -1,6 +1,7 @@
-import { as, list, method, record, text } from '../../platform/data.ts'
+import { as, type Doc, list, method, record, text } from '../../platform/data.ts'
 import type { CropActivityRow, CropRow } from './commonRows.ts'
 import { cropBookFilters } from './filters.ts'
+import type { Overview } from './overview.ts'
 
 export interface ActiveSubstance {
   name: string | undefined
@@ -30,11 +31,14 @@ export interface PlantProtectionRow extends CropRow {
   activities: PlantProtectionActivity[]
 }
 
+const ProtectionsFilters = record({ ...cropBookFilters, driverId: list(text()).optional() })
+export type ProtectionsAsked = Doc<typeof ProtectionsFilters>
+const question = { args: [ProtectionsFilters], may: 'evidences.view', on: 'reader' } as const
+
 export const PlantsProtectionsReportApi = {
-  getReport: method('Orvana_Reports_GetPlantsProtectionReport', {
-    args: [record({ ...cropBookFilters, driverId: list(text()).optional() })],
-    may: 'evidences.view',
-    on: 'reader',
-    gives: as<PlantProtectionRow[]>(),
+  getReport: method('Orvana_Reports_GetPlantsProtectionReport', { ...question, gives: as<PlantProtectionRow[]>() }),
+  getOverview: method('Orvana_Reports_GetPlantsProtectionOverview', {
+    ...question,
+    gives: as<Overview<PlantProtectionRow[]>>(),
   }),
 }

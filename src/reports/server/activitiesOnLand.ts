@@ -5,8 +5,16 @@ import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import type { Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
-import { ActivitiesReportApi, type LandActivity, sharesOf } from '../data/activitiesOnLand.ts'
+import {
+  ActivitiesReportApi,
+  type LandActivitiesRow,
+  type LandActivity,
+  type LandWorkAsked,
+  sharesOf,
+  sumsOfWork,
+} from '../data/activitiesOnLand.ts'
 import { activityRow, cropRow, type Work } from '../data/commonRows.ts'
+import { cropOverview } from '../data/overview.ts'
 import { cropBook } from './cropBook.ts'
 
 const { GROUP, ALL_TYPES } = ActivityFilters
@@ -44,11 +52,12 @@ function landActivity(work: Work, common: ReturnType<typeof activityRow>): LandA
   }
 }
 
-answer(ActivitiesReportApi.getReport, ({ activityTypes, activityGroup, ...asked }) =>
+const wholeBook = ({ activityTypes, activityGroup, ...asked }: LandWorkAsked): Promise<LandActivitiesRow[]> =>
   cropBook(asked, typesAsked(activityTypes, activityGroup), (_, areas) => ({ field, crop }, works, shown) => ({
     ...cropRow(field, crop),
     activities: works
       .filter(work => shown(work.activity))
       .map(work => landActivity(work, activityRow(field, work, areas))),
-  })),
-)
+  }))
+answer(ActivitiesReportApi.getReport, wholeBook)
+answer(ActivitiesReportApi.getOverview, async asked => cropOverview(await wholeBook(asked), sumsOfWork))

@@ -11,9 +11,10 @@ import { currentCaller, owned, ownedWhere, type Selector } from '../../platform/
 import { answer } from '../../platform/server.ts'
 import { areasOnDay } from '../data/areas.ts'
 import { inOrder } from '../data/commonRows.ts'
-import { createReportRow, type FertilizerReportRow } from '../data/fertilizerRows.ts'
-import { FieldsFertilizersReportApi } from '../data/fertilizers.ts'
+import { createReportRow, type FertilizerReportRow, isOverLimit } from '../data/fertilizerRows.ts'
+import { type FertilizersAsked, FieldsFertilizersReportApi } from '../data/fertilizers.ts'
 import { falls, type Harvest } from '../data/harvests.ts'
+import { cropOverview } from '../data/overview.ts'
 import { type Stand, standsFor, workOf } from '../data/placing.ts'
 import { registersFor } from '../data/registers.ts'
 import { cropBook } from './cropBook.ts'
@@ -24,12 +25,18 @@ const fertilising: Selector = { $or: [withInput('fertilizer'), withInput('pastur
 const registers = (works: Iterable<Activity>) =>
   registersFor(works, ids => EagriFertilizersNitro.find(ownedWhere({ _id: { $in: ids } }, true)).frozen())
 
-answer(FieldsFertilizersReportApi.getReport, ({ activityType, driverId, ...asked }) =>
+const wholeBook = ({ activityType, driverId, ...asked }: FertilizersAsked): Promise<FertilizerReportRow[]> =>
   cropBook({ ...asked, activityTypes: activityType, driverIds: driverId }, fertilising, (works, areas) => {
     const entries = registers(works)
     return (place, worksOfCrop, shown) => createReportRow(place, worksOfCrop, areas, entries, shown)
-  }),
-)
+  })
+answer(FieldsFertilizersReportApi.getReport, wholeBook)
+answer(FieldsFertilizersReportApi.getOverview, async asked => {
+  const rows = await wholeBook(asked)
+  // a crop is fertilised in two years, and counts once
+  const lastOnes = new Set(rows.filter(isOverLimit).map(row => row.activities.at(-1)))
+  return cropOverview(rows, work => ({ hectares: work.coveredAreaHa, overLimit: Number(lastOnes.has(work)) }))
+})
 
 /** The history of fields, with the balance of any harvest in it. */
 async function balancesOn(fields: readonly Readonly<Field>[], time: Harvest, omit?: string) {

@@ -8,6 +8,7 @@ import { ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import {
   calculateBriefReport,
+  type FuelBook,
   type FuelBookAsked,
   FuelReportApi,
   type FuelReportResult,
@@ -15,6 +16,7 @@ import {
   fuelResult,
 } from '../data/fuel.ts'
 import { calculateTaxReport } from '../data/fuelRefund.ts'
+import { overviewOf } from '../data/overview.ts'
 import { machineBook } from './machinesWork.ts'
 
 const { GROUP, ALL_TYPES, ONLY_TRANSPORTS } = ActivityFilters
@@ -65,11 +67,20 @@ export async function fuelBook(asked: FuelBookAsked, ofWholeFarm = false): Promi
   return fuelResult(rows)
 }
 
-answer(FuelReportApi.getReport, async asked => {
+async function wholeBook(asked: FuelBookAsked): Promise<FuelBook> {
   const report = await fuelBook(asked)
   return {
     report,
     taxReport: calculateTaxReport(report, asked.to ?? new Date()),
     briefReport: calculateBriefReport(report),
   }
+}
+answer(FuelReportApi.getReport, wholeBook)
+answer(FuelReportApi.getOverview, async asked => {
+  const book = await wholeBook(asked)
+  const { report } = book.report
+  return overviewOf(book, report, { ...book, report: { ...book.report, report: [] } }, row => ({
+    hectares: row.coveredAreaHa ?? 0,
+    litres: row.fuel_consumed,
+  }))
 })

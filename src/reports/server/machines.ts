@@ -12,9 +12,16 @@ import { companiesOf } from '../../eagri/data/portal/portalAccounts.ts'
 import { MImplements } from '../../machines/data/implements.ts'
 import { ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer, settings } from '../../platform/server.ts'
-import { MachinesReportApi, machinesResult, type MachinesReportRow } from '../data/machines.ts'
+import {
+  type MachinesAsked,
+  MachinesReportApi,
+  machinesResult,
+  type MachinesReportResult,
+  type MachinesReportRow,
+} from '../data/machines.ts'
 import type { MachineBookAsked } from '../data/machinesFilters.ts'
 import { type MachineRow, shareOf } from '../data/machinesRows.ts'
+import { overviewOf } from '../data/overview.ts'
 import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
 import { machineBook } from './machinesWork.ts'
 
@@ -94,7 +101,7 @@ function sharesOfRow(row: MachineRow, activity: Activity) {
 const addressOf = ({ _id, first_record_id }: Activity) =>
   `${settings.rootUrl}/aktivity/?${first_record_id ? 'zaznam' : 'activity_id'}=${_id}`
 
-answer(MachinesReportApi.getReport, async asked => {
+async function wholeBook(asked: MachinesAsked): Promise<MachinesReportResult> {
   const names = namesOnFarm()
   const rows = await machineBook<MachinesReportRow>(asked, {
     ...{ which: worksAsked(asked), drivers: asked.driversIds, withCustomersLand: true },
@@ -112,5 +119,18 @@ answer(MachinesReportApi.getReport, async asked => {
       }
     },
   })
-  return { report: machinesResult(rows), taxReport: null, briefReport: null }
+  return machinesResult(rows)
+}
+answer(MachinesReportApi.getReport, async asked => ({
+  report: await wholeBook(asked),
+  taxReport: null,
+  briefReport: null,
+}))
+answer(MachinesReportApi.getOverview, async asked => {
+  const book = await wholeBook(asked)
+  return overviewOf(book, book.report, { ...book, report: [] }, row => ({
+    minutes: row.duration / 60,
+    kilometres: row.trueDistance,
+    litres: row.fuel_consumed,
+  }))
 })

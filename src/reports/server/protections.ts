@@ -7,7 +7,14 @@ import { ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { activityRow, cropRow } from '../data/commonRows.ts'
 import type { ActivityInput } from '../data/fertilizerInputs.ts'
-import { type ActiveSubstance, type PlantProtectionInput, PlantsProtectionsReportApi } from '../data/protections.ts'
+import { cropOverview } from '../data/overview.ts'
+import {
+  type ActiveSubstance,
+  type PlantProtectionInput,
+  type PlantProtectionRow,
+  PlantsProtectionsReportApi,
+  type ProtectionsAsked,
+} from '../data/protections.ts'
 import { cropBook } from './cropBook.ts'
 
 const isProduct = (input: ActivityInput) => input.input_type === 'protection'
@@ -47,7 +54,7 @@ function inputRow(input: ActivityInput, hectares: number, known: Known | undefin
   }
 }
 
-answer(PlantsProtectionsReportApi.getReport, ({ driverId, ...asked }) =>
+const wholeBook = ({ driverId, ...asked }: ProtectionsAsked): Promise<PlantProtectionRow[]> =>
   cropBook({ ...asked, driverIds: driverId }, withInput('protection'), (works, areas) => {
     const products = productsOf(works)
     return ({ field, crop }, worksOfCrop, shown) => ({
@@ -67,5 +74,8 @@ answer(PlantsProtectionsReportApi.getReport, ({ driverId, ...asked }) =>
           }
         }),
     })
-  }),
+  })
+answer(PlantsProtectionsReportApi.getReport, wholeBook)
+answer(PlantsProtectionsReportApi.getOverview, async asked =>
+  cropOverview(await wholeBook(asked), ({ coveredAreaHa }) => ({ hectares: coveredAreaHa })),
 )

@@ -3,6 +3,7 @@ import { type Asked, useAnswer } from '../../../platform/browser.ts'
 import type { FilterName } from '../../../widgets/data/filterList.ts'
 import type { Filters } from '../../../widgets/data/filters.ts'
 import type { ExportRows } from '../../../widgets/data/sheets.ts'
+import { type BookTime, type Overview, together } from '../../data/overview.ts'
 import type { BookName } from './books.ts'
 
 /** What makes one record book differ from the others, but for its table. */
@@ -14,6 +15,8 @@ export interface BookKind<Answer> {
   customAttributesContext?: readonly string[]
   defaultValues?: Filters
   ask(filters: Filters): Promise<Answer>
+  /** The same for a book that years make too long to be read: then it opens with its months. */
+  open?(filters: Filters): Promise<Overview<Answer>>
   /** How much there is to show; an answer that is a list knows that itself. */
   count?(answer: Answer): number
   /** What the book will hold, while it holds nothing. */
@@ -22,6 +25,8 @@ export interface BookKind<Answer> {
     /** Begins the name of the file. */
     file: string
     label?: string
+    /** It holds no single works, so a long book has all of it at once. */
+    isSum?: boolean
     data(answer: Answer, filters: Filters): string | ExportRows
   }[]
 }
@@ -32,35 +37,43 @@ export interface Book<Answer> {
   readonly filters: Filters
   /** Nothing after a question that failed: no rows may stand under another period's name. */
   readonly answer: Answer | undefined
+  /** In place of the works, where there are too many to read. */
+  readonly months: readonly BookTime[] | undefined
   readonly count: number
   readonly state: Asked
   search(filters: Filters): void
   retry(): void
+  /** With every work. */
+  whole(): Promise<Answer>
 }
 
 /**
  * A record book is its question, its exports and its table:
  * `const book = useBook({ name: 'base_report', filters: ['date'], ask: filters => Api.getReport.call(asked(filters)), … })`, then
- * `<ReportPage v-slot="{ answer }" :book="book"><BookTable :rows="answer" … /></ReportPage>`
+ * `<ReportPage v-slot="{ answer }" :book="book"><BookTable :rows="answer" … /></ReportPage>`. One that grows with the years has
+ * `open` too, and `<BookWorks>` around its table.
  */
 export function useBook<Answer>(kind: BookKind<Answer>): Book<Answer> {
   const filters = ref<Filters>()
   const asked = useAnswer(() => {
     const chosen = filters.value
-    return chosen && kind.ask(chosen).then(found => ({ found, chosen }))
+    const opened = chosen && (kind.open?.(chosen) ?? kind.ask(chosen).then((answer): Overview<Answer> => ({ answer })))
+    return opened?.then(found => ({ ...found, chosen }))
   })
   const shown = computed(() => (asked.state.failure ? undefined : asked.value))
-  const answer = computed(() => shown.value?.found)
+  const answer = computed(() => shown.value?.answer)
+  const months = computed(() => shown.value?.months)
   const count = computed(() => {
+    if (months.value) return together(months.value).works
     if (answer.value === undefined) return 0
     return kind.count?.(answer.value) ?? (Array.isArray(answer.value) ? answer.value.length : 1)
   })
+  const whole = async () => (months.value ? kind.ask(shown.value!.chosen!) : answer.value!)
   return reactive({
     kind,
     // rows and sums stand under their own period until those of the next have come
     filters: computed(() => shown.value?.chosen ?? filters.value ?? {}),
-    answer,
-    count,
+    ...{ answer, months, count, whole },
     state: computed(() => asked.state),
     search: (chosen: Filters) => (filters.value = chosen),
     retry: asked.ask,
