@@ -101,7 +101,7 @@ type Lists = Pick<FieldsGroup, 'land_areas' | 'former'>
 
 /** What the group consisted of on a day, as it was written down then: that is where its crops grew. */
 export const membersOn = ({ land_areas, former }: Lists, day: Date): FieldsGroup['land_areas'] =>
-  former?.find(({ until }) => until > day)?.land_areas ?? land_areas
+  former?.find(({ until }) => until >= day)?.land_areas ?? land_areas
 
 /** All that it has ever consisted of. */
 export const membersEver = ({ land_areas, former = [] }: Lists): readonly Member[] =>
