@@ -1,17 +1,57 @@
-import { area } from '../platform/browser.ts'
+import { area, loadStores } from '../platform/browser.ts'
 import { components } from './ui/registered.ts'
+
+const onMap = async () => {
+  await loadStores(['cuzkSidePanelStore', 'cuzkPlatUserDataStore'])
+  return import('./ui/map/parts.ts')
+}
 
 export default area({
   name: 'cadastre',
   components,
   stores: {
     cuzkPlatUserDataStore: () => import('./store/platUserDataStore.ts'),
+    cuzkSidePanelStore: () => import('./store/sidePanelStore.ts'),
+  },
+  map: {
+    windows: [
+      {
+        name: 'cuzk',
+        label: 'packages.ui-map.pages.Map_page.modalPropsTexts.cuzk',
+        icon: 'real_estate_agent',
+        may: 'real_estates.view',
+        order: 10,
+        component: components.CuzkSidePanel,
+        props: () => onMap().then(({ cuzkSidePanelProps }) => ({ default: cuzkSidePanelProps })),
+      },
+    ],
+    bareWindows: [
+      {
+        name: 'selectedPlats',
+        component: () => import('./ui/map/SelectedPlatsModal.vue'),
+        props: () => onMap().then(({ selectedPlatsModalProps }) => ({ default: selectedPlatsModalProps })),
+      },
+      {
+        name: 'platRentalsFinder',
+        component: () => import('./ui/map/platRentalsFinder.ts'),
+        props: () => onMap().then(({ rentalsFinderModalProps }) => ({ default: rentalsFinderModalProps })),
+      },
+    ],
+    layers: [
+      {
+        name: 'KN_PARCELS_PARCELS',
+        label: 'packages.ui-map-lib.controls.Layers.knParcelsParcels',
+        may: 'real_estates.view',
+        order: 80,
+        show: () => onMap().then(({ showPlats }) => ({ default: showPlats })),
+      },
+    ],
   },
   routes: [
     {
       name: 'cuzk.plats',
       path: '/cuzk/parcely',
-      title: 'Parcely',
+      title: 'Katastr',
       parent: 'home',
       layout: 'Darker_background_layout',
       may: 'real_estates.view',

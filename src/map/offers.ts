@@ -2,6 +2,7 @@ import { publicSettings } from '../platform/data.ts'
 import type { ExtGoogleMap } from './library/extGoogleMap.ts'
 
 export type { ExtGoogleMap }
+export { platColours } from './data/platColours.ts'
 export { default as Distance_panel } from './ui/Distance_panel.vue'
 export { default as FieldEditControlPanel } from './ui/FieldEditControlPanel.vue'
 export type { AerialLand } from './library/aerialView.ts'

@@ -169,6 +169,7 @@ export class Map extends MVCObject {
   stack(shape: Shape): void {
     const height = shape.zIndexOrder
     this.raised.delete(shape)
+    if (height < 0) return shape.bringToBack()
     if (height > 0) this.raised.add(shape)
     shape.bringToFront()
     if (height >= this.highest) {

@@ -114,6 +114,10 @@ export abstract class Shape extends MVCObject {
     this.layer?.bringToFront()
   }
 
+  bringToBack(): void {
+    this.layer?.bringToBack()
+  }
+
   /** Shows the shape with these corners, while one of them is being dragged; without any, as its paths are. */
   preview(corners: readonly (readonly google.maps.LatLngLiteral[])[] = this.corners()): void {
     this.layer?.setLatLngs(corners as google.maps.LatLngLiteral[][])
@@ -206,6 +210,9 @@ export abstract class Shape extends MVCObject {
 }
 
 export class Polygon extends Shape {
+  /** `fillColor` may be a pattern of a canvas, which the map service doesn't know. */
+  static readonly takesPatterns = true
+
   override get closed(): boolean {
     return true
   }

@@ -1,64 +1,68 @@
+import type { CadastralOwner } from '../../cadastre/data/cuzkData.ts'
+import { parcelCode } from '../../cadastre/data/parcelCode.ts'
+import type { Plat } from '../../cadastre/data/plats.ts'
+import { type LeasedParcel, type PlatState, stateHelper } from '../../cadastre/data/stateHelper.ts'
 import { toLocaleFixed } from '../../core/data/numbers.ts'
 import { pathFor } from '../../platform/browser.ts'
-import { call, t } from '../../platform/data.ts'
+import { t } from '../../platform/data.ts'
 import { button, element, link } from './elements.ts'
-import { type ParcelItem, type ParcelOwner, parcels, type ParcelState, type Plat } from './parcelKnowledge.ts'
 
 export interface PlatActions {
-  /** The screen's state; it holds the selected parcels under "selectedPlats". */
-  state?: { get(key: string): unknown } | null
+  /** The screen's state. */
+  state?: { readonly selectedPlats: readonly Plat[] } | null
   onSelect?: ((plat: Plat) => void) | undefined
+  /** Whoever is given neither of these may not change leases and real estates. */
   onCreateRental?: ((plat: Plat) => void) | undefined
   onAddToRental?: ((plat: Plat) => void) | undefined
-  found: ParcelState
+  found: PlatState
 }
 
 /** What a parcel is, what the farm has to do with it, and what can be done with it. */
 export function platWindow(
   plat: Plat,
   { state, onSelect, onCreateRental, onAddToRental, found }: PlatActions,
-  validItems: readonly ParcelItem[],
+  validItems: readonly LeasedParcel[],
   owners: HTMLElement,
   close: () => void,
 ): HTMLElement {
-  const { state: kind, items = [] } = found
   const area = plat.cadastral_area_name || `KÚ [${plat.cadastral_area_code}]`
-  const mayBeLeased = !kind || (kind === 'rentals' && !validItems.length)
-  const selected = (state?.get('selectedPlats') as Plat[] | undefined) ?? []
-  const isSelected = selected.some(({ _id }) => String(_id) === String(plat._id))
-  const select = () => {
-    onSelect?.(plat)
-    close()
-  }
+  const mayBeLeased = found.state !== 'realEstates' && !validItems.length
+  const isSelected = state?.selectedPlats.some(({ _id }) => _id === plat._id)
+  const action = (text: string, act?: (plat: Plat) => void) =>
+    act &&
+    button(text, () => {
+      close()
+      act(plat)
+    })
   return element(
     'div',
     { className: 'orv-map-window' },
     element('h3', {}, `${area} - ${plat.plat_code}`),
-    element('b', {}, plat.land_type_name),
-    element('p', {}, `${toLocaleFixed(plat.area ?? 0, 2)} m2`),
-    mayBeLeased && button('Vytvořit pachtovní smlouvu', () => onCreateRental?.(plat)),
-    mayBeLeased && button('Přidat do pachtovní smlouvy', () => onAddToRental?.(plat)),
-    !kind && link('Přidat do nemovitostí', realEstatePath(plat), 'orv-map-action'),
-    button(
+    element('p', {}, element('b', {}, plat.land_type_name), ` ${toLocaleFixed(plat.area, 2)}\u00a0m²`),
+    found.state === 'rentals' && listOf('Parcela se nachází v pachtovní smlouvě:', found.items.map(rentalLink)),
+    found.state === 'realEstates' &&
+      listOf(
+        'Parcela se nachází mezi nemovitostmi:',
+        found.items.map(({ _id, name }) => link(name || t('cuzk.own_real_estate'), realEstatePath(plat, _id))),
+      ),
+    owners,
+    action(
       isSelected
         ? t('packages.ui-map-lib.controls.PlatsControl.labels.removeField')
         : t('packages.ui-map-lib.controls.PlatsControl.labels.selectField'),
-      select,
+      onSelect,
     ),
-    link('Detail parcely', pathFor('cuzk.plats.detail', { id: String(plat._id) }), 'orv-map-action'),
-    kind === 'rentals' && listOf('Parcela se nachází v pachtovní smlouvě:', items.map(rentalLink)),
-    kind === 'realEstates' &&
-      listOf(
-        'Parcela se nachází mezi nemovitostmi:',
-        items.map(item => link(item.name ?? '', realEstatePath(plat, item._id))),
-      ),
-    owners,
+    mayBeLeased && action('Vytvořit pachtovní smlouvu', onCreateRental),
+    mayBeLeased && action('Přidat do pachtovní smlouvy', onAddToRental),
+    !found.state && onAddToRental && link('Přidat do nemovitostí', realEstatePath(plat), 'orv-map-action'),
+    link('Detail parcely', pathFor('cuzk.plats.detail', { id: plat._id }), 'orv-map-action'),
   )
 }
 
-function rentalLink(rental: ParcelItem): HTMLElement {
-  const className = parcels.isValid(rental) ? 'orv-map-link' : 'orv-map-link red--text'
-  return link(`č. ${rental.contract_number ?? ''}`, pathFor('rentals.edit', { id: rental._id }), className)
+function rentalLink(rental: LeasedParcel): HTMLElement {
+  const isValid = stateHelper.isValid(rental)
+  const text = `č. ${rental.contract_number || '-'}${isValid ? '' : ` (${t('cadastre.state.over')})`}`
+  return link(text, pathFor('rentals.edit', { id: rental._id }), isValid ? 'orv-map-link' : 'orv-map-link red--text')
 }
 
 const listOf = (title: string, links: HTMLElement[]) => element('div', {}, element('p', {}, title), ...links)
@@ -66,28 +70,21 @@ const listOf = (title: string, links: HTMLElement[]) => element('div', {}, eleme
 /** The form of a real estate is filled in with the parcel. */
 function realEstatePath(plat: Plat, id?: string): string {
   const values = {
-    plat_code: plat.plat_code.replace(/\s/g, '').replace(/st\./i, 'st. '),
-    cadastral_community_code: String(plat.cadastral_area_code ?? ''),
-    area: String(plat.area ?? ''),
+    plat_code: parcelCode(plat.plat_code),
+    cadastral_community_code: plat.cadastral_area_code,
+    area: String(plat.area),
   }
   return pathFor('realEstates.edit', { id }, values)
 }
 
 /** Fetched each time the window opens, as the cadastre may have sent them since. */
-export async function showOwners(plat: Plat, target: HTMLElement): Promise<void> {
-  const answer = await call('Cuzk_Plats_GetPlatUserDataByPlat', { plat_id: String(plat._id) }).catch(() => undefined)
-  if (!answer) return
-  const names = [...parcels.getOwners(answer).values()].flatMap(nameOf)
-  if (names.length)
-    target.replaceChildren(element('b', {}, 'Vlastníci'), ...names.map(name => element('div', {}, name)))
-}
-
-function nameOf(owner: ParcelOwner): string[] {
-  const person = (first?: string[], last?: string[]) => first?.[0] && last?.[0] && `${first[0]} ${last[0]}`
-  const name =
-    owner.nazev?.[0] ||
-    person(owner.jmeno, owner.prijmeni) ||
-    person(owner.bsm1_jmeno, owner.bsm1_prijmeni) ||
-    person(owner.bsm2_jmeno, owner.bsm2_prijmeni)
-  return name ? [name] : []
+export async function showOwners({ _id }: Plat, target: HTMLElement): Promise<void> {
+  const [{ cuzkData }, { PlatUserDataApi }] = await Promise.all([
+    import('../../cadastre/data/cuzkData.ts'),
+    import('../../cadastre/data/platUserData.ts'),
+  ])
+  const kept = await PlatUserDataApi.getPlatUserDataByPlat.call({ plat_id: _id })
+  const nameOf = (owner: CadastralOwner) => element('div', {}, cuzkData.getName(owner))
+  const names = [...cuzkData.getOwners(kept).values()].map(nameOf)
+  if (names.length) target.replaceChildren(element('b', {}, 'Vlastníci'), ...names)
 }

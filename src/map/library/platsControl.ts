@@ -1,22 +1,25 @@
+import type { Plat } from '../../cadastre/data/plats.ts'
+import { type LeasedParcel, type OwnedParcel, type PlatState, stateHelper } from '../../cadastre/data/stateHelper.ts'
 import { polygonCoordinatesToGeometry } from '../../core/data/geometry/positions.ts'
+import { platColours } from '../data/platColours.ts'
 import { BaseControl } from './baseControl.ts'
 import { type MapObject } from './extensions.ts'
 import { GoogleGeoJson } from './googleGeoJson.ts'
 import { maps } from './maps.ts'
-import { type ParcelItem, parcels, type ParcelState, type Plat } from './parcelKnowledge.ts'
 import { type PlatActions, platWindow, showOwners } from './platWindow.ts'
 import { PolyLineFill } from './polyLineFill.ts'
 
-const COLORS = { BLUE: '#0092ff', RED: '#DD0000', GREEN: '#00CE00', WHITE: '#FFF', GREY: '#dddddd' } as const
-const selectedFill = '#af12ff'
-const [background, foreground] = [1, 100]
+const { plain: GREY, sheet: BLUE, held: GREEN, ended: RED, selected: selectedFill } = platColours
+const COLORS = { BLUE, RED, GREEN, WHITE: '#FFF', GREY } as const
+/** Fields lie between the two. */
+const [background, foreground] = [-1, 1]
 const clickLook = {
   ...{ strokeColor: COLORS.GREY, strokeOpacity: 0, strokeWeight: 3, fillColor: COLORS.GREY, fillOpacity: 0 },
   ...{ draggable: false, geodesic: true, snapable: true, zIndex: 3 },
 }
 
-const keyOf = (plat: Plat) => String(plat._id)
-const overlayKeyOf = (plat: Plat) => `${keyOf(plat)}_overlay`
+const keyOf = ({ _id }: Plat) => _id
+const overlayKeyOf = ({ _id }: Plat) => `${_id}_overlay`
 
 /** Parcels of the cadastre: hatched by what the farm has to do with them, under a clear shape that takes the clicks. */
 export class PlatsControl extends BaseControl {
@@ -25,14 +28,14 @@ export class PlatsControl extends BaseControl {
   /** Picked parcels, which stay while others come and go with the view. */
   readonly permanentPlats = new Set<string>()
   propagateEventsToMap = false
-  polyLineFillZIndex = background
+  polyLineFillZIndex = foreground
   polyLineFillFillOpacity = 1
   readonly defaultOptions = new Map<string, { fill: string; zIndex: number; fillOpacity: number }>()
 
   addPlat(
     plat: Plat | null | undefined,
-    platCodesInRentals: unknown,
-    platCodesInRealEstates: unknown,
+    platCodesInRentals: readonly LeasedParcel[],
+    platCodesInRealEstates: readonly OwnedParcel[],
     state: PlatActions['state'],
     onSelect?: PlatActions['onSelect'],
     onCreateRental?: PlatActions['onCreateRental'],
@@ -46,12 +49,12 @@ export class PlatsControl extends BaseControl {
     if (!plat) return onDone?.()
     if (reload) {
       this.removeByPlat(plat)
-      parcels.removeFromCache(plat)
+      stateHelper.removeFromCache(plat)
     }
     if (permanent) for (const key of [keyOf(plat), overlayKeyOf(plat)]) this.permanentPlats.add(key)
     try {
       if (!this.plats.has(keyOf(plat))) {
-        const found = parcels.getState(plat, platCodesInRealEstates, platCodesInRentals)
+        const found = stateHelper.getState(plat, platCodesInRealEstates, platCodesInRentals)
         const fill = fillOf(found, plain, color)
         this.draw(plat, fill, { state, onSelect, onCreateRental, onAddToRental, found })
       }
@@ -110,8 +113,8 @@ export class PlatsControl extends BaseControl {
     this.forget([keyOf(plat), overlayKeyOf(plat)])
   }
 
-  getValidItems({ state, items = [] }: ParcelState): ParcelItem[] {
-    return state === 'rentals' ? items.filter(item => parcels.isValid(item)) : []
+  getValidItems(found: PlatState): LeasedParcel[] {
+    return found.state === 'rentals' ? found.items.filter(item => stateHelper.isValid(item)) : []
   }
 
   fitBounds(): void {
@@ -138,7 +141,7 @@ export class PlatsControl extends BaseControl {
       }
       const owners = document.createElement('div')
       window.setContent(platWindow(plat, actions, this.getValidItems(actions.found), owners, () => window.close()))
-      void showOwners(plat, owners)
+      showOwners(plat, owners).catch(console.warn)
       window.setPosition(event.latLng)
       window.open({ map })
     })
@@ -181,8 +184,8 @@ export class PlatsControl extends BaseControl {
 }
 
 /** Green is in order: the farm's own, or leased. Red has a lease that has run out. */
-function fillOf({ state, items = [] }: ParcelState, plain: boolean, color?: string | null): string {
-  if (!plain && state === 'realEstates') return COLORS.GREEN
-  if (!plain && state === 'rentals') return items.some(item => parcels.isValid(item)) ? COLORS.GREEN : COLORS.RED
-  return color || COLORS.GREY
+function fillOf(found: PlatState, plain: boolean, color?: string | null): string {
+  if (!plain && found.state === 'realEstates') return GREEN
+  if (!plain && found.state === 'rentals') return found.items.some(item => stateHelper.isValid(item)) ? GREEN : RED
+  return color || GREY
 }

@@ -1,0 +1,284 @@
+import type { MultiPolygon } from 'geojson'
+import { effectScope, shallowReactive, watch } from 'vue'
+import type { OpenMap } from '../../map/offers.ts'
+import { failureText, store } from '../../platform/browser.ts'
+import { userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+import { RealEstatesApi } from '../../rentals/data/realEstates.ts'
+import { type Rental, RentalsApi } from '../../rentals/data/rentals.ts'
+import { feedback } from '../../widgets/offers.ts'
+import { type Bounds, boundsOf } from '../data/mapSquares.ts'
+import { ParcelListsApi } from '../data/parcelLists.ts'
+import type { Plat } from '../data/plats.ts'
+import { stateHelper } from '../data/stateHelper.ts'
+import { addToLease, createLease } from './leases.ts'
+import { getItemPropertyName, type PanelParcel } from './panelParcels.ts'
+import type { SidePanelGetters, SidePanelState } from './sidePanelStore.ts'
+import { uncovered } from './views.ts'
+
+/** Parts of the map, by their names. */
+const PANEL = 'cuzk'
+export const SELECTION = 'selectedPlats'
+export const LEASE_FINDER = 'platRentalsFinder'
+
+/** The farthest view that shows parcels: a lower bound, whatever its name says. */
+const MAX_ZOOM_TO_SHOW_PLATS = 17
+const MOST_AT_ONCE = 2000
+/** People tick several in a row. */
+const PAUSE = 300
+
+interface Shown {
+  plat: Plat
+  /** Chosen in a list, and coloured by what the farm has to do with it. It stays when the layer is switched off. */
+  isPicked?: boolean
+  isOnSheet?: boolean
+}
+
+const landOf = (areas: readonly Bounds[]): MultiPolygon => ({
+  type: 'MultiPolygon',
+  coordinates: areas.map(({ west, south, east, north }) => [
+    [west, east, east, west, west].map((lng, i) => [lng, i === 0 || i === 1 || i === 4 ? south : north]),
+  ]),
+})
+
+const keyOf = (plat: Plat) => getItemPropertyName(plat.plat_code, plat.cadastral_area_code)
+
+/** Those that came with their outlines needn't be asked for. What the cadastre doesn't know is left out. */
+async function findShown(parcels: readonly PanelParcel[], listed: readonly Plat[]): Promise<Shown[]> {
+  const found = new Map(listed.map(plat => [keyOf(plat), plat]))
+  const keyed = parcels.map(parcel => {
+    const { plat_code, cadastral_community_code: cadastral_area_code, property_sheet_context } = parcel
+    const key = getItemPropertyName(plat_code, cadastral_area_code)
+    return { key, code: { plat_code, cadastral_area_code }, isOnSheet: !!property_sheet_context }
+  })
+  const missing = keyed.filter(({ key }) => !found.has(key)).map(({ code }) => code)
+  for (let i = 0; i < missing.length; i += MOST_AT_ONCE) {
+    const plats = missing.slice(i, i + MOST_AT_ONCE)
+    for (const plat of await ParcelListsApi.getPlatsByCodes.call({ plats })) found.set(keyOf(plat), plat)
+  }
+  return keyed.flatMap(({ key, isOnSheet }) => {
+    const plat = found.get(key)
+    return plat ? { plat, isOnSheet, isPicked: true } : []
+  })
+}
+
+const atStart = () => ({
+  /** The layer is on. */
+  showCadastralAreas: false,
+  selectedPlats: [] as readonly Plat[],
+  /** The one whose lease is being looked for. */
+  showRentalsFinderModal: null as Plat | null,
+  /** The panel's parcels are on their way, or why they don't come. */
+  isLoading: false,
+  failure: '',
+  /** How many of them the cadastre doesn't know. */
+  unknown: 0,
+  areFilled: true,
+  areInForeground: true,
+})
+export type PlatsState = ReturnType<typeof atStart>
+
+const tell = (failure: unknown) => void feedback(failureText(failure), 5000)
+
+/** The cadastre's parcels on an open map: those in view, those chosen in the panel, and a selection for a lease. */
+function parcelsOn({ screen, farm }: OpenMap) {
+  const { fam } = screen
+  const control = fam.getPlatsControl()
+  const state = shallowReactive(atStart())
+  /** Everything that is drawn, so that it can be drawn anew. */
+  let shown = new Map<string, Shown>()
+  let previousBbox: Bounds | undefined
+  /** How often the layer was switched; what was asked for before says nothing of what is drawn now. */
+  let switches = 0
+  let isToldToZoom = false
+  let runs = 0
+
+  const getters = store.getters as SidePanelGetters
+  const panel = () => (store.state as { cuzkSidePanelStore: SidePanelState }).cuzkSidePanelStore
+  const isSelected = ({ _id }: Plat) => state.selectedPlats.some(plat => plat._id === _id)
+  const mayEdit = () => userIsInRoleOrIsCompanyAdmin('real_estate.edit')
+
+  async function ask() {
+    const lists = [RentalsApi.getPlatCodesInRentals.call(), RealEstatesApi.getPlatCodesInRealEstates.call()] as const
+    const known = await Promise.all(lists)
+    stateHelper.removeAllFromCache()
+    return known
+  }
+  type Known = Awaited<ReturnType<typeof ask>>
+  /** What the farm has leased and owns; asked for once, until a lease changes. */
+  let asked: Promise<Known> | undefined
+  async function loadAdditionalInfoToCuzk(): Promise<Known> {
+    try {
+      return await (asked ??= ask())
+    } catch (failure) {
+      asked = undefined
+      throw failure
+    }
+  }
+
+  function draw(one: Shown, [rentals, realEstates]: Known): void {
+    const { plat, isPicked = false, isOnSheet } = one
+    if (shown.has(plat._id)) return
+    shown.set(plat._id, one)
+    const [onCreate, onAdd] = mayEdit() ? [create, findRental] : []
+    const colour = isOnSheet ? control.COLORS.BLUE : null
+    const done = () => isSelected(plat) && control.changeColorForSelectedPlat(plat)
+    const actions = [state, selectPlat, onCreate, onAdd] as const
+    control.addPlat(plat, rentals, realEstates, ...actions, !isPicked, colour, false, done, isPicked)
+  }
+  function drawAnew(all: readonly Shown[], known: Known): void {
+    control.removeAll()
+    shown = new Map()
+    for (const one of all) draw(one, known)
+  }
+
+  async function renderCuzkPlats(): Promise<void> {
+    if (!state.showCadastralAreas) return
+    const isFar = fam.getZoom() < MAX_ZOOM_TO_SHOW_PLATS
+    if (isFar && !isToldToZoom) feedback('packages.ui-map.pages.Map_page.feedbacks.callToZoom', 5000)
+    isToldToZoom = isFar
+    const view = fam.map.getBounds()?.toJSON()
+    const areas = view && !isFar ? uncovered(view, previousBbox) : []
+    if (!areas.length) return
+    const mine = switches
+    const [known, { items }] = await Promise.all([
+      loadAdditionalInfoToCuzk(),
+      ParcelListsApi.getPlatsByBbox.call({ bbox: landOf(areas) }),
+    ])
+    if (!screen.isOpen() || mine !== switches) return
+    previousBbox = view
+    for (const plat of items) draw({ plat }, known)
+  }
+
+  /** Follows the layer's switch. */
+  async function showLayer(isOn: boolean): Promise<void> {
+    switches++
+    if (isOn) {
+      if (fam.getZoom() < MAX_ZOOM_TO_SHOW_PLATS) fam.setZoom(MAX_ZOOM_TO_SHOW_PLATS)
+      state.showCadastralAreas = true
+      try {
+        return await renderCuzkPlats()
+      } catch (failure) {
+        state.showCadastralAreas = false // as its switch
+        throw failure
+      }
+    }
+    state.showCadastralAreas = false
+    previousBbox = undefined
+    shown = new Map([...shown].filter(([, { isPicked }]) => isPicked))
+    control.removeAllWithoutPermanent()
+  }
+
+  /** Draws what is chosen in the panel in place of what was drawn for it before. */
+  async function renderSelectedPlats(parcels: readonly PanelParcel[]): Promise<void> {
+    const mine = ++runs
+    const isLatest = () => mine === runs && screen.isOpen()
+    Object.assign(state, { isLoading: true, failure: '' })
+    try {
+      const listed = getters['cuzkSidePanelStore/plats']
+      const [known, picked] = await Promise.all([loadAdditionalInfoToCuzk(), findShown(parcels, listed)])
+      if (!isLatest()) return
+      const isFirst = ![...shown.values()].some(({ isPicked }) => isPicked)
+      const others = [...shown.values()].filter(({ plat }) => state.showCadastralAreas || isSelected(plat))
+      drawAnew([...picked, ...others.map(({ plat }) => ({ plat, isPicked: isSelected(plat) }))], known)
+      state.unknown = parcels.length - picked.length
+      if (isFirst) fit(picked.map(({ plat }) => plat))
+    } catch (failure) {
+      if (isLatest()) state.failure = failureText(failure)
+    } finally {
+      if (isLatest()) state.isLoading = false
+    }
+  }
+  const selectedParcels = () => getters['cuzkSidePanelStore/selectedParcels']
+
+  function fit(plats: readonly Plat[]): void {
+    const bounds = new screen.library.maps.LatLngBounds()
+    for (const { polygon } of plats) {
+      const { west, south, east, north } = boundsOf(polygon)
+      bounds.extend({ lat: south, lng: west })
+      bounds.extend({ lat: north, lng: east })
+    }
+    fam.map.fitBounds(bounds)
+  }
+
+  function selectPlat(plat: Plat): void {
+    const others = state.selectedPlats.filter(({ _id }) => _id !== plat._id)
+    const isNew = others.length === state.selectedPlats.length
+    state.selectedPlats = isNew ? [...others, plat] : others
+    if (isNew) control.changeColorForSelectedPlat(plat)
+    else control.resetColor(plat)
+    screen.openModal(SELECTION)
+  }
+
+  /** Chosen in a list, and not on the map yet. Those that come at once are brought into view together. */
+  let sought: Plat[] = []
+  function selectAndShow(plat: Plat): void {
+    selectPlat(plat)
+    if (!isSelected(plat)) return
+    if (!sought.length) setTimeout(() => showSought().catch(console.warn))
+    sought.push(plat)
+    if (screen.state.isSmallScreen) screen.closeModal(PANEL) // it covers the map
+  }
+  async function showSought(): Promise<void> {
+    const plats = sought
+    sought = []
+    const known = await loadAdditionalInfoToCuzk()
+    if (!screen.isOpen()) return
+    for (const plat of plats) draw({ plat, isPicked: true }, known)
+    fit(plats)
+  }
+
+  const create = (plat: Plat) => void createLease([plat]).catch(tell)
+  function findRental(plat: Plat): void {
+    state.showRentalsFinderModal = plat
+    screen.openModal(LEASE_FINDER)
+  }
+
+  async function add(_id: string, plats: readonly Plat[]): Promise<void> {
+    const rental = await addToLease(_id, plats)
+    feedback('cadastre.map.added', 5000, { number: rental.contract_number ?? '-' })
+    follow(rental).catch(tell)
+  }
+  /** Parcels get their new colours, and their windows tell of the lease. */
+  async function follow(rental: Rental): Promise<void> {
+    asked = undefined
+    if (getters['cuzkSidePanelStore/parcels'].length) await store.dispatch('cuzkSidePanelStore/updateRental', rental)
+    if (panel().platsWithoutRentals.length) await store.dispatch('cuzkSidePanelStore/loadParcelsWithoutRentals')
+    const known = await loadAdditionalInfoToCuzk()
+    if (screen.isOpen()) drawAnew([...shown.values()], known)
+  }
+
+  const scope = effectScope(true)
+  scope.run(() => {
+    watch(selectedParcels, (parcels, _, onCleanup) => {
+      const timer = setTimeout(() => void renderSelectedPlats(parcels), PAUSE)
+      onCleanup(() => clearTimeout(timer))
+    })
+    watch(
+      () => panel().showCropColor,
+      isOn => (isOn ? farm.control.resetColorForAllFieldsPolygon() : farm.control.renderAllFieldsPolygonGreyColored()),
+    )
+    watch(
+      () => state.areFilled,
+      isOn => (isOn ? control.fillContent() : control.showOnlyBoundaries()),
+    )
+    watch(
+      () => state.areInForeground,
+      isOn => (isOn ? control.showInForeground() : control.showInBackground()),
+    )
+  })
+  fam.onMap('idle', () => renderCuzkPlats().catch(tell))
+  screen.onLeave(() => {
+    scope.stop()
+    control.fillContent()
+    control.showInForeground()
+    void store.dispatch('cuzkSidePanelStore/reset')
+  })
+  return { state, showLayer, selectAndShow, selectPlat, add, tell, mayEdit }
+}
+
+const opened = new WeakMap<OpenMap, ReturnType<typeof parcelsOn>>()
+export function parcels(map: OpenMap) {
+  const known = opened.get(map) ?? parcelsOn(map)
+  opened.set(map, known)
+  return known
+}

@@ -1,0 +1,1 @@
+export { RentalsFinder as default } from '../../../rentals/offers.ts'
