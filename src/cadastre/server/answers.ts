@@ -1,4 +1,4 @@
-import { currentCaller, Failure, owned, ownedWhere } from '../../platform/data.ts'
+import { currentCaller, Failure, owned, ownedWhere, same } from '../../platform/data.ts'
 import { answer, publish, transact } from '../../platform/server.ts'
 import { type ExtractKind, PlatUserData, PlatUserDataApi, type Tracking, type Watched } from '../data/platUserData.ts'
 import { Plats, PlatsApi } from '../data/plats.ts'
@@ -15,13 +15,18 @@ answer(PlatUserDataApi.createIfNotExists, ({ plat_id, ...tracking }) => {
   })
 })
 answer(PlatUserDataApi.save, ({ _id, ...tracking }) => {
-  PlatUserData.change(owned(_id), { $set: { ...tracking, ...consent(tracking), last_update: new Date() } })
+  const before = PlatUserData.findOne(owned(_id))
+  PlatUserData.change(owned(_id), { $set: { ...tracking, ...consent(tracking, before), last_update: new Date() } })
 })
-/** Whoever has it watched pays for what is bought. */
-const consent = (tracking: Tracking) =>
-  tracking.check_plat_detail_changes || tracking.check_property_sheet_changes
-    ? { agreed_by: currentCaller().userId }
-    : {}
+const KINDS = ['plat_detail', 'property_sheet'] as const
+/** Whoever has an extract watched pays for what is bought, and a colleague who changes another watch doesn't. */
+const consent = (tracking: Tracking, before: Tracking = {}) =>
+  Object.fromEntries(
+    KINDS.filter(kind => {
+      const fields = [`check_${kind}_changes`, `${kind}_changes_date`, `${kind}_period`] as const
+      return tracking[fields[0]] && fields.some(field => !same(tracking[field], before[field]))
+    }).map(kind => [`${kind}_agreed_by`, currentCaller().userId]),
+  )
 
 const fieldsOf = (kind: ExtractKind, watched: Watched | null | undefined): Tracking =>
   watched
@@ -32,13 +37,13 @@ const fieldsOf = (kind: ExtractKind, watched: Watched | null | undefined): Track
     : {}
 answer(PlatUserDataApi.trackAll, ({ plat_ids, plat_detail, property_sheet }) => {
   const tracking = { ...fieldsOf('plat_detail', plat_detail), ...fieldsOf('property_sheet', property_sheet) }
-  const changes = { ...tracking, ...consent(tracking) }
   const plats = Plats.find({ _id: { $in: plat_ids } }).frozen()
   transact(() => {
     for (const { _id: plat_id } of plats) {
       const kept = PlatUserData.findOne(ownedWhere({ plat_id }))
-      if (kept) PlatUserData.change(owned(kept._id), { $set: { ...changes, last_update: new Date() } })
-      else PlatUserData.insert({ plat_id, ...changes })
+      if (kept)
+        PlatUserData.change(owned(kept._id), { $set: { ...tracking, ...consent(tracking), last_update: new Date() } })
+      else PlatUserData.insert({ plat_id, ...tracking, ...consent(tracking) })
     }
   })
 })

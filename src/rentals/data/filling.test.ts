@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { CadastralOwner } from '../../cadastre/data/cuzkData.ts'
+import { extractOf } from '../../cadastre/data/extracts.ts'
 import { filledBySheet } from './filling.ts'
 import type { Rental } from './rentals.ts'
 
@@ -24,4 +25,24 @@ test('each owner of the land that is picked comes to the lease, and none twice',
   expect(pick(spouses).slice(2)).toEqual(['Karel Vaněk', 'Anna Vaňková'])
   expect(pick(firm)).toHaveLength(5)
   expect(pick(spouses, true)).toEqual(['Karel Vaněk', 'Anna Vaňková'])
+})
+
+test('land of several owners is leased as far as they have been added, a father beside his son', () => {
+  const propertySheet = extractOf({
+    LIST_TEXT: {
+      TEXTY: {
+        ZAHLAVI_LV: { KATASTR_UZEMI: { nazev: 'Lhota', kod: '643205' } },
+        POZEMKY: { PARCELA: { PAR_IDENT: { parcela: { id: '1', par_cis: '9' } }, VYMERA_PARCELY: '20277' } },
+      },
+    },
+  })
+  const krejci = (rc7: string, podil: string) => ({ ...heir('Miroslav', rc7), podil })
+  const parts: unknown[] = []
+  let lease: Partial<Rental> = {}
+  for (const owner of [krejci('1', '1/2'), krejci('2', '1/6'), krejci('2', '1/6'), krejci('3', '1/3')]) {
+    lease = filledBySheet(lease, { propertySheet, owner, fillAll: false })
+    parts.push(lease.plats![0]!.part)
+  }
+  expect(parts).toEqual(['1/2', '2/3', '2/3', '1/1'])
+  expect(lease.lenders).toHaveLength(3)
 })

@@ -16,7 +16,9 @@ const isBlank = (value: unknown) => value === undefined || value === null || val
 
 /** The lease with whoever stands on the sheet as its owner, and with all of his parcels there. */
 export function filledBySheet<R extends Partial<Filled>>(rental: R, selection: SheetSelection): R & Filled {
-  return { ...rental, lenders: lendersOf(rental, selection), plats: platsOf(rental, selection) }
+  const lenders = lendersOf(rental, selection)
+  const isNew = lenders.filter(isNamed).length > (rental.lenders ?? []).filter(isNamed).length
+  return { ...rental, lenders, plats: platsOf(rental, selection, isNew) }
 }
 
 /** Writes what the sheet says: everything, or only what is missing. */
@@ -40,8 +42,15 @@ function peopleOf(owner: CadastralOwner): Partial<RentalLender>[] {
   return [person(cuzkData.getName(owner), cuzkData.getPersonalIdString(owner))]
 }
 
-const namesOf = ({ name, company_name, personal_id, company }: Partial<RentalLender>) =>
-  [name, company_name, personal_id, company?.company_id].filter(value => !isBlank(value))
+/** Father and son have one name and two numbers. */
+function isSame(one: Partial<RentalLender>, other: Partial<RentalLender>): boolean {
+  const numbers = [one, other].map(({ personal_id, company }) => personal_id || company?.company_id)
+  if (numbers.every(Boolean)) return numbers[0] === numbers[1]
+  const [name, otherName] = [one, other].map(each => each.name || each.company_name)
+  return !!name && name === otherName
+}
+const isNamed = ({ name, company_name, personal_id, company }: Partial<RentalLender>) =>
+  [name, company_name, personal_id, company?.company_id].some(value => !isBlank(value))
 
 /** Whoever is a lender already is completed; another owner of the same land comes beside him. */
 function lendersOf({ lenders }: Partial<Filled>, { owner, fillAll }: SheetSelection): RentalLender[] {
@@ -52,9 +61,8 @@ function lendersOf({ lenders }: Partial<Filled>, { owner, fillAll }: SheetSelect
   }
   const all = fillAll ? [] : [...(lenders ?? [])]
   for (const { type, company, ...said } of peopleOf(owner)) {
-    const names = namesOf({ ...said, company })
-    const known = all.findIndex(lender => namesOf(lender).some(name => names.includes(name)))
-    const place = known < 0 ? all.findIndex(lender => !namesOf(lender).length) : known
+    const known = all.findIndex(lender => isSame(lender, { ...said, ...(company && { company }) }))
+    const place = known < 0 ? all.findIndex(lender => !isNamed(lender)) : known
     const lender = all[place] ?? createRentalLender()
     const filled: RentalLender = {
       ...fill(lender, said),
@@ -67,7 +75,23 @@ function lendersOf({ lenders }: Partial<Filled>, { owner, fillAll }: SheetSelect
   return all
 }
 
-function platsOf({ plats = [] }: Partial<Filled>, { propertySheet, owner, fillAll }: SheetSelection): Rental['plats'] {
+/** "1/2" and "1/6" make "2/3", and nobody has more than the whole. */
+function together(one: string, other: string): string {
+  const [[part = NaN, whole = NaN], [otherPart = NaN, otherWhole = NaN]] = [one, other].map(share =>
+    share.split('/').map(Number),
+  ) as [number[], number[]]
+  const [sum, all] = [part * otherWhole + otherPart * whole, whole * otherWhole]
+  if (!(all > 0)) return one || other
+  if (sum >= all) return '1/1'
+  const divisor = (a: number, b: number): number => (b ? divisor(b, a % b) : a)
+  return [sum, all].map(number => number / divisor(sum, all)).join('/')
+}
+
+function platsOf(
+  { plats = [] }: Partial<Filled>,
+  { propertySheet, owner, fillAll }: SheetSelection,
+  isNewOwner: boolean,
+): Rental['plats'] {
   const fill = filler(fillAll)
   const sheet = { property_sheet_data: propertySheet }
   const area = cuzkData.getCadastralAreaCode(sheet)
@@ -87,6 +111,9 @@ function platsOf({ plats = [] }: Partial<Filled>, { propertySheet, owner, fillAl
       },
       ...{ part: owner.podil ?? '', overlay_area: Number(cuzkData.getOverlayArea(parcel)) || null },
     })
+    // land of several owners is leased as far as they have all been added
+    const before = place < 0 || fillAll ? undefined : all[place]!.part
+    if (isNewOwner && before) filled.part = together(before, owner.podil ?? '')
     if (place < 0) all.push(filled)
     else all[place] = filled
   }

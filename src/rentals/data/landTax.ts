@@ -86,7 +86,9 @@ function landTaxOf(land: TaxLandType): LandTaxFigures {
     if (byPrice) return (roundedUp(totalClaim * landPrice) * taxRateAD) / 100
     return isBuildingLand ? taxBaseEG && (totalClaim / taxBaseEG) * coefficientF : totalClaim * taxRateEG
   }
-  const totalClaimForLiberationPrice = totalArea === totalClaim ? landTax : twoDecimals(exempt())
+  // the exempt part of a rounded tax would leave a crown of land that pays nothing
+  const isAllExempt = [totalArea, taxed].some(area => Math.abs(area - totalClaim) < 1e-6)
+  const totalClaimForLiberationPrice = isAllExempt ? landTax : twoDecimals(exempt())
   const left = roundedUp(landTax - Number(totalClaimForLiberationPrice))
   const { coownerNumerator = 1, coownerDenominator, localCoefficient } = land
   const ofShare = coownerDenominator ? roundedUp((left * coownerNumerator) / coownerDenominator) : left

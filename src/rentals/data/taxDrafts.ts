@@ -1,5 +1,5 @@
 import { SchemaDefs } from '../../core/data/schemas/defs.ts'
-import { as, collection, free, list, method, number, record, text, whole } from '../../platform/data.ts'
+import { as, collection, free, list, method, number, publication, record, text, whole } from '../../platform/data.ts'
 import type { TaxBuilding } from './buildingTax.ts'
 import type { TaxCadastralArea, TaxLandType, TaxParcel } from './landTax.ts'
 import { landTypesOf, type TaxReturn, TaxReturnSchema } from './taxes.ts'
@@ -75,25 +75,33 @@ export interface OpenedDraft extends Typed {
   taxPeriod: number
   /** Somebody has typed something into the return of this very year. */
   isStored: boolean
+  /** The year whose prices, coefficients and exemptions this one begins with. */
+  takenFrom?: number | undefined
   places: TaxPlace[]
 }
 
 const Year = record({ taxPeriod: whole().min(1993).max(2100) })
+/** Fields in which a row says again what its record says. */
+const asRecorded = list(text().max(50)).max(20).optional()
 export const TaxDraftsApi = {
+  PUB: {
+    /** What others type into the return of a year. */
+    YEAR: publication('Orvana_Rentals_TaxReturnDraft', { args: [whole()], may: 'real_estates.view' }),
+  },
   open: method('Orvana_Rentals_GetTaxReturnDraft', {
     args: [Year],
     may: 'real_estates.view',
     on: 'server',
     gives: as<OpenedDraft>(),
   }),
-  /** Only what has been changed, so that two people can work at one return. A row replaces the one that is kept. */
+  /** Only the fields that have been changed, so that two people can work at one return. */
   keep: method('Orvana_Rentals_KeepTaxReturnDraft', {
     args: [
       Year.extend({
         head: HeadChangeSchema,
-        parcels: list(ParcelChangeSchema).max(5000),
-        buildings: list(BuildingChangeSchema).max(5000),
-        areas: list(AreaChangeSchema).max(2000),
+        parcels: list(ParcelChangeSchema.extend({ asRecorded })).max(5000),
+        buildings: list(BuildingChangeSchema.extend({ asRecorded })).max(5000),
+        areas: list(AreaChangeSchema.extend({ asRecorded })).max(2000),
       }),
     ],
     may: 'real_estate.edit',
@@ -141,13 +149,61 @@ export function withTyped({ land, buildings }: TaxRecords, typed: Typed, office:
   }
 }
 
+/** Of a year's return what still holds in a later one: what is asked for whole areas, and exemptions that go on. */
+export function stillHolding({ parcels, buildings, areas }: Omit<Typed, 'head'>, year: number): Omit<Typed, 'head'> {
+  const running = <T extends ParcelChange | BuildingChange>(rows: ById<T>, size: keyof T): ById<T> =>
+    Object.fromEntries(
+      Object.values(rows)
+        .filter(row => row.claimForLiberation && (row.claimForLiberationLastYear || year) >= year)
+        .map(row => {
+          const { _id, claimForLiberation, claimForLiberationLastYear } = row
+          return [_id, { _id, claimForLiberation, claimForLiberationLastYear, [size]: row[size] } as unknown as T]
+        }),
+    )
+  return {
+    parcels: tidyRows(running(parcels, 'claimForLiberationArea')),
+    buildings: tidyRows(running(buildings, 'areaRatio')),
+    areas,
+  }
+}
+
 const isBlank = (value: unknown) => value === undefined || value === null || value === ''
 
-/** Of a row only what differs from the record, so that a record that is changed later still reaches the return. */
+/**
+ * A change of a row in which what the record says anyway is undefined, so that a record that is changed later still
+ * reaches the return. Null empties what the record says.
+ */
 export function onlyTyped<T extends { _id: string }>(change: T, record: object): T {
-  const own = Object.entries(change).filter(([key, value]) => {
+  const own = Object.entries(change).map(([key, value]: [string, unknown]) => {
     const known = record[key as never] as unknown
-    return key === '_id' || (isBlank(value) ? !isBlank(known) : value !== known)
+    const isTyped = key === '_id' || (isBlank(value) ? !isBlank(known) : value !== known)
+    return [key, isTyped ? (isBlank(value) ? null : value) : undefined]
   })
   return Object.fromEntries(own) as T
+}
+
+function mergedRows<T extends object>(earlier: ById<T>, later: ById<T>): ById<T> {
+  const rows = Object.entries(later).map(([id, row]) => [id, { ...earlier[id], ...row }])
+  return { ...earlier, ...(Object.fromEntries(rows) as ById<T>) }
+}
+/** Later changes over earlier ones, field by field. */
+export const merged = (earlier: Typed, later: Typed): Typed => ({
+  head: { ...earlier.head, ...later.head },
+  parcels: mergedRows(earlier.parcels, later.parcels),
+  buildings: mergedRows(earlier.buildings, later.buildings),
+  areas: mergedRows(earlier.areas, later.areas),
+})
+
+/** Without rows and fields that say nothing but what the record says. */
+function tidyRows<T extends { _id: string }>(rows: ById<T>): ById<T> {
+  const tidy = Object.entries(rows).map(([id, row]) => [
+    id,
+    Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined)),
+  ])
+  return Object.fromEntries(tidy.filter(([, row]) => Object.keys(row!).length > 1)) as ById<T>
+}
+/** What has been typed, with changes to it. */
+export function changed(typed: Typed, changes: Typed): Typed {
+  const { head, parcels, buildings, areas } = merged(typed, changes)
+  return { head, parcels: tidyRows(parcels), buildings: tidyRows(buildings), areas: tidyRows(areas) }
 }

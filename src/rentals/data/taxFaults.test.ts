@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { TaxBuilding } from './buildingTax.ts'
 import type { TaxLandType, TaxParcel } from './landTax.ts'
-import { type AreaChange, onlyTyped, withTyped } from './taxDrafts.ts'
+import { type AreaChange, onlyTyped, type ParcelChange, stillHolding, withTyped } from './taxDrafts.ts'
 import { taxTotals } from './taxes.ts'
 import { areaFaults, buildingFaults, countFaults, parcelFaults } from './taxFaults.ts'
 
@@ -77,6 +77,28 @@ test('land of another office is in no other return', () => {
   const typed = { head: {}, parcels: {}, buildings: {}, areas: { [CODE]: { _id: CODE, regionOffice: '461' } } }
   expect(withTyped(records, typed, '460')).toEqual({ land: [], buildings: [] })
   expect(withTyped(records, typed, '461').land).toHaveLength(1)
+})
+
+test.each<[string, Omit<ParcelChange, '_id'>, object | undefined]>([
+  [
+    'an exemption without an end',
+    { claimForLiberation: REASON, claimForLiberationArea: 10, builtArea: 5 },
+    { claimForLiberation: REASON, claimForLiberationArea: 10 },
+  ],
+  [
+    'one that ends this year',
+    { claimForLiberation: REASON, claimForLiberationArea: 10, claimForLiberationLastYear: 2026 },
+    { claimForLiberation: REASON, claimForLiberationArea: 10, claimForLiberationLastYear: 2026 },
+  ],
+  [
+    'one that has ended',
+    { claimForLiberation: REASON, claimForLiberationArea: 10, claimForLiberationLastYear: 2025 },
+    undefined,
+  ],
+  ['an area without a reason', { claimForLiberationArea: 10 }, undefined],
+])('of the return of 2025 the next one takes over %s', (_, typed, taken) => {
+  const before = { parcels: { p: { _id: 'p', ...typed } }, buildings: {}, areas: { [CODE]: { _id: CODE, price: 5 } } }
+  expect(stillHolding(before, 2026)).toEqual({ ...before, parcels: taken ? { p: { _id: 'p', ...taken } } : {} })
 })
 
 test('what was typed back to the record follows it again', () => {

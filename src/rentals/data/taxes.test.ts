@@ -27,6 +27,14 @@ test.each<[string, TaxLandType, object]>([
     { landTax: 500, totalClaimForLiberationPrice: 500, totalLandTax: 0 },
   ],
   [
+    'built up, and exempt for all the rest',
+    {
+      ...{ type: 'A', landPrice: 5.37, taxRateAD: 1.35, localCoefficient: 1.1 },
+      plats: [{ overlay_area: 1000.3, builtArea: 300.1, claimForLiberationArea: 700.2 }],
+    },
+    { landTax: 51, totalLandTax: 0 },
+  ],
+  [
     'half of a yard exempt',
     {
       type: 'E',

@@ -42,8 +42,9 @@ export const PlatUserDataSchema = record({
   plat_detail_queue_ids: ids(),
   property_sheet_queue_ids: ids(),
   ...TrackingSchema.fields,
-  /** Who has agreed that extracts are bought for it, and pays for them. */
-  agreed_by: text().optional(),
+  /** Who has agreed that extracts of a kind are bought for it, and pays for them. */
+  plat_detail_agreed_by: text().optional(),
+  property_sheet_agreed_by: text().optional(),
   last_update: date().optional().label('cuzk.platUserData.lastUpdate'),
   created: base.created.label('cuzk.platUserData.created'),
 })

@@ -9,7 +9,7 @@ import { Queue } from '../../data/queue.ts'
 import { CuzkMessageLevel, QueueState } from '../../data/tables/queueStates.ts'
 import { theOffice, type Wanted } from './office.ts'
 import { order, queued } from './orders.ts'
-import { workOnRequests } from './worker.ts'
+import { mayPay, workOnRequests } from './worker.ts'
 
 /** The extract that a parcel is compared with; nothing if the cadastre has no such parcel any more. */
 async function wantedFor(record: PlatUserRecord, extract: ExtractKind): Promise<Wanted | undefined> {
@@ -30,7 +30,7 @@ function tryAgain(now: Date): void {
     const extract = data.orv_type as ExtractKind
     const watched = PlatUserData.findOne({ [`${extract}_queue_ids`]: _id, [`check_${extract}_changes`]: true })
     if (watched?.[`${extract}_queue_ids`].at(-1) !== _id) continue
-    Queue.update(_id, { $set: { approved_by_id: watched.agreed_by ?? watched.user_id } })
+    Queue.update(_id, { $set: { approved_by_id: watched[`${extract}_agreed_by`] ?? watched.user_id } })
     Queue.updateState([{ _id }], READY)
   }
 }
@@ -45,9 +45,9 @@ export async function checkChanges(now = new Date()): Promise<void> {
     })),
   )
   for (const { record, extract } of due) {
-    const payer = record.agreed_by ?? record.user_id
+    const payer = record[`${extract}_agreed_by`] ?? record.user_id
     const members = Users.find({ companyId: record.company_id, deleted: null }, { fields: { _id: 1 } }).fetch()
-    const hasLeft = !!record.company_id && !members.some(({ _id }) => _id === payer)
+    const hasLeft = !!record.company_id && !(members.some(({ _id }) => _id === payer) && asUser(payer, mayPay))
     await asUser(hasLeft ? members[0]?._id : payer, async () => {
       const wanted = await wantedFor(record, extract)
       if (!wanted) return

@@ -5,7 +5,7 @@ import { answer, transact } from '../../../platform/server.ts'
 import { OrdersApi } from '../../data/ordersApi.ts'
 import { PlatUserData } from '../../data/platUserData.ts'
 import { Plats } from '../../data/plats.ts'
-import { Queue } from '../../data/queue.ts'
+import { Queue, type QueuedItem } from '../../data/queue.ts'
 import type { QueuedData } from '../../data/schemas/queue.ts'
 import { cadastralArea } from '../../data/tables/cadastralAreas.ts'
 import { QueueState } from '../../data/tables/queueStates.ts'
@@ -46,7 +46,8 @@ export function sameRequest({ orv_type, orv_type_id }: QueuedData, automatic: bo
 }
 
 /** Somebody waits for its price, and the caller has agreed to any. */
-function agreeTo({ _id }: { _id: string }, checkChanges: boolean): void {
+export function agreeTo({ _id, state }: Pick<QueuedItem, '_id' | 'state'>, checkChanges: boolean): void {
+  if (!BEFORE_APPROVAL.includes(state)) return
   const { userId } = currentCaller()
   Queue.update(_id, {
     $set: {
@@ -66,7 +67,7 @@ export function order(wanted: Wanted, { automatic = false, checkChanges = false 
   afterCommit(workOnRequests)
   const known = sameRequest(request.data, automatic)
   if (known) {
-    if (automatic && BEFORE_APPROVAL.includes(known.state)) agreeTo(known, checkChanges)
+    if (automatic) agreeTo(known, checkChanges)
     return known._id
   }
   return Queue.insert({ ...request, automatic_approvement: automatic, check_changes: checkChanges })

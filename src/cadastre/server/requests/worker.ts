@@ -1,12 +1,13 @@
 import { Users } from '../../../accounts/data/users.ts'
 import { addDays } from '../../../core/data/dates.ts'
-import { Failure, t } from '../../../platform/data.ts'
+import { Failure, t, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
 import { asUser, atStart, schedule, transact, unseal } from '../../../platform/server.ts'
+import { type ExtractKind, PlatUserData } from '../../data/platUserData.ts'
 import { Queue, type QueuedItem } from '../../data/queue.ts'
 import { CuzkMessageLevel, QueueState } from '../../data/tables/queueStates.ts'
 import { deliver } from './delivery.ts'
 import { type OfficeAccount, type Prepared, theOffice, type Wanted } from './office.ts'
-import { sameRequest } from './orders.ts'
+import { agreeTo, sameRequest } from './orders.ts'
 
 /** The office answers slowly, and a farm may order a thousand extracts. */
 const AT_ONCE = 5
@@ -89,6 +90,11 @@ function keepPrepared(request: QueuedItem, payer: string, { reportId, price, cuz
   const twin = isApproved ? undefined : sameRequest(about, !!request.automatic_approvement, request._id)
   if (twin) {
     tell(request, CuzkMessageLevel.INFORMATION, t('cadastre.requests.twin', { name: twin.data.nazev ?? '' }))
+    if (request.automatic_approvement) agreeTo(twin, !!request.check_changes)
+    // whoever looks at the parcel finds the one that counts
+    const kind = request.data.orv_type as ExtractKind
+    for (const { _id } of PlatUserData.find({ [`${kind}_queue_ids`]: request._id }).fetch())
+      PlatUserData.addRequest(_id, kind, twin._id)
     return Queue.cancelItem(request._id)
   }
   const isDearer = price > (request.data.cena ?? price)
@@ -98,9 +104,13 @@ function keepPrepared(request: QueuedItem, payer: string, { reportId, price, cuz
   Queue.updateState([request], isApproved && !isDearer ? APPROVED : WAITING_FOR_APPROVED)
 }
 
+/** The caller, whoever that is. */
+export const mayPay = (): boolean => userIsInRoleOrIsCompanyAdmin('real_estate.edit')
+
 function accountOf({ company_id }: QueuedItem, payer: string): OfficeAccount {
   const { profile, companyId, deleted } = Users.findOne(payer) ?? {}
-  if (deleted || (company_id && companyId !== company_id)) throw new Failure(403, 'cadastre.requests.payerLeft')
+  if (deleted || (company_id && companyId !== company_id) || !mayPay())
+    throw new Failure(403, 'cadastre.requests.payerLeft')
   const { username, password } = profile?.cuzk ?? {}
   return { username, ...(password && { password: unseal(password) }) }
 }
