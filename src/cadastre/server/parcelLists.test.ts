@@ -105,7 +105,11 @@ test('many parcels are watched at once, and what nobody has touched stays', asyn
   const property_sheet = { active: true, date, period: 'monthly' }
   await jana.call('Orvana_Cuzk_TrackPlats', { plat_ids: ['p0', 'p5', 'unknown'], property_sheet })
   const kept = PlatUserData.find({}, { sort: { plat_id: 1 } }).fetch()
-  const watched = { check_property_sheet_changes: true, property_sheet_changes_date: date, property_sheet_agreed_by: jana.userId }
+  const watched = {
+    check_property_sheet_changes: true,
+    property_sheet_changes_date: date,
+    property_sheet_agreed_by: jana.userId,
+  }
   expect(kept).toMatchObject([
     { plat_id: 'p0', check_plat_detail_changes: false, ...watched },
     { plat_id: 'p5', check_plat_detail_changes: true, ...watched },

@@ -1,15 +1,26 @@
 import { cadastralArea } from '../../cadastre/data/tables/cadastralAreas.ts'
 import { ownedWhere } from '../../platform/data.ts'
-import { answer, transact } from '../../platform/server.ts'
+import { answer, publish, transact } from '../../platform/server.ts'
 import { RealEstates } from '../data/realEstates.ts'
-import { TaxDrafts, TaxDraftsApi, type TaxPlace, type Typed } from '../data/taxDrafts.ts'
+import {
+  changed,
+  type OpenedDraft,
+  stillHolding,
+  TaxDrafts,
+  TaxDraftsApi,
+  type TaxPlace,
+  type Typed,
+} from '../data/taxDrafts.ts'
 
 const draftOf = (taxPeriod: number) => TaxDrafts.findOne(ownedWhere({ taxPeriod }))
 
-/** A return begins with whoever filed the last one; what was typed over its parcels held for that year. */
-function begun(): Typed {
-  const last = TaxDrafts.findOne(ownedWhere(), { sort: { taxPeriod: -1 } })
-  return { head: last?.head ?? {}, parcels: {}, buildings: {}, areas: {} }
+/** A return begins with whoever filed the last one, and with what still holds of the year before. */
+function begun(taxPeriod: number): Typed & Pick<OpenedDraft, 'takenFrom'> {
+  const all = TaxDrafts.find(ownedWhere(), { sort: { taxPeriod: -1 } }).fetch()
+  const before = all.find(draft => draft.taxPeriod < taxPeriod)
+  const holding = stillHolding(before ?? { parcels: {}, buildings: {}, areas: {} }, taxPeriod)
+  const isAny = Object.values(holding).some(rows => Object.keys(rows).length)
+  return { head: all[0]?.head ?? {}, ...holding, ...(isAny && { takenFrom: before?.taxPeriod }) }
 }
 
 function places(): TaxPlace[] {
@@ -23,33 +34,28 @@ function places(): TaxPlace[] {
 
 answer(TaxDraftsApi.open, ({ taxPeriod }) => {
   const stored = draftOf(taxPeriod)
-  const { head, parcels, buildings, areas } = stored ?? begun()
-  return { taxPeriod, head, parcels, buildings, areas, isStored: !!stored, places: places() }
+  const { head, parcels, buildings, areas, takenFrom }: ReturnType<typeof begun> = stored ?? begun(taxPeriod)
+  return { taxPeriod, head, parcels, buildings, areas, takenFrom, isStored: !!stored, places: places() }
 })
 
-/** The rows that are kept, with the new ones; a row that says nothing any more goes. */
-function joined<T extends { _id: string }>(kept: Record<string, T>, rows: readonly object[]): Record<string, T> {
-  const all = new Map(Object.entries(kept))
-  for (const row of rows as readonly T[]) {
-    if (Object.keys(row).length > 1) all.set(row._id, row)
-    else all.delete(row._id)
-  }
-  return Object.fromEntries(all)
-}
+const byId = <T extends { _id: string; asRecorded?: string[] | undefined }>(rows: readonly T[]) =>
+  Object.fromEntries(
+    rows.map(({ asRecorded = [], ...row }) => [
+      row._id,
+      { ...Object.fromEntries(asRecorded.map(key => [key, undefined])), ...row },
+    ]),
+  )
 
 answer(TaxDraftsApi.keep, ({ taxPeriod, head, parcels, buildings, areas }) =>
   transact(() => {
     const stored = draftOf(taxPeriod)
-    const kept = stored ?? begun()
-    const next = {
-      head: { ...kept.head, ...head },
-      parcels: joined(kept.parcels, parcels),
-      buildings: joined(kept.buildings, buildings),
-      areas: joined(kept.areas, areas),
-    }
-    if (stored) TaxDrafts.update(stored._id, { $set: next })
+    const changes = { head, parcels: byId(parcels), buildings: byId(buildings), areas: byId(areas) }
+    const next = changed(stored ?? begun(taxPeriod), changes)
+    if (stored) TaxDrafts.update(stored._id, { $set: { ...next } })
     else TaxDrafts.insert({ taxPeriod, ...next })
   }),
 )
 
 answer(TaxDraftsApi.drop, ({ taxPeriod }) => void TaxDrafts.remove(ownedWhere({ taxPeriod })))
+
+publish(TaxDraftsApi.PUB.YEAR, taxPeriod => TaxDrafts.find({ taxPeriod }))

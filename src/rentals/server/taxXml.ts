@@ -1,4 +1,4 @@
-import { amount, type TaxCadastralArea, type TaxLandType } from '../data/landTax.ts'
+import { amount, type TaxCadastralArea, type TaxLandType, twoDecimals } from '../data/landTax.ts'
 import { buildingTaxOf, type TaxBuilding } from '../data/buildingTax.ts'
 import { landFigures, landTypesOf, type TaxReturn, taxTotals } from '../data/taxes.ts'
 
@@ -54,6 +54,7 @@ const rows = {
       built: 'zast',
       base: 'zaklad',
       rate: 'sazba',
+      inhabitants: 'velikostni_koef',
       reason: 'osvob_duvod',
       exempt: 'osvob_vymera',
       until: 'osvob_rok',
@@ -77,6 +78,8 @@ const rows = {
       size: 'vymera',
       floors: 'podlazi',
       base: 'zaklad',
+      basicRate: 'zakladni_sazba',
+      inhabitants: 'velikostni_koef',
       rate: 'sazba',
       business: 'podnikani_vymera',
       forBusiness: 'podnikani_dan',
@@ -112,6 +115,9 @@ const row = <K extends string>(
   values: Record<K, unknown>,
 ) => tag(name, Object.fromEntries(Object.entries(values).map(([key, value]) => [names[key as K], value])))
 
+/** To the hellers that the page shows; a binary fraction has more. */
+const money = (value: number): number => Number(twoDecimals(value))
+
 /** How the tax of an entry comes about from its base. */
 const steps = (
   { coownerNumerator, coownerDenominator, localCoefficient }: TaxLandType | TaxBuilding,
@@ -144,8 +150,9 @@ export function taxReturnXml({
           until: plat.claimForLiberationLastYear,
           // figures of the whole entry stand at its first parcel
           ...{ base: i ? '' : taxBaseAD || taxBaseEG, rate: i ? '' : type.taxRateAD || type.taxRateEG },
+          inhabitants: i || type.type !== 'F' ? '' : type.sizeCoefficient,
           ...(i ? nothing : steps(type, landTax, freed)),
-          tax: i ? '' : totalLandTax,
+          tax: i ? '' : money(totalLandTax),
         }),
       )
     }),
@@ -156,16 +163,17 @@ export function taxReturnXml({
       ...{ type: building.buildingType, house: building.address_number, unit: building.unit_number },
       ...{ plat: building.plat_code, year: building.year, legal: building.legal_relationship },
       ...{ size: amount(building.area), floors: amount(building.numberOfFloors) || '' },
-      ...{ base: figures.taxBase, rate: figures.resultTaxBase },
+      ...{ base: figures.taxBase, rate: figures.resultTaxBase, inhabitants: building.coefficient1134 },
+      basicRate: building.coefficient1134 && twoDecimals((building.taxRate ?? 0) + figures.increaseTaxBase),
       ...{ business: amount(building.areaForBusiness) || '', forBusiness: figures.increaseTaxBaseBusiness || '' },
       ...{ reason: building.claimForLiberation, exempt: amount(building.areaRatio) || '' },
-      ...{ until: building.claimForLiberationLastYear, tax: figures.totalTax },
+      ...{ until: building.claimForLiberationLastYear, tax: money(figures.totalTax) },
       ...steps(building, figures.buildingTax, figures.claimForLibaration),
     })
   })
   const { totalLandTax, totalUnitTax, totalTax } = taxTotals(plats, buildings)
   const head = Object.fromEntries(Object.entries(payer).map(([name, value]) => [name, value(taxReturn)]))
-  const totals = { dan_pozemky: totalLandTax, dan_stavby: totalUnitTax, dan_celkem: totalTax }
+  const totals = { dan_pozemky: money(totalLandTax), dan_stavby: money(totalUnitTax), dan_celkem: money(totalTax) }
   return [
     '<?xml version="1.0" encoding="UTF-8"?>',
     '<Pisemnost nazevSW="Orvana" verzeSW="1">',

@@ -5,7 +5,7 @@ import { Users } from '../../accounts/data/users.ts'
 import { asUser } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
 import type { TaxBuilding } from '../data/buildingTax.ts'
-import type { TaxCadastralArea } from '../data/landTax.ts'
+import type { TaxCadastralArea, TaxLandType } from '../data/landTax.ts'
 import { RealEstates } from '../data/realEstates.ts'
 import type { OpenedDraft } from '../data/taxDrafts.ts'
 import { TaxReturnSchema } from '../data/taxes.ts'
@@ -28,7 +28,7 @@ const keep = (taxPeriod: number, typed: object) =>
     ...typed,
   })
 
-test('what is typed into a return stays with its year, and only its head begins the next one', async () => {
+test('what is typed into a return stays with its year, and its head and prices begin the next one', async () => {
   await keep(2025, { head: { dataBox: 'abc1234', phone: '603 111 222' }, areas: [{ _id: '999001', price: 6.2 }] })
   await keep(2025, { head: { phone: null }, parcels: [{ _id: 'p1', builtArea: 20 }] })
   // somebody else at the same return
@@ -39,11 +39,12 @@ test('what is typed into a return stays with its year, and only its head begins 
     areas: { 999001: { _id: '999001', price: 6.2 } },
   }
   expect(await open(2025)).toMatchObject({ ...typed, isStored: true })
-  expect(await open(2026)).toMatchObject({ head: typed.head, parcels: {}, areas: {}, isStored: false })
+  expect(await open(2026)).toMatchObject({ head: typed.head, areas: typed.areas, isStored: false, takenFrom: 2025 })
+  expect((await open(2026)).parcels).toEqual({})
 
   await keep(2026, { head: { authorFirstName: 'Eva' } })
   expect((await open(2026)).head).toEqual({ ...typed.head, authorFirstName: 'Eva' })
-  await keep(2025, { parcels: [{ _id: 'p1' }] })
+  await keep(2025, { parcels: [{ _id: 'p1', asRecorded: ['builtArea'] }] })
   expect(Object.keys((await open(2025)).parcels)).toEqual(['p2'])
 
   const neighbour = await server.person('soused@dan.cz')
@@ -52,6 +53,26 @@ test('what is typed into a return stays with its year, and only its head begins 
   expect((await open(2025)).isStored).toBe(true)
   await jana.call('Orvana_Rentals_DropTaxReturnDraft', { taxPeriod: 2025 })
   expect(await open(2025)).toMatchObject({ isStored: false, parcels: {} })
+})
+
+test.each<[string, object[], object | undefined]>([
+  ['different fields of one row', [{ price: 6 }, { localCoefficient: 1.5 }], { price: 6, localCoefficient: 1.5 }],
+  ['the same field', [{ price: 6 }, { price: 7 }], { price: 7 }],
+  [
+    'one that the other empties',
+    [{ price: 6, localCoefficient: 2 }, { price: null }],
+    { price: null, localCoefficient: 2 },
+  ],
+  [
+    'one that is as recorded again',
+    [{ price: 6, localCoefficient: 2 }, { asRecorded: ['price', '_id'] }],
+    { localCoefficient: 2 },
+  ],
+  ['all that was typed', [{ price: 6 }, { asRecorded: ['price'] }], undefined],
+])('two devices change %s', async (_, changes, row) => {
+  for (const change of changes) await keep(2024, { areas: [{ _id: '643205', ...change }] })
+  expect((await open(2024)).areas['643205']).toEqual(row && { _id: '643205', ...row })
+  await jana.call('Orvana_Rentals_DropTaxReturnDraft', { taxPeriod: 2024 })
 })
 
 test('land in an area that the list lacks is in the return, by its name', async () => {
@@ -134,6 +155,10 @@ const flat: TaxBuilding = {
   ...{ type: 'unit', buildingType: 'R', area: 100, unitCoefficient: 1.2, taxRate: 3.5, businessRate: 3.5 },
   ...{ areaForBusiness: 10, areaRatio: 0.25, claimForLiberation: '203', coownerNumerator: 1, coownerDenominator: 4 },
 }
+const site: TaxLandType = {
+  ...{ type: 'F', taxRateEG: 2.75, sizeCoefficient: 1.4, localCoefficient: 1.1 },
+  plats: [{ plat_code: '7', overlay_area: 100 }],
+}
 const attributes = (line: string) =>
   Object.fromEntries([...line.matchAll(/(\w+)="([^"]*)"/g)].map(([, k, v]) => [k, v]))
 test.each<[string, RegExp, object]>([
@@ -154,8 +179,15 @@ test.each<[string, RegExp, object]>([
       ...{ osvob_podil: '0.25', osvob_castka: '105', podil_citatel: '1', podil_jmenovatel: '4', dan: '88' },
     },
   ],
+  [
+    'building land with the coefficient of its municipality, and its tax as the page shows it',
+    /<VetaPoz .*/,
+    // 385 × 1.1 is a little more than 423.50 to a computer
+    { zaklad: '100', sazba: '2.75', velikostni_koef: '1.4', dan_pred_osvob: '385', mistni_koef: '1.1', dan: '423.5' },
+  ],
+  ['sums without a rest of binary fractions', /<VetaD .*/, { dan_pozemky: '423.5', dan_celkem: '511.5' }],
 ])('the file has %s', (_, line, values) => {
-  const xml = taxReturnXml({ taxReturn: head, plats: [], buildings: [flat] })
+  const xml = taxReturnXml({ taxReturn: head, plats: [{ landTypes: [site] }], buildings: [flat] })
   expect(attributes(line.exec(xml)![0])).toMatchObject(values)
   expect(xml).not.toContain('zkrobchjm')
 })

@@ -30,7 +30,7 @@ test('what is typed in one go is kept in one go', async () => {
   draft.change('parcels', { _id: 'p', overlay_area: 500 }, { overlay_area: 500 })
   expect([draft.isSaving.value, keep.mock.calls.length]).toEqual([true, 0])
   await pause()
-  expect(sent()).toEqual([[{ phone: '60' }, [{ _id: 'p', builtArea: 20 }]]])
+  expect(sent()).toEqual([[{ phone: '60' }, [{ _id: 'p', builtArea: 20, asRecorded: ['overlay_area'] }]]])
   expect([draft.isSaving.value, draft.state.isStored]).toEqual([false, true])
 })
 
@@ -44,6 +44,17 @@ test('what could not be kept goes with the next change, unless that is newer', a
   await pause()
   expect(sent().at(-1)).toEqual([{ phone: '2', email: 'a@b.cz' }, []])
   expect(draft.state.failure).toBe('')
+})
+
+test('what another device types is shown, under what was typed here since', async () => {
+  const { draft } = begin()
+  draft.change('parcels', { _id: 'p', builtArea: 20 })
+  await pause()
+  draft.change('parcels', { _id: 'p', builtArea: 30 })
+  draft.follow({ ...nothing, parcels: { p: { _id: 'p', builtArea: 20, overlay_area: 500 } } })
+  expect(draft.typed.value.parcels).toEqual({ p: { _id: 'p', builtArea: 30, overlay_area: 500 } })
+  await pause()
+  expect(sent().at(-1)).toEqual([{}, [{ _id: 'p', builtArea: 30 }]])
 })
 
 test.each<[string, boolean, (draft: ReturnType<typeof begin>) => unknown, number]>([

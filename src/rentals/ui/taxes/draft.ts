@@ -3,7 +3,9 @@ import { failureText } from '../../../platform/browser.ts'
 import {
   type AreaChange,
   type BuildingChange,
+  changed,
   type HeadChange,
+  merged,
   onlyTyped,
   type OpenedDraft,
   type ParcelChange,
@@ -15,36 +17,45 @@ import {
 const PAUSE = 500
 type Rows = { parcels: ParcelChange; buildings: BuildingChange; areas: AreaChange }
 
+/** On the line nothing is undefined, so fields that are as recorded again go by their names. */
+const toSend = <T extends object>(rows: Record<string, T>) =>
+  Object.values(rows).map(row => {
+    const asRecorded = Object.keys(row).filter(key => row[key as keyof T] === undefined)
+    return { ...row, ...(asRecorded.length && { asRecorded }) }
+  })
+
 /** What is typed into a return, kept by the server as it is typed; `mayKeep`: whoever may only look keeps nothing. */
-export function useTaxDraft({ taxPeriod, isStored, places: _, ...opened }: OpenedDraft, mayKeep: () => boolean) {
-  const typed = shallowRef<Typed>(opened)
+export function useTaxDraft(
+  { taxPeriod, isStored, head, parcels, buildings, areas }: OpenedDraft,
+  mayKeep: () => boolean,
+) {
+  const typed = shallowRef<Typed>({ head, parcels, buildings, areas })
   const state = reactive({ isStored, failure: '' })
   const blank = (): Typed => ({ head: {}, parcels: {}, buildings: {}, areas: {} })
   let waiting = blank()
+  /** What is on its way to the server. */
+  let sending: Typed[] = []
   const unsent = ref(0)
   let timer: ReturnType<typeof setTimeout> | undefined
 
   async function send(): Promise<void> {
     clearTimeout(timer)
     timer = undefined
-    const { head, ...rows } = waiting
+    const mine = waiting
     waiting = blank()
-    const [parcels, buildings, areas] = [rows.parcels, rows.buildings, rows.areas].map(Object.values) as [
-      ...[ParcelChange[], BuildingChange[], AreaChange[]],
-    ]
+    sending.push(mine)
+    const { head, parcels, buildings, areas } = mine
     try {
-      await TaxDraftsApi.keep.call({ taxPeriod, head, parcels, buildings, areas })
+      await TaxDraftsApi.keep.call({
+        ...{ taxPeriod, head, parcels: toSend(parcels), buildings: toSend(buildings), areas: toSend(areas) },
+      })
       Object.assign(state, { isStored: true, failure: '' })
     } catch (failure) {
       state.failure = failureText(failure)
       // the next attempt takes it along, unless something newer was typed there
-      waiting = {
-        head: { ...head, ...waiting.head },
-        parcels: { ...rows.parcels, ...waiting.parcels },
-        buildings: { ...rows.buildings, ...waiting.buildings },
-        areas: { ...rows.areas, ...waiting.areas },
-      }
+      waiting = merged(mine, waiting)
     }
+    sending = sending.filter(changes => changes !== mine)
     unsent.value--
   }
   function later() {
@@ -52,6 +63,11 @@ export function useTaxDraft({ taxPeriod, isStored, places: _, ...opened }: Opene
     if (timer === undefined) unsent.value++
     clearTimeout(timer)
     timer = setTimeout(send, PAUSE)
+  }
+  function take(changes: Typed) {
+    typed.value = changed(typed.value, changes)
+    waiting = merged(waiting, changes)
+    later()
   }
   const now = () => void (timer !== undefined && send())
 
@@ -71,18 +87,15 @@ export function useTaxDraft({ taxPeriod, isStored, places: _, ...opened }: Opene
     /** Without waiting for a pause in typing. */
     now,
     isSaving: computed(() => unsent.value > 0),
-    changeHead(head: HeadChange) {
-      typed.value = { ...typed.value, head: { ...typed.value.head, ...head } }
-      Object.assign(waiting.head, head)
-      later()
-    },
+    changeHead: (head: HeadChange) => take({ ...blank(), head }),
     /** `record`: what stands there without anybody's typing. */
     change<K extends keyof Rows>(part: K, change: Rows[K], record: object = {}) {
-      const rows = typed.value[part] as Record<string, Rows[K]>
-      const row = onlyTyped({ ...rows[change._id], ...change }, record)
-      typed.value = { ...typed.value, [part]: { ...rows, [change._id]: row } }
-      ;(waiting[part] as Record<string, Rows[K]>)[change._id] = row
-      later()
+      take({ ...blank(), [part]: { [change._id]: onlyTyped(change, record) } })
+    },
+    /** Somebody has changed what is kept; what was typed here since stands over it. */
+    follow(kept: Typed) {
+      typed.value = [...sending, waiting].reduce(changed, kept)
+      state.isStored = true
     },
     /** Back to what the records say. */
     async drop() {

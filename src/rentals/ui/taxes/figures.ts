@@ -5,7 +5,8 @@ import { amount, type TaxLandType } from '../../data/landTax.ts'
 import { landFigures } from '../../data/taxes.ts'
 
 const text = textTable('rentals.tax.figures.', [
-  ...(['area', 'built', 'price', 'base', 'rate', 'tax', 'business', 'exempt', 'share', 'local', 'total'] as const),
+  ...(['area', 'built', 'price', 'base', 'basicRate', 'size', 'rate', 'tax'] as const),
+  ...(['business', 'exempt', 'share', 'local', 'total'] as const),
 ])
 const kind = textTable('rentals.tax.land.', ['A', 'B', 'C', 'D', 'E', 'F', 'G'])
 export const landName = ({ type }: TaxLandType) => `${type} · ${kind(type as 'A')}`
@@ -15,6 +16,8 @@ type Figure = [name: string, value: string]
 
 const shareOf = ({ coownerNumerator = 1, coownerDenominator }: TaxLandType | TaxBuilding) =>
   coownerDenominator ? `${coownerNumerator}/${coownerDenominator}` : '1/1'
+const sizeOf = (coefficient: number | undefined): Figure[] =>
+  coefficient ? [[text('size'), formatNumber(coefficient)]] : []
 const ending = (entry: TaxLandType | TaxBuilding, total: number): Figure[] => [
   [text('share'), shareOf(entry)],
   ...(entry.localCoefficient ? ([[text('local'), formatNumber(entry.localCoefficient)]] as Figure[]) : []),
@@ -31,6 +34,7 @@ export function landFacts(land: TaxLandType): Figure[] {
     ...(byPrice ? ([[text('price'), `${formatNumber(land.landPrice)} Kč/m²`]] as Figure[]) : []),
     [text('base'), byPrice ? crowns(figures.taxBaseAD) : metres(figures.taxBaseEG)],
     [text('rate'), byPrice ? `${formatNumber(land.taxRateAD)} %` : `${formatNumber(land.taxRateEG)} Kč/m²`],
+    ...(land.type === 'F' ? sizeOf(land.sizeCoefficient) : []),
     [text('tax'), crowns(figures.landTax)],
     [text('exempt'), crowns(Number(figures.totalClaimForLiberationPrice))],
     ...ending(land, figures.totalLandTax),
@@ -40,9 +44,15 @@ export function landFacts(land: TaxLandType): Figure[] {
 /** The same of a building or a unit. */
 export function buildingFacts(building: TaxBuilding): Figure[] {
   const figures = buildingTaxOf(building)
+  const { coefficient1134, taxRate = 0 } = building
   return [
     [text('area'), metres(amount(building.area))],
     [text('base'), metres(figures.taxBase)],
+    // the rate holds the coefficient already
+    ...(coefficient1134
+      ? ([[text('basicRate'), `${formatNumber(taxRate + figures.increaseTaxBase)} Kč/m²`]] as Figure[])
+      : []),
+    ...sizeOf(coefficient1134),
     [text('rate'), `${formatNumber(Number(figures.resultTaxBase))} Kč/m²`],
     [text('tax'), crowns(figures.buildingTax)],
     ...(figures.increaseTaxBaseBusiness
