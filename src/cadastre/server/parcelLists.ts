@@ -23,7 +23,7 @@ const keyOfPlat = ({ cadastral_area_code: area, plat_code: code }: Plat) => keyO
 const worked = (): WorkedPlat[] =>
   usedParcels(Fields.find(currentLand()).fetch()).map(({ plat, fields }) => ({
     ...plat,
-    landAreas: fields.map(field => ({ _id: field._id, name: getName(field) })),
+    landAreas: fields.map(field => ({ _id: field._id, name: field.name || getName(field) })),
   }))
 
 /** Parcels in leases that run or are to come. */

@@ -1,7 +1,12 @@
+import { shallowRef } from 'vue'
+import { round } from '../../core/data/numbers.ts'
 import { loadStores, store } from '../../platform/browser.ts'
 import { Failure } from '../../platform/data.ts'
 import { createRentalPlat } from '../../rentals/data/factories.ts'
+import { sharedOut } from '../../rentals/data/instalments.ts'
+import { pricedByKind } from '../../rentals/data/pricing.ts'
 import { platKey, type Rental, type RentalPlat, RentalsApi } from '../../rentals/data/rentals.ts'
+import { priceSum, taxSum } from '../../rentals/data/sums.ts'
 import type { Plat } from '../data/plats.ts'
 
 const leased = ({ plat_code, cadastral_area_code, area, land_type }: Plat) =>
@@ -13,15 +18,33 @@ export async function createLease(plats: readonly Plat[]): Promise<boolean> {
   return store.dispatch('rentalsStore/createEmptyRental', plats.map(leased)) as Promise<boolean>
 }
 
-/** Gives the lease with those parcels that it didn't hold yet. */
-export async function addToLease(_id: string, plats: readonly Plat[]): Promise<Rental> {
+const named = ({ plat_code, cadastral_community_code, part }: RentalPlat) => ({
+  ...{ plat_code, cadastral_community_code },
+  ...(part && { part }),
+})
+
+/** Counts up whenever a lease has got parcels. */
+export const changes = shallowRef(0)
+
+/**
+ * Adds those parcels that the lease didn't hold yet, at its price for their kind. Gives it with the numbers of other leases
+ * that stand and have one of them too.
+ */
+export async function addToLease(_id: string, plats: readonly Plat[]): Promise<{ rental: Rental; alsoIn: string[] }> {
   // the list that it was chosen from may be old
   const before = await RentalsApi.getRental.call({ _id })
   if (!before) throw new Failure(404, 'common.notFound')
   const held = new Set(before.plats.map(platKey))
   const added = plats.map(leased).filter(plat => !held.has(platKey(plat as RentalPlat)))
   if (!added.length) throw new Failure(400, 'cadastre.map.heldAlready')
-  const rental = { ...before, plats: [...before.plats, ...(added as RentalPlat[])] }
+  const priced = pricedByKind(added as RentalPlat[], before.land_type_prices ?? [])
+  const whole = { ...before, plats: [...before.plats, ...priced] }
+  const total = round(priceSum(whole) + taxSum(whole), 2)
+  const rental = whole.calculate_total_price
+    ? { ...whole, total_price: total, payments: sharedOut(whole.payments, total) }
+    : whole
   await RentalsApi.submitRental.call({ ...rental, before })
-  return rental
+  changes.value++
+  const others = await RentalsApi.getSameLeases.call({ _id, contract_number: '', plats: priced.map(named) })
+  return { rental, alsoIn: others.map(({ contract_number }) => contract_number || '-') }
 }

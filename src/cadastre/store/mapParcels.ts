@@ -227,15 +227,26 @@ function parcelsOn({ screen, farm }: OpenMap) {
     fit(plats)
   }
 
-  const create = (plat: Plat) => void createLease([plat]).catch(tell)
+  /** Its page may open late, and nobody means two. */
+  let isCreating = false
+  function create(plat: Plat): void {
+    if (isCreating) return
+    isCreating = true
+    feedback('cadastre.map.creating', 3000)
+    void createLease([plat])
+      .catch(tell)
+      .finally(() => (isCreating = false))
+  }
   function findRental(plat: Plat): void {
     state.showRentalsFinderModal = plat
     screen.openModal(LEASE_FINDER)
   }
 
   async function add(_id: string, plats: readonly Plat[]): Promise<void> {
-    const rental = await addToLease(_id, plats)
-    feedback('cadastre.map.added', 5000, { number: rental.contract_number ?? '-' })
+    const { rental, alsoIn } = await addToLease(_id, plats)
+    const number = rental.contract_number ?? '-'
+    if (alsoIn.length) feedback('cadastre.map.addedTwice', 15_000, { number, others: alsoIn.join(', ') })
+    else feedback('cadastre.map.added', 5000, { number })
     follow(rental).catch(tell)
   }
   /** Parcels get their new colours, and their windows tell of the lease. */

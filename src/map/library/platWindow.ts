@@ -65,7 +65,8 @@ function rentalLink(rental: LeasedParcel): HTMLElement {
   return link(text, pathFor('rentals.edit', { id: rental._id }), isValid ? 'orv-map-link' : 'orv-map-link red--text')
 }
 
-const listOf = (title: string, links: HTMLElement[]) => element('div', {}, element('p', {}, title), ...links)
+const listOf = (title: string, links: HTMLElement[]) =>
+  element('div', {}, element('p', {}, title), ...links.map(each => element('div', {}, each)))
 
 /** The form of a real estate is filled in with the parcel. */
 function realEstatePath(plat: Plat, id?: string): string {

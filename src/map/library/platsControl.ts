@@ -126,6 +126,8 @@ export class PlatsControl extends BaseControl {
     if (!bounds.isEmpty()) this.map.fitBounds(bounds)
   }
 
+  private opened: { close(): void } | undefined
+
   private draw(plat: Plat, fill: string, actions: PlatActions): void {
     const { map } = this.map
     const rings = polygonCoordinatesToGeometry(plat.polygon.coordinates)
@@ -142,6 +144,9 @@ export class PlatsControl extends BaseControl {
       const owners = document.createElement('div')
       window.setContent(platWindow(plat, actions, this.getValidItems(actions.found), owners, () => window.close()))
       showOwners(plat, owners).catch(console.warn)
+      // a phone has room for one
+      this.opened?.close()
+      this.opened = window
       window.setPosition(event.latLng)
       window.open({ map })
     })
