@@ -126,12 +126,26 @@ export function claimsOf(rental: Rental, payments: readonly Payment[], from: Day
           const isOutdated = payment?.deleted && payment.dismissed && payment.dismissed !== (doubt ?? '')
           const before = paid.get(`${term.id} ${period}`)?.price
           // months that are over were paid as they cost then
-          const isOpen = before !== undefined && !isMonthly(term)
-          const rest = isOpen ? Math.max(0, term.payment_price - before - covered) : 0
+          const isOpen = before !== undefined && (!isMonthly(term) || due >= dayOf(new Date()))
+          const rest = isOpen ? Math.max(0, term.payment_price - before) : 0
           return { term, period, due, covered, doubt, rest, ...(!isOutdated && { payment }) }
         })
     })
     .sort((one, other) => (one.due < other.due ? -1 : 1))
+    .map(lessSurplus())
+}
+
+/** What was paid too much elsewhere makes up for one rest, not for each. */
+function lessSurplus() {
+  const used = new Map<string, number>()
+  return (claim: Claim): Claim => {
+    if (!claim.rest) return claim
+    const year = claim.period.slice(0, 4)
+    const known = used.get(year) ?? 0
+    const made = Math.min(claim.rest, Math.max(0, claim.covered - known))
+    used.set(year, known + made)
+    return { ...claim, rest: claim.rest - made }
+  }
 }
 
 const nextYear = (day: Day): Day => `${Number(day.slice(0, 4)) + 1}${day.slice(4)}`

@@ -67,7 +67,7 @@ export const alive = { deleted: null } as const
 /** Leases of land, with whoever lends it, its parcels, and how it is paid. */
 export const Rentals = Object.assign(
   collection('Orvana.Rentals', RentalsSchema, {
-    indexes: ['company_id', 'user_id', 'contract_number', 'variable_symbol'],
+    indexes: ['company_id', 'user_id', 'contract_number', 'variable_symbol', 'bank_account_number'],
     finders: {
       findByIds(ids: readonly string[], user: { _id: string } | undefined) {
         return this.find(securityQueryWrapper({ _id: { $in: [...ids] } }, user?._id))

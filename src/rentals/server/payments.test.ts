@@ -365,6 +365,24 @@ test('what was sent for a lease that was deleted and entered anew is not sent ag
   await lease(same)
   await generate('2026-10')
   expect(await jana.call('Orvana_Rentals_GenerateAboForAllPayments', abo)).toBe('')
+  // another owner with the same symbol and number has his own money
+  await lease({ ...same, lenders: [{ type: 'FO', name: 'Božena Malá' }] as never })
+  await generate('2026-10')
+  expect(await jana.call('Orvana_Rentals_GenerateAboForAllPayments', abo)).toContain('AV:')
+})
+
+test('a lease entered twice is paid once, whichever of the two is deleted afterwards', async () => {
+  clear()
+  const land = [{ plat_code: '12/3', cadastral_community_code: '643205' }] as never
+  const same = { ...half, plats: land, payments: [yearly('2026-10-01', 1200)] }
+  const abo = { ...months('2026-10'), today: new Date() }
+  const _id = await lease({ ...same, contract_number: '1' })
+  await generate('2026-10')
+  await jana.call('Orvana_Rentals_GenerateAboForAllPayments', abo)
+  await lease({ ...same, contract_number: '2', variable_symbol: '8' })
+  await generate('2026-10')
+  await jana.call('Orvana_Rentals_DeleteRental', { _id })
+  expect(await jana.call('Orvana_Rentals_GenerateAboForAllPayments', abo)).toBe('')
 })
 
 test('what was due before a lease was entered is settled, and can be typed by hand', async () => {

@@ -1,7 +1,7 @@
 import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
 import { addDays, type Day, dayOf, daysBetween, utcMidnight } from '../../core/data/dates.ts'
 import { pageOf } from '../../core/data/listRequest.ts'
-import { Failure, owned, ownedWhere, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+import { Failure, owned, ownedWhere, type Selector, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { aboFile } from '../data/abo.ts'
 import { readBankAccount } from '../data/bankAccount.ts'
@@ -15,21 +15,40 @@ import {
   type Range,
   whyNotOrdered,
 } from '../data/payments.ts'
-import { alive, type Rental, Rentals } from '../data/rentals.ts'
+import { alive, lendersText, platKey, type Rental, Rentals } from '../data/rentals.ts'
 import { isMonthly } from '../data/terms.ts'
 
 const ownPayments = ({ _id }: Pick<Rental, '_id'>) =>
   Payments.find({ rental_id: _id }, { sort: { created: 1 } }).fetch()
 
+const MARKS = ['contract_number', 'variable_symbol', 'bank_account_number'] as const
+
+/** The same lease entered another time: from the same owners, with land or a number in common. */
+function twinsOf(rental: Rental, where: Selector): Rental[] {
+  const land = new Set(rental.plats.map(platKey))
+  const found = new Map<string, Rental>()
+  for (const mark of MARKS.filter(each => rental[each]))
+    for (const other of Rentals.find(ownedWhere({ ...where, [mark]: rental[mark] })).fetch())
+      found.set(other._id, other)
+  return [...found.values()].filter(
+    other =>
+      other._id !== rental._id &&
+      lendersText(other) === lendersText(rental) &&
+      ((!!rental.contract_number && other.contract_number === rental.contract_number) ||
+        other.plats.some(plat => land.has(platKey(plat)))),
+  )
+}
+
 /** With what was sent for the same lease before somebody deleted it and entered it anew. */
 function paymentsOf(rental: Rental): Payment[] {
-  const marks = (['contract_number', 'variable_symbol'] as const).filter(mark => rental[mark])
-  const gone = { deleted: { $ne: null }, _id: { $ne: rental._id } }
-  const former = marks.flatMap(mark =>
-    Rentals.find(ownedWhere({ ...gone, [mark]: rental[mark] }), { fields: { _id: 1 } }).map(({ _id }) => _id),
-  )
+  const former = twinsOf(rental, { deleted: { $ne: null } }).map(({ _id }) => _id)
   const sent = former.length ? Payments.find({ rental_id: { $in: former }, deleted: null }).fetch() : []
   return [...sent.filter(({ paid, ordered }) => paid || ordered), ...ownPayments(rental)]
+}
+
+/** What was sent for a lease that goes counts for the one that was entered in its place. */
+export function leaveToTwins(rental: Rental): void {
+  for (const twin of twinsOf(rental, { ...alive })) followLease(twin, twin)
 }
 const today = () => dayOf(new Date())
 /** Nobody decides on what is due later, and far dates would have no end of months before them. */
@@ -242,8 +261,10 @@ answer(PaymentsApi.unpay, ({ _id }) => {
   transact(() => {
     Payments.change(standing(_id), { $set: { paid: null } })
     // the lease may have changed since it was paid
-    const rental = Rentals.findOne(Payments.findOne(_id)!.rental_id)
+    const { rental_id, ordered } = Payments.findOne(_id)!
+    const rental = Rentals.findOne(rental_id)
     if (rental && !rental.deleted) followLease(rental, rental)
+    else if (!ordered) Payments.update(_id, { $set: { deleted: new Date() } })
   })
 })
 

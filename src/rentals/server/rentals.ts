@@ -19,7 +19,7 @@ import {
 } from '../data/rentals.ts'
 import { overlayAreaSum, priceSum, shareOf, taxSum } from '../data/sums.ts'
 import { bare, tidyLender, tidyPlat } from '../data/tidy.ts'
-import { followLease, forgetUnpaid, settleDays } from './payments.ts'
+import { followLease, forgetUnpaid, leaveToTwins, settleDays } from './payments.ts'
 
 publish(Rentals.PUB.ALL, () => Rentals.find({ ...alive }))
 
@@ -171,9 +171,11 @@ answer(RentalsApi.getSameLeases, ({ _id, contract_number, plats }) => {
 
 answer(RentalsApi.deleteRental, ({ _id }) =>
   transact(() => {
-    if (!standing(_id)) throw new Failure(404, 'common.notFound')
+    const rental = standing(_id)
+    if (!rental) throw new Failure(404, 'common.notFound')
     Rentals.update(_id, { $set: { deleted: new Date() } })
     forgetUnpaid(_id)
+    leaveToTwins(rental)
   }),
 )
 
