@@ -14,6 +14,8 @@ export interface Entry {
   _id: string
   type: 'activity' | 'machine' | 'implement' | 'event'
   name: string
+  /** Where it was done. */
+  land?: string | undefined
   start: Date
   end: Date
   /** Where its drawing ends. */
@@ -44,7 +46,7 @@ function ofWork(work: WorkInCalendar, ownTypes: readonly UserActivity[]): Dated 
     // what takes days has no hour
     timed: !to_date || Number(to_date) - Number(from_date) < DAY,
     name: `${planned && !done ? `${t('notes.calendar.planned')} ` : ''}${kind}${land ? ` ${land}` : ''}`,
-    ...{ color: backgroundColor, textColor: textColor ?? '#ffffff' },
+    ...{ color: backgroundColor, textColor: textColor ?? '#ffffff', land: land || undefined },
   }
 }
 
