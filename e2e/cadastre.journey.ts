@@ -11,7 +11,7 @@ test('a parcel under a field is bought from the office, and tells whose it is', 
   const page = await openPage(farm, { as: 'farmer', path: '/cuzk/parcely' })
   await page.getByRole('link', { name: '6/2', exact: true }).click()
   await page.getByRole('heading', { name: 'Parcela 6/2' }).waitFor()
-  await page.getByRole('button', { name: 'Stáhnout detail parcely' }).click()
+  await page.getByRole('button', { name: 'Koupit detail parcely' }).click()
   await page.getByRole('button', { name: 'Schválit' }).click({ timeout: 20_000 })
   const code = await dialog(page).locator('strong').innerText()
   await dialog(page).getByRole('textbox').fill(`${code}0`)
