@@ -44,7 +44,8 @@ export async function editOutline(page: Page, name: string): Promise<void> {
       // on a busy machine it shows a while after the click
       return window.waitFor({ timeout: 3000 }).then(
         () => true,
-        () => false,
+        // the map was still on its way: what was pressed instead covers the middle now
+        () => page.keyboard.press('Escape').then(() => false),
       )
     }, patience)
     .toBe(true)
