@@ -30,14 +30,20 @@ export const changes = shallowRef(0)
  * Adds those parcels that the lease didn't hold yet, at its price for their kind. Gives it with the numbers of other leases
  * that stand and have one of them too.
  */
-export async function addToLease(_id: string, plats: readonly Plat[]): Promise<{ rental: Rental; alsoIn: string[] }> {
+export async function addToLease(
+  _id: string,
+  plats: readonly Plat[],
+): Promise<{ rental: Rental; alsoIn: string[]; isFree: boolean }> {
   // the list that it was chosen from may be old
   const before = await RentalsApi.getRental.call({ _id })
   if (!before) throw new Failure(404, 'common.notFound')
   const held = new Set(before.plats.map(platKey))
   const added = plats.map(leased).filter(plat => !held.has(platKey(plat as RentalPlat)))
   if (!added.length) throw new Failure(400, 'cadastre.map.heldAlready')
-  const priced = pricedByKind(added as RentalPlat[], before.land_type_prices ?? [])
+  // where each parcel has its price, the one that all have is meant
+  const [price, ...others] = new Set(before.plats.map(plat => plat.price ?? 0))
+  const like = (added as RentalPlat[]).map(plat => (price && !others.length ? { ...plat, price } : plat))
+  const priced = pricedByKind(like, before.land_type_prices ?? [])
   const whole = { ...before, plats: [...before.plats, ...priced] }
   const total = round(priceSum(whole) + taxSum(whole), 2)
   const rental = whole.calculate_total_price
@@ -45,6 +51,10 @@ export async function addToLease(_id: string, plats: readonly Plat[]): Promise<{
     : whole
   await RentalsApi.submitRental.call({ ...rental, before })
   changes.value++
-  const others = await RentalsApi.getSameLeases.call({ _id, contract_number: '', plats: priced.map(named) })
-  return { rental, alsoIn: others.map(({ contract_number }) => contract_number || '-') }
+  const holders = await RentalsApi.getSameLeases.call({ _id, contract_number: '', plats: priced.map(named) })
+  return {
+    rental,
+    isFree: priced.some(plat => !plat.price),
+    alsoIn: holders.map(({ contract_number }) => contract_number || '-'),
+  }
 }

@@ -243,10 +243,10 @@ function parcelsOn({ screen, farm }: OpenMap) {
   }
 
   async function add(_id: string, plats: readonly Plat[]): Promise<void> {
-    const { rental, alsoIn } = await addToLease(_id, plats)
+    const { rental, alsoIn, isFree } = await addToLease(_id, plats)
     const number = rental.contract_number ?? '-'
     if (alsoIn.length) feedback('cadastre.map.addedTwice', 15_000, { number, others: alsoIn.join(', ') })
-    else feedback('cadastre.map.added', 5000, { number })
+    else feedback(isFree ? 'cadastre.map.addedFree' : 'cadastre.map.added', isFree ? 15_000 : 5000, { number })
     follow(rental).catch(tell)
   }
   /** Parcels get their new colours, and their windows tell of the lease. */

@@ -95,7 +95,6 @@ export const isCovered = (rental: Rental, payments: readonly Payment[], { period
 /** What a lease owes between two days, each year or month of a term once, however often its day and price move. */
 export function claimsOf(rental: Rental, payments: readonly Payment[], from: Day, to: Day): Claim[] {
   const [begin, end] = boundsOf(rental)
-  const surplus = surplusOf(rental, payments)
   const paid = paidFor(rental, payments)
   const made = new Map<string, Payment>()
   for (const payment of payments) {
@@ -113,38 +112,51 @@ export function claimsOf(rental: Rental, payments: readonly Payment[], from: Day
       return dueBetween(term, later(from, keptSince(rental), asked), to)
         .filter(({ due }) => isWithin(rental, due) || due === last || (due === first && due < begin))
         .map(({ period, due }): Claim => {
-          const covered = coveredBy(surplus, period, term.id)
-          const isAfterEnd = !!end && due > end
           const doubt =
-            (due < begin && 'beforeBegin') ||
-            (isAfterEnd && 'afterEnd') ||
-            (covered && 'covered') ||
-            (due < entered && 'enteredLate') ||
-            undefined
-          const payment = made.get(`${term.id} ${period}`)
-          // what was dismissed for one reason may be owed since that has gone, as when a lease is prolonged
-          const isOutdated = payment?.deleted && payment.dismissed && payment.dismissed !== (doubt ?? '')
+            (due < begin && 'beforeBegin') || (!!end && due > end && 'afterEnd') || (due < entered && 'enteredLate')
           const before = paid.get(`${term.id} ${period}`)?.price
           // months that are over were paid as they cost then
           const isOpen = before !== undefined && (!isMonthly(term) || due >= dayOf(new Date()))
           const rest = isOpen ? Math.max(0, term.payment_price - before) : 0
-          return { term, period, due, covered, doubt, rest, ...(!isOutdated && { payment }) }
+          return {
+            term,
+            period,
+            due,
+            covered: 0,
+            doubt: doubt || undefined,
+            rest,
+            payment: made.get(`${term.id} ${period}`),
+          }
         })
     })
     .sort((one, other) => (one.due < other.due ? -1 : 1))
-    .map(lessSurplus())
+    .map(withSurplus(surplusOf(rental, payments)))
 }
 
-/** What was paid too much elsewhere makes up for one rest, not for each. */
-function lessSurplus() {
-  const used = new Map<string, number>()
-  return (claim: Claim): Claim => {
-    if (!claim.rest) return claim
-    const year = claim.period.slice(0, 4)
-    const known = used.get(year) ?? 0
-    const made = Math.min(claim.rest, Math.max(0, claim.covered - known))
-    used.set(year, known + made)
-    return { ...claim, rest: claim.rest - made }
+/** Each crown that was paid beyond the terms makes up for one claim: the first that is still open. */
+function withSurplus(surplus: readonly Paid[]): (claim: Claim) => Claim {
+  // what was paid for the same month goes first
+  const left = surplus.map(paid => ({ ...paid })).sort((one, other) => other.period.length - one.period.length)
+  const take = ({ term, period }: Claim, wanted: number): number => {
+    let taken = 0
+    for (const paid of left) {
+      const isSameTime = period.startsWith(paid.period) || paid.period.startsWith(period)
+      if (!isSameTime || paid.term_id === term.id) continue
+      const part = Math.min(wanted - taken, paid.price)
+      paid.price -= part
+      taken += part
+    }
+    return taken
+  }
+  return claim => {
+    const { payment, rest, term } = claim
+    if (payment && !payment.deleted) return rest ? { ...claim, rest: rest - take(claim, rest) } : claim
+    const isOfLease = claim.doubt !== 'beforeBegin' && claim.doubt !== 'afterEnd'
+    const covered = isOfLease ? take(claim, term.payment_price) : 0
+    const doubt = covered ? 'covered' : claim.doubt
+    // what was dismissed for one reason may be owed since that has gone, as when a lease is prolonged
+    const isOutdated = !!payment?.dismissed && payment.dismissed !== (doubt ?? '')
+    return { ...claim, covered, doubt, payment: isOutdated ? undefined : payment }
   }
 }
 

@@ -198,7 +198,7 @@ const CASES: Case[] = [
     done: ['Pay', '2026-06'],
     now: ([term]) => ({ payments: [monthly('2026-11-05', 100, term!.id)] }),
     made: ['2026-03-01 1200 paid'],
-    offered: ['2026-11-05 100 covered 1200', '2026-12-05 100 covered 1200'],
+    offered: ['2026-11-05 100 covered 100', '2026-12-05 100 covered 100'],
   },
   {
     case: 'two halves become a whole after the first was paid',
@@ -264,6 +264,21 @@ const CASES: Case[] = [
     offered: ['2026-11-01 600 covered 600'],
   },
   {
+    case: 'halves become quarters after the first was sent: one quarter is covered, and only one',
+    had: [yearly('2026-03-01', 600), yearly('2026-10-01', 600)],
+    done: ['order', '2026-03'],
+    now: ([first, second]) => ({
+      payments: [
+        { ...first!, payment_price: 300 },
+        { ...second!, payment_price: 300 },
+        yearly('2026-11-01', 300),
+        yearly('2026-12-01', 300),
+      ],
+    }),
+    made: ['2026-03-01 600 ordered', '2026-11-01 300', '2026-12-01 300'],
+    offered: ['2026-10-01 300 covered 300'],
+  },
+  {
     case: 'halves become one after the first was sent: the rest is offered',
     had: [yearly('2026-10-01', 600), yearly('2026-11-01', 600)],
     done: ['order', '2026-10'],
@@ -307,18 +322,18 @@ test('an offer is accepted or dismissed once, and stays so whatever becomes of t
   await generate('2026-01', '2026-02')
   for (const payment of await list('2026-01', '2026-02')) await jana.call('Orvana_Rentals_Pay', { _id: payment._id })
   const [term] = Rentals.findOne(_id)!.payments
-  await change(_id, { payments: [yearly('2026-08-01', 1200, term!.id), yearly('2026-09-01', 7)] })
+  await change(_id, { payments: [yearly('2026-08-01', 150, term!.id), yearly('2026-09-01', 1000)] })
   const offers = () => jana.call<OfferedPayment[]>('Orvana_Rentals_GetOfferedPayments', months('2026-12'))
   const [first, second] = await offers()
   const { term_id, period, payment_date } = first!
-  const accepted = { rental_id: _id, term_id, period, payment_date, price: 1000 }
+  const accepted = { rental_id: _id, term_id, period, payment_date, price: 120 }
   await jana.call('Orvana_Rentals_GeneratePayment', accepted)
   await expect(jana.call('Orvana_Rentals_GeneratePayment', accepted)).rejects.toMatchObject({ error: 409 })
   for (const _ of 'twice')
     await jana.call('Orvana_Rentals_DismissOffer', { rental_id: _id, term_id: second!.term_id, period: '2026' })
   await change(_id, { note: 'beze změny' })
   await generate('2026-01', '2026-12')
-  expect([await offers(), await told('2026-03', '2026-12')]).toEqual([[], ['2026-08-01 1000']])
+  expect([await offers(), await told('2026-03', '2026-12')]).toEqual([[], ['2026-08-01 120']])
 })
 
 test('what was paid and taken back is owed as the lease stands then', async () => {

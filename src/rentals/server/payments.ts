@@ -1,7 +1,14 @@
 import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
 import { addDays, type Day, dayOf, daysBetween, utcMidnight } from '../../core/data/dates.ts'
 import { pageOf } from '../../core/data/listRequest.ts'
-import { Failure, owned, ownedWhere, type Selector, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+import {
+  Failure,
+  latinise,
+  owned,
+  ownedWhere,
+  type Selector,
+  userIsInRoleOrIsCompanyAdmin,
+} from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { aboFile } from '../data/abo.ts'
 import { readBankAccount } from '../data/bankAccount.ts'
@@ -23,9 +30,19 @@ const ownPayments = ({ _id }: Pick<Rental, '_id'>) =>
 
 const MARKS = ['contract_number', 'variable_symbol', 'bank_account_number'] as const
 
-/** The same lease entered another time: from the same owners, with land or a number in common. */
+/** However their names are written, and in whatever order. */
+const peopleOf = ({ lenders }: Rental) =>
+  new Set(
+    lenders.map(lender =>
+      latinise(lendersText({ lenders: [lender] }))
+        .replace(/\s+/g, ' ')
+        .trim(),
+    ),
+  )
+
+/** The same lease entered another time: from one of the same owners, with land or a number in common. */
 function twinsOf(rental: Rental, where: Selector): Rental[] {
-  const land = new Set(rental.plats.map(platKey))
+  const [land, people] = [new Set(rental.plats.map(platKey)), peopleOf(rental)]
   const found = new Map<string, Rental>()
   for (const mark of MARKS.filter(each => rental[each]))
     for (const other of Rentals.find(ownedWhere({ ...where, [mark]: rental[mark] })).fetch())
@@ -33,7 +50,7 @@ function twinsOf(rental: Rental, where: Selector): Rental[] {
   return [...found.values()].filter(
     other =>
       other._id !== rental._id &&
-      lendersText(other) === lendersText(rental) &&
+      [...peopleOf(other)].some(name => people.has(name)) &&
       ((!!rental.contract_number && other.contract_number === rental.contract_number) ||
         other.plats.some(plat => land.has(platKey(plat)))),
   )
