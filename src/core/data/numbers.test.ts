@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { language, setLanguage } from '../../platform/data.ts'
-import { formattedNumber, readNumber, round, roundFixed, roundTo, toLocaleFixed } from './numbers.ts'
+import { formattedNumber, isNumberText, readNumber, round, roundFixed, roundTo, toLocaleFixed } from './numbers.ts'
 import { escapeRegex, toArrayBuffer } from './strings.ts'
 
 test.each([
@@ -60,6 +60,13 @@ test.each([
   setLanguage('en')
   expect(readNumber(text)).toBe(number)
   setLanguage(before)
+})
+
+test.each([
+  [['3,5 t', 'Kč 2 150 000', '2.150.000,50 Kč', '1,250.75', '12,', ',5', '\u22125', '5 m2', '1.234.567'], true],
+  [['', 'pět', '5+5', '5,,5', '12,5,0', '10.5.2026', '1e2', '12x5'], false],
+])('%j: each is one number: %s', (texts, isOne) => {
+  expect(texts.filter(text => isNumberText(text) !== isOne)).toEqual([])
 })
 
 test('infinity cannot be written', () => {

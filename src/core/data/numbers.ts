@@ -83,10 +83,13 @@ export function readNumber(text: string): number | null {
   return Number.parseFloat(groups ? whole : `${whole}.${written.slice(last + 1)}`)
 }
 
-/** Whether a text is one number, whatever unit stands at it: in "5+5" are two, and in "abc" is none. */
+/** One mark at most, or thousands in groups of three. */
+const WRITTEN = /^-?(\d*[.,]?\d*|\d{1,3}([.,]\d{3})+([.,]\d+)?)$/
+/** Whether a text is one number, whatever unit stands at it: "5+5" and "1e2" are two, "abc" is none, "5,,5" a slip. */
 export function isNumberText(text: string): boolean {
-  const plain = text.replace(/\s/g, '')
-  return readNumber(plain) !== null && !/\d[^\d.,]+\d/.test(plain.replace(/\p{L}\d/gu, ''))
+  const plain = text.replace(/\s/g, '').replace(/[−–]/g, '-').replace(/m[23]/g, 'm')
+  const [number = '', ...others] = plain.match(/-?[\d.,]*\d[\d.,]*/g) ?? []
+  return !!number && !others.length && WRITTEN.test(number)
 }
 
 export const NumberHelpers = {

@@ -11,6 +11,7 @@ export interface UsersFilter {
 const plain = (text: string) => latinise(text).replace(/\s+/g, ' ').trim()
 
 function fits(chosen: unknown, value: unknown): boolean {
+  if (typeof chosen === 'string' && !chosen.trim()) return true
   if (typeof chosen === 'string' && typeof value === 'string') return plain(chosen) === plain(value)
   if (!Array.isArray(chosen)) return value === chosen
   return [value].flat().some(one => chosen.includes(one))
