@@ -1,5 +1,6 @@
 import './calendar.ts'
 import './notes.ts'
+import './reminders/dueNotes.ts'
 import './reminders/reminders.ts'
 import './reminders/sending.ts'
 import './sample.ts'

@@ -14,8 +14,8 @@ export interface Entry {
   _id: string
   type: 'activity' | 'machine' | 'implement' | 'event'
   name: string
-  /** Where it was done. */
-  land?: string | undefined
+  /** The same with its land first, where there is little room. */
+  short?: string | undefined
   start: Date
   end: Date
   /** Where its drawing ends. */
@@ -41,12 +41,17 @@ function ofWork(work: WorkInCalendar, ownTypes: readonly UserActivity[]): Dated 
   const { _id, activity_type, planned, done, from_date, to_date, land } = work
   const { backgroundColor, textColor } = typeLooks.activityThemeByTypeId(activity_type ?? '', ownTypes)
   const kind = getActivityTypeLabel(activity_type)
+  const plan = planned && !done ? `${t('notes.calendar.planned')} ` : ''
   return {
     ...{ _id, type: 'activity', start: from_date, end: to_date ?? from_date },
     // what takes days has no hour
     timed: !to_date || Number(to_date) - Number(from_date) < DAY,
-    name: `${planned && !done ? `${t('notes.calendar.planned')} ` : ''}${kind}${land ? ` ${land}` : ''}`,
-    ...{ color: backgroundColor, textColor: textColor ?? '#ffffff', land: land || undefined },
+    name: `${plan}${kind}${land ? ` ${land}` : ''}`,
+    ...{
+      color: backgroundColor,
+      textColor: textColor ?? '#ffffff',
+      short: land ? `${plan}${land} ${kind}` : undefined,
+    },
   }
 }
 
