@@ -87,20 +87,33 @@ async function openField(page: Page, name: string, tap: (x: number, y: number) =
   // while fields are still coming, another one may lie in the middle
   await page.locator('.map-page .progress').waitFor({ state: 'detached' })
   const tool = page.getByRole('button', { name: 'Hledání' })
-  if ((await tool.getAttribute('aria-pressed')) !== 'true') await tool.click()
-  await page.getByLabel('Hledat pole').fill(name)
-  // the list may be there before the fields are drawn
+  const window = page.getByRole('dialog', { name, exact: true })
+  let shown: number[] = []
   await expect
     .poll(async () => {
-      await page.locator('.results').getByText(name, { exact: true }).click()
-      return (await colour(page))[3]
+      if ((await tool.getAttribute('aria-pressed')) !== 'true') await tool.click()
+      await page.getByLabel('Hledat pole').fill(name)
+      // the list may be there before the fields are drawn
+      await expect
+        .poll(
+          async () => {
+            await page.locator('.results').getByText(name, { exact: true }).click()
+            const before = String(shown)
+            shown = await colour(page)
+            return !!shown[3] && String(shown) === before
+          },
+          { ...patience, interval: 400 },
+        )
+        .toBe(true)
+      await tap(...(await middle(page)))
+      return window.waitFor({ timeout: 4000 }).then(
+        () => true,
+        // the map was still on its way: what was pressed instead covers the middle now
+        () => page.keyboard.press('Escape').then(() => false),
+      )
     }, patience)
-    .toBeGreaterThan(0)
-  const [red = 0, green = 0, blue = 0] = await colour(page)
-  await tap(...(await middle(page)))
-  const window = page.getByRole('dialog', { name, exact: true })
-  await window.waitFor()
-  return { window, colour: [red, green, blue] }
+    .toBe(true)
+  return { window, colour: shown.slice(0, 3) }
 }
 
 /** Where a place of the edited field lies on the screen, once the map has come to rest. */

@@ -11,6 +11,7 @@ const key = (page: Page) => page.getByRole('textbox', { name: 'Zkopírovat' })
 test('an administrator connects the fuel stations, and nobody reads their secrets afterwards', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/muj-ucet/nastaveni/integrace', width: 390 })
   await system(page, 'EvoTech').check()
+  await page.getByLabel('Heslo', { exact: true }).waitFor()
   await press(page, 'Zapnout')
   await page.getByText('Heslo je povinný údaj').waitFor()
   for (const [name, value] of Object.entries({
