@@ -59,9 +59,22 @@ test('what is received, moved and merged shows in a colleague’s open grid, and
   await button(page, 'Vytvořit').click()
   await receive(page, 'Močovina podruhé', '1')
   await shows(colleague, 'Sklad hnojiv', 'Močovina podruhé', 1)
-  await button(page, 'Nabídka karty Močovina podruhé').click()
-  await page.getByText('Sloučit s jinou kartou').click()
-  await button(page, 'Pokračovat').click()
+  const goOn = button(page, 'Pokračovat')
+  // what has just been received draws the card anew, and its menu closes
+  await expect
+    .poll(async () => {
+      await button(page, 'Nabídka karty Močovina podruhé').click()
+      await page
+        .getByText('Sloučit s jinou kartou')
+        .click({ timeout: 3000 })
+        .catch(() => {})
+      return goOn.waitFor({ timeout: 3000 }).then(
+        () => true,
+        () => false,
+      )
+    })
+    .toBe(true)
+  await goOn.click()
   await page.getByRole('dialog').getByRole('row', { name: UREA }).click()
   await button(page, 'Pokračovat').click()
   await button(page, 'Potvrdit').click()

@@ -12,8 +12,11 @@ const server = await testServer()
 afterAll(() => server.close())
 
 const outbox = join(settings.dataDir, 'outbox')
+const mails = () => (existsSync(outbox) ? readdirSync(outbox) : [])
+const older = new Set(mails())
 const mailsTo = (address: string) =>
-  (existsSync(outbox) ? readdirSync(outbox) : [])
+  mails()
+    .filter(name => !older.has(name))
     .map(name => readFileSync(join(outbox, name), 'utf8'))
     .filter(mail => mail.includes(`To: ${address}`))
 
