@@ -38,11 +38,27 @@ const { ERROR, CANCEL, DONE, READY, PROCESSING, WAITING_FOR_APPROVED } = QueueSt
 const BEFORE_APPROVAL: readonly number[] = [READY, PROCESSING, WAITING_FOR_APPROVED]
 
 /** Another request of the caller's farm for the same; one that was bought today counts for whoever asks nothing. */
-export function sameRequest({ orv_type, orv_type_id }: QueuedData, automatic: boolean, besides?: string) {
+export function sameRequest(
+  { orv_type, orv_type_id }: QueuedData,
+  automatic: boolean,
+  { besides = '', wanted }: { besides?: string; wanted?: Wanted } = {},
+) {
   const onItsWay = { state: { $nin: [ERROR, CANCEL, DONE] } }
   const bought = { state: DONE, created: { $gte: startOfDay(new Date()) } }
-  const same = { 'data.orv_type': orv_type, 'data.orv_type_id': orv_type_id, _id: { $ne: besides ?? '' } }
-  return Queue.findOne(ownedWhere({ ...same, $and: [{ $or: automatic ? [onItsWay, bought] : [onItsWay] }] }))
+  const subject: object[] = [{ 'data.orv_type_id': orv_type_id }]
+  // the office has answered by now, and the request bears the sheet's id in place of its number
+  if (wanted && 'number' in wanted)
+    subject.push({
+      'resolver_settings.cadastralAreaCode': wanted.cadastralAreaCode,
+      'resolver_settings.number': wanted.number,
+    })
+  return Queue.findOne(
+    ownedWhere({
+      'data.orv_type': orv_type,
+      _id: { $ne: besides },
+      $and: [{ $or: subject }, { $or: automatic ? [onItsWay, bought] : [onItsWay] }],
+    }),
+  )
 }
 
 /** Somebody waits for its price, and the caller has agreed to any. */
@@ -65,7 +81,7 @@ export function agreeTo({ _id, state }: Pick<QueuedItem, '_id' | 'state'>, check
 export function order(wanted: Wanted, { automatic = false, checkChanges = false } = {}): string {
   const request = queued(wanted)
   afterCommit(workOnRequests)
-  const known = sameRequest(request.data, automatic)
+  const known = sameRequest(request.data, automatic, { wanted })
   if (known) {
     if (automatic) agreeTo(known, checkChanges)
     return known._id

@@ -54,6 +54,7 @@ test('a sheet is prepared, approved at its price, paid for once and kept with ea
   await expect(download(bySheet(), eva)).rejects.toMatchObject({ error: 601 })
   await Promise.all([download(bySheet()), download(bySheet())])
   await reached(QueueState.WAITING_FOR_APPROVED)
+  await download(bySheet())
   const [request] = requests()
   expect(requests()).toHaveLength(1)
   expect(request).toMatchObject({ data: { cena: 100, nazev: `List vlastnictví ${parcel.sheet.number}, Horní Lhota` } })
@@ -149,7 +150,7 @@ test('whoever approves pays, also for what a colleague has asked for', async () 
 test('one sheet by its number and by its id is one request', async () => {
   await Promise.all([download(bySheet()), download({ cuzkIds: [parcel.sheet.id] })])
   await reached(QueueState.WAITING_FOR_APPROVED, QueueState.CANCEL)
-  expect(requests()).toHaveLength(2)
+  expect(requests().filter(({ state }) => state !== QueueState.CANCEL)).toHaveLength(1)
   // somebody has agreed to the price after all
   await download({ cuzkIds: [parcel.sheet.id], automaticApprovement: true })
   await reached(QueueState.DONE, QueueState.CANCEL)

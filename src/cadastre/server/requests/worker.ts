@@ -87,7 +87,7 @@ async function carryOn(request: QueuedItem): Promise<void> {
 function keepPrepared(request: QueuedItem, payer: string, { reportId, price, cuzkId }: Prepared, isApproved: boolean) {
   const about = { ...request.data, orv_type_id: cuzkId }
   // a sheet may have been asked for by its number and by its id
-  const twin = isApproved ? undefined : sameRequest(about, !!request.automatic_approvement, request._id)
+  const twin = isApproved ? undefined : sameRequest(about, !!request.automatic_approvement, { besides: request._id })
   if (twin) {
     tell(request, CuzkMessageLevel.INFORMATION, t('cadastre.requests.twin', { name: twin.data.nazev ?? '' }))
     if (request.automatic_approvement) agreeTo(twin, !!request.check_changes)
