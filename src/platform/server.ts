@@ -40,5 +40,6 @@ export {
   sampleSignIn,
 } from './sample/server/sample.ts'
 export { settings } from './settings/server/settings.ts'
+export { type Moment, type Readings, readings } from './series/server/readings.ts'
 export { type Point, type Series, series } from './series/server/series.ts'
 export { closeData, openPlatform, openToRead } from './start/server/start.ts'

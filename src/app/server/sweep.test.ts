@@ -18,14 +18,23 @@ const OPEN: Record<string, string> = {
   forgotPassword: 'a token that is mailed to the account itself',
   Orv_SupportApi_SubmitRequest: 'a message to the support',
   resetPassword: 'the password of whoever holds the mailed token',
+  // whatever the widget of a sensor shows, once its owner has published it
+  Orvana_Mqtt_GetLastSensorData: 'nothing',
+  Orvana_PredictionsSettings_GetHidden: 'nothing',
+  Orvana_PredictionsSettings_GetSettings: 'nothing',
+  Orvana_WidgetApi_GetLastAggregatedSensorDataByWidgetId: 'nothing',
+  Orvana_WidgetApi_GetPredictionsDataByWidgetId: 'nothing',
+  Orvana_WidgetApi_GetSensorDataByWidgetId: 'nothing',
+  Orvana_Widget_GetSettingsById: 'nothing',
 }
 const OPEN_PUBLICATIONS: Record<string, string> = {
   me: 'the own user document',
   Orvana_Fields_All_Geometry: 'the outline of the field whose link somebody has',
+  Orvana_PredictionsAggregated_Selected: 'the predictions that a published widget shows',
 }
 
-/** Ends the very session that tries it. */
-const LAST = new Set(['logout'])
+/** Ends the very session that tries it, or gives back what that has just stored. */
+const LEFT_OUT = new Set(['logout', 'Orvana_Sensors2Settings_GetSettings'])
 
 const folder = mkdtempSync(join(tmpdir(), 'orvana-'))
 settings.dataDir = folder
@@ -51,9 +60,10 @@ afterAll(async () => {
   rmSync(folder, { recursive: true })
 })
 
+// a sensor may have several owners
 const ofTheFarm = (document: Document, collection: string) =>
-  document.company_id === farm ||
-  document.user_id === farmer ||
+  [document.company_id].flat().includes(farm) ||
+  [document.user_id].flat().includes(farmer) ||
   document.companyId === farm ||
   (collection === 'Orvana.Companies' && document._id === farm)
 
@@ -132,7 +142,7 @@ const settle = (call: Promise<unknown>) =>
 test('a neighbour reads and changes nothing of the farm, whatever he calls with its ids', async () => {
   const before = holdings()
   const ids = new Map([...before.keys()].map(key => key.split('/') as [string, string]))
-  const names = [...methods.keys()].filter(name => !LAST.has(name))
+  const names = [...methods.keys()].filter(name => !LEFT_OUT.has(name))
   const secrets = secretWords(before)
   const faults: string[] = []
   for (const name of names) {

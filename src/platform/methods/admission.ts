@@ -44,7 +44,8 @@ export function accepted(door: Guarded, given: readonly unknown[]): unknown[] {
     throw new Failure(501, 'common.badArguments', { name: door.name, message: 'too many arguments' })
   return door.args.map((field, i) => {
     try {
-      return door.clean ? field.clean(given[i]) : field.strict(given[i])
+      // what is emptied has to reach whoever stores only what was sent
+      return door.clean ? field.clean(given[i], { clearing: true }) : field.strict(given[i])
     } catch (fault) {
       const { reason, details } = fault as { reason?: string; details?: unknown }
       throw new Failure(501, reason ?? 'common.badArguments', details)

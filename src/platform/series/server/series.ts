@@ -1,4 +1,5 @@
 import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
+import { quoted, sourceId } from './sources.ts'
 import { whileOpen, writeSeries, writeSoon } from './store.ts'
 
 export { closeSeries, openSeries, writeSeries } from './store.ts'
@@ -18,23 +19,6 @@ export interface Series<Field extends string> {
   latest(source: string, upTo?: number): Point<Field> | undefined
 }
 
-/** Ids of the texts that sources are named by: the number stands in each row. */
-const sourceIds = {}
-
-function sourceId(name: string, make: boolean): number | undefined {
-  const { ids, find, insert } = whileOpen(sourceIds, database => ({
-    ids: new Map<string, number>(),
-    find: database.prepare('SELECT id FROM sources WHERE name = ?'),
-    insert: database.prepare('INSERT INTO sources (name) VALUES (?)'),
-  }))
-  let id = ids.get(name) ?? (find.get(name)?.id as number | undefined)
-  if (id === undefined && make) id = Number(insert.run(name).lastInsertRowid)
-  if (id !== undefined) ids.set(name, id)
-  return id
-}
-
-const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`
-
 /**
  * Declares a kind of measured values. `parts` says of each field how many parts of its unit are told apart: values are
  * stored as whole numbers, which take a fraction of the room. A field that is added later is empty in older points.
@@ -49,7 +33,7 @@ export function series<const Field extends string>(name: string, parts: Record<F
       const value = point[field]
       return typeof value === 'number' && Number.isFinite(value) ? Math.round(value * parts[field]) : null
     })
-    statements().insert.run(sourceId(source, true)!, Math.round(point.time), ...values)
+    statements().insert.run(sourceId(source, true), Math.round(point.time), ...values)
   }
 
   /** The source's number, once everything reported can be found. */

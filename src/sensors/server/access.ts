@@ -1,0 +1,13 @@
+import { ownedWhere, userIsInGroup } from '../../platform/data.ts'
+import { Sensors } from '../data/sensors.ts'
+
+/** Those of the addresses whose measurements the caller may read: of his farm's sensors, and of public ones. */
+export function readable(addresses: readonly string[]): string[] {
+  if (userIsInGroup('admins', 'sales')) return [...addresses]
+  const asked = { address: { $in: [...addresses] }, archived: null }
+  const own = Sensors.find({ $and: [asked, { $or: [ownedWhere(), { public: true }] }] }, { fields: { address: 1 } })
+  const found = new Set(own.map(({ address }) => address))
+  return addresses.filter(address => found.has(address))
+}
+
+export const mayReadAt = (address: string): boolean => readable([address]).length > 0

@@ -1,0 +1,8 @@
+import './alerts.ts'
+import './csv.ts'
+import './measurements.ts'
+import './predictions.ts'
+import './sample/index.ts'
+import './sensors.ts'
+import './viewSettings.ts'
+import './widget.ts'

@@ -1,0 +1,166 @@
+import { addDays, startOfDay } from '../../core/data/dates.ts'
+import { type Moment, readings } from '../../platform/server.ts'
+import { calculationsHelper } from '../data/calculations.ts'
+import type { AggType, Measured, SensorRecord, SoilReading } from '../data/measurements.ts'
+
+/** Everything that stations have sent, by their addresses. */
+export const Raw = readings<Measured>('sensorRecords')
+
+type Span = Exclude<AggType, 'all'>
+type Extremes = Record<string, number | undefined>
+type Condensed = Measured & Extremes
+/** The same by hours, days and months, so that a year is drawn at once. */
+const Condensed = readings<Condensed>('sensorSpans')
+
+const HOUR = 3_600_000
+const monthOf = (time: number, ahead = 0) => {
+  const date = new Date(time)
+  return new Date(date.getFullYear(), date.getMonth() + ahead).getTime()
+}
+
+interface Level {
+  span: Span
+  start(time: number): number
+  /** Where the next one starts. */
+  next(start: number): number
+  parts(address: string, from: number, to: number): Moment<Measured | Condensed>[]
+}
+const sourceOf = (address: string, span: Span) => `${address} ${span}`
+const condensed = (span: Span) => (address: string, from: number, to: number) =>
+  Condensed.read(sourceOf(address, span), from, to)
+
+/** A day is made of its hours and a month of its days, so that an hour with more records counts no more than others. */
+const levels: Level[] = [
+  {
+    span: 'hourly',
+    start: time => Math.floor(time / HOUR) * HOUR,
+    next: start => start + HOUR,
+    parts: (address, from, to) => Raw.read(address, from, to),
+  },
+  {
+    span: 'daily',
+    start: time => startOfDay(new Date(time)).getTime(),
+    next: start => startOfDay(addDays(new Date(start), 1)).getTime(),
+    parts: condensed('hourly'),
+  },
+  { span: 'monthly', start: time => monthOf(time), next: start => monthOf(start, 1), parts: condensed('daily') },
+]
+
+/** Measured values are no money, and there are very many of them. */
+const rounded = (value: number) => Math.round(value * 100) / 100
+const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
+const mean = (values: readonly number[]) => rounded(values.reduce((sum, value) => sum + value, 0) / values.length)
+
+/** Mean, least and greatest of one channel over the parts that know it. */
+function course(parts: readonly Condensed[], channel: string, valueIn: (part: Condensed) => unknown) {
+  const known = parts.filter(part => isNumber(valueIn(part)))
+  if (!known.length) return undefined
+  const values = known.map(part => valueIn(part) as number)
+  const extreme = (end: 'min' | 'max') =>
+    Math[end](
+      ...known.map(
+        (part, i) => part[`${end}_${channel}`] ?? (part.data?.[`${end}_${channel}`] as number) ?? values[i]!,
+      ),
+    )
+  return { mean: mean(values), min: extreme('min'), max: extreme('max') }
+}
+
+/** What stands for all these: of a shorter time, or as they were measured. */
+export function condense(parts: readonly Measured[]): Condensed {
+  const rows = parts as readonly Condensed[]
+  const data: Record<string, number | string | SoilReading | undefined> = {}
+  const extremes: Extremes = {}
+  const channels = new Set(
+    rows.flatMap(row => Object.keys(row.data ?? {})).filter(key => !/^(min|max)_|^period$/.test(key)),
+  )
+  for (const channel of channels) {
+    if (channel === 'windDir') {
+      const known = rows.filter(row => row.data?.windDir && row.data.windDir !== 'err')
+      data.windDir = known.length ? calculationsHelper.mostFrequency('data.windDir', known) : 'err'
+    } else if (/^soil\d$/.test(channel)) {
+      const probe = (key: keyof SoilReading) =>
+        course(rows, `${channel}_${key}`, row => (row.data?.[channel] as SoilReading | undefined)?.[key])?.mean
+      const [hum, temp] = [probe('hum'), probe('temp')]
+      data[channel] = { ...(hum !== undefined && { hum }), ...(temp !== undefined && { temp }) }
+    } else {
+      const found = course(rows, channel, row => row.data?.[channel])
+      if (!found) continue
+      data[channel] = found.mean
+      // the air's pressure keeps its extremes beside it, as screens read them there
+      Object.assign(channel === 'pressure' ? data : extremes, {
+        [`min_${channel}`]: found.min,
+        [`max_${channel}`]: found.max,
+      })
+    }
+  }
+  const wind = course(rows, 'windSpeed', row => row.windSpeed)
+  const rain = rows.filter(row => isNumber(row.rain?.volumeMm))
+  return {
+    data,
+    ...extremes,
+    ...(wind && { windSpeed: wind.mean, min_windSpeed: wind.min, max_windSpeed: wind.max }),
+    ...(rain.length && {
+      rain: {
+        volumeMm: rounded(rain.reduce((sum, row) => sum + row.rain!.volumeMm, 0)),
+      },
+    }),
+  } as Condensed
+}
+
+/** Reckons hours, days and months anew that hold any of this time. */
+export function condenseAgain(address: string, from: number, to: number): void {
+  for (const { span, start, next, parts } of levels) {
+    const source = sourceOf(address, span)
+    const [first, last] = [start(from), next(start(to)) - 1]
+    Condensed.drop(source, first, last)
+    let began = first
+    let group: Measured[] = []
+    const close = () => void (group.length && Condensed.add(source, began, condense(group)))
+    for (const { time, reading } of parts(address, first, last)) {
+      if (time >= next(began)) {
+        close()
+        began = start(time)
+        group = []
+      }
+      group.push(reading)
+    }
+    close()
+  }
+}
+
+const idOf = (address: string, span: AggType, time: number) =>
+  `${address}-${span === 'all' ? '' : span}${time.toString(36)}`
+
+/** The newest so many of a time, the oldest first. */
+export function recordsOf(address: string, span: AggType, from: Date, to: Date, most = 10_000): SensorRecord[] {
+  const found =
+    span === 'all'
+      ? Raw.read(address, from.getTime(), to.getTime(), most)
+      : Condensed.read(sourceOf(address, span), from.getTime(), to.getTime(), most)
+  return found.map(moment => asRecord(address, span, moment))
+}
+
+function asRecord(address: string, span: AggType, { time, reading }: Moment<Measured>): SensorRecord {
+  const record = reading as SensorRecord
+  record._id = idOf(address, span, time)
+  record.addr = address
+  record.date = new Date(time)
+  if (span !== 'all') record.agg_type = span
+  return record
+}
+
+export function newest(address: string, span: AggType = 'all', upTo?: number): SensorRecord | undefined {
+  const found = span === 'all' ? Raw.latest(address, upTo) : Condensed.latest(sourceOf(address, span), upTo)
+  return found && asRecord(address, span, found)
+}
+
+/** The newest record; a vane that fails points where it pointed last. */
+export function newestWithWind(address: string): SensorRecord | undefined {
+  const last = newest(address)
+  if (last?.data?.windDir !== 'err') return last
+  const DAY = 86_400_000
+  const lately = Raw.read(address, last.date.getTime() - 7 * DAY, last.date.getTime())
+  const known = lately.findLast(({ reading }) => reading.data?.windDir && reading.data.windDir !== 'err')
+  last.data.windDir = known?.reading.data?.windDir
+  return last
+}

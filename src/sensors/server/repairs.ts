@@ -1,0 +1,101 @@
+import { addDays, startOfDay } from '../../core/data/dates.ts'
+import { Failure } from '../../platform/data.ts'
+import { getWindDir } from '../data/calculations.ts'
+import type { Measured } from '../data/measurements.ts'
+import { Sensors } from '../data/sensors.ts'
+import { forecast, type PastHour } from './pastWeather.ts'
+import { noteNewest } from './receive.ts'
+import { condenseAgain, Raw, recordsOf } from './records.ts'
+
+const HOUR = 3_600_000
+const MINUTE = 60_000
+/** What is set aside is kept under an address that nobody asks for. */
+const asideOf = (address: string) => `${address}_REMOVED`
+
+function sensorAt(address: string) {
+  const sensor = Sensors.findOne({ address })
+  if (!sensor) throw new Failure(404, `Sensor ${address} neexistuje`)
+  return sensor
+}
+
+const everBefore = (address: string, time: number) => Raw.read(address, 0, time - 1)[0]?.time
+
+/** Gives a new device what the old one had measured before a day. */
+export function moveData(date: Date, fromAddr: string, toAddr: string): void {
+  const [, target] = [sensorAt(fromAddr), sensorAt(toAddr)]
+  if (fromAddr === toAddr) throw new Failure(400, 'wrong_arguments')
+  const before = date.getTime()
+  const first = Math.min(everBefore(fromAddr, before) ?? before, everBefore(toAddr, before) ?? before)
+  Raw.give(toAddr, asideOf(toAddr), { before })
+  Raw.give(fromAddr, toAddr, { before })
+  for (const address of [fromAddr, toAddr]) condenseAgain(address, first, before)
+  noteNewest(target)
+}
+
+/** Sets aside what a device had measured before a day. */
+export function removeData(address: string, before: Date): void {
+  const first = everBefore(address, before.getTime())
+  if (first === undefined) return
+  Raw.give(address, `${address}_removed`, { before: before.getTime() })
+  condenseAgain(address, first, before.getTime())
+}
+
+const inData = ['temp1', 'hum1', 'windDir', 'windImpact', 'pressure'] as const
+const measuredOf = (hour: PastHour) => ({
+  data: {
+    ...{ temp1: hour.temp1, hum1: hour.hum1, windDir: getWindDir(hour.windBearing) ?? 'err' },
+    ...{ windImpact: hour.windImpact, pressure: hour.pressure },
+  },
+  windSpeed: hour.windSpeed,
+  rain: { volumeMm: hour.volumeMm },
+})
+
+/** The record with these channels as the weather service knows them; what stood there is kept with it. */
+function filledIn({ service, ...before }: Measured, hour: PastHour, channels: string[], isFirst: boolean): Measured {
+  const known = measuredOf(hour)
+  const after: Measured = { ...before, data: { ...before.data } }
+  const filled = inData.filter(channel => channels.includes(channel))
+  Object.assign(after.data!, Object.fromEntries(filled.map(channel => [channel, known.data[channel]])))
+  if (channels.includes('windSpeed')) after.windSpeed = known.windSpeed
+  // the rain of an hour counts once
+  if (channels.includes('rainVolume')) after.rain = { volumeMm: isFirst ? hour.volumeMm : 0 }
+  const history = [...(service?.history ?? []), { date: new Date().toISOString(), data: before }]
+  return { ...after, service: { name: 'forecastio', type: 'update', sensors: channels, history } }
+}
+
+/** Fills the hours that a weather station has missed, day after day. */
+export async function completeData(address: string, fromDate: Date, toDate: Date, dataFor: string[]): Promise<void> {
+  const { type, location } = sensorAt(address)
+  if (!type?.includes('meteo')) throw new Failure(400, 'Data lze doplnit pouze pro meteostanice')
+  if (!location?.lat || !location.lng) throw new Failure(400, 'Sensor nemá nastavené umístění')
+  const whole = (date: Date) => Math.floor(date.getTime() / MINUTE) * MINUTE
+  const [from, to] = [whole(fromDate), whole(toDate)]
+  for (let day = from; day < to; day = startOfDay(addDays(new Date(day), 1)).getTime()) {
+    const hours = await forecast()(location.lat, location.lng, new Date(day))
+    if (!Array.isArray(hours))
+      throw new Failure(502, 'Data nebyla doplněna. Služba s počasím za tento den nevrátila žádná data.')
+    for (const hour of hours) {
+      const time = hour.timestamp.getTime()
+      if (time < day || time >= to) continue
+      const start = Math.floor(time / HOUR) * HOUR
+      const stored = Raw.read(address, start, start + HOUR - 1)
+      if (!stored.length)
+        void Raw.add(address, time, {
+          ...measuredOf(hour),
+          ...{ service: { name: 'forecastio', type: 'insert' }, orig: { data: 'forecastio' } },
+        })
+      stored.forEach(({ time: at, reading }, i) => void Raw.add(address, at, filledIn(reading, hour, dataFor, i === 0)))
+    }
+    condenseAgain(address, day, Math.min(to, addDays(new Date(day), 1).getTime()))
+  }
+}
+
+/** Times of which a station has no hour, the newest first. */
+export function gapsOf(address: string): { from: Date; to: Date }[] {
+  const hours = recordsOf(address, 'hourly', new Date(0), new Date(), -1).map(({ date }) => date.getTime())
+  const gaps = hours.slice(1).flatMap((time, i) => {
+    const from = hours[i]! + HOUR
+    return time > from ? [{ from: new Date(from), to: new Date(time) }] : []
+  })
+  return gaps.reverse()
+}

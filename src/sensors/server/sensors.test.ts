@@ -1,0 +1,191 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import '../../accounts/server/index.ts'
+import { Users } from '../../accounts/data/users.ts'
+import { addTexts } from '../../platform/data.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import coreTexts from '../../core/texts/cs.json' with { type: 'json' }
+import { Alerts, AlertsLogs, OfflineAlerts } from '../data/alerts.ts'
+import type { SensorRecord } from '../data/measurements.ts'
+import { type Sensor, Sensors } from '../data/sensors.ts'
+import type { WidgetRecord } from '../data/widget.ts'
+import texts from '../texts/cs.json' with { type: 'json' }
+import { watchSilence } from './alerts.ts'
+import './index.ts'
+import { type Message, receive } from './receive.ts'
+import { newest, Raw } from './records.ts'
+import { useTextMessages } from './textMessages.ts'
+
+const mails = vi.hoisted(() => [] as { to: unknown; subject: string }[])
+vi.mock('../../platform/mail/server/mail.ts', async original => ({
+  ...(await original<object>()),
+  sendMail: async (mail: { to: unknown; subject: string }) => void mails.push(mail),
+}))
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+let eva: Client
+let stranger: Client
+let company: string
+let station: Sensor
+let count = 0
+
+const MINUTE = 60_000
+/** The last whole hour but some, so that nothing measured lies ahead. */
+const at = (minutes: number, hoursAgo = 6) =>
+  new Date(Math.floor(Date.now() / 3_600_000) * 3_600_000 - hoursAgo * 3_600_000 + minutes * MINUTE)
+const say = (minutes: number, temp1: number, more: Partial<Message> = {}) =>
+  receive({ address: station.address!, date: at(minutes), ...more, data: { temp1, ...more.data } })
+const ranges = (address = station.address!) => ({ [address]: [[at(0, 48), new Date()]] })
+
+beforeAll(async () => {
+  addTexts('cs', { ...coreTexts, ...texts })
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  company = Users.findOne(jana.userId)!.companyId!
+  eva = await server.person('eva@farma.cz', { companyId: company, roles: { [company]: ['sensors.view'] } })
+  stranger = await server.person('karel@statek.cz')
+})
+afterAll(() => server.close())
+beforeEach(() => {
+  for (const each of [Sensors, Alerts, AlertsLogs, OfflineAlerts]) each.remove({})
+  mails.length = 0
+  const _id = Sensors.insert({
+    ...{ name: 'Za humny', address: `AB${++count}`, type: 'meteo8', sensors: ['temp1', 'soil1'] },
+    ...{ user_id: [jana.userId!], company_id: [company], settings: { battery: true } },
+  })
+  station = Sensors.findOne(_id)!
+})
+
+test('an hour stands for what came within it, a day for its hours, and both follow what comes late', async () => {
+  const soil = (hum: number) => ({ data: { soil1: { hum } } })
+  await say(0, 10, { rain: { volumeMm: 0.2 }, ...soil(20) })
+  await say(30, 20, { rain: { volumeMm: 0.5 }, data: { soil1: { hum: 30 }, windDir: 'err' } })
+  await say(60, 40)
+  const spans = async (span: string) =>
+    (await jana.call<SensorRecord[]>('Orvana_MqttAggregated_GetDeltas', ranges(), span)).map(each => [
+      each.data?.temp1,
+      each.min_temp1,
+      each.max_temp1,
+      each.rain?.volumeMm,
+    ])
+  expect(await spans('hourly')).toEqual([
+    [15, 10, 20, 0.7],
+    [40, 40, 40, undefined],
+  ])
+  // the middle of the night may lie between them
+  const isOneDay = at(0).getDate() === at(60).getDate()
+  if (isOneDay) expect(await spans('daily')).toEqual([[27.5, 10, 40, 0.7]])
+  await say(15, 0)
+  expect((await spans('hourly'))[0]).toEqual([10, 0, 20, 0.7])
+  const [hour] = await jana.call<SensorRecord[]>('Orvana_MqttAggregated_GetDeltas', ranges(), 'hourly')
+  expect(hour!.data).toMatchObject({ soil1: { hum: 25 }, windDir: 'err' })
+  // what came late is no news of how it stands now
+  expect(Sensors.findOne(station._id)!.last_data?.data?.temp1).toBe(40)
+})
+
+test('nobody reads what a stranger has measured, nor takes his address', async () => {
+  await say(0, 10)
+  const { address } = station
+  const asked: [string, ...unknown[]][] = [
+    ['Orvana_MqttRecords_GetDeltas', ranges()],
+    ['Orvana_MqttAggregated_GetDeltas', ranges()],
+    ['Orvana_MqttAggregated_Daily', address, at(0, 48), new Date()],
+    ['Orvana_Mqtt_GetLastSensorsData', { addrs: [address] }],
+  ]
+  for (const [method, ...args] of asked) {
+    expect(await eva.call(method, ...args), method).not.toEqual([])
+    expect(await stranger.call(method, ...args), method).toEqual([])
+  }
+  expect(await stranger.call('Orvana_Mqtt_GetLastSensorData', { address })).toBeUndefined()
+  await expect(stranger.call('Orvana_Sensors_SubmitSensor', { name: 'Moje', address })).rejects.toMatchObject({
+    reason: 'sensors.addressTaken',
+  })
+  await expect(eva.call('Orvana_Sensors_SubmitSensor', { _id: station._id, name: 'x' })).rejects.toBeTruthy()
+  await expect(stranger.call('Orvana_Widget_GetSettings', { sensor_id: station._id })).rejects.toBeTruthy()
+  const alert = { sensor_id: station._id, data_type: 'temp1', is_active: true }
+  await expect(stranger.call('Orvana_Alerts_SubmitAlert', alert)).rejects.toMatchObject({ reason: 'sensor_not_found' })
+})
+
+test('placing a sensor keeps all else of it', async () => {
+  await jana.call('Orvana_Sensors_SubmitSensor', { _id: station._id, name: 'Nová', location: { lat: 50, lng: 15 } })
+  expect(Sensors.findOne(station._id)).toMatchObject({ name: 'Nová', address: station.address, type: 'meteo8' })
+})
+
+test('a frost is told once, again when it turns into a danger, and anew only after it was warm', async () => {
+  const alert = { sensor_id: station._id, data_type: 'temp1', is_active: true, send_email: true, send_sms: true }
+  const _id = await jana.call<string>('Orvana_Alerts_SubmitAlert', { ...alert, soft_min: 2, hard_min: -2 })
+  await expect(jana.call('Orvana_Alerts_SubmitAlert', alert)).rejects.toMatchObject({
+    error: 'alerts.edit.duplication',
+  })
+  Users.update(jana.userId, { $set: { 'profile.phone': '777 123 456' } })
+  const messages: string[] = []
+  useTextMessages(async (_, text) => void messages.push(text))
+  const told: number[] = []
+  for (const [i, temperature] of [5, 1, 0, -3, -1, -4, 3, 1].entries()) {
+    await say(i, temperature)
+    told.push(mails.length)
+  }
+  expect(told).toEqual([0, 1, 1, 2, 2, 2, 2, 3])
+  expect(mails[0]!.subject).toBe('Za humny: Teplota vzduchu 1 °C, pod mezí 2 °C.')
+  expect([messages.length, AlertsLogs.find({ alert_type: 'data_alert' }).count()]).toEqual([3, 6])
+  await jana.call('Orvana_Alerts_RemoveAlert', { _id })
+  await say(20, -9)
+  expect(mails).toHaveLength(3)
+})
+
+test('silence is told once, until the station has reported again', async () => {
+  await say(0, 5)
+  await jana.call('Orvana_OfflineAlerts_SubmitOfflineAlert', {
+    ...{ sensor_id: station._id, max_offline_mins: 30, is_active: true },
+  })
+  const after = async (minutes: number) => {
+    await watchSilence(at(minutes))
+    return mails.length
+  }
+  expect([await after(29), await after(30), await after(300)]).toEqual([0, 1, 1])
+  await say(301, 5)
+  expect([await after(302), await after(340)]).toEqual([1, 2])
+})
+
+test('whoever looks after devices gives a new one what the old one has measured', async () => {
+  Users.update(jana.userId, { $set: { roles: { ...Users.findOne(jana.userId)!.roles, __global_roles__: ['admins'] } } })
+  const old = station.address!
+  Sensors.insert({ name: 'Nový', address: `${old}b`, user_id: [jana.userId!] })
+  for (const [minutes, value] of [
+    [0, 1],
+    [10, 2],
+    [20, 3],
+  ] as const)
+    await say(minutes, value)
+  await receive({ address: `${old}b`, date: at(5), data: { temp1: 99 } })
+  const move = { date: at(15), fromAddr: old, toAddr: `${old}b` }
+  await expect(jana.call('Orvana_Sensors_MoveSensorDataAdmin', { ...move, toAddr: old })).rejects.toBeTruthy()
+  await jana.call('Orvana_Sensors_MoveSensorDataAdmin', move)
+  const values = (address: string) => Raw.read(address, 0, Date.now()).map(({ reading }) => reading.data?.temp1)
+  expect([values(old), values(`${old}b`), values(`${old}b_REMOVED`)]).toEqual([[3], [1, 2], [99]])
+  expect([newest(old, 'hourly')?.data?.temp1, newest(`${old}b`, 'hourly')?.data?.temp1]).toEqual([3, 1.5])
+  await stranger.call('Orvana_MqttRecords_RemoveSensorsData', { address: old, dateTo: new Date() })
+  expect(values(old)).toEqual([3])
+})
+
+test('a widget shows strangers what its owner has published, and nothing while it is off', async () => {
+  await say(0, 10)
+  const widget = await jana.call<WidgetRecord>('Orvana_Widget_GetSettings', { sensor_id: station._id })
+  expect(await eva.call('Orvana_Widget_GetSettings', { sensor_id: station._id })).toEqual(widget)
+  const visitor = await server.connect()
+  const _id = { _id: widget._id }
+  const seen = () =>
+    Promise.all([
+      visitor.call('Orvana_Widget_GetSettingsById', _id),
+      visitor.call<SensorRecord[]>('Orvana_WidgetApi_GetSensorDataByWidgetId', _id),
+      visitor.call('Orvana_Mqtt_GetLastSensorData', { address: station.address }),
+    ])
+  expect(await seen()).toEqual([{ ..._id, active: false }, [], undefined])
+  const published = { ...widget, active: true, show_table: true, show_data_for: true }
+  await expect(stranger.call('Orvana_Widget_Save', published)).rejects.toBeTruthy()
+  await jana.call('Orvana_Widget_Save', published)
+  const [shown, records, last] = await seen()
+  expect(shown).toMatchObject({ sensor: { name: 'Za humny', sensors: ['temp1', 'tempSoil1', 'humSoil1'] } })
+  expect(shown).not.toHaveProperty('company_id')
+  expect([records.length, (last as SensorRecord).data?.temp1]).toEqual([1, 10])
+})

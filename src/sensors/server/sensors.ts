@@ -1,0 +1,94 @@
+import { Users } from '../../accounts/data/users.ts'
+import { UsersApi } from '../../accounts/data/usersApi.ts'
+import { currentCaller, Failure, owned, ownedAlive, userIsInGroup } from '../../platform/data.ts'
+import { answer, publish, transact } from '../../platform/server.ts'
+import { aliveSensors, type Sensor, Sensors, SensorsApi } from '../data/sensors.ts'
+import { completeData, gapsOf, moveData } from './repairs.ts'
+
+const byName = { sort: { name: 1 } } as const
+
+publish(SensorsApi.PUB.ALL, () => Sensors.find(aliveSensors))
+publish(SensorsApi.PUB.ADMIN_ALL, () => Sensors.find(), 'as asked')
+answer(SensorsApi.getAll, () => mySensors())
+answer(SensorsApi.getList, () =>
+  mySensors().flatMap(({ address, name }) => (address ? [{ value: address, label: name }] : [])),
+)
+
+function mySensors(): Sensor[] {
+  const { userId, user } = currentCaller()
+  const owners = [{ user_id: userId ?? '' }, ...(user?.companyId ? [{ company_id: user.companyId }] : [])]
+  return Sensors.find({ ...aliveSensors, $or: owners }, byName).fetch()
+}
+
+/** Its address opens what a device has measured, so nobody names a stranger's. */
+function mustBeFree(address: string | null | undefined, _id?: string): void {
+  if (!address || userIsInGroup('admins', 'sales')) return
+  const others = Sensors.find({ address, _id: { $ne: _id ?? '' } }).fetch()
+  if (others.some(other => !Sensors.findOne(owned(other._id)))) throw new Failure(409, 'sensors.addressTaken')
+}
+
+answer(SensorsApi.createOrUpdateSensor, ({ _id, user_id: _, sensor_id: __, ...given }) => {
+  mustBeFree(given.address, _id)
+  const fields = { ...Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined)) }
+  if (_id) {
+    Sensors.change(ownedAlive(_id), { $set: { ...fields, last_update: new Date() } })
+    return _id
+  }
+  const { userId, user } = currentCaller()
+  return Sensors.insert({
+    ...given,
+    ...{ last_update: new Date(), user_id: [userId!], company_id: user?.companyId ? [user.companyId] : [] },
+  })
+})
+answer(SensorsApi.removeSensor, ({ _id }) => {
+  if (!Sensors.remove(owned(_id))) throw new Failure(404, 'common.notFound')
+})
+
+const repairs = () => userIsInGroup('admins', 'sales')
+
+answer(SensorsApi.archiveSensorAdmin, ({ _id }) => {
+  if (repairs()) Sensors.change(_id, { $set: { archived: new Date() } })
+})
+answer(SensorsApi.getSensorOptionsAdmin, () =>
+  repairs()
+    ? Sensors.find().map(({ address, sensors, company_id }) => ({ value: address, text: address, sensors, company_id }))
+    : undefined,
+)
+
+answer(SensorsApi.createOrUpdateSensorAdmin, ({ _id, settings, user_added_date, sensor_id: _, ...given }) => {
+  if (!repairs()) return undefined
+  const now = new Date()
+  return transact(() => {
+    const stored = _id ? Sensors.findOne(_id) : undefined
+    if (_id && !stored) throw new Failure(404, 'common.notFound')
+    const owners = given.user_id ?? []
+    const fresh = owners.filter(id => !stored?.user_id?.includes(id))
+    for (const user_id of fresh) noteFirstSensor(user_id)
+    const known = stored ? (user_added_date ?? []).filter(({ user_id }) => owners.includes(user_id)) : []
+    const fields = {
+      ...given,
+      user_added_date: [...known, ...fresh.map(user_id => ({ user_id, date: now }))],
+      last_update: now,
+    }
+    if (!_id) return Sensors.insert({ ...fields, settings, created_by: currentCaller().userId })
+    // the soil's calibration stands beside these and stays
+    const single = Object.entries(settings ?? {}).map(([name, value]) => [`settings.${name}`, value] as const)
+    Sensors.change(_id, { $set: { ...fields, ...Object.fromEntries(single) } })
+    return _id
+  })
+})
+
+/** Before he has it: a first sensor of one's own lays out the board. */
+function noteFirstSensor(user_id: string): void {
+  if (Sensors.findOne({ user_id, public: { $ne: true } })) return
+  if (Users.findOne(user_id)?.profile?.sensors2new?.usersFirstSensorFlag !== undefined) return
+  void UsersApi.setUsersFirstSensorFlag.call({ user_id, usersFirstSensorFlag: true })
+}
+
+answer(SensorsApi.moveSensorDataAdmin, ({ date, fromAddr, toAddr }) => {
+  if (repairs()) moveData(date, fromAddr, toAddr)
+})
+answer(SensorsApi.completeDataAdmin, ({ addr, fromDate, toDate, dataFor }) =>
+  repairs() ? completeData(addr, fromDate, toDate, dataFor) : undefined,
+)
+answer(SensorsApi.calculateTimeWindows, ({ addr }) => (repairs() ? gapsOf(addr) : undefined))
