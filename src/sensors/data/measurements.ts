@@ -88,7 +88,7 @@ export const MqttRecordsApi = {
     on: 'server',
     gives: as<SensorRecord[]>(),
   }),
-  /** Of each station at most its newest 10,000 records, the oldest first. */
+  /** Of each station at most its newest 30,000 records, the oldest first. */
   getDeltas: method('Orvana_MqttRecords_GetDeltas', {
     args: [asked],
     may,

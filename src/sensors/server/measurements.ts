@@ -15,7 +15,7 @@ import { newest, newestWithWind, recordsOf } from './records.ts'
 import { removeData } from './repairs.ts'
 
 /** Each station's newest so many. */
-const MOST = 10_000
+const MOST = 30_000
 
 function inRanges(ranges: Ranges, span: AggType): SensorRecord[] {
   const found = readable(Object.keys(ranges)).flatMap(address => {

@@ -7,6 +7,7 @@ import type { AggType, Measured, SensorRecord, SoilReading } from '../data/measu
 export const Raw = readings<Measured>('sensorRecords')
 
 type Span = Exclude<AggType, 'all'>
+type Row = Record<string, unknown>
 type Extremes = Record<string, number | undefined>
 type Condensed = Measured & Extremes
 /** The same by hours, days and months, so that a year is drawn at once. */
@@ -65,6 +66,24 @@ function course(parts: readonly Condensed[], channel: string, valueIn: (part: Co
   return { mean: mean(values), min: extreme('min'), max: extreme('max') }
 }
 
+/** Those that differ from the mean: without the others half as much is stored. */
+const extremesOf = (channel: string, { mean, min, max }: { mean: number; min: number; max: number }): Extremes => ({
+  ...(min !== mean && { [`min_${channel}`]: min }),
+  ...(max !== mean && { [`max_${channel}`]: max }),
+})
+
+function withExtremes(record: SensorRecord): void {
+  const complete = (of: Row, channel: string, mean: unknown) => {
+    if (!isNumber(mean)) return
+    of[`min_${channel}`] ??= mean
+    of[`max_${channel}`] ??= mean
+  }
+  const { data = {}, windSpeed } = record
+  for (const [channel, mean] of Object.entries(data))
+    if (!/^m(in|ax)_/.test(channel)) complete((channel === 'pressure' ? data : record) as unknown as Row, channel, mean)
+  complete(record as unknown as Row, 'windSpeed', windSpeed)
+}
+
 /** What stands for all these: of a shorter time, or as they were measured. */
 export function condense(parts: readonly Measured[]): Condensed {
   const rows = parts as readonly Condensed[]
@@ -87,10 +106,7 @@ export function condense(parts: readonly Measured[]): Condensed {
       if (!found) continue
       data[channel] = found.mean
       // the air's pressure keeps its extremes beside it, as screens read them there
-      Object.assign(channel === 'pressure' ? data : extremes, {
-        [`min_${channel}`]: found.min,
-        [`max_${channel}`]: found.max,
-      })
+      Object.assign(channel === 'pressure' ? data : extremes, extremesOf(channel, found))
     }
   }
   const wind = course(rows, 'windSpeed', row => row.windSpeed)
@@ -98,7 +114,7 @@ export function condense(parts: readonly Measured[]): Condensed {
   return {
     data,
     ...extremes,
-    ...(wind && { windSpeed: wind.mean, min_windSpeed: wind.min, max_windSpeed: wind.max }),
+    ...(wind && { windSpeed: wind.mean, ...extremesOf('windSpeed', wind) }),
     ...(rain.length && {
       rain: {
         volumeMm: rounded(rain.reduce((sum, row) => sum + row.rain!.volumeMm, 0)),
@@ -132,7 +148,7 @@ const idOf = (address: string, span: AggType, time: number) =>
   `${address}-${span === 'all' ? '' : span}${time.toString(36)}`
 
 /** The newest so many of a time, the oldest first. */
-export function recordsOf(address: string, span: AggType, from: Date, to: Date, most = 10_000): SensorRecord[] {
+export function recordsOf(address: string, span: AggType, from: Date, to: Date, most = -1): SensorRecord[] {
   const found =
     span === 'all'
       ? Raw.read(address, from.getTime(), to.getTime(), most)
@@ -145,7 +161,10 @@ function asRecord(address: string, span: AggType, { time, reading }: Moment<Meas
   record._id = idOf(address, span, time)
   record.addr = address
   record.date = new Date(time)
-  if (span !== 'all') record.agg_type = span
+  if (span !== 'all') {
+    record.agg_type = span
+    withExtremes(record)
+  }
   return record
 }
 

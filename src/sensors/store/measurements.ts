@@ -1,0 +1,181 @@
+import { computed, type ComputedRef, onScopeDispose, shallowReactive, shallowRef, watch } from 'vue'
+import { onUserChange, useSubscription } from '../../platform/browser.ts'
+import { Failure } from '../../platform/data.ts'
+import {
+  type AggType,
+  MqttAggregatedApi,
+  MqttRecordsApi,
+  type Ranges,
+  type SensorRecord,
+} from '../data/measurements.ts'
+import { joined, missing, type Span } from '../data/ranges.ts'
+import { aliveSensors, type Sensor, Sensors, SensorsApi } from '../data/sensors.ts'
+
+/** What a screen wants to show of a station. */
+export interface Asked {
+  address: string
+  aggType: AggType
+  from: Date
+  to: Date
+}
+
+/** What is known of one station by hours, days, months or in full. */
+interface Held {
+  covered: Span[]
+  /** The oldest first. */
+  records: SensorRecord[]
+  /** The newest news of the station that these records follow. */
+  news: number
+}
+
+const held = shallowReactive(new Map<string, Held>())
+const keyOf = ({ address, aggType }: Pick<Asked, 'address' | 'aggType'>) => `${aggType} ${address}`
+const nothing: Held = { covered: [], records: [], news: 0 }
+
+const spanOf = ({ from, to }: Asked): Span => [from.getTime(), to.getTime()]
+const timeOf = (record: SensorRecord) => record.date.getTime()
+
+/** Widgets that appear together ask together: each station is asked for once. */
+const GATHERING = 30
+let queue: { key: string; address: string; aggType: AggType; spans: Span[]; news: number }[] = []
+let sending: Promise<void> | undefined
+let session = 0
+onUserChange(() => {
+  session++
+  queue = []
+  sending = undefined
+  held.clear()
+})
+
+function load(asked: Asked, spans: readonly Span[], news: number): Promise<void> {
+  queue.push({ key: keyOf(asked), address: asked.address, aggType: asked.aggType, spans: [...spans], news })
+  return (sending ??= new Promise(resolve => setTimeout(resolve, GATHERING)).then(send))
+}
+
+async function send(): Promise<void> {
+  const [asked, mine] = [queue, session]
+  queue = []
+  sending = undefined
+  const kinds = [...new Set(asked.map(({ aggType }) => aggType))]
+  await Promise.all(
+    kinds.map(async aggType => {
+      const wanted = new Map<string, { spans: Span[]; news: number }>()
+      for (const { address, spans, news } of asked.filter(each => each.aggType === aggType)) {
+        const others = wanted.get(address)
+        wanted.set(address, {
+          spans: joined([...(others?.spans ?? []), ...spans]),
+          news: Math.max(news, others?.news ?? 0),
+        })
+      }
+      const ranges = Object.fromEntries(
+        [...wanted].map(([address, { spans }]) => [address, spans.map(span => span.map(time => new Date(time)))]),
+      ) as Ranges
+      const records = await (aggType === 'all'
+        ? MqttRecordsApi.getDeltas.call(ranges)
+        : MqttAggregatedApi.getDeltas.call(ranges, aggType))
+      if (mine !== session) return
+      for (const [address, { spans, news }] of wanted) {
+        const fresh = records.filter(({ addr }) => addr === address)
+        take(keyOf({ address, aggType }), spans, fresh, news)
+      }
+    }),
+  )
+}
+
+function take(key: string, spans: readonly Span[], fresh: readonly SensorRecord[], news: number): void {
+  const { covered, records, news: known } = held.get(key) ?? nothing
+  const isAsked = (time: number) => spans.some(([from, to]) => time >= from && time <= to)
+  const kept = records.filter(record => !isAsked(timeOf(record)))
+  held.set(key, {
+    covered: joined([...covered, ...spans]),
+    records: [...kept, ...fresh].sort((one, other) => timeOf(one) - timeOf(other)),
+    news: Math.max(news, known),
+  })
+}
+
+/** The first record from this moment on. */
+function placeOf(records: readonly SensorRecord[], time: number): number {
+  let [low, high] = [0, records.length]
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (timeOf(records[middle]!) < time) low = middle + 1
+    else high = middle
+  }
+  return low
+}
+
+export interface Measurements {
+  /** The oldest first. */
+  readonly records: ComputedRef<readonly SensorRecord[]>
+  /** For `ListStates`, and for whoever shows that something is on its way. */
+  readonly state: ComputedRef<{ ready: boolean; failure?: Failure }>
+  ask(): void
+}
+
+/**
+ * The one source of measurements for all widgets and pages. What was loaded once stays; a station's news are added as they
+ * come. Undefined asks nothing.
+ */
+export function useMeasurements(question: () => Asked | undefined): Measurements {
+  const failure = shallowRef<Failure>()
+  const times = shallowRef(0)
+  let isGone = false
+  onScopeDispose(() => (isGone = true))
+  const newsOf = (address: string) => Number(Sensors.findOne({ address, ...aliveSensors })?.last_data?.date ?? 0)
+
+  watch(
+    () => {
+      const asked = question()
+      return asked && ([keyOf(asked), ...spanOf(asked), newsOf(asked.address), times.value] as const)
+    },
+    async (now, before) => {
+      const asked = question()
+      if (!asked || now?.join() === before?.join()) return
+      const { covered, records, news } = held.get(keyOf(asked)) ?? nothing
+      const span = spanOf(asked)
+      const latest = newsOf(asked.address)
+      const gaps = missing(covered, span)
+      // the running hour, day or month changes with each record that comes in
+      const last = records.at(-1)
+      const isNews = latest > news && latest >= span[0] && !!last
+      if (isNews) gaps.push([timeOf(last), Math.max(span[1], latest)])
+      if (!gaps.length) return
+      try {
+        await load(asked, joined(gaps), latest)
+        failure.value = undefined
+      } catch (fault) {
+        if (!isGone) failure.value = fault instanceof Failure ? fault : new Failure(500, (fault as Error).message)
+      }
+    },
+    { immediate: true },
+  )
+
+  const records = computed(() => {
+    const asked = question()
+    if (!asked) return []
+    const known = held.get(keyOf(asked))?.records ?? []
+    const [from, to] = spanOf(asked)
+    return known.slice(placeOf(known, from), placeOf(known, to + 1))
+  })
+  const state = computed(() => {
+    const asked = question()
+    const ready = !!asked && !missing(held.get(keyOf(asked))?.covered ?? [], spanOf(asked)).length
+    return { ready, ...(!ready && failure.value && { failure: failure.value }) }
+  })
+  return { records, state, ask: () => void times.value++ }
+}
+
+/** The farm's sensors by name, each with its newest record, as they change. */
+export function useSensors(): {
+  sensors: ComputedRef<Sensor[]>
+  state: ComputedRef<{ ready: boolean; failure?: Failure }>
+} {
+  const following = useSubscription(SensorsApi.PUB.ALL)
+  return {
+    sensors: computed(() => Sensors.find(aliveSensors, { sort: { name: 1 } }).fetch()),
+    state: computed(() => {
+      const refused = following.refused()
+      return { ready: following.ready(), ...(refused && { failure: refused }) }
+    }),
+  }
+}

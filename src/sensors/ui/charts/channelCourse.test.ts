@@ -1,0 +1,38 @@
+import { expect, test, vi } from 'vitest'
+import { pointsOf, withGaps } from './channelCourse.ts'
+
+vi.mock('../../../widgets/offers.ts', () => ({}))
+
+const HOUR = 3_600_000
+const record = (hour: number, data: object, rest = {}) =>
+  ({ _id: '', addr: '', date: new Date(hour * HOUR), data, ...rest }) as never
+
+test('values stand in the unit that people know, each with its extremes', () => {
+  const records = [
+    record(
+      1,
+      { pressure: 97_312, min_pressure: 97_000, max_pressure: 97_500, soil1: { temp: 8.5 } },
+      { min_temp1: -1, max_temp1: 4, rain: { volumeMm: 0 } },
+    ),
+    record(2, { temp1: 0 }),
+  ]
+  const found = (channel: string) => pointsOf(records, channel).map(({ mean, min, max }) => [mean, min, max])
+  expect(found('pressure')[0]).toEqual([973.12, 970, 975])
+  expect(found('tempSoil1')[0]![0]).toBe(8.5)
+  expect(found('temp1')).toEqual([
+    [undefined, -1, 4],
+    [0, undefined, undefined],
+  ])
+  expect(found('rainVolume')[0]![0]).toBe(0)
+})
+
+test('a pause breaks the line, and the clock change does not', () => {
+  const at = (...times: number[]) => times.map(hour => ({ time: hour * HOUR, mean: 1 }))
+  const breaks = (points: ReturnType<typeof at>, aggType: 'all' | 'hourly' | 'daily') =>
+    withGaps(points, aggType).filter(({ mean }) => mean === undefined).length
+  expect([
+    breaks(at(1, 2, 3, 9, 10), 'hourly'),
+    breaks(at(0, 24, 49, 73), 'daily'),
+    breaks(at(1, 1.25, 1.5, 1.75, 4), 'all'),
+  ]).toEqual([1, 0, 1])
+})

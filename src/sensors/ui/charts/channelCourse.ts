@@ -1,0 +1,128 @@
+import { round, writeNumber } from '../../../core/data/numbers.ts'
+import { writeDate } from '../../../core/data/dates.ts'
+import { t } from '../../../platform/data.ts'
+import { amountAxis, chartLook, lineLook, timeAxis } from '../../../widgets/offers.ts'
+import { AIR_POLUTION_COLORS, bandsOf, isPollutant } from '../../data/airQuality.ts'
+import type { ChannelConfig } from '../../data/channels.ts'
+import { type AggType, type SensorRecord, valueOf } from '../../data/measurements.ts'
+
+const HOUR = 3_600_000
+/** How far apart records of a span lie. */
+const steps = { hourly: HOUR, daily: 25 * HOUR, monthly: 31 * 24 * HOUR }
+
+/** A moment, and what was measured then: in the middle, at least and at most. */
+export interface Point {
+  time: number
+  mean?: number
+  min?: number
+  max?: number
+}
+
+/** As people know it: the air's pressure in hectopascals. */
+const inUnit = (channel: string, value: unknown) =>
+  typeof value === 'number' ? round(channel === 'pressure' ? value / 100 : value, 2) : undefined
+
+export function pointsOf(records: readonly SensorRecord[], channel: string): Point[] {
+  return records.map(record => {
+    const extremes = (channel === 'pressure' ? record.data : record) as Record<string, unknown> | undefined
+    const [mean, min, max] = [valueOf(record, channel), extremes?.[`min_${channel}`], extremes?.[`max_${channel}`]]
+    return {
+      time: record.date.getTime(),
+      ...{ mean: inUnit(channel, mean), min: inUnit(channel, min), max: inUnit(channel, max) },
+    }
+  })
+}
+
+/** What a station had not measured stays open: a line across would say what nobody knows. */
+export function withGaps(points: readonly Point[], aggType: AggType): Point[] {
+  const apart = points.slice(1).map((point, i) => point.time - points[i]!.time)
+  const usual =
+    aggType === 'all' ? ([...apart].sort((one, other) => one - other)[apart.length >> 1] ?? HOUR) : steps[aggType]
+  return points.flatMap((point, i) =>
+    i && apart[i - 1]! > usual * 2.5 ? [{ time: points[i - 1]!.time + usual }, point] : [point],
+  )
+}
+
+const pattern = { all: 'd. M. HH:mm', hourly: 'd. M. HH:mm', daily: 'd. M. yyyy', monthly: 'LLLL yyyy' }
+export const momentText = (time: number, aggType: AggType): string => writeDate(new Date(time), pattern[aggType])
+
+interface Shown {
+  points: readonly Point[]
+  config: ChannelConfig
+  title: string
+  aggType: AggType
+}
+
+const text = (key: string) => t(`packages.ui-sensors.helpers.SensorChartDataHelpers.${key}`)
+const amount = (value: number | undefined, unit: string) =>
+  value === undefined ? '–' : `${writeNumber(value)} ${unit}`.trim()
+
+/** The course of one channel: the mean as a line within the band that it moved in, rain as columns. */
+export function courseOption({ points, config: { type, unit, graph }, title, aggType }: Shown) {
+  const shown = withGaps(points, aggType)
+  const known = points.filter(point => point.mean !== undefined)
+  const hasBand = graph === 'line' && known.some(({ min, max }) => min !== undefined && min !== max)
+  const line = (value: (point: Point) => number | undefined) =>
+    shown.map(point => [point.time, value(point) ?? null] as const)
+  const band = {
+    type: 'line',
+    symbol: 'none',
+    stack: 'band',
+    stackStrategy: 'all',
+    silent: true,
+    tooltip: { show: false },
+  }
+  return {
+    ...chartLook(description(title, known, unit)),
+    legend: { show: false },
+    grid: { left: 4, right: 12, top: 30, bottom: 4, outerBoundsMode: 'same' as const },
+    tooltip: {
+      trigger: 'axis' as const,
+      confine: true,
+      formatter(items: { dataIndex: number }[] | { dataIndex: number }) {
+        const point = shown[[items].flat()[0]?.dataIndex ?? -1]
+        if (!point) return ''
+        const extremes =
+          hasBand && point.min !== undefined ? `<br>${amount(point.min, '')} – ${amount(point.max, unit)}` : ''
+        return `${momentText(point.time, aggType)}<br><b>${amount(point.mean, unit)}</b>${extremes}`
+      },
+    },
+    xAxis: { type: 'time' as const, ...timeAxis },
+    yAxis: { ...amountAxis(unit), scale: graph === 'line' },
+    series: [
+      ...(hasBand
+        ? [
+            { ...band, name: text('minimum'), data: line(({ min, mean }) => min ?? mean), lineStyle: { opacity: 0 } },
+            {
+              ...{ ...band, name: text('maximum'), lineStyle: { opacity: 0 } },
+              data: line(({ min, max }) => (min === undefined || max === undefined ? undefined : max - min)),
+              areaStyle: { color: '#41691c', opacity: 0.16 },
+            },
+          ]
+        : []),
+      graph === 'column'
+        ? { type: 'bar', name: title, data: line(({ mean }) => mean), color: '#4a9bc7', barMaxWidth: 24 }
+        : { ...lineLook(0), name: title, data: line(({ mean }) => mean), ...gradeAreas(type, known) },
+    ],
+  }
+}
+
+/** Behind a pollutant's line stands how bad so much of it is. */
+function gradeAreas(channel: string, points: readonly Point[]) {
+  if (!isPollutant(channel) || !points.length) return {}
+  const most = Math.max(...points.map(({ max, mean }) => max ?? mean ?? 0))
+  const data = bandsOf(channel)
+    .filter(({ from }) => from <= most)
+    .map(({ grade, from, to }) => [
+      { yAxis: from, itemStyle: { color: AIR_POLUTION_COLORS[grade], opacity: 0.14 } },
+      { yAxis: Math.min(to ?? Infinity, most * 1.05) },
+    ])
+  return { markArea: { silent: true, data } }
+}
+
+function description(title: string, points: readonly Point[], unit: string): string {
+  if (!points.length) return title
+  const least = Math.min(...points.map(({ min, mean }) => min ?? mean!))
+  const most = Math.max(...points.map(({ max, mean }) => max ?? mean!))
+  return t('sensors.chart.description', { title, from: amount(least, unit), to: amount(most, unit) })
+}
