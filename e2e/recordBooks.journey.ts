@@ -34,7 +34,6 @@ test('the book of fertilisers tells each crop’s nitrogen, prints whole, and fo
     .getByRole('button', { name: 'Uložit aktivitu' })
     .click()
   await form.waitFor({ state: 'detached' })
-  await page.goto('/evidence/hnojiva-pudni-bloky/')
   // 46 % of 150 kg less
   await field.getByText('106,000').waitFor()
 })
@@ -58,6 +57,32 @@ async function showLastYear(page: Page) {
     .waitFor()
   await page.locator('.filter-drawer').getByRole('button', { name: 'Zavřít' }).click()
 }
+
+test('whoever looks at a work or a field comes back to the book and its period, which its address keeps', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/evidence/' })
+  await page.getByRole('link', { name: 'Hnojiva na půdních blocích' }).click()
+  await showLastYear(page)
+  const period = page.getByRole('paragraph').filter({ hasText: `01.01.${lastYear} - 31.12.${lastYear}` })
+  const work = page.getByRole('row').filter({ hasText: `.${lastYear}` })
+  const form = page.getByRole('dialog', { name: 'Úprava aktivity' })
+
+  await work.filter({ hasText: 'kg/ha' }).first().click()
+  await form.waitFor()
+  await page.goBack()
+  await form.waitFor({ state: 'detached' })
+  await period.waitFor()
+
+  await work.getByRole('link').first().click()
+  await page.waitForURL(/\/pole\//)
+  await page.goBack()
+  await period.waitFor()
+  await page.reload()
+  await period.waitFor()
+  await work.first().waitFor()
+
+  await page.goBack()
+  await page.getByRole('link', { name: 'Hnojiva na půdních blocích' }).waitFor()
+})
 
 test('the sequence of crops is handed over with the application for subsidies', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/evidence/sled-plodin/' })

@@ -6,7 +6,8 @@ const book = {
   parent: 'evidences',
   layout: 'Nofooter_layout',
   may: 'evidences.view',
-  stores: ['filterSetsStore'],
+  // a work opens over its book
+  stores: ['activitiesStore', 'filterSetsStore'],
 } as const
 
 export default area({
@@ -99,7 +100,6 @@ export default area({
       title: 'Ekosoft - export',
       layout: 'Darker_background_layout',
       page: () => import('./ui/payroll/EkosoftExportPage.vue'),
-      stores: ['activitiesStore', 'filterSetsStore'],
     },
   ],
   menu: [

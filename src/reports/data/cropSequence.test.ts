@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Activity } from '../../activities/data/activities.ts'
-import { sownAndHarvested } from './cropSequence.ts'
+import { byFields, type CropsReportRow, rowsOf, sownAndHarvested } from './cropSequence.ts'
 
 const work = (activity_type: string, from: string, to = from, inputs?: Activity['inputs']) => ({
   ...{ _id: `${activity_type} ${from}`, activity_type, inputs },
@@ -46,4 +46,25 @@ test.each([
   const ends = sownAndHarvested(works, begun, 'wheat')
   expect(ends.sowing?._id).toBe(sownOn && `planting ${sownOn}`)
   expect(ends.harvest?._id).toBe(harvested && `harvesting ${harvested}`)
+})
+
+test('what is sent by fields is shown crop by crop again', () => {
+  const land = { landArea: 'Lhota', square: '660-1130', code: '1', landAreaHa: 10, coveredAreaHa: 9.5 }
+  const row = (_id: string, crop: string, more: Partial<CropsReportRow> = {}): CropsReportRow => ({
+    ...{
+      ...land,
+      _id,
+      field_id: _id,
+      fieldName: `Pole ${_id}`,
+      field_crop_id: undefined,
+      crop,
+      crops: [],
+      variety: '',
+    },
+    ...{ crop_id: '105', crop_mixture: undefined, crop_from: new Date(0), crop_to: undefined, ...more },
+  })
+  const rows = [row('a', 'Pšenice', { variety: 'Annie' }), row('a', 'Hrách', { crops: ['Oves'] }), row('b', 'Řepka')]
+  const sent = byFields(rows)
+  expect(sent.map(({ sequence }) => sequence.length)).toEqual([2, 1])
+  expect(rowsOf(sent)).toEqual(rows)
 })

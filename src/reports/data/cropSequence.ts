@@ -2,7 +2,7 @@ import type { Activity } from '../../activities/data/activities.ts'
 import { dayOf, type Day } from '../../core/data/dates.ts'
 import { SchemaDefs } from '../../core/data/schemas/defs.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-import { as, collection, date, list, method, number, record, text } from '../../platform/data.ts'
+import { as, collection, date, type Doc, list, method, number, record, text } from '../../platform/data.ts'
 import type { CropRow } from './commonRows.ts'
 
 /** A crop of a field, with its sowing and its harvest where they are known. */
@@ -21,6 +21,33 @@ export interface CropsReportRow extends CropRow {
   harvestingFromDate?: Date
   harvestingToDate?: Date
 }
+
+type OfField = '_id' | 'fieldName' | 'landArea' | 'square' | 'code'
+type Crop = Omit<CropsReportRow, OfField | 'field_id' | 'field_crop_id' | 'crops' | 'variety'> &
+  Partial<Pick<CropsReportRow, 'crops' | 'variety'>>
+
+/** Crops by their fields, as they are sent: the sequence of many years says what is known of a field once. */
+export interface FieldSequence extends Pick<CropsReportRow, OfField> {
+  sequence: Crop[]
+}
+
+export function byFields(rows: readonly CropsReportRow[]): FieldSequence[] {
+  const fields: FieldSequence[] = []
+  for (const row of rows) {
+    const { _id, fieldName, landArea, square, code, field_id: _, field_crop_id: __, crops, variety, ...crop } = row
+    if (fields.at(-1)?._id !== _id) fields.push({ _id, fieldName, landArea, square, code, sequence: [] })
+    fields.at(-1)!.sequence.push({ ...crop, ...(crops.length && { crops }), ...(variety && { variety }) })
+  }
+  return fields
+}
+
+export const rowsOf = (fields: readonly FieldSequence[]): CropsReportRow[] =>
+  fields.flatMap(({ sequence, ...field }) =>
+    sequence.map(crop => ({
+      ...{ field_id: field._id, field_crop_id: undefined, crops: [], variety: '' },
+      ...{ ...field, ...crop },
+    })),
+  )
 
 type Work = Pick<Activity, '_id' | 'activity_type' | 'from_date' | 'to_date' | 'inputs'> &
   Partial<Pick<Activity, 'activity_data'>>
@@ -65,20 +92,17 @@ const texts = () => list(text()).optional()
 const day = () => date().optional()
 const asked = { eagriUserId: text().optional(), customer: text().optional(), from: day(), to: day(), fieldIds: texts() }
 const asking = { may: 'evidences.view', on: 'server' } as const
+const SequenceFilters = record({
+  ...asked,
+  ...{ districts: texts(), cropNames: texts() },
+  ...{ datePlantingFrom: day(), datePlantingTo: day(), dateHarvestingFrom: day(), dateHarvestingTo: day() },
+})
+export type CropSequenceAsked = Doc<typeof SequenceFilters>
+const question = { args: [SequenceFilters], may: 'evidences.view', on: 'reader' } as const
 
 export const CropsReportApi = {
-  report: method('Kelmora_CropsReport', {
-    args: [
-      record({
-        ...asked,
-        ...{ districts: texts(), cropNames: texts() },
-        ...{ datePlantingFrom: day(), datePlantingTo: day(), dateHarvestingFrom: day(), dateHarvestingTo: day() },
-      }),
-    ],
-    ...asking,
-    on: 'reader',
-    gives: as<CropsReportRow[]>(),
-  }),
+  report: method('Kelmora_CropsReport', { ...question, gives: as<CropsReportRow[]>() }),
+  getSequence: method('Orvana_Reports_GetCropSequence', { ...question, gives: as<FieldSequence[]>() }),
   reportCsv: method('Kelmora_CropsReport_Csv', {
     args: [record({ ...asked, season: number() })],
     ...asking,

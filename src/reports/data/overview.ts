@@ -10,10 +10,10 @@ export interface Sums {
   minutes?: number
   kilometres?: number
   litres?: number
-  /** Crops that got too much nitrogen. */
-  overLimit?: number
+  /** Crops that got too much nitrogen, by their places in the book: one is fertilised in several months, and is one in all. */
+  overLimit?: readonly number[]
 }
-const names = ['hectares', 'minutes', 'kilometres', 'litres', 'overLimit'] as const
+const names = ['hectares', 'minutes', 'kilometres', 'litres'] as const
 
 /** What a record book has of a month, or of several. */
 export interface BookTime {
@@ -70,6 +70,7 @@ function inMonths<W extends Work>(works: readonly W[], sumsOf: (work: W) => Sums
 export function addedUp(all: readonly Sums[]): Sums {
   const sums: Sums = {}
   for (const one of all) for (const name of names) if (name in one) sums[name] = (sums[name] ?? 0) + (one[name] || 0)
+  if (all.some(one => one.overLimit)) sums.overLimit = [...new Set(all.flatMap(one => one.overLimit ?? []))]
   return sums
 }
 

@@ -11,6 +11,8 @@ export interface ActiveSubstance {
 
 export interface PlantProtectionInput {
   name: string | undefined
+  /** The number under which the product is authorised. */
+  registration?: string | undefined
   /** Per hectare; an amount on land that nobody has measured stays as it was written down. */
   dose: number
   doseUnit: string

@@ -12,6 +12,8 @@ import { answer } from '../../platform/server.ts'
 import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
 import { cropRow, type Place } from '../data/commonRows.ts'
 import {
+  byFields,
+  type CropSequenceAsked,
   CropsReportApi,
   CropsReportCsv,
   type CropsReportRow,
@@ -65,7 +67,7 @@ function sequenceRow(place: Place, share: number, { sowing, harvest }: Ends, are
 const countsIn = ({ crop }: Growing, from: Date, to: Date): boolean =>
   countsInReport(crop, from, to) && (!crop.passed_on || countsInReport({ ...crop, valid_to: null }, from, to))
 
-answer(CropsReportApi.report, async asked => {
+async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]> {
   const { from = new Date(ALWAYS.from), to = new Date(ALWAYS.to) } = asked
   const now = new Date()
   const until = to < now ? to : now
@@ -105,7 +107,9 @@ answer(CropsReportApi.report, async asked => {
     return isBare ? [...crops, sequenceRow({ field, crop: undefined }, bare, {}, areas, until)] : crops
   })
   return rows.sort(byCadastralArea)
-})
+}
+answer(CropsReportApi.report, cropSequence)
+answer(CropsReportApi.getSequence, async asked => byFields(await cropSequence(asked)))
 
 /** What was entered by mistake was never worked, and what a field was archived with has not been harvested there. */
 const hasGrown = ({ stands }: Growing, archived: Date) =>

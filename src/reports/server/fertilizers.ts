@@ -33,9 +33,10 @@ const wholeBook = ({ activityType, driverId, ...asked }: FertilizersAsked): Prom
 answer(FieldsFertilizersReportApi.getReport, wholeBook)
 answer(FieldsFertilizersReportApi.getOverview, async asked => {
   const rows = await wholeBook(asked)
-  // a crop is fertilised in two years, and counts once
-  const lastOnes = new Set(rows.filter(isOverLimit).map(row => row.activities.at(-1)))
-  return cropOverview(rows, work => ({ hectares: work.coveredAreaHa, overLimit: Number(lastOnes.has(work)) }))
+  const over = new Map(
+    rows.flatMap((row, i) => (isOverLimit(row) ? row.activities.map(work => [work, [i]] as const) : [])),
+  )
+  return cropOverview(rows, work => ({ hectares: work.coveredAreaHa, overLimit: over.get(work) ?? [] }))
 })
 
 /** The history of fields, with the balance of any harvest in it. */

@@ -26,7 +26,7 @@ export function extractActiveSubs(product: Product): ActiveSubstance[] | null {
   return substances.map(({ NAZEV: name, MNOZSTVI: dose, MJ: unit }) => ({ name, dose, unit }))
 }
 
-type Known = Pick<PlantProtectionInput, 'name' | 'targetOrganism' | 'activeSubs'>
+type Known = Pick<PlantProtectionInput, 'name' | 'registration' | 'targetOrganism' | 'activeSubs'>
 
 function productsOf(works: Iterable<{ inputs?: ActivityInput[] | undefined }>): Map<string, Known> {
   const ids = new Set<string>()
@@ -37,6 +37,7 @@ function productsOf(works: Iterable<{ inputs?: ActivityInput[] | undefined }>): 
       product._id,
       {
         name: product.OJP,
+        registration: listed(product.ROZHODNUTI).at(-1)?.REG_CISLO,
         targetOrganism: EagriPlantsProtections.extractTargetOrganism(product) || null,
         activeSubs: extractActiveSubs(product),
       },

@@ -20,9 +20,18 @@ export async function testFarm() {
   const jana = await server.person('jana@farma.cz')
   EagriFertilizersNitro.insert({ _id: 'nitrate', NAZ: 'LAV 27', CH_N: 27, KOEFPREP: 1 })
 
+  // without a level of yields crops have no limit of nitrogen
+  const VYNOSHLADINA = [{ VYNOSHLADINAKOD: '1', PLATNOSTOD: '2015-01-01' }]
   const newField = (name: string, size = 10, code = name) =>
     asUser(jana.userId, () => {
-      const land_area = { IDDPB: code, ZKOD: code, CTVEREC: '660-1120', KULTURA: 'R', VYMERA: String(size) }
+      const land_area = {
+        IDDPB: code,
+        ZKOD: code,
+        CTVEREC: '660-1120',
+        KULTURA: 'R',
+        VYMERA: String(size),
+        VYNOSHLADINA,
+      }
       return Fields.insert({ name, size, land_area, valid_from: new Date('2015-01-01T00:00') })
     })
   const grow = (land_area_id: string, crop: Crop, from: string, to?: string, more: object = {}) =>
