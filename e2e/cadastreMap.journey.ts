@@ -15,16 +15,29 @@ test('the map shows parcels of the cadastre, and one that is worked without a le
   await page.getByRole('dialog').getByRole('button', { name: 'Zavřít' }).click()
   const map = (await page.locator('#map').boundingBox())!
   const parcel = page.locator('.orv-map-window')
+  // a field lies in the upper half of the map, and none in the lower
+  const press = (share = 0.5) => page.mouse.click(map.x + map.width / 2, map.y + map.height * share)
   await expect
     .poll(async () => {
-      await page.mouse.click(map.x + map.width / 2, map.y + map.height / 2)
+      await press()
       return (await parcel.count()) && (await parcel.first().innerText())
     })
     .toMatch(/^Horní Lhota - [\d/]+\s+Orná půda [\d\s]+m²/)
   await page.keyboard.press('Escape')
 
   await button('Katastr nemovitostí').click()
-  const panel = page.getByRole('dialog').filter({ hasText: 'Které parcely ukázat' })
+  const panel = page.getByRole('dialog', { name: 'Katastr nemovitostí' })
+  await panel.getByText('Vzhled').click()
+  await panel.getByLabel('Parcely nad poli').uncheck()
+  await press(0.85)
+  await parcel.waitFor()
+  await press(0.25)
+  await page.locator('.v-orv-field-detail__dialog').getByRole('button', { name: 'Zavřít' }).click()
+  await parcel.waitFor({ state: 'detached' })
+  await panel.getByLabel('Parcely nad poli').check()
+  await press(0.25)
+  await parcel.waitFor()
+
   const shown = async () => Number(/Ukázat na mapě \((\d+) z \1\)/.exec(await panel.innerText())?.[1] ?? 0)
   await panel.getByLabel('Vlastní nemovitosti', { exact: true }).click()
   await expect.poll(shown).toBeGreaterThan(0)
@@ -50,4 +63,23 @@ test('the map shows parcels of the cadastre, and one that is worked without a le
   await selected.waitFor({ state: 'detached' })
   await check.getByRole('button', { name: 'Aktualizovat' }).click()
   await expect.poll(uncovered).toBe(before - 1)
+})
+
+test('on a phone the check of leases stays while parcels are chosen in it', async () => {
+  const page = await emptyPage(farm, { width: 390 })
+  await withoutPictures(page, farm)
+  await signIn(page, farm, 'farmer', '/mapa')
+  await page.getByRole('button', { name: 'Katastr nemovitostí' }).click()
+  await page.getByRole('button', { name: 'Kontrola pachtovních smluv' }).click()
+  const check = page.getByRole('dialog', { name: 'Kontrola pachtovních smluv' })
+  const selected = page.getByRole('dialog', { name: 'Vybrané parcely' })
+  const rows = check.getByRole('button', { name: /^Pole .* leží na parcele/ })
+  const codes = new Map<string, number>()
+  for (const [i, row] of (await rows.all()).entries()) codes.set(/parcele (\S+)/.exec(await row.innerText())![1]!, i)
+  for (const [n, i] of [...codes.values()].slice(0, 2).entries()) {
+    await rows.nth(i).click()
+    await selected.getByText(`Vybrané parcely (${n + 1})`).waitFor()
+  }
+  await check.getByRole('button', { name: 'Zavřít' }).click()
+  await check.waitFor({ state: 'detached' })
 })

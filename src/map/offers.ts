@@ -5,6 +5,8 @@ export type { ExtGoogleMap }
 export { platColours } from './data/platColours.ts'
 export { default as Distance_panel } from './ui/Distance_panel.vue'
 export { default as FieldEditControlPanel } from './ui/FieldEditControlPanel.vue'
+export { default as FloatingCard } from './ui/FloatingCard.vue'
+export { useFolded } from './ui/floatingCards.ts'
 export type { AerialLand } from './library/aerialView.ts'
 export { default as AerialPicture } from './ui/AerialPicture.vue'
 export { default as PlaceMap } from './ui/PlaceMap.vue'

@@ -25,9 +25,10 @@ export const PlatsFilterSchema = record({
 export type PlatsFilter = ReturnType<typeof PlatsFilterSchema.clean>
 export const noPlatsFilter = (): PlatsFilter => PlatsFilterSchema.clean({}, { insert: true })
 
-/** A parcel with what the farm watches of it. */
+/** A parcel with what the farm watches of it, and when its owner changed. */
 export type ListedPlat = Plat & {
-  platUserData?: Pick<PlatUserRecord, 'check_plat_detail_changes' | 'check_property_sheet_changes'> | undefined
+  platUserData?:
+    Pick<PlatUserRecord, 'check_plat_detail_changes' | 'check_property_sheet_changes' | 'owners_changed'> | undefined
 }
 /** A parcel that the farm works, with the fields that lie on it. */
 export type WorkedPlat = Plat & { landAreas: { _id: string; name: string }[] }

@@ -126,8 +126,8 @@ answer(ParcelListsApi.getPlats, ({ page, itemsPerPage, sortBy, sortDesc, ...filt
   const items = found.items.map(plat => {
     const record = known.get(plat._id)
     if (!record) return plat
-    const { check_plat_detail_changes, check_property_sheet_changes } = record
-    return { ...plat, platUserData: { check_plat_detail_changes, check_property_sheet_changes } }
+    const { check_plat_detail_changes, check_property_sheet_changes, owners_changed } = record
+    return { ...plat, platUserData: { check_plat_detail_changes, check_property_sheet_changes, owners_changed } }
   })
   return { items, count: found.totalItems }
 })

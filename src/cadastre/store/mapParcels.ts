@@ -16,7 +16,6 @@ import type { SidePanelGetters, SidePanelState } from './sidePanelStore.ts'
 import { uncovered } from './views.ts'
 
 /** Parts of the map, by their names. */
-const PANEL = 'cuzk'
 export const SELECTION = 'selectedPlats'
 export const LEASE_FINDER = 'platRentalsFinder'
 
@@ -216,7 +215,6 @@ function parcelsOn({ screen, farm }: OpenMap) {
     if (!isSelected(plat)) return
     if (!sought.length) setTimeout(() => showSought().catch(console.warn))
     sought.push(plat)
-    if (screen.state.isSmallScreen) screen.closeModal(PANEL) // it covers the map
   }
   async function showSought(): Promise<void> {
     const plats = sought
@@ -267,6 +265,10 @@ function parcelsOn({ screen, farm }: OpenMap) {
     watch(
       () => panel().showCropColor,
       isOn => (isOn ? farm.control.resetColorForAllFieldsPolygon() : farm.control.renderAllFieldsPolygonGreyColored()),
+    )
+    watch(
+      () => screen.state.showFieldDetailModal,
+      field => field && control.closeWindow(),
     )
     watch(
       () => state.areFilled,

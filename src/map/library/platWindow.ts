@@ -2,6 +2,7 @@ import type { CadastralOwner } from '../../cadastre/data/cuzkData.ts'
 import { parcelCode } from '../../cadastre/data/parcelCode.ts'
 import type { Plat } from '../../cadastre/data/plats.ts'
 import { type LeasedParcel, type PlatState, stateHelper } from '../../cadastre/data/stateHelper.ts'
+import { formatDate } from '../../core/data/formatting.ts'
 import { toLocaleFixed } from '../../core/data/numbers.ts'
 import { pathFor } from '../../platform/browser.ts'
 import { t } from '../../platform/data.ts'
@@ -87,5 +88,7 @@ export async function showOwners({ _id }: Plat, target: HTMLElement): Promise<vo
   const kept = await PlatUserDataApi.getPlatUserDataByPlat.call({ plat_id: _id })
   const nameOf = (owner: CadastralOwner) => element('div', {}, cuzkData.getName(owner))
   const names = [...cuzkData.getOwners(kept).values()].map(nameOf)
-  if (names.length) target.replaceChildren(element('b', {}, 'Vlastníci'), ...names)
+  const changed = kept?.owners_changed && t('cadastre.changes.found', { date: formatDate(kept.owners_changed) })
+  if (names.length)
+    target.replaceChildren(element('b', {}, 'Vlastníci'), ...names, ...(changed ? [element('p', {}, changed)] : []))
 }

@@ -11,13 +11,25 @@ vi.mock('./polyLineFill.ts', () => ({
     constructor(...[, , , fill]: [string, object, object, string]) {
       hatched.push(fill)
     }
+    setZIndex() {}
   },
 }))
+
+class FakePolygon extends MVCObject {
+  zIndex = 0
+  constructor(options: object) {
+    super()
+    this.setOptions(options)
+  }
+  setOptions(options: object) {
+    Object.assign(this, options)
+  }
+}
 
 let control: PlatsControl
 beforeEach(() => {
   hatched.length = 0
-  useMaps({ Polygon: class extends MVCObject {} } as never)
+  useMaps({ Polygon: FakePolygon } as never)
   const nothing = () => {}
   control = new PlatsControl({
     ...{ controls: [], createInfoWindow: () => ({}), attach: nothing, registerMapObject: nothing },
@@ -43,4 +55,17 @@ test.each([
   const estates = own.map(parcel => ({ _id: 'estate', ...parcel }))
   control.addPlat(plat as never, leases, estates, null, undefined, undefined, undefined, plain, colour)
   expect(hatched).toEqual([expected])
+})
+
+test('parcels in the background leave clicks to the fields, those that come later too', () => {
+  const polygon = { type: 'Polygon' as const, coordinates: [[]] }
+  const add = (_id: string) => control.addPlat({ _id, plat_code: _id, polygon } as never, [], [], null)
+  const heights = () => ['1', '2'].map(id => (control.plats.get(id) as unknown as FakePolygon).zIndex)
+  const field = 0
+  add('1')
+  control.showInBackground()
+  add('2')
+  expect(Math.max(...heights())).toBeLessThan(field)
+  control.showInForeground()
+  expect(Math.min(...heights())).toBeGreaterThan(field)
 })

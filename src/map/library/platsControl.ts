@@ -13,9 +13,11 @@ const { plain: GREY, sheet: BLUE, held: GREEN, ended: RED, selected: selectedFil
 const COLORS = { BLUE, RED, GREEN, WHITE: '#FFF', GREY } as const
 /** Fields lie between the two. */
 const [background, foreground] = [-1, 1]
+/** Over all hatching; below the fields it leaves them their clicks. */
+const clickZIndex = (zIndex: number) => (zIndex === foreground ? 3 : background)
 const clickLook = {
   ...{ strokeColor: COLORS.GREY, strokeOpacity: 0, strokeWeight: 3, fillColor: COLORS.GREY, fillOpacity: 0 },
-  ...{ draggable: false, geodesic: true, snapable: true, zIndex: 3 },
+  ...{ draggable: false, geodesic: true, snapable: true },
 }
 
 const keyOf = ({ _id }: Plat) => _id
@@ -62,6 +64,10 @@ export class PlatsControl extends BaseControl {
       console.error(error)
     }
     onDone?.(plat)
+  }
+
+  closeWindow(): void {
+    this.opened?.close()
   }
 
   enablePlatsEventsPropagation(): void {
@@ -133,7 +139,9 @@ export class PlatsControl extends BaseControl {
     const rings = polygonCoordinatesToGeometry(plat.polygon.coordinates)
     const [zIndex, fillOpacity] = [this.polyLineFillZIndex, this.polyLineFillFillOpacity]
     const overlay = new PolyLineFill(keyOf(plat), rings, map, fill, COLORS.WHITE, zIndex, fillOpacity)
-    const shape = GoogleGeoJson(plat.polygon, { ...clickLook, map }) as google.maps.Polygon
+    const shape = GoogleGeoJson(plat.polygon, {
+      ...{ ...clickLook, zIndex: clickZIndex(zIndex), map },
+    }) as google.maps.Polygon
     const window = this.map.createInfoWindow('')
     this.map.attach(shape, window)
     shape.addListener('click', (event: google.maps.MapMouseEvent) => {
@@ -145,7 +153,7 @@ export class PlatsControl extends BaseControl {
       window.setContent(platWindow(plat, actions, this.getValidItems(actions.found), owners, () => window.close()))
       showOwners(plat, owners).catch(console.warn)
       // a phone has room for one
-      this.opened?.close()
+      this.closeWindow()
       this.opened = window
       window.setPosition(event.latLng)
       window.open({ map })
@@ -170,7 +178,9 @@ export class PlatsControl extends BaseControl {
 
   private setZIndex(zIndex: number): void {
     this.polyLineFillZIndex = zIndex
-    for (const overlay of this.overlays()) overlay.setZIndex(zIndex)
+    for (const object of this.plats.values())
+      if (object instanceof PolyLineFill) object.setZIndex(zIndex)
+      else (object as google.maps.Polygon).setOptions({ zIndex: clickZIndex(zIndex) })
   }
 
   private setFillOpacity(fillOpacity: number): void {

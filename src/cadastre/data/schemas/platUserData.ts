@@ -45,6 +45,9 @@ export const PlatUserDataSchema = record({
   /** Who has agreed that extracts of a kind are bought for it, and pays for them. */
   plat_detail_agreed_by: text().optional(),
   property_sheet_agreed_by: text().optional(),
+  /** When an extract first named others than the one before it, and whom that had named. */
+  owners_changed: date().optional(),
+  former_owners: text().optional(),
   last_update: date().optional().label('cuzk.platUserData.lastUpdate'),
   created: base.created.label('cuzk.platUserData.created'),
 })

@@ -3,11 +3,11 @@ import { collection, currentCaller, free, ownedWhere, record, t } from '../../..
 import { transact } from '../../../platform/server.ts'
 import { cuzkData, type ParcelData } from '../../data/cuzkData.ts'
 import type { Extract } from '../../data/extracts.ts'
-import { type ExtractKind, PlatUserData } from '../../data/platUserData.ts'
+import { type ExtractKind, PlatUserData, type PlatUserRecord } from '../../data/platUserData.ts'
 import { Plats } from '../../data/plats.ts'
 import { type Delivered, Queue } from '../../data/queue.ts'
 import { CuzkMessageLevel, QueueState } from '../../data/tables/queueStates.ts'
-import { difference } from './differences.ts'
+import { difference, ownersOf } from './differences.ts'
 
 const { _id, user_id, company_id } = SchemaDefs.base()
 
@@ -20,10 +20,19 @@ export const DeliveredExtracts = collection(
 /** Each parcel keeps a copy of its sheet; a village's own sheet would be copied a thousand times. */
 const MOST_PARCELS = 100
 
+/** Tells of new owners once, though both extracts of a parcel name them. */
+function newOwners(known: PlatUserRecord | undefined, kind: ExtractKind, extract: Extract) {
+  const data = `${kind}_data` as const
+  const former = known?.[data] && ownersOf({ [data]: known[data] })
+  const hasChanged = former && former !== ownersOf({ [data]: extract }) && former !== known.former_owners
+  return hasChanged ? { owners_changed: new Date(), former_owners: former } : {}
+}
+
 function keep(platId: string, kind: ExtractKind, extract: Extract, requestId: string): void {
   const known = PlatUserData.findOneByUserAndPlatId(platId, currentCaller().userId)
   const _id = known?._id ?? PlatUserData.insert({ plat_id: platId })
-  PlatUserData.update(_id, { $set: { [`${kind}_data`]: extract, last_update: new Date() } })
+  const changes = newOwners(known, kind, extract)
+  PlatUserData.update(_id, { $set: { [`${kind}_data`]: extract, ...changes, last_update: new Date() } })
   PlatUserData.addRequest(_id, kind, requestId)
 }
 

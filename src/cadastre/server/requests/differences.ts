@@ -2,7 +2,8 @@ import { same, t } from '../../../platform/data.ts'
 import { cuzkData, type ParcelData } from '../../data/cuzkData.ts'
 import { getExtractValue } from '../../data/extracts.ts'
 
-const ownersOf = (data: ParcelData): string =>
+/** Names and shares. */
+export const ownersOf = (data: ParcelData): string =>
   [...cuzkData.getOwners(data).values()]
     .map(owner => {
       const name = cuzkData.getFullName(owner) || cuzkData.getCompanyName(owner)

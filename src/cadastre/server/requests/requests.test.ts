@@ -8,11 +8,12 @@ import { cuzkData } from '../../data/cuzkData.ts'
 import type { Extract } from '../../data/extracts.ts'
 import { PlatUserData, type PlatUserRecord } from '../../data/platUserData.ts'
 import { Plats } from '../../data/plats.ts'
+import type { ListedPlat } from '../../data/parcelLists.ts'
 import { Queue, type QueuedItem } from '../../data/queue.ts'
 import { QueueState } from '../../data/tables/queueStates.ts'
 import texts from '../../texts/cs.json' with { type: 'json' }
 import '../index.ts'
-import { sheetDocument } from '../sample/documents.ts'
+import { parcelDocument, sheetDocument } from '../sample/documents.ts'
 import { SampleReports, sampleOffice } from '../sample/office.ts'
 import { type SampleParcel, sampleRegister } from '../sample/register.ts'
 import { checkChanges } from './changes.ts'
@@ -193,6 +194,21 @@ test('a watched sheet is bought on its day, once for all its parcels, and says w
   expect(PlatUserData.find({ property_sheet_queue_ids: requests()[0]!._id }).count()).toBe(sheet.parcels.length)
   const [data] = PlatUserData.find().fetch()
   expect([...cuzkData.getOwners(data).keys()]).toEqual(sheet.rights[0]!.entitled.map(({ subject }) => subject.id))
+
+  // those that were known before tell of it, also in the list
+  const changed = PlatUserData.find({ owners_changed: { $ne: null } }).fetch()
+  expect(changed.map(({ former_owners }) => former_owners)).toEqual(['Obec Lhota', 'Obec Lhota'])
+  const { items } = await jana.call<{ items: ListedPlat[] }>('Cuzk_Plats_GetPlats', { ...page, checkChanges: true })
+  expect(items.map(({ platUserData }) => platUserData?.owners_changed)).toEqual(
+    changed.map(({ owners_changed }) => owners_changed),
+  )
+  // another extract that says the same is no other change
+  const parcelId = changed[0]!.plat_id
+  const detail = parcelDocument({ ...sheet.parcels[0]!, sheet: before })
+  PlatUserData.update(changed[0]!._id, { $set: { plat_detail_data: detail } })
+  await jana.call('Cuzk_Plats_DownloadPlatDetail', { _id: parcelId, automaticApprovement: true })
+  await reached(QueueState.DONE)
+  expect(PlatUserData.findOne(changed[0]!._id)).toMatchObject({ owners_changed: changed[0]!.owners_changed })
 })
 
 test('what is watched is all that a client changes of what the farm keeps', async () => {

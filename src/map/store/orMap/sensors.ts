@@ -1,5 +1,5 @@
+import { failureText, store } from '../../../platform/browser.ts'
 import { call, userIsInGroup, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
-import { store } from '../../../platform/browser.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import type { ExtGoogleMap } from '../../library/extGoogleMap.ts'
 import { maps } from '../../library/maps.ts'
@@ -11,8 +11,7 @@ export interface Sensor {
   location?: { lat?: number; lng?: number }
 }
 export interface SensorCollection {
-  find(selector: object): {
-    fetch(): Sensor[]
+  find(): {
     observe(watcher: {
       added: (sensor: Sensor) => void
       changed: (sensor: Sensor) => void
@@ -22,9 +21,11 @@ export interface SensorCollection {
 }
 type OpenPanel = (panel: string) => void
 
-const CLICK_WAIT = 1000
+/** Milliseconds in which a second click may still come. */
+const CLICK_WAIT = 400
 const submit = ({ _id, name }: Sensor, { lat, lng }: google.maps.LatLngLiteral) =>
   call('Orvana_Sensors_SubmitSensor', { _id, name, location: { lat, lng } })
+const tell = (failure: unknown) => feedback(failureText(failure))
 
 /** The farm's sensors on the map; who may edit them also moves and places them there. */
 export class SensorMarkers {
@@ -33,6 +34,7 @@ export class SensorMarkers {
   private unobserve: () => void = () => {}
   private placing: google.maps.MapsEventListener | null = null
   private readonly timers = new Map<string, ReturnType<typeof setTimeout>>()
+  private readonly shown = new Map<string, Sensor>()
 
   constructor(fam: ExtGoogleMap) {
     this.fam = fam
@@ -42,28 +44,27 @@ export class SensorMarkers {
     this.unobserve()
     const show = (sensor: Sensor) => {
       if (!sensor.location?.lat || !sensor.location.lng) return this.remove(sensor._id)
+      this.shown.set(sensor._id, sensor)
       if (this.markers[sensor._id]) this.update(sensor)
       else this.render(sensor, openPanel)
     }
-    this.unobserve = sensors.find({}).observe({ added: show, changed: show, removed: ({ _id }) => this.remove(_id) })
+    this.unobserve = sensors.find().observe({ added: show, changed: show, removed: ({ _id }) => this.remove(_id) })
   }
 
   render(sensor: Sensor, openPanel: OpenPanel): void {
-    const { _id, name = '', location } = sensor
+    const { _id, name = '' } = sensor
     const mayEdit = userIsInGroup('admins') || userIsInRoleOrIsCompanyAdmin('sensors.edit')
-    const position = { lat: location?.lat ?? 0, lng: location?.lng ?? 0 }
-    const icon = this.icon()
-    const marker = this.fam.addMarker({ position, icon, zIndex: 1, title: name, visible: isLayerOn('sensorLabels') })
+    const look = { icon: this.icon(), zIndex: 1, title: name, visible: isLayerOn('sensorLabels') }
+    const marker = this.fam.addMarker({ position: placeOf(sensor), ...look })
     this.markers[_id] = marker
-    marker.addListener('click', ({ latLng }: google.maps.MapMouseEvent) => {
+    marker.addListener('click', (event: google.maps.MapMouseEvent) => {
+      if (this.fam.takesClicks) return this.fam.passClick(event)
       clearTimeout(this.timers.get(_id))
       const select = () => {
         store.commit('sensorsStore/setActiveSensor', _id)
-        this.fam.setZoom(10)
-        if (latLng) this.fam.setCenter(latLng)
         openPanel('sensors')
       }
-      this.timers.set(_id, setTimeout(select, CLICK_WAIT))
+      this.timers.set(_id, setTimeout(select, mayEdit ? CLICK_WAIT : 0))
     })
     if (!mayEdit) return
     let moving = false
@@ -74,7 +75,12 @@ export class SensorMarkers {
       feedback(moving ? 'map.sensors.movingOn' : 'map.sensors.movingOff', 5000)
     })
     marker.addListener('dragend', ({ latLng }: google.maps.MapMouseEvent) => {
-      if (latLng) void submit({ _id, name: marker.getTitle() ?? name }, latLng.toJSON()).catch(console.error)
+      const known = this.shown.get(_id) ?? sensor
+      if (!latLng) return
+      submit(known, latLng.toJSON()).catch((failure: unknown) => {
+        tell(failure)
+        this.update(this.shown.get(_id) ?? known)
+      })
     })
   }
 
@@ -84,12 +90,18 @@ export class SensorMarkers {
     let rest = [...sensors]
     let busy = false
     this.fam.setOptions({ draggableCursor: 's-resize' })
+    // a sensor stands in a field, which would open its window
+    this.fam.takeClicks(this, true)
     this.placing = this.fam.onMap('click', ({ latLng }: google.maps.MapMouseEvent) => {
       const [first] = rest
       if (!first || !latLng || busy) return
       busy = true
       submit(first, latLng.toJSON())
-        .then(() => told((rest = rest.filter(({ _id }) => _id !== first._id))), console.error)
+        .then(() => {
+          rest = rest.slice(1)
+          if (!rest.length) this.stopPlacing()
+          told(rest)
+        }, tell)
         .finally(() => (busy = false))
     })
   }
@@ -97,6 +109,7 @@ export class SensorMarkers {
   stopPlacing(): void {
     this.placing?.remove()
     this.placing = null
+    this.fam.takeClicks(this, false)
     this.fam.setOptions({ draggableCursor: null })
   }
 
@@ -111,14 +124,15 @@ export class SensorMarkers {
     for (const id of Object.keys(this.markers)) this.remove(id)
   }
 
-  private update({ _id, name, location }: Sensor): void {
-    this.markers[_id]?.setPosition({ lat: location?.lat ?? 0, lng: location?.lng ?? 0 })
-    this.markers[_id]?.setTitle(name ?? '')
+  private update(sensor: Sensor): void {
+    this.markers[sensor._id]?.setPosition(placeOf(sensor))
+    this.markers[sensor._id]?.setTitle(sensor.name ?? '')
   }
 
   private remove(id: string): void {
     clearTimeout(this.timers.get(id))
     this.timers.delete(id)
+    this.shown.delete(id)
     if (this.markers[id]) this.fam.removeMarker(this.markers[id])
     delete this.markers[id]
   }
@@ -128,3 +142,5 @@ export class SensorMarkers {
     return { ...look, fillColor: '#1565c0', fillOpacity: 1 }
   }
 }
+
+const placeOf = ({ location }: Sensor) => ({ lat: location?.lat ?? 0, lng: location?.lng ?? 0 })
