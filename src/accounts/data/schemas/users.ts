@@ -1,12 +1,12 @@
 import { CompanySchema, EagriSchema } from '../../../core/data/schemas/defs.ts'
-import { date, flag, free, list, number, Patterns, record, text } from '../../../platform/data.ts'
+import { date, flag, free, list, number, Patterns, record, text, whole } from '../../../platform/data.ts'
 import { areLayers, staysSmall } from './profiles.ts'
 
 const hidden = { hidden: true } as const
 
 const SettingsSchema = record({
-  notifyBeforeNoteDueDate: number().optional().label('notify before note due date'),
-  notifyAfterNoteDueDate: number().optional().label('notify after note due date'),
+  notifyBeforeNoteDueDate: whole().min(0).max(365).optional().label('notify before note due date'),
+  notifyAfterNoteDueDate: whole().min(0).max(365).optional().label('notify after note due date'),
   defaultFilterSets: free().optional(),
 })
 

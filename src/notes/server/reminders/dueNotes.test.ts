@@ -1,22 +1,27 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import '../../../accounts/server/index.ts'
 import { Users } from '../../../accounts/data/users.ts'
 import { asUser, settings } from '../../../platform/server.ts'
 import { testServer } from '../../../platform/testing.ts'
+import { NoteLists } from '../../data/noteLists.ts'
 import { Notes } from '../../data/notes.ts'
 import { mailDueNotes } from './dueNotes.ts'
 
+// other tests count the mails in the common folder
+settings.dataDir = mkdtempSync(join(tmpdir(), 'orvana-'))
 const server = await testServer()
-afterAll(() => server.close())
+afterAll(async () => {
+  await server.close()
+  rmSync(settings.dataDir, { recursive: true })
+})
 
 const outbox = join(settings.dataDir, 'outbox')
 const mails = () => (existsSync(outbox) ? readdirSync(outbox) : [])
-const older = new Set(mails())
 const mailsTo = (address: string) =>
   mails()
-    .filter(name => !older.has(name))
     .map(name => readFileSync(join(outbox, name), 'utf8'))
     .filter(mail => mail.includes(`To: ${address}`))
 
@@ -24,6 +29,7 @@ test('who has asked for it is told once a day of his own notes that are due', as
   const jana = await server.person('jana@terminy.cz')
   const companyId = Users.findOne(jana.userId)!.companyId!
   const tom = await server.person('tom@terminy.cz', { companyId, roles: { [companyId]: ['notes.view'] } })
+  const idle = await server.person('pepa@terminy.cz', { companyId, roles: { [companyId]: ['companyUser'] } })
   for (const { userId } of [jana, tom])
     Users.update(userId, {
       $set: { 'profile.settings': { notifyBeforeNoteDueDate: 2, notifyAfterNoteDueDate: 1 } },
@@ -52,4 +58,21 @@ test('who has asked for it is told once a day of his own notes that are due', as
     'Revize',
   ])
   expect(mailsTo('tom@terminy.cz')[0]).toContain('Tomova')
+
+  // what was written late, put off, or is looked after by somebody who may no longer read it; a list that was put away
+  const away = asUser(jana.userId, () => {
+    const list = NoteLists.insert({ title: 'Hotovo', archived: at(1) })
+    const late = { dueDate: at(11, 15) }
+    Notes.direct.insert({ title: 'Narychlo', ...late })
+    Notes.direct.insert({ title: 'Brigádníkova', members: [idle.userId!], ...late })
+    return Notes.direct.insert({ title: 'Odložená', note_list_id: list, ...late })
+  })
+  Notes.update({ title: 'Pojistka' }, { $set: { dueDate: at(13) } })
+  await mailDueNotes(at(11, 7))
+  const second = mailsTo('jana@terminy.cz').find(each => each.includes('Narychlo'))!
+  expect(['Pojistka', 'Revize', 'Odlo', 'kova'].filter(title => second.includes(title))).toEqual(['Pojistka', 'kova'])
+  expect(Notes.findOne(away)).toBeTruthy()
+  // a day after it was due it is told once more
+  for (const day of [12, 13]) await mailDueNotes(at(day, 7))
+  expect(mailsTo('jana@terminy.cz')).toHaveLength(3)
 })

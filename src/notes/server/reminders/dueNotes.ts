@@ -1,55 +1,100 @@
 import { type User, Users } from '../../../accounts/data/users.ts'
 import { userEmailByUser } from '../../../accounts/data/userNames.ts'
 import { addDays, dayOf, endOfDay, startOfDay } from '../../../core/data/dates.ts'
-import { formatDate } from '../../../core/data/formatting.ts'
-import { collection, ownedWhere, record, t, text, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
+import { formatDateTime } from '../../../core/data/formatting.ts'
+import { collection, free, ownedWhere, record, t, text, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
 import { asUser, atStart, schedule, sendMail, settings } from '../../../platform/server.ts'
+import { NoteLists } from '../../data/noteLists.ts'
 import { type Note, Notes } from '../../data/notes.ts'
 
-/** The day of the last mail, by the id of whoever got it. */
-const NoteMails = collection('Orvana.NoteMails', record({ _id: text(), day: text() }))
+/** By the id of whoever got them: the day of his last mail, and what he was told of, each with the date it had then. */
+const NoteMails = collection(
+  'Orvana.NoteMails',
+  record({ _id: text(), day: text(), told: free<Record<string, string>>().optional() }),
+)
 
 const FIRST_HOUR = 6
+/** For so many days what was missed is still told: the server was off, or somebody asked for it late. */
+const LATE_DAYS = 7
 
-/** What is due so many days from now, or was so many ago, by what he has asked to be told. */
-function dueFor({ _id, profile }: User, now: Date): Note[] {
+type Asked = Pick<Note, '_id' | 'members' | 'user_id'>
+
+/** Its members, as far as they may still read it; a note that nobody else looks after is its author's. */
+function belongsTo({ members, user_id }: Asked, reader: string, company: string | null | undefined): boolean {
+  const mayRead = (id: string) =>
+    !!Users.findOne({ _id: id, deleted: null, ...(company && { companyId: company }) }) &&
+    asUser(id, () => userIsInRoleOrIsCompanyAdmin('notes.view'))
+  const able = (members ?? []).filter(mayRead)
+  return able.length ? able.includes(reader) : user_id === reader
+}
+
+interface Due {
+  note: Note
+  /** Which of the two mails it is, and for which date: a note that was put off is told again. */
+  mark: string
+}
+
+/** What is due within the days that he has asked for, or was so many ago, and hasn't been told yet. */
+function dueFor({ _id, companyId, profile }: User, told: Record<string, string>, now: Date): Due[] {
+  if (!userIsInRoleOrIsCompanyAdmin('notes.view')) return []
   const { notifyBeforeNoteDueDate: before, notifyAfterNoteDueDate: after } = profile?.settings ?? {}
-  const days = [before, after === null || after === undefined ? after : -after]
-  const on = days.flatMap(by => {
-    const day = typeof by === 'number' ? addDays(now, by) : undefined
-    return day ? [{ dueDate: { $gte: startOfDay(day), $lte: endOfDay(day) } }] : []
+  const spans = [
+    ['before', typeof before === 'number' ? [now, addDays(now, before)] : undefined],
+    ['after', typeof after === 'number' ? [addDays(now, -after - LATE_DAYS), addDays(now, -after)] : undefined],
+  ] as const
+  const away = NoteLists.find(ownedWhere({ archived: { $ne: null } })).map(list => list._id)
+  return spans.flatMap(([when, span]) => {
+    if (!span) return []
+    const dueDate = { $gte: startOfDay(span[0]!), $lte: endOfDay(span[1]!) }
+    const open = { completed: { $ne: true }, archived: null, note_list_id: { $nin: away } }
+    return Notes.find(ownedWhere({ ...open, dueDate }), { sort: { dueDate: 1 } })
+      .fetch()
+      .map(note => ({ note, mark: `${when} ${dayOf(note.dueDate)}` }))
+      .filter(({ note, mark }) => told[note._id] !== mark && belongsTo(note, _id, companyId))
   })
-  if (!on.length || !userIsInRoleOrIsCompanyAdmin('notes.view')) return []
-  const open = { completed: { $ne: true }, archived: null }
-  const notes = Notes.find(ownedWhere({ ...open, $and: [{ $or: on }] }), { sort: { dueDate: 1 } }).fetch()
-  // a note without members is its author's
-  return notes.filter(({ members, user_id }) => (members?.length ? members.includes(_id) : user_id === _id))
 }
 
 /** One mail a day to everybody who has asked for it in his account and has something due. */
 export async function mailDueNotes(now = new Date()): Promise<void> {
   if (now.getHours() < FIRST_HOUR) return
-  const day = dayOf(now)
   const asked = ['Before', 'After'].map(when => ({ [`profile.settings.notify${when}NoteDueDate`]: { $gte: 0 } }))
-  for (const person of Users.find({ deleted: null, $or: asked }).fetch()) {
-    const { _id } = person
-    if (NoteMails.findOne({ _id, day })) continue
-    const notes = asUser(_id, () => dueFor(person, now))
-    const to = person.profile?.info_email || userEmailByUser(person)
-    if (!notes.length || !to) continue
-    NoteMails.update({ _id }, { $set: { day } }, { upsert: true })
-    const lines = notes.map(
-      note => `${formatDate(note.dueDate)}  ${note.title}\n${settings.rootUrl}/poznamky/uprava/${note._id}`,
-    )
+  for (const person of Users.find({ deleted: null, $or: asked }).fetch())
+    // what goes wrong for one holds up nobody else
+    await mailTo(person, now).catch((error: unknown) => console.error('Notes that are due could not be told:', error))
+}
+
+async function mailTo(person: User, now: Date): Promise<void> {
+  const { _id } = person
+  const day = dayOf(now)
+  const before = NoteMails.findOne(_id)
+  if (before?.day === day) return
+  const due = asUser(_id, () => dueFor(person, before?.told ?? {}, now))
+  const to = person.profile?.info_email || userEmailByUser(person)
+  if (!due.length || !to) return
+  const told = { ...before?.told, ...Object.fromEntries(due.map(({ note, mark }) => [note._id, mark])) }
+  // a mail that is on its way isn't sent again by a run that begins meanwhile
+  NoteMails.update({ _id }, { $set: { day, told: lately(told, now) } }, { upsert: true })
+  const lines = due.map(({ note }) => {
+    const title = note.title || t('notes.untitled')
+    return `${formatDateTime(note.dueDate)}  ${title}\n${settings.rootUrl}/poznamky/uprava/${note._id}`
+  })
+  try {
     await sendMail({
       to,
-      subject: t('notes.dueMail.subject', { count: notes.length }),
+      subject: t('notes.dueMail.subject', { count: due.length }),
       text: `${t('notes.dueMail.text')}\n\n${lines.join('\n\n')}`,
-    }).catch((error: unknown) => {
-      console.error('Notes that are due could not be told:', error)
-      NoteMails.remove({ _id, day })
     })
+  } catch (error) {
+    if (before) NoteMails.update(_id, { $set: { day: before.day, told: before.told } })
+    else NoteMails.remove(_id)
+    throw error
   }
+}
+
+/** Of what was due long ago nobody is told any more, so it needn't be remembered. */
+function lately(told: Record<string, string>, now: Date): Record<string, string> {
+  const oldest = dayOf(addDays(now, -400))
+  return Object.fromEntries(Object.entries(told).filter(([, mark]) => mark.split(' ')[1]! >= oldest))
 }
 
 atStart(() => mailDueNotes())
