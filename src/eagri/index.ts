@@ -43,6 +43,24 @@ export default area({
       page: () => import('./ui/landBlocks/Add_customer_page.vue'),
     },
   ],
+  map: {
+    layers: [
+      {
+        name: 'LPIS_AZZP',
+        label: 'packages.ui-map-lib.controls.Layers.lpisAzzp',
+        may: 'fields.view',
+        order: 10,
+        show: () => import('./ui/map/soilTests.ts'),
+      },
+      {
+        name: 'LPIS_OWN_LAND_AREAS',
+        label: 'packages.ui-map-lib.controls.Layers.lpisOwnLandAreas',
+        may: 'fields.view',
+        order: 20,
+        show: () => import('./ui/map/ownBlocks.ts'),
+      },
+    ],
+  },
   // crops are named and coloured wherever they show
   start: () => void watch(userId, id => void (id && import('./data/codeLists/index.ts')), { immediate: true }),
   components: {

@@ -93,6 +93,15 @@ export default area({
         run: async (fieldId, map) => (await import('./ui/map/selection.ts')).selectField(fieldId, map),
       },
     ],
+    layers: [
+      {
+        name: 'FIELDS_GROUPS',
+        label: 'packages.ui-map-lib.controls.Layers.fieldsGroups',
+        may: 'fields.view',
+        order: 30,
+        show: () => import('./ui/map/groupsLayer.ts'),
+      },
+    ],
     bareWindows: [
       {
         name: 'selectedFields',

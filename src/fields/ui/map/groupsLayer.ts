@@ -1,0 +1,31 @@
+import { watchEffect } from 'vue'
+import type { OpenMap } from '../../../map/offers.ts'
+import { type Following, useSubscription } from '../../../platform/browser.ts'
+import { FieldsGroups, FieldsGroupsApi } from '../../data/fieldsGroups.ts'
+import { alive } from '../../data/validity.ts'
+
+/** Waits for the answer, whatever it is; a refusal is thrown. */
+const arrived = ({ ready, refused }: Following): Promise<void> =>
+  new Promise((done, fail) => {
+    const stop = watchEffect(() => {
+      const refusal = refused()
+      if (!refusal && !ready()) return
+      queueMicrotask(() => stop())
+      if (refusal) fail(refusal)
+      else done()
+    })
+  })
+
+/** Draws one outline around the fields of each group. */
+export default async function showGroups({ screen }: OpenMap, isOn: boolean): Promise<void> {
+  const control = screen.fam.getFieldsGroupsControl()
+  control.removeAllFieldsGroups()
+  if (!isOn) return
+  const groups = useSubscription(FieldsGroupsApi.PUB.ALL)
+  try {
+    await arrived(groups)
+    if (screen.isOpen()) for (const group of FieldsGroups.find(alive).fetch()) control.renderFieldsGroup(group)
+  } finally {
+    groups.stop()
+  }
+}
