@@ -16,6 +16,8 @@ export interface Entry {
   name: string
   /** The same with its land first, where there is little room. */
   short?: string | undefined
+  /** What tells it from others where a word is cut after three letters. */
+  brief?: string | undefined
   start: Date
   end: Date
   /** Where its drawing ends. */
@@ -51,6 +53,7 @@ function ofWork(work: WorkInCalendar, ownTypes: readonly UserActivity[]): Dated 
       color: backgroundColor,
       textColor: textColor ?? '#ffffff',
       short: land ? `${plan}${land} ${kind}` : undefined,
+      brief: land || kind,
     },
   }
 }
