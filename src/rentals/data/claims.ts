@@ -16,7 +16,7 @@ export interface Claim {
   doubt?: Doubt | undefined
   /** Kč that were paid for the same time by other terms, which the lease no longer has or which have become cheaper. */
   covered: number
-  /** Kč that the term has come to cost more since it was paid or ordered. */
+  /** Kč that are neither paid nor ordered; of months that are over only what they should have cost by a later raise. */
   rest: number
 }
 export type Doubt = 'afterEnd' | 'beforeBegin' | 'covered' | 'enteredLate' | 'raised'
@@ -54,6 +54,8 @@ interface Paid {
   period: string
   price: number
 }
+/** The years or months that a payment stands for. */
+const partsOf = ({ period, price, supplements }: Payment) => supplements ?? [{ period: period!, price }]
 const keyOf = ({ term_id, period }: Pick<Payment, 'term_id' | 'period'>) => `${term_id} ${period}`
 
 /** What was paid or ordered for each term and period, with what somebody has said isn't owed beside it. */
@@ -62,23 +64,23 @@ function paidFor(rental: Rental, payments: readonly Payment[]): Map<string, Paid
   for (const payment of payments) {
     const counts = !isDerived(payment) && (!payment.deleted || payment.dismissed === 'raised')
     if (!payment.period || !counts || !termOf(rental, payment)) continue
-    const { term_id, period } = payment
-    paid.set(keyOf(payment), { term_id, period, price: (paid.get(keyOf(payment))?.price ?? 0) + payment.price })
+    const { term_id } = payment
+    for (const { period, price } of partsOf(payment)) {
+      const key = keyOf({ term_id, period })
+      paid.set(key, { term_id, period, price: (paid.get(key)?.price ?? 0) + price })
+    }
   }
   return paid
 }
 
 /** Kč beyond what the lease's terms cost now: of terms that are gone, and of those that have become cheaper. */
-function surplusOf(rental: Rental, payments: readonly Payment[]): Paid[] {
+export function surplusOf(rental: Rental, payments: readonly Payment[]): Paid[] {
   const prices = new Map(termsOf(rental).map(({ id, payment_price }) => [id, payment_price]))
   const dearer = [...paidFor(rental, payments).values()].map(paid => ({
     ...paid,
     price: paid.price - prices.get(paid.term_id!)!,
   }))
-  return [
-    ...straysOf(rental, payments).map(({ period, price }) => ({ period: period!, price })),
-    ...dearer.filter(({ price }) => price >= 1),
-  ]
+  return [...straysOf(rental, payments).flatMap(partsOf), ...dearer.filter(({ price }) => price >= 1)]
 }
 
 /** Kč that these come to for a year or month: "2026" and "2026-09" have time in common. */
@@ -92,12 +94,28 @@ const coveredBy = (surplus: readonly Paid[], period: string, term_id?: string): 
 export const isCovered = (rental: Rental, payments: readonly Payment[], { period, term_id }: Payment): boolean =>
   coveredBy(surplusOf(rental, payments), period!, term_id) > 0
 
+/** Kč that a payment which follows its lease costs now, less what was sent for the same. */
+export const priceNow = (rental: Rental, payments: readonly Payment[], payment: Payment): number =>
+  termOf(rental, payment)!.payment_price - (paidFor(rental, payments).get(keyOf(payment))?.price ?? 0)
+
+/** What is left of a supplement now that the lease may cost less again, or the payment that it adds to is open. */
+export function supplementsNow(rental: Rental, payments: readonly Payment[], supplement: Payment) {
+  const [term, paid] = [termOf(rental, supplement), paidFor(rental, payments)]
+  const sent = new Set(payments.filter(each => !each.supplements && !each.deleted && !isDerived(each)).map(keyOf))
+  return partsOf(supplement).flatMap(({ period, price }) => {
+    const key = keyOf({ term_id: supplement.term_id, period })
+    if (!term || !sent.has(key)) return []
+    const left = price - Math.max(0, paid.get(key)!.price - term.payment_price)
+    return left >= 1 ? [{ period, price: left }] : []
+  })
+}
+
 /** What a lease owes between two days, each year or month of a term once, however often its day and price move. */
 export function claimsOf(rental: Rental, payments: readonly Payment[], from: Day, to: Day): Claim[] {
   const [begin, end] = boundsOf(rental)
   const paid = paidFor(rental, payments)
   const made = new Map<string, Payment>()
-  for (const payment of payments) {
+  for (const payment of payments.filter(({ supplements }) => !supplements)) {
     const known = made.get(keyOf(payment))
     if (!known || (known.deleted && !payment.deleted)) made.set(keyOf(payment), payment)
   }
@@ -114,10 +132,12 @@ export function claimsOf(rental: Rental, payments: readonly Payment[], from: Day
         .map(({ period, due }): Claim => {
           const doubt =
             (due < begin && 'beforeBegin') || (!!end && due > end && 'afterEnd') || (due < entered && 'enteredLate')
-          const before = paid.get(`${term.id} ${period}`)?.price
+          const payment = made.get(`${term.id} ${period}`)
+          const before = paid.get(`${term.id} ${period}`)?.price ?? 0
+          const since = dayOf(term.raised_since)
           // months that are over were paid as they cost then
-          const isOpen = before !== undefined && (!isMonthly(term) || due >= dayOf(new Date()))
-          const rest = isOpen ? Math.max(0, term.payment_price - before) : 0
+          const isOver = isMonthly(term) && due < dayOf(new Date()) && !(since && due >= since)
+          const rest = payment && isOver ? 0 : Math.max(0, term.payment_price - before)
           return {
             term,
             period,
@@ -125,7 +145,7 @@ export function claimsOf(rental: Rental, payments: readonly Payment[], from: Day
             covered: 0,
             doubt: doubt || undefined,
             rest,
-            payment: made.get(`${term.id} ${period}`),
+            payment,
           }
         })
     })
@@ -150,7 +170,7 @@ function withSurplus(surplus: readonly Paid[]): (claim: Claim) => Claim {
   }
   return claim => {
     const { payment, rest, term } = claim
-    if (payment && !payment.deleted) return rest ? { ...claim, rest: rest - take(claim, rest) } : claim
+    if (payment && !payment.deleted) return isDerived(payment) ? claim : { ...claim, rest: rest - take(claim, rest) }
     const isOfLease = claim.doubt !== 'beforeBegin' && claim.doubt !== 'afterEnd'
     const covered = isOfLease ? take(claim, term.payment_price) : 0
     const doubt = covered ? 'covered' : claim.doubt
@@ -189,14 +209,19 @@ export function takenOver(rental: Rental, payments: readonly Payment[], before: 
     ({ price, deleted }: Payment, term: Term) => !deleted && price > term.payment_price,
     () => newTerms.length === goneTerms.length,
   ]
+  const left = payments.filter(each => isLeft(rental, each))
   const found = new Map<Payment, Term>()
   for (const isFitting of fits)
-    for (const payment of payments.filter(each => !found.has(each) && isLeft(rental, each))) {
+    for (const payment of left.filter(each => !each.supplements && !found.has(each))) {
       const period = payment.period!
       const isFree = (term: Term) => ![...found].some(([other, taken]) => taken === term && other.period === period)
       const owes = (term: Term) => isOfKind(term, period) && dueIn(term, period) >= dayOf(term.payment_date)
       const term = newTerms.find(term => owes(term) && isFitting(payment, term) && isFree(term))
       if (term) found.set(payment, term)
     }
+  for (const supplement of left.filter(({ supplements }) => supplements)) {
+    const raised = [...found].find(([payment]) => keyOf(payment) === keyOf(supplement))
+    if (raised) found.set(supplement, raised[1])
+  }
   return found
 }

@@ -1,6 +1,7 @@
+import { type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { type Rental, type RentalPaymentTerm, Rentals } from './rentals.ts'
-import { isMonthly, yearlyTotal } from './terms.ts'
+import { dueBetween, dueIn, isMonthly, yearlyTotal } from './terms.ts'
 
 type Term = Partial<RentalPaymentTerm>
 const perYear = (term: Term): number => (isMonthly({ payment_date: null, payment_period: 'yearly', ...term }) ? 12 : 1)
@@ -14,8 +15,27 @@ export function sharedOut<T extends Term>(terms: readonly T[], total: number): T
     if (term.price_typed) return term
     const share = round(rest / left--, 2)
     rest -= share
-    return { ...term, payment_price: round(share / perYear(term), 2) }
+    const payment_price = round(share / perYear(term), 2)
+    // since when an older price held says nothing of this one
+    return payment_price === term.payment_price ? term : { ...term, payment_price, raised_since: undefined }
   })
+}
+
+/** The next payment that nobody makes because its term begins later than it did; a term entered anew stands for the one that went. */
+export function droppedDue(
+  term: Term,
+  terms: readonly Term[],
+  before: readonly RentalPaymentTerm[],
+  today: Day,
+): Day | undefined {
+  const gone = before.filter(({ id }) => !terms.some(other => other.id === id))
+  const added = terms.filter(({ id }) => !before.some(other => other.id === id))
+  const replaced = gone.length === 1 && added.length === 1 && added[0] === term ? gone[0] : undefined
+  const known = before.find(({ id }) => id && id === term.id) ?? replaced
+  const now = { ...known, ...term } as RentalPaymentTerm
+  const first = dayOf(term.payment_date)
+  if (!known || !first || isMonthly(known) !== isMonthly(now)) return undefined
+  return dueBetween(known, today, first).find(({ period }) => dueIn(now, period) < first)?.due
 }
 
 export type InstalmentFault = 'none' | 'noDate' | 'differs'

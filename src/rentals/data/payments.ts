@@ -66,6 +66,9 @@ export interface OfferedPayment {
   doubt: Doubt
   /** Kč that were paid for the same time under other terms. */
   covered: number
+  /** Of months that are over: the first that costs more than was paid, and how many they are. */
+  since?: Date
+  months?: number
 }
 
 /** What a lease owes next, for whoever makes a payment by hand. */
@@ -93,8 +96,8 @@ const Claimed = { term_id: text().max(50), period: text().max(10) }
 
 export const PaymentsApi = {
   pay: method('Orvana_Rentals_Pay', { args: [One], ...editing }),
-  /** Takes back that a payment was made. */
-  unpay: method('Orvana_Rentals_Unpay', { args: [One], ...editing }),
+  /** Takes back that a payment was made; false when nobody owes it any more, so that it is gone. */
+  unpay: method('Orvana_Rentals_Unpay', { args: [One], ...editing, gives: as<boolean>() }),
   /** Marks those of the payments as made that a bank was told to pay, and gives their number. */
   payOrdered: method('Orvana_Rentals_PayOrdered', {
     args: [record({ ids: list(text()).max(20_000) })],

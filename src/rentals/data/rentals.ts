@@ -67,7 +67,15 @@ export const alive = { deleted: null } as const
 /** Leases of land, with whoever lends it, its parcels, and how it is paid. */
 export const Rentals = Object.assign(
   collection('Orvana.Rentals', RentalsSchema, {
-    indexes: ['company_id', 'user_id', 'contract_number', 'variable_symbol', 'bank_account_number'],
+    indexes: [
+      'company_id',
+      'user_id',
+      'contract_number',
+      'variable_symbol',
+      'bank_account_number',
+      'company_id,former.since',
+      'user_id,former.since',
+    ],
     finders: {
       findByIds(ids: readonly string[], user: { _id: string } | undefined) {
         return this.find(securityQueryWrapper({ _id: { $in: [...ids] } }, user?._id))
@@ -181,7 +189,7 @@ export interface SameLease extends Pick<Rental, '_id' | 'contract_number' | 'len
 const One = record({ _id: text() })
 const seeing = { may: 'real_estates.view', on: 'server' } as const
 const editing = { may: 'real_estate.edit', on: 'server' } as const
-const Sent = RentalsSchema.omit('user_id', 'company_id', 'created', 'updated', 'deleted')
+const Sent = RentalsSchema.omit('user_id', 'company_id', 'created', 'updated', 'deleted', 'former')
 
 export const RentalsApi = {
   getRentals: method('Orvana_Rentals_GetRentals', {

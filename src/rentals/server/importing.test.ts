@@ -75,3 +75,94 @@ test('two files become leases, each line that could not be used is named, and kn
   ])
   expect([run().created, Rentals.find({ note: 'upraveno ručně' }).count(), Rentals.find().count()]).toEqual([0, 1, 3])
 })
+
+const A = '1011038930/5500'
+const B = '2000145399/0100'
+interface Rows {
+  case: string
+  /** Name, account, Kč, due day. */
+  rows: [string, string, number | '', string][]
+  /** What the one parcel costs by its own price. */
+  cost?: number
+  leases: string[]
+}
+const ROWS: Rows[] = [
+  {
+    case: 'siblings with accounts of their own get their own leases',
+    rows: [
+      ['Jan', A, 1000, '1.10.2025'],
+      ['Eva', B, 500, ''],
+    ],
+    leases: [`Jan ${A} 2/3 10-01 1000`, `Eva ${B} 1/3 10-01 500`],
+  },
+  {
+    case: 'the same with equal sums',
+    rows: [
+      ['Jan', A, 500, '1.10.2025'],
+      ['Eva', B, 500, '1.11.2025'],
+    ],
+    cost: 1000,
+    leases: [`Jan ${A} 1/2 10-01 500`, `Eva ${B} 1/2 11-01 500`],
+  },
+  {
+    case: 'a sum that only repeats what the land costs is paid once',
+    rows: [
+      ['Jan', A, 500, '1.10.2025'],
+      ['Eva', B, 500, '1.10.2025'],
+    ],
+    cost: 500,
+    leases: [`Jan, Eva ${A} 1/1 10-01 500`],
+  },
+  {
+    case: 'spouses share an account and a sum',
+    rows: [
+      ['Jan', A, 500, '1.10.2025'],
+      ['Eva', '', 500, ''],
+    ],
+    leases: [`Jan, Eva ${A} 1/1 10-01 500`],
+  },
+  {
+    case: 'instalments of one lender keep their sums',
+    rows: [
+      ['Jan', A, 500, '1.3.2025'],
+      ['Jan', '', 700, '1.10.2025'],
+    ],
+    leases: [`Jan ${A} 1/1 03-01 500 10-01 700`],
+  },
+  {
+    case: 'somebody who is paid in cash is not paid to the account of another',
+    rows: [
+      ['Jan', '', 300, '1.10.2025'],
+      ['Eva', B, 700, '1.10.2025'],
+    ],
+    leases: ['Jan - 3/10 10-01 300', `Eva ${B} 7/10 10-01 700`],
+  },
+]
+
+test.each(ROWS)('several rows of one contract: $case', ({ rows, cost, leases }) => {
+  Rentals.remove({})
+  const lines = rows.map(([name, account, price, due]) => ['5/2025', name, account, price, due].join(';'))
+  const contracts = ['Číslo smlouvy;Jméno;Číslo účtu;Celkem;Datum splatnosti', ...lines].join('\n')
+  const plats = `Smlouva;Parcela;Podíl;Výměra;Cena\n5/2025;12;1/1;1;${cost ?? ''}`
+  const mapping: Mapping = {
+    ...guessed(contractColumns, headings(contracts)),
+    ...guessed(platColumns, headings(plats)),
+    'plat.overlay_area_unit': 'ha',
+  }
+  const { faults } = asUser(userId, () => importRentals(contracts, plats, mapping))
+  const told = Rentals.find({}, { sort: { created: 1 } })
+    .fetch()
+    .map(({ lenders, bank_account_number, plats, payments }) =>
+      [
+        lenders.map(({ name }) => name).join(', '),
+        bank_account_number ?? '-',
+        plats[0]?.part,
+        ...payments.map(({ payment_date, payment_price }) => `${dayOf(payment_date).slice(5)} ${payment_price}`),
+      ].join(' '),
+    )
+  expect(told).toEqual(leases)
+  // whoever has an account in the file hears what became of it
+  expect(faults.length).toBe(
+    new Set(rows.map(([, account]) => account).filter(Boolean)).size > 1 ? 1 : leases.length - 1,
+  )
+})

@@ -1,5 +1,5 @@
 import { dayOf } from '../../core/data/dates.ts'
-import { readNumber } from '../../core/data/numbers.ts'
+import { readNumber, round } from '../../core/data/numbers.ts'
 import { readCsv } from '../../definitions/data/csv.ts'
 import { LandTypes } from '../../eagri/data/codeLists/index.ts'
 import { cadastralArea, cadastralAreas } from '../../cadastre/data/tables/cadastralAreas.ts'
@@ -117,9 +117,9 @@ export function importRentals(contracts: string, plats: string, mapping: Mapping
       return found ?? undefined
     }
 
-  const leases = new Map<string, Lease>()
+  const contractsByNumber = new Map<string, Contract>()
   /** By the column that ties the two files together. */
-  const bound = new Map<string, Lease>()
+  const bound = new Map<string, Contract>()
   for (const row of rowsOf(contracts, mapping)) {
     const key = row.at('contract_binding_column') || row.at('contract_number')
     if (!key) {
@@ -128,28 +128,25 @@ export function importRentals(contracts: string, plats: string, mapping: Mapping
     }
     const lease = { ...leaseOf(row, key, reading('contracts', row)), line: row.line }
     const number = plainNumber(lease.contract_number)
-    const known = bound.get(plainNumber(key)) ?? leases.get(number)
-    if (known) {
-      const account = lease.bank_account_number
-      if (account && known.bank_account_number && account !== known.bank_account_number)
-        faults.push({ file: 'contracts', line: row.line, reason: 'rentals.import.otherAccount', value: account })
-      join(known, lease)
-    } else leases.set(number, lease)
-    bound.set(plainNumber(key), known ?? lease)
+    const contract = bound.get(plainNumber(key)) ?? contractsByNumber.get(number) ?? { rows: [], plats: [] }
+    contract.rows.push(lease)
+    contractsByNumber.set(plainNumber(contract.rows[0]!.contract_number), contract)
+    bound.set(plainNumber(key), contract)
   }
   for (const row of rowsOf(plats, mapping)) {
     const key = row.at('plat_binding_column')
-    const lease = bound.get(plainNumber(key))
-    if (lease) lease.plats.push(platOf(row, mapping, reading('plats', row)))
+    const contract = bound.get(plainNumber(key))
+    if (contract) contract.plats.push(platOf(row, mapping, reading('plats', row)))
     else faults.push({ file: 'plats', line: row.line, reason: 'rentals.import.noContract', value: key })
   }
 
-  const report: ImportReport = { created: 0, plats: 0, faults, noDue: [], noEnd: [] }
+  const [noDue, noEnd] = [new Set<string>(), new Set<string>()]
+  const report = { created: 0, plats: 0, faults }
   transact(() => {
     const known = new Set(
       Rentals.distinct('contract_number', ownedWhere({ ...alive })).map(number => plainNumber(number as string | null)),
     )
-    for (const { line, ...lease } of leases.values()) {
+    for (const { line, ...lease } of [...contractsByNumber.values()].flatMap(contract => leasesOf(contract, faults))) {
       const about = { file: 'contracts' as const, line, value: lease.contract_number }
       if (known.has(plainNumber(lease.contract_number))) {
         faults.push({ ...about, reason: 'rentals.import.known' })
@@ -168,25 +165,119 @@ export function importRentals(contracts: string, plats: string, mapping: Mapping
         continue
       }
       submitRental(whole)
-      if (!lease.payments.length) report.noDue.push(lease.contract_number)
-      if (!lease.valid_to) report.noEnd.push(lease.contract_number)
+      if (!lease.payments.length) noDue.add(lease.contract_number)
+      if (!lease.valid_to) noEnd.add(lease.contract_number)
       report.created++
       report.plats += lease.plats.length
     }
   })
   faults.sort((one, other) => (one.file === other.file ? one.line - other.line : one.file < other.file ? -1 : 1))
-  return report
+  return { ...report, noDue: [...noDue], noEnd: [...noEnd] }
 }
 
 type Lease = ReturnType<typeof leaseOf> & { line: number }
-
 /** Further rows of one contract are its further lenders and instalments. */
-function join(lease: Lease, row: Lease): void {
-  const isNew = (lender: RentalLender) =>
-    !lease.lenders.some(known => lendersText({ lenders: [known] }) === lendersText({ lenders: [lender] }))
-  lease.lenders.push(...row.lenders.filter(isNew))
-  const days = lease.payments.map(({ payment_date }) => dayOf(payment_date))
-  lease.payments.push(...row.payments.filter(({ payment_date }) => !days.includes(dayOf(payment_date))))
+interface Contract {
+  rows: Lease[]
+  plats: RentalPlat[]
+}
+
+/** A lease is paid to one account, so lenders who have their own get a lease each, with their share of the land. */
+function leasesOf({ rows, plats }: Contract, faults: ImportFault[]): Lease[] {
+  const sums = rows.flatMap(({ total_price }) => total_price || [])
+  const cost = priceSum({ plats }) + taxSum({ plats })
+  const areParts = sums.length > 1 && isNear(cost, sumOf(sums))
+  const accounts = accountsOf(rows, areParts || !isSame(sums))
+  const all = { ...joined(rows, rows, areParts), bank_account_number: accounts[0]!, plats }
+  const leases = [...new Set(accounts)].map(account => ({
+    ...joined(
+      rows.filter((_, i) => accounts[i] === account),
+      rows,
+      areParts,
+    ),
+    bank_account_number: account,
+  }))
+  const prices = leases.map(({ total_price }) => total_price)
+  const isWhole = isSame(prices) && isNear(cost, prices[0]!)
+  const isDivided = leases.length > 1 && !isWhole && prices.every(price => price > 0)
+  for (const { line, bank_account_number } of leases.slice(1)) {
+    const reason = isDivided ? 'rentals.import.ownLease' : 'rentals.import.otherAccount'
+    faults.push({ file: 'contracts', line, reason, value: bank_account_number ?? '' })
+  }
+  if (!isDivided) return [all]
+  const shares = sharesOf(prices)
+  return leases.map((lease, i) => ({
+    ...lease,
+    plats: plats.map(plat => ({ ...plat, part: partOf(plat, shares[i]!) })),
+  }))
+}
+
+const sumOf = (sums: readonly number[]) =>
+  round(
+    sums.reduce((sum, each) => sum + each, 0),
+    2,
+  )
+const isSame = (sums: readonly number[]) => sums.every(sum => sum === sums[0])
+const isNear = (one: number, other: number) => Math.abs(one - other) < 1
+const nameOf = (lender: RentalLender | undefined) => (lender ? lendersText({ lenders: [lender] }) : '')
+
+/** Where each row's money goes: spouses share an account, but somebody with a sum of his own may have none. */
+function accountsOf(rows: readonly Lease[], haveOwnSums: boolean): (string | null)[] {
+  const shared = rows.find(row => row.bank_account_number)?.bank_account_number ?? null
+  return rows.map(row => {
+    if (row.bank_account_number) return row.bank_account_number
+    const name = nameOf(row.lenders[0])
+    const own = rows.find(other => other.bank_account_number && nameOf(other.lenders[0]) === name)
+    if (own) return own.bank_account_number
+    return haveOwnSums && row.total_price && name ? null : shared
+  })
+}
+
+/**
+ * One lease of several rows; what they leave out stands in the contract's first. Some files repeat in each row what the
+ * whole costs, others name the row's part of it.
+ */
+function joined(rows: readonly Lease[], [first]: readonly Lease[], areParts: boolean): Lease {
+  const told = Object.fromEntries(Object.entries(rows[0]!).filter(([, value]) => value !== null))
+  const names = rows.map(row => nameOf(row.lenders[0]))
+  const priced = rows.filter(row => row.total_price)
+  const prices = priced.map(row => row.total_price)
+  const isWhole = !areParts && isSame(prices)
+  const termsOf = ({ payments }: Lease) => (payments.length ? payments : first!.payments)
+  const payments = isWhole
+    ? (rows.some(row => row.payments.length) ? rows : [first!]).flatMap(row => row.payments)
+    : priced.flatMap(row => sharedOut(termsOf(row), row.total_price).map(term => ({ ...term, price_typed: true })))
+  return {
+    ...{ ...first!, ...told },
+    lenders: rows.filter((_, i) => names.indexOf(names[i]!) === i).flatMap(row => row.lenders),
+    total_price: isWhole ? (prices[0] ?? 0) : sumOf(prices),
+    payments: byDay(payments),
+  }
+}
+
+/** Those that are due on one day are one. */
+function byDay(terms: readonly RentalPaymentTerm[]): RentalPaymentTerm[] {
+  const days = new Map<string, RentalPaymentTerm>()
+  for (const term of terms) {
+    const key = `${dayOf(term.payment_date)} ${term.payment_period}`
+    const known = days.get(key)?.payment_price ?? 0
+    days.set(key, { ...term, payment_price: round(known + term.payment_price, 2) })
+  }
+  return [...days.values()]
+}
+
+type Fraction = [above: number, below: number]
+/** The simplest fractions that divide the land as the money is divided. */
+function sharesOf(prices: readonly number[]): Fraction[] {
+  const parts = prices.map(price => price / sumOf(prices))
+  for (let below = prices.length; ; below++) {
+    const shares = parts.map((part): Fraction => [Math.max(1, Math.round(part * below)), below])
+    if (below > 10_000 || shares.every(([above], i) => Math.abs(above / below - parts[i]!) < 0.0005)) return shares
+  }
+}
+function partOf({ part }: RentalPlat, [above, below]: Fraction): string {
+  const [ownAbove, ownBelow] = (part ?? '1/1').split('/').map(side => Number(side) || 1) as Fraction
+  return `${ownAbove * above}/${ownBelow * below}`
 }
 
 /** The instalments from a day on: "pololetně" are two a year. */

@@ -5,7 +5,7 @@ import './index.ts'
 import { Users } from '../../accounts/data/users.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { testServer } from '../../platform/testing.ts'
-import { type ListedPayment, type OfferedPayment, Payments } from '../data/payments.ts'
+import { type ListedPayment, type OfferedPayment, type Payment, Payments } from '../data/payments.ts'
 import { type Rental, Rentals } from '../data/rentals.ts'
 
 const TODAY = '2026-06-15'
@@ -216,6 +216,14 @@ const CASES: Case[] = [
     made: [...months6(100, ' paid'), ...rest6(150)],
   },
   {
+    case: 'a new price that holds since April makes one supplement for the months since then',
+    had: [monthly('2026-01-05', 100)],
+    done: ['Pay', '2026-06'],
+    now: ([term]) => ({ payments: [{ ...term!, payment_price: 150, raised_since: at('2026-04-01') }] }),
+    made: [...months6(100, ' paid'), ...rest6(150)],
+    offered: ['2026-06-15 150 raised'],
+  },
+  {
     case: 'a later day moves what is still to come',
     had: [yearly('2024-10-01', 1200)],
     now: ([term]) => ({ payments: [yearly('2024-11-01', 1200, term!.id)] }),
@@ -348,14 +356,91 @@ test('what was paid and taken back is owed as the lease stands then', async () =
   const first = await paid()
   const [term] = Rentals.findOne(_id)!.payments
   await change(_id, { payments: [{ ...term!, payment_price: 900 } as Term] })
-  await jana.call('Orvana_Rentals_Unpay', first)
+  expect(await jana.call('Orvana_Rentals_Unpay', first)).toBe(true)
   expect(await told('2026-10')).toEqual(['2026-10-01 900'])
   const again = await paid()
   await jana.call('Orvana_Rentals_DeleteRental', { _id })
-  await jana.call('Orvana_Rentals_Unpay', again)
+  expect(await jana.call('Orvana_Rentals_Unpay', again), 'nobody owes it').toBe(false)
   const abo = { ...months('2026-10'), today: new Date() }
   expect(await jana.call('Orvana_Rentals_GenerateAboForAllPayments', abo)).toBe('')
 })
+
+const offersOf = () => jana.call<OfferedPayment[]>('Orvana_Rentals_GetOfferedPayments', months('2026-12'))
+const accept = ({ rental, term_id, period, payment_date, price }: OfferedPayment) =>
+  jana.call('Orvana_Rentals_GeneratePayment', { rental_id: rental._id, term_id, period, payment_date, price })
+const abo = (month = '2026-10') =>
+  jana.call<string>('Orvana_Rentals_GenerateAboForAllPayments', { ...months('2026-01', month), today: new Date() })
+
+test.each([
+  ['a yearly price', yearly('2026-03-01', 1000), 200],
+  ['a monthly price since January', monthly('2026-01-05', 1000), 1200],
+])('a supplement for %s goes when that was mistyped, but not once it was sent', async (_, had, owed) => {
+  clear()
+  const _id = await lease({ ...half, payments: [had] })
+  await generate('2026-01', '2026-06')
+  await abo('2026-06')
+  const cost = (payment_price: number) =>
+    change(_id, {
+      payments: [{ ...Rentals.findOne(_id)!.payments[0]!, payment_price, raised_since: at('2026-01-01') }],
+    })
+  const supplements = () =>
+    Payments.find({ rental_id: _id, supplements: { $exists: true } })
+      .fetch()
+      .map(({ price }) => price)
+  await cost(1200)
+  const [offer] = await offersOf()
+  expect(offer?.price).toBe(owed)
+  await accept(offer!)
+  await expect(accept(offer!)).rejects.toMatchObject({ error: 409 })
+  expect([await offersOf(), supplements()]).toEqual([[], [owed]])
+  await cost(1100)
+  expect(supplements()).toEqual([owed / 2])
+  await cost(1000)
+  expect([await offersOf(), supplements()]).toEqual([[], []])
+  await cost(1200)
+  await accept((await offersOf())[0]!)
+  await abo('2026-06')
+  await cost(1000)
+  expect(supplements()).toEqual([owed])
+  await cost(1300)
+  expect((await offersOf()).map(({ price }) => price)).toEqual([owed / 2])
+})
+
+const parcels = (...codes: string[]) =>
+  codes.map(plat_code => ({ plat_code, cadastral_community_code: '643205' })) as never
+const people = (...names: string[]) => names.map(name => ({ type: 'FO', name })) as never
+
+test.each(['before', 'after'])(
+  'a joint lease that is divided %s the other half is entered is not paid anew',
+  async when => {
+    clear()
+    const joint = { ...half, lenders: people('Jan Novák', 'Eva Malá'), plats: parcels('1', '2') }
+    const _id = await lease({ ...joint, contract_number: '1', payments: [yearly('2026-10-01', 1000)] })
+    await generate('2026-10')
+    await abo()
+    const [term] = Rentals.findOne(_id)!.payments
+    const divide = () =>
+      change(_id, {
+        ...{ lenders: people('Jan Novák'), plats: parcels('1') },
+        payments: [{ ...term!, payment_price: 600 }],
+      })
+    if (when === 'before') await divide()
+    const own = { ...half, lenders: people('Eva  MALÁ'), plats: parcels('2'), variable_symbol: '9' }
+    await lease({ ...own, bank_account_number: '19-2000145399/0800', payments: [yearly('2026-10-01', 400)] })
+    await generate('2026-10')
+    if (when === 'after') await divide()
+    await generate('2026-10')
+    expect(await abo()).toBe('')
+    expect((await offersOf()).map(({ price, covered }) => [price, covered])).toEqual([[400, 400]])
+    // somebody else on the same land has his own money
+    await lease({ ...own, lenders: people('Petr Dub'), payments: [yearly('2026-10-01', 400)] })
+    await generate('2026-10')
+    expect(await abo()).toContain('AV:')
+    // the next year is paid to both
+    await generate('2027-10')
+    expect((await told('2027-10')).sort()).toEqual(['2027-10-01 400', '2027-10-01 400', '2027-10-01 600'])
+  },
+)
 
 test('a lease that is prolonged owes what was dismissed because it had ended', async () => {
   clear()
@@ -497,6 +582,57 @@ test('whatever people do, each year of a term is paid once, and a payment that w
       for (const year of YEARS) await generate(`${year}-01`, `${year}-12`)
       const paid = Payments.find({ rental_id: _id, deleted: null }).fetch().map(yearOf).sort()
       expect(paid).toEqual(YEARS.filter(year => !deleted.has(year)))
+    }),
+    { numRuns: 40 },
+  )
+})
+
+test('whatever a term costs meanwhile, its owner gets the last price for each period, or what was sent already', async () => {
+  const steps = fc.array(fc.tuple(fc.nat(6), fc.nat(1000)), { minLength: 4, maxLength: 16 })
+  await fc.assert(
+    fc.asyncProperty(fc.boolean(), steps, async (isMonthly, steps) => {
+      clear()
+      const [had, periods] = isMonthly ? [monthly('2025-01-10', 100), 12] : [yearly('2021-06-10', 100), YEARS.length]
+      const dates = { valid_from: at('2021-01-01'), valid_to: at('2025-12-31') }
+      const _id = await lease({ ...dates, payments: [had] })
+      const standing = () => Payments.find({ rental_id: _id, deleted: null }).fetch()
+      const cost = (payment_price: number, id?: string) =>
+        change(_id, { payments: [{ ...had, payment_price, id, raised_since: had.payment_date }] })
+      const all = async () => {
+        for (const year of YEARS) await generate(`${year}-01`, `${year}-12`)
+      }
+      const acceptRaises = async () => {
+        for (const offer of await offersOf()) if (offer.doubt === 'raised') await accept(offer)
+      }
+      for (const [step, n] of steps) {
+        const one = standing()[n % Math.max(1, standing().length)]
+        const { id, payment_price } = Rentals.findOne(_id)!.payments[0]!
+        const year = YEARS[n % YEARS.length]!
+        if (step === 0) await all()
+        if (step === 1) await cost(100 + 10 * (n % 5), id)
+        if (step === 2) await cost(payment_price + 10 * (n % 2))
+        if (step === 3 && one) await jana.call('Orvana_Rentals_Pay', { _id: one._id })
+        if (step === 4 && one) await jana.call('Orvana_Rentals_Unpay', { _id: one._id })
+        if (step === 5)
+          await jana.call('Orvana_Rentals_GenerateAboForAllPayments', {
+            ...months(`${year}-01`, `${year}-12`),
+            today: new Date(),
+          })
+        if (step === 6) await acceptRaises()
+      }
+      await all()
+      await acceptRaises()
+      const sums = (payments: Payment[]) => {
+        const sum: Record<string, number> = {}
+        for (const { period, price, supplements } of payments)
+          for (const part of supplements ?? [{ period: period!, price }])
+            sum[part.period] = (sum[part.period] ?? 0) + part.price
+        return sum
+      }
+      const [got, sent] = [sums(standing()), sums(standing().filter(({ paid, ordered }) => paid ?? ordered))]
+      const { payment_price } = Rentals.findOne(_id)!.payments[0]!
+      expect(Object.keys(got)).toHaveLength(periods)
+      for (const period of Object.keys(got)) expect(got[period]).toBe(Math.max(payment_price, sent[period] ?? 0))
     }),
     { numRuns: 40 },
   )

@@ -1,5 +1,6 @@
 import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
 import { addDays, type Day, dayOf, daysBetween, utcMidnight } from '../../core/data/dates.ts'
+import { round } from '../../core/data/numbers.ts'
 import { pageOf } from '../../core/data/listRequest.ts'
 import {
   Failure,
@@ -12,10 +13,23 @@ import {
 import { answer, transact } from '../../platform/server.ts'
 import { aboFile } from '../data/abo.ts'
 import { readBankAccount } from '../data/bankAccount.ts'
-import { type Claim, claimsOf, dueNow, isCovered, isDerived, keptSince, samePrice, takenOver } from '../data/claims.ts'
+import {
+  type Claim,
+  claimsOf,
+  dueNow,
+  isCovered,
+  isDerived,
+  keptSince,
+  priceNow,
+  samePrice,
+  supplementsNow,
+  surplusOf,
+  takenOver,
+} from '../data/claims.ts'
 import {
   isOverAYear,
   type ListedPayment,
+  type OfferedPayment,
   type Payment,
   Payments,
   PaymentsApi,
@@ -56,16 +70,58 @@ function twinsOf(rental: Rental, where: Selector): Rental[] {
   )
 }
 
-/** With what was sent for the same lease before somebody deleted it and entered it anew. */
+/** Notes what a lease loses after money was sent for it: people and land that go often get a lease of their own. */
+export function keepFormer(rental: Rental, before: Rental): void {
+  if (!ownPayments(rental).some(wasSent)) return
+  const [people, land] = [peopleOf(rental), landOf(rental)]
+  const known = before.former ?? { lenders: [], plats: [] }
+  const lenders = [...new Set([...known.lenders, ...peopleOf(before)])].filter(name => !people.has(name))
+  const plats = [...new Set([...known.plats, ...landOf(before)])].filter(key => !land.has(key))
+  if (lenders.length || plats.length)
+    Rentals.update(rental._id, { $set: { former: { since: new Date(), lenders, plats } } })
+}
+const landOf = ({ plats }: Rental) => new Set(plats.map(platKey).filter(Boolean))
+
+/** Whether a lease has people and land that another one had when it was paid. */
+function isPartOf(rental: Rental, other: Rental): boolean {
+  const [people, land] = [peopleOf(rental), landOf(rental)]
+  return (
+    other._id !== rental._id &&
+    [...peopleOf(other), ...other.former!.lenders].some(name => people.has(name)) &&
+    ((!!rental.contract_number && other.contract_number === rental.contract_number) ||
+      [...landOf(other), ...other.former!.plats].some(key => land.has(key)))
+  )
+}
+
+const wasSent = ({ paid, ordered, deleted }: Payment) => !deleted && !!(paid || ordered)
+
+/** What was sent for a lease before it was divided, beyond what it costs since. */
+const leftBy = (divided: Rental): Payment[] => {
+  const sent = ownPayments(divided).filter(wasSent)
+  return surplusOf(divided, sent).map(({ period, price }) => {
+    const { supplements: _, ...payment } = sent.find(each => each.period === period) ?? sent[0]!
+    return { ...payment, period, price }
+  })
+}
+
+/** With what was sent for the same land and people under a lease that was deleted or divided since. */
 function paymentsOf(rental: Rental): Payment[] {
-  const former = twinsOf(rental, { deleted: { $ne: null } }).map(({ _id }) => _id)
-  const sent = former.length ? Payments.find({ rental_id: { $in: former }, deleted: null }).fetch() : []
-  return [...sent.filter(({ paid, ordered }) => paid || ordered), ...ownPayments(rental)]
+  const gone = twinsOf(rental, { deleted: { $ne: null } }).map(({ _id }) => _id)
+  const sent = gone.length ? Payments.find({ rental_id: { $in: gone } }).fetch() : []
+  const divided = Rentals.find(ownedWhere({ 'former.since': { $gt: new Date(0) } })).fetch()
+  const parts = divided.filter(other => !gone.includes(other._id) && isPartOf(rental, other))
+  return [...sent.filter(wasSent), ...parts.flatMap(leftBy), ...ownPayments(rental)]
 }
 
 /** What was sent for a lease that goes counts for the one that was entered in its place. */
 export function leaveToTwins(rental: Rental): void {
   for (const twin of twinsOf(rental, { ...alive })) followLease(twin, twin)
+}
+/** The same for those that took over some of its people or land. */
+export function leaveToParts(rental: Rental): void {
+  if (!rental.former) return
+  const others = Rentals.find(ownedWhere({ ...alive })).fetch()
+  for (const part of others.filter(other => isPartOf(other, rental))) followLease(part, part)
 }
 const today = () => dayOf(new Date())
 /** Nobody decides on what is due later, and far dates would have no end of months before them. */
@@ -87,10 +143,10 @@ const made = ({ user_id, company_id, _id }: Rental, { term, period }: Pick<Claim
 /** Makes what a lease owes between two days, each payment once. */
 export function makePayments(rental: Rental, from: Day, to: Day): void {
   for (const claim of claimsOf(rental, paymentsOf(rental), from, to))
-    if (!claim.payment && !claim.doubt)
+    if (!claim.payment && !claim.doubt && claim.rest)
       Payments.insert({
         ...made(rental, claim),
-        ...{ price: claim.term.payment_price, payment_date: utcMidnight(claim.due) },
+        ...{ price: claim.rest, payment_date: utcMidnight(claim.due) },
       })
 }
 
@@ -102,14 +158,15 @@ export const settleDays = (rental: Rental): void =>
 export function followLease(rental: Rental, before: Rental): void {
   for (const [{ _id }, term] of takenOver(rental, ownPayments(rental), before))
     Payments.update(_id, { $set: { term_id: term.id } })
+  cutSupplements(rental)
   const payments = paymentsOf(rental)
   for (const payment of payments.filter(isDerived)) {
     const due = isCovered(rental, payments, payment) ? undefined : dueNow(rental, payment, today())
-    if (!due) {
+    const price = due ? priceNow(rental, payments, payment) : 0
+    if (!due || price <= 0) {
       Payments.remove(payment._id)
       continue
     }
-    const price = rental.payments.find(({ id }) => id === payment.term_id)!.payment_price
     if (due === dayOf(payment.payment_date) && samePrice(price, payment.price)) continue
     Payments.update(payment._id, { $set: { price, payment_date: utcMidnight(due) } })
   }
@@ -121,6 +178,22 @@ export function followLease(rental: Rental, before: Rental): void {
     .at(-1)
   if (last) makePayments(rental, keptSince(rental), notFar(utcMidnight(last)))
 }
+
+/** What was added for a higher price goes with that price, until it is sent. */
+function cutSupplements(rental: Rental): void {
+  const isOpen = ({ supplements, paid, ordered, deleted, dismissed }: Payment) =>
+    supplements && !paid && !ordered && (!deleted || dismissed)
+  for (const supplement of ownPayments(rental).filter(isOpen).reverse()) {
+    const supplements = supplementsNow(rental, ownPayments(rental), supplement)
+    if (supplements.length) Payments.update(supplement._id, { $set: { supplements, price: sumOf(supplements) } })
+    else Payments.remove(supplement._id)
+  }
+}
+const sumOf = (parts: readonly { price: number }[]) =>
+  round(
+    parts.reduce((sum, { price }) => sum + price, 0),
+    2,
+  )
 
 answer(PaymentsApi.generateAllPayments, range => {
   if (isOverAYear(range)) throw new Failure(422, 'payments.errors.greater_than_1_year')
@@ -158,16 +231,42 @@ const standingLeases = () => Rentals.find(ownedWhere({ ...alive, payments: { $ne
 /** The bank was told less than the lease costs now. */
 const isRaised = ({ payment, rest }: Claim) => !!payment && !payment.deleted && !isDerived(payment) && rest >= 1
 
-answer(PaymentsApi.getOfferedPayments, ({ end_date }) => {
+const isOver = ({ term, due }: Claim) => isMonthly(term) && due < today()
+
+/** What raised terms owe beside their payments: months that are over together, others each for itself. */
+function raisesOf(claims: readonly Claim[]) {
+  const raised = claims.filter(isRaised)
+  const over = raised.filter(isOver)
+  const terms = [...new Set(over.map(({ term }) => term.id))]
+  return [
+    ...terms.map(id => over.filter(({ term }) => term.id === id)),
+    ...raised.filter(claim => !isOver(claim)).map(claim => [claim]),
+  ].map(months => {
+    const supplements = months.map(({ period, rest }) => ({ period, price: rest }))
+    return { claim: months.at(-1)!, first: months[0]!, supplements, price: sumOf(supplements) }
+  })
+}
+
+answer(PaymentsApi.getOfferedPayments, ({ end_date }): OfferedPayment[] => {
   const last = notFar(end_date) > today() ? notFar(end_date) : today()
-  return standingLeases().flatMap(rental =>
-    claimsOf(rental, paymentsOf(rental), keptSince(rental), last).flatMap(claim => {
-      const { term, period, due, payment, rest, covered } = claim
-      const offer = { rental: payeeOf(rental), term_id: term.id, period, payment_date: utcMidnight(due) }
-      if (isRaised(claim)) return { ...offer, price: rest, doubt: 'raised' as const, covered: 0 }
-      return claim.doubt && !payment ? { ...offer, price: term.payment_price, doubt: claim.doubt, covered } : []
-    }),
-  )
+  return standingLeases().flatMap(rental => {
+    const claims = claimsOf(rental, paymentsOf(rental), keptSince(rental), last)
+    const offer = ({ term, period, due }: Claim) => ({
+      ...{ rental: payeeOf(rental), term_id: term.id, period, payment_date: utcMidnight(due) },
+    })
+    const raises = raisesOf(claims).map(({ claim, first, supplements, price }) => ({
+      ...{ ...offer(claim), price, doubt: 'raised' as const, covered: 0 },
+      ...(isOver(claim) && {
+        ...{ payment_date: utcMidnight(today()), since: utcMidnight(first.due), months: supplements.length },
+      }),
+    }))
+    const doubtful = claims.flatMap(claim =>
+      claim.doubt && !claim.payment
+        ? { ...offer(claim), price: claim.term.payment_price, doubt: claim.doubt, covered: claim.covered }
+        : [],
+    )
+    return [...raises, ...doubtful]
+  })
 })
 
 const leaseOf = (_id: string): Rental => {
@@ -181,16 +280,26 @@ const claimFor = (rental: Rental, payments: readonly Payment[], term_id: string,
     claim => claim.term.id === term_id && claim.period === period,
   )
 
+/** What was offered because a term has become dearer, told by its last year or month. */
+const raiseFor = (rental: Rental, payments: readonly Payment[], term_id?: string, period?: string) =>
+  raisesOf(period ? claimsOf(rental, payments, keptSince(rental), `${period.slice(0, 4)}-12-31`) : []).find(
+    ({ claim }) => claim.term.id === term_id && claim.period === period,
+  )
+
 answer(PaymentsApi.dismissOffer, ({ rental_id, term_id, period }) => {
   transact(() => {
     const rental = leaseOf(rental_id)
-    const claim = claimFor(rental, paymentsOf(rental), term_id, period)
+    const payments = paymentsOf(rental)
+    const raise = raiseFor(rental, payments, term_id, period)
+    const claim = raise?.claim ?? claimFor(rental, payments, term_id, period)
     if (!claim) throw new Failure(404, 'common.notFound')
     // made or dismissed by a colleague meanwhile
-    if (claim.payment && !isRaised(claim)) return
-    const [price, dismissed] = isRaised(claim) ? [claim.rest, 'raised'] : [claim.term.payment_price, claim.doubt]
+    if (claim.payment && !raise) return
     Payments.insert({
-      ...{ ...made(rental, claim), price, payment_date: utcMidnight(claim.due), deleted: new Date(), dismissed },
+      ...{ ...made(rental, claim), payment_date: utcMidnight(claim.due), deleted: new Date() },
+      ...(raise
+        ? { price: raise.price, supplements: raise.supplements, dismissed: 'raised' }
+        : { price: claim.term.payment_price, dismissed: claim.doubt }),
     })
   })
 })
@@ -248,9 +357,10 @@ answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, 
       term_id && period ? claimFor(rental, payments, term_id, period) : claimNear(rental, payments, day, price)
     const isThere = ({ deleted, payment_date: at, price: of }: Payment) =>
       !deleted && dayOf(at) === day && samePrice(of, price)
-    const isRest = !!claim && isRaised(claim) && samePrice(claim.rest, price)
+    const offered = raiseFor(rental, payments, term_id, period)
+    const raise = offered && samePrice(offered.price, price) ? offered : undefined
     const other = claim && isTaken(claim) ? claim.payment : payments.find(isThere)
-    if (other && !again && !isRest)
+    if (other && !again && !raise)
       throw new Failure(409, 'rentals.payment.twice', { payment_date: other.payment_date, price: other.price })
     const free = claim && !isTaken(claim) ? claim : undefined
     // somebody had removed it, and now it is wanted after all
@@ -259,7 +369,7 @@ answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, 
     Payments.insert({
       ...{ user_id: rental.user_id, company_id: rental.company_id, rental_id, price, payment_date: utcMidnight(day) },
       ...(free && made(rental, free)),
-      ...(isRest && made(rental, claim)),
+      ...(raise && { ...made(rental, raise.claim), supplements: raise.supplements }),
       by_hand: !isByLease,
     })
   })
@@ -274,7 +384,7 @@ answer(PaymentsApi.pay, ({ _id }) => {
   if (!payment.paid) Payments.update(_id, { $set: { paid: new Date() } })
 })
 
-answer(PaymentsApi.unpay, ({ _id }) => {
+answer(PaymentsApi.unpay, ({ _id }) =>
   transact(() => {
     Payments.change(standing(_id), { $set: { paid: null } })
     // the lease may have changed since it was paid
@@ -282,8 +392,9 @@ answer(PaymentsApi.unpay, ({ _id }) => {
     const rental = Rentals.findOne(rental_id)
     if (rental && !rental.deleted) followLease(rental, rental)
     else if (!ordered) Payments.update(_id, { $set: { deleted: new Date() } })
-  })
-})
+    return !!Payments.findOne(standing(_id))
+  }),
+)
 
 answer(PaymentsApi.payOrdered, ({ ids }) => {
   const ordered = { $and: [owned(ids), { deleted: null, paid: null, ordered: { $ne: null } }] }

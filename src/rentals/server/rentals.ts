@@ -19,7 +19,7 @@ import {
 } from '../data/rentals.ts'
 import { overlayAreaSum, priceSum, shareOf, taxSum } from '../data/sums.ts'
 import { bare, tidyLender, tidyPlat } from '../data/tidy.ts'
-import { followLease, forgetUnpaid, leaveToTwins, settleDays } from './payments.ts'
+import { followLease, forgetUnpaid, keepFormer, leaveToParts, leaveToTwins, settleDays } from './payments.ts'
 
 publish(Rentals.PUB.ALL, () => Rentals.find({ ...alive }))
 
@@ -73,7 +73,10 @@ export const submitRental = ({ _id, before, ...sent }: Parameters<typeof Rentals
     Rentals.update(_id, {
       $set: { ...change, ...(change.payments && { payments: entered(change.payments as Terms, stored.payments) }) },
     })
-    followLease(standing(_id)!, stored)
+    const now = standing(_id)!
+    keepFormer(now, stored)
+    followLease(now, stored)
+    leaveToParts(standing(_id)!)
     return _id
   })
 answer(RentalsApi.submitRental, submitRental)

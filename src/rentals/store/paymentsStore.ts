@@ -88,8 +88,11 @@ const paymentsStore: Module<PaymentsState, unknown> = {
   },
   actions: {
     pay: async (_: Context, { _id }: Payment) => !!(await told(PaymentsApi.pay.call({ _id }), `${text}paidFeedback`)),
-    unpay: async (_: Context, { _id }: Payment) =>
-      !!(await told(PaymentsApi.unpay.call({ _id }), 'rentals.payment.takenBack')),
+    async unpay(_: Context, { _id }: Payment) {
+      const done = await told(PaymentsApi.unpay.call({ _id }))
+      if (done) feedback(done.answer ? 'rentals.payment.takenBack' : 'rentals.payment.takenBackGone', 8000)
+      return !!done
+    },
     async payOrdered(_: Context, payments: readonly Payment[]) {
       const done = await told(PaymentsApi.payOrdered.call({ ids: payments.map(({ _id }) => _id) }))
       if (done) feedback(t('rentals.payment.allPaid', { count: done.answer }), 5000)

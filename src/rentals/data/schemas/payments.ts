@@ -1,5 +1,5 @@
 import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
-import { date, flag, number, record, text } from '../../../platform/data.ts'
+import { date, flag, list, number, record, text } from '../../../platform/data.ts'
 
 const { archived: _, ...base } = SchemaDefs.base()
 
@@ -11,6 +11,10 @@ export const PaymentsSchema = record({
   period: text().max(10).optional(),
   /** Kč. */
   price: number().min(0).max(1e10).label('rentals.payment.price'),
+  /** What it adds to years or months that had been paid before their price was raised. */
+  supplements: list(record({ period: text().max(10), price: number() }))
+    .max(1000)
+    .optional(),
   /** Somebody has typed it: it doesn't follow the lease. */
   by_hand: flag().optional(),
   paid: date().default(null).label('rentals.payment.paid'),

@@ -71,6 +71,8 @@ export const RentalPaymentTermSchema = record({
   payment_price: number().min(0).max(1e10).default(0).label('rentals.term.price'),
   /** Somebody has typed the price, so it doesn't follow what the lease costs. */
   price_typed: flag().optional(),
+  /** Months that were paid before their price was raised cost the new one from this day on. */
+  raised_since: date().optional().label('rentals.term.raisedSince'),
   /** Since when the lease has it here, if that is later than the lease itself. */
   entered: date().optional(),
 })
@@ -81,6 +83,12 @@ const day = (key: string) => date().default(null).label(`rentals.form.${key}`)
 export const RentalsSchema = record({
   ...base,
   deleted: date().optional(),
+  /** People and land that it has lost since it was paid: what was sent for them counts for their own lease. */
+  former: record({
+    since: date(),
+    lenders: list(text().max(500)).max(10_000),
+    plats: list(text().max(100)).max(100_000),
+  }).optional(),
   contract_number: text()
     .max(100)
     .default(null)

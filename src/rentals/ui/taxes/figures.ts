@@ -62,3 +62,16 @@ export function buildingFacts(building: TaxBuilding): Figure[] {
     ...ending(building, figures.totalTax),
   ]
 }
+
+/** An input of a tax return: a choice if it has items, else a text or a number. */
+export interface TaxField<R> {
+  key: keyof R & string
+  label: string
+  items?: readonly { value: string; title: string }[]
+  clearable?: boolean
+  isText?: boolean
+  /** Stored as a part of one, and typed in percent. */
+  isShare?: boolean
+  suffix?: string
+  maximumFractionDigits?: number
+}
