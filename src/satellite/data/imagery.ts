@@ -17,7 +17,7 @@ export { type ImageInfo, VultusImageryHelpers } from './imageryPaths.ts'
 /** Pictures of one kind, oldest first. Each fills the box around the field, whose sides `properties` names. */
 export interface ImageSet {
   output: { png: string[]; shapefile?: string[] }
-  colorlegend: string
+  colorlegend?: string
   properties: { north: number; south: number; east: number; west: number }
 }
 export type ImageModel = 'ndvi' | 'msavi2' | 'rgb' | 'ndwi' | 'zoning' | 'nitrogen'

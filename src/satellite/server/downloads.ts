@@ -3,9 +3,11 @@ import { partsOf } from '../../core/data/geometry/index.ts'
 import { zippedShapefile } from '../../core/data/geometry/shapefile.ts'
 import { Failure } from '../../platform/data.ts'
 import { route } from '../../platform/server.ts'
+import { legendColors } from '../data/legendColors.ts'
 import { LAYERS } from '../data/zonation.ts'
 import { folder, pictureAt, watchedField, zonesAt } from './addresses.ts'
-import { colourOf, legend, ZONE_COLOURS } from './colours.ts'
+import { colourOf } from './colours.ts'
+import { legend, nitrogenLegend, zonesLegend } from './legends.ts'
 import { drawField } from './pictures.ts'
 import { satellite } from './service.ts'
 import { VultusNitrogenSubscriptions } from './subscriptions.ts'
@@ -46,7 +48,7 @@ route('GET', `${folder}/:field/:provider/:picture`, 'signedIn', (request, reply)
   }
   const { _id, polygon } = watchedField(asked.fieldId)
   const value = satellite.index(_id, asked.layer, asked.day)
-  const colours = ZONE_COLOURS[asked.zones ?? 0]
+  const colours = legendColors[asked.zones ?? 0]
   const zoneAt = colours && zonesOf(polygon, value, colours.length).zoneAt
   const picture = drawField(polygon, (longitude, latitude) =>
     zoneAt ? colours[zoneAt(longitude, latitude)]! : colourOf(asked.layer, value(longitude, latitude)),
@@ -54,10 +56,16 @@ route('GET', `${folder}/:field/:provider/:picture`, 'signedIn', (request, reply)
   return reply.type('image/png').send(picture)
 })
 
-/** The legends keep their old addresses; they are drawn, so that their figures stay sharp. */
+/** The legends keep their old addresses; they are drawn as high as there is room, so that their words can be read. */
+const legends = new Map<string, (height: number) => string>([
+  ...LAYERS.map(layer => [layer.toLowerCase(), (height: number) => legend(layer, height)] as const),
+  ['zoning', zonesLegend],
+  ['nitrogen', nitrogenLegend],
+])
 route('GET', '/images/dynacrop-cmaps/:legend', 'everyone', (request, reply) => {
   const { legend: name } = request.params as { legend: string }
-  const layer = LAYERS.find(known => name === `cmap_${known.toLowerCase()}.png`)
-  if (!layer) throw new Failure(404, 'common.notFound')
-  return reply.type('image/svg+xml').send(legend(layer))
+  const draw = legends.get(/^cmap_(\w+)\.png$/.exec(name)?.[1] ?? '')
+  if (!draw) throw new Failure(404, 'common.notFound')
+  const { height } = request.query as { height?: string }
+  return reply.type('image/svg+xml').send(draw(Math.min(420, Math.max(120, Number(height) || 420))))
 })

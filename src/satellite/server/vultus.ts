@@ -3,17 +3,17 @@ import { answer, publish } from '../../platform/server.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { type ImageModel, type ImageSet, type ImageSets, VultusApi, VultusImagery } from '../data/imagery.ts'
 import { pictureAddress, watchedField } from './addresses.ts'
-import { boxOf } from './pictures.ts'
+import { boxOf } from '../data/box.ts'
 import { satellite } from './service.ts'
 import { VultusNitrogenSubscriptions } from './subscriptions.ts'
 
-const legends: Record<ImageModel, string> = {
+const legends: Record<ImageModel, string | undefined> = {
   ndvi: 'ndvi',
   msavi2: 'evi',
-  rgb: 'ndvi',
+  rgb: undefined, // a photograph speaks for itself
   ndwi: 'ndwi',
-  zoning: 'ndvi',
-  nitrogen: 'ndvi',
+  zoning: 'zoning',
+  nitrogen: 'nitrogen',
 }
 /** Pictures that are kept of each kind: about two seasons. */
 const most = 24
@@ -32,7 +32,7 @@ function refresh(fieldId: string) {
       const hasZones = model === 'zoning' || model === 'nitrogen'
       const set: ImageSet = {
         output: { png: addresses('png'), ...(hasZones && { shapefile: addresses('zip') }) },
-        colorlegend: `/images/dynacrop-cmaps/cmap_${legends[model]}.png`,
+        ...(legends[model] && { colorlegend: `/images/dynacrop-cmaps/cmap_${legends[model]}.png` }),
         properties: boxOf(polygon),
       }
       return [model, { merge: set, 'sentinel-s2-l1c': set }] as const

@@ -1,7 +1,7 @@
 import type { MultiPolygon, Polygon, Position } from 'geojson'
 import { metresPerDegree } from '../../core/data/geometry/ellipsoid.ts'
 import { type Land, oturf } from '../../core/data/geometry/index.ts'
-import { boxOf } from './pictures.ts'
+import { boxOf } from '../data/box.ts'
 
 type Value = (longitude: number, latitude: number) => number
 

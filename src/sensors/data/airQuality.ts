@@ -1,4 +1,4 @@
-import { t } from '../../platform/data.ts'
+import { t, textTable } from '../../platform/data.ts'
 import { type Measured, valueOf } from './measurements.ts'
 
 export type Grade = 1 | 2 | 3 | 4 | 5 | 6
@@ -26,8 +26,9 @@ export const AIR_POLUTION_COLORS: Record<Grade, string> = {
   5: '#c62828',
   6: '#4e342e',
 }
-export const gradeText = (grade: Grade): string =>
-  t(`packages.ui-sensors.helpers.SensorChartDataHelpers.gradeTexts.${grade}`)
+const grades = ['1', '2', '3', '4', '5', '6'] as const
+const gradeName = textTable('packages.ui-sensors.helpers.SensorChartDataHelpers.gradeTexts.', grades)
+export const gradeText = (grade: Grade): string => gradeName(`${grade}`)
 
 /** How bad so much of it is; nothing of a value that is none. */
 export function gradeOf(channel: string, value: unknown): Grade | undefined {
@@ -52,6 +53,20 @@ export function bandsOf(channel: Pollutant): Band[] {
   }))
 }
 
+const advice = textTable('packages.ui-sensors.helpers.AirPolutionInfo.levels.', [
+  '1.str',
+  '1.title',
+  '2.str',
+  '2.title',
+  '3.str',
+  '3.title',
+  '4.str',
+  '4.title',
+  '5.str',
+  '5.title',
+  '6.str',
+  '6.title',
+])
 const kinds = ['success', 'success', 'info', 'info', 'warning', 'error'] as const
 
 export interface Recommendation {
@@ -71,7 +86,7 @@ export const AirPolutionInfo = {
     const lead = t('packages.ui-sensors.helpers.AirPolutionInfo.message')
     if (!grades.length) return { message: `${lead} `, title: '', alertType: '', color: 'white' }
     const level = Math.max(...grades) as Grade
-    const text = (part: 'str' | 'title') => t(`packages.ui-sensors.helpers.AirPolutionInfo.levels.${level}.${part}`)
+    const text = (part: 'str' | 'title') => advice(`${level}.${part}`)
     return {
       ...{ level, message: `${lead} ${text('str')}`, title: text('title') },
       ...{ alertType: kinds[level - 1]!, color: AIR_POLUTION_COLORS[level] },

@@ -11,7 +11,6 @@ import {
   method,
   number,
   owned,
-  ownedWhere,
   publication,
   record,
   text,
@@ -191,9 +190,9 @@ export const OfflineAlertsApi = {
     run({ _id, sensor_id, max_offline_mins, is_active }): string {
       mustSee(sensor_id)
       // whoever could not read the former one would add a second that nobody can switch off
-      const known = _id || OfflineAlerts.findOne(ownedWhere({ sensor_id }))?._id
+      const known = _id || OfflineAlerts.findOne(mine({ sensor_id }))?._id
       if (!known) return OfflineAlerts.insert({ sensor_id, max_offline_mins, is_active })
-      OfflineAlerts.change(owned(known), { $set: { max_offline_mins, is_active } })
+      OfflineAlerts.change(mine({ _id: known }), { $set: { max_offline_mins, is_active } })
       return known
     },
   }),

@@ -1,6 +1,6 @@
 import { sensorUnit } from '../../core/data/sensorChannels.ts'
 import { isCropSensor, sensorDataType } from '../../core/data/sensors/index.ts'
-import { t } from '../../platform/data.ts'
+import { textTable } from '../../platform/data.ts'
 import { shownChannels } from './measurements.ts'
 
 export interface ChannelConfig {
@@ -61,5 +61,68 @@ export const chartsOf = (sensor: Device): ChannelConfig[] => {
   return configs.filter(({ type }) => own.has(type))
 }
 
+const title = textTable('common.sensorTitles.', [
+  'air_temp1',
+  'air_hum1',
+  'temp1',
+  'temp2',
+  'temp3',
+  'temp4',
+  'temp5',
+  'temp6',
+  'temp7',
+  'temp8',
+  'temp9',
+  'temp10',
+  'temp11',
+  'temp12',
+  'temp13',
+  'hum1',
+  'hum2',
+  'hum3',
+  'hum4',
+  'hum5',
+  'hum6',
+  'hum7',
+  'hum8',
+  'hum9',
+  'hum10',
+  'hum11',
+  'hum12',
+  'hum13',
+  'rainVolume',
+  'windDir',
+  'windSpeed',
+  'windImpact',
+  'pressure',
+  'leafWetness',
+  'tempSoil1',
+  'tempSoil2',
+  'tempSoil3',
+  'tempSoil4',
+  'tempSoil5',
+  'tempSoil6',
+  'tempSoil7',
+  'tempSoil8',
+  'humSoil1',
+  'humSoil2',
+  'humSoil3',
+  'humSoil4',
+  'humSoil5',
+  'humSoil6',
+  'humSoil7',
+  'humSoil8',
+  'pm25',
+  'pm100',
+  'pm10',
+  'pm40',
+  'no2',
+  'so2',
+  'o3',
+  'co',
+  'co2',
+  'o2',
+  'nh3',
+])
 export const channelTitle = ({ type }: Device, channel: string): string =>
-  t(`common.sensorTitles.${sensorDataType(type, channel)}`)
+  title(sensorDataType(type, channel) as Parameters<typeof title>[0])

@@ -3,8 +3,7 @@ import { userEmailByUser } from '../../accounts/data/userNames.ts'
 import { formatDateTime } from '../../core/data/formatting.ts'
 import { writeNumber } from '../../core/data/numbers.ts'
 import { sensorUnit } from '../../core/data/sensorChannels.ts'
-import { sensorDataType } from '../../core/data/sensors/index.ts'
-import { currentCaller, owned, ownedWhere, t, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+import { currentCaller, owned, t, textTable, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { answer, asUser, publish, schedule, sendMail, settings } from '../../platform/server.ts'
 import {
   type Alert,
@@ -16,14 +15,19 @@ import {
   OfflineAlerts,
   OfflineAlertsApi,
 } from '../data/alerts.ts'
+import { channelTitle } from '../data/channels.ts'
 import { type Measured, valueOf } from '../data/measurements.ts'
 import { type Sensor, Sensors } from '../data/sensors.ts'
 import { sendText } from './textMessages.ts'
 
 publish(AlertsApi.PUB.ALL, () => Alerts.find({ user_id: currentCaller().userId ?? '', archived: null }))
-answer(OfflineAlertsApi.getOfflineAlert, ({ sensor_id }) => OfflineAlerts.findOne(ownedWhere({ sensor_id })))
+// colleagues each have their own, as only one is told by it
+answer(OfflineAlertsApi.getOfflineAlert, ({ sensor_id }) =>
+  OfflineAlerts.findOne({ sensor_id, user_id: currentCaller().userId ?? '' }),
+)
 
 const MINUTE = 60_000
+const crossed = textTable('sensors.alerts.beyond.', ['hard_max', 'soft_max', 'soft_min', 'hard_min'])
 
 /** The limit that a value lies beyond, the outer one if both. */
 export function beyondOf(alert: Partial<Pick<Alert, Beyond>>, value: number): Beyond | undefined {
@@ -57,10 +61,10 @@ export async function watchValues(sensor: Sensor, measured: Measured): Promise<v
     const told = beyond && !isWorse(beyond, alert.beyond) ? alert.beyond : beyond
     Alerts.direct.update(alert._id, { $set: { beyond: told ?? undefined } })
     if (!isWorse(beyond, alert.beyond)) continue
-    const channel = t(`common.sensorTitles.${sensorDataType(sensor.type, alert.data_type)}`)
+    const channel = channelTitle(sensor, alert.data_type)
     const limit = writeNumber(alert[beyond!]!)
     const unit = sensorUnit(alert.data_type)
-    const text = t(`sensors.alerts.beyond.${beyond!}`, {
+    const text = crossed(beyond!, {
       ...{
         name: sensor.name,
         channel,

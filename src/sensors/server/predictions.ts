@@ -1,9 +1,13 @@
-import { answer, publish } from '../../platform/server.ts'
+import { Users } from '../../accounts/data/users.ts'
+import { userEmailByUser } from '../../accounts/data/userNames.ts'
+import { afterCommit, publicSettings } from '../../platform/data.ts'
+import { answer, publish, sendMail } from '../../platform/server.ts'
 import {
   PredictionsAggregated,
   PredictionsAggregatedApi,
   PredictionsData,
   PredictionsDataApi,
+  PredictionsSuggestions,
 } from '../data/predictions.ts'
 import { Sensors } from '../data/sensors.ts'
 import { Widget } from '../data/widget.ts'
@@ -34,3 +38,19 @@ publish(
   },
   'as asked',
 )
+
+/** Whoever asks for a model is answered by mail, so support learns his address from his account. */
+PredictionsSuggestions.after.insert.push(({ user_id, suggestion }) => {
+  const user = Users.findOne(user_id ?? '')
+  if (!user) return
+  const email = userEmailByUser(user)
+  const who = `${user.profile?.name || user._id} (e-mail: ${email})`
+  afterCommit(() =>
+    sendMail({
+      to: publicSettings.supportEmail,
+      replyTo: email,
+      subject: 'Požadavek na predikci výskytu škůdce',
+      text: `Uživatel ${who} by chtěl přidat model predikce výskytu škůdce: ${suggestion}.`,
+    }),
+  )
+})

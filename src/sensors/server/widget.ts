@@ -1,14 +1,22 @@
 import { addDays, endOfDay, startOfDay } from '../../core/data/dates.ts'
-import { Failure, ownedAlive, ownedWhere } from '../../platform/data.ts'
+import { Failure, owned, ownedAlive, ownedWhere, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { type AggType, type SensorRecord, shownChannels } from '../data/measurements.ts'
 import { PredictionsData } from '../data/predictions.ts'
 import { Sensors } from '../data/sensors.ts'
-import { type ShownSensor, Widget, WidgetApi, type WidgetRecord } from '../data/widget.ts'
-import { newest, recordsOf } from './records.ts'
+import { type PublicWidget, type ShownSensor, Widget, WidgetApi, type WidgetRecord } from '../data/widget.ts'
+import { newest, newestWithWind, recordsOf } from './records.ts'
 
 const MOST = 5000
 const HOUR = 3_600_000
+
+/** Without the way that it came: the gateways on it tell where the station stands. */
+function measured({ orig: _, service: __, ...record }: SensorRecord): SensorRecord {
+  return record
+}
+
+/** Before he publishes it, its owner looks at what others are going to see. */
+const isOwn = (_id: string) => userIsInRoleOrIsCompanyAdmin('sensors.view') && !!Widget.findOne(owned(_id))
 
 export const WidgetManager = {
   getSettings(sensor_id: string): WidgetRecord {
@@ -19,51 +27,64 @@ export const WidgetManager = {
   save({ _id, sensor_id, user_id: _, company_id: __, created: ___, ...given }: Partial<WidgetRecord>): void {
     const known = Widget.findOne(ownedWhere({ sensor_id: sensor_id ?? '' }))
     if (!known || known._id !== _id) throw new Failure(601, 'widget.unauthorized')
-    Widget.change(known._id, { $set: given })
+    Widget.change(known._id, { $set: given, ...(!given.to && { $unset: { to: true } }) })
   },
 
   /** Of a widget that is switched off strangers learn nothing else. */
-  active(_id: string): { widget: WidgetRecord; sensor: ShownSensor } | undefined {
+  shown(_id: string): { widget: WidgetRecord; sensor: ShownSensor } | undefined {
     const widget = Widget.findOne(_id)
-    const found = widget?.active && Sensors.findOne({ _id: widget.sensor_id, archived: null })
-    if (!widget || !found) return undefined
-    const { _id: id, name, address, type, sensors, last_data } = found
-    return { widget, sensor: { _id: id, name, address, type, sensors: shownChannels(sensors), last_data } }
+    if (!widget || !(widget.active || isOwn(_id))) return undefined
+    const found = Sensors.findOne({ _id: widget.sensor_id, archived: null })
+    if (!found) return undefined
+    const { _id: id, name, address, type, sensors } = found
+    const hasValues = widget.show_actual_values || type?.startsWith('air')
+    const last = hasValues && address ? newestWithWind(address) : undefined
+    return {
+      widget,
+      sensor: {
+        _id: id,
+        name,
+        address,
+        type,
+        sensors: shownChannels(sensors),
+        ...(last && { last_data: measured(last) }),
+      },
+    }
   },
 
-  getSettingsById(_id: string) {
-    const widget = Widget.findOne(_id)
-    if (!widget?.active) return widget && { _id, active: false }
-    const { user_id, ...shown } = widget
-    delete shown.company_id
-    const sensor = this.active(_id)?.sensor
+  getSettingsById(_id: string): PublicWidget | undefined {
+    const shown = this.shown(_id)
+    if (!shown) return Widget.findOne(_id) && { _id, active: false }
     // whose hidden diseases stay hidden on the page, too
-    return { ...shown, user_id, ...(sensor && { sensor }) }
+    const { company_id: _, ...widget } = shown.widget
+    return { ...widget, sensor: shown.sensor }
   },
 
   getSensorDataByWidget(_id: string): SensorRecord[] {
-    const shown = this.active(_id)
+    const shown = this.shown(_id)
     if (!shown?.sensor.address || !(shown.widget.show_graph_of_history || shown.widget.show_table)) return []
     const { show_data_for, show_data_value: value, show_data_unit: unit, from, to, agg_type } = shown.widget
     const [since, until] =
       show_data_for && value
         ? [new Date(Date.now() - value * HOUR * (unit === 'day' ? 24 : 1)), addDays(new Date(), 1)]
         : [startOfDay(from), endOfDay(to ?? new Date())]
-    return recordsOf(shown.sensor.address, agg_type, since, until, MOST)
+    return recordsOf(shown.sensor.address, agg_type, since, until, MOST).map(measured)
   },
 
   getLastAggregatedSensorDataByWidget(_id: string) {
-    const address = this.active(_id)?.sensor.address
+    const shown = this.shown(_id)
+    const address = shown?.widget.show_actual_values && shown.sensor.address
     if (!address) return {}
     const last = (span: AggType) => newest(address, span) ?? newest(address)
-    const [lastHourlyRecord, lastDailyRecord] = [last('hourly'), last('daily')]
-    return { ...(lastHourlyRecord && { lastHourlyRecord }), ...(lastDailyRecord && { lastDailyRecord }) }
+    const [hour, day] = [last('hourly'), last('daily')]
+    return { ...(hour && { lastHourlyRecord: measured(hour) }), ...(day && { lastDailyRecord: measured(day) }) }
   },
 
   getPredictionsDataByWidget(_id: string) {
-    const shown = this.active(_id)
+    const shown = this.shown(_id)
     if (!shown?.widget.show_predictions) return {}
-    return PredictionsData.findOne({ address: shown.sensor.address ?? '' })
+    const { address, diseases } = PredictionsData.findOne({ address: shown.sensor.address ?? '' }) ?? {}
+    return diseases && { address, diseases }
   },
 }
 

@@ -137,8 +137,7 @@ export function useMeasurements(question: () => Asked | undefined): Measurements
       const gaps = missing(covered, span)
       // the running hour, day or month changes with each record that comes in
       const last = records.at(-1)
-      const isNews = latest > news && latest >= span[0] && !!last
-      if (isNews) gaps.push([timeOf(last), Math.max(span[1], latest)])
+      if (latest > news && latest >= span[0]) gaps.push([last ? timeOf(last) : span[0], Math.max(span[1], latest)])
       if (!gaps.length) return
       try {
         await load(asked, joined(gaps), latest)

@@ -138,8 +138,8 @@ export class SensorMarkers {
   }
 
   private icon(): google.maps.Symbol {
-    const look = { path: maps.SymbolPath.CIRCLE, scale: 9, strokeWeight: 3, strokeColor: '#ffffff' }
-    return { ...look, fillColor: '#1565c0', fillOpacity: 1 }
+    const look = { path: maps.SymbolPath.CIRCLE, scale: 12, strokeWeight: 3, strokeColor: '#ffffff' }
+    return { ...look, fillColor: '#6a1b9a', fillOpacity: 1 }
   }
 }
 

@@ -19,8 +19,8 @@ export interface Station {
 }
 
 const gateways: Gateway[] = [
-  { lat: 50.4312, lon: 15.8127, rssi: -97, snr: 7.5 },
-  { lat: 50.4581, lon: 15.7704, rssi: -112, snr: -2.2 },
+  { lat: 49.4122, lon: 15.6231, rssi: -97, snr: 7.5 },
+  { lat: 49.3871, lon: 15.5614, rssi: -112, snr: -2.2 },
 ]
 
 const weather = (time: number, warmer = 0): Measured => {
@@ -82,13 +82,13 @@ const sky = ['temp1', 'hum1', 'rainVolume', 'windDir', 'windSpeed', 'windImpact'
 export const stations: Station[] = [
   {
     ...{ address: 'FA3333A3AA00A3B7', name: 'Za humny', type: 'meteo2', sensors: sky },
-    location: { lat: 50.4389, lng: 15.7996 },
+    location: { lat: 49.4036, lng: 15.6036 },
     battery: { full: 3.67, loss: 0.06 },
     measure: time => ({ ...weather(time), orig: { gws: gateways } }),
   },
   {
     ...{ address: 'FA3333A3AA00FA12', name: 'Pod lesem', type: 'meteo8', sensors: [...sky, 'soil1'] },
-    location: { lat: 50.4297, lng: 15.7853 },
+    location: { lat: 49.3985, lng: 15.599 },
     battery: { full: 3.6, loss: 0.05 },
     measure(time) {
       const measured = weather(time, -0.9)
@@ -102,7 +102,7 @@ export const stations: Station[] = [
     ...{ address: '48FFFFFF00A2C014', name: 'U kravína', type: 'air2' },
     since: 6,
     sensors: ['temp1', 'hum1', 'pm10', 'pm25', 'pm40', 'pm100', 'no2', 'so2', 'o3', 'nh3'],
-    location: { lat: 50.4351, lng: 15.7921 },
+    location: { lat: 49.4065, lng: 15.5952 },
     measure: air,
   },
   {

@@ -1,6 +1,6 @@
 import { round, writeNumber } from '../../../core/data/numbers.ts'
 import { writeDate } from '../../../core/data/dates.ts'
-import { t } from '../../../platform/data.ts'
+import { t, textTable } from '../../../platform/data.ts'
 import { amountAxis, chartLook, lineLook, timeAxis } from '../../../widgets/offers.ts'
 import { AIR_POLUTION_COLORS, bandsOf, isPollutant } from '../../data/airQuality.ts'
 import type { ChannelConfig } from '../../data/channels.ts'
@@ -43,7 +43,7 @@ export function withGaps(points: readonly Point[], aggType: AggType): Point[] {
   )
 }
 
-const pattern = { all: 'd. M. HH:mm', hourly: 'd. M. HH:mm', daily: 'd. M. yyyy', monthly: 'LLLL yyyy' }
+const pattern = { all: 'dd.MM. HH:mm', hourly: 'dd.MM. HH:mm', daily: 'dd.MM.yyyy', monthly: 'MM/yyyy' }
 export const momentText = (time: number, aggType: AggType): string => writeDate(new Date(time), pattern[aggType])
 
 interface Shown {
@@ -53,7 +53,10 @@ interface Shown {
   aggType: AggType
 }
 
-const text = (key: string) => t(`packages.ui-sensors.helpers.SensorChartDataHelpers.${key}`)
+/** As Czechs write them, where the chart library has English months. */
+const timeLabels = { year: '{yyyy}', month: '{M}/{yyyy}', day: '{d}. {M}.', hour: '{HH}:{mm}', minute: '{HH}:{mm}' }
+
+const text = textTable('packages.ui-sensors.helpers.SensorChartDataHelpers.', ['minimum', 'maximum'])
 const amount = (value: number | undefined, unit: string) =>
   value === undefined ? '–' : `${writeNumber(value)} ${unit}`.trim()
 
@@ -74,8 +77,10 @@ export function courseOption({ points, config: { type, unit, graph }, title, agg
   }
   return {
     ...chartLook(description(title, known, unit)),
+    // each new record would start it again
+    animation: false,
     legend: { show: false },
-    grid: { left: 4, right: 12, top: 30, bottom: 4, outerBoundsMode: 'same' as const },
+    grid: { left: 4, right: 12, top: 4, bottom: 4, outerBoundsMode: 'same' as const },
     tooltip: {
       trigger: 'axis' as const,
       confine: true,
@@ -83,11 +88,11 @@ export function courseOption({ points, config: { type, unit, graph }, title, agg
         const point = shown[[items].flat()[0]?.dataIndex ?? -1]
         if (!point) return ''
         const extremes =
-          hasBand && point.min !== undefined ? `<br>${amount(point.min, '')} – ${amount(point.max, unit)}` : ''
+          hasBand && point.min !== point.max ? `<br>${amount(point.min, '')} – ${amount(point.max, unit)}` : ''
         return `${momentText(point.time, aggType)}<br><b>${amount(point.mean, unit)}</b>${extremes}`
       },
     },
-    xAxis: { type: 'time' as const, ...timeAxis },
+    xAxis: { type: 'time' as const, ...timeAxis, axisLabel: { ...timeAxis.axisLabel, formatter: timeLabels } },
     yAxis: { ...amountAxis(unit), scale: graph === 'line' },
     series: [
       ...(hasBand
@@ -102,7 +107,7 @@ export function courseOption({ points, config: { type, unit, graph }, title, agg
         : []),
       graph === 'column'
         ? { type: 'bar', name: title, data: line(({ mean }) => mean), color: '#4a9bc7', barMaxWidth: 24 }
-        : { ...lineLook(0), name: title, data: line(({ mean }) => mean), ...gradeAreas(type, known) },
+        : { ...lineLook(0), color: '#41691c', name: title, data: line(({ mean }) => mean), ...gradeAreas(type, known) },
     ],
   }
 }

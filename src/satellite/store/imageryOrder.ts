@@ -1,0 +1,51 @@
+import { failureText } from '../../platform/browser.ts'
+import { userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+import { feedback } from '../../widgets/offers.ts'
+import { type Imagery, VultusApi } from '../data/imagery.ts'
+
+/** Milliseconds between two questions whether the first pictures are done. */
+const PATIENCE = 20_000
+
+export const mayOrder = (): boolean => ['fields.edit', 'map.edit'].some(userIsInRoleOrIsCompanyAdmin)
+
+/** Has a field watched from above. `askAmount` gives the kilograms of nitrogen on a hectare that advice is wanted for. */
+export async function orderImagery(fieldId: string, askAmount: () => Promise<number | undefined>): Promise<void> {
+  try {
+    // who may not order sees what there is
+    if (!mayOrder()) return void (await VultusApi.updateImagery.call(fieldId))
+    await VultusApi.subscribeField.call(fieldId)
+    await VultusApi.subscribeNdwi.call(fieldId)
+    const hasImagery = await VultusApi.hasFieldActualImagery.call(fieldId)
+    await orderNitrogen(fieldId, askAmount)
+    if (!hasImagery) void awaitPictures(fieldId)
+  } catch (failure) {
+    feedback(failureText(failure), 10_000)
+  }
+}
+
+async function orderNitrogen(fieldId: string, askAmount: () => Promise<number | undefined>): Promise<void> {
+  const isDifferent = await VultusApi.fieldCropIsDifferent.call(fieldId)
+  const isSupported = await VultusApi.hasFieldSupportedCrop.call(fieldId)
+  const isActive = await VultusApi.hasActiveNitrogenSubscription.call(fieldId)
+  const last = await VultusApi.getLastNitrogenSubscription.call(fieldId)
+  if (!isDifferent && (!isSupported || isActive)) return
+  const amount = last && !isDifferent ? last.v.nitrogen : await askAmount()
+  // he went on to something else and has answered nothing
+  if (amount === undefined) return
+  if (amount > 0) {
+    await VultusApi.subscribeNitrogen.call(fieldId, amount)
+    await VultusApi.updateImagery.call(fieldId)
+  } else feedback('packages.ui-map.pages.helpers.fieldDetailModal.feedbacks.nitrogenAmountGreaterThanZero', 5000)
+}
+
+const isAwaited = ({ v }: Imagery) => !Object.keys(v).length || v.msavi2?.['sentinel-s2-l1c']?.output.png.length === 0
+
+/** Goes on when the map is left: the order stands, and the pictures come with its answers. */
+async function awaitPictures(fieldId: string): Promise<void> {
+  try {
+    do await new Promise(resolve => setTimeout(resolve, PATIENCE))
+    while (isAwaited(await VultusApi.updateImagery.call(fieldId)))
+  } catch (failure) {
+    console.warn(failure)
+  }
+}

@@ -1,0 +1,151 @@
+import { reactive, watch } from 'vue'
+import { currentRoute } from '../../platform/browser.ts'
+import type { OpenMap } from '../../map/offers.ts'
+import { type Box, boxOf } from '../data/box.ts'
+import { orderImagery } from './imageryOrder.ts'
+
+export const IMAGERY = 'imagery'
+export const ZONES = 'DynacropControlPanel'
+
+/** Pixels of the map: what the window of the pictures covers, and the legend; on a phone the window lies below. */
+const WINDOW = { left: 380, below: 320 }
+const LEGEND = 96
+/** Left free on both sides of a field that has the whole map. */
+const CLEAR = 70
+/** What the map's own buttons need above and below a legend. */
+const BUTTONS = { phone: 316, desk: 218 }
+
+/** Pictures of one field over the map, and the two panels that choose them. */
+function satelliteOn(map: OpenMap) {
+  const { screen, farm } = map
+  const { control } = farm
+  const { LEFT_CENTER } = screen.library.maps.ControlPosition
+  const state = reactive({
+    imageryFieldId: null as string | null,
+    creatingImagerySubscription: false,
+    /** Answers the order that wants to know an amount of nitrogen. */
+    answerNitrogen: null as ((amount?: number) => void) | null,
+  })
+
+  function changeImageryInMap(url: string, box: Box): void {
+    if (!state.imageryFieldId || !screen.isOpen()) return
+    control.closeInfoWindow()
+    control.showOnlyFieldPolygonBoundaries(state.imageryFieldId)
+    control.removeAllImageLayers()
+    control.addImageLayer(state.imageryFieldId, url, box)
+  }
+  function addImageryToMap(url: string, box: Box): void {
+    control.resetFillOpacityOfAllFieldPolygons()
+    changeImageryInMap(url, box)
+  }
+  function removeImageryFromMap(keepFill = false): void {
+    if (!keepFill) control.resetFillOpacityOfAllFieldPolygons()
+    control.removeAllImageLayers()
+  }
+
+  /** As high as wanted, if the map has room. */
+  function showLegend(id: string, url: string | undefined, wanted: number): void {
+    control.removeLegend(id, LEFT_CENTER)
+    if (!url || !screen.isOpen()) return
+    const room = screen.fam.mapContainer.clientHeight - (screen.state.isSmallScreen ? BUTTONS.phone : BUTTONS.desk)
+    const height = Math.max(
+      120,
+      Math.min(wanted, room - (screen.state.isSmallScreen && id === 'vultusLegend' ? 170 : 0)),
+    )
+    const legend = document.createElement('div')
+    legend.className = 'satellite-legend'
+    const picture = document.createElement('img')
+    Object.assign(picture, { src: `${url}?height=${height}`, alt: '', height })
+    legend.append(picture)
+    control.addLegend(legend, id, LEFT_CENTER)
+  }
+
+  /** Fits the field into the map, or into what the window leaves of it. */
+  function bringIntoSight(fieldId: string, isBesideWindow: boolean): void {
+    const land = farm.fields.get(fieldId)?.polygon
+    if (!land) return
+    const { clientWidth: width, clientHeight: height } = screen.fam.mapContainer
+    const isSmall = screen.state.isSmallScreen
+    const left = isBesideWindow ? LEGEND + (isSmall ? 0 : WINDOW.left) : 2 * CLEAR
+    const below = isBesideWindow && isSmall ? WINDOW.below : 0
+    const { north, south, east, west } = boxOf(land)
+    const wide = ((east - west) * left) / (width - left) / 2
+    const high = ((north - south) * below) / (height - below) / 2
+    const around = { north: north + high, south: south - high, east: east + wide, west: west - wide }
+    screen.fam.fitBounds(new screen.library.maps.LatLngBounds(around))
+    if (isBesideWindow) screen.fam.map.panBy(-left / 2, below / 2)
+  }
+  /** Fields come to the map one after another. */
+  function whenDrawn(fieldId: string, work: () => void): void {
+    const isDrawn = () => {
+      void [screen.state.fieldCounter, screen.state.drawnFields]
+      return control.fieldPolygonsByIds.has(fieldId)
+    }
+    const stop = watch(
+      isDrawn,
+      isThere => {
+        if (!isThere) return
+        queueMicrotask(() => stop())
+        work()
+      },
+      { immediate: true },
+    )
+    screen.onLeave(stop)
+  }
+
+  function open(fieldId: string): void {
+    map.field.close()
+    state.answerNitrogen?.()
+    state.imageryFieldId = fieldId
+  }
+
+  let orders = 0
+  async function showImagery(fieldId: string): Promise<void> {
+    if (screen.state.activeBottomPanel === ZONES) screen.closeBottomPanel()
+    open(fieldId)
+    screen.openModal(IMAGERY)
+    whenDrawn(fieldId, () => bringIntoSight(fieldId, true))
+    const mine = ++orders
+    state.creatingImagerySubscription = true
+    await orderImagery(
+      fieldId,
+      () =>
+        new Promise(resolve => {
+          // another field is looked at by now, and nobody would know what is asked for
+          if (mine !== orders || !screen.isModalOpened(IMAGERY)) return resolve(undefined)
+          state.answerNitrogen = amount => {
+            state.answerNitrogen = null
+            resolve(amount)
+          }
+        }),
+    )
+    if (mine === orders) state.creatingImagerySubscription = false
+  }
+
+  function showImageryDynacrop(fieldId: string): void {
+    screen.closeModal(IMAGERY)
+    open(fieldId)
+    screen.openBottomPanel(ZONES)
+    whenDrawn(fieldId, () => bringIntoSight(fieldId, false))
+  }
+
+  const nameOfField = () => (state.imageryFieldId && farm.fields.get(state.imageryFieldId)?.name) || ''
+  return {
+    ...{ state, screen, addImageryToMap, changeImageryInMap, removeImageryFromMap, showLegend, nameOfField },
+    ...{ showImagery, showImageryDynacrop },
+  }
+}
+
+const opened = new WeakMap<OpenMap, ReturnType<typeof satelliteOn>>()
+export function satellite(map: OpenMap): ReturnType<typeof satelliteOn> {
+  const known = opened.get(map) ?? satelliteOn(map)
+  opened.set(map, known)
+  return known
+}
+
+/** The page of a field leads here with what is to be opened. */
+export default function openFromAddress(map: OpenMap): void {
+  const { snimky, zony } = currentRoute().query
+  if (typeof snimky === 'string') void satellite(map).showImagery(snimky)
+  else if (typeof zony === 'string') satellite(map).showImageryDynacrop(zony)
+}

@@ -1,0 +1,32 @@
+import type { OpenMap } from '../../../map/offers.ts'
+import type { Box } from '../../data/box.ts'
+import { satellite, ZONES } from '../../store/satelliteMap.ts'
+
+/** What the panel of zones is given. */
+export interface ZonesPanelProps {
+  showDynacropControlPanel: boolean
+  fieldId: string
+  fieldName: string
+  isMobile: boolean
+  changeImageryInMap: (url: string, placement: Box) => void
+  removeImageryFromMap: (keepFill?: boolean) => void
+  addLegend: (url: string) => void
+  removeLegend: () => void
+  onClose: () => void
+}
+
+export default function dynacropControlPanelProps(map: OpenMap): ZonesPanelProps {
+  const { state, screen, ...pictures } = satellite(map)
+  const showLegend = (url?: string) => pictures.showLegend('dynacropLegend', url, screen.state.isMobile ? 300 : 420)
+  return {
+    showDynacropControlPanel: screen.state.activeBottomPanel === ZONES,
+    fieldId: state.imageryFieldId ?? '',
+    fieldName: pictures.nameOfField(),
+    isMobile: screen.state.isMobile,
+    changeImageryInMap: pictures.changeImageryInMap,
+    removeImageryFromMap: pictures.removeImageryFromMap,
+    addLegend: showLegend,
+    removeLegend: () => showLegend(),
+    onClose: () => screen.closeBottomPanel(),
+  }
+}

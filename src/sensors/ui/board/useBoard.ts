@@ -1,0 +1,115 @@
+import { ref, shallowReactive, watch } from 'vue'
+import { randomId, t } from '../../../platform/data.ts'
+import type { Sensor } from '../../data/sensors.ts'
+import type { BoardTab } from '../../data/viewSettings.ts'
+import { moved } from '../../../widgets/data/columns.ts'
+import type { Diseases } from './catalogue.ts'
+import { openBoard, OVERVIEW } from './opening.ts'
+import { arranged, bottomOf, fitted, type Content, type Placed, type Places } from './rooms.ts'
+import type { StoredBoard } from './storing.ts'
+
+export type BoardWidget = Placed & { _id: string }
+const asWidget = (placed: Placed): BoardWidget => ({ ...placed, _id: randomId() })
+
+export interface BoardGround {
+  stored: StoredBoard
+  columns: number
+  isMobile: boolean
+  sensors: () => readonly Sensor[]
+  diseasesOf: (sensor: Pick<Sensor, 'address'>) => Diseases
+}
+
+/** The tabs and their widgets on a board of one width. What is changed is stored at once; a phone changes nothing. */
+export function useBoard({ stored, columns, isMobile, sensors, diseasesOf }: BoardGround) {
+  const tabs = ref<BoardTab[]>([])
+  const widgetsData = shallowReactive<Record<string, BoardWidget[]>>({})
+
+  function open(): void {
+    const opening = openBoard(stored.kept, { sensors: sensors(), diseasesOf, columns, isMobile })
+    for (const id of Object.keys(widgetsData)) delete widgetsData[id]
+    for (const [id, widgets] of Object.entries(opening.widgets)) widgetsData[id] = widgets.map(asWidget)
+    tabs.value = opening.tabs
+    if (isMobile) return
+    if (opening.fresh.length) {
+      for (const id of opening.fresh) saveStateGrid(id)
+      stored.saveTabs(tabs.value)
+      stored.saveSensorsIds(opening.fresh)
+    }
+    if (opening.added.length) {
+      saveStateGrid(OVERVIEW)
+      stored.saveOverviewIds(opening.added, columns)
+    }
+  }
+  const saveStateGrid = (tabId: string) => stored.saveGrid(columns, tabId, widgetsData[tabId] ?? [])
+  const saveTabs = () => stored.saveTabs(tabs.value)
+  function setWidgets(tabId: string, widgets: BoardWidget[]): void {
+    widgetsData[tabId] = widgets
+    saveStateGrid(tabId)
+  }
+  open()
+
+  // a tab that bears its sensor's name goes on doing so
+  watch(
+    () => new Map(sensors().map(({ _id, name }) => [_id, name])),
+    (names, before) => {
+      const renamed = tabs.value.filter(({ id, name }) => names.has(id) && before.get(id) === name)
+      const changed = renamed.filter(({ id, name }) => names.get(id) !== name)
+      for (const tab of changed) tab.name = names.get(tab.id)!
+      if (changed.length && !isMobile) saveTabs()
+    },
+  )
+
+  return {
+    tabs,
+    widgetsData,
+    saveTabs,
+
+    addTab(): string {
+      const nameOf = (number: number) => t('sensors.board.ownTab', { number })
+      let number = 1
+      while (tabs.value.some(({ name }) => name === nameOf(number))) number++
+      const id = randomId()
+      tabs.value.push({ id, name: nameOf(number), locked: false, custom: true })
+      widgetsData[id] = []
+      saveTabs()
+      return id
+    },
+    removeTab(tabId: string): void {
+      tabs.value = tabs.value.filter(({ id }) => id !== tabId)
+      delete widgetsData[tabId]
+      saveTabs()
+      stored.deleteTab(tabId)
+    },
+    moveTab(tabId: string, by: number): void {
+      const from = tabs.value.findIndex(({ id }) => id === tabId)
+      tabs.value = moved(tabs.value, from, from + by)
+      saveTabs()
+    },
+    resetTabs(): void {
+      stored.resetSettings()
+      open()
+    },
+
+    /** A single one goes where there is room, several below all others. */
+    addWidget(tabId: string, groups: readonly (readonly Content[])[]): BoardWidget[] {
+      const present = widgetsData[tabId] ?? []
+      const single = groups.length === 1 && groups[0]!.length === 1 ? groups[0]![0] : undefined
+      const placed = single ? [fitted(single, present, columns)] : arranged(groups, columns, bottomOf(present))
+      const added = placed.map(asWidget)
+      setWidgets(tabId, [...present, ...added])
+      return added
+    },
+    removeWidget(tabId: string, widgetId: string): void {
+      setWidgets(
+        tabId,
+        (widgetsData[tabId] ?? []).filter(({ _id }) => _id !== widgetId),
+      )
+    },
+    placeWidgets(tabId: string, places: ReadonlyMap<string, Places>): void {
+      setWidgets(
+        tabId,
+        (widgetsData[tabId] ?? []).map(widget => ({ ...widget, ...places.get(widget._id) })),
+      )
+    },
+  }
+}

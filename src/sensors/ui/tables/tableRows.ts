@@ -1,0 +1,76 @@
+import { round } from '../../../core/data/numbers.ts'
+import { windDirCs } from '../../../core/data/sensors/index.ts'
+import { calculationsHelper } from '../../data/calculations.ts'
+import { channelsOf } from '../../data/channels.ts'
+import { type SensorRecord, valueOf } from '../../data/measurements.ts'
+
+/** A record as the table shows it: one value a column, in the unit of its heading. */
+export interface TableRow {
+  _id: string
+  date: Date
+  [column: string]: unknown
+}
+
+const each = (count: number, names: (n: number) => string[]) =>
+  Array.from({ length: count }, (_, i) => names(i + 1)).flat()
+const order = [
+  ...['temp1', 'rainVolume', 'hum1'],
+  ...each(12, n => [`temp${n + 1}`, `hum${n + 1}`]),
+  ...['pressure', 'windDir', 'windSpeed', 'windImpact', 'leafWetness'],
+  ...['co2', 'pm10', 'pm25', 'pm40', 'pm100', 'no2', 'so2', 'o3', 'o2', 'co', 'nh3'],
+  ...each(8, n => [`tempSoil${n}`, `humSoil${n}`]),
+]
+
+/** Temperatures of hours, days and months are followed by their extremes. */
+export function tableColumns(
+  sensor: { type?: string | null; sensors?: readonly string[] | null },
+  records: readonly SensorRecord[],
+): string[] {
+  const own = new Set(channelsOf(sensor))
+  const hasExtremes = (channel: string) =>
+    /^temp\d+$/.test(channel) && records.some(record => record[`max_${channel}`] !== undefined)
+  return order
+    .filter(channel => own.has(channel))
+    .flatMap(channel => (hasExtremes(channel) ? [channel, `max_${channel}`, `min_${channel}`] : [channel]))
+}
+
+/** Where a vane has failed, it is taken to have stood as before; at first, as it stood most of the time. */
+function windDirections(records: readonly SensorRecord[]): (string | undefined)[] {
+  const known = records.filter(({ data }) => data?.windDir && data.windDir !== 'err')
+  let last = known.length ? calculationsHelper.mostFrequency('data.windDir', known) : undefined
+  return records.map(({ data }) => {
+    if (data?.windDir === 'err') return last
+    last = data?.windDir ?? last
+    return data?.windDir
+  })
+}
+
+export const decimalsOf = (column: string): number => (column === 'rainVolume' ? 2 : 1)
+
+export function tableRows(records: readonly SensorRecord[], columns: readonly string[]): TableRow[] {
+  const directions = columns.includes('windDir') ? windDirections(records) : []
+  const valueAt = (record: SensorRecord, column: string, place: number) => {
+    if (column === 'windDir') return windDirCs(directions[place])
+    const value = /^m(ax|in)_/.test(column) ? record[column as `min_${string}`] : valueOf(record, column)
+    if (typeof value !== 'number') return value
+    return round(column === 'pressure' ? value / 100 : value, decimalsOf(column))
+  }
+  return records.map((record, place) => ({
+    ...{ _id: record._id, date: record.date },
+    ...Object.fromEntries(columns.map(column => [column, valueAt(record, column, place)])),
+  }))
+}
+
+export type Statistic = 'sum' | 'most' | 'least' | 'usual' | 'average'
+
+/** What a period comes to in one column. */
+export function summaryOf(rows: readonly TableRow[], column: string): { value: unknown; kind: Statistic } | undefined {
+  const known = rows.filter(row => row[column] !== undefined && row[column] !== '')
+  if (!known.length) return undefined
+  const values = known.map(row => row[column] as number)
+  if (column === 'rainVolume') return { kind: 'sum', value: calculationsHelper.sum(column, known, 2) }
+  if (column === 'windDir') return { kind: 'usual', value: calculationsHelper.mostFrequency(column, known) }
+  if (column.startsWith('max_')) return { kind: 'most', value: values.reduce((one, other) => Math.max(one, other)) }
+  if (column.startsWith('min_')) return { kind: 'least', value: values.reduce((one, other) => Math.min(one, other)) }
+  return { kind: 'average', value: calculationsHelper.average(column, known) }
+}
