@@ -31,6 +31,8 @@ const router = openRouter()
 const FIRST_PAGES = new Set<unknown>(['home', 'activities'])
 router.beforeResolve(async to => {
   const texts = FIRST_PAGES.has(to.name) ? firstPageTexts : allTexts
+  // strangers read there what else only the farm does
+  if (to.name === 'widget') await allTexts()
   if (!to.meta.open) await Promise.all([texts(), loadFirstStores()])
 })
 /** The other words come once the first page stands, or as soon as somebody does something there. */

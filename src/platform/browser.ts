@@ -1,5 +1,6 @@
 // What screens and stores use of the platform, beside `data.ts`.
 import './settings/browser/settings.ts'
+import './storage/browser/refused.ts'
 
 export {
   loginToken,

@@ -5,7 +5,8 @@ const savesData = () => (navigator as { connection?: { saveData?: boolean } }).c
 
 /** Once the page is idle, every screen is fetched, so that all of them open in the field. */
 export function openOffline(): void {
-  if (!build || !('serviceWorker' in navigator)) return
+  // who reads the page of another, with a widget in it, does not need the whole program
+  if (!build || window !== window.top || !('serviceWorker' in navigator)) return
   navigator.serviceWorker.addEventListener('message', ({ data, ports }) => {
     if (data === 'which build?') ports[0]?.postMessage(build)
   })

@@ -46,9 +46,14 @@ const isPublished = (address: string) =>
   Sensors.find({ address })
     .map(({ _id }) => _id)
     .some(id => Widget.findOne({ sensor_id: id, active: true, show_actual_values: true }))
-answer(MqttRecordsApi.getLastSensorData, ({ address }) =>
-  mayReadAt(address) || isPublished(address) ? newestWithWind(address) : undefined,
-)
+answer(MqttRecordsApi.getLastSensorData, ({ address }) => {
+  if (mayReadAt(address)) return newestWithWind(address)
+  const shown = isPublished(address) ? newestWithWind(address) : undefined
+  // where the gateways stand is nobody else's business
+  delete shown?.orig
+  delete shown?.service
+  return shown
+})
 
 for (const { removeSensorsData } of [MqttRecordsApi, MqttAggregatedApi])
   answer(removeSensorsData, ({ address, dateTo }) => {
