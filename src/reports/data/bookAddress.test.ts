@@ -46,3 +46,8 @@ test('what is too long for an address, or would be read as something else, stays
   const filters = filtersAt(told, [...names, ...more], usual)
   expect([filters.fields, filters.customAttributes]).toEqual([undefined, undefined])
 })
+
+test('a damaged address gives what is usual', () => {
+  const filters = filtersAt({ dateFrom: '2026-13-45', dateTo: '2026-05-31', crops: 'null' }, names, usual)
+  expect(filters).toMatchObject({ dateFrom: usual.dateFrom, crops: (usual as Filters).crops })
+})

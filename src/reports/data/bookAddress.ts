@@ -43,12 +43,16 @@ export function addressOf(filters: Filters, names: readonly FilterName[], usual:
   return Object.fromEntries(keys.map(key => [key, told(key, filters[key])]))
 }
 
+/** Somebody has changed it by hand, or copied half of it. */
+const isDamaged = (key: string, text: Asked[string]) =>
+  isDay(key) ? !!text && !dayOf(String(text)) : [text].flat().some(each => each === null || each === 'null')
+
 /** The filters that an address tells. Those too long for it are left out, and stay what they are. */
 export function filtersAt(address: Asked, names: readonly FilterName[], usual: Filters): Filters {
   const filters: Filters = {}
   for (const key of keysOf(names)) {
     const text = address[key]
-    if (text === undefined) filters[key] = usual[key]
+    if (text === undefined || isDamaged(key, text)) filters[key] = usual[key]
     else if (isDay(key)) filters[key] = dayIn(key, String(text))
     else if (text !== '') filters[key] = Array.isArray(usual[key]) ? [text].flat().map(read) : read([text].flat()[0]!)
   }

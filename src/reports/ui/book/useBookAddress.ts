@@ -1,7 +1,8 @@
 import { computed, watch } from 'vue'
-import { useRouter } from 'vue-router'
+import { type HistoryState, useRouter } from 'vue-router'
 import { currentRoute } from '../../../platform/browser.ts'
-import { same } from '../../../platform/data.ts'
+import { copy, same } from '../../../platform/data.ts'
+import { feedback } from '../../../widgets/offers.ts'
 import type { Filters } from '../../../widgets/data/filters.ts'
 import { addressOf, filtersAt } from '../../data/bookAddress.ts'
 import { usualFilters } from '../filters/offered.ts'
@@ -19,13 +20,27 @@ export function useBookAddress(
   const page = currentRoute().name
   const usual = usualFilters(names, defaultValues)
   const isFilter = ([name]: [string, unknown]) => name in usual
-  const here = () => Object.fromEntries(Object.entries(currentRoute().query).filter(isFilter))
+  /** A printed book may have its days in its path. */
+  const daysInPath = () => {
+    const { from, to } = currentRoute().params
+    return from && to ? { dateFrom: String(from), dateTo: String(to) } : {}
+  }
+  const here = () => ({ ...daysInPath(), ...Object.fromEntries(Object.entries(currentRoute().query).filter(isFilter)) })
   let told: unknown = here()
+
+  /** What is too long for the address stays with the step of the browser, so that back and a reload find it. */
+  function read(address: ReturnType<typeof here>): Filters {
+    const filters = filtersAt(address, names, usual)
+    const { tooLong = {} } = (history.state ?? {}) as { tooLong?: Filters }
+    const missing = Object.keys(address).filter(key => !(key in filters) && !(key in tooLong))
+    if (missing.length) feedback('reports.linkTooLong', 8000)
+    return { ...tooLong, ...filters }
+  }
 
   watch(here, address => {
     if (currentRoute().name !== page || same(address, told)) return
     told = address
-    follow(filtersAt(address, names, usual))
+    follow(read(address))
   })
 
   const periodOf = ({ dateFrom, dateTo }: Record<string, unknown>) => `${String(dateFrom)} ${String(dateTo)}`
@@ -33,17 +48,24 @@ export function useBookAddress(
     ...Object.fromEntries(Object.entries(currentRoute().query).filter(each => !isFilter(each))),
     ...addressOf(filters, names, usual),
   })
+  const tooLongOf = (filters: Filters) => {
+    const address = addressOf(filters, names, usual)
+    const read = filtersAt(address, names, usual)
+    return copy(Object.fromEntries(Object.keys(address).flatMap(key => (key in read ? [] : [[key, filters[key]]]))))
+  }
   return {
-    began: filtersAt(here(), names, usual),
+    began: read(here()),
     tell(filters: Filters): void {
       const query = queryOf(filters)
       told = addressOf(filters, names, usual)
-      if (!same(query, currentRoute().query)) void router.replace({ query })
+      const state = { ...history.state, tooLong: tooLongOf(filters) } as HistoryState
+      if (!same(query, currentRoute().query)) void router.replace({ query, state })
+      else history.replaceState(state, '')
     },
     /** Goes on to a part of the period, from which the browser leads back. */
     open(filters: Filters): void {
       const query = queryOf(filters)
-      void router.push({ query, state: { openedPeriod: periodOf(query) } })
+      void router.push({ query, state: { openedPeriod: periodOf(query), tooLong: tooLongOf(filters) } as HistoryState })
     },
     /** Whether the step before shows a longer period. */
     isOpened: computed(() => {
