@@ -41,7 +41,7 @@ export const CustomObjectTypesApi = {
 
   saveType: method('Orvana_CustomObject_SubmitCustomObjectType', {
     args: [CustomObjectTypeForm.extend({ before: free<{ name?: string }>().optional() })],
-    clean: true,
+    clean: 'changes',
     may: 'enumerations.edit',
     on: 'server',
     gives: as<CustomObjectType>(),

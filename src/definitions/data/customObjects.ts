@@ -48,6 +48,7 @@ export const CustomObjectsApi = {
   update: method('Orvana_CustomObjects_UpdateCustomObject', {
     args: [Drawn.extend({ _id: text(), before: free().optional() })],
     ...drawing,
+    clean: 'changes',
     gives: as<CustomObject>(),
   }),
 

@@ -51,7 +51,7 @@ export const RemindersApi = {
   submit: method('Orvana_Events_SubmitEvent', {
     // callers send the whole reminder
     args: [Sent.extend({ before: free<Partial<ReminderEvent>>().optional() })],
-    clean: true,
+    clean: 'changes',
     may: 'signedIn',
     on: 'server',
     gives: as<ReminderEvent>(),

@@ -19,11 +19,17 @@ export type Given<A extends readonly AnyField[]> = A extends readonly [
 export type May<A extends readonly unknown[]> =
   'everyone' | 'signedIn' | Permission | readonly Permission[] | ((...args: A) => boolean)
 
+/**
+ * Whether the arguments are taken in with unknown keys dropped, types converted and defaults filled; else they must fit
+ * exactly. Of "changes" what is emptied arrives as null, for bodies that store only what they were sent.
+ */
+export type Clean = boolean | 'changes'
+
 export interface Guarded {
   readonly name: string
   readonly args: readonly AnyField[]
   readonly may: May<never>
-  readonly clean: boolean
+  readonly clean: Clean
 }
 
 export function allowed(door: Guarded, args: readonly unknown[]): boolean {
@@ -44,8 +50,7 @@ export function accepted(door: Guarded, given: readonly unknown[]): unknown[] {
     throw new Failure(501, 'common.badArguments', { name: door.name, message: 'too many arguments' })
   return door.args.map((field, i) => {
     try {
-      // what is emptied has to reach whoever stores only what was sent
-      return door.clean ? field.clean(given[i], { clearing: true }) : field.strict(given[i])
+      return door.clean ? field.clean(given[i], { clearing: door.clean === 'changes' }) : field.strict(given[i])
     } catch (fault) {
       const { reason, details } = fault as { reason?: string; details?: unknown }
       throw new Failure(501, reason ?? 'common.badArguments', details)

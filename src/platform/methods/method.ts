@@ -1,12 +1,11 @@
 import type { AnyField } from '../schema/schema.ts'
-import { admit, type Given, type Guarded, type May, type Values } from './admission.ts'
+import { admit, type Clean, type Given, type Guarded, type May, type Values } from './admission.ts'
 import { Failure } from './failure.ts'
 
 interface Settings<A extends readonly AnyField[], R> {
   args: A
   may: May<Values<A>>
-  /** Takes the arguments in with unknown keys dropped, types converted and defaults filled; else they must fit exactly. */
-  clean?: boolean
+  clean?: Clean
   /** What a refused caller gets instead of "not allowed": an answer, or a failure of its own that it throws. */
   refused?: () => R
 }

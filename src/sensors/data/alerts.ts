@@ -154,7 +154,7 @@ export const AlertsApi = {
         ...withUser,
       }),
     ],
-    clean: true,
+    clean: 'changes',
     ...editors,
     run({ _id, user_id: _, sensor_id, data_type, ...given }): string {
       mustSee(sensor_id)
@@ -185,7 +185,7 @@ export const OfflineAlertsApi = {
         ...withUser,
       }),
     ],
-    clean: true,
+    clean: 'changes',
     ...editors,
     run({ _id, sensor_id, max_offline_mins, is_active }): string {
       mustSee(sensor_id)

@@ -97,7 +97,7 @@ export const SensorsApi = {
   /** What isn't given stays as it is. */
   createOrUpdateSensor: method('Orvana_Sensors_SubmitSensor', {
     args: [record({ ...edited.fields, ...withUser })],
-    clean: true,
+    clean: 'changes',
     may: 'sensors.edit',
     on: 'server',
     gives: as<string>(),
@@ -162,7 +162,7 @@ export const SensorsApi = {
         }).optional(),
       }),
     ],
-    clean: true,
+    clean: 'changes',
     ...repairs,
     gives: as<string | undefined>(),
   }),
