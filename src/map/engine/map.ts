@@ -227,6 +227,7 @@ export class Map extends MVCObject {
       this.shown[i] = type
       this.overlays[i]?.remove()
       this.overlays[i] = type ? tileLayer(type, i + 1).addTo(this.leaflet) : undefined
+      if (type) tellFailure(this.overlays[i]!, () => event.trigger(type, 'failed'))
     }
     this.shown.length = wanted.length
   }
@@ -257,6 +258,15 @@ export class Map extends MVCObject {
     this.leaflet.on('movestart zoomstart', () => (this.wanted = null))
     event.addListener(this, 'resize', this.fit)
   }
+}
+
+/** Of a service that is down no picture comes at all; one that is missing says nothing. */
+function tellFailure(tiles: TileLayer, tell: () => void): void {
+  const first = ({ type }: { type: string }) => {
+    tiles.off('tileload tileerror', first)
+    if (type === 'tileerror') tell()
+  }
+  tiles.on('tileload tileerror', first)
 }
 
 function switchTo(handler: { enable(): unknown; disable(): unknown }, on: boolean): void {

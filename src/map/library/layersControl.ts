@@ -1,12 +1,15 @@
 import { BaseControl } from './baseControl.ts'
 import type { ExtGoogleMap } from './extGoogleMap.ts'
 import { type Layer, Layers } from './layers.ts'
+import { maps } from './maps.ts'
 import { wmsTiles } from './wmsTiles.ts'
 
 /** Lays thematic pictures over the map, each in a slot of its own, and takes them off. */
 export class LayersControl extends BaseControl {
   readonly layers: Record<string, google.maps.ImageMapType> = {}
   readonly layersStates: Record<string, boolean> = {}
+  /** Told when the service of a layer that was switched on gives no picture. */
+  onFailure: () => void = () => {}
 
   constructor(map: ExtGoogleMap) {
     super(map)
@@ -26,6 +29,7 @@ export class LayersControl extends BaseControl {
     const { map } = this.map
     this.layers[row.name] = row.imageMapType?.(map) ?? this.createDefaultImageMapType(map, row)
     this.layersStates[row.name] = false
+    maps.event.addListener(this.layers[row.name]!, 'failed', () => this.onFailure())
   }
 
   createDefaultImageMapType(map: google.maps.Map, row: Layer): google.maps.ImageMapType {

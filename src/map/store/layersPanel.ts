@@ -29,6 +29,7 @@ export default function layersPanelData(map: OpenMap): LayersPanelData {
   const pictures = map.screen.fam.getLayersControl()
   const shown = shownOn.get(map) ?? reactive<Record<string, boolean>>({ ...pictures.layersStates })
   shownOn.set(map, shown)
+  pictures.onFailure = () => feedback('map.layerSilent', 8000)
   const drawn = (): MapLayer[] => layers().filter(({ atFirst }) => atFirst === undefined)
 
   /** The table says where each one stands, also those that an area draws by itself. */
