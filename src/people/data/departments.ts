@@ -28,7 +28,7 @@ export const DepartmentsApi = {
 
   save: method('Orvana_Departments_SaveDepartment', {
     args: [DepartmentForm.extend({ before: free<{ name?: string; code?: string }>().optional() })],
-    clean: 'changes',
+    clean: true,
     may: 'enumerations.edit',
     on: 'server',
     gives: as<Department>(),

@@ -51,7 +51,8 @@ function tidyRecord({ rules }: AnyField, value: Owner, options: CleanOptions): O
   const members = Object.entries(rules.inner!)
   const tidy: Owner = rules.open ? { ...value } : {}
   for (const [name, field] of members) {
-    const member = cleaned(field, value[name], options)
+    // an empty id is none
+    const member = cleaned(field, value[name], name === '_id' ? { ...options, clearing: false } : options)
     if (member === undefined) delete tidy[name]
     else tidy[name] = member
   }

@@ -43,15 +43,19 @@ function dueFor({ _id, companyId, profile }: User, told: Record<string, string>,
     ['after', typeof after === 'number' ? [addDays(now, -after - LATE_DAYS), addDays(now, -after)] : undefined],
   ] as const
   const away = NoteLists.find(ownedWhere({ archived: { $ne: null } })).map(list => list._id)
-  return spans.flatMap(([when, span]) => {
+  const due = spans.flatMap(([when, span]) => {
     if (!span) return []
-    const dueDate = { $gte: startOfDay(span[0]!), $lte: endOfDay(span[1]!) }
+    const last = endOfDay(span[1]!)
+    // what is due this afternoon isn't missed yet
+    const dueDate = { $gte: startOfDay(span[0]!), $lte: when === 'after' && last > now ? now : last }
     const open = { completed: { $ne: true }, archived: null, note_list_id: { $nin: away } }
     return Notes.find(ownedWhere({ ...open, dueDate }), { sort: { dueDate: 1 } })
       .fetch()
       .map(note => ({ note, mark: `${when} ${dayOf(note.dueDate)}` }))
       .filter(({ note, mark }) => told[note._id] !== mark && belongsTo(note, _id, companyId))
   })
+  // somebody who asks for both hears of it once
+  return due.filter(({ note }, i) => due.findIndex(other => other.note._id === note._id) === i)
 }
 
 /** One mail a day to everybody who has asked for it in his account and has something due. */
