@@ -14,6 +14,10 @@ export default area({
     cuzkSidePanelStore: () => import('./store/sidePanelStore.ts'),
   },
   map: {
+    start: async () => {
+      await loadStores(['cuzkSidePanelStore'])
+      return import('./store/leftMap.ts')
+    },
     windows: [
       {
         name: 'cuzk',

@@ -6,3 +6,5 @@ import { components } from './ui/registered.ts'
 export const CuzkPlatDetailDialog = whenNeeded(() => import('./ui/parcel/CuzkPlatDetailDialog.vue'))
 /** Finds one of the farm's property sheets by its number, and picks an owner on it. */
 export const CuzkPropertySheetFinder = whenNeeded(components.CuzkPropertySheetFinder)
+/** How many of something a filter names, with what picks one more. */
+export { default as PickedMany } from './ui/parcels/PickedMany.vue'

@@ -9,4 +9,10 @@ export function parcelCode(code: Code, building: 'st.' | 'any case' = 'any case'
   return tight.replace(building === 'st.' ? /st\./ : /st\./i, 'st. ')
 }
 
+/** A sheet's number as the office writes it, however it was typed. */
+export const sheetNumber = (number: string): string => number.replace(/\s/g, '').replace(/^0+(?=\d)/, '')
+
+/** A sheet by its number, which other cadastral areas have too. */
+export const sheetKey = (area: string, number: string): string => `${area}-${number}`
+
 export const areaCode = (code: Code): string => String(code ?? '').replace(/\s/g, '')

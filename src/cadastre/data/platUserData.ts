@@ -18,6 +18,7 @@ import {
 } from '../../platform/data.ts'
 import { cuzkData } from './cuzkData.ts'
 import type { Extract } from './extracts.ts'
+import { sheetNumber } from './parcelCode.ts'
 import { PlatUserDataSchema, TrackingSchema, WatchedSchema } from './schemas/platUserData.ts'
 
 type User = { _id: string }
@@ -210,7 +211,7 @@ export const PlatUserData = collection('Orvana.Cuzk.PlatUserData', PlatUserDataS
       return [...newest].sort(([one], [other]) => (one < other ? -1 : 1)).map(([, sheet]) => sheet)
     },
     sheetsOfNumber(number: string): Extract[] {
-      return this.sheets({ [SHEET_NUMBER]: number.trim() })
+      return this.sheets({ [SHEET_NUMBER]: sheetNumber(number) })
     },
     /** By their ids in the cadastre. */
     sheetsOf(ids: readonly string[]): Extract[] {
@@ -265,7 +266,17 @@ export const PlatUserDataApi = {
     ...editing,
   }),
   /** Changes what is watched. Callers send all they have, and what was bought meanwhile must outlast that. */
-  save: method('Cuzk_PlatUserData_SavePlatUserData', { args: [TrackingSchema.extend({ _id: text() })], ...editing }),
+  save: method('Cuzk_PlatUserData_SavePlatUserData', {
+    args: [TrackingSchema.extend({ _id: text() })],
+    ...editing,
+    clean: 'changes',
+  }),
+  /** Who was to pay for what is watched of a parcel, and no longer may. */
+  getLostPayers: method('Orvana_Cuzk_GetLostPayers', {
+    args: [record({ plat_id: text() })],
+    ...editing,
+    gives: as<string[]>(),
+  }),
   /** Watches all of these parcels in the same way. */
   trackAll: method('Orvana_Cuzk_TrackPlats', {
     // what is left out stays as each parcel has it

@@ -1,8 +1,10 @@
+import { Users } from '../../accounts/data/users.ts'
 import { currentCaller, Failure, owned, ownedWhere, same } from '../../platform/data.ts'
 import { answer, publish, transact } from '../../platform/server.ts'
 import { type ExtractKind, PlatUserData, PlatUserDataApi, type Tracking, type Watched } from '../data/platUserData.ts'
 import { Plats, PlatsApi } from '../data/plats.ts'
 import { QueueApi } from '../data/queue.ts'
+import { lacksPayer, payerFor } from './requests/payers.ts'
 
 publish(PlatUserDataApi.PUB.DETAIL, plat_id => PlatUserData.find({ plat_id }))
 
@@ -16,17 +18,30 @@ answer(PlatUserDataApi.createIfNotExists, ({ plat_id, ...tracking }) => {
 })
 answer(PlatUserDataApi.save, ({ _id, ...tracking }) => {
   const before = PlatUserData.findOne(owned(_id))
-  PlatUserData.change(owned(_id), { $set: { ...tracking, ...consent(tracking, before), last_update: new Date() } })
+  const orphaned = before ? KINDS.filter(kind => lacksPayer(before, kind)) : []
+  PlatUserData.change(owned(_id), {
+    $set: { ...tracking, ...consent(tracking, before, orphaned), last_update: new Date() },
+  })
 })
 const KINDS = ['plat_detail', 'property_sheet'] as const
-/** Whoever has an extract watched pays for what is bought, and a colleague who changes another watch doesn't. */
-const consent = (tracking: Tracking, before: Tracking = {}) =>
+/**
+ * Whoever has an extract watched pays for what is bought, and a colleague who changes another watch doesn't, unless that
+ * has nobody left to pay for it.
+ */
+const consent = (tracking: Tracking, before: Tracking = {}, orphaned: readonly ExtractKind[] = []) =>
   Object.fromEntries(
     KINDS.filter(kind => {
       const fields = [`check_${kind}_changes`, `${kind}_changes_date`, `${kind}_period`] as const
-      return tracking[fields[0]] && fields.some(field => !same(tracking[field], before[field]))
+      const isNew = fields.some(field => !same(tracking[field], before[field]))
+      return tracking[fields[0]] && (isNew || orphaned.includes(kind))
     }).map(kind => [`${kind}_agreed_by`, currentCaller().userId]),
   )
+
+answer(PlatUserDataApi.getLostPayers, ({ plat_id }) => {
+  const record = PlatUserData.findOne(ownedWhere({ plat_id }))
+  const lost = record ? KINDS.filter(kind => lacksPayer(record, kind)).map(kind => payerFor(record, kind)) : []
+  return [...new Set(lost)].map(payer => Users.findOne(payer)?.profile?.name ?? '')
+})
 
 const fieldsOf = (kind: ExtractKind, watched: Watched | null | undefined): Tracking =>
   watched

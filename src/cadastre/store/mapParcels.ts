@@ -2,7 +2,7 @@ import type { MultiPolygon } from 'geojson'
 import { effectScope, shallowReactive, watch } from 'vue'
 import type { OpenMap } from '../../map/offers.ts'
 import { failureText, store } from '../../platform/browser.ts'
-import { userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+import { t, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { RealEstatesApi } from '../../rentals/data/realEstates.ts'
 import { type Rental, RentalsApi } from '../../rentals/data/rentals.ts'
 import { feedback } from '../../widgets/offers.ts'
@@ -11,6 +11,7 @@ import { ParcelListsApi } from '../data/parcelLists.ts'
 import type { Plat } from '../data/plats.ts'
 import { stateHelper } from '../data/stateHelper.ts'
 import { addToLease, createLease } from './leases.ts'
+import { keepMap } from './leftMap.ts'
 import { getItemPropertyName, type PanelParcel } from './panelParcels.ts'
 import type { SidePanelGetters, SidePanelState } from './sidePanelStore.ts'
 import { uncovered } from './views.ts'
@@ -71,6 +72,8 @@ const atStart = () => ({
   failure: '',
   /** How many of them the cadastre doesn't know. */
   unknown: 0,
+  /** The window of a parcel is open. */
+  hasWindow: false,
   areFilled: true,
   areInForeground: true,
 })
@@ -79,10 +82,25 @@ export type PlatsState = ReturnType<typeof atStart>
 const tell = (failure: unknown) => void feedback(failureText(failure), 5000)
 
 /** The cadastre's parcels on an open map: those in view, those chosen in the panel, and a selection for a lease. */
-function parcelsOn({ screen, farm }: OpenMap) {
+function parcelsOn(map: OpenMap) {
+  const { screen, farm, field } = map
   const { fam } = screen
   const control = fam.getPlatsControl()
   const state = shallowReactive(atStart())
+  control.fieldAt = place => {
+    const found = farm.fieldAt(place)
+    return (
+      found && {
+        name: found.name || t('packages.ui-map-lib.controls.FieldControls.noName'),
+        open: () => void field.open(found._id),
+      }
+    )
+  }
+  control.onWindow = isOpen => {
+    state.hasWindow = isOpen
+    // a click opens one window
+    if (isOpen) field.close()
+  }
   /** Everything that is drawn, so that it can be drawn anew. */
   let shown = new Map<string, Shown>()
   let previousBbox: Bounds | undefined
@@ -121,7 +139,7 @@ function parcelsOn({ screen, farm }: OpenMap) {
     const [onCreate, onAdd] = mayEdit() ? [create, findRental] : []
     const colour = isOnSheet ? control.COLORS.BLUE : null
     const done = () => isSelected(plat) && control.changeColorForSelectedPlat(plat)
-    const actions = [state, selectPlat, onCreate, onAdd] as const
+    const actions = [state, selectOnMap, onCreate, onAdd] as const
     control.addPlat(plat, rentals, realEstates, ...actions, !isPicked, colour, false, done, isPicked)
   }
   function drawAnew(all: readonly Shown[], known: Known): void {
@@ -196,6 +214,9 @@ function parcelsOn({ screen, farm }: OpenMap) {
       bounds.extend({ lat: south, lng: west })
       bounds.extend({ lat: north, lng: east })
     }
+    const { north, south, east } = bounds.toJSON()
+    // the lower part of a phone's map is covered
+    if (screen.state.isSmallScreen) bounds.extend({ lat: south - (north - south) * 0.7, lng: east })
     fam.map.fitBounds(bounds)
   }
 
@@ -206,6 +227,16 @@ function parcelsOn({ screen, farm }: OpenMap) {
     if (isNew) control.changeColorForSelectedPlat(plat)
     else control.resetColor(plat)
     screen.openModal(SELECTION)
+  }
+
+  /** On a phone the list of selected parcels lies over the lower half of the map. */
+  function selectOnMap(plat: Plat): void {
+    selectPlat(plat)
+    const view = fam.map.getBounds()?.toJSON()
+    if (!isSelected(plat) || !screen.state.isSmallScreen || !view) return
+    const { north, south } = boundsOf(plat.polygon)
+    const down = (view.north - (north + south) / 2) / (view.north - view.south)
+    if (down > 0.5) fam.map.panBy(0, (down - 0.3) * fam.mapContainer.clientHeight)
   }
 
   /** Chosen in a list, and not on the map yet. Those that come at once are brought into view together. */
@@ -225,13 +256,17 @@ function parcelsOn({ screen, farm }: OpenMap) {
     fit(plats)
   }
 
+  function makeLease(plats: readonly Plat[]): Promise<boolean> {
+    keepMap(map, state.showCadastralAreas)
+    return createLease(plats)
+  }
   /** Its page may open late, and nobody means two. */
   let isCreating = false
   function create(plat: Plat): void {
     if (isCreating) return
     isCreating = true
     feedback('cadastre.map.creating', 3000)
-    void createLease([plat])
+    void makeLease([plat])
       .catch(tell)
       .finally(() => (isCreating = false))
   }
@@ -284,9 +319,11 @@ function parcelsOn({ screen, farm }: OpenMap) {
     scope.stop()
     control.fillContent()
     control.showInForeground()
+    control.onWindow = () => {}
+    control.fieldAt = () => undefined
     void store.dispatch('cuzkSidePanelStore/reset')
   })
-  return { state, showLayer, selectAndShow, selectPlat, add, tell, mayEdit }
+  return { state, showLayer, selectAndShow, selectPlat, makeLease, add, tell, mayEdit }
 }
 
 const opened = new WeakMap<OpenMap, ReturnType<typeof parcelsOn>>()

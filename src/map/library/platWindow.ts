@@ -8,6 +8,11 @@ import { pathFor } from '../../platform/browser.ts'
 import { t } from '../../platform/data.ts'
 import { button, element, link } from './elements.ts'
 
+export interface FieldBelow {
+  name: string
+  open: () => void
+}
+
 export interface PlatActions {
   /** The screen's state. */
   state?: { readonly selectedPlats: readonly Plat[] } | null
@@ -16,12 +21,14 @@ export interface PlatActions {
   onCreateRental?: ((plat: Plat) => void) | undefined
   onAddToRental?: ((plat: Plat) => void) | undefined
   found: PlatState
+  /** Where the parcel was clicked. */
+  field?: FieldBelow | undefined
 }
 
 /** What a parcel is, what the farm has to do with it, and what can be done with it. */
 export function platWindow(
   plat: Plat,
-  { state, onSelect, onCreateRental, onAddToRental, found }: PlatActions,
+  { state, onSelect, onCreateRental, onAddToRental, found, field }: PlatActions,
   validItems: readonly LeasedParcel[],
   owners: HTMLElement,
   close: () => void,
@@ -31,10 +38,12 @@ export function platWindow(
   const isSelected = state?.selectedPlats.some(({ _id }) => _id === plat._id)
   const action = (text: string, act?: (plat: Plat) => void) =>
     act &&
-    button(text, () => {
-      close()
-      act(plat)
-    })
+    forThumbs(
+      button(text, () => {
+        close()
+        act(plat)
+      }),
+    )
   return element(
     'div',
     { className: 'orv-map-window' },
@@ -55,9 +64,15 @@ export function platWindow(
     ),
     mayBeLeased && action('Vytvořit pachtovní smlouvu', onCreateRental),
     mayBeLeased && action('Přidat do pachtovní smlouvy', onAddToRental),
-    !found.state && onAddToRental && link('Přidat do nemovitostí', realEstatePath(plat), 'orv-map-action'),
-    link('Detail parcely', pathFor('cuzk.plats.detail', { id: plat._id }), 'orv-map-action'),
+    !found.state && onAddToRental && forThumbs(link('Přidat do nemovitostí', realEstatePath(plat), 'orv-map-action')),
+    forThumbs(link('Detail parcely', pathFor('cuzk.plats.detail', { id: plat._id }), 'orv-map-action')),
+    action(t('cadastre.map.field', { name: field?.name }), field?.open),
   )
+}
+
+function forThumbs<Pressed extends HTMLElement>(pressed: Pressed): Pressed {
+  pressed.style.minHeight = '44px'
+  return pressed
 }
 
 function rentalLink(rental: LeasedParcel): HTMLElement {

@@ -6,7 +6,7 @@ import { BaseControl } from './baseControl.ts'
 import { type MapObject } from './extensions.ts'
 import { GoogleGeoJson } from './googleGeoJson.ts'
 import { maps } from './maps.ts'
-import { type PlatActions, platWindow, showOwners } from './platWindow.ts'
+import { type FieldBelow, type PlatActions, platWindow, showOwners } from './platWindow.ts'
 import { PolyLineFill } from './polyLineFill.ts'
 
 const { plain: GREY, sheet: BLUE, held: GREEN, ended: RED, selected: selectedFill } = platColours
@@ -32,6 +32,10 @@ export class PlatsControl extends BaseControl {
   propagateEventsToMap = false
   polyLineFillZIndex = foreground
   polyLineFillFillOpacity = 1
+  /** Told whenever the window of a parcel opens or closes. */
+  onWindow: (isOpen: boolean) => void = () => {}
+  /** The field at a place, and what opens it. */
+  fieldAt: (place: google.maps.LatLngLiteral) => FieldBelow | undefined = () => undefined
   readonly defaultOptions = new Map<string, { fill: string; zIndex: number; fillOpacity: number }>()
 
   addPlat(
@@ -67,7 +71,9 @@ export class PlatsControl extends BaseControl {
   }
 
   closeWindow(): void {
-    this.opened?.close()
+    this.opened?.window.close()
+    this.opened = undefined
+    this.onWindow(false)
   }
 
   enablePlatsEventsPropagation(): void {
@@ -132,7 +138,7 @@ export class PlatsControl extends BaseControl {
     if (!bounds.isEmpty()) this.map.fitBounds(bounds)
   }
 
-  private opened: { close(): void } | undefined
+  private opened: { key: string; window: google.maps.InfoWindow } | undefined
 
   private draw(plat: Plat, fill: string, actions: PlatActions): void {
     const { map } = this.map
@@ -144,19 +150,25 @@ export class PlatsControl extends BaseControl {
     }) as google.maps.Polygon
     const window = this.map.createInfoWindow('')
     this.map.attach(shape, window)
+    window.addListener('closeclick', () => this.closeWindow())
     shape.addListener('click', (event: google.maps.MapMouseEvent) => {
       if (this.propagateEventsToMap || this.map.takesClicks) {
         this.map.passClick(event)
         return
       }
+      const place = event.latLng?.toJSON()
+      const field = place && this.fieldAt(place)
       const owners = document.createElement('div')
-      window.setContent(platWindow(plat, actions, this.getValidItems(actions.found), owners, () => window.close()))
+      window.setContent(
+        platWindow(plat, { ...actions, field }, this.getValidItems(actions.found), owners, () => this.closeWindow()),
+      )
       showOwners(plat, owners).catch(console.warn)
       // a phone has room for one
       this.closeWindow()
-      this.opened = window
+      this.opened = { key: keyOf(plat), window }
       window.setPosition(event.latLng)
       window.open({ map })
+      this.onWindow(true)
     })
     for (const [key, object] of [
       [keyOf(plat), shape],
@@ -189,6 +201,7 @@ export class PlatsControl extends BaseControl {
   }
 
   private forget(keys: readonly string[]): void {
+    if (this.opened && keys.includes(this.opened.key)) this.closeWindow()
     this.map.removeObjects(keys.flatMap(key => this.plats.get(key) ?? []))
     for (const key of keys) {
       this.plats.delete(key)

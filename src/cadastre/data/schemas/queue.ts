@@ -8,6 +8,8 @@ export interface QueuedData {
   orv_type?: string
   orv_type_id?: string
   nazev?: string
+  /** Area and number of a sheet, which may have been asked for by its id alone. */
+  sheet_number?: string
   /** Kč; known once the office has prepared the extract. */
   cena?: number
 }
@@ -40,6 +42,8 @@ export const QueueSchema = record({
   check_changes: flag().default(false).label('cuzk.queue.checkChanges'),
   /** The price was agreed to beforehand. */
   automatic_approvement: flag().default(false).label('cuzk.queue.automaticApprovement'),
+  /** When the farm had last bought the same, on the day on which this one was prepared. */
+  same_bought: date().optional(),
   messages: list(free<QueueMessage>().label('cuzk.queue.message'))
     .default(() => [])
     .label('cuzk.queue.messages'),

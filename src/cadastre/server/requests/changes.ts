@@ -9,7 +9,8 @@ import { Queue } from '../../data/queue.ts'
 import { CuzkMessageLevel, QueueState } from '../../data/tables/queueStates.ts'
 import { theOffice, type Wanted } from './office.ts'
 import { order, queued } from './orders.ts'
-import { mayPay, workOnRequests } from './worker.ts'
+import { mayPay, payerFor } from './payers.ts'
+import { workOnRequests } from './worker.ts'
 
 /** The extract that a parcel is compared with; nothing if the cadastre has no such parcel any more. */
 async function wantedFor(record: PlatUserRecord, extract: ExtractKind): Promise<Wanted | undefined> {
@@ -30,7 +31,7 @@ function tryAgain(now: Date): void {
     const extract = data.orv_type as ExtractKind
     const watched = PlatUserData.findOne({ [`${extract}_queue_ids`]: _id, [`check_${extract}_changes`]: true })
     if (watched?.[`${extract}_queue_ids`].at(-1) !== _id) continue
-    Queue.update(_id, { $set: { approved_by_id: watched[`${extract}_agreed_by`] ?? watched.user_id } })
+    Queue.update(_id, { $set: { approved_by_id: payerFor(watched, extract) } })
     Queue.updateState([{ _id }], READY)
   }
 }
@@ -45,10 +46,11 @@ export async function checkChanges(now = new Date()): Promise<void> {
     })),
   )
   for (const { record, extract } of due) {
-    const payer = record[`${extract}_agreed_by`] ?? record.user_id
-    const members = Users.find({ companyId: record.company_id, deleted: null }, { fields: { _id: 1 } }).fetch()
-    const hasLeft = !!record.company_id && !(members.some(({ _id }) => _id === payer) && asUser(payer, mayPay))
-    await asUser(hasLeft ? members[0]?._id : payer, async () => {
+    const payer = payerFor(record, extract)
+    const hasLeft = !!record.company_id && !mayPay(payer, record.company_id)
+    // in whose name the farm is told of it
+    const member = hasLeft && Users.findOne({ companyId: record.company_id, deleted: null }, { fields: { _id: 1 } })
+    await asUser(member ? member._id : payer, async () => {
       const wanted = await wantedFor(record, extract)
       if (!wanted) return
       const request = queued(wanted)

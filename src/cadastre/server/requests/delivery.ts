@@ -3,6 +3,7 @@ import { collection, currentCaller, free, ownedWhere, record, t } from '../../..
 import { transact } from '../../../platform/server.ts'
 import { cuzkData, type ParcelData } from '../../data/cuzkData.ts'
 import type { Extract } from '../../data/extracts.ts'
+import { sheetKey } from '../../data/parcelCode.ts'
 import { type ExtractKind, PlatUserData, type PlatUserRecord } from '../../data/platUserData.ts'
 import { Plats } from '../../data/plats.ts'
 import { type Delivered, Queue } from '../../data/queue.ts'
@@ -92,7 +93,9 @@ export function deliver(request: { _id: string; check_changes?: boolean | null }
     if (sheet) {
       keepSheet(sheet, request._id)
       // it may have been ordered by its id alone
-      Queue.update(request._id, { $set: { 'data.nazev': sheetName(sheet) } })
+      const read = { property_sheet_data: sheet }
+      const number = sheetKey(cuzkData.getCadastralAreaCode(read), cuzkData.getPropertySheetId(read))
+      Queue.update(request._id, { $set: { 'data.nazev': sheetName(sheet), 'data.sheet_number': number } })
     }
     for (const detail of parcels?.KATASTRY ?? []) keepParcel(detail, request._id)
     Queue.updateState([request], QueueState.DONE)

@@ -3,6 +3,7 @@ import { startOfDay } from '../../../core/data/dates.ts'
 import { afterCommit, currentCaller, Failure, owned, ownedWhere, t } from '../../../platform/data.ts'
 import { answer, transact } from '../../../platform/server.ts'
 import { OrdersApi } from '../../data/ordersApi.ts'
+import { sheetKey, sheetNumber } from '../../data/parcelCode.ts'
 import { PlatUserData } from '../../data/platUserData.ts'
 import { Plats } from '../../data/plats.ts'
 import { Queue, type QueuedItem } from '../../data/queue.ts'
@@ -23,43 +24,38 @@ function nameOf(wanted: Wanted): string {
   return t('cadastre.requests.sheet', { number, area: cadastralArea(code)?.n_katuz ?? code })
 }
 
+/** The number stands in for the id until the office has told that. */
+function byNumber({ cadastralAreaCode, number }: { cadastralAreaCode: string; number: string }) {
+  const sheet_number = sheetKey(cadastralAreaCode, number)
+  return { orv_type_id: sheet_number, sheet_number }
+}
+
 /** What a new request says of the extract that it is for. */
-export const queued = (wanted: Wanted) => ({
-  data: {
-    orv_type: wanted.extract,
-    orv_type_id: 'cuzkId' in wanted ? wanted.cuzkId : `${wanted.cadastralAreaCode}-${wanted.number}`,
-    nazev: nameOf(wanted),
-  },
-  resolver: wanted.extract,
-  resolver_settings: { ...wanted },
-})
+export function queued(wanted: Wanted) {
+  const subject = 'cuzkId' in wanted ? { orv_type_id: wanted.cuzkId } : byNumber(wanted)
+  return {
+    data: { orv_type: wanted.extract, ...subject, nazev: nameOf(wanted) },
+    resolver: wanted.extract,
+    resolver_settings: { ...wanted },
+  }
+}
 
 const { ERROR, CANCEL, DONE, READY, PROCESSING, WAITING_FOR_APPROVED } = QueueState
 const BEFORE_APPROVAL: readonly number[] = [READY, PROCESSING, WAITING_FOR_APPROVED]
 
-/** Another request of the caller's farm for the same; one that was bought today counts for whoever asks nothing. */
-export function sameRequest(
-  { orv_type, orv_type_id }: QueuedData,
-  automatic: boolean,
-  { besides = '', wanted }: { besides?: string; wanted?: Wanted } = {},
-) {
-  const onItsWay = { state: { $nin: [ERROR, CANCEL, DONE] } }
-  const bought = { state: DONE, created: { $gte: startOfDay(new Date()) } }
-  const subject: object[] = [{ 'data.orv_type_id': orv_type_id }]
-  // the office has answered by now, and the request bears the sheet's id in place of its number
-  if (wanted && 'number' in wanted)
-    subject.push({
-      'resolver_settings.cadastralAreaCode': wanted.cadastralAreaCode,
-      'resolver_settings.number': wanted.number,
-    })
-  return Queue.findOne(
-    ownedWhere({
-      'data.orv_type': orv_type,
-      _id: { $ne: besides },
-      $and: [{ $or: subject }, { $or: automatic ? [onItsWay, bought] : [onItsWay] }],
-    }),
-  )
-}
+/** Requests of the caller's farm for the same. By now the office may have told the id of a sheet, or its number. */
+const forTheSame = ({ orv_type, orv_type_id, sheet_number }: QueuedData) =>
+  ownedWhere({
+    'data.orv_type': orv_type,
+    $or: [{ 'data.orv_type_id': orv_type_id }, ...(sheet_number ? [{ 'data.sheet_number': sheet_number }] : [])],
+  })
+
+export const onItsWay = (about: QueuedData, besides = '') =>
+  Queue.findOne({ $and: [forTheSame(about), { state: { $nin: [ERROR, CANCEL, DONE] }, _id: { $ne: besides } }] })
+
+/** It counts for whoever asks no question. */
+export const boughtToday = (about: QueuedData) =>
+  Queue.findOne({ $and: [forTheSame(about), { state: DONE, last_update: { $gte: startOfDay(new Date()) } }] })
 
 /** Somebody waits for its price, and the caller has agreed to any. */
 export function agreeTo({ _id, state }: Pick<QueuedItem, '_id' | 'state'>, checkChanges: boolean): void {
@@ -81,7 +77,7 @@ export function agreeTo({ _id, state }: Pick<QueuedItem, '_id' | 'state'>, check
 export function order(wanted: Wanted, { automatic = false, checkChanges = false } = {}): string {
   const request = queued(wanted)
   afterCommit(workOnRequests)
-  const known = sameRequest(request.data, automatic, { wanted })
+  const known = (automatic && boughtToday(request.data)) || onItsWay(request.data)
   if (known) {
     if (automatic) agreeTo(known, checkChanges)
     return known._id
@@ -111,7 +107,7 @@ answer(OrdersApi.downloadPropertySheet, asked => {
   const extract = 'property_sheet' as const
   const wanted: Wanted[] = [
     ...(cuzkIds ?? []).map(cuzkId => ({ extract, cuzkId })),
-    ...(cadastralAreaCode ? (ids ?? []).map(number => ({ extract, cadastralAreaCode, number })) : []),
+    ...(cadastralAreaCode ? (ids ?? []).map(id => ({ extract, cadastralAreaCode, number: sheetNumber(id) })) : []),
   ]
   if (!wanted.length) throw new Failure(400, 'cadastre.requests.nothingAsked')
   if (record && !PlatUserData.findOne(owned(record))) throw new Failure(404, 'common.notFound')

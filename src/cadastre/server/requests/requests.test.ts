@@ -158,6 +158,44 @@ test('one sheet by its number and by its id is one request', async () => {
   expect(SampleReports.find({ paid: { $ne: null } }).count()).toBe(1)
 })
 
+test.each([
+  ['by its number', () => bySheet()],
+  ['by its number, typed with zeros', () => ({ ...bySheet(), ids: [`0${parcel.sheet.number}`] })],
+  ['by its id', () => ({ cuzkIds: [parcel.sheet.id] })],
+])('a sheet that was bought today is not paid for again while somebody asks for its price %s', async (_, asked) => {
+  await download({ cuzkIds: [parcel.sheet.id], automaticApprovement: true })
+  await reached(QueueState.DONE)
+  await download(asked())
+  await download({ ...asked(), automaticApprovement: true })
+  await reached(QueueState.DONE, QueueState.WAITING_FOR_APPROVED)
+  expect(SampleReports.find({ paid: { $ne: null } }).count()).toBe(1)
+  // whoever is asked for the price is told
+  const waiting = requests().find(({ state }) => state === QueueState.WAITING_FOR_APPROVED)
+  expect(waiting?.same_bought).toBeInstanceOf(Date)
+})
+
+test('whoever agrees while the office prepares an extract pays for no second one', async () => {
+  const office = sampleOffice(0)
+  let release = () => {}
+  const held = new Promise<void>(resolve => (release = resolve))
+  useOffice({
+    ...office,
+    async prepare(account, wanted, name) {
+      if ('number' in wanted) await held
+      return office.prepare(account, wanted, name)
+    },
+  })
+  await download(bySheet())
+  await download({ ...bySheet(), automaticApprovement: true })
+  // nobody can tell yet that this is the same
+  await download({ cuzkIds: [parcel.sheet.id], automaticApprovement: true })
+  await jana.until(() => requests().some(({ state }) => state === QueueState.DONE))
+  release()
+  await reached(QueueState.DONE, QueueState.CANCEL)
+  expect(SampleReports.find({ paid: { $ne: null } }).count()).toBe(1)
+  useOffice(office)
+})
+
 test('what the office refuses ends with its reason, and a cancelled request costs nothing', async () => {
   await download({ cadastral_area_code: '643205', ids: ['77777'] })
   await reached(QueueState.ERROR)
@@ -209,6 +247,24 @@ test('a watched sheet is bought on its day, once for all its parcels, and says w
   await jana.call('Cuzk_Plats_DownloadPlatDetail', { _id: parcelId, automaticApprovement: true })
   await reached(QueueState.DONE)
   expect(PlatUserData.findOne(changed[0]!._id)).toMatchObject({ owners_changed: changed[0]!.owners_changed })
+})
+
+test('a watch whose payer may no longer pay is taken over as it stands', async () => {
+  const companyId = Users.findOne(jana.userId)!.companyId!
+  const ota = await server.person('ota@farma.cz', { companyId, roles: { [companyId]: ['real_estate.edit'] } })
+  const plat_id = parcel.plat._id
+  const watched = { check_property_sheet_changes: true, property_sheet_changes_date: new Date() }
+  await ota.call('Cuzk_PlatUserData_CreatePlatUserDataIfNotExists', { plat_id, ...watched })
+  const record = await jana.call<PlatUserRecord>('Cuzk_Plats_GetPlatUserDataByPlat', { plat_id })
+  const payer = () => PlatUserData.findOne(record._id)!.property_sheet_agreed_by
+  const lost = () => jana.call('Orvana_Cuzk_GetLostPayers', { plat_id })
+
+  await jana.call('Cuzk_PlatUserData_SavePlatUserData', record)
+  expect([payer(), await lost()]).toEqual([ota.userId, []])
+  Users.update(ota.userId, { $set: { [`roles.${companyId}`]: [] } })
+  expect(await lost()).toEqual(['ota'])
+  await jana.call('Cuzk_PlatUserData_SavePlatUserData', record)
+  expect([payer(), await lost()]).toEqual([jana.userId, []])
 })
 
 test('what is watched is all that a client changes of what the farm keeps', async () => {

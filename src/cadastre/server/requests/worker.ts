@@ -1,13 +1,14 @@
 import { Users } from '../../../accounts/data/users.ts'
 import { addDays } from '../../../core/data/dates.ts'
-import { Failure, t, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
+import { Failure, t } from '../../../platform/data.ts'
 import { asUser, atStart, schedule, transact, unseal } from '../../../platform/server.ts'
 import { type ExtractKind, PlatUserData } from '../../data/platUserData.ts'
 import { Queue, type QueuedItem } from '../../data/queue.ts'
 import { CuzkMessageLevel, QueueState } from '../../data/tables/queueStates.ts'
 import { deliver } from './delivery.ts'
 import { type OfficeAccount, type Prepared, theOffice, type Wanted } from './office.ts'
-import { agreeTo, sameRequest } from './orders.ts'
+import { agreeTo, boughtToday, onItsWay } from './orders.ts'
+import { mayPay } from './payers.ts'
 
 /** The office answers slowly, and a farm may order a thousand extracts. */
 const AT_ONCE = 5
@@ -73,7 +74,7 @@ async function carryOn(request: QueuedItem): Promise<void> {
     // a report belongs to the account that it was prepared with
     const name = payer === request.user_id ? request._id : `${request._id} ${payer}`
     const prepared = await theOffice().prepare(account, request.resolver_settings as Wanted, name)
-    transact(() => keepPrepared(request, payer, prepared, isApproved))
+    transact(() => keepPrepared(request._id, payer, prepared, isApproved))
   } catch (fault) {
     // what is paid for is asked for until it comes
     const isLast = fault instanceof Failure || (!isApproved && request.created < addDays(new Date(), -1))
@@ -84,34 +85,36 @@ async function carryOn(request: QueuedItem): Promise<void> {
   }
 }
 
-function keepPrepared(request: QueuedItem, payer: string, { reportId, price, cuzkId }: Prepared, isApproved: boolean) {
+function keepPrepared(_id: string, payer: string, { reportId, price, cuzkId }: Prepared, isApproved: boolean) {
+  // while the office prepared it, somebody may have agreed to any price
+  const request = Queue.findOne(_id)
+  if (!request) return
   const about = { ...request.data, orv_type_id: cuzkId }
+  const bought = isApproved ? undefined : boughtToday(about)
   // a sheet may have been asked for by its number and by its id
-  const twin = isApproved ? undefined : sameRequest(about, !!request.automatic_approvement, { besides: request._id })
+  const twin = isApproved ? undefined : (request.automatic_approvement && bought) || onItsWay(about, _id)
   if (twin) {
     tell(request, CuzkMessageLevel.INFORMATION, t('cadastre.requests.twin', { name: twin.data.nazev ?? '' }))
-    if (request.automatic_approvement) agreeTo(twin, !!request.check_changes)
+    if (request.automatic_approvement) asUser(payerOf(request), () => agreeTo(twin, !!request.check_changes))
     // whoever looks at the parcel finds the one that counts
     const kind = request.data.orv_type as ExtractKind
-    for (const { _id } of PlatUserData.find({ [`${kind}_queue_ids`]: request._id }).fetch())
-      PlatUserData.addRequest(_id, kind, twin._id)
-    return Queue.cancelItem(request._id)
+    for (const parcel of PlatUserData.find({ [`${kind}_queue_ids`]: _id }).fetch())
+      PlatUserData.addRequest(parcel._id, kind, twin._id)
+    return Queue.cancelItem(_id)
   }
   const isDearer = price > (request.data.cena ?? price)
-  Queue.update(request._id, {
-    $set: { report_id: reportId, prepared_by: payer, 'data.cena': price, 'data.orv_type_id': cuzkId },
+  Queue.update(_id, {
+    $set: {
+      ...{ report_id: reportId, prepared_by: payer, 'data.cena': price, 'data.orv_type_id': cuzkId },
+      ...(bought && { same_bought: bought.last_update }),
+    },
   })
   Queue.updateState([request], isApproved && !isDearer ? APPROVED : WAITING_FOR_APPROVED)
 }
 
-/** The caller, whoever that is. */
-export const mayPay = (): boolean => userIsInRoleOrIsCompanyAdmin('real_estate.edit')
-
 function accountOf({ company_id }: QueuedItem, payer: string): OfficeAccount {
-  const { profile, companyId, deleted } = Users.findOne(payer) ?? {}
-  if (deleted || (company_id && companyId !== company_id) || !mayPay())
-    throw new Failure(403, 'cadastre.requests.payerLeft')
-  const { username, password } = profile?.cuzk ?? {}
+  if (!mayPay(payer, company_id)) throw new Failure(403, 'cadastre.requests.payerLeft')
+  const { username, password } = Users.findOne(payer)?.profile?.cuzk ?? {}
   return { username, ...(password && { password: unseal(password) }) }
 }
 

@@ -1,6 +1,5 @@
 import type { OpenMap } from '../../../map/offers.ts'
 import type { Rental } from '../../../rentals/data/rentals.ts'
-import { createLease } from '../../store/leases.ts'
 import { LEASE_FINDER, parcels, type PlatsState, SELECTION } from '../../store/mapParcels.ts'
 
 export const showPlats = (map: OpenMap, isOn: boolean): Promise<void> => parcels(map).showLayer(isOn)
@@ -19,14 +18,17 @@ export function cuzkSidePanelProps(map: OpenMap) {
 
 /** What the window of the selected parcels is given. */
 export function selectedPlatsModalProps(map: OpenMap) {
-  const { state, selectPlat, add, mayEdit } = parcels(map)
+  const { state, selectPlat, makeLease, add, mayEdit } = parcels(map)
   const onClose = () => map.screen.closeModal(SELECTION)
+  const { isSmallScreen, showFieldDetailModal } = map.screen.state
   return {
     selectedPlats: state.selectedPlats,
+    // a phone has room for one window, and the one that was clicked counts
+    isShown: !(isSmallScreen && (state.hasWindow || showFieldDetailModal)),
     mayEdit: mayEdit(),
     onClose,
     onRemove: selectPlat,
-    onCreateRental: () => createLease(state.selectedPlats),
+    onCreateRental: () => makeLease(state.selectedPlats),
     async onAddToRental({ _id }: Rental) {
       const plats = state.selectedPlats
       await add(_id, plats)

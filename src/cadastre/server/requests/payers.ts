@@ -1,0 +1,19 @@
+import { Users } from '../../../accounts/data/users.ts'
+import { userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
+import { asUser } from '../../../platform/server.ts'
+import type { ExtractKind, PlatUserRecord } from '../../data/platUserData.ts'
+
+/** Who has agreed that extracts of a kind are bought for a parcel. */
+export const payerFor = (record: PlatUserRecord, kind: ExtractKind): string =>
+  record[`${kind}_agreed_by`] ?? record.user_id
+
+/** Whether somebody still belongs to the farm and may spend its money. */
+export function mayPay(payer: string, farm: string | null | undefined): boolean {
+  const { companyId, deleted } = Users.findOne(payer) ?? {}
+  const belongs = !deleted && (!farm || companyId === farm)
+  return belongs && asUser(payer, () => userIsInRoleOrIsCompanyAdmin('real_estate.edit'))
+}
+
+/** Extracts are watched for the farm, and whoever was to pay for them no longer may. */
+export const lacksPayer = (record: PlatUserRecord, kind: ExtractKind): boolean =>
+  record[`check_${kind}_changes`] && !mayPay(payerFor(record, kind), record.company_id)

@@ -1,0 +1,36 @@
+import type { OpenMap } from '../../map/offers.ts'
+import { session } from '../../platform/browser.ts'
+
+export const LAYER = 'KN_PARCELS_PARCELS'
+
+/** In the browser's history; a window over the page has the same. */
+const step = () => (history.state as { position?: number } | null)?.position
+interface View {
+  step: number | undefined
+  center: google.maps.LatLngLiteral
+  zoom: number
+  hasParcels: boolean
+}
+const KEY = 'cadastre.leftMap'
+
+/** Whoever comes back from a lease that he has made on the map is where he was. */
+export function keepMap({ screen: { fam } }: OpenMap, hasParcels: boolean): void {
+  const view: View = { step: step(), center: fam.getCenter(), zoom: fam.getZoom(), hasParcels }
+  session.set(KEY, view)
+}
+
+export default async function returnToMap(map: OpenMap): Promise<void> {
+  const view = session.get<View>(KEY)
+  if (view?.step !== step()) return
+  session.set(KEY, undefined)
+  if (!view) return
+  const { showPlats } = await import('../ui/map/parts.ts')
+  const { fam, isOpen } = map.screen
+  if (!isOpen()) return
+  fam.setZoom(view.zoom)
+  fam.setCenter(view.center)
+  if (!view.hasParcels) return
+  // its switch in the window of layers begins with this
+  fam.getLayersControl().layersStates[LAYER] = true
+  await showPlats(map, true)
+}
