@@ -130,10 +130,15 @@ export const Sensors2SettingsApi = {
     run: () => drop('sensors2new'),
   }),
   createOrUpdateTabs: method('Orvana_Sensors2Settings_SubmitTabs', {
-    args: [record({ tabs: list(tab).max(200) })],
+    args: [record({ tabs: list(tab).max(200), known: list(text().max(100)).max(400).optional() })],
     clean: true,
     ...writes,
-    run: ({ tabs }) => store({ 'sensors2new.tabs': tabs }),
+    run({ tabs, known }) {
+      // those that another window has added since
+      const stored = (Users.findOne(currentCaller().userId)?.profile?.sensors2new?.tabs ?? []) as unknown as BoardTab[]
+      const others = known ? stored.filter(({ id }) => !known.includes(id)) : []
+      store({ 'sensors2new.tabs': [...tabs, ...others] })
+    },
   }),
   createOrUpdateSensors: method('Orvana_Sensors2Settings_SubmitSensors', {
     args: [record({ sensors: list(text().max(50)).max(500) })],

@@ -96,7 +96,12 @@ test('nobody reads what a stranger has measured, nor takes his address', async (
     expect(await eva.call(method, ...args), method).not.toEqual([])
     expect(await stranger.call(method, ...args), method).toEqual([])
   }
-  expect(await stranger.call('Orvana_Mqtt_GetLastSensorData', { address })).toBeUndefined()
+  const idle = await server.person(`pepa${count}@farma.cz`, {
+    companyId: company,
+    roles: { [company]: ['stores.view'] },
+  })
+  for (const somebody of [stranger, idle])
+    expect(await somebody.call('Orvana_Mqtt_GetLastSensorData', { address })).toBeUndefined()
   await expect(stranger.call('Orvana_Sensors_SubmitSensor', { name: 'Moje', address })).rejects.toMatchObject({
     reason: 'sensors.addressTaken',
   })

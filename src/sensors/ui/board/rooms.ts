@@ -10,13 +10,13 @@ export type Placed = Content & Places
 
 /** Columns and rows that a widget asks for, and the fewest in which it can still be read. */
 export const rooms: Record<WidgetKind, { w: number; h: number; minW: number; minH: number }> = {
-  SensorStatusWidget: { w: 9, h: 3, minW: 5, minH: 3 },
-  SensorHistoryWidget: { w: 5, h: 3, minW: 4, minH: 2 },
-  SensorSuggestionWidget: { w: 5, h: 3, minW: 5, minH: 2 },
+  SensorStatusWidget: { w: 9, h: 4, minW: 5, minH: 3 },
+  SensorHistoryWidget: { w: 5, h: 4, minW: 4, minH: 2 },
+  SensorSuggestionWidget: { w: 6, h: 4, minW: 5, minH: 2 },
   SensorLastRecordWidget: { w: 4, h: 3, minW: 3, minH: 2 },
-  SensorGraphWidget: { w: 10, h: 6, minW: 6, minH: 5 },
-  SensorTableWidget: { w: 20, h: 8, minW: 7, minH: 4 },
-  SensorPredictionWidget: { w: 10, h: 7, minW: 6, minH: 5 },
+  SensorGraphWidget: { w: 10, h: 7, minW: 6, minH: 5 },
+  SensorTableWidget: { w: 20, h: 12, minW: 7, minH: 4 },
+  SensorPredictionWidget: { w: 10, h: 8, minW: 6, minH: 5 },
 }
 
 /** The height of a row in rem: what people read doesn't shrink with the window. */

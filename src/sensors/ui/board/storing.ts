@@ -22,8 +22,9 @@ export class StoredBoard {
     told(Sensors2SettingsApi.resetSettings.call())
   }
   saveTabs(tabs: readonly BoardTab[]): void {
+    const known = [...new Set([...(this.kept.tabs ?? []), ...tabs].map(({ id }) => id))]
     this.kept.tabs = tabs.map(tab => ({ ...tab }))
-    told(Sensors2SettingsApi.createOrUpdateTabs.call({ tabs: this.kept.tabs }))
+    told(Sensors2SettingsApi.createOrUpdateTabs.call({ tabs: this.kept.tabs, known }))
   }
   /** Whoever removes such a tab doesn't get it back. */
   saveSensorsIds(ids: readonly string[]): void {

@@ -33,7 +33,10 @@ export function useFilters() {
     filterOf,
     shownOf(tabId: string): BoardFilters {
       const filter = filterOf(tabId)
-      return { period: filter.period, aggType: filter.aggType, ...rangeOf(filter) }
+      const range = rangeOf(filter)
+      // a month is told whole, by its first day
+      if (filter.aggType === 'monthly') range.from = new Date(range.from.getFullYear(), range.from.getMonth())
+      return { period: filter.period, aggType: filter.aggType, ...range }
     },
   }
 }

@@ -34,5 +34,7 @@ test('a pause breaks the line, and the clock change does not', () => {
     breaks(at(1, 2, 3, 9, 10), 'hourly'),
     breaks(at(0, 24, 49, 73), 'daily'),
     breaks(at(1, 1.25, 1.5, 1.75, 4), 'all'),
-  ]).toEqual([1, 0, 1])
+    // once an hour, then each quarter of one
+    breaks(at(1, 2, 3, 4, 5, 6, 7, 7.25, 7.5, 7.75, 8, 8.25, 8.5), 'all'),
+  ]).toEqual([1, 0, 1, 0])
 })

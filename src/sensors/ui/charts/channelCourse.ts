@@ -10,6 +10,11 @@ const HOUR = 3_600_000
 /** How far apart records of a span lie. */
 const steps = { hourly: HOUR, daily: 25 * HOUR, monthly: 31 * 24 * HOUR }
 
+/** A day has no hours, and a month no days. */
+const leastStep = { all: 0, hourly: HOUR, daily: 24 * HOUR, monthly: 28 * 24 * HOUR }
+/** A few values can be told apart, and one alone is no line. */
+const MARKED = 31
+
 /** A moment, and what was measured then: in the middle, at least and at most. */
 export interface Point {
   time: number
@@ -36,11 +41,16 @@ export function pointsOf(records: readonly SensorRecord[], channel: string): Poi
 /** What a station had not measured stays open: a line across would say what nobody knows. */
 export function withGaps(points: readonly Point[], aggType: AggType): Point[] {
   const apart = points.slice(1).map((point, i) => point.time - points[i]!.time)
-  const usual =
-    aggType === 'all' ? ([...apart].sort((one, other) => one - other)[apart.length >> 1] ?? HOUR) : steps[aggType]
-  return points.flatMap((point, i) =>
-    i && apart[i - 1]! > usual * 2.5 ? [{ time: points[i - 1]!.time + usual }, point] : [point],
-  )
+  /** A station may report more often than it did before: what is usual is told by the records around. */
+  function usualAt(place: number): number {
+    if (aggType !== 'all') return steps[aggType]
+    const around = apart.slice(Math.max(0, place - 5), place + 6).sort((one, other) => one - other)
+    return around[around.length >> 1] ?? HOUR
+  }
+  return points.flatMap((point, i) => {
+    const usual = i ? usualAt(i - 1) : 0
+    return i && apart[i - 1]! > usual * 2.5 ? [{ time: points[i - 1]!.time + usual }, point] : [point]
+  })
 }
 
 const pattern = { all: 'dd.MM. HH:mm', hourly: 'dd.MM. HH:mm', daily: 'dd.MM.yyyy', monthly: 'MM/yyyy' }
@@ -92,7 +102,13 @@ export function courseOption({ points, config: { type, unit, graph }, title, agg
         return `${momentText(point.time, aggType)}<br><b>${amount(point.mean, unit)}</b>${extremes}`
       },
     },
-    xAxis: { type: 'time' as const, ...timeAxis, axisLabel: { ...timeAxis.axisLabel, formatter: timeLabels } },
+    xAxis: {
+      ...{ type: 'time' as const, ...timeAxis, minInterval: leastStep[aggType] },
+      axisLabel: {
+        ...timeAxis.axisLabel,
+        formatter: aggType === 'monthly' ? '{M}/{yyyy}' : aggType === 'daily' ? '{d}. {M}.' : timeLabels,
+      },
+    },
     yAxis: { ...amountAxis(unit), scale: graph === 'line' },
     series: [
       ...(hasBand
@@ -107,7 +123,14 @@ export function courseOption({ points, config: { type, unit, graph }, title, agg
         : []),
       graph === 'column'
         ? { type: 'bar', name: title, data: line(({ mean }) => mean), color: '#4a9bc7', barMaxWidth: 24 }
-        : { ...lineLook(0), color: '#41691c', name: title, data: line(({ mean }) => mean), ...gradeAreas(type, known) },
+        : {
+            ...lineLook(0),
+            color: '#41691c',
+            name: title,
+            showSymbol: known.length <= MARKED,
+            data: line(({ mean }) => mean),
+            ...gradeAreas(type, known),
+          },
     ],
   }
 }
