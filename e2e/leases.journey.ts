@@ -65,6 +65,25 @@ test('a lease fills itself from the property sheet of spouses, is paid each year
   await expect.poll(() => row.innerText()).toContain('Označit jako zaplacené')
 })
 
+test('a parcel from the map is leased only once somebody saves its lease', async () => {
+  await page.goto('/pachtovni-smlouvy')
+  const count = async () => Number(/\((\d+)\)/.exec(await page.locator('.page-sum').innerText())?.[1])
+  await expect.poll(count).toBeGreaterThan(1)
+  const before = await count()
+  await page.goto('/mapa')
+  await page.getByRole('button', { name: 'Katastr nemovitostí', exact: true }).click()
+  await page.getByRole('button', { name: 'Kontrola pachtovních smluv' }).click()
+  const row = page.getByRole('button', { name: /^Pole .* leží na parcele/ }).first()
+  const [, code = ''] = /na parcele (\S+)/.exec(await row.innerText())!
+  await row.click()
+  await page.getByRole('button', { name: 'Vytvořit pachtovní smlouvu' }).click()
+  await page.waitForURL(/editace/)
+  await page.getByRole('tab', { name: /Parcely/ }).click()
+  await page.getByRole('button', { name: new RegExp(`^${code} `) }).waitFor()
+  await page.goto('/pachtovni-smlouvy')
+  await expect.poll(count).toBe(before)
+})
+
 test('the tax of the own land and buildings is counted for the office of their region', async () => {
   await page.goto('/nemovitosti/dan-z-nemovitych-veci')
   await page.getByLabel('Finanční úřad').click()

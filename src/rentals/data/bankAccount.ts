@@ -20,3 +20,6 @@ export function readBankAccount(text: string | null | undefined): BankAccount | 
 /** What a lease takes as an account: digits in their places, whether or not a bank knows them. */
 export const bankAccountRule = (text: string | null | undefined): true | string =>
   !text || /^(\d*-?)\d+\/\d+$/.test(text) || 'packages.ui-rentals.components.RentalForm.validations.bankAccountNumber'
+
+/** Whether a bank can carry it with a payment. */
+export const isVariableSymbol = (text: string | null | undefined): boolean => /^\d{0,10}$/.test(text?.trim() ?? '')

@@ -53,6 +53,8 @@ interface Paid {
   term_id?: string | undefined
   period: string
   price: number
+  /** The payment that it comes from, if that has no term here. */
+  payment?: Payment
 }
 /** The years or months that a payment stands for. */
 const partsOf = ({ period, price, supplements }: Payment) => supplements ?? [{ period: period!, price }]
@@ -80,7 +82,10 @@ export function surplusOf(rental: Rental, payments: readonly Payment[]): Paid[] 
     ...paid,
     price: paid.price - prices.get(paid.term_id!)!,
   }))
-  return [...straysOf(rental, payments).flatMap(partsOf), ...dearer.filter(({ price }) => price >= 1)]
+  const strays = straysOf(rental, payments).flatMap(payment =>
+    partsOf(payment).map(({ period, price }) => ({ period, price, payment })),
+  )
+  return [...strays, ...dearer.filter(({ price }) => price >= 1)]
 }
 
 /** Kč that these come to for a year or month: "2026" and "2026-09" have time in common. */
@@ -112,72 +117,98 @@ export function supplementsNow(rental: Rental, payments: readonly Payment[], sup
 
 /** What a lease owes between two days, each year or month of a term once, however often its day and price move. */
 export function claimsOf(rental: Rental, payments: readonly Payment[], from: Day, to: Day): Claim[] {
+  // what was paid beyond the terms makes up for the first claims of its year, whichever months are asked for
+  const { claims } = settled(rental, payments, from.slice(0, 4), to.slice(0, 4))
+  return claims.filter(({ due }) => due >= from && due <= to)
+}
+
+/** What was paid beyond the terms, less what it makes up for. */
+export function surplusLeft(rental: Rental, payments: readonly Payment[]): Paid[] {
+  const years = surplusOf(rental, payments)
+    .map(({ period }) => period.slice(0, 4))
+    .sort()
+  return years.length ? settled(rental, payments, years[0]!, years.at(-1)!).left : []
+}
+
+function settled(rental: Rental, payments: readonly Payment[], firstYear: string, lastYear: string) {
+  // what was paid for the same month goes first
+  const left = surplusOf(rental, payments)
+    .map(paid => ({ ...paid }))
+    .sort((one, other) => other.period.length - one.period.length)
+  const known = { paid: paidFor(rental, payments), made: madeFor(payments) }
+  const claims = termsOf(rental)
+    .flatMap(term => claimsOfTerm(rental, known, term, `${firstYear}-01-01`, `${lastYear}-12-31`))
+    .sort((one, other) => (one.due < other.due ? -1 : 1))
+    .map(claim => withSurplus(claim, left))
+  return { claims, left: left.filter(({ price }) => price > 0) }
+}
+
+interface Known {
+  paid: Map<string, Paid>
+  made: Map<string, Payment>
+}
+function claimsOfTerm(rental: Rental, { paid, made }: Known, term: Term, from: Day, to: Day): Claim[] {
   const [begin, end] = boundsOf(rental)
-  const paid = paidFor(rental, payments)
+  // the first one after the end may still pay for the last year, and one agreed for before the beginning for the first
+  const first = dayOf(term.payment_date)
+  const last = end && dueBetween(term, end, nextYear(end)).find(({ due }) => due > end)?.due
+  const entered = dayOf(term.entered)
+  // somebody knows whether that was paid in the last year, and nobody asks for more
+  const asked = term.entered ? dayOf(addDays(term.entered, -366)) : ''
+  return dueBetween(term, later(from, keptSince(rental), asked), to)
+    .filter(({ due }) => isWithin(rental, due) || due === last || (due === first && due < begin))
+    .map(({ period, due }) => {
+      const doubt =
+        (due < begin && 'beforeBegin') || (!!end && due > end && 'afterEnd') || (due < entered && 'enteredLate')
+      const key = keyOf({ term_id: term.id, period })
+      const payment = made.get(key)
+      const since = dayOf(term.raised_since)
+      // months that are over were paid as they cost then
+      const isOver = isMonthly(term) && due < dayOf(new Date()) && !(since && due >= since)
+      const rest = payment && isOver ? 0 : Math.max(0, term.payment_price - (paid.get(key)?.price ?? 0))
+      return { term, period, due, covered: 0, doubt: doubt || undefined, rest, payment }
+    })
+}
+
+/** The payment of each term and period, rather one that stands than one that somebody has removed. */
+function madeFor(payments: readonly Payment[]): Map<string, Payment> {
   const made = new Map<string, Payment>()
   for (const payment of payments.filter(({ supplements }) => !supplements)) {
     const known = made.get(keyOf(payment))
     if (!known || (known.deleted && !payment.deleted)) made.set(keyOf(payment), payment)
   }
-  return termsOf(rental)
-    .flatMap(term => {
-      // the first one after the end may still pay for the last year, and one agreed for before the beginning for the first
-      const first = dayOf(term.payment_date)
-      const last = end && dueBetween(term, end, nextYear(end)).find(({ due }) => due > end)?.due
-      const entered = dayOf(term.entered)
-      // somebody knows whether that was paid in the last year, and nobody asks for more
-      const asked = term.entered ? dayOf(addDays(term.entered, -366)) : ''
-      return dueBetween(term, later(from, keptSince(rental), asked), to)
-        .filter(({ due }) => isWithin(rental, due) || due === last || (due === first && due < begin))
-        .map(({ period, due }): Claim => {
-          const doubt =
-            (due < begin && 'beforeBegin') || (!!end && due > end && 'afterEnd') || (due < entered && 'enteredLate')
-          const payment = made.get(`${term.id} ${period}`)
-          const before = paid.get(`${term.id} ${period}`)?.price ?? 0
-          const since = dayOf(term.raised_since)
-          // months that are over were paid as they cost then
-          const isOver = isMonthly(term) && due < dayOf(new Date()) && !(since && due >= since)
-          const rest = payment && isOver ? 0 : Math.max(0, term.payment_price - before)
-          return {
-            term,
-            period,
-            due,
-            covered: 0,
-            doubt: doubt || undefined,
-            rest,
-            payment,
-          }
-        })
-    })
-    .sort((one, other) => (one.due < other.due ? -1 : 1))
-    .map(withSurplus(surplusOf(rental, payments)))
+  return made
 }
 
 /** Each crown that was paid beyond the terms makes up for one claim: the first that is still open. */
-function withSurplus(surplus: readonly Paid[]): (claim: Claim) => Claim {
-  // what was paid for the same month goes first
-  const left = surplus.map(paid => ({ ...paid })).sort((one, other) => other.period.length - one.period.length)
-  const take = ({ term, period }: Claim, wanted: number): number => {
-    let taken = 0
-    for (const paid of left) {
-      const isSameTime = period.startsWith(paid.period) || paid.period.startsWith(period)
-      if (!isSameTime || paid.term_id === term.id) continue
-      const part = Math.min(wanted - taken, paid.price)
-      paid.price -= part
-      taken += part
-    }
-    return taken
+function withSurplus(claim: Claim, left: Paid[]): Claim {
+  const { payment, rest, term } = claim
+  if (payment && !payment.deleted)
+    return isDerived(payment) ? claim : { ...claim, rest: rest - take(claim, rest, left) }
+  const isOfLease = claim.doubt !== 'beforeBegin' && claim.doubt !== 'afterEnd'
+  const covered = isOfLease ? take(claim, term.payment_price, left) : 0
+  const now = { ...claim, covered, doubt: covered ? ('covered' as const) : claim.doubt }
+  return { ...now, payment: isOutdated(now) ? undefined : payment }
+}
+
+function take({ term, period }: Claim, wanted: number, left: Paid[]): number {
+  let taken = 0
+  for (const paid of left) {
+    const isSameTime = period.startsWith(paid.period) || paid.period.startsWith(period)
+    if (!isSameTime || paid.term_id === term.id) continue
+    const part = Math.min(wanted - taken, paid.price)
+    paid.price -= part
+    taken += part
   }
-  return claim => {
-    const { payment, rest, term } = claim
-    if (payment && !payment.deleted) return isDerived(payment) ? claim : { ...claim, rest: rest - take(claim, rest) }
-    const isOfLease = claim.doubt !== 'beforeBegin' && claim.doubt !== 'afterEnd'
-    const covered = isOfLease ? take(claim, term.payment_price) : 0
-    const doubt = covered ? 'covered' : claim.doubt
-    // what was dismissed for one reason may be owed since that has gone, as when a lease is prolonged
-    const isOutdated = !!payment?.dismissed && payment.dismissed !== (doubt ?? '')
-    return { ...claim, covered, doubt, payment: isOutdated ? undefined : payment }
-  }
+  return taken
+}
+
+/** What was dismissed for one reason may be owed since that has gone, as when a lease is prolonged, or has become dearer. */
+function isOutdated({ payment, doubt, covered, term }: Claim): boolean {
+  if (!payment?.dismissed) return false
+  if (payment.dismissed !== (doubt ?? '')) return true
+  const openThen = payment.price - (payment.covered ?? 0)
+  return doubt === 'covered' && term.payment_price - covered - openThen >= 1
 }
 
 const nextYear = (day: Day): Day => `${Number(day.slice(0, 4)) + 1}${day.slice(4)}`

@@ -5,6 +5,11 @@ import { ContractsSchema } from './schemas/contracts.ts'
 
 export const Contracts = collection('Orvana.Contracts', ContractsSchema, { indexes: ['company_id', 'user_id'] })
 export type Contract = DocumentOf<typeof Contracts>
+/** A contract that was ended holds no longer than that. */
+export function contractEnd({ valid_to: last, end_date: ended }: Partial<Contract>): Date | null {
+  if (!last || !ended) return last ?? ended ?? null
+  return ended < last ? ended : last
+}
 export type ContractContact = Contract['contacts'][number]
 
 attachesFiles('contract', { see: 'contracts.view', change: 'contracts.edit' })
@@ -27,7 +32,7 @@ export const ContractsApi = {
         before: free<Partial<Contract>>().optional(),
       }),
     ],
-    clean: true,
+    clean: 'changes',
     ...editing,
     gives: as<Contract>(),
   }),

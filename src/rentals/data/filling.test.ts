@@ -46,3 +46,34 @@ test('land of several owners is leased as far as they have been added, a father 
   expect(parts).toEqual(['1/2', '2/3', '2/3', '1/1'])
   expect(lease.lenders).toHaveLength(3)
 })
+
+const third = (jmeno: string, rc7: string) => ({
+  PODIL: { citatel: '1', jmenovatel: '3' },
+  VLA_IDENT: { oprav_subjekt: { id: rc7, jmeno, prijmeni: 'Marková', rc6: '601224', rc7 } },
+})
+const sheetOfHeirs = extractOf({
+  LIST_TEXT: {
+    TEXTY: {
+      ZAHLAVI_LV: { KATASTR_UZEMI: { nazev: 'Lhota', kod: '643205' } },
+      VLASTNICI_JINI_OPRAVNENI: {
+        TYP_VZTAHU: { SUBJEKTY: { SUBJEKT: [third('Lenka', '1'), third('Božena', '2'), third('Eva', '3')] } },
+      },
+      POZEMKY: { PARCELA: { PAR_IDENT: { parcela: { id: '1', par_cis: '9' } }, VYMERA_PARCELY: '20277' } },
+    },
+  },
+})
+
+test.each([
+  ['before the first is picked', ['Lenka Marková', 'Ing. Božena Marková'], [], ['2/3', '2/3']],
+  ['after the first was picked', [], ['Marková Božena'], ['1/3', '2/3']],
+  ['only in part', ['Lenka Marková'], [], ['1/3', '2/3']],
+])('shares add up when the owners were typed %s', (_, typed, later, parts) => {
+  const named = (names: string[]) => names.map(name => ({ type: 'FO', name })) as Rental['lenders']
+  const pick = (lease: Partial<Rental>, owner: CadastralOwner) =>
+    filledBySheet(lease, { propertySheet: sheetOfHeirs, owner, fillAll: false })
+  const first = pick({ lenders: named(typed) }, heir('Lenka', '1'))
+  const second = pick({ ...first, lenders: [...first.lenders, ...named(later)] }, heir('Božena', '2'))
+  const again = pick(second, heir('Božena', '2'))
+  expect([first, second].map(({ plats }) => plats[0]!.part)).toEqual(parts)
+  expect([again.plats[0]!.part, again.lenders.length]).toEqual([parts[1], 2])
+})

@@ -1,7 +1,10 @@
 import { type CadastralOwner, cuzkData } from '../../cadastre/data/cuzkData.ts'
 import type { Extract } from '../../cadastre/data/extracts.ts'
+import { same } from '../../platform/data.ts'
 import { createRentalLender, createRentalPlat } from './factories.ts'
+import { identityOf, isSamePerson } from './people.ts'
 import type { Rental, RentalLender } from './rentals.ts'
+import { shareOf } from './sums.ts'
 
 /** A stored property sheet, and the owner on it whose land is leased. */
 export interface SheetSelection {
@@ -17,8 +20,7 @@ const isBlank = (value: unknown) => value === undefined || value === null || val
 /** The lease with whoever stands on the sheet as its owner, and with all of his parcels there. */
 export function filledBySheet<R extends Partial<Filled>>(rental: R, selection: SheetSelection): R & Filled {
   const lenders = lendersOf(rental, selection)
-  const isNew = lenders.filter(isNamed).length > (rental.lenders ?? []).filter(isNamed).length
-  return { ...rental, lenders, plats: platsOf(rental, selection, isNew) }
+  return { ...rental, lenders, plats: platsOf(rental, selection, shareOfLenders(lenders, selection)) }
 }
 
 /** Writes what the sheet says: everything, or only what is missing. */
@@ -42,13 +44,16 @@ function peopleOf(owner: CadastralOwner): Partial<RentalLender>[] {
   return [person(cuzkData.getName(owner), cuzkData.getPersonalIdString(owner))]
 }
 
-/** Father and son have one name and two numbers. */
-function isSame(one: Partial<RentalLender>, other: Partial<RentalLender>): boolean {
-  const numbers = [one, other].map(({ personal_id, company }) => personal_id || company?.company_id)
-  if (numbers.every(Boolean)) return numbers[0] === numbers[1]
-  const [name, otherName] = [one, other].map(each => each.name || each.company_name)
-  return !!name && name === otherName
+const isSame = (one: Partial<RentalLender>, other: Partial<RentalLender>) =>
+  isSamePerson(identityOf(one), identityOf(other))
+
+/** Whether an entry on the sheet was picked before, only typed, or is no lender yet. */
+function stateOf(lenders: readonly RentalLender[], owner: CadastralOwner): 'picked' | 'typed' | 'new' {
+  const known = peopleOf(owner).map(person => lenders.find(lender => isSame(lender, person)))
+  if (known.includes(undefined)) return 'new'
+  return known.every(lender => lender!.personal_id || lender!.company?.company_id) ? 'picked' : 'typed'
 }
+
 const isNamed = ({ name, company_name, personal_id, company }: Partial<RentalLender>) =>
   [name, company_name, personal_id, company?.company_id].some(value => !isBlank(value))
 
@@ -87,12 +92,30 @@ function together(one: string, other: string): string {
   return [sum, all].map(number => number / divisor(sum, all)).join('/')
 }
 
+/** How much of the sheet's land the lenders own: others may have been typed before this one was picked. */
+function shareOfLenders(lenders: readonly RentalLender[], { propertySheet, owner }: SheetSelection): string {
+  const left = [...lenders]
+  const isLender = (other: CadastralOwner) => {
+    // of father and son whose numbers nobody has typed each is one lender
+    const places = peopleOf(other).map(person => left.findIndex(lender => isSame(lender, person)))
+    if (places.includes(-1)) return false
+    for (const place of places.sort((one, next) => next - one)) left.splice(place, 1)
+    return true
+  }
+  isLender(owner)
+  const isPicked = (other: CadastralOwner) => same(peopleOf(other), peopleOf(owner))
+  return [...cuzkData.getOwners({ property_sheet_data: propertySheet }).values()]
+    .filter(other => !isPicked(other) && isLender(other))
+    .reduce((share, { podil }) => (podil ? together(share, podil) : share), owner.podil ?? '')
+}
+
 function platsOf(
-  { plats = [] }: Partial<Filled>,
+  { plats = [], lenders = [] }: Partial<Filled>,
   { propertySheet, owner, fillAll }: SheetSelection,
-  isNewOwner: boolean,
+  share: string,
 ): Rental['plats'] {
   const fill = filler(fillAll)
+  const state = stateOf(lenders, owner)
   const sheet = { property_sheet_data: propertySheet }
   const area = cuzkData.getCadastralAreaCode(sheet)
   const parcels = [...cuzkData.getPlats(sheet).values()]
@@ -109,11 +132,12 @@ function platsOf(
         plat_code: code,
         land_type: cuzkData.getLandType(parcel),
       },
-      ...{ part: owner.podil ?? '', overlay_area: Number(cuzkData.getOverlayArea(parcel)) || null },
+      ...{ part: share, overlay_area: Number(cuzkData.getOverlayArea(parcel)) || null },
     })
     // land of several owners is leased as far as they have all been added
     const before = place < 0 || fillAll ? undefined : all[place]!.part
-    if (isNewOwner && before) filled.part = together(before, owner.podil ?? '')
+    if (before && state === 'new') filled.part = together(before, owner.podil ?? '')
+    if (before && state === 'typed' && shareOf(share) > shareOf(before)) filled.part = share
     if (place < 0) all.push(filled)
     else all[place] = filled
   }

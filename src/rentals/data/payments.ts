@@ -14,7 +14,7 @@ import {
   securityQueryWrapper,
   text,
 } from '../../platform/data.ts'
-import { readBankAccount } from './bankAccount.ts'
+import { isVariableSymbol, readBankAccount } from './bankAccount.ts'
 import { type Doubt, samePrice } from './claims.ts'
 import type { Rental } from './rentals.ts'
 import { PaymentsSchema } from './schemas/payments.ts'
@@ -81,7 +81,7 @@ export function whyNotOrdered(price: number, rental: Payee | undefined): string 
   if (!(price > 0)) return 'rentals.abo.noPrice'
   if (!rental?.bank_account_number) return 'rentals.abo.noPayee'
   if (!readBankAccount(rental.bank_account_number)) return 'rentals.abo.badPayee'
-  return /^\d{0,10}$/.test(rental.variable_symbol?.trim() ?? '') ? undefined : 'rentals.abo.badSymbol'
+  return isVariableSymbol(rental.variable_symbol) ? undefined : 'rentals.abo.badSymbol'
 }
 
 const Range = record({ start_date: date(), end_date: date() }).period('start_date', 'end_date')

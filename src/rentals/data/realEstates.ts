@@ -70,7 +70,7 @@ export const RealEstatesApi = {
         before: free<Partial<RealEstate>>().optional(),
       }),
     ],
-    clean: true,
+    clean: 'changes',
     ...editing,
     gives: as<string>(),
   }),

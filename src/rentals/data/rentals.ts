@@ -38,6 +38,10 @@ export type RentalStatus = (typeof STATUS)[keyof typeof STATUS] | ''
 const inAlert = 2_678_400_000
 
 type Stored = Doc<typeof RentalsSchema> & { _id: string }
+interface Held extends Stored {
+  status: RentalStatus
+  validTo: Date | null | undefined
+}
 type Dates = Partial<Pick<Stored, 'valid_from' | 'valid_to' | 'notice_period_end_date'>>
 
 /** A notice that runs out first shortens the lease. */
@@ -73,6 +77,8 @@ export const Rentals = Object.assign(
       'contract_number',
       'variable_symbol',
       'bank_account_number',
+      'company_id,deleted',
+      'user_id,deleted',
       'company_id,former.since',
       'user_id,former.since',
     ],
@@ -99,16 +105,18 @@ export const Rentals = Object.assign(
       /** Which parcels of a lease stand in another one, too, that hasn't ended. */
       getPlatsAndContractsInfo(rental: Stored) {
         const others = this.find(securityQueryWrapper({ ...alive, _id: { $ne: rental._id } }, rental.user_id)).fetch()
-        const held = new Map<string, Stored & { status: RentalStatus; validTo: Date | null | undefined }>()
+        const held = new Map<string, Held[]>()
         for (const other of others) {
           const status = getStatus(other)
           if (status === STATUS.AFTER_VALIDITY) continue
-          for (const plat of other.plats) {
-            const key = platKey(plat)
-            if (key) held.set(key, { ...other, status, validTo: getValidTo(other) })
-          }
+          const holder = { ...other, status, validTo: getValidTo(other) }
+          for (const key of new Set(other.plats.map(platKey).filter(Boolean)))
+            held.set(key, [...(held.get(key) ?? []), holder])
         }
-        const plats = rental.plats.map(plat => ({ plat, rental: held.get(platKey(plat)) ?? null }))
+        const plats = rental.plats.map(plat => {
+          const rentals = held.get(platKey(plat)) ?? []
+          return { plat, rental: rentals.at(-1) ?? null, rentals }
+        })
         return { allPlatsHaveContract: plats.every(plat => plat.rental), plats }
       },
     },
@@ -202,7 +210,7 @@ export const RentalsApi = {
   /** Stores the whole lease and gives its id; without one it is new, and without a number it gets the next. */
   submitRental: method('Orvana_Rentals_SubmitRental', {
     args: [Sent.extend({ before: free<Partial<Rental>>().optional() })],
-    clean: true,
+    clean: 'changes',
     ...editing,
     gives: as<string>(),
   }),

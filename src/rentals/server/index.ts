@@ -1,5 +1,6 @@
 import './contracts.ts'
 import './importing.ts'
+import './largeSample.ts'
 import './payments.ts'
 import './realEstates.ts'
 import './reminders.ts'

@@ -466,9 +466,113 @@ test('what was sent for a lease that was deleted and entered anew is not sent ag
   await generate('2026-10')
   expect(await jana.call('Orvana_Rentals_GenerateAboForAllPayments', abo)).toBe('')
   // another owner with the same symbol and number has his own money
-  await lease({ ...same, lenders: [{ type: 'FO', name: 'Božena Malá' }] as never })
+  const own = { bank_account_number: '19-2000145399/0800' }
+  await lease({ ...same, ...own, lenders: [{ type: 'FO', name: 'Božena Malá' }] as never })
   await generate('2026-10')
   expect(await jana.call('Orvana_Rentals_GenerateAboForAllPayments', abo)).toContain('AV:')
+})
+
+const firm = (company_name: string, company_id?: string) =>
+  [{ type: 'PO', company_name, ...(company_id && { company: { company_id } }) }] as never
+const born = (name: string, personal_id: string) => [{ type: 'FO', name, personal_id }] as never
+const elsewhere = { bank_account_number: '19-2000145399/0800', variable_symbol: '99' }
+
+interface Anew {
+  case: string
+  had: Partial<Omit<Rental, 'payments'>>
+  now: Partial<Omit<Rental, 'payments'>>
+  isPaid?: true
+}
+test.each<Anew>([
+  { case: 'the family name first', had: { lenders: people('Petr Jelínek') }, now: { lenders: people('Jelínek Petr') } },
+  { case: 'a title', had: { lenders: people('Hana Malá') }, now: { lenders: people('Ing. Hana Malá') } },
+  { case: 'a title behind it', had: { lenders: people('Jan Novák') }, now: { lenders: people('Jan Novák, CSc.') } },
+  { case: 'the legal form apart', had: { lenders: firm('Agro s.r.o.') }, now: { lenders: firm('AGRO, s. r. o.') } },
+  {
+    case: 'another name of the same firm',
+    had: { lenders: firm('Agro', '00045675') },
+    now: { lenders: firm('Statek Lhota a.s.', '45675') },
+  },
+  {
+    case: 'the name of her husband',
+    had: { lenders: born('Hana Malá', '605101/1234') },
+    now: { lenders: born('Hana Dubová', '6051011234') },
+  },
+  {
+    case: 'spaces in its number',
+    had: { plats: [], contract_number: '7/2024' },
+    now: { plats: [], contract_number: '7 / 2024', ...elsewhere },
+  },
+  { case: 'neither land nor its number', had: { plats: [] }, now: { plats: [], contract_number: null } },
+  { case: 'another number, symbol and account', had: {}, now: { contract_number: '8', ...elsewhere } },
+  {
+    case: 'the number of his son',
+    had: { lenders: born('Jan Novák', '500101/111') },
+    now: { lenders: born('Jan Novák', '800101/1111') },
+    isPaid: true,
+  },
+  {
+    case: 'other land, both without a cadastral area',
+    had: { plats: [{ plat_code: '1' }] as never },
+    now: { plats: [{ plat_code: '2' }] as never, contract_number: '8' },
+    isPaid: true,
+  },
+])('a lease that is deleted and entered anew with $case', async ({ had, now, isPaid = false }) => {
+  clear()
+  const whole = { ...half, plats: parcels('1'), contract_number: '7', payments: [yearly('2026-10-01', 1200)] }
+  const _id = await lease({ ...whole, ...had })
+  await generate('2026-10')
+  await abo()
+  await jana.call('Orvana_Rentals_DeleteRental', { _id })
+  await lease({ ...whole, ...had, ...now })
+  await generate('2026-10')
+  expect(!!(await abo())).toBe(isPaid)
+  expect((await offersOf()).map(({ covered }) => covered)).toEqual(isPaid ? [] : [1200])
+})
+
+test('one payment makes up for two new leases only as far as it goes', async () => {
+  clear()
+  const payments = [yearly('2026-10-01', 1200)]
+  const _id = await lease({ ...half, plats: parcels('1', '2'), payments })
+  await generate('2026-10')
+  await abo()
+  await jana.call('Orvana_Rentals_DeleteRental', { _id })
+  for (const code of ['1', '2']) await lease({ ...half, plats: parcels(code), payments: [yearly('2026-10-01', 1000)] })
+  await generate('2026-10')
+  const coverage = async () => (await offersOf()).map(({ covered }) => covered).sort()
+  expect(await coverage()).toEqual([1000, 200])
+  const offers = await offersOf()
+  await accept({ ...offers.find(({ covered }) => covered === 200)!, price: 800 })
+  expect([await coverage(), await told('2026-10')]).toEqual([[1000], ['2026-10-01 1200', '2026-10-01 800']])
+})
+
+test('a third lease of a parcel is told of the two that hold a half each', async () => {
+  clear()
+  const land = (part: string) => [{ plat_code: '1', cadastral_community_code: '643205', part }] as never
+  const ids = [await lease({ ...half, plats: land('1/2'), payments: [] })]
+  const others = (part: string) => jana.call<{ _id: string }[]>('Orvana_Rentals_GetSameLeases', { plats: land(part) })
+  expect(await others('1/2')).toEqual([])
+  ids.push(await lease({ ...half, plats: land('1/2'), payments: [] }))
+  expect((await others('1/2')).map(({ _id }) => _id).sort()).toEqual(ids.sort())
+})
+
+test('an instalment that was covered and dismissed is offered again when it becomes dearer', async () => {
+  clear()
+  const _id = await lease({ ...half, payments: [yearly('2026-10-01', 1200)] })
+  await generate('2026-10')
+  await abo()
+  const cost = async (price: number) => {
+    const [first, second] = Rentals.findOne(_id)!.payments
+    await change(_id, {
+      payments: [{ ...first!, payment_price: price }, yearly('2026-11-01', price, second?.id)],
+    })
+    return (await offersOf()).map(({ price, covered }) => [price, covered])
+  }
+  expect(await cost(600)).toEqual([[600, 600]])
+  const [{ term_id, period }] = (await offersOf()) as [OfferedPayment]
+  await jana.call('Orvana_Rentals_DismissOffer', { rental_id: _id, term_id, period })
+  expect(await cost(600)).toEqual([])
+  expect(await cost(900)).toEqual([[900, 300]])
 })
 
 test('a lease entered twice is paid once, whichever of the two is deleted afterwards', async () => {
@@ -635,5 +739,70 @@ test('whatever a term costs meanwhile, its owner gets the last price for each pe
       for (const period of Object.keys(got)) expect(got[period]).toBe(Math.max(payment_price, sent[period] ?? 0))
     }),
     { numRuns: 40 },
+  )
+})
+
+/** One owner's name as different people write it. */
+const SPELLINGS = ['Jan Novák', 'Novák Jan', 'Ing. Jan  Novák, CSc.', 'JAN NOVAK']
+
+test('however leases are divided, deleted and entered anew, their owner gets what they cost, or what was sent', async () => {
+  const steps = fc.array(fc.tuple(fc.nat(7), fc.nat(1000)), { minLength: 4, maxLength: 14 })
+  await fc.assert(
+    fc.asyncProperty(steps, async steps => {
+      clear()
+      const enter = (code: string, price: number, n: number) =>
+        lease({
+          ...{ ...half, plats: parcels(code), lenders: people(SPELLINGS[n % SPELLINGS.length]!) },
+          payments: [yearly('2026-10-01', price)],
+        })
+      const leases = () => Rentals.find({ deleted: null }, { sort: { _id: 1 } }).fetch()
+      /** People pay what is left of an offer, and dismiss what was paid. */
+      const decide = async () => {
+        for (const offer of await offersOf()) {
+          const rest = offer.price - offer.covered
+          if (rest) await accept({ ...offer, price: rest })
+          else
+            await jana.call('Orvana_Rentals_DismissOffer', {
+              ...{ rental_id: offer.rental._id, term_id: offer.term_id, period: offer.period },
+            })
+        }
+      }
+      await enter('1', 1000, 0)
+      for (const [step, n] of steps) {
+        const one = leases()[n % leases().length]!
+        const prices = one.payments.map(({ payment_price }) => payment_price)
+        if (step === 0) await generate('2026-10', '2026-11')
+        if (step === 1) await abo('2026-11')
+        if (step === 2) await decide()
+        if (step === 3) {
+          await jana.call('Orvana_Rentals_DeleteRental', { _id: one._id })
+          await enter('1', prices[0]! + 100 * (n % 3), n)
+        }
+        if (step === 4)
+          await change(one._id, {
+            payments: one.payments.map(term => ({ ...term, payment_price: 100 * (5 + (n % 9)) })),
+          })
+        if (step === 5 && one.payments.length === 1)
+          await change(one._id, {
+            payments: [{ ...one.payments[0]!, payment_price: prices[0]! / 2 }, yearly('2026-11-01', prices[0]! / 2)],
+          })
+        if (step === 7 && n % 3 === 0) {
+          await jana.call('Orvana_Rentals_DeleteRental', { _id: one._id })
+          for (const part of [1, 2]) await enter('1', prices[0]! / part, n)
+        }
+        if (step === 6) await change(one._id, { lenders: people(SPELLINGS[n % SPELLINGS.length]!) })
+      }
+      await generate('2026-10', '2026-11')
+      await decide()
+      const sum = (values: number[]) => values.reduce((all, value) => all + value, 0)
+      const payments = Payments.find({ deleted: null }).fetch()
+      const settled = payments.filter(({ paid, ordered, by_hand }) => paid ?? ordered ?? by_hand)
+      const cost = sum(leases().flatMap(rental => rental.payments.map(({ payment_price }) => payment_price)))
+      const got = sum(payments.map(({ price }) => price))
+      expect(got).toBeGreaterThanOrEqual(cost)
+      // what one of several gets too much stays with that one
+      if (leases().length === 1) expect(got).toBe(Math.max(cost, sum(settled.map(({ price }) => price))))
+    }),
+    { numRuns: 60 },
   )
 })

@@ -2,14 +2,7 @@ import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
 import { addDays, type Day, dayOf, daysBetween, utcMidnight } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { pageOf } from '../../core/data/listRequest.ts'
-import {
-  Failure,
-  latinise,
-  owned,
-  ownedWhere,
-  type Selector,
-  userIsInRoleOrIsCompanyAdmin,
-} from '../../platform/data.ts'
+import { Failure, owned, ownedWhere, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { aboFile } from '../data/abo.ts'
 import { readBankAccount } from '../data/bankAccount.ts'
@@ -23,7 +16,6 @@ import {
   priceNow,
   samePrice,
   supplementsNow,
-  surplusOf,
   takenOver,
 } from '../data/claims.ts'
 import {
@@ -36,93 +28,21 @@ import {
   type Range,
   whyNotOrdered,
 } from '../data/payments.ts'
-import { alive, lendersText, platKey, type Rental, Rentals } from '../data/rentals.ts'
+import { alive, type Rental, Rentals } from '../data/rentals.ts'
 import { isMonthly } from '../data/terms.ts'
-
-const ownPayments = ({ _id }: Pick<Rental, '_id'>) =>
-  Payments.find({ rental_id: _id }, { sort: { created: 1 } }).fetch()
-
-const MARKS = ['contract_number', 'variable_symbol', 'bank_account_number'] as const
-
-/** However their names are written, and in whatever order. */
-const peopleOf = ({ lenders }: Rental) =>
-  new Set(
-    lenders.map(lender =>
-      latinise(lendersText({ lenders: [lender] }))
-        .replace(/\s+/g, ' ')
-        .trim(),
-    ),
-  )
-
-/** The same lease entered another time: from one of the same owners, with land or a number in common. */
-function twinsOf(rental: Rental, where: Selector): Rental[] {
-  const [land, people] = [new Set(rental.plats.map(platKey)), peopleOf(rental)]
-  const found = new Map<string, Rental>()
-  for (const mark of MARKS.filter(each => rental[each]))
-    for (const other of Rentals.find(ownedWhere({ ...where, [mark]: rental[mark] })).fetch())
-      found.set(other._id, other)
-  return [...found.values()].filter(
-    other =>
-      other._id !== rental._id &&
-      [...peopleOf(other)].some(name => people.has(name)) &&
-      ((!!rental.contract_number && other.contract_number === rental.contract_number) ||
-        other.plats.some(plat => land.has(platKey(plat)))),
-  )
-}
-
-/** Notes what a lease loses after money was sent for it: people and land that go often get a lease of their own. */
-export function keepFormer(rental: Rental, before: Rental): void {
-  if (!ownPayments(rental).some(wasSent)) return
-  const [people, land] = [peopleOf(rental), landOf(rental)]
-  const known = before.former ?? { lenders: [], plats: [] }
-  const lenders = [...new Set([...known.lenders, ...peopleOf(before)])].filter(name => !people.has(name))
-  const plats = [...new Set([...known.plats, ...landOf(before)])].filter(key => !land.has(key))
-  if (lenders.length || plats.length)
-    Rentals.update(rental._id, { $set: { former: { since: new Date(), lenders, plats } } })
-}
-const landOf = ({ plats }: Rental) => new Set(plats.map(platKey).filter(Boolean))
-
-/** Whether a lease has people and land that another one had when it was paid. */
-function isPartOf(rental: Rental, other: Rental): boolean {
-  const [people, land] = [peopleOf(rental), landOf(rental)]
-  return (
-    other._id !== rental._id &&
-    [...peopleOf(other), ...other.former!.lenders].some(name => people.has(name)) &&
-    ((!!rental.contract_number && other.contract_number === rental.contract_number) ||
-      [...landOf(other), ...other.former!.plats].some(key => land.has(key)))
-  )
-}
-
-const wasSent = ({ paid, ordered, deleted }: Payment) => !deleted && !!(paid || ordered)
-
-/** What was sent for a lease before it was divided, beyond what it costs since. */
-const leftBy = (divided: Rental): Payment[] => {
-  const sent = ownPayments(divided).filter(wasSent)
-  return surplusOf(divided, sent).map(({ period, price }) => {
-    const { supplements: _, ...payment } = sent.find(each => each.period === period) ?? sent[0]!
-    return { ...payment, period, price }
-  })
-}
+import { earlierLeases, ownPayments } from './earlier.ts'
 
 /** With what was sent for the same land and people under a lease that was deleted or divided since. */
-function paymentsOf(rental: Rental): Payment[] {
-  const gone = twinsOf(rental, { deleted: { $ne: null } }).map(({ _id }) => _id)
-  const sent = gone.length ? Payments.find({ rental_id: { $in: gone } }).fetch() : []
-  const divided = Rentals.find(ownedWhere({ 'former.since': { $gt: new Date(0) } })).fetch()
-  const parts = divided.filter(other => !gone.includes(other._id) && isPartOf(rental, other))
-  return [...sent.filter(wasSent), ...parts.flatMap(leftBy), ...ownPayments(rental)]
+const paymentsOf = (rental: Rental, earlier = earlierLeases()): Payment[] => [
+  ...ownPayments(rental),
+  ...earlier.sentFor(rental),
+]
+
+/** What was sent for a lease that goes or is divided counts for those that take its place. */
+export function leaveToOthers(rental: Rental): void {
+  for (const other of earlierLeases().relatedTo(rental)) followLease(other, other)
 }
 
-/** What was sent for a lease that goes counts for the one that was entered in its place. */
-export function leaveToTwins(rental: Rental): void {
-  for (const twin of twinsOf(rental, { ...alive })) followLease(twin, twin)
-}
-/** The same for those that took over some of its people or land. */
-export function leaveToParts(rental: Rental): void {
-  if (!rental.former) return
-  const others = Rentals.find(ownedWhere({ ...alive })).fetch()
-  for (const part of others.filter(other => isPartOf(other, rental))) followLease(part, part)
-}
 const today = () => dayOf(new Date())
 /** Nobody decides on what is due later, and far dates would have no end of months before them. */
 const notFar = (date: Date): Day => {
@@ -141,8 +61,8 @@ const made = ({ user_id, company_id, _id }: Rental, { term, period }: Pick<Claim
 })
 
 /** Makes what a lease owes between two days, each payment once. */
-export function makePayments(rental: Rental, from: Day, to: Day): void {
-  for (const claim of claimsOf(rental, paymentsOf(rental), from, to))
+export function makePayments(rental: Rental, from: Day, to: Day, earlier?: ReturnType<typeof earlierLeases>): void {
+  for (const claim of claimsOf(rental, paymentsOf(rental, earlier), from, to))
     if (!claim.payment && !claim.doubt && claim.rest)
       Payments.insert({
         ...made(rental, claim),
@@ -198,8 +118,9 @@ const sumOf = (parts: readonly { price: number }[]) =>
 answer(PaymentsApi.generateAllPayments, range => {
   if (isOverAYear(range)) throw new Failure(422, 'payments.errors.greater_than_1_year')
   transact(() => {
+    const earlier = earlierLeases()
     for (const rental of Rentals.find(ownedWhere({ ...alive })).fetch())
-      makePayments(rental, dayOf(range.start_date), dayOf(range.end_date))
+      makePayments(rental, dayOf(range.start_date), dayOf(range.end_date), earlier)
   })
 })
 
@@ -249,8 +170,9 @@ function raisesOf(claims: readonly Claim[]) {
 
 answer(PaymentsApi.getOfferedPayments, ({ end_date }): OfferedPayment[] => {
   const last = notFar(end_date) > today() ? notFar(end_date) : today()
+  const earlier = earlierLeases()
   return standingLeases().flatMap(rental => {
-    const claims = claimsOf(rental, paymentsOf(rental), keptSince(rental), last)
+    const claims = claimsOf(rental, paymentsOf(rental, earlier), keptSince(rental), last)
     const offer = ({ term, period, due }: Claim) => ({
       ...{ rental: payeeOf(rental), term_id: term.id, period, payment_date: utcMidnight(due) },
     })
@@ -299,7 +221,7 @@ answer(PaymentsApi.dismissOffer, ({ rental_id, term_id, period }) => {
       ...{ ...made(rental, claim), payment_date: utcMidnight(claim.due), deleted: new Date() },
       ...(raise
         ? { price: raise.price, supplements: raise.supplements, dismissed: 'raised' }
-        : { price: claim.term.payment_price, dismissed: claim.doubt }),
+        : { price: claim.term.payment_price, dismissed: claim.doubt, covered: claim.covered }),
     })
   })
 })
@@ -324,8 +246,9 @@ answer(PaymentsApi.getOverdue, ({ before }) => {
   const owed = Payments.find(ownedWhere(unpaid))
     .frozen()
     .map(({ payment_date, price }) => ({ due: dayOf(payment_date), price }))
+  const earlier = earlierLeases()
   for (const rental of standingLeases())
-    for (const { due, term, payment, doubt } of claimsOf(rental, paymentsOf(rental), keptSince(rental), last))
+    for (const { due, term, payment, doubt } of claimsOf(rental, paymentsOf(rental, earlier), keptSince(rental), last))
       if (!payment && !doubt) owed.push({ due, price: term.payment_price })
   if (!owed.length) return undefined
   const [since] = owed.map(({ due }) => due).sort()
@@ -359,7 +282,9 @@ answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, 
       !deleted && dayOf(at) === day && samePrice(of, price)
     const offered = raiseFor(rental, payments, term_id, period)
     const raise = offered && samePrice(offered.price, price) ? offered : undefined
-    const other = claim && isTaken(claim) ? claim.payment : payments.find(isThere)
+    // whoever accepts an offer has been told what was sent under other leases
+    const known = term_id ? ownPayments(rental) : payments
+    const other = claim && isTaken(claim) ? claim.payment : known.find(isThere)
     if (other && !again && !raise)
       throw new Failure(409, 'rentals.payment.twice', { payment_date: other.payment_date, price: other.price })
     const free = claim && !isTaken(claim) ? claim : undefined

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../accounts/server/index.ts'
+import '../../notes/server/index.ts'
 import './index.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { Reminders } from '../../notes/data/reminders.ts'
@@ -40,4 +41,25 @@ test('reminders keep their distance when the days of a lease move, and go when t
   expect(Reminders.find({ description: 'Zavolat Novákovi' }).count()).toBe(2)
   await change({ valid_to: null, payments })
   expect(planned()).toEqual(['2026-07-25 ', '2026-10-25 '])
+})
+
+test.each([
+  ['lease', 'rental', 'Orvana_Rentals_SubmitRental', 'valid_to'],
+  ['contract', 'contract', 'Orvana_Rentals_SubmitContract', 'valid_to'],
+  ['contract that is ended', 'contract', 'Orvana_Rentals_SubmitContract', 'end_date'],
+])('a yearly reminder of a %s goes on to a new end, and stops at an earlier one', async (_, context, method, end) => {
+  const jana = await server.person(`${context}-${end}@pripominky.cz`)
+  const submit = (values: object) =>
+    jana.call<string | { _id: string }>(method, { name: 'Hala', valid_from: at('2024-01-01'), ...values })
+  const stored = await submit({ [end]: at('2026-12-31') })
+  const _id = typeof stored === 'string' ? stored : stored._id
+  await jana.call('Orvana_Events_SubmitEvent', {
+    ...{ context, context_id: _id, template: 'default', name: 'Revize', repetition: 'yearly' },
+    ...{ first_send_date: at('2024-09-01'), active_from: at('2024-01-01'), active_to: at('2026-12-31') },
+  })
+  const next = async (day: string) => {
+    await submit({ _id, [end]: at(day) })
+    return dayOf(Reminders.findOne({ context_id: _id })?.next_send_date)
+  }
+  expect([await next('2026-08-01'), await next('2028-12-31')]).toEqual(['', '2026-09-01'])
 })

@@ -3,9 +3,9 @@ import { crowns, formatDate } from '../../core/data/formatting.ts'
 import { remindsOf } from '../../notes/data/reminderContexts.ts'
 import { type ReminderEvent, Reminders } from '../../notes/data/reminders.ts'
 import { nextSending } from '../../notes/data/sendingDates.ts'
-import { owned, ownedWhere, same, t } from '../../platform/data.ts'
+import { owned, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
 import { answer, settings, transact } from '../../platform/server.ts'
-import { type Contract, Contracts } from '../data/contracts.ts'
+import { type Contract, contractEnd, Contracts } from '../data/contracts.ts'
 import { RentalRemindersApi, reminderName, TEMPLATES } from '../data/reminders.ts'
 import { alive, lendersText, type Rental, Rentals } from '../data/rentals.ts'
 import { nextDue } from '../data/terms.ts'
@@ -57,6 +57,22 @@ remindsOf<Contract>('contract', {
   }),
 })
 
+/** Reminders with dates of their own go on to a new end, and stop at an earlier one. */
+function followValidity(about: Selector, from: Date | null | undefined, to: Date | null | undefined): void {
+  for (const reminder of Reminders.find(about).fetch()) {
+    // what is due at this moment isn't skipped
+    const after = new Date(Math.min(Date.now(), (reminder.next_send_date?.getTime() ?? Infinity) - 1))
+    const plan = { ...reminder, active_from: from ?? undefined, active_to: to ?? undefined }
+    const next_send_date = nextSending(plan, after) ?? null
+    Reminders.update(reminder._id, { $set: { active_from: from ?? null, active_to: to ?? null, next_send_date } })
+  }
+}
+
+Contracts.after.update.push((contract, before) => {
+  const [was, now] = [before, contract].map(each => [each.valid_from ?? null, contractEnd(each)] as const)
+  if (!same(was, now)) followValidity({ context: 'contract', context_id: contract._id }, ...now!)
+})
+
 // nobody is reminded of what is gone
 Contracts.after.remove.push(({ _id }) => void Reminders.remove({ context: 'contract', context_id: _id }))
 Rentals.after.update.push((rental, before) => {
@@ -65,7 +81,9 @@ Rentals.after.update.push((rental, before) => {
 })
 
 const followed = [TEMPLATES.BEFORE_END, TEMPLATES.BEFORE_PAYMENT, TEMPLATES.BEFORE_CANCEL] as const
-type Occasion = (typeof followed)[number]
+/** Those, and the one that tells of the end itself. */
+const moving = [...followed, TEMPLATES.ENDED] as const
+type Occasion = (typeof moving)[number]
 interface Day {
   date: Date
   repetition: ReminderEvent['repetition']
@@ -77,7 +95,11 @@ function daysOf(rental: Rental, occasion: Occasion): Day[] {
     return rental.payments.flatMap(({ payment_date: date, payment_period: period }) =>
       date ? { date, repetition: period === 'monthly' ? 'monthly' : 'yearly' } : [],
     )
-  const date = occasion === TEMPLATES.BEFORE_END ? rental.valid_to : rental.notice_period_end_date
+  const date = {
+    [TEMPLATES.BEFORE_END]: rental.valid_to,
+    [TEMPLATES.ENDED]: Rentals.getValidTo(rental),
+    [TEMPLATES.BEFORE_CANCEL]: rental.notice_period_end_date,
+  }[occasion]
   return date ? [{ date, repetition: 'once' }] : []
 }
 
@@ -91,10 +113,12 @@ function planned(rental: Rental, { date, repetition }: Day, before: number) {
 /** Reminders keep their distance from the days that have moved; new instalments are reminded of like the others. */
 function followDays(rental: Rental, before: Rental): void {
   const about = { context: 'rental', context_id: rental._id }
-  for (const template of followed) {
+  const [was, validity] = [before, rental].map(each => [each.valid_from, Rentals.getValidTo(each)] as const)
+  const hasMoved = !same(was, validity)
+  if (hasMoved) followValidity({ ...about, template: { $nin: [...moving] } }, ...validity!)
+  for (const template of moving) {
     const [old, now] = [daysOf(before, template), daysOf(rental, template)]
-    const isSame = same([old, Rentals.getValidTo(before)], [now, Rentals.getValidTo(rental)])
-    if (isSame && same(before.valid_from, rental.valid_from)) continue
+    if (!hasMoved && same(old, now)) continue
     const byDistance = new Map<number, ReminderEvent[]>()
     for (const reminder of Reminders.find({ ...about, template }, { sort: { created: 1 } }).fetch()) {
       const distances = old.map(({ date }) => daysBetween(reminder.first_send_date, date)).filter(days => days >= 0)
@@ -115,7 +139,7 @@ function followDays(rental: Rental, before: Rental): void {
 
 answer(RentalRemindersApi.setReminders, ({ ids, days }) =>
   transact(() => {
-    const wanted: [Occasion, number | null | undefined][] = [
+    const wanted: [(typeof followed)[number], number | null | undefined][] = [
       [TEMPLATES.BEFORE_END, days?.expiration],
       [TEMPLATES.BEFORE_PAYMENT, days?.payment],
       [TEMPLATES.BEFORE_CANCEL, days?.cancel],

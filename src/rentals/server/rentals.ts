@@ -19,7 +19,8 @@ import {
 } from '../data/rentals.ts'
 import { overlayAreaSum, priceSum, shareOf, taxSum } from '../data/sums.ts'
 import { bare, tidyLender, tidyPlat } from '../data/tidy.ts'
-import { followLease, forgetUnpaid, keepFormer, leaveToParts, leaveToTwins, settleDays } from './payments.ts'
+import { keepFormer } from './earlier.ts'
+import { followLease, forgetUnpaid, leaveToOthers, settleDays } from './payments.ts'
 
 publish(Rentals.PUB.ALL, () => Rentals.find({ ...alive }))
 
@@ -76,7 +77,7 @@ export const submitRental = ({ _id, before, ...sent }: Parameters<typeof Rentals
     const now = standing(_id)!
     keepFormer(now, stored)
     followLease(now, stored)
-    leaveToParts(standing(_id)!)
+    leaveToOthers(standing(_id)!)
     return _id
   })
 answer(RentalsApi.submitRental, submitRental)
@@ -164,10 +165,11 @@ answer(RentalsApi.getSameLeases, ({ _id, contract_number, plats }) => {
       .filter(other => Rentals.getStatus(other) !== Rentals.STATUS.AFTER_VALIDITY)
       .forEach(tell)
   const written = { _id: _id ?? '', user_id: currentCaller().userId, plats } as Rental
-  for (const { plat, rental } of Rentals.getPlatsAndContractsInfo(written).plats) {
-    const other = rental?.plats.find(each => platKey(each) === platKey(plat))
+  for (const { plat, rentals } of Rentals.getPlatsAndContractsInfo(written).plats) {
+    const parts = rentals.flatMap(other => other.plats.filter(each => platKey(each) === platKey(plat)))
     // owners of one parcel often lease their shares apart
-    if (rental && shareOf(plat.part) + shareOf(other?.part) > 1.0001) tell(rental).plats.push(plat.plat_code!)
+    const shares = parts.reduce((sum, { part }) => sum + shareOf(part), shareOf(plat.part))
+    if (shares > 1.0001) for (const rental of rentals) tell(rental).plats.push(plat.plat_code!)
   }
   return [...found.values()].slice(0, 5)
 })
@@ -178,7 +180,7 @@ answer(RentalsApi.deleteRental, ({ _id }) =>
     if (!rental) throw new Failure(404, 'common.notFound')
     Rentals.update(_id, { $set: { deleted: new Date() } })
     forgetUnpaid(_id)
-    leaveToTwins(rental)
+    leaveToOthers(Rentals.findOne(_id)!)
   }),
 )
 

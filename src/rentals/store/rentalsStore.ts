@@ -1,6 +1,6 @@
 import type { ActionContext, Module } from 'vuex'
 import { failureText, go, latest, put } from '../../platform/browser.ts'
-import { type Doc, type Failure, t } from '../../platform/data.ts'
+import type { Doc, Failure } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { createRental, createRentalPlat } from '../data/factories.ts'
 import { type ListedRental, type Rental, RentalsApi, type RentalsAsked } from '../data/rentals.ts'
@@ -17,6 +17,8 @@ const state = () => ({
   /** The lease that was opened last. */
   item: template(),
   defaultItem: template(),
+  /** Parcels for the new lease whose page opens next. */
+  begun: [] as Draft['plats'],
   totalItems: 0,
   rowsPerPageItems: [5, 10, 25, 100],
   lenderTypes: [
@@ -49,6 +51,7 @@ const rentalsStore: Module<RentalsState, unknown> = {
     [type.SET_SIGNATURE_DATE]: putDate('signature_date'),
     [type.SET_NOTICE_PERIOD_START_DATE]: putDate('notice_period_start_date'),
     [type.SET_NOTICE_PERIOD_END_DATE]: putDate('notice_period_end_date'),
+    setBegun: put<RentalsState, 'begun'>('begun'),
     setFailure: put<RentalsState, 'failure'>('failure'),
   },
   actions: {
@@ -87,20 +90,11 @@ const rentalsStore: Module<RentalsState, unknown> = {
       return true
     },
 
-    /** The page of a new lease. One of these parcels is stored at once; an empty one only when somebody saves it. */
-    async createEmptyRental({ state: { defaultItem } }: Context, plats?: readonly PlatSource[]) {
-      try {
-        if (!plats?.length) {
-          await go('rentals.edit')
-          return true
-        }
-        const id = await RentalsApi.submitRental.call({ ...defaultItem, plats: plats.map(createRentalPlat) })
-        await go('rentals.edit', { id })
-        return true
-      } catch (failure) {
-        feedback(`${t('packages.ui-rentals.components.RentalsList.notCreated')} ${failureText(failure)}`, 5000)
-        return false
-      }
+    /** The page of a new lease, with these parcels. Only what somebody saves is stored: until then the land isn't leased. */
+    async createEmptyRental({ commit }: Context, plats: readonly PlatSource[] = []) {
+      commit('setBegun', plats.map(createRentalPlat))
+      await go('rentals.edit')
+      return true
     },
 
     async removeRental(_: Context, _id: string) {

@@ -23,6 +23,8 @@ export const PaymentsSchema = record({
   ordered: date().optional(),
   /** It was offered for this reason, and somebody has said that it isn't owed. */
   dismissed: text().max(20).optional(),
+  /** Kč of its price that had been paid for the same time when that was said. */
+  covered: number().min(0).optional(),
   /** Kept when somebody removes it, so that it isn't made again. */
   deleted: date().optional(),
 })

@@ -1,0 +1,194 @@
+import { parcelCode } from '../../cadastre/data/parcelCode.ts'
+import { ownedWhere } from '../../platform/data.ts'
+import { surplusLeft } from '../data/claims.ts'
+import { type Payment, Payments } from '../data/payments.ts'
+import { type Identity, identityOf, isSamePerson, plainAccount } from '../data/people.ts'
+import { alive, plainNumber, platKey, type Rental, Rentals } from '../data/rentals.ts'
+
+export const ownPayments = ({ _id }: Pick<Rental, '_id'>) =>
+  Payments.find({ rental_id: _id }, { sort: { created: 1 } }).fetch()
+
+export const wasSent = ({ paid, ordered, deleted }: Payment) => !deleted && !!(paid || ordered)
+
+/** Of a parcel whose cadastral area nobody has filled in. */
+const SOMEWHERE = '? '
+const landOf = ({ plats }: Rental) =>
+  new Set(plats.flatMap(plat => platKey(plat) || (plat.plat_code ? SOMEWHERE + parcelCode(plat.plat_code) : [])))
+const codeOf = (key: string) => key.slice(key.indexOf(' ') + 1)
+
+function haveCommonLand(one: ReadonlySet<string>, other: ReadonlySet<string>): boolean {
+  if ([...one].some(key => other.has(key))) return true
+  const isSomewhere = (key: string) => key.startsWith(SOMEWHERE)
+  const isAmong = (keys: ReadonlySet<string>, all: ReadonlySet<string>) => {
+    const loose = new Set([...keys].filter(isSomewhere).map(codeOf))
+    return !!loose.size && [...all].some(key => loose.has(codeOf(key)))
+  }
+  return isAmong(one, other) || isAmong(other, one)
+}
+
+/** Notes what a lease loses after money was sent for it: people and land that go often get a lease of their own. */
+export function keepFormer(rental: Rental, before: Rental): void {
+  if (!ownPayments(rental).some(wasSent)) return
+  const [now, land] = [rental.lenders.map(identityOf), landOf(rental)]
+  const known = before.former ?? { people: [], plats: [] }
+  const people: Identity[] = []
+  for (const one of [...known.people, ...before.lenders.map(identityOf)])
+    if (![...now, ...people].some(other => isSamePerson(one, other))) people.push(one)
+  const plats = [...new Set([...known.plats, ...landOf(before)])].filter(key => !land.has(key))
+  if (people.length || plats.length)
+    Rentals.update(rental._id, { $set: { former: { since: new Date(), people, plats } } })
+}
+
+/** A lease with all that another one can be known by as the same. */
+interface Marked {
+  rental: Rental
+  people: Identity[]
+  land: Set<string>
+  number: string
+  account: string
+  symbol: string
+}
+const marked = (rental: Rental): Marked => ({
+  rental,
+  // without a name there is still the account
+  people: rental.lenders.length ? rental.lenders.map(identityOf) : [identityOf({})],
+  land: landOf(rental),
+  number: plainNumber(rental.contract_number),
+  account: plainAccount(rental),
+  symbol: rental.variable_symbol?.trim() ?? '',
+})
+const withFormer = (rental: Rental): Marked => {
+  const { people, land, ...marks } = marked(rental)
+  const { former } = rental
+  return {
+    ...marks,
+    people: [...people, ...(former?.people ?? [])],
+    land: new Set([...land, ...(former?.plats ?? [])]),
+  }
+}
+
+const isOneMark = (one: string, other: string) => !!one && one === other
+
+/** Whether a lease has somebody's land, or the same agreement, that an earlier one was paid for. */
+function isHeir(lease: Marked, earlier: Marked): boolean {
+  if (lease.rental._id === earlier.rental._id) return false
+  const haveOneAccount = isOneMark(lease.account, earlier.account)
+  if (!lease.people.some(one => earlier.people.some(other => isSamePerson(one, other, haveOneAccount)))) return false
+  if (isOneMark(lease.number, earlier.number) || haveCommonLand(lease.land, earlier.land)) return true
+  // where no land is written down, only the money's way tells
+  const isWithoutLand = !lease.land.size || !earlier.land.size
+  return !!earlier.rental.deleted && isWithoutLand && (haveOneAccount || isOneMark(lease.symbol, earlier.symbol))
+}
+
+/** Leases by whatever names their owners, so that not each has to be compared with each. */
+function byOwner(leases: readonly Marked[]) {
+  const keysOf = ({ people, account }: Marked) =>
+    [{ account }, ...people].flatMap(marks =>
+      Object.entries(marks).flatMap(([kind, mark]) => (mark ? kind + mark : [])),
+    )
+  const found = new Map<string, Marked[]>()
+  for (const lease of leases)
+    for (const key of new Set(keysOf(lease))) found.set(key, [...(found.get(key) ?? []), lease])
+  return (lease: Marked) => new Set(keysOf(lease).flatMap(key => found.get(key) ?? []))
+}
+
+const firstDivided = ({ rental: one }: Marked, { rental: other }: Marked) =>
+  Number(!one.former) - Number(!other.former) || +one.created - +other.created || (one._id < other._id ? -1 : 1)
+
+/**
+ * What was sent under leases that were deleted or divided since. It counts for the standing leases that took over their
+ * people and land, each crown for one of them.
+ */
+export function earlierLeases() {
+  const ever = { $gt: new Date(0) }
+  const gone = Rentals.find(ownedWhere({ deleted: ever })).map(marked)
+  const divided = Rentals.find(ownedWhere({ ...alive, 'former.since': ever })).map(withFormer)
+  const earlier = [...gone, ...divided]
+  const earlierOf = byOwner(earlier)
+  let standing: ReturnType<typeof byOwner> | undefined
+  const standingOf = (lease: Marked) =>
+    (standing ??= byOwner(Rentals.find(ownedWhere({ ...alive })).map(marked)))(lease)
+
+  /** All leases that have to do with one another's money. */
+  function groupOf(rental: Rental) {
+    const heirs = new Map<string, Marked>()
+    const sources = new Set<Marked>()
+    const open: Marked[] = []
+    const addHeir = (lease: Marked) => {
+      if (heirs.has(lease.rental._id)) return
+      heirs.set(lease.rental._id, lease)
+      open.push(lease)
+    }
+    const addSource = (source: Marked) => {
+      if (sources.has(source)) return
+      sources.add(source)
+      if (!source.rental.deleted) addHeir(marked(source.rental))
+      for (const lease of standingOf(source)) if (isHeir(lease, source)) addHeir(lease)
+    }
+    earlier.filter(source => source.rental._id === rental._id).forEach(addSource)
+    if (!rental.deleted) addHeir(marked(rental))
+    for (const lease of open) for (const source of earlierOf(lease)) if (isHeir(lease, source)) addSource(source)
+    return { heirs: [...heirs.values()], sources: [...sources] }
+  }
+
+  /** Gives each lease of a group what nobody before it has needed. */
+  function shareOut({ heirs, sources }: ReturnType<typeof groupOf>): void {
+    const left = new Map(sources.map(({ rental }) => [rental._id, rental.deleted ? sentParts(rental) : []]))
+    for (const lease of heirs.sort(firstDivided)) {
+      const from = sources.filter(source => isHeir(lease, source)).map(({ rental }) => rental._id)
+      const given = from.flatMap(id => left.get(id)!)
+      received.set(lease.rental._id, given)
+      if (!given.length && !left.has(lease.rental._id)) continue
+      const own = ownPayments(lease.rental)
+      const rest = surplusLeft(lease.rental, [...own, ...given])
+      for (const id of from)
+        left.set(
+          id,
+          left.get(id)!.flatMap(payment => {
+            const price = rest.find(paid => paid.payment === payment)?.price
+            return price ? [{ ...payment, price }] : []
+          }),
+        )
+      const like = own.find(wasSent)
+      if (like && left.has(lease.rental._id))
+        left.set(
+          lease.rental._id,
+          rest
+            .filter(({ payment }) => !payment || !given.includes(payment))
+            .map(({ period, price }) => partOf(like, period, price)),
+        )
+    }
+  }
+  const received = new Map<string, Payment[]>()
+
+  return {
+    /** The payments that count for a lease though they were made for another. */
+    sentFor(rental: Rental): Payment[] {
+      if (!earlier.length) return []
+      if (!received.has(rental._id)) shareOut(groupOf(rental))
+      return received.get(rental._id) ?? []
+    },
+    /** The standing leases whose share may change with this one. */
+    relatedTo: (rental: Rental): Rental[] =>
+      earlier.length
+        ? groupOf(rental)
+            .heirs.sort(firstDivided)
+            .flatMap(({ rental: other }) => (other._id === rental._id ? [] : [other]))
+        : [],
+  }
+}
+
+const partOf = ({ supplements: _, ...payment }: Payment, period: string, price: number): Payment => ({
+  ...{ ...payment, period, price },
+})
+/** What was sent for a lease, for each of its years or months. */
+const sentParts = (rental: Rental): Payment[] =>
+  ownPayments(rental)
+    .filter(wasSent)
+    .flatMap(payment =>
+      payment.period
+        ? (payment.supplements ?? [{ period: payment.period, price: payment.price }]).map(({ period, price }) =>
+            partOf(payment, period, price),
+          )
+        : [],
+    )
