@@ -12,7 +12,10 @@ import type { Plat } from '../data/plats.ts'
 const leased = ({ plat_code, cadastral_area_code, area, land_type }: Plat) =>
   createRentalPlat({ ...{ plat_code, land_type }, cadastral_community_code: cadastral_area_code, overlay_area: area })
 
-/** Begins a new lease, which is stored when somebody saves it of these parcels and opens its page. False when the server has refused it, and has said why. */
+/**
+ * Begins a lease of these parcels and opens its page; it is stored when somebody saves it. False when the server has refused
+ * it, and has said why.
+ */
 export async function createLease(plats: readonly Plat[]): Promise<boolean> {
   await loadStores(['rentalsStore'])
   return store.dispatch('rentalsStore/createEmptyRental', plats.map(leased)) as Promise<boolean>

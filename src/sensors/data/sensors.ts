@@ -20,6 +20,7 @@ import {
 } from '../../platform/data.ts'
 import { noSuchSensor } from './measurements.ts'
 import { SensorsSchema } from './schemas/sensors.ts'
+import { calibrated, DRY, WET } from './soil.ts'
 
 export type Sensor = Doc<typeof SensorsSchema> & { _id: string }
 
@@ -29,9 +30,6 @@ interface SoilCalibration {
   soil_min_hum_adc?: number | null | undefined
   soil_max_hum_adc?: number | null | undefined
 }
-
-/** What the converter reads in dry and in wet soil, until somebody has calibrated it. */
-const [DRY, WET] = [1023, 800]
 
 const saysPeriod = (type: string | null | undefined) => /^(meteo[238]$|crop)/.test(type ?? '')
 
@@ -63,7 +61,15 @@ export const Sensors = collection('Orvana.Sensors', SensorsSchema, {
       const dry = soil_min_hum_adc || sensor.settings?.soil_min_hum_adc || DRY
       const wet = soil_max_hum_adc || sensor.settings?.soil_max_hum_adc || WET
       if (dry < wet) throw new Failure(601, 'wrong_arguments')
-      this.change(query, { $set: { 'settings.soil_min_hum_adc': dry, 'settings.soil_max_hum_adc': wet } })
+      const settings = { soil_min_hum_adc: dry, soil_max_hum_adc: wet }
+      // what stands on the screen follows at once
+      const data = calibrated(sensor.last_data?.data, settings)
+      this.change(query, {
+        $set: {
+          ...{ 'settings.soil_min_hum_adc': dry, 'settings.soil_max_hum_adc': wet },
+          ...(data && { 'last_data.data': data }),
+        },
+      })
     },
   },
 })
@@ -71,6 +77,7 @@ export const Sensors = collection('Orvana.Sensors', SensorsSchema, {
 /** A sensor as screens show it. */
 export const aliveSensors: Selector = { archived: null }
 
+const converter = () => number().min(0).max(65_535).optional()
 const id = record({ _id: text() })
 const edited = SensorsSchema.pick(
   ...(['_id', 'name', 'note', 'sensor_id', 'address', 'location', 'type', 'sensors', 'offline_alert'] as const),
@@ -126,7 +133,7 @@ export const SensorsApi = {
     },
   }),
   calibrateSoil: method('Orvana_Sensors_CalibrateSoil', {
-    args: [record({ _id: text(), soil_min_hum_adc: number().optional(), soil_max_hum_adc: number().optional() })],
+    args: [record({ _id: text(), soil_min_hum_adc: converter(), soil_max_hum_adc: converter() })],
     may: 'sensors.view',
     run({ _id, ...given }): boolean {
       const [query, sensor] = Sensors.getQueryAndSensor({ _id })

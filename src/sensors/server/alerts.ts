@@ -1,5 +1,6 @@
 import { type User, Users } from '../../accounts/data/users.ts'
 import { userEmailByUser } from '../../accounts/data/userNames.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { formatDateTime } from '../../core/data/formatting.ts'
 import { writeNumber } from '../../core/data/numbers.ts'
 import { sensorUnit } from '../../core/data/sensorChannels.ts'
@@ -18,6 +19,7 @@ import {
 import { channelTitle } from '../data/channels.ts'
 import { type Measured, valueOf } from '../data/measurements.ts'
 import { type Sensor, Sensors } from '../data/sensors.ts'
+import { newest } from './records.ts'
 import { sendText } from './textMessages.ts'
 
 publish(AlertsApi.PUB.ALL, () => Alerts.find({ user_id: currentCaller().userId ?? '', archived: null }))
@@ -43,8 +45,12 @@ export function beyondOf(alert: Partial<Pick<Alert, Beyond>>, value: number): Be
 const isWorse = (now: Beyond | undefined, before: Beyond | null | undefined) =>
   !!now && now !== before && !(before?.startsWith('hard') && before.slice(5) === now.slice(5))
 
-/** What a limit is compared with: hectopascals, as people know them. */
-export function watchedValue(measured: Measured, channel: string): number | undefined {
+/** What a limit is compared with: hectopascals, as people know them, and all the rain of the day. */
+function watchedValue({ address }: Sensor, measured: Measured, channel: string): number | undefined {
+  if (channel === 'rainVolume') {
+    const today = newest(address ?? '', 'daily')
+    return today && dayOf(today.date) === dayOf(new Date()) ? today.rain?.volumeMm : undefined
+  }
   const value = valueOf(measured, channel)
   if (typeof value !== 'number') return undefined
   return channel === 'pressure' ? value / 100 : value
@@ -53,7 +59,7 @@ export function watchedValue(measured: Measured, channel: string): number | unde
 /** Tells of each limit once, and again only after the value has been within. */
 export async function watchValues(sensor: Sensor, measured: Measured): Promise<void> {
   for (const alert of Alerts.find({ sensor_id: sensor._id, is_active: true, archived: null }).fetch()) {
-    const value = watchedValue(measured, alert.data_type)
+    const value = watchedValue(sensor, measured, alert.data_type)
     if (value === undefined) continue
     const beyond = beyondOf(alert, value)
     if (beyond === (alert.beyond ?? undefined)) continue
@@ -73,7 +79,9 @@ export async function watchValues(sensor: Sensor, measured: Measured): Promise<v
       },
     })
     const sent = { alert, crossing: { beyond: beyond!, value, date: new Date() }, alert_type: 'data_alert' as const }
-    await tell(alert.user_id, sensor, text, { email: alert.send_email, phone: alert.send_sms }, sent)
+    const isTold = await tell(alert.user_id, sensor, text, { email: alert.send_email, phone: alert.send_sms }, sent)
+    // the next value tries again
+    if (!isTold) Alerts.direct.update(alert._id, { $set: { beyond: alert.beyond } })
   }
 }
 
@@ -93,7 +101,8 @@ export async function watchSilence(now = new Date()): Promise<void> {
       ...{ name: sensor.name, date: formatDateTime(new Date(last)) },
     })
     const sent = { alert: { sensor_id: sensor._id }, crossing: { date: now }, alert_type: 'offline_alert' as const }
-    await tell(alert.user_id, sensor, text, { email: true }, sent)
+    const isTold = await tell(alert.user_id, sensor, text, { email: true }, sent)
+    if (!isTold) OfflineAlerts.direct.update(alert._id, { $set: { last_sent_at: alert.last_sent_at } })
   }
 }
 
@@ -103,27 +112,37 @@ interface Sent {
   alert_type: AlertType
 }
 
-/** Whoever has left the farm, or lost the sensor or the right, hears nothing of it any more. */
+/**
+ * Whoever has left the farm, or lost the sensor or the right, hears nothing of it any more. False when there was somebody to tell
+ * and no message went out.
+ */
 async function tell(
   userId: string,
   sensor: Sensor,
   text: string,
   by: { email?: boolean | null | undefined; phone?: boolean | null | undefined },
   sent: Sent,
-): Promise<void> {
+): Promise<boolean> {
   const person = Users.findOne({ _id: userId, deleted: null })
   const mayKnow = () => userIsInRoleOrIsCompanyAdmin('sensors.view') && !!Sensors.findOne(owned(sensor._id))
-  if (!person || !asUser(userId, mayKnow)) return
-  const note = (recipient: object) =>
-    void AlertsLogs.insert({ ...sent, ...recipient, user_id: userId, company_id: person.companyId ?? undefined })
-  const failed = (error: unknown) => console.error(`An alert of sensor ${sensor._id} could not be sent:`, error)
-  const email = by.email && addressOf(person)
-  if (email) {
-    const mail = { to: email, subject: text, text: `${text}\n\n${settings.rootUrl}/senzory/?openTab=${sensor._id}` }
-    await sendMail(mail).then(() => note({ recipient_email: email }), failed)
-  }
-  const phone = by.phone && person.profile?.phone
-  if (phone) await sendText(phone, text).then(() => note({ recipient_phone: phone }), failed)
+  if (!person || !asUser(userId, mayKnow)) return true
+  const email = by.email ? addressOf(person) : ''
+  const phone = by.phone ? person.profile?.phone : ''
+  const mail = { subject: text, text: `${text}\n\n${settings.rootUrl}/senzory/?openTab=${sensor._id}` }
+  const ways = [
+    ...(email ? [{ to: { recipient_email: email }, send: () => sendMail({ to: email, ...mail }) }] : []),
+    ...(phone ? [{ to: { recipient_phone: phone }, send: () => sendText(phone, text) }] : []),
+  ]
+  let isTold = !ways.length
+  for (const { to, send } of ways)
+    try {
+      await send()
+      AlertsLogs.insert({ ...sent, ...to, user_id: userId, company_id: person.companyId ?? undefined })
+      isTold = true
+    } catch (error) {
+      console.error(`An alert of sensor ${sensor._id} could not be sent:`, error)
+    }
+  return isTold
 }
 
 const addressOf = (person: User) => person.profile?.info_email || userEmailByUser(person)

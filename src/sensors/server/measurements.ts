@@ -8,22 +8,31 @@ import {
   type Ranges,
   type SensorRecord,
 } from '../data/measurements.ts'
-import { Sensors } from '../data/sensors.ts'
-import { Widget } from '../data/widget.ts'
+import { joined } from '../data/ranges.ts'
 import { mayReadAt, readable } from './access.ts'
 import { newest, newestWithWind, recordsOf } from './records.ts'
+import { publishes } from './published.ts'
 import { removeData } from './repairs.ts'
 
-/** Each station's newest so many. */
+/** Each station's newest so many, and so many in all: somebody else wants to be served too. */
 const MOST = 30_000
+const MOST_IN_ALL = 90_000
 
 function inRanges(ranges: Ranges, span: AggType): SensorRecord[] {
+  let left = MOST_IN_ALL
   const found = readable(Object.keys(ranges)).flatMap(address => {
-    // a record that lies in two ranges is one
-    const records = new Map<string, SensorRecord>()
-    for (const [from, to] of ranges[address]!)
-      for (const record of recordsOf(address, span, from, to, MOST)) records.set(record._id, record)
-    return [...records.values()].sort(byTime).slice(-MOST)
+    // ranges that lie over each other are read once; the newest records come first
+    const spans = joined(ranges[address]!.map(([from, to]) => [from.getTime(), to.getTime()] as const)).reverse()
+    const parts: SensorRecord[][] = []
+    let most = Math.min(MOST, left)
+    for (const [from, to] of spans) {
+      if (!most) break
+      const part = recordsOf(address, span, new Date(from), new Date(to), most)
+      parts.unshift(part)
+      most -= part.length
+      left -= part.length
+    }
+    return parts.flat()
   })
   return Object.keys(ranges).length > 1 ? found.sort(byTime) : found
 }
@@ -41,14 +50,9 @@ answer(MqttRecordsApi.getLastSensorsData, ({ addrs }) =>
   readable(addrs ?? []).flatMap(address => newest(address) ?? []),
 )
 
-/** Strangers see the newest values where somebody has published them. */
-const isPublished = (address: string) =>
-  Sensors.find({ address })
-    .map(({ _id }) => _id)
-    .some(id => Widget.findOne({ sensor_id: id, active: true, show_actual_values: true }))
 answer(MqttRecordsApi.getLastSensorData, ({ address }) => {
   if (mayReadAt(address)) return newestWithWind(address)
-  const shown = isPublished(address) ? newestWithWind(address) : undefined
+  const shown = publishes(address, { show_actual_values: true }) ? newestWithWind(address) : undefined
   // where the gateways stand is nobody else's business
   delete shown?.orig
   delete shown?.service

@@ -9,9 +9,8 @@ import {
   PredictionsDataApi,
   PredictionsSuggestions,
 } from '../data/predictions.ts'
-import { Sensors } from '../data/sensors.ts'
-import { Widget } from '../data/widget.ts'
 import { readable } from './access.ts'
+import { publishes } from './published.ts'
 
 const modelsAt = (addresses: readonly string[]) => PredictionsData.find({ address: { $in: readable(addresses) } })
 
@@ -19,12 +18,8 @@ publish(PredictionsDataApi.PUB.ALL, addresses => modelsAt(addresses), 'as asked'
 answer(PredictionsDataApi.getAllData, ({ addrs }) => modelsAt(addrs ?? []).fetch())
 
 /** Those whose predictions somebody shows to everybody. */
-function published(addresses: readonly string[]): string[] {
-  const sensors = Sensors.find({ address: { $in: [...addresses] }, archived: null }, { fields: { address: 1 } }).fetch()
-  const shown = Widget.find({ sensor_id: { $in: sensors.map(({ _id }) => _id) }, active: true, show_predictions: true })
-  const ids = new Set(shown.map(({ sensor_id }) => sensor_id))
-  return sensors.flatMap(({ _id, address }) => (ids.has(_id) && address ? [address] : []))
-}
+const published = (addresses: readonly string[]) =>
+  addresses.filter(address => publishes(address, { show_predictions: true }))
 
 publish(
   PredictionsAggregatedApi.PUB.SELECTED,

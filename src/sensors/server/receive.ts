@@ -1,5 +1,6 @@
 import type { Measured } from '../data/measurements.ts'
 import { type Sensor, Sensors } from '../data/sensors.ts'
+import { calibrated } from '../data/soil.ts'
 import { watchValues } from './alerts.ts'
 import { condenseAgain, newest, Raw } from './records.ts'
 
@@ -18,10 +19,13 @@ const NEW_BATTERY = 0.15
 export async function receive({ address, date, ...measured }: Message): Promise<void> {
   const now = Date.now()
   const time = date.getTime() > now + MOST_AHEAD ? now : date.getTime()
+  const sensors = Sensors.find({ address, archived: null }).fetch()
+  const settings = sensors.find(each => each.settings?.soil_min_hum_adc)?.settings
+  if (measured.data) measured.data = calibrated(measured.data, settings)!
   const stored = Raw.add(address, time, measured)
   condenseAgain(address, time, time)
   await stored
-  for (const sensor of Sensors.find({ address, archived: null }).fetch()) {
+  for (const sensor of sensors) {
     // what a station could not send at once changes nothing of how it stands now
     if (Number(sensor.last_data?.date ?? 0) > time) continue
     noteNewest(sensor)

@@ -25,7 +25,10 @@ export function moveData(date: Date, fromAddr: string, toAddr: string): void {
   const [, target] = [sensorAt(fromAddr), sensorAt(toAddr)]
   if (fromAddr === toAddr) throw new Failure(400, 'wrong_arguments')
   const before = date.getTime()
-  const first = Math.min(everBefore(fromAddr, before) ?? before, everBefore(toAddr, before) ?? before)
+  const since = everBefore(fromAddr, before)
+  // called again, it would set aside what it has just moved
+  if (since === undefined) throw new Failure(409, 'sensors.nothingToMove')
+  const first = Math.min(since, everBefore(toAddr, before) ?? before)
   Raw.give(toAddr, asideOf(toAddr), { before })
   Raw.give(fromAddr, toAddr, { before })
   for (const address of [fromAddr, toAddr]) condenseAgain(address, first, before)
@@ -69,7 +72,8 @@ export async function completeData(address: string, fromDate: Date, toDate: Date
   if (!type?.includes('meteo')) throw new Failure(400, 'Data lze doplnit pouze pro meteostanice')
   if (!location?.lat || !location.lng) throw new Failure(400, 'Sensor nemá nastavené umístění')
   const whole = (date: Date) => Math.floor(date.getTime() / MINUTE) * MINUTE
-  const [from, to] = [whole(fromDate), whole(toDate)]
+  // hours to come would count as measured
+  const [from, to] = [whole(fromDate), Math.min(whole(toDate), Date.now())]
   for (let day = from; day < to; day = startOfDay(addDays(new Date(day), 1)).getTime()) {
     const hours = await forecast()(location.lat, location.lng, new Date(day))
     if (!Array.isArray(hours))

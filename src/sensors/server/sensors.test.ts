@@ -138,6 +138,56 @@ test('a frost is told once, again when it turns into a danger, and anew only aft
   expect(mails).toHaveLength(3)
 })
 
+test('a message that could not go out goes with the next value, and rain counts by the day', async () => {
+  const limits = { sensor_id: station._id, is_active: true, send_sms: true, send_email: false }
+  await jana.call('Orvana_Alerts_SubmitAlert', { ...limits, data_type: 'temp1', soft_min: 0 })
+  await jana.call('Orvana_Alerts_SubmitAlert', { ...limits, data_type: 'rainVolume', soft_max: 5 })
+  const messages: string[] = []
+  let isDown = true
+  useTextMessages(async (_, text) => {
+    if (isDown) throw new Error('No line')
+    messages.push(text)
+  })
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  const now = Date.now()
+  const sayNow = (ago: number, temp1: number, volumeMm = 0) =>
+    receive({ address: station.address!, date: new Date(now - ago * 1000), data: { temp1 }, rain: { volumeMm } })
+  await sayNow(9, -4)
+  isDown = false
+  for (const ago of [8, 7]) await sayNow(ago, -5)
+  expect(messages).toHaveLength(1)
+  for (const ago of [6, 5, 4]) await sayNow(ago, -5, 2)
+  expect(messages).toHaveLength(2)
+  log.mockRestore()
+})
+
+test('a calibrated probe tells the humidity that the farmer has set', async () => {
+  const soil = (hum_adc: number) => ({ data: { soil1: { hum: 50, hum_adc } } })
+  await say(0, 10, soil(900))
+  const humidity = () => (Sensors.findOne(station._id)!.last_data?.data?.soil1 as { hum: number }).hum
+  await jana.call('Orvana_Sensors_CalibrateSoil', { _id: station._id, soil_min_hum_adc: 900 })
+  expect(humidity()).toBe(0)
+  await say(10, 10, soil(850))
+  expect(humidity()).toBe(50)
+})
+
+test('what a farm has measured stays its own, also when its sensor is gone or sold', async () => {
+  await say(0, 10)
+  const { address } = station
+  const widget = await jana.call<WidgetRecord>('Orvana_Widget_GetSettings', { sensor_id: station._id })
+  await jana.call('Orvana_Widget_Save', { ...widget, active: true, show_table: true })
+  const karel = Users.findOne(stranger.userId)!
+  Sensors.update(station._id, { $set: { user_id: [karel._id], company_id: [karel.companyId!] } })
+  const visitor = await server.connect()
+  expect(await visitor.call('Orvana_Widget_GetSettingsById', { _id: widget._id })).toEqual({
+    ...{ _id: widget._id, active: false },
+  })
+  Sensors.remove(station._id)
+  for (const taken of [address, `${address}_REMOVED`])
+    await expect(jana.call('Orvana_Sensors_SubmitSensor', { name: 'x', address: taken })).rejects.toBeTruthy()
+  await stranger.call('Orvana_Sensors_SubmitSensor', { name: 'x', address })
+})
+
 test('silence is told once, until the station has reported again', async () => {
   await say(0, 5)
   await jana.call('Orvana_OfflineAlerts_SubmitOfflineAlert', {
@@ -167,6 +217,9 @@ test('whoever looks after devices gives a new one what the old one has measured'
   await expect(jana.call('Orvana_Sensors_MoveSensorDataAdmin', { ...move, toAddr: old })).rejects.toBeTruthy()
   await jana.call('Orvana_Sensors_MoveSensorDataAdmin', move)
   const values = (address: string) => Raw.read(address, 0, Date.now()).map(({ reading }) => reading.data?.temp1)
+  await expect(jana.call('Orvana_Sensors_MoveSensorDataAdmin', move)).rejects.toMatchObject({
+    reason: 'sensors.nothingToMove',
+  })
   expect([values(old), values(`${old}b`), values(`${old}b_REMOVED`)]).toEqual([[3], [1, 2], [99]])
   expect([newest(old, 'hourly')?.data?.temp1, newest(`${old}b`, 'hourly')?.data?.temp1]).toEqual([3, 1.5])
   await stranger.call('Orvana_MqttRecords_RemoveSensorsData', { address: old, dateTo: new Date() })

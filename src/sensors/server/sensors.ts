@@ -1,8 +1,20 @@
 import { Users } from '../../accounts/data/users.ts'
 import { UsersApi } from '../../accounts/data/usersApi.ts'
-import { currentCaller, Failure, owned, ownedAlive, userIsInGroup } from '../../platform/data.ts'
+import {
+  collection,
+  currentCaller,
+  Failure,
+  list,
+  owned,
+  ownedAlive,
+  ownedWhere,
+  record,
+  text,
+  userIsInGroup,
+} from '../../platform/data.ts'
 import { answer, publish, transact } from '../../platform/server.ts'
 import { aliveSensors, type Sensor, Sensors, SensorsApi } from '../data/sensors.ts'
+import { newest } from './records.ts'
 import { completeData, gapsOf, moveData } from './repairs.ts'
 
 const byName = { sort: { name: 1 } } as const
@@ -20,11 +32,25 @@ function mySensors(): Sensor[] {
   return Sensors.find({ ...aliveSensors, $or: owners }, byName).fetch()
 }
 
-/** Its address opens what a device has measured, so nobody names a stranger's. */
+/** Who had a device last, by its address: what it has measured stays theirs. */
+const FormerOwners = collection(
+  'Orvana.SensorAddresses',
+  record({ _id: text(), user_id: list(text()), company_id: list(text()) }),
+)
+Sensors.before.remove.push(({ address, user_id = [], company_id = [] }) => {
+  if (address) FormerOwners.update({ _id: address }, { $set: { user_id, company_id } }, { upsert: true })
+})
+
+/** Its address opens what a device has measured, so nobody names a stranger's, nor one under which data were set aside. */
 function mustBeFree(address: string | null | undefined, _id?: string): void {
   if (!address || userIsInGroup('admins', 'sales')) return
   const others = Sensors.find({ address, _id: { $ne: _id ?? '' } }).fetch()
-  if (others.some(other => !Sensors.findOne(owned(other._id)))) throw new Failure(409, 'sensors.addressTaken')
+  const isKnown = !others.length && !Sensors.findOne({ _id: _id ?? '', address }) && !!newest(address)
+  const isTaken =
+    /_removed$/i.test(address) ||
+    others.some(other => !Sensors.findOne(owned(other._id))) ||
+    (isKnown && !FormerOwners.findOne(ownedWhere({ _id: address })))
+  if (isTaken) throw new Failure(409, 'sensors.addressTaken')
 }
 
 answer(SensorsApi.createOrUpdateSensor, ({ _id, user_id: _, sensor_id: __, ...given }) => {

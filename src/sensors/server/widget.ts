@@ -5,6 +5,7 @@ import { type AggType, type SensorRecord, shownChannels } from '../data/measurem
 import { PredictionsData } from '../data/predictions.ts'
 import { Sensors } from '../data/sensors.ts'
 import { type PublicWidget, type ShownSensor, Widget, WidgetApi, type WidgetRecord } from '../data/widget.ts'
+import { shownBy } from './published.ts'
 import { newest, newestWithWind, recordsOf } from './records.ts'
 
 const MOST = 5000
@@ -34,7 +35,7 @@ export const WidgetManager = {
   shown(_id: string): { widget: WidgetRecord; sensor: ShownSensor } | undefined {
     const widget = Widget.findOne(_id)
     if (!widget || !(widget.active || isOwn(_id))) return undefined
-    const found = Sensors.findOne({ _id: widget.sensor_id, archived: null })
+    const found = shownBy(widget)
     if (!found) return undefined
     const { _id: id, name, address, type, sensors } = found
     const hasValues = widget.show_actual_values || type?.startsWith('air')

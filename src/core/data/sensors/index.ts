@@ -4,7 +4,7 @@ import { getRandomPositionInRange } from './position.ts'
 import { SensorTypes } from './types.ts'
 
 export { isCropSensor, isHumSensor, isTempSensor, sensorDataType } from './channels.ts'
-export { periodMinutes } from './online.ts'
+export { periodMinutes, reportsEvery } from './online.ts'
 export type { BatteryState } from './battery.ts'
 export type { SensorReadings } from './types.ts'
 export { kmh2ms, windDirBearing, windDirClass, windDirCs, windSpeedClass } from './wind.ts'

@@ -16,10 +16,15 @@ export function periodMinutes(code: number | string | null | undefined): number 
   return periods[place - 1]
 }
 
+/** Minutes between two reports of this device; some tell them plainly. */
+export function reportsEvery(sensor: SensorReadings): number | undefined {
+  const code = sensor.last_data?.data?.period
+  return (isWithoutBatteryReading(sensor) ? Number(code) : periodMinutes(code)) || undefined
+}
+
 /** Whether the last report is no older than the sensor's own period, with ten minutes to spare. */
 export function getSensorOnlineStatusLegacy(sensor: SensorReadings): boolean {
-  const code = sensor.last_data?.data?.period
-  const period = isWithoutBatteryReading(sensor) ? Number(code) : periodMinutes(code)
+  const period = reportsEvery(sensor)
   return !!period && isYounger(sensor.last_data?.ld, period + 10)
 }
 

@@ -69,6 +69,7 @@ export class SensorMarkers {
     if (!mayEdit) return
     let moving = false
     marker.addListener('dblclick', () => {
+      if (this.fam.takesClicks) return
       clearTimeout(this.timers.get(_id))
       moving = !moving
       marker.setOptions({ opacity: moving ? 0.8 : 1, draggable: moving })

@@ -1,7 +1,6 @@
 import { toDate } from '../../../core/data/dates.ts'
 import { lastUpdateBefore } from '../../../core/data/formatting.ts'
-import { periodMinutes, type SensorReadings, SensorsHelpers } from '../../../core/data/sensors/index.ts'
-import { isWithoutBatteryReading } from '../../../core/data/sensors/types.ts'
+import { reportsEvery, type SensorReadings, SensorsHelpers } from '../../../core/data/sensors/index.ts'
 import { t, textTable } from '../../../platform/data.ts'
 
 const MINUTE = 60_000
@@ -9,8 +8,7 @@ const MINUTE = 60_000
 /** One message gets lost on its way now and then. Two, and an hour without any, mean that the device needs a look. */
 export function isSilent(sensor: SensorReadings, now: number): boolean {
   const heard = toDate(sensor.last_data?.date)
-  const code = sensor.last_data?.data?.period
-  const period = (isWithoutBatteryReading(sensor) ? Number(code) : periodMinutes(code)) || 0
+  const period = reportsEvery(sensor) ?? 0
   return !heard || now - heard.getTime() > Math.max(60, 2 * period + 10) * MINUTE
 }
 
