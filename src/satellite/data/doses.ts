@@ -11,6 +11,18 @@ export const totalDoses = (doses: readonly number[], areas: readonly number[]): 
 export const sum = (amounts: readonly number[]): number => amounts.reduce((all, amount) => all + amount, 0)
 export const mean = (amounts: readonly number[]): number => (amounts.length ? sum(amounts) / amounts.length : 0)
 
+/** Places where the crop does poorly get more, the best ones less. */
+const shares = [1.2, 1.1, 1, 0.9, 0.8]
+/** Kilograms of nitrogen for a hectare of each of the five zones; the field as a whole gets what was ordered. */
+export function nitrogenDoses(ordered: number, areas: readonly number[]): number[] {
+  const spread = sum(shares.map((share, zone) => share * (areas[zone] ?? 0)))
+  return shares.map(share => (ordered * share * sum(areas)) / spread)
+}
+
+/** Kilograms of anything for a hectare: more than the heaviest liming is a slip. */
+export const mostOnHectare = 100_000
+export const isDose = (rate: unknown): rate is number => typeof rate === 'number' && rate >= 0 && rate <= mostOnHectare
+
 /** What a fertiliser is told by here: its name, and percent of its mass. */
 export interface Spread {
   NAZ?: string | undefined

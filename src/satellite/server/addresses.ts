@@ -1,43 +1,80 @@
+import { crc32 } from 'node:zlib'
 import { Failure, owned, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { startOfDay, writeDate } from '../../core/data/dates.ts'
 import { type Field, Fields } from '../../fields/data/fields.ts'
 import { SEE_FIELDS } from '../../fields/data/permissions.ts'
+import { LAYERS } from '../data/zonation.ts'
 import { satellite } from './service.ts'
-import { zoneOutlines } from './zones.ts'
+import { type Zone, zoneOutlines } from './zones.ts'
 
 export type Drawn = Field & { polygon: NonNullable<Field['polygon']> }
 
 /** The caller's field; without an outline there is nothing to look at from above. */
 export function watchedField(id: string): Drawn {
   const field = SEE_FIELDS.some(userIsInRoleOrIsCompanyAdmin) ? Fields.findOne(owned(id)) : undefined
-  if (!field) throw new Failure(404, 'common.notFound')
+  if (!field) throw new Failure(404, 'satellite.noField')
   if (!field.polygon) throw new Failure(404, 'satellite.noOutline')
   return field as Drawn
 }
 
 export const folder = '/druzice'
-/** Where the picture of a field lies; its name says the day and what is shown. */
-export const pictureAddress = (fieldId: string, day: Date, model: string, type = 'png') =>
-  `${folder}/${fieldId}/sentinel-s2-l1c/${writeDate(day, 'yyyy-MM-dd')}_${model}.${type}`
-/** The last day stands in the name, as the zones are drawn from it. */
-export const zonesAddress = (fieldId: string, day: Date, layer: string, zones: number, type: 'png' | 'json') =>
-  pictureAddress(fieldId, day, `${layer}-${zones}`, type)
 
-/** What an address asks for; undefined if it is none of ours. */
-export function pictureAt(address: string) {
-  const found = /^\/druzice\/(\w+)\/sentinel-s2-l1c\/(\d{4}-\d\d-\d\d)_(\w+)(?:-([35]))?\.(png|json|zip)$/.exec(address)
-  if (!found) return undefined
-  const [, fieldId = '', day = '', model = '', zones, type = ''] = found
-  return { fieldId, day: startOfDay(day), layer: layerOf(model), zones: zones ? Number(zones) : zonesIn(model), type }
+/** Tells outlines apart: browsers keep a picture for a day, and it fits only the outline that it was drawn for. */
+const markOf = (outline: Drawn['polygon']) => crc32(JSON.stringify(outline)).toString(36)
+
+/** Where the pictures of a field lie; their names say the day and what is shown. */
+export function addressesOf({ _id, polygon }: Drawn) {
+  const place = `${folder}/${_id}-${markOf(polygon)}/sentinel-s2-l1c`
+  const picture = (day: Date, model: string, type = 'png') =>
+    `${place}/${writeDate(day, 'yyyy-MM-dd')}_${model}.${type}`
+  return {
+    picture,
+    /** The last day stands in the name, as the zones are drawn from it. */
+    zones: (day: Date, layer: string, zones: number, type: 'png' | 'json') => picture(day, `${layer}-${zones}`, type),
+  }
 }
+
+const layers = new Map<string, string>([
+  ...LAYERS.map(layer => [layer.toLowerCase(), layer] as const),
+  ['rgb', 'RGB'],
+  ['msavi2', 'EVI'],
+  ['zoning', 'NDVI'],
+  ['nitrogen', 'NDVI'],
+])
 const zonesIn = (model: string) => (model === 'zoning' || model === 'nitrogen' ? 5 : undefined)
-const layerOf = (model: string) => ({ msavi2: 'EVI', zoning: 'NDVI', nitrogen: 'NDVI' })[model] ?? model.toUpperCase()
+const form = /^\/druzice\/(\w+)-(\w+)\/sentinel-s2-l1c\/(\d{4}-\d\d-\d\d)_(\w+)(?:-([35]))?\.(png|json|zip)$/
+
+/** What an address asks for, with the caller's field. */
+export function pictureAt(address: string) {
+  const [, fieldId = '', mark, date = '', model = '', zones, type = ''] = form.exec(address) ?? []
+  const layer = layers.get(model.toLowerCase())
+  const day = startOfDay(date)
+  if (!layer || Number.isNaN(day.getTime())) throw new Failure(404, 'common.notFound')
+  const field = watchedField(fieldId)
+  if (mark !== markOf(field.polygon)) throw new Failure(404, 'satellite.outlineChanged')
+  return {
+    field,
+    day,
+    layer,
+    model,
+    zones: zones ? Number(zones) : zonesIn(model),
+    type: type as 'png' | 'json' | 'zip',
+  }
+}
+
+/** Whoever opens a map of zones asks for them several times in a row. */
+const latest = new Map<string, Zone[]>()
+const mostKept = 20
 
 /** The outlines of the zones that an address stands for, with their field. */
 export function zonesAt(address: string) {
   const asked = pictureAt(address)
-  if (!asked?.zones) throw new Failure(404, 'common.notFound')
-  const field = watchedField(asked.fieldId)
-  const value = satellite.index(field._id, asked.layer, asked.day)
-  return { ...asked, field, outlines: zoneOutlines(field.polygon, value, asked.zones) }
+  const { field, layer, day, zones } = asked
+  if (!zones) throw new Failure(404, 'common.notFound')
+  const key = address.replace(/\.\w+$/, '')
+  const outlines = latest.get(key) ?? zoneOutlines(field.polygon, satellite.index(field._id, layer, day), zones)
+  latest.delete(key)
+  latest.set(key, outlines)
+  if (latest.size > mostKept) latest.delete(latest.keys().next().value!)
+  return { ...asked, outlines }
 }

@@ -3,9 +3,10 @@ import { partsOf } from '../../core/data/geometry/index.ts'
 import { zippedShapefile } from '../../core/data/geometry/shapefile.ts'
 import { Failure } from '../../platform/data.ts'
 import { route } from '../../platform/server.ts'
+import { nitrogenDoses } from '../data/doses.ts'
 import { legendColors } from '../data/legendColors.ts'
 import { LAYERS } from '../data/zonation.ts'
-import { folder, pictureAt, watchedField, zonesAt } from './addresses.ts'
+import { folder, pictureAt, zonesAt } from './addresses.ts'
 import { colourOf } from './colours.ts'
 import { legend, nitrogenLegend, zonesLegend } from './legends.ts'
 import { drawField } from './pictures.ts'
@@ -13,47 +14,55 @@ import { satellite } from './service.ts'
 import { VultusNitrogenSubscriptions } from './subscriptions.ts'
 import { zonesOf } from './zones.ts'
 
-/** Places where the crop does poorly get more, the best ones less; the field as a whole gets what was ordered. */
-const shares = [1.2, 1.1, 1, 0.9, 0.8]
-
 /** The zones for a spreader's terminal: with the dose of nitrogen, if that is what the address names. */
 function download(address: string): Uint8Array {
-  const { field, outlines } = zonesAt(address)
-  const nitrogen = address.includes('_nitrogen') && VultusNitrogenSubscriptions.findByFieldId(field._id)?.v.nitrogen
-  const features = outlines.flatMap((outline, zone) => {
-    const dose = nitrogen && { RATE: nitrogen * shares[zone]! }
-    return partsOf(outline).map(geometry => ({
+  const { field, model, outlines } = zonesAt(address)
+  const nitrogen = model === 'nitrogen' ? VultusNitrogenSubscriptions.findByFieldId(field._id)?.v.nitrogen : undefined
+  const doses = nitrogen && nitrogenDoses(nitrogen, outlines.map(hectares))
+  const features = outlines.flatMap((outline, zone) =>
+    partsOf(outline).map(geometry => ({
       geometry,
-      properties: { ZONE: zone + 1, AREA: hectares(geometry), ...dose },
-    }))
-  })
+      properties: { ZONE: zone + 1, AREA: hectares(geometry), ...(doses && { RATE: doses[zone]! }) },
+    })),
+  )
   return zippedShapefile(nitrogen ? 'dusik' : 'zony', features)
 }
 
-route('GET', `${folder}/:field/:provider/:picture`, 'signedIn', (request, reply) => {
-  const asked = pictureAt(request.url.split('?')[0]!)
-  if (!asked) throw new Failure(404, 'common.notFound')
-  void reply.header('cache-control', 'private, max-age=86400')
-  if (asked.type === 'json') {
-    const features = zonesAt(request.url).outlines.map((geometry, zone) => ({
-      type: 'Feature',
-      properties: { zone: zone + 1 },
-      geometry,
-    }))
-    return reply.send({ type: 'FeatureCollection', features })
-  }
-  if (asked.type === 'zip') {
-    void reply.header('content-disposition', 'attachment')
-    return reply.type('application/zip').send(Buffer.from(download(request.url)))
-  }
-  const { _id, polygon } = watchedField(asked.fieldId)
-  const value = satellite.index(_id, asked.layer, asked.day)
-  const colours = legendColors[asked.zones ?? 0]
+function picture(address: string): Buffer {
+  const { field, layer, day, zones } = pictureAt(address)
+  const { _id, polygon } = field
+  const value = satellite.index(_id, layer, day)
+  const colours = legendColors[zones ?? 0]
   const zoneAt = colours && zonesOf(polygon, value, colours.length).zoneAt
-  const picture = drawField(polygon, (longitude, latitude) =>
-    zoneAt ? colours[zoneAt(longitude, latitude)]! : colourOf(asked.layer, value(longitude, latitude)),
+  return drawField(polygon, (longitude, latitude) =>
+    zoneAt ? colours[zoneAt(longitude, latitude)]! : colourOf(layer, value(longitude, latitude)),
   )
-  return reply.type('image/png').send(picture)
+}
+
+const outlinesAt = (address: string) => ({
+  type: 'FeatureCollection',
+  features: zonesAt(address).outlines.map((geometry, zone) => ({
+    type: 'Feature',
+    properties: { zone: zone + 1 },
+    geometry,
+  })),
+})
+
+route('GET', `${folder}/:field/:provider/:picture`, 'signedIn', (request, reply) => {
+  const address = request.url.split('?')[0]!
+  const { type } = pictureAt(address)
+  const answers = {
+    png: () => reply.type('image/png').send(picture(address)),
+    json: () => reply.send(outlinesAt(address)),
+    zip: () =>
+      reply
+        .header('content-disposition', 'attachment')
+        .type('application/zip')
+        .send(Buffer.from(download(address))),
+  }
+  // the doses of a download follow the amount that was ordered last
+  if (type !== 'zip') void reply.header('cache-control', 'private, max-age=86400')
+  return answers[type]()
 })
 
 /** The legends keep their old addresses; they are drawn as high as there is room, so that their words can be read. */

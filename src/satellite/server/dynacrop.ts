@@ -4,8 +4,9 @@ import { Failure, latinise } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { dayOf, writeDate } from '../../core/data/dates.ts'
 import { storedHectares } from '../../fields/data/outlineCheck.ts'
+import { isDose } from '../data/doses.ts'
 import { DynacropApi, type Observation } from '../data/zonation.ts'
-import { pictureAddress, watchedField, type Drawn, zonesAddress, zonesAt } from './addresses.ts'
+import { addressesOf, type Drawn, watchedField, zonesAt } from './addresses.ts'
 import { SatelliteOrders } from './orders.ts'
 import { satellite } from './service.ts'
 
@@ -15,6 +16,13 @@ const atOnce = 3
 function clearDays(): Date[] {
   const now = new Date()
   return satellite.clearDays(new Date(now.getFullYear() - 2, 0, 1), now)
+}
+
+/** The pass of the satellite on that day. */
+function clearDay(date: Date): Date {
+  const day = clearDays().find(clear => dayOf(clear) === dayOf(date))
+  if (!day) throw new Failure(404, 'satellite.clouds')
+  return day
 }
 
 const owner = ({ user_id, company_id }: Drawn) => ({ user_id, company_id, created: new Date() })
@@ -27,31 +35,34 @@ answer(DynacropApi.fetchValidObservations, ({ fieldId }) => {
 })
 
 answer(DynacropApi.fetchObservations, ({ fieldId, filters: { layer } }) => {
-  watchedField(fieldId)
+  const { picture } = addressesOf(watchedField(fieldId))
   const ordered = SatelliteOrders.find({ field_id: fieldId, type: 'observation', layer }).map(order => order.from)
   const days = new Map([...clearDays().slice(-atOnce), ...ordered].map(day => [dayOf(day), day]))
   return [...days.values()]
     .sort((one, other) => one.getTime() - other.getTime())
-    .map((DATE): Observation => ({ DATE, PNG: pictureAddress(fieldId, DATE, layer) }))
+    .map((DATE): Observation => ({ DATE, PNG: picture(DATE, layer) }))
 })
 
 answer(DynacropApi.downloadObservation, ({ fieldId, filters: { layer, date } }) => {
   const field = watchedField(fieldId)
-  const day = clearDays().find(clear => dayOf(clear) === dayOf(date))
-  if (!day) throw new Failure(404, 'satellite.clouds')
+  const day = clearDay(date)
   const picture = { field_id: fieldId, type: 'observation', layer, from: day, to: day } as const
   if (!SatelliteOrders.findOne(picture)) SatelliteOrders.insert({ ...picture, ...owner(field) })
 })
 
 answer(DynacropApi.createZonation, ({ fieldId, filters: { layer, dateFrom, dateTo, numberOfZones } }) => {
   const field = watchedField(fieldId)
-  const [from, to] = dateFrom <= dateTo ? [dateFrom, dateTo] : [dateTo, dateFrom]
+  const [first, last] = [clearDay(dateFrom), clearDay(dateTo)]
+  const [from, to] = first <= last ? [first, last] : [last, first]
   const zonation = { field_id: fieldId, type: 'zonation', layer, from, to, zones: numberOfZones } as const
-  SatelliteOrders.insert({ ...zonation, ...owner(field) })
+  const same = SatelliteOrders.findOne(zonation)
+  // the latest comes first, also one that is wanted again
+  if (same) SatelliteOrders.update(same._id, { $set: { created: new Date() } })
+  else SatelliteOrders.insert({ ...zonation, ...owner(field) })
 })
 
 answer(DynacropApi.fetchZonations, ({ fieldId }) => {
-  watchedField(fieldId)
+  const addresses = addressesOf(watchedField(fieldId))
   const zonations = SatelliteOrders.find({ field_id: fieldId, type: 'zonation' }, { sort: { created: -1 } })
   return zonations.map(({ _id, from, to, layer, zones = 5 }) => ({
     _id,
@@ -59,8 +70,8 @@ answer(DynacropApi.fetchZonations, ({ fieldId }) => {
     DATE_TO: to,
     LAYER: layer,
     NUMBER_OF_ZONES: zones,
-    PNG: zonesAddress(fieldId, to, layer, zones, 'png'),
-    GEOJSON: zonesAddress(fieldId, to, layer, zones, 'json'),
+    PNG: addresses.zones(to, layer, zones, 'png'),
+    GEOJSON: addresses.zones(to, layer, zones, 'json'),
   }))
 })
 
@@ -69,8 +80,10 @@ answer(DynacropApi.computeZonationAreas, ({ url }) => zonesAt(url).outlines.map(
 answer(DynacropApi.processZonation, ({ fieldId, url, zones }) => {
   const { field, day, outlines } = zonesAt(url)
   if (field._id !== fieldId) throw new Failure(404, 'common.notFound')
+  const rates = outlines.map((_, i) => zones[i + 1]?.rate ?? 0)
+  if (!rates.every(isDose)) throw new Failure(501, 'satellite.dose')
   const features = outlines.flatMap((outline, i) => {
-    const rate = zones[i + 1]?.rate ?? 0
+    const rate = rates[i]!
     // each part with its own hectares: a spreader adds up what the parts of a zone need
     return partsOf(outline).map(geometry => {
       const area = storedHectares(geometry)

@@ -1,6 +1,6 @@
 import type { Position } from 'geojson'
 import { metresPerDegree } from '../../core/data/geometry/ellipsoid.ts'
-import { type Land, partsOf } from '../../core/data/geometry/index.ts'
+import { type Land, oturf, partsOf } from '../../core/data/geometry/index.ts'
 import type { Colour } from './colours.ts'
 import { boxOf } from '../data/box.ts'
 import { png } from './png.ts'
@@ -17,7 +17,9 @@ export function drawField(land: Land, colourAt: (longitude: number, latitude: nu
   const width = Math.max(1, Math.round(across * scale))
   const height = Math.max(1, Math.round(along * scale))
   const pixels = new Uint8Array(width * height * 4)
-  const rings = partsOf(land).flatMap(part => part.coordinates)
+  // corners that lie closer together than pixels would only cost time
+  const tolerance = (north - south) / height / 4
+  const rings = partsOf(oturf.simplify(land, { tolerance })).flatMap(part => part.coordinates)
   for (let y = 0; y < height; y++) {
     const latitude = north - ((y + 0.5) / height) * (north - south)
     const borders = rings.flatMap(ring => crossings(ring, latitude)).sort((a, b) => a - b)

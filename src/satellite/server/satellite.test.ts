@@ -71,9 +71,41 @@ test('pictures and zones lie where the field is, and are shown to its farm alone
   const spread = map.features.reduce((sum, { properties }) => sum + properties.area, 0)
   expect(spread).toBeCloseTo((731.6 * 1112.1) / 2 / 10_000, 1)
 
+  for (const rate of [-50, 1e9, '160'])
+    await expect(
+      jana.call('Orvana_Dynacrop_ProcessZonation', { fieldId, url, zones: { 1: { ...zones[1], rate } } }),
+    ).rejects.toMatchObject({ reason: 'satellite.dose' })
+
+  const odd = url.replace(/_.*/, '_constructor.png')
+  expect((await load(odd)).status).toBe(404)
   for (const address of [after[0]!.PNG, zonation!.PNG, url]) expect((await load(address, karel)).status).toBe(404)
   await expect(ask('FetchZonations', {}, karel)).rejects.toMatchObject({ error: 404 })
   await expect(karel.call('Orvana_Dynacrop_ComputeZonationAreas', { url })).rejects.toMatchObject({ error: 404 })
+})
+
+test('zones are made of clear days, the same ones once, and always for the outline that the field has now', async () => {
+  const jana = await server.person('iva@farma.cz')
+  const fieldId = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Klín', polygon, valid_from })
+  const ask = <T>(what: string, filters: object = {}) => jana.call<T>(`Orvana_Dynacrop_${what}`, { fieldId, filters })
+  const [first, second, third] = (await ask<Date[]>('FetchValidObservations')) as [Date, Date, Date]
+  const make = (dateFrom: Date, dateTo: Date) =>
+    ask('CreateZonation', { layer: 'NDVI', dateFrom, dateTo, numberOfZones: 3 })
+
+  await expect(make(first, new Date(+second + 86_400_000))).rejects.toMatchObject({ reason: 'satellite.clouds' })
+  await make(first, second)
+  await make(first, third)
+  await make(second, first)
+  const made = await ask<Zonation[]>('FetchZonations')
+  expect(made).toHaveLength(2)
+
+  const half = polygon.coordinates.map(ring => ring.map(([x, y]) => [x!, (y! + 49) / 2]))
+  await jana.call('Orvana_Fields_UpdateFieldGeometryPath', { _id: fieldId, polygon: { ...polygon, coordinates: half } })
+  const [{ GEOJSON: url }] = (await ask<Zonation[]>('FetchZonations')) as [Zonation]
+  const areas = await jana.call<number[]>('Orvana_Dynacrop_ComputeZonationAreas', { url })
+  expect(areas.reduce((sum, area) => sum + area)).toBeCloseTo((731.6 * 1112.1) / 4 / 10_000, 1)
+  await expect(jana.call('Orvana_Dynacrop_ComputeZonationAreas', { url: made[0]!.GEOJSON })).rejects.toMatchObject({
+    reason: 'satellite.outlineChanged',
+  })
 })
 
 test('the latest amount of nitrogen counts, and what is no amount is refused', async () => {
@@ -99,9 +131,9 @@ test('the latest amount of nitrogen counts, and what is no amount is refused', a
   const headers = { authorization: `Bearer ${jana.token}` }
   const file = await (await fetch(`http://127.0.0.1:${server.port}${address}`, { headers })).arrayBuffer()
   const { features } = await readShapes(file)
-  expect(new Set(features.map(({ properties: { ZONE, RATE } }) => `${ZONE}: ${RATE}`))).toEqual(
-    new Set(['1: 144.6', '2: 132.55', '3: 120.5', '4: 108.45', '5: 96.4']),
-  )
+  const total = (of: (zone: Zones['features'][number]['properties']) => number) =>
+    features.reduce((all, { properties }) => all + of(properties), 0)
+  expect(total(({ RATE, AREA }) => RATE * AREA) / total(({ AREA }) => AREA)).toBeCloseTo(120.5, 2)
   const corners = features.flatMap(({ geometry }) => geometry.coordinates.flat())
   expect(Math.max(...corners.map(([x]) => x!))).toBeCloseTo(15.01)
 

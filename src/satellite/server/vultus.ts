@@ -2,7 +2,7 @@ import { currentCaller, Failure } from '../../platform/data.ts'
 import { answer, publish } from '../../platform/server.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { type ImageModel, type ImageSet, type ImageSets, VultusApi, VultusImagery } from '../data/imagery.ts'
-import { pictureAddress, watchedField } from './addresses.ts'
+import { addressesOf, watchedField } from './addresses.ts'
 import { boxOf } from '../data/box.ts'
 import { satellite } from './service.ts'
 import { VultusNitrogenSubscriptions } from './subscriptions.ts'
@@ -21,14 +21,16 @@ const most = 24
 publish(VultusImagery.PUB.ALL, fieldId => VultusImagery.find(fieldId))
 
 function refresh(fieldId: string) {
-  const { _id, user_id, company_id, polygon } = watchedField(fieldId)
+  const field = watchedField(fieldId)
+  const { _id, user_id, company_id, polygon } = field
+  const { picture } = addressesOf(field)
   const now = new Date()
   const days = satellite.clearDays(new Date(now.getFullYear() - 1, 0, 1), now).slice(-most)
   const advised = activeOrder(fieldId) !== undefined
   const sets = (Object.keys(legends) as ImageModel[])
     .filter(model => model !== 'nitrogen' || advised)
     .map(model => {
-      const addresses = (type: string) => days.map(day => pictureAddress(_id, day, model, type))
+      const addresses = (type: string) => days.map(day => picture(day, model, type))
       const hasZones = model === 'zoning' || model === 'nitrogen'
       const set: ImageSet = {
         output: { png: addresses('png'), ...(hasZones && { shapefile: addresses('zip') }) },

@@ -3,6 +3,7 @@ import { metresPerDegree } from '../../core/data/geometry/ellipsoid.ts'
 import { type Land, oturf } from '../../core/data/geometry/index.ts'
 import { boxOf } from '../data/box.ts'
 
+export type Zone = Polygon | MultiPolygon
 type Value = (longitude: number, latitude: number) => number
 
 /** Metres; the satellite sees no smaller things. */
@@ -48,7 +49,7 @@ export function zonesOf(land: Land, value: Value, count: number): { grid: Grid; 
 }
 
 /** The land of each zone, cut out along the field's own outline. */
-export function zoneOutlines(land: Land, value: Value, count: number): (Polygon | MultiPolygon)[] {
+export function zoneOutlines(land: Land, value: Value, count: number): Zone[] {
   const { grid, zoneAt } = zonesOf(land, value, count)
   const { columns, rows, west, north, width, height } = grid
   const strips: Polygon[][] = Array.from({ length: count }, () => [])

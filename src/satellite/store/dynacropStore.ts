@@ -3,7 +3,7 @@ import type { ActionContext, Module } from 'vuex'
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { DynacropApi, type Layer, LAYERS, type Observation, type Zonation } from '../data/zonation.ts'
-import { latest, put } from '../../platform/browser.ts'
+import { type Asked, latest, put } from '../../platform/browser.ts'
 import { dynacropMutationTypes as type } from './mutationTypes.ts'
 
 /** A day on which the field could be seen; it has a picture once that has been downloaded. */
@@ -63,9 +63,11 @@ async function ask<T>(
   what: keyof typeof asking,
   question: (fieldId: string) => Promise<T>,
   take: (answer: T) => unknown = () => {},
-): Promise<void> {
-  if (fieldId) await asking[what](question(fieldId), take)
+): Promise<boolean> {
+  return !!fieldId && asking[what](question(fieldId), take)
 }
+/** How the last question after it went. Reactive. */
+export const asked = (what: keyof typeof asking): Asked => asking[what].state
 
 /** The place of the first observation of that day, null without one. */
 function placeOf(observations: readonly ValidObservation[], day: Date | undefined): number | null {
@@ -118,7 +120,7 @@ const dynacropStore: Module<DynacropState, unknown> = {
       commit(type.SET_OBSERVATIONS, [])
       commit(type.SET_ZONATIONS, [])
       commit(type.SET_VALID_OBSERVATIONS, [])
-      for (const step of ['subscribeField', 'updateGeometry', 'fetchObservations', 'initDateRanges']) {
+      for (const step of ['subscribeField', 'fetchObservations', 'initDateRanges']) {
         await dispatch(step)
         if (state.fieldId !== fieldId) return
       }
@@ -133,7 +135,9 @@ const dynacropStore: Module<DynacropState, unknown> = {
         outline => context.commit(type.SET_FIELD_GEOMETRY, outline ?? null),
       ),
 
+    /** Pictures fill the box around the outline for which they were drawn, so it is asked for together with them. */
     async fetchObservations({ dispatch }) {
+      await dispatch('updateGeometry')
       await dispatch('fetchValidObservations')
       await dispatch('fetchAvailableObservations')
     },
@@ -177,20 +181,23 @@ const dynacropStore: Module<DynacropState, unknown> = {
       await context.dispatch('fetchObservations')
     },
 
+    /** Tells whether the field has such zones now. */
     async createZonation(context: Context) {
       const { dateFrom, dateTo, ...filters } = context.state.zonationFilters
-      if (!dateFrom || !dateTo) return
-      await ask(context, 'zonation', fieldId =>
+      if (!dateFrom || !dateTo) return false
+      return ask(context, 'zonation', fieldId =>
         DynacropApi.createZonation.call({ fieldId, filters: { ...filters, dateFrom, dateTo } }),
       )
     },
-    fetchZonations: (context: Context) =>
-      ask(
+    async fetchZonations(context: Context) {
+      await context.dispatch('updateGeometry')
+      await ask(
         context,
         'zonations',
         fieldId => DynacropApi.fetchZonations.call({ fieldId, filters: {} }),
         zonations => context.commit(type.SET_ZONATIONS, zonations),
-      ),
+      )
+    },
 
     setSelectedObservation(context: Context, index: number) {
       const day = context.state.observations[index]?.DATE

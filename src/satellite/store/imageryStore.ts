@@ -1,7 +1,8 @@
 import type { Module } from 'vuex'
+import type { Failure } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { type Imagery, type NitrogenSubscription, VultusApi } from '../data/imagery.ts'
-import { latest, put } from '../../platform/browser.ts'
+import { failureText, latest, put } from '../../platform/browser.ts'
 import { imageryMutationTypes as type } from './mutationTypes.ts'
 
 const state = () => ({
@@ -62,7 +63,11 @@ const imageryStore: Module<ImageryState, unknown> = {
         await VultusApi.changeNitrogen.call({ fieldId, nitrogen })
       } catch (failure) {
         console.warn(failure)
-        feedback('packages.ui-vue-store.components.imageryStore.feedbacks.cantChange', 5000)
+        const isRefused = (failure as Partial<Failure>).error === 501
+        feedback(
+          isRefused ? failureText(failure) : 'packages.ui-vue-store.components.imageryStore.feedbacks.cantChange',
+          5000,
+        )
         return
       } finally {
         commit(type.SET_SAVING_NITROGEN, false)

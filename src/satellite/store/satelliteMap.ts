@@ -1,5 +1,5 @@
 import { reactive, watch } from 'vue'
-import { currentRoute } from '../../platform/browser.ts'
+import { currentRoute, setRouteQuery } from '../../platform/browser.ts'
 import type { OpenMap } from '../../map/offers.ts'
 import { type Box, boxOf } from '../data/box.ts'
 import { orderImagery } from './imageryOrder.ts'
@@ -12,8 +12,20 @@ const WINDOW = { left: 380, below: 320 }
 const LEGEND = 96
 /** Left free on both sides of a field that has the whole map. */
 const CLEAR = 70
+/** A field that has less room than this can't be made out. */
+const ROOM = 300
 /** What the map's own buttons need above and below a legend. */
 const BUTTONS = { phone: 316, desk: 218 }
+
+/** The map takes the room that a closed panel leaves only when the page has been laid out anew. */
+const laidOut = (frame: HTMLElement) =>
+  new Promise<void>(resolve => {
+    const observer = new ResizeObserver(() => {
+      observer.disconnect()
+      resolve()
+    })
+    observer.observe(frame)
+  })
 
 /** Pictures of one field over the map, and the two panels that choose them. */
 function satelliteOn(map: OpenMap) {
@@ -61,12 +73,18 @@ function satelliteOn(map: OpenMap) {
   }
 
   /** Fits the field into the map, or into what the window leaves of it. */
-  function bringIntoSight(fieldId: string, isBesideWindow: boolean): void {
+  async function bringIntoSight(fieldId: string, isBesideWindow: boolean): Promise<void> {
     const land = farm.fields.get(fieldId)?.polygon
     if (!land) return
-    const { clientWidth: width, clientHeight: height } = screen.fam.mapContainer
+    const frame = screen.fam.mapContainer
     const isSmall = screen.state.isSmallScreen
     const left = isBesideWindow ? LEGEND + (isSmall ? 0 : WINDOW.left) : 2 * CLEAR
+    if (frame.clientWidth - left < ROOM && screen.state.activePanel !== 'closed') {
+      screen.openPanel('closed')
+      await laidOut(frame)
+      if (!screen.isOpen() || state.imageryFieldId !== fieldId) return
+    }
+    const { clientWidth: width, clientHeight: height } = frame
     const below = isBesideWindow && isSmall ? WINDOW.below : 0
     const { north, south, east, west } = boxOf(land)
     const wide = ((east - west) * left) / (width - left) / 2
@@ -104,7 +122,7 @@ function satelliteOn(map: OpenMap) {
     if (screen.state.activeBottomPanel === ZONES) screen.closeBottomPanel()
     open(fieldId)
     screen.openModal(IMAGERY)
-    whenDrawn(fieldId, () => bringIntoSight(fieldId, true))
+    whenDrawn(fieldId, () => void bringIntoSight(fieldId, true))
     const mine = ++orders
     state.creatingImagerySubscription = true
     await orderImagery(
@@ -126,10 +144,14 @@ function satelliteOn(map: OpenMap) {
     screen.closeModal(IMAGERY)
     open(fieldId)
     screen.openBottomPanel(ZONES)
-    whenDrawn(fieldId, () => bringIntoSight(fieldId, false))
+    whenDrawn(fieldId, () => void bringIntoSight(fieldId, false))
   }
 
-  const nameOfField = () => (state.imageryFieldId && farm.fields.get(state.imageryFieldId)?.name) || ''
+  /** Reactive: known once the field has come to the map. */
+  function nameOfField(): string {
+    void [screen.state.fieldCounter, screen.state.drawnFields]
+    return (state.imageryFieldId && farm.fields.get(state.imageryFieldId)?.name) || ''
+  }
   return {
     ...{ state, screen, addImageryToMap, changeImageryInMap, removeImageryFromMap, showLegend, nameOfField },
     ...{ showImagery, showImageryDynacrop },
@@ -143,9 +165,27 @@ export function satellite(map: OpenMap): ReturnType<typeof satelliteOn> {
   return known
 }
 
-/** The page of a field leads here with what is to be opened. */
+/** The page of a field leads here with what is to be opened. Once that is closed, a reload doesn't open it again. */
 export default function openFromAddress(map: OpenMap): void {
   const { snimky, zony } = currentRoute().query
-  if (typeof snimky === 'string') void satellite(map).showImagery(snimky)
-  else if (typeof zony === 'string') satellite(map).showImageryDynacrop(zony)
+  const { state, showImagery, showImageryDynacrop } = satellite(map)
+  const { screen } = map
+  const forgetWhenClosed = (name: string, fieldId: string, isOpen: () => boolean) => {
+    const stop = watch(
+      () => isOpen() && state.imageryFieldId === fieldId,
+      isShown => {
+        if (isShown) return
+        stop()
+        void setRouteQuery(name, undefined)
+      },
+    )
+    screen.onLeave(stop)
+  }
+  if (typeof snimky === 'string') {
+    void showImagery(snimky)
+    forgetWhenClosed('snimky', snimky, () => screen.isModalOpened(IMAGERY))
+  } else if (typeof zony === 'string') {
+    showImageryDynacrop(zony)
+    forgetWhenClosed('zony', zony, () => screen.state.activeBottomPanel === ZONES)
+  }
 }

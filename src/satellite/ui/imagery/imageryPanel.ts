@@ -5,6 +5,7 @@ import { satellite } from '../../store/satelliteMap.ts'
 /** What the window of a field's pictures is given. */
 export interface ImageryPanelProps {
   fieldId: string
+  fieldName: string
   /** The pictures are being ordered. */
   creatingSubscription: boolean
   /** There while the order waits for an amount of nitrogen, in kilograms for a hectare. */
@@ -22,6 +23,7 @@ export default function imagerySidePanelProps(map: OpenMap): ImageryPanelProps {
   const { state, ...pictures } = satellite(map)
   return {
     fieldId: state.imageryFieldId ?? '',
+    fieldName: pictures.nameOfField(),
     creatingSubscription: state.creatingImagerySubscription,
     answerNitrogen: state.answerNitrogen,
     addImageryToMap: pictures.addImageryToMap,

@@ -32,7 +32,7 @@ export function useDosing(areas: readonly number[]) {
 
   function enterDose(zone: number, dose: number): void {
     if (plan.doseDefinitionMode === 'manual') plan.doses[zone] = dose
-    else if (dose >= 0) derive(dose)
+    else derive(dose)
   }
   function enterPercentage(zone: number, percentage: number): void {
     plan.percentages[zone] = percentage
