@@ -124,7 +124,7 @@ test('the note of a field opens by its address, and what is typed there outlives
   await client.call('Orvana_Notes_RemoveNote', { _id })
   await page.getByRole('button', { name: title! }).waitFor({ state: 'detached' })
   await dialog.getByRole('button', { name: 'Uložit poznámku' }).click()
-  await dialog.getByText('Tuto poznámku už někdo smazal').waitFor()
+  await dialog.getByText('Tuto poznámku už někdo archivoval nebo smazal').waitFor()
   expect(await dialog.getByLabel('Popis').inputValue()).toBe('Odvodnit na jaře')
   await dialog.getByRole('button', { name: 'Zrušit' }).click()
   await page.waitForURL(url => url.pathname === field)

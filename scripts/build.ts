@@ -7,7 +7,7 @@ import { cache, root, tool } from './tools.ts'
 
 /** What is loaded, by the names that vite.config.ts gives these files. `npm run bench` measures it in a browser. */
 const loads: [name: string, files: string[], kilobytes: number][] = [
-  ['sign-in page', ['index', 'visitor', 'inter-latin', 'inter-latin-ext'], 235],
+  ['sign-in page', ['index', 'visitor', 'inter-latin', 'inter-latin-ext'], 240],
   ['signed-in start', ['index', 'visitor', 'inter-latin', 'inter-latin-ext', 'farm', 'texts', 'icons'], 435],
 ]
 

@@ -27,10 +27,16 @@ export default async function returnToMap(map: OpenMap): Promise<void> {
   const { showPlats } = await import('../ui/map/parts.ts')
   const { fam, isOpen } = map.screen
   if (!isOpen()) return
-  fam.setZoom(view.zoom)
-  fam.setCenter(view.center)
+  const look = () => {
+    fam.setZoom(view.zoom)
+    fam.setCenter(view.center)
+  }
+  look()
   if (!view.hasParcels) return
   // its switch in the window of layers begins with this
   fam.getLayersControl().layersStates[LAYER] = true
-  await showPlats(map, true)
+  const shown = showPlats(map, true)
+  // whoever switches the layer on is brought near; whoever comes back is where he was
+  look()
+  await shown
 }

@@ -1,7 +1,7 @@
-import { addDays, type Day, dayOf } from '../../core/data/dates.ts'
+import { addDays, type Day, dayOf, utcMidnight } from '../../core/data/dates.ts'
 import type { Payment } from './payments.ts'
 import { type Rental, type RentalPaymentTerm, Rentals } from './rentals.ts'
-import { dueBetween, dueIn, isMonthly } from './terms.ts'
+import { dueBetween, dueIn, dueNear, isMonthly } from './terms.ts'
 
 type Term = RentalPaymentTerm & { id: string }
 
@@ -48,6 +48,8 @@ const termOf = (rental: Rental, { term_id, period }: Payment): Term | undefined 
 const straysOf = (rental: Rental, payments: readonly Payment[]): Payment[] =>
   payments.filter(payment => isLeft(rental, payment) && !payment.deleted)
 const isLeft = (rental: Rental, payment: Payment) => !!payment.period && !isDerived(payment) && !termOf(rental, payment)
+/** Typed as rent of a year, and not for a certain term. */
+const isLoose = ({ term_id, period }: Payment) => !term_id && !!period
 
 interface Paid {
   term_id?: string | undefined
@@ -139,8 +141,17 @@ function settled(rental: Rental, payments: readonly Payment[], firstYear: string
   const claims = termsOf(rental)
     .flatMap(term => claimsOfTerm(rental, known, term, `${firstYear}-01-01`, `${lastYear}-12-31`))
     .sort((one, other) => (one.due < other.due ? -1 : 1))
-    .map(claim => withSurplus(claim, left))
-  return { claims, left: left.filter(({ price }) => price > 0) }
+  const covered = new Map(typedFirst(claims, left).map(claim => [claim, withSurplus(claim, left)]))
+  return { claims: claims.map(claim => covered.get(claim)!), left: left.filter(({ price }) => price > 0) }
+}
+
+/** What somebody has typed is meant for that time and later, rather than for what was due long before. */
+function typedFirst(claims: readonly Claim[], surplus: readonly Paid[]): Claim[] {
+  const [typed] = surplus
+    .flatMap(({ payment }) => (payment && isLoose(payment) ? dayOf(payment.payment_date) : []))
+    .sort()
+  const since = typed ? dayOf(addDays(utcMidnight(typed), -15)) : ''
+  return [...claims.filter(({ due }) => due >= since), ...claims.filter(({ due }) => due < since)]
 }
 
 interface Known {
@@ -229,30 +240,42 @@ export function dueNow(rental: Rental, payment: Payment, today: Day): Day | unde
 }
 
 /**
- * Payments whose term was taken out, each with the one that was entered anew for the same time. Where fewer terms took
- * the place of several, one that owes more than was paid is left to people.
+ * Payments whose term was taken out, or is entered only now, each with the new one for the same time. Where fewer terms
+ * took the place of several, one that owes more than was paid is left to people.
  */
-export function takenOver(rental: Rental, payments: readonly Payment[], before: Rental): Map<Payment, Term> {
+export function takenOver(rental: Rental, payments: readonly Payment[], before: Rental): Map<Payment, Taken> {
   const newTerms = termsOf(rental).filter(({ id }) => !before.payments.some(term => term.id === id))
   const goneTerms = before.payments.filter(({ id }) => !rental.payments.some(term => term.id === id))
   const fits = [
     ({ price }: Payment, term: Term) => samePrice(price, term.payment_price),
-    ({ price, deleted }: Payment, term: Term) => !deleted && price > term.payment_price,
-    () => newTerms.length === goneTerms.length,
+    (payment: Payment, term: Term) => !payment.deleted && !isLoose(payment) && payment.price > term.payment_price,
+    (payment: Payment) => !isLoose(payment) && newTerms.length === goneTerms.length,
   ]
-  const left = payments.filter(each => isLeft(rental, each))
-  const found = new Map<Payment, Term>()
+  const left = payments.filter(each => isLeft(rental, each) && !(isLoose(each) && each.deleted))
+  const found = new Map<Payment, Taken>()
   for (const isFitting of fits)
     for (const payment of left.filter(each => !each.supplements && !found.has(each))) {
-      const period = payment.period!
-      const isFree = (term: Term) => ![...found].some(([other, taken]) => taken === term && other.period === period)
-      const owes = (term: Term) => isOfKind(term, period) && dueIn(term, period) >= dayOf(term.payment_date)
-      const term = newTerms.find(term => owes(term) && isFitting(payment, term) && isFree(term))
-      if (term) found.set(payment, term)
+      const taken = newTerms
+        .filter(term => isFitting(payment, term))
+        .map(term => ({ term, period: periodIn(term, payment) }))
+        .find(({ term, period }) => {
+          const isFree = ![...found.values()].some(other => other.term === term && other.period === period)
+          return isFree && isOfKind(term, period) && dueIn(term, period) >= dayOf(term.payment_date)
+        })
+      if (taken) found.set(payment, taken)
     }
   for (const supplement of left.filter(({ supplements }) => supplements)) {
     const raised = [...found].find(([payment]) => keyOf(payment) === keyOf(supplement))
+    // what it adds to may be unpaid again, and is made anew
+    const [term] = newTerms.length === 1 && goneTerms.length === 1 ? newTerms : []
     if (raised) found.set(supplement, raised[1])
+    else if (term && isOfKind(term, supplement.period!)) found.set(supplement, { term, period: supplement.period! })
   }
   return found
 }
+interface Taken {
+  term: Term
+  period: string
+}
+const periodIn = (term: Term, payment: Payment): string =>
+  (isLoose(payment) && dueNear(term, dayOf(payment.payment_date))?.period) || payment.period!

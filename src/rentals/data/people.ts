@@ -12,24 +12,8 @@ export interface Identity {
 type Named = Partial<Pick<RentalLender, 'name' | 'company_name' | 'personal_id' | 'company'>>
 
 const TITLES = [
-  ...['ing', 'arch', 'mgr', 'mga', 'bc', 'bca', 'mudr', 'mvdr', 'mddr', 'judr', 'phdr', 'rndr', 'pharmdr', 'paeddr'],
-  ...[
-    'thdr',
-    'thlic',
-    'rsdr',
-    'dr',
-    'doc',
-    'prof',
-    'csc',
-    'drsc',
-    'dis',
-    'mba',
-    'mpa',
-    'msc',
-    'ph ?d',
-    'th ?d',
-    'll ?m',
-  ],
+  'pan|pani|ing|arch|mgr|mga|bc|bca|mudr|mvdr|mddr|judr|phdr|rndr|pharmdr|paeddr|thdr|thlic|rsdr|dr|doc|prof',
+  'csc|drsc|dis|bba|mba|mpa|msc|ph ?d|th ?d|ll ?m',
 ]
 const title = new RegExp(`\\b(${TITLES.join('|')})\\b`, 'g')
 const legalForms: [RegExp, string][] = [
@@ -57,15 +41,20 @@ export const identityOf = (lender: Named): Identity => ({
   name: plainName(lender),
 })
 
-/** Father and son have one name and two numbers; where a number is missing, the account tells, and then the name. */
+/**
+ * Father and son have one name and two numbers, but each his account: with one account, too, a number was mistyped.
+ * Where a number is missing, the account tells, and then the name.
+ */
 export function isSamePerson(one: Identity, other: Identity, haveOneAccount = false): boolean {
-  if (one.company && other.company) return one.company === other.company
+  const haveOneName = !!one.name && one.name === other.name
+  const areAlike = haveOneAccount && haveOneName
+  if (one.company && other.company) return one.company === other.company || areAlike
   if (one.born && other.born) {
     const [short, long] = [one.born, other.born].sort((a, b) => a.length - b.length) as [string, string]
     const isDateOnly = short.length === 6 && long.length > 6
-    if (!isDateOnly || !long.startsWith(short)) return one.born === other.born
+    if (!isDateOnly || !long.startsWith(short)) return one.born === other.born || areAlike
   }
-  return haveOneAccount || (!!one.name && one.name === other.name)
+  return haveOneAccount || haveOneName
 }
 
 /** The same for an account with and without the zeros before its number. */

@@ -67,6 +67,12 @@ const withFormer = (rental: Rental): Marked => {
   }
 }
 
+/** Whether a lease with a number of its own was there already when money was sent for the other. */
+const stoodBeside = ({ rental, number }: Marked, earlier: Marked): boolean =>
+  !!number &&
+  !!earlier.number &&
+  ownPayments(earlier.rental).some(payment => wasSent(payment) && (payment.ordered ?? payment.paid)! > rental.created)
+
 const isOneMark = (one: string, other: string) => !!one && one === other
 
 /** Whether a lease has somebody's land, or the same agreement, that an earlier one was paid for. */
@@ -77,7 +83,9 @@ function isHeir(lease: Marked, earlier: Marked): boolean {
   if (isOneMark(lease.number, earlier.number) || haveCommonLand(lease.land, earlier.land)) return true
   // where no land is written down, only the money's way tells
   const isWithoutLand = !lease.land.size || !earlier.land.size
-  return !!earlier.rental.deleted && isWithoutLand && (haveOneAccount || isOneMark(lease.symbol, earlier.symbol))
+  const isOneWay =
+    !!earlier.rental.deleted && isWithoutLand && (haveOneAccount || isOneMark(lease.symbol, earlier.symbol))
+  return isOneWay && !stoodBeside(lease, earlier)
 }
 
 /** Leases by whatever names their owners, so that not each has to be compared with each. */

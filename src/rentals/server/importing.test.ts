@@ -165,4 +165,6 @@ test.each(ROWS)('several rows of one contract: $case', ({ rows, cost, leases }) 
   expect(faults.length).toBe(
     new Set(rows.map(([, account]) => account).filter(Boolean)).size > 1 ? 1 : leases.length - 1,
   )
+  const again = asUser(userId, () => importRentals(contracts, plats, mapping))
+  expect(new Set(again.faults.map(({ reason }) => reason))).toEqual(new Set(['rentals.import.known']))
 })

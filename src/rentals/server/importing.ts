@@ -146,7 +146,11 @@ export function importRentals(contracts: string, plats: string, mapping: Mapping
     const known = new Set(
       Rentals.distinct('contract_number', ownedWhere({ ...alive })).map(number => plainNumber(number as string | null)),
     )
-    for (const { line, ...lease } of [...contractsByNumber.values()].flatMap(contract => leasesOf(contract, faults))) {
+    const leases = [...contractsByNumber].flatMap(([number, contract]) =>
+      // nobody gets a lease of his own out of one that is left alone
+      leasesOf(contract, known.has(number) ? [] : faults),
+    )
+    for (const { line, ...lease } of leases) {
       const about = { file: 'contracts' as const, line, value: lease.contract_number }
       if (known.has(plainNumber(lease.contract_number))) {
         faults.push({ ...about, reason: 'rentals.import.known' })

@@ -366,6 +366,8 @@ test('what was paid and taken back is owed as the lease stands then', async () =
 })
 
 const offersOf = () => jana.call<OfferedPayment[]>('Orvana_Rentals_GetOfferedPayments', months('2026-12'))
+/** What is offered, each with what was paid of it. */
+const coverageOf = async () => (await offersOf()).map(({ price, covered }) => [price, covered])
 const accept = ({ rental, term_id, period, payment_date, price }: OfferedPayment) =>
   jana.call('Orvana_Rentals_GeneratePayment', { rental_id: rental._id, term_id, period, payment_date, price })
 const abo = (month = '2026-10') =>
@@ -485,6 +487,7 @@ interface Anew {
 }
 test.each<Anew>([
   { case: 'the family name first', had: { lenders: people('Petr Jelínek') }, now: { lenders: people('Jelínek Petr') } },
+  { case: 'a polite word', had: { lenders: people('Hana Malá') }, now: { lenders: people('paní Hana Malá, BBA') } },
   { case: 'a title', had: { lenders: people('Hana Malá') }, now: { lenders: people('Ing. Hana Malá') } },
   { case: 'a title behind it', had: { lenders: people('Jan Novák') }, now: { lenders: people('Jan Novák, CSc.') } },
   { case: 'the legal form apart', had: { lenders: firm('Agro s.r.o.') }, now: { lenders: firm('AGRO, s. r. o.') } },
@@ -508,8 +511,23 @@ test.each<Anew>([
   {
     case: 'the number of his son',
     had: { lenders: born('Jan Novák', '500101/111') },
-    now: { lenders: born('Jan Novák', '800101/1111') },
+    now: { lenders: born('Jan Novák', '800101/1111'), ...elsewhere },
     isPaid: true,
+  },
+  {
+    case: 'two digits of his number exchanged',
+    had: { lenders: born('Jan Novák', '755512/1234') },
+    now: { lenders: born('Jan Novák', '755512/1243') },
+  },
+  {
+    case: 'his number in place of his birthday',
+    had: { lenders: born('Jan Novák', '1. 1. 1950') },
+    now: { lenders: born('Jan Novák', '500101/111') },
+  },
+  {
+    case: 'two digits of its number exchanged',
+    had: { lenders: firm('Agro s.r.o.', '27074358') },
+    now: { lenders: firm('Agro s.r.o.', '27074385') },
   },
   {
     case: 'other land, both without a cadastral area',
@@ -524,10 +542,23 @@ test.each<Anew>([
   await generate('2026-10')
   await abo()
   await jana.call('Orvana_Rentals_DeleteRental', { _id })
-  await lease({ ...whole, ...had, ...now })
+  await lease({ ...whole, ...had, ...now }, '2026-06-16')
   await generate('2026-10')
   expect(!!(await abo())).toBe(isPaid)
   expect((await offersOf()).map(({ covered }) => covered)).toEqual(isPaid ? [] : [1200])
+})
+
+test('of two leases that stood side by side, one is not paid with the money of the other', async () => {
+  clear()
+  const [_id] = [
+    await lease({ ...half, contract_number: '1', payments: [yearly('2026-10-01', 1200)] }),
+    await lease({ ...half, contract_number: '2', payments: [yearly('2026-11-01', 800)] }),
+  ]
+  await generate('2026-10')
+  await abo()
+  await jana.call('Orvana_Rentals_DeleteRental', { _id })
+  await generate('2026-11')
+  expect([await told('2026-11'), await offersOf()]).toEqual([['2026-11-01 800'], []])
 })
 
 test('one payment makes up for two new leases only as far as it goes', async () => {
@@ -599,26 +630,96 @@ test('what was due before a lease was entered is settled, and can be typed by ha
   expect((await overdue())?.price).toBe(100)
   const old = { rental_id: _id, price: 100, payment_date: at('2026-03-15') }
   await jana.call('Orvana_Rentals_GeneratePayment', old)
-  expect((await told('2026-03'))[0]).toBe('2026-03-15 100')
+  await jana.call('Orvana_Rentals_GeneratePayment', { ...old, price: 250, payment_date: at('2026-05-20') })
+  await change(_id, {})
+  expect((await told('2026-03', '2026-06')).slice(0, 3)).toEqual(['2026-03-15 100', '2026-05-20 250', '2026-06-15 100'])
+  expect(await offersOf(), 'later months are owed all the same').toEqual([])
   await expect(jana.call('Orvana_Rentals_GeneratePayment', old)).rejects.toMatchObject({ error: 409 })
 })
 
 test.each([
-  ['some days before it is due', '2026-09-20', 500, ['2026-09-20 500']],
-  ['as something beside the rent', '2026-10-01', 30, ['2026-10-01 30', '2026-10-01 500']],
-])('a payment typed by hand %s', async (_, day, price, payments) => {
+  ['some days before it is due', '2026-09-20', 500, []],
+  ['on its day with another sum', '2026-10-01', 400, [[500, 400]]],
+])('a payment typed by hand %s', async (_, day, price, offered) => {
   clear()
   const _id = await lease({ ...half, payments: [yearly('2024-10-01', 500)] })
   const typed = { rental_id: _id, price, payment_date: at(day) }
   await jana.call('Orvana_Rentals_GeneratePayment', typed)
   await change(_id, {})
   await generate('2026-01', '2026-12')
-  expect((await told('2026-01', '2026-12')).sort()).toEqual(payments)
+  expect(await told('2026-01', '2026-12')).toEqual([`${day} ${price}`])
+  expect(await coverageOf()).toEqual(offered)
   await expect(jana.call('Orvana_Rentals_GeneratePayment', typed)).rejects.toMatchObject({
     reason: 'rentals.payment.twice',
   })
   await jana.call('Orvana_Rentals_GeneratePayment', { ...typed, again: true })
-  expect(await told('2026-01', '2026-12')).toHaveLength(payments.length + 1)
+  expect(await told('2026-01', '2026-12')).toHaveLength(2)
+  expect(await coverageOf(), 'the second is paid beside the rent').toEqual(offered)
+})
+
+test.each([
+  ['an instalment', yearly('2026-10-01', 1200), 1200, '2026-10-01', []],
+  ['one that is due later', yearly('2026-11-01', 1200), 1200, '2026-10-01', []],
+  ['a dearer one', yearly('2026-10-01', 1200), 1100, '2026-10-01', [[1200, 1100]]],
+  ['months', monthly('2026-10-05', 100), 100, '2026-11-05', []],
+  ['a whole quarter', monthly('2026-10-05', 100), 300, '2026-10-05', [1, 2, 3].map(() => [100, 100])],
+])('rent typed by hand is not paid again when its lease gets %s', async (_, term, price, day, offered) => {
+  const typed = (rental_id: string) =>
+    jana.call('Orvana_Rentals_GeneratePayment', { rental_id, price, payment_date: at(day) })
+  const all = term.payment_period === 'monthly' ? 300 : 1200
+  const left = async () => {
+    await generate('2026-01', '2026-12')
+    return (await list('2026-01', '2026-12')).reduce((sum, { price }) => sum + price, 0)
+  }
+  clear()
+  const _id = await lease({ ...half, payments: [] })
+  await typed(_id)
+  await abo('2026-12')
+  await change(_id, { payments: [term] })
+  expect([await left(), await coverageOf()]).toEqual([offered.length ? price : all, offered])
+
+  clear()
+  const gone = await lease({ ...half, payments: [] })
+  await typed(gone)
+  await abo('2026-12')
+  await jana.call('Orvana_Rentals_DeleteRental', { _id: gone })
+  await lease({ ...half, payments: [term] }, '2026-06-16')
+  await left()
+  const covered = (await offersOf()).reduce((sum, offer) => sum + offer.covered, 0)
+  expect(covered, 'deleted and entered anew').toBe(price)
+})
+
+test('what was typed for a quarter takes the place of its months, and gives it back when it is removed', async () => {
+  clear()
+  const _id = await lease({ ...half, payments: [monthly('2026-07-05', 100)] })
+  await generate('2026-01', '2026-12')
+  await jana.call('Orvana_Rentals_GeneratePayment', { rental_id: _id, price: 300, payment_date: at('2026-10-05') })
+  expect(await told('2026-01', '2026-12')).toEqual([
+    ...['2026-07-05 100', '2026-08-05 100', '2026-09-05 100'],
+    '2026-10-05 300',
+  ])
+  await jana.call('Orvana_Rentals_DeletePayment', (await list('2026-10'))[0])
+  await generate('2026-01', '2026-12')
+  expect([await told('2026-01', '2026-12'), await offersOf()]).toEqual([rest6(100), []])
+})
+
+test('the rest of a dearer instalment goes with its price, until it is sent', async () => {
+  clear()
+  const _id = await lease({ ...half, payments: [yearly('2026-10-01', 1200)] })
+  await generate('2026-10')
+  await abo()
+  const cost = (price: number) => {
+    const [first, second] = Rentals.findOne(_id)!.payments
+    return change(_id, { payments: [{ ...first!, payment_price: price }, yearly('2026-11-01', price, second?.id)] })
+  }
+  await cost(900)
+  await accept({ ...(await offersOf())[0]!, price: 600 })
+  await cost(900)
+  expect(await told('2026-11')).toEqual(['2026-11-01 600'])
+  await cost(700)
+  expect(await told('2026-11')).toEqual(['2026-11-01 200'])
+  await cost(600)
+  expect([await told('2026-11'), await abo('2026-11')]).toEqual([[], ''])
 })
 
 test('another farm neither sees nor pays them, and a change by nobody is refused', async () => {
@@ -738,7 +839,28 @@ test('whatever a term costs meanwhile, its owner gets the last price for each pe
       expect(Object.keys(got)).toHaveLength(periods)
       for (const period of Object.keys(got)) expect(got[period]).toBe(Math.max(payment_price, sent[period] ?? 0))
     }),
-    { numRuns: 40 },
+    {
+      numRuns: 40,
+      // only the supplement is paid when the term is entered anew
+      examples: [
+        [
+          false,
+          [
+            ...[
+              [0, 0],
+              [3, 0],
+              [1, 1],
+              [6, 0],
+            ],
+            ...[
+              [3, 5],
+              [4, 0],
+              [2, 0],
+            ],
+          ] as [number, number][],
+        ],
+      ],
+    },
   )
 })
 
@@ -746,7 +868,7 @@ test('whatever a term costs meanwhile, its owner gets the last price for each pe
 const SPELLINGS = ['Jan Novák', 'Novák Jan', 'Ing. Jan  Novák, CSc.', 'JAN NOVAK']
 
 test('however leases are divided, deleted and entered anew, their owner gets what they cost, or what was sent', async () => {
-  const steps = fc.array(fc.tuple(fc.nat(7), fc.nat(1000)), { minLength: 4, maxLength: 14 })
+  const steps = fc.array(fc.tuple(fc.nat(9), fc.nat(1000)), { minLength: 4, maxLength: 14 })
   await fc.assert(
     fc.asyncProperty(steps, async steps => {
       clear()
@@ -767,6 +889,14 @@ test('however leases are divided, deleted and entered anew, their owner gets wha
             })
         }
       }
+      /** With the price of an instalment or another one, on its day or some other. */
+      const type = ({ _id, payments }: Rental, n: number) =>
+        jana
+          .call('Orvana_Rentals_GeneratePayment', {
+            ...{ rental_id: _id, payment_date: at(['2026-10-01', '2026-11-01', '2026-08-20'][n % 3]!) },
+            price: n % 2 ? (payments[0]?.payment_price ?? 1000) : 100 * (1 + (n % 12)),
+          })
+          .catch((failure: { error: number }) => expect(failure.error).toBe(409))
       await enter('1', 1000, 0)
       for (const [step, n] of steps) {
         const one = leases()[n % leases().length]!
@@ -791,12 +921,22 @@ test('however leases are divided, deleted and entered anew, their owner gets wha
           for (const part of [1, 2]) await enter('1', prices[0]! / part, n)
         }
         if (step === 6) await change(one._id, { lenders: people(SPELLINGS[n % SPELLINGS.length]!) })
+        if (step === 8) await type(one, n)
+        // its first payment is typed before anybody enters what it costs
+        if (step === 9) {
+          await jana.call('Orvana_Rentals_DeleteRental', { _id: one._id })
+          const _id = await lease({ ...half, plats: parcels('1'), lenders: people(SPELLINGS[0]!), payments: [] })
+          await type(Rentals.findOne(_id)!, n)
+          if (n % 4 === 0) await abo('2026-11')
+          await change(_id, { payments: [yearly('2026-10-01', prices[0]!)] })
+        }
       }
       await generate('2026-10', '2026-11')
       await decide()
       const sum = (values: number[]) => values.reduce((all, value) => all + value, 0)
       const payments = Payments.find({ deleted: null }).fetch()
-      const settled = payments.filter(({ paid, ordered, by_hand }) => paid ?? ordered ?? by_hand)
+      const isTyped = ({ by_hand, covered, supplements }: Payment) => by_hand && !covered && !supplements
+      const settled = payments.filter(payment => payment.paid ?? payment.ordered ?? isTyped(payment))
       const cost = sum(leases().flatMap(rental => rental.payments.map(({ payment_price }) => payment_price)))
       const got = sum(payments.map(({ price }) => price))
       expect(got).toBeGreaterThanOrEqual(cost)

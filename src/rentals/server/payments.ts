@@ -1,5 +1,5 @@
 import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
-import { addDays, type Day, dayOf, daysBetween, utcMidnight } from '../../core/data/dates.ts'
+import { addDays, type Day, dayOf, utcMidnight } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { pageOf } from '../../core/data/listRequest.ts'
 import { Failure, owned, ownedWhere, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
@@ -29,7 +29,7 @@ import {
   whyNotOrdered,
 } from '../data/payments.ts'
 import { alive, type Rental, Rentals } from '../data/rentals.ts'
-import { isMonthly } from '../data/terms.ts'
+import { distance, dueNear, isMonthly } from '../data/terms.ts'
 import { earlierLeases, ownPayments } from './earlier.ts'
 
 /** With what was sent for the same land and people under a lease that was deleted or divided since. */
@@ -76,9 +76,10 @@ export const settleDays = (rental: Rental): void =>
 
 /** Payments that nobody has touched become what the lease says now. `before` is the lease as it was. */
 export function followLease(rental: Rental, before: Rental): void {
-  for (const [{ _id }, term] of takenOver(rental, ownPayments(rental), before))
-    Payments.update(_id, { $set: { term_id: term.id } })
+  for (const [{ _id }, { term, period }] of takenOver(rental, ownPayments(rental), before))
+    Payments.update(_id, { $set: { term_id: term.id, period } })
   cutSupplements(rental)
+  cutRests(rental)
   const payments = paymentsOf(rental)
   for (const payment of payments.filter(isDerived)) {
     const due = isCovered(rental, payments, payment) ? undefined : dueNow(rental, payment, today())
@@ -107,6 +108,18 @@ function cutSupplements(rental: Rental): void {
     const supplements = supplementsNow(rental, ownPayments(rental), supplement)
     if (supplements.length) Payments.update(supplement._id, { $set: { supplements, price: sumOf(supplements) } })
     else Payments.remove(supplement._id)
+  }
+}
+
+/** So does what was added to an instalment that was covered in part, when more of it is covered now. */
+function cutRests(rental: Rental): void {
+  const isOpenRest = ({ covered, paid, ordered, deleted }: Payment) => covered && !paid && !ordered && !deleted
+  for (const rest of ownPayments(rental).filter(isOpenRest).reverse()) {
+    const others = paymentsOf(rental).filter(({ _id }) => _id !== rest._id)
+    const claim = claimFor(rental, others, rest.term_id!, rest.period!)
+    const price = claim ? round(Math.min(rest.price, claim.term.payment_price - claim.covered), 2) : 0
+    if (price >= 1) Payments.update(rest._id, { $set: { price } })
+    else Payments.remove(rest._id)
   }
 }
 const sumOf = (parts: readonly { price: number }[]) =>
@@ -259,16 +272,36 @@ answer(PaymentsApi.getPaymentsHistory, ({ rentalId, ...page }) => pageOf(listed(
 
 /** Which year or month a payment typed for a day stands for: the nearest one of that price, rather one that is unpaid. */
 function claimNear(rental: Rental, payments: readonly Payment[], day: Day, price: number): Claim | undefined {
-  const distance = ({ due }: Claim) => Math.abs(daysBetween(utcMidnight(due), utcMidnight(day)))
-  const [from, to] = [-183, 183].map(days => dayOf(addDays(utcMidnight(day), days))) as [Day, Day]
   return (
-    claimsOf(rental, payments, from, to)
+    claimsAround(rental, payments, day, 183)
       // one that was made at an older price is the same payment
       .filter(({ payment, term }) => [payment?.price ?? 0, term.payment_price].some(known => samePrice(known, price)))
-      .filter(claim => !isMonthly(claim.term) || distance(claim) <= 15)
-      .sort((one, other) => distance(one) - distance(other) || Number(isTaken(one)) - Number(isTaken(other)))[0]
+      .filter(({ term, due }) => !isMonthly(term) || distance(due, day) <= 15)[0]
   )
 }
+/** The nearest comes first, and of two the one that is unpaid. */
+function claimsAround(rental: Rental, payments: readonly Payment[], day: Day, days: number): Claim[] {
+  const [from, to] = [-days, days].map(count => dayOf(addDays(utcMidnight(day), count))) as [Day, Day]
+  return claimsOf(rental, payments, from, to).sort(
+    (one, other) => distance(one.due, day) - distance(other.due, day) || Number(isTaken(one)) - Number(isTaken(other)),
+  )
+}
+/** What was due before the lease was entered here counts as settled until somebody types it; later rent is owed beside. */
+function arrearsNear(rental: Rental, day: Day, price: number) {
+  const since = keptSince(rental)
+  const [nearest] = rental.payments
+    .filter(({ payment_price }) => day < since || samePrice(payment_price, price))
+    .flatMap(term => ({ term_id: term.id, ...dueNear(term, day) }))
+    .filter(({ due }) => due && due < since)
+    .sort((one, other) => distance(one.due!, day) - distance(other.due!, day))
+  return nearest && { term_id: nearest.term_id, period: nearest.period }
+}
+/** The year whose rent a payment of any other price is part of. */
+const yearNear = (rental: Rental, payments: readonly Payment[], day: Day): string =>
+  (claimsAround(rental, payments, day, 31)[0]?.period ?? day).slice(0, 4)
+/** Whether it may be what makes up for a claim that is covered. */
+const isPartOf = ({ covered, period, term }: Claim, payment: Payment) =>
+  covered > 0 && payment.term_id !== term.id && !isDerived(payment) && !!payment.period?.startsWith(period.slice(0, 4))
 const isTaken = ({ payment }: Claim) => !!payment && !payment.deleted
 
 answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, period, again }) => {
@@ -278,25 +311,31 @@ answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, 
     const payments = paymentsOf(rental)
     const claim =
       term_id && period ? claimFor(rental, payments, term_id, period) : claimNear(rental, payments, day, price)
-    const isThere = ({ deleted, payment_date: at, price: of }: Payment) =>
-      !deleted && dayOf(at) === day && samePrice(of, price)
+    const isSame = (payment: Payment) => dayOf(payment.payment_date) === day && samePrice(payment.price, price)
+    const isThere = (payment: Payment) => !payment.deleted && (isSame(payment) || (!!claim && isPartOf(claim, payment)))
     const offered = raiseFor(rental, payments, term_id, period)
     const raise = offered && samePrice(offered.price, price) ? offered : undefined
-    // whoever accepts an offer has been told what was sent under other leases
-    const known = term_id ? ownPayments(rental) : payments
-    const other = claim && isTaken(claim) ? claim.payment : known.find(isThere)
+    // whoever accepts an offer has been told what was paid for the same time
+    const isTold = claim && term_id
+    const other = claim && isTaken(claim) ? claim.payment : isTold ? undefined : payments.find(isThere)
     if (other && !again && !raise)
       throw new Failure(409, 'rentals.payment.twice', { payment_date: other.payment_date, price: other.price })
     const free = claim && !isTaken(claim) ? claim : undefined
     // somebody had removed it, and now it is wanted after all
     if (free?.payment) Payments.remove(free.payment._id)
+    // whoever adds one to another that he was told of pays it beside the rent
+    const isRent = !free && !raise && !other
+    const isRest = free?.covered && price <= free.term.payment_price - free.covered
     const isByLease = free && !free.doubt && free.due === day && samePrice(free.term.payment_price, price)
     Payments.insert({
       ...{ user_id: rental.user_id, company_id: rental.company_id, rental_id, price, payment_date: utcMidnight(day) },
+      ...(isRent && (arrearsNear(rental, day, price) ?? { period: yearNear(rental, payments, day) })),
       ...(free && made(rental, free)),
+      ...(isRest && { covered: free.covered }),
       ...(raise && { ...made(rental, raise.claim), supplements: raise.supplements }),
       by_hand: !isByLease,
     })
+    if (isRent) followLease(rental, rental)
   })
 })
 

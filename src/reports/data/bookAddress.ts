@@ -45,7 +45,7 @@ export function addressOf(filters: Filters, names: readonly FilterName[], usual:
 
 /** Somebody has changed it by hand, or copied half of it. */
 const isDamaged = (key: string, text: Asked[string]) =>
-  isDay(key) ? !!text && !dayOf(String(text)) : [text].flat().some(each => each === null || each === 'null')
+  isDay(key) ? !!text && dayOf(String(text)) !== text : [text].flat().some(each => each === null || each === 'null')
 
 /** The filters that an address tells. Those too long for it are left out, and stay what they are. */
 export function filtersAt(address: Asked, names: readonly FilterName[], usual: Filters): Filters {

@@ -60,7 +60,11 @@ export async function checkChanges(now = new Date()): Promise<void> {
         const made = Queue.findOneByTypeAndIdAndDateAndCheckChanges(orv_type, orv_type_id, now, true, user)
         const asked = () =>
           hasLeft
-            ? Queue.insert({ ...request, check_changes: true, state: ERROR, messages: [payerLeft(payer)] })
+            ? Queue.insert({
+                ...{ ...request, check_changes: true, state: ERROR, messages: [payerLeft(payer)] },
+                // whoever takes the watch over has agreed to what it missed
+                ...{ automatic_approvement: true, last_update: new Date() },
+              })
             : order(wanted, { automatic: true, checkChanges: true })
         PlatUserData.addRequest(record._id, extract, made?._id ?? asked())
       })

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import '../../../accounts/server/index.ts'
 import { Users } from '../../../accounts/data/users.ts'
+import { addDays } from '../../../core/data/dates.ts'
 import { addTexts } from '../../../platform/data.ts'
 import { asUser, startJobs, stopJobs, transact } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
@@ -263,8 +264,13 @@ test('a watch whose payer may no longer pay is taken over as it stands', async (
   expect([payer(), await lost()]).toEqual([ota.userId, []])
   Users.update(ota.userId, { $set: { [`roles.${companyId}`]: [] } })
   expect(await lost()).toEqual(['ota'])
+  await checkChanges()
+  await reached(QueueState.ERROR)
   await jana.call('Cuzk_PlatUserData_SavePlatUserData', record)
   expect([payer(), await lost()]).toEqual([jana.userId, []])
+  // what was missed meanwhile is bought on the next day
+  await checkChanges(addDays(new Date(), 1))
+  await reached(QueueState.DONE)
 })
 
 test('what is watched is all that a client changes of what the farm keeps', async () => {

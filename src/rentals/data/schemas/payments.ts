@@ -6,7 +6,10 @@ const { archived: _, ...base } = SchemaDefs.base()
 export const PaymentsSchema = record({
   ...base,
   rental_id: text(),
-  /** The term it was made for, and which of its years or months: "2026", "2026-09". Each is paid once. */
+  /**
+   * The term it was made for, and which of its years or months: "2026", "2026-09". Each is paid once. Rent that somebody
+   * has typed without a term has only its year.
+   */
   term_id: text().max(50).optional(),
   period: text().max(10).optional(),
   /** Kč. */
@@ -23,7 +26,7 @@ export const PaymentsSchema = record({
   ordered: date().optional(),
   /** It was offered for this reason, and somebody has said that it isn't owed. */
   dismissed: text().max(20).optional(),
-  /** Kč of its price that had been paid for the same time when that was said. */
+  /** Kč of its instalment that had been paid for the same time when that was said, or when the rest was added. */
   covered: number().min(0).optional(),
   /** Kept when somebody removes it, so that it isn't made again. */
   deleted: date().optional(),

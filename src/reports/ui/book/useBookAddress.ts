@@ -58,9 +58,10 @@ export function useBookAddress(
     tell(filters: Filters): void {
       const query = queryOf(filters)
       told = addressOf(filters, names, usual)
-      const state = { ...history.state, tooLong: tooLongOf(filters) } as HistoryState
+      // the router adds what else the step knows
+      const state = { tooLong: tooLongOf(filters) } as HistoryState
       if (!same(query, currentRoute().query)) void router.replace({ query, state })
-      else history.replaceState(state, '')
+      else history.replaceState({ ...history.state, ...state }, '')
     },
     /** Goes on to a part of the period, from which the browser leads back. */
     open(filters: Filters): void {
