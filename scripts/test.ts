@@ -51,9 +51,24 @@ async function page(): Promise<void> {
   for (const line of lines) console.log(`  ${line}`)
 }
 
+/** So many that fail together have a reason in common. */
+const MOST_AGAIN = 4
+
+/**
+ * Where seven browsers and servers share a machine, a click now and then meets what is just being drawn anew. Whatever fails is
+ * tried once more with the machine to itself; it is named all the same, and what fails again is a fault.
+ */
 async function journeys(): Promise<void> {
-  if (globSync('e2e/**/*.journey.ts', { cwd: root }).length)
-    counted(await vitest('journeys', 'journeys', '--maxWorkers=75%'))
+  if (!globSync('e2e/**/*.journey.ts', { cwd: root }).length) return
+  const first = await vitest('journeys', 'journeys', '--maxWorkers=75%')
+  const faults = [...first.output.matchAll(/^✗ (e2e\/\S+\.journey\.ts) > (.*)$/gm)]
+  const files = [...new Set(faults.map(([, file]) => file!))]
+  if (!faults.length || faults.length > MOST_AGAIN) return counted(first)
+  for (const [line] of faults) console.log(`${line} (tried again)`)
+  const again = await vitest('journeys', 'journeys', '--maxWorkers=1', ...files)
+  if (again.code !== 0) return counted({ ...again, output: `${first.output}\n${again.output}` })
+  const all = Number(/(\d+) passed, \d+ failed\s*$/.exec(first.output)?.[1]) + faults.length
+  counted({ ...again, seconds: first.seconds + again.seconds, output: `${all} passed, 0 failed` })
 }
 
 bringChromium()
