@@ -74,6 +74,8 @@ const atStart = () => ({
   unknown: 0,
   /** The window of a parcel is open. */
   hasWindow: false,
+  /** How many have been opened: one takes the place of another. */
+  windows: 0,
   areFilled: true,
   areInForeground: true,
 })
@@ -98,6 +100,7 @@ function parcelsOn(map: OpenMap) {
   }
   control.onWindow = isOpen => {
     state.hasWindow = isOpen
+    if (isOpen) state.windows++
     // a click opens one window
     if (isOpen) field.close()
   }

@@ -29,9 +29,14 @@ function tryAgain(now: Date): void {
   const made = { created: { $gte: addDays(now, -MONTH) }, last_update: { $lt: startOfDay(now) } }
   for (const { _id, data } of Queue.find({ state: ERROR, check_changes: true, ...made }).fetch()) {
     const extract = data.orv_type as ExtractKind
-    const watched = PlatUserData.findOne({ [`${extract}_queue_ids`]: _id, [`check_${extract}_changes`]: true })
-    if (watched?.[`${extract}_queue_ids`].at(-1) !== _id) continue
-    Queue.update(_id, { $set: { approved_by_id: payerFor(watched, extract) } })
+    const watched = PlatUserData.find({ [`${extract}_queue_ids`]: _id, [`check_${extract}_changes`]: true })
+      .fetch()
+      .filter(record => record[`${extract}_queue_ids`].at(-1) === _id)
+    if (!watched.length) continue
+    // parcels of one sheet share it, and one of their payers is enough
+    const payers = watched.map(record => ({ payer: payerFor(record, extract), company: record.company_id }))
+    const { payer } = payers.find(each => !each.company || mayPay(each.payer, each.company)) ?? payers[0]!
+    Queue.update(_id, { $set: { approved_by_id: payer } })
     Queue.updateState([{ _id }], READY)
   }
 }

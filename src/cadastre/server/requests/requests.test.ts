@@ -255,7 +255,10 @@ test('a watch whose payer may no longer pay is taken over as it stands', async (
   const ota = await server.person('ota@farma.cz', { companyId, roles: { [companyId]: ['real_estate.edit'] } })
   const plat_id = parcel.plat._id
   const watched = { check_property_sheet_changes: true, property_sheet_changes_date: new Date() }
-  await ota.call('Cuzk_PlatUserData_CreatePlatUserDataIfNotExists', { plat_id, ...watched })
+  // another parcel of the same sheet, whose watch nobody takes over
+  const other = parcel.sheet.parcels.find(({ plat }) => plat._id !== plat_id)!.plat._id
+  for (const id of [other, plat_id])
+    await ota.call('Cuzk_PlatUserData_CreatePlatUserDataIfNotExists', { plat_id: id, ...watched })
   const record = await jana.call<PlatUserRecord>('Cuzk_Plats_GetPlatUserDataByPlat', { plat_id })
   const payer = () => PlatUserData.findOne(record._id)!.property_sheet_agreed_by
   const lost = () => jana.call('Orvana_Cuzk_GetLostPayers', { plat_id })
