@@ -13,6 +13,8 @@ export default defineConfig({
   test: {
     environment: 'node',
     sequence: { sequencer: LongestFirst },
+    // the component kit may still be drawing when a test that has ended takes its page away
+    onUnhandledError: ({ message }) => (message === 'document is not defined' ? false : undefined),
     projects: [
       {
         extends: true,
