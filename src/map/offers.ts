@@ -3,6 +3,7 @@ import type { ExtGoogleMap } from './library/extGoogleMap.ts'
 
 export type { ExtGoogleMap }
 export { platColours } from './data/platColours.ts'
+export { default as BarMenu } from './ui/BarMenu.vue'
 export { default as Distance_panel } from './ui/Distance_panel.vue'
 export { default as FieldEditControlPanel } from './ui/FieldEditControlPanel.vue'
 export { default as FloatingCard } from './ui/FloatingCard.vue'
