@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { mount } from '@vue/test-utils'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { defineComponent } from 'vue'
 import { createRouter, createWebHistory } from 'vue-router'
 import { useGoingBack } from './goingBack.ts'
@@ -85,4 +85,16 @@ test('on the first page a window has a step of its own, and leaves none behind',
   await becomes(() => [place(), history.length], ['/pole', length])
   history.back()
   await becomes(() => [place(), router.currentRoute.value.path, step()], ['/stroje', '/stroje', undefined])
+})
+
+test('a page loaded anew that has lost the step behind its window does not leave the program', async () => {
+  const window = openWindow(2400)
+  const step = () => (history.state as { forWindow?: boolean }).forWindow
+  history.replaceState({ ...history.state, back: null, forWindow: true }, '')
+  const before = place()
+  const go = vi.spyOn(history, 'go')
+  vi.stubGlobal('navigation', { canGoBack: false })
+  window.remove()
+  await becomes(() => [step(), place()], [undefined, before])
+  expect(go).not.toHaveBeenCalled()
 })

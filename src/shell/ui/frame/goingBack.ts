@@ -95,6 +95,12 @@ export function useGoingBack(): void {
     }
   }
   function giveStepBack(): Promise<void> {
+    // a page that is loaded anew while its window gets the step keeps this one alone, and one more leaves the program
+    if (window.navigation && !navigation.canGoBack) {
+      isAside = false
+      history.replaceState({ ...history.state, forWindow: undefined }, '')
+      return Promise.resolve()
+    }
     return (givenBack ??= new Promise(done => {
       const end = () => {
         clearTimeout(timer)
