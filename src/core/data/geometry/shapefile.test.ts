@@ -26,9 +26,9 @@ test.each<[string, Geometry]>([
   ['a ditch', { type: 'LineString', coordinates: hole.slice(0, 3) }],
   ['a well', { type: 'Point', coordinates: [14, 50] }],
 ])('another program reads %s back', async (_, geometry) => {
-  const zip = zippedShapefile('orvana/parcela', [{ geometry, properties: { name: 'Řepiště u Žďáru', area: 12.3456 } }])
+  const zip = zippedShapefile('orvana/parcela', [{ geometry, properties: { name: 'Řepiště u Žďáru', area: 12.346 } }])
   const { features } = await parseZip(zip.buffer)
-  expect(features[0]!.properties).toMatchObject({ name: 'Repiste u Zdaru', area: 12.3456 })
+  expect(features[0]!.properties).toMatchObject({ name: 'Repiste u Zdaru', area: 12.346 })
   expect(features[0]!.geometry.type).toBe(geometry.type)
   const points = (value: Geometry) =>
     JSON.stringify(value)

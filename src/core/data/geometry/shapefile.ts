@@ -112,8 +112,8 @@ function record(kind: ShapeKind, parts: readonly Position[][]): DataView {
   return file
 }
 
-const WIDTH = { text: 100, number: 20 }
-const DECIMALS = 6
+const WIDTH = { text: 254, number: 18 }
+const DECIMALS = 3
 
 /** Readers don't agree on the letters of these tables, so texts go without diacritics. */
 const plain = (text: string) =>
@@ -135,7 +135,7 @@ function table(rows: readonly Feature['properties'][]): Uint8Array {
   head.setUint16(10, 1 + columns.reduce((sum, { width }) => sum + width, 0), true)
   columns.forEach(({ name, isNumber, width }, i) => {
     const at = 32 + i * 32
-    arrayOf(head).set(strToU8(plain(name).slice(0, 10)), at)
+    arrayOf(head).set(strToU8(plain(name).slice(0, 8)), at)
     arrayOf(head).set(strToU8(isNumber ? 'N' : 'C'), at + 11)
     arrayOf(head).set([width, isNumber ? DECIMALS : 0], at + 16)
   })
