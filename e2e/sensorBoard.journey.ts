@@ -40,7 +40,17 @@ test('a board arranged on one desk is found on another, and in its order on a ph
     .first()
     .press('ArrowLeft')
   await expect.poll(async () => (await names(desk)).slice(2, 4)).toEqual([temperature, humidity])
-  await desk.getByRole('button', { name: 'Odebrat widget Za humny - Historie' }).click()
+  // a tab that is being arranged can still be read
+  const chart = widget(desk, temperature).last()
+  await chart.getByRole('button', { name: 'Ukázat jako tabulku' }).click()
+  await chart.getByRole('columnheader', { name: 'Datum' }).waitFor()
+
+  const beforeRemoval = await names(desk)
+  const history = desk.getByRole('button', { name: 'Odebrat widget Za humny - Historie' })
+  await history.click()
+  await desk.getByRole('button', { name: 'Vrátit', exact: true }).click()
+  await expect.poll(() => names(desk)).toEqual(beforeRemoval)
+  await history.click()
 
   const status = (await widget(desk, 'Za humny - Stav senzoru').boundingBox())!
   await drag(desk, { x: status.x + status.width - 8, y: status.y + status.height - 8 }, { x: -200, y: 0 })
@@ -70,6 +80,12 @@ test('a board arranged on one desk is found on another, and in its order on a ph
   const path = new URL(desk.url()).pathname + new URL(desk.url()).search
   const other = await openPage(farm, { as: 'farmer', path })
   await expect.poll(() => names(other)).toEqual(arranged)
+  // a narrower window builds the board anew, and shows the same days
+  await other.getByRole('combobox', { name: 'Období' }).click()
+  await other.getByRole('option', { name: 'Tento týden' }).click()
+  await other.locator('.filter-bar').evaluate(bar => bar.classList.add('former'))
+  await other.setViewportSize({ width: 800, height: 800 })
+  await other.locator('.filter-bar:not(.former)').getByText('Tento týden').waitFor()
   const phone = await openPage(farm, { as: 'farmer', path, width: 390 })
   await expect.poll(() => names(phone)).toEqual(arranged)
   expect(await phone.getByRole('button', { name: 'Uspořádat' }).count()).toBe(0)

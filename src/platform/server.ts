@@ -30,6 +30,7 @@ export { answer, publish } from './link/server/bodies.ts'
 export { answersWithKey, asUser } from './link/server/context.ts'
 export { startReader } from './link/server/reader.ts'
 export { answerApart } from './link/server/readerThread.ts'
+export { renewPublication } from './link/server/session.ts'
 export { type Mail, sendMail, textAsMarkup } from './mail/server/mail.ts'
 export {
   fillSampleFarm,

@@ -48,8 +48,8 @@ export const AlertsSchema = record({
   send_email: flag().optional(),
   send_push: flag().optional(),
   is_active: flag().optional(),
-  /** The limit that the last message was about; nothing once the value has returned. */
-  beyond: text().allowed(LIMITS).optional(),
+  /** The limit that the last message of each way was about; nothing once the value has returned. */
+  told: record({ email: text().allowed(LIMITS).optional(), sms: text().allowed(LIMITS).optional() }).optional(),
 })
 export const Alerts = collection('Orvana.Alerts', AlertsSchema, {
   indexes: ['sensor_id', 'user_id'],
@@ -159,7 +159,12 @@ export const AlertsApi = {
     run({ _id, user_id: _, sensor_id, data_type, ...given }): string {
       mustSee(sensor_id)
       if (_id) {
-        Alerts.change({ ...mine({ _id }), archived: null }, { $set: { ...given, beyond: undefined } })
+        const known = { ...mine({ _id }), archived: null }
+        const before = Alerts.findOne(known)
+        const isAnother = ([...LIMITS, 'is_active'] as const).some(
+          field => field in given && (given[field] ?? undefined) !== (before?.[field] ?? undefined),
+        )
+        Alerts.change(known, { $set: { ...given, ...(isAnother && { told: undefined }) } })
         return _id
       }
       if (Alerts.findOne(mine({ sensor_id, data_type, archived: null })))

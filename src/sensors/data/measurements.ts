@@ -59,6 +59,8 @@ export const isAggType = (value: unknown): value is AggType => AGG_TYPES.include
 export type TimeRange = [from: Date, to: Date]
 export type Ranges = Record<string, TimeRange[]>
 
+/** So many records of a station are read and shown at once, the newest ones. */
+export const MOST_RECORDS = 30_000
 const MOST_STATIONS = 200
 const MOST_RANGES = 400
 
@@ -88,7 +90,7 @@ export const MqttRecordsApi = {
     on: 'server',
     gives: as<SensorRecord[]>(),
   }),
-  /** Of each station at most its newest 30,000 records, the oldest first. */
+  /** Of each station its newest records, the oldest first. */
   getDeltas: method('Orvana_MqttRecords_GetDeltas', {
     args: [asked],
     may,

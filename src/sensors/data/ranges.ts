@@ -14,6 +14,10 @@ export function missing(covered: readonly Span[], [from, to]: Span): Span[] {
   return gaps
 }
 
+/** What of the spans lies after this moment, itself included. */
+export const since = (time: number, spans: readonly Span[]): Span[] =>
+  spans.filter(([, to]) => to >= time).map(([from, to]) => [Math.max(from, time), to])
+
 /** All of it in order, joined where two meet. */
 export function joined(spans: readonly Span[]): Span[] {
   const whole: [number, number][] = []

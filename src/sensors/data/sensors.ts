@@ -20,7 +20,7 @@ import {
 } from '../../platform/data.ts'
 import { noSuchSensor } from './measurements.ts'
 import { SensorsSchema } from './schemas/sensors.ts'
-import { calibrated, DRY, WET } from './soil.ts'
+import { DRY, WET } from './soil.ts'
 
 export type Sensor = Doc<typeof SensorsSchema> & { _id: string }
 
@@ -61,15 +61,7 @@ export const Sensors = collection('Orvana.Sensors', SensorsSchema, {
       const dry = soil_min_hum_adc || sensor.settings?.soil_min_hum_adc || DRY
       const wet = soil_max_hum_adc || sensor.settings?.soil_max_hum_adc || WET
       if (dry < wet) throw new Failure(601, 'wrong_arguments')
-      const settings = { soil_min_hum_adc: dry, soil_max_hum_adc: wet }
-      // what stands on the screen follows at once
-      const data = calibrated(sensor.last_data?.data, settings)
-      this.change(query, {
-        $set: {
-          ...{ 'settings.soil_min_hum_adc': dry, 'settings.soil_max_hum_adc': wet },
-          ...(data && { 'last_data.data': data }),
-        },
-      })
+      this.change(query, { $set: { 'settings.soil_min_hum_adc': dry, 'settings.soil_max_hum_adc': wet } })
     },
   },
 })
@@ -112,13 +104,13 @@ export const SensorsApi = {
   updateSensorName: method('Orvana_Sensors_UpdateSensorName', {
     args: [record({ _id: text(), name: SensorsSchema.fields.name, ...withUser })],
     clean: true,
-    may: 'sensors.view',
+    may: 'sensors.edit',
     run: ({ _id, name }) => void Sensors.change(owned(_id), { $set: { name, last_update: new Date() } }),
   }),
   /** Answers whether the battery is new; its voltage is the full one from then on. */
   calibrateBattery: method('Orvana_Sensors_CalibrateBattery', {
     args: [record({ _id: text(), reset: flag() })],
-    may: 'sensors.view',
+    may: 'sensors.edit',
     run({ _id, reset }) {
       const sensor = Sensors.findOne(owned(_id))
       if (!sensor?.settings?.battery) throw new Failure(501, 'sensors.battery.none')
@@ -134,7 +126,7 @@ export const SensorsApi = {
   }),
   calibrateSoil: method('Orvana_Sensors_CalibrateSoil', {
     args: [record({ _id: text(), soil_min_hum_adc: converter(), soil_max_hum_adc: converter() })],
-    may: 'sensors.view',
+    may: 'sensors.edit',
     run({ _id, ...given }): boolean {
       const [query, sensor] = Sensors.getQueryAndSensor({ _id })
       if (!sensor) throw noSuchSensor()

@@ -14,8 +14,8 @@ export function calibrated(data: Measured['data'], given: Calibration | null | u
   const { soil_min_hum_adc: dry, soil_max_hum_adc: wet } = given ?? {}
   if (!data || !dry || !wet) return data
   const entries = Object.entries(data).map(([channel, value]) => {
-    const reading = value as SoilReading
-    if (!/^soil\d$/.test(channel) || typeof reading.hum_adc !== 'number') return [channel, value]
+    const reading = value as SoilReading | null
+    if (!/^soil\d$/.test(channel) || typeof reading?.hum_adc !== 'number') return [channel, value]
     const share = dry > wet ? (dry - reading.hum_adc) / (dry - wet) : Number(reading.hum_adc <= wet)
     return [channel, { ...reading, hum: round(Math.min(1, Math.max(0, share)) * 100, 1) }]
   })

@@ -50,7 +50,7 @@ export const WidgetApi = {
     on: 'server',
     gives: as<WidgetRecord>(),
   }),
-  save: method('Orvana_Widget_Save', { args: [WidgetSchema], clean: 'changes', may: 'sensors.view', on: 'server' }),
+  save: method('Orvana_Widget_Save', { args: [WidgetSchema], clean: 'changes', may: 'sensors.edit', on: 'server' }),
 
   getSettingsById: method('Orvana_Widget_GetSettingsById', { ...byId, gives: as<PublicWidget | undefined>() }),
   getSensorData: method('Orvana_WidgetApi_GetSensorDataByWidgetId', { ...byId, gives: as<SensorRecord[]>() }),

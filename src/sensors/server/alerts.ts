@@ -4,14 +4,20 @@ import { dayOf } from '../../core/data/dates.ts'
 import { formatDateTime } from '../../core/data/formatting.ts'
 import { writeNumber } from '../../core/data/numbers.ts'
 import { sensorUnit } from '../../core/data/sensorChannels.ts'
-import { currentCaller, owned, t, textTable, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+import {
+  currentCaller,
+  type DocumentOf,
+  owned,
+  t,
+  textTable,
+  userIsInRoleOrIsCompanyAdmin,
+} from '../../platform/data.ts'
 import { answer, asUser, publish, schedule, sendMail, settings } from '../../platform/server.ts'
 import {
   type Alert,
   Alerts,
   AlertsApi,
   AlertsLogs,
-  type AlertType,
   type Beyond,
   OfflineAlerts,
   OfflineAlertsApi,
@@ -56,33 +62,45 @@ function watchedValue({ address }: Sensor, measured: Measured, channel: string):
   return channel === 'pressure' ? value / 100 : value
 }
 
+type Way = 'email' | 'sms'
+const WAYS: readonly Way[] = ['email', 'sms']
+/** What stations could not send at once arrives hours later. */
+const LATE = 60 * MINUTE
+
 /** Tells of each limit once, and again only after the value has been within. */
-export async function watchValues(sensor: Sensor, measured: Measured): Promise<void> {
-  for (const alert of Alerts.find({ sensor_id: sensor._id, is_active: true, archived: null }).fetch()) {
-    const value = watchedValue(sensor, measured, alert.data_type)
-    if (value === undefined) continue
-    const beyond = beyondOf(alert, value)
-    if (beyond === (alert.beyond ?? undefined)) continue
-    // a danger that has become a warning again was told of already
-    const told = beyond && !isWorse(beyond, alert.beyond) ? alert.beyond : beyond
-    Alerts.direct.update(alert._id, { $set: { beyond: told ?? undefined } })
-    if (!isWorse(beyond, alert.beyond)) continue
-    const channel = channelTitle(sensor, alert.data_type)
-    const limit = writeNumber(alert[beyond!]!)
-    const unit = sensorUnit(alert.data_type)
-    const text = crossed(beyond!, {
-      ...{
-        name: sensor.name,
-        channel,
-        limit: `${limit} ${unit}`.trim(),
-        value: `${writeNumber(value)} ${unit}`.trim(),
-      },
-    })
-    const sent = { alert, crossing: { beyond: beyond!, value, date: new Date() }, alert_type: 'data_alert' as const }
-    const isTold = await tell(alert.user_id, sensor, text, { email: alert.send_email, phone: alert.send_sms }, sent)
-    // the next value tries again
-    if (!isTold) Alerts.direct.update(alert._id, { $set: { beyond: alert.beyond } })
+export async function watchValues(sensor: Sensor, measured: Measured, date: Date): Promise<void> {
+  const watches = Alerts.find({ sensor_id: sensor._id, is_active: true, archived: null }).fetch()
+  await Promise.all(watches.map(alert => watchValue(alert, sensor, measured, date)))
+}
+
+async function watchValue(alert: Alert, sensor: Sensor, measured: Measured, date: Date): Promise<void> {
+  const value = watchedValue(sensor, measured, alert.data_type)
+  if (value === undefined) return
+  const beyond = beyondOf(alert, value)
+  if (!beyond) {
+    if (alert.told) Alerts.direct.update(alert._id, { $unset: { told: true } })
+    return
   }
+  const text = crossingText(alert, sensor, beyond, value, date)
+  const sent = { alert, crossing: { beyond, value, date }, alert_type: 'data_alert' as const }
+  const ways = WAYS.filter(way => alert[`send_${way}`] && isWorse(beyond, alert.told?.[way]))
+  await Promise.all(
+    ways.map(async way => {
+      if (await tell(alert, way, sensor, text, sent))
+        Alerts.direct.update(alert._id, { $set: { [`told.${way}`]: beyond } })
+    }),
+  )
+}
+
+function crossingText(alert: Alert, sensor: Sensor, beyond: Beyond, value: number, date: Date): string {
+  const unit = sensorUnit(alert.data_type)
+  const written = (number: number) => `${writeNumber(number)} ${unit}`.trim()
+  const text = crossed(beyond, {
+    ...{ name: sensor.name, channel: channelTitle(sensor, alert.data_type) },
+    ...{ limit: written(alert[beyond]!), value: written(value) },
+  })
+  const isLate = Date.now() - date.getTime() > LATE
+  return isLate ? t('sensors.alerts.late', { text, date: formatDateTime(date) }) : text
 }
 
 /** Tells once of a sensor that has fallen silent, and again only after it has reported. */
@@ -94,55 +112,49 @@ export async function watchSilence(now = new Date()): Promise<void> {
     const last = Number(sensor.last_data?.date ?? alert.last_update ?? alert.created)
     if (now.getTime() - last < alert.max_offline_mins * MINUTE) continue
     if (alert.last_sent_at && Number(alert.last_sent_at) > last) continue
-    OfflineAlerts.direct.update(alert._id, {
-      $set: { last_sent_at: now, sending_counts: (alert.sending_counts ?? 0) + 1 },
-    })
     const text = t(sensor.last_data?.date ? 'sensors.alerts.silent' : 'sensors.alerts.neverHeard', {
       ...{ name: sensor.name, date: formatDateTime(new Date(last)) },
     })
     const sent = { alert: { sensor_id: sensor._id }, crossing: { date: now }, alert_type: 'offline_alert' as const }
-    const isTold = await tell(alert.user_id, sensor, text, { email: true }, sent)
-    if (!isTold) OfflineAlerts.direct.update(alert._id, { $set: { last_sent_at: alert.last_sent_at } })
+    if (await tell(alert, 'email', sensor, text, sent))
+      OfflineAlerts.direct.update(alert._id, { $set: { last_sent_at: now }, $inc: { sending_counts: 1 } })
   }
 }
 
-interface Sent {
-  alert: Partial<Alert>
-  crossing: { beyond?: Beyond; value?: number; date: Date }
-  alert_type: AlertType
-}
+type Sent = Pick<DocumentOf<typeof AlertsLogs>, 'alert' | 'crossing' | 'alert_type'>
+
+/** A slow message is not sent again by the next value. */
+const onTheirWay = new Set<string>()
 
 /**
- * Whoever has left the farm, or lost the sensor or the right, hears nothing of it any more. False when there was somebody to tell
- * and no message went out.
+ * Answers whether the message went out; if not, whoever watches tries again. Whoever has left the farm, or lost the sensor
+ * or the right, hears nothing of it any more.
  */
 async function tell(
-  userId: string,
+  { _id, user_id }: Pick<Alert, '_id' | 'user_id'>,
+  way: Way,
   sensor: Sensor,
   text: string,
-  by: { email?: boolean | null | undefined; phone?: boolean | null | undefined },
   sent: Sent,
 ): Promise<boolean> {
-  const person = Users.findOne({ _id: userId, deleted: null })
+  const person = Users.findOne({ _id: user_id, deleted: null })
   const mayKnow = () => userIsInRoleOrIsCompanyAdmin('sensors.view') && !!Sensors.findOne(owned(sensor._id))
-  if (!person || !asUser(userId, mayKnow)) return true
-  const email = by.email ? addressOf(person) : ''
-  const phone = by.phone ? person.profile?.phone : ''
-  const mail = { subject: text, text: `${text}\n\n${settings.rootUrl}/senzory/?openTab=${sensor._id}` }
-  const ways = [
-    ...(email ? [{ to: { recipient_email: email }, send: () => sendMail({ to: email, ...mail }) }] : []),
-    ...(phone ? [{ to: { recipient_phone: phone }, send: () => sendText(phone, text) }] : []),
-  ]
-  let isTold = !ways.length
-  for (const { to, send } of ways)
-    try {
-      await send()
-      AlertsLogs.insert({ ...sent, ...to, user_id: userId, company_id: person.companyId ?? undefined })
-      isTold = true
-    } catch (error) {
-      console.error(`An alert of sensor ${sensor._id} could not be sent:`, error)
-    }
-  return isTold
+  const to = person && (way === 'email' ? addressOf(person) : person.profile?.phone)
+  const message = `${_id} ${way}`
+  if (!to || onTheirWay.has(message) || !asUser(user_id, mayKnow)) return false
+  onTheirWay.add(message)
+  try {
+    if (way === 'sms') await sendText(to, text)
+    else await sendMail({ to, subject: text, text: `${text}\n\n${settings.rootUrl}/senzory/?openTab=${sensor._id}` })
+    const recipient = way === 'email' ? { recipient_email: to } : { recipient_phone: to }
+    AlertsLogs.insert({ ...sent, ...recipient, user_id, company_id: person.companyId ?? undefined })
+    return true
+  } catch (error) {
+    console.error(`An alert of sensor ${sensor._id} could not be sent:`, error)
+    return false
+  } finally {
+    onTheirWay.delete(message)
+  }
 }
 
 const addressOf = (person: User) => person.profile?.info_email || userEmailByUser(person)

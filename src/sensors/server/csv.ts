@@ -7,9 +7,11 @@ import { channelTitle, SensorsConfigs } from '../data/channels.ts'
 import { isAggType, type SensorRecord, shownChannels, valueOf } from '../data/measurements.ts'
 import { type Sensor, Sensors } from '../data/sensors.ts'
 import { mayReadAt } from './access.ts'
-import { recordsOf } from './records.ts'
+import { portionsOf } from './records.ts'
 
 const quoted = (cell: string) => (/[";\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell)
+
+const line = (cells: readonly string[]) => cells.map(quoted).join(';')
 
 function cell(record: SensorRecord, channel: string): string {
   const value = valueOf(record, channel)
@@ -29,18 +31,20 @@ function headerOf(sensor: Sensor, channel: string): string {
   return channelTitle(sensor, channel) + (unit ? ` (${unit})` : '')
 }
 
-route('GET', '/export/aggregation/csv/:address', 'signedIn', (request, reply) => {
+route('GET', '/export/aggregation/csv/:address', 'signedIn', async (request, reply) => {
   const { address } = request.params as { address: string }
   const { aggregationType: span, from, to } = request.query as Record<string, unknown>
   const sensor = mayReadAt(address) ? Sensors.findOne({ address, archived: null }) : undefined
   if (!sensor || !isAggType(span)) throw new Failure(404, 'common.notFound')
   const channels = shownChannels(sensor.sensors).filter(channel => channel !== 'windAvg')
   const titles = [t('common.date.date'), ...channels.map(channel => headerOf(sensor, channel))]
-  const rows = recordsOf(address, span, dateIn(from), dateIn(to), -1).map(record => [
-    writeDate(record.date, span === 'monthly' ? 'MM/yyyy' : span === 'daily' ? 'dd.MM.yyyy' : 'dd.MM.yyyy HH:mm'),
+  const dates = span === 'monthly' ? 'MM/yyyy' : span === 'daily' ? 'dd.MM.yyyy' : 'dd.MM.yyyy HH:mm'
+  const rowOf = (record: SensorRecord) => [
+    writeDate(record.date, dates),
     ...channels.map(channel => cell(record, channel)),
-  ])
-  return reply
-    .type('text/csv; charset=utf-8')
-    .send([titles, ...rows].map(row => row.map(quoted).join(';')).join('\r\n'))
+  ]
+  const written: string[] = []
+  for await (const portion of portionsOf(address, span, dateIn(from), dateIn(to)))
+    written.unshift(...portion.map(record => line(rowOf(record))))
+  return reply.type('text/csv; charset=utf-8').send([line(titles), ...written].join('\r\n'))
 })

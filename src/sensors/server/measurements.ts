@@ -3,63 +3,71 @@ import { userIsInGroup } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import {
   type AggType,
+  MOST_RECORDS,
   MqttAggregatedApi,
   MqttRecordsApi,
   type Ranges,
   type SensorRecord,
+  type TimeRange,
 } from '../data/measurements.ts'
 import { joined } from '../data/ranges.ts'
-import { mayReadAt, readable } from './access.ts'
-import { newest, newestWithWind, recordsOf } from './records.ts'
+import { isOwn, mayReadAt, readable } from './access.ts'
+import { newest, newestWithWind, portionsOf, recordsOf, withoutWay } from './records.ts'
 import { publishes } from './published.ts'
 import { removeData } from './repairs.ts'
 
-/** Each station's newest so many, and so many in all: somebody else wants to be served too. */
-const MOST = 30_000
-const MOST_IN_ALL = 90_000
+/** Whoever asks for more stations at once than these would fill gets less of each, as they all have to be held. */
+const MOST_IN_ALL = 5 * MOST_RECORDS
 
-function inRanges(ranges: Ranges, span: AggType): SensorRecord[] {
-  let left = MOST_IN_ALL
-  const found = readable(Object.keys(ranges)).flatMap(address => {
-    // ranges that lie over each other are read once; the newest records come first
-    const spans = joined(ranges[address]!.map(([from, to]) => [from.getTime(), to.getTime()] as const)).reverse()
-    const parts: SensorRecord[][] = []
-    let most = Math.min(MOST, left)
-    for (const [from, to] of spans) {
-      if (!most) break
-      const part = recordsOf(address, span, new Date(from), new Date(to), most)
-      parts.unshift(part)
-      most -= part.length
-      left -= part.length
-    }
-    return parts.flat()
-  })
-  return Object.keys(ranges).length > 1 ? found.sort(byTime) : found
+async function inRanges(ranges: Ranges, span: AggType): Promise<SensorRecord[]> {
+  const addresses = readable(Object.keys(ranges))
+  const most = Math.min(MOST_RECORDS, Math.floor(MOST_IN_ALL / addresses.length))
+  const found: SensorRecord[][] = []
+  for (const address of addresses) {
+    const records = (await newestIn(address, span, ranges[address]!, most)).flat()
+    found.push(records.map(seenAt(address)))
+  }
+  return found.length > 1 ? found.flat().sort(byTime) : (found[0] ?? [])
 }
+
+async function newestIn(address: string, span: AggType, ranges: TimeRange[], most: number): Promise<SensorRecord[][]> {
+  const found: SensorRecord[][] = []
+  let left = most
+  // ranges that lie over each other are read once
+  const spans = joined(ranges.map(([from, to]) => [from.getTime(), to.getTime()] as const))
+  for (const [from, to] of spans.reverse())
+    for await (const portion of portionsOf(address, span, new Date(from), new Date(to), left)) {
+      found.unshift(portion)
+      left -= portion.length
+    }
+  return found
+}
+const seenAt = (address: string) => (isOwn(address) ? (record: SensorRecord) => record : withoutWay)
 const byTime = (one: SensorRecord, other: SensorRecord) => one.date.getTime() - other.date.getTime()
 
 answer(MqttRecordsApi.getDeltas, ranges => inRanges(ranges, 'all'))
-answer(MqttAggregatedApi.getDeltas, (ranges, span) => {
+answer(MqttAggregatedApi.getDeltas, async (ranges, span) => {
   if (span) return inRanges(ranges, span)
-  return (['hourly', 'daily', 'monthly'] as const).flatMap(each => inRanges(ranges, each)).sort(byTime)
+  const kinds = await Promise.all((['hourly', 'daily', 'monthly'] as const).map(each => inRanges(ranges, each)))
+  return kinds.flat().sort(byTime)
 })
 answer(MqttAggregatedApi.daily, (address, from, to) =>
   mayReadAt(address) ? recordsOf(address, 'daily', startOfDay(from), endOfDay(to)) : [],
 )
 answer(MqttRecordsApi.getLastSensorsData, ({ addrs }) =>
-  readable(addrs ?? []).flatMap(address => newest(address) ?? []),
+  readable(addrs ?? []).flatMap(address => {
+    const last = newest(address)
+    return last ? seenAt(address)(last) : []
+  }),
 )
 
 answer(MqttRecordsApi.getLastSensorData, ({ address }) => {
-  if (mayReadAt(address)) return newestWithWind(address)
-  const shown = publishes(address, { show_actual_values: true }) ? newestWithWind(address) : undefined
-  // where the gateways stand is nobody else's business
-  delete shown?.orig
-  delete shown?.service
-  return shown
+  const isSeen = mayReadAt(address) || publishes(address, { show_actual_values: true })
+  const last = isSeen ? newestWithWind(address) : undefined
+  return last && seenAt(address)(last)
 })
 
 for (const { removeSensorsData } of [MqttRecordsApi, MqttAggregatedApi])
-  answer(removeSensorsData, ({ address, dateTo }) => {
-    if (userIsInGroup('admins', 'sales')) removeData(address, dateTo)
+  answer(removeSensorsData, async ({ address, dateTo }) => {
+    if (userIsInGroup('admins', 'sales')) await removeData(address, dateTo)
   })

@@ -1,4 +1,4 @@
-import { startOfDay } from '../../core/data/dates.ts'
+import { addDays, startOfDay } from '../../core/data/dates.ts'
 import { skyAt } from './sample/sky.ts'
 
 /** An hour of the past, in the units of the channels that it fills. */
@@ -17,15 +17,17 @@ export interface PastHour {
 type PastWeather = (lat: number, lng: number, time: Date) => Promise<PastHour[] | undefined>
 
 const HOUR = 3_600_000
-const samplePast: PastWeather = async (_lat, _lng, time) =>
-  Array.from({ length: 24 }, (_, hour) => {
-    const timestamp = new Date(startOfDay(time).getTime() + hour * HOUR)
+const samplePast: PastWeather = async (_lat, _lng, time) => {
+  const [start, end] = [startOfDay(time).getTime(), startOfDay(addDays(time, 1)).getTime()]
+  return Array.from({ length: (end - start) / HOUR }, (_, hour) => {
+    const timestamp = new Date(start + hour * HOUR)
     const sky = skyAt(timestamp.getTime())
     return {
       ...{ timestamp, temp1: sky.temperature, hum1: sky.humidity, windBearing: sky.bearing },
       ...{ windImpact: sky.gust, windSpeed: sky.wind, pressure: sky.pressure, volumeMm: sky.rainInHour },
     }
   })
+}
 
 let service = samplePast
 /** Another service takes the place of the sample. */

@@ -1,7 +1,7 @@
 import { Users } from '../../accounts/data/users.ts'
 import { userEmailByUser } from '../../accounts/data/userNames.ts'
 import { afterCommit, publicSettings } from '../../platform/data.ts'
-import { answer, publish, sendMail } from '../../platform/server.ts'
+import { answer, publish, renewPublication, sendMail } from '../../platform/server.ts'
 import {
   PredictionsAggregated,
   PredictionsAggregatedApi,
@@ -9,6 +9,8 @@ import {
   PredictionsDataApi,
   PredictionsSuggestions,
 } from '../data/predictions.ts'
+import { Sensors } from '../data/sensors.ts'
+import { Widget } from '../data/widget.ts'
 import { readable } from './access.ts'
 import { publishes } from './published.ts'
 
@@ -33,6 +35,15 @@ publish(
   },
   'as asked',
 )
+
+/** Who may see them hangs on the sensor's owners and on what they publish. */
+function renew(): void {
+  for (const publication of [PredictionsDataApi.PUB.ALL, PredictionsAggregatedApi.PUB.SELECTED])
+    renewPublication(publication)
+}
+Widget.after.update.push(renew)
+Sensors.after.update.push(renew)
+Sensors.after.remove.push(renew)
 
 /** Whoever asks for a model is answered by mail, so support learns his address from his account. */
 PredictionsSuggestions.after.insert.push(({ user_id, suggestion }) => {

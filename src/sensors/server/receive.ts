@@ -29,14 +29,14 @@ export async function receive({ address, date, ...measured }: Message): Promise<
     // what a station could not send at once changes nothing of how it stands now
     if (Number(sensor.last_data?.date ?? 0) > time) continue
     noteNewest(sensor)
-    await watchValues(sensor, measured)
+    await watchValues(sensor, measured, new Date(time))
   }
 }
 
 /** A sensor's document bears its newest record, for lists, maps and boards. */
 export function noteNewest(sensor: Sensor): void {
   const last_data = newest(sensor.address ?? '')
-  if (!last_data) return
+  if (!last_data) return void Sensors.direct.update(sensor._id, { $unset: { last_data: true } })
   last_data.ld = last_data.date
   const [before, volts] = [sensor.last_data?.data?.batt, last_data.data?.batt]
   const isRecharged = sensor.settings?.battery && before && volts && volts - before > NEW_BATTERY
@@ -46,3 +46,18 @@ export function noteNewest(sensor: Sensor): void {
   }
   Sensors.direct.update(sensor._id, { $set: { last_data, ...(asks || {}) } })
 }
+
+/** After what was stored has changed. */
+export const noteNewestAt = (address: string): void => Sensors.find({ address }).fetch().forEach(noteNewest)
+
+/** Whoever calibrates his probe sees it on every screen at once, not only with the next message. */
+Sensors.after.update.push(({ address, settings }, before) => {
+  const isAnother = (['soil_min_hum_adc', 'soil_max_hum_adc'] as const).some(
+    end => settings?.[end] !== before.settings?.[end],
+  )
+  const last = isAnother && address ? Raw.latest(address) : undefined
+  if (!address || !last) return
+  void Raw.add(address, last.time, { ...last.reading, data: calibrated(last.reading.data, settings) })
+  condenseAgain(address, last.time, last.time)
+  noteNewestAt(address)
+})

@@ -1,3 +1,4 @@
+import { setImmediate as turn } from 'node:timers/promises'
 import { addDays, startOfDay } from '../../core/data/dates.ts'
 import { type Moment, readings } from '../../platform/server.ts'
 import { calculationsHelper } from '../data/calculations.ts'
@@ -144,6 +145,14 @@ export function condenseAgain(address: string, from: number, to: number): void {
   }
 }
 
+/** The same for many years, a month after the other, so that others are served meanwhile. */
+export async function condenseAll(address: string, from: number, to: number): Promise<void> {
+  for (let start = from; start <= to; start = monthOf(start, 1)) {
+    condenseAgain(address, start, Math.min(to, monthOf(start, 1) - 1))
+    await turn()
+  }
+}
+
 const idOf = (address: string, span: AggType, time: number) =>
   `${address}-${span === 'all' ? '' : span}${time.toString(36)}`
 
@@ -154,6 +163,26 @@ export function recordsOf(address: string, span: AggType, from: Date, to: Date, 
       ? Raw.read(address, from.getTime(), to.getTime(), most)
       : Condensed.read(sourceOf(address, span), from.getTime(), to.getTime(), most)
   return found.map(moment => asRecord(address, span, moment))
+}
+
+const PORTION = 500
+
+/** The same by portions, the newest one first, so that others are served in between. */
+export async function* portionsOf(address: string, span: AggType, from: Date, to: Date, most = Infinity) {
+  for (let [left, until] = [most, to]; left > 0;) {
+    const size = Math.min(left, PORTION)
+    const portion = recordsOf(address, span, from, until, size)
+    yield portion
+    await turn()
+    if (portion.length < size) return
+    left -= size
+    until = new Date(portion[0]!.date.getTime() - 1)
+  }
+}
+
+/** Without the way that it came: the gateways on it tell where the station stands. */
+export function withoutWay({ orig: _, service: __, ...record }: SensorRecord): SensorRecord {
+  return record
 }
 
 function asRecord(address: string, span: AggType, { time, reading }: Moment<Measured>): SensorRecord {

@@ -1,11 +1,12 @@
+import { setImmediate as turn } from 'node:timers/promises'
 import { addDays, startOfDay } from '../../core/data/dates.ts'
 import { Failure } from '../../platform/data.ts'
 import { getWindDir } from '../data/calculations.ts'
 import type { Measured } from '../data/measurements.ts'
 import { Sensors } from '../data/sensors.ts'
 import { forecast, type PastHour } from './pastWeather.ts'
-import { noteNewest } from './receive.ts'
-import { condenseAgain, Raw, recordsOf } from './records.ts'
+import { noteNewestAt } from './receive.ts'
+import { condenseAgain, condenseAll, Raw, recordsOf } from './records.ts'
 
 const HOUR = 3_600_000
 const MINUTE = 60_000
@@ -21,8 +22,8 @@ function sensorAt(address: string) {
 const everBefore = (address: string, time: number) => Raw.read(address, 0, time - 1)[0]?.time
 
 /** Gives a new device what the old one had measured before a day. */
-export function moveData(date: Date, fromAddr: string, toAddr: string): void {
-  const [, target] = [sensorAt(fromAddr), sensorAt(toAddr)]
+export async function moveData(date: Date, fromAddr: string, toAddr: string): Promise<void> {
+  for (const address of [fromAddr, toAddr]) sensorAt(address)
   if (fromAddr === toAddr) throw new Failure(400, 'wrong_arguments')
   const before = date.getTime()
   const since = everBefore(fromAddr, before)
@@ -31,16 +32,19 @@ export function moveData(date: Date, fromAddr: string, toAddr: string): void {
   const first = Math.min(since, everBefore(toAddr, before) ?? before)
   Raw.give(toAddr, asideOf(toAddr), { before })
   Raw.give(fromAddr, toAddr, { before })
-  for (const address of [fromAddr, toAddr]) condenseAgain(address, first, before)
-  noteNewest(target)
+  for (const address of [fromAddr, toAddr]) {
+    noteNewestAt(address)
+    await condenseAll(address, first, before)
+  }
 }
 
 /** Sets aside what a device had measured before a day. */
-export function removeData(address: string, before: Date): void {
+export async function removeData(address: string, before: Date): Promise<void> {
   const first = everBefore(address, before.getTime())
   if (first === undefined) return
   Raw.give(address, `${address}_removed`, { before: before.getTime() })
-  condenseAgain(address, first, before.getTime())
+  noteNewestAt(address)
+  await condenseAll(address, first, before.getTime())
 }
 
 const inData = ['temp1', 'hum1', 'windDir', 'windImpact', 'pressure'] as const
@@ -91,6 +95,8 @@ export async function completeData(address: string, fromDate: Date, toDate: Date
       stored.forEach(({ time: at, reading }, i) => void Raw.add(address, at, filledIn(reading, hour, dataFor, i === 0)))
     }
     condenseAgain(address, day, Math.min(to, addDays(new Date(day), 1).getTime()))
+    // the weather of many years may come at once
+    await turn()
   }
 }
 

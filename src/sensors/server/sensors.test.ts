@@ -3,6 +3,7 @@ import '../../accounts/server/index.ts'
 import { Users } from '../../accounts/data/users.ts'
 import { addTexts } from '../../platform/data.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
+import { formatDateTime } from '../../core/data/formatting.ts'
 import coreTexts from '../../core/texts/cs.json' with { type: 'json' }
 import { Alerts, AlertsLogs, OfflineAlerts } from '../data/alerts.ts'
 import type { SensorRecord } from '../data/measurements.ts'
@@ -11,6 +12,7 @@ import type { WidgetRecord } from '../data/widget.ts'
 import texts from '../texts/cs.json' with { type: 'json' }
 import { watchSilence } from './alerts.ts'
 import './index.ts'
+import { forecast } from './pastWeather.ts'
 import { type Message, receive } from './receive.ts'
 import { newest, Raw } from './records.ts'
 import { useTextMessages } from './textMessages.ts'
@@ -131,16 +133,18 @@ test('a frost is told once, again when it turns into a danger, and anew only aft
     told.push(mails.length)
   }
   expect(told).toEqual([0, 1, 1, 2, 2, 2, 2, 3])
-  expect(mails[0]!.subject).toBe('Za humny: Teplota vzduchu 1 °C, pod mezí 2 °C.')
+  // those who read it hours later would take it for now
+  expect(mails[0]!.subject).toBe(`Za humny: Teplota vzduchu 1 °C, pod mezí 2 °C. Naměřeno ${formatDateTime(at(1))}.`)
   expect([messages.length, AlertsLogs.find({ alert_type: 'data_alert' }).count()]).toEqual([3, 6])
   await jana.call('Orvana_Alerts_RemoveAlert', { _id })
   await say(20, -9)
   expect(mails).toHaveLength(3)
 })
 
-test('a message that could not go out goes with the next value, and rain counts by the day', async () => {
-  const limits = { sensor_id: station._id, is_active: true, send_sms: true, send_email: false }
-  await jana.call('Orvana_Alerts_SubmitAlert', { ...limits, data_type: 'temp1', soft_min: 0 })
+test('each way is told for itself: what could not go out goes with the next value, and rain counts by the day', async () => {
+  const limits = { sensor_id: station._id, is_active: true, send_sms: true, send_email: true }
+  const frost = { ...limits, data_type: 'temp1', soft_min: 0 }
+  const _id = await jana.call('Orvana_Alerts_SubmitAlert', frost)
   await jana.call('Orvana_Alerts_SubmitAlert', { ...limits, data_type: 'rainVolume', soft_max: 5 })
   const messages: string[] = []
   let isDown = true
@@ -150,25 +154,111 @@ test('a message that could not go out goes with the next value, and rain counts 
   })
   const log = vi.spyOn(console, 'error').mockReturnValue()
   const now = Date.now()
-  const sayNow = (ago: number, temp1: number, volumeMm = 0) =>
-    receive({ address: station.address!, date: new Date(now - ago * 1000), data: { temp1 }, rain: { volumeMm } })
-  await sayNow(9, -4)
+  const told = async (ago: number, temp1: number, volumeMm = 0) => {
+    await receive({ address: station.address!, date: new Date(now - ago * 1000), data: { temp1 }, rain: { volumeMm } })
+    return [mails.length, messages.length]
+  }
+  Users.update(jana.userId, { $set: { 'profile.phone': '' } })
+  expect(await told(9, -4)).toEqual([1, 0])
+  Users.update(jana.userId, { $set: { 'profile.phone': '777 123 456' } })
+  expect(await told(8, -4)).toEqual([1, 0])
   isDown = false
-  for (const ago of [8, 7]) await sayNow(ago, -5)
-  expect(messages).toHaveLength(1)
-  for (const ago of [6, 5, 4]) await sayNow(ago, -5, 2)
-  expect(messages).toHaveLength(2)
+  expect([await told(7, -5), await told(6, -5)]).toEqual([
+    [1, 1],
+    [1, 1],
+  ])
+  await jana.call('Orvana_Alerts_SubmitAlert', { ...frost, _id })
+  expect(await told(5, -5)).toEqual([1, 1])
+  await jana.call('Orvana_Alerts_SubmitAlert', { ...frost, _id, soft_min: -1 })
+  expect(await told(4, -5)).toEqual([2, 2])
+  for (const ago of [3, 2, 1]) await told(ago, -5, 2)
+  expect([mails.length, messages.length]).toEqual([3, 3])
   log.mockRestore()
 })
 
-test('a calibrated probe tells the humidity that the farmer has set', async () => {
+test('a message that is still on its way is sent once', async () => {
+  const alert = { sensor_id: station._id, data_type: 'temp1', is_active: true, send_sms: true, soft_min: 0 }
+  await jana.call('Orvana_Alerts_SubmitAlert', alert)
+  const sent: (() => void)[] = []
+  useTextMessages(() => new Promise(done => sent.push(done)))
+  const values = [-1, -2, 5, -3].map((temperature, i) => say(i, temperature))
+  await expect.poll(() => sent.length).toBe(1)
+  sent[0]!()
+  await Promise.all(values)
+  expect(sent).toHaveLength(1)
+})
+
+test('a calibrated probe tells the humidity that the farmer has set, on every screen', async () => {
   const soil = (hum_adc: number) => ({ data: { soil1: { hum: 50, hum_adc } } })
   await say(0, 10, soil(900))
-  const humidity = () => (Sensors.findOne(station._id)!.last_data?.data?.soil1 as { hum: number }).hum
+  const { address } = station
+  const humidities = async () => {
+    const records = [
+      Sensors.findOne(station._id)!.last_data,
+      await jana.call<SensorRecord>('Orvana_Mqtt_GetLastSensorData', { address }),
+      ...(await jana.call<SensorRecord[]>('Orvana_MqttAggregated_GetDeltas', ranges(), 'hourly')),
+    ]
+    return records.map(record => (record?.data?.soil1 as { hum: number }).hum)
+  }
   await jana.call('Orvana_Sensors_CalibrateSoil', { _id: station._id, soil_min_hum_adc: 900 })
-  expect(humidity()).toBe(0)
+  expect(await humidities()).toEqual([0, 0, 0])
   await say(10, 10, soil(850))
-  expect(humidity()).toBe(50)
+  expect(await humidities()).toEqual([50, 50, 25])
+  // a probe that has fallen out takes nothing else along
+  await say(20, 11, { data: { soil1: null } })
+  expect(newest(address!)?.data).toEqual({ temp1: 11, soil1: null })
+})
+
+test('of each station its newest records come, however many stations are asked for', async () => {
+  const [most, four] = [30_000, [1, 2, 3, 4].map(number => `${station.address}-${number}`)]
+  for (const address of four) {
+    Sensors.insert({ name: address, address, user_id: [jana.userId!] })
+    for (let i = 0; i <= most; i++) void Raw.add(address, i, {})
+  }
+  const asked = Object.fromEntries(four.map(address => [address, [[new Date(0), new Date()]]]))
+  const records = await jana.call<SensorRecord[]>('Orvana_MqttRecords_GetDeltas', asked)
+  const times = four.map(each => records.flatMap(({ addr, date }) => (addr === each ? date.getTime() : [])))
+  expect(times.map(of => [of.length, of[0], of.at(-1)])).toEqual(four.map(() => [most, 1, most]))
+})
+
+test('an address is his whom support gives it to until the station reports, and who changes it may take it back', async () => {
+  const [first, second] = [`${station.address}-1`, `${station.address}-2`]
+  const submit = (who: Client, given: object) => who.call('Orvana_Sensors_SubmitSensor', { name: 'x', ...given })
+  await submit(stranger, { address: first })
+  await submit(stranger, { address: second })
+  const support = await server.person(`podpora${count}@orvana.cz`, { roles: { __global_roles__: ['sales'] } })
+  const owners = { user_id: [jana.userId!], company_id: [company] }
+  await support.call('Orvana_Sensors_SubmitSensorAdmin', { name: 'Sad', address: first, ...owners })
+  await receive({ address: first, date: new Date(), data: { temp1: 1 } })
+  const read = async (who: Client) => !!(await who.call('Orvana_Mqtt_GetLastSensorData', { address: first }))
+  expect([await read(jana), await read(stranger)]).toEqual([true, false])
+  await expect(submit(stranger, { address: first })).rejects.toMatchObject({ reason: 'sensors.addressTaken' })
+
+  const { _id } = Sensors.findOne({ address: first })!
+  await submit(jana, { _id, address: `${first}b` })
+  await expect(submit(stranger, { address: first })).rejects.toMatchObject({ reason: 'sensors.addressTaken' })
+  await submit(jana, { _id, address: first })
+  expect(await read(jana)).toBe(true)
+})
+
+test('a sensor that everybody may read keeps to itself who received it', async () => {
+  await say(0, 10, { orig: { gws: [{ lat: 50, lon: 15, rssi: -90, snr: 7 }] } })
+  Sensors.update(station._id, { $set: { public: true } })
+  const read = async (who: Client) => [
+    await who.call('Orvana_Mqtt_GetLastSensorData', { address: station.address }),
+    ...(await who.call<SensorRecord[]>('Orvana_MqttRecords_GetDeltas', ranges())),
+  ]
+  expect(await read(stranger)).toMatchObject([{ data: { temp1: 10 } }, { data: { temp1: 10 } }])
+  expect([JSON.stringify(await read(stranger)).includes('gws'), (await read(jana)).length]).toEqual([false, 2])
+  expect(JSON.stringify(await read(jana))).toContain('gws')
+})
+
+test.each([
+  [new Date(2026, 9, 25), 25],
+  [new Date(2026, 2, 29), 23],
+])('the weather of %s has %d hours', async (day, hours) => {
+  const found = await forecast()(50, 15, day)
+  expect(found!.map(({ timestamp }) => timestamp.getDate())).toEqual(Array(hours).fill(day.getDate()))
 })
 
 test('what a farm has measured stays its own, also when its sensor is gone or sold', async () => {
@@ -222,8 +312,11 @@ test('whoever looks after devices gives a new one what the old one has measured'
   })
   expect([values(old), values(`${old}b`), values(`${old}b_REMOVED`)]).toEqual([[3], [1, 2], [99]])
   expect([newest(old, 'hourly')?.data?.temp1, newest(`${old}b`, 'hourly')?.data?.temp1]).toEqual([3, 1.5])
-  await stranger.call('Orvana_MqttRecords_RemoveSensorsData', { address: old, dateTo: new Date() })
+  const remove = { address: old, dateTo: new Date() }
+  await stranger.call('Orvana_MqttRecords_RemoveSensorsData', remove)
   expect(values(old)).toEqual([3])
+  await jana.call('Orvana_MqttRecords_RemoveSensorsData', remove)
+  expect([values(old), Sensors.findOne(station._id)!.last_data]).toEqual([[], undefined])
 })
 
 test('a widget shows strangers what its owner has published, and nothing while it is off', async () => {

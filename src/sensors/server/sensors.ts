@@ -37,8 +37,14 @@ const FormerOwners = collection(
   'Orvana.SensorAddresses',
   record({ _id: text(), user_id: list(text()), company_id: list(text()) }),
 )
-Sensors.before.remove.push(({ address, user_id = [], company_id = [] }) => {
-  if (address) FormerOwners.update({ _id: address }, { $set: { user_id, company_id } }, { upsert: true })
+function noteFormerOwners({ address, user_id = [], company_id = [] }: Sensor): void {
+  // whoever names an address before its station reports has measured nothing there
+  if (address && newest(address))
+    FormerOwners.update({ _id: address }, { $set: { user_id, company_id } }, { upsert: true })
+}
+Sensors.before.remove.push(noteFormerOwners)
+Sensors.after.update.push(({ address }, before) => {
+  if (address !== before.address) noteFormerOwners(before)
 })
 
 /** Its address opens what a device has measured, so nobody names a stranger's, nor one under which data were set aside. */
@@ -81,12 +87,20 @@ answer(SensorsApi.getSensorOptionsAdmin, () =>
     : undefined,
 )
 
+/** Until a device reports, nothing shows whose it is but that support has given it to somebody: who named it himself loses it. */
+function takeFromOthers({ address, user_id, company_id }: Partial<Sensor>): void {
+  if (!address || newest(address)) return
+  const others = { user_id: { $nin: user_id ?? [] }, company_id: { $nin: company_id ?? [] }, created_by: null }
+  Sensors.update({ address, ...others }, { $unset: { address: true } }, { multi: true })
+}
+
 answer(SensorsApi.createOrUpdateSensorAdmin, ({ _id, settings, user_added_date, sensor_id: _, ...given }) => {
   if (!repairs()) return undefined
   const now = new Date()
   return transact(() => {
     const stored = _id ? Sensors.findOne(_id) : undefined
     if (_id && !stored) throw new Failure(404, 'common.notFound')
+    takeFromOthers(given)
     const owners = given.user_id ?? []
     const fresh = owners.filter(id => !stored?.user_id?.includes(id))
     for (const user_id of fresh) noteFirstSensor(user_id)
@@ -111,8 +125,8 @@ function noteFirstSensor(user_id: string): void {
   void UsersApi.setUsersFirstSensorFlag.call({ user_id, usersFirstSensorFlag: true })
 }
 
-answer(SensorsApi.moveSensorDataAdmin, ({ date, fromAddr, toAddr }) => {
-  if (repairs()) moveData(date, fromAddr, toAddr)
+answer(SensorsApi.moveSensorDataAdmin, async ({ date, fromAddr, toAddr }) => {
+  if (repairs()) await moveData(date, fromAddr, toAddr)
 })
 answer(SensorsApi.completeDataAdmin, ({ addr, fromDate, toDate, dataFor }) =>
   repairs() ? completeData(addr, fromDate, toDate, dataFor) : undefined,

@@ -3,6 +3,7 @@ import '../../accounts/server/index.ts'
 import { publicSettings } from '../../platform/data.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import type { SensorRecord } from '../data/measurements.ts'
+import { PredictionsAggregated } from '../data/predictions.ts'
 import { Sensors } from '../data/sensors.ts'
 import type { PublicWidget, WidgetRecord } from '../data/widget.ts'
 import './index.ts'
@@ -52,6 +53,21 @@ test('its owner looks at a widget before others do, and nobody learns where the 
   await save({ show_actual_values: false, show_table: false })
   const { shown, records } = await read(visitor)
   expect([shown.sensor?.last_data, records]).toEqual([undefined, []])
+})
+
+test('predictions leave the page of a visitor when their owner hides them or has sold the station', async () => {
+  const visitor = await server.connect()
+  PredictionsAggregated.insert({ address: 'AB1', disease: 1, date: new Date(), sum: 4 })
+  const seen = () => visitor.all('Orvana.Predictions.Aggregated').length
+  await visitor.follow('Orvana_PredictionsAggregated_Selected', { AB1: [1] })
+  expect(seen()).toBe(0)
+  for (const show_predictions of [true, false, true]) {
+    await save({ active: true, show_predictions })
+    await expect.poll(seen).toBe(Number(show_predictions))
+  }
+  Sensors.update(widget.sensor_id, { $set: { user_id: ['somebody'], company_id: [] } })
+  await expect.poll(seen).toBe(0)
+  Sensors.update(widget.sensor_id, { $set: { user_id: [jana.userId!] } })
 })
 
 test('a period that is open again has no last day', async () => {

@@ -6,15 +6,10 @@ import { PredictionsData } from '../data/predictions.ts'
 import { Sensors } from '../data/sensors.ts'
 import { type PublicWidget, type ShownSensor, Widget, WidgetApi, type WidgetRecord } from '../data/widget.ts'
 import { shownBy } from './published.ts'
-import { newest, newestWithWind, recordsOf } from './records.ts'
+import { newest, newestWithWind, recordsOf, withoutWay } from './records.ts'
 
 const MOST = 5000
 const HOUR = 3_600_000
-
-/** Without the way that it came: the gateways on it tell where the station stands. */
-function measured({ orig: _, service: __, ...record }: SensorRecord): SensorRecord {
-  return record
-}
 
 /** Before he publishes it, its owner looks at what others are going to see. */
 const isOwn = (_id: string) => userIsInRoleOrIsCompanyAdmin('sensors.view') && !!Widget.findOne(owned(_id))
@@ -48,7 +43,7 @@ export const WidgetManager = {
         address,
         type,
         sensors: shownChannels(sensors),
-        ...(last && { last_data: measured(last) }),
+        ...(last && { last_data: withoutWay(last) }),
       },
     }
   },
@@ -69,7 +64,7 @@ export const WidgetManager = {
       show_data_for && value
         ? [new Date(Date.now() - value * HOUR * (unit === 'day' ? 24 : 1)), addDays(new Date(), 1)]
         : [startOfDay(from), endOfDay(to ?? new Date())]
-    return recordsOf(shown.sensor.address, agg_type, since, until, MOST).map(measured)
+    return recordsOf(shown.sensor.address, agg_type, since, until, MOST).map(withoutWay)
   },
 
   getLastAggregatedSensorDataByWidget(_id: string) {
@@ -78,7 +73,7 @@ export const WidgetManager = {
     if (!address) return {}
     const last = (span: AggType) => newest(address, span) ?? newest(address)
     const [hour, day] = [last('hourly'), last('daily')]
-    return { ...(hour && { lastHourlyRecord: measured(hour) }), ...(day && { lastDailyRecord: measured(day) }) }
+    return { ...(hour && { lastHourlyRecord: withoutWay(hour) }), ...(day && { lastDailyRecord: withoutWay(day) }) }
   },
 
   getPredictionsDataByWidget(_id: string) {

@@ -3,12 +3,13 @@ import { onUserChange, useSubscription } from '../../platform/browser.ts'
 import { Failure } from '../../platform/data.ts'
 import {
   type AggType,
+  MOST_RECORDS,
   MqttAggregatedApi,
   MqttRecordsApi,
   type Ranges,
   type SensorRecord,
 } from '../data/measurements.ts'
-import { joined, missing, type Span } from '../data/ranges.ts'
+import { joined, missing, since, type Span } from '../data/ranges.ts'
 import { aliveSensors, type Sensor, Sensors, SensorsApi } from '../data/sensors.ts'
 
 /** What a screen wants to show of a station. */
@@ -37,49 +38,44 @@ const timeOf = (record: SensorRecord) => record.date.getTime()
 
 /** Widgets that appear together ask together: each station is asked for once. */
 const GATHERING = 30
-let queue: { key: string; address: string; aggType: AggType; spans: Span[]; news: number }[] = []
-let sending: Promise<void> | undefined
+interface Question {
+  spans: Span[]
+  news: number
+  answer: Promise<void>
+}
+const waiting = new Map<string, Question>()
 let session = 0
 onUserChange(() => {
   session++
-  queue = []
-  sending = undefined
+  waiting.clear()
   held.clear()
 })
 
 function load(asked: Asked, spans: readonly Span[], news: number): Promise<void> {
-  queue.push({ key: keyOf(asked), address: asked.address, aggType: asked.aggType, spans: [...spans], news })
-  return (sending ??= new Promise(resolve => setTimeout(resolve, GATHERING)).then(send))
+  const key = keyOf(asked)
+  const mine = session
+  const question: Question = waiting.get(key) ?? {
+    ...{ spans: [], news },
+    answer: new Promise(resolve => setTimeout(resolve, GATHERING)).then(async () => {
+      if (mine !== session) return
+      waiting.delete(key)
+      const fresh = await ask(asked, question.spans)
+      if (mine !== session) return
+      // as many as there may be: what lies before the oldest one has not come
+      const answered = fresh.length < MOST_RECORDS ? question.spans : since(timeOf(fresh[0]!), question.spans)
+      take(key, answered, fresh, question.news)
+    }),
+  }
+  question.spans = joined([...question.spans, ...spans])
+  question.news = Math.max(question.news, news)
+  waiting.set(key, question)
+  return question.answer
 }
 
-async function send(): Promise<void> {
-  const [asked, mine] = [queue, session]
-  queue = []
-  sending = undefined
-  const kinds = [...new Set(asked.map(({ aggType }) => aggType))]
-  await Promise.all(
-    kinds.map(async aggType => {
-      const wanted = new Map<string, { spans: Span[]; news: number }>()
-      for (const { address, spans, news } of asked.filter(each => each.aggType === aggType)) {
-        const others = wanted.get(address)
-        wanted.set(address, {
-          spans: joined([...(others?.spans ?? []), ...spans]),
-          news: Math.max(news, others?.news ?? 0),
-        })
-      }
-      const ranges = Object.fromEntries(
-        [...wanted].map(([address, { spans }]) => [address, spans.map(span => span.map(time => new Date(time)))]),
-      ) as Ranges
-      const records = await (aggType === 'all'
-        ? MqttRecordsApi.getDeltas.call(ranges)
-        : MqttAggregatedApi.getDeltas.call(ranges, aggType))
-      if (mine !== session) return
-      for (const [address, { spans, news }] of wanted) {
-        const fresh = records.filter(({ addr }) => addr === address)
-        take(keyOf({ address, aggType }), spans, fresh, news)
-      }
-    }),
-  )
+/** Each station in a call of its own: the server gives all that it may of it, and none waits for the others. */
+function ask({ address, aggType }: Asked, spans: readonly Span[]): Promise<SensorRecord[]> {
+  const ranges: Ranges = { [address]: spans.map(([from, to]) => [new Date(from), new Date(to)]) }
+  return aggType === 'all' ? MqttRecordsApi.getDeltas.call(ranges) : MqttAggregatedApi.getDeltas.call(ranges, aggType)
 }
 
 function take(key: string, spans: readonly Span[], fresh: readonly SensorRecord[], news: number): void {
@@ -104,6 +100,20 @@ function placeOf(records: readonly SensorRecord[], time: number): number {
   return low
 }
 
+/** From when on the question is answered: all of it, or its newest records where a screen can't bear more. */
+function answeredSince(asked: Asked): number | undefined {
+  const { covered, records } = held.get(keyOf(asked)) ?? nothing
+  const [from, to] = spanOf(asked)
+  const gap = missing(covered, [from, to]).at(-1)
+  if (!gap) return from
+  const start = gap[1] + 1
+  return placeOf(records, to + 1) - placeOf(records, start) >= MOST_RECORDS ? start : undefined
+}
+
+const shortened = shallowReactive(new Map<object, number>())
+/** From when on the screen shows measurements, if something on it can't show its whole period. */
+export const shownSince = computed(() => (shortened.size ? new Date(Math.max(...shortened.values())) : undefined))
+
 export interface Measurements {
   /** The oldest first. */
   readonly records: ComputedRef<readonly SensorRecord[]>
@@ -120,7 +130,11 @@ export function useMeasurements(question: () => Asked | undefined): Measurements
   const failure = shallowRef<Failure>()
   const times = shallowRef(0)
   let isGone = false
-  onScopeDispose(() => (isGone = true))
+  const self = {}
+  onScopeDispose(() => {
+    isGone = true
+    shortened.delete(self)
+  })
   const newsOf = (address: string) => Number(Sensors.findOne({ address, ...aliveSensors })?.last_data?.date ?? 0)
 
   watch(
@@ -134,7 +148,7 @@ export function useMeasurements(question: () => Asked | undefined): Measurements
       const { covered, records, news } = held.get(keyOf(asked)) ?? nothing
       const span = spanOf(asked)
       const latest = newsOf(asked.address)
-      const gaps = missing(covered, span)
+      const gaps = answeredSince(asked) === undefined ? missing(covered, span) : []
       // the running hour, day or month changes with each record that comes in
       const last = records.at(-1)
       if (latest > news && latest >= span[0]) gaps.push([last ? timeOf(last) : span[0], Math.max(span[1], latest)])
@@ -149,16 +163,27 @@ export function useMeasurements(question: () => Asked | undefined): Measurements
     { immediate: true },
   )
 
+  const start = computed(() => {
+    const asked = question()
+    return asked && answeredSince(asked)
+  })
+  watch(
+    start,
+    time => {
+      if (time && time > Number(question()?.from)) shortened.set(self, time)
+      else shortened.delete(self)
+    },
+    { immediate: true },
+  )
   const records = computed(() => {
     const asked = question()
     if (!asked) return []
     const known = held.get(keyOf(asked))?.records ?? []
     const [from, to] = spanOf(asked)
-    return known.slice(placeOf(known, from), placeOf(known, to + 1))
+    return known.slice(placeOf(known, start.value ?? from), placeOf(known, to + 1))
   })
   const state = computed(() => {
-    const asked = question()
-    const ready = !!asked && !missing(held.get(keyOf(asked))?.covered ?? [], spanOf(asked)).length
+    const ready = start.value !== undefined
     return { ready, ...(!ready && failure.value && { failure: failure.value }) }
   })
   return { records, state, ask: () => void times.value++ }

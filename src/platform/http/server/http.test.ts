@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { testServer } from '../../testing.ts'
+import { policyFor } from './policy.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => void (server = await testServer()))
@@ -14,4 +15,14 @@ test.each([
 ])('%s is answered with %i', async (path, status) => {
   const answer = await fetch(`http://127.0.0.1:${server.port}${path}`)
   expect([answer.status, answer.headers.get('content-type')?.includes('html')]).toEqual([status, status === 200])
+})
+
+test.each([
+  ['/widget/5f3c?x=1', '*'],
+  ['/widget/', "'none'"],
+  // opens the whole program
+  ['/widget/5f3c/pole', "'none'"],
+  ['/senzory/', "'none'"],
+])('%s may stand in frames of %s', (path, frames) => {
+  expect(policyFor(path)).toContain(`frame-ancestors ${frames}`)
 })

@@ -20,9 +20,11 @@ export function pagesMayLoad(kind: keyof typeof sources, ...from: string[]): voi
   sources[kind].push(...from)
 }
 
+const WIDGET = /^\/widget\/[\w-]+\/?(\?|$)/
+
 /** Any site may show the public widget in a frame, and nothing else. */
 export function policyFor(path: string): string {
-  const frames = path.startsWith('/widget/') ? '*' : "'none'"
+  const frames = WIDGET.test(path) ? '*' : "'none'"
   const rules = [
     ...Object.entries(sources).map(([kind, from]) => `${kind} ${from.join(' ')}`),
     `frame-ancestors ${frames}`,

@@ -65,6 +65,9 @@ function callName(userId: string | undefined, randomSeed: unknown): string | und
 }
 
 export const sessions = new Set<Session>()
+/** For a publication whose rights hang on documents that it doesn't send: they have changed. */
+export const renewPublication = ({ name }: { name: string }): void => sessions.forEach(session => session.renew(name))
+
 let heart: NodeJS.Timeout | undefined
 
 /** One browser's connection: its calls are answered in order, its subscriptions live as long as it does. */
@@ -156,9 +159,10 @@ export class Session implements Connection {
   }
 
   /** The caller's rights have changed: what a publication no longer gives him leaves his page at once. */
-  renew(): void {
+  renew(name?: string): void {
     settled(() => {
-      for (const subscription of this.subscriptions.values()) this.stale.add(subscription)
+      for (const subscription of this.subscriptions.values())
+        if (!name || subscription.name === name) this.stale.add(subscription)
       if (!this.renewing) this.renewStale()
     })
   }

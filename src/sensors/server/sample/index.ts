@@ -4,7 +4,7 @@ import { asUser, atStart, sample, samplePerson, settings } from '../../../platfo
 import { Alerts } from '../../data/alerts.ts'
 import { Sensors } from '../../data/sensors.ts'
 import { type Message, noteNewest, receive } from '../receive.ts'
-import { condenseAgain, newest, Raw } from '../records.ts'
+import { condenseAgain, condenseAll, newest, Raw } from '../records.ts'
 import { fillPredictions } from './predictions.ts'
 import { round } from './sky.ts'
 import { isSilent, type Station, stations } from './stations.ts'
@@ -53,14 +53,12 @@ async function fill(farmer: string): Promise<void> {
     const first = firstDay(station)
     for (const { address: _, date, ...measured } of messages(station, first, now))
       void Raw.add(address, date.getTime(), measured)
-    condenseAgain(address, first, now)
+    await condenseAll(address, first, now)
     const _id = Sensors.insert({
       ...{ address, name, type, sensors, location, user_id: [farmer], company_id: [company] },
       settings: { battery: !!battery, ...(battery && { max_voltage: battery.full }) },
     })
     noteNewest(Sensors.findOne(_id)!)
-    // others want to be served meanwhile
-    await new Promise(setImmediate)
   }
   const near = Sensors.findOne({ address: stations[0]!.address })!
   Alerts.insert({

@@ -15,7 +15,7 @@ export const rooms: Record<WidgetKind, { w: number; h: number; minW: number; min
   SensorSuggestionWidget: { w: 6, h: 4, minW: 5, minH: 2 },
   SensorLastRecordWidget: { w: 4, h: 3, minW: 3, minH: 2 },
   SensorGraphWidget: { w: 10, h: 7, minW: 6, minH: 5 },
-  SensorTableWidget: { w: 20, h: 12, minW: 7, minH: 4 },
+  SensorTableWidget: { w: 20, h: 14, minW: 7, minH: 4 },
   SensorPredictionWidget: { w: 10, h: 8, minW: 6, minH: 5 },
 }
 

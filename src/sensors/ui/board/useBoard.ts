@@ -63,6 +63,7 @@ export function useBoard({ stored, columns, isMobile, sensors, diseasesOf }: Boa
     tabs,
     widgetsData,
     saveTabs,
+    setWidgets,
 
     addTab(): string {
       const nameOf = (number: number) => t('sensors.board.ownTab', { number })

@@ -1,4 +1,4 @@
-import { onScopeDispose, reactive, shallowRef } from 'vue'
+import { inject, type InjectionKey, onScopeDispose, provide, reactive, shallowRef } from 'vue'
 import { startOfDay } from '../../../core/data/dates.ts'
 import { getDateByPresetDate, type PresetDate } from '../../../widgets/data/presets.ts'
 import type { AggType } from '../../data/measurements.ts'
@@ -14,15 +14,22 @@ export interface TabFilter {
   to?: Date
 }
 
+const kept: InjectionKey<Record<string, TabFilter>> = Symbol('filters')
+/** A page that keeps them has them still when its board is built anew for another width. */
+export const keepFilters = (): void => provide(kept, reactive({}))
+
 /** What each tab shows of the past, by the tab's id. "Today" goes on at midnight. */
 export function useFilters() {
   const today = shallowRef(startOfDay(new Date()).getTime())
   const timer = setInterval(() => (today.value = startOfDay(new Date()).getTime()), 60_000)
   onScopeDispose(() => clearInterval(timer))
 
-  const filters = reactive<Record<string, TabFilter>>({})
-  const filterOf = (tabId: string): TabFilter =>
-    (filters[tabId] ??= { period: 'today', savedPeriod: 'today', aggType: 'hourly' })
+  const filters = inject(kept, () => reactive<Record<string, TabFilter>>({}), true)
+  function filterOf(tabId: string): TabFilter {
+    filters[tabId] ??= { period: 'today', savedPeriod: 'today', aggType: 'hourly' }
+    // not what stands above, whose changes nobody would see
+    return filters[tabId]
+  }
 
   function rangeOf({ period, savedPeriod, from, to }: TabFilter): { from: Date; to: Date } {
     if (period === 'custom' && from && to) return { from, to }

@@ -56,6 +56,9 @@ export function withGaps(points: readonly Point[], aggType: AggType): Point[] {
 const pattern = { all: 'dd.MM. HH:mm', hourly: 'dd.MM. HH:mm', daily: 'dd.MM.yyyy', monthly: 'MM/yyyy' }
 export const momentText = (time: number, aggType: AggType): string => writeDate(new Date(time), pattern[aggType])
 
+/** No axis goes on above 100 %. */
+const mostPercent = ({ max }: { max: number }) => (max > 90 ? 100 : null)
+
 interface Shown {
   points: readonly Point[]
   config: ChannelConfig
@@ -109,7 +112,7 @@ export function courseOption({ points, config: { type, unit, graph }, title, agg
         formatter: aggType === 'monthly' ? '{M}/{yyyy}' : aggType === 'daily' ? '{d}. {M}.' : timeLabels,
       },
     },
-    yAxis: { ...amountAxis(unit), scale: graph === 'line' },
+    yAxis: { ...amountAxis(unit), scale: graph === 'line', ...(unit === '%' && { max: mostPercent }) },
     series: [
       ...(hasBand
         ? [
