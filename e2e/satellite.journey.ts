@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { readShapefile } from '../src/fields/server/shapefile.ts'
 import { openPage, startFarm } from './help/farm.ts'
-import { withoutPictures } from './help/map.ts'
+import { fieldsOf, withoutPictures } from './help/map.ts'
 
 const farm = await startFarm()
 
@@ -87,4 +87,15 @@ test('from the pictures of a field to a map by which a spreader doses', async ()
     expect(Math.abs(area - shown[zone]![0]!)).toBeLessThan(0.006)
   })
   expect(Math.abs(written.reduce((all, { rate = 0, area }) => all + rate * area, 0) - sum)).toBeLessThan(2)
+})
+
+test('on a phone the zones lie on the map although the window of the pictures closes after them', async () => {
+  const field = (await fieldsOf(farm, 'farmer')).find(({ name }) => name === 'Na Pískách')!
+  const page = await openPage(farm, { as: 'farmer', path: `/mapa?snimky=${field._id}`, width: 390 })
+  const pictures = page.getByRole('dialog', { name: 'Satelitní snímky' })
+  await pictures.getByRole('button', { name: 'Přehrát' }).click()
+  await pictures.getByRole('button', { name: 'Zóny a aplikační mapa' }).click()
+  await page.locator('.zonation').waitFor()
+  await pictures.waitFor({ state: 'detached' })
+  await page.locator('#map img[src*="_NDVI-3"]').waitFor()
 })

@@ -1,6 +1,7 @@
 import { crc32 } from 'node:zlib'
 import { Failure, owned, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { startOfDay, writeDate } from '../../core/data/dates.ts'
+import { fieldToChange } from '../../fields/data/endedFields.ts'
 import { type Field, Fields } from '../../fields/data/fields.ts'
 import { SEE_FIELDS } from '../../fields/data/permissions.ts'
 import { LAYERS } from '../data/zonation.ts'
@@ -15,6 +16,13 @@ export function watchedField(id: string): Drawn {
   if (!field) throw new Failure(404, 'satellite.noField')
   if (!field.polygon) throw new Failure(404, 'satellite.noOutline')
   return field as Drawn
+}
+
+/** Land that has ended or was archived is still looked at, but nothing more is ordered for it. */
+export function fieldToOrderFor(id: string): Drawn {
+  const field = watchedField(id)
+  fieldToChange(id)
+  return field
 }
 
 export const folder = '/druzice'

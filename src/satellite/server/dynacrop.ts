@@ -6,7 +6,7 @@ import { dayOf, writeDate } from '../../core/data/dates.ts'
 import { storedHectares } from '../../fields/data/outlineCheck.ts'
 import { isDose } from '../data/doses.ts'
 import { DynacropApi, type Observation } from '../data/zonation.ts'
-import { addressesOf, type Drawn, watchedField, zonesAt } from './addresses.ts'
+import { addressesOf, type Drawn, fieldToOrderFor, watchedField, zonesAt } from './addresses.ts'
 import { SatelliteOrders } from './orders.ts'
 import { satellite } from './service.ts'
 
@@ -39,19 +39,19 @@ answer(DynacropApi.fetchObservations, ({ fieldId, filters: { layer } }) => {
   const ordered = SatelliteOrders.find({ field_id: fieldId, type: 'observation', layer }).map(order => order.from)
   const days = new Map([...clearDays().slice(-atOnce), ...ordered].map(day => [dayOf(day), day]))
   return [...days.values()]
-    .sort((one, other) => one.getTime() - other.getTime())
+    .sort((one, other) => other.getTime() - one.getTime())
     .map((DATE): Observation => ({ DATE, PNG: picture(DATE, layer) }))
 })
 
 answer(DynacropApi.downloadObservation, ({ fieldId, filters: { layer, date } }) => {
-  const field = watchedField(fieldId)
+  const field = fieldToOrderFor(fieldId)
   const day = clearDay(date)
   const picture = { field_id: fieldId, type: 'observation', layer, from: day, to: day } as const
   if (!SatelliteOrders.findOne(picture)) SatelliteOrders.insert({ ...picture, ...owner(field) })
 })
 
 answer(DynacropApi.createZonation, ({ fieldId, filters: { layer, dateFrom, dateTo, numberOfZones } }) => {
-  const field = watchedField(fieldId)
+  const field = fieldToOrderFor(fieldId)
   const [first, last] = [clearDay(dateFrom), clearDay(dateTo)]
   const [from, to] = first <= last ? [first, last] : [last, first]
   const zonation = { field_id: fieldId, type: 'zonation', layer, from, to, zones: numberOfZones } as const

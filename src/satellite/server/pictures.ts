@@ -1,8 +1,8 @@
-import type { Position } from 'geojson'
 import { metresPerDegree } from '../../core/data/geometry/ellipsoid.ts'
-import { type Land, oturf, partsOf } from '../../core/data/geometry/index.ts'
+import type { Land } from '../../core/data/geometry/index.ts'
 import type { Colour } from './colours.ts'
 import { boxOf } from '../data/box.ts'
+import { bordersOn } from './parallels.ts'
 import { png } from './png.ts'
 
 /** Pixels on the longer side. */
@@ -17,12 +17,8 @@ export function drawField(land: Land, colourAt: (longitude: number, latitude: nu
   const width = Math.max(1, Math.round(across * scale))
   const height = Math.max(1, Math.round(along * scale))
   const pixels = new Uint8Array(width * height * 4)
-  // corners that lie closer together than pixels would only cost time
-  const tolerance = (north - south) / height / 4
-  const rings = partsOf(oturf.simplify(land, { tolerance })).flatMap(part => part.coordinates)
-  for (let y = 0; y < height; y++) {
+  for (const [y, borders] of bordersOn(land, height).entries()) {
     const latitude = north - ((y + 0.5) / height) * (north - south)
-    const borders = rings.flatMap(ring => crossings(ring, latitude)).sort((a, b) => a - b)
     let crossed = 0
     for (let x = 0; x < width; x++) {
       const longitude = west + ((x + 0.5) / width) * (east - west)
@@ -31,12 +27,4 @@ export function drawField(land: Land, colourAt: (longitude: number, latitude: nu
     }
   }
   return png(width, height, pixels)
-}
-
-/** Where a parallel crosses the ring; a hole's border counts like any other. */
-function crossings(ring: readonly Position[], latitude: number): number[] {
-  return ring.flatMap(([x = 0, y = 0], i) => {
-    const [beforeX = 0, beforeY = 0] = ring.at(i - 1) ?? []
-    return y > latitude === beforeY > latitude ? [] : [x + ((beforeX - x) * (latitude - y)) / (beforeY - y)]
-  })
 }

@@ -46,9 +46,10 @@ test('pictures and zones lie where the field is, and are shown to its farm alone
   await ask('DownloadObservation', { layer: 'NDVI', date: days[0] })
   const after = await ask<Observation[]>('FetchObservations', { layer: 'NDVI' })
   expect(after).toHaveLength(before.length + 1)
-  expect(after[0]!.DATE).toEqual(days[0])
+  const oldest = after.at(-1)!
+  expect(oldest.DATE).toEqual(days[0])
 
-  const picture = await load(after[0]!.PNG)
+  const picture = await load(oldest.PNG)
   expect(picture.headers.get('content-type')).toBe('image/png')
   const { width, height, isClear } = read(Buffer.from(await picture.arrayBuffer()))
   expect(width / height).toBeCloseTo(731.6 / 1112.1, 1)
@@ -59,8 +60,10 @@ test('pictures and zones lie where the field is, and are shown to its farm alone
   const [zonation] = await ask<Zonation[]>('FetchZonations')
   const url = zonation!.GEOJSON
   const areas = await jana.call<number[]>('Orvana_Dynacrop_ComputeZonationAreas', { url })
-  expect(areas).toHaveLength(3)
-  expect(areas.reduce((sum, area) => sum + area)).toBeCloseTo((731.6 * 1112.1) / 2 / 10_000, 1)
+  const whole = (731.6 * 1112.1) / 2 / 10_000
+  expect(areas.reduce((sum, area) => sum + area)).toBeCloseTo(whole, 1)
+  // what lies in the box but not in the field must not count
+  expect(areas.map(area => Math.round((area / whole) * 20))).toEqual([7, 7, 7])
   const zones = { 1: { zone: 1, rate: 100, zoneColor: [225, 30, 45], area: areas[0] } }
   const map = await jana.call<{ fileName: string; features: { properties: { area: number } }[] }>(
     'Orvana_Dynacrop_ProcessZonation',
@@ -69,7 +72,7 @@ test('pictures and zones lie where the field is, and are shown to its farm alone
   expect(map.fileName).toMatch(/^zlab_\d{4}/)
   expect(map.features[0]).toMatchObject({ geometry: { type: 'Polygon' }, properties: { zone: 1, rate: 100 } })
   const spread = map.features.reduce((sum, { properties }) => sum + properties.area, 0)
-  expect(spread).toBeCloseTo((731.6 * 1112.1) / 2 / 10_000, 1)
+  expect(spread).toBeCloseTo(whole, 1)
 
   for (const rate of [-50, 1e9, '160'])
     await expect(
@@ -78,7 +81,7 @@ test('pictures and zones lie where the field is, and are shown to its farm alone
 
   const odd = url.replace(/_.*/, '_constructor.png')
   expect((await load(odd)).status).toBe(404)
-  for (const address of [after[0]!.PNG, zonation!.PNG, url]) expect((await load(address, karel)).status).toBe(404)
+  for (const address of [oldest.PNG, zonation!.PNG, url]) expect((await load(address, karel)).status).toBe(404)
   await expect(ask('FetchZonations', {}, karel)).rejects.toMatchObject({ error: 404 })
   await expect(karel.call('Orvana_Dynacrop_ComputeZonationAreas', { url })).rejects.toMatchObject({ error: 404 })
 })
@@ -98,8 +101,16 @@ test('zones are made of clear days, the same ones once, and always for the outli
   const made = await ask<Zonation[]>('FetchZonations')
   expect(made).toHaveLength(2)
 
+  await jana.follow('Orvana_Vultus_ImageryAll', fieldId)
+  await jana.call('Orvana_Vultus_UpdateImagery', fieldId)
+  const pictures = () => (jana.all('Orvana.Vultus.Imagery') as unknown as Imagery[])[0]?.v.ndvi?.merge
+  await jana.until(() => !!pictures())
   const half = polygon.coordinates.map(ring => ring.map(([x, y]) => [x!, (y! + 49) / 2]))
   await jana.call('Orvana_Fields_UpdateFieldGeometryPath', { _id: fieldId, polygon: { ...polygon, coordinates: half } })
+  // a colleague's open window goes on to the new outline
+  await jana.until(() => pictures()!.properties.north < 49.006)
+  const address = `http://127.0.0.1:${server.port}${pictures()!.output.png[0]!}`
+  expect((await fetch(address, { headers: { authorization: `Bearer ${jana.token}` } })).status).toBe(200)
   const [{ GEOJSON: url }] = (await ask<Zonation[]>('FetchZonations')) as [Zonation]
   const areas = await jana.call<number[]>('Orvana_Dynacrop_ComputeZonationAreas', { url })
   expect(areas.reduce((sum, area) => sum + area)).toBeCloseTo((731.6 * 1112.1) / 4 / 10_000, 1)
@@ -108,7 +119,7 @@ test('zones are made of clear days, the same ones once, and always for the outli
   })
 })
 
-test('the latest amount of nitrogen counts, and what is no amount is refused', async () => {
+test('the latest amount of nitrogen counts, and the parts of a field take over what was ordered for it', async () => {
   const jana = await server.person('eva@farma.cz')
   const fieldId = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', polygon, valid_from })
   await jana.follow('Orvana_Vultus_ImageryAll', fieldId)
@@ -137,6 +148,9 @@ test('the latest amount of nitrogen counts, and what is no amount is refused', a
   const corners = features.flatMap(({ geometry }) => geometry.coordinates.flat())
   expect(Math.max(...corners.map(([x]) => x!))).toBeCloseTo(15.01)
 
+  const days = await jana.call<Date[]>('Orvana_Dynacrop_FetchValidObservations', { fieldId })
+  const filters = { layer: 'NDVI', dateFrom: days[0], dateTo: days[0], numberOfZones: 3 }
+  await jana.call('Orvana_Dynacrop_CreateZonation', { fieldId, filters })
   const land = (...ring: Position[]): Polygon => ({ type: 'Polygon', coordinates: [[...ring, ring[0]!]] })
   const [south, slope] = [
     [15.005, 49],
@@ -146,6 +160,13 @@ test('the latest amount of nitrogen counts, and what is no amount is refused', a
   const parts = await jana.call<Field[]>('Orvana_Fields_CreateNewFieldsFromPolygons', fieldId, halves)
   const advised = (id: string) => jana.call<boolean>('Orvana_Vultus_HasActiveNitrogenSubscription', id)
   expect(await Promise.all([fieldId, ...parts.map(part => part._id)].map(advised))).toEqual([false, true, true])
+  const divided = await jana.call('Orvana_Dynacrop_FetchZonations', { fieldId: parts[1]!._id })
+  expect(divided).toMatchObject([{ DATE_TO: days[0], NUMBER_OF_ZONES: 3 }])
+  for (const [method, given] of [
+    ['Orvana_Dynacrop_CreateZonation', { fieldId, filters }],
+    ['Orvana_Vultus_ChangeNitrogen', { fieldId, nitrogen: 90 }],
+  ] as const)
+    await expect(jana.call(method, given)).rejects.toMatchObject({ reason: 'fields.ended' })
 })
 
 /** Reads a picture that has a plain header and one piece of unfiltered pixels. */

@@ -1,8 +1,9 @@
-import { currentCaller, Failure } from '../../platform/data.ts'
+import { currentCaller, Failure, same } from '../../platform/data.ts'
 import { answer, publish } from '../../platform/server.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { Fields } from '../../fields/data/fields.ts'
 import { type ImageModel, type ImageSet, type ImageSets, VultusApi, VultusImagery } from '../data/imagery.ts'
-import { addressesOf, watchedField } from './addresses.ts'
+import { addressesOf, type Drawn, fieldToOrderFor, watchedField } from './addresses.ts'
 import { boxOf } from '../data/box.ts'
 import { satellite } from './service.ts'
 import { VultusNitrogenSubscriptions } from './subscriptions.ts'
@@ -20,13 +21,12 @@ const most = 24
 
 publish(VultusImagery.PUB.ALL, fieldId => VultusImagery.find(fieldId))
 
-function refresh(fieldId: string) {
-  const field = watchedField(fieldId)
+function refresh(field: Drawn) {
   const { _id, user_id, company_id, polygon } = field
   const { picture } = addressesOf(field)
   const now = new Date()
   const days = satellite.clearDays(new Date(now.getFullYear() - 1, 0, 1), now).slice(-most)
-  const advised = activeOrder(fieldId) !== undefined
+  const advised = activeOrder(_id) !== undefined
   const sets = (Object.keys(legends) as ImageModel[])
     .filter(model => model !== 'nitrogen' || advised)
     .map(model => {
@@ -43,13 +43,18 @@ function refresh(fieldId: string) {
   return VultusImagery.findAndModify(_id, { $set: pictures }, { upsert: true })!
 }
 
+// a window that is open must not go on asking for pictures of the former outline
+Fields.after.update.push((field, { polygon }) => {
+  if (field.polygon && !same(field.polygon, polygon) && VultusImagery.findOne(field._id)) refresh(field as Drawn)
+})
+
 function activeOrder(fieldId: string) {
   const newest = VultusNitrogenSubscriptions.findByFieldId(fieldId)
   return newest && newest.v.data.timeSpan.endAt > new Date() ? newest : undefined
 }
 
 function orderNitrogen(fieldId: string, typed: string | number): void {
-  const { user_id, company_id } = watchedField(fieldId)
+  const { user_id, company_id } = fieldToOrderFor(fieldId)
   const nitrogen = Number(String(typed).trim().replace(',', '.') || NaN)
   if (!(nitrogen > 0 && nitrogen <= 1000)) throw new Failure(501, 'satellite.nitrogen')
   const now = new Date()
@@ -64,9 +69,9 @@ function orderNitrogen(fieldId: string, typed: string | number): void {
 }
 
 answer(VultusApi.getImagery, fieldId => VultusImagery.findOne(watchedField(fieldId)._id))
-answer(VultusApi.updateImagery, refresh)
+answer(VultusApi.updateImagery, fieldId => refresh(watchedField(fieldId)))
 answer(VultusApi.hasFieldActualImagery, fieldId => VultusImagery.find(watchedField(fieldId)._id).count() > 0)
-answer(VultusApi.subscribeField, fieldId => void refresh(fieldId))
+answer(VultusApi.subscribeField, fieldId => void refresh(watchedField(fieldId)))
 answer(VultusApi.subscribeNdwi, fieldId => void watchedField(fieldId))
 /** The sample watches any crop, and always the one that grows now. */
 answer(VultusApi.hasFieldSupportedCrop, fieldId => {

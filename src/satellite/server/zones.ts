@@ -2,6 +2,8 @@ import type { MultiPolygon, Polygon, Position } from 'geojson'
 import { metresPerDegree } from '../../core/data/geometry/ellipsoid.ts'
 import { type Land, oturf } from '../../core/data/geometry/index.ts'
 import { boxOf } from '../data/box.ts'
+import { sum } from '../data/doses.ts'
+import { bordersOn } from './parallels.ts'
 
 export type Zone = Polygon | MultiPolygon
 type Value = (longitude: number, latitude: number) => number
@@ -29,14 +31,45 @@ function gridOver(land: Land): Grid {
   return { columns, rows, west, north, width: (east - west) / columns, height: (north - south) / rows }
 }
 
-/** Which zone a place belongs to, from 0 for the poorest; each zone has about as much of the box as the others. */
+/** Parallels on which a square is measured. */
+const perSquare = 4
+
+/** How much of each square is field; only compared with one another. */
+function fieldIn(land: Land, { columns, rows, west, width }: Grid): number[] {
+  const shares = Array.from({ length: columns * rows }, () => 0)
+  for (const [line, borders] of bordersOn(land, rows * perSquare).entries()) {
+    const first = Math.floor(line / perSquare) * columns
+    const places = borders.map(longitude => (longitude - west) / width)
+    for (let i = 0; i + 1 < places.length; i += 2) {
+      const [from, to] = [places[i]!, places[i + 1]!]
+      for (let column = Math.max(0, Math.floor(from)); column < Math.min(to, columns); column++)
+        shares[first + column]! += Math.min(to, column + 1) - Math.max(from, column)
+    }
+  }
+  return shares
+}
+
+/** The values from which on the second and each further zone begins. */
+function limitsOf(values: readonly number[], shares: readonly number[], count: number): number[] {
+  const limits: number[] = []
+  const whole = sum(shares)
+  let passed = 0
+  for (const square of [...values.keys()].sort((one, other) => values[one]! - values[other]!)) {
+    const share = shares[square]!
+    const isNext = passed > 0 && passed + share / 2 > (whole * (limits.length + 1)) / count
+    if (share && isNext && limits.length < count - 1) limits.push(values[square]!)
+    passed += share
+  }
+  return limits
+}
+
+/** Which zone a place belongs to, from 0 for the poorest; each zone has about as much of the field as the others. */
 export function zonesOf(land: Land, value: Value, count: number): { grid: Grid; zoneAt: Value } {
   const grid = gridOver(land)
   const { columns, rows, west, north, width, height } = grid
   const at = (column: number, row: number) => value(west + (column + 0.5) * width, north - (row + 0.5) * height)
   const values = Array.from({ length: columns * rows }, (_, i) => at(i % columns, Math.floor(i / columns)))
-  const sorted = values.toSorted((one, other) => one - other)
-  const limits = Array.from({ length: count - 1 }, (_, i) => sorted[Math.floor((sorted.length * (i + 1)) / count)]!)
+  const limits = limitsOf(values, fieldIn(land, grid), count)
   const within = (place: number, end: number) => Math.min(end - 1, Math.max(0, Math.floor(place)))
   return {
     grid,

@@ -117,6 +117,7 @@ const dynacropStore: Module<DynacropState, unknown> = {
       if (!fieldId) return
       for (const asked of Object.values(asking)) asked.drop()
       commit(type.SET_FIELD_ID, fieldId)
+      commit(type.SET_FIELD_GEOMETRY, null)
       commit(type.SET_OBSERVATIONS, [])
       commit(type.SET_ZONATIONS, [])
       commit(type.SET_VALID_OBSERVATIONS, [])

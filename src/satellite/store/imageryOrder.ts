@@ -1,4 +1,3 @@
-import { failureText } from '../../platform/browser.ts'
 import { userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { type Imagery, VultusApi } from '../data/imagery.ts'
@@ -10,17 +9,13 @@ export const mayOrder = (): boolean => ['fields.edit', 'map.edit'].some(userIsIn
 
 /** Has a field watched from above. `askAmount` gives the kilograms of nitrogen on a hectare that advice is wanted for. */
 export async function orderImagery(fieldId: string, askAmount: () => Promise<number | undefined>): Promise<void> {
-  try {
-    // who may not order sees what there is
-    if (!mayOrder()) return void (await VultusApi.updateImagery.call(fieldId))
-    await VultusApi.subscribeField.call(fieldId)
-    await VultusApi.subscribeNdwi.call(fieldId)
-    const hasImagery = await VultusApi.hasFieldActualImagery.call(fieldId)
-    await orderNitrogen(fieldId, askAmount)
-    if (!hasImagery) void awaitPictures(fieldId)
-  } catch (failure) {
-    feedback(failureText(failure), 10_000)
-  }
+  // who may not order sees what there is
+  if (!mayOrder()) return void (await VultusApi.updateImagery.call(fieldId))
+  await VultusApi.subscribeField.call(fieldId)
+  await VultusApi.subscribeNdwi.call(fieldId)
+  const hasImagery = await VultusApi.hasFieldActualImagery.call(fieldId)
+  await orderNitrogen(fieldId, askAmount)
+  if (!hasImagery) void awaitPictures(fieldId)
 }
 
 async function orderNitrogen(fieldId: string, askAmount: () => Promise<number | undefined>): Promise<void> {
@@ -30,10 +25,11 @@ async function orderNitrogen(fieldId: string, askAmount: () => Promise<number | 
   const last = await VultusApi.getLastNitrogenSubscription.call(fieldId)
   if (!isDifferent && (!isSupported || isActive)) return
   const amount = last && !isDifferent ? last.v.nitrogen : await askAmount()
-  // he went on to something else and has answered nothing
+  // he wants none now, or went on to something else
   if (amount === undefined) return
   if (amount > 0) {
     await VultusApi.subscribeNitrogen.call(fieldId, amount)
+    feedback('satellite.adviceOrdered', 5000)
     await VultusApi.updateImagery.call(fieldId)
   } else feedback('packages.ui-map.pages.helpers.fieldDetailModal.feedbacks.nitrogenAmountGreaterThanZero', 5000)
 }

@@ -6,6 +6,7 @@ import { orderImagery } from './imageryOrder.ts'
 
 export const IMAGERY = 'imagery'
 export const ZONES = 'DynacropControlPanel'
+type Panel = typeof IMAGERY | typeof ZONES
 
 /** Pixels of the map: what the window of the pictures covers, and the legend; on a phone the window lies below. */
 const WINDOW = { left: 380, below: 320 }
@@ -35,24 +36,36 @@ function satelliteOn(map: OpenMap) {
   const state = reactive({
     imageryFieldId: null as string | null,
     creatingImagerySubscription: false,
+    /** Why the order has failed. */
+    orderFailure: null as Error | null,
     /** Answers the order that wants to know an amount of nitrogen. */
     answerNitrogen: null as ((amount?: number) => void) | null,
   })
 
-  function changeImageryInMap(url: string, box: Box): void {
-    if (!state.imageryFieldId || !screen.isOpen()) return
-    control.closeInfoWindow()
-    control.showOnlyFieldPolygonBoundaries(state.imageryFieldId)
-    control.removeAllImageLayers()
-    control.addImageLayer(state.imageryFieldId, url, box)
-  }
-  function addImageryToMap(url: string, box: Box): void {
-    control.resetFillOpacityOfAllFieldPolygons()
-    changeImageryInMap(url, box)
-  }
-  function removeImageryFromMap(keepFill = false): void {
+  function clear(keepFill = false): void {
     if (!keepFill) control.resetFillOpacityOfAllFieldPolygons()
     control.removeAllImageLayers()
+  }
+  /** The panel that was opened last. The other one may take a while to go, and must not touch the map any more. */
+  let current: Panel | undefined
+  function picturesOf(panel: Panel) {
+    function changeImageryInMap(url: string, box: Box): void {
+      if (panel !== current || !state.imageryFieldId || !screen.isOpen()) return
+      control.closeInfoWindow()
+      control.showOnlyFieldPolygonBoundaries(state.imageryFieldId)
+      control.removeAllImageLayers()
+      control.addImageLayer(state.imageryFieldId, url, box)
+    }
+    return {
+      changeImageryInMap,
+      addImageryToMap(url: string, box: Box): void {
+        if (panel === current) control.resetFillOpacityOfAllFieldPolygons()
+        changeImageryInMap(url, box)
+      },
+      removeImageryFromMap(keepFill = false): void {
+        if (panel === current) clear(keepFill)
+      },
+    }
   }
 
   /** As high as wanted, if the map has room. */
@@ -111,21 +124,24 @@ function satelliteOn(map: OpenMap) {
     screen.onLeave(stop)
   }
 
-  function open(fieldId: string): void {
+  function open(panel: Panel, fieldId: string): void {
     map.field.close()
     state.answerNitrogen?.()
+    if (panel !== current || fieldId !== state.imageryFieldId) clear()
+    current = panel
     state.imageryFieldId = fieldId
   }
 
   let orders = 0
   async function showImagery(fieldId: string): Promise<void> {
     if (screen.state.activeBottomPanel === ZONES) screen.closeBottomPanel()
-    open(fieldId)
+    open(IMAGERY, fieldId)
     screen.openModal(IMAGERY)
     whenDrawn(fieldId, () => void bringIntoSight(fieldId, true))
     const mine = ++orders
     state.creatingImagerySubscription = true
-    await orderImagery(
+    state.orderFailure = null
+    const ordering = orderImagery(
       fieldId,
       () =>
         new Promise(resolve => {
@@ -137,12 +153,16 @@ function satelliteOn(map: OpenMap) {
           }
         }),
     )
-    if (mine === orders) state.creatingImagerySubscription = false
+    const failure = await ordering.then(
+      () => null,
+      (fault: unknown) => fault,
+    )
+    if (mine === orders) Object.assign(state, { creatingImagerySubscription: false, orderFailure: failure })
   }
 
   function showImageryDynacrop(fieldId: string): void {
     screen.closeModal(IMAGERY)
-    open(fieldId)
+    open(ZONES, fieldId)
     screen.openBottomPanel(ZONES)
     whenDrawn(fieldId, () => void bringIntoSight(fieldId, false))
   }
@@ -153,8 +173,7 @@ function satelliteOn(map: OpenMap) {
     return (state.imageryFieldId && farm.fields.get(state.imageryFieldId)?.name) || ''
   }
   return {
-    ...{ state, screen, addImageryToMap, changeImageryInMap, removeImageryFromMap, showLegend, nameOfField },
-    ...{ showImagery, showImageryDynacrop },
+    ...{ state, screen, picturesOf, showLegend, nameOfField, showImagery, showImageryDynacrop },
   }
 }
 

@@ -1,6 +1,6 @@
 import type { OpenMap } from '../../../map/offers.ts'
 import type { Box } from '../../data/box.ts'
-import { satellite } from '../../store/satelliteMap.ts'
+import { IMAGERY, satellite } from '../../store/satelliteMap.ts'
 
 /** What the window of a field's pictures is given. */
 export interface ImageryPanelProps {
@@ -8,32 +8,37 @@ export interface ImageryPanelProps {
   fieldName: string
   /** The pictures are being ordered. */
   creatingSubscription: boolean
+  /** Why the order has failed. */
+  orderFailure: Error | null
   /** There while the order waits for an amount of nitrogen, in kilograms for a hectare. */
   answerNitrogen: ((amount?: number) => void) | null
   addImageryToMap: (url: string, placement: Box) => void
   changeImageryInMap: (url: string, placement: Box) => void
   addLegend: (url: string | undefined, type: number) => void
   removeImageryFromMap: (keepFill?: boolean) => void
+  onRetry: () => void
   onShowZones: () => void
 }
 
 const ZONING = 4
 
 export default function imagerySidePanelProps(map: OpenMap): ImageryPanelProps {
-  const { state, ...pictures } = satellite(map)
+  const { state, picturesOf, showLegend, nameOfField, showImagery, showImageryDynacrop } = satellite(map)
+  const pictures = picturesOf(IMAGERY)
   return {
     fieldId: state.imageryFieldId ?? '',
-    fieldName: pictures.nameOfField(),
+    fieldName: nameOfField(),
     creatingSubscription: state.creatingImagerySubscription,
+    orderFailure: state.orderFailure,
     answerNitrogen: state.answerNitrogen,
     addImageryToMap: pictures.addImageryToMap,
     changeImageryInMap: pictures.changeImageryInMap,
-    addLegend: (url: string | undefined, type: number) =>
-      pictures.showLegend('vultusLegend', url, type === ZONING ? 200 : 420),
+    addLegend: (url: string | undefined, type: number) => showLegend('vultusLegend', url, type === ZONING ? 200 : 420),
     removeImageryFromMap(keepFill = false) {
       pictures.removeImageryFromMap(keepFill)
-      if (!keepFill) pictures.showLegend('vultusLegend', undefined, 0)
+      if (!keepFill) showLegend('vultusLegend', undefined, 0)
     },
-    onShowZones: () => void (state.imageryFieldId && pictures.showImageryDynacrop(state.imageryFieldId)),
+    onRetry: () => void (state.imageryFieldId && showImagery(state.imageryFieldId)),
+    onShowZones: () => void (state.imageryFieldId && showImageryDynacrop(state.imageryFieldId)),
   }
 }

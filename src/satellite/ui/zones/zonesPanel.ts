@@ -16,12 +16,13 @@ export interface ZonesPanelProps {
 }
 
 export default function dynacropControlPanelProps(map: OpenMap): ZonesPanelProps {
-  const { state, screen, ...pictures } = satellite(map)
-  const showLegend = (url?: string) => pictures.showLegend('dynacropLegend', url, screen.state.isMobile ? 300 : 420)
+  const { state, screen, nameOfField, picturesOf, ...shown } = satellite(map)
+  const pictures = picturesOf(ZONES)
+  const showLegend = (url?: string) => shown.showLegend('dynacropLegend', url, screen.state.isMobile ? 300 : 420)
   return {
     showDynacropControlPanel: screen.state.activeBottomPanel === ZONES,
     fieldId: state.imageryFieldId ?? '',
-    fieldName: pictures.nameOfField(),
+    fieldName: nameOfField(),
     isMobile: screen.state.isMobile,
     changeImageryInMap: pictures.changeImageryInMap,
     removeImageryFromMap: pictures.removeImageryFromMap,
