@@ -11,7 +11,7 @@ export function pageOptions({ page, itemsPerPage, sortBy, sortDesc }: Doc<typeof
   return options
 }
 
-/** The same page of a short list that is at hand, as people sort it. */
+/** The same page of a short list that is at hand, as people sort it. One that is gone, as after a deletion, gives way to the last. */
 export function pageOf<T extends object>(
   all: readonly T[],
   { page, itemsPerPage, sortBy, sortDesc }: Doc<typeof PaginationSchema>,
@@ -19,7 +19,8 @@ export function pageOf<T extends object>(
   const key = sortBy?.[0] as keyof T | undefined
   const direction = sortDesc?.[0] ? -1 : 1
   const sorted = key ? [...all].sort((one, other) => direction * inOrder(one[key], other[key])) : [...all]
-  const first = itemsPerPage * Math.max(0, page - 1)
+  const last = itemsPerPage ? Math.ceil(all.length / itemsPerPage) : 1
+  const first = itemsPerPage * Math.max(0, Math.min(page, last) - 1)
   return { items: itemsPerPage ? sorted.slice(first, first + itemsPerPage) : sorted, totalItems: all.length }
 }
 
