@@ -65,6 +65,16 @@ test('a lease fills itself from the property sheet of spouses, is paid each year
   await expect.poll(() => row.innerText()).toContain('Označit jako zaplacené')
 })
 
+test('back from a lease the list has the order that it was left in', async () => {
+  await page.goto('/pachtovni-smlouvy')
+  const area = page.locator('th').filter({ hasText: 'Výměra' })
+  await area.getByRole('button').click()
+  await page.locator('td .entry-open').first().click()
+  await page.waitForURL(/editace/)
+  await page.goBack()
+  await expect.poll(() => area.getAttribute('aria-sort')).toBe('ascending')
+})
+
 test('a parcel from the map is leased only once somebody saves its lease', async () => {
   await page.goto('/pachtovni-smlouvy')
   const count = async () => Number(/\((\d+)\)/.exec(await page.locator('.page-sum').innerText())?.[1])

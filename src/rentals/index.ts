@@ -110,7 +110,7 @@ export default area({
       may: 'real_estates.view',
       order: 110,
       group: 'menu.land',
-      routes: ['rentals'],
+      routes: ['rentals', 'importRentals'],
       notIn: ['city'],
     },
     {

@@ -1,35 +1,65 @@
 import { addDays, type Day, dayOf, utcMidnight } from '../../core/data/dates.ts'
+import { round } from '../../core/data/numbers.ts'
 import type { Payment } from './payments.ts'
 import { type Rental, type RentalPaymentTerm, Rentals } from './rentals.ts'
-import { dueBetween, dueIn, dueNear, isMonthly } from './terms.ts'
+import { distance, dueBetween, dueIn, isMonthly } from './terms.ts'
 
 type Term = RentalPaymentTerm & { id: string }
 
 /** What a lease's term owes in one of its years or months. */
 export interface Claim {
+  rental: Rental
   term: Term
   period: string
   due: Day
   /** The payment that was made for it, also one that somebody has removed. */
   payment?: Payment | undefined
-  /** Why people must decide whether it is owed at all. */
-  doubt?: Doubt | undefined
-  /** Kč that were paid for the same time by other terms, which the lease no longer has or which have become cheaper. */
+  /** Why people must decide whether it is owed at all. Most of what was due before a lease was entered is settled. */
+  doubt?: Doubt | 'settled' | undefined
+  /** Kč that were sent or typed for it. */
+  paid: number
+  /** Kč of a raise that nobody owes, as somebody has said. */
+  waived: number
+  /** Kč of other money that was paid for the same time. */
   covered: number
-  /** Kč that are neither paid nor ordered; of months that are over only what they should have cost by a later raise. */
+  /** Kč that are still open. */
   rest: number
+  /** What somebody has typed without a term, and turns out to stand for this. */
+  typed: Payment[]
+  /** A payment that isn't sent yet adds what is missing. */
+  isSupplemented: boolean
 }
 export type Doubt = 'afterEnd' | 'beforeBegin' | 'covered' | 'enteredLate' | 'raised'
+
+/** Money without a claim of its own: typed by hand, sent for a term that is gone, or more than a term costs now. */
+interface Money {
+  payment: Payment
+  day: Day
+  /** What was sent for a year or month counts for no other; what was typed has none. */
+  period?: string | undefined
+  price: number
+}
+
+/** A lease with its payments, and the leases that took over its land and people. */
+export interface Account {
+  rental: Rental
+  payments: readonly Payment[]
+  heirs: ReadonlySet<string>
+}
 
 export const samePrice = (one: number, other: number): boolean => one.toFixed(2) === other.toFixed(2)
 
 /** It was made from the lease and nobody has relied on it yet, so it changes with the lease. */
 export const isDerived = ({ paid, ordered, deleted, by_hand }: Payment): boolean =>
   !paid && !ordered && !deleted && !by_hand
+/** It was sent or typed. */
+export const isMoney = (payment: Payment): boolean => !payment.deleted && !isDerived(payment)
+/** Whether its payment was sent or typed. */
+export const isTaken = ({ payment }: Claim): boolean => !!payment && isMoney(payment)
 
-/** What was due before a lease was entered here has been settled in some other way. */
-export const keptSince = ({ created }: Pick<Rental, 'created'>): Day => dayOf(created)
-const later = (...days: Day[]): Day => days.sort().at(-1)!
+const today = (): Day => dayOf(new Date())
+const inDays = (day: Day, days: number): Day => dayOf(addDays(utcMidnight(day), days))
+const nextYear = (day: Day): Day => `${Number(day.slice(0, 4)) + 1}${day.slice(4)}`
 
 const termsOf = ({ payments }: Pick<Rental, 'payments'>) =>
   payments.filter((term): term is Term => !!term.id && term.payment_price > 0 && !!term.payment_date)
@@ -38,244 +68,229 @@ const isWithin = (rental: Rental, day: Day): boolean => {
   const [begin, end] = boundsOf(rental)
   return day >= begin && (!end || day <= end)
 }
+const enteredOn = ({ rental, term }: Pick<Claim, 'rental' | 'term'>): Day => dayOf(term.entered ?? rental.created)
 
-const isOfKind = (term: Term, period: string) => period.includes('-') === isMonthly(term)
-/** The term that a payment was made for, unless it is gone or counts by months now and not by years. */
-const termOf = (rental: Rental, { term_id, period }: Payment): Term | undefined =>
-  termsOf(rental).find(term => term.id === term_id && isOfKind(term, period!))
-
-/** Payments that stand although the lease no longer has their term. */
-const straysOf = (rental: Rental, payments: readonly Payment[]): Payment[] =>
-  payments.filter(payment => isLeft(rental, payment) && !payment.deleted)
-const isLeft = (rental: Rental, payment: Payment) => !!payment.period && !isDerived(payment) && !termOf(rental, payment)
-/** Typed as rent of a year, and not for a certain term. */
-const isLoose = ({ term_id, period }: Payment) => !term_id && !!period
-
-interface Paid {
-  term_id?: string | undefined
-  period: string
-  price: number
-  /** The payment that it comes from, if that has no term here. */
-  payment?: Payment
-}
+/** A term that counts by months now and not by years has none of its earlier payments. */
+const isFor = (term: Term, { term_id, period }: Payment): boolean =>
+  term_id === term.id && !!period && period.includes('-') === isMonthly(term)
 /** The years or months that a payment stands for. */
 const partsOf = ({ period, price, supplements }: Payment) => supplements ?? [{ period: period!, price }]
-const keyOf = ({ term_id, period }: Pick<Payment, 'term_id' | 'period'>) => `${term_id} ${period}`
-
-/** What was paid or ordered for each term and period, with what somebody has said isn't owed beside it. */
-function paidFor(rental: Rental, payments: readonly Payment[]): Map<string, Paid> {
-  const paid = new Map<string, Paid>()
-  for (const payment of payments) {
-    const counts = !isDerived(payment) && (!payment.deleted || payment.dismissed === 'raised')
-    if (!payment.period || !counts || !termOf(rental, payment)) continue
-    const { term_id } = payment
-    for (const { period, price } of partsOf(payment)) {
-      const key = keyOf({ term_id, period })
-      paid.set(key, { term_id, period, price: (paid.get(key)?.price ?? 0) + price })
-    }
-  }
-  return paid
-}
-
-/** Kč beyond what the lease's terms cost now: of terms that are gone, and of those that have become cheaper. */
-export function surplusOf(rental: Rental, payments: readonly Payment[]): Paid[] {
-  const prices = new Map(termsOf(rental).map(({ id, payment_price }) => [id, payment_price]))
-  const dearer = [...paidFor(rental, payments).values()].map(paid => ({
-    ...paid,
-    price: paid.price - prices.get(paid.term_id!)!,
-  }))
-  const strays = straysOf(rental, payments).flatMap(payment =>
-    partsOf(payment).map(({ period, price }) => ({ period, price, payment })),
-  )
-  return [...strays, ...dearer.filter(({ price }) => price >= 1)]
-}
-
-/** Kč that these come to for a year or month: "2026" and "2026-09" have time in common. */
-const coveredBy = (surplus: readonly Paid[], period: string, term_id?: string): number =>
-  surplus
-    .filter(paid => !paid.term_id || paid.term_id !== term_id)
-    .filter(({ period: other }) => period.startsWith(other) || other.startsWith(period))
+const sumFor = (period: string, payments: readonly Payment[]): number =>
+  payments
+    .flatMap(partsOf)
+    .filter(part => part.period === period)
     .reduce((sum, { price }) => sum + price, 0)
 
-/** Whether other terms were paid for a payment's year or month already. */
-export const isCovered = (rental: Rental, payments: readonly Payment[], { period, term_id }: Payment): boolean =>
-  coveredBy(surplusOf(rental, payments), period!, term_id) > 0
-
-/** Kč that a payment which follows its lease costs now, less what was sent for the same. */
-export const priceNow = (rental: Rental, payments: readonly Payment[], payment: Payment): number =>
-  termOf(rental, payment)!.payment_price - (paidFor(rental, payments).get(keyOf(payment))?.price ?? 0)
-
-/** What is left of a supplement now that the lease may cost less again, or the payment that it adds to is open. */
-export function supplementsNow(rental: Rental, payments: readonly Payment[], supplement: Payment) {
-  const [term, paid] = [termOf(rental, supplement), paidFor(rental, payments)]
-  const sent = new Set(payments.filter(each => !each.supplements && !each.deleted && !isDerived(each)).map(keyOf))
-  return partsOf(supplement).flatMap(({ period, price }) => {
-    const key = keyOf({ term_id: supplement.term_id, period })
-    if (!term || !sent.has(key)) return []
-    const left = price - Math.max(0, paid.get(key)!.price - term.payment_price)
-    return left >= 1 ? [{ period, price: left }] : []
-  })
-}
-
-/** What a lease owes between two days, each year or month of a term once, however often its day and price move. */
-export function claimsOf(rental: Rental, payments: readonly Payment[], from: Day, to: Day): Claim[] {
-  // what was paid beyond the terms makes up for the first claims of its year, whichever months are asked for
-  const { claims } = settled(rental, payments, from.slice(0, 4), to.slice(0, 4))
-  return claims.filter(({ due }) => due >= from && due <= to)
-}
-
-/** What was paid beyond the terms, less what it makes up for. */
-export function surplusLeft(rental: Rental, payments: readonly Payment[]): Paid[] {
-  const years = surplusOf(rental, payments)
-    .map(({ period }) => period.slice(0, 4))
-    .sort()
-  return years.length ? settled(rental, payments, years[0]!, years.at(-1)!).left : []
-}
-
-function settled(rental: Rental, payments: readonly Payment[], firstYear: string, lastYear: string) {
-  // what was paid for the same month goes first
-  const left = surplusOf(rental, payments)
-    .map(paid => ({ ...paid }))
-    .sort((one, other) => other.period.length - one.period.length)
-  const known = { paid: paidFor(rental, payments), made: madeFor(payments) }
-  const claims = termsOf(rental)
-    .flatMap(term => claimsOfTerm(rental, known, term, `${firstYear}-01-01`, `${lastYear}-12-31`))
-    .sort((one, other) => (one.due < other.due ? -1 : 1))
-  const covered = new Map(typedFirst(claims, left).map(claim => [claim, withSurplus(claim, left)]))
-  return { claims: claims.map(claim => covered.get(claim)!), left: left.filter(({ price }) => price > 0) }
-}
-
-/** What somebody has typed is meant for that time and later, rather than for what was due long before. */
-function typedFirst(claims: readonly Claim[], surplus: readonly Paid[]): Claim[] {
-  const [typed] = surplus
-    .flatMap(({ payment }) => (payment && isLoose(payment) ? dayOf(payment.payment_date) : []))
-    .sort()
-  const since = typed ? dayOf(addDays(utcMidnight(typed), -15)) : ''
-  return [...claims.filter(({ due }) => due >= since), ...claims.filter(({ due }) => due < since)]
-}
-
-interface Known {
-  paid: Map<string, Paid>
-  made: Map<string, Payment>
-}
-function claimsOfTerm(rental: Rental, { paid, made }: Known, term: Term, from: Day, to: Day): Claim[] {
-  const [begin, end] = boundsOf(rental)
-  // the first one after the end may still pay for the last year, and one agreed for before the beginning for the first
-  const first = dayOf(term.payment_date)
-  const last = end && dueBetween(term, end, nextYear(end)).find(({ due }) => due > end)?.due
-  const entered = dayOf(term.entered)
-  // somebody knows whether that was paid in the last year, and nobody asks for more
-  const asked = term.entered ? dayOf(addDays(term.entered, -366)) : ''
-  return dueBetween(term, later(from, keptSince(rental), asked), to)
-    .filter(({ due }) => isWithin(rental, due) || due === last || (due === first && due < begin))
-    .map(({ period, due }) => {
-      const doubt =
-        (due < begin && 'beforeBegin') || (!!end && due > end && 'afterEnd') || (due < entered && 'enteredLate')
-      const key = keyOf({ term_id: term.id, period })
-      const payment = made.get(key)
-      const since = dayOf(term.raised_since)
-      // months that are over were paid as they cost then
-      const isOver = isMonthly(term) && due < dayOf(new Date()) && !(since && due >= since)
-      const rest = payment && isOver ? 0 : Math.max(0, term.payment_price - (paid.get(key)?.price ?? 0))
-      return { term, period, due, covered: 0, doubt: doubt || undefined, rest, payment }
-    })
-}
-
-/** The payment of each term and period, rather one that stands than one that somebody has removed. */
-function madeFor(payments: readonly Payment[]): Map<string, Payment> {
+/** What a term owes from its first day on, each year or month once, however often its day and price move. */
+function claimsOf(rental: Rental, term: Term, payments: readonly Payment[], to: Day): Claim[] {
+  const own = payments.filter(payment => isFor(term, payment))
+  const supplements = own.filter(payment => payment.supplements)
   const made = new Map<string, Payment>()
-  for (const payment of payments.filter(({ supplements }) => !supplements)) {
-    const known = made.get(keyOf(payment))
-    if (!known || (known.deleted && !payment.deleted)) made.set(keyOf(payment), payment)
+  for (const payment of own)
+    if (!payment.supplements && (made.get(payment.period!)?.deleted ?? true)) made.set(payment.period!, payment)
+
+  const dues = duesOf(rental, term, to)
+  for (const [period, payment] of made) {
+    const due = isDerived(payment) ? dueNow(rental, term, payment) : dayOf(payment.payment_date)
+    if (due && !payment.deleted && !(payment.by_hand && dues.has(period))) dues.set(period, due)
   }
-  return made
+  const doubtOf = doubts(rental, term, [...dues.values()])
+  const claims = [...dues].sort(byDue).map(([period, due]) => ({
+    ...{ rental, term, period, due, payment: made.get(period), doubt: doubtOf(due), typed: [], covered: 0, rest: 0 },
+    paid: sumFor(period, own.filter(isMoney)),
+    waived: sumFor(
+      period,
+      supplements.filter(({ deleted, dismissed }) => deleted && dismissed),
+    ),
+    isSupplemented: !!sumFor(period, supplements.filter(isDerived)),
+  }))
+  return claims.map((claim, i) => ({
+    ...claim,
+    payment: isDearer(claim) ? undefined : claim.payment,
+    covered: paidJustBefore(claim, claims[i - 1]),
+  }))
 }
-
-/** Each crown that was paid beyond the terms makes up for one claim: the first that is still open. */
-function withSurplus(claim: Claim, left: Paid[]): Claim {
-  const { payment, rest, term } = claim
-  if (payment && !payment.deleted)
-    return isDerived(payment) ? claim : { ...claim, rest: rest - take(claim, rest, left) }
-  const isOfLease = claim.doubt !== 'beforeBegin' && claim.doubt !== 'afterEnd'
-  const covered = isOfLease ? take(claim, term.payment_price, left) : 0
-  const now = { ...claim, covered, doubt: covered ? ('covered' as const) : claim.doubt }
-  return { ...now, payment: isOutdated(now) ? undefined : payment }
-}
-
-function take({ term, period }: Claim, wanted: number, left: Paid[]): number {
-  let taken = 0
-  for (const paid of left) {
-    const isSameTime = period.startsWith(paid.period) || paid.period.startsWith(period)
-    if (!isSameTime || paid.term_id === term.id) continue
-    const part = Math.min(wanted - taken, paid.price)
-    paid.price -= part
-    taken += part
-  }
-  return taken
-}
-
-/** What was dismissed for one reason may be owed since that has gone, as when a lease is prolonged, or has become dearer. */
-function isOutdated({ payment, doubt, covered, term }: Claim): boolean {
-  if (!payment?.dismissed) return false
-  if (payment.dismissed !== (doubt ?? '')) return true
-  const openThen = payment.price - (payment.covered ?? 0)
-  return doubt === 'covered' && term.payment_price - covered - openThen >= 1
-}
-
-const nextYear = (day: Day): Day => `${Number(day.slice(0, 4)) + 1}${day.slice(4)}`
 
 /**
- * The day on which a payment is due by its lease as that stands now; nothing when the lease no longer owes it. What was
- * due already stays so, and nothing moves into the past or out of the lease.
+ * The day on which a payment that follows its lease is due; nothing when that no longer owes it. What was due already stays
+ * so, and nothing moves into the past or out of the lease. An offer that was accepted is owed all the same.
  */
-export function dueNow(rental: Rental, payment: Payment, today: Day): Day | undefined {
-  const term = termOf(rental, payment)
-  if (!term) return undefined
+function dueNow(rental: Rental, term: Term, payment: Payment): Day | undefined {
   const [known, moved] = [dayOf(payment.payment_date), dueIn(term, payment.period!)]
-  if (known >= today) {
+  const isAccepted = payment.covered !== undefined
+  if (known >= today()) {
     if (moved < dayOf(term.payment_date)) return undefined
-    if (moved >= today && isWithin(rental, moved)) return moved
+    if (moved >= today() && isWithin(rental, moved)) return moved
   }
-  return isWithin(rental, known) ? known : undefined
+  return isAccepted || isWithin(rental, known) ? known : undefined
+}
+
+const byDue = ([, one]: [string, Day], [, other]: [string, Day]) => (one < other ? -1 : 1)
+
+function duesOf(rental: Rental, term: Term, to: Day): Map<string, Day> {
+  const [, end] = boundsOf(rental)
+  const first = dayOf(term.payment_date)
+  // the first one after the end may still pay for the last year, and one agreed for before the beginning for the first
+  const last = end && dueBetween(term, end, nextYear(end)).find(({ due }) => due > end)?.due
+  return new Map(
+    dueBetween(term, first, to)
+      .filter(({ due }) => isWithin(rental, due) || due === last || due === first)
+      .map(({ period, due }) => [period, due]),
+  )
+}
+
+/** Of what was due before a term was entered somebody may know whether the last one was paid; the others are settled. */
+function doubts(rental: Rental, term: Term, dues: readonly Day[]) {
+  const [begin, end] = boundsOf(rental)
+  const entered = enteredOn({ rental, term })
+  const newest = dues
+    .filter(due => due < entered)
+    .sort()
+    .at(-1)
+  const asked = term.entered && newest && newest >= inDays(entered, -366) ? newest : undefined
+  return (due: Day): Claim['doubt'] => {
+    if (due < entered && due !== asked) return 'settled'
+    if (due < begin) return 'beforeBegin'
+    if (end && due > end) return 'afterEnd'
+    return due < entered ? 'enteredLate' : undefined
+  }
+}
+
+/** A year's rent may move to a day soon after that of the last one. */
+const paidJustBefore = (claim: Claim, last: Claim | undefined): number =>
+  last && !isMonthly(claim.term) && isTaken(last) && !last.payment!.by_hand && distance(last.due, claim.due) < 183
+    ? last.paid
+    : 0
+
+/** What was paid when somebody dismissed it isn't the whole any more. */
+const isDearer = (claim: Claim): boolean =>
+  claim.payment?.dismissed === 'covered' &&
+  hasPresentPrice(claim) &&
+  claim.term.payment_price - claim.payment.price >= 1
+
+/** What is over was paid as it cost then, unless the present price has held since before. */
+const hasPresentPrice = ({ term, due }: Claim): boolean => due >= (dayOf(term.raised_since) || today())
+
+function restOf(claim: Claim): number {
+  const { term, paid, waived, covered } = claim
+  if (isTaken(claim) && !hasPresentPrice(claim)) return 0
+  const rest = round(term.payment_price - paid - waived - (claim.payment?.is_whole ? 0 : covered), 2)
+  // a year can't always be divided to the heller
+  return rest < (paid || covered ? 1 : 0) ? 0 : rest
+}
+
+/** Money that has no claim. */
+function looseMoney(rental: Rental, payments: readonly Payment[], claims: readonly Claim[]): Money[] {
+  const terms = rental.deleted ? [] : termsOf(rental)
+  const strays = payments
+    .filter(payment => isMoney(payment) && payment.period && !terms.some(term => isFor(term, payment)))
+    .flatMap(payment =>
+      partsOf(payment).map(({ period, price }) => ({
+        ...{ payment, price, day: dayOf(payment.payment_date), period: payment.term_id && period },
+      })),
+    )
+  const surplus = claims
+    .filter(claim => claim.rental === rental && claim.payment && claim.paid - claim.term.payment_price >= 1)
+    .map(({ payment, due, period, paid, term }) => ({
+      ...{ payment: payment!, day: due, period, price: paid - term.payment_price },
+    }))
+  return [...strays, ...surplus]
+}
+
+/** Money stands for what is due from about its day on. */
+const isAbout = ({ term, due }: Claim, day: Day): boolean => due >= inDays(day, isMonthly(term) ? -15 : -92)
+const isLate = (claim: Claim): boolean => claim.due < enteredOn(claim)
+
+/**
+ * What typed money stands for as a whole: the nearest claim with just that sum open, unless its term owes something
+ * before, or what was due before the entry.
+ */
+function claimTyped(money: Money, claims: readonly Claim[]): Claim | undefined {
+  const { day, price } = money
+  const near = claims
+    .filter(claim => distance(claim.due, day) <= 366 && (!isLate(claim) || isAbout(claim, day)))
+    .filter(({ payment, due }) => !payment?.deleted || !payment.dismissed || due === day)
+    .sort((one, other) => distance(one.due, day) - distance(other.due, day))
+  const isFirst = ({ term, due }: Claim) =>
+    !claims.some(other => other.term === term && other.due < due && isAbout(other, day) && openFor(other, money))
+  return (
+    near.find(claim => samePrice(restOf(claim), price) && isFirst(claim)) ??
+    near.find(claim => isLate(claim) && day < enteredOn(claim) && !isTaken(claim))
+  )
+}
+
+/** Kč that a claim takes of other money. When somebody has decided on an offer, he has counted what was there. */
+function openFor(claim: Claim, { period }: Pick<Money, 'period'>): number {
+  const { payment, covered, paid, term } = claim
+  if (payment?.covered === undefined) return restOf(claim)
+  // it may have become cheaper since
+  const most = hasPresentPrice(claim) && !payment.is_whole ? term.payment_price - paid : payment.covered
+  const counted = Math.max(0, Math.min(payment.covered, most) - covered)
+  const mayChange = (period || isTaken(claim)) && !payment.dismissed && !payment.is_whole
+  return mayChange ? Math.max(counted, restOf(claim)) : counted
+}
+
+/** Each crown makes up for one claim: from about its day on for a year, then for what was open before, then further on. */
+function pour(money: Money, claims: readonly Claim[]): void {
+  const { day, period } = money
+  const rank = (claim: Claim) => (isAbout(claim, day) ? (claim.due <= inDays(day, 366) ? 0 : 2) : 1)
+  const isReached = (claim: Claim) => {
+    if (claim.doubt === 'beforeBegin' || claim.doubt === 'afterEnd') return false
+    if (period) return claim.period.startsWith(period) || period.startsWith(claim.period)
+    // nobody knows how what was due before the entry was paid
+    return claim.doubt === 'settled' ? claim.due >= day : !isLate(claim) || isAbout(claim, day)
+  }
+  const open = claims.filter(isReached).sort((one, other) => rank(one) - rank(other))
+  for (const claim of open) {
+    const part = Math.min(money.price, openFor(claim, money))
+    claim.covered += part
+    money.price -= part
+  }
 }
 
 /**
- * Payments whose term was taken out, or is entered only now, each with the new one for the same time. Where fewer terms
- * took the place of several, one that owes more than was paid is left to people.
+ * What leases owe until a day, or as far as anybody pays ahead. Money that was sent or typed for a claim pays that one;
+ * all other money, also that of leases that were deleted or divided, makes up for what is open, first at its own time.
  */
-export function takenOver(rental: Rental, payments: readonly Payment[], before: Rental): Map<Payment, Taken> {
-  const newTerms = termsOf(rental).filter(({ id }) => !before.payments.some(term => term.id === id))
-  const goneTerms = before.payments.filter(({ id }) => !rental.payments.some(term => term.id === id))
-  const fits = [
-    ({ price }: Payment, term: Term) => samePrice(price, term.payment_price),
-    (payment: Payment, term: Term) => !payment.deleted && !isLoose(payment) && payment.price > term.payment_price,
-    (payment: Payment) => !isLoose(payment) && newTerms.length === goneTerms.length,
-  ]
-  const left = payments.filter(each => isLeft(rental, each) && !(isLoose(each) && each.deleted))
-  const found = new Map<Payment, Taken>()
-  for (const isFitting of fits)
-    for (const payment of left.filter(each => !each.supplements && !found.has(each))) {
-      const taken = newTerms
-        .filter(term => isFitting(payment, term))
-        .map(term => ({ term, period: periodIn(term, payment) }))
-        .find(({ term, period }) => {
-          const isFree = ![...found.values()].some(other => other.term === term && other.period === period)
-          return isFree && isOfKind(term, period) && dueIn(term, period) >= dayOf(term.payment_date)
-        })
-      if (taken) found.set(payment, taken)
-    }
-  for (const supplement of left.filter(({ supplements }) => supplements)) {
-    const raised = [...found].find(([payment]) => keyOf(payment) === keyOf(supplement))
-    // what it adds to may be unpaid again, and is made anew
-    const [term] = newTerms.length === 1 && goneTerms.length === 1 ? newTerms : []
-    if (raised) found.set(supplement, raised[1])
-    else if (term && isOfKind(term, supplement.period!)) found.set(supplement, { term, period: supplement.period! })
+export function settle(accounts: readonly Account[], to = ''): Claim[] {
+  // what was typed may be meant for next year
+  const far = inDays(today(), 732)
+  const claims = accounts
+    .filter(({ rental }) => !rental.deleted)
+    .flatMap(({ rental, payments }) =>
+      termsOf(rental).flatMap(term => claimsOf(rental, term, payments, to > far ? to : far)),
+    )
+    .sort((one, other) => (one.due === other.due ? 0 : one.due < other.due ? -1 : 1))
+  const loose = accounts.flatMap(({ rental, payments, heirs }) =>
+    looseMoney(rental, payments, claims).map(money => ({ rental, heirs, money })),
+  )
+  // what was sent for a month goes first, and what was typed last
+  const order = ({ money: { period = '' } }: (typeof loose)[number]) => -period.length
+  const isEarlier = (one: Money, other: Money) => (one.day < other.day ? -1 : 1)
+  for (const { rental, heirs, money } of loose.sort((a, b) => order(a) - order(b) || isEarlier(a.money, b.money))) {
+    const isLeft = !!money.period || !!rental.deleted
+    const reached = claims.filter(each => each.rental === rental || (isLeft && heirs.has(each.rental._id)))
+    const isWhole = !money.period && !rental.deleted
+    const claim = isWhole ? claimTyped(money, reached) : undefined
+    if (claim) {
+      claim.typed.push(money.payment)
+      claim.paid += money.price
+      if (claim.payment?.deleted ?? true) claim.payment = money.payment
+    } else pour(money, reached)
   }
-  return found
+  return claims.filter(({ due }) => !to || due <= to).map(decided)
 }
-interface Taken {
-  term: Term
-  period: string
+
+/** With what people have to decide. What was dismissed may be owed since the reason has gone, as when a lease is prolonged. */
+function decided(claim: Claim): Claim {
+  const { covered, payment } = claim
+  const rest = restOf(claim)
+  const isSettled = claim.doubt === 'settled' || (isLate(claim) && covered && !rest)
+  const doubt = isSettled ? 'settled' : covered ? 'covered' : claim.doubt
+  const isOutdated = payment?.dismissed && payment.dismissed !== doubt
+  return { ...claim, rest, doubt, payment: isOutdated ? undefined : payment }
 }
-const periodIn = (term: Term, payment: Payment): string =>
-  (isLoose(payment) && dueNear(term, dayOf(payment.payment_date))?.period) || payment.period!
+
+/** Whether the lease, as it stands now, still owes a payment that was made from it. */
+export const isOwed = (rental: Rental, payment: Payment): boolean =>
+  termsOf(rental).some(term => isFor(term, payment) && !!dueNow(rental, term, payment))

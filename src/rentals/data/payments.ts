@@ -16,6 +16,7 @@ import {
 } from '../../platform/data.ts'
 import { isVariableSymbol, readBankAccount } from './bankAccount.ts'
 import { type Doubt, samePrice } from './claims.ts'
+import { plainAccount } from './people.ts'
 import type { Rental } from './rentals.ts'
 import { PaymentsSchema } from './schemas/payments.ts'
 
@@ -75,6 +76,10 @@ export interface OfferedPayment {
 export interface NextPayment extends Pick<OfferedPayment, 'term_id' | 'period' | 'payment_date' | 'price'> {
   isMade: boolean
 }
+
+/** Whether the lease names another account than a bank was told: nobody knows to whom a repeated order should go. */
+export const hasNewPayee = ({ payee, rental }: ListedPayment): boolean =>
+  !!payee && !!rental && payee !== plainAccount(rental)
 
 /** Why a payment can't stand in a file for the bank; nothing when it can. */
 export function whyNotOrdered(price: number, rental: Payee | undefined): string | undefined {
@@ -160,7 +165,7 @@ export const PaymentsApi = {
     ...seeing,
     gives: as<string>(),
   }),
-  /** A file that was made before, without what has been paid since. */
+  /** A file that was made before, without what has been paid since or would go to another account now. */
   repeatAbo: method('Orvana_Rentals_RepeatAbo', {
     args: [record({ ordered: date(), today: date() })],
     ...seeing,

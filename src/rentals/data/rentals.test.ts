@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import './rentals.ts'
 import { filledBySheet } from './filling.ts'
 import { RealEstateHelper } from './realEstates.ts'
-import { type Rental, Rentals } from './rentals.ts'
+import { type Rental, Rentals, SentRentalSchema } from './rentals.ts'
 import { overlayAreaSum, priceSum, taxSum } from './sums.ts'
 import { pricedByKind } from './pricing.ts'
 
@@ -27,6 +27,24 @@ test.each([
       now,
     ),
   ).toBe(status)
+})
+
+test.each([
+  [
+    'nothing but its blank rows',
+    { lenders: [{ type: 'FO', address: {} }], plats: [{ digitized: false }] },
+    ['lenders'],
+  ],
+  ['its lender', { lenders: [{ type: 'FO', name: 'Jan Novák' }] }, []],
+  ['its parcel', { lenders: [], plats: [{ plat_code: '12' }] }, []],
+  [
+    'its parcel and a price below nothing',
+    { lenders: [], plats: [{ plat_code: '12' }], total_price: -5 },
+    ['total_price'],
+  ],
+  ['no more, but is known already', { _id: 'a'.repeat(24), lenders: [] }, []],
+])('a lease that tells %s', (_, lease, faulty) => {
+  expect(SentRentalSchema.faults(lease).map(({ name }) => name)).toEqual(faulty)
 })
 
 test.each([

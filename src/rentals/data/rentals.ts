@@ -24,6 +24,7 @@ import {
   RentalPlatSchema,
   RentalsSchema,
 } from './schemas/rentals.ts'
+import { bare } from './tidy.ts'
 
 const STATUS = {
   ACTIVE_RENTAL: 'active_rental',
@@ -197,7 +198,18 @@ export interface SameLease extends Pick<Rental, '_id' | 'contract_number' | 'len
 const One = record({ _id: text() })
 const seeing = { may: 'real_estates.view', on: 'server' } as const
 const editing = { may: 'real_estate.edit', on: 'server' } as const
-const Sent = RentalsSchema.omit('user_id', 'company_id', 'created', 'updated', 'deleted', 'former')
+
+/** A new lease that says nothing would only use up a number. */
+const saysSomething = (lenders: readonly RentalLender[], { _id, plats = [], payments = [] }: Partial<Rental>) =>
+  !!_id || [lenders, plats, payments].some(rows => bare<readonly object[]>(rows).length) || 'rentals.form.empty'
+
+/** A lease as forms send it. */
+export const SentRentalSchema = RentalsSchema.omit(
+  ...(['user_id', 'company_id', 'created', 'updated', 'deleted', 'former'] as const),
+).extend({
+  lenders: RentalsSchema.fields.lenders.check(saysSomething),
+  total_price: RentalsSchema.fields.total_price.min(0),
+})
 
 export const RentalsApi = {
   getRentals: method('Orvana_Rentals_GetRentals', {
@@ -209,7 +221,7 @@ export const RentalsApi = {
   getRental: method('Orvana_Rentals_GetRental', { args: [One], ...seeing, gives: as<Rental | undefined>() }),
   /** Stores the whole lease and gives its id; without one it is new, and without a number it gets the next. */
   submitRental: method('Orvana_Rentals_SubmitRental', {
-    args: [Sent.extend({ before: free<Partial<Rental>>().optional() })],
+    args: [SentRentalSchema.extend({ before: free<Partial<Rental>>().optional() })],
     clean: 'changes',
     ...editing,
     gives: as<string>(),

@@ -1,4 +1,4 @@
-import { addDays, type Day, dayOf, daysBetween, utcMidnight } from '../../core/data/dates.ts'
+import { type Day, dayOf, daysBetween, utcMidnight } from '../../core/data/dates.ts'
 import type { RentalPaymentTerm } from './rentals.ts'
 import { paymentPeriods } from './tables/kinds.ts'
 
@@ -36,13 +36,6 @@ export function dueBetween(term: Term, from: Day, to: Day): { period: string; du
 }
 
 export const distance = (one: Day, other: Day): number => Math.abs(daysBetween(utcMidnight(one), utcMidnight(other)))
-
-/** The year or month of a term that is due nearest to a day. */
-export function dueNear(term: Term, day: Day) {
-  const days = isMonthly(term) ? 15 : 183
-  const [from, to] = [-days, days].map(count => dayOf(addDays(utcMidnight(day), count))) as [Day, Day]
-  return dueBetween(term, from, to).sort((one, other) => distance(one.due, day) - distance(other.due, day))[0]
-}
 
 /** The next day on which a term is due, today included. */
 export function nextDue(term: Term, now = new Date()): Day | undefined {

@@ -1,6 +1,7 @@
 import { parcelCode } from '../../cadastre/data/parcelCode.ts'
+import type { Day } from '../../core/data/dates.ts'
 import { ownedWhere } from '../../platform/data.ts'
-import { surplusLeft } from '../data/claims.ts'
+import { type Account, type Claim, settle } from '../data/claims.ts'
 import { type Payment, Payments } from '../data/payments.ts'
 import { type Identity, identityOf, isSamePerson, plainAccount } from '../data/people.ts'
 import { alive, plainNumber, platKey, type Rental, Rentals } from '../data/rentals.ts'
@@ -136,67 +137,40 @@ export function earlierLeases() {
     earlier.filter(source => source.rental._id === rental._id).forEach(addSource)
     if (!rental.deleted) addHeir(marked(rental))
     for (const lease of open) for (const source of earlierOf(lease)) if (isHeir(lease, source)) addSource(source)
-    return { heirs: [...heirs.values()], sources: [...sources] }
+    return { heirs: [...heirs.values()].sort(firstDivided), sources: [...sources] }
   }
 
-  /** Gives each lease of a group what nobody before it has needed. */
-  function shareOut({ heirs, sources }: ReturnType<typeof groupOf>): void {
-    const left = new Map(sources.map(({ rental }) => [rental._id, rental.deleted ? sentParts(rental) : []]))
-    for (const lease of heirs.sort(firstDivided)) {
-      const from = sources.filter(source => isHeir(lease, source)).map(({ rental }) => rental._id)
-      const given = from.flatMap(id => left.get(id)!)
-      received.set(lease.rental._id, given)
-      if (!given.length && !left.has(lease.rental._id)) continue
-      const own = ownPayments(lease.rental)
-      const rest = surplusLeft(lease.rental, [...own, ...given])
-      for (const id of from)
-        left.set(
-          id,
-          left.get(id)!.flatMap(payment => {
-            const price = rest.find(paid => paid.payment === payment)?.price
-            return price ? [{ ...payment, price }] : []
-          }),
-        )
-      const like = own.find(wasSent)
-      if (like && left.has(lease.rental._id))
-        left.set(
-          lease.rental._id,
-          rest
-            .filter(({ payment }) => !payment || !given.includes(payment))
-            .map(({ period, price }) => partOf(like, period, price)),
-        )
-    }
+  function accountsOf(rental: Rental): Account[] {
+    const { heirs, sources } = groupOf(rental)
+    const gone = sources.filter(source => source.rental.deleted)
+    return [...heirs, ...gone].map(lease => {
+      const source = sources.find(each => each.rental._id === lease.rental._id)
+      const own = source ? heirs.filter(heir => isHeir(heir, source)) : []
+      return {
+        ...{ rental: lease.rental, payments: ownPayments(lease.rental) },
+        heirs: new Set(own.map(heir => heir.rental._id)),
+      }
+    })
   }
-  const received = new Map<string, Payment[]>()
+  const known = new Map<string, Claim[]>()
 
   return {
-    /** The payments that count for a lease though they were made for another. */
-    sentFor(rental: Rental): Payment[] {
-      if (!earlier.length) return []
-      if (!received.has(rental._id)) shareOut(groupOf(rental))
-      return received.get(rental._id) ?? []
+    /** What a lease owes until a day, or as far as anybody pays ahead. */
+    claimsOf(rental: Rental, to?: Day): Claim[] {
+      const key = (_id: string) => `${_id} ${to ?? ''}`
+      if (!known.has(key(rental._id))) {
+        const accounts = accountsOf(rental)
+        const claims = settle(accounts, to)
+        for (const { rental: each } of accounts)
+          known.set(
+            key(each._id),
+            claims.filter(claim => claim.rental === each),
+          )
+      }
+      return known.get(key(rental._id))!
     },
-    /** The standing leases whose share may change with this one. */
+    /** The standing leases whose claims may change with this one. */
     relatedTo: (rental: Rental): Rental[] =>
-      earlier.length
-        ? groupOf(rental)
-            .heirs.sort(firstDivided)
-            .flatMap(({ rental: other }) => (other._id === rental._id ? [] : [other]))
-        : [],
+      groupOf(rental).heirs.flatMap(({ rental: other }) => (other._id === rental._id ? [] : [other])),
   }
 }
-
-const partOf = ({ supplements: _, ...payment }: Payment, period: string, price: number): Payment => ({
-  ...{ ...payment, period, price },
-})
-/** What was sent for a lease, for each of its years or months. */
-const sentParts = (rental: Rental): Payment[] =>
-  ownPayments(rental)
-    .filter(wasSent)
-    .flatMap(payment =>
-      payment.period
-        ? (payment.supplements ?? [{ period: payment.period, price: payment.price }]).map(({ period, price }) =>
-            partOf(payment, period, price),
-          )
-        : [],
-    )

@@ -52,7 +52,8 @@ async function lease(values: Partial<Rental> & { payments: Term[] }, created = '
   const lenders = [{ type: 'FO', name: 'Jan Novák' }]
   const whole = { lenders, bank_account_number: '1011038930/5500', variable_symbol: '7', ...values }
   const _id = await jana.call<string>('Orvana_Rentals_SubmitRental', whole)
-  Rentals.update(_id, { $set: { created: at(created) } })
+  const payments = Rentals.findOne(_id)!.payments.map(term => ({ ...term, entered: at(created) }))
+  Rentals.update(_id, { $set: { created: at(created), payments } })
   return _id
 }
 const change = (_id: string, values: object) => {
@@ -111,6 +112,9 @@ test('an unpaid payment follows its lease until it stands in a file for the bank
   await expect(jana.call('Orvana_Rentals_GenerateAbo', again)).rejects.toMatchObject({ reason: 'rentals.abo.twice' })
   const same = await jana.call<string>('Orvana_Rentals_RepeatAbo', { ordered: ordered!.ordered, today: new Date() })
   expect(same.match(/AV:/g)).toHaveLength(2)
+  await change(_id, { bank_account_number: '19-2000145399/0800' })
+  const other = await jana.call('Orvana_Rentals_RepeatAbo', { ordered: ordered!.ordered, today: new Date() })
+  expect(other, 'nobody knows who should get it now').toBe('')
   expect(await jana.call('Orvana_Rentals_GenerateAbo', { ...again, again: true })).toContain('AV:')
 })
 
@@ -162,7 +166,7 @@ const CASES: Case[] = [
     case: 'the same, overdue already',
     had: [yearly('2026-03-01', 1200)],
     now: () => ({ payments: [yearly('2026-03-15', 1200)] }),
-    made: ['2026-03-15 1200'],
+    made: ['2026-03-01 1200'],
   },
   {
     case: 'the same, paid already',
@@ -365,7 +369,7 @@ test('what was paid and taken back is owed as the lease stands then', async () =
   expect(await jana.call('Orvana_Rentals_GenerateAboForAllPayments', abo)).toBe('')
 })
 
-const offersOf = () => jana.call<OfferedPayment[]>('Orvana_Rentals_GetOfferedPayments', months('2026-12'))
+const offersOf = (until = '2026-12') => jana.call<OfferedPayment[]>('Orvana_Rentals_GetOfferedPayments', months(until))
 /** What is offered, each with what was paid of it. */
 const coverageOf = async () => (await offersOf()).map(({ price, covered }) => [price, covered])
 const accept = ({ rental, term_id, period, payment_date, price }: OfferedPayment) =>
@@ -606,6 +610,49 @@ test('an instalment that was covered and dismissed is offered again when it beco
   expect(await cost(900)).toEqual([[900, 300]])
 })
 
+test('rent that was due before its lease was entered is offered, and follows its price until it is sent', async () => {
+  clear()
+  const enter = () =>
+    jana.call<string>('Orvana_Rentals_SubmitRental', {
+      ...{ ...half, lenders: people('Jan Novák'), bank_account_number: '1011038930/5500', plats: parcels('1') },
+      payments: [yearly('2024-03-31', 6000), yearly('2024-10-01', 6000)],
+    })
+  const _id = await enter()
+  const offers = await offersOf()
+  expect(offers.map(({ payment_date, doubt }) => [dayOf(payment_date), doubt])).toEqual([
+    ['2025-10-01', 'enteredLate'],
+    ['2026-03-31', 'enteredLate'],
+  ])
+  await accept(offers[1]!)
+  const [first, second] = Rentals.findOne(_id)!.payments
+  await change(_id, { payments: [{ ...first!, payment_price: 600 }, second!] })
+  expect(await told('2026-03')).toEqual(['2026-03-31 600'])
+  await change(_id, { payments: [first!, second!] })
+  await abo('2026-03')
+  // what was sent in March is the rent of March
+  await jana.call('Orvana_Rentals_DeleteRental', { _id })
+  await enter()
+  await generate('2026-01', '2026-12')
+  expect([await told('2026-04', '2026-12'), await coverageOf()]).toEqual([['2026-10-01 6000'], [[6000, 0]]])
+})
+
+test('a higher price asks for nothing that was paid before, and what was dismissed stays so', async () => {
+  clear()
+  const _id = await lease({ ...half, payments: [yearly('2024-05-01', 12_000)] })
+  const cost = async (payment_price: number, since?: string) => {
+    const [term] = Rentals.findOne(_id)!.payments
+    await change(_id, { payments: [{ ...term!, payment_price, raised_since: since && at(since) }] })
+    return (await offersOf()).map(({ payment_date, price }) => [dayOf(payment_date), price])
+  }
+  for (const year of [2024, 2025, 2026]) await generate(`${year}-05`)
+  for (const { _id } of await list('2024-01', '2026-12')) await jana.call('Orvana_Rentals_Pay', { _id })
+  expect(await cost(13_000)).toEqual([])
+  expect(await cost(13_000, '2026-01-01')).toEqual([['2026-05-01', 1000]])
+  const [{ term_id, period }] = (await offersOf()) as [OfferedPayment]
+  await jana.call('Orvana_Rentals_DismissOffer', { rental_id: _id, term_id, period })
+  expect(await cost(14_000)).toEqual([])
+})
+
 test('a lease entered twice is paid once, whichever of the two is deleted afterwards', async () => {
   clear()
   const land = [{ plat_code: '12/3', cadastral_community_code: '643205' }] as never
@@ -638,9 +685,9 @@ test('what was due before a lease was entered is settled, and can be typed by ha
 })
 
 test.each([
-  ['some days before it is due', '2026-09-20', 500, []],
-  ['on its day with another sum', '2026-10-01', 400, [[500, 400]]],
-])('a payment typed by hand %s', async (_, day, price, offered) => {
+  ['some days before it is due', '2026-09-20', 500, [], []],
+  ['on its day with another sum', '2026-10-01', 400, [[500, 400]], [[500, 500]]],
+])('a payment typed by hand %s', async (_, day, price, offered, offeredAfterSecond) => {
   clear()
   const _id = await lease({ ...half, payments: [yearly('2024-10-01', 500)] })
   const typed = { rental_id: _id, price, payment_date: at(day) }
@@ -654,7 +701,7 @@ test.each([
   })
   await jana.call('Orvana_Rentals_GeneratePayment', { ...typed, again: true })
   expect(await told('2026-01', '2026-12')).toHaveLength(2)
-  expect(await coverageOf(), 'the second is paid beside the rent').toEqual(offered)
+  expect(await coverageOf(), 'the second stands for what is still open').toEqual(offeredAfterSecond)
 })
 
 test.each([
@@ -757,7 +804,7 @@ test('whatever people do, each year of a term is paid once, and a payment that w
         const { user_id: _u, company_id: _c, created: _n, updated: _d, ...stored } = Rentals.findOne(_id)!
         return jana.call('Orvana_Rentals_SubmitRental', { ...stored, payments: [term] })
       }
-      const yearOf = ({ payment_date }: { payment_date: Date | null }) => Number(dayOf(payment_date).slice(0, 4))
+      const yearOf = ({ period }: Payment) => Number(period)
       for (const [step, n] of steps) {
         const year = YEARS[n % YEARS.length]!
         const { id, payment_date, payment_price } = termNow()
@@ -769,23 +816,30 @@ test('whatever people do, each year of a term is paid once, and a payment that w
         if (step === 4 && one) await jana.call('Orvana_Rentals_Pay', { _id: one._id })
         if (step === 5 && one) {
           await jana.call('Orvana_Rentals_DeletePayment', { _id: one._id })
-          deleted.add(yearOf(one))
+          if (one.term_id) deleted.add(yearOf(one))
         }
         // taken out and entered anew
         if (step === 6) await setTerm(yearly(dayOf(payment_date), payment_price))
         if (step === 7) {
           const today = new Date(`${year}-${dayOf(payment_date).slice(5)}T00:00Z`)
           const asked = { rental_id: _id, payment_date: today, price: payment_price }
-          const isDone = await jana.call('Orvana_Rentals_GeneratePayment', asked).then(
-            () => true,
-            () => false,
-          )
+          await jana.call('Orvana_Rentals_GeneratePayment', asked).catch(() => undefined)
           // by hand it returns
-          if (isDone) deleted.delete(year)
+          for (const payment of Payments.find({ rental_id: _id, deleted: null }).fetch())
+            deleted.delete(yearOf(payment))
         }
       }
       for (const year of YEARS) await generate(`${year}-01`, `${year}-12`)
-      const paid = Payments.find({ rental_id: _id, deleted: null }).fetch().map(yearOf).sort()
+      // a day that has moved close to the last payment
+      for (const offer of await offersOf())
+        if (offer.doubt === 'covered') await accept(offer).catch(() => 'made meanwhile')
+      await change(_id, {})
+      // what had been typed beside another one may take the place of one that is gone
+      for (const payment of Payments.find({ rental_id: _id, deleted: null, by_hand: true }).fetch())
+        if (payment.term_id) deleted.delete(yearOf(payment))
+      const paid = Payments.find({ rental_id: _id, deleted: null, period: { $lt: '2026' }, term_id: { $ne: null } })
+        .map(yearOf)
+        .sort()
       expect(paid).toEqual(YEARS.filter(year => !deleted.has(year)))
     }),
     { numRuns: 40 },
@@ -879,8 +933,8 @@ test('however leases are divided, deleted and entered anew, their owner gets wha
         })
       const leases = () => Rentals.find({ deleted: null }, { sort: { _id: 1 } }).fetch()
       /** People pay what is left of an offer, and dismiss what was paid. */
-      const decide = async () => {
-        for (const offer of await offersOf()) {
+      const decide = async (until = '2026-12') => {
+        for (const offer of await offersOf(until)) {
           const rest = offer.price - offer.covered
           if (rest) await accept({ ...offer, price: rest })
           else
@@ -931,18 +985,120 @@ test('however leases are divided, deleted and entered anew, their owner gets wha
           await change(_id, { payments: [yearly('2026-10-01', prices[0]!)] })
         }
       }
-      await generate('2026-10', '2026-11')
-      await decide()
+      // what was typed may be meant for later years
+      for (const year of [2026, 2027, 2028, 2029]) {
+        vi.setSystemTime(`${year}-06-15T09:00Z`)
+        await generate(`${year}-10`, `${year}-11`)
+        await decide(`${year}-12`)
+      }
+      vi.setSystemTime(`${TODAY}T09:00Z`)
       const sum = (values: number[]) => values.reduce((all, value) => all + value, 0)
       const payments = Payments.find({ deleted: null }).fetch()
-      const isTyped = ({ by_hand, covered, supplements }: Payment) => by_hand && !covered && !supplements
-      const settled = payments.filter(payment => payment.paid ?? payment.ordered ?? isTyped(payment))
       const cost = sum(leases().flatMap(rental => rental.payments.map(({ payment_price }) => payment_price)))
       const got = sum(payments.map(({ price }) => price))
-      expect(got).toBeGreaterThanOrEqual(cost)
+      expect(got).toBeGreaterThanOrEqual(4 * cost)
       // what one of several gets too much stays with that one
-      if (leases().length === 1) expect(got).toBe(Math.max(cost, sum(settled.map(({ price }) => price))))
+      if (leases().length > 1) return
+      const sentFor = (year: number) =>
+        sum(
+          payments
+            .filter(
+              ({ paid, ordered, by_hand, period, term_id }) =>
+                (paid ?? ordered ?? by_hand) && term_id && period === String(year),
+            )
+            .map(({ price }) => price),
+        )
+      const due = sum([2026, 2027, 2028, 2029].map(year => Math.max(cost, sentFor(year))))
+      // what was typed as a part of a year's rent stays with that when it becomes cheaper
+      const parts = sum(payments.filter(({ term_id }) => !term_id).map(({ price }) => price))
+      expect(got).toBeGreaterThanOrEqual(due)
+      expect(got).toBeLessThanOrEqual(due + parts)
     }),
     { numRuns: 60 },
   )
+})
+
+test('whoever pays each month what is due pays the rent of each year once, less what was typed ahead', async () => {
+  /** What happens in a month: nothing, money typed, a higher price, or the lease is entered anew. */
+  const month = fc.tuple(fc.nat(5), fc.nat(1000))
+  await fc
+    .assert(
+      fc.asyncProperty(fc.nat(3), fc.array(month, { minLength: 6, maxLength: 26 }), async (kind, steps) => {
+        clear()
+        vi.setSystemTime('2026-06-02T09:00Z')
+        const term = [
+          yearly('2024-12-31', 1200),
+          yearly('2024-01-15', 1200),
+          yearly('2024-10-05', 1200),
+          monthly('2024-01-30', 100),
+        ][kind]!
+        let price = term.payment_price
+        const enter = () =>
+          jana.call<string>('Orvana_Rentals_SubmitRental', {
+            ...{ ...half, lenders: people('Jan Novák'), bank_account_number: '1011038930/5500', plats: parcels('1') },
+            payments: [{ ...term, payment_price: price }],
+          })
+        /** The farmer knows that all earlier months are paid. */
+        const enterKnown = async () => {
+          const rental_id = await enter()
+          const today = new Date()
+          for (const { term_id, period, payment_date } of await offersOf(dayOf(today).slice(0, 7)))
+            if (payment_date < today) await jana.call('Orvana_Rentals_DismissOffer', { rental_id, term_id, period })
+          return rental_id
+        }
+        let _id = await enterKnown()
+        let [typed, ahead, owed, isAnew] = [0, 0, 0, false]
+        for (const [i, [step, n]] of steps.entries()) {
+          const now = new Date(Date.UTC(2026, 5 + i, 2, 9))
+          vi.setSystemTime(now)
+          const name = dayOf(now).slice(0, 7)
+          if (step === 1 || step === 2) {
+            const sum = step === 1 ? price : 10 * (1 + (n % 200))
+            const payment_date = at(`${name}-${10 + (n % 18)}`)
+            await jana.call('Orvana_Rentals_GeneratePayment', { rental_id: _id, payment_date, price: sum, again: true })
+            typed += sum
+            ahead += sum
+          }
+          if (step === 3 && !isAnew) {
+            price += 10
+            await change(_id, {
+              payments: Rentals.findOne(_id)!.payments.map(each => ({
+                ...each,
+                payment_price: price,
+                raised_since: undefined,
+              })),
+            })
+          }
+          // a lease that is entered anew knows no earlier price
+          if (step === 4 && price === term.payment_price) {
+            await jana.call('Orvana_Rentals_DeleteRental', { _id })
+            _id = await enterKnown()
+            isAnew = true
+          }
+          vi.setSystemTime(new Date(+now + 60_000))
+          const isDue = term.payment_period === 'monthly' || name.slice(5) === dayOf(term.payment_date).slice(5, 7)
+          if (isDue) {
+            const used = Math.min(ahead, price)
+            ahead -= used
+            owed += price - used
+          }
+          await generate(name)
+          for (const offer of await offersOf(name)) {
+            const rest = offer.price - offer.covered
+            const { term_id, period } = offer
+            // the farmer knows that all earlier months are paid
+            if (dayOf(offer.payment_date) >= name && rest) await accept({ ...offer, price: rest })
+            else await jana.call('Orvana_Rentals_DismissOffer', { rental_id: _id, term_id, period })
+          }
+          await jana.call('Orvana_Rentals_GenerateAboForAllPayments', { ...months(name), today: now })
+          const sent = Payments.find({ ordered: { $ne: null } }).map(each => each.price)
+          expect(
+            sent.reduce((sum, each) => sum + each, 0),
+            name,
+          ).toBe(typed + owed)
+        }
+      }),
+      { numRuns: 60 },
+    )
+    .finally(() => vi.setSystemTime(`${TODAY}T09:00Z`))
 })

@@ -50,7 +50,10 @@ test.each([
 ])('a yearly reminder of a %s goes on to a new end, and stops at an earlier one', async (_, context, method, end) => {
   const jana = await server.person(`${context}-${end}@pripominky.cz`)
   const submit = (values: object) =>
-    jana.call<string | { _id: string }>(method, { name: 'Hala', valid_from: at('2024-01-01'), ...values })
+    jana.call<string | { _id: string }>(method, {
+      ...{ name: 'Hala', lenders: [{ type: 'FO', name: 'Jan Novák' }], valid_from: at('2024-01-01') },
+      ...values,
+    })
   const stored = await submit({ [end]: at('2026-12-31') })
   const _id = typeof stored === 'string' ? stored : stored._id
   await jana.call('Orvana_Events_SubmitEvent', {

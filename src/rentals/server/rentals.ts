@@ -1,6 +1,6 @@
 import { cadastralArea } from '../../cadastre/data/tables/cadastralAreas.ts'
 import { PlatUserData } from '../../cadastre/data/platUserData.ts'
-import { endOfDay, startOfDay } from '../../core/data/dates.ts'
+import { dayOf, endOfDay, startOfDay, utcMidnight } from '../../core/data/dates.ts'
 import { pageOf } from '../../core/data/listRequest.ts'
 import { currentCaller, edited, Failure, latinise, owned, ownedWhere, randomId } from '../../platform/data.ts'
 import { answer, publish, transact } from '../../platform/server.ts'
@@ -62,7 +62,7 @@ answer(RentalsApi.getRentals, ({ search, cadastral_area, propertySheets, ...page
 
 answer(RentalsApi.getRental, ({ _id }) => standing(_id))
 
-/** Stores a whole lease and gives its id. */
+/** Stores a whole lease and gives its id. What a new one has owed so far is settled, unless its terms say when they were entered. */
 export const submitRental = ({ _id, before, ...sent }: Parameters<typeof RentalsApi.submitRental.here>[0]): string =>
   transact(() => {
     const values = { ...sent, ...tidied(sent) }
@@ -76,11 +76,13 @@ export const submitRental = ({ _id, before, ...sent }: Parameters<typeof Rentals
     })
     const now = standing(_id)!
     keepFormer(now, stored)
-    followLease(now, stored)
+    followLease(now)
     leaveToOthers(standing(_id)!)
     return _id
   })
-answer(RentalsApi.submitRental, submitRental)
+answer(RentalsApi.submitRental, ({ payments, ...sent }) =>
+  submitRental({ ...sent, ...(payments && { payments: sent._id ? payments : entered(payments, []) }) }),
+)
 
 type Sent = Omit<Parameters<typeof RentalsApi.submitRental.here>[0], '_id' | 'before'>
 
@@ -122,16 +124,32 @@ function tidied({ lenders, plats, payments, ...dates }: Sent): Sent {
 }
 
 type Terms = Rental['payments']
-/** What was due before a new term was entered may have been paid, unless it takes the place of another. */
+/**
+ * Terms as they are stored. One that takes the place of another stays the same for its payments, and what was due before a
+ * new one was entered may have been paid. A higher price holds from today on, unless somebody has said since when.
+ */
 function entered(terms: Terms, before: Terms): Terms {
-  const known = new Map(before.map(term => [term.id, term]))
-  const replaced = before.filter(({ id }) => !terms.some(term => term.id === id))
-  const since = replaced.some(term => !term.entered)
-    ? undefined
-    : (replaced.map(term => term.entered!).sort((one, other) => +one - +other)[0] ?? new Date())
-  return terms.map(({ entered: _, ...term }) => {
-    const date = known.has(term.id) ? known.get(term.id)!.entered : since
-    return date ? { ...term, entered: date } : term
+  const gone = before.filter(({ id }) => !terms.some(term => term.id === id))
+  const added = terms.filter(({ id }) => !before.some(term => term.id === id))
+  const isLike = (one: Terms[number], other: Terms[number]) =>
+    one.payment_period === other.payment_period && one.payment_price === other.payment_price
+  const replaced = new Map<Terms[number], Terms[number]>()
+  for (const isFitting of [isLike, () => gone.length === added.length])
+    for (const term of added.filter(each => !replaced.has(each))) {
+      const old = gone.find(each => ![...replaced.values()].includes(each) && isFitting(term, each))
+      if (old) replaced.set(term, old)
+    }
+  const since = gone.length
+    ? gone.map(term => term.entered).sort((one, other) => +(one ?? 0) - +(other ?? 0))[0]
+    : new Date()
+  return terms.map(({ entered: _, ...term }, i) => {
+    const known = before.find(({ id }) => id === term.id) ?? replaced.get(terms[i]!)
+    const date = known ? known.entered : since
+    const isRaised = known && term.payment_price > known.payment_price && !term.raised_since
+    return {
+      ...{ ...term, ...(known && { id: known.id }), ...(date && { entered: date }) },
+      ...(isRaised && { raised_since: utcMidnight(dayOf(new Date())) }),
+    }
   })
 }
 

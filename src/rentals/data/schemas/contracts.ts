@@ -35,4 +35,6 @@ export const ContractsSchema = record({
   price: number().max(1e12).default(0).label(column('price')),
   content: text().optional().label('contracts.content'),
   contacts: list(ContractContactSchema).max(100).default([]).label('rentals.contract.parties'),
-}).period('valid_from', 'valid_to')
+})
+  .period('valid_from', 'valid_to')
+  .period('valid_from', 'end_date')

@@ -24,10 +24,14 @@ export const PaymentsSchema = record({
   payment_date: date().default(null).label('rentals.payment.date'),
   /** When it went into a file for the bank. */
   ordered: date().optional(),
+  /** The account that the bank was told to pay it to. */
+  payee: text().max(200).optional(),
   /** It was offered for this reason, and somebody has said that it isn't owed. */
   dismissed: text().max(20).optional(),
   /** Kč of its instalment that had been paid for the same time when that was said, or when the rest was added. */
   covered: number().min(0).optional(),
+  /** An offer was accepted at its whole price: the `covered` Kč were paid beside it. */
+  is_whole: flag().optional(),
   /** Kept when somebody removes it, so that it isn't made again. */
   deleted: date().optional(),
 })
