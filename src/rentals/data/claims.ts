@@ -86,8 +86,11 @@ function claimsOf(rental: Rental, term: Term, payments: readonly Payment[], to: 
   const own = payments.filter(payment => isFor(term, payment))
   const supplements = own.filter(payment => payment.supplements)
   const made = new Map<string, Payment>()
-  for (const payment of own)
-    if (!payment.supplements && (made.get(payment.period!)?.deleted ?? true)) made.set(payment.period!, payment)
+  for (const payment of own.filter(({ supplements }) => !supplements)) {
+    const known = made.get(payment.period!)
+    // one that stands goes before those that somebody has removed
+    if (!known || known.deleted) made.set(payment.period!, payment)
+  }
 
   const dues = duesOf(rental, term, to)
   for (const [period, payment] of made) {
@@ -96,7 +99,17 @@ function claimsOf(rental: Rental, term: Term, payments: readonly Payment[], to: 
   }
   const doubtOf = doubts(rental, term, [...dues.values()])
   const claims = [...dues].sort(byDue).map(([period, due]) => ({
-    ...{ rental, term, period, due, payment: made.get(period), doubt: doubtOf(due), typed: [], covered: 0, rest: 0 },
+    ...{
+      rental,
+      term,
+      period,
+      due,
+      payment: made.get(period),
+      doubt: doubtOf(due),
+      typed: [],
+      covered: 0,
+      rest: 0,
+    },
     paid: sumFor(period, own.filter(isMoney)),
     waived: sumFor(
       period,
@@ -201,20 +214,31 @@ function looseMoney(rental: Rental, payments: readonly Payment[], claims: readon
 const isAbout = ({ term, due }: Claim, day: Day): boolean => due >= inDays(day, isMonthly(term) ? -15 : -92)
 const isLate = (claim: Claim): boolean => claim.due < enteredOn(claim)
 
+/** Nobody has said that it isn't owed, nor may it have been paid before its lease was entered. */
+const isCertain = (claim: Claim): boolean => !isLate(claim) && !claim.payment?.dismissed
+
 /**
- * What typed money stands for as a whole: the nearest claim with just that sum open, unless its term owes something
- * before, or what was due before the entry.
+ * What typed money stands for as a whole, if just that sum is open there: what is due about that day, else what was due
+ * last, else the nearest, unless its term owes something before. What is missing after a raise belongs to what was paid
+ * before it.
  */
 function claimTyped(money: Money, claims: readonly Claim[]): Claim | undefined {
   const { day, price } = money
-  const near = claims
-    .filter(claim => distance(claim.due, day) <= 366 && (!isLate(claim) || isAbout(claim, day)))
-    .filter(({ payment, due }) => !payment?.deleted || !payment.dismissed || due === day)
-    .sort((one, other) => distance(one.due, day) - distance(other.due, day))
+  const away = ({ due }: Claim) => distance(due, day)
+  const near = claims.filter(claim => away(claim) <= 366).sort((one, other) => away(one) - away(other))
+  const nearest = near.find(claim => restOf(claim))
+  const open = near
+    .filter(claim => samePrice(restOf(claim), price))
+    .filter(claim => isCertain(claim) || (claim === nearest && away(claim) <= (isMonthly(claim.term) ? 0 : 122)))
   const isFirst = ({ term, due }: Claim) =>
     !claims.some(other => other.term === term && other.due < due && isAbout(other, day) && openFor(other, money))
+  const isMissing = (claim: Claim) =>
+    isTaken(claim) && samePrice(claim.term.payment_price - claim.paid - claim.waived, price)
   return (
-    near.find(claim => samePrice(restOf(claim), price) && isFirst(claim)) ??
+    open.find(claim => away(claim) <= 31 && isFirst(claim)) ??
+    open.find(({ due }) => due <= day) ??
+    open.find(isFirst) ??
+    near.find(isMissing) ??
     near.find(claim => isLate(claim) && day < enteredOn(claim) && !isTaken(claim))
   )
 }

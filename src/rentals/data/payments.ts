@@ -140,7 +140,10 @@ export const PaymentsApi = {
     ...seeing,
     gives: as<{ price: number; since: Date } | undefined>(),
   }),
-  /** Of a term's year or month, or of whatever it fits. A second one for the same needs `again`. */
+  /**
+   * Of a term's year or month, or of whatever it fits. A second one for the same needs `again`. Gives the day on which rent
+   * was or will be due that a typed sum stands for.
+   */
   generatePayment: method('Orvana_Rentals_GeneratePayment', {
     args: [
       record({
@@ -149,6 +152,7 @@ export const PaymentsApi = {
       }),
     ],
     ...editing,
+    gives: as<Date | undefined>(),
   }),
   generateAllPayments: method('Orvana_Rentals_GenerateAllPayments', { args: [Range], ...editing }),
   /** The farm's account that the money comes from; nothing while it has no valid one. */

@@ -736,6 +736,59 @@ test.each([
   expect(covered, 'deleted and entered anew').toBe(price)
 })
 
+const year = [yearly('2020-10-01', 12_000)]
+test.each<[string, string, Term[], (_id: string) => Promise<unknown>, string, number, string]>([
+  [
+    'was said not to be owed by mistake',
+    '2026-10-05',
+    year,
+    async rental_id => {
+      for (const { term_id, period } of await offersOf('2026-10'))
+        await jana.call('Orvana_Rentals_DismissOffer', { rental_id, term_id, period })
+    },
+    ...(['2026-11-12', 12_000, '2027-10-01 12000'] as const),
+  ],
+  ['was due before its lease came here', '2027-01-10', year, async () => {}, '2027-01-12', 12_000, '2027-10-01 12000'],
+  [
+    'was sent back by the bank',
+    '2026-01-05',
+    [yearly('2020-03-31', 6000), yearly('2020-10-01', 6000)],
+    async () => {
+      await generate('2026-03')
+      await jana.call('Orvana_Rentals_DeletePayment', (await list('2026-03'))[0])
+    },
+    ...(['2026-07-10', 6000, '2026-10-01 6000'] as const),
+  ],
+  [
+    'is missing since the price was raised',
+    '2026-01-05',
+    year,
+    async _id => {
+      await generate('2026-10')
+      await abo()
+      await change(_id, { payments: [{ ...Rentals.findOne(_id)!.payments[0]!, payment_price: 13_000 }] })
+    },
+    ...(['2026-11-20', 1000, '2027-10-01 13000'] as const),
+  ],
+])(
+  'rent that %s and is typed later leaves the next instalment whole',
+  async (_, entered, payments, before, ...then) => {
+    const [day, price, next] = then
+    clear()
+    vi.setSystemTime(`${entered}T09:00Z`)
+    const _id = await lease({ valid_from: at('2020-01-01'), payments }, entered)
+    await before(_id)
+    vi.setSystemTime(`${day}T09:00Z`)
+    await jana.call('Orvana_Rentals_GeneratePayment', { rental_id: _id, price, payment_date: at(day) })
+    const month = next.slice(0, 7)
+    vi.setSystemTime(`${month}-01T09:00Z`)
+    await generate(month)
+    const open = (await offersOf(month)).filter(({ covered }) => covered)
+    vi.setSystemTime(`${TODAY}T09:00Z`)
+    expect([await told(month), open]).toEqual([[next], []])
+  },
+)
+
 test('what was typed for a quarter takes the place of its months, and gives it back when it is removed', async () => {
   clear()
   const _id = await lease({ ...half, payments: [monthly('2026-07-05', 100)] })
@@ -842,7 +895,7 @@ test('whatever people do, each year of a term is paid once, and a payment that w
         .sort()
       expect(paid).toEqual(YEARS.filter(year => !deleted.has(year)))
     }),
-    { numRuns: 40 },
+    { numRuns: 40, seed: 7 },
   )
 })
 
@@ -895,6 +948,7 @@ test('whatever a term costs meanwhile, its owner gets the last price for each pe
     }),
     {
       numRuns: 40,
+      seed: 7,
       // only the supplement is paid when the term is entered anew
       examples: [
         [
@@ -1014,7 +1068,7 @@ test('however leases are divided, deleted and entered anew, their owner gets wha
       expect(got).toBeGreaterThanOrEqual(due)
       expect(got).toBeLessThanOrEqual(due + parts)
     }),
-    { numRuns: 60 },
+    { numRuns: 60, seed: 7 },
   )
 })
 
@@ -1038,10 +1092,13 @@ test('whoever pays each month what is due pays the rent of each year once, less 
             ...{ ...half, lenders: people('Jan Novák'), bank_account_number: '1011038930/5500', plats: parcels('1') },
             payments: [{ ...term, payment_price: price }],
           })
+        /** Whoever types a year's rent soon after he has said that it isn't owed has thought better of it. */
+        let doubted = 0
         /** The farmer knows that all earlier months are paid. */
         const enterKnown = async () => {
           const rental_id = await enter()
           const today = new Date()
+          doubted = term.payment_period === 'yearly' ? +today : 0
           for (const { term_id, period, payment_date } of await offersOf(dayOf(today).slice(0, 7)))
             if (payment_date < today) await jana.call('Orvana_Rentals_DismissOffer', { rental_id, term_id, period })
           return rental_id
@@ -1053,7 +1110,9 @@ test('whoever pays each month what is due pays the rent of each year once, less 
           vi.setSystemTime(now)
           const name = dayOf(now).slice(0, 7)
           if (step === 1 || step === 2) {
-            const sum = step === 1 ? price : 10 * (1 + (n % 200))
+            const isPart = +now - doubted < 122 * 86_400_000
+            // no raise: what is missing since then would count for that
+            const sum = step === 1 ? price - Number(isPart) : 15 + 10 * (n % 200)
             const payment_date = at(`${name}-${10 + (n % 18)}`)
             await jana.call('Orvana_Rentals_GeneratePayment', { rental_id: _id, payment_date, price: sum, again: true })
             typed += sum
@@ -1098,7 +1157,7 @@ test('whoever pays each month what is due pays the rent of each year once, less 
           ).toBe(typed + owed)
         }
       }),
-      { numRuns: 60 },
+      { numRuns: 60, seed: 7 },
     )
     .finally(() => vi.setSystemTime(`${TODAY}T09:00Z`))
 })

@@ -260,7 +260,7 @@ function payClaim(claim: Claim, price: number, payment_date: Date): void {
   })
 }
 
-answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, period, again }) => {
+answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, period, again }) =>
   transact(() => {
     const rental = leaseOf(rental_id)
     const day = dayOf(payment_date)
@@ -270,7 +270,7 @@ answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, 
     const raise = asked && raiseFor(claims, asked)
     if (raise && samePrice(raise.price, price)) {
       Payments.insert({ ...made(asked), price, payment_date: utcMidnight(day), supplements: raise.supplements })
-      return
+      return undefined
     }
     if (!again)
       refuseSecond(
@@ -278,15 +278,21 @@ answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, 
       )
     const isDue = (claim: Claim) => claim.due === day && samePrice(claim.rest, price)
     const claim = [asked ?? claims.find(isDue)].find(each => each && !isMade(each))
-    if (claim) payClaim(claim, price, utcMidnight(day))
-    else
-      Payments.insert({
-        ...{ user_id: rental.user_id, company_id: rental.company_id, rental_id, price, payment_date: utcMidnight(day) },
-        ...{ period: day.slice(0, 4), by_hand: true },
-      })
+    if (claim) {
+      payClaim(claim, price, utcMidnight(day))
+      followLease(rental)
+      return undefined
+    }
+    const typed = Payments.insert({
+      ...{ user_id: rental.user_id, company_id: rental.company_id, rental_id, price, payment_date: utcMidnight(day) },
+      ...{ period: day.slice(0, 4), by_hand: true },
+    })
     followLease(rental)
-  })
-})
+    const { term_id: id, period: stoodFor } = Payments.findOne(typed)!
+    const due = id && claimFor(earlierLeases().claimsOf(rental), id, stoodFor)?.due
+    return due ? utcMidnight(due) : undefined
+  }),
+)
 
 const standing = (_id: string) => ({ $and: [owned(_id), { deleted: null }] })
 

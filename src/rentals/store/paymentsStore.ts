@@ -151,16 +151,17 @@ const paymentsStore: Module<PaymentsState, unknown> = {
     ) {
       const asked = { price, payment_date: toDate(paymentDate)!, rental_id, ...claim }
       const work = perhapsAgain(
-        again => PaymentsApi.generatePayment.call({ ...asked, ...again }).then(() => true),
+        again => PaymentsApi.generatePayment.call({ ...asked, ...again }).then(due => ({ due })),
         ({ payment_date, price }) => ({
           title: t('rentals.payment.againTitle'),
           message: t('rentals.payment.againMessage', { date: formatDate(payment_date), price: crowns(price) }),
           buttonConfirmationText: t('rentals.payment.again'),
         }),
       )
-      const isDone = !!(await told(work))?.answer
-      if (isDone) feedback(`${text}paymentGenerated`, 5000)
-      return isDone
+      const done = (await told(work))?.answer
+      if (done?.due) feedback(t('rentals.payment.standsFor', { date: formatDate(done.due) }), 5000)
+      else if (done) feedback(`${text}paymentGenerated`, 5000)
+      return !!done
     },
     async dismissOffer(_: Context, { rental, term_id, period }: OfferedPayment) {
       return !!(await told(PaymentsApi.dismissOffer.call({ rental_id: rental._id, term_id, period })))
