@@ -59,7 +59,7 @@ test('a sensor without a place gets one by a click into the map', async () => {
   await page.getByRole('button', { name: 'Zavřít' }).click()
 
   // it stands where it was put, and opens what it says
-  await page.getByTitle('Sklad obilí', { exact: true }).locator('i').click()
+  await page.getByTitle('Sklad obilí', { exact: true }).locator('img').click()
   const sensor = page.getByRole('article').filter({ hasText: 'Sklad obilí' })
   await sensor.getByRole('link', { name: 'Otevřít v přehledu' }).waitFor()
   expect(await page.getByRole('button', { name: /^Umístit/ }).count()).toBe(0)

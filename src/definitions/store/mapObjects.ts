@@ -274,7 +274,7 @@ export const showObjects = (map: OpenMap, isShown: boolean): unknown => objects(
 /** Takes the map to one that was found, and shows it there. */
 export function pointAt({ screen: { fam } }: OpenMap, object: CustomObject): void {
   storeLayerVisibility(LAYER, true)
-  fam.fitBounds(fam.getCustomObjectsControl().getBounds(object as never))
+  fam.fitBesideCards(fam.getCustomObjectsControl().getBounds(object as never))
 }
 
 /** What the panel that names an object is given. */

@@ -14,6 +14,10 @@ import { projection } from './world.ts'
 type Place = google.maps.LatLng | google.maps.LatLngLiteral
 type Bounds = google.maps.LatLngBounds | google.maps.LatLngBoundsLiteral
 
+/** Pixels left free around what is to be in view whole, and the least that they leave of the map. */
+const [MARGIN, LEAST] = [24, 100]
+const margins = { left: MARGIN, right: MARGIN, top: MARGIN, bottom: MARGIN }
+
 /** Milliseconds that a notice stays. */
 const NOTICE = 6000
 
@@ -52,7 +56,7 @@ export class Map extends MVCObject {
   /** The lowest height at which shapes wait for their place. */
   private lowest = Infinity
   /** What was to be in view whole: also when the map gets its size later or changes it, until the view is moved. */
-  private wanted: LatLngBounds | null = null
+  private wanted: { area: LatLngBounds; padding: google.maps.Padding } | null = null
 
   constructor(div: HTMLElement, options: google.maps.MapOptions = {}) {
     super()
@@ -138,18 +142,22 @@ export class Map extends MVCObject {
     return new LatLngBounds(bounds.getSouthWest(), bounds.getNorthEast())
   }
 
-  fitBounds(bounds: Bounds): void {
+  fitBounds(bounds: Bounds, padding: google.maps.Padding = margins): void {
     const area = new LatLngBounds(bounds)
     if (area.isEmpty()) return
-    this.wanted = area
+    this.wanted = { area, padding }
     if (!this.hasSize()) return
     const { south, west, north, east } = area.toJSON()
     const corners: [number, number][] = [
       [south, west],
       [north, east],
     ]
-    this.leaflet.fitBounds(corners, { padding: [24, 24], maxZoom: 18, animate: false })
-    this.wanted = area
+    const { left, right, top, bottom } = this.withRoom(padding)
+    this.leaflet.fitBounds(corners, {
+      ...{ paddingTopLeft: [left, top], paddingBottomRight: [right, bottom] },
+      ...{ maxZoom: 18, animate: false },
+    })
+    this.wanted = { area, padding }
   }
 
   getMapTypeId = () => this.get('mapTypeId') as string | undefined
@@ -215,7 +223,15 @@ export class Map extends MVCObject {
   private readonly fit = () => {
     const before = this.leaflet.getSize()
     this.leaflet.invalidateSize({ animate: false })
-    if (this.wanted && !before.equals(this.leaflet.getSize())) this.fitBounds(this.wanted)
+    if (this.wanted && !before.equals(this.leaflet.getSize())) this.fitBounds(this.wanted.area, this.wanted.padding)
+  }
+
+  /** A map that has become smaller since may have none left. */
+  private withRoom(padding: google.maps.Padding): typeof margins {
+    const { x, y } = this.leaflet.getSize()
+    const wanted = { ...margins, ...padding }
+    const { left, right, top, bottom } = wanted
+    return x - left - right < LEAST || y - top - bottom < LEAST ? margins : wanted
   }
 
   private showOverlays(): void {
@@ -260,13 +276,19 @@ export class Map extends MVCObject {
   }
 }
 
-/** Of a service that is down no picture comes at all; one that is missing says nothing. */
+/** Of a service that is down no picture of a view comes; one that is missing says nothing. Said once, until one comes. */
 function tellFailure(tiles: TileLayer, tell: () => void): void {
-  const first = ({ type }: { type: string }) => {
-    tiles.off('tileload tileerror', first)
-    if (type === 'tileerror') tell()
-  }
-  tiles.on('tileload tileerror', first)
+  let [came, told] = [false, false]
+  tiles.on('loading', () => (came = false))
+  tiles.on('tileload', () => {
+    came = true
+    told = false
+  })
+  tiles.on('load', () => {
+    if (came || told) return
+    told = true
+    tell()
+  })
 }
 
 function switchTo(handler: { enable(): unknown; disable(): unknown }, on: boolean): void {

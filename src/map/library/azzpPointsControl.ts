@@ -3,6 +3,7 @@ import { AzzpPointsHelper } from '../../eagri/data/codeLists/index.ts'
 import { BaseControl } from './baseControl.ts'
 import { dotIcon } from './dotIcon.ts'
 import { element } from './elements.ts'
+import type { ExtGoogleMap } from './extGoogleMap.ts'
 import { GoogleGeoJson } from './googleGeoJson.ts'
 
 /** The registry gives one thing alone, or several in a list. */
@@ -31,9 +32,24 @@ export interface AzzpAnswer {
 const listOf = <T>(given: OneOrMore<T>): readonly T[] =>
   given === null || given === undefined ? [] : Array.isArray(given) ? (given as readonly T[]) : [given as T]
 
+/** On a view of the whole farm large ones would cover its fields. */
+const CLOSE = 14
+const dotAt = (zoom: number) => ({ ...dotIcon('#fdd835'), ...(zoom < CLOSE && { scale: 3, strokeWeight: 1 }) })
+
 /** Places where the state has tested the soil, with what it has found. */
 export class AzzpPointsControl extends BaseControl {
   points: google.maps.Marker[] = []
+  private wasClose = false
+
+  constructor(map: ExtGoogleMap) {
+    super(map)
+    map.map.addListener('zoom_changed', () => {
+      const isClose = map.getZoom() >= CLOSE
+      if (isClose === this.wasClose) return
+      this.wasClose = isClose
+      for (const point of this.points) point.setIcon(dotAt(map.getZoom()))
+    })
+  }
 
   addAzzpPoints(answer: AzzpAnswer): void {
     const blocks = listOf(answer.item?.ZAVAZEK?.PUDNIBLOK)
@@ -52,7 +68,7 @@ export class AzzpPointsControl extends BaseControl {
 
   private addPoint(point: SoilPoint): void {
     const { lat, lng } = point.geometry
-    const options = { icon: dotIcon('#fdd835'), map: this.map.map }
+    const options = { icon: dotAt(this.map.getZoom()), map: this.map.map }
     const marker = GoogleGeoJson({ type: 'Point', coordinates: [lng, lat] }, options) as google.maps.Marker
     const window = this.map.createInfoWindow(contentOf(point))
     this.map.attach(marker, window)

@@ -5,6 +5,7 @@ import { CenterControl } from './centerControl.ts'
 import { type DrawingEvent, DrawingManager, type DrawingOptions, type DrawnKind } from './drawingManager.ts'
 import { element } from './elements.ts'
 import { type MapObject, orv_addMapObject } from './extensions.ts'
+import { freeEdges } from './freePart.ts'
 import { woundPaths } from './googleGeoJson.ts'
 import { maps } from './maps.ts'
 import { OrvanaMap, type ShowOptions } from './orvanaMap.ts'
@@ -223,6 +224,13 @@ export class GoogleMap2 extends OrvanaMap {
     if (!this.bounds.isEmpty()) return this.map.fitBounds(this.bounds)
     this.setCenterCZ()
     this.setZoomCZ()
+  }
+
+  /** Shows the whole of it beside the cards that float over the map. */
+  fitBesideCards(bounds: google.maps.LatLngBounds): void {
+    const cards = [...document.querySelectorAll('.floating-card .v-overlay__content')]
+    const [map, ...boxes] = [this.mapContainer, ...cards].map(element => element.getBoundingClientRect())
+    this.map.fitBounds(bounds, freeEdges(map!, boxes))
   }
 
   updateSnapablePoints(): void {

@@ -8,8 +8,8 @@ import { wmsTiles } from './wmsTiles.ts'
 export class LayersControl extends BaseControl {
   readonly layers: Record<string, google.maps.ImageMapType> = {}
   readonly layersStates: Record<string, boolean> = {}
-  /** Told when the service of a layer that was switched on gives no picture. */
-  onFailure: () => void = () => {}
+  /** Told when the service of a layer that is shown gives no picture. */
+  onFailure: (layer: Layer) => void = () => {}
 
   constructor(map: ExtGoogleMap) {
     super(map)
@@ -29,7 +29,7 @@ export class LayersControl extends BaseControl {
     const { map } = this.map
     this.layers[row.name] = row.imageMapType?.(map) ?? this.createDefaultImageMapType(map, row)
     this.layersStates[row.name] = false
-    maps.event.addListener(this.layers[row.name]!, 'failed', () => this.onFailure())
+    maps.event.addListener(this.layers[row.name]!, 'failed', () => this.onFailure(row))
   }
 
   createDefaultImageMapType(map: google.maps.Map, row: Layer): google.maps.ImageMapType {

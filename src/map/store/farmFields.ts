@@ -209,7 +209,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
       around.extend({ lat: north + high, lng: east + wide })
       around.extend({ lat: south - high, lng: west - wide })
     }
-    fam.fitBounds(around)
+    fam.fitBesideCards(around)
     fam.zoomToField()
   }
 

@@ -26,6 +26,8 @@ export interface FieldSearchResult {
   headline: string
   /** The district. */
   subtitle: string
+  /** The land is a customer's, which has a layer of its own. */
+  isCustomers: boolean
 }
 export interface FieldSearchPage {
   items: FieldSearchResult[]
@@ -76,6 +78,7 @@ function resultOf(
     name,
     headline: [ZKOD, CTVEREC].filter(Boolean).join(' '),
     subtitle: district?.KUNAZEV ?? '',
+    isCustomers: !!land_area?.customer,
   }
 }
 

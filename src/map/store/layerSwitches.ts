@@ -13,10 +13,18 @@ export const isLayerOn = (layer: string): boolean => currentUser()?.profile?.lay
 /** Those whose switch follows the user to every device. */
 export const keptLayers = (): MapLayer[] => layers().filter(({ atFirst }) => atFirst !== undefined)
 
-/** Shows or hides what an area draws in the layer, unless the map was left meanwhile. */
-export async function showLayer(map: OpenMap, { name, show }: MapLayer, isOn: () => boolean): Promise<void> {
+/**
+ * Shows or hides what an area draws in the layer, unless the map was left meanwhile. Gives what the area answers, which
+ * is 0 where there was nothing to draw.
+ */
+export async function showLayer(map: OpenMap, { name, show }: MapLayer, isOn: () => boolean): Promise<unknown> {
   const loaded = await show?.()
-  if (loaded && map.screen.isOpen()) await loaded.default(map as never, isOn(), name)
+  if (!loaded || !map.screen.isOpen()) return undefined
+  const on = isOn()
+  const drawn = await loaded.default(map as never, on, name)
+  if (isOn() === on || !on) return drawn
+  // switched off while it was still being fetched
+  return map.screen.isOpen() ? loaded.default(map as never, false, name) : undefined
 }
 
 /** Also what was switched on another device is seen at once. */

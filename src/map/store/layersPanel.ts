@@ -1,5 +1,7 @@
 import { reactive } from 'vue'
 import { storeLayerVisibility } from '../../accounts/data/users.ts'
+import { failureText } from '../../platform/browser.ts'
+import { Failure, t, userIsInGroup } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { isLayerOn, keptLayers, showLayer } from './layerSwitches.ts'
 import type { OpenMap } from './openMap.ts'
@@ -29,12 +31,12 @@ export default function layersPanelData(map: OpenMap): LayersPanelData {
   const pictures = map.screen.fam.getLayersControl()
   const shown = shownOn.get(map) ?? reactive<Record<string, boolean>>({ ...pictures.layersStates })
   shownOn.set(map, shown)
-  pictures.onFailure = () => feedback('map.layerSilent', 8000)
+  pictures.onFailure = ({ label }) => feedback('map.layerSilent', 8000, { layer: t(label) })
   const drawn = (): MapLayer[] => layers().filter(({ atFirst }) => atFirst === undefined)
 
   /** The table says where each one stands, also those that an area draws by itself. */
   function rows(): LayerRow[] {
-    const table = map.screen.library.Layers.array.filter(({ adminOnly }) => !adminOnly)
+    const table = map.screen.library.Layers.array.filter(({ adminOnly }) => !adminOnly || userIsInGroup('admins'))
     const known = table.filter(({ name, wmsUrl }) => wmsUrl || drawn().some(layer => layer.name === name))
     return [...known, ...drawn().filter(({ name }) => !table.some(row => row.name === name))]
   }
@@ -43,11 +45,14 @@ export default function layersPanelData(map: OpenMap): LayersPanelData {
     const layer = drawn().find(each => each.name === name)
     if (!layer) return (shown[name] = pictures.toggleLayer(name))
     const on = (shown[name] = !shown[name])
-    showLayer(map, layer, () => !!shown[name]).catch((failure: unknown) => {
+    const tellIfEmpty = (drawn: unknown) => {
+      if (drawn === 0 && shown[name]) feedback('map.layerEmpty', 5000, { layer: t(layer.label) })
+    }
+    showLayer(map, layer, () => !!shown[name]).then(tellIfEmpty, (failure: unknown) => {
       console.warn(failure)
       if (shown[name] !== on) return
       shown[name] = !on
-      feedback('map.layerFailed', 4000)
+      feedback(failure instanceof Failure ? failureText(failure) : 'map.layerFailed', 5000)
     })
     return on
   }

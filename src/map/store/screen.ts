@@ -6,6 +6,7 @@ import { phone } from '../../platform/browser.ts'
 import { isMobile } from '../../shell/offers.ts'
 import type * as Library from '../library/index.ts'
 import { getMapSettings } from './deviceSettings.ts'
+import { windows } from './parts.ts'
 
 export type MapLibrary = typeof Library
 
@@ -99,7 +100,9 @@ export function openScreen(library: MapLibrary) {
       fam.hide()
     },
 
+    /** On a narrow window it would open underneath the windows that the map's buttons have opened. */
     openPanel(panel: string): void {
+      if (panel !== 'closed' && state.isSmallScreen) for (const { name } of windows()) screen.closeModal(name)
       state.activePanel = panel
       tellOfMove()
     },

@@ -1,5 +1,7 @@
+import { storeLayerVisibility } from '../../accounts/data/users.ts'
 import { endOfDay } from '../../core/data/dates.ts'
-import { loadMapSearchResults, type MapSearch, newSearch } from './fieldSearch.ts'
+import { type FieldSearchResult, loadMapSearchResults, type MapSearch, newSearch } from './fieldSearch.ts'
+import { isLayerOn } from './layerSwitches.ts'
 import type { OpenMap } from './openMap.ts'
 import { type MapFinding, searches } from './parts.ts'
 
@@ -24,7 +26,9 @@ export default function searchPanelData(map: OpenMap) {
       asked = { ...asked, skip: asked.skip + asked.limit }
       return loadMapSearchResults(asked)
     },
-    onItemClick({ _id }: { _id: string }) {
+    onItemClick({ _id, isCustomers }: FieldSearchResult) {
+      for (const layer of ['lpisFields', ...(isCustomers ? ['customerFields'] : [])])
+        if (!isLayerOn(layer)) storeLayerVisibility(layer, true)
       farm.focus(_id)
       farm.point(_id)
     },

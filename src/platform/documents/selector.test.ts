@@ -31,7 +31,7 @@ test.each<[string, Selector, boolean]>([
   ['no order between kinds', { area: { $gt: '1' } }, false],
   ['no order with nothing', { closed: { $gte: null }, missing: { $lte: undefined } }, false],
   ['part of a text, in any case', { name: { $contains: 'D žLA' } }, true],
-  ['accents as typed', { name: { $contains: 'zlabem' } }, false],
+  ['part of a text, without its accents', { name: { $contains: 'zlabem' } }, true],
   [
     'a whole text without its capitals and accents',
     { name: { $alike: 'nad zlabem' }, tags: { $alike: 'Slopé' } },

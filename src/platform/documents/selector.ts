@@ -106,12 +106,12 @@ function operation(at: Reach, operator: string, operand: unknown): Test {
     }
     case '$contains':
     case '$startsWith': {
-      const part = text(operator, operand).toLowerCase()
+      const part = latinise(text(operator, operand))
       return at(
         inside(
           operator === '$contains'
-            ? value => typeof value === 'string' && value.toLowerCase().includes(part)
-            : value => typeof value === 'string' && value.toLowerCase().startsWith(part),
+            ? value => typeof value === 'string' && latinise(value).includes(part)
+            : value => typeof value === 'string' && latinise(value).startsWith(part),
         ),
       )
     }

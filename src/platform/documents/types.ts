@@ -4,7 +4,7 @@ export type Document = { _id: string } & Record<string, unknown>
 /**
  * Equality (null also matches a missing field, a value matches inside a list), or an operator record: $in $nin $ne
  * $exists $gt $gte $lt $lte $elemMatch $all $not $contains $startsWith $alike $geoIntersects; $or $and $nor join
- * conditions. Dotted paths go through records and lists. $alike is the whole text, whatever its capitals and diacritics.
+ * conditions. Dotted paths go through records and lists. $contains, $startsWith and $alike (the whole text) see no capitals and diacritics.
  */
 export type Selector = { [path: string]: unknown }
 

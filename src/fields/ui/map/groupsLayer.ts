@@ -16,15 +16,19 @@ const arrived = ({ ready, refused }: Following): Promise<void> =>
     })
   })
 
-/** Draws one outline around the fields of each group. */
-export default async function showGroups({ screen }: OpenMap, isOn: boolean): Promise<void> {
+/** Draws one outline around the fields of each group, and gives how many there are. */
+export default async function showGroups({ screen }: OpenMap, isOn: boolean): Promise<number | undefined> {
   const control = screen.fam.getFieldsGroupsControl()
   control.removeAllFieldsGroups()
-  if (!isOn) return
+  if (!isOn) return undefined
   const groups = useSubscription(FieldsGroupsApi.PUB.ALL)
   try {
     await arrived(groups)
-    if (screen.isOpen()) for (const group of FieldsGroups.find(alive).fetch()) control.renderFieldsGroup(group)
+    if (!screen.isOpen()) return undefined
+    const found = FieldsGroups.find(alive).fetch()
+    control.removeAllFieldsGroups()
+    for (const group of found) control.renderFieldsGroup(group)
+    return found.length
   } finally {
     groups.stop()
   }

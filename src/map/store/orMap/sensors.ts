@@ -3,11 +3,14 @@ import { call, userIsInGroup, userIsInRoleOrIsCompanyAdmin } from '../../../plat
 import { feedback } from '../../../widgets/offers.ts'
 import type { ExtGoogleMap } from '../../library/extGoogleMap.ts'
 import { maps } from '../../library/maps.ts'
+import { svgAddress } from '../../library/textIcons.ts'
 import { isLayerOn } from '../layerSwitches.ts'
 
 export interface Sensor {
   _id: string
   name?: string
+  /** "meteo…", "crop…" or "air…". */
+  type?: string | null
   location?: { lat?: number; lng?: number }
 }
 export interface SensorCollection {
@@ -54,7 +57,7 @@ export class SensorMarkers {
   render(sensor: Sensor, openPanel: OpenPanel): void {
     const { _id, name = '' } = sensor
     const mayEdit = userIsInGroup('admins') || userIsInRoleOrIsCompanyAdmin('sensors.edit')
-    const look = { icon: this.icon(), zIndex: 1, title: name, visible: isLayerOn('sensorLabels') }
+    const look = { icon: sensorIcon(sensor), zIndex: 1, title: name, visible: isLayerOn('sensorLabels') }
     const marker = this.fam.addMarker({ position: placeOf(sensor), ...look })
     this.markers[_id] = marker
     marker.addListener('click', (event: google.maps.MapMouseEvent) => {
@@ -137,11 +140,22 @@ export class SensorMarkers {
     if (this.markers[id]) this.fam.removeMarker(this.markers[id])
     delete this.markers[id]
   }
-
-  private icon(): google.maps.Symbol {
-    const look = { path: maps.SymbolPath.CIRCLE, scale: 12, strokeWeight: 3, strokeColor: '#ffffff' }
-    return { ...look, fillColor: '#6a1b9a', fillOpacity: 1 }
-  }
 }
 
 const placeOf = ({ location }: Sensor) => ({ lat: location?.lat ?? 0, lng: location?.lng ?? 0 })
+
+/** A cloud for weather stations, a thermometer for probes in crops, and wind for the quality of the air. */
+const glyphs = {
+  meteo: 'M19.4 10A7.5 7.5 0 0 0 5.4 8 6 6 0 0 0 6 20h13a5 5 0 0 0 .4-10z',
+  crop: 'M15 13V5a3 3 0 0 0-6 0v8a5 5 0 1 0 6 0zm-4-8a1 1 0 0 1 2 0v6h-2z',
+  air: 'M2 8h13.5A3.5 3.5 0 1 0 12 4.5h2A1.5 1.5 0 1 1 15.5 6H2zm0 5h16.5a1.5 1.5 0 0 1 0 3v2a3.5 3.5 0 0 0 0-7H2zm0 5h9.5a1 1 0 1 1-1 1h-2a3 3 0 1 0 3-3H2z',
+}
+
+function sensorIcon({ type }: Sensor): google.maps.Icon {
+  const glyph = Object.entries(glyphs).find(([kind]) => type?.startsWith(kind))?.[1] ?? ''
+  const markup =
+    '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="30" viewBox="0 0 30 30">' +
+    '<circle cx="15" cy="15" r="13.5" fill="#6a1b9a" stroke="white" stroke-width="3"/>' +
+    `<path transform="translate(6.6 6.6) scale(.7)" fill="white" d="${glyph}"/></svg>`
+  return { url: svgAddress(markup), anchor: new maps.Point(15, 15) }
+}
