@@ -93,7 +93,10 @@ test('what is chosen in a book that was opened by its link holds, also after a f
   await field.click()
   await linked.waitForURL(/\/pole\//)
   await linked.goBack()
-  await linked.getByRole('paragraph').filter({ hasText: `01.01.${lastYear} - 31.12.${lastYear}` }).waitFor()
+  await linked
+    .getByRole('paragraph')
+    .filter({ hasText: `01.01.${lastYear} - 31.12.${lastYear}` })
+    .waitFor()
 })
 
 test('the sequence of crops is handed over with the application for subsidies', async () => {

@@ -26,6 +26,7 @@ test('a new farm is welcomed, connects to the farmers’ portal, and finds its l
 
   await page.getByRole('button', { name: 'Spustit aktualizaci' }).click()
   await page.getByText('Aktualizace je hotová.').first().waitFor()
+  await page.getByText('Přední díly, 930 660-1120 (15,16 ha)').waitFor()
   await page.getByRole('link', { name: 'Záznam o aktualizaci' }).click()
   await page.getByText('Počet chyb: 1').waitFor()
   await page.getByRole('link', { name: 'Pole', exact: true }).click()

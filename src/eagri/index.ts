@@ -36,7 +36,7 @@ export default area({
     {
       name: 'Add_customer_page',
       path: '/zakaznik/pridat',
-      title: 'Přidat půdní bloky zákazníka',
+      title: 'Načíst půdní bloky',
       parent: 'home',
       layout: 'layout',
       may: 'fields.view',

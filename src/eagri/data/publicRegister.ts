@@ -1,4 +1,4 @@
-import { as, method, text } from '../../platform/data.ts'
+import { as, flag, method, text } from '../../platform/data.ts'
 import { Refusals } from '../../fields/data/refusals.ts'
 
 /** Somebody who farms land, as the public register tells everybody. */
@@ -8,16 +8,21 @@ export interface RegistryUser {
   IC?: string
   /** Names of the cadastral areas where his land lies. */
   districts: string
+  /** The farm itself, by its number or by the land that it has already. */
+  isOwn?: boolean
 }
 
 const asking = { may: 'fields.edit', refused: Refusals.signIn, on: 'server' } as const
 
-/** The part of the land registry that is open to everybody: customers' land comes from it, without any account. */
+/** The part of the land registry that is open to everybody: land comes from it without any account. */
 export const PublicLpisApi = {
   search: method('Orvana_PublicLpis_Search', { args: [text().max(200)], ...asking, gives: as<RegistryUser[]>() }),
-  /** Hectares and number of the blocks that have come, or -1 when none could. */
+  /**
+   * Hectares and number of the blocks that have come, or -1 when none could. They are a customer's unless somebody says
+   * that they are the farm's own.
+   */
   importUserLandAreas: method('Orvana_PublicLpis_ImportUserLandAreas', {
-    args: [text().max(100)],
+    args: [text().max(100), flag().optional()],
     ...asking,
     gives: as<{ number: number; area: number } | -1>(),
   }),

@@ -27,6 +27,8 @@ export interface BookTime {
 export interface Overview<Answer> {
   answer: Answer
   months?: BookTime[]
+  /** An empty book would have works if it had those on the land of customers. */
+  isForCustomers?: boolean
 }
 
 interface Work {

@@ -14,8 +14,7 @@ import {
   sumsOfWork,
 } from '../data/activitiesOnLand.ts'
 import { activityRow, cropRow, type Work } from '../data/commonRows.ts'
-import { cropOverview } from '../data/overview.ts'
-import { cropBook } from './cropBook.ts'
+import { cropBook, type OnLand, openedBook } from './cropBook.ts'
 
 const { GROUP, ALL_TYPES } = ActivityFilters
 
@@ -52,7 +51,7 @@ function landActivity(work: Work, common: ReturnType<typeof activityRow>): LandA
   }
 }
 
-const wholeBook = ({ activityTypes, activityGroup, ...asked }: LandWorkAsked): Promise<LandActivitiesRow[]> =>
+const wholeBook = ({ activityTypes, activityGroup, ...asked }: OnLand<LandWorkAsked>): Promise<LandActivitiesRow[]> =>
   cropBook(asked, typesAsked(activityTypes, activityGroup), (_, areas) => ({ field, crop }, works, shown) => ({
     ...cropRow(field, crop),
     activities: works
@@ -60,4 +59,4 @@ const wholeBook = ({ activityTypes, activityGroup, ...asked }: LandWorkAsked): P
       .map(work => landActivity(work, activityRow(field, work, areas))),
   }))
 answer(ActivitiesReportApi.getReport, wholeBook)
-answer(ActivitiesReportApi.getOverview, async asked => cropOverview(await wholeBook(asked), sumsOfWork))
+answer(ActivitiesReportApi.getOverview, asked => openedBook(wholeBook, asked, sumsOfWork))

@@ -7,8 +7,9 @@ import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
 import { alive, overlapping } from '../../fields/data/validity.ts'
 import { currentCaller, matcher, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
-import { type CropRow, inOrder, type Place, type Work } from '../data/commonRows.ts'
+import { type CropRow, inOrder, type Place, withWork, type Work } from '../data/commonRows.ts'
 import { ALWAYS, falls, type Harvest, untilToday } from '../data/harvests.ts'
+import { cropOverview, type Overview, type Sums } from '../data/overview.ts'
 import { type Standing, standsHere, workOf } from '../data/placing.ts'
 import { shareAsked } from './formerLand.ts'
 import { turn } from './portions.ts'
@@ -22,6 +23,8 @@ export interface CropBookFilters {
   fieldIds?: Texts
   cropNames?: Texts
   eagriUserId?: string | undefined
+  /** In place of the farm's own land. */
+  ofCustomers?: boolean | undefined
   customer?: string | undefined
   districts?: Texts
   activityTypes?: Texts
@@ -90,6 +93,20 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
   return rows.sort(byCadastralArea)
 }
 
+export type OnLand<Asked> = Asked & Pick<CropBookFilters, 'ofCustomers'>
+
+/** The book as it is opened. An empty one tells whether that is because it leaves customers' land out. */
+export async function openedBook<Asked extends object, W extends { fromDate: Date }, Row extends { activities: W[] }>(
+  book: (asked: OnLand<Asked>) => Promise<Row[]>,
+  asked: Asked,
+  sumsOf: (work: Row['activities'][number]) => Sums,
+): Promise<Overview<Row[]>> {
+  const opened = cropOverview(await book(asked), sumsOf)
+  if (opened.answer.length || opened.months) return opened
+  const theirs = withWork(await book({ ...asked, ofCustomers: true }))
+  return theirs.length ? { ...opened, isForCustomers: true } : opened
+}
+
 /** Fields between the turns of others. */
 const AT_ONCE = 25
 
@@ -99,15 +116,15 @@ const scaled = ({ part, whole = 1, ...work }: Work, share: number): Work => ({
   ...{ ...work, part: part * share, whole: whole * share },
 })
 
-type Whose = Pick<CropBookFilters, 'fieldIds' | 'eagriUserId'>
+type Whose = Pick<CropBookFilters, 'fieldIds' | 'eagriUserId' | 'ofCustomers'>
 
 /**
  * What the farm works for customers, they record themselves. Archived land is there too: what was done on it has been done,
  * and stands in the books until somebody archives the work itself.
  */
-const ownLand = ({ eagriUserId }: Whose): Selector =>
+const ownLand = ({ eagriUserId, ofCustomers }: Whose): Selector =>
   ownedWhere({
-    'land_area.customer': { $ne: 1 },
+    'land_area.customer': ofCustomers ? 1 : { $ne: 1 },
     ...(eagriUserId && { 'land_area.UZIVATEL.IDUZIVATELE': eagriUserId }),
   })
 

@@ -423,6 +423,20 @@ test('works on objects are found by their objects, kinds and products', async ()
   expect(await found({ inputItems: [{ _id: 'manure' }] })).toEqual([heap])
 })
 
+test.each([
+  ['FieldsFertilizers', 'nitrate'],
+  ['FieldsActivities', 'nitrate'],
+  ['PlantsProtection', undefined],
+])('the empty book %s tells when its works were done for customers alone', async (name, product) => {
+  const neighbour = newField('Sousedovo', 5, { land_area: { ZKOD: '77', customer: 1 } })
+  if (product) spread('2018-04-01', { [neighbour]: 5 }, product, 100, 'kg/ha')
+  const asked = { season: 2018, from: date('2018-01-01'), to: date('2018-12-31') }
+  expect(await jana.call(`Orvana_Reports_Get${name}Overview`, asked)).toEqual({
+    answer: [],
+    ...(product && { isForCustomers: true }),
+  })
+})
+
 test('an object is called what it is called now, and by its last name once it is gone', async () => {
   const drawn = { custom_object_type_id: 'heap', polygon: { type: 'Point' as const, coordinates: [15, 50] } }
   const id = asJana(() => CustomObjects.insert({ ...drawn, name: 'U lesa' }))

@@ -14,10 +14,9 @@ import { inOrder } from '../data/commonRows.ts'
 import { createReportRow, type FertilizerReportRow, isOverLimit } from '../data/fertilizerRows.ts'
 import { type FertilizersAsked, FieldsFertilizersReportApi } from '../data/fertilizers.ts'
 import { falls, type Harvest } from '../data/harvests.ts'
-import { cropOverview } from '../data/overview.ts'
 import { type Stand, standsFor, workOf } from '../data/placing.ts'
 import { registersFor } from '../data/registers.ts'
-import { cropBook } from './cropBook.ts'
+import { cropBook, type OnLand, openedBook } from './cropBook.ts'
 import { allStandsOf, historyOf } from './stands.ts'
 
 const fertilising: Selector = { $or: [withInput('fertilizer'), withInput('pasture', true)] }
@@ -25,18 +24,20 @@ const fertilising: Selector = { $or: [withInput('fertilizer'), withInput('pastur
 const registers = (works: Iterable<Activity>) =>
   registersFor(works, ids => EagriFertilizersNitro.find(ownedWhere({ _id: { $in: ids } }, true)).frozen())
 
-const wholeBook = ({ activityType, driverId, ...asked }: FertilizersAsked): Promise<FertilizerReportRow[]> =>
+const wholeBook = ({ activityType, driverId, ...asked }: OnLand<FertilizersAsked>): Promise<FertilizerReportRow[]> =>
   cropBook({ ...asked, activityTypes: activityType, driverIds: driverId }, fertilising, (works, areas) => {
     const entries = registers(works)
     return (place, worksOfCrop, shown) => createReportRow(place, worksOfCrop, areas, entries, shown)
   })
 answer(FieldsFertilizersReportApi.getReport, wholeBook)
-answer(FieldsFertilizersReportApi.getOverview, async asked => {
-  const rows = await wholeBook(asked)
-  const over = new Map(
-    rows.flatMap((row, i) => (isOverLimit(row) ? row.activities.map(work => [work, [i]] as const) : [])),
-  )
-  return cropOverview(rows, work => ({ hectares: work.coveredAreaHa, overLimit: over.get(work) ?? [] }))
+answer(FieldsFertilizersReportApi.getOverview, asked => {
+  const over = new Map<FertilizerReportRow['activities'][number], number[]>()
+  async function book(of: typeof asked) {
+    const rows = await wholeBook(of)
+    for (const [i, row] of rows.entries()) if (isOverLimit(row)) for (const work of row.activities) over.set(work, [i])
+    return rows
+  }
+  return openedBook(book, asked, work => ({ hectares: work.coveredAreaHa, overLimit: over.get(work) ?? [] }))
 })
 
 /** The history of fields, with the balance of any harvest in it. */

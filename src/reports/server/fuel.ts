@@ -43,7 +43,10 @@ function withAttributes(attributes: FuelBookAsked['customAttributes']): Selector
   })
 }
 
-export async function fuelBook(asked: FuelBookAsked, ofWholeFarm = false): Promise<FuelReportResult> {
+export async function fuelBook(
+  asked: FuelBookAsked,
+  { ofWholeFarm = false, withCustomersLand = false } = {},
+): Promise<FuelReportResult> {
   const forced = typeQuestions.getForced()
   const fertilizers = new Map<string, string | undefined>()
   const kindOf = ({ inputs }: Activity) => {
@@ -55,7 +58,7 @@ export async function fuelBook(asked: FuelBookAsked, ofWholeFarm = false): Promi
   const isLivestock = new Set(typeQuestions.getAllAnimalActivityTypes())
   const rows = await machineBook<FuelReportRow>(asked, {
     which: all(worksAsked(asked), ...withAttributes(asked.customAttributes)),
-    ...{ drivers: asked.driverIds, withCustomersLand: false, ofWholeFarm },
+    ...{ drivers: asked.driverIds, withCustomersLand, ofWholeFarm },
     staysLandless: ({ activity_type: type = '', not_included_in_fuel_report: leftOut }) =>
       leftOut === false || forced.has(type) || (type === DRIVE && !!asked.showTransports),
     rowOf: ({ row, activity }) => ({
@@ -79,6 +82,8 @@ answer(FuelReportApi.getReport, wholeBook)
 answer(FuelReportApi.getOverview, async asked => {
   const book = await wholeBook(asked)
   const { report } = book.report
+  if (!report.length && (await fuelBook(asked, { withCustomersLand: true })).report.length)
+    return { answer: book, isForCustomers: true }
   return overviewOf(book, report, { ...book, report: { ...book.report, report: [] } }, row => ({
     hectares: row.coveredAreaHa ?? 0,
     litres: row.fuel_consumed,

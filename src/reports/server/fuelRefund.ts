@@ -24,7 +24,7 @@ function claimant() {
 /** The key of a statement for the month; 0 is January. */
 async function statement(year: number, month: number): Promise<string> {
   const from = dayIn(year, month, 1)
-  const book = await fuelBook({ from, to: dayIn(year, month + 1, 0) }, true)
+  const book = await fuelBook({ from, to: dayIn(year, month + 1, 0) }, { ofWholeFarm: true })
   const hash = newKey()
   // each is fetched at once, and nobody knows its key afterwards
   FuelReportPdf.remove({ user_id: currentCaller().userId, created: { $lt: addDays(new Date(), -1) } })

@@ -7,7 +7,6 @@ import { ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { activityRow, cropRow } from '../data/commonRows.ts'
 import type { ActivityInput } from '../data/fertilizerInputs.ts'
-import { cropOverview } from '../data/overview.ts'
 import {
   type ActiveSubstance,
   type PlantProtectionInput,
@@ -15,7 +14,7 @@ import {
   PlantsProtectionsReportApi,
   type ProtectionsAsked,
 } from '../data/protections.ts'
-import { cropBook } from './cropBook.ts'
+import { cropBook, type OnLand, openedBook } from './cropBook.ts'
 
 const isProduct = (input: ActivityInput) => input.input_type === 'protection'
 
@@ -55,7 +54,7 @@ function inputRow(input: ActivityInput, hectares: number, known: Known | undefin
   }
 }
 
-const wholeBook = ({ driverId, ...asked }: ProtectionsAsked): Promise<PlantProtectionRow[]> =>
+const wholeBook = ({ driverId, ...asked }: OnLand<ProtectionsAsked>): Promise<PlantProtectionRow[]> =>
   cropBook({ ...asked, driverIds: driverId }, withInput('protection'), (works, areas) => {
     const products = productsOf(works)
     return ({ field, crop }, worksOfCrop, shown) => ({
@@ -77,6 +76,6 @@ const wholeBook = ({ driverId, ...asked }: ProtectionsAsked): Promise<PlantProte
     })
   })
 answer(PlantsProtectionsReportApi.getReport, wholeBook)
-answer(PlantsProtectionsReportApi.getOverview, async asked =>
-  cropOverview(await wholeBook(asked), ({ coveredAreaHa }) => ({ hectares: coveredAreaHa })),
+answer(PlantsProtectionsReportApi.getOverview, asked =>
+  openedBook(wholeBook, asked, ({ coveredAreaHa }) => ({ hectares: coveredAreaHa })),
 )

@@ -1,16 +1,18 @@
 import { BADGE, setBadge } from '../../data/portal/badges.ts'
 import { RegistryApi } from '../../data/portal/companiesApi.ts'
-import { companyOf, isEagriFilledIn, isUnchanged } from '../../data/portal/portalAccounts.ts'
+import { companiesOf, companyOf, isUnchanged } from '../../data/portal/portalAccounts.ts'
+import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
 import { Users } from '../../../accounts/data/users.ts'
+import { companyNumber } from '../../../core/data/companyLookup.ts'
 import { round } from '../../../core/data/numbers.ts'
-import { currentCaller, Failure, ownedWhere } from '../../../platform/data.ts'
+import { currentCaller, ownedWhere } from '../../../platform/data.ts'
 import { answer, transact } from '../../../platform/server.ts'
 import { Fields } from '../../../fields/data/fields.ts'
-import { EagriLandAreas } from '../../data/landBlocks.ts'
-import { PublicLpisApi } from '../../data/publicRegister.ts'
+import type { LandArea } from '../../../fields/data/schemas/fields.ts'
+import { PublicLpisApi, type RegistryUser } from '../../data/publicRegister.ts'
 import { registryAnswers } from '../../data/portalAnswers.ts'
 import { thePortal } from './portal.ts'
-import { accountOf, runningUpdates, startUpdate, stopUpdate } from './update.ts'
+import { accountOf, companyToAskFor, markSteps, runningUpdates, startUpdate, stopUpdate } from './update.ts'
 import { writeBlock } from './writing.ts'
 
 const me = () => Users.findOne(currentCaller().userId)
@@ -28,30 +30,36 @@ answer(RegistryApi.checkCredentials, async ({ _id, eagri }) => {
 })
 
 answer(RegistryApi.startUpdate, ({ _id, eagri: choices }) => {
-  const company = companyOf(me(), _id)
-  if (!company || !isEagriFilledIn(company.eagri)) throw new Failure(404, 'eagri.update.noAccount')
+  const company = companyToAskFor(_id)
   const { avoidSyncFields, avoidSyncCrops } = choices ?? company.eagri!
   startUpdate(company._id, { avoidSyncFields, avoidSyncCrops })
 })
 answer(RegistryApi.stopUpdate, stopUpdate)
 
-answer(registryAnswers.soilTests, () => thePortal().soilTests(accountOf(companyOf(me(), undefined)?.eagri)))
+answer(registryAnswers.soilTests, () => thePortal().soilTests(accountOf(companyToAskFor(undefined).eagri)))
 answer(registryAnswers.harmfulOrganisms, ({ cadastralCode }) => thePortal().hasHarmfulOrganisms(cadastralCode))
 
-answer(PublicLpisApi.search, text => thePortal().search(text))
-answer(PublicLpisApi.importUserLandAreas, async registryUser => {
+answer(PublicLpisApi.search, async text => {
+  const found = await thePortal().search(text)
+  const firms = [me(), ownerOfFarm()].flatMap(companiesOf)
+  const numbers = new Set(firms.flatMap(({ id }) => companyNumber(id ?? '') ?? []))
+  const isOwn = ({ IC, IDUZIVATELE }: RegistryUser) =>
+    numbers.has(IC ?? '') ||
+    !!Fields.findOne(ownedWhere({ 'land_area.UZIVATEL.IDUZIVATELE': IDUZIVATELE, 'land_area.customer': { $ne: 1 } }))
+  return found.map(user => ({ ...user, isOwn: isOwn(user) }))
+})
+answer(PublicLpisApi.importUserLandAreas, async (registryUser, isOwn) => {
   try {
     const blocks = await thePortal().blocksOf(registryUser)
     return transact(() => {
       let [number, area] = [0, 0]
       for (const block of blocks) {
-        const known = EagriLandAreas.findEagriLandAreaByIDDPB(block.record.IDDPB!)
-        // the farm's own land does not become a customer's
-        if (known && !known.archived && known.land_area?.customer !== 1) continue
-        writeBlock({ ...block, record: { ...block.record, customer: 1 } }, { bringBack: true })
+        const record: LandArea = isOwn ? block.record : { ...block.record, customer: 1 }
+        writeBlock({ ...block, record }, { asked: true })
         number++
         area += Number(block.record.VYMERA) || 0
       }
+      markSteps()
       return { number, area: round(area, 2) }
     })
   } catch (error) {

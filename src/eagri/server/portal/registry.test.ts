@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../../accounts/server/index.ts'
 import type { CompanyItem } from '../../data/portal/companiesApi.ts'
+import type { SoilTests } from '../../data/portalAnswers.ts'
 import { startJobs, stopJobs } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
 import type { Field } from '../../../fields/data/fields.ts'
@@ -47,6 +48,10 @@ async function update(): Promise<void> {
 const land = async () => {
   const { fields } = await jana.call<{ fields: Field[] }>('Orvana_Fields_GetFieldsFilteredList', {})
   return new Map(fields.map(field => [field.name, field]))
+}
+async function withoutOutline(...asked: Parameters<Portal['block']>) {
+  const found = await portal.block(...asked)
+  return { ...found, record: { ...found.record, GEOMETRIE: 'POLYGON ((1 1))' } }
 }
 const edited = () => petr.all('Orvana.Fields') as unknown as Field[]
 async function log(): Promise<string[]> {
@@ -207,8 +212,11 @@ test('what the farmer has ended or archived stays so, and the last line counts w
   }
 })
 
-test('of a block that has never arrived nobody is told that it stays as it was', async () => {
-  const eva = await server.person('eva@farma.cz')
+test.each([
+  ['didn’t answer', 'eva@farma.cz', 'missing', () => Promise.reject(new Error('no answer'))],
+  ['has no outline in the registry', 'ema@farma.cz', 'unbounded', withoutOutline],
+])('of a new block that %s the farmer is told what helps', async (_, mail, told, fail) => {
+  const eva = await server.person(mail)
   await eva.follow('me')
   await eva.call('Orvana_User_SaveEagriAccount', { eagri: account })
   let first = true
@@ -217,13 +225,13 @@ test('of a block that has never arrived nobody is told that it stays as it was',
     async block(asked, id) {
       if (!first) return portal.block(asked, id)
       first = false
-      throw new Error('no answer')
+      return fail(asked, id)
     },
   })
   await eva.call('Orvana_Onboarding_StartEagriUpdate', {})
   await eva.until(() => !(eva.all('users')[0]!.profile as { counters?: object }).counters)
   await eva.follow('Orvana_AppLogs_Last')
-  expect(eva.all('Orvana.AppLogs')).toMatchObject([{ message: 'eagri.update.log.done eagri.update.missing' }])
+  expect(eva.all('Orvana.AppLogs')).toMatchObject([{ message: `eagri.update.log.done eagri.update.${told}` }])
   usePortal(portal)
 })
 
@@ -268,6 +276,41 @@ test('an update that a restart has cut off goes on where it was', async () => {
   expect(asked).toHaveLength(15)
   expect(new Set(asked).size).toBe(14)
   usePortal(portal)
+})
+
+test('a colleague sees the tests of the farm’s own soil, and a farm without an account none', async () => {
+  const blocks = async (person: Client) => {
+    const { item } = await person.call<SoilTests>('Orvana_Eagri_GetAzzpPoints')
+    return item.ZAVAZEK.PUDNIBLOK.map(({ IDDPB }) => IDDPB)
+  }
+  const own = await blocks(jana)
+  expect(own.length).toBeGreaterThan(0)
+  expect(await blocks(petr)).toEqual(own)
+  const stranger = await server.person('cizi@farma.cz')
+  await expect(blocks(stranger)).rejects.toMatchObject({ reason: 'eagri.update.noAccount' })
+})
+
+test('a farm without an account loads its own land, also what it took for a customer’s at first', async () => {
+  const eva = await server.person('hana@farma.cz')
+  const search = () => eva.call<{ IDUZIVATELE: string; isOwn: boolean }[]>('Orvana_PublicLpis_Search', 'benes')
+  const take = (...asked: unknown[]) => eva.call('Orvana_PublicLpis_ImportUserLandAreas', ...asked)
+  const customers = () => eva.call<unknown[]>('Orvana_Fields_GetCustomersCid')
+  const [found] = await search()
+  expect(found!.isOwn).toBe(false)
+  await take(found!.IDUZIVATELE)
+  expect([await customers(), await search()]).toMatchObject([[{ name: 'Karel Beneš' }], [{ isOwn: false }]])
+
+  // what no longer follows the registry is the farm's own all the same
+  const { fields } = await eva.call<{ fields: Field[] }>('Orvana_Fields_GetFieldsFilteredList', {})
+  await eva.call('Orvana_Fields_ChangeCanUpdate', { _id: fields[0]!._id, can_update: false })
+  await take(found!.IDUZIVATELE, true)
+  expect([await customers(), await search()]).toMatchObject([[], [{ isOwn: true }]])
+})
+
+test('a farm is known in the public register by its number', async () => {
+  const eva = await server.person('ida@farma.cz')
+  await eva.call('Orvana_User_SaveEagriAccount', { name: 'Beneš', id: '76543218' })
+  expect(await eva.call('Orvana_PublicLpis_Search', 'benes')).toMatchObject([{ isOwn: true }])
 })
 
 test('customers are found in the public register and come with their land', async () => {

@@ -2,14 +2,15 @@ import { AppLogsModel } from '../../data/portal/appLogs.ts'
 import { BADGE, setBadge } from '../../data/portal/badges.ts'
 import type { CompanyItem } from '../../data/portal/companiesApi.ts'
 import { type LeftOut, toldOf } from '../../data/portal/leftOut.ts'
-import { companyOf } from '../../data/portal/portalAccounts.ts'
+import { companyOf, isEagriFilledIn } from '../../data/portal/portalAccounts.ts'
+import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
 import { Users } from '../../../accounts/data/users.ts'
 import { currentCaller, Failure, ownedWhere, t } from '../../../platform/data.ts'
 import { atStart, job, transact, unseal } from '../../../platform/server.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { Fields } from '../../../fields/data/fields.ts'
 import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
-import { type Portal, type PortalAccount, thePortal } from './portal.ts'
+import { type Portal, type PortalAccount, type PortalBlock, thePortal } from './portal.ts'
 import { archiveLostBlocks, type Choices, writeBlock } from './writing.ts'
 
 const me = () => currentCaller().userId
@@ -19,6 +20,14 @@ export const accountOf = (eagri: CompanyItem['eagri']): PortalAccount => ({
   key: eagri?.password ? unseal(eagri.password) : '',
   subjectId: eagri?.subjectId ?? '',
 })
+
+/** Of this id, or the main one, with its account: the caller's own, else the farm's, which serves all who work there. */
+export function companyToAskFor(id: string | undefined): CompanyItem {
+  const companies = [Users.findOne(me()), ownerOfFarm()].map(user => companyOf(user, id))
+  const found = companies.find(company => isEagriFilledIn(company?.eagri))
+  if (!found) throw new Failure(404, 'eagri.update.noAccount')
+  return found
+}
 
 interface Work {
   ids: string[]
@@ -78,7 +87,8 @@ export async function updateLand(
         if (before) {
           leftOut.blocks++
           leftOut.hectares += Number(known?.VYMERA) || 0
-        } else leftOut.missing = (leftOut.missing ?? 0) + 1
+        } else if ('record' in block) (leftOut.unbounded ??= []).push(shortly(block))
+        else leftOut.missing = (leftOut.missing ?? 0) + 1
       }
       count({ landAreasUpdated: i + 1, lastIncDate: new Date() })
       steps.reach({ ids, done: i + 1, leftOut })
@@ -99,6 +109,11 @@ function noteEnd(leftOut: LeftOut): void {
   AppLogsModel.noteImport(message, null, faults.length ? { leftOut } : undefined)
 }
 
+const shortly = ({ name, record }: PortalBlock) => ({
+  name: [name, `${record.ZKOD} ${record.CTVEREC}`].filter(Boolean).join(', '),
+  hectares: Number(record.VYMERA) || 0,
+})
+
 /** The portal as a whole said no, so asking for the next block is of no use. */
 const isRefusal = (error: unknown) => error instanceof Failure && String(error.error).startsWith('error.')
 
@@ -107,7 +122,7 @@ const reasonOf = (error: unknown) => {
   return t(reason || message || 'common.serverError')
 }
 
-function markSteps(): void {
+export function markSteps(): void {
   if (EagriLandAreas.findOne(ownedWhere())) setBadge(me(), BADGE.FIRST_EAGRI_LAND_AREA_IMPORTED)
   if (Fields.findOne(ownedWhere())) setBadge(me(), BADGE.FIRST_FIELD_IMPORTED)
   if (FieldCrops.findOne(ownedWhere())) setBadge(me(), BADGE.FIRST_CROP)
@@ -120,9 +135,9 @@ interface Order {
 }
 
 const updates = job<Order & object, Work & object>('land registry update', async ({ company, choices }, running) => {
-  const eagri = companyOf(Users.findOne(me()), company)?.eagri
   try {
-    const leftOut = await updateLand(thePortal(), accountOf(eagri), choices, running)
+    const account = accountOf(companyToAskFor(company).eagri)
+    const leftOut = await updateLand(thePortal(), account, choices, running)
     if (running.stopped()) return // by its user, who has the counters already, or by a restart, after which it goes on
     noteEnd(leftOut)
     setBadge(me(), BADGE.EAGRI_CREDENTIALS_ERROR, false)

@@ -15,14 +15,14 @@ export interface Choices {
   /** Leaves the farm's fields as they are, and with them their crops. */
   avoidSyncFields?: boolean | undefined
   avoidSyncCrops?: boolean | undefined
-  /** Somebody asks for this land by name, so that what he had archived of it comes back. */
-  bringBack?: boolean | undefined
+  /** Somebody asks for this land by name: what he had archived of it comes back, and it is whose he says. */
+  asked?: boolean | undefined
 }
 
 const sizeOf = (record: LandArea) => Number(record.VYMERA) || 0
 
 /** Brings the farm's copy of a block, its field and its crops to what the registry says. What is so already stays. */
-export function writeBlock(given: PortalBlock, { avoidSyncFields, avoidSyncCrops, bringBack }: Choices = {}): void {
+export function writeBlock(given: PortalBlock, { avoidSyncFields, avoidSyncCrops, asked }: Choices = {}): void {
   const { record } = given
   const outline = outlineIn(record)
   if (!record.IDDPB || !outline) throw new Error(t('eagri.update.log.noOutline'))
@@ -30,7 +30,7 @@ export function writeBlock(given: PortalBlock, { avoidSyncFields, avoidSyncCrops
   const block = { ...given, polygon }
   const changes = [writeLandArea(block)]
   if (!avoidSyncFields) {
-    const [field, change] = writeField(block, bringBack)
+    const [field, change] = writeField(block, asked)
     changes.push(change)
     if (field && !avoidSyncCrops) changes.push(writeCrops(field, given.crops ?? []))
   }
@@ -71,10 +71,15 @@ const parcelOf = (record: LandArea, versions: readonly LandArea[] = [record]): P
 })
 
 /** The one field that the block is worked as, and what has happened to it. A divided block is the farmer's own doing. */
-function writeField({ record, versions, name, polygon }: Measured, bringBack = false): [Field | undefined, string] {
+function writeField({ record, versions, name, polygon }: Measured, asked = false): [Field | undefined, string] {
   const iddpb = record.IDDPB!
-  if (bringBack)
-    Fields.update(ownedWhere({ 'land_area.IDDPB': iddpb }), { $unset: { archived: true } }, { multi: true })
+  if (asked) {
+    const { customer } = record
+    const change = customer
+      ? { $set: { 'land_area.customer': customer }, $unset: { archived: true } }
+      : { $unset: { archived: true, 'land_area.customer': true } }
+    Fields.update(ownedWhere({ 'land_area.IDDPB': iddpb }), change, { multi: true })
+  }
   const current = Fields.findFieldsByIddpb(iddpb).fetch()
   if (current.length > 1) return [undefined, '']
   // he had fields here, and has ended or archived them himself

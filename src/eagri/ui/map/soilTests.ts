@@ -1,17 +1,14 @@
 import type { OpenMap } from '../../../map/offers.ts'
 import { registryAnswers } from '../../data/portalAnswers.ts'
 
-/** The last word of the switch: an answer that comes after it was turned off draws nothing. */
-let isWanted = false
-
-/** Places where the state has tested the farm's soil, each with its results. */
-export default async function showSoilTests({ screen }: OpenMap, isOn: boolean): Promise<void> {
+/** Places where the state has tested the farm's soil, each with its results; gives how many there are. */
+export default async function showSoilTests({ screen }: OpenMap, isOn: boolean): Promise<number | undefined> {
   const control = screen.fam.getAzzpPointsControl()
   control.removeAllAzzpPoints()
-  isWanted = isOn
-  if (!isOn) return
+  if (!isOn) return undefined
   const answer = await registryAnswers.soilTests.call()
-  if (!isWanted || !screen.isOpen()) return
+  if (!screen.isOpen()) return undefined
   control.removeAllAzzpPoints()
   control.addAzzpPoints(answer)
+  return control.points.length
 }

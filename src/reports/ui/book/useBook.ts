@@ -1,5 +1,6 @@
 import { computed, reactive, ref } from 'vue'
 import { type Asked, useAnswer } from '../../../platform/browser.ts'
+import { t } from '../../../platform/data.ts'
 import type { FilterName } from '../../../widgets/data/filterList.ts'
 import type { Filters } from '../../../widgets/data/filters.ts'
 import type { ExportRows } from '../../../widgets/data/sheets.ts'
@@ -40,6 +41,8 @@ export interface Book<Answer> {
   /** In place of the works, where there are too many to read. */
   readonly months: readonly BookTime[] | undefined
   readonly count: number
+  /** Why it is empty, or what will fill it. */
+  readonly emptyHelp: string | undefined
   readonly state: Asked
   search(filters: Filters): void
   retry(): void
@@ -74,6 +77,7 @@ export function useBook<Answer>(kind: BookKind<Answer>): Book<Answer> {
     // rows and sums stand under their own period until those of the next have come
     filters: computed(() => shown.value?.chosen ?? filters.value ?? {}),
     ...{ answer, months, count, whole },
+    emptyHelp: computed(() => (shown.value?.isForCustomers ? t('reports.book.forCustomers') : kind.emptyHelp)),
     state: computed(() => asked.state),
     search: (chosen: Filters) => (filters.value = chosen),
     retry: asked.ask,
