@@ -48,15 +48,16 @@ test('a board arranged on one desk is found on another, and in its order on a ph
   const beforeRemoval = await names(desk)
   const history = desk.getByRole('button', { name: 'Odebrat widget Za humny - Historie' })
   await history.click()
-  await desk.getByRole('button', { name: 'Vrátit', exact: true }).click()
-  await expect.poll(() => names(desk)).toEqual(beforeRemoval)
-  await history.click()
-
   const status = (await widget(desk, 'Za humny - Stav senzoru').boundingBox())!
   await drag(desk, { x: status.x + status.width - 8, y: status.y + status.height - 8 }, { x: -200, y: 0 })
   const isNarrower = async (page: Page) =>
     (await widget(page, 'Za humny - Stav senzoru').boundingBox())!.width < status.width - 150
   await expect.poll(() => isNarrower(desk)).toBe(true)
+  // only the widget comes back: what was arranged since stays
+  await desk.getByRole('button', { name: 'Vrátit', exact: true }).click()
+  await expect.poll(() => names(desk)).toEqual(beforeRemoval)
+  expect(await isNarrower(desk)).toBe(true)
+  await history.click()
 
   await desk.getByRole('button', { name: 'Přidat widget' }).click()
   await desk.getByLabel('Hledat widget').fill('sklad obili - vlhkost')

@@ -34,7 +34,7 @@ test('a station that its owner publishes shows on the page of another, until he 
   await settings.getByText('Widget je zapnutý').waitFor()
   await settings.getByText('Uloženo v pořádku').waitFor()
   await visitor.reload()
-  await widget.getByRole('heading', { name: 'Historie' }).waitFor()
+  await widget.getByRole('heading', { name: 'Historie' }).scrollIntoViewIfNeeded()
   await widget.getByRole('img', { name: /^Teplota vzduchu: od/ }).waitFor()
   expect(await widget.getByRole('heading', { name: 'Predikce' }).count()).toBe(0)
   await picture(visitor, 'sensor-widget')

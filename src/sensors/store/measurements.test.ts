@@ -47,3 +47,28 @@ test('a period that holds too much begins with its newest records, without a hol
   scope.stop()
   expect(shownSince.value).toBeUndefined()
 })
+
+test('what appears while an answer is on its way asks only for the rest', async () => {
+  const calls: number[][] = []
+  const answers: (() => void)[] = []
+  setRoad((_, [ranges]) => {
+    const spans = (ranges as Ranges).C!
+    calls.push(...spans.map(span => span.map(Number)))
+    return new Promise(resolve => answers.push(() => resolve([])))
+  })
+  const scope = effectScope()
+  const ask = (to: number) =>
+    scope.run(() => useMeasurements(() => ({ address: 'C', aggType: 'all', from: new Date(0), to: new Date(to) })))!
+  const first = ask(100)
+  await expect.poll(() => answers.length).toBe(1)
+  const [same, longer] = [ask(100), ask(150)]
+  answers[0]!()
+  await expect.poll(() => answers.length).toBe(2)
+  answers[1]!()
+  await expect.poll(() => [first, same, longer].every(({ state }) => state.value.ready)).toBe(true)
+  expect(calls).toEqual([
+    [0, 100],
+    [101, 150],
+  ])
+  scope.stop()
+})

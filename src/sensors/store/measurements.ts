@@ -41,35 +41,51 @@ const GATHERING = 30
 interface Question {
   spans: Span[]
   news: number
+  isSent: boolean
   answer: Promise<void>
 }
-const waiting = new Map<string, Question>()
+const questions = new Map<string, Question>()
 let session = 0
 onUserChange(() => {
   session++
-  waiting.clear()
+  questions.clear()
   held.clear()
 })
 
-function load(asked: Asked, spans: readonly Span[], news: number): Promise<void> {
+/** Loads what is missing, once the answer that is on its way has brought its share. */
+async function load(asked: Asked, latest: number): Promise<void> {
   const key = keyOf(asked)
   const mine = session
-  const question: Question = waiting.get(key) ?? {
-    ...{ spans: [], news },
-    answer: new Promise(resolve => setTimeout(resolve, GATHERING)).then(async () => {
-      if (mine !== session) return
-      waiting.delete(key)
+  const earlier = questions.get(key)
+  if (earlier?.isSent) await earlier.answer.catch(() => {})
+  const gaps = mine === session ? gapsOf(asked, latest) : []
+  if (!gaps.length) return
+  const question = questions.get(key) ?? newQuestion(asked)
+  question.spans = joined([...question.spans, ...gaps])
+  question.news = Math.max(question.news, latest)
+  return question.answer
+}
+
+function newQuestion(asked: Asked): Question {
+  const key = keyOf(asked)
+  const mine = session
+  async function send(): Promise<void> {
+    await new Promise(resolve => setTimeout(resolve, GATHERING))
+    if (mine !== session) return
+    question.isSent = true
+    try {
       const fresh = await ask(asked, question.spans)
       if (mine !== session) return
       // as many as there may be: what lies before the oldest one has not come
       const answered = fresh.length < MOST_RECORDS ? question.spans : since(timeOf(fresh[0]!), question.spans)
       take(key, answered, fresh, question.news)
-    }),
+    } finally {
+      if (mine === session) questions.delete(key)
+    }
   }
-  question.spans = joined([...question.spans, ...spans])
-  question.news = Math.max(question.news, news)
-  waiting.set(key, question)
-  return question.answer
+  const question: Question = { spans: [], news: 0, isSent: false, answer: send() }
+  questions.set(key, question)
+  return question
 }
 
 /** Each station in a call of its own: the server gives all that it may of it, and none waits for the others. */
@@ -110,6 +126,17 @@ function answeredSince(asked: Asked): number | undefined {
   return placeOf(records, to + 1) - placeOf(records, start) >= MOST_RECORDS ? start : undefined
 }
 
+/** What is to be loaded for a question: what was never asked for, and what the station's news have changed. */
+function gapsOf(asked: Asked, latest: number): Span[] {
+  const { covered, records, news } = held.get(keyOf(asked)) ?? nothing
+  const span = spanOf(asked)
+  const gaps = answeredSince(asked) === undefined ? missing(covered, span) : []
+  // the running hour, day or month changes with each record that comes in
+  const last = records.at(-1)
+  if (latest > news && latest >= span[0]) gaps.push([last ? timeOf(last) : span[0], Math.max(span[1], latest)])
+  return joined(gaps)
+}
+
 const shortened = shallowReactive(new Map<object, number>())
 /** From when on the screen shows measurements, if something on it can't show its whole period. */
 export const shownSince = computed(() => (shortened.size ? new Date(Math.max(...shortened.values())) : undefined))
@@ -145,16 +172,8 @@ export function useMeasurements(question: () => Asked | undefined): Measurements
     async (now, before) => {
       const asked = question()
       if (!asked || now?.join() === before?.join()) return
-      const { covered, records, news } = held.get(keyOf(asked)) ?? nothing
-      const span = spanOf(asked)
-      const latest = newsOf(asked.address)
-      const gaps = answeredSince(asked) === undefined ? missing(covered, span) : []
-      // the running hour, day or month changes with each record that comes in
-      const last = records.at(-1)
-      if (latest > news && latest >= span[0]) gaps.push([last ? timeOf(last) : span[0], Math.max(span[1], latest)])
-      if (!gaps.length) return
       try {
-        await load(asked, joined(gaps), latest)
+        await load(asked, newsOf(asked.address))
         failure.value = undefined
       } catch (fault) {
         if (!isGone) failure.value = fault instanceof Failure ? fault : new Failure(500, (fault as Error).message)

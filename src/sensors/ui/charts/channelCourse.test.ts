@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { pointsOf, withGaps } from './channelCourse.ts'
+import { type Point, pointsOf, thinned, withGaps } from './channelCourse.ts'
 
 vi.mock('../../../widgets/offers.ts', () => ({}))
 
@@ -37,4 +37,21 @@ test('a pause breaks the line, and the clock change does not', () => {
     // once an hour, then each quarter of one
     breaks(at(1, 2, 3, 4, 5, 6, 7, 7.25, 7.5, 7.75, 8, 8.25, 8.5), 'all'),
   ]).toEqual([1, 0, 1, 0])
+})
+
+test('a long line is drawn with few points, and shows each peak and each gap', () => {
+  const points: Point[] = Array.from({ length: 30_000 }, (_, i) => ({
+    time: i * HOUR,
+    mean: Math.sin(i),
+    min: -2,
+    max: 2,
+  }))
+  points[7001] = { time: 7001 * HOUR, mean: 40, min: 39, max: 41 }
+  points[7005] = { time: 7005 * HOUR, mean: 1, min: -50, max: 2 }
+  // two gaps within one pixel
+  const gaps = [9001, 9003].map(i => (points[i] = { time: i * HOUR }))
+  const shown = thinned(points)
+  expect(shown.length).toBeLessThan(6000)
+  expect(shown).toEqual(expect.arrayContaining([points[7001], points[7005], ...gaps]))
+  expect(shown).toEqual([...shown].sort((one, other) => one.time - other.time))
 })

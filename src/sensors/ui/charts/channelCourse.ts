@@ -53,6 +53,37 @@ export function withGaps(points: readonly Point[], aggType: AggType): Point[] {
   })
 }
 
+/** No chart is wider, in pixels. */
+const WIDEST = 1200
+
+/** A long line as it can be told apart: of each column of pixels its extremes, and every gap. */
+export function thinned(points: readonly Point[]): readonly Point[] {
+  if (points.length <= WIDEST) return points
+  const start = points[0]!.time
+  const width = (points.at(-1)!.time - start) / WIDEST
+  const columnOf = ({ time }: Point) => Math.floor((time - start) / width)
+  const isKnown = ({ mean }: Point) => mean !== undefined
+  const groups: Point[][] = []
+  for (const point of points) {
+    const last = groups.at(-1)
+    if (last && columnOf(last[0]!) === columnOf(point) && isKnown(last[0]!) === isKnown(point)) last.push(point)
+    else groups.push([point])
+  }
+  return groups.flatMap(extremesOf)
+}
+
+function extremesOf(points: readonly Point[]): Point[] {
+  const least = (valueOf: (point: Point) => number) =>
+    points.reduce((found, point) => (valueOf(point) < valueOf(found) ? point : found))
+  const kept = new Set([
+    least(({ mean }) => mean!),
+    least(({ mean }) => -mean!),
+    least(({ min, mean }) => min ?? mean!),
+    least(({ max, mean }) => -(max ?? mean!)),
+  ])
+  return points.filter(point => kept.has(point))
+}
+
 const pattern = { all: 'dd.MM. HH:mm', hourly: 'dd.MM. HH:mm', daily: 'dd.MM.yyyy', monthly: 'MM/yyyy' }
 export const momentText = (time: number, aggType: AggType): string => writeDate(new Date(time), pattern[aggType])
 
@@ -75,7 +106,7 @@ const amount = (value: number | undefined, unit: string) =>
 
 /** The course of one channel: the mean as a line within the band that it moved in, rain as columns. */
 export function courseOption({ points, config: { type, unit, graph }, title, aggType }: Shown) {
-  const shown = withGaps(points, aggType)
+  const shown = thinned(withGaps(points, aggType))
   const known = points.filter(point => point.mean !== undefined)
   const hasBand = graph === 'line' && known.some(({ min, max }) => min !== undefined && min !== max)
   const line = (value: (point: Point) => number | undefined) =>
