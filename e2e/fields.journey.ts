@@ -18,7 +18,7 @@ test('a farmer finds a field by a part of its name, and sees its crop, its last 
   const found = card(page, 'Klínek')
   const [size, crop] = [hectares(await found.textContent()), 'Ječmen jarní']
   expect(await found.textContent()).toContain(crop)
-  expect(hectares(await page.getByText(/^1 · /).textContent())).toBe(size)
+  expect(hectares(await page.getByText(/^1 pole · /).textContent())).toBe(size)
 
   await found.getByRole('link', { name: 'Klínek' }).click()
   await page.getByText('kg dusíku na hektar').waitFor()
@@ -36,7 +36,7 @@ test('a farmer finds a field by a part of its name, and sees its crop, its last 
   expect(inOrder).toEqual([...inOrder].sort().reverse())
 
   await page.getByRole('link', { name: 'Pole' }).first().click()
-  await page.getByText(/^1 · /).waitFor()
+  await page.getByText(/^1 pole · /).waitFor()
   await search(page, 'Pšenice')
   await card(page, 'Na Pískách').waitFor()
   expect(await card(page, 'Klínek').count()).toBe(0)
@@ -44,7 +44,7 @@ test('a farmer finds a field by a part of its name, and sees its crop, its last 
 
 test('a field goes to the archive and comes back, and the sums follow', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/pole/' })
-  const sum = () => page.getByText(/^\d+ · /).textContent()
+  const sum = () => page.getByText(/^\d+ pol[eí] · /).textContent()
   await card(page, 'U Studánky').waitFor()
   const before = await sum()
   await page.getByRole('link', { name: 'U Studánky' }).click()
@@ -61,7 +61,7 @@ test('a field goes to the archive and comes back, and the sums follow', async ()
 
   await page.getByText('Vrátit z archivu').click()
   await card(colleague, 'U Studánky').waitFor()
-  expect(await colleague.getByText(/^\d+ · /).textContent()).toBe(before)
+  expect(await colleague.getByText(/^\d+ pol[eí] · /).textContent()).toBe(before)
 })
 
 test('fields that are worked as one become a group, with as much of each as is worked', async () => {
@@ -174,11 +174,12 @@ test('five fields are gathered on the map and get another crop at once', async (
   for (const [i, name] of names.entries()) {
     await page.getByLabel('Hledat pole').fill(name)
     const field = page.getByRole('dialog', { name, exact: true })
-    // the field that was found comes to the middle, where a press opens it
+    // the field that was found comes to the middle of what the window leaves of the map, where a press opens it
     const open = async () => {
       await page.locator('.results').getByText(name, { exact: true }).click()
       const { x, y, width, height } = (await page.locator('#map').boundingBox())!
-      await page.mouse.click(x + width / 2, y + height / 2)
+      const end = i ? (await chosen.locator('.v-overlay__content').boundingBox())!.y : y + height
+      await page.mouse.click(x + width / 2, (y + end) / 2)
       return field.isVisible()
     }
     await expect.poll(open, { timeout: 30_000, interval: 200 }).toBe(true)
@@ -214,5 +215,5 @@ test('a soil block is shared out among its fields, and what is left of it is tol
   await dialog.waitFor({ state: 'detached' })
   await page.getByRole('tab', { name: /^Pole/ }).click()
   await search(page, 'Na Pískách')
-  await page.getByText('2 · 22,14 ha').waitFor()
+  await page.getByText('2 pole · 22,14 ha').waitFor()
 })

@@ -17,7 +17,7 @@ test('hectares are the same in the list, in its statistics, on the page of the f
   const page = await openPage(farm, { as: 'farmer', path: '/pole/' })
   await withoutPictures(page, farm)
   await card(page, 'Klínek').waitFor()
-  const [all, one] = [await hectares(page.getByText(/^\d+ · /)), await hectares(card(page, 'Klínek'))]
+  const [all, one] = [await hectares(page.getByText(/^\d+ pol[eí] · /)), await hectares(card(page, 'Klínek'))]
   expect(one).toBeGreaterThan(1)
 
   const statistics = page.getByRole('button', { name: /^Výměra / })
@@ -129,7 +129,7 @@ function exported(name: string, columns: [name: string, type: 'C' | 'N', width: 
 
 test('a shapefile of another program keeps its letters and its place, and can be taken back', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/pole/' })
-  const before = await page.getByText(/^\d+ · /).textContent()
+  const before = await page.getByText(/^\d+ pol[eí] · /).textContent()
   const columns: Parameters<typeof exported>[1] = [
     ['ID', 'N', 9],
     ['NAZEV', 'C', 40],
@@ -160,7 +160,7 @@ test('a shapefile of another program keeps its letters and its place, and can be
   await dialog.getByRole('button', { name: 'Zavřít' }).click()
 
   await search(page, 'Řepiště u Žďáru')
-  await page.getByText(/^1 · /).waitFor()
+  await page.getByText(/^1 pole · /).waitFor()
   expect(await hectares(card(page, 'Řepiště u Žďáru'))).toBeCloseTo(6, 1)
   await search(page, 'Ťapákova')
   await card(page, 'Ťapákova louka').waitFor()

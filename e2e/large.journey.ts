@@ -12,9 +12,9 @@ const dialog = (page: Page) => page.getByRole('dialog')
 
 test('a field is found among six hundred, and its page has what was done there', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/pole/', width: 390 })
-  await page.getByText(/^602 · /).waitFor()
+  await page.getByText(/^602 polí · /).waitFor()
   await page.getByPlaceholder(/^Například U lesa/).fill('U lesa 15')
-  await page.getByText(/^1 · /).waitFor()
+  await page.getByText(/^1 pole · /).waitFor()
   await page.getByRole('link', { name: 'U lesa 15' }).click()
   await page.getByRole('heading', { name: 'U lesa 15' }).waitFor()
   await page

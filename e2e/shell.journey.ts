@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openPage, openTab, type Person, startFarm } from './help/farm.ts'
 import { findSerious } from './help/widgets.ts'
@@ -86,6 +86,15 @@ test('the pages can be read and used by anybody, on a phone too', async () => {
       '/neznama': 'Orvana',
     }),
   ])
+})
+
+test('the menu shows the entry of the open page, also where it is longer than the screen', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/nemovitosti/platby' })
+  const menu = page.getByRole('navigation', { name: 'Hlavní menu' })
+  const place = (of: Locator) => of.evaluate(element => element.getBoundingClientRect().toJSON() as DOMRect)
+  const payments = menu.getByRole('link', { name: 'Platby' })
+  const below = menu.getByRole('button', { name: 'Sbalit menu' })
+  await expect.poll(async () => (await place(payments)).bottom <= (await place(below)).top).toBe(true)
 })
 
 test('a dialog closes by keyboard and gives it back to where it was', async () => {

@@ -1,7 +1,6 @@
 import { area } from '../platform/browser.ts'
 import { publicSettings } from '../platform/data.ts'
 
-const start = () => import('./ui/EditionStartPage.vue')
 const frame = () => import('./ui/frame/PageFrame.vue')
 
 export default area({
@@ -16,22 +15,21 @@ export default area({
       may: 'signedIn',
       page: () => import('./ui/profile/Profile_page.vue'),
     },
-    // the plain starts of the editions whose own screens are still to come
+    // the plain start of the edition whose own screens are still to come
     {
       name: 'navigation',
       path: '/navigace',
       title: 'Navigace',
       layout: 'Fullscreen_navi_layout',
       may: 'signedIn',
-      page: start,
+      page: () => import('./ui/EditionStartPage.vue'),
     },
     {
       name: 'admin.users',
       path: '/admin/uzivatele',
-      title: 'Uživatelé',
       layout: 'Darker_background_layout',
       may: 'signedIn',
-      page: start,
+      redirect: 'companyUsers',
     },
   ],
   unbuiltPage: () => import('./ui/UnbuiltPage.vue'),

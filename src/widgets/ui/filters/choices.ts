@@ -17,7 +17,7 @@ import type { FilterSetsState } from '../../store/filterSetsStore.ts'
 /** What can be chosen for these filters; a list that knows better says so itself. */
 export type Choices = Partial<Record<FilterName, readonly Choice[]>>
 
-const label = textTable('widgets.filters.', ['everybody', 'everything'])
+const label = textTable('widgets.filters.', ['allDrivers', 'everybody', 'everything'])
 const kind = textTable('packages.ui-reports.components.FiltersSideMenu.', [
   'labels.unfamiliarTractor',
   'labels.withoutMachine',
@@ -113,7 +113,7 @@ export function useChoices(shown: () => readonly FilterName[], given: () => Choi
         : []),
     ],
     implements: () => byLabel(MImplements.find(kept).map(({ _id, name }) => ({ label: name ?? '', value: _id }))),
-    driver: () => [everything(), ...people()],
+    driver: () => [{ label: label('allDrivers'), value: ALL }, ...people()],
     multipleDrivers: () => [...people(), ...missing(F.WITHOUT_DRIVER)],
     assigned: () => [{ label: label('everybody'), value: ALL }, ...people()],
     crop: () => [everything(), ...(crops.value ?? [])],
