@@ -31,11 +31,12 @@ test("the tractor's latest drive becomes a confirmed activity with the hectares 
   // a field that is as good as finished counts with its whole size, which may differ from its outline
   expect(Math.abs((await measured()) / latest!.covered_area! - 1)).toBeLessThan(0.1)
 
+  // the plough or cultivator behind the tractor tells what was done
+  const kind = await dialog.getByRole('button', { name: /^Druh práce/ }).innerText()
   await dialog.getByRole('button', { name: 'Potvrdit' }).click()
-  await page.getByRole('option', { name: 'Obdělávání' }).click()
   await dialog.waitFor({ state: 'hidden' })
   const entry = page.locator(`[data-id="${latest!._id}"]`)
-  await entry.getByText('Obdělávání').waitFor()
+  await entry.getByText(kind).waitFor()
   const hectares = latest!.covered_area!.toLocaleString('cs', { minimumFractionDigits: 2 })
   await entry.getByText(hectares).first().waitFor()
 
@@ -53,7 +54,10 @@ test('a proposal waits for a kind, and whoever confirms it second is told what i
   const [first, second] = [await openPage(farm, { as: 'farmer', path }), await openPage(farm, { as: 'farmer', path })]
   for (const page of [first, second]) {
     await withoutPictures(page, farm)
-    await page.getByRole('dialog').getByRole('button', { name: 'Potvrdit' }).click()
+    await page
+      .getByRole('dialog')
+      .getByRole('button', { name: /^Druh práce/ })
+      .click()
     await page.getByRole('option', { name: 'Obdělávání' }).waitFor()
     expect(await page.getByRole('option', { name: 'Nezařazená aktivita' }).count()).toBe(0)
   }

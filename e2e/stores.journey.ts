@@ -17,11 +17,13 @@ const item = (page: Page, of: string, name: string) =>
 const readNumber = (text: string) => Number(text.replace(/[^\d,-]/g, '').replace(',', '.'))
 const shown = async (page: Page, of: string, name: string) =>
   readNumber(await item(page, of, name).locator('.unit-number').innerText())
-/** Waits until the open grid says so; whole tonnes stand there. */
-const shows = (page: Page, of: string, name: string, tonnes: number) =>
-  item(page, of, name)
-    .locator('.unit-number', { hasText: new RegExp(`^${tonnes}\\s*t$`) })
+/** Waits until the open grid says so; only whole tonnes stand there without decimals. */
+const shows = (page: Page, of: string, name: string, tonnes: number) => {
+  const written = tonnes.toFixed(2).replace('.00', '').replace('.', ',')
+  return item(page, of, name)
+    .locator('.unit-number', { hasText: new RegExp(`^${written}\\s*t$`) })
     .waitFor()
+}
 
 async function choose(page: Page, field: string, option: string) {
   await page.getByRole('combobox', { name: field, exact: true }).click()

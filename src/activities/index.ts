@@ -50,6 +50,8 @@ export default area({
       parent: 'activities',
       layout: 'layout',
       may: 'activities.view',
+      // the form itself asks for the fields
+      redirect: 'activities.new',
     },
     {
       name: 'activities.new',

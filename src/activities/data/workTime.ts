@@ -15,9 +15,9 @@ export function writeDuration(minutes: number): string {
   return `${minutes < 0 ? '-' : ''}${twoDigits(whole)}:${twoDigits(rest)}`
 }
 
-/** Minutes of a typed "01:45"; nothing for what isn't finished yet. */
+/** Minutes of a typed "01:45", or of "3" hours; nothing for what isn't finished yet. */
 export function readDuration(text: string): number | undefined {
-  const [, hours, minutes] = /^\s*(\d{2,}):(\d{2})\s*$/.exec(text) ?? []
+  const [, hours, minutes = 0] = /^\s*(\d{1,4})(?::(\d{2}))?\s*$/.exec(text) ?? []
   return hours === undefined ? undefined : Number(hours) * 60 + Number(minutes)
 }
 

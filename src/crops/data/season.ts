@@ -7,6 +7,10 @@ export const seasonPeriod = (year: number): { from: Date; to: Date } => ({
 })
 
 const [AUGUST, SEPTEMBER] = [8, 9]
+/** By its name a crop that stands over the winter, and leaves the field for the next sowing. */
+export const isWinterCrop = (cropName = ''): boolean => /ozim/i.test(cropName)
+export const harvestEnd = (year: number): Date => instantAt(year, AUGUST, 31)
+
 /**
  * When a crop ends as long as nobody says so. What is sown in autumn is harvested in the next year and leaves the field
  * for the next sowing; all else holds it to the end of the year.
@@ -15,6 +19,6 @@ export function usualEnd(sown: Date, cropName = ''): Date {
   const shown = farmTime(sown)
   const [year, month] = [shown.getUTCFullYear(), shown.getUTCMonth() + 1]
   // rape is sown in August, as intercrops are
-  const isWinterCrop = month >= (/ozim/i.test(cropName) ? AUGUST : SEPTEMBER)
-  return isWinterCrop ? instantAt(year + 1, AUGUST, 31) : instantAt(year, 12, 31)
+  const isInAutumn = month >= (isWinterCrop(cropName) ? AUGUST : SEPTEMBER)
+  return isInAutumn ? harvestEnd(year + 1) : instantAt(year, 12, 31)
 }
