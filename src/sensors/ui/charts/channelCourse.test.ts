@@ -48,10 +48,15 @@ test('a long line is drawn with few points, and shows each peak and each gap', (
   }))
   points[7001] = { time: 7001 * HOUR, mean: 40, min: 39, max: 41 }
   points[7005] = { time: 7005 * HOUR, mean: 1, min: -50, max: 2 }
-  // two gaps within one pixel
-  const gaps = [9001, 9003].map(i => (points[i] = { time: i * HOUR }))
+  for (let i = 9001; i < 9060; i++) points[i] = { time: i * HOUR }
   const shown = thinned(points)
   expect(shown.length).toBeLessThan(6000)
-  expect(shown).toEqual(expect.arrayContaining([points[7001], points[7005], ...gaps]))
+  expect(shown).toEqual(expect.arrayContaining([points[7001], points[7005]]))
+  expect(shown.filter(({ mean }) => mean === undefined).length).toBeGreaterThan(0)
   expect(shown).toEqual([...shown].sort((one, other) => one.time - other.time))
+})
+
+test('a steady line of a station that is often silent for a moment is drawn', () => {
+  const points: Point[] = Array.from({ length: 30_000 }, (_, i) => ({ time: i * HOUR, mean: i % 6 ? 70 : undefined }))
+  expect(thinned(points).filter(({ mean }, i) => mean === undefined && i)).toEqual([])
 })

@@ -56,15 +56,32 @@ export function withGaps(points: readonly Point[], aggType: AggType): Point[] {
 /** No chart is wider, in pixels. */
 const WIDEST = 1200
 
-/** A long line as it can be told apart: of each column of pixels its extremes, and every gap. */
+const isKnown = ({ mean }: Point) => mean !== undefined
+
+/** Gaps that no pixel could show would leave nothing of a line between them. */
+function withoutHairlines(points: readonly Point[], width: number): Point[] {
+  const shown: Point[] = []
+  let gap: Point[] = []
+  for (const point of points) {
+    if (!isKnown(point)) gap.push(point)
+    else {
+      const last = shown.at(-1)
+      if (!last || point.time - last.time >= width) shown.push(...gap)
+      gap = []
+      shown.push(point)
+    }
+  }
+  return [...shown, ...gap]
+}
+
+/** A long line as it can be told apart: of each column of pixels its extremes, and every gap that can be seen. */
 export function thinned(points: readonly Point[]): readonly Point[] {
   if (points.length <= WIDEST) return points
   const start = points[0]!.time
   const width = (points.at(-1)!.time - start) / WIDEST
   const columnOf = ({ time }: Point) => Math.floor((time - start) / width)
-  const isKnown = ({ mean }: Point) => mean !== undefined
   const groups: Point[][] = []
-  for (const point of points) {
+  for (const point of withoutHairlines(points, width)) {
     const last = groups.at(-1)
     if (last && columnOf(last[0]!) === columnOf(point) && isKnown(last[0]!) === isKnown(point)) last.push(point)
     else groups.push([point])
@@ -76,6 +93,8 @@ function extremesOf(points: readonly Point[]): Point[] {
   const least = (valueOf: (point: Point) => number) =>
     points.reduce((found, point) => (valueOf(point) < valueOf(found) ? point : found))
   const kept = new Set([
+    // one point alone is no line
+    ...[points[0], points.at(-1)],
     least(({ mean }) => mean!),
     least(({ mean }) => -mean!),
     least(({ min, mean }) => min ?? mean!),
