@@ -32,6 +32,8 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
 
   /** Asked for before it was there. */
   let awaited: string | undefined
+  /** Found, and marked until another one is. */
+  let pointed: string | undefined
 
   function draw(field: FieldOnMap): void {
     fields.set(field._id, field)
@@ -54,6 +56,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
       visible: isLayerOn('lpisFields') && (!block?.customer || isLayerOn('customerFields')),
       showFieldModal: () => onClick(field._id),
     })
+    if (field._id === pointed) control.useStrokeColor(pointed)
   }
 
   function countDrawn(): void {
@@ -213,7 +216,6 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     fam.zoomToField()
   }
 
-  let pointed: string | undefined
   /** Marks the field that was found, until another one is or its window has been closed. */
   function point(fieldId: string | undefined): void {
     if (pointed) control.resetColorForFieldPolygon(pointed)
