@@ -219,11 +219,10 @@ export class Map extends MVCObject {
     return x > 0 && y > 0
   }
 
-  /** The window, a panel or the page has changed the map's size. */
+  /** The window, a panel or the page has changed the map's size, or what lies over it. */
   private readonly fit = () => {
-    const before = this.leaflet.getSize()
     this.leaflet.invalidateSize({ animate: false })
-    if (this.wanted && !before.equals(this.leaflet.getSize())) this.fitBounds(this.wanted.area, this.wanted.padding)
+    if (this.wanted) this.fitBounds(this.wanted.area, this.wanted.padding)
   }
 
   /** A map that has become smaller since may have none left. */

@@ -11,28 +11,53 @@ const touch = (one: Box, other: Box) =>
 
 /** The largest part of the map beside the cards that float over it. One that leaves no room is put up with. */
 function freePart({ left, right, top, bottom }: Box, cards: readonly Box[]): Box {
-  return cards.reduce<Box>(
+  const parts = cards.reduce<Box[]>(
     (free, card) => {
-      if (!touch(free, card)) return free
-      const sides = [
-        { ...free, left: card.right },
-        { ...free, right: card.left },
-        { ...free, top: card.bottom },
-        { ...free, bottom: card.top },
-      ].filter(side => width(side) >= LEAST && height(side) >= LEAST)
-      return sides.sort((one, other) => size(other) - size(one))[0] ?? free
+      const beside = free.flatMap(part => (touch(part, card) ? partsBeside(part, card) : [part]))
+      return beside.length ? beside : free
     },
-    { left, right, top, bottom },
+    [{ left, right, top, bottom }],
   )
+  return parts.reduce((largest, part) => (size(part) > size(largest) ? part : largest))
 }
 
+const partsBeside = (part: Box, card: Box): Box[] =>
+  [
+    { ...part, left: card.right },
+    { ...part, right: card.left },
+    { ...part, top: card.bottom },
+    { ...part, bottom: card.top },
+  ].filter(side => width(side) >= LEAST && height(side) >= LEAST)
+
 /** What to leave free at the edges of the map, so that nothing lies under a card. */
-export function freeEdges(map: Box, cards: readonly Box[]): google.maps.Padding {
+export function freeEdges(map: Box, cards: readonly Box[]): Required<google.maps.Padding> {
   const free = freePart(map, cards)
   return {
     left: free.left - map.left + MARGIN,
     right: map.right - free.right + MARGIN,
     top: free.top - map.top + MARGIN,
     bottom: map.bottom - free.bottom + MARGIN,
+  }
+}
+
+/** The same, but told anew whenever it is read: a map that is fitted again finds other cards over it. */
+export function presentEdges(boxes: () => [map: Box, ...cards: Box[]]): google.maps.Padding {
+  const edges = () => {
+    const [map, ...cards] = boxes()
+    return freeEdges(map, cards)
+  }
+  return {
+    get left() {
+      return edges().left
+    },
+    get right() {
+      return edges().right
+    },
+    get top() {
+      return edges().top
+    },
+    get bottom() {
+      return edges().bottom
+    },
   }
 }

@@ -5,7 +5,7 @@ import { CenterControl } from './centerControl.ts'
 import { type DrawingEvent, DrawingManager, type DrawingOptions, type DrawnKind } from './drawingManager.ts'
 import { element } from './elements.ts'
 import { type MapObject, orv_addMapObject } from './extensions.ts'
-import { freeEdges } from './freePart.ts'
+import { presentEdges } from './freePart.ts'
 import { woundPaths } from './googleGeoJson.ts'
 import { maps } from './maps.ts'
 import { OrvanaMap, type ShowOptions } from './orvanaMap.ts'
@@ -43,6 +43,7 @@ export class GoogleMap2 extends OrvanaMap {
   snapablePoints: Place[] = []
   private readonly registry = new Registry()
   private readonly placing: Placing
+  private readonly floating = new ResizeObserver(() => this.resize())
   private cssClasses: string[] = []
   /** Listeners and controls of the page that is shown; they go with it. */
   private ofPage: (() => void)[] = []
@@ -226,11 +227,16 @@ export class GoogleMap2 extends OrvanaMap {
     this.setZoomCZ()
   }
 
-  /** Shows the whole of it beside the cards that float over the map. */
+  /** Shows the whole of it beside what floats over the map, also when that grows or closes before the view is moved. */
   fitBesideCards(bounds: google.maps.LatLngBounds): void {
-    const cards = [...document.querySelectorAll('.floating-card .v-overlay__content')]
-    const [map, ...boxes] = [this.mapContainer, ...cards].map(element => element.getBoundingClientRect())
-    this.map.fitBounds(bounds, freeEdges(map!, boxes))
+    const floating = () => [...document.querySelectorAll('.floating-card .v-overlay__content, .satellite-legend')]
+    this.floating.disconnect()
+    for (const element of floating()) this.floating.observe(element)
+    const boxOf = (element: Element) => element.getBoundingClientRect()
+    this.map.fitBounds(
+      bounds,
+      presentEdges(() => [boxOf(this.mapContainer), ...floating().map(boxOf)]),
+    )
   }
 
   updateSnapablePoints(): void {

@@ -1,32 +1,17 @@
-import { reactive, watch } from 'vue'
+import { nextTick, reactive, watch } from 'vue'
 import { currentRoute, setRouteQuery } from '../../platform/browser.ts'
 import type { OpenMap } from '../../map/offers.ts'
-import { type Box, boxOf } from '../data/box.ts'
+import type { Box } from '../data/box.ts'
 import { orderImagery } from './imageryOrder.ts'
 
 export const IMAGERY = 'imagery'
 export const ZONES = 'DynacropControlPanel'
 type Panel = typeof IMAGERY | typeof ZONES
 
-/** Pixels of the map: what the window of the pictures covers, and the legend; on a phone the window lies below. */
-const WINDOW = { left: 380, below: 320 }
-const LEGEND = 96
-/** Left free on both sides of a field that has the whole map. */
-const CLEAR = 70
-/** A field that has less room than this can't be made out. */
-const ROOM = 300
+/** Pixels of the map's width with which a field can be made out beside the panel and its legend. */
+const ROOM = { [IMAGERY]: 780, [ZONES]: 440 }
 /** What the map's own buttons need above and below a legend. */
 const BUTTONS = { phone: 316, desk: 218 }
-
-/** The map takes the room that a closed panel leaves only when the page has been laid out anew. */
-const laidOut = (frame: HTMLElement) =>
-  new Promise<void>(resolve => {
-    const observer = new ResizeObserver(() => {
-      observer.disconnect()
-      resolve()
-    })
-    observer.observe(frame)
-  })
 
 /** Pictures of one field over the map, and the two panels that choose them. */
 function satelliteOn(map: OpenMap) {
@@ -80,48 +65,11 @@ function satelliteOn(map: OpenMap) {
     const legend = document.createElement('div')
     legend.className = 'satellite-legend'
     const picture = document.createElement('img')
-    Object.assign(picture, { src: `${url}?height=${height}`, alt: '', height })
+    // its width is known only then
+    const onload = () => screen.fam.resize()
+    Object.assign(picture, { src: `${url}?height=${height}`, alt: '', height, onload })
     legend.append(picture)
     control.addLegend(legend, id, LEFT_CENTER)
-  }
-
-  /** Fits the field into the map, or into what the window leaves of it. */
-  async function bringIntoSight(fieldId: string, isBesideWindow: boolean): Promise<void> {
-    const land = farm.fields.get(fieldId)?.polygon
-    if (!land) return
-    const frame = screen.fam.mapContainer
-    const isSmall = screen.state.isSmallScreen
-    const left = isBesideWindow ? LEGEND + (isSmall ? 0 : WINDOW.left) : 2 * CLEAR
-    if (frame.clientWidth - left < ROOM && screen.state.activePanel !== 'closed') {
-      screen.openPanel('closed')
-      await laidOut(frame)
-      if (!screen.isOpen() || state.imageryFieldId !== fieldId) return
-    }
-    const { clientWidth: width, clientHeight: height } = frame
-    const below = isBesideWindow && isSmall ? WINDOW.below : 0
-    const { north, south, east, west } = boxOf(land)
-    const wide = ((east - west) * left) / (width - left) / 2
-    const high = ((north - south) * below) / (height - below) / 2
-    const around = { north: north + high, south: south - high, east: east + wide, west: west - wide }
-    screen.fam.fitBounds(new screen.library.maps.LatLngBounds(around))
-    if (isBesideWindow) screen.fam.map.panBy(-left / 2, below / 2)
-  }
-  /** Fields come to the map one after another. */
-  function whenDrawn(fieldId: string, work: () => void): void {
-    const isDrawn = () => {
-      void [screen.state.fieldCounter, screen.state.drawnFields]
-      return control.fieldPolygonsByIds.has(fieldId)
-    }
-    const stop = watch(
-      isDrawn,
-      isThere => {
-        if (!isThere) return
-        queueMicrotask(() => stop())
-        work()
-      },
-      { immediate: true },
-    )
-    screen.onLeave(stop)
   }
 
   function open(panel: Panel, fieldId: string): void {
@@ -130,6 +78,9 @@ function satelliteOn(map: OpenMap) {
     if (panel !== current || fieldId !== state.imageryFieldId) clear()
     current = panel
     state.imageryFieldId = fieldId
+    if (screen.fam.mapContainer.clientWidth < ROOM[panel]) screen.openPanel('closed')
+    // beside the window that opens now
+    void nextTick(() => screen.isOpen() && farm.focus(fieldId))
   }
 
   let orders = 0
@@ -137,7 +88,6 @@ function satelliteOn(map: OpenMap) {
     if (screen.state.activeBottomPanel === ZONES) screen.closeBottomPanel()
     open(IMAGERY, fieldId)
     screen.openModal(IMAGERY)
-    whenDrawn(fieldId, () => void bringIntoSight(fieldId, true))
     const mine = ++orders
     state.creatingImagerySubscription = true
     state.orderFailure = null
@@ -164,7 +114,6 @@ function satelliteOn(map: OpenMap) {
     screen.closeModal(IMAGERY)
     open(ZONES, fieldId)
     screen.openBottomPanel(ZONES)
-    whenDrawn(fieldId, () => void bringIntoSight(fieldId, false))
   }
 
   /** Reactive: known once the field has come to the map. */
