@@ -56,7 +56,7 @@ process.env[filledFarm.large] ??= folder
 const farm = await startFarm('large')
 rmSync(folder, { recursive: true })
 const page = await openPage(farm, { as: 'farmer', path: '/plodiny/' })
-await page.getByText(/^602 · /).waitFor()
+await page.getByText(/^602 polí · /).waitFor()
 
 const best = { pause: Infinity, rows: 0 }
 for (let round = 0; round < ROUNDS; round++) {

@@ -113,7 +113,7 @@ for (const [name, width, isTable] of [
   const best: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
     await page.goto('/pole/')
-    await page.getByText(/^602 · /).waitFor()
+    await page.getByText(/^602 polí · /).waitFor()
     await page.getByRole('button', { name: isTable ? 'Tabulka' : 'Karty' }).click()
     if (isTable) {
       await page.getByRole('combobox', { name: 'Řádků na stránku' }).click()

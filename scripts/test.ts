@@ -64,7 +64,8 @@ async function journeys(): Promise<void> {
   const faults = [...first.output.matchAll(/^✗ (e2e\/\S+\.journey\.ts) > (.*)$/gm)]
   const files = [...new Set(faults.map(([, file]) => file!))]
   if (!faults.length || faults.length > MOST_AGAIN) return counted(first)
-  for (const [line] of faults) console.log(`${line} (tried again)`)
+  // with what it says, or nobody would ever learn why
+  console.log(`${first.output.replace(/\d+ passed, \d+ failed\s*$/, '')}Tried again:`)
   const again = await vitest('journeys', 'journeys', '--maxWorkers=1', ...files)
   if (again.code !== 0) return counted({ ...again, output: `${first.output}\n${again.output}` })
   const all = Number(/(\d+) passed, \d+ failed\s*$/.exec(first.output)?.[1]) + faults.length
