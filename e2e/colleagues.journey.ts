@@ -44,8 +44,11 @@ test('a forgotten password is replaced through the link in the mail, and other d
   await account(lost, 'Tomáš Dvořák').waitFor()
   const page = await openPage(farm, { path: '/prihlaseni' })
   await page.getByRole('link', { name: 'Zapomněli jste heslo?' }).click()
+  const send = page.getByRole('button', { name: 'Poslat odkaz' })
+  // the page before it asks for an address, too
+  await send.waitFor()
   await page.getByLabel('E-mail').fill(people.driver)
-  await page.getByRole('button', { name: 'Poslat odkaz' }).click()
+  await send.click()
   const link = await mailedLink(farm, people.driver)
   await page.goto(link)
   await page.getByLabel('Nové heslo').fill('nove-heslo-ridice')
