@@ -227,9 +227,12 @@ export class GoogleMap2 extends OrvanaMap {
     this.setZoomCZ()
   }
 
-  /** Shows the whole of it beside what floats over the map, also when that grows or closes before the view is moved. */
+  /**
+   * Shows the whole of it beside cards and whatever else says that it `covers-map`, also when these grow or close before
+   * the view is moved.
+   */
   fitBesideCards(bounds: google.maps.LatLngBounds): void {
-    const floating = () => [...document.querySelectorAll('.floating-card .v-overlay__content, .satellite-legend')]
+    const floating = () => [...document.querySelectorAll('.floating-card .v-overlay__content, .covers-map')]
     this.floating.disconnect()
     for (const element of floating()) this.floating.observe(element)
     const boxOf = (element: Element) => element.getBoundingClientRect()

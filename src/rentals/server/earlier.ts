@@ -9,7 +9,7 @@ import { alive, plainNumber, platKey, type Rental, Rentals } from '../data/renta
 export const ownPayments = ({ _id }: Pick<Rental, '_id'>) =>
   Payments.find({ rental_id: _id }, { sort: { created: 1 } }).fetch()
 
-export const wasSent = ({ paid, ordered, deleted }: Payment) => !deleted && !!(paid || ordered)
+const wasSent = ({ paid, ordered, deleted }: Payment) => !deleted && !!(paid || ordered)
 
 /** Of a parcel whose cadastral area nobody has filled in. */
 const SOMEWHERE = '? '

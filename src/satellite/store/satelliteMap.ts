@@ -63,7 +63,7 @@ function satelliteOn(map: OpenMap) {
       Math.min(wanted, room - (screen.state.isSmallScreen && id === 'vultusLegend' ? 170 : 0)),
     )
     const legend = document.createElement('div')
-    legend.className = 'satellite-legend'
+    legend.className = 'satellite-legend covers-map'
     const picture = document.createElement('img')
     // its width is known only then
     const onload = () => screen.fam.resize()
