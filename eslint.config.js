@@ -38,6 +38,14 @@ export default defineConfig(
     languageOptions: { parserOptions: { extraFileExtensions: ['.vue'], tsconfigRootDir: here } },
     rules: {
       '@typescript-eslint/no-unused-vars': 'off', // the compiler says so already
+      'no-restricted-syntax': [
+        'error',
+        {
+          selector:
+            ':matches(ObjectExpression, ArrayExpression, CallExpression, NewExpression) > SpreadElement > :matches(ObjectExpression, ArrayExpression, TSAsExpression > ArrayExpression)',
+          message: 'A literal packed into another one hides faults from the types: write its parts out.',
+        },
+      ],
       // an area adds its dialogs to those that the program knows
       '@typescript-eslint/no-empty-object-type': ['error', { allowInterfaces: 'with-single-extends' }],
     },

@@ -32,14 +32,18 @@ for (let begun = 0; begun < 50_000; begun += 5000)
         const activity_type = types[i % types.length]!
         const field = { land_area_id: `pole${(i * 7) % 500}`, covered_area: 1 + (i % 90) / 10 }
         Activities.insert({
-          ...{ activity_type, from_date, to_date: new Date(+from_date + 3 * HOUR), done: true, year: 2016 },
-          ...{ land_areas: [field], covered_area: field.covered_area, machine_id: `stroj${i % 12}` },
-          ...{
-            driver_id: farmer.userId!,
-            distance: i % 9000,
-            user_confirmed: i % 3 > 0,
-            note: 'Po dešti, vlhko u lesa',
-          },
+          activity_type,
+          from_date,
+          to_date: new Date(+from_date + 3 * HOUR),
+          done: true,
+          year: 2016,
+          land_areas: [field],
+          covered_area: field.covered_area,
+          machine_id: `stroj${i % 12}`,
+          driver_id: farmer.userId!,
+          distance: i % 9000,
+          user_confirmed: i % 3 > 0,
+          note: 'Po dešti, vlhko u lesa',
           inputs: [{ input_type: 'other', input_name: 'Voda', dose: 200, dose_unit: 'l/ha', store_item_id: '-1' }],
           fuel: { consumed: 8, unit: 'l/ha' },
         })
@@ -134,7 +138,10 @@ compare(
   () =>
     getStatistics(season)
       .map(({ _id, duration, coveredArea, distance }) => ({
-        ...{ _id, duration, coveredArea: Math.round(coveredArea * 10) / 10, distance },
+        _id,
+        duration,
+        coveredArea: Math.round(coveredArea * 10) / 10,
+        distance,
       }))
       .sort((one, other) => (one._id < other._id ? -1 : 1)),
   () => sums.all(),

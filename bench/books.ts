@@ -34,21 +34,23 @@ const farmer = await server.person('jana@farma.cz')
 const asFarmer = <T>(work: () => T): T => asUser(farmer.userId, work)
 
 const crops = [
-  ...[
-    { crop_id: '105', crop_name: 'Pšenice ozimá' },
-    { crop_id: '96', crop_name: 'Ječmen jarní' },
-  ],
-  ...[
-    { crop_id: '260', crop_name: 'Řepka ozimá' },
-    { crop_id: '433', crop_name: 'Kukuřice na siláž' },
-  ],
+  { crop_id: '105', crop_name: 'Pšenice ozimá' },
+  { crop_id: '96', crop_name: 'Ječmen jarní' },
+  { crop_id: '260', crop_name: 'Řepka ozimá' },
+  { crop_id: '433', crop_name: 'Kukuřice na siláž' },
 ]
 const fertilisers = [
   { _id: 'lav', NAZ: 'Ledek amonný s vápencem LAV 27', CH_N: 27, KOEFPREP: 1 },
   { _id: 'npk', NAZ: 'NPK 15-15-15', CH_N: 15, CH_P2O5: 15, CH_K2O: 15, KOEFPREP: 1 },
 ]
 const used = (input_type: string, input_id: string, input_name: string, dose: number, dose_unit: string) => ({
-  ...{ id: `${input_type}-${input_id}`, input_type, input_id, input_name, dose, dose_unit, store_item_id: '-1' },
+  id: `${input_type}-${input_id}`,
+  input_type,
+  input_id,
+  input_name,
+  dose,
+  dose_unit,
+  store_item_id: '-1',
   [input_type]: { selected_rules: [] },
 })
 /** One round after another over all fields: every other work is a drive, and each field is fertilised five times. */
@@ -77,8 +79,14 @@ function outlineOf(field: number) {
 function newField(i: number): string {
   const since = { PLATNOSTOD: '2015-05-01', PLATNOSTDO: null, VYMPREKRYV: `${HECTARES}` }
   const land_area = {
-    ...{ IDDPB: `${8_120_000 + i}`, ZKOD: `${1 + i}`, CTVEREC: '660-1120', KULTURA: 'R', VYMERA: `${HECTARES}` },
-    ...{ STAV: 'UCINNY', PLATNOSTOD: '2015-05-01', district: { KUKOD: `${i % 9}`, KUNAZEV: `Lhota ${i % 9}` } },
+    IDDPB: `${8_120_000 + i}`,
+    ZKOD: `${1 + i}`,
+    CTVEREC: '660-1120',
+    KULTURA: 'R',
+    VYMERA: `${HECTARES}`,
+    STAV: 'UCINNY',
+    PLATNOSTOD: '2015-05-01',
+    district: { KUKOD: `${i % 9}`, KUNAZEV: `Lhota ${i % 9}` },
     VYNOSHLADINA: [{ ...since, VYNOSHLADINAKOD: '2' }],
   }
   const land = { land_area, polygon: outlineOf(i), size: HECTARES, name: `Pole ${i}` }
@@ -86,8 +94,10 @@ function newField(i: number): string {
   const land_area_id = Fields.direct.insert({ ...land, can_update: true, valid_from: new Date(2015, 4, 1) })
   for (const season of [2024, 2025])
     FieldCrops.direct.insert({
-      ...{ land_area_id, ...crops[(i + season) % crops.length]! },
-      ...{ valid_from: new Date(season - 1, 9, 1), valid_to: new Date(season, 7, 15, 23, 59, 59, 999) },
+      land_area_id,
+      ...crops[(i + season) % crops.length]!,
+      valid_from: new Date(season - 1, 9, 1),
+      valid_to: new Date(season, 7, 15, 23, 59, 59, 999),
     })
   return land_area_id
 }
@@ -101,9 +111,19 @@ asFarmer(() =>
       const from_date = new Date(year.from.getTime() + (i / WORKS) * 8750 * HOUR)
       const land_areas = [{ land_area_id: fields[i % FIELDS]!, covered_area: HECTARES, full_area: HECTARES }]
       Activities.direct.insert({
-        ...{ ...work, from_date, to_date: new Date(from_date.getTime() + 3 * HOUR), duration: 3 * HOUR, year: 2025 },
-        ...{ driver_id: farmer.userId!, machine_id: `stroj${i % 12}`, implements: [`pluh${i % 9}`], distance: 16_100 },
-        ...{ done: true, user_confirmed: true, note: '', fuel: { consumed: 8, unit: 'l/ha', store_item_id: '-1' } },
+        ...work,
+        from_date,
+        to_date: new Date(from_date.getTime() + 3 * HOUR),
+        duration: 3 * HOUR,
+        year: 2025,
+        driver_id: farmer.userId!,
+        machine_id: `stroj${i % 12}`,
+        implements: [`pluh${i % 9}`],
+        distance: 16_100,
+        done: true,
+        user_confirmed: true,
+        note: '',
+        fuel: { consumed: 8, unit: 'l/ha', store_item_id: '-1' },
         ...(work.activity_type !== 'transport' && { land_areas, covered_area: HECTARES }),
       })
     }

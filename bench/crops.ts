@@ -24,7 +24,10 @@ const watch = (page: Page) =>
       }
     })
     observer.observe(document.querySelector('table')!, {
-      ...{ subtree: true, childList: true, characterData: true, attributes: true },
+      subtree: true,
+      childList: true,
+      characterData: true,
+      attributes: true,
     })
     const frame = (now: number) => {
       pause = Math.max(pause, now - last)

@@ -56,7 +56,9 @@ asFarmer(() =>
     // a delivery, then nine uses of it; the last of them belong to the works of the year
     const move = (i: number, more: object) =>
       ItemMoves.direct.insert({
-        ...{ store_item_id: cards[i % 50]!, note: 'x'.repeat(50), amount: i % 500 < 50 ? 1100 : 100 },
+        store_item_id: cards[i % 50]!,
+        note: 'x'.repeat(50),
+        amount: i % 500 < 50 ? 1100 : 100,
         ...(i % 500 < 50 ? { direction: 1, unit_price: 20 + (i % 7) } : { direction: -1 }),
         ...more,
       })
@@ -69,7 +71,10 @@ asFarmer(() =>
       )
       const work = { activity_type: 'spraying', from_date: date, to_date: new Date(date.getTime() + 7_200_000) }
       Activities.direct.insert({
-        ...{ ...work, done: true, machine_id: machines[i % 20], driver_id: farmer.userId },
+        ...work,
+        done: true,
+        machine_id: machines[i % 20],
+        driver_id: farmer.userId,
         land_areas: [{ land_area_id: fields[i % FIELDS]!, covered_area: 10 }],
         fuel: { consumed: 8, unit: 'l/ha', item_move_id: taken[0] },
         inputs: [{ id: 'a', input_type: 'other', input_name: 'Voda', store_item_id: 'card', item_move_id: taken[1] }],
@@ -92,12 +97,10 @@ async function economics() {
   const moves = new Map((await EconomicsApi.getPricedMoves.call(year)).map(move => [move._id, move.prices]))
   const sales = salesByCrop(await ItemMovesApi.getSales.call(year), () => null)
   const prices = {
-    ...{
-      rateOf,
-      cropOf,
-      machineById: (id: string) => working.get(id),
-      insuranceOf: (id: string) => insurance.get(id) ?? 0,
-    },
+    rateOf,
+    cropOf,
+    machineById: (id: string) => working.get(id),
+    insuranceOf: (id: string) => insurance.get(id) ?? 0,
     priceOfMove: (id: string) => moves.get(id)!.reduce((sum, { price }) => sum + price, 0),
   }
   const works = activities.map(work => priceWork(onItsLand(work), prices))

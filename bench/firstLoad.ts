@@ -62,14 +62,16 @@ const visits = [
     name: 'sign-in',
     stored: undefined,
     stands: (page: Page) => page.locator('input[type=password]').waitFor(),
-    ...{ kilobytes: 250, seconds: 3 },
+    kilobytes: 250,
+    seconds: 3,
   },
   {
     name: 'first page',
     stored: await signedIn(),
     // the list itself, not only its frame
     stands: (page: Page) => page.getByText('Klínek').first().waitFor(),
-    ...{ kilobytes: 450, seconds: 5 },
+    kilobytes: 450,
+    seconds: 5,
   },
 ]
 for (const { name, stored, stands, ...asked } of visits) {

@@ -91,7 +91,12 @@ const empty = [null, null, null, 0, null]
 const ours = () =>
   farmer.call<Track>(
     'Orvana_Machines_GetTrackByRange',
-    ...[measured._id, new Date(begin), new Date(begin + DAY - 1), ...empty, false, {}],
+    measured._id,
+    new Date(begin),
+    new Date(begin + DAY - 1),
+    ...empty,
+    false,
+    {},
   )
 const hand = () => farmer.call<object[][]>(Hand.name, units[0])
 const kept = (track: readonly (readonly object[])[]) => track.map(line => line.length).join()

@@ -14,8 +14,12 @@ function outline(i: number): Polygon {
   return { type: 'Polygon', coordinates: [[...ring, ring[0]!]] }
 }
 const fields = Array.from({ length: 5000 }, (_, i) => ({
-  ...{ fieldId: String(i), fieldName: `Lán ${i}`, fieldSize: 0.5 + (i % 4000) / 100 },
-  ...{ cropId: String(i % 30), cropName: `Plodina ${i % 30}`, geoJson: outline(i) },
+  fieldId: String(i),
+  fieldName: `Lán ${i}`,
+  fieldSize: 0.5 + (i % 4000) / 100,
+  cropId: String(i % 30),
+  cropName: `Plodina ${i % 30}`,
+  geoJson: outline(i),
 }))
 
 interface OnPage extends Loaded<FarmMap> {

@@ -49,7 +49,9 @@ const rows = database.prepare(
 function byHand() {
   const found = rows.all(address(2), month[0].getTime(), month[1].getTime())
   return found.map(({ time, reading }) => ({
-    ...{ _id: `${time as number}`, addr: address(2), date: new Date(time as number) },
+    _id: `${time as number}`,
+    addr: address(2),
+    date: new Date(time as number),
     ...(JSON.parse(reading as string) as object),
   }))
 }

@@ -27,8 +27,14 @@ transact(() => {
   for (let i = 0; i < SIDE ** 2; i++) {
     const polygon = land(i % SIDE, Math.floor(i / SIDE), 0.98)
     Plats.insert({
-      ...{ cuzk_id_2: String(i), plat_code: String(i), cadastral_area_code: '643205', cadastral_area_name: 'Lhota' },
-      ...{ land_type: '2', land_type_name: 'Orná půda', area: oturf.area(polygon), polygon },
+      cuzk_id_2: String(i),
+      plat_code: String(i),
+      cadastral_area_code: '643205',
+      cadastral_area_name: 'Lhota',
+      land_type: '2',
+      land_type_name: 'Orná půda',
+      area: oturf.area(polygon),
+      polygon,
     })
   }
 })

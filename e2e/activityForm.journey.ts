@@ -124,7 +124,8 @@ test('an archived record says so at once, and can be restored where it is read',
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)
   const [{ _id: id }] = await client.call<[{ _id: string }]>('Kelmora_Activities_GetTimeline', {
-    ...{ activityType: 'tilling', limit: 1 },
+    activityType: 'tilling',
+    limit: 1,
   })
   await client.call('Kelmora_Activities_ArchiveActivity', { id })
   client.close()

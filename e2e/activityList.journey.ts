@@ -191,7 +191,11 @@ test('what a colleague saves moves nothing that is being read, and waits while a
   const [like] = await works({ activityType: 'tilling', limit: 1 })
   const day = new Date()
   const work = {
-    ...{ activity_type: 'tilling', activity_data: { tilling_type: 10 }, done: true, from_date: day, to_date: day },
+    activity_type: 'tilling',
+    activity_data: { tilling_type: 10 },
+    done: true,
+    from_date: day,
+    to_date: day,
     land_areas: [{ land_area_id: like!.land_areas![0]!.land_area_id, covered_area: 1 }],
   }
   const save = () => colleagueSaves(work)
@@ -224,7 +228,11 @@ test.each([
 
   const day = new Date()
   const work = {
-    ...{ activity_type: 'tilling', activity_data: { tilling_type: 10 }, done: true, from_date: day, to_date: day },
+    activity_type: 'tilling',
+    activity_data: { tilling_type: 10 },
+    done: true,
+    from_date: day,
+    to_date: day,
     land_areas: [{ land_area_id: like!.land_areas![0]!.land_area_id, covered_area: 1 }],
   }
   const { _id } = await colleagueSaves(work)

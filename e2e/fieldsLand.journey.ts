@@ -118,7 +118,9 @@ function exported(name: string, columns: [name: string, type: 'C' | 'N', width: 
     ),
   )
   const file = (ending: string, ...parts: Buffer[]) => ({
-    ...{ name: `${name}.${ending}`, mimeType: 'application/octet-stream', buffer: Buffer.concat(parts) },
+    name: `${name}.${ending}`,
+    mimeType: 'application/octet-stream',
+    buffer: Buffer.concat(parts),
   })
   return [
     file('shp', head, ...shapes),

@@ -33,8 +33,14 @@ const work = () =>
     const { land_area_id } = like!.land_areas[0]!
     const save = (covered_area: number, begun: number, more: object = {}) =>
       client.call<Work>('Kelmora_Activities_SubmitActivity', {
-        ...{ activity_type: 'tilling', activity_data: { tilling_type: 10 }, done: true, machine_id, ...more },
-        ...{ from_date: ago(begun), to_date: ago(begun - 1), land_areas: [{ land_area_id, covered_area }] },
+        activity_type: 'tilling',
+        activity_data: { tilling_type: 10 },
+        done: true,
+        machine_id,
+        ...more,
+        from_date: ago(begun),
+        to_date: ago(begun - 1),
+        land_areas: [{ land_area_id, covered_area }],
       })
     return [(await save(3, 5, { fuel: { consumed: 5, unit: 'l/ha' } }))._id, (await save(1, 3))._id]
   })
@@ -52,9 +58,15 @@ const fuelOf = (ids: readonly string[]) =>
 async function deliver(): Promise<void> {
   const key = await asFarmer(client => client.call<string>('Orvana_PublicApi_EnableOrCreate'))
   const filling = (id_trans: string, hours: number, trans_quantity: number) => ({
-    ...{ id_trans, uk_device: CHIP, device_name: 'Půjčený traktor', merchant_name: 'Družstvo' },
+    id_trans,
+    uk_device: CHIP,
+    device_name: 'Půjčený traktor',
+    merchant_name: 'Družstvo',
     product_name: 'Motorová nafta',
-    ...{ trans_date: ago(hours), trans_quantity, trans_price_unit_tax: 35, trans_price_total_tax: 35 * trans_quantity },
+    trans_date: ago(hours),
+    trans_quantity,
+    trans_price_unit_tax: 35,
+    trans_price_total_tax: 35 * trans_quantity,
   })
   const answer = await fetch(`${farm.url}/api/refueling/myocto`, {
     method: 'POST',

@@ -98,7 +98,10 @@ test('the first sensor of a farm brings its board, and one that is gone can be c
   const client = await connect('neighbour')
   const submit = (name: string) =>
     client.call<string>('Orvana_Sensors_SubmitSensor', {
-      ...{ name, address: `board-${name.length}`, type: 'meteo2', sensors: ['temp1'] },
+      name,
+      address: `board-${name.length}`,
+      type: 'meteo2',
+      sensors: ['temp1'],
     })
   await submit('Sad')
   await page.getByRole('tab', { name: 'Sad' }).waitFor()

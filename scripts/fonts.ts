@@ -21,8 +21,20 @@ export const original = (part: Part) =>
 
 /** Tables by the numbers that stand for their names in a WOFF 2 file, as far as this font has them. */
 const TAGS: Record<number, string> = {
-  ...{ 0: 'cmap', 1: 'head', 2: 'hhea', 3: 'hmtx', 4: 'maxp', 5: 'name', 6: 'OS/2', 7: 'post', 10: 'glyf', 11: 'loca' },
-  ...{ 26: 'GDEF', 27: 'GPOS', 28: 'GSUB', 48: 'gvar' },
+  0: 'cmap',
+  1: 'head',
+  2: 'hhea',
+  3: 'hmtx',
+  4: 'maxp',
+  5: 'name',
+  6: 'OS/2',
+  7: 'post',
+  10: 'glyf',
+  11: 'loca',
+  26: 'GDEF',
+  27: 'GPOS',
+  28: 'GSUB',
+  48: 'gvar',
 }
 const OTHER = 63
 /** A table's place in the head of the file, less its length, which follows. */
@@ -183,10 +195,19 @@ function exchanges(pairs: [from: number, to: number][]): Buffer {
   const tag = (name: string) => Buffer.from(name, 'latin1')
   return Buffer.concat([
     words(1, 0, 10, 30, 44),
-    ...[words(1), tag('DFLT'), words(8), words(4, 0), words(0, 0xffff, 1, 0)],
-    ...[words(1), tag('tnum'), words(8), words(0, 1, 0)],
-    ...[words(1, 4), words(1, 0, 1, 8)],
-    ...[words(2, 6 + 2 * sorted.length, sorted.length, ...sorted.map(([, to]) => to)), coverage],
+    words(1),
+    tag('DFLT'),
+    words(8),
+    words(4, 0),
+    words(0, 0xffff, 1, 0),
+    words(1),
+    tag('tnum'),
+    words(8),
+    words(0, 1, 0),
+    words(1, 4),
+    words(1, 0, 1, 8),
+    words(2, 6 + 2 * sorted.length, sorted.length, ...sorted.map(([, to]) => to)),
+    coverage,
   ])
 }
 

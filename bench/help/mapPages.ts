@@ -28,7 +28,9 @@ useMaps(await loadMaps({}))
 Object.assign(window, { ${['leaflet', 'library', ...names].join(', ')} })`
 
   const { output } = (await build({
-    ...{ root, configFile: false, logLevel: 'error' },
+    root,
+    configFile: false,
+    logLevel: 'error',
     plugins: [
       vue(),
       {

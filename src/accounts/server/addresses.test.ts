@@ -157,7 +157,8 @@ test('two who fill in different attributes of one person keep both', async () =>
   Users.update(adam.userId, { $set: { 'profile.custom_attributes': { wage: 'měsíční' } } })
   const fill = (custom_attributes: object) =>
     jana.call('Orvana_Users_CreateOrUpdateUserInCompany', {
-      ...{ _id: adam.userId, profile: { custom_attributes: { wage: 'měsíční', ...custom_attributes } } },
+      _id: adam.userId,
+      profile: { custom_attributes: { wage: 'měsíční', ...custom_attributes } },
       before: { 'profile.custom_attributes': { wage: 'měsíční' } },
     })
   await fill({ boots: '43' })

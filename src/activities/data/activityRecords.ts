@@ -49,9 +49,14 @@ const asked = (userId: Person, ...conditions: Parameters<typeof all>): Selector 
 export const Activities = collection('Kelmora.Activities', ActivitySchema, {
   indexes: [
     // of two that would do, the database takes the one that was made first
-    ...['company_id,activity_type,from_date', 'user_id,activity_type,from_date'],
-    ...['company_id,from_date', 'user_id,from_date', 'machine_id,from_date'],
-    ...['activity_data.item_move_id', 'refueling_id', 'machine_id,to_date'],
+    'company_id,activity_type,from_date',
+    'user_id,activity_type,from_date',
+    'company_id,from_date',
+    'user_id,from_date',
+    'machine_id,from_date',
+    'activity_data.item_move_id',
+    'refueling_id',
+    'machine_id,to_date',
   ],
   helpers: {
     /** The crop that was sown. */
@@ -114,7 +119,12 @@ export const Activities = collection('Kelmora.Activities', ActivitySchema, {
       const { department: _, omit, confirmed: asConfirmed, ...others } = filters
       const query = asked(
         undefined,
-        ...[onFields([fieldId]), begunIn(from, end), live, notPlanned, withInput(inputType, true), chosen(others)],
+        onFields([fieldId]),
+        begunIn(from, end),
+        live,
+        notPlanned,
+        withInput(inputType, true),
+        chosen(others),
         !!omit && { _id: { $ne: omit } },
         confirmation(asConfirmed),
       )

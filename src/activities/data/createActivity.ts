@@ -56,8 +56,14 @@ export function areCoveredAreasSetProperly({ land_areas, land_areas_groups }: On
 }
 
 const BASE = [
-  ...(['fertilizing', 'spraying', 'planting', 'harvesting'] as const),
-  ...(['tilling', 'pasturing', 'irrigating', 'stalling'] as const),
+  'fertilizing',
+  'spraying',
+  'planting',
+  'harvesting',
+  'tilling',
+  'pasturing',
+  'irrigating',
+  'stalling',
 ] as const
 const nameOf = textTable('activities.base.', BASE)
 

@@ -25,13 +25,29 @@ const area = [...tracked, 'scout_area_last_update'].map(key => `land_areas.${key
 /** What record books need of a work, and what its GPS unit has told of each field. */
 export const SCOUT = only(
   ...area,
-  ...['from_date', 'to_date', 'activity_type', 'inputs'],
+  'from_date',
+  'to_date',
+  'activity_type',
+  'inputs',
   ...['tilling_from_date', 'tilling_to_date'].map(key => `activity_data.${key}`),
 )
 export const BY_DATES = only(
   ...area,
-  ...['activity_type', 'driver_id', 'machine_id', 'machine', 'from_date', 'to_date', 'coworkers', 'inputs', 'fuel'],
-  ...['machine_repair_hours', 'machine_repair_price', 'price', 'price_vat', 'implements', 'distance'],
+  'activity_type',
+  'driver_id',
+  'machine_id',
+  'machine',
+  'from_date',
+  'to_date',
+  'coworkers',
+  'inputs',
+  'fuel',
+  'machine_repair_hours',
+  'machine_repair_price',
+  'price',
+  'price_vat',
+  'implements',
+  'distance',
 )
 export const inOrder = { from_date: 1, to_date: 1 } as const
 

@@ -60,7 +60,9 @@ export function addInputs(
     const inUnit = whole.dose ? more / whole.dose : 1
     // it stays the same entry, so that its stock move does too
     joined[place] = {
-      ...{ ...input, ...whole, ...entryOf(input) },
+      ...input,
+      ...whole,
+      ...entryOf(input),
       dose: (input.dose ?? 0) + more,
       added: [...(input.added ?? []), ...parts.map(({ id, dose }) => ({ id, dose: dose * inUnit }))],
     }

@@ -38,7 +38,10 @@ export function getFieldInfo(field: KnownField): Partial<ParcelParams> {
 }
 
 export const parcelParams = (field: KnownField): ParcelParams => ({
-  ...{ SIZE: 0, SKLONITOST: 0, MINVZDALVODA: 0, OBVOD: 0 },
+  SIZE: 0,
+  SKLONITOST: 0,
+  MINVZDALVODA: 0,
+  OBVOD: 0,
   ...getFieldInfo(field),
 })
 

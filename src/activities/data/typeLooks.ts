@@ -7,17 +7,22 @@ import { UserActivities, type UserActivity } from './userActivities.ts'
 
 const tillingKinds = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10] as const
 const named = [
-  ...(['irrigating', 'spraying', 'harvesting', 'planting', 'fertilizing', 'pasturing', 'stalling'] as const),
-  ...([
-    'cutting',
-    'turning',
-    'mturning',
-    'moving',
-    'movingToField',
-    'movingToFieldReport',
-    'movingtofieldreport',
-  ] as const),
-  ...(['scout_undecided', 'transport'] as const),
+  'irrigating',
+  'spraying',
+  'harvesting',
+  'planting',
+  'fertilizing',
+  'pasturing',
+  'stalling',
+  'cutting',
+  'turning',
+  'mturning',
+  'moving',
+  'movingToField',
+  'movingToFieldReport',
+  'movingtofieldreport',
+  'scout_undecided',
+  'transport',
   ...tillingKinds.map(kind => `tilling_${kind}` as const),
 ] as const
 /** The text of tilling lacks an "l". */

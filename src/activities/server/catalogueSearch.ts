@@ -43,7 +43,8 @@ answer(ActivitiesApi.searchFertilizers, ({ search, limit = PAGE, skip = 0 }) => 
   const found = EagriFertilizersNitro.find(query, {
     fields: { NAZ: 1, VYR: 1, ZAD: 1, ...contents },
     sort: { VYR_na: 1, ZAD_na: 1, NAZ_na: 1 },
-    ...{ limit, skip },
+    limit,
+    skip,
   })
   return { results: found.fetch(), allCount: EagriFertilizersNitro.find(query).count() }
 })

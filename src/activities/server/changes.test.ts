@@ -17,7 +17,12 @@ beforeAll(async () => {
 afterAll(() => server.close())
 
 const product = (id: string, input_name: string, dose: number, dose_unit = 'kg/ha') => ({
-  ...{ id: id.repeat(24), input_type: 'fertilizer', input_name, store_item_id: '0', dose, dose_unit },
+  id: id.repeat(24),
+  input_type: 'fertilizer',
+  input_name,
+  store_item_id: '0',
+  dose,
+  dose_unit,
 })
 const luh = [{ land_area_id: 'luh', covered_area: 4 }]
 let day = 1

@@ -33,7 +33,8 @@ answer(ActivitiesApi.updateActivity, ({ id, torso, land_areas: worked = [], repl
       // a yield entered for many records takes neither the store nor the quality from them
       ...(activity_data && { activity_data: { ...work.activity_data, ...activity_data } }),
       ...(inputs && { inputs: inputsOf(work, inputs, !!replaceInputs, ratio || 1) }),
-      ...{ _id: id, before: {} },
+      _id: id,
+      before: {},
     })
   }),
 )

@@ -20,8 +20,12 @@ afterAll(() => server.close())
 
 const submit = 'Kelmora_Activities_SubmitActivity'
 const urea = {
-  ...{ id: 'a'.repeat(24), input_type: 'fertilizer', input_name: 'Močovina', store_item_id: '0' },
-  ...{ dose: 100, dose_unit: 'kg/ha' },
+  id: 'a'.repeat(24),
+  input_type: 'fertilizer',
+  input_name: 'Močovina',
+  store_item_id: '0',
+  dose: 100,
+  dose_unit: 'kg/ha',
 }
 let day = 1
 async function fertilised(): Promise<Activity> {

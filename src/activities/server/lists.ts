@@ -201,8 +201,14 @@ answer(ActivitiesApi.filter, filter =>
     : whole(genFilterQuery(filter, currentCaller().userId), filter),
 )
 const IN_CALENDAR = {
-  ...{ activity_type: 1, planned: 1, done: 1, from_date: 1, to_date: 1 },
-  ...{ custom_objects: 1, land_areas: 1, land_areas_groups: 1 },
+  activity_type: 1,
+  planned: 1,
+  done: 1,
+  from_date: 1,
+  to_date: 1,
+  custom_objects: 1,
+  land_areas: 1,
+  land_areas_groups: 1,
 } satisfies Options['fields']
 answer(ActivitiesApi.getCalendar, async filter => {
   const [grew, landOf] = [cropsOf(filter), namers.field()]
@@ -237,7 +243,10 @@ async function timeline(
   whose?: Selector | false,
 ) {
   const query = all(
-    ...[live, confirmation(asked), !showTransports && { activity_type: { $ne: ActivityType.TRANSPORT } }, whose],
+    live,
+    confirmation(asked),
+    !showTransports && { activity_type: { $ne: ActivityType.TRANSPORT } },
+    whose,
     dateTo && { to_date: { $lte: dateTo } },
   )
   return (await whole(query, { from: dateFrom, to: dateTo })).reverse()

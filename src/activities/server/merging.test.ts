@@ -25,7 +25,11 @@ beforeEach(() => void Activities.remove({}))
 const hour = (hour: number) => new Date(2026, 4, 4, hour)
 const field = (land_area_id: string, covered_area: number) => ({ land_area_id, covered_area })
 const fertiliser = (input_name: string, dose: number, dose_unit: string) => ({
-  ...{ input_type: 'fertilizer', input_name, dose, dose_unit, store_item_id: '-1' },
+  input_type: 'fertilizer',
+  input_name,
+  dose,
+  dose_unit,
+  store_item_id: '-1',
 })
 
 let started = 0
@@ -33,7 +37,9 @@ function add(given: ActivityDraft): string {
   const from_date = given.from_date ?? new Date(2026, 0, 1, 0, started++)
   return asUser(jana.userId, () => {
     ActivitiesApi.submitActivity.here({
-      ...{ activity_type: 'fertilizing', machine_id: 'Zetor', to_date: from_date },
+      activity_type: 'fertilizing',
+      machine_id: 'Zetor',
+      to_date: from_date,
       ...given,
       from_date,
     })
@@ -47,19 +53,26 @@ const live = () => Activities.find({ archived: null }).fetch()
 
 test('joined work says the same of every hectare', async () => {
   const first = add({
-    ...{ from_date: hour(8), to_date: hour(9), distance: 3000, price: 500 },
+    from_date: hour(8),
+    to_date: hour(9),
+    distance: 3000,
+    price: 500,
     land_areas: [field('F1', 2), field('F2', 1)],
     fuel: { consumed: 10, unit: 'l/ha' },
     inputs: [fertiliser('Močovina', 100, 'kg/ha')],
   })
   const second = add({
-    ...{ from_date: hour(10), to_date: hour(11), distance: 2000 },
+    from_date: hour(10),
+    to_date: hour(11),
+    distance: 2000,
     land_areas: [field('F1', 1.5), field('F3', 4.5)],
     fuel: { consumed: 10, unit: 'l/ha' },
     inputs: [fertiliser('Močovina', 0.6, 't')],
   })
   const elsewhere = add({
-    ...{ from_date: hour(9), to_date: hour(10), land_areas: [field('F4', 3)] },
+    from_date: hour(9),
+    to_date: hour(10),
+    land_areas: [field('F4', 3)],
     inputs: [fertiliser('Močovina', 100, 'kg/ha')],
     fuel: { consumed: 10, unit: 'l/ha' },
   })
@@ -67,7 +80,11 @@ test('joined work says the same of every hectare', async () => {
   const [joined, ...others] = live()
   expect(others).toEqual([])
   expect(joined).toMatchObject({
-    ...{ from_date: hour(8), to_date: hour(11), duration: 3 * 3_600_000, distance: 5000, price: 500 },
+    from_date: hour(8),
+    to_date: hour(11),
+    duration: 3 * 3_600_000,
+    distance: 5000,
+    price: 500,
     land_areas: [field('F1', 3.5), field('F2', 1), field('F3', 4.5), field('F4', 3)],
     covered_area: 12,
     fuel: { consumed: 10, unit: 'l/ha' },
@@ -80,10 +97,13 @@ test('joined work says the same of every hectare', async () => {
 })
 
 const may = (day: number, from = 8, to = from + 2) => ({
-  ...{ from_date: new Date(2026, 4, day, from), to_date: new Date(2026, 4, day, to) },
+  from_date: new Date(2026, 4, day, from),
+  to_date: new Date(2026, 4, day, to),
 })
 const spraying = (hectares: number, times: object, product = 'Glyfosát'): ActivityDraft => ({
-  ...{ activity_type: 'spraying', land_areas: [field(luh, hectares)], ...times },
+  activity_type: 'spraying',
+  land_areas: [field(luh, hectares)],
+  ...times,
   inputs: [{ input_type: 'protection', input_name: product, dose: 3, dose_unit: 'l/ha', store_item_id: '-1' }],
 })
 let luh = ''
@@ -122,7 +142,10 @@ test('a machine’s proposal adds to work that somebody has entered', async () =
 
 test('a herd that came back to its pasture was fed as much as before', async () => {
   const grazing = (day: number): ActivityDraft => ({
-    ...{ activity_type: 'pasturing', land_areas: [field(luh, 3.17)], fuel: { consumed: 3, unit: 'l/ha' }, ...may(day) },
+    activity_type: 'pasturing',
+    land_areas: [field(luh, 3.17)],
+    fuel: { consumed: 3, unit: 'l/ha' },
+    ...may(day),
     inputs: [{ input_type: 'other', input_name: 'Jádro', dose: 5, dose_unit: 'kg/ha', store_item_id: '-1' }],
   })
   await merge(add(grazing(4)), add(grazing(5)))
@@ -152,7 +175,9 @@ const harvest = (store_item_id: string, amount: number, unit: string): ActivityD
   activity_data: { yield: amount, yield_unit: unit, store_item_id },
 })
 const herd = (number: number, from: number): ActivityDraft => ({
-  ...{ activity_type: 'pasturing', from_date: hour(from), to_date: hour(from + 4) },
+  activity_type: 'pasturing',
+  from_date: hour(from),
+  to_date: hour(from + 4),
   inputs: [{ input_type: 'pasture', livestock: { feeding_category_id: 'CZ1/1-5', number, number_unit: 'ks' } }],
 })
 
@@ -301,7 +326,9 @@ test('no order of saving, merging, archiving and restoring counts work twice or 
         } else if (kind === 'change' && one) {
           const others = sums(alive.filter(work => work !== one))
           await jana.call('Kelmora_Activities_UpdateActivity', {
-            ...{ id: one._id, torso: { inputs: dose }, replaceInputs: true },
+            id: one._id,
+            torso: { inputs: dose },
+            replaceInputs: true,
           })
           const kilos = amount * (perHectare ? computeActivityCompleteArea(one) : 1)
           expect(sums(live())).toEqual(near([before[0]!, others[1]! + kilos, before[2]!]))

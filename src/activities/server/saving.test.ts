@@ -255,7 +255,8 @@ test('what is gone or archived is not changed in silence', async () => {
   const { _id } = await saved({ activity_type: 'tilling' })
   await jana.call('Kelmora_Activities_ArchiveActivity', { id: _id })
   await expect(save({ _id, activity_type: 'tilling' })).rejects.toMatchObject({
-    ...{ error: 'activity.not_saved', reason: 'activities.archivedMeanwhile' },
+    error: 'activity.not_saved',
+    reason: 'activities.archivedMeanwhile',
   })
   await jana.call('Kelmora_Activities_RemoveActivity', { id: [_id] })
   await expect(jana.call('Kelmora_Activities_ArchiveActivity', { id: _id })).rejects.toMatchObject({

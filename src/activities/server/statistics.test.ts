@@ -48,7 +48,10 @@ beforeAll(async () => {
 
     const tilling = { activity_type: 'tilling', machine_id: 'M', implements: ['plough', 'roller'], distance: 4000 }
     Activities.insert({
-      ...{ ...tilling, from_date: ago(3, '08:00:40'), to_date: ago(3, '08:30:10'), user_confirmed: true },
+      ...tilling,
+      from_date: ago(3, '08:00:40'),
+      to_date: ago(3, '08:30:10'),
+      user_confirmed: true,
       land_areas: [on('A', 12), on('B', 3), on('a field that is gone', 1)],
     })
     Activities.insert({ ...tilling, from_date: ago(2), to_date: ago(2, '10:00:00'), driver_id: driver.userId })
@@ -85,7 +88,10 @@ test('a driver sees the sums of his own work', async () => {
 })
 
 const work = {
-  ...{ totalDuration: 2.5 * HOUR, totalDistance: 8000, totalCoveredArea: 16, totalFullArea: 60 },
+  totalDuration: 2.5 * HOUR,
+  totalDistance: 8000,
+  totalCoveredArea: 16,
+  totalFullArea: 60,
   totalCroppedCoveredArea: 13, // 10 ha of A, as its soil block had no more that day
 }
 const base = { confirmed: ActivityFilters.CONFIRMED, dateFrom: ago(30) }

@@ -37,7 +37,12 @@ export function getStatistics(filter: ActivityFilter): TypeStatistics[] {
   for (const work of names?.length ? found.filter(grewThere(names)) : found) {
     const _id = work.activity_type ?? ''
     const sum = sums.get(_id) ?? {
-      ...{ _id, duration: 0, coveredArea: 0, distance: 0, userConfirmed: 0, userNotConfirmed: 0 },
+      _id,
+      duration: 0,
+      coveredArea: 0,
+      distance: 0,
+      userConfirmed: 0,
+      userNotConfirmed: 0,
     }
     sums.set(_id, sum)
     const duration = durationOf(work)
@@ -162,7 +167,11 @@ async function sumsBy<Id extends object>(
       const key = JSON.stringify(_id)
       const sum = sums.get(key) ?? {
         _id,
-        ...{ totalDuration: 0, totalDistance: 0, totalCoveredArea: 0, totalCroppedCoveredArea: 0, totalFullArea: 0 },
+        totalDuration: 0,
+        totalDistance: 0,
+        totalCoveredArea: 0,
+        totalCroppedCoveredArea: 0,
+        totalFullArea: 0,
       }
       sums.set(key, sum)
       sum.totalDuration += durationOf(work)

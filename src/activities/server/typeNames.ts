@@ -47,7 +47,8 @@ answer(ActivitiesApi.getActivityTypesOptions, withoutFormer => {
   const options = [
     ...offeredBuiltIn.map(value => ({ value, label: value, isOffered: isChosen(value) })),
     ...own.map(type => ({
-      ...{ value: type.type_id, label: type.name },
+      value: type.type_id,
+      label: type.name,
       isOffered: !type.archived && isChosen(type.type_id),
     })),
   ]

@@ -239,13 +239,11 @@ test('a form that was cancelled takes its waiting save back', async () => {
 })
 
 const spraying = {
-  ...{
-    _id: 'a',
-    activity_type: 'spraying',
-    note: 'ráno',
-    from_date: new Date(2026, 4, 4, 8),
-    machine: { name: 'Zetor' },
-  },
+  _id: 'a',
+  activity_type: 'spraying',
+  note: 'ráno',
+  from_date: new Date(2026, 4, 4, 8),
+  machine: { name: 'Zetor' },
   land_areas: [{ land_area_id: 'luh', covered_area: 4 }],
   inputs: [{ id: '1', input_type: 'protection', input_id: 'p', dose: 1, dose_unit: 'l/ha', item_move_id: 'm' }],
 }
@@ -305,7 +303,9 @@ test.each([
     await dispatch('saveActivity')
     const before = { ...('dozor' in sent && { dozor: 'Eva' }), tlak: null }
     expect(callsOf('Kelmora_Activities_SubmitActivity').at(-1)).toEqual({
-      ...{ _id: 'a', custom_attributes: sent, before: { custom_attributes: before } },
+      _id: 'a',
+      custom_attributes: sent,
+      before: { custom_attributes: before },
     })
   },
 )

@@ -107,14 +107,24 @@ test.each<[string, string, object, object]>([
 
 test('what is left empty stays as it is, and false is an answer', async () => {
   const { save } = await bulk(['a'], {
-    ...{ note: '   ', implements: [], coworkers: [], application_type: '', custom_attributes: { a1: null } },
-    ...{ activity_data: { product_quality: {} }, secondary_employment: false, driver_id: 'petr' },
-    ...{ not_included_in_fuel_report: 'default', land_areas: [{ land_area_id: 'luh', covered_area: null }] },
+    note: '   ',
+    implements: [],
+    coworkers: [],
+    application_type: '',
+    custom_attributes: { a1: null },
+    activity_data: { product_quality: {} },
+    secondary_employment: false,
+    driver_id: 'petr',
+    not_included_in_fuel_report: 'default',
+    land_areas: [{ land_area_id: 'luh', covered_area: null }],
   })
   await save()
   expect(callsOf(updates)).toEqual([
     {
-      ...{ id: 'a', land_areas: [], replaceInputs: false, ratio: 1 },
+      id: 'a',
+      land_areas: [],
+      replaceInputs: false,
+      ratio: 1,
       torso: { secondary_employment: false, driver_id: 'petr', not_included_in_fuel_report: null },
     },
   ])

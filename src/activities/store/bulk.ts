@@ -79,7 +79,8 @@ async function changeAll(
   const ids = [...state.selected]
   const changed: string[] = []
   const outcome = (failure?: string) => ({
-    ...{ changed: changed.length, of: ids.length - skipped.length },
+    changed: changed.length,
+    of: ids.length - skipped.length,
     ...(failure && { failure }),
   })
   if (isStopped) return outcome()

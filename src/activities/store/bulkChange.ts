@@ -107,7 +107,8 @@ export async function changeOf(
   return async id => {
     if (newType)
       await ActivitiesApi.changeActivitiesType.call({
-        ...{ ids: [id], activityType },
+        ids: [id],
+        activityType,
         ...(secondaryType && { secondaryType }),
       })
     if (litres !== undefined || card)
@@ -115,7 +116,9 @@ export async function changeOf(
     if (!hasValues(form)) return
     const torso = { ...torsoOf(form, parts?.[id] ?? 1), ...given }
     await ActivitiesApi.updateActivity.call({
-      ...{ id, land_areas: workedOf(rows), replaceInputs },
+      id,
+      land_areas: workedOf(rows),
+      replaceInputs,
       torso: { ...torso, ...(await keeping(id, torso)) },
       ratio: dosesShared ? (parts?.[id] ?? 1) : 1,
     })

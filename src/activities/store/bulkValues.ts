@@ -47,9 +47,15 @@ function dataOf(form: WorkingCopy, share: number) {
 }
 
 const plain = [
-  ...(['from_date', 'to_date', 'machine_id', 'implements', 'driver_id', 'coworkers'] as const),
-  ...(['department_id', 'application_type'] as const),
-]
+  'from_date',
+  'to_date',
+  'machine_id',
+  'implements',
+  'driver_id',
+  'coworkers',
+  'department_id',
+  'application_type',
+] as const satisfies readonly (keyof WorkingCopy)[]
 
 export interface BulkCopy extends WorkingCopy {
   /** What is taken away from all records; a field that is merely empty leaves it as it is. */

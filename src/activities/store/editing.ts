@@ -169,8 +169,13 @@ export const editingActions = {
   /** Whatever the form names. Fields and their crops are asked for as far as the work has them. */
   subscribeData(): void {
     for (const { name } of [
-      ...[UserActivitiesApi.PUB.ALL, FieldsGroupsApi.PUB.ALL_LIST, EagriFeedingCategories.PUB.ALL],
-      ...[Stores.PUB.ALL, StoreItems.PUB.ALL, MachinesApi.PUB.ALL_LIST, MImplementsApi.PUB.ALL_LIST],
+      UserActivitiesApi.PUB.ALL,
+      FieldsGroupsApi.PUB.ALL_LIST,
+      EagriFeedingCategories.PUB.ALL,
+      Stores.PUB.ALL,
+      StoreItems.PUB.ALL,
+      MachinesApi.PUB.ALL_LIST,
+      MImplementsApi.PUB.ALL_LIST,
     ])
       subsCache.subscribe(name)
   },

@@ -32,8 +32,11 @@ function groupsOf(answer: FeedingDaysAnswer): FeedingGroup[] {
       const animals = stable.Kategorie ?? []
       return {
         stallNumber: String(stable.Staj),
-        ...{ stall, optgroup: t('packages.ui-vue-store.components.ActivityHelpers.stall') + stall },
-        ...{ stallName: premise.NazevProvozovny, premiseNumber: premise.RegistracniCislo, animals },
+        stall,
+        optgroup: t('packages.ui-vue-store.components.ActivityHelpers.stall') + stall,
+        stallName: premise.NazevProvozovny,
+        premiseNumber: premise.RegistracniCislo,
+        animals,
         options: animals.map(category =>
           category?.attributes
             ? {

@@ -103,7 +103,8 @@ export const nutrientActions = {
     const { CropFertilizerReport } = await import('../../reports/data/cropFertilizerReport.ts')
     const activity = { _id: '', ...toSave(state.activity) } as unknown as Activity
     const clientNutrients = CropFertilizerReport.getReportForActivity({
-      ...{ landArea, activity },
+      landArea,
+      activity,
       fieldCrop: fieldCrop ?? undefined,
     })
     commit(type.SET_CLIENT_NUTRIENTS, { fieldId, clientNutrients })

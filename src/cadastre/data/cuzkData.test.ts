@@ -7,13 +7,22 @@ import { extractOf, getExtractValue } from './extracts.ts'
 import { cadastralArea } from './tables/cadastralAreas.ts'
 
 const marie: Subject = {
-  ...{ id: '1', jmeno: 'Marie', prijmeni: 'Dvořáková', rc6: '606102', rc7: '1235' },
+  id: '1',
+  jmeno: 'Marie',
+  prijmeni: 'Dvořáková',
+  rc6: '606102',
+  rc7: '1235',
   adresa: { obec: 'Jihlava', psc: '58601', nazev_ulice: ' Brněnská ', cislo_domovni: '12', cislo_orientacni: '7a' },
 }
 const spouses: Subject = {
   id: '2',
-  ...{ bsm1_jmeno: 'Jan', bsm1_prijmeni: 'Šimek', bsm2_jmeno: 'Anna', bsm2_prijmeni: 'Šimková' },
-  ...{ rc6: ['560101', '615203'], rc7: ['1111', '2222'], adresa: { obec: 'Horní Lhota', cislo_domovni: '5' } },
+  bsm1_jmeno: 'Jan',
+  bsm1_prijmeni: 'Šimek',
+  bsm2_jmeno: 'Anna',
+  bsm2_prijmeni: 'Šimková',
+  rc6: ['560101', '615203'],
+  rc7: ['1111', '2222'],
+  adresa: { obec: 'Horní Lhota', cislo_domovni: '5' },
 }
 const firm: Subject = { id: '3', nazev: 'Agro Vysočina s.r.o.', ico: '00045675' }
 

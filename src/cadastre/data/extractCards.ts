@@ -15,12 +15,41 @@ export interface Card {
 }
 
 export const cardTitle = textTable('cadastre.extract.title.', [
-  ...(['parcel', 'building', 'owner', 'sheet', 'land', 'unit', 'made', 'owned'] as const),
+  'parcel',
+  'building',
+  'owner',
+  'sheet',
+  'land',
+  'unit',
+  'made',
+  'owned',
 ])
 export const factLabel = textTable('cadastre.extract.', [
-  ...(['address', 'area', 'areaKind', 'cadastralArea', 'companyId', 'district', 'houseNumbers', 'id', 'kind'] as const),
-  ...(['landType', 'made', 'map', 'municipality', 'office', 'parcelCount', 'parcels', 'part', 'personalId'] as const),
-  ...(['protection', 'relation', 'seal', 'share', 'sheet', 'temporary', 'use'] as const),
+  'address',
+  'area',
+  'areaKind',
+  'cadastralArea',
+  'companyId',
+  'district',
+  'houseNumbers',
+  'id',
+  'kind',
+  'landType',
+  'made',
+  'map',
+  'municipality',
+  'office',
+  'parcelCount',
+  'parcels',
+  'part',
+  'personalId',
+  'protection',
+  'relation',
+  'seal',
+  'share',
+  'sheet',
+  'temporary',
+  'use',
 ])
 
 const fact = (label: Parameters<typeof factLabel>[0], value: string): Fact[] => (value ? [{ label, value }] : [])

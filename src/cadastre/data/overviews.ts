@@ -49,7 +49,10 @@ async function withOwners(plats: readonly Plat[]): Promise<OverviewRow[]> {
   ])
   const extracts = new Map(known.map(entry => [entry._id, entry]))
   return plats.map(({ _id, plat_code: number, cadastral_area_name: name, cadastral_area_code: areaCode }) => ({
-    ...{ _id, number, areaName: bare(name), areaCode },
+    _id,
+    number,
+    areaName: bare(name),
+    areaCode,
     owners: ownersIn(extracts.get(_id)),
     isOwn: RealEstateHelper.isOwnRealEstate(number, areaCode, own),
   }))
@@ -85,12 +88,10 @@ export const overviews: Record<OverviewName, () => Promise<OverviewRow[]>> = {
   async ownRealEstates() {
     const own = await RealEstatesApi.getOwnRealEstates.call()
     return own.map(({ _id, plat_code, cadastral_community, cadastral_community_code }) => ({
-      ...{
-        _id,
-        number: plat_code ?? '',
-        areaName: cadastral_community ?? '',
-        areaCode: cadastral_community_code ?? '',
-      },
+      _id,
+      number: plat_code ?? '',
+      areaName: cadastral_community ?? '',
+      areaCode: cadastral_community_code ?? '',
     }))
   },
 }
@@ -109,7 +110,9 @@ export function overviewTable(name: OverviewName, rows: readonly OverviewRow[]):
   return [
     head,
     ...rows.map(({ number, areaName, areaCode, owners = [], isOwn }) => [
-      ...[number, areaName, areaCode],
+      number,
+      areaName,
+      areaCode,
       ...(hasOwners ? [owners.join(', ')] : []),
       ...(tellsOwn ? [t(isOwn ? 'yes' : 'no')] : []),
     ]),

@@ -15,9 +15,14 @@ export const PlatsFilterSchema = record({
   search: text().max(200).default(''),
   cadastral_area: text().max(20).default(null),
   /** Watched for changes; with an extract of the sheet, or of the parcel. */
-  ...{ checkChanges: on(), downloadedPropertySheet: on(), downloadedPlatDetail: on() },
-  ...{ parcelsWithoutRentals: on(), unUsedParcels: on(), usedParcels: on() },
-  ...{ ownRealEstates: on(), withoutOwnRealEstates: on() },
+  checkChanges: on(),
+  downloadedPropertySheet: on(),
+  downloadedPlatDetail: on(),
+  parcelsWithoutRentals: on(),
+  unUsedParcels: on(),
+  usedParcels: on(),
+  ownRealEstates: on(),
+  withoutOwnRealEstates: on(),
   rentals: ids(),
   /** Ids of sheets in the cadastre. */
   propertySheets: ids(),

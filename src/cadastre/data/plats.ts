@@ -40,8 +40,10 @@ export const Plats = collection('Orvana.Cuzk.Plats', Placed, {
       const { west, south, east, north } = bounds
       const near = {
         square: { $in: squaresAround(bounds) },
-        ...{ 'bounds.west': { $lte: east }, 'bounds.east': { $gte: west } },
-        ...{ 'bounds.south': { $lte: north }, 'bounds.north': { $gte: south } },
+        'bounds.west': { $lte: east },
+        'bounds.east': { $gte: west },
+        'bounds.south': { $lte: north },
+        'bounds.north': { $gte: south },
       }
       // by the square, or the whole register would be read in its own order
       return this.find(near, { fields: ofParcel, sort: { square: 1 } }).frozen()

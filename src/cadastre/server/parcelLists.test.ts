@@ -35,8 +35,15 @@ beforeAll(async () => {
   transact(() => {
     for (let i = 0; i < 6; i++)
       Plats.insert({
-        ...{ _id: `p${i}`, cuzk_id_2: `10${i}`, plat_code: `${i + 1}/1`, cadastral_area_code: AREA, area: 10_000 },
-        ...{ cadastral_area_name: 'Horní Lhota', land_type: '2', land_type_name: 'Orná půda', polygon: land(i) },
+        _id: `p${i}`,
+        cuzk_id_2: `10${i}`,
+        plat_code: `${i + 1}/1`,
+        cadastral_area_code: AREA,
+        area: 10_000,
+        cadastral_area_name: 'Horní Lhota',
+        land_type: '2',
+        land_type_name: 'Orná půda',
+        polygon: land(i),
       })
   })
   asUser(jana.userId, () =>
@@ -64,7 +71,8 @@ afterAll(() => server.close())
 const asked = { page: 1, itemsPerPage: 10, sortBy: ['plat_code'], sortDesc: [false] }
 const listed = async (filter: Partial<PlatsFilter>, who = jana) => {
   const { items, count } = await who.call<{ items: ListedPlat[]; count: number }>('Cuzk_Plats_GetPlats', {
-    ...{ ...asked, ...noPlatsFilter() },
+    ...asked,
+    ...noPlatsFilter(),
     ...filter,
   })
   expect(count).toBe(items.length)

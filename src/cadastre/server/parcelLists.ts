@@ -148,7 +148,9 @@ answer(ParcelListsApi.getPlatUserDataByPlats, ({ plat_ids }) =>
   PlatUserData.findByUserAndPlatIds(plat_ids, currentCaller().userId)
     .fetch()
     .map(({ plat_id, plat_detail_data, property_sheet_data }) => ({
-      ...{ _id: plat_id, plat_detail_data, property_sheet_data },
+      _id: plat_id,
+      plat_detail_data,
+      property_sheet_data,
     })),
 )
 

@@ -10,7 +10,7 @@ import { priceSum, taxSum } from '../../rentals/data/sums.ts'
 import type { Plat } from '../data/plats.ts'
 
 const leased = ({ plat_code, cadastral_area_code, area, land_type }: Plat) =>
-  createRentalPlat({ ...{ plat_code, land_type }, cadastral_community_code: cadastral_area_code, overlay_area: area })
+  createRentalPlat({ plat_code, land_type, cadastral_community_code: cadastral_area_code, overlay_area: area })
 
 /**
  * Begins a lease of these parcels and opens its page; it is stored when somebody saves it. False when the server has refused
@@ -22,7 +22,8 @@ export async function createLease(plats: readonly Plat[]): Promise<boolean> {
 }
 
 const named = ({ plat_code, cadastral_community_code, part }: RentalPlat) => ({
-  ...{ plat_code, cadastral_community_code },
+  plat_code,
+  cadastral_community_code,
   ...(part && { part }),
 })
 

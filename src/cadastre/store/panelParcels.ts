@@ -52,7 +52,8 @@ export function parcelsOf(sources: ParcelSources): Map<string, PanelParcel> {
     for (const plat of plats) add({ ...plat, ...(contract_number && { plat_context: contract_number }) })
   for (const plat of [...sources.usedPlats, ...sources.platsWithoutRentals, ...sources.unUsedPlats])
     add({
-      ...{ plat_code: plat.plat_code, cadastral_community_code: plat.cadastral_area_code },
+      plat_code: plat.plat_code,
+      cadastral_community_code: plat.cadastral_area_code,
       cadastral_community: withoutBrackets(plat.cadastral_area_name),
     })
   for (const { plat_code, cadastral_community_code, cadastral_community } of sources.ownRealEstates)

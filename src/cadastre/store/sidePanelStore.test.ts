@@ -13,11 +13,14 @@ vi.mock('../../platform/browser.ts', async () => ({
 
 const LHOTA = '643205'
 const plat = (plat_code: string, cadastral_area_code = LHOTA) => ({
-  ...{ plat_code, cadastral_area_code, cadastral_area_name: 'Lhota [okres Jihlava]' },
+  plat_code,
+  cadastral_area_code,
+  cadastral_area_name: 'Lhota [okres Jihlava]',
 })
 const owned = (plat_code: string | null) => ({ plat_code, cadastral_community_code: LHOTA })
 const lease = (contract_number: string, ...codes: string[]) => ({
-  ...{ _id: contract_number, contract_number },
+  _id: contract_number,
+  contract_number,
   plats: codes.map(plat_code => ({ plat_code, cadastral_community_code: LHOTA })),
 })
 const sheet = (number: string, kod: string, ...stems: string[]) => ({

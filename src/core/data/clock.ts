@@ -3,8 +3,14 @@ export const ZONE = 'Europe/Prague'
 const HOUR = 3_600_000
 
 const clock = new Intl.DateTimeFormat('en-US', {
-  ...{ timeZone: ZONE, hourCycle: 'h23', year: 'numeric', month: 'numeric', day: 'numeric' },
-  ...{ hour: 'numeric', minute: 'numeric', second: 'numeric' },
+  timeZone: ZONE,
+  hourCycle: 'h23',
+  year: 'numeric',
+  month: 'numeric',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: 'numeric',
+  second: 'numeric',
 })
 
 /** Milliseconds that the farm is ahead of UTC. */

@@ -39,7 +39,10 @@ test.each([
 
 test('the yield level is that of most of the land on the day', () => {
   const record = (VYNOSHLADINAKOD: string, VYMPREKRYV: string, PLATNOSTOD: string, PLATNOSTDO?: string) => ({
-    ...{ VYNOSHLADINAKOD, VYMPREKRYV, PLATNOSTOD, PLATNOSTDO },
+    VYNOSHLADINAKOD,
+    VYMPREKRYV,
+    PLATNOSTOD,
+    PLATNOSTDO,
   })
   const land_area = {
     VYNOSHLADINA: [

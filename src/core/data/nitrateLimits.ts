@@ -70,8 +70,7 @@ function getYieldLevel(field: FieldOnLand | null | undefined, date: Date | strin
 }
 
 const CEREAL_CROPS: readonly number[] = [
-  ...[100, 101, 102, 103, 104, 105, 106, 107, 108, 109, 110, 111, 112, 114],
-  ...[423, 433, 434, 449, 96, 97, 98, 99, 472],
+  100, 101, 102, 103, 104, 105, 106, 107, 108, 109, 110, 111, 112, 114, 423, 433, 434, 449, 96, 97, 98, 99, 472,
 ]
 
 const ruleGroups = ['m', 'n', 'p', 'q', 'o', 'r']

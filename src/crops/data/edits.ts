@@ -21,8 +21,14 @@ const isMixed = (crops: unknown[], { mixture }: { mixture?: boolean }) => !mixtu
 
 /** What the form of a crop edits. */
 export const CropForm = FieldCropsSchema.pick(
-  ...(['_id', 'valid_from', 'valid_to', 'show_first_year_in_report', 'crop_id'] as const),
-  ...(['mixture', 'fertilizer', 'nitro'] as const),
+  '_id',
+  'valid_from',
+  'valid_to',
+  'show_first_year_in_report',
+  'crop_id',
+  'mixture',
+  'fertilizer',
+  'nitro',
 ).extend({
   varieties,
   crops: list(CropOfMixture).default([]).label('packages.ui-crops.components.Crop.titles.otherCrops').check(isMixed),

@@ -9,7 +9,11 @@ const field = (name: string, size: number, KUKOD: string, KUNAZEV: string, zip?:
   land_area: { ZKOD: '1201', CTVEREC: '560-1120', district: { KUKOD, KUNAZEV, ...(zip && { municipality: { zip } }) } },
 })
 const crop = (crop_id: string, crop_name: string, land_areas: CropCoverage['land_areas'], group?: string) => ({
-  ...{ crop_id, crop_name, crop_group_name: group, land_areas, fields_sum: land_areas.length },
+  crop_id,
+  crop_name,
+  crop_group_name: group,
+  land_areas,
+  fields_sum: land_areas.length,
   land_area_ha: land_areas.reduce((sum, { size }) => sum + size, 0),
 })
 const wheat = crop('105', 'Pšenice', [

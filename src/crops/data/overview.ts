@@ -38,8 +38,12 @@ export function cropsInAreas(crops: readonly CropCoverage[]): CropInArea[] {
       const areas = byCrop.get(cropId) ?? new Map<string, CropInArea>()
       byCrop.set(cropId, areas)
       const row = areas.get(code) ?? {
-        ...{ cropId, cropName, cropGroupName, area: 0 },
-        ...{ cadastralAreaName, zip: municipality?.zip ?? '' },
+        cropId,
+        cropName,
+        cropGroupName,
+        area: 0,
+        cadastralAreaName,
+        zip: municipality?.zip ?? '',
       }
       areas.set(code, { ...row, area: row.area + field.size })
     }

@@ -7,7 +7,10 @@ import { byLatestEnd, cropsOfSeason, freeSince } from './seasonCrops.ts'
 
 const grown = (_id: string, from: [number, number], to?: [number, number], more?: Partial<FieldCrop>) =>
   ({
-    ...{ _id, crop_id: _id, land_area_id: 'humna', valid_from: instantAt(...from) },
+    _id,
+    crop_id: _id,
+    land_area_id: 'humna',
+    valid_from: instantAt(...from),
     ...(to && { valid_to: instantAt(...to, 1) }),
     ...more,
   }) as FieldCrop

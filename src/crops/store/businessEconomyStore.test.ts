@@ -15,7 +15,10 @@ const load = (store: ReturnType<typeof opened>, year: number) =>
 
 /** Work that was hired for as many Kč as its year. */
 const workOf = (year: number) => ({
-  ...{ _id: `${year}`, from_date: new Date(year, 4, 1), to_date: new Date(year, 4, 2), price: year },
+  _id: `${year}`,
+  from_date: new Date(year, 4, 1),
+  to_date: new Date(year, 4, 2),
+  price: year,
   land_areas: [{ land_area_id: 'pole', covered_area: 5 }],
 })
 const wheat = {

@@ -51,8 +51,16 @@ const state = () => ({
 export type BusinessEconomyState = ReturnType<typeof state>
 
 const message = textTable('packages.ui-vue-store.components.businessEconomyStore.messages.', [
-  ...(['machinesLoad', 'activitiesLoad', 'hourPriceLoad', 'cropLoad', 'storeLoad', 'storeMovesLoad'] as const),
-  ...(['salesLoad', 'priceCount', 'cropPriceCount', 'error'] as const),
+  'machinesLoad',
+  'activitiesLoad',
+  'hourPriceLoad',
+  'cropLoad',
+  'storeLoad',
+  'storeMovesLoad',
+  'salesLoad',
+  'priceCount',
+  'cropPriceCount',
+  'error',
 ])
 
 /** What the getters look up. */

@@ -45,7 +45,10 @@ const PREFERRED = new Set(
   '1 420 421 430 260 261 99 373 374 96 97 98 100 101 111 112 104 105 106 107 108 114'.split(' '),
 )
 const told = textTable('packages.ui-vue-store.components.cropsStore.feedbacks.', [
-  ...(['cropSaved', 'cropDeleted', 'cropsDeleted', 'overlaysNotChecked'] as const),
+  'cropSaved',
+  'cropDeleted',
+  'cropsDeleted',
+  'overlaysNotChecked',
 ])
 
 /** The map remembers fields with their crops. */

@@ -15,7 +15,12 @@ vi.mock('./usualCrops.ts', () => ({ usualCrops: () => [] }))
 
 const oneYear = { valid_from: instantAt(2027, 1, 1), valid_to: instantAt(2027, 12, 31) }
 const stored = {
-  ...{ _id: 'a', land_area_id: 'lan', crop_id: 'barley', ...oneYear, mixture: true, nitro: { q_96: true } },
+  _id: 'a',
+  land_area_id: 'lan',
+  crop_id: 'barley',
+  ...oneYear,
+  mixture: true,
+  nitro: { q_96: true },
   crops: [{ crop_id: 'peas', valid_to: oneYear.valid_to, crop_name: 'Hrách' }],
 } as unknown as FieldCrop
 
@@ -73,7 +78,9 @@ test('a tick sends nothing but itself, also for a mixture', async () => {
   form.set('nitro.fertilizer_straw', true)
   expect(await form.submit()).toBe(true)
   expect(changesOf(stored, saved()!)).toEqual({
-    ...{ _id: 'a', fertilizer: true, nitro: { fertilizer_straw: true } },
+    _id: 'a',
+    fertilizer: true,
+    nitro: { fertilizer_straw: true },
     before: { fertilizer: null, 'nitro.fertilizer_straw': null },
   })
   page.unmount()

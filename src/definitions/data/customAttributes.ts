@@ -44,7 +44,13 @@ export const Types = {
 
 /** What an editor holds; whose it is and since when is no matter of a form. */
 export const CustomAttributeForm = CustomAttributesSchema.pick(
-  ...(['_id', 'name', 'type', 'type_id', 'multiple', 'context', 'filterable'] as const),
+  '_id',
+  'name',
+  'type',
+  'type_id',
+  'multiple',
+  'context',
+  'filterable',
 )
 
 /** The kind of refusal when records hold values that another type could not tell. */

@@ -185,8 +185,16 @@ test('a crop that is renamed is called so on the fields where it grows, alone or
 })
 
 const compost = {
-  ...{ TYP_MJ: 'H', CH_N: 1, CH_P: 0, CH_K: 0, CH_MG: 0, CH_CA: 0, CH_S: 0, CH_C: 0 },
-  ...{ dry_substance: 50, organic_substance: 20 },
+  TYP_MJ: 'H',
+  CH_N: 1,
+  CH_P: 0,
+  CH_K: 0,
+  CH_MG: 0,
+  CH_CA: 0,
+  CH_S: 0,
+  CH_C: 0,
+  dry_substance: 50,
+  organic_substance: 20,
 }
 test.each([
   ['fertiliser', 'fertilizer', 'fertilizer_id', 'Orvana_UserFertilizers_Submit', 'NAZ', compost, EagriFertilizersNitro],

@@ -50,7 +50,10 @@ test('a file is taken in row by row, and the same file twice changes nothing', a
   const file = '101;Časová;210,50;hodiny\n102;Úkolová;;kusy\n103;Denní;1600;dny\n101;Znovu;1;dny\n'
 
   expect(await upload(jana, list, file)).toMatchObject({
-    ...{ status: 200, added: 2, changed: 0, same: 0 },
+    status: 200,
+    added: 2,
+    changed: 0,
+    same: 0,
     refused: [{ line: 2 }, { line: 4, reason: expect.stringContaining('1') }],
   })
   const [first, second] = await found(list)
@@ -59,7 +62,7 @@ test('a file is taken in row by row, and the same file twice changes nothing', a
   expect((await found(list, petr))[0]).not.toHaveProperty('rate')
 
   // what the farm has written since stays as long as the accounting says the same
-  const own = { ...{ internal_id: '101', rate: 210.5, multiplication: 'hodiny' }, name: 'Časová mzda' }
+  const own = { internal_id: '101', rate: 210.5, multiplication: 'hodiny', name: 'Časová mzda' }
   await call(jana, 'SaveEnumerationValue', { ...first, enumeration_id: list, ...own })
   expect(await upload(jana, list, file)).toMatchObject({ added: 0, changed: 0, same: 2 })
   expect(await found(list)).toMatchObject([own, {}])

@@ -92,11 +92,9 @@ function objectsOn(map: OpenMap) {
 
   const takePencil = () =>
     pencil.enableDrawing(['marker', 'polygon', 'polyline'], 'polygon', undefined, {
-      ...{
-        polygonOptions: { editable: true },
-        polylineOptions: { editable: true },
-        markerOptions: { draggable: true },
-      },
+      polygonOptions: { editable: true },
+      polylineOptions: { editable: true },
+      markerOptions: { draggable: true },
     })
 
   /** The panel is open. Gives the names of a drawing that somebody has come back to. */
@@ -153,7 +151,8 @@ function objectsOn(map: OpenMap) {
     const { edited, shape } = state
     if (!pencil.complete()) throw new Failure(400, 'map.draw.unfinished')
     const changed = edited && {
-      ...{ shapes: shape ? [shape] : [], overlay: control.editedObject },
+      shapes: shape ? [shape] : [],
+      overlay: control.editedObject,
       send: () => CustomObjectsApi.update.call({ _id: edited._id, ...changes, before }),
     }
     const drawn = pencil.getDrawnObjects().map(one => {
@@ -199,7 +198,8 @@ function objectsOn(map: OpenMap) {
     const name = draft.names.name?.trim() || t('packages.ui-map.components.CustomObjectModal.name')
     const [polygon] = draft.shapes
     map.offerAgain({
-      ...{ name, failure },
+      name,
+      failure,
       async resume(open) {
         await objects(open).resume(draft)
         // a map that was opened anew shows the whole farm
@@ -254,7 +254,13 @@ function objectsOn(map: OpenMap) {
   // the form has asked before the page was left
   screen.onLeave(end)
   return {
-    ...{ state, show, begin, store, resume, leave, drop },
+    state,
+    show,
+    begin,
+    store,
+    resume,
+    leave,
+    drop,
     rename: (given: Partial<ObjectNames>) => void (names = given),
     isDrawn: () => !state.edited && (!!sent || pencil.holdsWork),
   }

@@ -29,8 +29,19 @@ export { type FieldCrop, FieldCrops, type ListedCrop } from './cropRecords.ts'
 
 /** What a save of a crop may hold. */
 const CropChange = FieldCropsSchema.pick(
-  ...(['_id', 'land_area_id', 'land_areas_group_id', 'parent_id', 'valid_from', 'valid_to', 'crop_id'] as const),
-  ...(['fertilizer', 'mixture', 'show_first_year_in_report', 'varieties', 'nitro', 'crops'] as const),
+  '_id',
+  'land_area_id',
+  'land_areas_group_id',
+  'parent_id',
+  'valid_from',
+  'valid_to',
+  'crop_id',
+  'fertilizer',
+  'mixture',
+  'show_first_year_in_report',
+  'varieties',
+  'nitro',
+  'crops',
 )
 type CropChange = Partial<Input<typeof CropChange>>
 export type SentCrop = { [F in keyof CropChange]: CropChange[F] | null } & {

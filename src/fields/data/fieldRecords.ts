@@ -22,7 +22,11 @@ const ofLand = (...keys: string[]) => keys.map(key => `land_area.${key}`)
 
 /** A field without its outline and the registry's longer records. */
 export const LIGHT_FIELDS = only(
-  ...['name', 'user_id', 'size', 'can_update', 'parcel'],
+  'name',
+  'user_id',
+  'size',
+  'can_update',
+  'parcel',
   ...ofLand('IDDPB', 'ZKOD', 'CTVEREC', 'STAV', 'VYMERA', 'PLATNOSTOD', 'PLATNOSTDO', 'KULTURA', 'KULTURAID'),
   ...ofLand('KULTURANAZEV', 'UZIVATEL', 'ZAKLADNI', 'VYNOSHLADINA', 'UDAJENS', 'OPATRENINS', 'district', 'BPEJ'),
 )
@@ -55,8 +59,13 @@ function current(block: Record<string, unknown>, day: unknown, userId: string | 
 /** Fields change only through the methods of `FieldsApi` and the updates from the registry. */
 export const Fields = collection('Orvana.Fields', FieldsSchema.omit('geometry'), {
   indexes: [
-    ...['company_id,valid_from', 'user_id', 'source.id'],
-    ...['land_area.IDDPB', 'land_area.ns2:IDDPB', 'land_area.ZKOD,land_area.CTVEREC', 'land_area.district.KUNAZEV'],
+    'company_id,valid_from',
+    'user_id',
+    'source.id',
+    'land_area.IDDPB',
+    'land_area.ns2:IDDPB',
+    'land_area.ZKOD,land_area.CTVEREC',
+    'land_area.district.KUNAZEV',
   ],
   helpers: {
     laInfo<K extends keyof LandArea>(key: K): LandArea[K] {

@@ -27,7 +27,10 @@ export const momentOf = (day: Date | undefined, now = new Date()): Date =>
 /** What the editor of a block begins with. */
 export const listedOnBlock = (iddpb: string, day: Date): Doc<typeof FieldOnBlock>[] =>
   Fields.findFieldsByIddpb(iddpb, day).map(({ _id, name, size, water_length, valid_from, valid_to }) => ({
-    ...{ _id, name: name ?? '', size: size ?? 0, valid_from },
+    _id,
+    name: name ?? '',
+    size: size ?? 0,
+    valid_from,
     ...(water_length !== undefined && { water_length }),
     ...(valid_to && { valid_to }),
   }))

@@ -99,7 +99,8 @@ export function grownByGroup(
   const [first, last] = [had[0], had.at(-1)]
   if (!first || !last) return undefined
   return {
-    ...{ ...crop, covered_area: last.member.covered_area },
+    ...crop,
+    covered_area: last.member.covered_area,
     ...(first.harvest !== all[0] && { valid_from: localInstant(first.harvest.from) }),
     ...(last.harvest !== all.at(-1) && { valid_to: localInstant(last.harvest.to, '23:59:59.999') }),
   }

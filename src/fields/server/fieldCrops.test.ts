@@ -99,7 +99,10 @@ test('two people change one crop, each something else, and both changes stay', a
   const clover = { crop_id: 'clover', varieties: [] }
   await save({ mixture: true, crops: [clover], before: { mixture: null, crops: [] } })
   expect(stored()).toMatchObject({
-    ...{ crop_id: 'wheat', crop_name: 'wheat', valid_to: date('2024-08-10'), mixture: true },
+    crop_id: 'wheat',
+    crop_name: 'wheat',
+    valid_to: date('2024-08-10'),
+    mixture: true,
     crops: [{ crop_id: 'clover', crop_name: 'clover', valid_to: date('2024-08-10') }],
   })
 

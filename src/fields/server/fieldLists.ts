@@ -16,12 +16,21 @@ const only = (land: string, ...own: string[]): Options['fields'] =>
 const validity = ['valid_from', 'valid_to'] as const
 const PAGED = only(
   'IDDPB ZAKLADNI ZKOD CTVEREC UZIVATEL.OBCHODNIJMENO customer district',
-  ...['name', 'size', 'polygon', 'user_id', ...validity],
+  'name',
+  'size',
+  'polygon',
+  'user_id',
+  ...validity,
 )
 const TABLE = only(
   'ZAKLADNI KULTURAOD VYMERA IDDPB ZKOD CTVEREC PREKRYVKATUZE PLATNOSTOD PLATNOSTDO KULTURA KULTURANAZEV ' +
     'UZIVATEL.IDUZIVATELE UZIVATEL.OBCHODNIJMENO UZIVATEL.IC customer district',
-  ...['name', 'size', 'archived', 'user_id', 'parcel.IDPARCELA', ...validity],
+  'name',
+  'size',
+  'archived',
+  'user_id',
+  'parcel.IDPARCELA',
+  ...validity,
 )
 const DRAWN = { ...TABLE, polygon: 1 } as const
 const LIGHT = only('VYMERA IDDPB ZKOD CTVEREC PREKRYVKATUZE', 'name', 'size', 'archived', 'user_id', ...validity)

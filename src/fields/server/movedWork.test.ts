@@ -17,7 +17,11 @@ test('work moves to the largest registered field of the same block, with its hec
   const owner = { user_id: jana.userId!, company_id: companyId }
   const add = (name: string, size: number, ZKOD: string, IDPARCELA?: string) =>
     Fields.insert({
-      ...{ ...owner, name, size, valid_from: new Date(2020, 0, 1), land_area: { ZKOD, CTVEREC: '660-1120' } },
+      ...owner,
+      name,
+      size,
+      valid_from: new Date(2020, 0, 1),
+      land_area: { ZKOD, CTVEREC: '660-1120' },
       ...(IDPARCELA && { parcel: { IDPARCELA } }),
     })
   const drawn = add('Nakreslené', 3, '7')
@@ -26,7 +30,10 @@ test('work moves to the largest registered field of the same block, with its hec
   const alone = add('Samo', 1, '9')
   const worked = (land_area_id: string, covered_area: number) => ({ land_area_id, covered_area })
   const work = Activities.insert({
-    ...{ ...owner, activity_type: 'plowing', from_date: new Date(2025, 3, 1), to_date: new Date(2025, 3, 2) },
+    ...owner,
+    activity_type: 'plowing',
+    from_date: new Date(2025, 3, 1),
+    to_date: new Date(2025, 3, 2),
     land_areas: [worked(drawn, 3), worked(large, 4), worked(small, 1)],
   })
   const move = (id: string) => jana.call('Orvana_Migrate_MoveActivitiesToBiggestEagri', id)
@@ -43,7 +50,12 @@ test('work moves to the largest registered field of the same block, with its hec
   Fields.update(ended, { $set: { valid_to: new Date(2025, 5, 30) } })
   const plan = (from_date: Date, open = {}) =>
     Activities.insert({
-      ...{ ...owner, activity_type: 'plowing', from_date, to_date: from_date, land_areas: [worked(part, 3)], ...open },
+      ...owner,
+      activity_type: 'plowing',
+      from_date,
+      to_date: from_date,
+      land_areas: [worked(part, 3)],
+      ...open,
     })
   const planned = plan(new Date(2025, 8, 1))
   expect(await move(part)).toBe('fields.move.nowhere')

@@ -75,16 +75,23 @@ export function weatherOf(now: Hour, coming: readonly Hour[]): Weather {
   const { icon = '', description = '', main: condition = 'Clouds' } = weather[0] ?? {}
   const forecast: Forecast = {
     currently: {
-      ...{ icon: iconOf(icon), summary: sentence(description), temperature: main.temp },
-      ...{ windBearing: wind.deg, windSpeed: wind.speed * 3.6, humidity: main.humidity / 100 },
+      icon: iconOf(icon),
+      summary: sentence(description),
+      temperature: main.temp,
+      windBearing: wind.deg,
+      windSpeed: wind.speed * 3.6,
+      humidity: main.humidity / 100,
     },
     hourly: { summary: nextHours(now, coming) },
     daily: { summary: nextDays(days.slice(1)), data: days.map(dayOfHours) },
   }
   return {
     now: {
-      ...{ measured: timeOf(now), temperature: main.temp, condition },
-      ...{ humidity: main.humidity, windSpeed: wind.speed },
+      measured: timeOf(now),
+      temperature: main.temp,
+      condition,
+      humidity: main.humidity,
+      windSpeed: wind.speed,
     },
     forecast,
   }

@@ -24,7 +24,9 @@ export const sampleLandRegister: LandRegister = {
     return [
       ...(vulnerable ? [{ NAZEV: 'Zranitelná oblast dusičnany', VYMPREKRYV: whole(block) }] : []),
       ...water.map(({ KATEGORIEOPVZ, VYMPREKRYV }) => ({
-        ...{ NAZEV: 'Ochranné pásmo vodního zdroje', HODNOTA: `${KATEGORIEOPVZ}. stupeň`, VYMPREKRYV },
+        NAZEV: 'Ochranné pásmo vodního zdroje',
+        HODNOTA: `${KATEGORIEOPVZ}. stupeň`,
+        VYMPREKRYV,
       })),
     ]
   },

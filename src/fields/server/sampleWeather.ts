@@ -27,8 +27,11 @@ export const sampleWeather: WeatherService = async ({ lat }) => {
   const temperature = temperatureMax - 3
   return {
     now: {
-      ...{ measured: now, temperature, condition: skyOn(dayNumber(now)).condition },
-      ...{ humidity: 62, windSpeed: 3.3 },
+      measured: now,
+      temperature,
+      condition: skyOn(dayNumber(now)).condition,
+      humidity: 62,
+      windSpeed: 3.3,
     },
     forecast: {
       currently: { icon, summary, temperature, windBearing: 270, windSpeed: 12, humidity: 0.62 },

@@ -54,7 +54,11 @@ test('land that is a field already is told, not counted twice', async () => {
         storeFile(ParcelFiles.name, { name: 'pole.zip', type: 'application/zip', data }),
       )
       await jana.call('Orvana_Fs_ImportParcelFiles', {
-        ...{ fileId: _id, source: 'fields', convertSjtskToWgs84: false, templateName: 'default', encoding: 'utf-8' },
+        fileId: _id,
+        source: 'fields',
+        convertSjtskToWgs84: false,
+        templateName: 'default',
+        encoding: 'utf-8',
       })
       const said = () => (ParcelFiles.findOne(_id)?.meta as { import?: ParcelImport }).import
       await vi.waitUntil(() => said()?.state !== 'running')

@@ -50,7 +50,12 @@ function insert({ geometry, properties }: Shape, { fileId, source, templateName 
   if (there) throw new Failure(501, t('fields.import.taken', { name: there.name ?? t('fields.list.unnamed') }))
   Fields.insert({
     ...(name && { name, name_na: latinise(name) }),
-    ...{ polygon, size, land_area, source: from(fileId), valid_from: new Date(), last_update: new Date() },
+    polygon,
+    size,
+    land_area,
+    source: from(fileId),
+    valid_from: new Date(),
+    last_update: new Date(),
   })
 }
 

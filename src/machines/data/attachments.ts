@@ -22,7 +22,8 @@ import { MachinesAttachmentsSchema } from './schemas/attachments.ts'
 import { attachmentTypes } from './tables/attachmentTypes.ts'
 
 attachesFiles(Attachments.CONTEXT.MACHINE_ATTACHMENT, {
-  ...{ see: 'machines.view', change: 'machines.edit' },
+  see: 'machines.view',
+  change: 'machines.edit',
   only() {
     if (seesAllMachines()) return undefined
     return MachinesAttachments.find(ownedWhere(allowedMachines('machine_id'))).map(({ _id }) => _id)

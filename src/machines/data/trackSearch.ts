@@ -18,8 +18,5 @@ export function mustBeShort(time: number): void {
  */
 export function trackSearch(machines: readonly string[], from: Date, to: Date, minutes = 0): Selector {
   mustBeShort(machines.length * (to.getTime() - from.getTime()))
-  return all(
-    { machine_id: { $in: [...machines] }, duration: { $gte: minutes * MINUTE } },
-    ...[live, overlapping(from, to)],
-  )
+  return all({ machine_id: { $in: [...machines] }, duration: { $gte: minutes * MINUTE } }, live, overlapping(from, to))
 }

@@ -45,7 +45,14 @@ export const TracksApi = {
   /** A day of one machine at most. Three arguments are left from former times. */
   getTrackByRange: method('Orvana_Machines_GetTrackByRange', {
     args: [
-      ...([text(), date(), date(), nothing(), nothing(), nothing(), nothing(), nothing()] as const),
+      text(),
+      date(),
+      date(),
+      nothing(),
+      nothing(),
+      nothing(),
+      nothing(),
+      nothing(),
       flag().optional(),
       record({ tolerance: number().min(0).max(1).optional(), hightQuality: flag().optional() }).optional(),
     ],

@@ -80,7 +80,9 @@ test('of two machines of one farm the one that drives at night is reported, the 
   ]
   for (const { unit } of fleet) {
     const _id = await hana.call<string>('Kelmora_Machines_SubmitMachine', {
-      ...{ name: unit, outdoor_parking: true, guard: { active: true, items: [night] } },
+      name: unit,
+      outdoor_parking: true,
+      guard: { active: true, items: [night] },
     })
     Machines.update(_id, { $set: { tracker_id: unit } })
   }

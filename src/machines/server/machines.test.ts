@@ -198,7 +198,11 @@ test('whose roles name machines and implements changes these alone', async () =>
     'jen-sve@farma.cz',
     colleague(
       companyOf(jana.userId),
-      ...['machines.view', 'machines.edit', 'machines_guarding.edit', `machine.${tractor}`, `implement.${drill}`],
+      'machines.view',
+      'machines.edit',
+      'machines_guarding.edit',
+      `machine.${tractor}`,
+      `implement.${drill}`,
     ),
   )
   const guard = { active: true, items: [night] }

@@ -17,9 +17,18 @@ const namedImplements = { fields: only(...NAMED, 'width') }
 const shown = {
   fields: only(
     ...NAMED,
-    ...['theme', 'tracker_id', 'company_branch_id', 'department_id', 'show_notice_offline_time'],
-    ...['speed_categories', 'track_arrow_spacing', 'fuel_cons', 'm_implements', 'inspection_due_date'],
-    ...['default_implement_id', 'default_implement_type'],
+    'theme',
+    'tracker_id',
+    'company_branch_id',
+    'department_id',
+    'show_notice_offline_time',
+    'speed_categories',
+    'track_arrow_spacing',
+    'fuel_cons',
+    'm_implements',
+    'inspection_due_date',
+    'default_implement_id',
+    'default_implement_type',
   ),
 }
 const mayKnowAll = () => userIsInRoleOrIsCompanyAdmin('machines.view')

@@ -9,7 +9,11 @@ const visible = (selector: Selector): Selector => seenBy(selector, { people: cur
 /** What the map shows of all units; the whole record is sent of a machine that is asked for by itself. */
 const LIGHT = Object.fromEntries(
   [
-    ...['tracker_id', 'company_id', 'user_id', 'aggs', 'moto'],
+    'tracker_id',
+    'company_id',
+    'user_id',
+    'aggs',
+    'moto',
     ...['speed', 'lat', 'lng', 'local_date', 'local_time', 'gps'].map(key => `last_record.${key}`),
     ...['speed', 'lat', 'lng', 'gps'].map(key => `last_position_record.${key}`),
   ].map(key => [key, 1] as const),

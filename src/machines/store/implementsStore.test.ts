@@ -29,8 +29,12 @@ const asked = (name: string) => sent.filter(([called]) => called === name).map((
 const TIMELINE = 'Kelmora_Activities_GetImplementsTimeline'
 
 const work = (_id: string, activity_type: string, from: string, to: string, more: object = {}) => ({
-  ...{ _id, activity_type, from_date: new Date(`2026-05-04T${from}`), to_date: new Date(`2026-05-04T${to}`) },
-  ...{ implements: ['plough'], ...more },
+  _id,
+  activity_type,
+  from_date: new Date(`2026-05-04T${from}`),
+  to_date: new Date(`2026-05-04T${to}`),
+  implements: ['plough'],
+  ...more,
 })
 const did = (id: string, activity_type: string, sums: object) => ({ _id: { implements: id, activity_type }, ...sums })
 
@@ -76,7 +80,9 @@ test('implements come with what they did, and a drive works no land', async () =
   const ploughed = { totalCoveredArea: 3.5, totalDuration: 9 }
   expect(items).toMatchObject([
     {
-      ...{ _id: 'plough', ...ploughed, activities: [{ _id: 'b' }, { _id: 'a' }] },
+      _id: 'plough',
+      ...ploughed,
+      activities: [{ _id: 'b' }, { _id: 'a' }],
       statistics: { tilling_2: ploughed, transport: { totalDistance: 9000, totalCoveredArea: 9 } },
     },
     { _id: 'roller', ...ploughed, activities: [{ _id: 'a' }] },

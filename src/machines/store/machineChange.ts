@@ -6,13 +6,31 @@ export type MachineSave = Parameters<typeof MachinesApi.submitMachine.call>[0]
 export type EditedMachine = Readonly<Record<string, unknown>> & { _id?: string }
 
 const AS_GIVEN = [
-  ...['name', 'registration', 'tracker_id', 'enable_activities', 'note', 'only_transports', 'type', 'guard'],
-  ...['outdoor_parking', 'company_branch_id', 'department_id', 'refueling_machine_pairing_key', 'custom_attributes'],
-  ...['default_driver_id', 'speed_categories', 'theme', 'before'],
+  'name',
+  'registration',
+  'tracker_id',
+  'enable_activities',
+  'note',
+  'only_transports',
+  'type',
+  'guard',
+  'outdoor_parking',
+  'company_branch_id',
+  'department_id',
+  'refueling_machine_pairing_key',
+  'custom_attributes',
+  'default_driver_id',
+  'speed_categories',
+  'theme',
+  'before',
 ]
 const NUMBERS = [
-  ...['scout_min_activity_time', 'scout_min_transport_time', 'scout_completed_threshold'],
-  ...['new_activity_break_time', 'new_track_break_time', 'show_notice_offline_time'],
+  'scout_min_activity_time',
+  'scout_min_transport_time',
+  'scout_completed_threshold',
+  'new_activity_break_time',
+  'new_track_break_time',
+  'show_notice_offline_time',
 ]
 
 /**

@@ -70,8 +70,14 @@ test('sums that come before the machines wait for them', async () => {
   const { items, drivers, fetchingData, fetchingStatistics, fetchingTimeline } = store.state.machinesStore
   expect(items).toMatchObject([
     {
-      ...{ _id: 'zetor', totalTransportDistance: 500, totalActivityDistance: 2000, totalDistance: 2500 },
-      ...{ totalCoveredArea: 4, totalCroppedCoveredArea: 3, totalFullArea: 5, totalDuration: 7 },
+      _id: 'zetor',
+      totalTransportDistance: 500,
+      totalActivityDistance: 2000,
+      totalDistance: 2500,
+      totalCoveredArea: 4,
+      totalCroppedCoveredArea: 3,
+      totalFullArea: 5,
+      totalDuration: 7,
       activities: [{ _id: 'a' }],
     },
     { _id: 'fendt', totalDistance: 0, statistics: {}, activities: [] },

@@ -25,7 +25,10 @@ export const pagedState = <Item>(sortedBy: string, itemsPerPage: number) => ({
 })
 
 export const pagination = ({ sortBy, sortDesc, page, itemsPerPage }: Pagination): Pagination => ({
-  ...{ sortBy, sortDesc, page, itemsPerPage },
+  sortBy,
+  sortDesc,
+  page,
+  itemsPerPage,
 })
 
 /** Names for the ids that such tables hold, of what this device knows. */

@@ -12,7 +12,9 @@ export const SENTINEL_HUB = 'https://services.sentinel-hub.com'
 export const TILE_HOSTS = [
   'https://*.openstreetmap.org',
   'https://tiles.maps.eox.at',
-  ...['https://mze.gov.cz', 'https://eagri.cz'],
-  ...['https://*.cuzk.gov.cz', 'https://*.cuzk.cz'],
+  'https://mze.gov.cz',
+  'https://eagri.cz',
+  'https://*.cuzk.gov.cz',
+  'https://*.cuzk.cz',
   SENTINEL_HUB,
 ]

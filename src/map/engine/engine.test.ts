@@ -18,7 +18,9 @@ beforeAll(async () => {
   )
   vi.stubGlobal('matchMedia', () => ({ matches: true }))
   Object.defineProperties(HTMLElement.prototype, {
-    ...{ clientWidth: { value: 800 }, clientHeight: { value: 600 }, setPointerCapture: { value: () => {} } },
+    clientWidth: { value: 800 },
+    clientHeight: { value: 600 },
+    setPointerCapture: { value: () => {} },
   })
   HTMLCanvasElement.prototype.getContext = () => pen as never
   const [{ Map }, { Polygon }, { ImageMapType }] = await Promise.all([

@@ -84,7 +84,9 @@ export class Handles {
     const className = grip.vertex === undefined ? 'orv-grip orv-grip-edge' : 'orv-grip'
     const marker = new Marker(grip.place.toJSON(), {
       icon: divIcon({ className, iconSize: [0, 0], html: '<i></i>' }),
-      ...{ interactive: false, keyboard: false, zIndexOffset: grip.vertex === undefined ? 4000 : 5000 },
+      interactive: false,
+      keyboard: false,
+      zIndexOffset: grip.vertex === undefined ? 4000 : 5000,
     }).addTo(this.map.leaflet)
     const element = marker.getElement()!
     DomEvent.disableClickPropagation(element)

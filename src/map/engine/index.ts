@@ -16,9 +16,25 @@ const MapTypeId = { HYBRID: 'hybrid', ROADMAP: 'roadmap', SATELLITE: 'satellite'
 
 /** What we use of the map service, made by ourselves. */
 const engine = {
-  ...{ Map, Marker, Polygon, Polyline, InfoWindow, OverlayView, ImageMapType },
-  ...{ LatLng, LatLngBounds, Point, Size, MVCArray, MVCObject },
-  ...{ Animation, ControlPosition, MapTypeId, SymbolPath, event, geometry: { spherical } },
+  Map,
+  Marker,
+  Polygon,
+  Polyline,
+  InfoWindow,
+  OverlayView,
+  ImageMapType,
+  LatLng,
+  LatLngBounds,
+  Point,
+  Size,
+  MVCArray,
+  MVCObject,
+  Animation,
+  ControlPosition,
+  MapTypeId,
+  SymbolPath,
+  event,
+  geometry: { spherical },
 }
 
 /** The classes of the map: those of the service with a key, else our own. */

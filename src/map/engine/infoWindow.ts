@@ -26,7 +26,10 @@ export class InfoWindow extends MVCObject {
     if (!map || !position) return
     this.close()
     const popup = new Popup({
-      ...{ autoClose: false, closeOnClick: false, maxWidth: 340, className: 'orv-window over-page' },
+      autoClose: false,
+      closeOnClick: false,
+      maxWidth: 340,
+      className: 'orv-window over-page',
       closeOnEscapeKey: false, // it knows the key only while the map itself has the focus
       pane: 'windowsPane',
       // beside the map's own buttons, where there is room

@@ -65,9 +65,14 @@ export class Map extends MVCObject {
     surface.className = 'orv-surface'
     div.append(surface)
     this.leaflet = new LeafletMap(surface, {
-      ...{ zoomControl: false, attributionControl: true, maxZoom: 21, minZoom: 5, doubleClickZoom: true },
+      zoomControl: false,
+      attributionControl: true,
+      maxZoom: 21,
+      minZoom: 5,
+      doubleClickZoom: true,
       renderer: new Canvas({ padding: 0.1, tolerance: 3 }),
-      ...{ center: [0, 0], zoom: 5 },
+      center: [0, 0],
+      zoom: 5,
     })
     this.leaflet.attributionControl.setPrefix(false)
     Object.assign(this.leaflet.createPane('drawnPane').style, { zIndex: 450, pointerEvents: 'none' })
@@ -154,8 +159,10 @@ export class Map extends MVCObject {
     ]
     const { left, right, top, bottom } = this.withRoom(padding)
     this.leaflet.fitBounds(corners, {
-      ...{ paddingTopLeft: [left, top], paddingBottomRight: [right, bottom] },
-      ...{ maxZoom: 18, animate: false },
+      paddingTopLeft: [left, top],
+      paddingBottomRight: [right, bottom],
+      maxZoom: 18,
+      animate: false,
     })
     this.wanted = { area, padding }
   }

@@ -10,8 +10,11 @@ type Icon = string | google.maps.Icon | google.maps.Symbol | null | undefined
 
 export const Animation = { BOUNCE: 1, DROP: 2 } as const
 export const SymbolPath = {
-  ...{ CIRCLE: 0, FORWARD_CLOSED_ARROW: 1, FORWARD_OPEN_ARROW: 2 },
-  ...{ BACKWARD_CLOSED_ARROW: 3, BACKWARD_OPEN_ARROW: 4 },
+  CIRCLE: 0,
+  FORWARD_CLOSED_ARROW: 1,
+  FORWARD_OPEN_ARROW: 2,
+  BACKWARD_CLOSED_ARROW: 3,
+  BACKWARD_OPEN_ARROW: 4,
 } as const
 
 /** Leaflet moves each pin in three dimensions, so that the browser paints hundreds of them on a sheet of its own each. */
@@ -88,9 +91,15 @@ export class Marker extends MVCObject {
     const position = this.getPosition()
     if (!map || !position) return
     const layer = new PinLayer(position.toJSON(), {
-      ...{ icon: this.look(), interactive: this.get('clickable') !== false, keyboard: !!this.getTitle() },
-      ...{ draggable: this.getDraggable(), title: this.getTitle() ?? '', alt: this.getTitle() ?? '' },
-      ...{ opacity: Number(this.get('opacity') ?? 1), zIndexOffset: this.height(), bubblingMouseEvents: false },
+      icon: this.look(),
+      interactive: this.get('clickable') !== false,
+      keyboard: !!this.getTitle(),
+      draggable: this.getDraggable(),
+      title: this.getTitle() ?? '',
+      alt: this.getTitle() ?? '',
+      opacity: Number(this.get('opacity') ?? 1),
+      zIndexOffset: this.height(),
+      bubblingMouseEvents: false,
     })
     this.layer = layer
     tellMouse(layer, this)

@@ -35,8 +35,11 @@ export class OverlayView extends MVCObject {
     if (!map) return null
     const pane = (name: string) => map.leaflet.getPane(name)!
     return {
-      ...{ mapPane: pane('mapPane'), overlayLayer: pane('drawnPane'), markerLayer: pane('markerPane') },
-      ...{ overlayMouseTarget: pane('markerPane'), floatPane: pane('popupPane') },
+      mapPane: pane('mapPane'),
+      overlayLayer: pane('drawnPane'),
+      markerLayer: pane('markerPane'),
+      overlayMouseTarget: pane('markerPane'),
+      floatPane: pane('popupPane'),
     }
   }
 

@@ -134,13 +134,14 @@ export abstract class Shape extends MVCObject {
     const value = <T>(key: string, without: T) => (this.get(key) as T | undefined | null) ?? without
     const interactive = value('clickable', true)
     return {
-      ...{
-        color: value('strokeColor', '#000000'),
-        opacity: value('strokeOpacity', 1),
-        weight: value('strokeWeight', 3),
-      },
-      ...{ fillColor: value('fillColor', '#000000'), fillOpacity: value('fillOpacity', 0.25) },
-      ...{ fill: this.closed, interactive, bubblingMouseEvents: false },
+      color: value('strokeColor', '#000000'),
+      opacity: value('strokeOpacity', 1),
+      weight: value('strokeWeight', 3),
+      fillColor: value('fillColor', '#000000'),
+      fillOpacity: value('fillOpacity', 0.25),
+      fill: this.closed,
+      interactive,
+      bubblingMouseEvents: false,
     }
   }
 

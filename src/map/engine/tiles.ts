@@ -30,9 +30,14 @@ class Tiles extends TileLayer {
   constructor(type: ImageMapType, zIndex: number) {
     const { tileSize, maxZoom, options } = type
     super('', {
-      ...{ tileSize: tileSize.width, maxNativeZoom: maxZoom, maxZoom: 22, opacity: type.getOpacity(), zIndex },
+      tileSize: tileSize.width,
+      maxNativeZoom: maxZoom,
+      maxZoom: 22,
+      opacity: type.getOpacity(),
+      zIndex,
       // our pages tell nobody where a request comes from, but public map servers refuse those who hide it
-      ...{ attribution: options.attribution ?? '', referrerPolicy: 'strict-origin-when-cross-origin' as const },
+      attribution: options.attribution ?? '',
+      referrerPolicy: 'strict-origin-when-cross-origin' as const,
     })
     this.type = type
     let follower: google.maps.MapsEventListener | undefined

@@ -24,11 +24,20 @@ const plain = { strokeColor: '#5555dd', fillColor: '#444444', zIndex: 999 }
 const chosen = { fillColor: '#5555dd', zIndex: 1001 }
 const stripLook = {
   ...plain,
-  ...{ strokeOpacity: 0.8, strokeWeight: 2, fillOpacity: 0.5, draggable: false, geodesic: true },
+  strokeOpacity: 0.8,
+  strokeWeight: 2,
+  fillOpacity: 0.5,
+  draggable: false,
+  geodesic: true,
 }
 const lineLook = {
-  ...{ strokeColor: '#FF0000', strokeOpacity: 1, strokeWeight: 2, editable: true, draggable: true },
-  ...{ geodesic: true, zIndex: 1201 },
+  strokeColor: '#FF0000',
+  strokeOpacity: 1,
+  strokeWeight: 2,
+  editable: true,
+  draggable: true,
+  geodesic: true,
+  zIndex: 1201,
 }
 const restLook = { strokeColor: '#EEEEEE', zIndex: 1200 }
 const lineChanges = ['set_at', 'insert_at', 'remove_at']

@@ -11,8 +11,16 @@ export interface DrawnObject extends DrawingEvent {
 }
 
 const look = {
-  ...{ strokeColor: '#009900', strokeOpacity: 0.8, strokeWeight: 2, fillColor: '#8ac926', fillOpacity: 0.5 },
-  ...{ draggable: false, geodesic: true, snapable: true, editable: true, zIndex: 1000 },
+  strokeColor: '#009900',
+  strokeOpacity: 0.8,
+  strokeWeight: 2,
+  fillColor: '#8ac926',
+  fillOpacity: 0.5,
+  draggable: false,
+  geodesic: true,
+  snapable: true,
+  editable: true,
+  zIndex: 1000,
 }
 
 /** What the user draws on the map to be saved: fields, objects of his own, and a field worked out from tracks. */

@@ -30,7 +30,8 @@ beforeEach(() => {
   session.set('snackbartext', '')
   drawn = []
   pencil = new DrawingManager({
-    ...{ drawingMode: 'polygon', drawingControl: true },
+    drawingMode: 'polygon',
+    drawingControl: true,
     drawingControlOptions: {
       position: maps.ControlPosition.TOP_CENTER,
       drawingModes: ['marker', 'polygon', 'polyline'],

@@ -40,7 +40,12 @@ export class FAMM extends ExtGoogleMap {
   renderOnliPolyline(path: Literal[], repeat = 200, zIndex = 105, weight = 2): google.maps.Polyline {
     const icon = { path: maps.SymbolPath.FORWARD_CLOSED_ARROW }
     return new maps.Polyline({
-      ...{ map: this.map, path, strokeColor: '#00FF00', strokeOpacity: 1, strokeWeight: weight, zIndex },
+      map: this.map,
+      path,
+      strokeColor: '#00FF00',
+      strokeOpacity: 1,
+      strokeWeight: weight,
+      zIndex,
       icons: [{ icon, offset: '100%', repeat: `${repeat}px` }],
     })
   }

@@ -20,16 +20,26 @@ import { textMarkerFactory } from './textIcons.ts'
 type Land = Polygon | MultiPolygon
 
 const fieldLook = {
-  ...{ strokeColor: '#BADA55', strokeOpacity: 0.8, strokeWeight: 2 },
-  ...{ fillColor: '#C0FFEE', fillOpacity: 0.1 },
+  strokeColor: '#BADA55',
+  strokeOpacity: 0.8,
+  strokeWeight: 2,
+  fillColor: '#C0FFEE',
+  fillOpacity: 0.1,
 }
 const cutLook = {
-  ...{ strokeColor: '#ff3428', strokeOpacity: 0.8, strokeWeight: 2 },
-  ...{ fillColor: '#ff3428', fillOpacity: 0.35 },
+  strokeColor: '#ff3428',
+  strokeOpacity: 0.8,
+  strokeWeight: 2,
+  fillColor: '#ff3428',
+  fillOpacity: 0.35,
 }
 const backgroundLook = {
-  ...{ strokeColor: '#FFFFFF', strokeOpacity: 0.8, strokeWeight: 2 },
-  ...{ fillColor: '#FFFFFF', fillOpacity: 0.35, snapable: true },
+  strokeColor: '#FFFFFF',
+  strokeOpacity: 0.8,
+  strokeWeight: 2,
+  fillColor: '#FFFFFF',
+  fillOpacity: 0.35,
+  snapable: true,
 }
 const holeSize = 0.00005
 

@@ -122,7 +122,14 @@ function labelOf(texts: LabelTexts, marker?: google.maps.Marker): google.maps.Ma
   const { fieldSize, fieldName, fieldCode, fieldSquare, cropName, cropVariety } = texts
   const size = typeof fieldSize === 'number' ? toLocaleFixed(fieldSize, 4) : fieldSize
   return fieldLabelMarkerFactory(
-    ...([size, fieldName, fieldCode, fieldSquare, cropName, cropVariety] as const),
-    ...([undefined, false, marker] as const),
+    size,
+    fieldName,
+    fieldCode,
+    fieldSquare,
+    cropName,
+    cropVariety,
+    undefined,
+    false,
+    marker,
   )
 }

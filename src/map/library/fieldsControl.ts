@@ -82,9 +82,14 @@ export class FieldsControl extends BaseControl {
     if (this.fieldPolygonsByIds.has(fieldId)) this.removeFieldPolygon(fieldId)
     const rings = EagriGeometry.checkDirection(ringsIn(options.geometry))
     const look: Look = {
-      ...{ strokeColor: `#${fieldColors.strokeColor}`, strokeOpacity: 0.8, strokeWeight: 2 },
-      ...{ fillColor: `#${fieldColors.fillColor}`, fillOpacity: 0.5 },
-      ...{ draggable: false, geodesic: true, snapable: true },
+      strokeColor: `#${fieldColors.strokeColor}`,
+      strokeOpacity: 0.8,
+      strokeWeight: 2,
+      fillColor: `#${fieldColors.fillColor}`,
+      fillOpacity: 0.5,
+      draggable: false,
+      geodesic: true,
+      snapable: true,
     }
     this.fieldPolygonsOptions.set(fieldId, look)
     this.customerFieldsPolygons.set(fieldId, !!customer)

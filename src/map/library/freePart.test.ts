@@ -2,7 +2,10 @@ import { expect, test } from 'vitest'
 import { freeEdges } from './freePart.ts'
 
 const box = (left: number, top: number, width: number, height: number) => ({
-  ...{ left, top, right: left + width, bottom: top + height },
+  left,
+  top,
+  right: left + width,
+  bottom: top + height,
 })
 const desk = box(256, 64, 580, 736)
 const phone = box(0, 64, 390, 714)

@@ -23,10 +23,24 @@ export type ShapeOptions<Options> = Omit<Options, 'map'> & { snapable?: boolean;
 
 /** What a page may have switched, as it is on a map that nobody has touched. */
 const untouched = {
-  ...{ draggable: true, scrollwheel: true, disableDoubleClickZoom: false, keyboardShortcuts: true, zoomControl: true },
-  ...{ mapTypeControl: true, fullscreenControl: false, streetViewControl: false, rotateControl: false },
-  ...{ disableDefaultUI: false, clickableIcons: true, gestureHandling: 'greedy', styles: null, scaleControl: true },
-  ...{ draggableCursor: null, draggingCursor: null, minZoom: null, maxZoom: null },
+  draggable: true,
+  scrollwheel: true,
+  disableDoubleClickZoom: false,
+  keyboardShortcuts: true,
+  zoomControl: true,
+  mapTypeControl: true,
+  fullscreenControl: false,
+  streetViewControl: false,
+  rotateControl: false,
+  disableDefaultUI: false,
+  clickableIcons: true,
+  gestureHandling: 'greedy',
+  styles: null,
+  scaleControl: true,
+  draggableCursor: null,
+  draggingCursor: null,
+  minZoom: null,
+  maxZoom: null,
 } satisfies google.maps.MapOptions
 
 /** The one map of the page, what is drawn on it, and the view of it. */

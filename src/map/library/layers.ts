@@ -29,7 +29,10 @@ const parcels = `${CUZK_WMS}/wms/wms.asp`
 const none = ''
 
 const row = (name: string, label: string, wmsUrl: string, layers: string, opacity?: number): Layer => ({
-  ...{ name, label, wmsUrl, layers },
+  name,
+  label,
+  wmsUrl,
+  layers,
   ...(opacity && { opacity }),
 })
 

@@ -122,8 +122,11 @@ export class MachinesControl extends BaseControl {
       {
         // as they are: a day has thousands of points
         ...(paths.length > 1 ? { paths } : { path: paths[0] as google.maps.LatLngLiteral[] }),
-        ...{ strokeColor: color, strokeOpacity: 1, strokeWeight: 4 },
-        ...{ zIndex, icons: [{ icon: arrow, offset: '100%', repeat: `${arrowSpacing}px` }] },
+        strokeColor: color,
+        strokeOpacity: 1,
+        strokeWeight: 4,
+        zIndex,
+        icons: [{ icon: arrow, offset: '100%', repeat: `${arrowSpacing}px` }],
       },
       false,
     )

@@ -5,7 +5,10 @@ import { maps } from './maps.ts'
 type Place = google.maps.LatLngLiteral & { speed?: number | string }
 
 const focused = (position: Place): MachineIconOptions => ({
-  ...{ withoutOnlineInfo: true, focus: true, showSpeed: true, speed: position.speed },
+  withoutOnlineInfo: true,
+  focus: true,
+  showSpeed: true,
+  speed: position.speed,
 })
 
 /** Machines that are moved over the map by a replay. */

@@ -32,7 +32,10 @@ beforeEach(() => {
   useMaps({ Polygon: FakePolygon } as never)
   const nothing = () => {}
   control = new PlatsControl({
-    ...{ controls: [], createInfoWindow: () => new MVCObject(), attach: nothing, registerMapObject: nothing },
+    controls: [],
+    createInfoWindow: () => new MVCObject(),
+    attach: nothing,
+    registerMapObject: nothing,
   } as unknown as ExtGoogleMap)
 })
 

@@ -16,8 +16,14 @@ const [background, foreground] = [-1, 1]
 /** Over all hatching; below the fields it leaves them their clicks. */
 const clickZIndex = (zIndex: number) => (zIndex === foreground ? 3 : background)
 const clickLook = {
-  ...{ strokeColor: COLORS.GREY, strokeOpacity: 0, strokeWeight: 3, fillColor: COLORS.GREY, fillOpacity: 0 },
-  ...{ draggable: false, geodesic: true, snapable: true },
+  strokeColor: COLORS.GREY,
+  strokeOpacity: 0,
+  strokeWeight: 3,
+  fillColor: COLORS.GREY,
+  fillOpacity: 0,
+  draggable: false,
+  geodesic: true,
+  snapable: true,
 }
 
 const keyOf = ({ _id }: Plat) => _id
@@ -146,7 +152,9 @@ export class PlatsControl extends BaseControl {
     const [zIndex, fillOpacity] = [this.polyLineFillZIndex, this.polyLineFillFillOpacity]
     const overlay = new PolyLineFill(keyOf(plat), rings, map, fill, COLORS.WHITE, zIndex, fillOpacity)
     const shape = GoogleGeoJson(plat.polygon, {
-      ...{ ...clickLook, zIndex: clickZIndex(zIndex), map },
+      ...clickLook,
+      zIndex: clickZIndex(zIndex),
+      map,
     }) as google.maps.Polygon
     const window = this.map.createInfoWindow('')
     this.map.attach(shape, window)

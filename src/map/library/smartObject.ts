@@ -76,7 +76,11 @@ export class SmartObject<Shape extends EditedShape> {
     const { map, polystyle } = this.options
     const shape = this.kind.createMapObject({
       ...polystyle,
-      ...{ editable: true, geodesic: true, map, zIndex: 5, snapable: true },
+      editable: true,
+      geodesic: true,
+      map,
+      zIndex: 5,
+      snapable: true,
       // where the map can, the corner jumps there while it is still held
       snapTo: (place: Place) => {
         if (this.drag) this.drag.isTold = true

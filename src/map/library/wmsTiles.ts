@@ -13,7 +13,9 @@ function boxOf(map: google.maps.Map, { x, y }: google.maps.Point, zoom: number, 
 export function wmsTiles(map: google.maps.Map, row: Layer, isOn: () => boolean): google.maps.ImageMapType {
   const { name, wmsUrl, layers, service = 'WMS', opacity = 1, width = 512, height = 512 } = row
   return new maps.ImageMapType({
-    ...{ name, opacity, maxZoom: 18 },
+    name,
+    opacity,
+    maxZoom: 18,
     tileSize: new maps.Size(width, height),
     getTileUrl(tile, zoom) {
       if (!isOn() || !wmsUrl || !map.getProjection()) return null

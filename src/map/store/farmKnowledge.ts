@@ -4,9 +4,12 @@ import { noName } from '../library/fieldLabels.ts'
 import { isLayerOn } from './layerSwitches.ts'
 
 const textsOf = (field: FieldWithCrop): LabelTexts => ({
-  ...{ fieldName: field.name || noName(), fieldSize: field.size },
-  ...{ fieldCode: field.land_area?.ZKOD, fieldSquare: field.land_area?.CTVEREC },
-  ...{ cropName: field.fieldCrop?.crop_name, cropVariety: field.fieldCrop?.varieties?.[0]?.variety },
+  fieldName: field.name || noName(),
+  fieldSize: field.size,
+  fieldCode: field.land_area?.ZKOD,
+  fieldSquare: field.land_area?.CTVEREC,
+  cropName: field.fieldCrop?.crop_name,
+  cropVariety: field.fieldCrop?.varieties?.[0]?.variety,
 })
 
 /** What the farm's records tell the map, whichever page has opened it. */

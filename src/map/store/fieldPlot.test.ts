@@ -28,8 +28,13 @@ async function draw() {
   const nothing = () => undefined
   let take: (drawn: object) => void = nothing
   const pencil = {
-    ...{ drawnObjects: [] as object[], getDrawnObjects: () => [], removeAllDrawingManagerObjects: nothing },
-    ...{ removePolygon: nothing, renderPolygon: nothing, disableDrawing: nothing, holdsWork: false },
+    drawnObjects: [] as object[],
+    getDrawnObjects: () => [],
+    removeAllDrawingManagerObjects: nothing,
+    removePolygon: nothing,
+    renderPolygon: nothing,
+    disableDrawing: nothing,
+    holdsWork: false,
     enableDrawing: (_: unknown, __: unknown, taking: typeof take) => void (take = taking),
   }
   const state = reactive({ editDrawing: false, activeBottomPanel: 'closed' })

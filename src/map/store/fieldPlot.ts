@@ -72,7 +72,8 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
 
   const blockOf = ({ code, square }: typeof typed) => ({
     ...createField().land_area,
-    ...{ ZKOD: code.trim(), CTVEREC: square.trim() },
+    ZKOD: code.trim(),
+    CTVEREC: square.trim(),
   })
   /** It comes back as any other field that is drawn, as its tracks may be gone by then. */
   const leave = (drawn: Land, given: typeof typed, failure?: unknown) => {

@@ -21,7 +21,7 @@ export async function mayLieThere(outline: Land): Promise<boolean> {
         message: t('map.below.message', { fields }),
         buttonCancelText: t('map.below.back'),
         buttonConfirmationText: t('map.below.save'),
-        ...{ persistent: true }, // a tap beside it is no answer
+        persistent: true,
       },
       on: { 'on-confirm': () => resolve(true), 'close-dialog': () => resolve(false) },
     })

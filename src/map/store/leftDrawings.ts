@@ -44,7 +44,7 @@ function ask(screen: MapScreen, left: LeftDrawing, reason: string): void {
       message: `${reason} ${t('map.left.kept')}`.trim(),
       buttonCancelText: t('map.left.drop'),
       buttonConfirmationText: t('map.left.back'),
-      ...{ persistent: true }, // a tap beside it is no answer
+      persistent: true,
     },
     on: {
       'on-confirm'() {

@@ -10,8 +10,14 @@ type Told = (covered: CoveredArea) => void
 let singlePolygons: google.maps.Polygon[] = []
 
 const coveredLook = {
-  ...{ strokeColor: '#5555dd', strokeOpacity: 0.8, strokeWeight: 3, fillColor: '#ff0000', fillOpacity: 0.5 },
-  ...{ draggable: false, geodesic: true, zIndex: 999 },
+  strokeColor: '#5555dd',
+  strokeOpacity: 0.8,
+  strokeWeight: 3,
+  fillColor: '#ff0000',
+  fillOpacity: 0.5,
+  draggable: false,
+  geodesic: true,
+  zIndex: 999,
 }
 
 const ringsOf = (land: Land) =>

@@ -45,7 +45,17 @@ export function openMap(library: MapLibrary) {
     else feedback('packages.ui-map.pages.Map_page.alerts.failedToLoadNewLandAreas', 6000)
   }
   const map = {
-    ...{ screen, farm, editing, drawing, crops, field, machines, tracks, plot, asksToDivide, askToDivide },
+    screen,
+    farm,
+    editing,
+    drawing,
+    crops,
+    field,
+    machines,
+    tracks,
+    plot,
+    asksToDivide,
+    askToDivide,
     offerAgain: (left: LeftDrawing) => offerAgain(screen, left),
   }
   followLayers(map)

@@ -24,7 +24,10 @@ beforeAll(() => {
       map: {
         panels: [
           {
-            ...{ ...look, name: 'rain', order: 30, component },
+            ...look,
+            name: 'rain',
+            order: 30,
+            component,
             props: async () => ({ default: ({ screen }: OpenMap) => ({ mm: screen.state.drawnFields }) }),
           },
           { ...look, name: 'secret', order: 10, may: 'sensors.edit', component },

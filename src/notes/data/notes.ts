@@ -226,7 +226,17 @@ export const NotesApi = {
 export function copied({ description, dueDate, completed, lat, lng, zoom, labels, members, links, ...note }: Note) {
   const { land_area_id, land_areas_group_id, watched } = note
   return {
-    ...{ description, dueDate, completed, lat, lng, zoom, labels, members, links },
-    ...{ land_area_id, land_areas_group_id, watched },
+    description,
+    dueDate,
+    completed,
+    lat,
+    lng,
+    zoom,
+    labels,
+    members,
+    links,
+    land_area_id,
+    land_areas_group_id,
+    watched,
   }
 }

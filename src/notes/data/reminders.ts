@@ -36,8 +36,16 @@ export const usualTemplates = () => [{ text: t('common.default'), value: 'defaul
 const About = ReminderSchema.pick('context', 'context_id')
 const One = record({ _id: text() })
 const Sent = ReminderSchema.pick(
-  ...(['_id', 'name', 'description', 'template', 'first_send_date', 'repetition'] as const),
-  ...(['context', 'context_id', 'active_from', 'active_to'] as const),
+  '_id',
+  'name',
+  'description',
+  'template',
+  'first_send_date',
+  'repetition',
+  'context',
+  'context_id',
+  'active_from',
+  'active_to',
 )
 
 // whose record it is about, and who may change that, the server asks the record's area

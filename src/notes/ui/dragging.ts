@@ -4,7 +4,11 @@ import type { Beside } from '../data/order.ts'
 
 /** A finger that only scrolls drags nothing, and a press stays one. */
 export const dragSettings = {
-  ...{ animation: 150, forceFallback: true, fallbackTolerance: 10, delay: 150, delayOnTouchOnly: true },
+  animation: 150,
+  forceFallback: true,
+  fallbackTolerance: 10,
+  delay: 150,
+  delayOnTouchOnly: true,
   scroll: false,
 }
 

@@ -7,8 +7,15 @@ const worked = (day: string, minutes = 60, more: Partial<PaidAttendance> = {}): 
   const from = localInstant(day, '07:00')
   const hours = minutes / 60
   return {
-    ...{ from, to: new Date(from.getTime() + minutes * 60_000), duration: minutes, duration_in_hours: hours },
-    ...{ pay_per_hour: 100, isRated: true, pay: 100 * hours, activity_type: 'transport', ...more },
+    from,
+    to: new Date(from.getTime() + minutes * 60_000),
+    duration: minutes,
+    duration_in_hours: hours,
+    pay_per_hour: 100,
+    isRated: true,
+    pay: 100 * hours,
+    activity_type: 'transport',
+    ...more,
   }
 }
 

@@ -31,7 +31,12 @@ export function aggregateAttendance(records: readonly PaidAttendance[], kind: Ag
     const period = periodOf(kind, from)
     const row = rows.get(+period.from) ?? {
       ...period,
-      ...{ activity_type: '', machine: '', duration: 0, duration_in_hours: 0, pay: 0, isRated: true },
+      activity_type: '',
+      machine: '',
+      duration: 0,
+      duration_in_hours: 0,
+      pay: 0,
+      isRated: true,
     }
     rows.set(+period.from, {
       ...row,
@@ -74,7 +79,8 @@ export function attendanceCsv(rows: readonly PaidAttendance[], kind: Aggregation
   const isWhole = !kind || kind === AGGREGATION.ALL
   const lacksRates = withPay && rows.some(({ isRated }) => !isRated)
   const headings = [
-    ...[t('common.date.from'), t('common.date.to')],
+    t('common.date.from'),
+    t('common.date.to'),
     ...(isWhole
       ? [
           t('packages.ui-vue-store.components.attendanceList.activity'),

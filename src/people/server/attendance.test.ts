@@ -32,13 +32,16 @@ const APRIL = { from: localInstant('2026-04-01'), to: endOfDay('2026-04-30') }
 function work(begin: string, hours: number, more: ActivityDraft = {}): ActivityDraft {
   const from_date = localInstant(begin.slice(0, 10), begin.slice(11))
   const to_date = new Date(from_date.getTime() + hours * 3_600_000)
-  return { ...{ activity_type: 'tilling', driver_id: petr.userId, done: true, from_date, to_date }, ...more }
+  return { activity_type: 'tilling', driver_id: petr.userId, done: true, from_date, to_date, ...more }
 }
 const write = (by: Client, ...works: ActivityDraft[]) =>
   asUser(by.userId, () => works.map(each => Activities.direct.insert(each as never)))
 const rate = (by: Client, of: Client, price: number, from: string, to: string, activity_type?: string) =>
   by.call('Orvana_Users_SaveHourlyPrice', {
-    ...{ user_id: of.userId, price, valid_from: utcMidnight(from), valid_to: utcMidnight(to) },
+    user_id: of.userId,
+    price,
+    valid_from: utcMidnight(from),
+    valid_to: utcMidnight(to),
     ...(activity_type && { activity_type }),
   })
 const recordsOf = (by: Client, person: Client, period = MARCH) =>
@@ -135,7 +138,9 @@ test('merged work is paid as it was, until somebody says otherwise in the record
   // a track that a machine has proposed names nobody
   const [track] = write(jana, {
     ...work('2026-06-03 06:00', 1, { activity_type: 'scout_undecided' }),
-    ...{ driver_id: undefined, is_not_confirmed: true, closed: new Date() },
+    driver_id: undefined,
+    is_not_confirmed: true,
+    closed: new Date(),
   } as ActivityDraft)
   const merge = async (...ids: (string | undefined)[]) => {
     await jana.call(ActivitiesApi.mergeActivities.name, { ids })

@@ -34,7 +34,8 @@ const PORTION = 30
 async function* begunIn(from: Date, to: Date, whose: Selector): AsyncGenerator<readonly Readonly<Activity>[]> {
   const firstSince = (date: Date) =>
     Activities.find(ownedWhere({ from_date: { $gte: date, $lte: to } }), {
-      ...{ sort: { from_date: 1 }, limit: 1 },
+      sort: { from_date: 1 },
+      limit: 1,
     }).frozen()[0]?.from_date
   for (let first = firstSince(from); first;) {
     const end = addDays(first, PORTION)
@@ -93,7 +94,10 @@ async function personIn(from: Date, to: Date, personId: string): Promise<Worked>
 }
 
 const attended = ([work, duration]: readonly [Readonly<Activity>, number]): Attendance => ({
-  ...{ from: work.from_date, to: work.to_date, duration, activity_type: work.activity_type },
+  from: work.from_date,
+  to: work.to_date,
+  duration,
+  activity_type: work.activity_type,
 })
 
 answer(AttendanceApi.getRecords, async ({ userId, from, to }) => {

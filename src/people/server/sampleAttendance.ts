@@ -45,8 +45,15 @@ sample('attendance', ['accounts', 'activities'], () => {
           for (const { begin, end, from, to } of his) {
             const [from_date, to_date] = [localInstant(day, begin), localInstant(day, end)]
             Activities.direct.insert({
-              ...{ activity_type: ActivityType.TRANSPORT, driver_id, done: true, from_date, to_date, closed: to_date },
-              ...{ from_location: { name: from }, to_location: { name: to }, year: yearOf(from_date) },
+              activity_type: ActivityType.TRANSPORT,
+              driver_id,
+              done: true,
+              from_date,
+              to_date,
+              closed: to_date,
+              from_location: { name: from },
+              to_location: { name: to },
+              year: yearOf(from_date),
               duration: to_date.getTime() - from_date.getTime(),
             })
           }

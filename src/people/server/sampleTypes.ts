@@ -9,7 +9,9 @@ sample('activity types', ['accounts'], () =>
       ['Úklid dvora', GENERAL, '#cfd8dc'],
     ] as const)
       UserActivities.insert({
-        ...{ name, system_type, type_id: UserActivitiesApi.createTypeId(name) },
+        name,
+        system_type,
+        type_id: UserActivitiesApi.createTypeId(name),
         theme: { color, dark: false },
       })
   }),

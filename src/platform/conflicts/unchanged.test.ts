@@ -3,8 +3,12 @@ import { changerOf, noteChanger } from './server/changers.ts'
 import { setChangerName, unchangedSince } from './unchanged.ts'
 
 const began = {
-  ...{ _id: 'a', name: 'Lán', note: undefined as string | null | undefined, outline: [[1, 2]] },
-  ...{ soil: { clay: true, depth: 30 as number | undefined }, 'tag.AB': 1 },
+  _id: 'a',
+  name: 'Lán',
+  note: undefined as string | null | undefined,
+  outline: [[1, 2]],
+  soil: { clay: true, depth: 30 as number | undefined },
+  'tag.AB': 1,
 }
 
 test.each([

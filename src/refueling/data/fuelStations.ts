@@ -40,8 +40,16 @@ export const FuelStationsApi = {
   createOrUpdateFuelStation: method('Orvana_FuelStations_SubmitFuelStationAdmin', {
     args: [
       FuelStationsSchema.pick(
-        ...(['_id', 'user_id', 'company_id', 'created', 'last_update', 'name', 'api'] as const),
-        ...(['location', 'description', 'capacity'] as const),
+        '_id',
+        'user_id',
+        'company_id',
+        'created',
+        'last_update',
+        'name',
+        'api',
+        'location',
+        'description',
+        'capacity',
       ),
     ],
     may: 'fuelStations.edit',

@@ -13,8 +13,15 @@ import { spreadFuel } from './spreading.ts'
 /** What decides about the litres of a work. */
 const burning = (work: Activity | undefined) =>
   work && [
-    ...[work.machine_id, work.to_date, work.archived, work.planned, work.done, work.is_not_confirmed],
-    ...[work.activity_type === 'transport', work.distance, work.fuel],
+    work.machine_id,
+    work.to_date,
+    work.archived,
+    work.planned,
+    work.done,
+    work.is_not_confirmed,
+    work.activity_type === 'transport',
+    work.distance,
+    work.fuel,
     (work.land_areas ?? []).map(({ covered_area }) => covered_area),
   ]
 

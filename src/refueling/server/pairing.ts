@@ -76,8 +76,12 @@ function assign(fillings: readonly Refuelling[], pairOf: (filling: Refuelling) =
 
 /** What decides about the litres of a filling. */
 const sharedBy = ({ machine, status, trans_date, trans_quantity, product_name }: Refuelling) => [
-  ...[machine?._id, machine?.type, status === STATUS.REVERTED],
-  ...[trans_date, trans_quantity, product_name],
+  machine?._id,
+  machine?.type,
+  status === STATUS.REVERTED,
+  trans_date,
+  trans_quantity,
+  product_name,
 ]
 
 /** Writes down what is new about a filling. Where its litres count otherwise now, they leave the work, to be shared anew. */

@@ -14,8 +14,13 @@ export const at = (hours: number) => new Date(Date.UTC(2026, 4, 1) + hours * HOU
 
 export const filling = (id: string | number, hours: number, litres: number, more: object = {}): Delivered => ({
   filling: {
-    ...{ id_trans: String(id), uk_device: 'chip-1', trans_date: at(hours), trans_quantity: litres },
-    ...{ product_name: 'Motorová nafta', trans_price_unit_tax: 36, trans_price_total_tax: 36 * litres },
+    id_trans: String(id),
+    uk_device: 'chip-1',
+    trans_date: at(hours),
+    trans_quantity: litres,
+    product_name: 'Motorová nafta',
+    trans_price_unit_tax: 36,
+    trans_price_total_tax: 36 * litres,
     ...more,
   },
 })
@@ -28,7 +33,10 @@ export async function fillingFarm() {
   const company_id = Users.findOne(jana.userId)!.companyId!
   const company = (): Company => Companies.findOne(company_id)!
   return {
-    ...{ server, jana, karel, company },
+    server,
+    jana,
+    karel,
+    company,
     take: (...delivered: Delivered[]) => takeFillings(company(), 'fuelomat', delivered),
     machine: (key?: string, more: object = {}): string =>
       asUser(jana.userId, () => Machines.insert({ name: 'Zetor', refueling_machine_pairing_key: key, ...more })),

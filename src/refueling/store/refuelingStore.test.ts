@@ -39,7 +39,9 @@ test.each([
   await dispatch('refuelingStore/fetchData')
   expect(asked).toHaveBeenCalledWith({ filter: expect.objectContaining({ fuel_types: fuels, show_only_paired: true }) })
   expect(state.refuelingStore).toMatchObject({
-    ...{ refueling: [{ _id: '1' }], fetchingData: false, filters: { fuel_types: fuels } },
+    refueling: [{ _id: '1' }],
+    fetchingData: false,
+    filters: { fuel_types: fuels },
     filtersItems: { machinesItems: [{ text: 'Zetor', value: 'zetor' }] },
   })
 })

@@ -20,7 +20,8 @@ const defaultFilters = () => ({
 })
 /** What the list begins with. Days are written "2026-05-15". */
 const filters = () => ({
-  ...{ dateFrom: null as string | null, dateTo: null as string | null },
+  dateFrom: null as string | null,
+  dateTo: null as string | null,
   ...defaultFilters(),
   show_only_paired: true,
 })
@@ -95,7 +96,9 @@ const refuelingStore: Module<RefuelingState, unknown> = {
         set(context, 'filtersItems', {
           ...context.state.filtersItems,
           machinesItems: machines.map(({ _id, name }) => ({ text: name ?? '', value: _id })),
-          ...{ driversItems, fuelStationsItems, fuelTypesItems },
+          driversItems,
+          fuelStationsItems,
+          fuelTypesItems,
         }),
       )
       failed(context, opening.state.failure)

@@ -24,7 +24,11 @@ test('the file has a group for each day, and pays what is late today', () => {
   const payer = readBankAccount('19-2000145399/0800')!
   const payee = readBankAccount('1011038930/5500')!
   const order = (price: number, due: string, variableSymbol: string) => ({
-    ...{ payee, price, due: new Date(`${due}T00:00Z`), variableSymbol, message: 'Pachtovné 2025' },
+    payee,
+    price,
+    due: new Date(`${due}T00:00Z`),
+    variableSymbol,
+    message: 'Pachtovné 2025',
   })
   const orders = [
     order(1250, '2025-09-30', '2025001'),

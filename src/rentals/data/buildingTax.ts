@@ -69,8 +69,15 @@ export function buildingTaxOf(building: TaxBuilding): BuildingTaxFigures {
   const { coownerNumerator = 1, coownerDenominator } = building
   const ofShare = coownerDenominator ? roundedUp((whole * coownerNumerator) / coownerDenominator) : whole
   return {
-    ...{ totalArea, ...(totalUnitArea && { totalUnitArea }), taxBase, increaseTaxBase, resultTaxBase, buildingTax },
-    ...{ increaseTaxBaseBusiness, claimForLibaration, totalTaxAfterTaxBaseBusiness: whole },
+    totalArea,
+    ...(totalUnitArea && { totalUnitArea }),
+    taxBase,
+    increaseTaxBase,
+    resultTaxBase,
+    buildingTax,
+    increaseTaxBaseBusiness,
+    claimForLibaration,
+    totalTaxAfterTaxBaseBusiness: whole,
     totalTaxAfterCoowner: ofShare,
     totalTax: localCoefficient ? ofShare * localCoefficient : ofShare,
   }

@@ -99,17 +99,15 @@ function claimsOf(rental: Rental, term: Term, payments: readonly Payment[], to: 
   }
   const doubtOf = doubts(rental, term, [...dues.values()])
   const claims = [...dues].sort(byDue).map(([period, due]) => ({
-    ...{
-      rental,
-      term,
-      period,
-      due,
-      payment: made.get(period),
-      doubt: doubtOf(due),
-      typed: [],
-      covered: 0,
-      rest: 0,
-    },
+    rental,
+    term,
+    period,
+    due,
+    payment: made.get(period),
+    doubt: doubtOf(due),
+    typed: [],
+    covered: 0,
+    rest: 0,
     paid: sumFor(period, own.filter(isMoney)),
     waived: sumFor(
       period,
@@ -199,13 +197,19 @@ function looseMoney(rental: Rental, payments: readonly Payment[], claims: readon
     .filter(payment => isMoney(payment) && payment.period && !terms.some(term => isFor(term, payment)))
     .flatMap(payment =>
       partsOf(payment).map(({ period, price }) => ({
-        ...{ payment, price, day: dayOf(payment.payment_date), period: payment.term_id && period },
+        payment,
+        price,
+        day: dayOf(payment.payment_date),
+        period: payment.term_id && period,
       })),
     )
   const surplus = claims
     .filter(claim => claim.rental === rental && claim.payment && claim.paid - claim.term.payment_price >= 1)
     .map(({ payment, due, period, paid, term }) => ({
-      ...{ payment: payment!, day: due, period, price: paid - term.payment_price },
+      payment: payment!,
+      day: due,
+      period,
+      price: paid - term.payment_price,
     }))
   return [...strays, ...surplus]
 }

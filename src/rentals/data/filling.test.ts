@@ -7,8 +7,12 @@ import type { Rental } from './rentals.ts'
 const heir = (jmeno: string, rc7: string): CadastralOwner =>
   ({ jmeno: [jmeno], prijmeni: ['Marková'], rc6: ['601224'], rc7: [rc7], podil: '1/3' }) as never
 const spouses = {
-  ...{ bsm1_jmeno: ['Karel'], bsm1_prijmeni: ['Vaněk'], bsm2_jmeno: ['Anna'], bsm2_prijmeni: ['Vaňková'] },
-  ...{ rc6: ['500101', '505202'], rc7: ['111', '222'] },
+  bsm1_jmeno: ['Karel'],
+  bsm1_prijmeni: ['Vaněk'],
+  bsm2_jmeno: ['Anna'],
+  bsm2_prijmeni: ['Vaňková'],
+  rc6: ['500101', '505202'],
+  rc7: ['111', '222'],
 } as never
 const firm = { nazev: ['Agro'], ico: ['00045675'] } as never
 

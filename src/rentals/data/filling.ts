@@ -61,8 +61,10 @@ const isNamed = ({ name, company_name, personal_id, company }: Partial<RentalLen
 function lendersOf({ lenders }: Partial<Filled>, { owner, fillAll }: SheetSelection): RentalLender[] {
   const fill = filler(fillAll)
   const address = {
-    ...{ street: cuzkData.getStreet(owner), number: cuzkData.getHouseNumber(owner) },
-    ...{ city: cuzkData.getCity(owner), zip: cuzkData.getZip(owner) },
+    street: cuzkData.getStreet(owner),
+    number: cuzkData.getHouseNumber(owner),
+    city: cuzkData.getCity(owner),
+    zip: cuzkData.getZip(owner),
   }
   const all = fillAll ? [] : [...(lenders ?? [])]
   for (const { type, company, ...said } of peopleOf(owner)) {
@@ -71,7 +73,8 @@ function lendersOf({ lenders }: Partial<Filled>, { owner, fillAll }: SheetSelect
     const lender = all[place] ?? createRentalLender()
     const filled: RentalLender = {
       ...fill(lender, said),
-      ...{ type: type!, address: fill(lender.address ?? {}, address) },
+      type: type!,
+      address: fill(lender.address ?? {}, address),
       ...(company && { company: fill(lender.company ?? {}, company) }),
     }
     if (place < 0) all.push(filled)
@@ -126,13 +129,12 @@ function platsOf(
     const code = cuzkData.getPlatCode(parcel)
     const place = all.findIndex(plat => plat.cadastral_community_code === area && plat.plat_code === code)
     const filled = fill((place < 0 ? createRentalPlat() : all[place]!) as Rental['plats'][number], {
-      ...{
-        cadastral_community: cuzkData.getCadastralAreaName(sheet),
-        cadastral_community_code: area,
-        plat_code: code,
-        land_type: cuzkData.getLandType(parcel),
-      },
-      ...{ part: share, overlay_area: Number(cuzkData.getOverlayArea(parcel)) || null },
+      cadastral_community: cuzkData.getCadastralAreaName(sheet),
+      cadastral_community_code: area,
+      plat_code: code,
+      land_type: cuzkData.getLandType(parcel),
+      part: share,
+      overlay_area: Number(cuzkData.getOverlayArea(parcel)) || null,
     })
     // land of several owners is leased as far as they have all been added
     const before = place < 0 || fillAll ? undefined : all[place]!.part

@@ -93,8 +93,14 @@ function landTaxOf(land: TaxLandType): LandTaxFigures {
   const { coownerNumerator = 1, coownerDenominator, localCoefficient } = land
   const ofShare = coownerDenominator ? roundedUp((left * coownerNumerator) / coownerDenominator) : left
   return {
-    ...{ totalArea, totalBuiltArea, totalClaimForLiberationArea: totalClaim, totalAreaMinusTotalBuiltArea: taxed },
-    ...{ taxBaseAD, taxBaseEG, landTax, totalClaimForLiberationPrice },
+    totalArea,
+    totalBuiltArea,
+    totalClaimForLiberationArea: totalClaim,
+    totalAreaMinusTotalBuiltArea: taxed,
+    taxBaseAD,
+    taxBaseEG,
+    landTax,
+    totalClaimForLiberationPrice,
     totalLandTaxMinusTotalClaimForLiberation: left,
     totalLandTaxMinusCoowner: ofShare,
     totalLandTax: localCoefficient ? ofShare * localCoefficient : ofShare,

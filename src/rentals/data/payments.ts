@@ -147,8 +147,12 @@ export const PaymentsApi = {
   generatePayment: method('Orvana_Rentals_GeneratePayment', {
     args: [
       record({
-        ...{ price: number().min(0.01).max(1e10), payment_date: date(), rental_id: text() },
-        ...{ term_id: Claimed.term_id.optional(), period: Claimed.period.optional(), again: flag().optional() },
+        price: number().min(0.01).max(1e10),
+        payment_date: date(),
+        rental_id: text(),
+        term_id: Claimed.term_id.optional(),
+        period: Claimed.period.optional(),
+        again: flag().optional(),
       }),
     ],
     ...editing,

@@ -9,8 +9,11 @@ export const TEMPLATES = {
 } as const
 
 const label = textTable('packages.ui-rentals.components.RentalForm.templates.', [
-  ...(['default', 'landRegistryBeforeRentalExp', 'landRegistryRentalExpired'] as const),
-  ...(['landRegistryBeforeRentalPayment', 'landRegistryBeforeRentalCancel'] as const),
+  'default',
+  'landRegistryBeforeRentalExp',
+  'landRegistryRentalExpired',
+  'landRegistryBeforeRentalPayment',
+  'landRegistryBeforeRentalCancel',
 ])
 /** For which occasions a lease has words. */
 export const rentalTemplates = () => Object.values(TEMPLATES).map(value => ({ value, text: label(value) }))

@@ -76,7 +76,11 @@ test('own land is known however its number is written', () => {
   const own = [{ plat_code: 'st. 12', cadastral_community_code: '643205' }, { plat_code: '123/4' }]
   const isOwn = (code: string, area = ' 643205') => RealEstateHelper.isOwnRealEstate(code, area, own)
   expect([isOwn('st.12'), isOwn('st. 1 2'), isOwn('St. 12'), isOwn('st. 12', '643211'), isOwn('123/4')]).toEqual([
-    ...[true, true, false, false, false],
+    true,
+    true,
+    false,
+    false,
+    false,
   ])
 })
 

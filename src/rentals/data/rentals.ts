@@ -98,7 +98,10 @@ export const Rentals = Object.assign(
           .frozen()
           .flatMap(({ _id, contract_number, valid_to, notice_period_end_date, plats }) =>
             plats.map(({ plat_code, cadastral_community_code }) => ({
-              ...{ _id, contract_number, valid_to, notice_period_end_date },
+              _id,
+              contract_number,
+              valid_to,
+              notice_period_end_date,
               plats: { plat_code, cadastral_community_code },
             })),
           )
@@ -205,7 +208,12 @@ const saysSomething = (lenders: readonly RentalLender[], { _id, plats = [], paym
 
 /** A lease as forms send it. */
 export const SentRentalSchema = RentalsSchema.omit(
-  ...(['user_id', 'company_id', 'created', 'updated', 'deleted', 'former'] as const),
+  'user_id',
+  'company_id',
+  'created',
+  'updated',
+  'deleted',
+  'former',
 ).extend({
   lenders: RentalsSchema.fields.lenders.check(saysSomething),
   total_price: RentalsSchema.fields.total_price.min(0),

@@ -11,13 +11,24 @@ const exemption = { claimForLiberation: said(20), claimForLiberationLastYear: ty
 /** What somebody has typed over a parcel of the return; null empties what the record says. */
 export const ParcelChangeSchema = record({
   _id: text().max(50),
-  ...{ plat_code: said(50), legalRelationship: said(20) },
-  ...{ overlay_area: typed(), builtArea: typed(), claimForLiberationArea: typed(), ...exemption },
+  plat_code: said(50),
+  legalRelationship: said(20),
+  overlay_area: typed(),
+  builtArea: typed(),
+  claimForLiberationArea: typed(),
+  ...exemption,
 })
 export const BuildingChangeSchema = record({
   _id: text().max(50),
-  ...{ plat_code: said(50), address_number: said(50), unit_number: said(50), legal_relationship: said(20) },
-  ...{ area: typed(), year: typed(), numberOfFloors: typed(), areaForBusiness: typed(), areaRatio: typed() },
+  plat_code: said(50),
+  address_number: said(50),
+  unit_number: said(50),
+  legal_relationship: said(20),
+  area: typed(),
+  year: typed(),
+  numberOfFloors: typed(),
+  areaForBusiness: typed(),
+  areaRatio: typed(),
   ...exemption,
 })
 /** What our list of cadastral areas lacks, has wrong, or can't know. */

@@ -46,7 +46,10 @@ test.each<[string, Partial<TaxBuilding>, string[]]>([
 
 const CODE = '999001'
 const field: TaxLandType = {
-  ...{ type: 'A', landPrice: 0, taxRateAD: 1.35, taxRateEG: 0 },
+  type: 'A',
+  landPrice: 0,
+  taxRateAD: 1.35,
+  taxRateEG: 0,
   plats: [{ _id: 'p', overlay_area: 10_000 }],
 }
 const yard: TaxLandType = { type: 'G', landPrice: 3.8, taxRateEG: 0.35, plats: [{ _id: 'y', overlay_area: 1000 }] }
@@ -104,6 +107,7 @@ test.each<[string, Omit<ParcelChange, '_id'>, object | undefined]>([
 test('what was typed back to the record follows it again', () => {
   const record = { overlay_area: 1000, plat_code: '12', builtArea: null }
   expect(onlyTyped({ _id: 'p', overlay_area: 1000, plat_code: null, builtArea: null }, record)).toEqual({
-    ...{ _id: 'p', plat_code: null },
+    _id: 'p',
+    plat_code: null,
   })
 })

@@ -15,8 +15,13 @@ test.each<[string, TaxLandType, object]>([
     'priced land, exempt in part, owned with others',
     { ...land, coownerNumerator: 1, coownerDenominator: 3, localCoefficient: 2 },
     {
-      ...{ totalAreaMinusTotalBuiltArea: 9500, taxBaseAD: 52_250, landTax: 392, totalClaimForLiberationPrice: '41.25' },
-      ...{ totalLandTaxMinusTotalClaimForLiberation: 351, totalLandTaxMinusCoowner: 117, totalLandTax: 234 },
+      totalAreaMinusTotalBuiltArea: 9500,
+      taxBaseAD: 52_250,
+      landTax: 392,
+      totalClaimForLiberationPrice: '41.25',
+      totalLandTaxMinusTotalClaimForLiberation: 351,
+      totalLandTaxMinusCoowner: 117,
+      totalLandTax: 234,
     },
   ],
   ['a yard', { type: 'E', taxRateEG: 2, plats: [row] }, { taxBaseEG: 2000, landTax: 4000 }],
@@ -29,7 +34,10 @@ test.each<[string, TaxLandType, object]>([
   [
     'built up, and exempt for all the rest',
     {
-      ...{ type: 'A', landPrice: 5.37, taxRateAD: 1.35, localCoefficient: 1.1 },
+      type: 'A',
+      landPrice: 5.37,
+      taxRateAD: 1.35,
+      localCoefficient: 1.1,
       plats: [{ overlay_area: 1000.3, builtArea: 300.1, claimForLiberationArea: 700.2 }],
     },
     { landTax: 51, totalLandTax: 0 },
@@ -61,17 +69,35 @@ test('building land costs its area by the rate and by the size of the municipali
 
 test('a flat and a building, and the sums of a return', () => {
   const flat = {
-    ...{ type: 'unit', area: 80, unitCoefficient: 1.22, numberOfFloors: 2, taxRate: 2 },
-    ...{ areaForBusiness: 10, areaRatio: 0.25 },
+    type: 'unit',
+    area: 80,
+    unitCoefficient: 1.22,
+    numberOfFloors: 2,
+    taxRate: 2,
+    areaForBusiness: 10,
+    areaRatio: 0.25,
   }
   const house = {
-    ...{ type: 'building', area: 120.4, taxRate: 2, coefficient1134: 1.5 },
-    ...{ coownerNumerator: 1, coownerDenominator: 2, localCoefficient: 2 },
+    type: 'building',
+    area: 120.4,
+    taxRate: 2,
+    coefficient1134: 1.5,
+    coownerNumerator: 1,
+    coownerDenominator: 2,
+    localCoefficient: 2,
   }
   expect(buildingTaxOf(flat)).toEqual({
-    ...{ totalArea: 80, totalUnitArea: '80.00', taxBase: 98, increaseTaxBase: 1.5, resultTaxBase: '3.50' },
-    ...{ buildingTax: 343, increaseTaxBaseBusiness: 20, claimForLibaration: '85.75' },
-    ...{ totalTaxAfterTaxBaseBusiness: 278, totalTaxAfterCoowner: 278, totalTax: 278 },
+    totalArea: 80,
+    totalUnitArea: '80.00',
+    taxBase: 98,
+    increaseTaxBase: 1.5,
+    resultTaxBase: '3.50',
+    buildingTax: 343,
+    increaseTaxBaseBusiness: 20,
+    claimForLibaration: '85.75',
+    totalTaxAfterTaxBaseBusiness: 278,
+    totalTaxAfterCoowner: 278,
+    totalTax: 278,
   })
   expect(buildingTaxOf(house)).toMatchObject({
     taxBase: 121,
@@ -86,6 +112,8 @@ test('a flat and a building, and the sums of a return', () => {
       [flat, house],
     ),
   ).toEqual({
-    ...{ totalLandTax: 4392, totalUnitTax: 642, totalTax: 5034 },
+    totalLandTax: 4392,
+    totalUnitTax: 642,
+    totalTax: 5034,
   })
 })

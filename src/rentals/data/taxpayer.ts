@@ -31,10 +31,18 @@ export function taxpayerOf({ profile = {}, emails }: Payer): Partial<TaxReturn> 
   const [number = '', prefix = ''] = account.split('-').reverse()
   return {
     ...(lastName && { firstName, lastName, birthName: lastName }),
-    ...{ phone, email: emails?.[0]?.address ?? '', vat: company.vat ?? '', cid: company.id ?? '' },
-    ...{ personType: LEGAL_FORM.test(company.name ?? '') ? 'P' : 'F', companyName: company.name ?? '' },
-    ...{ street: street.join(' '), streetNumber, orientationNumber },
-    ...{ bankAccountNumber: number, bankAccountNumberPrefix: prefix, bankCode },
+    phone,
+    email: emails?.[0]?.address ?? '',
+    vat: company.vat ?? '',
+    cid: company.id ?? '',
+    personType: LEGAL_FORM.test(company.name ?? '') ? 'P' : 'F',
+    companyName: company.name ?? '',
+    street: street.join(' '),
+    streetNumber,
+    orientationNumber,
+    bankAccountNumber: number,
+    bankAccountNumberPrefix: prefix,
+    bankCode,
   }
 }
 

@@ -147,7 +147,8 @@ export function earlierLeases() {
       const source = sources.find(each => each.rental._id === lease.rental._id)
       const own = source ? heirs.filter(heir => isHeir(heir, source)) : []
       return {
-        ...{ rental: lease.rental, payments: ownPayments(lease.rental) },
+        rental: lease.rental,
+        payments: ownPayments(lease.rental),
         heirs: new Set(own.map(heir => heir.rental._id)),
       }
     })

@@ -252,7 +252,8 @@ function joined(rows: readonly Lease[], [first]: readonly Lease[], areParts: boo
     ? (rows.some(row => row.payments.length) ? rows : [first!]).flatMap(row => row.payments)
     : priced.flatMap(row => sharedOut(termsOf(row), row.total_price).map(term => ({ ...term, price_typed: true })))
   return {
-    ...{ ...first!, ...told },
+    ...first!,
+    ...told,
     lenders: rows.filter((_, i) => names.indexOf(names[i]!) === i).flatMap(row => row.lenders),
     total_price: isWhole ? (prices[0] ?? 0) : sumOf(prices),
     payments: byDay(payments),
@@ -305,20 +306,22 @@ function leaseOf(row: Row, key: string, read: Read) {
   const bank = row.at('bank_number').trim()
   const payment_date = date('payment_date')
   return {
-    ...{ contract_number: row.at('contract_number') || key, unit: 'ha' as const },
-    ...{ valid_from: date('valid_from') ?? null, valid_to: date('valid_to') ?? null },
-    ...{
-      signature_date: date('signature_date') ?? null,
-      notice_period_start_date: date('notice_period_start_date') ?? null,
-    },
+    contract_number: row.at('contract_number') || key,
+    unit: 'ha' as const,
+    valid_from: date('valid_from') ?? null,
+    valid_to: date('valid_to') ?? null,
+    signature_date: date('signature_date') ?? null,
+    notice_period_start_date: date('notice_period_start_date') ?? null,
     notice_period_end_date: date('notice_period_end_date') ?? null,
     total_price: read('total_price', readNumber, 'rentals.import.noPrice') ?? 0,
     bank_account_number:
       account && bank && !account.includes('/') ? `${account}/${bank.padStart(4, '0')}` : account || null,
-    ...{ variable_symbol: said(row.at('variable_symbol')) ?? null, note: said(row.at('note')) ?? null },
+    variable_symbol: said(row.at('variable_symbol')) ?? null,
+    note: said(row.at('note')) ?? null,
     other_agreements: said(row.at('other_agreements')) ?? null,
     payments: payment_date ? termsFrom(payment_date, row.at('payment_period')) : [],
-    ...{ lenders: [lenderOf(row)], plats: [] as RentalPlat[] },
+    lenders: [lenderOf(row)],
+    plats: [] as RentalPlat[],
   }
 }
 
@@ -330,16 +333,20 @@ function lenderOf({ at }: Row): RentalLender {
   return {
     type: isCompany ? 'PO' : 'FO',
     name: said([at('lender.name'), at('lender.surname')].filter(Boolean).join(' ')),
-    ...{ personal_id: said(at('lender.personal_id')), company_name },
+    personal_id: said(at('lender.personal_id')),
+    company_name,
     company: {
-      ...{ company_id, company_vat: said(at('lender.company.company_vat')) },
+      company_id,
+      company_vat: said(at('lender.company.company_vat')),
       registered_by: said(at('lender.company.registered_by')),
       registered_section: said(at('lender.company.registered_section')),
       registered_file: said(at('lender.company.registered_file')),
     },
     address: {
-      ...{ street: said(at('lender.address.street')), number: said(number) },
-      ...{ city: said(at('lender.address.city')), zip: said(at('lender.address.zip')) },
+      street: said(at('lender.address.street')),
+      number: said(number),
+      city: said(at('lender.address.city')),
+      zip: said(at('lender.address.zip')),
     },
   }
 }
@@ -372,7 +379,9 @@ function platOf({ at }: Row, mapping: Mapping, read: Read): RentalPlat {
     land_type: read('plat.land_type', landTypeIn, 'rentals.import.noLandType'),
     forest_type: said(at('plat.forest_type')),
     part: part && (part.includes('/') ? part : `${part}/1`),
-    ...{ overlay_area, price, tax },
+    overlay_area,
+    price,
+    tax,
     digitized: isYes(at('plat.digitized')) || (isYes(mapping['plat.include_nonzero_tax'] ?? '') && !!tax),
   }
 }

@@ -43,22 +43,32 @@ function leaseOf(i: number, bank_account_number: string): Partial<Rental> {
   const family = families[Math.floor(person / given.length) % families.length]!
   const area = cadastralAreas[i % cadastralAreas.length]!
   const plats = Array.from({ length: 1 + (i % 9) }, (_, n) => ({
-    ...{ cadastral_community_code: area.c_katuz, cadastral_community: area.n_katuz, plat_code: `${3000 + i}/${n + 1}` },
-    ...{ land_type: n % 4 ? '2' : '7', part: i % 5 ? '1/1' : '1/2' },
-    ...{ overlay_area: 1800 + ((i * 37 + n * 911) % 24_000), price: (3600 + (i % 8) * 150) / 10_000 },
+    cadastral_community_code: area.c_katuz,
+    cadastral_community: area.n_katuz,
+    plat_code: `${3000 + i}/${n + 1}`,
+    land_type: n % 4 ? '2' : '7',
+    part: i % 5 ? '1/1' : '1/2',
+    overlay_area: 1800 + ((i * 37 + n * 911) % 24_000),
+    price: (3600 + (i % 8) * 150) / 10_000,
   }))
   const total_price = round(priceSum({ plats }), 2)
   return {
-    ...{ plats, total_price, bank_account_number, unit: 'ha', contract_number: `${thisYear - 4}/${100 + i}` },
+    plats,
+    total_price,
+    bank_account_number,
+    unit: 'ha',
+    contract_number: `${thisYear - 4}/${100 + i}`,
     lenders: [
       {
-        ...{ type: 'FO', name: `${given[person % given.length]!} ${family[person % 2]!}` },
+        type: 'FO',
+        name: `${given[person % given.length]!} ${family[person % 2]!}`,
         personal_id: `${40 + (person % 50)}${person % 2 ? 56 : '06'}${10 + (person % 18)}/${1000 + person}`,
         address: { city: area.obec_okres.split(' (')[0]!, number: String(1 + person) },
       },
     ],
     variable_symbol: String(100_000 + i),
-    ...{ valid_from: inYears(-4, '10-01'), valid_to: inYears(2 + (i % 9), '09-30') },
+    valid_from: inYears(-4, '10-01'),
+    valid_to: inYears(2 + (i % 9), '09-30'),
     payments: [{ payment_date: inYears(-3, '10-01'), payment_period: 'yearly', payment_price: total_price }],
   }
 }

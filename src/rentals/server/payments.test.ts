@@ -42,10 +42,14 @@ interface Term {
   payment_price: number
 }
 const yearly = (day: string, payment_price: number, id?: string): Term => ({
-  ...{ payment_date: at(day), payment_period: 'yearly', payment_price, ...(id && { id }) },
+  payment_date: at(day),
+  payment_period: 'yearly',
+  payment_price,
+  ...(id && { id }),
 })
 const monthly = (day: string, payment_price: number, id?: string): Term => ({
-  ...{ ...yearly(day, payment_price, id), payment_period: 'monthly' },
+  ...yearly(day, payment_price, id),
+  payment_period: 'monthly',
 })
 /** A lease that the farm has had here since 2019, unless another day is given. */
 async function lease(values: Partial<Rental> & { payments: Term[] }, created = '2019-01-01') {
@@ -427,7 +431,8 @@ test.each(['before', 'after'])(
     const [term] = Rentals.findOne(_id)!.payments
     const divide = () =>
       change(_id, {
-        ...{ lenders: people('Jan Novák'), plats: parcels('1') },
+        lenders: people('Jan Novák'),
+        plats: parcels('1'),
         payments: [{ ...term!, payment_price: 600 }],
       })
     if (when === 'before') await divide()
@@ -614,7 +619,10 @@ test('rent that was due before its lease was entered is offered, and follows its
   clear()
   const enter = () =>
     jana.call<string>('Orvana_Rentals_SubmitRental', {
-      ...{ ...half, lenders: people('Jan Novák'), bank_account_number: '1011038930/5500', plats: parcels('1') },
+      ...half,
+      lenders: people('Jan Novák'),
+      bank_account_number: '1011038930/5500',
+      plats: parcels('1'),
       payments: [yearly('2024-03-31', 6000), yearly('2024-10-01', 6000)],
     })
   const _id = await enter()
@@ -746,7 +754,9 @@ test.each<[string, string, Term[], (_id: string) => Promise<unknown>, string, nu
       for (const { term_id, period } of await offersOf('2026-10'))
         await jana.call('Orvana_Rentals_DismissOffer', { rental_id, term_id, period })
     },
-    ...(['2026-11-12', 12_000, '2027-10-01 12000'] as const),
+    '2026-11-12',
+    12_000,
+    '2027-10-01 12000',
   ],
   ['was due before its lease came here', '2027-01-10', year, async () => {}, '2027-01-12', 12_000, '2027-10-01 12000'],
   [
@@ -757,7 +767,9 @@ test.each<[string, string, Term[], (_id: string) => Promise<unknown>, string, nu
       await generate('2026-03')
       await jana.call('Orvana_Rentals_DeletePayment', (await list('2026-03'))[0])
     },
-    ...(['2026-07-10', 6000, '2026-10-01 6000'] as const),
+    '2026-07-10',
+    6000,
+    '2026-10-01 6000',
   ],
   [
     'is missing since the price was raised',
@@ -768,7 +780,9 @@ test.each<[string, string, Term[], (_id: string) => Promise<unknown>, string, nu
       await abo()
       await change(_id, { payments: [{ ...Rentals.findOne(_id)!.payments[0]!, payment_price: 13_000 }] })
     },
-    ...(['2026-11-20', 1000, '2027-10-01 13000'] as const),
+    '2026-11-20',
+    1000,
+    '2027-10-01 13000',
   ],
 ])(
   'rent that %s and is typed later leaves the next instalment whole',
@@ -795,7 +809,9 @@ test('what was typed for a quarter takes the place of its months, and gives it b
   await generate('2026-01', '2026-12')
   await jana.call('Orvana_Rentals_GeneratePayment', { rental_id: _id, price: 300, payment_date: at('2026-10-05') })
   expect(await told('2026-01', '2026-12')).toEqual([
-    ...['2026-07-05 100', '2026-08-05 100', '2026-09-05 100'],
+    '2026-07-05 100',
+    '2026-08-05 100',
+    '2026-09-05 100',
     '2026-10-05 300',
   ])
   await jana.call('Orvana_Rentals_DeletePayment', (await list('2026-10'))[0])
@@ -954,17 +970,13 @@ test('whatever a term costs meanwhile, its owner gets the last price for each pe
         [
           false,
           [
-            ...[
-              [0, 0],
-              [3, 0],
-              [1, 1],
-              [6, 0],
-            ],
-            ...[
-              [3, 5],
-              [4, 0],
-              [2, 0],
-            ],
+            [0, 0],
+            [3, 0],
+            [1, 1],
+            [6, 0],
+            [3, 5],
+            [4, 0],
+            [2, 0],
           ] as [number, number][],
         ],
       ],
@@ -982,7 +994,9 @@ test('however leases are divided, deleted and entered anew, their owner gets wha
       clear()
       const enter = (code: string, price: number, n: number) =>
         lease({
-          ...{ ...half, plats: parcels(code), lenders: people(SPELLINGS[n % SPELLINGS.length]!) },
+          ...half,
+          plats: parcels(code),
+          lenders: people(SPELLINGS[n % SPELLINGS.length]!),
           payments: [yearly('2026-10-01', price)],
         })
       const leases = () => Rentals.find({ deleted: null }, { sort: { _id: 1 } }).fetch()
@@ -993,7 +1007,9 @@ test('however leases are divided, deleted and entered anew, their owner gets wha
           if (rest) await accept({ ...offer, price: rest })
           else
             await jana.call('Orvana_Rentals_DismissOffer', {
-              ...{ rental_id: offer.rental._id, term_id: offer.term_id, period: offer.period },
+              rental_id: offer.rental._id,
+              term_id: offer.term_id,
+              period: offer.period,
             })
         }
       }
@@ -1001,7 +1017,8 @@ test('however leases are divided, deleted and entered anew, their owner gets wha
       const type = ({ _id, payments }: Rental, n: number) =>
         jana
           .call('Orvana_Rentals_GeneratePayment', {
-            ...{ rental_id: _id, payment_date: at(['2026-10-01', '2026-11-01', '2026-08-20'][n % 3]!) },
+            rental_id: _id,
+            payment_date: at(['2026-10-01', '2026-11-01', '2026-08-20'][n % 3]!),
             price: n % 2 ? (payments[0]?.payment_price ?? 1000) : 100 * (1 + (n % 12)),
           })
           .catch((failure: { error: number }) => expect(failure.error).toBe(409))
@@ -1089,7 +1106,10 @@ test('whoever pays each month what is due pays the rent of each year once, less 
         let price = term.payment_price
         const enter = () =>
           jana.call<string>('Orvana_Rentals_SubmitRental', {
-            ...{ ...half, lenders: people('Jan Novák'), bank_account_number: '1011038930/5500', plats: parcels('1') },
+            ...half,
+            lenders: people('Jan Novák'),
+            bank_account_number: '1011038930/5500',
+            plats: parcels('1'),
             payments: [{ ...term, payment_price: price }],
           })
         /** Whoever types a year's rent soon after he has said that it isn't owed has thought better of it. */

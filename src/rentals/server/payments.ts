@@ -42,7 +42,11 @@ export function forgetUnpaid(rental_id: string): void {
 }
 
 const made = ({ rental: { user_id, company_id, _id }, term, period }: Claim) => ({
-  ...{ user_id, company_id, rental_id: _id, term_id: term.id, period },
+  user_id,
+  company_id,
+  rental_id: _id,
+  term_id: term.id,
+  period,
 })
 
 /** Makes what a lease owes between two days, each payment once. */
@@ -117,7 +121,11 @@ answer(PaymentsApi.generateAllPayments, range => {
 
 const within = ({ start_date, end_date }: Range) => ({ payment_date: { $gte: start_date, $lte: end_date } })
 const payeeOf = ({ _id, contract_number, lenders, bank_account_number, variable_symbol }: Rental) => ({
-  ...{ _id, contract_number, lenders, bank_account_number, variable_symbol },
+  _id,
+  contract_number,
+  lenders,
+  bank_account_number,
+  variable_symbol,
 })
 
 function listed(selector: object): ListedPayment[] {
@@ -166,12 +174,20 @@ answer(PaymentsApi.getOfferedPayments, ({ end_date }): OfferedPayment[] => {
   return standingLeases().flatMap(rental => {
     const claims = earlier.claimsOf(rental, last)
     const offer = ({ term, period, due }: Claim) => ({
-      ...{ rental: payeeOf(rental), term_id: term.id, period, payment_date: utcMidnight(due) },
+      rental: payeeOf(rental),
+      term_id: term.id,
+      period,
+      payment_date: utcMidnight(due),
     })
     const raises = raisesOf(claims).map(({ claim, first, supplements, price }) => ({
-      ...{ ...offer(claim), price, doubt: 'raised' as const, covered: 0 },
+      ...offer(claim),
+      price,
+      doubt: 'raised' as const,
+      covered: 0,
       ...(isOver(claim) && {
-        ...{ payment_date: utcMidnight(today()), since: utcMidnight(first.due), months: supplements.length },
+        payment_date: utcMidnight(today()),
+        since: utcMidnight(first.due),
+        months: supplements.length,
       }),
     }))
     const doubtful = claims.flatMap(claim =>
@@ -199,7 +215,9 @@ answer(PaymentsApi.dismissOffer, ({ rental_id, term_id, period }) => {
     // made or dismissed by a colleague meanwhile
     if (claim.payment && !raise) return
     Payments.insert({
-      ...{ ...made(claim), payment_date: utcMidnight(claim.due), deleted: new Date() },
+      ...made(claim),
+      payment_date: utcMidnight(claim.due),
+      deleted: new Date(),
       ...(raise
         ? { price: raise.price, supplements: raise.supplements, dismissed: 'raised' }
         : { price: claim.term.payment_price, dismissed: claim.doubt, covered: claim.covered }),
@@ -255,7 +273,10 @@ const refuseSecond = (known: Pick<Payment, 'payment_date' | 'price'> | undefined
 function payClaim(claim: Claim, price: number, payment_date: Date): void {
   const isWhole = samePrice(price, claim.term.payment_price)
   Payments.insert({
-    ...{ ...made(claim), price, payment_date, by_hand: !isWhole && !samePrice(price, claim.rest) },
+    ...made(claim),
+    price,
+    payment_date,
+    by_hand: !isWhole && !samePrice(price, claim.rest),
     ...(claim.doubt && { covered: claim.covered, is_whole: isWhole }),
   })
 }
@@ -284,8 +305,13 @@ answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, 
       return undefined
     }
     const typed = Payments.insert({
-      ...{ user_id: rental.user_id, company_id: rental.company_id, rental_id, price, payment_date: utcMidnight(day) },
-      ...{ period: day.slice(0, 4), by_hand: true },
+      user_id: rental.user_id,
+      company_id: rental.company_id,
+      rental_id,
+      price,
+      payment_date: utcMidnight(day),
+      period: day.slice(0, 4),
+      by_hand: true,
     })
     followLease(rental)
     const { term_id: id, period: stoodFor } = Payments.findOne(typed)!
@@ -338,7 +364,9 @@ function fileOf(payments: readonly ListedPayment[], today: Date): string {
   const account = readBankAccount(payer()?.accountNumber)
   if (!account) throw new Failure(422, 'rentals.abo.noPayer')
   const orders = payments.filter(isReady).map(({ price, payment_date, rental }) => ({
-    ...{ payee: readBankAccount(rental?.bank_account_number)!, price, due: payment_date! },
+    payee: readBankAccount(rental?.bank_account_number)!,
+    price,
+    due: payment_date!,
     variableSymbol: rental?.variable_symbol?.trim() ?? '',
     message: `PACHTOVNE ${rental?.contract_number || dayOf(payment_date).slice(0, 4)}`,
   }))

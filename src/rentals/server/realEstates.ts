@@ -16,7 +16,10 @@ answer(RealEstatesApi.getRealEstate, ({ _id }) => RealEstates.findOne(owned(_id)
 answer(RealEstatesApi.getOwnRealEstates, () => all().fetch())
 answer(RealEstatesApi.getPlatCodesInRealEstates, () =>
   all().map(({ _id, name, plat_code, cadastral_community_code }) => ({
-    ...{ _id, name, plat_code, cadastral_community_code },
+    _id,
+    name,
+    plat_code,
+    cadastral_community_code,
   })),
 )
 
@@ -82,9 +85,12 @@ export const fillRealEstates = (sheet: Extract, owner: CadastralOwner): number =
     for (const parcel of added) {
       const code = cuzkData.getPlatCode(parcel)
       RealEstates.insert({
-        ...{ name: t('rentals.estate.parcel', { code }), plat_code: code, cadastral_community_code: area },
+        name: t('rentals.estate.parcel', { code }),
+        plat_code: code,
+        cadastral_community_code: area,
         cadastral_community: cadastralArea(area)?.n_katuz ?? cuzkData.getCadastralAreaName(data),
-        ...{ part: owner.podil || undefined, area: Number(cuzkData.getOverlayArea(parcel)) || 0 },
+        part: owner.podil || undefined,
+        area: Number(cuzkData.getOverlayArea(parcel)) || 0,
         type: realEstateTypes.LAND,
         legal_relationship: owner.podil && shareOf(owner.podil) !== 1 ? 'S' : 'V',
         land_type: cuzkData.getLandType(parcel) ?? '14',

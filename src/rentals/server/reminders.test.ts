@@ -51,14 +51,22 @@ test.each([
   const jana = await server.person(`${context}-${end}@pripominky.cz`)
   const submit = (values: object) =>
     jana.call<string | { _id: string }>(method, {
-      ...{ name: 'Hala', lenders: [{ type: 'FO', name: 'Jan Novák' }], valid_from: at('2024-01-01') },
+      name: 'Hala',
+      lenders: [{ type: 'FO', name: 'Jan Novák' }],
+      valid_from: at('2024-01-01'),
       ...values,
     })
   const stored = await submit({ [end]: at('2026-12-31') })
   const _id = typeof stored === 'string' ? stored : stored._id
   await jana.call('Orvana_Events_SubmitEvent', {
-    ...{ context, context_id: _id, template: 'default', name: 'Revize', repetition: 'yearly' },
-    ...{ first_send_date: at('2024-09-01'), active_from: at('2024-01-01'), active_to: at('2026-12-31') },
+    context,
+    context_id: _id,
+    template: 'default',
+    name: 'Revize',
+    repetition: 'yearly',
+    first_send_date: at('2024-09-01'),
+    active_from: at('2024-01-01'),
+    active_to: at('2026-12-31'),
   })
   const next = async (day: string) => {
     await submit({ _id, [end]: at(day) })

@@ -28,7 +28,8 @@ const occasions: Partial<Record<string, (rental: Rental) => string>> = {
 }
 
 remindsOf<Rental>('rental', {
-  ...{ see: 'real_estates.view', change: 'real_estate.edit' },
+  see: 'real_estates.view',
+  change: 'real_estate.edit',
   find: id => Rentals.findOne({ $and: [owned(id), { ...alive }] }),
   mail: ({ name, description, template }: Reminder, rental) => ({
     subject: name || t('rentals.mail.subject', { number: rental.contract_number ?? '' }),
@@ -43,7 +44,8 @@ remindsOf<Rental>('rental', {
 })
 
 remindsOf<Contract>('contract', {
-  ...{ see: 'contracts.view', change: 'contracts.edit' },
+  see: 'contracts.view',
+  change: 'contracts.edit',
   find: id => Contracts.findOne(owned(id)),
   mail: ({ name, description }: Reminder, contract) => ({
     subject: name || contract.name,

@@ -147,7 +147,9 @@ function entered(terms: Terms, before: Terms): Terms {
     const date = known ? known.entered : since
     const isRaised = known && term.payment_price > known.payment_price && !term.raised_since
     return {
-      ...{ ...term, ...(known && { id: known.id }), ...(date && { entered: date }) },
+      ...term,
+      ...(known && { id: known.id }),
+      ...(date && { entered: date }),
       ...(isRaised && { raised_since: utcMidnight(dayOf(new Date())) }),
     }
   })

@@ -37,7 +37,11 @@ function leaseOf({ sheet, owner }: Lease, place: number): Partial<Rental> {
   // a firm wants its money monthly
   const isMonthly = filled.lenders[0]?.type === 'PO'
   return {
-    ...{ ...filled, plats, unit: 'ha', signature_date: inYears(-6, '09-12'), total_price },
+    ...filled,
+    plats,
+    unit: 'ha',
+    signature_date: inYears(-6, '09-12'),
+    total_price,
     contract_number: `${year - 6}/${place + 1}`,
     payments: [
       isMonthly
@@ -87,29 +91,43 @@ sample('leases', ['accounts', 'portal accounts', 'property sheets'], () =>
 
     const village = { cadastral_community_code: '643205', cadastral_community: 'Horní Lhota', legal_relationship: 'V' }
     RealEstates.insert({
-      ...{ ...village, name: 'Kravín za statkem', registration_number: 'N-002', plat_code: 'st. 88', area: 1240 },
-      ...{ type: 'building', building_type: 'M', address_number: '88' },
+      ...village,
+      name: 'Kravín za statkem',
+      registration_number: 'N-002',
+      plat_code: 'st. 88',
+      area: 1240,
+      type: 'building',
+      building_type: 'M',
+      address_number: '88',
     })
     RealEstates.insert({
-      ...{
-        ...village,
-        name: 'Služební byt',
-        registration_number: 'N-003',
-        plat_code: 'st. 41',
-        area: 68.4,
-        part: '1/4',
-      },
-      ...{ type: 'unit', unit_type: 'R', address_number: '41', unit_number: '41/3' },
+      ...village,
+      name: 'Služební byt',
+      registration_number: 'N-003',
+      plat_code: 'st. 41',
+      area: 68.4,
+      part: '1/4',
+      type: 'unit',
+      unit_type: 'R',
+      address_number: '41',
+      unit_number: '41/3',
     })
     Contracts.insert({
-      ...{ name: 'Odběr pšenice', number: `${year}/1`, price: 1_450_000, signature_date: inYears(0, '02-14') },
-      ...{ valid_from: inYears(0, '07-01'), valid_to: inYears(0, '12-31') },
+      name: 'Odběr pšenice',
+      number: `${year}/1`,
+      price: 1_450_000,
+      signature_date: inYears(0, '02-14'),
+      valid_from: inYears(0, '07-01'),
+      valid_to: inYears(0, '12-31'),
       content: 'Pšenice potravinářská, 300 t, kvalita A. Odběr po sklizni podle výzvy kupujícího.',
       contacts: [{ type: 'PO', name: 'Mlýn Jihlava s.r.o.', company_number: '27074358', city: 'Jihlava' }],
     })
     Contracts.insert({
-      ...{ name: 'Pronájem haly na techniku', number: `${year - 2}/4`, price: 60_000 },
-      ...{ valid_from: inYears(-2, '01-01'), valid_to: inYears(3, '12-31') },
+      name: 'Pronájem haly na techniku',
+      number: `${year - 2}/4`,
+      price: 60_000,
+      valid_from: inYears(-2, '01-01'),
+      valid_to: inYears(3, '12-31'),
       contacts: [{ type: 'FO', first_name: 'Karel', last_name: 'Dvořák', city: 'Horní Lhota' }],
     })
   }),

@@ -28,13 +28,17 @@ const payer: Record<string, (head: TaxReturn) => unknown> = {
   sest_telef: head => head.authorPhone,
   sest_email: head => head.authorEmail,
   id_ds: head => head.dataBox,
-  ...{ pred_uctu: head => head.bankAccountNumberPrefix, c_uctu: head => head.bankAccountNumber },
+  pred_uctu: head => head.bankAccountNumberPrefix,
+  c_uctu: head => head.bankAccountNumber,
   kod_banky: head => head.bankCode,
-  ...{ pred_uctu2: head => head.bankAccountNumberPrefix2, c_uctu2: head => head.bankAccountNumber2 },
+  pred_uctu2: head => head.bankAccountNumberPrefix2,
+  c_uctu2: head => head.bankAccountNumber2,
   kod_banky2: head => head.bankCode2,
-  ...{ opr_jmeno: head => head.signatoryFirstName, opr_prijmeni: head => head.signatoryLastName },
+  opr_jmeno: head => head.signatoryFirstName,
+  opr_prijmeni: head => head.signatoryLastName,
   opr_dat_nar: head => head.signatoryBirthday,
-  ...{ zast_nazev: head => head.signatoryCompany, zast_ic: head => head.signatoryCompanyCid },
+  zast_nazev: head => head.signatoryCompany,
+  zast_ic: head => head.signatoryCompanyCid,
   zast_typ: head => head.signatoryType,
 }
 
@@ -124,8 +128,11 @@ const steps = (
   whole: number,
   freed: number | string,
 ) => ({
-  ...{ whole, freed: Number(freed) || '' },
-  ...{ above: coownerDenominator && coownerNumerator, below: coownerDenominator, local: localCoefficient },
+  whole,
+  freed: Number(freed) || '',
+  above: coownerDenominator && coownerNumerator,
+  below: coownerDenominator,
+  local: localCoefficient,
 })
 const nothing = { whole: '', freed: '', above: '', below: '', local: '' }
 
@@ -144,12 +151,18 @@ export function taxReturnXml({
       const { taxBaseAD, taxBaseEG, landTax, totalClaimForLiberationPrice: freed, totalLandTax } = landFigures(type)
       return type.plats.map((plat, i) =>
         row(rows.land, {
-          ...{ area: area.c_katuz, type: type.type, plat: plat.plat_code, legal: plat.legalRelationship },
-          ...{ size: amount(plat.overlay_area), built: amount(plat.builtArea) || '' },
-          ...{ reason: plat.claimForLiberation, exempt: amount(plat.claimForLiberationArea) || '' },
+          area: area.c_katuz,
+          type: type.type,
+          plat: plat.plat_code,
+          legal: plat.legalRelationship,
+          size: amount(plat.overlay_area),
+          built: amount(plat.builtArea) || '',
+          reason: plat.claimForLiberation,
+          exempt: amount(plat.claimForLiberationArea) || '',
           until: plat.claimForLiberationLastYear,
           // figures of the whole entry stand at its first parcel
-          ...{ base: i ? '' : taxBaseAD || taxBaseEG, rate: i ? '' : type.taxRateAD || type.taxRateEG },
+          base: i ? '' : taxBaseAD || taxBaseEG,
+          rate: i ? '' : type.taxRateAD || type.taxRateEG,
           inhabitants: i || type.type !== 'F' ? '' : type.sizeCoefficient,
           ...(i ? nothing : steps(type, landTax, freed)),
           tax: i ? '' : money(totalLandTax),
@@ -160,14 +173,24 @@ export function taxReturnXml({
   const built = buildings.map(building => {
     const figures = buildingTaxOf(building)
     return row(rows.building, {
-      ...{ type: building.buildingType, house: building.address_number, unit: building.unit_number },
-      ...{ plat: building.plat_code, year: building.year, legal: building.legal_relationship },
-      ...{ size: amount(building.area), floors: amount(building.numberOfFloors) || '' },
-      ...{ base: figures.taxBase, rate: figures.resultTaxBase, inhabitants: building.coefficient1134 },
+      type: building.buildingType,
+      house: building.address_number,
+      unit: building.unit_number,
+      plat: building.plat_code,
+      year: building.year,
+      legal: building.legal_relationship,
+      size: amount(building.area),
+      floors: amount(building.numberOfFloors) || '',
+      base: figures.taxBase,
+      rate: figures.resultTaxBase,
+      inhabitants: building.coefficient1134,
       basicRate: building.coefficient1134 && twoDecimals((building.taxRate ?? 0) + figures.increaseTaxBase),
-      ...{ business: amount(building.areaForBusiness) || '', forBusiness: figures.increaseTaxBaseBusiness || '' },
-      ...{ reason: building.claimForLiberation, exempt: amount(building.areaRatio) || '' },
-      ...{ until: building.claimForLiberationLastYear, tax: money(figures.totalTax) },
+      business: amount(building.areaForBusiness) || '',
+      forBusiness: figures.increaseTaxBaseBusiness || '',
+      reason: building.claimForLiberation,
+      exempt: amount(building.areaRatio) || '',
+      until: building.claimForLiberationLastYear,
+      tax: money(figures.totalTax),
       ...steps(building, figures.buildingTax, figures.claimForLibaration),
     })
   })

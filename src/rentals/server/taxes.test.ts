@@ -24,7 +24,11 @@ const submit = (values: object) => jana.call<string>('Orvana_Rentals_SubmitRealE
 const open = (taxPeriod: number) => jana.call<OpenedDraft>('Orvana_Rentals_GetTaxReturnDraft', { taxPeriod })
 const keep = (taxPeriod: number, typed: object) =>
   jana.call('Orvana_Rentals_KeepTaxReturnDraft', {
-    ...{ taxPeriod, head: {}, parcels: [], buildings: [], areas: [] },
+    taxPeriod,
+    head: {},
+    parcels: [],
+    buildings: [],
+    areas: [],
     ...typed,
   })
 
@@ -79,7 +83,10 @@ test('land in an area that the list lacks is in the return, by its name', async 
   await submit({ cadastral_community_code: '643205', plat_code: '1' })
   asUser(jana.userId!, () =>
     RealEstates.insert({
-      ...{ ...parcel, type: 'land', plat_code: '2', cadastral_community_code: '999001' },
+      ...parcel,
+      type: 'land',
+      plat_code: '2',
+      cadastral_community_code: '999001',
       cadastral_community: 'Daleká Lhota',
     }),
   )
@@ -147,16 +154,37 @@ test.each([
 })
 
 const head = TaxReturnSchema.clean({
-  ...{ regionOffice: '460', taxPeriod: 2026, personType: 'F', companyName: 'Farma', dataBox: 'abc1234' },
-  ...{ bankAccountNumberPrefix: '19', bankAccountNumber: '2000145399', bankCode: '0800', authorEmail: 'eva@dan.cz' },
-  ...{ signatoryFirstName: 'Jan', signatoryLastName: 'Novák', signatoryBirthday: '1. 2. 1970' },
+  regionOffice: '460',
+  taxPeriod: 2026,
+  personType: 'F',
+  companyName: 'Farma',
+  dataBox: 'abc1234',
+  bankAccountNumberPrefix: '19',
+  bankAccountNumber: '2000145399',
+  bankCode: '0800',
+  authorEmail: 'eva@dan.cz',
+  signatoryFirstName: 'Jan',
+  signatoryLastName: 'Novák',
+  signatoryBirthday: '1. 2. 1970',
 })
 const flat: TaxBuilding = {
-  ...{ type: 'unit', buildingType: 'R', area: 100, unitCoefficient: 1.2, taxRate: 3.5, businessRate: 3.5 },
-  ...{ areaForBusiness: 10, areaRatio: 0.25, claimForLiberation: '203', coownerNumerator: 1, coownerDenominator: 4 },
+  type: 'unit',
+  buildingType: 'R',
+  area: 100,
+  unitCoefficient: 1.2,
+  taxRate: 3.5,
+  businessRate: 3.5,
+  areaForBusiness: 10,
+  areaRatio: 0.25,
+  claimForLiberation: '203',
+  coownerNumerator: 1,
+  coownerDenominator: 4,
 }
 const site: TaxLandType = {
-  ...{ type: 'F', taxRateEG: 2.75, sizeCoefficient: 1.4, localCoefficient: 1.1 },
+  type: 'F',
+  taxRateEG: 2.75,
+  sizeCoefficient: 1.4,
+  localCoefficient: 1.1,
   plats: [{ plat_code: '7', overlay_area: 100 }],
 }
 const attributes = (line: string) =>
@@ -166,8 +194,14 @@ test.each<[string, RegExp, object]>([
     'the people, their mail and their bank',
     /<VetaP .*/,
     {
-      ...{ id_ds: 'abc1234', pred_uctu: '19', c_uctu: '2000145399', kod_banky: '0800', sest_email: 'eva@dan.cz' },
-      ...{ opr_jmeno: 'Jan', opr_prijmeni: 'Novák', opr_dat_nar: '1. 2. 1970' },
+      id_ds: 'abc1234',
+      pred_uctu: '19',
+      c_uctu: '2000145399',
+      kod_banky: '0800',
+      sest_email: 'eva@dan.cz',
+      opr_jmeno: 'Jan',
+      opr_prijmeni: 'Novák',
+      opr_dat_nar: '1. 2. 1970',
     },
   ],
   [
@@ -175,8 +209,16 @@ test.each<[string, RegExp, object]>([
     /<VetaSta .*/,
     // (120 × 3.50 = 420, and 35 for the business, less 105) / 4
     {
-      ...{ zaklad: '120', sazba: '3.50', dan_pred_osvob: '420', podnikani_vymera: '10', podnikani_dan: '35' },
-      ...{ osvob_podil: '0.25', osvob_castka: '105', podil_citatel: '1', podil_jmenovatel: '4', dan: '88' },
+      zaklad: '120',
+      sazba: '3.50',
+      dan_pred_osvob: '420',
+      podnikani_vymera: '10',
+      podnikani_dan: '35',
+      osvob_podil: '0.25',
+      osvob_castka: '105',
+      podil_citatel: '1',
+      podil_jmenovatel: '4',
+      dan: '88',
     },
   ],
   [

@@ -58,7 +58,9 @@ function landTypesOf(area: Area, land: readonly Land[], year: number): TaxLandTy
     const rate = rateIn(landRates[type]!, year)
     const size = sizeOf(area)
     const entry = entries.get(key) ?? {
-      ...{ type, ...share, plats: [] },
+      type,
+      ...share,
+      plats: [],
       landPrice: 'AB'.includes(type) ? (area.price ?? 0) : PRICE_OF_WOODS,
       ...('ABCD'.includes(type) ? { taxRateAD: rate, taxRateEG: 0 } : { taxRateAD: 0, taxRateEG: rate }),
       ...(type === 'F' && size && { sizeCoefficient: size }),
@@ -66,9 +68,13 @@ function landTypesOf(area: Area, land: readonly Land[], year: number): TaxLandTy
     entries.set(key, entry)
     entry.plats.push({
       ...(parcel._id && { _id: parcel._id }),
-      ...{ plat_code: parcel.plat_code ?? '', overlay_area: parcel.area ?? 0 },
-      ...{ legalRelationship: parcel.legal_relationship ?? null, builtArea: null },
-      ...{ claimForLiberation: null, claimForLiberationArea: null, claimForLiberationLastYear: null },
+      plat_code: parcel.plat_code ?? '',
+      overlay_area: parcel.area ?? 0,
+      legalRelationship: parcel.legal_relationship ?? null,
+      builtArea: null,
+      claimForLiberation: null,
+      claimForLiberationArea: null,
+      claimForLiberationLastYear: null,
     })
   }
   return [...entries.values()].sort((one, other) => (one.type < other.type ? -1 : 1))
@@ -99,7 +105,9 @@ answer(TaxesApi.getPlatsForTaxReturn, ({ regionOffice, taxPeriod }): TaxCadastra
     })
   }
   return [...land.values()].map(({ area, estates }) => ({
-    ...{ c_katuz: area.c_katuz, n_katuz: area.n_katuz, ...(!area.c_ufo && { isUnlisted: true }) },
+    c_katuz: area.c_katuz,
+    n_katuz: area.n_katuz,
+    ...(!area.c_ufo && { isUnlisted: true }),
     landTypes: landTypesOf(area, estates, taxPeriod),
   }))
 })
@@ -111,12 +119,25 @@ answer(TaxesApi.getBuildingsForTaxReturn, ({ regionOffice, taxPeriod: year = new
     const kind = (isUnit ? unitKinds : buildingKinds)[buildingType]
     const size = sizeOf(area)
     return {
-      ...{ _id: estate._id, c_katuz: area.c_katuz, n_katuz: area.n_katuz, ...(!area.c_ufo && { isUnlisted: true }) },
-      ...{ type: estate.type, buildingType, name: estate.name, ...coowner(estate.part) },
-      ...{ address_number: estate.address_number ?? '', unit_number: estate.unit_number ?? '' },
-      ...{ plat_code: estate.plat_code, area: estate.area, legal_relationship: estate.legal_relationship },
-      ...{ year: null, claimForLiberation: null, claimForLiberationLastYear: null },
-      ...{ numberOfFloors: 0, areaForBusiness: 0, areaRatio: 0 },
+      _id: estate._id,
+      c_katuz: area.c_katuz,
+      n_katuz: area.n_katuz,
+      ...(!area.c_ufo && { isUnlisted: true }),
+      type: estate.type,
+      buildingType,
+      name: estate.name,
+      ...coowner(estate.part),
+      address_number: estate.address_number ?? '',
+      unit_number: estate.unit_number ?? '',
+      plat_code: estate.plat_code,
+      area: estate.area,
+      legal_relationship: estate.legal_relationship,
+      year: null,
+      claimForLiberation: null,
+      claimForLiberationLastYear: null,
+      numberOfFloors: 0,
+      areaForBusiness: 0,
+      areaRatio: 0,
       taxRate: kind ? rateIn(kind.rate, year) : 0,
       floorRate: rateIn(FLOOR, year),
       businessRate: rateIn(BUSINESS_AREA, year),

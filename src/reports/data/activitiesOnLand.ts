@@ -22,8 +22,10 @@ const texts = () => list(text()).optional()
 
 const LandWorkFilters = record({
   ...cropBookFilters,
-  ...{ activityTypes: texts(), driverIds: texts() },
-  ...{ department: text().optional(), activityGroup: text().optional() },
+  activityTypes: texts(),
+  driverIds: texts(),
+  department: text().optional(),
+  activityGroup: text().optional(),
 })
 export type LandWorkAsked = Doc<typeof LandWorkFilters>
 const question = { args: [LandWorkFilters], may: 'evidences.view', on: 'reader' } as const

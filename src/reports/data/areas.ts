@@ -13,7 +13,8 @@ const nameOf = ({ ZKOD, CTVEREC }: NonNullable<Land['land_area']>) => `${CTVEREC
 
 /** A version of a block as it is compared with the days of works, of which there may be thousands. */
 const versionOf = ({ PLATNOSTOD, PLATNOSTDO, VYMERA }: LandArea) => ({
-  ...{ from: dayOf(PLATNOSTOD), to: PLATNOSTDO ? dayOf(PLATNOSTDO) : '9999-12-31' },
+  from: dayOf(PLATNOSTOD),
+  to: PLATNOSTDO ? dayOf(PLATNOSTDO) : '9999-12-31',
   size: hectares(VYMERA),
 })
 
@@ -28,7 +29,8 @@ export function areasOnDay(fields: readonly Land[]): AreasOnDay {
   const codes = [...new Set(fields.flatMap(field => field.land_area?.ZKOD ?? []))]
   const blocks = new Map(
     EagriLandAreas.find(ownedWhere({ 'land_area.ZKOD': { $in: codes } }), {
-      ...{ sort: { last_updated: 1 }, fields: { polygon: 0, kn: 0 } },
+      sort: { last_updated: 1 },
+      fields: { polygon: 0, kn: 0 },
     })
       .frozen()
       .map(block => [block.land_area && nameOf(block.land_area), block.land_area_hist?.map(versionOf)]),

@@ -28,26 +28,39 @@ export const protectionsAsked = (filters: Filters) => given({ ...cropsAsked(filt
 export const fertilizersAsked = (filters: Filters) =>
   given({
     ...cropsAsked(filters),
-    ...{ activityType: types(filters), driverId: drivers(filters), districts: texts(filters.districts) },
+    activityType: types(filters),
+    driverId: drivers(filters),
+    districts: texts(filters.districts),
   })
 export const landWorkAsked = (filters: Filters) =>
   given({
     ...cropsAsked(filters),
-    ...{ activityTypes: types(filters), driverIds: drivers(filters) },
-    ...{ department: text(filters.department), activityGroup: text(filters.activityGroup) },
+    activityTypes: types(filters),
+    driverIds: drivers(filters),
+    department: text(filters.department),
+    activityGroup: text(filters.activityGroup),
   })
 export const cropSequenceAsked = (filters: Filters) =>
   given({
-    ...{ customer: text(filters.customer), from: day(filters.dateFrom), to: day(filters.dateTo) },
-    ...{ fieldIds: texts(filters.fields), districts: texts(filters.districts), cropNames: texts(filters.crops) },
-    ...{ datePlantingFrom: day(filters.datePlantingFrom), datePlantingTo: day(filters.datePlantingTo) },
-    ...{ dateHarvestingFrom: day(filters.dateHarvestingFrom), dateHarvestingTo: day(filters.dateHarvestingTo) },
+    customer: text(filters.customer),
+    from: day(filters.dateFrom),
+    to: day(filters.dateTo),
+    fieldIds: texts(filters.fields),
+    districts: texts(filters.districts),
+    cropNames: texts(filters.crops),
+    datePlantingFrom: day(filters.datePlantingFrom),
+    datePlantingTo: day(filters.datePlantingTo),
+    dateHarvestingFrom: day(filters.dateHarvestingFrom),
+    dateHarvestingTo: day(filters.dateHarvestingTo),
   })
 export const manuresAsked = (filters: Filters) =>
   given({ customer: text(filters.customer), from: day(filters.dateFrom), to: day(filters.dateTo) })
 export const objectWorksAsked = (filters: Filters) =>
   given({
-    ...{ from: day(filters.dateFrom), to: day(filters.dateTo), activityType: types(filters) },
-    ...{ inputItems: products(filters), customObjects: texts(filters.customObjects) },
+    from: day(filters.dateFrom),
+    to: day(filters.dateTo),
+    activityType: types(filters),
+    inputItems: products(filters),
+    customObjects: texts(filters.customObjects),
   })
 export const objectsAsked = (filters: Filters) => given({ custom_object_type_id: text(filters.customObjectTypeId) })

@@ -10,7 +10,9 @@ const names: FilterName[] = ['date', 'preset-dates', 'date-planting', 'customer'
 const more: FilterName[] = ['showTransports', 'customAttributes']
 const usual = {
   ...noActivityFilters(),
-  ...{ presetDate: 'current-year', ...getDateByPresetDate('current-year'), showTransports: true },
+  presetDate: 'current-year',
+  ...getDateByPresetDate('current-year'),
+  showTransports: true,
 }
 const period = { dateFrom: startOfDay('2024-03-01'), dateTo: endOfDay('2024-05-31') }
 

@@ -24,10 +24,17 @@ export interface CropRow {
 export function cropRow(field: Land, crop: FieldCrop | undefined): CropRow {
   const { CTVEREC: square, ZKOD: code, district } = field.land_area ?? {}
   return {
-    ...{ field_id: field._id, fieldName: field.name, landArea: district?.KUNAZEV, square, code },
-    ...{ field_crop_id: crop?._id, crop: crop?.crop_name, crop_mixture: crop?.mixture },
+    field_id: field._id,
+    fieldName: field.name,
+    landArea: district?.KUNAZEV,
+    square,
+    code,
+    field_crop_id: crop?._id,
+    crop: crop?.crop_name,
+    crop_mixture: crop?.mixture,
     crops: (crop?.crops ?? []).flatMap(({ crop_name }) => (typeof crop_name === 'string' ? crop_name : [])),
-    ...{ crop_from: crop?.valid_from, crop_to: crop?.valid_to ?? undefined },
+    crop_from: crop?.valid_from,
+    crop_to: crop?.valid_to ?? undefined,
   }
 }
 
@@ -70,7 +77,9 @@ export function activityRow(
   const day = activity.from_date
   const hectares = hectaresForWork(land, activity, areas.getFieldAreaByActivityDate(land, day))
   return {
-    ...{ activity_id: activity._id, fromDate: day, toDate: activity.to_date },
+    activity_id: activity._id,
+    fromDate: day,
+    toDate: activity.to_date,
     landAreaHa: areas.getAreaByActivityDate(land, day),
     fieldAreaHa: hectares && hectares * whole,
     coveredAreaHa: getCoveredArea(activity, land._id) * part,

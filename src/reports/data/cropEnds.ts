@@ -107,7 +107,8 @@ export function lastDayOf(crop: Entered, others: readonly Entered[], harvests: r
   const year = yearIn(until) - (until.slice(5) < '09-01' ? 1 : 0)
   const hasLeft = sown < `${year}-07-01`
   return earliest([
-    ...[end, next && daysAfter(next, -1)],
+    end,
+    next && daysAfter(next, -1),
     hasLeft && reapedInSummer.has(cropId) ? `${year}-08-31` : undefined,
     hasLeft && reapedInAutumn.has(cropId) ? `${year}-12-31` : undefined,
   ])

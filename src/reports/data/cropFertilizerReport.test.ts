@@ -10,7 +10,9 @@ test('what is being written is added to what the crop has got so far', () => {
   ClientFertilizers.insert({ _id: 'nitrate', NAZ: 'LAV 27', CH_N: 27 } as object)
   const input = { input_type: 'fertilizer', dose: 200, dose_unit: 'kg/ha' }
   const activity = {
-    ...{ activity_type: 'fertilizing', from_date: new Date(2026, 2, 10), to_date: new Date(2026, 2, 10) },
+    activity_type: 'fertilizing',
+    from_date: new Date(2026, 2, 10),
+    to_date: new Date(2026, 2, 10),
     land_areas: [{ land_area_id: 'A', covered_area: 3 }],
     inputs: [
       { ...input, input_id: 'nitrate' },

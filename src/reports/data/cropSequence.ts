@@ -44,8 +44,12 @@ export function byFields(rows: readonly CropsReportRow[]): FieldSequence[] {
 export const rowsOf = (fields: readonly FieldSequence[]): CropsReportRow[] =>
   fields.flatMap(({ sequence, ...field }) =>
     sequence.map(crop => ({
-      ...{ field_id: field._id, field_crop_id: undefined, crops: [], variety: '' },
-      ...{ ...field, ...crop },
+      field_id: field._id,
+      field_crop_id: undefined,
+      crops: [],
+      variety: '',
+      ...field,
+      ...crop,
     })),
   )
 
@@ -94,8 +98,12 @@ const asked = { eagriUserId: text().optional(), customer: text().optional(), fro
 const asking = { may: 'evidences.view', on: 'server' } as const
 const SequenceFilters = record({
   ...asked,
-  ...{ districts: texts(), cropNames: texts() },
-  ...{ datePlantingFrom: day(), datePlantingTo: day(), dateHarvestingFrom: day(), dateHarvestingTo: day() },
+  districts: texts(),
+  cropNames: texts(),
+  datePlantingFrom: day(),
+  datePlantingTo: day(),
+  dateHarvestingFrom: day(),
+  dateHarvestingTo: day(),
 })
 export type CropSequenceAsked = Doc<typeof SequenceFilters>
 const question = { args: [SequenceFilters], may: 'evidences.view', on: 'reader' } as const

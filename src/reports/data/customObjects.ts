@@ -10,7 +10,10 @@ export const CustomObjectsActivitiesReportApi = {
   getReport: method('Orvana_Reports_GetCustomObjectsActivitiesReport', {
     args: [
       record({
-        ...{ from: date().optional(), to: date().optional(), activityType: texts(), customObjects: texts() },
+        from: date().optional(),
+        to: date().optional(),
+        activityType: texts(),
+        customObjects: texts(),
         inputItems: list(ReportInputItem).optional(),
       }),
     ],

@@ -39,7 +39,11 @@ test.each<[what: string, dose: number, unit: string, ha: number, of: Fertilizer,
 test('a fertiliser that the register has lost keeps its name and its dose', () => {
   const input = { dose: 300, dose_unit: 'kg', input_name: 'Stará směs' } as ActivityInput
   expect(fertilizerRow(input, 3, undefined)).toMatchObject({
-    ...{ fertilizerSource: 'Stará směs', dose: 100, dose_unit: 'kg/ha', nutrients: {}, missing: 'fertilizer' },
+    fertilizerSource: 'Stará směs',
+    dose: 100,
+    dose_unit: 'kg/ha',
+    nutrients: {},
+    missing: 'fertilizer',
     absoluteValueInput: { dose: 300, dose_unit: 'kg' },
   })
 })

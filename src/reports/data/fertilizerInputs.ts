@@ -90,7 +90,9 @@ export function fertilizerRow(
   const amount = given ?? 0
   const { dose, dose_unit } = Units.transformToRelative(amount, unit, hectares)
   const row: FertilizerInputRow = {
-    ...{ dose, dose_unit, fertilizerSource: fertilizer?.NAZ ?? input_name },
+    dose,
+    dose_unit,
+    fertilizerSource: fertilizer?.NAZ ?? input_name,
     absoluteValueInput: Units.transformToAbsolute(amount, unit, hectares),
     ...nothing(),
   }
@@ -111,7 +113,10 @@ export function fertilizerRow(
   }
   return {
     ...row,
-    ...{ doseKg, doseL, rates, nutrients: amountsOf(kilograms) },
+    doseKg,
+    doseL,
+    rates,
+    nutrients: amountsOf(kilograms),
     ...(!byWeight && { volumeRates: amountsOf(nutrient => (rates[nutrient] ?? NaN) * density) }),
   }
 }
@@ -151,8 +156,11 @@ export function grazingRow(
 ): FertilizerInputRow {
   const { number: count = 0, number_unit, feeding_category_name } = input.livestock ?? {}
   const row: FertilizerInputRow = {
-    ...{ inputType: 'pasture', fertilizerSource: category?.Popis ?? feeding_category_name },
-    ...{ animalsCount: count, animalsCountUnit: number_unit, estimated: true },
+    inputType: 'pasture',
+    fertilizerSource: category?.Popis ?? feeding_category_name,
+    animalsCount: count,
+    animalsCountUnit: number_unit,
+    estimated: true,
     ...nothing(),
   }
   if (!manure) return { ...row, missing: 'feedingCategory' }
@@ -168,10 +176,21 @@ export function grazingRow(
   const ratio = (perTonne: number) => (dose ? perTonne / 10 : 0)
   return {
     ...row,
-    ...{ nitrogenDose: dose, nitrogenDoseUnit: tonnes, nitrogenInput: dose * n, nitrogenInputUnit: kilograms },
-    ...{ p2o5Dose: dose, p2o5DoseUnit: tonnes, p2o5Input: dose * p2o5, p2o5InputUnit: kilograms },
-    ...{ k2oDose: dose, k2oDoseUnit: tonnes, k2oInput: dose * k2o, k2oInputUnit: kilograms },
-    ...{ nitrogenWeightRatio: ratio(n), p2o5WeightRatio: ratio(p2o5), k2oWeightRatio: ratio(k2o) },
+    nitrogenDose: dose,
+    nitrogenDoseUnit: tonnes,
+    nitrogenInput: dose * n,
+    nitrogenInputUnit: kilograms,
+    p2o5Dose: dose,
+    p2o5DoseUnit: tonnes,
+    p2o5Input: dose * p2o5,
+    p2o5InputUnit: kilograms,
+    k2oDose: dose,
+    k2oDoseUnit: tonnes,
+    k2oInput: dose * k2o,
+    k2oInputUnit: kilograms,
+    nitrogenWeightRatio: ratio(n),
+    p2o5WeightRatio: ratio(p2o5),
+    k2oWeightRatio: ratio(k2o),
     nutrients: { N: dose * n, P: dose * p2o5, K: dose * k2o },
     rates: { N: ratio(n), P: ratio(p2o5), K: ratio(k2o) },
   }

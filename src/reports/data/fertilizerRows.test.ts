@@ -10,12 +10,10 @@ const registers = {
 /** Kilograms of LAV 27 a hectare. */
 function spread(covered_area: number, dose: number, more: object = {}, land: object = {}): Activity {
   return {
-    ...{
-      _id: String(dose),
-      activity_type: 'fertilizing',
-      from_date: new Date(2026, 2, 10),
-      to_date: new Date(2026, 2, 10),
-    },
+    _id: String(dose),
+    activity_type: 'fertilizing',
+    from_date: new Date(2026, 2, 10),
+    to_date: new Date(2026, 2, 10),
     land_areas: [{ land_area_id: 'A', covered_area, ...land }],
     inputs: [{ input_type: 'fertilizer', input_id: 'nitrate', dose, dose_unit: 'kg/ha' }],
     ...more,

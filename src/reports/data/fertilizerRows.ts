@@ -137,7 +137,8 @@ export function createReportRow(
     const inputs = (activity.inputs ?? []).filter(input => input.input_type === type)
     const row = activityRow(field, work, areas)
     return counted({
-      ...{ ...row, ...more },
+      ...row,
+      ...more,
       inputs: inputs.map(input =>
         type === 'pasture'
           ? herdRow(input, activity, hectares, registers)
@@ -163,7 +164,9 @@ export function createReportRow(
     nutrients: sums(nutrient => NumberHelpers.weightedSum(values[nutrient], shares[nutrient])),
     nutrientsValues: values,
     nutrientsCoveredAreaRates: shares,
-    ...{ limitN, countedN, catchCrop },
+    limitN,
+    countedN,
+    catchCrop,
     activities: [...fertilised, ...grazed].filter(row => shownIds.has(row.activity_id)),
     ...limitOf(place, limitN, registers),
   }

@@ -14,7 +14,9 @@ const balance = { may: 'signedIn', on: 'reader' } as const
 
 const FertilizersFilters = record({
   ...cropBookFilters,
-  ...{ activityType: texts(), driverId: texts(), districts: texts() },
+  activityType: texts(),
+  driverId: texts(),
+  districts: texts(),
 })
 export type FertilizersAsked = Doc<typeof FertilizersFilters>
 const question = { args: [FertilizersFilters], may: 'evidences.view', on: 'reader' } as const

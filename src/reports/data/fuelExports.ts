@@ -5,19 +5,41 @@ import type { BriefFuelSummary, FuelReportResult, FuelReportRow } from './fuel.t
 import { machineTitle, workTitle } from './machinesRows.ts'
 
 const headings = [
-  ...(['tractor', 'customer', 'district', 'name', 'square', 'code', 'date', 'duration', 'workType'] as const),
-  ...(['activityType', 'area', 'coveredAreaHa', 'distance', 'consumptionHa', 'coveredAreaKm'] as const),
-  ...(['consumptionLKm', 'consumptionL'] as const),
+  'tractor',
+  'customer',
+  'district',
+  'name',
+  'square',
+  'code',
+  'date',
+  'duration',
+  'workType',
+  'activityType',
+  'area',
+  'coveredAreaHa',
+  'distance',
+  'consumptionHa',
+  'coveredAreaKm',
+  'consumptionLKm',
+  'consumptionL',
 ] as const
 const sumHeadings = [
-  ...(['tractor', 'coveredAreaHa', 'consumptionHa', 'coveredAreaKm', 'consumptionKm', 'consumptionTotal'] as const),
+  'tractor',
+  'coveredAreaHa',
+  'consumptionHa',
+  'coveredAreaKm',
+  'consumptionKm',
+  'consumptionTotal',
 ] as const
 const briefHeadings = ['district', 'activityType', 'oilConsumption'] as const
 const heading = textTable('packages.ui-reports.components.Fuel_report.exportHeaders.', headings)
 const sumHeading = textTable('packages.ui-reports.components.Fuel_report.summaryRowHeadersExport.', sumHeadings)
 const briefHeading = textTable('packages.ui-reports.components.Brief_fuel_report.exportHeaders.', briefHeadings)
 const text = textTable('packages.ui-reports.components.Fuel_report.labels.', [
-  ...(['summary', 'detail', 'workWithAnimals', 'fieldWork'] as const),
+  'summary',
+  'detail',
+  'workWithAnimals',
+  'fieldWork',
 ])
 
 /** Zero says nothing here, and is left out. */
@@ -33,12 +55,17 @@ function rowLine(row: FuelReportRow): string {
   return line([
     quoted(machineTitle(row)),
     ...[row.customer, row.landArea, row.fieldName, row.square, row.code].map(name => quoted(name ?? '')),
-    ...[quoted(time), quoted(row.formattedDuration)],
+    quoted(time),
+    quoted(row.formattedDuration),
     text(row.isLivestockActivity ? 'workWithAnimals' : 'fieldWork'),
     quoted(work.filter(Boolean).join(' - ')),
-    ...[amount(row.landAreaHa), amount(row.coveredAreaHa), amount(row.distance)],
-    ...[reckoned(onLand && row.fuel_consumed_ha), reckoned(!onLand && row.distance)],
-    ...[reckoned(row.fuel_consumed_km), reckoned(row.fuel_consumed)],
+    amount(row.landAreaHa),
+    amount(row.coveredAreaHa),
+    amount(row.distance),
+    reckoned(onLand && row.fuel_consumed_ha),
+    reckoned(!onLand && row.distance),
+    reckoned(row.fuel_consumed_km),
+    reckoned(row.fuel_consumed),
   ])
 }
 

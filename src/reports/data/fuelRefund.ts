@@ -50,7 +50,9 @@ const { user_id, created } = SchemaDefs.base()
 export const FuelReportPdf = collection(
   'Orvana.Reports.FuelReportPdf',
   record({
-    ...{ _id: text().optional(), user_id, created },
+    _id: text().optional(),
+    user_id,
+    created,
     hash: text(),
     report: TaxRefundSummarySchema,
     /** The farm as it stands on the statement, and nothing else of the account. */

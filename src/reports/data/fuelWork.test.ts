@@ -54,7 +54,9 @@ test.each<Case>([
   ],
 ])('%s', (_, work, hectares, { consumed, ha, km, error }) => {
   expect(fuelOf(work, hectares)).toMatchObject({
-    ...{ fuel_consumed: near(consumed), fuel_consumed_ha: near(ha), fuel_consumed_km: near(km) },
+    fuel_consumed: near(consumed),
+    fuel_consumed_ha: near(ha),
+    fuel_consumed_km: near(km),
     fuel_unit: ha ? 'l/ha' : (expect.any(String) as string),
   })
   expect(fuelOf(work, hectares).fuel_error).toBe(error)

@@ -26,7 +26,10 @@ interface Work extends FuelledWork {
 
 /** They name the fields that they lead to, yet stand in record books as one drive. */
 const drives: readonly unknown[] = [
-  ...[ActivityType.MOVING, ActivityType.MOVINGTOFIELD, 'movingToFieldReport', ActivityType.TRANSPORT],
+  ActivityType.MOVING,
+  ActivityType.MOVINGTOFIELD,
+  'movingToFieldReport',
+  ActivityType.TRANSPORT,
 ]
 export const isDrive = ({ activity_type }: Work): boolean => drives.includes(activity_type)
 
@@ -41,9 +44,13 @@ export function fuelOf(work: Work, hectares?: number): FuelUse {
   const litres = Fuel.getFuelTaken(work) ?? 0
   const byDistance = hectares === undefined || !area || unit === L_KM.value || isDrive(work)
   const use = {
-    ...{ fuel_unit: byDistance ? L_KM.value : L_HA.value, fuel_consumed_unit: L.value },
-    ...{ fuel_consumed_ha_unit: L_HA.label, fuel_consumed_km_unit: L_KM.label },
-    ...{ fuel_consumed: 0, fuel_consumed_ha: 0, fuel_consumed_km: 0 },
+    fuel_unit: byDistance ? L_KM.value : L_HA.value,
+    fuel_consumed_unit: L.value,
+    fuel_consumed_ha_unit: L_HA.label,
+    fuel_consumed_km_unit: L_KM.label,
+    fuel_consumed: 0,
+    fuel_consumed_ha: 0,
+    fuel_consumed_km: 0,
   }
   if (hectares !== undefined && !area) return { ...use, fuel_error: 'errWithArea' }
   if (!litres) {

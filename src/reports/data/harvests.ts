@@ -20,7 +20,8 @@ interface Grown {
 
 /** A period that has no end yet ends today: nothing later has been harvested. */
 export const untilToday = ({ from, to }: Harvest, today = dayOf(new Date())): Harvest => ({
-  ...{ from, to: to < today ? to : today },
+  from,
+  to: to < today ? to : today,
 })
 
 const PERMANENT_GRASSLAND = 'T'

@@ -9,7 +9,9 @@ function by<Value>(rows: readonly ManureRow[], value: (row: ManureRow) => Value)
 
 /** What is kept of a farm's manures: the sums, and how many livestock units stood in which stall of which premise. */
 export const evidenceOf = ({ report, overall }: ManureAnswer, year: number, name: string) => ({
-  ...{ name, year, last_update: new Date() },
+  name,
+  year,
+  last_update: new Date(),
   land_area_ha: overall.land_area_ha ?? 0,
   arable_land_area_ha: overall.arable_land_area_ha ?? 0,
   yearly_manures_t_y: overall.yearly_manures_production,

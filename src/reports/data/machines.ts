@@ -67,7 +67,8 @@ export const MachinesReportApi = {
 function totalsOf(rows: readonly MachinesReportRow[]): Totals {
   const duration = sumOf(rows, row => row.duration)
   return {
-    ...{ duration, formattedDuration: formatDurationDayDiff(duration) },
+    duration,
+    formattedDuration: formatDurationDayDiff(duration),
     machine_repair_price: sumOf(rows, row => row.machine_repair_price),
     machine_repair_hours: sumOf(rows, row => row.machine_repair_hours),
   }

@@ -16,24 +16,46 @@ beforeAll(() => {
 
 const machine = { machine_id: 'zetor', machine: 'Zetor 7745', registration: '1J3 0071' }
 const common = {
-  ...{ fromDate: new Date(2026, 2, 2, 8), toDate: new Date(2026, 2, 2, 10, 10) },
-  ...{ duration: 7800, formattedDuration: '2 h 10 min' },
+  fromDate: new Date(2026, 2, 2, 8),
+  toDate: new Date(2026, 2, 2, 10, 10),
+  duration: 7800,
+  formattedDuration: '2 h 10 min',
 }
 const onField = {
-  ...{ ...machine, ...common, activity_type: 'fertilizing', specific_activity_type: 'fertilizing' },
-  ...{ landArea: 'Lhota', fieldName: 'U "lesa"; horní', square: '640-1130', code: '7204/3', customer: 'Novák' },
-  ...{ landAreaHa: 12.5, coveredAreaHa: 10, trueDistance: 4, distance: 0 },
-  ...{ fuel_unit: 'l/ha', fuel_consumed: 1234.567, fuel_consumed_ha: 123.4567, fuel_consumed_km: 0 },
+  ...machine,
+  ...common,
+  activity_type: 'fertilizing',
+  specific_activity_type: 'fertilizing',
+  landArea: 'Lhota',
+  fieldName: 'U "lesa"; horní',
+  square: '640-1130',
+  code: '7204/3',
+  customer: 'Novák',
+  landAreaHa: 12.5,
+  coveredAreaHa: 10,
+  trueDistance: 4,
+  distance: 0,
+  fuel_unit: 'l/ha',
+  fuel_consumed: 1234.567,
+  fuel_consumed_ha: 123.4567,
+  fuel_consumed_km: 0,
 }
 const drive = {
-  ...{ ...machine, ...common, activity_type: 'transport', specific_activity_type: 'transport' },
-  ...{ trueDistance: 20, distance: 20 },
-  ...{ fuel_unit: 'l/100km', fuel_consumed: 8, fuel_consumed_ha: 0, fuel_consumed_km: 40 },
+  ...machine,
+  ...common,
+  activity_type: 'transport',
+  specific_activity_type: 'transport',
+  trueDistance: 20,
+  distance: 20,
+  fuel_unit: 'l/100km',
+  fuel_consumed: 8,
+  fuel_consumed_ha: 0,
+  fuel_consumed_km: 40,
 }
 const lines = (csv: string) => csv.replaceAll('\u00a0', ' ').split('\n')
 
 test('the fuel book is written cell by cell', () => {
-  const unmeasured = { ...onField, ...{ fieldName: undefined, square: undefined, coveredAreaHa: 0 } }
+  const unmeasured = { ...onField, fieldName: undefined, square: undefined, coveredAreaHa: 0 }
   const nothing = { fuel_unit: 'l/100km', fuel_consumed: 0, fuel_consumed_ha: 0, fuel_error: 'errWithArea' }
   const book = fuelResult([
     { ...onField, isLivestockActivity: false, fertilizer_type: 'HS' },
@@ -58,17 +80,29 @@ test('the fuel book is written cell by cell', () => {
     '',
   ])
   expect(lines(fuelBothCsv(book)).filter(line => !line.includes(';'))).toEqual([
-    ...['Souhrn podle strojů', '', 'Podrobný deník', ''],
+    'Souhrn podle strojů',
+    '',
+    'Podrobný deník',
+    '',
   ])
 })
 
 test('the overview of machines has thirty cells in each line under twenty-nine headings', () => {
   const more = {
-    ...{ driver: 'Jana', driver_company_branch: 'Statek', machine_company_branch: undefined, implement_name: 'Pluh' },
-    ...{ machine_repair_price: 60.5, machine_repair_hours: 2, sum_price: 121, activity_record_url: 'http://farma/1' },
+    driver: 'Jana',
+    driver_company_branch: 'Statek',
+    machine_company_branch: undefined,
+    implement_name: 'Pluh',
+    machine_repair_price: 60.5,
+    machine_repair_hours: 2,
+    sum_price: 121,
+    activity_record_url: 'http://farma/1',
   }
   const filled = {
-    ...{ mth_start: 1200, mth_end: 1206.5, fuel_input: 80.5, fuel_input_place: 'dvůr' },
+    mth_start: 1200,
+    mth_end: 1206.5,
+    fuel_input: 80.5,
+    fuel_input_place: 'dvůr',
     fullAreaHa: 12.5,
   }
   const result = machinesResult([

@@ -82,11 +82,20 @@ export function machineRow(
   const trueDistance = field ? shareOf(activity, field._id, metres / 10) / 100 : metres / 1000
   const duration = differenceInSecondsNormalized(to_date, from_date)
   return {
-    ...{ activity_id: activity._id, activity_type, specific_activity_type: specificType(activity) },
-    ...{ fromDate: from_date, toDate: to_date, duration, formattedDuration: formatDurationDayDiff(duration) },
-    ...{ machine_id: machine._id, machine: machine.name, registration: machine.registration },
+    activity_id: activity._id,
+    activity_type,
+    specific_activity_type: specificType(activity),
+    fromDate: from_date,
+    toDate: to_date,
+    duration,
+    formattedDuration: formatDurationDayDiff(duration),
+    machine_id: machine._id,
+    machine: machine.name,
+    registration: machine.registration,
     ...(field && placeOf(activity, field, areas)),
-    ...{ ...fuel, trueDistance, distance: fuel.fuel_unit === 'l/ha' ? 0 : trueDistance },
+    ...fuel,
+    trueDistance,
+    distance: fuel.fuel_unit === 'l/ha' ? 0 : trueDistance,
     ...(activity_type === ActivityType.MOVING && { amount: activity_data?.amount, amount_unit: activity_data?.unit }),
   }
 }
@@ -98,8 +107,13 @@ function placeOf(activity: Activity, field: Land, areas: AreasOnDay) {
   const noted = activity.land_areas?.find(area => area.land_area_id === field._id)?.full_area ?? 0
   const hectares = landAreaHa === undefined ? Infinity : Math.max(landAreaHa, noted)
   return {
-    ...{ fieldId: field._id, fieldName: field.name, landArea: district?.KUNAZEV, square, code },
-    ...{ customer: UZIVATEL?.OBCHODNIJMENO, landAreaHa },
+    fieldId: field._id,
+    fieldName: field.name,
+    landArea: district?.KUNAZEV,
+    square,
+    code,
+    customer: UZIVATEL?.OBCHODNIJMENO,
+    landAreaHa,
     fieldAreaHa: areas.getFieldAreaByActivityDate(field, activity.from_date),
     coveredAreaHa: Math.min(getCoveredArea(activity, field._id), hectares),
   }

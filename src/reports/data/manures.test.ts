@@ -6,7 +6,10 @@ import { type ManureRow, manureRow, manureSums, type ManureTables } from './manu
 const tables: ManureTables = {
   animals: [
     {
-      ...{ _id: 'cows', name: 'Dojnice', feeding_category_ids: ['9'], facts: { 1: 13, 3: 21 } },
+      _id: 'cows',
+      name: 'Dojnice',
+      feeding_category_ids: ['9'],
+      facts: { 1: 13, 3: 21 },
       // the register lacks the slurry
       fertilizer: [{ a1A_types_id: 1, fertilizer_id: 'dung' }],
     },

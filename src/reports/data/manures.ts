@@ -92,10 +92,20 @@ export function manureRow(work: Work, { livestock }: ActivityInput, tables: Manu
   const animal_units_year = (animal_units / 365) * days_in_stall
   const yearly_manures_production = animal_units_year * perUnit
   return {
-    ...{ activity_id: work._id, fromDate: work.from_date, toDate: work.to_date },
-    ...{ barn: AnimalHelpers.getBarnIdFromSelectValue(chosen), stall: stall.label, stalling_type: stall.value },
-    ...{ animal_name: animal.name, animal_id: animal._id, days_in_stall, animal_units, animal_units_year },
-    ...{ yearly_manures_per_dj: perUnit, yearly_manures_production, nitrogen_ratio },
+    activity_id: work._id,
+    fromDate: work.from_date,
+    toDate: work.to_date,
+    barn: AnimalHelpers.getBarnIdFromSelectValue(chosen),
+    stall: stall.label,
+    stalling_type: stall.value,
+    animal_name: animal.name,
+    animal_id: animal._id,
+    days_in_stall,
+    animal_units,
+    animal_units_year,
+    yearly_manures_per_dj: perUnit,
+    yearly_manures_production,
+    nitrogen_ratio,
     nitrogen_input_kg: (nitrogen_ratio / 100) * yearly_manures_production * 1000,
   }
 }
@@ -113,9 +123,12 @@ export function manureSums(rows: readonly ManureRow[], land: LandStats | undefin
   const perHectare = hectares ? nitrogen / hectares : undefined
   const threshold = arable === undefined ? undefined : (arable / 5) * 25
   return {
-    ...{ yearly_manures_production: production, nitrogen_input_kg: nitrogen },
-    ...{ land_area_ha: hectares, arable_land_area_ha: arable },
-    ...{ nitrogen_land_area_kg_ha: perHectare, dzes6_threshold: threshold },
+    yearly_manures_production: production,
+    nitrogen_input_kg: nitrogen,
+    land_area_ha: hectares,
+    arable_land_area_ha: arable,
+    nitrogen_land_area_kg_ha: perHectare,
+    dzes6_threshold: threshold,
     nitrogen_rule_passed: perHectare !== undefined && perHectare < MOST_NITROGEN,
     dzes6_passed: threshold !== undefined && threshold < production,
   }

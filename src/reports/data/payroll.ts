@@ -78,7 +78,10 @@ const { _id, user_id, company_id, created } = SchemaDefs.base()
 export const PayrollLines = collection(
   'Orvana.PayrollLines',
   PayrollLineSchema.extend({
-    ...{ _id, user_id, company_id, created },
+    _id,
+    user_id,
+    company_id,
+    created,
     person_id: text(),
     /** Day, kind of work, machine and crop: which of the person's lines it is. */
     key: text().max(500),
@@ -106,14 +109,14 @@ export type StoredLine = DocumentOf<typeof PayrollLines>
 /** Every work in a line that somebody has corrected: found at once, whichever day or person it has now. */
 export const PayrollTypedWorks = collection(
   'Orvana.PayrollTypedWorks',
-  record({ ...{ _id, user_id, company_id, created }, work_id: text(), line_id: text() }),
+  record({ _id, user_id, company_id, created, work_id: text(), line_id: text() }),
   { indexes: ['work_id', 'line_id'] },
 )
 
 /** Months in which work or rates have changed since their exported lines were last compared with them. */
 export const PayrollDoubts = collection(
   'Orvana.PayrollDoubts',
-  record({ ...{ _id, user_id, company_id, created }, month: text().max(7) }),
+  record({ _id, user_id, company_id, created, month: text().max(7) }),
   { indexes: ['company_id,month', 'user_id,month'] },
 )
 

@@ -11,10 +11,25 @@ beforeAll(() => {
 })
 
 const row: EkosoftExportRow = {
-  ...{ _id: 'a', version: '1', person_id: 'tomas', person_name: 'Tomáš Dvořák', activities: [], errors: [] },
-  ...{ exported: false, hasLeft: false },
-  ...{ cprac: '0012', pvedl: '0', doklad: '202603', datpr: '2026-03-10', prace: '20', druhm: '101' },
-  ...{ sazba: 210.5, dny: 1, hodiny: 8, mzda: 1684, multiplication: 'hodiny' },
+  _id: 'a',
+  version: '1',
+  person_id: 'tomas',
+  person_name: 'Tomáš Dvořák',
+  activities: [],
+  errors: [],
+  exported: false,
+  hasLeft: false,
+  cprac: '0012',
+  pvedl: '0',
+  doklad: '202603',
+  datpr: '2026-03-10',
+  prace: '20',
+  druhm: '101',
+  sazba: 210.5,
+  dny: 1,
+  hodiny: 8,
+  mzda: 1684,
+  multiplication: 'hodiny',
 }
 
 test('the file is what the accounting program takes in, to the byte', () => {

@@ -3,9 +3,22 @@ import { t, textTable } from '../../platform/data.ts'
 import type { EkosoftExportRow, PayrollLine } from './payroll.ts'
 
 const heading = textTable('packages.ui-reports.pages.EkosoftExportPage.td.', [
-  ...(['user_number', 'order_index', 'document_number', 'proffesion_number', 'work_date', 'work'] as const),
-  ...(['wage_type', 'work_type', 'supplier', 'internal_division', 'work_rate', 'work_days'] as const),
-  ...(['work_hours', 'quantity', 'wage', 'price'] as const),
+  'user_number',
+  'order_index',
+  'document_number',
+  'proffesion_number',
+  'work_date',
+  'work',
+  'wage_type',
+  'work_type',
+  'supplier',
+  'internal_division',
+  'work_rate',
+  'work_days',
+  'work_hours',
+  'quantity',
+  'wage',
+  'price',
 ])
 
 /** The columns of the file in its order; numbers stand bare in it, texts in quotes. */

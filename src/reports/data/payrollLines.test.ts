@@ -7,8 +7,16 @@ let works = 0
 function work(begin: string, hours: number, more: Partial<PaidWork> = {}): PaidWork {
   const from = localInstant(begin.slice(0, 10), begin.slice(11))
   return {
-    ...{ from, to: new Date(from.getTime() + hours * 3_600_000), minutes: hours * 60, land: [], isSecondary: false },
-    ...{ activity_id: `w${works}`, works: [`w${works++}`], activity_type: 'tilling', prace: '20', ...more },
+    from,
+    to: new Date(from.getTime() + hours * 3_600_000),
+    minutes: hours * 60,
+    land: [],
+    isSecondary: false,
+    activity_id: `w${works}`,
+    works: [`w${works++}`],
+    activity_type: 'tilling',
+    prace: '20',
+    ...more,
   }
 }
 const lines = (who: Worker, ...done: PaidWork[]) => linesOf(who, done).map(({ line }) => line)

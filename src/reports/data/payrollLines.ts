@@ -128,8 +128,15 @@ export function linesOf(
       const key = [kindOf(work), work.machine ?? '', crop ?? ''].join('|')
       const name = `${sent} ${key}`
       const group = groups.get(name) ?? {
-        ...{ key, work, vnitr, activities: [], works: [], isPaid: !!sent },
-        ...{ hours: 0, hectares: 0, price: 0 },
+        key,
+        work,
+        vnitr,
+        activities: [],
+        works: [],
+        isPaid: !!sent,
+        hours: 0,
+        hectares: 0,
+        price: 0,
       }
       groups.set(name, group)
       group.hours += hours[i]!
@@ -165,15 +172,29 @@ function linesOn(datpr: Day, groups: readonly Group[], days: number, worker: Wor
     // a rate that the farm keeps for a person counts wherever his hours are paid, also one of 0
     const rate = (isByHours(multiplication) ? work.rate : undefined) ?? worker.rate
     const line: PayrollLine = {
-      ...{ cprac: worker.cprac, prof: worker.prof, druhm: worker.druhm, prace: work.prace, typpr: work.typpr, vnitr },
-      ...{ datpr, pvedl: work.isSecondary ? '1' : '0' },
+      cprac: worker.cprac,
+      prof: worker.prof,
+      druhm: worker.druhm,
+      prace: work.prace,
+      typpr: work.typpr,
+      vnitr,
+      datpr,
+      pvedl: work.isSecondary ? '1' : '0',
       // the sheet of the month
       doklad: datpr.slice(0, 7).replace('-', ''),
-      ...{ sazba: rate, dny: (parts[counted.indexOf(group)] ?? 0) / 100, hodiny: hours / 100 },
-      ...{ mnoz: round(hectares, 2) || undefined, cenapr: price / 100 || undefined },
+      sazba: rate,
+      dny: (parts[counted.indexOf(group)] ?? 0) / 100,
+      hodiny: hours / 100,
+      mnoz: round(hectares, 2) || undefined,
+      cenapr: price / 100 || undefined,
     }
     return {
-      ...{ key, multiplication, activities, works, isPaid, personal_rate: work.rate },
+      key,
+      multiplication,
+      activities,
+      works,
+      isPaid,
+      personal_rate: work.rate,
       line: { ...line, mzda: wageOf(line, multiplication) },
     }
   })

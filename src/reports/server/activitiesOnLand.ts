@@ -45,7 +45,9 @@ function landActivity(work: Work, common: ReturnType<typeof activityRow>): LandA
   const { activity_type, activity_data } = activity
   return {
     ...common,
-    ...{ completeArea: computeActivityCompleteArea(activity), duration, activity_type },
+    completeArea: computeActivityCompleteArea(activity),
+    duration,
+    activity_type,
     fieldDuration: fieldDuration * part,
     ...(activity_type === ActivityType.TILLING && { tilling_type: activity_data?.tilling_type }),
   }

@@ -113,7 +113,9 @@ const AT_ONCE = 25
 const touches = (harvest: Harvest, period: Harvest) => harvest.from <= period.to && harvest.to >= period.from
 
 const scaled = ({ part, whole = 1, ...work }: Work, share: number): Work => ({
-  ...{ ...work, part: part * share, whole: whole * share },
+  ...work,
+  part: part * share,
+  whole: whole * share,
 })
 
 type Whose = Pick<CropBookFilters, 'fieldIds' | 'eagriUserId' | 'ofCustomers'>
@@ -131,7 +133,9 @@ const ownLand = ({ eagriUserId, ofCustomers }: Whose): Selector =>
 /** The farm's own land of the time. */
 export const landOf = ({ fieldIds, ...whose }: Whose, { from, to }: Harvest, kept: Selector = alive): Selector => ({
   $and: [
-    ...[ownLand(whose), kept, overlapping(localInstant(from), localInstant(to, '23:59:59.999'))],
+    ownLand(whose),
+    kept,
+    overlapping(localInstant(from), localInstant(to, '23:59:59.999')),
     fieldIds?.length ? { _id: { $in: [...fieldIds] } } : {},
   ],
 })
@@ -140,8 +144,11 @@ export const landOf = ({ fieldIds, ...whose }: Whose, { from, to }: Harvest, kep
 function chosenWorks(filters: CropBookFilters): (activity: Activity) => boolean {
   const matches = matcher(
     chosen({
-      ...{ activityType: filters.activityTypes, department: picked(filters.department)[0], drivers: filters.driverIds },
-      ...{ machine: filters.machineId, machines: filters.machinesIds },
+      activityType: filters.activityTypes,
+      department: picked(filters.department)[0],
+      drivers: filters.driverIds,
+      machine: filters.machineId,
+      machines: filters.machinesIds,
       inputs: filters.inputItems?.flatMap(({ _id }) => (_id ? { _id } : [])),
     }),
   )

@@ -45,7 +45,11 @@ const newField = (name: string, size: number, more: object = {}) =>
 const grow = (land_area_id: string, crop_name: string, crop_id: string, from: string, to?: string, more: object = {}) =>
   asJana(() =>
     FieldCrops.insert({
-      ...{ land_area_id, crop_name, crop_id, valid_from: date(from), ...more },
+      land_area_id,
+      crop_name,
+      crop_id,
+      valid_from: date(from),
+      ...more,
       ...(to && { valid_to: date(to) }),
     }),
   )
@@ -54,7 +58,9 @@ const grow = (land_area_id: string, crop_name: string, crop_id: string, from: st
 function spread(day: string, areas: Record<string, number>, product: string, dose: number, unit: string, more = {}) {
   const input = { input_type: 'fertilizer', input_id: product, dose, dose_unit: unit, store_item_id: '-1' }
   const work: ActivityDraft = {
-    ...{ activity_type: 'fertilizing', from_date: new Date(`${day}T08:00`), to_date: new Date(`${day}T17:00`) },
+    activity_type: 'fertilizing',
+    from_date: new Date(`${day}T08:00`),
+    to_date: new Date(`${day}T17:00`),
     land_areas: Object.entries(areas).map(([land_area_id, covered_area]) => ({ land_area_id, covered_area })),
     inputs: [input],
     ...more,
@@ -66,7 +72,10 @@ const balance = (fieldCropId: string, more: object = {}) =>
   jana.call<FertilizerReportRow | null>('Orvana_Reports_GetCropFertilizersReport', { fieldCropId, ...more })
 const book = (from: string, to: string, more: object = {}) =>
   jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', {
-    ...{ season: 2026, from: date(from), to: date(to), ...more },
+    season: 2026,
+    from: date(from),
+    to: date(to),
+    ...more,
   })
 const near = (value: number) => expect.closeTo(value, 6) as number
 
@@ -133,8 +142,11 @@ test('a crop of a group has a balance on each of its fields', async () => {
   const group = asJana(() => FieldsGroups.insert({ name: 'Hon', land_areas, covered_area: 10 }))
   const maize = asJana(() =>
     FieldCrops.insert({
-      ...{ land_areas_group_id: group, crop_name: 'Kukuřice', crop_id: '433' },
-      ...{ valid_from: date('2026-04-20'), valid_to: date('2026-09-15') },
+      land_areas_group_id: group,
+      crop_name: 'Kukuřice',
+      crop_id: '433',
+      valid_from: date('2026-04-20'),
+      valid_to: date('2026-09-15'),
     }),
   )
   // 2 t on 10 ha are 200 kg; on the second field only 3 of 6 ha got any of the solution
@@ -187,7 +199,9 @@ test('sums stay whole whatever is shown, and nothing that was spread is left out
   spread('2026-12-02', { [field]: 10 }, 'manure', 10, 't/ha') // no crop is known that it is for
   const rows = async (from: string, to: string, more?: object) =>
     (await book(from, to, { fieldIds: [field], ...more })).map(row => ({
-      ...{ crop: row.crop, N: Math.round(row.nutrients.N), limitN: Math.round(row.limitN) },
+      crop: row.crop,
+      N: Math.round(row.nutrients.N),
+      limitN: Math.round(row.limitN),
       shown: row.activities.map(({ fromDate, inputs }) =>
         `${fromDate.getMonth() + 1} ${inputs[0]?.missing ?? ''}`.trim(),
       ),
@@ -271,14 +285,20 @@ test('what was sprayed is written down with its substances, also once the regist
   const [field, other] = [newField('Záhumenek', 3, block('6')), newField('Hony', 1, block('7'))]
   grow(field, 'Ječmen jarní', '96', '2026-03-15', '2026-07-20')
   EagriPlantsProtections.insert({
-    ...{ _id: 'herbicide', OJP: 'Travin' },
+    _id: 'herbicide',
+    OJP: 'Travin',
     ROZHODNUTI: [
       { UL: { NAZEV: 'stará látka' } },
       { UL: { NAZEV: 'glyfosát', MNOZSTVI: '360', MJ: 'g/l' }, POUZITI: [{ SO: 'pýr' }, { SO: 'bodlák' }] },
     ],
   })
   const product = (input_id: string, dose: number, dose_unit: string, more: object = {}) => ({
-    ...{ input_type: 'protection', input_id, dose, dose_unit, store_item_id: '-1', ...more },
+    input_type: 'protection',
+    input_id,
+    dose,
+    dose_unit,
+    store_item_id: '-1',
+    ...more,
   })
   // 2 l on 4 ha of stubble, long before the barley is sown
   spread('2025-09-10', { [field]: 3, [other]: 1 }, '', 0, 'l', {
@@ -295,11 +315,17 @@ test('what was sprayed is written down with its substances, also once the regist
       crop: 'Ječmen jarní',
       activities: [
         {
-          ...{ coveredAreaHa: 3, applicationType: 'tank-mix' },
+          coveredAreaHa: 3,
+          applicationType: 'tank-mix',
           inputs: [
             {
-              ...{ name: 'Travin', dose: 0.5, doseUnit: 'l/ha', reason: 'výdrol', isEfficient: false },
-              ...{ targetOrganism: 'pýr, bodlák', activeSubs: [{ name: 'glyfosát', dose: '360', unit: 'g/l' }] },
+              name: 'Travin',
+              dose: 0.5,
+              doseUnit: 'l/ha',
+              reason: 'výdrol',
+              isEfficient: false,
+              targetOrganism: 'pýr, bodlák',
+              activeSubs: [{ name: 'glyfosát', dose: '360', unit: 'g/l' }],
             },
             { name: 'Smáčedlo', dose: 0.1, doseUnit: 'l/ha', activeSubs: null },
           ],

@@ -51,12 +51,15 @@ function sequenceRow(place: Place, share: number, { sowing, harvest }: Ends, are
   const hectares = areas.getFieldAreaByActivityDate(field, day)
   const row: CropsReportRow = {
     ...cropRow(field, crop),
-    ...{ _id: field._id, crop_id: crop?.crop_id },
-    ...{ landAreaHa: areas.getAreaByActivityDate(field, day), coveredAreaHa: hectares && hectares * share },
+    _id: field._id,
+    crop_id: crop?.crop_id,
+    landAreaHa: areas.getAreaByActivityDate(field, day),
+    coveredAreaHa: hectares && hectares * share,
     variety: (crop?.varieties ?? []).flatMap(({ variety }) => variety || []).join(', '),
     ...(sowing && { planting_activity_id: sowing._id, fromDate: sowing.from_date, toDate: sowing.to_date }),
     ...(harvest && {
-      ...{ harvesting_activity_id: harvest._id, harvestingFromDate: harvest.from_date },
+      harvesting_activity_id: harvest._id,
+      harvestingFromDate: harvest.from_date,
       harvestingToDate: harvest.to_date,
     }),
   }

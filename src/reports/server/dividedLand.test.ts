@@ -71,7 +71,8 @@ test('joined fields keep what each crop got on its own land', async () => {
   feed({ [joined!]: 7.5 }, '2025-06-10', 5)
   expect((await fed([joined!])).sort()).toEqual(['barley 45', 'wheat 15'])
   const rows = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', {
-    ...{ season: 2025, fieldIds: [one, other, joined] },
+    season: 2025,
+    fieldIds: [one, other, joined],
   })
   const hectares = rows.map(row => row.activities.map(each => Math.round(each.coveredAreaHa * 10) / 10))
   expect(hectares.sort((one, other) => other.length - one.length)).toEqual([
@@ -168,26 +169,31 @@ test.each<[what: string, one: Sown[], other: Sown[], manure: string, joined: str
     'wheat of this year and of the next are two crops',
     [['wheat', '2024-10-01', '2025-12-31']],
     [['wheat', '2025-10-01', '2026-12-31']],
-    ...(['2025-05-10', '2025-12-05'] as const),
-    ...[
-      ['60', 'wheat 60'],
-      ['bare 4', 'wheat 10'],
-      ['bare 10', 'wheat 4'],
-    ],
+    '2025-05-10',
+    '2025-12-05',
+    ['60', 'wheat 60'],
+    ['bare 4', 'wheat 10'],
+    ['bare 10', 'wheat 4'],
   ],
   [
     'wheat entered from its sowing and from New Year is one',
     [['wheat', '2025-10-04', '2026-08-10']],
     [['wheat', '2026-01-01', '2026-12-31']],
-    ...(['2025-09-18', '2025-12-05'] as const),
-    ...[['wheat 60'], ['bare 14'], ['wheat 14']],
+    '2025-09-18',
+    '2025-12-05',
+    ['wheat 60'],
+    ['bare 14'],
+    ['wheat 14'],
   ],
   [
     'a crop that was planned for a part stands on that',
     [],
     [['rape', '2026-01-01', '2026-08-10']],
-    ...(['2025-09-18', '2025-11-25'] as const),
-    ...[['60', 'rape 60'], ['bare 14'], ['bare 10', 'rape 4']],
+    '2025-09-18',
+    '2025-11-25',
+    ['60', 'rape 60'],
+    ['bare 14'],
+    ['bare 10', 'rape 4'],
   ],
 ])('of joined fields: %s', async (what, crops, others, manure, at, fedThere, ...years) => {
   const [one, other] = [newField(`${what} A`, 10, what), newField(`${what} B`, 4, what)]
@@ -245,7 +251,9 @@ test('a group that changes its fields leaves the new one without its past, also 
   const [first, later] = [newField('Skupinové A', 10, 'Skupina A'), newField('Skupinové B', 8, 'Skupina B')]
   const submit = (land_area_id: string, covered_area: number, more: object = {}) =>
     jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', {
-      ...{ name: 'Měněná', land_areas: [{ land_area_id, covered_area }], ...more },
+      name: 'Měněná',
+      land_areas: [{ land_area_id, covered_area }],
+      ...more,
     })
   await submit(first, 10)
   const { _id } = FieldsGroups.findOne({ name: 'Měněná' })!

@@ -89,7 +89,8 @@ async function cropsReport(asked: readonly Asked[], omit: string | undefined, of
     day,
   )
   const placed = asked.map(({ fieldId, fieldCropId }) => ({
-    ...{ fieldCropId, fieldId: fieldId ?? crops.find(crop => crop._id === fieldCropId)?.land_area_id },
+    fieldCropId,
+    fieldId: fieldId ?? crops.find(crop => crop._id === fieldCropId)?.land_area_id,
   }))
   const fields = Fields.find(owned(placed.flatMap(({ fieldId }) => fieldId ?? []))).frozen()
   const { cropsOn, standsOn, balance } = await balancesOn(fields, { from, to: day }, omit)

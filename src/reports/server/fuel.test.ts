@@ -37,8 +37,13 @@ function work(day: string, litres: number, areas: Record<string, number>, more: 
   const land_areas = Object.entries(areas).map(([land_area_id, covered_area]) => ({ land_area_id, covered_area }))
   return asJana(() =>
     Activities.insert({
-      ...{ activity_type: 'tilling', machine_id: zetor, fuel: { consumed: litres, unit: 'l' } },
-      ...{ from_date: new Date(`${day}T08:00`), to_date: new Date(`${day}T16:00`), land_areas, ...more },
+      activity_type: 'tilling',
+      machine_id: zetor,
+      fuel: { consumed: litres, unit: 'l' },
+      from_date: new Date(`${day}T08:00`),
+      to_date: new Date(`${day}T16:00`),
+      land_areas,
+      ...more,
     }),
   )
 }
@@ -64,8 +69,13 @@ test('the book lists what each field took, and sums it by machines', async () =>
   const { report, briefReport, taxReport } = await book(during('2026-03-01', '2026-03-31'))
   expect(report.report).toMatchObject([
     {
-      ...{ fieldName: 'Velká', fuel_consumed: 75, fuel_consumed_ha: 25, coveredAreaHa: 2.5, distance: 0 },
-      ...{ specific_activity_type: TillingTypes.getLabel(2), formattedDuration: '8\u00a0h' },
+      fieldName: 'Velká',
+      fuel_consumed: 75,
+      fuel_consumed_ha: 25,
+      coveredAreaHa: 2.5,
+      distance: 0,
+      specific_activity_type: TillingTypes.getLabel(2),
+      formattedDuration: '8\u00a0h',
     },
     { fieldName: 'Malá', fuel_consumed: 25 },
     { activity_type: 'transport', fuel_consumed: 8, fuel_consumed_km: 40, distance: 20 },
@@ -82,7 +92,9 @@ test('who writes a work down may put it into the book or leave it out', async ()
   const field = newField('Lán', 4, { UZIVATEL: { OBCHODNIJMENO: 'Novák' } })
   asJana(() =>
     UserActivities.insert({
-      ...{ name: 'Odvoz sněhu', type_id: 'odvozsnehu', system_type: ActivitySystemTypes.TYPE.GENERAL },
+      name: 'Odvoz sněhu',
+      type_id: 'odvozsnehu',
+      system_type: ActivitySystemTypes.TYPE.GENERAL,
       force_include_fuel_report: true,
     }),
   )

@@ -58,7 +58,9 @@ export async function fuelBook(
   const isLivestock = new Set(typeQuestions.getAllAnimalActivityTypes())
   const rows = await machineBook<FuelReportRow>(asked, {
     which: all(worksAsked(asked), ...withAttributes(asked.customAttributes)),
-    ...{ drivers: asked.driverIds, withCustomersLand, ofWholeFarm },
+    drivers: asked.driverIds,
+    withCustomersLand,
+    ofWholeFarm,
     staysLandless: ({ activity_type: type = '', not_included_in_fuel_report: leftOut }) =>
       leftOut === false || forced.has(type) || (type === DRIVE && !!asked.showTransports),
     rowOf: ({ row, activity }) => ({

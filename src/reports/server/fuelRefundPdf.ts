@@ -11,8 +11,19 @@ pdfmake.setUrlAccessPolicy(() => false)
 pdfmake.setLocalAccessPolicy(path => path.startsWith(fonts))
 
 const text = textTable('reports.refund.', [
-  ...(['title', 'month', 'id', 'vat', 'area', 'consumption', 'rate', 'amount'] as const),
-  ...(['office', 'day', 'signature', 'rateNote', 'worksNote'] as const),
+  'title',
+  'month',
+  'id',
+  'vat',
+  'area',
+  'consumption',
+  'rate',
+  'amount',
+  'office',
+  'day',
+  'signature',
+  'rateNote',
+  'worksNote',
 ])
 
 /** Hard spaces keep a number with its unit. */

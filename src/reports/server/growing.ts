@@ -18,7 +18,11 @@ type Place = Readonly<Field>
 /** Clover and grass, by one crop of each, and what is mown like them: they grow on after each cut. */
 const mown = new Set([
   ...['72', '315'].flatMap(id => Nitro2016.findNitroLimitRecordInAppendix3tab5(id)?.crop_ids ?? []),
-  ...['431', '452', '467', '468', '469'], // clover and lucerne with grass, kidney vetch, trefoil and melilot
+  '431',
+  '452',
+  '467',
+  '468',
+  '469', // clover and lucerne with grass, kidney vetch, trefoil and melilot
 ])
 
 /** A crop on a field with its times: sown and harvested on later or earlier fields too, where it grew on. */
@@ -152,11 +156,22 @@ const wasPlanned = ({ archived, valid_from }: Readonly<FieldCrop>, field: Place)
   !!archived && archived >= (field.valid_to ?? field.valid_from) && archived <= valid_from
 
 const enteredAs = (crop: Readonly<FieldCrop>, field: Place, hectares: number | undefined): Grown => ({
-  ...{ crop, field, cropId: crop.crop_id, isMown: mown.has(crop.crop_id) || isGrassland(field) },
-  ...{ former: [], next: new Map(), stands: [], isPlan: !!crop.archived },
-  ...{ sown: dayOf(crop.valid_from), end: crop.valid_to ? dayOf(crop.valid_to) : undefined },
+  crop,
+  field,
+  cropId: crop.crop_id,
+  isMown: mown.has(crop.crop_id) || isGrassland(field),
+  former: [],
+  next: new Map(),
+  stands: [],
+  isPlan: !!crop.archived,
+  sown: dayOf(crop.valid_from),
+  end: crop.valid_to ? dayOf(crop.valid_to) : undefined,
   share: hectares && field.size ? Math.min(1, hectares / field.size) : 1,
-  ...{ cropName: crop.crop_name, reaped: [], last: undefined, free: undefined, formerEnd: undefined },
+  cropName: crop.crop_name,
+  reaped: [],
+  last: undefined,
+  free: undefined,
+  formerEnd: undefined,
 })
 
 /** Finds the crop on a later field that this one became a part of: the same one, harvested in the same year. */

@@ -120,10 +120,15 @@ class Farm {
     from_date.setHours(6 + (day % 12))
     const used = { input_id: 'nitrate', store_item_id: '-1' }
     const work = {
-      ...{ machine_id, fuel: { consumed: 12, unit: 'l/ha' } },
-      ...{ activity_type: 'fertilizing', from_date, to_date: new Date(from_date.getTime() + 600 * 60_000) },
+      machine_id,
+      fuel: { consumed: 12, unit: 'l/ha' },
+      activity_type: 'fertilizing',
+      from_date,
+      to_date: new Date(from_date.getTime() + 600 * 60_000),
       land_areas: fields.map(({ _id, size = 0 }) => ({
-        ...{ land_area_id: _id, covered_area: this.isOneCrop ? size : size * share, full_area: size },
+        land_area_id: _id,
+        covered_area: this.isOneCrop ? size : size * share,
+        full_area: size,
       })),
       inputs: [
         { ...used, input_type: 'fertilizer', dose: 200, dose_unit: 'kg/ha' },
@@ -172,7 +177,9 @@ test('each hectare, minute, litre and kilogram of a work stands in every book on
   )
   // a book of each year, as work stands with what its field became later, and is written down on what had ended before
   const years = [2023, 2024, 2025].map(year => ({
-    ...{ season: year, from: new Date(`${year}-01-01T00:00`), to: new Date(`${year}-12-31T23:59`) },
+    season: year,
+    from: new Date(`${year}-01-01T00:00`),
+    to: new Date(`${year}-12-31T23:59`),
   }))
   const ask = async <Row>(name: string, periods: object[] = years) =>
     (await Promise.all(periods.map(asked => jana.call<Row[]>(`Orvana_Reports_${name}`, asked)))).flat()
@@ -279,7 +286,9 @@ test('each hectare stands in the sequence of crops and the application for subsi
   const karel = await server.person('karel@statek.cz')
   const change = fc.record({
     what: fc.constantFrom('divide' as const, 'join' as const),
-    ...{ day: fc.integer({ min: 0, max: DAYS }), pick: fc.nat(1000), share: fc.constantFrom(0.1, 0.4, 0.5) },
+    day: fc.integer({ min: 0, max: DAYS }),
+    pick: fc.nat(1000),
+    share: fc.constantFrom(0.1, 0.4, 0.5),
   })
   const years = [2023, 2024, 2025]
   const histories = await fc.sample(fc.array(change, { minLength: 1, maxLength: 8 }), { numRuns: 150, seed: 7 })
@@ -407,7 +416,9 @@ test('each work stands with the crop that was harvested next on its land, whatev
   // land is changed in the last days of a month, and worked before
   const month = fc.record({
     change: fc.constantFrom(undefined, undefined, 'divide' as const, 'join' as const),
-    ...{ pick: fc.nat(1000), share: fc.constantFrom(0.2, 0.4, 0.5), day: fc.integer({ min: 7, max: 18 }) },
+    pick: fc.nat(1000),
+    share: fc.constantFrom(0.2, 0.4, 0.5),
+    day: fc.integer({ min: 7, max: 18 }),
   })
   const histories = await fc.sample(fc.array(month, { minLength: 36, maxLength: 36 }), { numRuns: 30, seed: 7 })
   const farms = asUser(petr.userId, () =>

@@ -15,7 +15,9 @@ afterAll(() => farm.server.close())
 type Row = FertilizerReportRow
 const ask = <Answer>(what: 'Report' | 'Overview', from: string, to: string) =>
   farm.jana.call<Answer>(`Orvana_Reports_GetFieldsFertilizers${what}`, {
-    ...{ season: 2025, from: new Date(`${from}T00:00`), to: new Date(`${to}T23:59:59.999`) },
+    season: 2025,
+    from: new Date(`${from}T00:00`),
+    to: new Date(`${to}T23:59:59.999`),
   })
 
 test('a long book has as many crops over the limit in each year and month as it shows once that is opened', async () => {

@@ -29,7 +29,9 @@ beforeAll(async () => {
     zetor = Machines.insert({ name: 'Zetor', company_branch_id: 'branch' })
     fields = ['Velká', 'Malá', 'Cizí'].map((name, i) =>
       Fields.insert({
-        ...{ name, size: 5, valid_from: new Date(2015, 0, 1) },
+        name,
+        size: 5,
+        valid_from: new Date(2015, 0, 1),
         land_area:
           i < 2 ? { UZIVATEL: { OBCHODNIJMENO: 'Novák' } } : { customer: 1, UZIVATEL: { OBCHODNIJMENO: 'Dvořák' } },
       }),
@@ -43,8 +45,11 @@ const asJana = <R>(what: () => R): R => asUser(jana.userId, what)
 const work = (day: string, hectares: readonly number[], more: ActivityDraft = {}) =>
   asJana(() =>
     Activities.insert({
-      ...{ activity_type: 'tilling', machine_id: zetor, driver_id: jana.userId },
-      ...{ from_date: new Date(`${day}T08:00`), to_date: new Date(`${day}T10:10`) },
+      activity_type: 'tilling',
+      machine_id: zetor,
+      driver_id: jana.userId,
+      from_date: new Date(`${day}T08:00`),
+      to_date: new Date(`${day}T10:10`),
       land_areas: hectares.map((covered_area, i) => ({ land_area_id: fields[i]!, covered_area })),
       ...more,
     }),
@@ -57,8 +62,15 @@ const book = async (day: string, more: object = {}) => {
 test('time, way, fuel and repairs of a work are shared out among its fields, and nothing is lost', async () => {
   const plough = asJana(() => MImplements.insert({ name: 'Pluh', activity_type: 'tilling' }))
   const id = work('2026-03-02', [3, 1, 1], {
-    ...{ fuel: { consumed: 50, unit: 'l' }, distance: 10_000, machine_repair_price: 100.01, machine_repair_hours: 2 },
-    ...{ price: 100, price_vat: 21, implements: [plough, 'sold'], mth_start: 1200, mth_end: 1206.5 },
+    fuel: { consumed: 50, unit: 'l' },
+    distance: 10_000,
+    machine_repair_price: 100.01,
+    machine_repair_hours: 2,
+    price: 100,
+    price_vat: 21,
+    implements: [plough, 'sold'],
+    mth_start: 1200,
+    mth_end: 1206.5,
     first_record_id: 'told by its unit',
     inputs: [{ input_type: 'fertilizer', dose: 1000, dose_unit: 'kg', store_item_id: '-1' }],
   })
@@ -71,8 +83,13 @@ test('time, way, fuel and repairs of a work are shared out among its fields, and
   expect(report.map(row => row.machine_repair_price)).toEqual([60.01, 20, 20])
   expect(report.map(row => row.sum_price)).toEqual([72.6, 24.2, 24.2])
   expect(report[0]).toMatchObject({
-    ...{ driver: 'jana', driver_company_branch: 'Rostlinná výroba', machine_company_branch: 'Rostlinná výroba' },
-    ...{ implement_name: 'Pluh', mth_end: 1206.5, amount: 200, amount_unit: 'kg/ha' },
+    driver: 'jana',
+    driver_company_branch: 'Rostlinná výroba',
+    machine_company_branch: 'Rostlinná výroba',
+    implement_name: 'Pluh',
+    mth_end: 1206.5,
+    amount: 200,
+    amount_unit: 'kg/ha',
     activity_record_url: expect.stringMatching(`^http.*/aktivity/\\?zaznam=${id}$`) as string,
   })
   const sums = {

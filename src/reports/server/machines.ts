@@ -88,7 +88,8 @@ function sharesOfRow(row: MachineRow, activity: Activity) {
   const duration = share(row.duration, 60)
   const { fuel, fuel_input, price = 0, price_vat = 0 } = activity
   return {
-    ...{ duration, formattedDuration: formatDurationDayDiff(duration) },
+    duration,
+    formattedDuration: formatDurationDayDiff(duration),
     machine_repair_price: hundredths(activity.machine_repair_price),
     machine_repair_hours: hundredths(activity.machine_repair_hours),
     fuel_real_consumed: fuel?.real_consumed && hundredths(fuel.real_consumed),
@@ -104,18 +105,27 @@ const addressOf = ({ _id, first_record_id }: Activity) =>
 async function wholeBook(asked: MachinesAsked): Promise<MachinesReportResult> {
   const names = namesOnFarm()
   const rows = await machineBook<MachinesReportRow>(asked, {
-    ...{ which: worksAsked(asked), drivers: asked.driversIds, withCustomersLand: true },
+    which: worksAsked(asked),
+    drivers: asked.driversIds,
+    withCustomersLand: true,
     staysLandless: () => !picked(asked.customer).length,
     rowOf({ row, activity, machine, field }) {
       const { fuel_input_place, mth_start, mth_end } = activity
       const land = field && activity.land_areas?.find(area => area.land_area_id === field._id)
       return {
-        ...{ ...row, ...(field && doseOf(activity)), ...sharesOfRow(row, activity) },
+        ...row,
+        ...(field && doseOf(activity)),
+        ...sharesOfRow(row, activity),
         ...(land && { fullAreaHa: land.full_area ?? row.coveredAreaHa ?? 0 }),
-        ...{ machine_company_branch: names.branch(machine.company_branch_id), ...names.driver(activity.driver_id) },
+        machine_company_branch: names.branch(machine.company_branch_id),
+        ...names.driver(activity.driver_id),
         implement_name: names.implements(activity.implements),
-        ...{ fuel_real_unit: Units.L.value, fuel_input_place, mth_start, mth_end },
-        ...{ machine_repair_note: activity.machine_repair_note, activity_record_url: addressOf(activity) },
+        fuel_real_unit: Units.L.value,
+        fuel_input_place,
+        mth_start,
+        mth_end,
+        machine_repair_note: activity.machine_repair_note,
+        activity_record_url: addressOf(activity),
       }
     },
   })

@@ -48,10 +48,16 @@ export async function machineBook<Row>(filters: MachineBookAsked, book: Book<Row
   const fieldIds = shares && [...shares.keys()]
   const asked = { ...filters, fieldIds }
   const query = all(
-    ...[live, confirmed, notPlanned, book.which],
+    live,
+    confirmed,
+    notPlanned,
+    book.which,
     !!fieldIds && onFields(fieldIds),
     chosen({
-      ...{ department: asked.department, drivers: book.drivers, machine: asked.machineId, machines: asked.machinesIds },
+      department: asked.department,
+      drivers: book.drivers,
+      machine: asked.machineId,
+      machines: asked.machinesIds,
       inputs: asked.inputItems?.flatMap(({ _id }) => (_id ? { _id } : [])),
     }),
   )

@@ -30,7 +30,8 @@ function tables(): ManureTables {
   const manures = EagriFertilizersNitro.find(ownedWhere({ _id: { $in: ids } }, true)).frozen()
   const nitrogen = new Map(manures.map(({ _id, CH_N }) => [_id, decimal(CH_N)]))
   return {
-    ...{ animals, stalls: Rules.r377.a1A_types },
+    animals,
+    stalls: Rules.r377.a1A_types,
     feedingCategory: Kod => EagriFeedingCategories.findOne({ Kod }),
     nitrogenIn: id => nitrogen.get(id),
   }
@@ -78,7 +79,9 @@ answer(ManuresReportApi.getReport, async ({ from = new Date(ALWAYS.from), to = n
       if (row) report.push(row)
       else
         uncounted.push({
-          ...{ activity_id: work._id, fromDate: work.from_date, toDate: work.to_date },
+          activity_id: work._id,
+          fromDate: work.from_date,
+          toDate: work.to_date,
           name: feeding_category_name ?? chosen,
         })
     }

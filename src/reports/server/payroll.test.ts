@@ -59,7 +59,9 @@ beforeAll(async () => {
     Users.update(petr.userId, { $set: { 'profile.custom_attributes': said } })
     const map = (context: 'activity' | 'crop', context_id: string, value: string, adapter: Adapter) =>
       EnumerationsMap.insert({
-        ...{ context, context_id, enumeration_id: lists.get(adapter)! },
+        context,
+        context_id,
+        enumeration_id: lists.get(adapter)!,
         enumeration_values: [value],
       })
     map('activity', 'tilling', tilling, 'ekosoftWorks')
@@ -73,14 +75,12 @@ const at = (time: string) => localInstant(time.slice(0, 10), time.slice(11))
 const write = (from: string, to: string, more: ActivityDraft = {}) =>
   asJana(() =>
     Activities.insert({
-      ...{
-        activity_type: 'tilling',
-        driver_id: petr.userId,
-        done: true,
-        from_date: at(from),
-        to_date: at(to),
-        ...more,
-      },
+      activity_type: 'tilling',
+      driver_id: petr.userId,
+      done: true,
+      from_date: at(from),
+      to_date: at(to),
+      ...more,
     }),
   )
 const EXPORT = 'Orvana_Reports_EkosoftExport'
@@ -111,8 +111,12 @@ test('a work becomes a line with the codes of the accounting, and with the crop 
   const field = asJana(() => {
     const id = Fields.insert({ name: 'Velká', size: 10, valid_from: at('2020-01-01 00:00') })
     FieldCrops.insert({
-      ...{ land_area_id: id, crop_id: 'wheat', crop_name: 'Pšenice', covered_area: 10 },
-      ...{ valid_from: at('2025-10-01 00:00'), valid_to: at('2026-08-01 00:00') },
+      land_area_id: id,
+      crop_id: 'wheat',
+      crop_name: 'Pšenice',
+      covered_area: 10,
+      valid_from: at('2025-10-01 00:00'),
+      valid_to: at('2026-08-01 00:00'),
     })
     return id
   })
@@ -120,9 +124,23 @@ test('a work becomes a line with the codes of the accounting, and with the crop 
   const [row, ...others] = await rowsOf('2026-03')
   expect(others).toEqual([])
   expect(row).toMatchObject({
-    ...{ cprac: '0012', druhm: '101', prace: '20', vnitr: '111', datpr: '2026-03-10', doklad: '202603', pvedl: '0' },
-    ...{ sazba: 200, hodiny: 4.5, dny: 1, mnoz: 10, mzda: 900, multiplication: 'hodiny' },
-    ...{ errors: [], exported: false, person_name: 'petr', activities: [{ activity_id: id }] },
+    cprac: '0012',
+    druhm: '101',
+    prace: '20',
+    vnitr: '111',
+    datpr: '2026-03-10',
+    doklad: '202603',
+    pvedl: '0',
+    sazba: 200,
+    hodiny: 4.5,
+    dny: 1,
+    mnoz: 10,
+    mzda: 900,
+    multiplication: 'hodiny',
+    errors: [],
+    exported: false,
+    person_name: 'petr',
+    activities: [{ activity_id: id }],
   })
 })
 
@@ -316,8 +334,12 @@ test('of a work on two crops one line may go out, and the other follows its work
   asJana(() =>
     fields.forEach((land_area_id, i) =>
       FieldCrops.insert({
-        ...{ land_area_id, crop_id: `crop${i}`, crop_name: `${i}`, covered_area: 5 },
-        ...{ valid_from: at('2023-10-01 00:00'), valid_to: at('2024-12-01 00:00') },
+        land_area_id,
+        crop_id: `crop${i}`,
+        crop_name: `${i}`,
+        covered_area: 5,
+        valid_from: at('2023-10-01 00:00'),
+        valid_to: at('2024-12-01 00:00'),
       }),
     ),
   )
@@ -371,8 +393,12 @@ const fieldsWithCrops = (month: string, names: readonly string[]) =>
     names.map(name => {
       const id = Fields.insert({ name, size: 10, valid_from: at('2020-01-01 00:00') })
       FieldCrops.insert({
-        ...{ land_area_id: id, crop_id: name, crop_name: name, covered_area: 10 },
-        ...{ valid_from: at(`${month}-01 00:00`), valid_to: at(`${month}-28 00:00`) },
+        land_area_id: id,
+        crop_id: name,
+        crop_name: name,
+        covered_area: 10,
+        valid_from: at(`${month}-01 00:00`),
+        valid_to: at(`${month}-28 00:00`),
       })
       return { land_area_id: id, covered_area: 10 }
     }),
@@ -437,8 +463,11 @@ test.each([
   await exportAll(month)
   const rate = asJana(() =>
     HourlyPrices.insert({
-      ...{ user_id: petr.userId!, company_id: Users.findOne(jana.userId)!.companyId!, price },
-      ...{ valid_from: at(`${month}-01 00:00`), valid_to: at(`${month}-31 00:00`) },
+      user_id: petr.userId!,
+      company_id: Users.findOne(jana.userId)!.companyId!,
+      price,
+      valid_from: at(`${month}-01 00:00`),
+      valid_to: at(`${month}-31 00:00`),
     }),
   )
   await rowsOf('2022-11')
@@ -570,8 +599,12 @@ test('a crop that is entered later leaves a paid month as it is, and each crop o
   const sow = (land_area_id: string | undefined, crop_id: string, from: string, to: string) =>
     asJana(() =>
       FieldCrops.insert({
-        ...{ land_area_id: land_area_id!, crop_id, crop_name: crop_id, covered_area: 5 },
-        ...{ valid_from: at(`${from} 00:00`), valid_to: at(`${to} 00:00`) },
+        land_area_id: land_area_id!,
+        crop_id,
+        crop_name: crop_id,
+        covered_area: 5,
+        valid_from: at(`${from} 00:00`),
+        valid_to: at(`${to} 00:00`),
       }),
     )
   write('2025-06-10 06:00', '2025-06-10 14:00', { land_areas })
@@ -603,8 +636,11 @@ test('hectares and price are those of the merged record, whatever its parts had'
 test('the rate that attendance pays a person is that of his payroll', async () => {
   asJana(() =>
     HourlyPrices.insert({
-      ...{ user_id: petr.userId!, company_id: Users.findOne(jana.userId)!.companyId!, price: 250 },
-      ...{ valid_from: at('2026-07-01 00:00'), valid_to: at('2026-07-31 00:00') },
+      user_id: petr.userId!,
+      company_id: Users.findOne(jana.userId)!.companyId!,
+      price: 250,
+      valid_from: at('2026-07-01 00:00'),
+      valid_to: at('2026-07-31 00:00'),
     }),
   )
   write('2026-07-10 06:00', '2026-07-10 14:00')

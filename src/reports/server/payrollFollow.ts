@@ -26,8 +26,11 @@ function workerOf(person: User | undefined, codes: AccountingCodes): Worker {
     codes.chosen(adapter, 'user', person?.profile?.custom_attributes)
   const wage = chosen('ekosoftWagesTypes')
   return {
-    ...{ cprac: chosen('ekosoftWorkers')?.internal_id, prof: chosen('ekosoftProfessions')?.internal_id },
-    ...{ druhm: wage?.internal_id, multiplication: wage?.multiplication, rate: wage?.rate },
+    cprac: chosen('ekosoftWorkers')?.internal_id,
+    prof: chosen('ekosoftProfessions')?.internal_id,
+    druhm: wage?.internal_id,
+    multiplication: wage?.multiplication,
+    rate: wage?.rate,
   }
 }
 

@@ -117,7 +117,12 @@ export function rowsOf({ lines, changed }: Followed): EkosoftExportRow[] {
         ...(unsettled.length ? [exported ? t('reports.payroll.changedSinceExport') : maybePaidIn(unsettled)] : []),
       ])
       return {
-        ...{ ...row, version: versionOf(line), exported: !!exported, person_name, hasLeft, errors: [...errors] },
+        ...row,
+        version: versionOf(line),
+        exported: !!exported,
+        person_name,
+        hasLeft,
+        errors: [...errors],
         ...(paidIn.length && { dayPaidIn: paidIn }),
       }
     })

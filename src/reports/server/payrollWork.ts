@@ -59,15 +59,22 @@ export async function paidWorks(period: Period, codes: AccountingCodes): Promise
     const { isRated, pay_per_hour } = priceAttendance([{ ...paid }], own)[0]!
     const codesOfWork = codes.works.get(activity_type) ?? []
     works.get(person)!.push({
-      ...{ from: paid.from, to: paid.to, minutes: paid.duration, activity_id: record?._id, activity_type },
-      ...{ isSecondary: record?.secondary_employment === true, rate: isRated ? pay_per_hour : undefined },
+      from: paid.from,
+      to: paid.to,
+      minutes: paid.duration,
+      activity_id: record?._id,
+      activity_type,
+      isSecondary: record?.secondary_employment === true,
+      rate: isRated ? pay_per_hour : undefined,
       works: work ? enteredIn(work) : [],
       price: shareOf(each, record => round((record.price ?? 0) * 100)) / 100,
       // of several nobody knows which one is meant
       prace: codesOfWork.length === 1 ? codesOfWork[0] : undefined,
-      ...{ machine: record?.machine_id, typpr: machines.get(record?.machine_id ?? '') },
+      machine: record?.machine_id,
+      typpr: machines.get(record?.machine_id ?? ''),
       land: byCrop(record, id => cropOn(record, id)).map(({ crop, hectares }) => ({
-        ...{ crop, vnitr: codes.divisions.get(crop ?? '')?.[0] },
+        crop,
+        vnitr: codes.divisions.get(crop ?? '')?.[0],
         hectares: shareOf(each, () => round(hectares * SQUARE_METRES)) / SQUARE_METRES,
       })),
     })

@@ -50,7 +50,10 @@ function inputRow(input: ActivityInput, hectares: number, known: Known | undefin
   return {
     // what has left the register was sprayed all the same
     ...(known ?? { name: input.input_name, targetOrganism: null, activeSubs: null }),
-    ...{ dose, doseUnit: dose_unit, reason, isEfficient: is_efficient },
+    dose,
+    doseUnit: dose_unit,
+    reason,
+    isEfficient: is_efficient,
   }
 }
 
@@ -69,7 +72,8 @@ const wholeBook = ({ driverId, ...asked }: OnLand<ProtectionsAsked>): Promise<Pl
             .map(input => inputRow(input, hectares, products.get(input.input_id ?? '')))
           return {
             ...activityRow(field, work, areas),
-            ...{ activity_type: activity.activity_type, inputs },
+            activity_type: activity.activity_type,
+            inputs,
             ...(inputs.length && { applicationType: inputs.length > 1 ? ('tank-mix' as const) : ('tank' as const) }),
           }
         }),

@@ -37,7 +37,9 @@ export async function historyOf(
   )
   placeWorks([...grounds.values()])
   return {
-    ...{ lineage, works, cropsOn: id => crops.get(id)?.filter(growing => !growing.isPlan) ?? [] },
+    lineage,
+    works,
+    cropsOn: id => crops.get(id)?.filter(growing => !growing.isPlan) ?? [],
     standsOn: id => grounds.get(id)?.stands.filter(({ growing }) => !growing.isPlan) ?? [],
     bareOn: id => grounds.get(id)?.bare ?? [],
   }

@@ -8,8 +8,17 @@ import { testServer } from '../../platform/testing.ts'
 import type { FertilizerReportRow } from '../data/fertilizerRows.ts'
 
 export const names = {
-  ...{ wheat: '105', barley: '96', rye: '112', rape: '260', maize: '433', beet: '2', clover: '72' },
-  ...{ soya: '263', biogasMaize: '472', cloverGrass: '431', grass: '424' },
+  wheat: '105',
+  barley: '96',
+  rye: '112',
+  rape: '260',
+  maize: '433',
+  beet: '2',
+  clover: '72',
+  soya: '263',
+  biogasMaize: '472',
+  cloverGrass: '431',
+  grass: '424',
 }
 export type Crop = keyof typeof names
 export const instant = (time: string) => new Date(time.length > 10 ? time : `${time}T08:00`)
@@ -37,14 +46,20 @@ export async function testFarm() {
   const grow = (land_area_id: string, crop: Crop, from: string, to?: string, more: object = {}) =>
     asUser(jana.userId, () =>
       FieldCrops.insert({
-        ...{ land_area_id, crop_name: crop, crop_id: names[crop], valid_from: new Date(`${from}T00:00`) },
-        ...{ ...(to && { valid_to: new Date(`${to}T23:59:59.999`) }), ...more },
+        land_area_id,
+        crop_name: crop,
+        crop_id: names[crop],
+        valid_from: new Date(`${from}T00:00`),
+        ...(to && { valid_to: new Date(`${to}T23:59:59.999`) }),
+        ...more,
       }),
     )
   const work = (activity_type: string, areas: Record<string, number>, at: string, more: object = {}) =>
     asUser(jana.userId, () =>
       Activities.insert({
-        ...{ activity_type, from_date: instant(at), to_date: new Date(instant(at).getTime() + 7_200_000) },
+        activity_type,
+        from_date: instant(at),
+        to_date: new Date(instant(at).getTime() + 7_200_000),
         land_areas: Object.entries(areas).map(([land_area_id, covered_area]) => ({ land_area_id, covered_area })),
         ...more,
       }),

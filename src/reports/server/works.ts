@@ -63,8 +63,11 @@ const reapingOf = (
   cropOf: ReturnType<typeof cropsOfCards>,
   share: number,
 ): Reaping => ({
-  ...{ from_date, to_date, isCut: activity_type === ActivityType.CUTTING },
-  ...{ cropId: cropOf(activity_data?.store_item_id), product: activity_data?.product_name },
+  from_date,
+  to_date,
+  isCut: activity_type === ActivityType.CUTTING,
+  cropId: cropOf(activity_data?.store_item_id),
+  product: activity_data?.product_name,
   share: share || undefined,
 })
 

@@ -61,7 +61,9 @@ function orderNitrogen(fieldId: string, typed: string | number): void {
   const season = { startAt: now, endAt: new Date(now.getFullYear(), 11, 31, 23, 59, 59) }
   const timeSpan = activeOrder(fieldId)?.v.data.timeSpan ?? season
   VultusNitrogenSubscriptions.insert({
-    ...{ user_id, company_id, field_id: fieldId },
+    user_id,
+    company_id,
+    field_id: fieldId,
     v: { data: { timeSpan }, nitrogen },
     created: now,
     updated: now,

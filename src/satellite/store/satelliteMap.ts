@@ -122,7 +122,13 @@ function satelliteOn(map: OpenMap) {
     return (state.imageryFieldId && farm.fields.get(state.imageryFieldId)?.name) || ''
   }
   return {
-    ...{ state, screen, picturesOf, showLegend, nameOfField, showImagery, showImageryDynacrop },
+    state,
+    screen,
+    picturesOf,
+    showLegend,
+    nameOfField,
+    showImagery,
+    showImageryDynacrop,
   }
 }
 

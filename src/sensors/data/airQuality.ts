@@ -88,8 +88,11 @@ export const AirPolutionInfo = {
     const level = Math.max(...grades) as Grade
     const text = (part: 'str' | 'title') => advice(`${level}.${part}`)
     return {
-      ...{ level, message: `${lead} ${text('str')}`, title: text('title') },
-      ...{ alertType: kinds[level - 1]!, color: AIR_POLUTION_COLORS[level] },
+      level,
+      message: `${lead} ${text('str')}`,
+      title: text('title'),
+      alertType: kinds[level - 1]!,
+      color: AIR_POLUTION_COLORS[level],
     }
   },
 }

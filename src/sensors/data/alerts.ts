@@ -27,7 +27,9 @@ const LIMITS = ['hard_max', 'soft_max', 'soft_min', 'hard_min'] as const
 
 /** Somebody wants to know when a channel of a sensor leaves its limits. */
 export const AlertsSchema = record({
-  ...{ _id: base._id, user_id: base.user_id, company_id: base.company_id },
+  _id: base._id,
+  user_id: base.user_id,
+  company_id: base.company_id,
   created: date()
     .onInsert(() => new Date())
     .label('Vytvořeno'),
@@ -55,8 +57,13 @@ export const Alerts = collection('Orvana.Alerts', AlertsSchema, {
   indexes: ['sensor_id', 'user_id'],
   finders: {
     createNew: () => ({
-      ...{ is_active: false, hard_max: 100, soft_max: 90, soft_min: 5, hard_min: 1 },
-      ...{ send_email: true, send_push: false },
+      is_active: false,
+      hard_max: 100,
+      soft_max: 90,
+      soft_min: 5,
+      hard_min: 1,
+      send_email: true,
+      send_push: false,
     }),
   },
 })
@@ -66,7 +73,9 @@ export const AlertsLogsTypes = { ALERT_TYPES: { DATA_ALERT: 'data_alert', OFFLIN
 export type AlertType = 'data_alert' | 'offline_alert'
 
 export const AlertsLogsSchema = record({
-  ...{ _id: base._id, user_id: base.user_id, company_id: base.company_id },
+  _id: base._id,
+  user_id: base.user_id,
+  company_id: base.company_id,
   sent_at: date()
     .onInsert(() => new Date())
     .label('Odesláno'),
@@ -108,7 +117,9 @@ export const AlertsLogs = collection('Orvana.AlertsLogs', AlertsLogsSchema, {
 
 /** Somebody wants to know when a sensor falls silent. */
 export const OfflineAlertsSchema = record({
-  ...{ _id: base._id, user_id: base.user_id, company_id: base.company_id },
+  _id: base._id,
+  user_id: base.user_id,
+  company_id: base.company_id,
   recipient_email: text().optional(),
   created: date().onInsert(() => new Date()),
   last_update: date()
@@ -148,8 +159,15 @@ export const AlertsApi = {
     args: [
       record({
         ...AlertsSchema.pick(
-          ...(['_id', 'name', 'is_active', ...LIMITS, 'send_email', 'send_sms', 'send_push'] as const),
-          ...(['sensor_id', 'data_type'] as const),
+          '_id',
+          'name',
+          'is_active',
+          ...LIMITS,
+          'send_email',
+          'send_sms',
+          'send_push',
+          'sensor_id',
+          'data_type',
         ).fields,
         ...withUser,
       }),

@@ -72,7 +72,15 @@ export const aliveSensors: Selector = { archived: null }
 const converter = () => number().min(0).max(65_535).optional()
 const id = record({ _id: text() })
 const edited = SensorsSchema.pick(
-  ...(['_id', 'name', 'note', 'sensor_id', 'address', 'location', 'type', 'sensors', 'offline_alert'] as const),
+  '_id',
+  'name',
+  'note',
+  'sensor_id',
+  'address',
+  'location',
+  'type',
+  'sensors',
+  'offline_alert',
 )
 /** Callers name themselves too; whose a sensor is, the server knows by itself. */
 const withUser = { user_id: list(text()).optional() }

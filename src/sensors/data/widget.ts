@@ -9,7 +9,9 @@ const { _id, user_id, company_id } = SchemaDefs.base()
 
 /** What the owner of a sensor shows of it on a foreign page. */
 export const WidgetSchema = record({
-  ...{ _id, user_id, company_id },
+  _id,
+  user_id,
+  company_id,
   created: date()
     .onInsert(() => new Date())
     .label('Vytvořeno'),

@@ -96,8 +96,10 @@ function crossingText(alert: Alert, sensor: Sensor, beyond: Beyond, value: numbe
   const unit = sensorUnit(alert.data_type)
   const written = (number: number) => `${writeNumber(number)} ${unit}`.trim()
   const text = crossed(beyond, {
-    ...{ name: sensor.name, channel: channelTitle(sensor, alert.data_type) },
-    ...{ limit: written(alert[beyond]!), value: written(value) },
+    name: sensor.name,
+    channel: channelTitle(sensor, alert.data_type),
+    limit: written(alert[beyond]!),
+    value: written(value),
   })
   const isLate = Date.now() - date.getTime() > LATE
   return isLate ? t('sensors.alerts.late', { text, date: formatDateTime(date) }) : text
@@ -113,7 +115,8 @@ export async function watchSilence(now = new Date()): Promise<void> {
     if (now.getTime() - last < alert.max_offline_mins * MINUTE) continue
     if (alert.last_sent_at && Number(alert.last_sent_at) > last) continue
     const text = t(sensor.last_data?.date ? 'sensors.alerts.silent' : 'sensors.alerts.neverHeard', {
-      ...{ name: sensor.name, date: formatDateTime(new Date(last)) },
+      name: sensor.name,
+      date: formatDateTime(new Date(last)),
     })
     const sent = { alert: { sensor_id: sensor._id }, crossing: { date: now }, alert_type: 'offline_alert' as const }
     if (await tell(alert, 'email', sensor, text, sent))

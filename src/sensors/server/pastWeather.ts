@@ -23,8 +23,14 @@ const samplePast: PastWeather = async (_lat, _lng, time) => {
     const timestamp = new Date(start + hour * HOUR)
     const sky = skyAt(timestamp.getTime())
     return {
-      ...{ timestamp, temp1: sky.temperature, hum1: sky.humidity, windBearing: sky.bearing },
-      ...{ windImpact: sky.gust, windSpeed: sky.wind, pressure: sky.pressure, volumeMm: sky.rainInHour },
+      timestamp,
+      temp1: sky.temperature,
+      hum1: sky.humidity,
+      windBearing: sky.bearing,
+      windImpact: sky.gust,
+      windSpeed: sky.wind,
+      pressure: sky.pressure,
+      volumeMm: sky.rainInHour,
     }
   })
 }

@@ -50,8 +50,11 @@ export async function removeData(address: string, before: Date): Promise<void> {
 const inData = ['temp1', 'hum1', 'windDir', 'windImpact', 'pressure'] as const
 const measuredOf = (hour: PastHour) => ({
   data: {
-    ...{ temp1: hour.temp1, hum1: hour.hum1, windDir: getWindDir(hour.windBearing) ?? 'err' },
-    ...{ windImpact: hour.windImpact, pressure: hour.pressure },
+    temp1: hour.temp1,
+    hum1: hour.hum1,
+    windDir: getWindDir(hour.windBearing) ?? 'err',
+    windImpact: hour.windImpact,
+    pressure: hour.pressure,
   },
   windSpeed: hour.windSpeed,
   rain: { volumeMm: hour.volumeMm },
@@ -90,7 +93,8 @@ export async function completeData(address: string, fromDate: Date, toDate: Date
       if (!stored.length)
         void Raw.add(address, time, {
           ...measuredOf(hour),
-          ...{ service: { name: 'forecastio', type: 'insert' }, orig: { data: 'forecastio' } },
+          service: { name: 'forecastio', type: 'insert' },
+          orig: { data: 'forecastio' },
         })
       stored.forEach(({ time: at, reading }, i) => void Raw.add(address, at, filledIn(reading, hour, dataFor, i === 0)))
     }

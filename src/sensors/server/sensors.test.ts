@@ -52,8 +52,13 @@ beforeEach(() => {
   for (const each of [Sensors, Alerts, AlertsLogs, OfflineAlerts]) each.remove({})
   mails.length = 0
   const _id = Sensors.insert({
-    ...{ name: 'Za humny', address: `AB${++count}`, type: 'meteo8', sensors: ['temp1', 'soil1'] },
-    ...{ user_id: [jana.userId!], company_id: [company], settings: { battery: true } },
+    name: 'Za humny',
+    address: `AB${++count}`,
+    type: 'meteo8',
+    sensors: ['temp1', 'soil1'],
+    user_id: [jana.userId!],
+    company_id: [company],
+    settings: { battery: true },
   })
   station = Sensors.findOne(_id)!
 })
@@ -270,7 +275,8 @@ test('what a farm has measured stays its own, also when its sensor is gone or so
   Sensors.update(station._id, { $set: { user_id: [karel._id], company_id: [karel.companyId!] } })
   const visitor = await server.connect()
   expect(await visitor.call('Orvana_Widget_GetSettingsById', { _id: widget._id })).toEqual({
-    ...{ _id: widget._id, active: false },
+    _id: widget._id,
+    active: false,
   })
   Sensors.remove(station._id)
   for (const taken of [address, `${address}_REMOVED`])
@@ -281,7 +287,9 @@ test('what a farm has measured stays its own, also when its sensor is gone or so
 test('silence is told once, until the station has reported again', async () => {
   await say(0, 5)
   await jana.call('Orvana_OfflineAlerts_SubmitOfflineAlert', {
-    ...{ sensor_id: station._id, max_offline_mins: 30, is_active: true },
+    sensor_id: station._id,
+    max_offline_mins: 30,
+    is_active: true,
   })
   const after = async (minutes: number) => {
     await watchSilence(at(minutes))

@@ -69,7 +69,9 @@ answer(SensorsApi.createOrUpdateSensor, ({ _id, user_id: _, sensor_id: __, ...gi
   const { userId, user } = currentCaller()
   return Sensors.insert({
     ...given,
-    ...{ last_update: new Date(), user_id: [userId!], company_id: user?.companyId ? [user.companyId] : [] },
+    last_update: new Date(),
+    user_id: [userId!],
+    company_id: user?.companyId ? [user.companyId] : [],
   })
 })
 answer(SensorsApi.removeSensor, ({ _id }) => {

@@ -23,7 +23,11 @@ beforeAll(async () => {
   server = await testServer()
   jana = await server.person('jana@farma.cz')
   const sensor_id = Sensors.insert({
-    ...{ name: 'Za humny', address: 'AB1', type: 'meteo2', sensors: ['temp1'], user_id: [jana.userId!] },
+    name: 'Za humny',
+    address: 'AB1',
+    type: 'meteo2',
+    sensors: ['temp1'],
+    user_id: [jana.userId!],
   })
   const gws = [{ lat: 50.1, lon: 15.2, rssi: -90, snr: 7 }]
   await receive({ address: 'AB1', date: new Date(), data: { temp1: 10 }, orig: { gws } })

@@ -12,8 +12,13 @@ const orNothing = (value: number | undefined): number | undefined => value || un
 
 function moveRow(move: ItemMove): string {
   return line(
-    ...[formatDateShort(move.date), changeOf(move), ItemMoves.getTypesOptionLabel(move.type), move.note],
-    ...[orNothing(priceOf(move)), orNothing(move.unit_price), move.receipt_id],
+    formatDateShort(move.date),
+    changeOf(move),
+    ItemMoves.getTypesOptionLabel(move.type),
+    move.note,
+    orNothing(priceOf(move)),
+    orNothing(move.unit_price),
+    move.receipt_id,
   )
 }
 

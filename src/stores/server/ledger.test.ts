@@ -142,7 +142,10 @@ test('a day gone by shows what there was at its end, and what it had cost', asyn
   expect(await until(on('2024-02-29'))).toBeUndefined()
   // the day is picked as 00:00 UTC, and counts whole
   expect(await until(new Date('2024-05-20T00:00:00Z'))).toMatchObject({
-    ...{ amount: 6, price: -13, minDate: on('2024-03-01'), maxDate: on('2024-05-20') },
+    amount: 6,
+    price: -13,
+    minDate: on('2024-03-01'),
+    maxDate: on('2024-05-20'),
     lastItemMove: { date: on('2024-05-20'), total_amount: -4 },
   })
   expect(await until(on('2024-06-01'))).toMatchObject({ amount: 7, price: -13.12 })
@@ -210,7 +213,10 @@ test('what can’t be booked is refused with a sentence, and nothing is booked',
   const foreign = await addCard(await addStore('Cizí', karel), {}, karel)
   const transfer = (more: object) =>
     jana.call('Orvana_StoreItems_TransferStoreItem', {
-      ...{ source_store_item_id: card, destination_store_id: second, amount: 1, ...more },
+      source_store_item_id: card,
+      destination_store_id: second,
+      amount: 1,
+      ...more,
     })
   const merge = (sourceItem: string, destinationItem: string) =>
     jana.call('Orvana_StoreItems_MergeStoreItems', { sourceItem, destinationItem })
@@ -251,7 +257,12 @@ test('a merged card’s rules go over, and a new card takes a transferred amount
   await move(doubled, 1, 5)
   const tomorrow = new Date(Date.now() + 86_400_000)
   await jana.call('Orvana_StoreScheduledMoveRules_SubmitStoreScheduledMoveRule', {
-    ...{ store_id: store, store_item_id: doubled, direction: -1, amount: 1, date: tomorrow, repeat_type: 'weekly' },
+    store_id: store,
+    store_item_id: doubled,
+    direction: -1,
+    amount: 1,
+    date: tomorrow,
+    repeat_type: 'weekly',
   })
   await jana.call('Orvana_StoreItems_MergeStoreItems', { sourceItem: doubled, destinationItem: card })
   const rules = () => jana.call<object[]>('Orvana_StoreScheduledMoveRules_GetStoreScheduledMoveRules', {})

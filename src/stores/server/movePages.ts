@@ -43,7 +43,9 @@ answer(ItemMovesApi.getItemMovesPage, ({ store_item_id, filters, page, itemsPerP
   const { items, totalItems } = pageOf(rows, { page, itemsPerPage, sortBy: valueOf && ['value'], sortDesc })
   const crops = new Map(moves.flatMap(move => (move.crop_areas ?? []).map(area => [area.crop_name, area])))
   return {
-    ...{ itemMoves: items.map(({ move }) => move), totalItems, features: movesFeatures(moves) },
+    itemMoves: items.map(({ move }) => move),
+    totalItems,
+    features: movesFeatures(moves),
     ...sumOf(moves),
     crop_areas: [...crops.values()],
   }

@@ -20,24 +20,46 @@ interface Card extends CardWanted {
 }
 
 const fertilizer = (fertilizer_id: string, name: string, unit: string, price: number, pack: number): Card => ({
-  ...{ type: 'fertilizer', fertilizer_id, name, unit, price },
-  ...{ opening: pack, bought: { months: [2], pack } },
+  type: 'fertilizer',
+  fertilizer_id,
+  name,
+  unit,
+  price,
+  opening: pack,
+  bought: { months: [2], pack },
 })
 const seed = (crop_id: string, name: string, unit: string, price: number, month: number, pack: number): Card => ({
-  ...{ type: 'crop', crop_id, name: `${name} – osivo`, unit, price },
-  ...{ opening: 0, bought: { months: [month], pack } },
+  type: 'crop',
+  crop_id,
+  name: `${name} – osivo`,
+  unit,
+  price,
+  opening: 0,
+  bought: { months: [month], pack },
 })
 const spray = (plants_protection_id: string, name: string, price: number): Card => ({
-  ...{ type: 'plants_protection', plants_protection_id, name, unit: 'l', price },
-  ...{ opening: 5, bought: { months: [3], pack: 20 } },
+  type: 'plants_protection',
+  plants_protection_id,
+  name,
+  unit: 'l',
+  price,
+  opening: 5,
+  bought: { months: [3], pack: 20 },
 })
 const harvest = (crop_id: string, name: string, price: number, opening: number): Card => ({
-  ...{ type: 'crop', crop_id, name, unit: 't', price, opening },
+  type: 'crop',
+  crop_id,
+  name,
+  unit: 't',
+  price,
+  opening,
 })
 
 const farm: { name: string; theme: Theme; supplier?: string; cards: Card[] }[] = [
   {
-    ...{ name: 'Sklad hnojiv', theme: 'BROWN', supplier: 'Agroslužby Polná' },
+    name: 'Sklad hnojiv',
+    theme: 'BROWN',
+    supplier: 'Agroslužby Polná',
     cards: [
       fertilizer('3001', 'Ledek amonný s vápencem LAV 27', 't', 7_200, 6),
       fertilizer('3005', 'Močovina 46', 't', 11_500, 6),
@@ -46,7 +68,9 @@ const farm: { name: string; theme: Theme; supplier?: string; cards: Card[] }[] =
     ],
   },
   {
-    ...{ name: 'Sklad osiv', theme: 'GREEN', supplier: 'Osiva Vysočina' },
+    name: 'Sklad osiv',
+    theme: 'GREEN',
+    supplier: 'Osiva Vysočina',
     cards: [
       seed('105', 'Pšenice ozimá', 'kg', 14, 8, 500),
       seed('97', 'Ječmen ozimý', 'kg', 14.5, 8, 500),
@@ -57,7 +81,9 @@ const farm: { name: string; theme: Theme; supplier?: string; cards: Card[] }[] =
     ],
   },
   {
-    ...{ name: 'Sklad přípravků', theme: 'RED', supplier: 'Ochrana rostlin Polná' },
+    name: 'Sklad přípravků',
+    theme: 'RED',
+    supplier: 'Ochrana rostlin Polná',
     cards: [
       spray('5001', 'Glyfosát 360 SL', 165),
       spray('5003', 'MCPA 750 SL', 240),
@@ -68,16 +94,24 @@ const farm: { name: string; theme: Theme; supplier?: string; cards: Card[] }[] =
     ],
   },
   {
-    ...{ name: 'Nádrž na naftu', theme: 'YELLOW', supplier: 'Paliva Jihlava' },
+    name: 'Nádrž na naftu',
+    theme: 'YELLOW',
+    supplier: 'Paliva Jihlava',
     cards: [
       {
-        ...{ type: 'fuel', fuel: 'diesel', name: 'Nafta', unit: 'l', price: 29.4 },
-        ...{ opening: 1_500, bought: { months: [1, 3, 5, 7, 8, 9, 11], pack: 1_000 } },
+        type: 'fuel',
+        fuel: 'diesel',
+        name: 'Nafta',
+        unit: 'l',
+        price: 29.4,
+        opening: 1_500,
+        bought: { months: [1, 3, 5, 7, 8, 9, 11], pack: 1_000 },
       },
     ],
   },
   {
-    ...{ name: 'Sýpka', theme: 'TEAL' },
+    name: 'Sýpka',
+    theme: 'TEAL',
     cards: [
       harvest('105', 'Pšenice ozimá', 4_950, 42),
       harvest('97', 'Ječmen ozimý', 4_300, 18),

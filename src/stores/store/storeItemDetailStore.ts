@@ -161,7 +161,9 @@ const storeItemDetailStore: Module<StoreItemDetailState, unknown> = {
         const [price, activityCrop] = [priceOf(move), cropsOf(move)]
         return {
           ...move,
-          ...{ typeText: ItemMoves.getTypesOptionLabel(move.type), unit: storeItem.unit, change: changeOf(move) },
+          typeText: ItemMoves.getTypesOptionLabel(move.type),
+          unit: storeItem.unit,
+          change: changeOf(move),
           ...(price !== undefined && { price }),
           ...(activityCrop !== undefined && { activityCrop }),
           ...(move.machine_id && { machine: nameOf('machines', move.machine_id) }),

@@ -45,7 +45,8 @@ function groupsOf(items: ListedItem[], branches: readonly Branch[]): BranchGroup
   if (!branches.length) return [{ _id: newId(), name: '', storeItems: items }]
   return branches
     .map(({ _id, name = '' }, i) => ({
-      ...{ _id, name },
+      _id,
+      name,
       storeItems: items.filter(item => item.company_branch_id === _id || (i === 0 && !item.company_branch_id)),
     }))
     .filter(group => group.storeItems.length)

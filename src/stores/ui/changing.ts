@@ -77,7 +77,11 @@ export function askToDelete(title: string, message: string, remove: () => Promis
   }
   $dialog.ConfirmationDialog({
     props: {
-      ...{ title, message, confirmCallback, buttonCancelColor: 'grey', buttonConfirmationPropText: false },
+      title,
+      message,
+      confirmCallback,
+      buttonCancelColor: 'grey',
+      buttonConfirmationPropText: false,
       buttonConfirmationText: t('common.buttons.delete'),
       buttonConfirmationColor: 'error',
     },

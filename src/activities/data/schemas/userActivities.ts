@@ -32,7 +32,17 @@ export const UserActivitiesSchema = record({
 
 /** What the form of a type sends. */
 export const UserActivityForm = UserActivitiesSchema.pick(
-  ...(['_id', 'name', 'system_type', 'has_product', 'product_name', 'unit_type', 'store_item_type'] as const),
-  ...(['force_include_fuel_report', 'fuel_unit', 'scout_mode', 'scout_multi_object'] as const),
-  ...(['show_track_endpoints', 'theme'] as const),
+  '_id',
+  'name',
+  'system_type',
+  'has_product',
+  'product_name',
+  'unit_type',
+  'store_item_type',
+  'force_include_fuel_report',
+  'fuel_unit',
+  'scout_mode',
+  'scout_multi_object',
+  'show_track_endpoints',
+  'theme',
 )

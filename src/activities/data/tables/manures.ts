@@ -19,7 +19,10 @@ const row = (
   [daily, deep, none]: readonly [number, number, number?],
   ...manure: [string, string?]
 ): AnimalCategory => ({
-  ...{ _id, name, words: words.split('|'), manure },
+  _id,
+  name,
+  words: words.split('|'),
+  manure,
   facts: none ? { 1: daily, 2: deep, 3: none } : { 1: daily, 2: deep },
 })
 

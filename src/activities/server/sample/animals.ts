@@ -15,7 +15,9 @@ const herd = (stable: string, Kod: string, number: number, stalling_type?: numbe
     { attributes: { Kod } },
   ),
   feeding_category_name: EagriFeedingCategories.findOne({ Kod })?.Popis,
-  ...{ number, number_unit: Units.ITEMS.value, stalling_type },
+  number,
+  number_unit: Units.ITEMS.value,
+  stalling_type,
 })
 
 /** Heifers graze the small meadows in turn; the cows are in their shed all the year. */
@@ -31,7 +33,9 @@ export function animalWork(begin: Date, now: Date): ActivityDraft[] {
       // as long as the grass lasts
       const to_date = addDays(from_date, Math.max(2, Math.round(size * 5)))
       works.push({
-        ...{ activity_type: ActivityType.PASTURING, from_date, to_date },
+        activity_type: ActivityType.PASTURING,
+        from_date,
+        to_date,
         inputs: [{ input_type: 'pasture', livestock: herd('2', '4', 38) }],
         land_areas: [{ land_area_id: field._id, covered_area: size, full_area: size }],
       })
@@ -39,7 +43,8 @@ export function animalWork(begin: Date, now: Date): ActivityDraft[] {
     }
     for (const month of [0, 6])
       works.push({
-        ...{ activity_type: ActivityType.STALLING, from_date: new Date(year, month, 1) },
+        activity_type: ActivityType.STALLING,
+        from_date: new Date(year, month, 1),
         to_date: new Date(year, month + 6, 1, 0, 0, -1),
         inputs: [{ input_type: 'stalling', livestock: herd('1', '9', 118, 1) }],
       })

@@ -16,8 +16,10 @@ function keep(work: ActivityDraft): void {
   Activities.direct.insert(
     denormalize({
       ...work,
-      ...{ from_date: from_date!, to_date: to_date! },
-      ...{ duration: to_date!.getTime() - from_date!.getTime(), covered_area: computeActivityCompleteArea(work) },
+      from_date: from_date!,
+      to_date: to_date!,
+      duration: to_date!.getTime() - from_date!.getTime(),
+      covered_area: computeActivityCompleteArea(work),
       ...(inputs && { inputs: inputs.map(input => ({ ...input, store_item_id: NO_STORE })) }),
       ...(fuel && { fuel: { ...fuel, store_item_id: NO_STORE } }),
       ...(activity_data?.yield && { activity_data: { ...activity_data, store_item_id: NO_STORE } }),
@@ -29,8 +31,16 @@ function keep(work: ActivityDraft): void {
 function drive({ machine_id, driver_id, year }: ActivityDraft, from: number, way: number): ActivityDraft {
   const end = new Date(from + way * MINUTE)
   return {
-    ...{ activity_type: ActivityType.TRANSPORT, machine_id, driver_id, year, done: true, proposed_by_scout: true },
-    ...{ from_date: new Date(from), to_date: end, closed: end, distance: way * 400 },
+    activity_type: ActivityType.TRANSPORT,
+    machine_id,
+    driver_id,
+    year,
+    done: true,
+    proposed_by_scout: true,
+    from_date: new Date(from),
+    to_date: end,
+    closed: end,
+    distance: way * 400,
   }
 }
 

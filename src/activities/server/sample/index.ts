@@ -45,7 +45,9 @@ function record({ pass, field, crop, day }: Job, width: number): ActivityDraft {
     ...(tilling && { activity_data: { tilling_type: tilling } }),
     ...(yields && {
       activity_data: {
-        ...{ yield: round(yields * good, 2), yield_unit: Units.T_HA.value, product_name: crop },
+        yield: round(yields * good, 2),
+        yield_unit: Units.T_HA.value,
+        product_name: crop,
         store_item_id: hired ? '-1' : '0',
         ...(!hired && {
           product_quality: { moisture: round(12.5 + 3 * chance(`moisture ${field.name} ${day.getTime()}`), 1) },
@@ -66,8 +68,12 @@ function record({ pass, field, crop, day }: Job, width: number): ActivityDraft {
 function transport({ field }: Job, from_date: Date, trips: number): ActivityDraft {
   const to_date = new Date(from_date.getTime() + trips * 45 * 60_000)
   return {
-    ...{ activity_type: ActivityType.TRANSPORT, done: true, year: from_date.getFullYear(), from_date },
-    ...{ to_date, closed: to_date },
+    activity_type: ActivityType.TRANSPORT,
+    done: true,
+    year: from_date.getFullYear(),
+    from_date,
+    to_date,
+    closed: to_date,
     from_location: { name: field.name },
     to_location: { name: 'Sýpka' },
     distance: trips * 2 * Math.round(1_500 + 3_000 * chance(`way ${field.name}`)),
@@ -130,8 +136,14 @@ function fill(people: People): void {
   const arable = ownedWhere({ archived: null, 'land_area.KULTURA': 'R' })
   for (const field of Fields.find(arable, { sort: { size: -1 }, limit: 2 }).fetch())
     save({
-      ...{ activity_type: ActivityType.TILLING, activity_data: { tilling_type: 10 }, done: false, deadline: due },
-      ...{ from_date: due, to_date: due, assignees: [people.driver], note: 'Až oschne' },
+      activity_type: ActivityType.TILLING,
+      activity_data: { tilling_type: 10 },
+      done: false,
+      deadline: due,
+      from_date: due,
+      to_date: due,
+      assignees: [people.driver],
+      note: 'Až oschne',
       land_areas: [{ land_area_id: field._id, covered_area: round(field.size ?? 0, 2) }],
     })
 }

@@ -29,14 +29,28 @@ const FROM_STORE = '0'
 const NO_STORE = '-1'
 
 const fertiliser = (input_id: string, dose: number, dose_unit = 'kg/ha', store_item_id = FROM_STORE): Input => ({
-  ...{ input_type: 'fertilizer', input_id, dose, dose_unit, store_item_id, fertilizer: { selected_rules: [] } },
+  input_type: 'fertilizer',
+  input_id,
+  dose,
+  dose_unit,
+  store_item_id,
+  fertilizer: { selected_rules: [] },
 })
 const spray = (input_id: string, dose: number, targetOrganism: string, store_item_id = FROM_STORE): Input => ({
-  ...{ input_type: 'protection', input_id, dose, dose_unit: 'l/ha', store_item_id },
+  input_type: 'protection',
+  input_id,
+  dose,
+  dose_unit: 'l/ha',
+  store_item_id,
   protection: { targetOrganism, reason: targetOrganism, selected_rules: [], is_efficient: true },
 })
 const seed = (input_id: string, input_name: string, dose: number, dose_unit = 'kg/ha'): Input => ({
-  ...{ input_type: 'crop', input_id, input_name, dose, dose_unit, store_item_id: FROM_STORE },
+  input_type: 'crop',
+  input_id,
+  input_name,
+  dose,
+  dose_unit,
+  store_item_id: FROM_STORE,
 })
 
 // entries of the registers
@@ -50,16 +64,36 @@ const tilled = (kind: number, ...on: Pass['on']): Pass => {
   return { type: TILLING, on, pace: deep ? 1.4 : 4.5, fuel: deep ? 21 : 8, implement, tilling: kind }
 }
 const fertilised = (on: Pass['on'], ...inputs: Input[]): Pass => ({
-  ...{ type: FERTILIZING, on, pace: 9, fuel: 1.6, implement: /hnojiv/i, inputs },
+  type: FERTILIZING,
+  on,
+  pace: 9,
+  fuel: 1.6,
+  implement: /hnojiv/i,
+  inputs,
 })
 const sprayed = (on: Pass['on'], ...inputs: Input[]): Pass => ({
-  ...{ type: SPRAYING, on, pace: 11, fuel: 1.3, implement: /postřik/i, inputs },
+  type: SPRAYING,
+  on,
+  pace: 11,
+  fuel: 1.3,
+  implement: /postřik/i,
+  inputs,
 })
 const sown = (on: Pass['on'], ...inputs: Input[]): Pass => ({
-  ...{ type: PLANTING, on, pace: 3.6, fuel: 6.5, implement: /secí|seč/i, inputs },
+  type: PLANTING,
+  on,
+  pace: 3.6,
+  fuel: 6.5,
+  implement: /secí|seč/i,
+  inputs,
 })
 const harvested = (on: Pass['on'], yields: number): Pass => ({
-  ...{ type: HARVESTING, on, pace: 2.8, fuel: 16, machine: /mlátič|kombajn/i, yields },
+  type: HARVESTING,
+  on,
+  pace: 2.8,
+  fuel: 16,
+  machine: /mlátič|kombajn/i,
+  yields,
 })
 const hired = (pass: Pass): Pass => ({ ...pass, hired: true, fuel: 0 })
 
@@ -129,7 +163,11 @@ export const seasons: Readonly<Record<string, readonly Pass[]>> = {
   433: [
     tilled(STUBBLE, 8, 28, 'autumn'),
     {
-      ...{ type: FERTILIZING, on: [10, 4, 'autumn'], pace: 1.8, fuel: 9, implement: /hnoje/i },
+      type: FERTILIZING,
+      on: [10, 4, 'autumn'],
+      pace: 1.8,
+      fuel: 9,
+      implement: /hnoje/i,
       inputs: [fertiliser(MANURE, 30, 't/ha', NO_STORE)],
     },
     tilled(PLOUGHING, 10, 8, 'autumn'),

@@ -30,7 +30,10 @@ test.each([
   ['another herd', 'heifers', 4, 4, undefined],
 ])('stalled already: %s', (_, herd, first, last, found) => {
   const stalling = (_id: string, feeding_category_id: string, from: number, to: number) => ({
-    ...{ _id, activity_type: 'stalling', from_date: new Date(2026, 4, from), to_date: new Date(2026, 4, to, 23, 59) },
+    _id,
+    activity_type: 'stalling',
+    from_date: new Date(2026, 4, from),
+    to_date: new Date(2026, 4, to, 23, 59),
     inputs: [{ id: '', input_type: 'stalling', livestock: { feeding_category_id } }],
   })
   const work = stalling('new', herd, first, last)

@@ -10,7 +10,9 @@ test('hectares typed at a field of a group stay on another day, and come back wi
   const member = (land_area_id: string, covered_area: number) => ({ land_area_id, covered_area })
   const divided = new Date(2026, 5, 1)
   const group = {
-    ...{ _id: 'g', name: 'Za vodou', covered_area: 20 },
+    _id: 'g',
+    name: 'Za vodou',
+    covered_area: 20,
     land_areas: [member('lan', 10), member('east', 6), member('west', 4)],
     former: [{ until: divided, land_areas: [member('lan', 10), member('whole', 10)] }],
   } as unknown as FieldsGroup

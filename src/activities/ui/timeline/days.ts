@@ -10,7 +10,8 @@ export function formatLabelDate(date: Date, now = new Date()): string {
   const isRecent = ago > 1 && ago < 7
   const isThisYear = day.slice(0, 4) === dayOf(now).slice(0, 4)
   return utcMidnight(day).toLocaleDateString(language(), {
-    ...{ timeZone: 'UTC', weekday: 'long' },
+    timeZone: 'UTC',
+    weekday: 'long',
     ...(!isRecent && { day: 'numeric', month: 'long' }),
     ...(!isRecent && !isThisYear && { year: 'numeric' }),
   })

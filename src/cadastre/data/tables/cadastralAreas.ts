@@ -18,7 +18,14 @@ export interface CadastralArea {
 const area =
   (c_obce: string, obec_okres: string, inhabitants: number, c_pracufo = '2901') =>
   (c_katuz: string, n_katuz: string, price: number): CadastralArea => ({
-    ...{ c_katuz, n_katuz, c_obce, obec_okres, c_ufo: '460', c_pracufo, price, inhabitants },
+    c_katuz,
+    n_katuz,
+    c_obce,
+    obec_okres,
+    c_ufo: '460',
+    c_pracufo,
+    price,
+    inhabitants,
   })
 
 const lhota = area('587001', 'Horní Lhota (okres Jihlava)', 412)

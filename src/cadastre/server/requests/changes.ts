@@ -66,9 +66,13 @@ export async function checkChanges(now = new Date()): Promise<void> {
         const asked = () =>
           hasLeft
             ? Queue.insert({
-                ...{ ...request, check_changes: true, state: ERROR, messages: [payerLeft(payer)] },
+                ...request,
+                check_changes: true,
+                state: ERROR,
+                messages: [payerLeft(payer)],
                 // whoever takes the watch over has agreed to what it missed
-                ...{ automatic_approvement: true, last_update: new Date() },
+                automatic_approvement: true,
+                last_update: new Date(),
               })
             : order(wanted, { automatic: true, checkChanges: true })
         PlatUserData.addRequest(record._id, extract, made?._id ?? asked())

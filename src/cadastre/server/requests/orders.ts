@@ -63,7 +63,9 @@ export function agreeTo({ _id, state }: Pick<QueuedItem, '_id' | 'state'>, check
   const { userId } = currentCaller()
   Queue.update(_id, {
     $set: {
-      ...{ automatic_approvement: true, approved_by_id: userId, approved_by: Users.findOne(userId)?.profile?.name },
+      automatic_approvement: true,
+      approved_by_id: userId,
+      approved_by: Users.findOne(userId)?.profile?.name,
       ...(checkChanges && { check_changes: true }),
     },
   })

@@ -105,7 +105,10 @@ function keepPrepared(_id: string, payer: string, { reportId, price, cuzkId }: P
   const isDearer = price > (request.data.cena ?? price)
   Queue.update(_id, {
     $set: {
-      ...{ report_id: reportId, prepared_by: payer, 'data.cena': price, 'data.orv_type_id': cuzkId },
+      report_id: reportId,
+      prepared_by: payer,
+      'data.cena': price,
+      'data.orv_type_id': cuzkId,
       ...(bought && { same_bought: bought.last_update }),
     },
   })

@@ -10,7 +10,8 @@ const numberOf = ({ plat, use, stem, part }: SampleParcel) => ({
   parcela: {
     id: plat.cuzk_id_2,
     ...(use === 'building' && { druh_cis: 'st.' }),
-    ...{ par_cis: stem, podd_cis: part },
+    par_cis: stem,
+    podd_cis: part,
   },
 })
 
@@ -41,7 +42,8 @@ export function sheetDocument({ id, number, area, rights, parcels }: SampleSheet
           OKRES: DISTRICT,
           OBEC: { nazev: obec, kod: area.c_obce },
           KATASTR_UZEMI: { nazev: area.n_katuz, kod: area.c_katuz },
-          ...{ CISLO_LV: number, TEL_ID: id },
+          CISLO_LV: number,
+          TEL_ID: id,
         },
         VLASTNICI_JINI_OPRAVNENI: {
           TYP_VZTAHU: rights.map(({ name, entitled }) => ({
@@ -126,11 +128,14 @@ export function overviewDocument(ico: string, now: Date): Extract {
     OKRESY: {
       ...DISTRICT,
       KATASTR_UZEMI: [...areas].map(area => ({
-        ...{ nazev: area.n_katuz, kod: area.c_katuz },
+        nazev: area.n_katuz,
+        kod: area.c_katuz,
         LV: owned
           .filter(({ sheet }) => sheet.area === area)
           .map(({ sheet: { number, id, parcels }, share = [1, 1] }) => ({
-            ...{ CISLO_LV: number, TEL_ID: id, TYP_OPERACE: 'VLA' },
+            CISLO_LV: number,
+            TEL_ID: id,
+            TYP_OPERACE: 'VLA',
             PODIL: { citatel: share[0], jmenovatel: share[1] },
             POCET_PARCEL: parcels.length,
             VYMERA: parcels.reduce((sum, { plat }) => sum + plat.area, 0),

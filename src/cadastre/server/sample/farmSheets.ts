@@ -80,8 +80,11 @@ sample('property sheets', ['accounts', 'fields', 'parcels'], () => {
       const _id = Queue.insert({
         ...about,
         data: { ...about.data, cena },
-        ...{ created, state: QueueState.PROCESSING_APPROVED, report_id: String(48_200_000 - daysAgo * 1013) },
-        ...{ approved_by_id: farmer, approved_by: Users.findOne(farmer)?.profile?.name },
+        created,
+        state: QueueState.PROCESSING_APPROVED,
+        report_id: String(48_200_000 - daysAgo * 1013),
+        approved_by_id: farmer,
+        approved_by: Users.findOne(farmer)?.profile?.name,
       })
       deliver({ _id }, extract)
       Queue.update(_id, { $set: { last_update: created } })

@@ -24,7 +24,9 @@ function ownersOf({ sheet: { rights, id } }: SampleParcel): ParcelOwner[] {
       .filter(({ PRIJMENI }) => PRIJMENI)
     const entitled = people.length ? people : [{ NAZEV: said(subject.nazev) }]
     return entitled.map(OPRAVNENYSUBJEKT => ({
-      ...{ OPRAVNENYSUBJEKT, DATUMVZNIKUVLA: since(id), PODIL: share.join('/') },
+      OPRAVNENYSUBJEKT,
+      DATUMVZNIKUVLA: since(id),
+      PODIL: share.join('/'),
     }))
   })
 }

@@ -98,8 +98,13 @@ export function ownersOf(sheet: number): Right[] {
     const numbers = [birthNumber(chance, false), birthNumber(chance, true)]
     return {
       id: id(),
-      ...{ bsm1_jmeno: one(men), bsm1_prijmeni: his, bsm2_jmeno: one(women), bsm2_prijmeni: hers },
-      ...{ rc6: numbers.map(([born]) => born), rc7: numbers.map(([, end]) => end), adresa: home() },
+      bsm1_jmeno: one(men),
+      bsm1_prijmeni: his,
+      bsm2_jmeno: one(women),
+      bsm2_prijmeni: hers,
+      rc6: numbers.map(([born]) => born),
+      rc7: numbers.map(([, end]) => end),
+      adresa: home(),
     }
   }
   const heirs = (): Entitled[] => {

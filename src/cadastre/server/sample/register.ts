@@ -146,8 +146,10 @@ function entered(area: CadastralArea, pieces: readonly Piece[], draw: ReturnType
       _id: id.padStart(24, '0'),
       cuzk_id_2: id,
       plat_code: `${isBuilding ? 'st. ' : ''}${stem}${part.part ? `/${part.part}` : ''}`,
-      ...{ land_type: type.id, land_type_name: type.text },
-      ...{ cadastral_area_code: area.c_katuz, cadastral_area_name: area.n_katuz },
+      land_type: type.id,
+      land_type_name: type.text,
+      cadastral_area_code: area.c_katuz,
+      cadastral_area_name: area.n_katuz,
       area: Math.round(hectares(polygon) * 10_000),
       polygon,
     }

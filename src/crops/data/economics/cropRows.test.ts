@@ -10,7 +10,12 @@ import { type PriceList, priceWork } from './works.ts'
 const at = (month: number, date: number, hour = 0, minute = 0) => new Date(2026, month - 1, date, hour, minute)
 const yearEnd = new Date(2026, 11, 31, 23, 59, 59, 999)
 const crop = (land_area_id: string, crop_id: string, from = at(1, 1), to = at(12, 31)): GrownCrop => ({
-  ...{ _id: land_area_id + crop_id, land_area_id, crop_id, crop_name: crop_id, valid_from: from, valid_to: to },
+  _id: land_area_id + crop_id,
+  land_area_id,
+  crop_id,
+  crop_name: crop_id,
+  valid_from: from,
+  valid_to: to,
 })
 
 // One field of 12.33 ha, and each of its works worked out on paper. Diesel: 30 l at 28 Kč, then 500 l at 30 Kč.
@@ -62,7 +67,8 @@ const fertilised = work('fertilising', at(3, 4, 8), at(3, 4, 9, 22), {
   fuel: { item_move_id: 'diesel 4 March' },
 })
 const sprayed = work('spraying', at(4, 8, 8), at(4, 8, 9, 7), {
-  ...{ inputs: [{ item_move_id: 'spray 8 April' }, {}], fuel: { item_move_id: 'diesel 8 April' } },
+  inputs: [{ item_move_id: 'spray 8 April' }, {}],
+  fuel: { item_move_id: 'diesel 8 April' },
   machine_repair_price: 350,
 })
 const hired = work('hired', at(5, 12, 8), at(5, 12, 9), { driver_id: undefined, price: 4685 })

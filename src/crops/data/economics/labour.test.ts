@@ -3,7 +3,11 @@ import { hourlyRates, labourOf } from './labour.ts'
 
 const day = (month: number, date: number, hour = 0, minute = 0) => new Date(2026, month - 1, date, hour, minute)
 const rate = (user_id: string, price: number, from: Date, to: Date, activity_type?: string) => ({
-  ...{ user_id, price, valid_from: from, valid_to: to, activity_type },
+  user_id,
+  price,
+  valid_from: from,
+  valid_to: to,
+  activity_type,
 })
 const rateOf = hourlyRates([
   rate('tom', 200, day(1, 1), day(6, 30)),

@@ -26,8 +26,11 @@ const work = (from_date: Date, covered_area: number) => {
   return { machine_id: 'zetor', from_date, land_areas: [{ land_area_id: 'pole', covered_area }] }
 }
 const works = [
-  ...[work(new Date(2021, 1, 1), 30), work(new Date(2021, 7, 1), 10), work(new Date(2021, 10, 1), 20)],
-  ...[work(new Date(2022, 4, 1), 5), work(new Date(2024, 4, 1), 5)],
+  work(new Date(2021, 1, 1), 30),
+  work(new Date(2021, 7, 1), 10),
+  work(new Date(2021, 10, 1), 20),
+  work(new Date(2022, 4, 1), 5),
+  work(new Date(2024, 4, 1), 5),
 ]
 /** Kč on all works of a period, each of which comes to its share of them. */
 function lostFrom(from: Date, to: Date): number {

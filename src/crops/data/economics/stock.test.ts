@@ -94,8 +94,12 @@ function costOfUse(bought: Record<string, number>, transfers: readonly Transfer[
     return [
       { ...half, _id: `out ${i}`, created, store_item_id: from, type: 'transfer_out', direction: -1 },
       {
-        ...{ ...there, _id: `in ${i}`, created: new Date(created.getTime() + apart) },
-        ...{ store_item_id: to, type: 'transfer_in', direction: 1 },
+        ...there,
+        _id: `in ${i}`,
+        created: new Date(created.getTime() + apart),
+        store_item_id: to,
+        type: 'transfer_in',
+        direction: 1,
       },
     ]
   })

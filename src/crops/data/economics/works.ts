@@ -66,7 +66,12 @@ export function priceWork(given: Work, prices: PriceList): PricedWork {
   const activity_price = round((work.price ?? 0) + machineCosts, 2)
   return {
     ...work,
-    ...{ crops, fuel_price, input_price, user_price, total_machine_repair_price, activity_price },
+    crops,
+    fuel_price,
+    input_price,
+    user_price,
+    total_machine_repair_price,
+    activity_price,
     total_price: fuel_price + input_price + user_price + activity_price + total_machine_repair_price,
   }
 }

@@ -51,7 +51,11 @@ test('what a work takes is priced from all that was ever delivered, also when a 
   const [spring, winter] = [spread(day(4, 1)), spread(day(12, 30))]
   spread(day(1, 2, 2027))
   await jana.call('Orvana_ItemMoves_SubmitItemMove', {
-    ...{ _id: winter, store_item_id, direction: -1, amount: 2, date: day(1, 3, 2027) },
+    _id: winter,
+    store_item_id,
+    direction: -1,
+    amount: 2,
+    date: day(1, 3, 2027),
   })
   const priced = await jana.call<PricedMove[]>('Orvana_Economics_GetPricedMoves', year)
   expect(priced.map(({ _id, prices }) => [_id, ...prices.map(part => part.price)])).toEqual([

@@ -50,7 +50,10 @@ const { _id, user_id, company_id, created } = SchemaDefs.base()
 export const ValueFields = valueSchemas.default.extend(valueSchemas.ekosoftWagesTypes).partial()
 
 export const EnumerationValuesSchema = ValueFields.extend({
-  ...{ _id, user_id, company_id, created },
+  _id,
+  user_id,
+  company_id,
+  created,
   enumeration_id: text(),
   last_update: date().onSave(() => new Date()),
   /** What files have said of the value, as JSON. */

@@ -118,8 +118,13 @@ export const UserPlantsProtectionsSchema = record({
 
 /** What is filled in of it. */
 export const UserPlantsProtectionForm = UserPlantsProtectionsSchema.pick(
-  ...(['_id', 'OJP', 'ROZHODNUTI.$.EKO', 'ROZHODNUTI.$.B_FCE'] as const),
-  ...(['ROZHODNUTI.$.UL.$.NAZEV', 'ROZHODNUTI.$.UL.$.MNOZSTVI', 'ROZHODNUTI.$.UL.$.MJ'] as const),
+  '_id',
+  'OJP',
+  'ROZHODNUTI.$.EKO',
+  'ROZHODNUTI.$.B_FCE',
+  'ROZHODNUTI.$.UL.$.NAZEV',
+  'ROZHODNUTI.$.UL.$.MNOZSTVI',
+  'ROZHODNUTI.$.UL.$.MJ',
 )
 
 const { WATERS_2LVL_TYPES, WATERS_2LVL_OPTIONS } = Units.PP

@@ -20,19 +20,28 @@ const fields = [
 ]
 
 const fertilised = (dose: number | undefined, dose_unit: string, input_id = 'n') => ({
-  ...{ id: input_id, input_type: 'fertilizer', input_id, input_name: 'Pytel', dose, dose_unit },
+  id: input_id,
+  input_type: 'fertilizer',
+  input_id,
+  input_name: 'Pytel',
+  dose,
+  dose_unit,
 })
 const sprayed = (input_id: string, protection: object = {}, dose = 2) => ({
-  ...{ id: input_id, input_type: 'protection', input_id, input_name: 'Postřik', dose, dose_unit: 'l/ha', protection },
+  id: input_id,
+  input_type: 'protection',
+  input_id,
+  input_name: 'Postřik',
+  dose,
+  dose_unit: 'l/ha',
+  protection,
 })
 const work = (more: object = {}): Activity =>
   ({
-    ...{
-      _id: 'work',
-      activity_type: 'fertilizing',
-      from_date: new Date('2026-03-10T08:00'),
-      inputs: [fertilised(200, 'kg/ha')],
-    },
+    _id: 'work',
+    activity_type: 'fertilizing',
+    from_date: new Date('2026-03-10T08:00'),
+    inputs: [fertilised(200, 'kg/ha')],
     land_areas: [{ land_area_id: 'lom', covered_area: 3 }],
     ...more,
   }) as unknown as Activity

@@ -15,8 +15,17 @@ import { usedFertilizer, usedProtection } from './products.ts'
 
 /** Why a work can't be reported, or not on one of its fields. */
 const fault = textTable('eagri.export.fault.', [
-  ...(['gone', 'archived', 'planned', 'unconfirmed', 'grazing', 'nothing', 'noField'] as const),
-  ...(['fieldGone', 'customer', 'block', 'area'] as const),
+  'gone',
+  'archived',
+  'planned',
+  'unconfirmed',
+  'grazing',
+  'nothing',
+  'noField',
+  'fieldGone',
+  'customer',
+  'block',
+  'area',
 ])
 
 type Work = Readonly<Activity>
@@ -143,7 +152,10 @@ export function exportOf(works: readonly Work[], gone: number, known: Known): Pr
       const error = [here, ...faults].filter(Boolean).join(', ')
       if (error) keep()
       const application: PFApplication = {
-        ...{ activity_id: work._id, date: work.from_date, size, type: work.application_type || ApplicationTypes.OWN },
+        activity_id: work._id,
+        date: work.from_date,
+        size,
+        type: work.application_type || ApplicationTypes.OWN,
         ...products,
         ...(error && { error }),
         ...(former.length && { former: [...former] }),
@@ -190,6 +202,10 @@ export interface Reported {
 export const reported = (rows: readonly Row[]): Reported[] =>
   rows.flatMap(({ field, crop_name: crop, applications }) =>
     applications.map(({ former = [], ...application }) => ({
-      ...{ id: applicationId(application.activity_id, field._id), field, crop, application, former },
+      id: applicationId(application.activity_id, field._id),
+      field,
+      crop,
+      application,
+      former,
     })),
   )

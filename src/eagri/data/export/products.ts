@@ -29,8 +29,17 @@ export function usedFertilizer(
   const { N = 0, P = 0, K = 0, Ca = 0, Mg = 0, S = 0 } = rates
   return {
     product: {
-      ...{ id: entry?.ID ?? '', type: RHN_GHN01D.getMDLabel(entry?.MD ?? '') ?? '', name, dose, unit: dose_unit },
-      ...{ n: N, p: P, k: K, ca: Ca, mg: Mg, s: S },
+      id: entry?.ID ?? '',
+      type: RHN_GHN01D.getMDLabel(entry?.MD ?? '') ?? '',
+      name,
+      dose,
+      unit: dose_unit,
+      n: N,
+      p: P,
+      k: K,
+      ca: Ca,
+      mg: Mg,
+      s: S,
       category_n: RHN_GHN01D.getKAT_NLabel(entry?.KAT_N ?? '') ?? '',
       organic: yes(!!entry?.organic_substance),
     },
@@ -61,7 +70,10 @@ export function usedProtection(
   const organism = organismOf(input, approved)
   return {
     product: {
-      ...{ id: entry && !entry.user_id ? entry._id : '', name, dose, unit: dose_unit },
+      id: entry && !entry.user_id ? entry._id : '',
+      name,
+      dose,
+      unit: dose_unit,
       target_organism: organism ?? '',
       // the register knows organisms by their names
       target_organism_id: organism && approved.includes(organism) ? organism : '',

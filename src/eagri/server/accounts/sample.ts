@@ -8,7 +8,10 @@ const farms: [Parameters<typeof samplePerson>[0], Record<string, string>, string
   [
     'farmer',
     {
-      ...{ name: 'Farma Horní Lhota', id: '27481531', vat: 'CZ27481531', street: 'Horní Lhota 12' },
+      name: 'Farma Horní Lhota',
+      id: '27481531',
+      vat: 'CZ27481531',
+      street: 'Horní Lhota 12',
       accountNumber: '19-2000145399/0800',
     },
     '1000120011',

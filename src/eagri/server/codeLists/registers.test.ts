@@ -48,8 +48,15 @@ afterAll(async () => {
 const compost = {
   NAZ: 'Náš kompost',
   TYP_MJ: 'H',
-  ...{ CH_N: 10, CH_P: 1, CH_K: 3, CH_MG: 2, CH_CA: 4, CH_S: 5, CH_C: 6 },
-  ...{ dry_substance: 60, organic_substance: 30 },
+  CH_N: 10,
+  CH_P: 1,
+  CH_K: 3,
+  CH_MG: 2,
+  CH_CA: 4,
+  CH_S: 5,
+  CH_C: 6,
+  dry_substance: 60,
+  organic_substance: 30,
 }
 const texts = (options: Option[]) => options.map(option => option.text)
 

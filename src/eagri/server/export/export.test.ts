@@ -47,8 +47,11 @@ async function farm(name: string, username: string, days: string[], subjectId: k
   return { client, works, ...exportsOf(client) }
 }
 const spread = (land_area_id: string, day: string): ActivityDraft => ({
-  ...{ activity_type: 'fertilizing', from_date: new Date(`${day}T08:00`), to_date: new Date(`${day}T10:00`) },
-  ...{ land_areas: [{ land_area_id, covered_area: 4 }], inputs: [input] },
+  activity_type: 'fertilizing',
+  from_date: new Date(`${day}T08:00`),
+  to_date: new Date(`${day}T10:00`),
+  land_areas: [{ land_area_id, covered_area: 4 }],
+  inputs: [input],
 })
 const rectangle = (west: number, east: number): Polygon => ({
   type: 'Polygon',

@@ -77,8 +77,12 @@ export function expectTold(subject: string, applications: readonly Reported[]): 
     const first = applications.filter(({ id }) => !known.has(id))
     for (const { id, field, application } of first)
       ToldApplications.insert({
-        ...{ subject, application: id, work: application.activity_id, date: application.date },
-        ...{ field: field._id, field_name: field.name },
+        subject,
+        application: id,
+        work: application.activity_id,
+        date: application.date,
+        field: field._id,
+        field_name: field.name,
       })
     return new Set(first.map(({ id }) => id))
   })

@@ -32,7 +32,10 @@ const addBlock = (code: string, size: number) =>
 const onBlock = (code: string) => jana.call<FieldsOnBlock>('Orvana_EagriNG_GetFieldsByIddpb', code, new Date())
 const save = (code: string, fields: object[], before?: object[]) =>
   jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', {
-    ...{ code, square, fields, validIn: new Date() },
+    code,
+    square,
+    fields,
+    validIn: new Date(),
     ...(before && { before: { fields: before } }),
   })
 const meanwhile = { error: 'common.changedMeanwhile' }

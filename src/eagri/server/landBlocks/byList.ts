@@ -237,7 +237,10 @@ function replace(former: readonly Field[], made: readonly Field[], at: Date): vo
 /** The land of several fields for the instant in which it is divided anew. */
 const joinedFor = (fields: readonly Field[], valid_from: Date): Field =>
   insert({
-    ...{ valid_from, land_area: fields[0]?.land_area, can_update: false, last_update: new Date() },
+    valid_from,
+    land_area: fields[0]?.land_area,
+    can_update: false,
+    last_update: new Date(),
     name: fields.map(({ name }) => name).join(' + '),
     size: fields.reduce((sum, { size = 0 }) => sum + size, 0),
   })

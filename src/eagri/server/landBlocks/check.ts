@@ -16,10 +16,7 @@ const OF_BLOCK = only(
   'IDDPB ZKOD CTVEREC VYMERA STAV PLATNOSTOD PLATNOSTDO UZIVATEL.OBCHODNIJMENO district',
   'land_area_hist',
 )
-const OF_FIELD = only(
-  'UZIVATEL.OBCHODNIJMENO IDDPB ZKOD CTVEREC district',
-  ...['size', 'name', 'valid_from', 'valid_to'],
-)
+const OF_FIELD = only('UZIVATEL.OBCHODNIJMENO IDDPB ZKOD CTVEREC district', 'size', 'name', 'valid_from', 'valid_to')
 
 const EVERYBODY = '-1'
 const hectares = (size: unknown) => round(Number(size) || 0, 6)

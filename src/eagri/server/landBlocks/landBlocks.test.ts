@@ -152,7 +152,8 @@ test('a size is what the outline bears out, and without an outline what a field 
   add('bare', 0, version('2015-05-01', null, '0'), { polygon: undefined })
   const update = (code: string, size: number, more = {}) =>
     jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', {
-      ...{ code, square: '660-1120' },
+      code,
+      square: '660-1120',
       fields: [{ name: code, size, ...more }],
     })
   const tooMuch = { reason: 'fields.outline.lessLand' }

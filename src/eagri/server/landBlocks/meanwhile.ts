@@ -26,7 +26,9 @@ export function mustBeUnchanged(
     : added.map(({ name }) => t('fields.blocks.isNew', { name }))
   const who = changed.map(field => changerOf(known.get(field._id ?? ''), field)).find(name => name !== undefined)
   const details: ChangedMeanwhile & { what: string } = {
-    ...{ fields: ['fields'], now: { fields: now }, what: what.join(', ') },
+    fields: ['fields'],
+    now: { fields: now },
+    what: what.join(', '),
     ...(who && { who }),
   }
   throw new Failure('common.changedMeanwhile', undefined, details)

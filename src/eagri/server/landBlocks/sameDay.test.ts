@@ -38,7 +38,11 @@ const onBlock = async (code: string) =>
   (await jana.call<FieldsOnBlock>('Orvana_EagriNG_GetFieldsByIddpb', code, new Date())).fields
 const save = (code: string, fields: object[], before: Listed) =>
   jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', {
-    ...{ code, square: '660-1120', fields, validIn: new Date(), before: { fields: before } },
+    code,
+    square: '660-1120',
+    fields,
+    validIn: new Date(),
+    before: { fields: before },
   })
 
 const ways = {
@@ -94,7 +98,9 @@ test.each([
     expect(parts).toHaveLength(2)
     asUser(jana.userId, () =>
       Activities.insert({
-        ...{ activity_type: 'fertilizing', from_date: new Date(), to_date: new Date() },
+        activity_type: 'fertilizing',
+        from_date: new Date(),
+        to_date: new Date(),
         land_areas: [{ land_area_id: parts[0]!._id!, covered_area: parts[0]!.size }],
         inputs: [{ input_type: 'fertilizer', input_id: 'nitrate', dose: 300, dose_unit: 'kg/ha', store_item_id: '-1' }],
       }),

@@ -91,7 +91,9 @@ function recordOf(block: VillageBlock, farm: VillageFarm): LandArea {
     UZIVATEL: { IDUZIVATELE: farm.id, OBCHODNIJMENO: farm.name, OBCHODNIJMENO_na: latinise(farm.name), IC: farm.ic },
     district: { KUKOD: code, KUNAZEV: name, KUNAZEV_na: latinise(name) },
     PREKRYVKATUZE: block.districts.map(([KUKOD, KUNAZEV, hectares]) => ({
-      ...{ ...dated, KUKOD, KUNAZEV },
+      ...dated,
+      KUKOD,
+      KUNAZEV,
       VYMPREKRYV: String(hectares),
     })),
     ZAKLADNI: [
@@ -131,7 +133,10 @@ function parcelsOf({ outline }: VillageBlock): ParcelOverlap[] {
   const land = outlineIn({ GEOMETRIE: outline })
   const parcels = land ? sampleLand().under(land) : []
   return parcels.map(({ area, stem, part, hectares }) => ({
-    ...{ KUKOD: area, PARCISLO: stem, PARPODLOMENI: part ?? null, VYMPREKRYV: String(hectares) },
+    KUKOD: area,
+    PARCISLO: stem,
+    PARPODLOMENI: part ?? null,
+    VYMPREKRYV: String(hectares),
   }))
 }
 

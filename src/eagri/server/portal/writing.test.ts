@@ -20,7 +20,9 @@ test('a field gets the declared crops of its own time alone', async () => {
   const [id = ''] = await portal.blockIds(account)
   const block = await portal.block(account, id)
   const crop = (name: string, from: string, to?: string) => ({
-    ...{ id: name, crop: name, from: new Date(from) },
+    id: name,
+    crop: name,
+    from: new Date(from),
     ...(to && { to: new Date(to) }),
   })
   const crops = [crop('past', '2023-01-01', '2023-12-31'), crop('present', '2024-01-01', '2024-12-31')]

@@ -17,8 +17,11 @@ export const pasturesIn = (works: readonly Activity[]): Pasture[] =>
     (inputs ?? []).flatMap(({ livestock, input_name }) =>
       livestock || input_name
         ? {
-            ...{ _id, from_date, to_date },
-            ...{ number: livestock?.number, number_unit: livestock?.number_unit },
+            _id,
+            from_date,
+            to_date,
+            number: livestock?.number,
+            number_unit: livestock?.number_unit,
             animal: livestock?.feeding_category_name ?? input_name ?? '',
           }
         : [],

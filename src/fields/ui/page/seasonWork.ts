@@ -18,7 +18,8 @@ export const workOn = (fieldIds: readonly string[], { from, to }: Period): Activ
   activityFields: [...fieldIds],
   activityConfirmed: ActivityFilters.CONFIRMED,
   sort: newestFirst,
-  ...{ from, to: to ?? undefined },
+  from,
+  to: to ?? undefined,
 })
 
 /** Follows work on fields, the latest first. */

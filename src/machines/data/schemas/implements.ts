@@ -29,8 +29,17 @@ export const MImplementsSchema = record({
 
 /** What a save of an implement may hold; what it leaves out stays as it is, and null empties. */
 export const ImplementChange = MImplementsSchema.pick(
-  ...(['_id', 'user_id', 'registration', 'note', 'tracker_id', 'width', 'load_weight'] as const),
-  ...(['enable_activities', 'inspection_due_date', 'scout_mode', 'custom_attributes'] as const),
+  '_id',
+  'user_id',
+  'registration',
+  'note',
+  'tracker_id',
+  'width',
+  'load_weight',
+  'enable_activities',
+  'inspection_due_date',
+  'scout_mode',
+  'custom_attributes',
 )
   .partial()
   .extend({

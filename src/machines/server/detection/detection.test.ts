@@ -26,7 +26,10 @@ test('a day becomes a ride, work to be confirmed with the hectares that it cover
   const { person, field, drive, _id, unit } = await farm('jana')
   const mac = 'E0:5A:9F:00:00:07'
   const pluh = await person.call<string>('Orvana_MImplements_Submit', {
-    ...{ name: 'Podmítač', activity_type: 'tilling_1', width: 6, tracker_id: mac },
+    name: 'Podmítač',
+    activity_type: 'tilling_1',
+    width: 6,
+    tracker_id: mac,
   })
   drive(road, begun, begun + 5 * MINUTE, mac)
   drive(work, begun + 5 * MINUTE, begun + 65 * MINUTE, mac)
@@ -34,8 +37,12 @@ test('a day becomes a ride, work to be confirmed with the hectares that it cover
   await detect(begun + 66 * MINUTE)
   const [, open] = works(person)
   expect(open).toMatchObject({
-    ...{ activity_type: 'scout_undecided', is_not_confirmed: true, proposed_by_scout: true, machine_id: _id },
-    ...{ implements: [pluh], land_areas: [{ land_area_id: field, visits: 1 }] },
+    activity_type: 'scout_undecided',
+    is_not_confirmed: true,
+    proposed_by_scout: true,
+    machine_id: _id,
+    implements: [pluh],
+    land_areas: [{ land_area_id: field, visits: 1 }],
   })
   expect(open).not.toHaveProperty('closed')
   expect(CurrentActivities.findOne(open!._id)).toMatchObject({ closed: false, land_area_ids: [field] })
@@ -171,8 +178,11 @@ test('work that the farmer has written down himself gets its track, and is not p
   const begun = Math.floor((Date.now() - 3 * 60 * MINUTE) / 1000) * 1000
   const { person, drive, field, _id } = await farm('eva')
   await person.call('Kelmora_Activities_SubmitActivity', {
-    ...{ activity_type: 'cutting', machine_id: _id, land_areas: [{ land_area_id: field, covered_area: 4.8 }] },
-    ...{ from_date: new Date(begun - 10 * MINUTE), to_date: new Date(begun + 50 * MINUTE) },
+    activity_type: 'cutting',
+    machine_id: _id,
+    land_areas: [{ land_area_id: field, covered_area: 4.8 }],
+    from_date: new Date(begun - 10 * MINUTE),
+    to_date: new Date(begun + 50 * MINUTE),
   })
   drive(sprayed, begun, begun + 20 * MINUTE)
   await detect(begun + 20 * MINUTE)

@@ -79,7 +79,8 @@ function keep(id: string, measured: ReadonlyMap<string, number>, asked: boolean)
   if (following.length)
     Activities.update(id, {
       $set: {
-        ...{ land_areas: changed, covered_area: together(changed) },
+        land_areas: changed,
+        covered_area: together(changed),
         ...(proposed_by_scout && { telematics: { ...telematics, land: { ...told.land, ...land } } }),
       },
     })

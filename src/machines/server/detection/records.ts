@@ -59,7 +59,10 @@ const landAreas = ({ fields }: DetectedWork, plots: readonly Plot[]): Areas =>
   fields.map(({ id, from, to, duration, visits }) => ({
     land_area_id: id,
     full_area: plots.find(plot => plot.id === id)?.size,
-    ...{ from: new Date(from), to: new Date(to), duration, visits: visits.length },
+    from: new Date(from),
+    to: new Date(to),
+    duration,
+    visits: visits.length,
     visited_at: visits.map(time => new Date(time)),
   }))
 
@@ -95,7 +98,9 @@ export function writeDown(machine: Machine, work: Part, plots: readonly Plot[], 
   const land_areas = landAreas(work, plots)
   const { distance, telematics, ...ends } = trackOf(machine, work)
   const told: Told = {
-    ...{ from_date: new Date(work.from), to_date: new Date(work.to), distance },
+    from_date: new Date(work.from),
+    to_date: new Date(work.to),
+    distance,
     ...crew,
     ...(isRide && !stored?.land_areas?.length && rideOf(machine, work, plots, crew.driver_id)),
   }
@@ -106,8 +111,14 @@ export function writeDown(machine: Machine, work: Part, plots: readonly Plot[], 
     const { user_id, company_id } = machine
     const land = { land: landTold(land_areas) }
     Activities.insert({
-      ...{ _id, user_id, company_id, machine_id: machine._id, done: true, proposed_by_scout: true },
-      ...{ year: new Date(work.from).getFullYear(), duration: work.to - work.from },
+      _id,
+      user_id,
+      company_id,
+      machine_id: machine._id,
+      done: true,
+      proposed_by_scout: true,
+      year: new Date(work.from).getFullYear(),
+      duration: work.to - work.from,
       ...track,
       ...told,
       ...(isRide ? { activity_type: ActivityType.TRANSPORT } : { ...PROPOSAL, land_areas }),
@@ -182,7 +193,12 @@ function tellCurrent(
     return { local_time: date, local_date: date, lat, lng }
   }
   const told = {
-    ...{ user_id, company_id, machine_id, machine: { _id: machine_id, name }, closed, implement_id },
+    user_id,
+    company_id,
+    machine_id,
+    machine: { _id: machine_id, name },
+    closed,
+    implement_id,
     ...track,
     ...crew,
     activity_type:

@@ -56,7 +56,10 @@ function keptOf(record: Activity): Kept {
   const isMerged = !!merged_to
   const isSet = (end: 'from_date' | 'to_date') => isMerged || !isAsTold(record, end)
   return {
-    ...{ id, from, to, isMerged },
+    id,
+    from,
+    to,
+    isMerged,
     notBefore: isSet('from_date') ? Math.min(from, from_date.getTime()) : undefined,
     notAfter: isSet('to_date') ? Math.max(to, to_date.getTime()) : undefined,
     said: { from: from_date.getTime(), to: to_date.getTime() },

@@ -46,7 +46,12 @@ export async function farmOf(person: Client, name: string) {
   )
   const at = (time: number, [lng = 0, lat = 0]: Position, speed: number, mac?: string, teller = unit) =>
     void receive({
-      ...{ unit: teller, time: new Date(time), lat, lng, speed, satellites: 9 },
+      unit: teller,
+      time: new Date(time),
+      lat,
+      lng,
+      speed,
+      satellites: 9,
       chips: mac ? [{ mac, signal: 50 }] : [],
     })
   /** Tells every ten seconds of a way from one minute to another; the `whole` way may take longer. */

@@ -124,8 +124,11 @@ test.each<[string, number, string[], string[], string?]>([
     const { person, field, at, tell, works, spans } = await atWork()
     const machine_id = Machines.findOne({ user_id: person.userId })!._id
     await person.call('Kelmora_Activities_SubmitActivity', {
-      ...{ activity_type: 'spraying', machine_id, land_areas: [{ land_area_id: field, covered_area: 1 }] },
-      ...{ from_date: new Date(at(0)), to_date: new Date(at(end)) },
+      activity_type: 'spraying',
+      machine_id,
+      land_areas: [{ land_area_id: field, covered_area: 1 }],
+      from_date: new Date(at(0)),
+      to_date: new Date(at(end)),
     })
     for (const span of told) await tell(span, Number(span.split('-')[1]))
     // by then nothing of it is open any more

@@ -7,9 +7,17 @@ import { recordTime } from '../units/positions.ts'
 // record keeps what the track has told last, and where it says something else, that is a person's word.
 
 const VALUES = [
-  ...(['from_date', 'to_date', 'distance', 'driver_id', 'coworkers', 'implements'] as const),
-  ...(['fuel', 'from_location', 'to_location', 'private_track'] as const),
-]
+  'from_date',
+  'to_date',
+  'distance',
+  'driver_id',
+  'coworkers',
+  'implements',
+  'fuel',
+  'from_location',
+  'to_location',
+  'private_track',
+] as const satisfies readonly (keyof Activity)[]
 export type Told = Partial<Pick<Activity, (typeof VALUES)[number]>>
 
 export interface LastTold extends Told {

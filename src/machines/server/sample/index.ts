@@ -38,7 +38,11 @@ sample('machines', ['accounts'], () => {
         TrackersAssignments.insert({ tracker_id, owner_id: farmer, from: created, created })
       }
       Machines.insert({
-        ...{ fuel_cons: [], m_implements: [], order, created, inspection_due_date },
+        fuel_cons: [],
+        m_implements: [],
+        order,
+        created,
+        inspection_due_date,
         ...(order === 0 && { default_implement_id: fixed?._id, default_implement_type: 'soft' }),
         // a farmer who leaves his key fob at home is known all the same
         ...(order === 1 && { default_driver_id: farmer, default_driver_type: 'soft' }),

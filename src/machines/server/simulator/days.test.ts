@@ -68,8 +68,11 @@ test.each([
     follow(visits, seen, place => (fieldAt(place) < 0 ? undefined : `${fieldAt(place)}`), 180_000)
   }
   const works = worksOf(visits, {
-    ...{ only_transports: !('width' in hours), scout_min_activity_time: 600, scout_min_transport_time: 120 },
-    ...{ new_activity_break_time: 1200, new_track_break_time: 180 },
+    only_transports: !('width' in hours),
+    scout_min_activity_time: 600,
+    scout_min_transport_time: 120,
+    new_activity_break_time: 1200,
+    new_track_break_time: 180,
   })
   const onFields = works.filter(work => work.fields.length)
   expect(works.length).toBeGreaterThan(1)

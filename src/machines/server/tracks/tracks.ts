@@ -20,7 +20,8 @@ const asTrack = (lines: readonly (readonly (Placed & { color?: string })[])[]): 
   lines.map(line =>
     line.map(point => ({
       ...recordOf(point),
-      ...{ lat: point.lat, lng: point.lng },
+      lat: point.lat,
+      lng: point.lng,
       ...(point.color && { color: point.color }),
     })),
   )

@@ -46,8 +46,18 @@ answer(TracksApi.trackerReport, async (ids, from, to, minutes = 0) => {
 })
 
 const COLUMNS = [
-  ...(['date', 'machine', 'registration', 'driver', 'from', 'to', 'minutes', 'distance'] as const),
-  ...(['fromPlace', 'toPlace', 'purpose', 'note'] as const),
+  'date',
+  'machine',
+  'registration',
+  'driver',
+  'from',
+  'to',
+  'minutes',
+  'distance',
+  'fromPlace',
+  'toPlace',
+  'purpose',
+  'note',
 ]
 const heading = textTable('machines.tripBook.', COLUMNS)
 const purposeOf = textTable('machines.tripBook.purposes.', ['business', 'private'])
@@ -62,10 +72,18 @@ answer(TracksApi.downloadTracks, (ids, from, to, minutes) => {
     const length = from_date && to_date ? Math.round((to_date.getTime() - from_date.getTime()) / MINUTE) : 0
     const machine = machines.get(machine_id ?? '')
     return [
-      ...[formatDateShort(from_date), machineName(machine), machine?.registration ?? ''],
-      ...[driver_id ? getUserName(Users.findOne(driver_id)) : '', formatHour(from_date), formatHour(to_date)],
-      ...[length, round((distance ?? 0) / 1000, 1), from_location?.name ?? '', to_location?.name ?? ''],
-      ...[purposeOf(ride.private_track ? 'private' : 'business'), note ?? ''],
+      formatDateShort(from_date),
+      machineName(machine),
+      machine?.registration ?? '',
+      driver_id ? getUserName(Users.findOne(driver_id)) : '',
+      formatHour(from_date),
+      formatHour(to_date),
+      length,
+      round((distance ?? 0) / 1000, 1),
+      from_location?.name ?? '',
+      to_location?.name ?? '',
+      purposeOf(ride.private_track ? 'private' : 'business'),
+      note ?? '',
     ]
   })
   return [COLUMNS.map(column => heading(column)), ...rows]

@@ -27,7 +27,9 @@ export function claim(unit: string, now = new Date()): CurrentTracker {
   if (hasMoved) MachinesGuarding.remove(unit)
   CurrentTrackers.update(tracker._id, {
     $set: {
-      ...{ machine_id: machine_id ?? null, user_id: user_id ?? null, company_id: company_id ?? null },
+      machine_id: machine_id ?? null,
+      user_id: user_id ?? null,
+      company_id: company_id ?? null,
       ...(hasMoved && { aggs: null, people: null }),
       ...(isOther && { last_record: null, last_position_record: null, moto: null }),
     },

@@ -81,8 +81,17 @@ export async function allReportsOf(machine: Machine, from: Date, to: Date): Prom
 }
 
 const pointOf = ({ logger_date, lat, lng, speed, alt, accel, fuel, mrpm, mtemp, gps }: LoggerRecord): Stored => ({
-  ...{ time: logger_date.getTime(), lat, lng, speed, alt, accel, fuel, mrpm, mtemp },
-  ...{ status: gps?.status, satellites: gps?.sat_count },
+  time: logger_date.getTime(),
+  lat,
+  lng,
+  speed,
+  alt,
+  accel,
+  fuel,
+  mrpm,
+  mtemp,
+  status: gps?.status,
+  satellites: gps?.sat_count,
 })
 
 export const withPlace = (points: readonly Reported[]): Placed[] => points.filter(hasPlace)

@@ -35,8 +35,14 @@ export function receive(report: Report): Promise<void> {
   const stored = Positions.add(unit, {
     time,
     ...(hasFix && { lat, lng }),
-    ...{ speed, alt, accel, satellites, status: hasFix ? 1 : 0 },
-    ...{ fuel: engine.fuel, mrpm: engine.rpm, mtemp: engine.temperature },
+    speed,
+    alt,
+    accel,
+    satellites,
+    status: hasFix ? 1 : 0,
+    fuel: engine.fuel,
+    mrpm: engine.rpm,
+    mtemp: engine.temperature,
   })
   noticed(unit, time)
   tellState({ ...report, time: new Date(time) })

@@ -28,7 +28,8 @@ test.each([
       filter: { type: 'implements', panel: '', chips: '' },
       passes: ({ name }: { name: string }) => name.includes(wanted),
       addFirst: () => undefined,
-      ...{ addFirstLabel: '', addFirstHelp: '' },
+      addFirstLabel: '',
+      addFirstHelp: '',
     },
     global: { plugins: [kit(), store], stubs: { ListStates: true } },
   })

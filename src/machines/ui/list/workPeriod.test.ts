@@ -4,7 +4,9 @@ import { type Period, withEnd, withPreset, withStart } from '../../../widgets/da
 import { periodAfter } from './workPeriod.ts'
 
 const period = (presetDate: string, from: string, to: string): Period => ({
-  ...{ presetDate, dateFrom: startOfDay(`2026-05-${from}`), dateTo: endOfDay(`2026-05-${to}`) },
+  presetDate,
+  dateFrom: startOfDay(`2026-05-${from}`),
+  dateTo: endOfDay(`2026-05-${to}`),
 })
 const week = period('custom', '04', '10')
 const usual = period('yesterday', '20', '20')

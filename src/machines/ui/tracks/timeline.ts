@@ -20,7 +20,11 @@ export function timelineOf(tracks: readonly MachineTrack[]) {
     bars: times
       .filter(({ track }) => (track.machine_id ?? '') === machineId)
       .map(({ track, from, to }) => ({
-        ...{ track, from, to, at: percent(from.getTime() - start), share: percent(to.getTime() - from.getTime()) },
+        track,
+        from,
+        to,
+        at: percent(from.getTime() - start),
+        share: percent(to.getTime() - from.getTime()),
         minutes: Math.floor((to.getTime() - from.getTime()) / 60_000),
       })),
   }))

@@ -15,7 +15,8 @@ afterAll(() => server.close())
 
 const leases = new Map([['potok', { name: 'Pacht <b>U potoka</b>' }]])
 remindsOf('lease', {
-  ...{ see: 'real_estates.view', change: 'real_estate.edit' },
+  see: 'real_estates.view',
+  change: 'real_estate.edit',
   find: id => leases.get(id),
   mail: ({ name }, lease) => ({ subject: name ?? '', text: `Končí ${lease.name}` }),
 })
@@ -35,8 +36,12 @@ test('each reminder goes once on its day, and none outside its lease', async () 
   vi.useFakeTimers({ toFake: ['Date'], now: at('2026-01-10T09:00') })
   const submit = (event: object) =>
     jana.call<ReminderEvent>('Orvana_Events_SubmitEvent', {
-      ...{ template: 'default', context: 'lease', context_id: 'potok', repetition: 'monthly' },
-      ...{ first_send_date: at('2026-01-31T08:00'), ...event },
+      template: 'default',
+      context: 'lease',
+      context_id: 'potok',
+      repetition: 'monthly',
+      first_send_date: at('2026-01-31T08:00'),
+      ...event,
     })
   const rent = await submit({ name: 'Rent' })
   await submit({ name: 'Ends', active_to: at('2026-02-15T00:00') })

@@ -48,7 +48,10 @@ answer(RemindersApi.submit, ({ _id, before, ...values }) =>
     recordOf(values, 'change')
     const wanted = stored ? { ...stored, ...edited(stored, values, before ?? undefined) } : values
     const plan = ({ first_send_date, repetition, active_from, active_to }: Partial<ReminderEvent>) => [
-      ...[first_send_date, repetition, active_from ?? null, active_to ?? null],
+      first_send_date,
+      repetition,
+      active_from ?? null,
+      active_to ?? null,
     ]
     const isPlanned = stored && same(plan(stored), plan(wanted))
     const next_send_date = isPlanned ? stored.next_send_date : nextSending(wanted as ReminderEvent, since(stored?.sent))

@@ -45,16 +45,17 @@ function ofWork(work: WorkInCalendar, ownTypes: readonly UserActivity[]): Dated 
   const kind = getActivityTypeLabel(activity_type)
   const plan = planned && !done ? `${t('notes.calendar.planned')} ` : ''
   return {
-    ...{ _id, type: 'activity', start: from_date, end: to_date ?? from_date },
+    _id,
+    type: 'activity',
+    start: from_date,
+    end: to_date ?? from_date,
     // what takes days has no hour
     timed: !to_date || Number(to_date) - Number(from_date) < DAY,
     name: `${plan}${kind}${land ? ` ${land}` : ''}`,
-    ...{
-      color: backgroundColor,
-      textColor: textColor ?? '#ffffff',
-      short: land ? `${plan}${land} ${kind}` : undefined,
-      brief: land || kind,
-    },
+    color: backgroundColor,
+    textColor: textColor ?? '#ffffff',
+    short: land ? `${plan}${land} ${kind}` : undefined,
+    brief: land || kind,
   }
 }
 
@@ -67,7 +68,12 @@ interface Inspected {
 const ofInspection =
   (type: 'machine' | 'implement') =>
   ({ _id, name, registration, inspection_due_date: due }: Inspected): Dated => ({
-    ...{ _id, type, start: due!, end: due!, timed: false, ...GREY },
+    _id,
+    type,
+    start: due!,
+    end: due!,
+    timed: false,
+    ...GREY,
     name: `${t('inspection_date')}: ${name}${registration ? ` (${registration})` : ''}`,
   })
 
@@ -86,7 +92,13 @@ export const useEntries = (given: () => Given) =>
         : []),
       ...(shows('showEvents')
         ? events.map(({ _id, title, from, to }): Dated => ({
-            ...{ _id, type: 'event', name: title, start: from, end: to, timed: true, ...GREY },
+            _id,
+            type: 'event',
+            name: title,
+            start: from,
+            end: to,
+            timed: true,
+            ...GREY,
           }))
         : []),
     ]

@@ -47,9 +47,18 @@ function drives(machine_id: string, driver_id: string, now: Date): void {
     if (!errand) continue
     const [from_date, to_date] = [localInstant(dayOf(day), errand.from), localInstant(dayOf(day), errand.to)]
     Activities.direct.insert({
-      ...{ activity_type: ActivityType.TRANSPORT, machine_id, driver_id, done: true, year: from_date.getFullYear() },
-      ...{ from_date, to_date, closed: to_date, duration: to_date.getTime() - from_date.getTime() },
-      ...{ from_location: { name: 'Horní Lhota' }, to_location: { name: errand.town }, distance: errand.metres },
+      activity_type: ActivityType.TRANSPORT,
+      machine_id,
+      driver_id,
+      done: true,
+      year: from_date.getFullYear(),
+      from_date,
+      to_date,
+      closed: to_date,
+      duration: to_date.getTime() - from_date.getTime(),
+      from_location: { name: 'Horní Lhota' },
+      to_location: { name: errand.town },
+      distance: errand.metres,
     })
   }
 }

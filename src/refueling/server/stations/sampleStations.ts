@@ -45,9 +45,13 @@ export function sale(trans_date: Date, { device, driver, litres, product = DIESE
   const bare = taxed / 1.21
   return {
     filling: {
-      ...{ id_trans: `${device.uk_device}-${trans_date.getTime() / 60_000}`, trans_date, trans_quantity: litres },
-      ...{ trans_price_unit: round(bare, 2), trans_price_unit_tax: taxed },
-      ...{ trans_price_total: round(bare * litres, 2), trans_price_total_tax: round(taxed * litres, 2) },
+      id_trans: `${device.uk_device}-${trans_date.getTime() / 60_000}`,
+      trans_date,
+      trans_quantity: litres,
+      trans_price_unit: round(bare, 2),
+      trans_price_unit_tax: taxed,
+      trans_price_total: round(bare * litres, 2),
+      trans_price_total_tax: round(taxed * litres, 2),
       ...device,
       ...driver,
       ...product,

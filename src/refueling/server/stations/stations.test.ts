@@ -33,8 +33,14 @@ const fillingsOf = (client: Client, provider: string) =>
   Refueling.find({ company_id: farmOf(client)._id, provider }, { sort: { trans_date: 1 } }).fetch()
 
 const filling = (id_trans: string, more: object = {}) => ({
-  ...{ id_trans, uk_device: 'chip-1', trans_date: new Date(Date.now() - 3_600_000), trans_quantity: 80 },
-  ...{ product_name: 'Nafta', trans_price_unit_tax: 36, trans_price_total_tax: 2880, ...more },
+  id_trans,
+  uk_device: 'chip-1',
+  trans_date: new Date(Date.now() - 3_600_000),
+  trans_quantity: 80,
+  product_name: 'Nafta',
+  trans_price_unit_tax: 36,
+  trans_price_total_tax: 2880,
+  ...more,
 })
 
 test('each farm gets what its own account has filled up, and one that is refused stops nobody', async () => {
@@ -75,7 +81,9 @@ test('a system that delivers by itself is known by its key, and told what of it 
   const ahead = filling('3', { trans_date: new Date(Date.now() + 9 * 86_400_000) })
   const delivery = [filling('1', { company_id: farmOf(karel)._id }), { id_trans: '2' }, null, ahead, filling('4')]
   expect(await send(key, delivery)).toMatchObject({
-    ...{ status: 200, added: 2, changed: 0 },
+    status: 200,
+    added: 2,
+    changed: 0,
     refused: [{ index: 1, id_trans: '2' }, { index: 2 }, { index: 3, faults: [{ name: 'trans_date' }] }],
   })
   for (const cancelled of [true, 'true', 1]) {
@@ -111,7 +119,9 @@ test("a farm's own stations: the key stays as it was given and sealed, and nobod
   expect(api!.key).toMatch(/^sealed:/)
   await save(jana, { _id, name: 'Dvůr 2', api: { station_id: '2', key: 'jiný' }, company_id: farmOf(karel)._id })
   expect(FuelStations.findOne(_id)).toMatchObject({
-    ...{ name: 'Dvůr 2', capacity: 0, company_id: farmOf(jana)._id },
+    name: 'Dvůr 2',
+    capacity: 0,
+    company_id: farmOf(jana)._id,
     api: { station_id: '2', key: api!.key },
   })
 

@@ -55,7 +55,13 @@ export function keyRows(
     const index = Math.min(rows.length, ...found.map(one => places.get(placeOf(one)) ?? rows.length))
     const row = (rows[index] ??= {
       _id: filling._id,
-      ...{ refueling: 0, refuelingPaired: 0, fillings: [], activeKeys: [], values: {}, descriptions: [], partners: [] },
+      refueling: 0,
+      refuelingPaired: 0,
+      fillings: [],
+      activeKeys: [],
+      values: {},
+      descriptions: [],
+      partners: [],
       names: allowGroupByName ? [] : [name],
     })
     row.refueling++

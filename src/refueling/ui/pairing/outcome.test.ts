@@ -10,8 +10,11 @@ const filled = (device_number_plate: string, uk_device: string, machine?: Partne
   ({ _id: `${device_number_plate} ${uk_device}`, device_number_plate, uk_device, machine }) as Filling
 /** Three of the tractor, two of a card that nobody knows. */
 const fillings = [
-  ...[filled('P', 'C1', zetor), filled('P', 'C2', zetor), filled('P', 'C2', zetor)],
-  ...[filled('', 'X'), filled('', 'X')],
+  filled('P', 'C1', zetor),
+  filled('P', 'C2', zetor),
+  filled('P', 'C2', zetor),
+  filled('', 'X'),
+  filled('', 'X'),
 ]
 
 test.each<[string, Choice, string[], Partner[]?]>([

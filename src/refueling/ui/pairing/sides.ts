@@ -42,8 +42,12 @@ export interface Side {
 
 const of = 'packages.ui-refueling.components.'
 const deviceColumns = [
-  ...(['refueling', 'device_name', 'device_description'] as const),
-  ...(['device_number_plate', 'device_evidence_number', 'uk_device'] as const),
+  'refueling',
+  'device_name',
+  'device_description',
+  'device_number_plate',
+  'device_evidence_number',
+  'uk_device',
 ] as const
 
 const machinesKeys = textTable(`${of}RefuelingMachinesKeysTable.`, ['tooltips.valueIsKey', 'noData'])
@@ -63,11 +67,19 @@ export const MACHINES: Side = {
   isKey: () => machinesKeys('tooltips.valueIsKey'),
   noKeys: () => machinesKeys('noData'),
   label: textTable(`${of}RefuelingMachinesKeysExpandedCell.labels.`, [
-    ...(['device_number_plate', 'device_evidence_number', 'uk_device', 'machine', 'key', 'no-key'] as const),
+    'device_number_plate',
+    'device_evidence_number',
+    'uk_device',
+    'machine',
+    'key',
+    'no-key',
   ]),
   alert: () => machinesAlerts('RefuelingMachinesKeysExpandedCell.alert'),
   listHeader: textTable(`${of}RefuelingMachinesListTable.headers.`, [
-    ...(['name', 'registration', 'type', 'refueling_machine_pairing_key'] as const),
+    'name',
+    'registration',
+    'type',
+    'refueling_machine_pairing_key',
   ]),
   listAlert: () => machinesAlerts('RefuelingMachinesListExpandedCell.alert'),
   nobody: () => machinesAlerts('RefuelingMachinesListTable.noData'),
@@ -82,13 +94,21 @@ export const USERS: Side = {
   description: 'driver_description',
   partners: 'users',
   keysHeader: textTable(`${of}RefuelingUsersKeysTable.headers.`, [
-    ...(['refueling', 'driver_name', 'driver_description'] as const),
-    ...(['driver_evidence_number', 'uk_driver', 'users'] as const),
+    'refueling',
+    'driver_name',
+    'driver_description',
+    'driver_evidence_number',
+    'uk_driver',
+    'users',
   ]),
   isKey: () => usersKeys('tooltips.valueIsKey'),
   noKeys: () => usersKeys('noData'),
   label: textTable(`${of}RefuelingUsersKeysExpandedCell.labels.`, [
-    ...(['driver_evidence_number', 'uk_driver', 'user', 'key', 'no-key'] as const),
+    'driver_evidence_number',
+    'uk_driver',
+    'user',
+    'key',
+    'no-key',
   ]),
   alert: () => usersAlerts('RefuelingUsersKeysExpandedCell.alert'),
   listHeader: textTable(`${of}RefuelingUsersListTable.headers.`, ['name', 'email', 'refueling_user_pairing_key']),

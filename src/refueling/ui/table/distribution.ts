@@ -2,10 +2,7 @@ import { MachinesTypes } from '../../../machines/data/machines.ts'
 import { t, textTable } from '../../../platform/data.ts'
 import type { Refuelling } from '../../data/refueling.ts'
 
-const reasons = [
-  ...(['missing_machine', 'first_transaction', 'not_diesel'] as const),
-  ...(['invalid_quantity', 'missing_activities'] as const),
-]
+const reasons = ['missing_machine', 'first_transaction', 'not_diesel', 'invalid_quantity', 'missing_activities']
 export const reasonName = textTable('packages.ui-refueling.components.RefuelingDistributionErrorCell.text.', reasons)
 const explained = textTable('packages.ui-refueling.components.RefuelingDistributionErrorCell.tooltip.', reasons)
 

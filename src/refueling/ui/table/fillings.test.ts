@@ -5,18 +5,25 @@ import { driverNameOf, fillingsCsv, machineNameOf, plateOf, sumsOf, worksOf } fr
 
 const filling = (told: object) =>
   ({
-    ...{ _id: '1', trans_date: new Date('2026-05-15T08:30:00+02:00'), trans_quantity: 100 },
-    ...{ trans_price_unit_tax: 30, trans_price_total_tax: 3000 },
+    _id: '1',
+    trans_date: new Date('2026-05-15T08:30:00+02:00'),
+    trans_quantity: 100,
+    trans_price_unit_tax: 30,
+    trans_price_total_tax: 3000,
     ...told,
   }) as Refuelling
 
 test('the mean price counts each litre, and what is no number adds nothing', () => {
   const cheap = filling({ trans_quantity: 300, trans_price_unit_tax: 20, trans_price_total_tax: 6000 })
   expect(sumsOf([filling({}), cheap])).toEqual({
-    ...{ trans_quantity: 400, trans_price_unit_tax: 22.5, trans_price_total_tax: 9000 },
+    trans_quantity: 400,
+    trans_price_unit_tax: 22.5,
+    trans_price_total_tax: 9000,
   })
   expect(sumsOf([filling({ trans_quantity: NaN, trans_price_total_tax: undefined })])).toEqual({
-    ...{ trans_quantity: 0, trans_price_unit_tax: 0, trans_price_total_tax: 0 },
+    trans_quantity: 0,
+    trans_price_unit_tax: 0,
+    trans_price_total_tax: 0,
   })
 })
 
@@ -50,7 +57,9 @@ test.each([
 
 test('names are those of the farm, the plate is that seen at the station', () => {
   const paired = filling({
-    ...{ device_name: 'JD 6', device_number_plate: '1AB 2345', driver_name: 'NOVAK' },
+    device_name: 'JD 6',
+    device_number_plate: '1AB 2345',
+    driver_name: 'NOVAK',
     machine: { _id: 'm', name: 'John Deere', registration: '9XX 9999' },
     user: { _id: 'u', name: 'Jan Novák' },
   })

@@ -7,8 +7,16 @@ import type { Column } from '../../../widgets/offers.ts'
 import { Refueling, type Refuelling } from '../../data/refueling.ts'
 
 const names = [
-  ...(['trans_date', 'device_name', 'device_number_plate', 'device_evidence_number', 'driver_name'] as const),
-  ...(['merchant_name', 'product_name', 'trans_quantity', 'trans_price_unit_tax', 'trans_price_total_tax'] as const),
+  'trans_date',
+  'device_name',
+  'device_number_plate',
+  'device_evidence_number',
+  'driver_name',
+  'merchant_name',
+  'product_name',
+  'trans_quantity',
+  'trans_price_unit_tax',
+  'trans_price_total_tax',
   'fuel_distribution_error',
 ] as const
 export type ColumnName = (typeof names)[number]
@@ -53,8 +61,12 @@ export function fillingsCsv(fillings: readonly Refuelling[]): string {
   const headings = names.filter(name => name !== 'fuel_distribution_error').map(name => heading(name))
   const rows = fillings.map(filling => [
     formatDateTime(filling.trans_date),
-    ...[filling.device_name, filling.device_number_plate, filling.device_evidence_number, filling.driver_name],
-    ...[filling.merchant_name, filling.product_name],
+    filling.device_name,
+    filling.device_number_plate,
+    filling.device_evidence_number,
+    filling.driver_name,
+    filling.merchant_name,
+    filling.product_name,
     ...writtenFigures(filling),
     ...(isCancelled(filling) ? [t('refueling.cancelled')] : []),
   ])

@@ -37,8 +37,33 @@ export const legalRelationships = {
 
 /** Groups of forest types by which forestry plans name a stand: height zone and soil; a choice from memory. */
 export const forestTypes = [
-  ...['1B', '1C', '1K', '1L', '2B', '2K', '2S', '3B', '3H', '3K', '3L', '3S', '4B', '4K', '4O', '4S'],
-  ...['5B', '5K', '5O', '5S', '6K', '6O', '6P', '6S', '7K', '7P', '8K'],
+  '1B',
+  '1C',
+  '1K',
+  '1L',
+  '2B',
+  '2K',
+  '2S',
+  '3B',
+  '3H',
+  '3K',
+  '3L',
+  '3S',
+  '4B',
+  '4K',
+  '4O',
+  '4S',
+  '5B',
+  '5K',
+  '5O',
+  '5S',
+  '6K',
+  '6O',
+  '6P',
+  '6S',
+  '7K',
+  '7P',
+  '8K',
 ]
 
 /** Regional tax offices with the code of their seat's workplace; from memory. */

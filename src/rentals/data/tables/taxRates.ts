@@ -18,7 +18,17 @@ export const landRates: Record<string, Rates> = {
 
 /** Letters of the return by the cadastre's kinds of land. */
 export const landLetters: Record<string, string> = {
-  ...{ 2: 'A', 3: 'A', 4: 'A', 5: 'A', 6: 'A', 7: 'B', 10: 'C', 11: 'D', 13: 'E', 14: 'G', 100: 'F' },
+  2: 'A',
+  3: 'A',
+  4: 'A',
+  5: 'A',
+  6: 'A',
+  7: 'B',
+  10: 'C',
+  11: 'D',
+  13: 'E',
+  14: 'G',
+  100: 'F',
 }
 
 /** Kč for a square metre of woods and ponds, which no decree prices. */

@@ -47,7 +47,11 @@ export function useTaxDraft(
     const { head, parcels, buildings, areas } = mine
     try {
       await TaxDraftsApi.keep.call({
-        ...{ taxPeriod, head, parcels: toSend(parcels), buildings: toSend(buildings), areas: toSend(areas) },
+        taxPeriod,
+        head,
+        parcels: toSend(parcels),
+        buildings: toSend(buildings),
+        areas: toSend(areas),
       })
       Object.assign(state, { isStored: true, failure: '' })
     } catch (failure) {

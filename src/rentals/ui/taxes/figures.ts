@@ -5,8 +5,19 @@ import { amount, type TaxLandType } from '../../data/landTax.ts'
 import { landFigures } from '../../data/taxes.ts'
 
 const text = textTable('rentals.tax.figures.', [
-  ...(['area', 'built', 'price', 'base', 'basicRate', 'size', 'rate', 'tax'] as const),
-  ...(['business', 'exempt', 'share', 'local', 'total'] as const),
+  'area',
+  'built',
+  'price',
+  'base',
+  'basicRate',
+  'size',
+  'rate',
+  'tax',
+  'business',
+  'exempt',
+  'share',
+  'local',
+  'total',
 ])
 const kind = textTable('rentals.tax.land.', ['A', 'B', 'C', 'D', 'E', 'F', 'G'])
 export const landName = ({ type }: TaxLandType) => `${type} · ${kind(type as 'A')}`

@@ -6,8 +6,17 @@ import type { LandActivitiesRow, LandActivity } from '../activitiesOnLand.ts'
 import { blanks, line, mixtureOf, quoted, validityOf } from './csv.ts'
 
 const headings = [
-  ...(['name', 'district', 'square', 'code', 'crop', 'cropSeason', 'mixture'] as const),
-  ...(['area', 'coveredArea', 'date', 'activity'] as const),
+  'name',
+  'district',
+  'square',
+  'code',
+  'crop',
+  'cropSeason',
+  'mixture',
+  'area',
+  'coveredArea',
+  'date',
+  'activity',
 ] as const
 const heading = textTable('packages.ui-reports.pages.Report_activities_page.exportHeaders.', headings)
 
@@ -21,14 +30,22 @@ export function activitiesCsv(report: readonly LandActivitiesRow[]): string {
     .filter(row => row.activities.length)
     .flatMap(row => [
       line([
-        ...[quoted(row.fieldName), quoted(row.landArea), quoted(row.square), quoted(row.code)],
+        quoted(row.fieldName),
+        quoted(row.landArea),
+        quoted(row.square),
+        quoted(row.code),
         quoted(row.crop || t('packages.ui-reports.pages.Report_activities_page.labels.noCrop')),
-        ...[quoted(validityOf(row)), mixtureOf(row), ...blanks(4)],
+        quoted(validityOf(row)),
+        mixtureOf(row),
+        ...blanks(4),
       ]),
       ...row.activities.map(activity =>
         line([
-          ...[...blanks(7), quoted(number(activity.landAreaHa)), quoted(number(activity.coveredAreaHa))],
-          ...[quoted(formatDatesFromTo(activity.fromDate, activity.toDate)), quoted(workName(activity))],
+          ...blanks(7),
+          quoted(number(activity.landAreaHa)),
+          quoted(number(activity.coveredAreaHa)),
+          quoted(formatDatesFromTo(activity.fromDate, activity.toDate)),
+          quoted(workName(activity)),
         ]),
       ),
     ])

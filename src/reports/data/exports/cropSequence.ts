@@ -4,8 +4,17 @@ import type { CropsReportRow } from '../cropSequence.ts'
 import { line, mixtureOf, quoted } from './csv.ts'
 
 const headings = [
-  ...(['district', 'square', 'code', 'area', 'coveredArea', 'plantingDate', 'crop', 'cropCode'] as const),
-  ...(['variety', 'mixture', 'harvestingDate'] as const),
+  'district',
+  'square',
+  'code',
+  'area',
+  'coveredArea',
+  'plantingDate',
+  'crop',
+  'cropCode',
+  'variety',
+  'mixture',
+  'harvestingDate',
 ] as const
 const heading = textTable('packages.ui-reports.pages.Crops_report_page.exportHeaders.', headings)
 
@@ -13,10 +22,15 @@ const heading = textTable('packages.ui-reports.pages.Crops_report_page.exportHea
 export function cropSequenceCsv(report: readonly CropsReportRow[]): string {
   const lines = report.map(row =>
     line([
-      ...[quoted(row.landArea), quoted(row.square), quoted(row.code)],
-      ...[quoted(number(row.landAreaHa)), quoted(number(row.coveredAreaHa))],
+      quoted(row.landArea),
+      quoted(row.square),
+      quoted(row.code),
+      quoted(number(row.landAreaHa)),
+      quoted(number(row.coveredAreaHa)),
       [row.fromDate, row.toDate].flatMap(date => (date ? formatDateTimeNS(date) : [])).join(' - '),
-      ...[quoted(row.crop), quoted(row.crop_id), quoted(row.variety)],
+      quoted(row.crop),
+      quoted(row.crop_id),
+      quoted(row.variety),
       row.crops.length ? mixtureOf(row) : '',
       formatDatesFromToShort(row.harvestingFromDate, row.harvestingToDate),
     ]),

@@ -16,15 +16,21 @@ export const objectWorksCsv = (works: readonly Activity[], productOf: (work: Act
     .map(work =>
       line(
         [
-          ...[objectName(work), formatDatesFromTo(work.from_date, work.to_date)],
-          ...[inputsOf(work).join(', '), productOf(work)],
+          objectName(work),
+          formatDatesFromTo(work.from_date, work.to_date),
+          inputsOf(work).join(', '),
+          productOf(work),
         ].map(quoted),
       ),
     )
     .join('')
 
 const objectHeading = textTable('packages.ui-reports.pages.Report_custom_objects_page.exportHeaders.', [
-  ...(['object', 'type', 'area', 'landArea', 'landAreaSquare'] as const),
+  'object',
+  'type',
+  'area',
+  'landArea',
+  'landAreaSquare',
 ])
 
 /** The farm's objects, one line for each soil block that they lie on. */

@@ -53,7 +53,13 @@ test('the fertiliser record is written cell by cell', () => {
     nutrients: {},
   }
   const row = {
-    ...{ ...field, ...crop, nutrients: { N: 0 }, limitN: 39, catchCrop: true, nitrogenInputLimit: 170, yieldLevel: 1 },
+    ...field,
+    ...crop,
+    nutrients: { N: 0 },
+    limitN: 39,
+    catchCrop: true,
+    nitrogenInputLimit: 170,
+    yieldLevel: 1,
     activities: [{ ...work, straw_decomposition: true, inputs: [input, herd] }],
   } as unknown as FertilizerReportRow
   const csv = fertilizersCsv([row, { ...row, activities: [] }])
@@ -125,9 +131,17 @@ test('works on land blocks have eleven cells each', () => {
 
 test('the crop sequence and the application for subsidies have their own forms', () => {
   const sown = {
-    ...{ ...field, crop: 'Pšenice ozimá', crop_id: '105', crops: [], variety: 'Julie, Viriato' },
-    ...{ landAreaHa: 12.5, coveredAreaHa: 1012.3456, fromDate: day(8), toDate: day(17) },
-    ...{ harvestingFromDate: new Date(2026, 6, 20, 9), harvestingToDate: new Date(2026, 6, 21, 9) },
+    ...field,
+    crop: 'Pšenice ozimá',
+    crop_id: '105',
+    crops: [],
+    variety: 'Julie, Viriato',
+    landAreaHa: 12.5,
+    coveredAreaHa: 1012.3456,
+    fromDate: day(8),
+    toDate: day(17),
+    harvestingFromDate: new Date(2026, 6, 20, 9),
+    harvestingToDate: new Date(2026, 6, 21, 9),
   }
   const mixed = { ...field, crop: 'Směs', crop_id: '5', crop_mixture: true, crops: ['Hrách', 'Oves'], variety: '' }
   const own = { ...field, crop: 'Svazenka', crop_id: '65f0a1b2c3d4e5f60718293a', crops: [] }
@@ -151,13 +165,27 @@ test('the crop sequence and the application for subsidies have their own forms',
 
 test('manures are written with the computation behind them, and their sums with the verdicts', () => {
   const herd = {
-    ...{ fromDate: new Date(2026, 0, 1), toDate: new Date(2026, 2, 15), animal_name: 'Dojnice', stall: 'Podestýlka' },
-    ...{ animal_units: 12.5, days_in_stall: 73, animal_units_year: 2.5, yearly_manures_per_dj: 13 },
-    ...{ yearly_manures_production: 32.5, nitrogen_input_kg: 162.5, nitrogen_ratio: 0.5 },
+    fromDate: new Date(2026, 0, 1),
+    toDate: new Date(2026, 2, 15),
+    animal_name: 'Dojnice',
+    stall: 'Podestýlka',
+    animal_units: 12.5,
+    days_in_stall: 73,
+    animal_units_year: 2.5,
+    yearly_manures_per_dj: 13,
+    yearly_manures_production: 32.5,
+    nitrogen_input_kg: 162.5,
+    nitrogen_ratio: 0.5,
   }
   const overall = {
-    ...{ land_area_ha: 25, arable_land_area_ha: 20, yearly_manures_production: 100, nitrogen_input_kg: 162.5 },
-    ...{ nitrogen_land_area_kg_ha: 6.5, nitrogen_rule_passed: true, dzes6_threshold: 100, dzes6_passed: false },
+    land_area_ha: 25,
+    arable_land_area_ha: 20,
+    yearly_manures_production: 100,
+    nitrogen_input_kg: 162.5,
+    nitrogen_land_area_kg_ha: 6.5,
+    nitrogen_rule_passed: true,
+    dzes6_threshold: 100,
+    dzes6_passed: false,
   }
   const answer = { report: [herd], overall } as unknown as ManureAnswer
   const [headings, row, end] = manuresCsv(answer).split('\n')
@@ -185,12 +213,10 @@ test('works on objects stand by the first of them, with what went in and what ca
   const works = [
     { ...times, activity_type: 'turning', custom_objects: on('b hnojiště', 'a stoh'), activity_data: null },
     {
-      ...{
-        ...times,
-        activity_type: 'own',
-        custom_objects: on('a stoh'),
-        activity_data: { yield: 12, yield_unit: 't' },
-      },
+      ...times,
+      activity_type: 'own',
+      custom_objects: on('a stoh'),
+      activity_data: { yield: 12, yield_unit: 't' },
       inputs: [
         { input_name: 'LAV 27', dose: 20.5, dose_unit: 'kg/ha' },
         { livestock: { number: 5, feeding_category_name: 'Krávy' } },

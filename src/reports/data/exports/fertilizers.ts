@@ -5,9 +5,26 @@ import { countedNitrogen, type FertilizerActivityRow, type FertilizerReportRow }
 import { blanks, line, mixtureOf, quoted, validityOf } from './csv.ts'
 
 const headings = [
-  ...(['district', 'name', 'square', 'code', 'crop', 'cropSeason', 'catchCrop', 'mixture', 'area'] as const),
-  ...(['coveredArea', 'datePasture', 'dateTiling', 'fertilizerAnimals', 'doseKgHa', 'doseLHa'] as const),
-  ...(['nitrogenContentMass', 'nitrogenContentVolume', 'nitrogenKgHa', 'nitrogenMax', 'nitrogenYield'] as const),
+  'district',
+  'name',
+  'square',
+  'code',
+  'crop',
+  'cropSeason',
+  'catchCrop',
+  'mixture',
+  'area',
+  'coveredArea',
+  'datePasture',
+  'dateTiling',
+  'fertilizerAnimals',
+  'doseKgHa',
+  'doseLHa',
+  'nitrogenContentMass',
+  'nitrogenContentVolume',
+  'nitrogenKgHa',
+  'nitrogenMax',
+  'nitrogenYield',
 ] as const
 const heading = textTable('packages.ui-reports.pages.Report_fields_fertilizers_page.exportHeaders.', headings)
 
@@ -58,9 +75,12 @@ export function fertilizersCsv(report: readonly FertilizerReportRow[], showField
       line([
         quoted(row.landArea),
         ...named(quoted(row.fieldName)),
-        ...[quoted(row.square), quoted(row.code)],
+        quoted(row.square),
+        quoted(row.code),
         quoted(row.crop || t('packages.ui-reports.pages.Report_fields_fertilizers_page.labels.noCrop')),
-        ...[quoted(validityOf(row)), quoted(row.catchCrop ? 'x' : ''), row.crops.length ? mixtureOf(row) : ''],
+        quoted(validityOf(row)),
+        quoted(row.catchCrop ? 'x' : ''),
+        row.crops.length ? mixtureOf(row) : '',
         ...blanks(9),
         ...nitrogenOf(row),
       ]),

@@ -4,16 +4,27 @@ import type { ManureAnswer, ManureRow } from '../manures.ts'
 import { line, quoted } from './csv.ts'
 
 const headings = [
-  ...(['season', 'category', 'stallingType', 'djPerYear', 'djPerYearValue', 'productionSH'] as const),
-  ...(['totalProductionSH', 'totalProductionN', 'ratioN'] as const),
+  'season',
+  'category',
+  'stallingType',
+  'djPerYear',
+  'djPerYearValue',
+  'productionSH',
+  'totalProductionSH',
+  'totalProductionN',
+  'ratioN',
 ] as const
 const heading = textTable('packages.ui-reports.pages.Report_manures_page.exportHeaders.', [...headings, 'summary'])
 
 const rowOf = (row: ManureRow): string[] => [
-  ...[formatDatesFromTo(row.fromDate, row.toDate), row.animal_name, row.stall],
+  formatDatesFromTo(row.fromDate, row.toDate),
+  row.animal_name,
+  row.stall,
   `${number(row.animal_units)} DJ / 365 x ${row.days_in_stall} =`,
   String(row.animal_units_year),
-  ...[number(row.yearly_manures_per_dj), number(row.yearly_manures_production), number(row.nitrogen_input_kg)],
+  number(row.yearly_manures_per_dj),
+  number(row.yearly_manures_production),
+  number(row.nitrogen_input_kg),
   String(row.nitrogen_ratio),
 ]
 
@@ -22,8 +33,17 @@ export const manuresCsv = ({ report }: ManureAnswer): string =>
   line(headings.map(name => heading(name))) + report.map(row => `${rowOf(row).map(quoted).join(';')}\n`).join('')
 
 export const manureLabel = textTable('packages.ui-reports.pages.Report_manures_page.summaryRowsExport.', [
-  ...(['row1', 'row2', 'row3', 'row4', 'row5', 'row6', 'row7'] as const),
-  ...(['row6fulfilled', 'row6unfulfilled', 'row7fulfilled', 'row7unfulfilled'] as const),
+  'row1',
+  'row2',
+  'row3',
+  'row4',
+  'row5',
+  'row6',
+  'row7',
+  'row6fulfilled',
+  'row6unfulfilled',
+  'row7fulfilled',
+  'row7unfulfilled',
 ])
 
 /** The farm's sums and whether it keeps the two rules. */

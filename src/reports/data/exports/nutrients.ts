@@ -7,9 +7,26 @@ import { blanks, line, mixtureOf, quoted, validityOf } from './csv.ts'
 import { workOf } from './fertilizers.ts'
 
 const headings = [
-  ...(['cadastralCommunityCode', 'square', 'code', 'crop', 'cropSeason', 'catchCrop', 'mixture', 'size'] as const),
-  ...(['coveredArea', 'datePasture', 'tillingDate', 'manureAnimals', 'doseKgHa', 'doseLHa'] as const),
-  ...(['nKgHa', 'pKgHa', 'kKgHa', 'caKgHa', 'mgKgHa', 'sKgHa'] as const),
+  'cadastralCommunityCode',
+  'square',
+  'code',
+  'crop',
+  'cropSeason',
+  'catchCrop',
+  'mixture',
+  'size',
+  'coveredArea',
+  'datePasture',
+  'tillingDate',
+  'manureAnimals',
+  'doseKgHa',
+  'doseLHa',
+  'nKgHa',
+  'pKgHa',
+  'kKgHa',
+  'caKgHa',
+  'mgKgHa',
+  'sKgHa',
 ] as const
 const heading = textTable('packages.ui-reports.pages.ReportFieldsNutrientsPage.exportHeaders.', headings)
 
@@ -29,16 +46,24 @@ export function nutrientsCsv(report: readonly FertilizerReportRow[]): string {
     .filter(row => row.activities.length)
     .flatMap(row => [
       line([
-        ...[quoted(row.landArea), quoted(row.square), quoted(row.code)],
+        quoted(row.landArea),
+        quoted(row.square),
+        quoted(row.code),
         quoted(row.crop || t('packages.ui-reports.pages.ReportFieldsNutrientsPage.noCrop')),
-        ...[quoted(validityOf(row)), quoted(row.catchCrop ? 'x' : ''), row.crops.length ? mixtureOf(row) : ''],
-        ...[...blanks(7), ...amounts(row.nutrients)],
+        quoted(validityOf(row)),
+        quoted(row.catchCrop ? 'x' : ''),
+        row.crops.length ? mixtureOf(row) : '',
+        ...blanks(7),
+        ...amounts(row.nutrients),
       ]),
       ...row.activities.flatMap(activity =>
         activity.inputs.map((input, i) =>
           line([
-            ...[...blanks(6), ...(i ? blanks(5) : workOf(activity)), quoted(inputName(input) || '-')],
-            ...[quoted(semiPreciseNumber(input.doseKg)), quoted(semiPreciseNumber(input.doseL))],
+            ...blanks(6),
+            ...(i ? blanks(5) : workOf(activity)),
+            quoted(inputName(input) || '-'),
+            quoted(semiPreciseNumber(input.doseKg)),
+            quoted(semiPreciseNumber(input.doseL)),
             ...amounts(input.nutrients),
           ]),
         ),

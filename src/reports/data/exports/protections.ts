@@ -6,9 +6,23 @@ import type { PlantProtectionActivity, PlantProtectionInput, PlantProtectionRow 
 import { blanks, line, mixtureOf, quoted, validityOf } from './csv.ts'
 
 const headings = [
-  ...(['district', 'name', 'square', 'code', 'crop', 'cropValidity', 'mixture', 'area', 'coveredArea'] as const),
-  ...(['applicationDate', 'meansOfApplication', 'agentName', 'doseHa', 'totalDose', 'activeSubstance'] as const),
-  ...(['applicationPurpose', 'applicationSuccessful'] as const),
+  'district',
+  'name',
+  'square',
+  'code',
+  'crop',
+  'cropValidity',
+  'mixture',
+  'area',
+  'coveredArea',
+  'applicationDate',
+  'meansOfApplication',
+  'agentName',
+  'doseHa',
+  'totalDose',
+  'activeSubstance',
+  'applicationPurpose',
+  'applicationSuccessful',
 ] as const
 const heading = textTable('packages.ui-reports.pages.Report_plants_protections_page.exportHeaders.', headings)
 const worked = textTable('packages.ui-reports.components.Plants_protection_report_activity_row.labels.', ['yes', 'no'])
@@ -35,8 +49,10 @@ const productOf = (input: PlantProtectionInput, hectares: number): string[] => [
 function sprayingOf(activity: PlantProtectionActivity, before: number): string[][] {
   const { landAreaHa, coveredAreaHa, fromDate, toDate, applicationType, inputs } = activity
   const work = [
-    ...[quoted(number(landAreaHa)), quoted(number(coveredAreaHa))],
-    ...[quoted(formatDatesFromTo(fromDate, toDate)), quoted(applicationType)],
+    quoted(number(landAreaHa)),
+    quoted(number(coveredAreaHa)),
+    quoted(formatDatesFromTo(fromDate, toDate)),
+    quoted(applicationType),
   ]
   const [first, ...others] = inputs.map(input => productOf(input, coveredAreaHa))
   return [[...work, ...(first ?? [])], ...others.map(product => [...blanks(before + 4), ...product])]
@@ -47,9 +63,13 @@ export function protectionsCsv(report: readonly PlantProtectionRow[], showFieldN
   const before = showFieldNames ? 7 : 6
   const lines = report.flatMap(row => {
     const field = [
-      ...[quoted(row.landArea), ...(showFieldNames ? [quoted(row.fieldName)] : []), quoted(row.square)],
-      ...[quoted(row.code), quoted(row.crop || t('reports.protections.noCrop'))],
-      ...[row.crop ? quoted(validityOf(row)) : '', mixtureOf(row)],
+      quoted(row.landArea),
+      ...(showFieldNames ? [quoted(row.fieldName)] : []),
+      quoted(row.square),
+      quoted(row.code),
+      quoted(row.crop || t('reports.protections.noCrop')),
+      row.crop ? quoted(validityOf(row)) : '',
+      mixtureOf(row),
     ]
     return row.activities.flatMap((activity, i) => {
       const [first = [], ...others] = sprayingOf(activity, before)

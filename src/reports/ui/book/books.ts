@@ -2,9 +2,17 @@ import { textTable } from '../../../platform/data.ts'
 
 /** The record books in the order of the page that leads to them; those that say most of themselves stand in one line. */
 export const bookNames = [
-  ...(['fields_fertilizers', 'fields_nutrients', 'base_report'] as const),
-  ...(['plants_protections', 'manures', 'fuel'] as const),
-  ...(['crops_report', 'machines', 'custom_objects', 'custom_objects_activities', 'ekosoft'] as const),
+  'fields_fertilizers',
+  'fields_nutrients',
+  'base_report',
+  'plants_protections',
+  'manures',
+  'fuel',
+  'crops_report',
+  'machines',
+  'custom_objects',
+  'custom_objects_activities',
+  'ekosoft',
 ] as const
 export type BookName = (typeof bookNames)[number]
 export const bookTitle = textTable('reports.books.', bookNames)
@@ -26,6 +34,12 @@ export const bookIcons: Record<BookName, string> = {
 /** Those that say more of themselves than a sentence. */
 export type LongBook = 'fuel' | 'manures' | 'plants_protections'
 export const aboutBook = textTable('reports.about.', [
-  ...(['fields_fertilizers', 'fields_nutrients', 'crops_report', 'base_report', 'machines'] as const),
-  ...(['custom_objects', 'custom_objects_activities', 'ekosoft'] as const),
+  'fields_fertilizers',
+  'fields_nutrients',
+  'crops_report',
+  'base_report',
+  'machines',
+  'custom_objects',
+  'custom_objects_activities',
+  'ekosoft',
 ])

@@ -76,7 +76,10 @@ export function useBook<Answer>(kind: BookKind<Answer>): Book<Answer> {
     kind,
     // rows and sums stand under their own period until those of the next have come
     filters: computed(() => shown.value?.chosen ?? filters.value ?? {}),
-    ...{ answer, months, count, whole },
+    answer,
+    months,
+    count,
+    whole,
     emptyHelp: computed(() => (shown.value?.isForCustomers ? t('reports.book.forCustomers') : kind.emptyHelp)),
     state: computed(() => asked.state),
     search: (chosen: Filters) => (filters.value = chosen),

@@ -14,7 +14,8 @@ const PAUSE = 500
 export const SELECTING = 7
 
 const thisMonth = (): Filters => ({
-  ...{ presetDate: 'current-month', ...getDateByPresetDate('current-month') },
+  presetDate: 'current-month',
+  ...getDateByPresetDate('current-month'),
   ...workFilters.driver.values,
 })
 
@@ -117,9 +118,25 @@ export function usePayroll() {
   }
 
   return {
-    ...{ defaultFilters, filters, period, driver, load, answer, items, isCurrent },
-    ...{ exportAll, buttonsState, isSelecting, selected, exportedItems, faulty, unsettled },
-    ...{ leaveOutFaulty, getCsvData, recounting, recount },
+    defaultFilters,
+    filters,
+    period,
+    driver,
+    load,
+    answer,
+    items,
+    isCurrent,
+    exportAll,
+    buttonsState,
+    isSelecting,
+    selected,
+    exportedItems,
+    faulty,
+    unsettled,
+    leaveOutFaulty,
+    getCsvData,
+    recounting,
+    recount,
   }
 }
 

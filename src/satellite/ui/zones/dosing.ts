@@ -23,7 +23,11 @@ export function useDosing(areas: readonly number[]) {
   const totals = computed(() => totalDoses(plan.doses, areas))
   const rows = computed(() =>
     areas.map((area, zone) => ({
-      ...{ zone, area, dose: plan.doses[zone]!, total: totals.value[zone]!, percentage: plan.percentages[zone]! },
+      zone,
+      area,
+      dose: plan.doses[zone]!,
+      total: totals.value[zone]!,
+      percentage: plan.percentages[zone]!,
       colour: legendColors[zones]![zone]!,
       nutrients: nutrientDoses(plan.doses[zone]!, plan.fertilizer),
     })),

@@ -38,7 +38,10 @@ function messageAt(station: Station, time: number, every: number): Message {
   const period = battery ? (every === HOUR ? 6 : 4) : every / MINUTE
   const batt = battery && round(battery.full - (battery.loss * (time - firstDay(station))) / YEAR, 2)
   return {
-    ...{ address, date: new Date(time), ...measured, data: { ...data, period, ...(batt && { batt }) } },
+    address,
+    date: new Date(time),
+    ...measured,
+    data: { ...data, period, ...(batt && { batt }) },
     // who received it matters for the newest ones alone
     ...(orig && every < HOUR && { orig }),
     ...(rain && { rain: { volumeMm: round((rain.volumeMm * every) / HOUR, 2) } }),
@@ -55,15 +58,28 @@ async function fill(farmer: string): Promise<void> {
       void Raw.add(address, date.getTime(), measured)
     await condenseAll(address, first, now)
     const _id = Sensors.insert({
-      ...{ address, name, type, sensors, location, user_id: [farmer], company_id: [company] },
+      address,
+      name,
+      type,
+      sensors,
+      location,
+      user_id: [farmer],
+      company_id: [company],
       settings: { battery: !!battery, ...(battery && { max_voltage: battery.full }) },
     })
     noteNewest(Sensors.findOne(_id)!)
   }
   const near = Sensors.findOne({ address: stations[0]!.address })!
   Alerts.insert({
-    ...{ sensor_id: near._id, data_type: 'temp1', name: 'Mráz', is_active: true, send_email: true },
-    ...{ soft_min: 2, hard_min: -2, soft_max: 32, hard_max: 36 },
+    sensor_id: near._id,
+    data_type: 'temp1',
+    name: 'Mráz',
+    is_active: true,
+    send_email: true,
+    soft_min: 2,
+    hard_min: -2,
+    soft_max: 32,
+    hard_max: 36,
   })
   fillPredictions()
 }

@@ -20,17 +20,25 @@ const above = (degrees: number) => (day: { warmth: number }) => Math.max(0, day.
 
 const models: Model[] = [
   {
-    ...{ id: 1, name: 'Běloklasost a fuzariózy klasu', season: [5, 7] },
+    id: 1,
+    name: 'Běloklasost a fuzariózy klasu',
+    season: [5, 7],
     threshold: [{ type: 'threshold', value: 40, description: 'riziko napadení' }],
     adds: ({ warmth, humidity, rain }) => (humidity > 75 && warmth > 12 ? 1.2 + Math.min(3, rain / 3) : 0),
   },
   {
-    ...{ id: 2, name: 'Zavíječ kukuřičný', description: 'Zavíječ kukuřičný – let motýlů', season: [5, 8] },
+    id: 2,
+    name: 'Zavíječ kukuřičný',
+    description: 'Zavíječ kukuřičný – let motýlů',
+    season: [5, 8],
     threshold: [{ type: 'border', from: 180, to: 260, show: true, description: 'začátek letu' }],
     adds: above(10),
   },
   {
-    ...{ id: 3, name: 'Zavíječ kukuřičný', description: 'Zavíječ kukuřičný – líhnutí housenek', season: [5, 8] },
+    id: 3,
+    name: 'Zavíječ kukuřičný',
+    description: 'Zavíječ kukuřičný – líhnutí housenek',
+    season: [5, 8],
     threshold: [
       { type: 'threshold', value: 420, description: 'ošetření' },
       { type: 'border', from: 360, to: 480, show: true },
@@ -38,7 +46,9 @@ const models: Model[] = [
     adds: above(10),
   },
   {
-    ...{ id: 4, name: 'Krytonosec řepkový', season: [3, 5] },
+    id: 4,
+    name: 'Krytonosec řepkový',
+    season: [3, 5],
     threshold: [{ type: 'threshold', value: 60, description: 'nálet do porostu' }],
     adds: above(6),
   },

@@ -27,8 +27,12 @@ const weather = (time: number, warmer = 0): Measured => {
   const sky = skyAt(time)
   return {
     data: {
-      ...{ temp1: round(sky.temperature + warmer, 1), hum1: sky.humidity, pressure: sky.pressure },
-      ...{ windDir: getWindDir(sky.bearing) ?? 'N', windImpact: sky.gust, leafWetness: sky.isWet ? 100 : 0 },
+      temp1: round(sky.temperature + warmer, 1),
+      hum1: sky.humidity,
+      pressure: sky.pressure,
+      windDir: getWindDir(sky.bearing) ?? 'N',
+      windImpact: sky.gust,
+      leafWetness: sky.isWet ? 100 : 0,
     },
     windSpeed: sky.wind,
     // how often it reports says how much fell since
@@ -55,9 +59,16 @@ function air(time: number): Measured {
   const pm25 = amount(20, 8)
   return {
     data: {
-      ...{ temp1: round(sky.temperature + 0.4, 1), hum1: sky.humidity, pm10: round(pm25 * 0.7, 1), pm25 },
-      ...{ pm40: round(pm25 * 1.3, 1), pm100: round(pm25 * 1.8, 1), no2: amount(21, 17), so2: amount(22, 5) },
-      ...{ o3: round(20 + 5 * Math.max(0, sky.temperature) * 0.6, 1), nh3: amount(23, 3) },
+      temp1: round(sky.temperature + 0.4, 1),
+      hum1: sky.humidity,
+      pm10: round(pm25 * 0.7, 1),
+      pm25,
+      pm40: round(pm25 * 1.3, 1),
+      pm100: round(pm25 * 1.8, 1),
+      no2: amount(21, 17),
+      so2: amount(22, 5),
+      o3: round(20 + 5 * Math.max(0, sky.temperature) * 0.6, 1),
+      nh3: amount(23, 3),
     },
   }
 }
@@ -71,7 +82,10 @@ function grain(time: number): Measured {
   const hot = sinceHarvest > 3.5 && sinceHarvest < 6 ? 4.5 * (1 - Math.abs(sinceHarvest - 4.8) / 1.3) : 0
   return {
     data: {
-      ...{ temp1: depth(30), temp2: depth(31), temp3: round(depth(32) + hot, 1), temp4: depth(33) },
+      temp1: depth(30),
+      temp2: depth(31),
+      temp3: round(depth(32) + hot, 1),
+      temp4: depth(33),
       hum1: round(12.9 + drift(34, time, 15 * DAY) * 1.1, 1),
     },
   }
@@ -81,13 +95,19 @@ const sky = ['temp1', 'hum1', 'rainVolume', 'windDir', 'windSpeed', 'windImpact'
 
 export const stations: Station[] = [
   {
-    ...{ address: 'FA3333A3AA00A3B7', name: 'Za humny', type: 'meteo2', sensors: sky },
+    address: 'FA3333A3AA00A3B7',
+    name: 'Za humny',
+    type: 'meteo2',
+    sensors: sky,
     location: { lat: 49.4036, lng: 15.6036 },
     battery: { full: 3.67, loss: 0.06 },
     measure: time => ({ ...weather(time), orig: { gws: gateways } }),
   },
   {
-    ...{ address: 'FA3333A3AA00FA12', name: 'Pod lesem', type: 'meteo8', sensors: [...sky, 'soil1'] },
+    address: 'FA3333A3AA00FA12',
+    name: 'Pod lesem',
+    type: 'meteo8',
+    sensors: [...sky, 'soil1'],
     location: { lat: 49.3985, lng: 15.599 },
     battery: { full: 3.6, loss: 0.05 },
     measure(time) {
@@ -99,14 +119,18 @@ export const stations: Station[] = [
     },
   },
   {
-    ...{ address: '48FFFFFF00A2C014', name: 'U kravína', type: 'air2' },
+    address: '48FFFFFF00A2C014',
+    name: 'U kravína',
+    type: 'air2',
     since: 6,
     sensors: ['temp1', 'hum1', 'pm10', 'pm25', 'pm40', 'pm100', 'no2', 'so2', 'o3', 'nh3'],
     location: { lat: 49.4065, lng: 15.5952 },
     measure: air,
   },
   {
-    ...{ address: '01AA01AA01CC0177', name: 'Sklad obilí', type: 'crop1' },
+    address: '01AA01AA01CC0177',
+    name: 'Sklad obilí',
+    type: 'crop1',
     sensors: ['temp1', 'temp2', 'temp3', 'temp4', 'hum1'],
     battery: { full: 3.58, loss: 0.4 },
     since: 4,

@@ -14,7 +14,9 @@ const station = (name: string, type = 'meteo2', sensors = ['temp1', 'hum1', 'rai
   ({ _id: name, name, type, sensors, address: name }) as Sensor
 const [hill, wood] = [station('Kopec'), station('Les', 'meteo8', ['temp1', 'soil1'])]
 const value = (sensorId: string, sensorDataType: string): Content => ({
-  ...{ type: 'SensorLastRecordWidget', sensorId, sensorDataType },
+  type: 'SensorLastRecordWidget',
+  sensorId,
+  sensorDataType,
 })
 
 test.each([
@@ -113,7 +115,9 @@ test('the catalogue knows each probe in the soil, and models only where there is
   expect(areas(hill).Predikce!.map(({ title }) => title)).toEqual(['Plíseň/jaro'])
   expect(areas(wood).Predikce).toBeUndefined()
   expect(areas(wood).Grafy!.flatMap(({ widgets }) => widgets.flat().map(each => each.sensorDataType))).toEqual([
-    ...['temp1', 'tempSoil1', 'humSoil1'],
+    'temp1',
+    'tempSoil1',
+    'humSoil1',
   ])
 })
 

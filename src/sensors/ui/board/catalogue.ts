@@ -77,7 +77,9 @@ function contentsOf(sensor: Station, diseases: Diseases) {
     tables: [{ type: 'SensorTableWidget', sensorId }],
     predictions: hasModels(sensor)
       ? Object.keys(diseases).map(id => ({
-          ...{ type: 'SensorPredictionWidget', sensorId, sensorPredictionId: Number(id) },
+          type: 'SensorPredictionWidget',
+          sensorId,
+          sensorPredictionId: Number(id),
         }))
       : [],
   } satisfies Record<string, Content[]>
@@ -111,7 +113,8 @@ export function catalogueOf(sensor: Station, diseases: Diseases): CatalogueSenso
     predictions: contents.predictions.map(single),
   }
   return {
-    ...{ sensorId: sensor._id, label: sensor.name },
+    sensorId: sensor._id,
+    label: sensor.name,
     areas: (['overviews', 'sensors', 'graphs', 'predictions'] as const)
       .map(name => ({ label: areaTitle(name), entries: areas[name] }))
       .filter(({ entries }) => entries.length),

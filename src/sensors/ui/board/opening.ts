@@ -60,7 +60,9 @@ export function openBoard(
   const byId = new Map(sensors.map(sensor => [sensor._id, sensor]))
   const fresh = [OVERVIEW, ...byId.keys()].filter(id => !kept.sensors?.includes(id))
   const overview: BoardTab = {
-    ...{ id: OVERVIEW, name: t('packages.ui-sensors.pages.SensorsPage.defaultTabName'), locked: true },
+    id: OVERVIEW,
+    name: t('packages.ui-sensors.pages.SensorsPage.defaultTabName'),
+    locked: true,
   }
   const tabs = [
     ...(kept.tabs ?? []),

@@ -38,7 +38,9 @@ export class StoredBoard {
   }
   saveGrid(gridSize: number, tabId: string, widgets: readonly Placed[]): void {
     const state = inOrder(widgets).map(({ type, sensorId, sensorDataType, sensorPredictionId, pos, size }) => ({
-      ...{ type, pos, size },
+      type,
+      pos,
+      size,
       ...(sensorId && { sensorId }),
       ...(sensorDataType && { sensorDataType }),
       ...(sensorPredictionId && { sensorPredictionId }),

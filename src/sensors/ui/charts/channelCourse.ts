@@ -33,7 +33,9 @@ export function pointsOf(records: readonly SensorRecord[], channel: string): Poi
     const [mean, min, max] = [valueOf(record, channel), extremes?.[`min_${channel}`], extremes?.[`max_${channel}`]]
     return {
       time: record.date.getTime(),
-      ...{ mean: inUnit(channel, mean), min: inUnit(channel, min), max: inUnit(channel, max) },
+      mean: inUnit(channel, mean),
+      min: inUnit(channel, min),
+      max: inUnit(channel, max),
     }
   })
 }
@@ -94,7 +96,8 @@ function extremesOf(points: readonly Point[]): Point[] {
     points.reduce((found, point) => (valueOf(point) < valueOf(found) ? point : found))
   const kept = new Set([
     // one point alone is no line
-    ...[points[0], points.at(-1)],
+    points[0],
+    points.at(-1),
     least(({ mean }) => mean!),
     least(({ mean }) => -mean!),
     least(({ min, mean }) => min ?? mean!),
@@ -156,7 +159,9 @@ export function courseOption({ points, config: { type, unit, graph }, title, agg
       },
     },
     xAxis: {
-      ...{ type: 'time' as const, ...timeAxis, minInterval: leastStep[aggType] },
+      type: 'time' as const,
+      ...timeAxis,
+      minInterval: leastStep[aggType],
       axisLabel: {
         ...timeAxis.axisLabel,
         formatter: aggType === 'monthly' ? '{M}/{yyyy}' : aggType === 'daily' ? '{d}. {M}.' : timeLabels,
@@ -168,7 +173,9 @@ export function courseOption({ points, config: { type, unit, graph }, title, agg
         ? [
             { ...band, name: text('minimum'), data: line(({ min, mean }) => min ?? mean), lineStyle: { opacity: 0 } },
             {
-              ...{ ...band, name: text('maximum'), lineStyle: { opacity: 0 } },
+              ...band,
+              name: text('maximum'),
+              lineStyle: { opacity: 0 },
               data: line(({ min, max }) => (min === undefined || max === undefined ? undefined : max - min)),
               areaStyle: { color: '#41691c', opacity: 0.16 },
             },

@@ -45,6 +45,9 @@ test('values stand in the unit of their heading, with what they come to', () => 
   expect(rows[0]).toMatchObject({ pressure: 973.1, tempSoil1: 8.5, rainVolume: 0.25, windSpeed: 10 })
   const summary = (column: string) => summaryOf(rows, column)?.value
   expect([summary('rainVolume'), summary('windSpeed'), summary('tempSoil1'), summary('hum1')]).toEqual([
-    ...[1.25, 15, 8.5, undefined],
+    1.25,
+    15,
+    8.5,
+    undefined,
   ])
 })

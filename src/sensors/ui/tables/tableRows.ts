@@ -14,10 +14,26 @@ export interface TableRow {
 const each = (count: number, names: (n: number) => string[]) =>
   Array.from({ length: count }, (_, i) => names(i + 1)).flat()
 const order = [
-  ...['temp1', 'rainVolume', 'hum1'],
+  'temp1',
+  'rainVolume',
+  'hum1',
   ...each(12, n => [`temp${n + 1}`, `hum${n + 1}`]),
-  ...['pressure', 'windDir', 'windSpeed', 'windImpact', 'leafWetness'],
-  ...['co2', 'pm10', 'pm25', 'pm40', 'pm100', 'no2', 'so2', 'o3', 'o2', 'co', 'nh3'],
+  'pressure',
+  'windDir',
+  'windSpeed',
+  'windImpact',
+  'leafWetness',
+  'co2',
+  'pm10',
+  'pm25',
+  'pm40',
+  'pm100',
+  'no2',
+  'so2',
+  'o3',
+  'o2',
+  'co',
+  'nh3',
   ...each(8, n => [`tempSoil${n}`, `humSoil${n}`]),
 ]
 
@@ -56,7 +72,8 @@ export function tableRows(records: readonly SensorRecord[], columns: readonly st
     return round(column === 'pressure' ? value / 100 : value, decimalsOf(column))
   }
   return records.map((record, place) => ({
-    ...{ _id: record._id, date: record.date },
+    _id: record._id,
+    date: record.date,
     ...Object.fromEntries(columns.map(column => [column, valueAt(record, column, place)])),
   }))
 }

@@ -54,8 +54,29 @@ export function ageState(sensor: SensorReadings, now: number): DeviceState {
 }
 
 const types = [
-  ...(['agro', 'air', 'air2', 'air3', 'airhq', 'meteo', 'meteo2', 'meteo3', 'meteo8', 'soil', 'tehum', 'th1'] as const),
-  ...(['crop', 'crop1', 'crop2', 'crop3', 'crop4', 'crop5', 'crop6', 'crop7', 'crop8', 'crop9', 'cropcable'] as const),
+  'agro',
+  'air',
+  'air2',
+  'air3',
+  'airhq',
+  'meteo',
+  'meteo2',
+  'meteo3',
+  'meteo8',
+  'soil',
+  'tehum',
+  'th1',
+  'crop',
+  'crop1',
+  'crop2',
+  'crop3',
+  'crop4',
+  'crop5',
+  'crop6',
+  'crop7',
+  'crop8',
+  'crop9',
+  'cropcable',
 ]
 const typeName = textTable('sensor.', types)
 /** What kind of device it is. */

@@ -53,7 +53,10 @@ export function logAppEvent(event: string, data: object = {}, context: RouteCont
       ...(route && { route: { ...route, params, queryParams } }),
       ...(oldRoute && { oldRoute }),
       client: {
-        ...{ userAgent, language, platform, product },
+        userAgent,
+        language,
+        platform,
+        product,
         system: getClientOS(),
         isMobile: isMobile.any()?.slice() ?? null,
         isPhoneApp: isPhoneApp(),

@@ -32,6 +32,17 @@ export const ItemMovesSchema = record({
 
 /** What the form of a move may change. */
 export const ItemMoveForm = ItemMovesSchema.pick(
-  ...(['_id', 'store_item_id', 'direction', 'amount', 'type', 'date', 'note', 'unit_price', 'vat'] as const),
-  ...(['supplier_id', 'receipt_id', 'machine_id', 'product_quality'] as const),
+  '_id',
+  'store_item_id',
+  'direction',
+  'amount',
+  'type',
+  'date',
+  'note',
+  'unit_price',
+  'vat',
+  'supplier_id',
+  'receipt_id',
+  'machine_id',
+  'product_quality',
 )

@@ -41,6 +41,13 @@ export const StoreItemsSchema = record({
 
 /** What the form of a card may change. */
 export const StoreItemForm = StoreItemsSchema.omit(
-  ...(['user_id', 'company_id', 'created', 'updated', 'archived'] as const),
-  ...(['current_amount', 'current_price', 'order', 'merged_into'] as const),
+  'user_id',
+  'company_id',
+  'created',
+  'updated',
+  'archived',
+  'current_amount',
+  'current_price',
+  'order',
+  'merged_into',
 )

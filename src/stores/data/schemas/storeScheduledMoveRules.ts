@@ -17,5 +17,11 @@ export const StoreScheduledMoveRulesSchema = record({
 })
 
 export const StoreScheduledMoveRuleForm = StoreScheduledMoveRulesSchema.pick(
-  ...(['_id', 'store_id', 'store_item_id', 'direction', 'amount', 'date', 'repeat_type'] as const),
+  '_id',
+  'store_id',
+  'store_item_id',
+  'direction',
+  'amount',
+  'date',
+  'repeat_type',
 )

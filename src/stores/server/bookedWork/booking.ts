@@ -90,8 +90,15 @@ function change(move: ItemMove, values: Partial<Record<keyof ItemMove, unknown>>
 
 function newMove(work: Work, name: string, { direction, type }: Part, card: StoreItem, given: { amount: number }) {
   return {
-    ...{ store_item_id: card._id, direction, type, ...given, activity_id: work._id, activity_part: name },
-    ...{ ...datesOf(work), crop_areas: cropAreas(work), machine_id: work.machine_id },
+    store_item_id: card._id,
+    direction,
+    type,
+    ...given,
+    activity_id: work._id,
+    activity_part: name,
+    ...datesOf(work),
+    crop_areas: cropAreas(work),
+    machine_id: work.machine_id,
     ...(name === 'product' && { product_quality: work.activity_data?.product_quality }),
   }
 }

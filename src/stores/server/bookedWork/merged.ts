@@ -14,7 +14,9 @@ function together(moves: readonly ItemMove[]): Inherited {
   const notes = [...new Set(moves.flatMap(move => move.note ?? []))]
   const { supplier_id, receipt_id } = moves[0] ?? {}
   return {
-    ...{ amount, supplier_id, receipt_id },
+    amount,
+    supplier_id,
+    receipt_id,
     ...(price && { unit_price: price / amount }),
     ...(notes.length && { note: notes.join('\n') }),
   }

@@ -65,7 +65,11 @@ function product(work: Work): Part | undefined {
   const { activity_type, activity_data: data } = work
   if (!data?.store_item_id) return undefined
   const into = (type: ItemMoveType, amount = 0, unit = '', wanted: () => CardWanted): Part => ({
-    ...{ direction: 1, type, card: data.store_item_id, amount, unit },
+    direction: 1,
+    type,
+    card: data.store_item_id,
+    amount,
+    unit,
     product: wanted,
   })
   switch (activity_type) {
@@ -98,13 +102,21 @@ export function partsOf(work: Work): Map<string, Part> {
     const { id, input_type, input_id, input_name, dose = 0, dose_unit = '', store_item_id } = input
     const wanted = inputProduct[input_type] ?? (() => ({ type: TYPE.OTHER }))
     parts.set(`input ${id}`, {
-      ...{ direction: -1, type: 'use', card: store_item_id, amount: dose, unit: dose_unit },
+      direction: -1,
+      type: 'use',
+      card: store_item_id,
+      amount: dose,
+      unit: dose_unit,
       product: () => ({ ...wanted(input_id), ...named(input_name) }),
     })
   }
   const litres = Fuel.getFuelTaken(work) ?? 0
   parts.set('fuel', {
-    ...{ direction: -1, type: 'use', card: work.fuel?.store_item_id, amount: litres, unit: Units.L.value },
+    direction: -1,
+    type: 'use',
+    card: work.fuel?.store_item_id,
+    amount: litres,
+    unit: Units.L.value,
     product: () => ({ type: TYPE.FUEL, fuel: Fuel.TYPE.DIESEL, name: t('common.fuel.diesel') }),
   })
   const made = product(work)

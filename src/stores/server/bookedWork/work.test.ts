@@ -40,21 +40,25 @@ const add = (work: ActivityDraft) =>
   as(() => Activities.insert({ from_date: day, to_date: day, activity_type: 'spraying', ...work } as never))
 const change = (id: string, values: Record<string, unknown>) => as(() => Activities.change(id, { $set: values }))
 const input = (store_item_id: string, dose: number, dose_unit = 'kg/ha', more: object = {}) => ({
-  ...{ id: 'a', input_type: 'fertilizer', store_item_id, dose, dose_unit, ...more },
+  id: 'a',
+  input_type: 'fertilizer',
+  store_item_id,
+  dose,
+  dose_unit,
+  ...more,
 })
 
 test('work takes its inputs and its fuel from the stores, and a harvest fills them', async () => {
   const [urea, tank, grain] = [await addCard('t'), await addCard('l'), await addCard('t')]
   const id = add({
-    ...{
-      machine_id: 'zetor',
-      land_areas: land(1.5, 2.5),
-      inputs: [input(urea, 200, 'kg/ha', { item_move_id: 'forged' })],
-    },
+    machine_id: 'zetor',
+    land_areas: land(1.5, 2.5),
+    inputs: [input(urea, 200, 'kg/ha', { item_move_id: 'forged' })],
     fuel: { consumed: 6, unit: 'l/ha', store_item_id: tank },
   })
   add({
-    ...{ activity_type: 'harvesting', land_areas: land(4) },
+    activity_type: 'harvesting',
+    land_areas: land(4),
     activity_data: { yield: 7, yield_unit: 't/ha', store_item_id: grain, product_quality: { moisture: 14 } },
   })
   expect([await left(urea), await left(tank), await left(grain)]).toEqual([-0.8, -24, 28])
@@ -99,7 +103,10 @@ test('a product without a card gets one, and the next work finds it', async () =
   const spray = (dose_unit: string) =>
     asUser(eva.userId, () =>
       Activities.insert({
-        ...{ from_date: day, to_date: day, activity_type: 'spraying', land_areas: land(10) },
+        from_date: day,
+        to_date: day,
+        activity_type: 'spraying',
+        land_areas: land(10),
         inputs: [
           {
             id: 'a',
@@ -181,7 +188,9 @@ test('joined records keep what the storekeeper has weighed, and parted ones get 
   const grain = await addCard('t')
   const harvest = (tonnes: number) =>
     add({
-      ...{ activity_type: 'harvesting', closed: day, land_areas: land(1, 2) },
+      activity_type: 'harvesting',
+      closed: day,
+      land_areas: land(1, 2),
       activity_data: { yield: tonnes / 3, yield_unit: 't/ha', store_item_id: grain },
     })
   const ids = [harvest(10), harvest(20)]
@@ -199,7 +208,8 @@ test('joined records keep what the storekeeper has weighed, and parted ones get 
 test('fuel leaves its tank whatever burned it, and each input takes its own', async () => {
   const [tank, card] = [await addCard('l'), await addCard('l')]
   const id = add({
-    ...{ land_areas: land(4), fuel: { consumed: 10, unit: 'l/ha', store_item_id: tank } },
+    land_areas: land(4),
+    fuel: { consumed: 10, unit: 'l/ha', store_item_id: tank },
     inputs: [input(card, 1, 'l'), input(card, 2, 'l')],
   })
   expect([await left(tank), await left(card)]).toEqual([-40, -3])
@@ -230,7 +240,9 @@ test('a proposal whose type a form has named takes its product from the store on
   const card = await addCard('l')
   const id = add({ activity_type: 'scout_undecided', is_not_confirmed: true, land_areas: land(5) })
   await jana.call('Kelmora_Activities_SubmitActivity', {
-    ...{ _id: id, activity_type: 'spraying', inputs: [input(card, 2, 'l/ha')] },
+    _id: id,
+    activity_type: 'spraying',
+    inputs: [input(card, 2, 'l/ha')],
     before: { activity_type: 'scout_undecided', inputs: null },
   })
   expect(await left(card)).toBe(0)

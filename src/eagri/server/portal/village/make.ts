@@ -202,11 +202,10 @@ for (const [i, { name }] of farms.entries()) {
   console.log(name, own.length, 'blocks', round(own.reduce((sum, block) => sum + block.area, 0)), 'ha')
 }
 console.log(
-  ...[
-    blocks.length,
-    'blocks,',
-    blocks.filter(({ outline }) => outline.startsWith('MULTI')).length,
-    'of several parts,',
-  ],
-  ...[blocks.filter(({ outline }) => outline.includes('), (')).length, 'with holes or parts'],
+  blocks.length,
+  'blocks,',
+  blocks.filter(({ outline }) => outline.startsWith('MULTI')).length,
+  'of several parts,',
+  blocks.filter(({ outline }) => outline.includes('), (')).length,
+  'with holes or parts',
 )
