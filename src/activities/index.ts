@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { type Area, area, type DialogsOf, go, subscribeByName, userId } from '../platform/browser.ts'
+import { type Area, area, type DialogsOf, go, type StoresOf, subscribeByName, userId } from '../platform/browser.ts'
 import { loadTypeNames } from './data/typeNames.ts'
 import { components } from './ui/registered.ts'
 
@@ -7,8 +7,15 @@ const dialogs = {
   ProposedActivityDialog: () => import('./ui/proposals/ProposedActivityDialog.vue'),
 } satisfies Area['dialogs']
 
+const stores = {
+  activitiesStore: () => import('./store/activitiesStore.ts'),
+  tableStore: () => import('./store/tableStore.ts'),
+  toolbarStore: () => import('./store/toolbarStore.ts'),
+} satisfies Area['stores']
+
 declare module 'vue' {
   interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
+  interface StoreModules extends StoresOf<typeof stores> {}
 }
 
 /** Every page may name a kind of work: what the farm calls them sets out with its other words. */
@@ -103,11 +110,7 @@ export default area({
   ],
   components,
   start: () => void watch(userId, id => void (id && nameTypes()), { immediate: true }),
-  stores: {
-    activitiesStore: () => import('./store/activitiesStore.ts'),
-    tableStore: () => import('./store/tableStore.ts'),
-    toolbarStore: () => import('./store/toolbarStore.ts'),
-  },
+  stores,
   menu: [
     {
       route: 'activities',

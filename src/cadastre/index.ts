@@ -1,4 +1,4 @@
-import { area, loadStores } from '../platform/browser.ts'
+import { area, type Area, loadStores, type StoresOf } from '../platform/browser.ts'
 import { components } from './ui/registered.ts'
 
 const onMap = async () => {
@@ -6,13 +6,19 @@ const onMap = async () => {
   return import('./ui/map/parts.ts')
 }
 
+const stores = {
+  cuzkPlatUserDataStore: () => import('./store/platUserDataStore.ts'),
+  cuzkSidePanelStore: () => import('./store/sidePanelStore.ts'),
+} satisfies Area['stores']
+
+declare module 'vue' {
+  interface StoreModules extends StoresOf<typeof stores> {}
+}
+
 export default area({
   name: 'cadastre',
   components,
-  stores: {
-    cuzkPlatUserDataStore: () => import('./store/platUserDataStore.ts'),
-    cuzkSidePanelStore: () => import('./store/sidePanelStore.ts'),
-  },
+  stores,
   map: {
     start: async () => {
       await loadStores(['cuzkSidePanelStore'])

@@ -1,13 +1,19 @@
-import { area } from '../platform/browser.ts'
+import { area, type Area, type StoresOf } from '../platform/browser.ts'
 import { components } from './ui/registered.ts'
+
+const stores = {
+  businessEconomyStore: () => import('./store/businessEconomyStore.ts'),
+  cropsStore: () => import('./store/cropsStore.ts'),
+} satisfies Area['stores']
+
+declare module 'vue' {
+  interface StoreModules extends StoresOf<typeof stores> {}
+}
 
 export default area({
   name: 'crops',
   components,
-  stores: {
-    businessEconomyStore: () => import('./store/businessEconomyStore.ts'),
-    cropsStore: () => import('./store/cropsStore.ts'),
-  },
+  stores,
   routes: [
     {
       name: 'crops',

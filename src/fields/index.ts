@@ -1,12 +1,17 @@
-import { type Area, area, type DialogsOf } from '../platform/browser.ts'
+import { type Area, area, type DialogsOf, type StoresOf } from '../platform/browser.ts'
 
 const dialogs = {
   DialogFieldsBulkEdit: () => import('./ui/bulk/DialogFieldsBulkEdit.vue'),
   DialogLandArea: () => import('./ui/landBlocks/DialogLandArea.vue'),
 } satisfies Area['dialogs']
 
+const stores = {
+  fieldsStore: () => import('./store/fieldsStore.ts'),
+} satisfies Area['stores']
+
 declare module 'vue' {
   interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
+  interface StoreModules extends StoresOf<typeof stores> {}
 }
 
 export default area({
@@ -79,9 +84,7 @@ export default area({
     Eagri_user_select: () => import('./ui/Eagri_user_select.vue'),
     Upload_shapefile_modal: () => import('./ui/Upload_shapefile_modal.vue'),
   },
-  stores: {
-    fieldsStore: () => import('./store/fieldsStore.ts'),
-  },
+  stores,
   map: {
     fieldActions: [
       {

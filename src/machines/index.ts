@@ -1,4 +1,4 @@
-import { type Area, area, type DialogsOf } from '../platform/browser.ts'
+import { type Area, area, type DialogsOf, type StoresOf } from '../platform/browser.ts'
 import * as tracks from './ui/tracks/registered.ts'
 
 const dialogs = {
@@ -11,8 +11,18 @@ const dialogs = {
   TrackActivityDialog: () => import('./ui/tracks/TrackActivityDialog.vue'),
 } satisfies Area['dialogs']
 
+const stores = {
+  ...tracks.stores,
+  implementsStore: () => import('./store/implementsStore.ts'),
+  machinesStore: () => import('./store/machinesStore.ts'),
+  eventsDataTableStore: () => import('./store/eventsDataTableStore.ts'),
+  insuranceStore: () => import('./store/insuranceStore.ts'),
+  trackerDevicesStore: () => import('./store/trackerDevicesStore.ts'),
+} satisfies Area['stores']
+
 declare module 'vue' {
   interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
+  interface StoreModules extends StoresOf<typeof stores> {}
 }
 
 export default area({
@@ -97,14 +107,7 @@ export default area({
     ],
     bottomPanels: tracks.bottomPanels,
   },
-  stores: {
-    ...tracks.stores,
-    implementsStore: () => import('./store/implementsStore.ts'),
-    machinesStore: () => import('./store/machinesStore.ts'),
-    eventsDataTableStore: () => import('./store/eventsDataTableStore.ts'),
-    insuranceStore: () => import('./store/insuranceStore.ts'),
-    trackerDevicesStore: () => import('./store/trackerDevicesStore.ts'),
-  },
+  stores,
   menu: [
     {
       route: 'machines',

@@ -1,12 +1,21 @@
-import { type Area, area, type DialogsOf, go } from '../platform/browser.ts'
+import { type Area, area, type DialogsOf, go, type StoresOf } from '../platform/browser.ts'
 
 const dialogs = {
   NoteDialogGlobal: () => import('./ui/NoteDialogGlobal.vue'),
   NoteTargetDialog: () => import('./ui/NoteTargetDialog.vue'),
 } satisfies Area['dialogs']
 
+const stores = {
+  noteListsStore: () => import('./store/noteListsStore.ts'),
+  notesStore: () => import('./store/notesStore.ts'),
+  labelsStore: () => import('./store/labelsStore.ts'),
+  eventsStore: () => import('./store/eventsStore.ts'),
+  commentsStore: () => import('./store/commentsStore.ts'),
+} satisfies Area['stores']
+
 declare module 'vue' {
   interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
+  interface StoreModules extends StoresOf<typeof stores> {}
 }
 
 const noteStores = ['noteListsStore', 'notesStore', 'labelsStore', 'commentsStore']
@@ -22,13 +31,7 @@ export default area({
     EventForm: () => import('./ui/reminders/EventForm.vue'),
     VOrvEventDialog: () => import('./ui/reminders/VOrvEventDialog.vue'),
   },
-  stores: {
-    noteListsStore: () => import('./store/noteListsStore.ts'),
-    notesStore: () => import('./store/notesStore.ts'),
-    labelsStore: () => import('./store/labelsStore.ts'),
-    eventsStore: () => import('./store/eventsStore.ts'),
-    commentsStore: () => import('./store/commentsStore.ts'),
-  },
+  stores,
   routes: [
     {
       name: 'calendar',

@@ -1,5 +1,5 @@
 import { SEE_PEOPLE } from '../accounts/data/roles.ts'
-import { type Area, area, type DialogsOf } from '../platform/browser.ts'
+import { type Area, area, type DialogsOf, type StoresOf } from '../platform/browser.ts'
 import { publicSettings } from '../platform/data.ts'
 
 const layout = publicSettings.instance === 'navi' ? 'Darker_navi_layout' : 'Darker_background_layout'
@@ -8,8 +8,16 @@ const dialogs = {
   CompanyUserDialog: () => import('./ui/person/CompanyUserDialog.vue'),
 } satisfies Area['dialogs']
 
+const stores = {
+  attendanceList: () => import('./store/attendanceListStore.ts'),
+  integrationsPageStore: () => import('./store/integrationsPageStore.ts'),
+  userSettingsMenuStore: () => import('./store/userSettingsMenuStore.ts'),
+  usersStore: () => import('./store/usersStore.ts'),
+} satisfies Area['stores']
+
 declare module 'vue' {
   interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
+  interface StoreModules extends StoresOf<typeof stores> {}
 }
 
 export default area({
@@ -156,12 +164,7 @@ export default area({
       page: () => import('./ui/departments/DepartmentPage.vue'),
     },
   ],
-  stores: {
-    attendanceList: () => import('./store/attendanceListStore.ts'),
-    integrationsPageStore: () => import('./store/integrationsPageStore.ts'),
-    userSettingsMenuStore: () => import('./store/userSettingsMenuStore.ts'),
-    usersStore: () => import('./store/usersStore.ts'),
-  },
+  stores,
   components: {
     CompanyUsersFilters: () => import('./ui/list/CompanyUsersFilters.vue'),
     CompanyUsersSelectedFilters: () => import('./ui/list/CompanyUsersSelectedFilters.vue'),

@@ -24,6 +24,7 @@ export {
   areas,
   type DialogOptions,
   type DialogsOf,
+  type StoresOf,
   type MenuEntry,
 } from './areas/browser/area.ts'
 export {
@@ -52,6 +53,7 @@ export { type Following, useSubscription } from './link/browser/subscription.ts'
 export { phone, type PhoneBridge } from './phone/browser/phone.ts'
 export { session } from './state/browser/dictionary.ts'
 export { answered, put } from './store/browser/answers.ts'
+export { act, commit, getterOf, type ModuleContext, stateOf } from './store/browser/modules.ts'
 export { fieldPaths } from './store/browser/fieldPaths.ts'
 export { loadFirstStores, loadStores, store } from './store/browser/store.ts'
 export { storageArea, type StorageArea } from './storage/browser/storage.ts'

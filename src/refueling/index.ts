@@ -1,12 +1,15 @@
-import { type Area, area, type DialogsOf } from '../platform/browser.ts'
+import { type Area, area, type DialogsOf, type StoresOf } from '../platform/browser.ts'
 
 const dialogs = {
   RefuelingMergedDialog: () => import('./ui/table/RefuelingMergedDialog.vue'),
   RefuelingPairingDialog: () => import('./ui/pairing/RefuelingPairingDialog.vue'),
 } satisfies Area['dialogs']
 
+const stores = { refuelingStore: () => import('./store/refuelingStore.ts') } satisfies Area['stores']
+
 declare module 'vue' {
   interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
+  interface StoreModules extends StoresOf<typeof stores> {}
 }
 
 export default area({
@@ -28,7 +31,7 @@ export default area({
     RefuelingFilters: () => import('./ui/page/RefuelingFilters.vue'),
     RefuelingSelectedFilters: () => import('./ui/page/RefuelingSelectedFilters.vue'),
   },
-  stores: { refuelingStore: () => import('./store/refuelingStore.ts') },
+  stores,
   menu: [
     {
       route: 'refueling',

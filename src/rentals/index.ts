@@ -1,4 +1,14 @@
-import { area } from '../platform/browser.ts'
+import { type Area, area, type StoresOf } from '../platform/browser.ts'
+
+const stores = {
+  paymentsStore: () => import('./store/paymentsStore.ts'),
+  rentalsStore: () => import('./store/rentalsStore.ts'),
+  taxesStore: () => import('./store/taxesStore.ts'),
+} satisfies Area['stores']
+
+declare module 'vue' {
+  interface StoreModules extends StoresOf<typeof stores> {}
+}
 
 export default area({
   name: 'rentals',
@@ -8,11 +18,7 @@ export default area({
     RentalsFinder: () => import('./ui/rentals/RentalsFinder.vue'),
     RentalsSelectedFilters: () => import('./ui/rentals/RentalsSelectedFilters.vue'),
   },
-  stores: {
-    paymentsStore: () => import('./store/paymentsStore.ts'),
-    rentalsStore: () => import('./store/rentalsStore.ts'),
-    taxesStore: () => import('./store/taxesStore.ts'),
-  },
+  stores,
   routes: [
     {
       name: 'rentals',

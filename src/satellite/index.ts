@@ -1,12 +1,18 @@
-import { type Area, area, type DialogsOf, loadStores } from '../platform/browser.ts'
+import { type Area, area, type DialogsOf, loadStores, type StoresOf } from '../platform/browser.ts'
 
 const dialogs = {
   DynacropApplicationMapDialog: () => import('./ui/zones/DynacropApplicationMapDialog.vue'),
   DynacropCreateZonationDialog: () => import('./ui/zones/DynacropCreateZonationDialog.vue'),
 } satisfies Area['dialogs']
 
+const stores = {
+  dynacropStore: () => import('./store/dynacropStore.ts'),
+  imageryStore: () => import('./store/imageryStore.ts'),
+} satisfies Area['stores']
+
 declare module 'vue' {
   interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
+  interface StoreModules extends StoresOf<typeof stores> {}
 }
 
 const components = {
@@ -25,10 +31,7 @@ export default area({
   name: 'satellite',
   dialogs,
   components,
-  stores: {
-    dynacropStore: () => import('./store/dynacropStore.ts'),
-    imageryStore: () => import('./store/imageryStore.ts'),
-  },
+  stores,
   map: {
     fieldActions: [
       {

@@ -1,7 +1,18 @@
-import { area } from '../platform/browser.ts'
+import { area, type Area, type StoresOf } from '../platform/browser.ts'
 import { publicSettings } from '../platform/data.ts'
 
 const frame = () => import('./ui/frame/PageFrame.vue')
+
+const stores = {
+  baseStore: () => import('./store/baseStore.ts'),
+  globalDialogStore: () => import('./store/globalDialogStore.ts'),
+  onboardingStore: () => import('./store/onboarding/onboardingStore.ts'),
+  sensorsStore: () => import('./store/sensorsStore.ts'),
+} satisfies Area['stores']
+
+declare module 'vue' {
+  interface StoreModules extends StoresOf<typeof stores> {}
+}
 
 export default area({
   name: 'shell',
@@ -45,12 +56,7 @@ export default area({
     Empty_layout: frame,
     Widget_layout: frame,
   },
-  stores: {
-    baseStore: () => import('./store/baseStore.ts'),
-    globalDialogStore: () => import('./store/globalDialogStore.ts'),
-    onboardingStore: () => import('./store/onboarding/onboardingStore.ts'),
-    sensorsStore: () => import('./store/sensorsStore.ts'),
-  },
+  stores,
   storesAtStart: ['baseStore', 'globalDialogStore', 'onboardingStore'],
   start: app => void import('./store/page/run.ts').then(({ default: run }) => run(app)),
 })

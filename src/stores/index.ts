@@ -1,4 +1,4 @@
-import { type Area, area, type DialogsOf } from '../platform/browser.ts'
+import { type Area, area, type DialogsOf, type StoresOf } from '../platform/browser.ts'
 
 const dialogs = {
   ItemMoveDialog: () => import('./ui/ItemMoveDialog.vue'),
@@ -19,8 +19,17 @@ const components: Area['components'] = {
   StoreItemsSelectedFilters: () => import('./ui/selectedFilters.ts'),
 }
 
+const stores = {
+  storeDetailStore: () => import('./store/storeDetailStore.ts'),
+  storeItemDetailStore: () => import('./store/storeItemDetailStore.ts'),
+  storesListStore: () => import('./store/storesListStore.ts'),
+  storesStore: () => import('./store/storesStore.ts'),
+  suppliersStore: () => import('./store/suppliersStore.ts'),
+} satisfies Area['stores']
+
 declare module 'vue' {
   interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
+  interface StoreModules extends StoresOf<typeof stores> {}
 }
 
 export default area({
@@ -59,13 +68,7 @@ export default area({
       stores: ['storesStore', 'storeDetailStore', 'suppliersStore'],
     },
   ],
-  stores: {
-    storeDetailStore: () => import('./store/storeDetailStore.ts'),
-    storeItemDetailStore: () => import('./store/storeItemDetailStore.ts'),
-    storesListStore: () => import('./store/storesListStore.ts'),
-    storesStore: () => import('./store/storesStore.ts'),
-    suppliersStore: () => import('./store/suppliersStore.ts'),
-  },
+  stores,
   menu: [
     {
       route: 'stores.list',

@@ -1,7 +1,7 @@
-import type { ActionContext, Module } from 'vuex'
+import type { Module, MutationTree } from 'vuex'
 import { toDate } from '../../core/data/dates.ts'
 import { crowns, formatDate } from '../../core/data/formatting.ts'
-import { failureText, latest, put } from '../../platform/browser.ts'
+import { failureText, latest, type ModuleContext, put } from '../../platform/browser.ts'
 import { type Failure, t } from '../../platform/data.ts'
 import { $dialog } from '../../shell/offers.ts'
 import { feedback, type ListOptions, saveFile } from '../../widgets/offers.ts'
@@ -22,7 +22,6 @@ const state = () => ({
   failure: undefined as Failure | undefined,
 })
 export type PaymentsState = ReturnType<typeof state>
-type Context = ActionContext<PaymentsState, unknown>
 
 const text = 'packages.ui-rentals.components.RentalPaymentHistory.' as const
 const listing = latest()
@@ -72,20 +71,23 @@ async function saveAbo(work: Promise<string | undefined>): Promise<boolean> {
   return !!file.answer
 }
 
-const paymentsStore: Module<PaymentsState, unknown> = {
-  state,
-  mutations: {
-    [type.SET_ITEMS]: put<PaymentsState, 'items'>('items'),
-    [type.SET_LIST]: put<PaymentsState, 'list'>('list'),
-    [type.SET_LOADING]: put<PaymentsState, 'loading'>('loading'),
-    [type.SET_TOTAL_ITEMS]: put<PaymentsState, 'totalItems'>('totalItems'),
-    [type.SET_PAGINATION](now, change: Partial<ListOptions>) {
-      now.pagination = { ...now.pagination, ...change }
-    },
-    setRange: put<PaymentsState, 'range'>('range'),
-    setOffered: put<PaymentsState, 'offered'>('offered'),
-    setFailure: put<PaymentsState, 'failure'>('failure'),
+const mutations = {
+  [type.SET_ITEMS]: put('items'),
+  [type.SET_LIST]: put('list'),
+  [type.SET_LOADING]: put('loading'),
+  [type.SET_TOTAL_ITEMS]: put('totalItems'),
+  [type.SET_PAGINATION](now, change: Partial<ListOptions>) {
+    now.pagination = { ...now.pagination, ...change }
   },
+  setRange: put('range'),
+  setOffered: put('offered'),
+  setFailure: put('failure'),
+} satisfies MutationTree<PaymentsState>
+type Context = ModuleContext<PaymentsState, typeof mutations>
+
+const paymentsStore = {
+  state,
+  mutations,
   actions: {
     pay: async (_: Context, { _id }: Payment) => !!(await told(PaymentsApi.pay.call({ _id }), `${text}paidFeedback`)),
     async unpay(_: Context, { _id }: Payment) {
@@ -171,13 +173,10 @@ const paymentsStore: Module<PaymentsState, unknown> = {
     generateAllPayments: async (_: Context, range: Range) =>
       !!(await told(PaymentsApi.generateAllPayments.call(range))),
 
-    async deletePayment({ dispatch }: Context, payment: Payment) {
-      const isDone = !!(await told(PaymentsApi.deletePayment.call({ _id: payment._id })))
-      if (isDone) await dispatch('getPaymentsHistory', { rentalId: payment.rental_id })
-      return isDone
-    },
+    /** Fails if the server refuses. */
+    deletePayment: (_: Context, { _id }: Payment) => PaymentsApi.deletePayment.call({ _id }),
   },
-}
+} satisfies Module<PaymentsState, unknown>
 export default paymentsStore
 
 export interface NewPayment {

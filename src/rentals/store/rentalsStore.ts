@@ -1,5 +1,5 @@
-import type { ActionContext, Module } from 'vuex'
-import { failureText, go, latest, put } from '../../platform/browser.ts'
+import type { Module, MutationTree } from 'vuex'
+import { failureText, go, latest, type ModuleContext, put } from '../../platform/browser.ts'
 import type { Doc, Failure } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { createRental, createRentalPlat } from '../data/factories.ts'
@@ -29,7 +29,6 @@ const state = () => ({
   failure: undefined as Failure | undefined,
 })
 export type RentalsState = ReturnType<typeof state>
-type Context = ActionContext<RentalsState, unknown>
 
 const putDate = (member: 'valid_to' | 'valid_from' | 'signature_date' | `notice_period_${'start' | 'end'}_date`) =>
   function setDate({ item }: RentalsState, date: Date | null) {
@@ -39,21 +38,24 @@ const putDate = (member: 'valid_to' | 'valid_from' | 'signature_date' | `notice_
 const listing = latest()
 const opening = latest()
 
-const rentalsStore: Module<RentalsState, unknown> = {
+const mutations = {
+  [type.SET_ITEMS]: put('items'),
+  [type.SET_LOADING]: put('loading'),
+  [type.SET_ITEM]: put('item'),
+  [type.SET_TOTAL_ITEMS]: put('totalItems'),
+  [type.SET_VALID_TO]: putDate('valid_to'),
+  [type.SET_VALID_FROM]: putDate('valid_from'),
+  [type.SET_SIGNATURE_DATE]: putDate('signature_date'),
+  [type.SET_NOTICE_PERIOD_START_DATE]: putDate('notice_period_start_date'),
+  [type.SET_NOTICE_PERIOD_END_DATE]: putDate('notice_period_end_date'),
+  setBegun: put('begun'),
+  setFailure: put('failure'),
+} satisfies MutationTree<RentalsState>
+type Context = ModuleContext<RentalsState, typeof mutations>
+
+const rentalsStore = {
   state,
-  mutations: {
-    [type.SET_ITEMS]: put<RentalsState, 'items'>('items'),
-    [type.SET_LOADING]: put<RentalsState, 'loading'>('loading'),
-    [type.SET_ITEM]: put<RentalsState, 'item'>('item'),
-    [type.SET_TOTAL_ITEMS]: put<RentalsState, 'totalItems'>('totalItems'),
-    [type.SET_VALID_TO]: putDate('valid_to'),
-    [type.SET_VALID_FROM]: putDate('valid_from'),
-    [type.SET_SIGNATURE_DATE]: putDate('signature_date'),
-    [type.SET_NOTICE_PERIOD_START_DATE]: putDate('notice_period_start_date'),
-    [type.SET_NOTICE_PERIOD_END_DATE]: putDate('notice_period_end_date'),
-    setBegun: put<RentalsState, 'begun'>('begun'),
-    setFailure: put<RentalsState, 'failure'>('failure'),
-  },
+  mutations,
   actions: {
     async getRentals({ commit }: Context, { pagination, ...filters }: RentalsQuestion) {
       commit(type.SET_LOADING, true)
@@ -97,13 +99,10 @@ const rentalsStore: Module<RentalsState, unknown> = {
       return true
     },
 
+    /** Fails if the server refuses. */
     async removeRental(_: Context, _id: string) {
-      try {
-        await RentalsApi.deleteRental.call({ _id })
-        feedback('packages.ui-rentals.components.RentalsList.deleted', 5000)
-      } catch (failure) {
-        feedback(failureText(failure), 5000)
-      }
+      await RentalsApi.deleteRental.call({ _id })
+      feedback('packages.ui-rentals.components.RentalsList.deleted', 5000)
     },
 
     clearItem({ commit }: Context) {
@@ -112,7 +111,7 @@ const rentalsStore: Module<RentalsState, unknown> = {
       commit(type.SET_ITEM, template())
     },
   },
-}
+} satisfies Module<RentalsState, unknown>
 export default rentalsStore
 
 export type PlatSource = Parameters<typeof createRentalPlat>[0]

@@ -7,12 +7,12 @@ const state = () => ({
 })
 export type TaxesState = ReturnType<typeof state>
 
-const taxesStore: Module<TaxesState, unknown> = {
+const taxesStore = {
   state,
   mutations: {
     setTaxReturn(now, change: TaxesState['taxReturn']) {
       now.taxReturn = { ...now.taxReturn, ...change }
     },
   },
-}
+} satisfies Module<TaxesState, unknown>
 export default taxesStore

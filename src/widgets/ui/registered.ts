@@ -1,4 +1,4 @@
-import type { Area, DialogsOf } from '../../platform/browser.ts'
+import type { Area, DialogsOf, StoresOf } from '../../platform/browser.ts'
 
 /** Vue takes a component out of what calls itself a module, and out of nothing else. */
 const roleController = (name: 'Admin' | 'Reports' | 'Sales' | 'User') => () =>
@@ -110,10 +110,11 @@ export const dialogs = {
   ViewPdfFileDialog: () => import('./files/ViewPdfFileDialog.vue'),
 } satisfies Area['dialogs']
 
+export const stores = {
+  filterSetsStore: () => import('../store/filterSetsStore.ts'),
+} satisfies Area['stores']
+
 declare module 'vue' {
   interface GlobalDialogs extends DialogsOf<typeof dialogs> {}
-}
-
-export const stores: Area['stores'] = {
-  filterSetsStore: () => import('../store/filterSetsStore.ts'),
+  interface StoreModules extends StoresOf<typeof stores> {}
 }

@@ -16,9 +16,9 @@ const data =
   () =>
     Promise.resolve({ default: ({ tracks }: OpenMap) => of(tracks) })
 
-export const stores: Area['stores'] = {
+export const stores = {
   telematicsStore: () => import('../../store/tracks/telematicsStore.ts'),
-}
+} satisfies Area['stores']
 
 export const components: Area['components'] = {
   Machines_tracks_panel: () => import('./Machines_tracks_panel.vue'),

@@ -158,9 +158,17 @@ export type DialogsOf<Said> = {
     : never
 }
 
+/**
+ * An area's store modules for `act`, `commit` and their kin, which check by them what is asked of the store. Each area adds
+ * its own: `declare module 'vue' { interface StoreModules extends StoresOf<typeof stores> {} }`
+ */
+export type StoresOf<Said> = { [Name in keyof Said]: Said[Name] extends Lazy<infer Kept> ? Kept : never }
+
 declare module 'vue' {
   // eslint-disable-next-line @typescript-eslint/no-empty-object-type
   interface GlobalDialogs {}
+  // eslint-disable-next-line @typescript-eslint/no-empty-object-type
+  interface StoreModules {}
   interface ComponentCustomProperties {
     $dialog: Readonly<GlobalDialogs>
   }
