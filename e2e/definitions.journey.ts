@@ -70,7 +70,7 @@ test('a list comes from a file, work chooses from it, and keeps what is taken of
   await page.goto('/muj-ucet/nastaveni/vlastni-ciselniky')
   await row(page, 'Počasí').getByRole('link', { name: 'Hodnoty' }).click()
   await button(page, 'Smazat Déšť').click()
-  await button(page, 'Smazat').click()
+  await button(page, 'Smazat hodnotu').click()
   await row(page, 'Déšť').waitFor({ state: 'detached' })
   await page.goto(work)
   const weather = page.getByRole('combobox', { name: 'Počasí při práci' })
@@ -144,7 +144,7 @@ test('a farm spreads its own compost, marks the work its own way, and finds both
     await page.goto(OWN)
     await page.getByRole('tab', { name: 'Hnojiva' }).click()
     await button(page, 'Smazat Kompost z Lhoty').click()
-    await button(page, 'Smazat').click()
+    await button(page, 'Smazat hnojivo').click()
     await button(page, 'Přidat první hnojivo').waitFor()
   }
 })

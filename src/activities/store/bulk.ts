@@ -209,11 +209,14 @@ export const bulkActions = {
 
   async bulkArchive(context: Context): Promise<boolean> {
     const { selected: id } = context.state
-    return ended(context, await done(ActivitiesApi.archiveActivity.call({ id }), Complaints.notArchived))
+    const isDone = await done(ActivitiesApi.archiveActivity.call({ id }), Complaints.notArchived)
+    if (isDone) end(context)
+    return isDone
   },
-  async bulkDelete(context: Context): Promise<boolean> {
-    const { selected: id } = context.state
-    return ended(context, await done(ActivitiesApi.removeActivity.call({ id }), Complaints.notDeleted))
+  /** Fails if the server refuses. */
+  async bulkDelete(context: Context): Promise<void> {
+    await ActivitiesApi.removeActivity.call({ id: context.state.selected })
+    end(context)
   },
 }
 
@@ -226,11 +229,8 @@ function whyNotMerged({ error, reason }: Partial<Failure>): string {
     : 'packages.ui-vue-store.components.activitiesStore.feedbacks.activitiesNotMerged'
 }
 
-function ended(context: Context, isDone: boolean): boolean {
-  if (isDone) {
-    void context.dispatch('closeBulkUpdate')
-    void context.dispatch('clearActivity')
-    endSelection(context)
-  }
-  return isDone
+function end(context: Context): void {
+  void context.dispatch('closeBulkUpdate')
+  void context.dispatch('clearActivity')
+  endSelection(context)
 }

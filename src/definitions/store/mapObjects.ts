@@ -1,10 +1,8 @@
 import { shallowReactive } from 'vue'
 import { storeLayerVisibility } from '../../accounts/data/users.ts'
 import type { OpenMap } from '../../map/offers.ts'
-import { failureText } from '../../platform/browser.ts'
 import { Failure, same, t, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
-import { $dialog } from '../../shell/offers.ts'
-import { type Edits, feedback } from '../../widgets/offers.ts'
+import { askToDelete, type Edits, feedback } from '../../widgets/offers.ts'
 import { type CustomObject, CustomObjectsApi } from '../data/customObjects.ts'
 import type { ObjectShape } from '../data/objectShapes.ts'
 
@@ -64,21 +62,13 @@ function objectsOn(map: OpenMap) {
     if (edit) edits.set(object._id, edit)
   }
 
-  function askToRemove({ _id, name }: CustomObject, gone: () => void): void {
-    $dialog.ConfirmationDialog({
-      props: {
-        title: t('definitions.objects.remove', { name }),
-        message: t('definitions.objects.removeHelp'),
-        buttonConfirmationText: t('common.buttons.delete'),
-        buttonConfirmationColor: 'error',
-        confirmCallback: () =>
-          CustomObjectsApi.remove.call({ _id }).then(gone, (failure: unknown) => {
-            feedback(failureText(failure))
-            throw failure
-          }),
-      },
+  const askToRemove = ({ _id, name }: CustomObject, gone: () => void) =>
+    askToDelete({
+      title: t('definitions.objects.remove', { name }),
+      message: t('definitions.objects.removeHelp'),
+      button: t('definitions.objects.removeButton'),
+      remove: () => CustomObjectsApi.remove.call({ _id }).then(gone),
     })
-  }
 
   /** What is stored now, as far as the layer is on. The one that is being changed stays under the hand. */
   async function show(isShown = state.isShown): Promise<void> {

@@ -23,8 +23,10 @@ const insuranceStore: Module<object, unknown> = {
     getPrices: (_, machine_id: string) =>
       told(InsurancePricesApi.getByMachineId.call({ machine_id }), 'pricesNotLoaded'),
     savePrice: (_, price: Edited) => told(InsurancePricesApi.save.call(price), 'priceNotSaved', 'priceSaved'),
-    deletePrice: (_, { _id }: Pick<InsurancePrice, '_id'>) =>
-      told(InsurancePricesApi.remove.call({ _id }), 'priceNotDeleted', 'priceDeleted'),
+    async deletePrice(_, { _id }: Pick<InsurancePrice, '_id'>) {
+      await InsurancePricesApi.remove.call({ _id })
+      said('priceDeleted')
+    },
   },
 }
 export default insuranceStore

@@ -43,7 +43,7 @@ const ENDINGS = [
   'removed',
   'save',
 ] as const
-const HEADERS = ['header.create', 'header.update', 'deleteItem.button', 'deleteItem.cancel'] as const
+const HEADERS = ['header.create', 'header.update', 'deleteItem.button'] as const
 const DONE = ['create', 'update', 'delete'] as const
 
 export const KINDS: { readonly [K in Kind]: Names<Records[K]> } = {

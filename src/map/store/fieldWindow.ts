@@ -1,12 +1,11 @@
 import { computed, ref } from 'vue'
 import { FieldsApi } from '../../fields/data/fields.ts'
-import { failureText } from '../../platform/browser.ts'
 import { userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { getLastActivityOfField } from '../../activities/data/lastOnField.ts'
 import { directionsTo } from '../data/directions.ts'
 import type { CropDialog } from './cropDialog.ts'
-import { type FarmFields, nameOf } from './farmFields.ts'
+import type { FarmFields } from './farmFields.ts'
 import type { OutlineEditing } from './outlineEditing.ts'
 import { fieldActions } from './parts.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
@@ -66,14 +65,7 @@ export function fieldWindow(screen: MapScreen, farm: FarmFields, editing: Outlin
   }
 
   async function archive(_id: string): Promise<void> {
-    try {
-      await FieldsApi.archiveField.call({ _id })
-    } catch (failure) {
-      console.warn(failure)
-      // the window of another field may be open by now
-      const name = nameOf(farm.fields.get(_id) ?? {})
-      return void feedback('map.field.notDeleted', 6000, { name, reason: failureText(failure) })
-    }
+    await FieldsApi.archiveField.call({ _id })
     farm.forget(_id)
     if (state.showFieldDetailModal?._id === _id) state.showFieldDetailModal = null
   }

@@ -14,7 +14,7 @@ export async function changing<T>(work: Promise<T>): Promise<{ answer: T } | und
   }
 }
 
-/** Sends a change through its store; false when the server has refused it. */
+/** Sends a change through its store; false when the server has refused it. What deletes fails then: its question says why. */
 export async function change(action: string, what: object | string): Promise<boolean> {
   // a note also opens over pages of other areas, which haven't brought them
   await loadStores([action.split('/')[0]!])

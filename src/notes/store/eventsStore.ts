@@ -45,14 +45,8 @@ const eventsStore: Module<EventsState, unknown> = {
         commit(SET_LOADING, false)
       }
     },
-    async deleteEvent(_, { _id }: Pick<ReminderEvent, '_id'>) {
-      try {
-        await RemindersApi.remove.call({ _id })
-      } catch (failure) {
-        console.warn(failure)
-        feedback('packages.ui.events.components.VOrvEventDialog.notDeleted', 5000)
-      }
-    },
+    /** Fails if the server refuses. */
+    deleteEvent: (_, { _id }: Pick<ReminderEvent, '_id'>) => RemindersApi.remove.call({ _id }),
   },
 }
 export default eventsStore

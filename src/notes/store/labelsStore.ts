@@ -10,7 +10,7 @@ const labelsStore: Module<object, unknown> = {
       changing(LabelsApi.createOrUpdateLabel.call({ title, color })),
     updateLabel: (_, { _id, title, color }: Pick<Label, '_id' | 'title' | 'color'>) =>
       changing(LabelsApi.createOrUpdateLabel.call({ _id, title, color })),
-    removeLabel: (_, _id: string) => changing(LabelsApi.removeLabel.call({ _id })),
+    removeLabel: (_, _id: string) => LabelsApi.removeLabel.call({ _id }),
   },
 }
 export default labelsStore

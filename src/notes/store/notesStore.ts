@@ -28,7 +28,7 @@ const notesStore: Module<notesState, unknown> = {
     updateNote: (_, note: Given) => changing(NotesApi.createOrUpdateNote.call(note)),
     archiveNote: (_, { _id }: Pick<Note, '_id'>) => changing(NotesApi.archiveNote.call({ _id })),
     unarchiveNote: (_, { _id }: Pick<Note, '_id'>) => changing(NotesApi.unarchiveNote.call({ _id })),
-    removeNote: (_, { _id }: Pick<Note, '_id'>) => changing(NotesApi.removeNote.call({ _id })),
+    removeNote: (_, { _id }: Pick<Note, '_id'>) => NotesApi.removeNote.call({ _id }),
     copyNote: (_, copy: Beside & { _id: string; title: string; note_list_id: string }) =>
       changing(NotesApi.copyNote.call(copy)),
     moveNote: (_, move: Beside & { _id: string; note_list_id: string }) => changing(NotesApi.moveNote.call(move)),

@@ -74,7 +74,7 @@ test('nobody is told to try again with a rate that a colleague has deleted', asy
   answers = { Orvana_Users_SaveHourlyPrice: gone, Orvana_Users_DeleteHourlyPrice: gone }
   await expect(store.dispatch('usersStore/saveHourlyPrice', { _id: 'rate' })).rejects.toMatchObject({ error: 404 })
   expect(feedback).not.toHaveBeenCalled()
-  expect(await store.dispatch('usersStore/deleteHourlyPrice', { _id: 'rate' })).toBe(true)
+  await store.dispatch('usersStore/deleteHourlyPrice', { _id: 'rate' })
 })
 
 test('accounts are remembered once, and only a granted switch reloads the page', async () => {

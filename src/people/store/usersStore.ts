@@ -260,14 +260,13 @@ const usersStore: Module<UsersState, unknown> = {
       said('packages.ui-vue-store.components.usersStore.feedbacks.priceSaved')
     },
 
-    deleteHourlyPrice: (_, { _id }: Pick<HourlyPrice, '_id'>) =>
-      done(
-        HourlyPricesApi.deletePrice.call({ _id }).catch((failure: unknown) => {
-          if (!isGone(failure)) throw failure
-        }),
-        'packages.ui-vue-store.components.usersStore.feedbacks.priceDeleted',
-        'packages.ui-vue-store.components.usersStore.feedbacks.priceNotDeleted',
-      ),
+    /** Fails if the server refuses; a rate that a colleague has deleted is gone all the same. */
+    async deleteHourlyPrice(_, { _id }: Pick<HourlyPrice, '_id'>) {
+      await HourlyPricesApi.deletePrice.call({ _id }).catch((failure: unknown) => {
+        if (!isGone(failure)) throw failure
+      })
+      said('packages.ui-vue-store.components.usersStore.feedbacks.priceDeleted')
+    },
 
     /**
      * Without an `_id` a new colleague, whose page opens then. False when it was refused, and `refusal` says why; else

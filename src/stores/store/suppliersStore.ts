@@ -12,12 +12,8 @@ const suppliersStore: Module<object, unknown> = {
       if (!saved) feedback('packagas.ui-vue-store.components.suppliersStore.feedbacks.suNotSaved', 5000)
       return saved?.answer ?? null
     },
-    /** True when he is gone. */
-    async deleteSupplier(_, { _id }: { _id: string }): Promise<boolean> {
-      const deleted = await answered(SuppliersApi.removeSupplier.call({ _id }))
-      if (!deleted) feedback('packagas.ui-vue-store.components.suppliersStore.feedbacks.suNotDeleted', 5000)
-      return !!deleted
-    },
+    /** Fails if the server refuses. */
+    deleteSupplier: (_, { _id }: { _id: string }): Promise<void> => SuppliersApi.removeSupplier.call({ _id }),
   },
 }
 

@@ -69,21 +69,3 @@ export function useChanges() {
     },
   }
 }
-
-/** Asks first. The question stays open if `remove` gives false. */
-export function askToDelete(title: string, message: string, remove: () => Promise<boolean>): void {
-  const confirmCallback = async () => {
-    if (!(await remove())) throw new Error('Nothing was deleted')
-  }
-  $dialog.ConfirmationDialog({
-    props: {
-      title,
-      message,
-      confirmCallback,
-      buttonCancelColor: 'grey',
-      buttonConfirmationPropText: false,
-      buttonConfirmationText: t('common.buttons.delete'),
-      buttonConfirmationColor: 'error',
-    },
-  })
-}

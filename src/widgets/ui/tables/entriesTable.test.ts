@@ -1,8 +1,11 @@
 // @vitest-environment jsdom
-import { flushPromises, mount } from '@vue/test-utils'
+import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import { kit } from '../../testing.ts'
 import EntriesTable from './EntriesTable.vue'
+
+const asked = vi.hoisted((): { remove: () => Promise<unknown> }[] => [])
+vi.mock('../dialogs/askToDelete.ts', () => ({ askToDelete: (question: (typeof asked)[0]) => asked.push(question) }))
 
 afterEach(() => document.body.replaceChildren())
 
@@ -17,7 +20,7 @@ const open = (given: object) =>
       mayEdit: true,
       nameOf: row => (row as (typeof papers)[0]).name,
       remove: async () => {},
-      removeTitle: 'Smazat?',
+      removeTitle: () => 'Smazat?',
       removeHelp: () => '',
       icon: 'description',
       empty: 'Nic',
@@ -35,20 +38,12 @@ test('who may only read has no buttons that the server would refuse', () => {
   expect(labels().filter(label => label?.includes('Zelená karta'))).toEqual([])
 })
 
-test('an entry that could not be deleted leaves the question open, and the list is read again', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {})
-  const remove = vi.fn().mockRejectedValueOnce(new Error('refused')).mockResolvedValue(undefined)
+test('the list is read again after a refusal too: a colleague may have deleted the entry', async () => {
+  const remove = vi.fn().mockRejectedValue(new Error('refused'))
   const list = open({ remove, deleteLabel: 'Smazat' })
   await list.get('button[aria-label="Smazat: Zelená karta"]').trigger('click')
-  const confirm = async () => {
-    document.querySelector<HTMLElement>('.v-dialog .v-card-actions button:last-child')!.click()
-    await flushPromises()
-  }
-  await confirm()
+  expect(remove).not.toHaveBeenCalled()
+  await expect(asked[0]!.remove()).rejects.toThrow('refused')
   expect(remove).toHaveBeenCalledWith(papers[0])
   expect(list.emitted('reload')).toHaveLength(1)
-  expect(document.querySelector('.v-dialog .v-card')).not.toBeNull()
-  await confirm()
-  expect(list.emitted('reload')).toHaveLength(2)
-  expect(document.querySelector('.v-dialog .v-card')).toBeNull()
 })
