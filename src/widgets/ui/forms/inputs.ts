@@ -41,10 +41,3 @@ export function typeOf({ rules }: AnyField, hint: Hint): string {
   if (hint.kind === 'tel' || pattern === String(Patterns.phone)) return 'tel'
   return 'text'
 }
-
-/** The paths of all that a record holds, records in it taken apart. */
-export function pathsOf(schema: AnyField, above = ''): string[] {
-  return Object.entries(schema.rules.inner ?? {}).flatMap(([name, field]) =>
-    field.kind === 'record' ? pathsOf(field, `${above}${name}.`) : [above + name],
-  )
-}

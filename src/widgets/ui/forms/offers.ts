@@ -1,4 +1,5 @@
 // What other areas may use of the forms.
+export { whoseHolds } from './conflict.ts'
 export { default as FormBar } from './FormBar.vue'
 export { default as FormFault } from './FormFault.vue'
 export { default as FormFrame } from './FormFrame.vue'
@@ -12,4 +13,3 @@ export * from './options.ts'
 export { default as SchemaField } from './SchemaField.vue'
 export { default as SchemaForm } from './SchemaForm.vue'
 export { default as SearchSelect } from './SearchSelect.vue'
-export { whoseHolds } from './whose.ts'

@@ -1,4 +1,6 @@
-type Values = Record<string, unknown>
+import type { AnyField } from '../../../platform/data.ts'
+
+export type Values = Record<string, unknown>
 
 const isIndex = (step: string) => /^\d+$/.test(step)
 
@@ -8,6 +10,17 @@ export const inSchema = (path: string): string =>
     .split('.')
     .map(step => (isIndex(step) ? '$' : step))
     .join('.')
+
+/** The paths of all that a record holds, records in it taken apart. */
+export function pathsOf(schema: AnyField, above = ''): string[] {
+  return Object.entries(schema.rules.inner ?? {}).flatMap(([name, field]) =>
+    field.kind === 'record' ? pathsOf(field, `${above}${name}.`) : [above + name],
+  )
+}
+
+/** Of "plates.0.number" the row "plates.0", and so on outwards. */
+export const rowsAbove = (path: string): string[] =>
+  [...path.matchAll(/\.\d+(?=\.|$)/g)].map(({ 0: row, index }) => path.slice(0, index + row.length))
 
 export const valueAt = (values: object, path: string): unknown =>
   path.split('.').reduce<unknown>((at, step) => (at as Values | undefined | null)?.[step], values) ?? undefined
@@ -22,20 +35,4 @@ export function setAt(values: object, path: string, value: unknown): void {
     at = at[step] as Values
   })
   at[last] = value
-}
-
-const isRecord = (value: unknown): value is Values =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Date)
-
-export function isBlank(value: unknown): boolean {
-  if (value === undefined || value === null || value === '') return true
-  if (Array.isArray(value)) return value.every(isBlank)
-  return isRecord(value) && Object.values(value).every(isBlank)
-}
-
-/** Rows that were offered and never filled in are nobody's data. */
-export function withoutBlankRows(value: unknown): unknown {
-  if (Array.isArray(value)) return value.filter(row => !isBlank(row)).map(withoutBlankRows)
-  if (!isRecord(value)) return value
-  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, withoutBlankRows(member)]))
 }
