@@ -1,17 +1,17 @@
-// npx node scripts/texts.ts: every text that the source asks for stands in Czech, once, in the right area.
+// npx node scripts/texts.ts: every text that the source asks for stands in Czech, once, in the right area, and no other.
 import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { root } from './tools.ts'
 
 const faults = new Set<string>()
-const read = (file: string) => readFileSync(join(root, file), 'utf8')
+const sourceOf = (file: string) => readFileSync(join(root, file), 'utf8')
 const files = (pattern: string) => globSync(pattern, { cwd: root }).toSorted()
 
 /** Key → area. A key with plural forms is known by its bare name too. */
 const czech = new Map<string, string>()
 for (const file of files('src/*/texts/cs.json')) {
   const area = file.split(/[\\/]/)[1]!
-  for (const key of Object.keys(JSON.parse(read(file)) as object)) {
+  for (const key of Object.keys(JSON.parse(sourceOf(file)) as object)) {
     const other = czech.get(key)
     if (other) faults.add(`${file}: "${key}" stands in ${other} already`)
     if (key.startsWith('common.') && area !== 'core') faults.add(`${file}: "${key}" belongs to core`)
@@ -60,6 +60,28 @@ function* asked(code: string, complain: (at: number, what: string) => void): Gen
   for (const { index, 1: key } of code.matchAll(/\.label\(\s*'([a-z_][^']*)'/g)) yield [index, key!]
 }
 
+/** Whatever stands between quotes in a piece of source: tables name keys that screens translate later. */
+function* quoted(code: string): Generator<string> {
+  // the quotes are only looked at, since an apostrophe in a comment would turn the rest inside out
+  for (const { 0: text } of code.matchAll(/(?<=['"`])[\w./ -]+(?=['"`])/g)) yield text
+  const prefixes = new Map([...code.matchAll(/const (\w+) = '([\w.-]+)'/g)].map(found => [found[1], found[2]]))
+  for (const { 1: name, 2: ending } of code.matchAll(/`\$\{(\w+)\}([\w.-]+)`/g))
+    if (prefixes.has(name)) yield prefixes.get(name)! + ending
+}
+
+/** Keys put together at run time: `activity.${type}` reads all that can stand there. */
+function* puzzled(code: string): Generator<RegExp> {
+  for (const { 1: template } of code.matchAll(/(?<=`)([\w.-]+\.(?:[\w.-]|\$\{[^`{}]*\})*)(?=`)/g))
+    if (template!.includes('${'))
+      yield new RegExp(`^${template!.replaceAll('.', '\\.').replace(/\$\{[^`{}]*\}/g, '[\\w.-]+')}$`)
+  // `textTable` names its endings, so it reads no others
+  for (const { 1: prefix } of code.matchAll(/(?<!textTable\(\s*)'([\w.-]+\.)'/g))
+    yield new RegExp(`^${prefix!.replaceAll('.', '\\.')}`)
+  // unless they come from other files
+  for (const { 1: prefix } of code.matchAll(/textTable\(\s*'([\w.-]+\.)',\s*\[[^\]]*\.\.\./g))
+    yield new RegExp(`^${prefix!.replaceAll('.', '\\.')}`)
+}
+
 const comments = /<!--[\s\S]*?-->|\/\*[\s\S]*?\*\/|(?<![:'"`\w])\/\/[^\n]*/g
 /** Czech written into a screen, where nobody finds it who corrects or translates the texts. */
 function* writtenOut(code: string): Generator<[at: number, text: string]> {
@@ -70,14 +92,25 @@ function* writtenOut(code: string): Generator<[at: number, text: string]> {
   for (const { index, 0: line } of bare.matchAll(/^.*[ěščřžýáíéúůťďňĚŠČŘŽÝÁÍÉÚŮŤĎŇ].*$/gm)) yield [index, line.trim()]
 }
 
+const read = new Set<string>()
+const patterns = new Map<string, RegExp>()
 for (const file of files('src/**/*.{ts,vue}')) {
   if (/\.test\.ts$|platform[\\/]texts[\\/]/.test(file)) continue
-  const code = read(file)
+  const code = sourceOf(file)
+  for (const text of quoted(code)) read.add(text)
+  for (const pattern of puzzled(code)) patterns.set(pattern.source, pattern)
   const complain = (at: number, what: string) => faults.add(`${file}:${code.slice(0, at).split('\n').length}: ${what}`)
   if (/^src.(?!widgets.page)\w+.(ui|store)\b/.test(file))
     for (const [at, text] of writtenOut(code)) complain(at, `this text belongs into the area's texts: ${text}`)
-  for (const [at, key] of asked(code, complain)) if (!known(key)) complain(at, `"${key}" has no Czech text`)
+  for (const [at, key] of asked(code, complain)) {
+    read.add(key)
+    if (!known(key)) complain(at, `"${key}" has no Czech text`)
+  }
 }
+const isRead = (key: string) => read.has(key) || [...patterns.values()].some(pattern => pattern.test(key))
+for (const [key, area] of czech)
+  if (!isRead(key) && !isRead(key.replace(/_(one|few|many|other)$/, '')))
+    faults.add(`src/${area}/texts/cs.json: nobody reads "${key}"`)
 
 for (const fault of faults) console.log(fault)
 console.log(faults.size ? `${faults.size} faults in the texts` : `${czech.size} Czech texts: no faults`)
