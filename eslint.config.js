@@ -72,7 +72,7 @@ export default defineConfig(
   },
   {
     files: ['src/**/*.ts', 'src/**/*.vue'],
-    ignores: ['src/platform/areas/browser/needed.ts'],
+    ignores: ['src/platform/areas/browser/whenNeeded.ts'],
     rules: {
       'no-restricted-imports': [
         'error',

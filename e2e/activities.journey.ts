@@ -4,7 +4,7 @@ import { Client } from '../src/platform/testing/server/client.ts'
 import { openPage, people, type Person, picture, startFarm } from './help/farm.ts'
 import { openLine } from './help/line.ts'
 
-interface Work {
+interface SentActivity {
   _id: string
   note?: string
   covered_area: number
@@ -24,7 +24,7 @@ async function asked<A>(by: Person, method: string, ...params: unknown[]): Promi
 }
 /** What these journeys have written down of a kind of work, the latest first. */
 const written = (activityType: string) =>
-  asked<Work[]>('farmer', 'Kelmora_Activities_GetTimeline', { from: begun, activityType })
+  asked<SentActivity[]>('farmer', 'Kelmora_Activities_GetTimeline', { from: begun, activityType })
 const stockOf = async (_id: string) =>
   (await asked<Record<string, { amount: number }>>('farmer', 'Orvana_StoreItems_GetStats', { _id }))[_id]!.amount
 
@@ -182,7 +182,7 @@ test('a harvest goes into the granary, and manure is spread by the tonne', async
 
 test('whoever may only look is offered nothing to save', async () => {
   const sprayed = { activityType: 'spraying', limit: 1 }
-  const [own] = await asked<Work[]>('driver', 'Kelmora_Activities_GetTimeline', sprayed)
+  const [own] = await asked<SentActivity[]>('driver', 'Kelmora_Activities_GetTimeline', sprayed)
   const page = await openPage(farm, { as: 'driver', path: `/aktivity/uprava/${own!._id}` })
   await page.getByText('Tuto aktivitu můžete jen prohlížet.').waitFor()
   expect(await save(page).count()).toBe(0)

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { Client } from '../src/platform/testing/server/client.ts'
 import { openPage, people, type Person, picture, startFarm } from './help/farm.ts'
 
-interface Work {
+interface SentActivity {
   _id: string
   machine_id?: string
   archived?: Date | null
@@ -23,16 +23,16 @@ async function asked<A>(by: Person, method: string, ...params: unknown[]): Promi
   client.close()
   return answer
 }
-const works = (filter: object) => asked<Work[]>('farmer', 'Kelmora_Activities_Filter', filter)
-const recordOf = (_id: string) => asked<Work>('farmer', 'Kelmora_Activities_GetActivity', { _id })
+const works = (filter: object) => asked<SentActivity[]>('farmer', 'Kelmora_Activities_Filter', filter)
+const recordOf = (_id: string) => asked<SentActivity>('farmer', 'Kelmora_Activities_GetActivity', { _id })
 
 /** One's own new record shows at once, so somebody else has to enter it. */
-async function colleagueSaves(work: object): Promise<Work> {
+async function colleagueSaves(work: object): Promise<SentActivity> {
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.driver, farm.password)
   const mayWrite = { userId: client.userId, roleName: 'activities.edit', state: true }
   await asked('farmer', 'Orvana_Roles_SetRole', mayWrite)
-  const saved = await client.call<Work>('Kelmora_Activities_SubmitActivity', work)
+  const saved = await client.call<SentActivity>('Kelmora_Activities_SubmitActivity', work)
   client.close()
   return saved
 }

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { Client } from '../src/platform/testing/server/client.ts'
 import { openPage, people, picture, startFarm } from './help/farm.ts'
 
-interface Work {
+interface SentActivity {
   from_date: { getTime(): number }
   to_date: { getTime(): number }
   inputs: { livestock: { feeding_category_id: string; number: number; number_unit: string; stalling_type: number } }[]
@@ -13,10 +13,10 @@ interface Work {
 const farm = await startFarm()
 const begun = new Date(Date.now() - 60_000)
 
-async function written(activityType: string): Promise<Work[]> {
+async function written(activityType: string): Promise<SentActivity[]> {
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)
-  const works = await client.call<Work[]>('Kelmora_Activities_GetTimeline', { activityType, limit: 1 })
+  const works = await client.call<SentActivity[]>('Kelmora_Activities_GetTimeline', { activityType, limit: 1 })
   client.close()
   return works
 }

@@ -10,7 +10,7 @@ const CHIP = '00C0FFEE'
 const HOUR = 3_600_000
 const ago = (hours: number) => new Date(Date.now() - hours * HOUR)
 
-interface Work {
+interface SentActivity {
   _id: string
   fuel?: { consumed?: number; unit?: string }
   land_areas: { land_area_id: string }[]
@@ -29,10 +29,10 @@ const work = () =>
   asFarmer(async client => {
     const machines = await client.call<{ _id: string; name: string }[]>('Kelmora_Machines_GetAllMachines')
     const machine_id = machines.find(({ name }) => name === TRACTOR)!._id
-    const [like] = await client.call<Work[]>('Kelmora_Activities_Filter', { activityType: 'tilling', limit: 1 })
+    const [like] = await client.call<SentActivity[]>('Kelmora_Activities_Filter', { activityType: 'tilling', limit: 1 })
     const { land_area_id } = like!.land_areas[0]!
     const save = (covered_area: number, begun: number, more: object = {}) =>
-      client.call<Work>('Kelmora_Activities_SubmitActivity', {
+      client.call<SentActivity>('Kelmora_Activities_SubmitActivity', {
         activity_type: 'tilling',
         activity_data: { tilling_type: 10 },
         done: true,
@@ -48,7 +48,7 @@ const fuelOf = (ids: readonly string[]) =>
   asFarmer(client =>
     Promise.all(
       ids.map(async _id => {
-        const { fuel } = await client.call<Work>('Kelmora_Activities_GetActivity', { _id })
+        const { fuel } = await client.call<SentActivity>('Kelmora_Activities_GetActivity', { _id })
         return [fuel?.consumed ?? 0, fuel?.unit]
       }),
     ),

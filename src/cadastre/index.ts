@@ -3,7 +3,7 @@ import { components } from './ui/registered.ts'
 
 const onMap = async () => {
   await loadStores(['cuzkSidePanelStore', 'cuzkPlatUserDataStore'])
-  return import('./ui/map/parts.ts')
+  return import('./ui/map/parcelPanels.ts')
 }
 
 const stores = {
@@ -22,7 +22,7 @@ export default area({
   map: {
     start: async () => {
       await loadStores(['cuzkSidePanelStore'])
-      return import('./store/leftMap.ts')
+      return import('./store/returnToMap.ts')
     },
     windows: [
       {

@@ -11,7 +11,7 @@ export { useFolded } from './ui/floatingCards.ts'
 export type { AerialLand } from './library/aerialView.ts'
 export { default as AerialPicture } from './ui/AerialPicture.vue'
 export { default as PlaceMap } from './ui/PlaceMap.vue'
-export { CENTER_CZ, ZOOM_ALL_CZ } from './library/places.ts'
+export { CENTER_CZ, ZOOM_ALL_CZ } from './library/mapDefaults.ts'
 export { OrColors, OrStaticMap, type PicturePolygon, staticMapFactory } from './library/staticMap.ts'
 
 let loaded: Promise<typeof import('./library/index.ts')> | undefined
@@ -65,7 +65,7 @@ export type { FieldOnMap } from './store/screen.ts'
 export { loadMapSearchResults, type FieldSearchResult } from './store/fieldSearch.ts'
 
 /** The map with live machines and their tracks, and what it tells of worked land. */
-export async function loadMachineMap(): Promise<typeof import('./store/machines.ts')> {
+export async function loadMachineMap(): Promise<typeof import('./store/machineMapOffers.ts')> {
   await loadMap()
-  return import('./store/machines.ts')
+  return import('./store/machineMapOffers.ts')
 }

@@ -42,10 +42,10 @@ export {
   setRouteParam,
   setRouteQuery,
 } from './areas/browser/router.ts'
-export { whenNeeded } from './areas/browser/needed.ts'
+export { whenNeeded } from './areas/browser/whenNeeded.ts'
 export { startMirror } from './documents/browser/mirror.ts'
 export { openUploads } from './files/browser/upload.ts'
-export { type Answer, type Asked, type Latest, latest, useAnswer } from './forms/browser/asking.ts'
+export { type Answer, type Asked, type Latest, latest, useAnswer } from './forms/browser/latestAnswer.ts'
 export { failureText, heldUp, type Saving, useSaving } from './forms/browser/saving.ts'
 export { cancel, openRoad, revocable } from './link/browser/calls.ts'
 export { connected, type LinkStatus, linkStatus, type Subscription, subscribeByName } from './link/browser/link.ts'

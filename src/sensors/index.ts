@@ -12,7 +12,7 @@ declare module 'vue' {
 
 const onMap = async () => {
   await loadStores(['sensorsStore'])
-  return import('./ui/map/parts.ts')
+  return import('./ui/map/sensorsOnMap.ts')
 }
 
 export default area({

@@ -2,7 +2,7 @@
 export { cachedCall, cachedCallPromise, clearCallCache, timeCachedCall } from './store/cachedCalls.ts'
 export { $dialog } from './store/dialogs.ts'
 export { getTranslationPlural } from './store/plurals.ts'
-export { firstOpen, goHome, goToFirstPage, mayOpen } from './store/start.ts'
+export { firstOpen, goHome, goToFirstPage, mayOpen } from './store/firstPage.ts'
 export { ClientStorage } from './store/storage.ts'
 export { subsCache } from './store/subsCache.ts'
 export { getAllActivityTypesOptions, loadUserActivitiesAsync } from './store/userActivities.ts'

@@ -1,8 +1,8 @@
-import { listed } from '../../core/data/registry.ts'
+import { asList } from '../../core/data/registry.ts'
 import type { Decision, Product } from '../../eagri/data/codeLists/protections.ts'
 
 /** What stands on the label of a product; the register also keeps entries that say that there is nothing. */
-export const labelsOf = ({ UDAJE }: Decision) => listed(UDAJE).filter(({ VYZNAM }) => VYZNAM !== 'Bez označení')
+export const labelsOf = ({ UDAJE }: Decision) => asList(UDAJE).filter(({ VYZNAM }) => VYZNAM !== 'Bez označení')
 
 interface RegisteredCrop {
   'lpi:ID'?: string
@@ -11,9 +11,9 @@ interface RegisteredCrop {
 
 /** Whether a product may be used in a crop. What the register says nothing of counts as allowed. */
 export function isPORapplicable(product: Product | null | undefined, crop: RegisteredCrop | null | undefined): boolean {
-  const decisions = listed(product?.ROZHODNUTI)
+  const decisions = asList(product?.ROZHODNUTI)
   if (!crop || !decisions.length) return true
-  const crops = decisions.flatMap(({ POUZITI }) => listed(POUZITI)).flatMap(({ PLODINY }) => listed(PLODINY))
+  const crops = decisions.flatMap(({ POUZITI }) => asList(POUZITI)).flatMap(({ PLODINY }) => asList(PLODINY))
   if (!crops.length) return true
   return crops.some(({ TYP, KOD }) => KOD === (TYP === 'PL' ? crop['lpi:ID'] : crop['lpi:IDSKUPPLODIN']))
 }

@@ -8,7 +8,7 @@ import { closedSince } from './closing.ts'
 import { mayWrite } from './rights.ts'
 import { mustHaveLand, writable } from './saving.ts'
 import { unknownType } from './tables/typesOfWork.ts'
-import { turnedInto } from './turning.ts'
+import { turnedInto } from './landAndInputsOfType.ts'
 import { typeOfWork } from './typesOfWork.ts'
 
 type ActivityData = NonNullable<Activity['activity_data']>

@@ -1,7 +1,7 @@
 import { Units } from '../../core/data/units.ts'
 import type { Machine } from '../../machines/data/machineRecords.ts'
 import { Refueling, type Refuelling } from '../../refueling/data/refueling.ts'
-import type { FuelledWork } from '../../refueling/data/schemas/refueling.ts'
+import type { FuelShare } from '../../refueling/data/schemas/refueling.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Activities, type Activity } from './activityRecords.ts'
 import { all, live } from './filterQuery.ts'
@@ -11,7 +11,7 @@ import { confirmed, notPlanned } from './finderQueries.ts'
 // filling that told last. It keeps what people had said before; where they have typed something else since, that stays.
 
 type Fuelled = Pick<Activity, '_id' | 'fuel' | 'refueling_id'>
-type Amount = NonNullable<FuelledWork['former']>
+type Amount = NonNullable<FuelShare['former']>
 
 const { DO_NOT_USE_STORE, CREATE_NEW_STORE_SELECT_VALUE } = StoreItems
 const notOurs: readonly unknown[] = [undefined, null, '', DO_NOT_USE_STORE, CREATE_NEW_STORE_SELECT_VALUE]
@@ -19,14 +19,14 @@ const notOurs: readonly unknown[] = [undefined, null, '', DO_NOT_USE_STORE, CREA
 export const isFromOwnTank = ({ fuel }: Pick<Activity, 'fuel'>): boolean => !notOurs.includes(fuel?.store_item_id)
 
 /** What the work has got of the filling that told last, as long as that is what it says. */
-export function shareOf({ _id, fuel, refueling_id }: Fuelled, filling?: Refuelling): FuelledWork | undefined {
+export function shareOf({ _id, fuel, refueling_id }: Fuelled, filling?: Refuelling): FuelShare | undefined {
   if (!refueling_id || fuel?.unit !== Units.L.value) return undefined
   const { activities } = filling ?? Refueling.findOne(refueling_id) ?? {}
   return activities?.find(share => share._id === _id && share.litres === fuel.consumed)
 }
 
 /** Whether somebody has put right what a station had told. */
-export const isCorrected = ({ refueling_id }: Fuelled, share: FuelledWork | undefined): boolean =>
+export const isCorrected = ({ refueling_id }: Fuelled, share: FuelShare | undefined): boolean =>
   !!refueling_id && !share
 
 /** With another amount, or none; a work of whose fuel nobody has said anything has no fuel at all. */

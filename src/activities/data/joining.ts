@@ -7,7 +7,7 @@ import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
 import { type ActivityInput, doseIn, isLivestock, isSameProduct } from './joinedInputs.ts'
 import { joinAreas, joinLand } from './joinedLand.ts'
-import { asPeopleSaid, shareOf } from './refuelled.ts'
+import { asPeopleSaid, shareOf } from './fuelOfActivity.ts'
 import { typeOfWork } from './typesOfWork.ts'
 
 // Several records become one. What they say for each hectare, kilometre or hour must go on saying the same for the whole:

@@ -1,4 +1,4 @@
-import { listed, type OneOrMany } from '../../core/data/registry.ts'
+import { asList, type OneOrMany } from '../../core/data/registry.ts'
 import { filterMainInfoToDisplay } from '../../core/data/landBlocks.ts'
 import { toDate } from '../../core/data/dates.ts'
 import type { ProtectiveZone } from '../../eagri/data/codeLists/restrictions.ts'
@@ -33,7 +33,7 @@ export function getFieldInfo(field: KnownField): Partial<ParcelParams> {
   if (!field) return {}
   const parcel = extractCurrentParcelVersion(field.parcel)
   const values = (parcel?.ZAKLADNI ?? field.land_area?.ZAKLADNI) as OneOrMany<BasicValue>
-  const known = filterMainInfoToDisplay([...listed(values)]).map(({ KOD, HODNOTANUM }) => [KOD, Number(HODNOTANUM)])
+  const known = filterMainInfoToDisplay([...asList(values)]).map(({ KOD, HODNOTANUM }) => [KOD, Number(HODNOTANUM)])
   return { SIZE: field.size ?? 0, ...(Object.fromEntries(known) as Partial<ParcelParams>) }
 }
 
@@ -159,5 +159,5 @@ export function getOpvzOptions(field: KnownField, day: Date = new Date()): Water
     const [begin, end] = [toDate(PLATNOSTOD), toDate(PLATNOSTDO)]
     return !!begin && begin < day && (!end || end > day)
   }
-  return listed(field?.land_area?.OPVZ as OneOrMany<WaterSourceZone>).filter(holds)
+  return asList(field?.land_area?.OPVZ as OneOrMany<WaterSourceZone>).filter(holds)
 }

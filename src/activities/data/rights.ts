@@ -11,7 +11,7 @@ import {
 import { all } from './filterQuery.ts'
 import { typeQuestions } from './typesOfWork.ts'
 
-/** Work is shown on its own pages, and wherever fields, machines and costs are looked at. */
+/** An activity is shown on its own pages, and wherever fields, machines and costs are looked at. */
 export const SEE_ACTIVITIES = [
   'activities.view',
   'activities.owner.view',
@@ -57,14 +57,14 @@ export function seenWorks(): (activity: { _id: string }) => boolean {
   return SEE_ACTIVITIES.some(role => userIsInRoleOrIsCompanyAdmin(role)) ? matcher(visible()) : () => false
 }
 
-interface Work {
+interface ActivityPeople {
   activity_type?: string | null | undefined
   driver_id?: string | null | undefined
   coworkers?: readonly string[] | null | undefined
 }
 
 /** Whoever may write down his own work alone, or that with animals, may neither change nor invent any other. */
-export function mayWrite({ activity_type, driver_id, coworkers }: Work): boolean {
+export function mayWrite({ activity_type, driver_id, coworkers }: ActivityPeople): boolean {
   const { userId } = currentCaller()
   if (!userId) return false
   if (userIsInRoleOrIsCompanyAdmin('activities.edit')) return true

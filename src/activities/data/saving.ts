@@ -18,7 +18,7 @@ import { mustBeOffered } from './offeredInputs.ts'
 import { mayWrite, visible } from './rights.ts'
 import { trackedArea } from './schemas/works.ts'
 import { unknownType } from './tables/typesOfWork.ts'
-import { turnedInto } from './turning.ts'
+import { turnedInto } from './landAndInputsOfType.ts'
 import { typeOfWork } from './typesOfWork.ts'
 import { unchangedByOthers } from './unchangedByOthers.ts'
 

@@ -10,7 +10,7 @@ import { join } from '../data/joining.ts'
 import { visible } from '../data/rights.ts'
 import { allWritable, gone, keptFor, saveActivity, turnedByForm, writable } from '../data/saving.ts'
 import { ActivityInputSchema } from '../data/schemas/inputs.ts'
-import { sharedOut } from '../data/sharing.ts'
+import { sharedOut } from '../data/amountShares.ts'
 import { list } from '../../platform/data.ts'
 
 answer(ActivitiesApi.updateActivity, ({ id, torso, land_areas: worked = [], replaceInputs, ratio }) =>

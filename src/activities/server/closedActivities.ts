@@ -1,7 +1,7 @@
 import { answer } from '../../platform/server.ts'
 import { Activities } from '../data/activities.ts'
 import { visible } from '../data/rights.ts'
-import { getClosed } from '../data/selecting.ts'
+import { getClosed } from '../data/closedActivities.ts'
 // the server runs its methods
 import '../data/listSettings.ts'
 

@@ -1,5 +1,5 @@
 import { endOfDay, startOfDay, toDate } from '../../core/data/dates.ts'
-import { type Dated, listed, type OneOrMany, validOn } from '../../core/data/registry.ts'
+import { type Dated, asList, type OneOrMany, validOn } from '../../core/data/registry.ts'
 
 type Began = { from_date: Date }
 type Area = number | string | null | undefined
@@ -25,7 +25,7 @@ export function findFieldHistoryArea(
   field: { parcel?: OneOrMany<{ PARCELAVERZE?: OneOrMany<ParcelVersion> }> },
   { from_date }: Began,
 ): number | undefined {
-  const versions = listed(field.parcel).flatMap(parcel => listed(parcel.PARCELAVERZE))
+  const versions = asList(field.parcel).flatMap(parcel => asList(parcel.PARCELAVERZE))
   const held = versions.findLast(({ PARCELAVERZEOD, PARCELAVERZEDO }) => {
     const [from, to] = [toDate(PARCELAVERZEOD), toDate(PARCELAVERZEDO)]
     return !!from && startOfDay(from) <= from_date && (!to || endOfDay(to) >= from_date)

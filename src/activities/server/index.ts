@@ -9,7 +9,7 @@ import './lists.ts'
 import './plansOnFields.ts'
 import './records.ts'
 import './sample/index.ts'
-import './selecting.ts'
+import './closedActivities.ts'
 import './statistics.ts'
 import './typeNames.ts'
 

@@ -1,5 +1,5 @@
 import { inCzech } from '../../core/data/czech.ts'
-import { listed } from '../../core/data/registry.ts'
+import { asList } from '../../core/data/registry.ts'
 import { Units } from '../../core/data/units.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { offered, plain } from '../../eagri/data/codeLists/entries.ts'
@@ -95,7 +95,7 @@ const inWaterZones: Readonly<Record<string, (texts: readonly string[]) => boolea
 }
 /** What the decision says of second-degree protection zones of water sources. */
 const waterTexts = ({ UDAJE }: Decision) =>
-  listed(UDAJE)
+  asList(UDAJE)
     .filter(({ ZKR, VYZNAM }) => ZKR?.startsWith('OP') || VYZNAM?.includes('ochranném pásmu II'))
     .map(({ VYZNAM }) => VYZNAM ?? '')
 
@@ -112,8 +112,8 @@ answer(InputSearchApi.plantsProtections, ({ search = {}, ...page }) => {
   const byName = name?.trim() ? { $or: [containing(name, 'OJP_na'), heldBy(name.trim())] } : {}
   const waters = inWaterZones[waters_2lvl ?? '']
   const fits = (decision: Decision) =>
-    (!substance || listed(decision.UL).some(({ NAZEV }) => has(NAZEV, substance))) &&
-    (!crop || listed(decision.POUZITI).some(({ PLODINA }) => has(PLODINA, crop))) &&
+    (!substance || asList(decision.UL).some(({ NAZEV }) => has(NAZEV, substance))) &&
+    (!crop || asList(decision.POUZITI).some(({ PLODINA }) => has(PLODINA, crop))) &&
     (!does || decision.B_FCE?.toLowerCase().includes(does.toLowerCase())) &&
     (!eco || !!decision.EKO === (eco === 'eco')) &&
     (!waters || waters(waterTexts(decision)))
@@ -121,13 +121,13 @@ answer(InputSearchApi.plantsProtections, ({ search = {}, ...page }) => {
   const fields = { OJP: 1, ...(filtered && ({ ROZHODNUTI: 1 } as const)) } as const
   const found = EagriPlantsProtections.find({ $and: [offered(), byName, among(stored, onlyStores)] }, { fields })
   return pageOf(
-    found.frozen().filter(({ ROZHODNUTI }) => !filtered || listed(ROZHODNUTI).some(fits)),
+    found.frozen().filter(({ ROZHODNUTI }) => !filtered || asList(ROZHODNUTI).some(fits)),
     product => product.OJP,
     stored,
     page,
     ids =>
       EagriPlantsProtections.find({ _id: { $in: ids } }, { fields: { OJP: 1, 'ROZHODNUTI.DRZ_ROZH': 1 } }).map(
-        ({ _id, OJP, ROZHODNUTI }) => ({ _id, ...(OJP && { OJP }), ROZHODNUTI: [...listed(ROZHODNUTI)] }),
+        ({ _id, OJP, ROZHODNUTI }) => ({ _id, ...(OJP && { OJP }), ROZHODNUTI: [...asList(ROZHODNUTI)] }),
       ),
   )
 })

@@ -23,7 +23,7 @@ import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { Machines } from '../../machines/data/machines.ts'
 import { trackSearch } from '../../machines/data/trackSearch.ts'
 import { grewThere } from './crops.ts'
-import { countInPortions, inPortions, type Period } from './portions.ts'
+import { countInPortions, inPortions, type Period } from './activitiesInPortions.ts'
 
 const newestFirst = { from_date: -1, to_date: -1 } as const
 const MINUTE = 60_000

@@ -13,7 +13,7 @@ import type { ActivityFilter, BaseFilter } from '../data/schemas/filters.ts'
 import { grewThere } from './crops.ts'
 import { findFieldHistoryArea, findProperHistoryArea } from './historicAreas.ts'
 import { matching } from './lists.ts'
-import { inPortions } from './portions.ts'
+import { inPortions } from './activitiesInPortions.ts'
 
 const MINUTE = 60_000
 const toMinute = (date: Date) => Math.floor(date.getTime() / MINUTE) * MINUTE

@@ -1,16 +1,15 @@
-import type { ActionContext } from 'vuex'
+import { act } from '../../platform/browser.ts'
 import { Fuel } from '../../core/data/fuel.ts'
 import { Units } from '../../core/data/units.ts'
 import { copy, t } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { type CardWanted, StoreItemsApi } from '../../stores/data/storeItemsApi.ts'
 import { ActivitiesApi, type ActivityDraft } from '../data/activities.ts'
-import { sharedOut } from '../data/sharing.ts'
+import { sharedOut } from '../data/amountShares.ts'
 import { hasValues, haveSharedDoses, isFilledIn, isSet, isShared, newTypeOf, torsoOf, workedOf } from './bulkValues.ts'
-import type { ActivitiesState } from './state.ts'
+import type { ActivitiesContext } from './mutations.ts'
 import { type CopiedInput, toSave, type WorkingCopy } from './workingCopy.ts'
 
-type Context = ActionContext<ActivitiesState, unknown>
 type Parts = Readonly<Record<string, number>>
 /** The part of each record in them all. */
 export interface Shares {
@@ -75,7 +74,7 @@ interface Asked {
 
 /** What the form does to each record, in steps that may be repeated; nothing when it was left empty. */
 export async function changeOf(
-  { state, dispatch }: Context,
+  { state }: ActivitiesContext,
   { ids, replaceInputs, shares }: Asked,
 ): Promise<((id: string) => Promise<void>) | undefined> {
   const form = copy(state.activity)
@@ -97,7 +96,7 @@ export async function changeOf(
   const fuelParts = fuelShares && sharedOut(litres!, Object.entries(fuelShares))
   const given = await inputsOf(form)
   const card = await fuelCard(fuel.store_item_id)
-  await dispatch('saveWaterLengths', rows)
+  await act('activitiesStore/saveWaterLengths', rows)
 
   const amountOf = (id: string) => {
     if (litres === undefined) return {}

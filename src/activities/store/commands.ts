@@ -1,4 +1,3 @@
-import type { ActionContext } from 'vuex'
 import { RegisterLookUps } from '../../eagri/data/codeLists/lookUps.ts'
 import { UsersApi } from '../../accounts/data/usersApi.ts'
 import { answered, latest } from '../../platform/browser.ts'
@@ -7,10 +6,9 @@ import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi } from '../data/activities.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
+import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
-import type { ActivitiesState } from './state.ts'
 
-type Context = ActionContext<ActivitiesState, unknown>
 interface OneRecord {
   id: string
 }
@@ -52,16 +50,16 @@ const statistics = latest()
 
 /** Lists, sums, and what cards offer for a single record. */
 export const commandActions = {
-  async loadHarmfulOrganismsOptions({ commit }: Context): Promise<void> {
+  async loadHarmfulOrganismsOptions({ commit }: ActivitiesContext): Promise<void> {
     const found = await answered(RegisterLookUps.getHarmfulOrganismsOptions.call())
     if (found) commit(type.SET_HARMFUL_ORGANISMS, found.answer)
   },
-  async fetchUserActivities({ commit }: Context): Promise<void> {
+  async fetchUserActivities({ commit }: ActivitiesContext): Promise<void> {
     const found = await answered(UserActivitiesApi.getUserActivities.call())
     if (found) commit(type.SET_USER_ACTIVITIES, found.answer)
   },
 
-  async loadStatistics({ state, commit }: Context): Promise<void> {
+  async loadStatistics({ state, commit }: ActivitiesContext): Promise<void> {
     const filters = state.statisticsFilters as ActivityFilter | null
     if (!filters || !Object.keys(filters).length) return
     commit(type.SET_STATISTICS_LOADING, true)
@@ -79,7 +77,7 @@ export const commandActions = {
     if (ready || failure) commit(type.SET_STATISTICS_LOADING, false)
   },
   async changeStatisticsOrder(
-    { state, commit }: Context,
+    { state, commit }: ActivitiesContext,
     { newIndex, oldIndex }: { newIndex: number; oldIndex: number },
   ): Promise<void> {
     const rows = [...state.statistics]
@@ -91,10 +89,12 @@ export const commandActions = {
     await answered(UsersApi.saveViewSettings.call({ activities }))
   },
 
-  archiveActivity: (_: Context, { id }: OneRecord) => done(ActivitiesApi.archiveActivity.call({ id }), notArchived),
-  deleteActivity: (_: Context, { id }: OneRecord) => done(ActivitiesApi.removeActivity.call({ id }), notDeleted),
-  changeActivityUserConfirmation: (_: Context, { id }: OneRecord) =>
+  archiveActivity: (_: ActivitiesContext, { id }: OneRecord) =>
+    done(ActivitiesApi.archiveActivity.call({ id }), notArchived),
+  deleteActivity: (_: ActivitiesContext, { id }: OneRecord) =>
+    done(ActivitiesApi.removeActivity.call({ id }), notDeleted),
+  changeActivityUserConfirmation: (_: ActivitiesContext, { id }: OneRecord) =>
     done(ActivitiesApi.changeUserConfirmation.call({ ids: id }), notChanged),
-  changeActivityPrivateTrack: (_: Context, { id }: OneRecord) =>
+  changeActivityPrivateTrack: (_: ActivitiesContext, { id }: OneRecord) =>
     done(ActivitiesApi.changePrivateTrack.call({ _id: id }), notChanged),
 }

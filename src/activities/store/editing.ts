@@ -1,4 +1,3 @@
-import type { ActionContext } from 'vuex'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { EagriFeedingCategories } from '../../eagri/data/codeLists/codeLists.ts'
 import { RegisterLookUps } from '../../eagri/data/codeLists/lookUps.ts'
@@ -9,22 +8,23 @@ import { FieldsGroups, FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts
 import type { ChosenField } from '../../fields/offers.ts'
 import { MImplementsApi } from '../../machines/data/implements.ts'
 import { MachinesApi } from '../../machines/data/machines.ts'
-import { failureText, latest } from '../../platform/browser.ts'
+import { act, failureText, latest } from '../../platform/browser.ts'
 import { call, copy, Failure } from '../../platform/data.ts'
 import { subsCache } from '../../shell/offers.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi } from '../data/activities.ts'
-import { turnedInto } from '../data/turning.ts'
+import { turnedInto } from '../data/landAndInputsOfType.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
-import { ifThere } from './asking.ts'
+import { ifThere } from './optionalAnswer.ts'
 import { done } from './commands.ts'
 import { began } from './edits.ts'
-import { hectaresIn } from './getters.ts'
+import { hectaresIn, ownType } from './getters.ts'
+import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import { letGo } from './saving.ts'
-import type { ActivitiesState, GroupOption } from './state.ts'
+import type { CustomObjectOption, GroupOption } from './state.ts'
 import {
   blankCopy,
   type CopiedInput,
@@ -39,7 +39,6 @@ import {
   type WorkingCopy,
 } from './workingCopy.ts'
 
-type Context = ActionContext<ActivitiesState, unknown>
 type Loadable = object | (() => object)
 
 const [opening, searching, askingLengths] = [latest(), latest(), latest()]
@@ -87,7 +86,7 @@ const lookUpProducts = (inputs: CopiedInput[]) =>
     inputs.forEach((input, i) => (input.input_info = found[i])),
   )
 
-const change = ({ state, commit }: Context, values: Partial<WorkingCopy>) =>
+const change = ({ state, commit }: ActivitiesContext, values: Partial<WorkingCopy>) =>
   commit(type.SET_ACTIVITY, { ...state.activity, ...values })
 
 /** Rows of a group's fields, without those that the work has already. */
@@ -102,21 +101,21 @@ function rowsOf(group: GroupOption, present: readonly LandAreaRow[]): LandAreaRo
 const asOption = (group: object) => group as GroupOption
 
 export const editingActions = {
-  async openActivity({ state, dispatch, commit }: Context, { id }: { id: string }): Promise<boolean> {
+  async openActivity({ state, commit }: ActivitiesContext, { id }: { id: string }): Promise<boolean> {
     // the form that opens with the dialog leaves this record alone
     Object.assign(state.activityForm, { id, loading: true })
-    void dispatch('clearActivity')
-    await dispatch('loadActivityTypes')
+    void act('activitiesStore/clearActivity')
+    await act('activitiesStore/loadActivityTypes')
     commit(type.SHOW_ACTIVITY_DIALOG, true)
-    return (await dispatch('getActivity', { id })) as boolean
+    return act('activitiesStore/getActivity', { id })
   },
 
   /** True once the record is there to be edited. */
   async getActivity(
-    context: Context,
+    context: ActivitiesContext,
     { id, loadActivity }: { id?: string; loadActivity?: Loadable } = {},
   ): Promise<boolean> {
-    const { state, commit, dispatch } = context
+    const { state, commit } = context
     if (!id && !loadActivity) return false
     state.activityForm.loading = true
     const isThere = await opening(load(id, loadActivity), record => {
@@ -133,7 +132,7 @@ export const editingActions = {
         gone ? 'packages.ui-vue-store.components.activitiesStore.feedbacks.activityDoesNotExist' : failureText(failure),
         5000,
       )
-      void dispatch('closeActivity')
+      void act('activitiesStore/closeActivity')
       return false
     }
     state.activityForm.loading = false
@@ -150,15 +149,16 @@ export const editingActions = {
       change(context, { land_areas: rows })
       if (first) first.land_areas = copy(rows)
     }
-    void dispatch('loadActivityCropInfo')
+    void act('activitiesStore/loadActivityCropInfo')
     for (const { input_type, input_id } of inputs)
-      if (input_type === 'fertilizer') void dispatch('loadFertilizerToClientCollection', { fertilizerId: input_id })
+      if (input_type === 'fertilizer')
+        void act('activitiesStore/loadFertilizerToClientCollection', { fertilizerId: input_id ?? undefined })
     void lookUpProducts(inputs.filter(input => input.input_type === 'protection'))
     return true
   },
 
-  closeActivity: ({ commit }: Context) => commit(type.SHOW_ACTIVITY_DIALOG, false),
-  clearActivity({ state, commit }: Context): void {
+  closeActivity: ({ commit }: ActivitiesContext) => commit(type.SHOW_ACTIVITY_DIALOG, false),
+  clearActivity({ state, commit }: ActivitiesContext): void {
     opening.drop()
     letGo(state)
     commit(type.SET_SAVING, false)
@@ -180,28 +180,31 @@ export const editingActions = {
       subsCache.subscribe(name)
   },
 
-  fillWaterLengths(_: Context, given: { land_areas: LandAreaRow[]; wlData?: WaterLength[] }): void {
+  fillWaterLengths(_: ActivitiesContext, given: { land_areas: LandAreaRow[]; wlData?: WaterLength[] }): void {
     fillLengths(given.land_areas, given.wlData)
   },
 
-  addLandArea(context: Context): void {
+  addLandArea(context: ActivitiesContext): void {
     change(context, { land_areas: [...(context.state.activity.land_areas ?? []), emptyRow()] })
-    void context.dispatch('loadActivityCropInfo')
+    void act('activitiesStore/loadActivityCropInfo')
   },
-  removeLandArea(context: Context, index: number): void {
+  removeLandArea(context: ActivitiesContext, index: number): void {
     const rows = context.state.activity.land_areas ?? []
     const fieldId = rows[index]?.land_area_id
     if (fieldId) context.commit(type.SET_FIELD_CROPS, { fieldId })
     change(context, { land_areas: rows.filter((_, i) => i !== index) })
   },
-  selectField(context: Context, { searchedFieldIndex, ...field }: PickedField & { searchedFieldIndex?: number }): void {
+  selectField(
+    context: ActivitiesContext,
+    { searchedFieldIndex, ...field }: PickedField & { searchedFieldIndex?: number },
+  ): void {
     const rows = [...(context.state.activity.land_areas ?? [{}])]
     const place = searchedFieldIndex === undefined || searchedFieldIndex < 0 ? rows.length - 1 : searchedFieldIndex
     rows[Math.max(0, place)] = withField(rows[place] ?? {}, field)
     change(context, { land_areas: rows })
   },
   /** All that the work is to have; fields that it has already keep what else is known of them. */
-  chooseFields(context: Context, chosen: readonly ChosenField[]): void {
+  chooseFields(context: ActivitiesContext, chosen: readonly ChosenField[]): void {
     const { land_areas = [] } = context.state.activity
     const hectares = new Map(chosen.map(field => [field.land_area_id, field.covered_area]))
     const known = new Set(land_areas.map(row => row.land_area_id))
@@ -216,45 +219,52 @@ export const editingActions = {
       .filter(field => !known.has(field.land_area_id))
       .map(field => withField(emptyRow(), { id: field.land_area_id, coveredArea: field.covered_area }))
     change(context, { land_areas: [...kept, ...added] })
-    void context.dispatch('loadActivityCropInfo')
+    void act('activitiesStore/loadActivityCropInfo')
   },
-  async getSearchField({ commit }: Context, { search }: { search: string }): Promise<void> {
+  async getSearchField({ commit }: ActivitiesContext, { search }: { search: string }): Promise<void> {
     const asked = { search, validIn: new Date(), limit: 20, skip: 0 }
     await searching(FieldsApi.getFieldsFilteredList.call(asked), ({ fields }) =>
       commit(type.SET_SEARCHED_FIELDS, fields),
     )
   },
 
-  addFieldsGroup(context: Context, group: GroupOption): void {
+  addFieldsGroup(context: ActivitiesContext, group: GroupOption): void {
     const rows = (context.state.activity.land_areas ?? []).filter(row => !isBlankRow(row))
     change(context, { land_areas: [...rows, ...rowsOf(group, rows)] })
-    void context.dispatch('loadActivityCropInfo')
+    void act('activitiesStore/loadActivityCropInfo')
   },
-  openFieldsGroupsSearchDialog: ({ commit }: Context) => commit(type.SHOW_FIELDS_GROUP_SEARCH_DIALOG, true),
-  closeFieldsGroupsSearchDialog: ({ commit }: Context) => commit(type.SHOW_FIELDS_GROUP_SEARCH_DIALOG, false),
+  openFieldsGroupsSearchDialog: ({ commit }: ActivitiesContext) => commit(type.SHOW_FIELDS_GROUP_SEARCH_DIALOG, true),
+  closeFieldsGroupsSearchDialog: ({ commit }: ActivitiesContext) => commit(type.SHOW_FIELDS_GROUP_SEARCH_DIALOG, false),
 
-  async loadCustomObjectsOptions({ commit }: Context): Promise<void> {
-    const objects = await ifThere<object[]>('Orvana_CustomObjects_GetCustomObjects')
+  async loadCustomObjectsOptions({ commit }: ActivitiesContext): Promise<void> {
+    const objects = await ifThere<CustomObjectOption[]>('Orvana_CustomObjects_GetCustomObjects')
     commit(type.ADD_CUSTOM_OBJECTS_OPTIONS, objects ?? [])
   },
-  openCustomObjectsSearchDialog: ({ commit }: Context) => commit(type.SHOW_CUSTOM_OBJECTS_SEARCH_DIALOG, true),
-  closeCustomObjectsSearchDialog: ({ commit }: Context) => commit(type.SHOW_CUSTOM_OBJECTS_SEARCH_DIALOG, false),
-  addCustomObject: ({ commit }: Context, { custom_object }: { custom_object: { custom_object_id: string } }) =>
-    commit(type.ADD_CUSTOM_OBJECT, custom_object),
-  removeCustomObject(context: Context, { custom_object_id: id }: { custom_object_id: string }): void {
+  openCustomObjectsSearchDialog: ({ commit }: ActivitiesContext) =>
+    commit(type.SHOW_CUSTOM_OBJECTS_SEARCH_DIALOG, true),
+  closeCustomObjectsSearchDialog: ({ commit }: ActivitiesContext) =>
+    commit(type.SHOW_CUSTOM_OBJECTS_SEARCH_DIALOG, false),
+  addCustomObject: (
+    { commit }: ActivitiesContext,
+    { custom_object }: { custom_object: { custom_object_id: string } },
+  ) => commit(type.ADD_CUSTOM_OBJECT, custom_object),
+  removeCustomObject(context: ActivitiesContext, { custom_object_id: id }: { custom_object_id: string }): void {
     const objects = context.state.activity.custom_objects ?? []
     change(context, { custom_objects: objects.filter(object => object.custom_object_id !== id) })
   },
 
-  addInput(context: Context, kind: string): void {
+  addInput(context: ActivitiesContext, kind: string): void {
     change(context, { inputs: [...(context.state.activity.inputs ?? []), newInput(kind)] })
   },
-  removeInput(context: Context, index: number): void {
+  removeInput(context: ActivitiesContext, index: number): void {
     change(context, { inputs: (context.state.activity.inputs ?? []).filter((_, i) => i !== index) })
-    void context.dispatch('recomputeNutrients')
+    void act('activitiesStore/recomputeNutrients')
   },
 
-  handleActivityTypeChange(context: Context, { newType, oldType }: { newType?: string; oldType?: string }): void {
+  handleActivityTypeChange(
+    context: ActivitiesContext,
+    { newType, oldType }: { newType?: string; oldType?: string },
+  ): void {
     if (oldType === ActivityType.MOVING || !newType) return
     const { activity } = context.state
     if (!oldType) {
@@ -265,18 +275,16 @@ export const editingActions = {
     const isInStall = newType === ActivityType.STALLING
     change(context, { land_areas: isInStall ? undefined : (land_areas ?? []), inputs: inputs ?? [], left_behind })
   },
-  getActivityFuelUnits: ({ getters }: Context, { activity }: { activity: { activity_type?: string | null } }) => {
-    const ownUnit = getters as { userActivityFuelUnit: (code: string) => string | undefined }
-    return fuelUnitsFor(activity.activity_type, ownUnit.userActivityFuelUnit(activity.activity_type ?? ''))
-  },
+  getActivityFuelUnits: (_: ActivitiesContext, { activity }: { activity: { activity_type?: string | null } }) =>
+    fuelUnitsFor(activity.activity_type, ownType(activity.activity_type ?? '')?.fuel_unit),
 
-  async loadCoveredArea({ commit }: Context, { id }: { id?: string }): Promise<void> {
+  async loadCoveredArea({ commit }: ActivitiesContext, { id }: { id?: string }): Promise<void> {
     if (!id) return
     await askingArea(ActivitiesApi.getCoveredArea.call(id), found =>
       commit(type.SET_ACTIVITY_COVERED_AREA, hectaresIn(found)),
     )
   },
-  async loadActivityTypes({ commit }: Context): Promise<void> {
+  async loadActivityTypes({ commit }: ActivitiesContext): Promise<void> {
     await askingTypes(ActivitiesApi.getActivityTypesOptions.call(true), found =>
       commit(
         type.SET_ACTIVITY_TYPES,
@@ -286,7 +294,7 @@ export const editingActions = {
   },
   /** True once the order is kept. */
   async updateActivitiyTypesOrder(
-    { state }: Context,
+    { state }: ActivitiesContext,
     { order }: { order: readonly { value: string; order: number }[] },
   ): Promise<boolean> {
     const activityTypes = state.activityTypes.map(({ value, order: place }) => ({ value, order: place }))

@@ -19,10 +19,11 @@ export const coveredAreaSum = ({ activity }: Pick<ActivitiesState, 'activity'>):
     : 0
 
 const numberIn = (value: unknown) => (typeof value === 'string' ? readNumber(value) : Number(value)) || 0
-const ownType = (code: string) => UserActivities.findOne(ownedWhere({ type_id: code }))
+/** A kind of work as the farm has set it up for itself. */
+export const ownType = (code: string) => UserActivities.findOne(ownedWhere({ type_id: code }))
 type State = ActivitiesState
 
-export const getters: GetterTree<State, unknown> = {
+export const getters = {
   coveredAreaSum,
   activitySumPrice: ({ activity }: State) => numberIn(activity.price) * (1 + numberIn(activity.price_vat) / 100),
   activityThemeByTypeId: (from: State) => (code: string) => typeLooks.activityThemeByTypeId(code, from.userActivities),
@@ -81,4 +82,4 @@ export const getters: GetterTree<State, unknown> = {
     },
     { value: ApplicationTypes.OWN, text: t('packages.ui-vue-store.components.activitiesStore.applicationTypes.own') },
   ],
-}
+} satisfies GetterTree<State, unknown>

@@ -1,8 +1,10 @@
 import type { MutationTree } from 'vuex'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { Units } from '../../core/data/units.ts'
-import { put, userId } from '../../platform/browser.ts'
+import { type ModuleContext, put, userId } from '../../platform/browser.ts'
+import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
+import type { Balance } from './nutrients.ts'
 import type { ActivitiesState } from './state.ts'
 
 type State = ActivitiesState
@@ -34,16 +36,18 @@ const set =
   (to: State, value: State[K][F]): void =>
     void (to[member][field] = value)
 
-type PerField = 'nutrients' | 'remoteNutrients' | 'clientNutrients' | 'fieldCrops'
 /** By field; nothing takes the entry out. */
-const putForField =
-  <K extends PerField>(member: K, named: string) =>
-  (to: State, given: { fieldId: string }): void => {
-    const value = (given as Record<string, unknown>)[named]
-    const entries = to[member] as Record<string, unknown>
-    if (value) entries[given.fieldId] = { ...value }
-    else delete entries[given.fieldId]
-  }
+function putForField<Entry extends object>(
+  entries: Record<string, Entry>,
+  fieldId: string,
+  entry: Entry | null | undefined,
+) {
+  if (entry) entries[fieldId] = { ...entry }
+  else delete entries[fieldId]
+}
+interface OfField {
+  fieldId: string
+}
 
 interface Page<Row> {
   results: Row[]
@@ -72,7 +76,7 @@ const nextPage =
 type Chosen = readonly (readonly [id: string, closed: boolean | Date | null | undefined])[]
 const NO_BULK: readonly string[] = [ActivityType.PASTURING, ActivityType.STALLING]
 
-export const mutations: MutationTree<State> = {
+export const mutations = {
   [type.SET_ITEMS]: put('items'),
   [type.SET_PAGINATION]: (to, values: Member<'pagination'>) => change(to, 'pagination', values),
   [type.SET_LOADING]: put('loading'),
@@ -175,11 +179,22 @@ export const mutations: MutationTree<State> = {
   },
   [type.NOTIFY_FILTERS_CHANGE]: to => void (to.filtersChanged = {}),
 
-  [type.SET_NUTRIENTS]: putForField('nutrients', 'nutrients'),
-  [type.SET_REMOTE_NUTRIENTS]: putForField('remoteNutrients', 'remoteNutrients'),
-  [type.SET_CLIENT_NUTRIENTS]: putForField('clientNutrients', 'clientNutrients'),
+  [type.SET_NUTRIENTS]: (to, { fieldId, nutrients }: OfField & { nutrients?: Balance | null | undefined }) =>
+    putForField(to.nutrients, fieldId, nutrients),
+  [type.SET_REMOTE_NUTRIENTS]: (
+    to,
+    { fieldId, remoteNutrients }: OfField & { remoteNutrients?: Balance | null | undefined },
+  ) => putForField(to.remoteNutrients, fieldId, remoteNutrients),
+  [type.SET_CLIENT_NUTRIENTS]: (
+    to,
+    { fieldId, clientNutrients }: OfField & { clientNutrients?: Balance | null | undefined },
+  ) => putForField(to.clientNutrients, fieldId, clientNutrients),
   [type.SET_NUTRIENTS_LOADING]: (to, { fieldId, loading }: { fieldId: string; loading: boolean }) =>
     void (to.nutrientsLoading[fieldId] = loading),
-  [type.SET_FIELD_CROPS]: putForField('fieldCrops', 'fieldCrop'),
+  [type.SET_FIELD_CROPS]: (to, { fieldId, fieldCrop }: OfField & { fieldCrop?: FieldCrop | null | undefined }) =>
+    putForField(to.fieldCrops, fieldId, fieldCrop),
   [type.SET_USER_ACTIVITIES]: put('userActivities'),
-}
+} satisfies MutationTree<State>
+
+/** What the actions are given. */
+export type ActivitiesContext = ModuleContext<State, typeof mutations>

@@ -1,16 +1,14 @@
 import { nextTick } from 'vue'
-import { go, loadStores, store } from '../../platform/browser.ts'
+import { act, commit, go, loadStores } from '../../platform/browser.ts'
 import { noActivityFilters } from '../../widgets/data/activityFilters.ts'
-import { filterSetsMutationTypes } from '../../widgets/offers.ts'
 import type { Activity } from '../data/activities.ts'
 import { ActivityFilters } from '../data/tables/activityFilters.ts'
-import { activitiesMutationTypes as type } from './mutationTypes.ts'
 
 /** Opens the list with all that was done on the same fields, where the work is selected already. */
 export async function selectForMerging({ _id, closed, land_areas = [] }: Activity): Promise<void> {
   await loadStores(['activitiesStore', 'filterSetsStore'])
-  await store.dispatch('filterSetsStore/resetFilterSet')
-  store.commit(`filterSetsStore/${filterSetsMutationTypes.SET_FILTERS}`, {
+  await act('filterSetsStore/resetFilterSet')
+  commit('filterSetsStore/filters', {
     ...noActivityFilters(),
     fields: land_areas.map(area => area.land_area_id),
     confirmed: ActivityFilters.CONFIRMED_NOT_FILTERED,
@@ -18,7 +16,7 @@ export async function selectForMerging({ _id, closed, land_areas = [] }: Activit
   await go('activities')
   // the list drops its selection when its filters change
   await nextTick()
-  store.commit(`activitiesStore/${type.DELETE_ALL_SELECTED}`)
-  store.commit(`activitiesStore/${type.SET_SELECTION}`, true)
-  store.commit(`activitiesStore/${type.SET_SELECTED}`, [[_id, !!closed]])
+  commit('activitiesStore/deleteAllSelected')
+  commit('activitiesStore/setSelection', true)
+  commit('activitiesStore/setSelected', [[_id, !!closed]])
 }

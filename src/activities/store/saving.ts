@@ -1,17 +1,15 @@
-import type { ActionContext } from 'vuex'
 import { readNumber } from '../../core/data/numbers.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
-import { cancel, failureText, userId } from '../../platform/browser.ts'
+import { act, cancel, failureText, userId } from '../../platform/browser.ts'
 import { copy, Failure, same, t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi } from '../data/activities.ts'
 import type { ActivityEdits } from '../data/saving.ts'
 import { began, editsOf, isEdited, withChanges } from './edits.ts'
+import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import type { ActivitiesState } from './state.ts'
 import { type LandAreaRow, toSave, type WorkingCopy } from './workingCopy.ts'
-
-type Context = ActionContext<ActivitiesState, unknown>
 
 const lengthOf = (typed: LandAreaRow['water_length']): number =>
   typeof typed === 'string' ? (readNumber(typed) ?? NaN) : (typed ?? NaN)
@@ -83,7 +81,7 @@ export const savingActions = {
    * Nothing when it is saved, else what went wrong. Without a connection it waits until there is one, and takes along
    * what is corrected meanwhile.
    */
-  async saveActivity({ state, commit, dispatch }: Context): Promise<unknown> {
+  async saveActivity({ state, commit }: ActivitiesContext): Promise<Failure | undefined> {
     // a second click would write the work down twice
     if (state.saving) return new Failure('activity.not_saved', 'activities.form.savingAlready')
     commit(type.SET_SAVING, true)
@@ -109,20 +107,20 @@ export const savingActions = {
       } while (isEdited(from, now()) && userId() === me)
     } catch (failure) {
       complain(failure)
-      return failure
+      return failure as Failure
     } finally {
       if (!mine.left) commit(type.SET_SAVING, false)
     }
     if (!mine.left) {
-      void dispatch('closeActivity')
-      void dispatch('clearActivity')
+      void act('activitiesStore/closeActivity')
+      void act('activitiesStore/clearActivity')
     }
-    void dispatch('loadStatistics')
+    void act('activitiesStore/loadStatistics')
     return undefined
   },
 
   /** Whoever leaves the form by "Zrušit" doesn't want what waits to be written down later on. */
-  cancelSaving({ commit }: Context): void {
+  cancelSaving({ commit }: ActivitiesContext): void {
     if (!save) return
     save.left = save.sent
     if (save.call) cancel(save.call)
@@ -131,7 +129,7 @@ export const savingActions = {
   },
 
   /** True while something that was changed here is still to be saved. */
-  settleActivity({ state, commit }: Context, { now, whose }: Settling): boolean {
+  settleActivity({ state, commit }: ActivitiesContext, { now, whose }: Settling): boolean {
     if (!state.began) return true
     const { stored, form } = state.began
     const news = began(withChanges(stored, now))
@@ -145,7 +143,7 @@ export const savingActions = {
     return isEdited(state.began, state.activity)
   },
 
-  async saveWaterLengths(_: Context, rows: readonly LandAreaRow[]): Promise<void> {
+  async saveWaterLengths(_: ActivitiesContext, rows: readonly LandAreaRow[]): Promise<void> {
     await submitWaterLengths(rows)
   },
 }

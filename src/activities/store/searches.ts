@@ -1,17 +1,15 @@
-import type { ActionContext } from 'vuex'
 import type { Fertilizer } from '../../eagri/data/codeLists/fertilizers.ts'
 import { RegisterLookUps } from '../../eagri/data/codeLists/lookUps.ts'
 import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
 import { PlantsProtectionInfoParser } from '../../eagri/data/codeLists/restrictions.ts'
-import { answered, type Latest, latest } from '../../platform/browser.ts'
+import { act, answered, type Latest, latest } from '../../platform/browser.ts'
 import { ClientFertilizers } from '../../shell/data/clientFertilizers.ts'
 import { type Found, type FoundFertilizer, type FoundProduct, InputSearchApi } from '../data/inputSearch.ts'
 import { ActivityHelpers, type FeedingOption } from './feeding.ts'
+import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
-import type { ActivitiesState, ProductSearch, TextSearch } from './state.ts'
+import type { ProductSearch, TextSearch } from './state.ts'
 import type { CopiedInput } from './workingCopy.ts'
-
-type Context = ActionContext<ActivitiesState, unknown>
 
 interface SearchedInput {
   input?: CopiedInput
@@ -42,7 +40,11 @@ const [fertilizers, products, crops, others] = [latest(), latest(), latest(), la
 const [information, feeding] = [latest(), latest()]
 
 /** Puts values into an input of the working copy. */
-function fill({ state, commit }: Context, index: number | null, values: Partial<CopiedInput>): CopiedInput | undefined {
+function fill(
+  { state, commit }: ActivitiesContext,
+  index: number | null,
+  values: Partial<CopiedInput>,
+): CopiedInput | undefined {
   const inputs = state.activity.inputs ?? []
   if (index === null || !inputs[index]) return undefined
   const filled = inputs.map((input, i) => (i === index ? { ...input, ...values } : input))
@@ -51,19 +53,19 @@ function fill({ state, commit }: Context, index: number | null, values: Partial<
 }
 
 export const searchActions = {
-  openFertilizerSearchModal({ state, commit }: Context, given?: SearchedInput): void {
+  openFertilizerSearchModal({ state, commit }: ActivitiesContext, given?: SearchedInput): void {
     const { search } = state.fertilizerSearch
     const last = { search: search ?? { search: '', onlyStores: false } }
     commit(type.SET_FERTILIZER_SEARCH, { ...state.fertilizerSearch, ...last, ...opened(given) })
   },
-  closeFertilizerSearchModal: ({ state, commit }: Context) =>
+  closeFertilizerSearchModal: ({ state, commit }: ActivitiesContext) =>
     commit(type.SET_FERTILIZER_SEARCH, { ...state.fertilizerSearch, showDialog: false }),
-  queryFertilizerSelection({ commit, dispatch }: Context, { search, onlyStores = false }: TextSearch): void {
+  queryFertilizerSelection({ commit }: ActivitiesContext, { search, onlyStores = false }: TextSearch): void {
     commit(type.SET_FERTILIZER_SEARCH_SKIP, 0)
     commit(type.SET_FERTILIZER_SEARCH_SEARCH, { search, onlyStores })
-    void dispatch('loadMoreFertilizers', true)
+    void act('activitiesStore/loadMoreFertilizers', true)
   },
-  loadMoreFertilizers({ state, commit }: Context, first?: boolean): Promise<void> {
+  loadMoreFertilizers({ state, commit }: ActivitiesContext, first?: boolean): Promise<void> {
     const { search, limit, skip } = state.fertilizerSearch
     return turn(
       fertilizers,
@@ -72,13 +74,13 @@ export const searchActions = {
       found => commit(first ? type.SET_FERTILIZER_SEARCH_RESULTS : type.ADD_FERTILIZER_SEARCH_RESULTS, found),
     )
   },
-  async setFertilizerToInput(context: Context, { _id, NAZ }: FoundFertilizer): Promise<void> {
+  async setFertilizerToInput(context: ActivitiesContext, { _id, NAZ }: FoundFertilizer): Promise<void> {
     fill(context, context.state.fertilizerSearch.selectedInputIndex, { input_id: _id, input_name: NAZ })
-    await context.dispatch('loadFertilizerToClientCollection', { fertilizerId: _id })
+    await act('activitiesStore/loadFertilizerToClientCollection', { fertilizerId: _id })
   },
   /** The balance of the work that is being written looks up there what the fertiliser contains, as it is known now. */
   async loadFertilizerToClientCollection(
-    { dispatch }: Context,
+    _: ActivitiesContext,
     { fertilizerId }: { fertilizerId?: string },
   ): Promise<void> {
     if (!fertilizerId) return
@@ -86,17 +88,17 @@ export const searchActions = {
     const fertilizer: Fertilizer | undefined = found?.answer
     if (fertilizer && !ClientFertilizers.update(fertilizer._id, { $set: fertilizer }))
       ClientFertilizers.insert(fertilizer)
-    void dispatch('recomputeNutrients')
+    void act('activitiesStore/recomputeNutrients')
   },
 
-  openPlantsProtectionSearchModal: ({ state, commit }: Context, given?: SearchedInput) =>
+  openPlantsProtectionSearchModal: ({ state, commit }: ActivitiesContext, given?: SearchedInput) =>
     commit(type.SET_PLANTS_PROTECTION_SEARCH, { ...state.plantsProtectionSearch, ...opened(given) }),
-  queryPlantsProtectionSelection({ commit, dispatch }: Context, search: ProductSearch): void {
+  queryPlantsProtectionSelection({ commit }: ActivitiesContext, search: ProductSearch): void {
     commit(type.SET_PLANTS_PROTECTION_SEARCH_SKIP, 0)
     commit(type.SET_PLANTS_PROTECTION_SEARCH_SEARCH, search)
-    void dispatch('loadMorePlantsProtections', true)
+    void act('activitiesStore/loadMorePlantsProtections', true)
   },
-  loadMorePlantsProtections({ state, commit }: Context, first?: boolean): Promise<void> {
+  loadMorePlantsProtections({ state, commit }: ActivitiesContext, first?: boolean): Promise<void> {
     const { search, limit, skip } = state.plantsProtectionSearch
     return turn(
       products,
@@ -107,7 +109,7 @@ export const searchActions = {
     )
   },
   /** Its restrictions follow when the register has told them: the search gives no more of a product than its names. */
-  async setPlantsProtectionToInput(context: Context, { _id, OJP }: FoundProduct): Promise<void> {
+  async setPlantsProtectionToInput(context: ActivitiesContext, { _id, OJP }: FoundProduct): Promise<void> {
     const index = context.state.plantsProtectionSearch.selectedInputIndex
     const input = fill(context, index, { input_id: _id, input_name: OJP, input_info: null })
     const found = input && (await answered(RegisterLookUps.getPlantsProtection.call(_id)))
@@ -127,26 +129,26 @@ export const searchActions = {
     })
   },
   async openPlantsProtectionInfoModal(
-    { commit }: Context,
+    { commit }: ActivitiesContext,
     { plantsProtectionId }: { plantsProtectionId: string },
   ): Promise<void> {
     await information(RegisterLookUps.getPlantsProtection.call(plantsProtectionId), item =>
       commit(type.SET_PLANTS_PROTECTION_INFO, { showDialog: !!item, item: item ?? null }),
     )
   },
-  closePlantsProtectionInfoModal: ({ state, commit }: Context) =>
+  closePlantsProtectionInfoModal: ({ state, commit }: ActivitiesContext) =>
     commit(type.SET_PLANTS_PROTECTION_INFO, { ...state.plantsProtectionInfo, showDialog: false }),
 
-  openCropSearchModal: ({ state, commit }: Context, given?: SearchedInput) =>
+  openCropSearchModal: ({ state, commit }: ActivitiesContext, given?: SearchedInput) =>
     commit(type.SET_CROP_SEARCH, { ...state.cropSearch, ...opened(given) }),
-  closeCropSearchModal: ({ state, commit }: Context) =>
+  closeCropSearchModal: ({ state, commit }: ActivitiesContext) =>
     commit(type.SET_CROP_SEARCH, { ...state.cropSearch, showDialog: false }),
-  queryCropSelection({ commit, dispatch }: Context, { search, onlyStores = false }: TextSearch): void {
+  queryCropSelection({ commit }: ActivitiesContext, { search, onlyStores = false }: TextSearch): void {
     commit(type.SET_CROP_SEARCH_SKIP, 0)
     commit(type.SET_CROP_SEARCH_SEARCH, { search, onlyStores })
-    void dispatch('loadMoreCrops', true)
+    void act('activitiesStore/loadMoreCrops', true)
   },
-  loadMoreCrops({ state, commit }: Context, first?: boolean): Promise<void> {
+  loadMoreCrops({ state, commit }: ActivitiesContext, first?: boolean): Promise<void> {
     const { search, limit, skip } = state.cropSearch
     return turn(
       crops,
@@ -156,16 +158,16 @@ export const searchActions = {
     )
   },
 
-  openOtherSearchModal: ({ state, commit }: Context, given?: SearchedInput) =>
+  openOtherSearchModal: ({ state, commit }: ActivitiesContext, given?: SearchedInput) =>
     commit(type.SET_OTHER_SEARCH, { ...state.otherSearch, ...opened(given) }),
-  closeOtherSearchModal: ({ state, commit }: Context) =>
+  closeOtherSearchModal: ({ state, commit }: ActivitiesContext) =>
     commit(type.SET_OTHER_SEARCH, { ...state.otherSearch, showDialog: false }),
-  queryOtherSelection({ commit, dispatch }: Context, { search }: TextSearch): void {
+  queryOtherSelection({ commit }: ActivitiesContext, { search }: TextSearch): void {
     commit(type.SET_OTHER_SEARCH_SKIP, 0)
     commit(type.SET_OTHER_SEARCH_SEARCH, { search })
-    void dispatch('loadMoreOther', true)
+    void act('activitiesStore/loadMoreOther', true)
   },
-  loadMoreOther({ state, commit }: Context, first?: boolean): Promise<void> {
+  loadMoreOther({ state, commit }: ActivitiesContext, first?: boolean): Promise<void> {
     const { search, limit, skip } = state.otherSearch
     return turn(
       others,
@@ -176,33 +178,34 @@ export const searchActions = {
   },
   /** For crops and other cards, whose rows are taken as they are. */
   setProductToInput(
-    context: Context,
+    context: ActivitiesContext,
     { index, ...product }: { index: number | null; input_id: string; input_name?: string },
   ): void {
     fill(context, index, product)
   },
 
-  openFeedingCategoriesSearchDialog({ commit, dispatch }: Context, { input, index }: SearchedInput = {}): void {
+  openFeedingCategoriesSearchDialog({ commit }: ActivitiesContext, { input, index }: SearchedInput = {}): void {
     commit(type.SET_FEEDING_CATEGORY_SEARCH, { ...opened({ input, index }) })
-    void dispatch('getFeedingCategoriesOptions')
+    void act('activitiesStore/getFeedingCategoriesOptions')
   },
-  closeFeedingCategoriesSearchDialog: ({ commit }: Context) => commit(type.SHOW_FEEDING_CATEGORY_SEARCH_DIALOG, false),
-  async getFeedingCategoriesOptions({ state, commit }: Context): Promise<void> {
+  closeFeedingCategoriesSearchDialog: ({ commit }: ActivitiesContext) =>
+    commit(type.SHOW_FEEDING_CATEGORY_SEARCH_DIALOG, false),
+  async getFeedingCategoriesOptions({ state, commit }: ActivitiesContext): Promise<void> {
     const { from_date, to_date } = state.activity
     commit(type.SET_FEEDING_CATEGORIES_LOADING, true)
     const groups = ActivityHelpers.fetchAndCreateFeedingCategories(from_date ?? new Date(), to_date ?? new Date())
     if (await feeding(groups, found => commit(type.SET_FEEDING_CATEGORIES_OPTIONS, found)))
       commit(type.SET_FEEDING_CATEGORIES_LOADING, false)
   },
-  async setFeedingCategoryToInput(context: Context, { value, label }: FeedingOption): Promise<void> {
+  async setFeedingCategoryToInput(context: ActivitiesContext, { value, label }: FeedingOption): Promise<void> {
     const { selectedInputIndex: index } = context.state.feedingCategorySearch
     const input = index === null ? undefined : context.state.activity.inputs?.[index]
-    if (!input) return
+    if (index === null || !input) return
     const livestock = { ...input.livestock, feeding_category_id: value, feeding_category_name: label }
     fill(context, index, { livestock })
-    await context.dispatch('updateAnimalsNumber', index)
+    await act('activitiesStore/updateAnimalsNumber', index)
   },
-  updateAnimalsNumber(context: Context, index: number): void {
+  updateAnimalsNumber(context: ActivitiesContext, index: number): void {
     const { activity, feedingCategorySearch } = context.state
     const { livestock } = activity.inputs?.[index] ?? {}
     const { feeding_category_id: category, number_unit: unit } = livestock ?? {}

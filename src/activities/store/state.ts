@@ -40,6 +40,11 @@ export interface FieldFound {
   name?: string | undefined
   size?: number | undefined
 }
+export interface CustomObjectOption {
+  _id: string
+  name?: string
+  area?: number
+}
 export interface GroupOption {
   _id: string
   name: string
@@ -107,7 +112,7 @@ export const state = () => ({
   customObjectsSearch: {
     showDialog: false,
     loading: false,
-    customObjectsOptions: [] as { _id: string; name?: string }[],
+    customObjectsOptions: [] as CustomObjectOption[],
   },
   plantsProtectionInfo: { showDialog: false, item: null as Product | null },
   fertilizingsActivitiesInfo: { showDialog: false, activities: null as readonly FertilizingActivity[] | null },

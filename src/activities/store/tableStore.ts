@@ -27,7 +27,7 @@ const pages = ({ totalItems = 0, itemsPerPage }: Pagination) =>
 const within = (page: number, pagination: Pagination) => Math.max(1, Math.min(page, pages(pagination)))
 
 /** Where in the table of works somebody is; he finds it so when he comes back to the page. */
-const tableStore: Module<TableState, unknown> = {
+const tableStore = {
   namespaced: true,
   state,
   getters: {
@@ -47,5 +47,5 @@ const tableStore: Module<TableState, unknown> = {
     [tableMutationTypes.SET_PAGINATION]: (to, pagination: Partial<Pagination>) =>
       void (to.pagination = { ...to.pagination, ...pagination }),
   },
-}
+} satisfies Module<TableState, unknown>
 export default tableStore

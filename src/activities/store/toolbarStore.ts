@@ -1,5 +1,5 @@
-import type { Module } from 'vuex'
-import { userId } from '../../platform/browser.ts'
+import type { Module, MutationTree } from 'vuex'
+import { type ModuleContext, put, userId } from '../../platform/browser.ts'
 import { ActivitiesSettingsApi } from '../data/listSettings.ts'
 
 const state = () => ({ showTable: false })
@@ -8,21 +8,24 @@ export type ToolbarState = ReturnType<typeof state>
 export const toolbarMutationTypes = { SET_TABLE_FLAG: 'setTableFlag' } as const
 const mine = () => ({ _id: userId() ?? '' })
 
+const mutations = {
+  [toolbarMutationTypes.SET_TABLE_FLAG]: put('showTable'),
+} satisfies MutationTree<ToolbarState>
+type Context = ModuleContext<ToolbarState, typeof mutations>
+
 /** Cards or a table: everybody's own choice, which follows him to his other devices. */
-const toolbarStore: Module<ToolbarState, unknown> = {
+const toolbarStore = {
   namespaced: true,
   state,
   getters: { showTable: from => from.showTable },
-  mutations: {
-    [toolbarMutationTypes.SET_TABLE_FLAG]: (to, shown: boolean | undefined) => void (to.showTable = !!shown),
-  },
+  mutations,
   actions: {
-    async getSettings({ commit }): Promise<void> {
+    async getSettings({ commit }: Context): Promise<void> {
       const showTable = await ActivitiesSettingsApi.getSettings.call(mine()).catch(console.error)
       if (typeof showTable === 'boolean') commit(toolbarMutationTypes.SET_TABLE_FLAG, showTable)
     },
     /** The view changes at once, whatever the signal; it goes back when the choice can't be kept. */
-    async updateSettings({ state, commit }, showTable: boolean): Promise<void> {
+    async updateSettings({ state, commit }: Context, showTable: boolean): Promise<void> {
       const before = state.showTable
       commit(toolbarMutationTypes.SET_TABLE_FLAG, showTable)
       try {
@@ -34,5 +37,5 @@ const toolbarStore: Module<ToolbarState, unknown> = {
       }
     },
   },
-}
+} satisfies Module<ToolbarState, unknown>
 export default toolbarStore

@@ -1,4 +1,4 @@
-import { listed, type OneOrMany } from '../../core/data/registry.ts'
+import { asList, type OneOrMany } from '../../core/data/registry.ts'
 
 /**
  * A document of the cadastral office as it is stored: each element, attribute and text is a list, also where there is
@@ -46,7 +46,7 @@ export type Written = string | number | null | undefined | readonly Written[] | 
 export function extractOf(document: { readonly [name: string]: Written }): Extract {
   const extract: Extract = {}
   for (const [name, value] of Object.entries(document)) {
-    const values = listed(value as OneOrMany<Written>).filter(one => one !== null && one !== undefined)
+    const values = asList(value as OneOrMany<Written>).filter(one => one !== null && one !== undefined)
     if (values.length) extract[name] = values.map(inLists)
   }
   return extract

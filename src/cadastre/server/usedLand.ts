@@ -1,9 +1,8 @@
-import { oturf } from '../../core/data/geometry/index.ts'
+import { type Land, oturf } from '../../core/data/geometry/index.ts'
 import { type DocumentOf, same } from '../../platform/data.ts'
 import { boundsOf, squaresAround } from '../data/mapSquares.ts'
 import { type Plat, Plats } from '../data/plats.ts'
 
-type Land = Parameters<typeof boundsOf>[0]
 interface Field {
   _id: string
   polygon?: Land | undefined

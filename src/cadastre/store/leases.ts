@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 import { round } from '../../core/data/numbers.ts'
-import { loadStores, store } from '../../platform/browser.ts'
+import { act, loadStores } from '../../platform/browser.ts'
 import { Failure } from '../../platform/data.ts'
 import { createRentalPlat } from '../../rentals/data/factories.ts'
 import { sharedOut } from '../../rentals/data/instalments.ts'
@@ -18,7 +18,7 @@ const leased = ({ plat_code, cadastral_area_code, area, land_type }: Plat) =>
  */
 export async function createLease(plats: readonly Plat[]): Promise<boolean> {
   await loadStores(['rentalsStore'])
-  return store.dispatch('rentalsStore/createEmptyRental', plats.map(leased)) as Promise<boolean>
+  return act('rentalsStore/createEmptyRental', plats.map(leased))
 }
 
 const named = ({ plat_code, cadastral_community_code, part }: RentalPlat) => ({
@@ -42,11 +42,11 @@ export async function addToLease(
   const before = await RentalsApi.getRental.call({ _id })
   if (!before) throw new Failure(404, 'common.notFound')
   const held = new Set(before.plats.map(platKey))
-  const added = plats.map(leased).filter(plat => !held.has(platKey(plat as RentalPlat)))
+  const added = plats.map(leased).filter(plat => !held.has(platKey(plat)))
   if (!added.length) throw new Failure(400, 'cadastre.map.heldAlready')
   // where each parcel has its price, the one that all have is meant
   const [price, ...others] = new Set(before.plats.map(plat => plat.price ?? 0))
-  const like = (added as RentalPlat[]).map(plat => (price && !others.length ? { ...plat, price } : plat))
+  const like = added.map(plat => (price && !others.length ? { ...plat, price } : plat))
   const priced = pricedByKind(like, before.land_type_prices ?? [])
   const whole = { ...before, plats: [...before.plats, ...priced] }
   const total = round(priceSum(whole) + taxSum(whole), 2)

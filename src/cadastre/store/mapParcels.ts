@@ -1,7 +1,7 @@
 import type { MultiPolygon } from 'geojson'
 import { effectScope, shallowReactive, watch } from 'vue'
 import type { OpenMap } from '../../map/offers.ts'
-import { failureText, store } from '../../platform/browser.ts'
+import { act, failureText, getterOf, stateOf } from '../../platform/browser.ts'
 import { t, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { RealEstatesApi } from '../../rentals/data/realEstates.ts'
 import { type Rental, RentalsApi } from '../../rentals/data/rentals.ts'
@@ -11,10 +11,9 @@ import { ParcelListsApi } from '../data/parcelLists.ts'
 import type { Plat } from '../data/plats.ts'
 import { stateHelper } from '../data/stateHelper.ts'
 import { addToLease, createLease } from './leases.ts'
-import { keepMap } from './leftMap.ts'
+import { keepMap } from './returnToMap.ts'
 import { getItemPropertyName, type PanelParcel } from './panelParcels.ts'
-import type { SidePanelGetters, SidePanelState } from './sidePanelStore.ts'
-import { uncovered } from './views.ts'
+import { uncovered } from './newlyVisibleBounds.ts'
 
 /** Parts of the map, by their names. */
 export const SELECTION = 'selectedPlats'
@@ -112,8 +111,7 @@ function parcelsOn(map: OpenMap) {
   let isToldToZoom = false
   let runs = 0
 
-  const getters = store.getters as SidePanelGetters
-  const panel = () => (store.state as { cuzkSidePanelStore: SidePanelState }).cuzkSidePanelStore
+  const panel = () => stateOf('cuzkSidePanelStore')
   const isSelected = ({ _id }: Plat) => state.selectedPlats.some(plat => plat._id === _id)
   const mayEdit = () => userIsInRoleOrIsCompanyAdmin('real_estate.edit')
 
@@ -194,7 +192,7 @@ function parcelsOn(map: OpenMap) {
     const isLatest = () => mine === runs && screen.isOpen()
     Object.assign(state, { isLoading: true, failure: '' })
     try {
-      const listed = getters['cuzkSidePanelStore/plats']
+      const listed = getterOf('cuzkSidePanelStore/plats')
       const [known, picked] = await Promise.all([loadAdditionalInfoToCuzk(), findShown(parcels, listed)])
       if (!isLatest()) return
       const isFirst = ![...shown.values()].some(({ isPicked }) => isPicked)
@@ -208,7 +206,7 @@ function parcelsOn(map: OpenMap) {
       if (isLatest()) state.isLoading = false
     }
   }
-  const selectedParcels = () => getters['cuzkSidePanelStore/selectedParcels']
+  const selectedParcels = () => getterOf('cuzkSidePanelStore/selectedParcels')
 
   function fit(plats: readonly Plat[]): void {
     const bounds = new screen.library.maps.LatLngBounds()
@@ -288,8 +286,8 @@ function parcelsOn(map: OpenMap) {
   /** Parcels get their new colours, and their windows tell of the lease. */
   async function follow(rental: Rental): Promise<void> {
     asked = undefined
-    if (getters['cuzkSidePanelStore/parcels'].length) await store.dispatch('cuzkSidePanelStore/updateRental', rental)
-    if (panel().platsWithoutRentals.length) await store.dispatch('cuzkSidePanelStore/loadParcelsWithoutRentals')
+    if (getterOf('cuzkSidePanelStore/parcels').length) await act('cuzkSidePanelStore/updateRental', rental)
+    if (panel().platsWithoutRentals.length) await act('cuzkSidePanelStore/loadParcelsWithoutRentals')
     const known = await loadAdditionalInfoToCuzk()
     if (screen.isOpen()) drawAnew([...shown.values()], known)
   }
@@ -324,7 +322,7 @@ function parcelsOn(map: OpenMap) {
     control.showInForeground()
     control.onWindow = () => {}
     control.fieldAt = () => undefined
-    void store.dispatch('cuzkSidePanelStore/reset')
+    void act('cuzkSidePanelStore/reset')
   })
   return { state, showLayer, selectAndShow, selectPlat, makeLease, add, tell, mayEdit }
 }

@@ -1,5 +1,5 @@
-import type { Module } from 'vuex'
-import { latest, put } from '../../platform/browser.ts'
+import type { Module, MutationTree } from 'vuex'
+import { latest, type ModuleContext, put } from '../../platform/browser.ts'
 import type { Failure } from '../../platform/data.ts'
 import type { Extract } from '../data/extracts.ts'
 import { PlatUserDataApi } from '../data/platUserData.ts'
@@ -12,23 +12,26 @@ const state = () => ({
   /** Why they could not be loaded. */
   propertySheetsFailure: undefined as Failure | undefined,
 })
-export type PlatUserDataState = ReturnType<typeof state>
+type PlatUserDataState = ReturnType<typeof state>
 
 const sheets = latest()
 
-/** What the farm keeps about parcels. */
-const platUserDataStore: Module<PlatUserDataState, unknown> = {
-  state,
-  mutations: {
-    [SET_LOADING_PROPERTY_SHEETS]: put<PlatUserDataState, 'loadingPropertySheets'>('loadingPropertySheets'),
-    [SET_PROPERTY_SHEETS](now, found: Extract[]) {
-      now.propertySheets = found
-      now.propertySheetsFailure = undefined
-    },
-    setPropertySheetsFailure: put<PlatUserDataState, 'propertySheetsFailure'>('propertySheetsFailure'),
+const mutations = {
+  [SET_LOADING_PROPERTY_SHEETS]: put('loadingPropertySheets'),
+  [SET_PROPERTY_SHEETS](now, found: Extract[]) {
+    now.propertySheets = found
+    now.propertySheetsFailure = undefined
   },
+  setPropertySheetsFailure: put('propertySheetsFailure'),
+} satisfies MutationTree<PlatUserDataState>
+type Context = ModuleContext<PlatUserDataState, typeof mutations>
+
+/** What the farm keeps about parcels. */
+const platUserDataStore = {
+  state,
+  mutations,
   actions: {
-    async loadPropertySheets({ commit }, { propertySheetId }: { propertySheetId: string }) {
+    async loadPropertySheets({ commit }: Context, { propertySheetId }: { propertySheetId: string }) {
       commit(SET_LOADING_PROPERTY_SHEETS, true)
       commit(SET_PROPERTY_SHEETS, [])
       const asked = PlatUserDataApi.getPropertySheets.call({ propertySheetId })
@@ -38,5 +41,5 @@ const platUserDataStore: Module<PlatUserDataState, unknown> = {
       if (taken || failure) commit(SET_LOADING_PROPERTY_SHEETS, false)
     },
   },
-}
+} satisfies Module<PlatUserDataState, unknown>
 export default platUserDataStore

@@ -1,3 +1,4 @@
+import type { Place } from '../../core/data/geometry/index.ts'
 import type { OpenMap } from '../../map/offers.ts'
 import { session } from '../../platform/browser.ts'
 
@@ -7,7 +8,7 @@ export const LAYER = 'KN_PARCELS_PARCELS'
 const step = () => (history.state as { position?: number } | null)?.position
 interface View {
   step: number | undefined
-  center: google.maps.LatLngLiteral
+  center: Place
   zoom: number
   hasParcels: boolean
 }
@@ -24,7 +25,7 @@ export default async function returnToMap(map: OpenMap): Promise<void> {
   if (view?.step !== step()) return
   session.set(KEY, undefined)
   if (!view) return
-  const { showPlats } = await import('../ui/map/parts.ts')
+  const { showPlats } = await import('../ui/map/parcelPanels.ts')
   const { fam, isOpen } = map.screen
   if (!isOpen()) return
   const look = () => {

@@ -3,12 +3,13 @@ import { createStore, type Store } from 'vuex'
 import { Failure } from '../../platform/data.ts'
 import { setRoad } from '../../platform/methods/method.ts'
 import { extractOf } from '../data/extracts.ts'
-import sidePanelStore, { type SidePanelGetters, type SidePanelState } from './sidePanelStore.ts'
-import { uncovered } from './views.ts'
+import type { PanelParcel } from './panelParcels.ts'
+import sidePanelStore, { type SidePanelState } from './sidePanelStore.ts'
+import { uncovered } from './newlyVisibleBounds.ts'
 
 vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/answers.ts')),
-  ...(await import('../../platform/forms/browser/asking.ts')),
+  ...(await import('../../platform/forms/browser/latestAnswer.ts')),
 }))
 
 const LHOTA = '643205'
@@ -62,9 +63,10 @@ const untick = (key: string) => {
   const { selectedItems } = store.state.cuzkSidePanelStore
   store.commit('cuzkSidePanelStore/setSelectedItems', { ...selectedItems, [key]: false })
 }
-const getters = () => store.getters as SidePanelGetters
+const listed = (getter: 'parcels' | 'selectedParcels') =>
+  (store.getters as Record<string, PanelParcel[]>)[`cuzkSidePanelStore/${getter}`]!
 const told = () =>
-  getters()['cuzkSidePanelStore/parcels'].map(({ plat_code, plat_context, property_sheet_context: on }) =>
+  listed('parcels').map(({ plat_code, plat_context, property_sheet_context: on }) =>
     [plat_code, plat_context && `lease ${plat_context}`, on && `sheet ${on}`].filter(Boolean).join(', '),
   )
 
@@ -126,11 +128,11 @@ const cases: [what: string, steps: Step[], parcels: string[]][] = [
 test.each(cases)('the panel lists %s', async (_, steps, parcels) => {
   await take(steps)
   expect(told()).toEqual(parcels)
-  expect(getters()['cuzkSidePanelStore/selectedParcels']).toHaveLength(parcels.length)
+  expect(listed('selectedParcels')).toHaveLength(parcels.length)
 })
 
 test('a parcel that was unticked stays so when others come, and is ticked again once it has been away', async () => {
-  const chosen = () => getters()['cuzkSidePanelStore/selectedParcels'].map(({ plat_code }) => plat_code)
+  const chosen = () => listed('selectedParcels').map(({ plat_code }) => plat_code)
   await take([['loadUsedParcels']])
   untick(`1_${LHOTA}`)
   await take([['addRental', lease('A', '3')]])

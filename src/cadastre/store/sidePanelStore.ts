@@ -1,6 +1,6 @@
 import { markRaw } from 'vue'
-import type { ActionContext, Module } from 'vuex'
-import { latest, put } from '../../platform/browser.ts'
+import type { Module, MutationTree } from 'vuex'
+import { latest, type ModuleContext, put } from '../../platform/browser.ts'
 import { type RealEstate, RealEstatesApi } from '../../rentals/data/realEstates.ts'
 import type { Rental } from '../../rentals/data/rentals.ts'
 import { cuzkData } from '../data/cuzkData.ts'
@@ -28,12 +28,19 @@ const state = () => ({
   showCropColor: true,
 })
 export type SidePanelState = ReturnType<typeof state>
-export interface SidePanelGetters {
-  'cuzkSidePanelStore/plats': Plat[]
-  'cuzkSidePanelStore/parcels': PanelParcel[]
-  'cuzkSidePanelStore/selectedParcels': PanelParcel[]
-}
-type Context = ActionContext<SidePanelState, unknown>
+
+const mutations = {
+  [type.SET_PROPERTY_SHEETS]: put('propertySheets'),
+  [type.SET_RENTALS]: put('rentals'),
+  [type.SET_PLATS_WITHOUT_RENTALS]: put('platsWithoutRentals'),
+  [type.SET_USED_PLATS]: put('usedPlats'),
+  [type.SET_UNUSED_PLATS]: put('unUsedPlats'),
+  [type.SET_OWN_REAL_ESTATES]: put('ownRealEstates'),
+  [type.SET_WITHOUT_OWN_REAL_ESTATES]: put('withoutOwnRealEstates'),
+  [type.SET_SELECTED_ITEMS]: put('selectedItems'),
+  [type.SET_SHOW_CROP_COLOR]: put('showCropColor'),
+} satisfies MutationTree<SidePanelState>
+type Context = ModuleContext<SidePanelState, typeof mutations>
 
 /** Numbers repeat in every cadastral area. */
 const sheetKey = ({ propertySheet }: AddedSheet): string => {
@@ -43,30 +50,51 @@ const sheetKey = ({ propertySheet }: AddedSheet): string => {
 
 const without = <T>(list: readonly T[], position: number): T[] => list.filter((_, i) => i !== position)
 
+/** A parcel that comes is shown; one that was here stays as it was. */
+function updateSelectedItems({ state: now, commit }: Context): void {
+  const keys = [...parcelsOf(now).keys()]
+  commit(type.SET_SELECTED_ITEMS, Object.fromEntries(keys.map(key => [key, now.selectedItems[key] ?? true])))
+}
+
 /** A list of the server's that is switched on and off. Switching on fails with the server's reason. */
-function switched<T>(mutation: string, ask: () => Promise<T[]>) {
+function switched<T extends object>(ask: () => Promise<T[]>, take: (context: Context, list: T[]) => void) {
   const asking = latest()
   return {
-    async load({ commit, dispatch }: Context) {
+    async load(context: Context) {
       // thousands of outlines that nobody changes needn't be watched
-      if (await asking(ask(), found => commit(mutation, markRaw(found)))) await dispatch('updateSelectedItems')
+      if (await asking(ask(), found => take(context, markRaw(found)))) updateSelectedItems(context)
       else if (asking.state.failure) throw asking.state.failure
     },
-    async reset({ commit, dispatch }: Context) {
+    reset(context: Context) {
       asking.drop()
-      commit(mutation, [])
-      await dispatch('updateSelectedItems')
+      take(context, [])
+      updateSelectedItems(context)
     },
   }
 }
-const used = switched(type.SET_USED_PLATS, () => ParcelListsApi.getUsedPlats.call())
-const unused = switched(type.SET_UNUSED_PLATS, () => ParcelListsApi.getUnusedPlats.call())
-const bare = switched(type.SET_PLATS_WITHOUT_RENTALS, () => ParcelListsApi.getPlatsWithoutRental.call())
-const own = switched(type.SET_OWN_REAL_ESTATES, () => RealEstatesApi.getOwnRealEstates.call())
-const leftOut = switched(type.SET_WITHOUT_OWN_REAL_ESTATES, () => RealEstatesApi.getOwnRealEstates.call())
+const used = switched(
+  () => ParcelListsApi.getUsedPlats.call(),
+  ({ commit }, plats) => commit(type.SET_USED_PLATS, plats),
+)
+const unused = switched(
+  () => ParcelListsApi.getUnusedPlats.call(),
+  ({ commit }, plats) => commit(type.SET_UNUSED_PLATS, plats),
+)
+const withoutRentals = switched(
+  () => ParcelListsApi.getPlatsWithoutRental.call(),
+  ({ commit }, plats) => commit(type.SET_PLATS_WITHOUT_RENTALS, plats),
+)
+const own = switched(
+  () => RealEstatesApi.getOwnRealEstates.call(),
+  ({ commit }, realEstates) => commit(type.SET_OWN_REAL_ESTATES, realEstates),
+)
+const leftOut = switched(
+  () => RealEstatesApi.getOwnRealEstates.call(),
+  ({ commit }, realEstates) => commit(type.SET_WITHOUT_OWN_REAL_ESTATES, realEstates),
+)
 
 /** The parcels that somebody gathers in the map's panel, and which of them the map shows. */
-const sidePanelStore: Module<SidePanelState, unknown> = {
+const sidePanelStore = {
   state,
   getters: {
     plats: ({ usedPlats, platsWithoutRentals, unUsedPlats }): Plat[] => [
@@ -82,66 +110,55 @@ const sidePanelStore: Module<SidePanelState, unknown> = {
           selectedItems[getItemPropertyName(plat_code, cadastral_community_code)],
       ),
   },
-  mutations: {
-    [type.SET_PROPERTY_SHEETS]: put<SidePanelState, 'propertySheets'>('propertySheets'),
-    [type.SET_RENTALS]: put<SidePanelState, 'rentals'>('rentals'),
-    [type.SET_PLATS_WITHOUT_RENTALS]: put<SidePanelState, 'platsWithoutRentals'>('platsWithoutRentals'),
-    [type.SET_USED_PLATS]: put<SidePanelState, 'usedPlats'>('usedPlats'),
-    [type.SET_UNUSED_PLATS]: put<SidePanelState, 'unUsedPlats'>('unUsedPlats'),
-    [type.SET_OWN_REAL_ESTATES]: put<SidePanelState, 'ownRealEstates'>('ownRealEstates'),
-    [type.SET_WITHOUT_OWN_REAL_ESTATES]: put<SidePanelState, 'withoutOwnRealEstates'>('withoutOwnRealEstates'),
-    [type.SET_SELECTED_ITEMS]: put<SidePanelState, 'selectedItems'>('selectedItems'),
-    [type.SET_SHOW_CROP_COLOR]: put<SidePanelState, 'showCropColor'>('showCropColor'),
-  },
+  mutations,
   actions: {
-    async reset(context: Context) {
+    reset(context: Context) {
       context.commit(type.SET_RENTALS, [])
       context.commit(type.SET_PROPERTY_SHEETS, [])
       context.commit(type.SET_SHOW_CROP_COLOR, true)
-      for (const list of [unused, used, bare, own, leftOut]) await list.reset(context)
+      for (const list of [unused, used, withoutRentals, own, leftOut]) list.reset(context)
     },
 
-    async addPropertySheet({ state: { propertySheets }, commit, dispatch }: Context, sheet: AddedSheet) {
+    addPropertySheet(context: Context, sheet: AddedSheet) {
+      const { propertySheets } = context.state
       if (propertySheets.some(added => sheetKey(added) === sheetKey(sheet))) return
-      commit(type.SET_PROPERTY_SHEETS, [...propertySheets, sheet])
-      await dispatch('updateSelectedItems')
+      context.commit(type.SET_PROPERTY_SHEETS, [...propertySheets, sheet])
+      updateSelectedItems(context)
     },
-    async removePropertySheet({ state: { propertySheets }, commit, dispatch }: Context, position: number) {
-      commit(type.SET_PROPERTY_SHEETS, without(propertySheets, position))
-      await dispatch('updateSelectedItems')
+    removePropertySheet(context: Context, position: number) {
+      context.commit(type.SET_PROPERTY_SHEETS, without(context.state.propertySheets, position))
+      updateSelectedItems(context)
     },
 
-    async addRental({ state: { rentals }, commit, dispatch }: Context, rental: Rental) {
+    addRental(context: Context, rental: Rental) {
+      const { rentals } = context.state
       if (rentals.some(({ _id }) => _id === rental._id)) return
-      commit(type.SET_RENTALS, [...rentals, rental])
-      await dispatch('updateSelectedItems')
+      context.commit(type.SET_RENTALS, [...rentals, rental])
+      updateSelectedItems(context)
     },
     /** As it was stored anew; one that isn't there is added. */
-    async updateRental({ state: { rentals }, commit, dispatch }: Context, rental: Rental) {
-      commit(type.SET_RENTALS, [...rentals.filter(({ _id }) => _id !== rental._id), rental])
-      await dispatch('updateSelectedItems')
+    updateRental(context: Context, rental: Rental) {
+      const others = context.state.rentals.filter(({ _id }) => _id !== rental._id)
+      context.commit(type.SET_RENTALS, [...others, rental])
+      updateSelectedItems(context)
     },
-    async removeRental({ state: { rentals }, commit, dispatch }: Context, position: number) {
-      commit(type.SET_RENTALS, without(rentals, position))
-      await dispatch('updateSelectedItems')
+    removeRental(context: Context, position: number) {
+      context.commit(type.SET_RENTALS, without(context.state.rentals, position))
+      updateSelectedItems(context)
     },
 
     loadUnUsedParcels: unused.load,
     resetUnUsedParcels: unused.reset,
     loadUsedParcels: used.load,
     resetUsedParcels: used.reset,
-    loadParcelsWithoutRentals: bare.load,
-    resetParcelsWithoutRentals: bare.reset,
+    loadParcelsWithoutRentals: withoutRentals.load,
+    resetParcelsWithoutRentals: withoutRentals.reset,
     loadOwnRealEstates: own.load,
     resetOwnRealEstates: own.reset,
     showPlatsWithoutOwnRealEstates: leftOut.load,
     resetWithoutOwnRealEstates: leftOut.reset,
 
-    /** A parcel that comes is shown; one that was here stays as it was. */
-    updateSelectedItems({ state: now, commit }: Context) {
-      const keys = [...parcelsOf(now).keys()]
-      commit(type.SET_SELECTED_ITEMS, Object.fromEntries(keys.map(key => [key, now.selectedItems[key] ?? true])))
-    },
+    updateSelectedItems,
   },
-}
+} satisfies Module<SidePanelState, unknown>
 export default sidePanelStore

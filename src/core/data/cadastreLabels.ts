@@ -1,6 +1,6 @@
 import { formatDatesFromTo } from './dateRanges.ts'
 import { type DateLike, writeDate } from './dates.ts'
-import { listed, type OneOrMany } from './registry.ts'
+import { asList, type OneOrMany } from './registry.ts'
 
 export function buildParcelNumber(parcel: {
   PARCISLO?: string | number | null
@@ -30,4 +30,4 @@ function ownerLabel(owner: ParcelOwner | null | undefined): string {
 
 /** Markup with the owners' names; the pointer over a name tells since when and how much is owned. */
 export const buildKNParcelOwnersLabel = (owners: OneOrMany<ParcelOwner>): string =>
-  listed(owners).map(ownerLabel).join(', ')
+  asList(owners).map(ownerLabel).join(', ')

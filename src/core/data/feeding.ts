@@ -1,4 +1,4 @@
-import { listed, type OneOrMany } from './registry.ts'
+import { asList, type OneOrMany } from './registry.ts'
 
 /** Animals of one category, as the animal registry counts them in a stable. */
 export interface FeedingCategory {
@@ -29,9 +29,9 @@ export interface FeedingDaysAnswer {
 
 /** The establishments of the registry's answer, with lists wherever it gives single records. */
 function getNormalizedFeedingDaysResponse(answer: FeedingDaysAnswer | null | undefined): FeedingEstablishment[] {
-  return listed(answer?.KrmneDnyResult?.Provozovna).map(({ Staj, ...establishment }) => ({
+  return asList(answer?.KrmneDnyResult?.Provozovna).map(({ Staj, ...establishment }) => ({
     ...establishment,
-    ...(Staj && { Staj: listed(Staj).map(stable => ({ ...stable, Kategorie: [...listed(stable.Kategorie)] })) }),
+    ...(Staj && { Staj: asList(Staj).map(stable => ({ ...stable, Kategorie: [...asList(stable.Kategorie)] })) }),
   }))
 }
 

@@ -2,7 +2,7 @@ import { t } from '../../platform/data.ts'
 import type { DateLike } from './dates.ts'
 import { formatHectares } from './formatting.ts'
 import type { FieldOnBlock } from './landBlocks.ts'
-import { largest, listed } from './registry.ts'
+import { largest, asList } from './registry.ts'
 import type { WorkOnLand } from './workedArea.ts'
 
 export interface NamedField extends FieldOnBlock {
@@ -15,7 +15,7 @@ const hectares = (size: number | string) => `${formatHectares(size)} ha`
 
 /** The cadastral area that most of the field lies in. */
 export function getLandAreaName(field: Maybe<NamedField>): string | undefined {
-  return largest(listed(field?.land_area?.PREKRYVKATUZE))?.KUNAZEV ?? undefined
+  return largest(asList(field?.land_area?.PREKRYVKATUZE))?.KUNAZEV ?? undefined
 }
 
 /** `12,5 ha Lhota  orná půda "Za humny"`; a field without a name goes by its square and code in the registry. */

@@ -1,6 +1,6 @@
 import { t } from '../../platform/data.ts'
 import { type DateLike, dayOf, toDate } from './dates.ts'
-import { type Dated, isOpenEnd, listed, type OneOrMany, type Overlapping, validOn } from './registry.ts'
+import { type Dated, isOpenEnd, asList, type OneOrMany, type Overlapping, validOn } from './registry.ts'
 
 /** A measured property of a land block: slope, height, distance from water. */
 export interface BasicItem extends Dated {
@@ -68,7 +68,7 @@ export function transformFieldByDate<F extends FieldOnBlock>(field: F, date: Dat
 
 /** Number of the way of farming (conventional, organic, in conversion); -1 where the registry has none. */
 export function getTypeFromLandArea(items: OneOrMany<BasicItem>): number {
-  const type = listed(items)
+  const type = asList(items)
     .filter(item => item.KOD === 'EKO')
     .at(-1)
   const code = Number.parseInt(String(type?.HODNOTAINT), 10)

@@ -1,5 +1,5 @@
 import { t, textTable } from '../../platform/data.ts'
-import { type Dated, largest, listed, type OneOrMany, type Overlapping, validOn } from './registry.ts'
+import { type Dated, largest, asList, type OneOrMany, type Overlapping, validOn } from './registry.ts'
 import { type NamedLimits, type NitroAnswers, Nitro2016Data } from './tables/nitrateLimits.ts'
 
 export type { NitroAnswers } from './tables/nitrateLimits.ts'
@@ -61,11 +61,11 @@ interface FieldOnLand {
 
 /** What the registry says of the field's land on that day; where it says nothing, the level of its soil. */
 function getYieldLevel(field: FieldOnLand | null | undefined, date: Date | string): YieldLevel | undefined {
-  const records = listed(field?.land_area?.VYNOSHLADINA)
+  const records = asList(field?.land_area?.VYNOSHLADINA)
   if (!records.length) return undefined
   const level = Number(largest(records.filter(record => validOn(record, date)))?.VYNOSHLADINAKOD)
   if (level === 1 || level === 2 || level === 3) return level
-  const soil = largest(listed(field?.land_area?.BPEJ).filter(record => validOn(record, date)))
+  const soil = largest(asList(field?.land_area?.BPEJ).filter(record => validOn(record, date)))
   return appendix3tab1getYieldLevelByBpejCode(soil?.BPEJKOD)
 }
 

@@ -3,7 +3,7 @@ import { dayOf } from './dates.ts'
 /** The land registry gives a single record where there is one, and a list where there are several. */
 export type OneOrMany<T> = T | readonly T[] | null | undefined
 
-export function listed<T>(records: OneOrMany<T>): readonly T[] {
+export function asList<T>(records: OneOrMany<T>): readonly T[] {
   if (records === null || records === undefined) return []
   return Array.isArray(records) ? (records as readonly T[]) : [records as T]
 }

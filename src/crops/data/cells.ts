@@ -17,7 +17,7 @@ export interface BulkEditItem {
 export const keyOf = ({ fieldCrop, landArea, year }: BulkEditItem): string =>
   fieldCrop?._id ?? `${landArea._id}_${year}`
 
-export interface Period {
+export interface CropPeriod {
   valid_from?: Date | null | undefined
   valid_to?: Date | null | undefined
 }
@@ -35,7 +35,7 @@ function inYear(date: Date, year: number): Date {
  * before it begins, as winter wheat does, ends in the next year. A crop that is there keeps its own years of sowing and
  * harvest, whichever season it was ticked in. An empty end leaves the cell's own.
  */
-export function periodOf({ year, fieldCrop }: BulkEditItem, edited: Period, usingYear: boolean): Period {
+export function periodOf({ year, fieldCrop }: BulkEditItem, edited: CropPeriod, usingYear: boolean): CropPeriod {
   const moved = (date: Date, to: number) => (usingYear ? date : inYear(date, to))
   const sown = fieldCrop ? farmTime(fieldCrop.valid_from).getUTCFullYear() : year
   const harvested = fieldCrop?.valid_to ? farmTime(fieldCrop.valid_to).getUTCFullYear() : sown

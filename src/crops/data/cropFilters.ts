@@ -52,6 +52,9 @@ export const fieldsAsked = (filters: CropFilters): UserFilters => ({
   ...(filters.cropsOverlay && { crops_overlay: true }),
 })
 
+/** By what a season is ticked as a whole. */
+export type SeasonFilters = UserFilters & { showOnlyFilteredCrops?: boolean }
+
 /** The only crop that cells show, if they are to leave out the others. */
 export const onlyCrop = ({ crop, showOnlyFilteredCrops }: CropFilters): string | undefined =>
   (showOnlyFilteredCrops && crop !== NO_CROP && crop) || undefined

@@ -2,13 +2,13 @@ import { round } from '../../core/data/numbers.ts'
 import type { CropCoverage } from '../../fields/data/fieldCrops.ts'
 
 /** What the registry says of a field's land, as far as the overview tells it. */
-interface Land {
+interface BlockData {
   ZKOD?: string
   CTVEREC?: string
   district?: { KUKOD?: string; KUNAZEV?: string; municipality?: { zip?: string } }
 }
 type CropField = CropCoverage['land_areas'][number]
-export const landOf = ({ land_area }: CropField): Land => land_area
+export const landOf = ({ land_area }: CropField): BlockData => land_area
 export const blockOf = (field: CropField): string =>
   [landOf(field).ZKOD, landOf(field).CTVEREC].filter(Boolean).join(' ')
 

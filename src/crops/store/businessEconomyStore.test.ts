@@ -4,7 +4,7 @@ import { Failure } from '../../platform/data.ts'
 import { setRoad } from '../../platform/methods/method.ts'
 import businessEconomyStore, { type BusinessEconomyState } from './businessEconomyStore.ts'
 
-vi.mock('../../platform/browser.ts', () => import('../../platform/forms/browser/asking.ts'))
+vi.mock('../../platform/browser.ts', () => import('../../platform/forms/browser/latestAnswer.ts'))
 
 const opened = () =>
   createStore<{ businessEconomyStore: BusinessEconomyState }>({

@@ -1,14 +1,14 @@
-import type { Module } from 'vuex'
+import type { Module, MutationTree } from 'vuex'
 import { getName } from '../../core/data/fieldNames.ts'
 import { EagriCropsApi } from '../../eagri/data/codeLists/crops.ts'
 import { type FieldCrop, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
-import type { UserFilters } from '../../fields/data/fieldFilters.ts'
-import { answered, latest, put } from '../../platform/browser.ts'
+import { answered, latest, type ModuleContext, put } from '../../platform/browser.ts'
 import { Failure, t, textTable } from '../../platform/data.ts'
 import { ClientStorage } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
-import { type BulkEditItem, keyOf, type Period, periodOf } from '../data/cells.ts'
+import { type BulkEditItem, keyOf, type CropPeriod, periodOf } from '../data/cells.ts'
+import type { SeasonFilters } from '../data/cropFilters.ts'
 import { type ChangedCrop, CropPlanApi, PORTION, type SentCrop } from '../data/cropPlan.ts'
 import { changeOf, type EditedCrop, sownBy, wholeCrop } from '../data/edits.ts'
 import { clashesAmong } from '../data/clashes.ts'
@@ -86,27 +86,45 @@ async function inPortions<T>(
 
 const checking = latest()
 
-const cropsStore: Module<CropsState, unknown> = {
-  namespaced: true,
+const mutations = {
+  setBulkEditItems: put('bulkEditItems'),
+  setBulkEditYears: put('bulkEditYears'),
+  setCropOptions: put('cropOptions'),
+  setSavingBulkEdit: put('savingBulkEdit'),
+  setSaving: put('saving'),
+  setCheckingOverlays: put('checkingOverlays'),
+  setFieldsWithOverlays: put('fieldsWithOverlays'),
+  setRemovingBulkEdit: put('removingBulkEdit'),
+  setRemoving: put('removing'),
+} satisfies MutationTree<CropsState>
+type Context = ModuleContext<CropsState, typeof mutations>
+
+/** What is done isn't ticked any more; ticks that came meanwhile stay. */
+function finish({ commit, state: now }: Context, items: readonly BulkEditItem[]): void {
+  const done = new Set(items.map(keyOf))
+  commit('setBulkEditItems', new Map([...now.bulkEditItems].filter(([key]) => !done.has(key))))
+  commit('setBulkEditYears', new Map())
+  forget(items.map(({ fieldCrop, landArea }) => fieldCrop ?? { land_area_id: landArea._id }))
+}
+
+/** Which crops are to grow, and from when to when. */
+export interface OverlapQuestion {
+  items: readonly BulkEditItem[]
+  usingYear: boolean
+  validFrom?: Date | null | undefined
+  validTo?: Date | null | undefined
+}
+
+const cropsStore = {
   state,
   getters: {
     getMapKey: () => keyOf,
     isItemEdited: from => (item: BulkEditItem) => from.bulkEditItems.has(keyOf(item)),
     getOptionByValue: from => (value: unknown) => from.cropOptions.find(option => option.value === value),
   },
-  mutations: {
-    setBulkEditItems: put('bulkEditItems'),
-    setBulkEditYears: put('bulkEditYears'),
-    setCropOptions: put('cropOptions'),
-    setSavingBulkEdit: put('savingBulkEdit'),
-    setSaving: put('saving'),
-    setCheckingOverlays: put('checkingOverlays'),
-    setFieldsWithOverlays: put('fieldsWithOverlays'),
-    setRemovingBulkEdit: put('removingBulkEdit'),
-    setRemoving: put('removing'),
-  },
+  mutations,
   actions: {
-    async loadCropOptions({ commit }) {
+    async loadCropOptions({ commit }: Context) {
       const crops = (await answered(EagriCropsApi.getCrops.call()))?.answer
       if (!crops) return
       const options = crops.map(crop => ({
@@ -119,7 +137,7 @@ const cropsStore: Module<CropsState, unknown> = {
     },
 
     /** Fails if the server refuses, so that whoever asked can keep what was typed. */
-    async saveItem({ commit }, crop: SentCrop) {
+    async saveItem({ commit }: Context, crop: SentCrop) {
       commit('setSaving', true)
       try {
         await FieldCropsApi.createOrUpdateFieldsCrop.call({ ...crop, alone: true })
@@ -129,7 +147,7 @@ const cropsStore: Module<CropsState, unknown> = {
       forget([crop])
       feedback(told('cropSaved'))
     },
-    async removeItem({ commit }, crop: FieldCrop) {
+    async removeItem({ commit }: Context, crop: Pick<FieldCrop, '_id' | 'land_area_id'>) {
       commit('setRemoving', true)
       try {
         await FieldCropsApi.removeFieldsCrop.call({ _id: crop._id })
@@ -142,25 +160,25 @@ const cropsStore: Module<CropsState, unknown> = {
 
     /** Cells that the server refuses stay ticked, and the failure says how many there are. */
     async saveItems(
-      { commit, dispatch },
-      { items, editedItem, usingYear }: { items: BulkEditItem[]; editedItem: EditedCrop; usingYear: boolean },
+      context: Context,
+      { items, editedItem, usingYear }: { items: readonly BulkEditItem[]; editedItem: EditedCrop; usingYear: boolean },
     ) {
       const cropOf = (item: BulkEditItem): SentCrop | ChangedCrop => {
         const period = periodOf(item, editedItem, usingYear) as Pick<FieldCrop, 'valid_from' | 'valid_to'>
         if (item.fieldCrop) return changeOf(item.fieldCrop, editedItem, period)
         return { ...wholeCrop(sownBy(editedItem, undefined), period), land_area_id: item.landArea._id }
       }
-      commit('setSavingBulkEdit', true)
+      context.commit('setSavingBulkEdit', true)
       try {
         const sent = (portion: (SentCrop | ChangedCrop)[]) => CropPlanApi.save.call(portion)
-        await inPortions(items, cropOf, sent, finished => void dispatch('finish', finished))
+        await inPortions(items, cropOf, sent, finished => finish(context, finished))
         feedback('crops.saved')
       } finally {
-        commit('setSavingBulkEdit', false)
+        context.commit('setSavingBulkEdit', false)
       }
     },
     /** The same cells with their crops as they are stored by now; what is ticked follows. */
-    async lookAgain({ commit, state: now }, items: readonly BulkEditItem[]): Promise<readonly BulkEditItem[]> {
+    async lookAgain({ commit, state: now }: Context, items: readonly BulkEditItem[]): Promise<readonly BulkEditItem[]> {
       const fields = items.map(({ landArea }) => landArea._id)
       const seasons = [...new Set(items.map(({ year }) => year))]
       const grown = await answered(Promise.all(seasons.map(year => CropPlanApi.ofSeason.call(fields, year))))
@@ -173,33 +191,22 @@ const cropsStore: Module<CropsState, unknown> = {
       return items.map(seen)
     },
     /** A group's crop goes on growing on all of its fields; it is removed with the group's own dialog. */
-    async removeItems({ commit, dispatch }, { items }: { items: BulkEditItem[] }) {
+    async removeItems(context: Context, { items }: { items: readonly BulkEditItem[] }) {
       const crops = items.filter(({ fieldCrop }) => fieldCrop?.land_area_id)
       const ofGroups = items.filter(({ fieldCrop }) => fieldCrop && !fieldCrop.land_area_id).length
-      commit('setRemovingBulkEdit', true)
+      context.commit('setRemovingBulkEdit', true)
       try {
         const idOf = ({ fieldCrop }: BulkEditItem) => fieldCrop!._id
-        await inPortions(crops, idOf, CropPlanApi.remove.call, finished => void dispatch('finish', finished))
+        await inPortions(crops, idOf, CropPlanApi.remove.call, finished => finish(context, finished))
         if (ofGroups) feedback(t('crops.groupsStay', { count: ofGroups }), 6000)
         else feedback(told('cropsDeleted'))
       } finally {
-        commit('setRemovingBulkEdit', false)
+        context.commit('setRemovingBulkEdit', false)
       }
     },
-    /** What is done isn't ticked any more; ticks that came meanwhile stay. */
-    finish({ commit, state: now }, items: readonly BulkEditItem[]) {
-      const done = new Set(items.map(keyOf))
-      commit('setBulkEditItems', new Map([...now.bulkEditItems].filter(([key]) => !done.has(key))))
-      commit('setBulkEditYears', new Map())
-      forget(items.map(({ fieldCrop, landArea }) => fieldCrop ?? { land_area_id: landArea._id }))
-    },
-
     /** Finds cells whose crop would grow beside another one of the same field. */
-    async checkOverlays(
-      { commit },
-      { items, usingYear, ...edited }: { items: BulkEditItem[]; usingYear: boolean; validFrom?: Date; validTo?: Date },
-    ) {
-      const period: Period = { valid_from: edited.validFrom, valid_to: edited.validTo }
+    async checkOverlays({ commit }: Context, { items, usingYear, ...edited }: OverlapQuestion) {
+      const period: CropPeriod = { valid_from: edited.validFrom, valid_to: edited.validTo }
       const isMoved = edited.validFrom || edited.validTo
       const asked = items.flatMap((item, index) => {
         const { valid_from, valid_to } = periodOf(item, period, usingYear)
@@ -212,7 +219,8 @@ const cropsStore: Module<CropsState, unknown> = {
       }
       const questions = asked.map(({ item: { fieldCrop, landArea }, valid_from, valid_to }) => ({
         ...(fieldCrop && { _id: fieldCrop._id }),
-        land_area_id: landArea._id,
+        // the crop of a group names no field
+        ...(landArea._id && { land_area_id: landArea._id }),
         valid_from,
         ...(valid_to && { valid_to }),
       }))
@@ -230,7 +238,7 @@ const cropsStore: Module<CropsState, unknown> = {
       if (ready || failure) commit('setCheckingOverlays', false)
     },
 
-    setBulkEditItem({ commit, state: now }, item: BulkEditItem) {
+    setBulkEditItem({ commit, state: now }: Context, item: BulkEditItem) {
       const items = new Map(now.bulkEditItems)
       if (item.checked) items.set(keyOf(item), item)
       else items.delete(keyOf(item))
@@ -238,12 +246,8 @@ const cropsStore: Module<CropsState, unknown> = {
     },
     /** All crops of a season, on fields that aren't in sight too. */
     async bulkEditSelectAllByYear(
-      { commit, state: now },
-      {
-        year,
-        filters,
-        value,
-      }: { year: number; filters: UserFilters & { showOnlyFilteredCrops?: boolean }; value: boolean },
+      { commit, state: now }: Context,
+      { year, filters, value }: { year: number; filters: SeasonFilters; value: boolean },
     ) {
       commit('setBulkEditYears', new Map(now.bulkEditYears).set(year, value))
       const find = async () => {
@@ -270,9 +274,9 @@ const cropsStore: Module<CropsState, unknown> = {
       }
       commit('setBulkEditItems', items)
     },
-    resetBulkEditItems: ({ commit }) => commit('setBulkEditItems', new Map()),
-    resetBulkEditYears: ({ commit }) => commit('setBulkEditYears', new Map()),
+    resetBulkEditItems: ({ commit }: Context) => commit('setBulkEditItems', new Map()),
+    resetBulkEditYears: ({ commit }: Context) => commit('setBulkEditYears', new Map()),
   },
-}
+} satisfies Module<CropsState, unknown>
 
 export default cropsStore

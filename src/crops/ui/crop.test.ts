@@ -2,16 +2,23 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { defineComponent, h } from 'vue'
-import { createStore } from 'vuex'
 import { instantAt } from '../../core/data/clock.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import { freshStores } from '../../platform/testing/browser/freshStores.ts'
 import { type Edits, FormFrame, type FormState, useFormState } from '../../widgets/offers.ts'
 import { kit } from '../../widgets/testing.ts'
 import { changesOf, CropForm, editable, type EditedCrop } from '../data/edits.ts'
 import Crop from './Crop.vue'
 
 vi.mock('./usualCrops.ts', () => ({ usualCrops: () => [] }))
+
+freshStores({
+  cropsStore: {
+    state: { cropOptions: [{ value: 'barley', label: 'Ječmen', group: '1' }] },
+    actions: { loadCropOptions() {} },
+  },
+})
 
 const oneYear = { valid_from: instantAt(2027, 1, 1), valid_to: instantAt(2027, 12, 31) }
 const stored = {
@@ -27,11 +34,6 @@ const stored = {
 async function open(crop: Partial<FieldCrop>, props: object = {}) {
   let saved: Edits | undefined
   let form!: FormState<EditedCrop>
-  const cropsStore = {
-    namespaced: true,
-    state: { cropOptions: [{ value: 'barley', label: 'Ječmen', group: '1' }] },
-    actions: { loadCropOptions() {} },
-  }
   const Page = defineComponent({
     setup() {
       const save = async (_: unknown, edits: Edits) => void (saved = edits)
@@ -39,8 +41,7 @@ async function open(crop: Partial<FieldCrop>, props: object = {}) {
       return () => h(FormFrame, { form: form as FormState }, () => h(Crop, { form, ...props }))
     },
   })
-  const plugins = [kit(), createStore({ modules: { cropsStore } })]
-  const page = mount(Page, { attachTo: document.body, global: { plugins } })
+  const page = mount(Page, { attachTo: document.body, global: { plugins: [kit()] } })
   await flushPromises()
   return { page, form, saved: () => saved }
 }

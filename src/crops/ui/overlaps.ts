@@ -1,10 +1,10 @@
 import { onScopeDispose, watch } from 'vue'
-import { useStore } from 'vuex'
+import { act } from '../../platform/browser.ts'
 import { same } from '../../platform/data.ts'
+import type { OverlapQuestion } from '../store/cropsStore.ts'
 
 /** Asks for overlaps once typing pauses, and only when what they depend on has changed. */
-export function useOverlapCheck(question: () => object | undefined): void {
-  const store = useStore()
+export function useOverlapCheck(question: () => OverlapQuestion | undefined): void {
   let timer: ReturnType<typeof setTimeout> | undefined
   watch(
     question,
@@ -12,7 +12,7 @@ export function useOverlapCheck(question: () => object | undefined): void {
       if (same(asked, before)) return
       clearTimeout(timer)
       // opening asks at once, typing after a moment
-      if (asked) timer = setTimeout(() => void store.dispatch('cropsStore/checkOverlays', asked), before ? 400 : 0)
+      if (asked) timer = setTimeout(() => void act('cropsStore/checkOverlays', asked), before ? 400 : 0)
     },
     { immediate: true },
   )

@@ -2,11 +2,11 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Component } from 'vue'
-import { createStore } from 'vuex'
 import { instantAt } from '../../core/data/clock.ts'
 import { startMirror } from '../../platform/browser.ts'
 import { Failure } from '../../platform/data.ts'
 import { setRoad } from '../../platform/methods/method.ts'
+import { freshStores } from '../../platform/testing/browser/freshStores.ts'
 import { kit } from '../../widgets/testing.ts'
 import type { ChangedCrop } from '../data/cropPlan.ts'
 import cropsStore from '../store/cropsStore.ts'
@@ -22,6 +22,8 @@ vi.mock('../../platform/data.ts', async original => ({
 const period = { valid_from: instantAt(2027, 3, 1), valid_to: instantAt(2027, 8, 31) }
 const crop = { _id: 'a', land_area_id: 'lan', crop_id: 'wheat', fertilizer: true, ...period }
 
+freshStores({ cropsStore })
+
 const answers = new Map<string, (sent: unknown) => unknown>()
 beforeEach(() => {
   startMirror()
@@ -30,11 +32,10 @@ beforeEach(() => {
 afterEach(() => document.body.replaceChildren())
 
 function open(dialog: Component, props: object) {
-  const store = createStore({ modules: { cropsStore } })
   const page = mount(dialog, {
     attachTo: document.body,
     props: { showDialog: true, ...props },
-    global: { plugins: [kit(), store] },
+    global: { plugins: [kit()] },
   })
   const press = async (label: string) => {
     const buttons = [...document.querySelectorAll<HTMLElement>('.v-dialog button')]

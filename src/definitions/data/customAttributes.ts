@@ -10,7 +10,7 @@ import {
   text,
   textTable,
 } from '../../platform/data.ts'
-import { ids, ListAsked, type Listed } from './listing.ts'
+import { ids, ListAsked, type ListPage } from './listing.ts'
 import { CONTEXT, CustomAttributesSchema, TYPE } from './schemas/customAttributes.ts'
 
 export const CustomAttributes = collection('Orvana.CustomAttributes', CustomAttributesSchema, {
@@ -72,7 +72,7 @@ export const CustomAttributesApi = {
     clean: true,
     may: 'signedIn',
     on: 'server',
-    gives: as<Listed<CustomAttribute>>(),
+    gives: as<ListPage<CustomAttribute>>(),
   }),
 
   getById: method('Orvana_CustomAttributes_GetCustomAttributeById', {

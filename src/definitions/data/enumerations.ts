@@ -12,7 +12,7 @@ import {
   textTable,
   userIsInRoleOrIsCompanyAdmin,
 } from '../../platform/data.ts'
-import { ids, ListAsked, type Listed } from './listing.ts'
+import { ids, ListAsked, type ListPage } from './listing.ts'
 import {
   type Adapter,
   ADAPTERS,
@@ -79,7 +79,7 @@ export const EnumerationsApi = {
     args: [ListAsked],
     clean: true,
     ...reading,
-    gives: as<Listed<Enumeration>>(),
+    gives: as<ListPage<Enumeration>>(),
   }),
   getById: method('Orvana_CustomAttributes_GetEnumerationById', {
     args: [record({ _id: text() })],
@@ -112,7 +112,7 @@ export const EnumerationValuesApi = {
     args: [ListAsked.extend({ enumeration_id: text(), search: text().max(200).optional(), _id: ids() })],
     clean: true,
     ...reading,
-    gives: as<Listed<EnumerationValue>>(),
+    gives: as<ListPage<EnumerationValue>>(),
   }),
   getById: method('Orvana_CustomAttributes_GetEnumerationValueById', {
     args: [record({ _id: text(), enumeration_id: text() })],

@@ -1,5 +1,5 @@
 import { as, collection, type DocumentOf, free, list, method, record, text } from '../../platform/data.ts'
-import { ListAsked, type Listed } from './listing.ts'
+import { ListAsked, type ListPage } from './listing.ts'
 import { EnumerationsMapEntry, EnumerationsMapSchema, MAPPED } from './schemas/enumerations.ts'
 
 /** What the farm's kinds of work and crops are called in its accounting. */
@@ -22,7 +22,7 @@ export const EnumerationsMapApi = {
     clean: true,
     may: 'signedIn',
     on: 'server',
-    gives: as<Listed<EnumerationsMapRow>>(),
+    gives: as<ListPage<EnumerationsMapRow>>(),
   }),
 
   /**

@@ -8,7 +8,7 @@ export const ListAsked = PaginationSchema.extend({
 })
 /** Only these, among them such as are offered no more: a record that holds them still tells their names. */
 export const ids = () => list(text().max(100)).optional()
-export interface Listed<T> {
+export interface ListPage<T> {
   items: T[]
   serverItemsLength: number
 }

@@ -13,9 +13,9 @@ import {
   unchangedSince,
 } from '../../platform/data.ts'
 import { transact } from '../../platform/server.ts'
-import type { ListAsked, Listed } from '../data/listing.ts'
+import type { ListAsked, ListPage } from '../data/listing.ts'
 
-export function listed<T extends object>(all: readonly T[], asked: Doc<typeof ListAsked>): Listed<T> {
+export function listed<T extends object>(all: readonly T[], asked: Doc<typeof ListAsked>): ListPage<T> {
   const { items, totalItems } = pageOf(all, { ...asked, itemsPerPage: Math.max(0, asked.itemsPerPage) })
   return { items, serverItemsLength: totalItems }
 }

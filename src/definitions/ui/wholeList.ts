@@ -1,2 +1,2 @@
 /** A list whole, as people read it. */
-export const all = { page: 1, itemsPerPage: 0, sortBy: ['name'], sortDesc: [false] }
+export const wholeList = { page: 1, itemsPerPage: 0, sortBy: ['name'], sortDesc: [false] }

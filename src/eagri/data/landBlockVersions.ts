@@ -1,4 +1,4 @@
-import { type OneOrMany, listed } from '../../core/data/registry.ts'
+import { type OneOrMany, asList } from '../../core/data/registry.ts'
 
 interface ParcelVersion {
   PARCELAVERZEOD?: string | null
@@ -16,7 +16,7 @@ export interface ParcelRecord {
 export function extractCurrentParcelVersion(parcel: ParcelRecord | null | undefined) {
   if (!parcel) return undefined
   return (
-    listed(parcel.PARCELAVERZE)
+    asList(parcel.PARCELAVERZE)
       .filter(version => !version.PARCELAVERZEDO)
       .at(-1) ?? null
   )
@@ -24,7 +24,7 @@ export function extractCurrentParcelVersion(parcel: ParcelRecord | null | undefi
 
 /** The version that ends last, or has no end. */
 export function extractLatestParcelVersion(parcel: ParcelRecord): ParcelVersion | undefined {
-  const [first, ...others] = listed(parcel.PARCELAVERZE)
+  const [first, ...others] = asList(parcel.PARCELAVERZE)
   return others.reduce<ParcelVersion | undefined>((latest, next) => {
     if (!next.PARCELAVERZEDO) return next
     return latest?.PARCELAVERZEDO && next.PARCELAVERZEDO > latest.PARCELAVERZEDO ? next : latest

@@ -34,6 +34,7 @@ const Filters = record({
 
 /** What the editor of a block may say of a field: owner, record and outline are the server's business. */
 export const ListedField = FieldsSchema.pick('_id', 'name', 'size', 'valid_from', 'valid_to', 'water_length').partial()
+export type ListedField = ReturnType<typeof ListedField.clean>
 
 export interface FieldsCheck {
   mismatchFields: { landArea: LandBlock; fields: Field[]; otherFields: Field[]; fieldsArea: number }[]

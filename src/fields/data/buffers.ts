@@ -12,7 +12,7 @@ import {
   unchangedSince,
 } from '../../platform/data.ts'
 import { fieldToChange, mustNotHaveEnded } from './endedFields.ts'
-import type { Land } from './outlineCheck.ts'
+import type { Land } from '../../core/data/geometry/shapes.ts'
 import { SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { FieldBuffersSchema, formSchema } from './schemas/buffers.ts'

@@ -17,7 +17,7 @@ export interface AgriEnvironment extends Dated {
   VYMPREKRYV?: string
 }
 /** A cadastral parcel, as far as it lies under the field. */
-export interface OwnedParcel extends ParcelOverlap {
+export interface ParcelUnderField extends ParcelOverlap {
   KUNAZEV?: string
   VLASTNICI: ParcelOwner[]
 }
@@ -39,7 +39,7 @@ export const landAnswers = {
     ...reading,
     gives: as<AgriEnvironment[]>(),
   }),
-  parcels: method('Orvana_EagriNG_GetKN', { args: [text()], ...reading, gives: as<OwnedParcel[]>() }),
+  parcels: method('Orvana_EagriNG_GetKN', { args: [text()], ...reading, gives: as<ParcelUnderField[]>() }),
   pests: method('Orvana_Eagri_GetHarmfulOrganismsByCadastralCode', {
     args: [record({ cadastralCode: code() })],
     ...reading,

@@ -3,12 +3,10 @@ import { FieldCrops } from './cropRecords.ts'
 import { type Field, Fields } from './fieldRecords.ts'
 import { alive } from './validity.ts'
 
-type Place = Readonly<Field>
-
 /** Land of one field that is another's since. */
-export interface Passing {
-  from: Place
-  to: Place
+export interface PassedLand {
+  from: Readonly<Field>
+  to: Readonly<Field>
   /** How much of the former field went there, and how much of the new one came from it: 1 is all of it. */
   given: number
   taken: number
@@ -16,15 +14,15 @@ export interface Passing {
 
 export interface Lineage {
   /** The fields with all that they were made of and became; what was before goes first. */
-  fields: readonly Place[]
-  became(id: string): readonly Passing[]
-  madeOf(id: string): readonly Passing[]
+  fields: readonly Readonly<Field>[]
+  became(id: string): readonly PassedLand[]
+  madeOf(id: string): readonly PassedLand[]
 }
 
 /** The past and the future of fields: how their land was divided and joined, by its hectares. */
-export function lineageOf(fields: readonly Place[]): Lineage {
+export function lineageOf(fields: readonly Readonly<Field>[]): Lineage {
   const known = new Map(fields.map(field => [field._id, field]))
-  const learn = (found: readonly Place[]) => {
+  const learn = (found: readonly Readonly<Field>[]) => {
     const unknown = found.filter(({ _id }) => !known.has(_id))
     for (const field of unknown) known.set(field._id, field)
     return unknown
@@ -44,7 +42,7 @@ export function lineageOf(fields: readonly Place[]): Lineage {
   const order = formerFirst([...known.keys()], links).map(id => known.get(id)!)
   const passings = order.flatMap(from => {
     const later = links.after(from._id).map(id => known.get(id)!)
-    return sharesOf(later, to => to.size).map(([to, given]): Passing => ({ from, to, given, taken: 0 }))
+    return sharesOf(later, to => to.size).map(([to, given]): PassedLand => ({ from, to, given, taken: 0 }))
   })
   const [became, madeOf] = [groupedBy(passings, each => each.from._id), groupedBy(passings, each => each.to._id)]
   for (const former of madeOf.values())
@@ -85,7 +83,10 @@ class Links {
   }
 }
 
-function linkedTo(fields: readonly Place[], known: ReadonlyMap<string, Place>): readonly Place[] {
+function linkedTo(
+  fields: readonly Readonly<Field>[],
+  known: ReadonlyMap<string, Readonly<Field>>,
+): readonly Readonly<Field>[] {
   const ids = fields.map(field => field._id)
   const named = fields.flatMap(({ previous_field_id, joined_into }) => [previous_field_id ?? '', joined_into ?? ''])
   const unknown = named.filter(id => id && !known.has(id))
@@ -98,21 +99,21 @@ function linkedTo(fields: readonly Place[], known: ReadonlyMap<string, Place>): 
  * Fields did not always say what they were joined into. There a crop that grew on tells it: it ended when the new field
  * began on the same soil block.
  */
-function joinedLongAgo(fields: readonly Place[]): [former: Place, field: Place][] {
+function joinedLongAgo(fields: readonly Readonly<Field>[]): [former: Readonly<Field>, field: Readonly<Field>][] {
   const beginnings = [...new Set(fields.map(field => field.valid_from.getTime()))].map(time => new Date(time))
   const passedOn = { ...alive, parent_id: null, passed_on: true, valid_to: { $in: beginnings } }
   const crops = beginnings.length ? FieldCrops.find(ownedWhere(passedOn)).frozen() : []
   if (!crops.length) return []
   const ended = new Map(crops.map(({ land_area_id = '', valid_to }) => [land_area_id, valid_to?.getTime()]))
   const former = Fields.find(ownedWhere({ _id: { $in: [...ended.keys()] } })).frozen()
-  const isSame = (one: Place, other: Place) =>
+  const isSame = (one: Readonly<Field>, other: Readonly<Field>) =>
     !!one.land_area?.ZKOD &&
     one.land_area.ZKOD === other.land_area?.ZKOD &&
     one.land_area.CTVEREC === other.land_area.CTVEREC
   return fields.flatMap(field =>
     former
       .filter(one => ended.get(one._id) === field.valid_from.getTime() && isSame(one, field))
-      .map((one): [Place, Place] => [one, field]),
+      .map((one): [Readonly<Field>, Readonly<Field>] => [one, field]),
   )
 }
 

@@ -1,11 +1,10 @@
-import type { MultiPolygon, Polygon, Position } from 'geojson'
+import type { Position } from 'geojson'
 import { hectares } from '../../core/data/geometry/ellipsoid.ts'
 import { fixLinearRing } from '../../core/data/geometry/rings.ts'
+import type { Land } from '../../core/data/geometry/shapes.ts'
 import { formatHectares } from '../../core/data/formatting.ts'
 import { isGlobalVersion } from '../../core/data/instance.ts'
 import { copy, Failure, t } from '../../platform/data.ts'
-
-export type Land = Polygon | MultiPolygon
 
 /** The geometry library is large, so only the server brings it; the browser's trial run takes any outline. */
 let fault: (outline: Land) => string | undefined = () => undefined

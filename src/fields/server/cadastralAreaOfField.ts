@@ -3,7 +3,7 @@ import { oturf, partsOf } from '../../core/data/geometry/index.ts'
 import { securityQueryWrapper } from '../../platform/data.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import { Fields } from '../data/fieldRecords.ts'
-import type { Land } from '../data/outlineCheck.ts'
+import type { Land } from '../../core/data/geometry/shapes.ts'
 import type { LandArea } from '../data/schemas/fields.ts'
 
 type District = NonNullable<LandArea['district']>

@@ -74,9 +74,9 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
   }
 }
 
-type Place = Pick<Field, '_id' | 'name' | 'size' | 'land_area' | 'previous_field_id' | 'valid_from' | 'valid_to'>
+type CoveredField = Pick<Field, '_id' | 'name' | 'size' | 'land_area' | 'previous_field_id' | 'valid_from' | 'valid_to'>
 interface Grown {
-  field: Place
+  field: CoveredField
   size: number
 }
 const hectaresOf = (land: readonly Grown[]) => land.reduce((sum, { size }) => sum + size, 0)
@@ -85,8 +85,8 @@ const hectaresOf = (land: readonly Grown[]) => land.reduce((sum, { size }) => su
  * Land that was divided or merged in the season is there as what it was and as what it became. Of each piece, which is a
  * soil block or a field drawn beside them, the most counts that there was at one time.
  */
-function atOneTime(land: readonly Grown[], fieldOf: (id: string) => Place | undefined): Grown[] {
-  function pieceOf(field: Place): string {
+function atOneTime(land: readonly Grown[], fieldOf: (id: string) => CoveredField | undefined): Grown[] {
+  function pieceOf(field: CoveredField): string {
     let whole = field
     for (let former; (former = fieldOf(whole.previous_field_id ?? ''));) whole = former
     const { ZKOD, CTVEREC } = whole.land_area ?? {}

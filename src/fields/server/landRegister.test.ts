@@ -6,7 +6,7 @@ import '../../eagri/server/index.ts'
 import { asUser } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
 import { Fields } from '../data/fields.ts'
-import type { OwnedParcel } from '../data/landAnswers.ts'
+import type { ParcelUnderField } from '../data/landAnswers.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -22,7 +22,7 @@ test('a farm is told whose its land is, by its share of the block; another farm 
     return Fields.insert({ name: 'Za humny', size: 5, valid_from: new Date(2020, 0, 1), land_area })
   })
 
-  const [parcel] = await jana.call<OwnedParcel[]>('Orvana_EagriNG_GetKN', half)
+  const [parcel] = await jana.call<ParcelUnderField[]>('Orvana_EagriNG_GetKN', half)
   expect(parcel).toMatchObject({ PARCISLO: '210', VYMPREKRYV: '3.00' })
   expect(parcel!.VLASTNICI.length).toBeGreaterThan(0)
 

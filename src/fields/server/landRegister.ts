@@ -7,7 +7,7 @@ import {
   type AgriEnvironment,
   type Environment,
   landAnswers,
-  type OwnedParcel,
+  type ParcelUnderField,
   type Pest,
 } from '../data/landAnswers.ts'
 import type { LandArea } from '../data/schemas/fields.ts'
@@ -20,7 +20,7 @@ export interface LandRegister {
   /** What the farm has bound itself to there, as it held on the day. */
   agriEnvironment(block: LandArea, day: Date): Promise<AgriEnvironment[]>
   /** Whose the parcels are; `share` says how much of the block belongs to the field. */
-  owners(parcels: readonly ParcelOverlap[], share: number): Promise<OwnedParcel[]>
+  owners(parcels: readonly ParcelOverlap[], share: number): Promise<ParcelUnderField[]>
   pests(cadastralCode: string): Promise<Pest[]>
 }
 

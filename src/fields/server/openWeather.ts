@@ -1,9 +1,10 @@
 import { dayOf } from '../../core/data/dates.ts'
+import type { Place } from '../../core/data/geometry/positions.ts'
 import { formatHour } from '../../core/data/formatting.ts'
 import { t } from '../../platform/data.ts'
 import { settings } from '../../platform/server.ts'
 import type { Condition, DayForecast, Forecast } from '../data/weather.ts'
-import type { Place, Weather, WeatherService } from './weather.ts'
+import type { Weather, WeatherService } from './weather.ts'
 
 /** The weather of an hour, as the service tells it. */
 export interface Hour {

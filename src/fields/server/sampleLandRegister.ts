@@ -1,6 +1,6 @@
 import { sampleLand } from '../../cadastre/data/sampleLand.ts'
 import { validOn } from '../../core/data/registry.ts'
-import type { AgriEnvironment, OwnedParcel } from '../data/landAnswers.ts'
+import type { AgriEnvironment, ParcelUnderField } from '../data/landAnswers.ts'
 import type { LandArea } from '../data/schemas/fields.ts'
 import type { LandRegister } from './landRegister.ts'
 
@@ -32,7 +32,7 @@ export const sampleLandRegister: LandRegister = {
   },
   agriEnvironment: async (block, day) => meadowCare(block).filter(commitment => validOn(commitment, day)),
   owners: async (parcels, share) =>
-    parcels.map((parcel): OwnedParcel => {
+    parcels.map((parcel): ParcelUnderField => {
       const { KUKOD: area = '', PARCISLO: stem = '', PARPODLOMENI: part, VYMPREKRYV: hectares } = parcel
       const VLASTNICI = sampleLand().owners({ area, stem, part: part ?? undefined })
       return { ...parcel, VYMPREKRYV: (Number(hectares) * share).toFixed(2), VLASTNICI }

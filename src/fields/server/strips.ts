@@ -1,6 +1,6 @@
 import { difference, intersect } from '../../core/data/geometry/clip.ts'
 import { isTangled, type Land, partsOf } from '../../core/data/geometry/index.ts'
-import { type Given, linesOf } from '../../core/data/geometry/shapes.ts'
+import { type AnyGeometry, linesOf } from '../../core/data/geometry/shapes.ts'
 import { widen } from '../../core/data/geometry/widen.ts'
 import { type FieldBuffer, setStripCheck } from '../data/buffers.ts'
 
@@ -22,7 +22,7 @@ export function liesAlong(land: Land, strip: Strip, before?: Strip): boolean {
   if (isTangled(land, strip.polygon, { type: 'Polygon', coordinates: linesOf(strip.polyline) })) return false
   const pieces = piecesOf(strip)
   const kept = before ? piecesOf({ ...before, width: Math.max(before.width, strip.width) }) : []
-  const within = (metres: number): Given[] => [widen(land, metres), ...kept]
+  const within = (metres: number): AnyGeometry[] => [widen(land, metres), ...kept]
   const [beside, around] = [within(besideField), within(beyondField)]
   return pieces.every(
     piece =>

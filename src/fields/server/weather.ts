@@ -1,13 +1,10 @@
+import type { Place } from '../../core/data/geometry/positions.ts'
 import { Failure } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { type CurrentWeather, type Forecast, getCurrentWeather, getForecast } from '../data/weather.ts'
 import { openWeather } from './openWeather.ts'
 import { sampleWeather } from './sampleWeather.ts'
 
-export interface Place {
-  lat: number
-  lng: number
-}
 export interface Weather {
   now: CurrentWeather
   forecast: Forecast

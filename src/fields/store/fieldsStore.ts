@@ -1,5 +1,5 @@
-import type { Module } from 'vuex'
-import { fieldPaths, latest, put, userId } from '../../platform/browser.ts'
+import type { Module, MutationTree } from 'vuex'
+import { fieldPaths, latest, type ModuleContext, put, userId } from '../../platform/browser.ts'
 import { cropQuestions } from '../data/fieldCrops.ts'
 import { FieldsApi } from '../data/fields.ts'
 import type { FieldsPage } from '../data/fieldQuestions.ts'
@@ -39,8 +39,22 @@ const search =
 const [listing, blocks, crops, settings] = [latest(), latest(), latest(), latest()]
 const now = (filters: { search?: string } | undefined) => ({ search: filters?.search, validIn: new Date(), skip: 0 })
 
-const fieldsStore: Module<FieldsState, unknown> = {
-  namespaced: true,
+const mutations = {
+  [type.SET_FIELDS]: put('fields'),
+  [type.SET_LAND_AREAS]: put('landAreas'),
+  [type.SET_SERCH]: search('search'),
+  [type.SET_SERCH_LA]: search('landAreasSearch'),
+  [type.SET_CROPS_ID]: search('cropId'),
+  [type.SET_ARCHIVE]: (to, archived: boolean) => void (to.filters.archived = archived),
+  [type.SET_VALIDIN]: (to, day: Date) => void (to.filters.validIn = day),
+  [type.SET_TOOLBAR_ACTIVE]: put('toolbarActive'),
+  [type.SET_LOADING]: put('loading'),
+  [type.SET_CROPS_OPTIONS]: put('cropsOptions'),
+  ...fieldPaths.mutations,
+} satisfies MutationTree<FieldsState>
+type Context = ModuleContext<FieldsState, typeof mutations>
+
+const fieldsStore = {
   state,
   getters: {
     ...fieldPaths.getters,
@@ -51,44 +65,32 @@ const fieldsStore: Module<FieldsState, unknown> = {
     getLoading: (from: FieldsState) => from.loading,
     getCropsOptions: (from: FieldsState) => from.cropsOptions,
   },
-  mutations: {
-    [type.SET_FIELDS]: put('fields'),
-    [type.SET_LAND_AREAS]: put('landAreas'),
-    [type.SET_SERCH]: search('search'),
-    [type.SET_SERCH_LA]: search('landAreasSearch'),
-    [type.SET_CROPS_ID]: search('cropId'),
-    [type.SET_ARCHIVE]: (to, archived: boolean) => void (to.filters.archived = archived),
-    [type.SET_VALIDIN]: (to, day: Date) => void (to.filters.validIn = day),
-    [type.SET_TOOLBAR_ACTIVE]: put('toolbarActive'),
-    [type.SET_LOADING]: put('loading'),
-    [type.SET_CROPS_OPTIONS]: put('cropsOptions'),
-    ...fieldPaths.mutations,
-  },
+  mutations,
   actions: {
-    setFields: ({ commit }, asked?: { search?: string }) =>
+    setFields: ({ commit }: Context, asked?: { search?: string }) =>
       listing(FieldsApi.getFieldsFilteredList.call(now(asked)), found => commit(type.SET_FIELDS, found)),
-    setLandAreas: ({ commit }, asked?: { search?: string }) =>
+    setLandAreas: ({ commit }: Context, asked?: { search?: string }) =>
       blocks(EagriLandAreasApi.getLandAreasFiltered.call(now(asked)), ({ landAreas }) =>
         commit(type.SET_LAND_AREAS, landAreas),
       ),
-    setCropsId: ({ commit }, cropId: string) => commit(type.SET_CROPS_ID, cropId),
-    loadCropsOptions: ({ commit }) =>
+    setCropsId: ({ commit }: Context, cropId: string) => commit(type.SET_CROPS_ID, cropId),
+    loadCropsOptions: ({ commit }: Context) =>
       crops(cropQuestions.options.call({}), found => commit(type.SET_CROPS_OPTIONS, found)),
     /** What was chosen shows at once; one that could not be kept holds until the page is loaded anew. */
-    async updateSettings(_, { showTable, defaultSort }: { showTable?: boolean; defaultSort?: string }) {
+    async updateSettings(_: Context, { showTable, defaultSort }: { showTable?: boolean; defaultSort?: string }) {
       const chosen = {
         ...(showTable !== undefined && { showTable }),
         ...(defaultSort !== undefined && { defaultSort }),
       }
       await FieldsSettingsApi.createOrUpdateSettings.call({ _id: userId() ?? '', ...chosen }).catch(console.warn)
     },
-    getSettings: ({ commit }) =>
+    getSettings: ({ commit }: Context) =>
       settings(FieldsSettingsApi.getSettings.call(), kept => {
         if (!kept) return
         commit('updateField', { path: 'showTable', value: kept.showTable })
         commit('updateField', { path: 'defaultSort', value: kept.defaultSort || 'sizeDesc' })
       }),
   },
-}
+} satisfies Module<FieldsState, unknown>
 
 export default fieldsStore

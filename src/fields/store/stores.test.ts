@@ -1,26 +1,27 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { createStore } from 'vuex'
 import { setRoad } from '../../platform/methods/method.ts'
-import dynacropStore, { type DynacropState } from '../../satellite/store/dynacropStore.ts'
-import fieldsStore, { type FieldsState } from './fieldsStore.ts'
-import imageryStore, { type ImageryState } from '../../satellite/store/imageryStore.ts'
+import { act, commit, getterOf, stateOf } from '../../platform/store/browser/modules.ts'
+import { freshStores } from '../../platform/testing/browser/freshStores.ts'
+import dynacropStore from '../../satellite/store/dynacropStore.ts'
+import imageryStore from '../../satellite/store/imageryStore.ts'
+import fieldsStore from './fieldsStore.ts'
 
 const feedback = vi.hoisted(() => vi.fn())
 vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/answers.ts')),
   ...(await import('../../platform/store/browser/fieldPaths.ts')),
-  ...(await import('../../platform/forms/browser/asking.ts')),
+  ...(await import('../../platform/store/browser/modules.ts')),
+  ...(await import('../../platform/forms/browser/latestAnswer.ts')),
+  failureText: (failure: Error) => failure.message,
   userId: () => 'jana',
 }))
 vi.mock('../../widgets/offers.ts', () => ({ feedback }))
-
-type State = { dynacropStore: DynacropState; fieldsStore: FieldsState; imageryStore: ImageryState }
-const opened = () => createStore<State>({ modules: { dynacropStore, fieldsStore, imageryStore } })
 
 /** What the server says to a method; a function gets the argument, and a missing answer is a failure. */
 let answers: Record<string, unknown>
 let calls: [name: string, argument: unknown][]
 beforeEach(() => {
+  freshStores({ dynacropStore, fieldsStore, imageryStore })
   answers = {}
   calls = []
   feedback.mockClear()
@@ -37,7 +38,6 @@ const day = (text: string) => new Date(`${text}T10:00:00`)
 const thisYear = new Date().getFullYear()
 
 test('an answer counts only for the field that is still shown', async () => {
-  const store = opened()
   const waiting: Record<string, (days: Date[]) => void> = {}
   answers = {
     Orvana_Dynacrop_SubscribeField: undefined,
@@ -46,45 +46,43 @@ test('an answer counts only for the field that is still shown', async () => {
     Orvana_Dynacrop_FetchValidObservations: ({ fieldId }: { fieldId: string }) =>
       new Promise(answer => (waiting[fieldId] = answer)),
   }
-  const [first, second] = ['first', 'second'].map(id => store.dispatch('dynacropStore/setFieldId', id))
+  const [first, second] = ['first', 'second'].map(id => act('dynacropStore/setFieldId', id))
   await vi.waitUntil(() => waiting.second)
   waiting.second!([day('2024-05-02')])
   await second
   waiting.first?.([day('2020-01-01'), day('2020-02-01')])
   await first
-  expect(store.state.dynacropStore.validObservations).toEqual([{ DATE: day('2024-05-02') }])
+  expect(stateOf('dynacropStore').validObservations).toEqual([{ DATE: day('2024-05-02') }])
 })
 
 test('dates, pictures and selections of observations go together', async () => {
-  const store = opened()
   const days = [`${thisYear - 2}-03-10`, `${thisYear - 1}-04-05`, `${thisYear}-01-02`].map(day)
   const pictures = ['/a.png', '/b.png', '/c.png'].map((PNG, i) => ({ DATE: days[i ? 2 : 1], PNG }))
   answers = { Orvana_Dynacrop_FetchValidObservations: days, Orvana_Dynacrop_FetchObservations: pictures }
-  await store.dispatch('dynacropStore/setFieldId') // no field, no change
+  await act('dynacropStore/setFieldId') // no field, no change
   expect(calls).toEqual([])
-  await store.dispatch('dynacropStore/setFieldId', 'field')
-  const state = store.state.dynacropStore
+  await act('dynacropStore/setFieldId', 'field')
+  const state = stateOf('dynacropStore')
   expect(state.observationsFilters).toMatchObject({ dateFrom: days[1], dateTo: days[2] })
   expect(state.zonationFilters).toMatchObject({ dateFrom: days[2], dateTo: days[2] })
   // of two pictures of a day the first
   expect(state.validObservations.map(({ PNG }) => PNG)).toEqual([undefined, '/a.png', '/b.png'])
 
   const selected = () => [state.selectedObservation, state.selectedValidObservation, state.selectedDate]
-  await store.dispatch('dynacropStore/decrementSelectedObservation')
+  await act('dynacropStore/decrementSelectedObservation')
   expect(selected()).toEqual([2, 2, days[2]])
-  await store.dispatch('dynacropStore/setSelectedObservation', 0)
-  expect(store.getters['dynacropStore/selectedObservationObj']).toEqual(pictures[0])
-  await store.dispatch('dynacropStore/decrementSelectedObservation')
+  await act('dynacropStore/setSelectedObservation', 0)
+  expect(getterOf('dynacropStore/selectedObservationObj')).toEqual(pictures[0])
+  await act('dynacropStore/decrementSelectedObservation')
   expect(selected()).toEqual([2, 2, days[2]])
-  await store.dispatch('dynacropStore/setSelectedDate', day(`${thisYear - 2}-01-01`))
+  await act('dynacropStore/setSelectedDate', day(`${thisYear - 2}-01-01`))
   expect(selected()).toEqual([null, 0, days[0]])
-  await store.dispatch('dynacropStore/deselectObservation')
+  await act('dynacropStore/deselectObservation')
   expect(selected()).toEqual([null, null, null])
 })
 
 test('a new amount of nitrogen is saved, shown and asked for again', async () => {
-  const store = opened()
-  const change = (nitrogen: string) => store.dispatch('imageryStore/changeNitrogen', { fieldId: 'field', nitrogen })
+  const change = (nitrogen: string) => act('imageryStore/changeNitrogen', { fieldId: 'field', nitrogen })
   await change('-5')
   expect(calls).toEqual([])
   expect(feedback).toHaveBeenLastCalledWith(expect.stringContaining('hMinErr'), 5000)
@@ -99,33 +97,32 @@ test('a new amount of nitrogen is saved, shown and asked for again', async () =>
   await change('120')
   expect(calls.map(([name]) => name)).toEqual(Object.keys(answers))
   expect(feedback).toHaveBeenLastCalledWith('common.feedbacks.saved', 5000)
-  expect(store.state.imageryStore).toMatchObject({
+  expect(stateOf('imageryStore')).toMatchObject({
     lastNitrogenSubscription: { v: { nitrogen: 120 } },
     savingNitrogen: false,
   })
 })
 
 test('the list of fields keeps its settings and what it was told last', async () => {
-  const store = opened()
-  const state = store.state.fieldsStore
-  store.commit('fieldsStore/setArchive', true)
+  const state = stateOf('fieldsStore')
+  commit('fieldsStore/setArchive', true)
   expect(state).toMatchObject({ loading: false, filters: { archived: true } })
-  store.commit('fieldsStore/setSearch', 'lán')
+  commit('fieldsStore/setSearch', 'lán')
   expect(state).toMatchObject({ loading: true, filters: { search: 'lán' } })
 
   answers = { Orvana_FieldsSettings_GetSettings: undefined, Orvana_FieldsSettings_SubmitSettings: undefined }
-  store.commit('fieldsStore/updateField', { path: 'defaultSort', value: 'landAreaAsc' })
-  await store.dispatch('fieldsStore/getSettings')
+  commit('fieldsStore/updateField', { path: 'defaultSort', value: 'landAreaAsc' })
+  await act('fieldsStore/getSettings')
   expect(state.defaultSort).toBe('landAreaAsc')
   answers.Orvana_FieldsSettings_GetSettings = { showTable: true }
-  await store.dispatch('fieldsStore/getSettings')
+  await act('fieldsStore/getSettings')
   expect(state).toMatchObject({ showTable: true, defaultSort: 'sizeDesc' })
-  await store.dispatch('fieldsStore/updateSettings', { showTable: false })
+  await act('fieldsStore/updateSettings', { showTable: false })
   expect(calls.at(-1)).toEqual(['Orvana_FieldsSettings_SubmitSettings', { _id: 'jana', showTable: false }])
 
-  await store.dispatch('fieldsStore/setFields', { search: 'lán' }) // fails
+  await act('fieldsStore/setFields', { search: 'lán' }) // fails
   expect(state.fields).toEqual({})
   answers.Orvana_Fields_GetFieldsFilteredList = { fields: [{ _id: 'a' }], allCount: 1 }
-  await store.dispatch('fieldsStore/setFields', {})
+  await act('fieldsStore/setFields', {})
   expect(state.fields).toEqual(answers.Orvana_Fields_GetFieldsFilteredList)
 })

@@ -15,7 +15,7 @@ import {
   textTable,
 } from '../../platform/data.ts'
 import { Attachments, attachesFiles } from '../../widgets/data/attachments.ts'
-import { seesAllMachines } from './limits.ts'
+import { seesAllMachines } from './roleLimits.ts'
 import { allowedMachines, mustBeChangeable } from './machineRecords.ts'
 import { Refusals } from './refusals.ts'
 import { MachinesAttachmentsSchema } from './schemas/attachments.ts'

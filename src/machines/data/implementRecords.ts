@@ -7,7 +7,7 @@ import {
   type Selector,
 } from '../../platform/data.ts'
 import { dueOn } from './machineRecords.ts'
-import { kept, ownedKept } from './ownership.ts'
+import { notDeleted, ownedNotDeleted } from './ownership.ts'
 import { MImplementsSchema } from './schemas/implements.ts'
 import { getRecordsTrackersQuery } from './trackerHistory.ts'
 
@@ -21,7 +21,7 @@ export function allowedImplements(): Selector {
 
 /** What the caller may change of these implements: the farm's own that it still has, unless his roles name others. */
 export const changeableImplements = (ids: string | readonly string[]): Selector => ({
-  $and: [ownedKept(ids), allowedImplements()],
+  $and: [ownedNotDeleted(ids), allowedImplements()],
 })
 
 /** What machines pull or carry. Implements change only through the methods of `MImplementsApi`. */
@@ -32,13 +32,16 @@ export const MImplements = collection('Orvana.MImplements', MImplementsSchema, {
     createFuelCons: () => ({}),
     getRecordsTrackersQuery,
     getWidthOptions() {
-      return this.find(kept).map(({ _id, name, width }) => ({ label: name, value: _id, width }))
+      return this.find(notDeleted).map(({ _id, name, width }) => ({ label: name, value: _id, width }))
     },
     updateOrder(id: string, order: number, user: { _id: string } | undefined) {
-      return this.change({ $and: [companyWiseIdQuery(id, user?._id), kept, allowedImplements()] }, { $set: { order } })
+      return this.change(
+        { $and: [companyWiseIdQuery(id, user?._id), notDeleted, allowedImplements()] },
+        { $set: { order } },
+      )
     },
     findByInspectionDueDate(date: Date, user: { _id: string }) {
-      return this.find(securityQueryWrapper({ ...kept, ...dueOn(date) }, user._id))
+      return this.find(securityQueryWrapper({ ...notDeleted, ...dueOn(date) }, user._id))
     },
   },
 })

@@ -14,9 +14,9 @@ import {
   text,
 } from '../../platform/data.ts'
 import { changeableImplements, defaultImplements, type MImplement, MImplements } from './implementRecords.ts'
-import { seesAllImplements } from './limits.ts'
+import { seesAllImplements } from './roleLimits.ts'
 import { orderOfRows } from './machines.ts'
-import { kept } from './ownership.ts'
+import { notDeleted } from './ownership.ts'
 import { SEE_MACHINES } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { ImplementChange } from './schemas/implements.ts'
@@ -69,7 +69,7 @@ export const MImplementsApi = {
     may: 'machines.edit',
     refused: Refusals.save,
     run() {
-      const has = new Set(MImplements.find(ownedWhere(kept)).map(had => `${had.name} ${had.activity_type}`))
+      const has = new Set(MImplements.find(ownedWhere(notDeleted)).map(had => `${had.name} ${had.activity_type}`))
       const missing = defaultImplements.filter(({ name, activity_type }) => !has.has(`${name} ${activity_type}`))
       for (const implement of missing) MImplements.insert(implement)
       return missing.length
@@ -99,6 +99,6 @@ export const MImplementsApi = {
 
 /** Of two implements with one chip nobody could tell which was at work. */
 function mustBeOnNoOther(tracker_id: string): void {
-  const other = MImplements.findOne(ownedWhere({ tracker_id, ...kept }))
+  const other = MImplements.findOne(ownedWhere({ tracker_id, ...notDeleted }))
   if (other) throw new Failure('machines.chip.onOther', t('machines.chip.onOther', { name: other.name }))
 }

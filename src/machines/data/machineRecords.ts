@@ -13,7 +13,7 @@ import {
   t,
 } from '../../platform/data.ts'
 import { thresholdsUnchangedSince, USUAL_THRESHOLD, withThresholds } from './bluetoothThresholds.ts'
-import { kept, ownedKept } from './ownership.ts'
+import { notDeleted, ownedNotDeleted } from './ownership.ts'
 import { type GuardSchema, MachinesSchema } from './schemas/machines.ts'
 import { getRecordsTrackersQuery } from './trackerHistory.ts'
 
@@ -40,7 +40,7 @@ export function allowedMachines(field = '_id'): Selector {
 
 /** What the caller may change of these machines: the farm's own that it still has, unless his roles name others. */
 export const changeable = (ids: string | readonly string[]): Selector => ({
-  $and: [ownedKept(ids), allowedMachines()],
+  $and: [ownedNotDeleted(ids), allowedMachines()],
 })
 
 const usualThresholds = { user_threshold: USUAL_THRESHOLD, implement_threshold: USUAL_THRESHOLD }
@@ -67,7 +67,7 @@ export const Machines = collection('Kelmora.Machines', MachinesSchema, {
 
     /** What pickers offer: the machines that the user's roles name, or all. By a list also those that were sold since. */
     getSelectOptions({ list }: { list?: readonly string[] | null | undefined } = {}, options: Options = {}) {
-      const chosen = list ? { _id: { $in: [...list] } } : { ...kept, ...allowedMachines() }
+      const chosen = list ? { _id: { $in: [...list] } } : { ...notDeleted, ...allowedMachines() }
       return this.find(ownedWhere(chosen), { ...options, sort: { name: 1 } }).fetch()
     },
 
@@ -80,7 +80,7 @@ export const Machines = collection('Kelmora.Machines', MachinesSchema, {
     },
     /** Thresholds that are not sent stay; `before` says what the others were when somebody began to change them. */
     saveBTESettings(id: string, sent: Bluetooth, userId: string | undefined, before?: Bluetooth) {
-      const theirs = { $and: [companyWiseIdQuery(id, userId), kept, allowedMachines()] }
+      const theirs = { $and: [companyWiseIdQuery(id, userId), notDeleted, allowedMachines()] }
       const stored = this.findOne(theirs)?.bte ?? usualThresholds
       thresholdsUnchangedSince(id, stored, before, sent)
       return this.change(theirs, { $set: { bte: { ...withThresholds(stored, sent), last_update: new Date() } } })
@@ -90,17 +90,20 @@ export const Machines = collection('Kelmora.Machines', MachinesSchema, {
     getRefuelingMachine({ company_id, refueling }: { company_id: string; refueling: FuelStationRecord }) {
       const { uk_device, device_number_plate, device_evidence_number } = refueling
       const keys = [uk_device, device_number_plate, device_evidence_number].filter(Boolean)
-      return this.findOne({ company_id, ...kept, refueling_machine_pairing_key: { $in: keys } })
+      return this.findOne({ company_id, ...notDeleted, refueling_machine_pairing_key: { $in: keys } })
     },
 
     updateOrder(id: string, order: number, user: { _id: string } | undefined) {
-      return this.change({ $and: [companyWiseIdQuery(id, user?._id), kept, allowedMachines()] }, { $set: { order } })
+      return this.change(
+        { $and: [companyWiseIdQuery(id, user?._id), notDeleted, allowedMachines()] },
+        { $set: { order } },
+      )
     },
     findByInspectionDueDate(date: Date, user: { _id: string }) {
-      return this.find(securityQueryWrapper({ ...kept, ...dueOn(date) }, user._id))
+      return this.find(securityQueryWrapper({ ...notDeleted, ...dueOn(date) }, user._id))
     },
     saveGuard(ids: readonly string[], guard: Guard, user: { _id: string } | undefined) {
-      const theirs = { $and: [companyWiseIdQuery(ids, user?._id), kept, allowedMachines()] }
+      const theirs = { $and: [companyWiseIdQuery(ids, user?._id), notDeleted, allowedMachines()] }
       return this.change(theirs, { $set: { guard } }, { multi: true })
     },
   },

@@ -20,8 +20,8 @@ import {
 } from '../../platform/data.ts'
 import { changeable, type Machine, Machines } from './machineRecords.ts'
 import { mustBeOurs } from './machineCompany.ts'
-import { seesAllMachines } from './limits.ts'
-import { kept } from './ownership.ts'
+import { seesAllMachines } from './roleLimits.ts'
+import { notDeleted } from './ownership.ts'
 import { SEE_MACHINES } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { BluetoothSchema, GuardChange, MachineChange, MachineCosts } from './schemas/machines.ts'
@@ -152,7 +152,7 @@ export type BluetoothSettings = { _id?: string; tracker_id?: string; bte: Doc<ty
 
 /** In two machines at once a unit would tell the same drive of both. */
 function mustBeInNoOther(tracker_id: string): void {
-  const other = Machines.findOne(ownedWhere({ tracker_id, ...kept }))
+  const other = Machines.findOne(ownedWhere({ tracker_id, ...notDeleted }))
   if (other) throw new Failure('machines.tracker.inOther', t('machines.tracker.inOther', { name: other.name }))
 }
 

@@ -17,7 +17,7 @@ import {
   type Selector,
   text,
 } from '../../platform/data.ts'
-import { seesAllMachines } from './limits.ts'
+import { seesAllMachines } from './roleLimits.ts'
 import { mustBeChangeable } from './machineRecords.ts'
 import { pageOf, pageRequest } from './pages.ts'
 import { TrackersEventsSchema } from './schemas/bluetooth.ts'

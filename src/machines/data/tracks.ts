@@ -1,4 +1,5 @@
 import { anything, as, date, flag, list, method, number, record, text } from '../../platform/data.ts'
+import type { Place } from '../../core/data/geometry/index.ts'
 import type { SpeedCategory } from '../../core/data/tracks/index.ts'
 import type { LoggerRecord } from './loggerRecords.ts'
 
@@ -6,7 +7,7 @@ const may = ['map.view', 'machines.view', 'activities.view'] as const
 const reading = { may, on: 'server' } as const
 
 /** Lines of a track, each in one piece and one colour, which its first record tells. */
-export type Track = (LoggerRecord & { lat: number; lng: number; color?: string })[][]
+export type Track = (LoggerRecord & Place & { color?: string })[][]
 
 export interface TelematicsSample {
   time: Date

@@ -3,7 +3,7 @@ import { currentCaller, type Selector } from '../../platform/data.ts'
 import { answer, publish } from '../../platform/server.ts'
 import { CurrentActiveConnections, IdDevices } from '../data/bluetooth.ts'
 import { TrackersEvents, TrackersEventsApi } from '../data/trackersEvents.ts'
-import { seenBy } from './seenBy.ts'
+import { seenBy } from './visibleToCaller.ts'
 
 /** A list page that wants more pages through them with `getEvents`. */
 const latest = { sort: { date: -1 }, limit: 500 } as const

@@ -6,7 +6,7 @@ import { schedule, sendMail, settings } from '../../platform/server.ts'
 import { CurrentTrackers, type TrackerRecord } from '../data/currentTrackers.ts'
 import { type ActiveWindow, activeWindow } from '../data/guard.ts'
 import { type Machine, Machines } from '../data/machineRecords.ts'
-import { kept } from '../data/ownership.ts'
+import { notDeleted } from '../data/ownership.ts'
 import { MachinesGuardingSchema } from '../data/schemas/guarding.ts'
 import { SmsApi } from './messages.ts'
 
@@ -22,7 +22,7 @@ export type GuardRow = Pick<Machine, '_id' | 'name' | 'user_id' | 'company_id' |
 
 /** The machines that are watched at this moment, once for each open window. */
 export function findByActivatedGuard(now: Date): GuardRow[] {
-  return Machines.find({ 'guard.active': true, ...kept })
+  return Machines.find({ 'guard.active': true, ...notDeleted })
     .fetch()
     .flatMap(machine => {
       const { _id, name, user_id, company_id, tracker_id, outdoor_parking, guard } = machine

@@ -5,7 +5,7 @@ import { allowedImplements, MImplements } from '../data/implementRecords.ts'
 import { MImplementsApi } from '../data/implements.ts'
 import { allowedMachines, Machines } from '../data/machineRecords.ts'
 import { MachinesApi } from '../data/machines.ts'
-import { kept } from '../data/ownership.ts'
+import { notDeleted } from '../data/ownership.ts'
 import { Refusals } from '../data/refusals.ts'
 
 const only = (...names: string[]) => Object.fromEntries(names.map(name => [name, 1 as const]))
@@ -35,7 +35,7 @@ const mayKnowAll = () => userIsInRoleOrIsCompanyAdmin('machines.view')
 const arranged = { sort: { order: 1, name: 1 } } as const
 
 // old work names one that was sold: it stays in the lists of names, and can be asked for by its id
-const asked = (id: string | undefined, allowed: Selector) => ({ $and: [id ? { _id: id } : kept, allowed] })
+const asked = (id: string | undefined, allowed: Selector) => ({ $and: [id ? { _id: id } : notDeleted, allowed] })
 publish(MachinesApi.PUB.ALL, id => Machines.find(asked(id, allowedMachines()), mayKnowAll() ? {} : shown))
 publish(MachinesApi.PUB.ALL_LIST, () => Machines.find({}, named))
 publish(MImplementsApi.PUB.ALL, id => MImplements.find(asked(id, allowedImplements())))
@@ -44,7 +44,7 @@ publish(MImplementsApi.PUB.ALL_LIST, () => MImplements.find({}, namedImplements)
 // whoever grants others the right to a machine knows its name, and no more than his own roles let him see
 answer(MachinesApi.getAllMachines, asked => {
   const { all, removed } = asked ?? {}
-  const wanted = { ...(!removed && kept), ...(!all && allowedMachines()) }
+  const wanted = { ...(!removed && notDeleted), ...(!all && allowedMachines()) }
   return Machines.find(ownedWhere(wanted), { ...arranged, ...(all && named) }).fetch()
 })
 answer(MachinesApi.getSelectOptions, ({ list } = {}) => Machines.getSelectOptions({ list }, named))
@@ -54,13 +54,13 @@ answer(MImplementsApi.getAllImplements, asked => {
   const { all, not_use_role } = asked ?? {}
   if (not_use_role !== true && !mayKnowAll()) Refusals.other()
   const isWhole = !all && mayKnowAll()
-  const wanted = { ...kept, ...(!all && allowedImplements()) }
+  const wanted = { ...notDeleted, ...(!all && allowedImplements()) }
   return MImplements.find(ownedWhere(wanted), { ...arranged, ...(!isWhole && namedImplements) }).fetch()
 })
 
 answer(getMachineList, asked => {
   const { companyBranches: branches } = (asked ?? {}) as { companyBranches?: unknown }
   const chosen = Array.isArray(branches) && branches.length > 0 && { company_branch_id: { $in: branches.map(String) } }
-  const machines = Machines.find(ownedWhere({ ...kept, ...allowedMachines(), ...chosen }), arranged)
+  const machines = Machines.find(ownedWhere({ ...notDeleted, ...allowedMachines(), ...chosen }), arranged)
   return machines.map(({ _id, name }) => ({ value: _id, label: name }))
 })

@@ -2,7 +2,7 @@ import { currentCaller, ownedWhere, type Selector } from '../../platform/data.ts
 import { answer, publish } from '../../platform/server.ts'
 import { CurrentTrackers, CurrentTrackersApi } from '../data/currentTrackers.ts'
 import { ScoutStatus, ScoutStatusApi, ScoutStatusHistory, ScoutStatusHistoryApi } from '../data/loggerRecords.ts'
-import { seenBy } from './seenBy.ts'
+import { seenBy } from './visibleToCaller.ts'
 
 const visible = (selector: Selector): Selector => seenBy(selector, { people: currentCaller().userId })
 

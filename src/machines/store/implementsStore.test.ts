@@ -1,15 +1,18 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { createStore } from 'vuex'
+import { act, stateOf } from '../../platform/browser.ts'
 import { Failure } from '../../platform/data.ts'
 import { setRoad } from '../../platform/methods/method.ts'
-import implementsStore, { type ImplementsState } from './implementsStore.ts'
+import { freshStores } from '../../platform/testing/browser/freshStores.ts'
+import implementsStore from './implementsStore.ts'
 
 const go = vi.hoisted(() => vi.fn())
 const route = vi.hoisted(() => ({ name: 'implements' }))
 vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/answers.ts')),
   ...(await import('../../platform/store/browser/fieldPaths.ts')),
-  ...(await import('../../platform/forms/browser/asking.ts')),
+  ...(await import('../../platform/store/browser/modules.ts')),
+  ...(await import('../../platform/store/browser/store.ts')),
+  ...(await import('../../platform/forms/browser/latestAnswer.ts')),
   currentRoute: () => route,
   go: (name: string) => {
     route.name = name
@@ -17,10 +20,6 @@ vi.mock('../../platform/browser.ts', async () => ({
   },
 }))
 
-const opened = () =>
-  createStore<{ implementsStore: ImplementsState }>({
-    modules: { implementsStore: { namespaced: true, ...implementsStore } },
-  })
 const settled = () => new Promise(resolve => setTimeout(resolve, 5))
 
 let answers: Record<string, unknown>
@@ -39,6 +38,7 @@ const work = (_id: string, activity_type: string, from: string, to: string, more
 const did = (id: string, activity_type: string, sums: object) => ({ _id: { implements: id, activity_type }, ...sums })
 
 beforeEach(() => {
+  freshStores({ implementsStore })
   route.name = 'implements'
   go.mockClear()
   vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -72,11 +72,10 @@ beforeEach(() => {
 })
 
 test('implements come with what they did, and a drive works no land', async () => {
-  const store = opened()
-  await store.dispatch('implementsStore/fetchData')
+  await act('implementsStore/fetchData')
   await settled()
   const { items, onlineMachines, timelineActivitiesCount, fetchingData, fetchingStatistics, fetchingTimeline } =
-    store.state.implementsStore
+    stateOf('implementsStore')
   const ploughed = { totalCoveredArea: 3.5, totalDuration: 9 }
   expect(items).toMatchObject([
     {
@@ -94,22 +93,20 @@ test('implements come with what they did, and a drive works no land', async () =
 
 test('a farm without implements asks for no work, which would be that of the whole farm', async () => {
   answers['Kelmora_MImplements_GetAllImplements'] = []
-  const store = opened()
-  await store.dispatch('implementsStore/fetchData')
+  await act('implementsStore/fetchData')
   await settled()
   expect(asked(TIMELINE)).toEqual([])
 })
 
 test('a reload keeps what is shown of the work, but nothing that was emptied in a record', async () => {
-  const store = opened()
   answers['Kelmora_MImplements_GetAllImplements'] = [{ _id: 'plough', name: 'Pluh', width: 3 }]
-  await store.dispatch('implementsStore/fetchData')
+  await act('implementsStore/fetchData')
   await settled()
   answers['Kelmora_MImplements_GetAllImplements'] = [{ _id: 'plough', name: 'Pluh' }]
   answers['Orvana_Activities_GetStatisticsForImplements'] = new Failure(500, 'away')
-  await store.dispatch('implementsStore/fetchData')
+  await act('implementsStore/fetchData')
   await settled()
-  const [plough] = store.state.implementsStore.items
+  const [plough] = stateOf('implementsStore').items
   expect(plough).toMatchObject({ totalCoveredArea: 3.5 })
   expect(plough).not.toHaveProperty('width')
 })
@@ -118,21 +115,20 @@ test.each([
   ['submitItem', { name: 'Brány', activity_type: 'tilling_5' }, 'Orvana_MImplements_Submit'],
   ['deleteItem', 'plough', 'Orvana_MImplements_Remove'],
   ['createBasicSet', undefined, 'Orvana_MImplements_CreateDefaultSet'],
-])('%s tells its outcome, and reloads the list only when it is done', async (action, payload, method) => {
-  const store = opened()
+] as const)('%s tells its outcome, and reloads the list only when it is done', async (action, payload, method) => {
   const list = 'Kelmora_MImplements_GetAllImplements'
   const refusal = new Failure(601, 'common.unauthorized')
   answers[method] = refusal
-  expect(await store.dispatch(`implementsStore/${action}`, payload)).toBe(false)
-  expect(store.state.implementsStore).toMatchObject({ refusal, changingOrder: false })
+  expect(await act(`implementsStore/${action}`, payload as never)).toBe(false)
+  expect(stateOf('implementsStore')).toMatchObject({ refusal, changingOrder: false })
   expect(asked(list)).toHaveLength(0)
   answers[method] = 'done'
-  expect(await store.dispatch(`implementsStore/${action}`, payload)).toBe(true)
+  expect(await act(`implementsStore/${action}`, payload as never)).toBe(true)
   expect(asked(list)).toHaveLength(1)
 })
 
 test('whoever deletes an implement on its page comes back to the list', async () => {
   route.name = 'implements.edit'
-  await opened().dispatch('implementsStore/deleteItem', 'plough')
+  await act('implementsStore/deleteItem', 'plough')
   expect(go).toHaveBeenCalledWith('implements')
 })

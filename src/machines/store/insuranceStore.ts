@@ -18,7 +18,7 @@ async function told<T>(work: Promise<T>, failed: string, success?: string): Prom
   }
 }
 
-const insuranceStore: Module<object, unknown> = {
+const insuranceStore = {
   actions: {
     getPrices: (_, machine_id: string) =>
       told(InsurancePricesApi.getByMachineId.call({ machine_id }), 'pricesNotLoaded'),
@@ -28,5 +28,5 @@ const insuranceStore: Module<object, unknown> = {
       said('priceDeleted')
     },
   },
-}
+} satisfies Module<object, unknown>
 export default insuranceStore

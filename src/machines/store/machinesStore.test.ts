@@ -1,16 +1,19 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { createStore } from 'vuex'
+import { act, commit, stateOf } from '../../platform/browser.ts'
 import { Failure } from '../../platform/data.ts'
 import { setRoad } from '../../platform/methods/method.ts'
+import { freshStores } from '../../platform/testing/browser/freshStores.ts'
 import { machineChange } from './machineChange.ts'
-import machinesStore, { type MachinesState } from './machinesStore.ts'
+import machinesStore from './machinesStore.ts'
 
 const go = vi.hoisted(() => vi.fn())
 const route = vi.hoisted(() => ({ name: 'machines' }))
 vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/answers.ts')),
   ...(await import('../../platform/store/browser/fieldPaths.ts')),
-  ...(await import('../../platform/forms/browser/asking.ts')),
+  ...(await import('../../platform/store/browser/modules.ts')),
+  ...(await import('../../platform/store/browser/store.ts')),
+  ...(await import('../../platform/forms/browser/latestAnswer.ts')),
   currentRoute: () => route,
   go: (name: string, params?: object) => {
     route.name = name
@@ -18,8 +21,6 @@ vi.mock('../../platform/browser.ts', async () => ({
   },
 }))
 
-const opened = () =>
-  createStore<{ machinesStore: MachinesState }>({ modules: { machinesStore: { namespaced: true, ...machinesStore } } })
 const settled = () => new Promise(resolve => setTimeout(resolve, 5))
 
 let answers: Record<string, unknown>
@@ -27,6 +28,7 @@ const sent: Record<string, unknown> = {}
 const work = (activity_type: string, sums: object) => ({ _id: { machine_id: 'zetor', activity_type }, ...sums })
 
 beforeEach(() => {
+  freshStores({ machinesStore })
   route.name = 'machines'
   go.mockClear()
   vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -58,16 +60,15 @@ beforeEach(() => {
 })
 
 test('sums that come before the machines wait for them', async () => {
-  const store = opened()
   let machinesCome = (_: unknown) => {}
   const machines = answers['Kelmora_Machines_GetAllMachines']
   answers['Kelmora_Machines_GetAllMachines'] = new Promise(resolve => (machinesCome = resolve))
-  const loaded = store.dispatch('machinesStore/fetchData')
+  const loaded = act('machinesStore/fetchData')
   await settled()
   machinesCome(machines)
   await loaded
   await settled()
-  const { items, drivers, fetchingData, fetchingStatistics, fetchingTimeline } = store.state.machinesStore
+  const { items, drivers, fetchingData, fetchingStatistics, fetchingTimeline } = stateOf('machinesStore')
   expect(items).toMatchObject([
     {
       _id: 'zetor',
@@ -87,56 +88,51 @@ test('sums that come before the machines wait for them', async () => {
 })
 
 test('an attribute of machines narrows the list, not the work that is counted', async () => {
-  const store = opened()
-  const value = { ...store.state.machinesStore.filters, customAttributes: { colour: ['red'] } }
-  store.commit('machinesStore/updateField', { path: 'filters', value })
-  await store.dispatch('machinesStore/fetchStatistics')
+  const value = { ...stateOf('machinesStore').filters, customAttributes: { colour: ['red'] } }
+  commit('machinesStore/updateField', { path: 'filters', value })
+  await act('machinesStore/fetchStatistics')
   expect(sent['Orvana_Activities_GetStatisticsForMachines']).not.toHaveProperty('customAttributes')
 })
 
 test('a reload keeps what is shown of the work until the newer sums are here', async () => {
-  const store = opened()
-  await store.dispatch('machinesStore/fetchData')
+  await act('machinesStore/fetchData')
   await settled()
   answers['Orvana_Activities_GetStatisticsForMachines'] = new Failure(500, 'away')
-  await store.dispatch('machinesStore/fetchData')
+  await act('machinesStore/fetchData')
   await settled()
-  expect(store.state.machinesStore.items[0]).toMatchObject({ totalDistance: 2500, totalCoveredArea: 4 })
+  expect(stateOf('machinesStore').items[0]).toMatchObject({ totalDistance: 2500, totalCoveredArea: 4 })
 })
 
 test('machines stay in sight when the link fails, but not once they may no longer be seen', async () => {
-  const store = opened()
-  await store.dispatch('machinesStore/fetchData')
+  await act('machinesStore/fetchData')
   for (const [failure, left] of [
     [new Failure(500, 'away'), 2],
     [new Failure(601, 'common.unauthorized'), 0],
   ] as const) {
     answers['Kelmora_Machines_GetAllMachines'] = failure
-    await store.dispatch('machinesStore/fetchData')
-    expect(store.state.machinesStore).toMatchObject({ failure, fetchingData: false })
-    expect(store.state.machinesStore.items).toHaveLength(left)
+    await act('machinesStore/fetchData')
+    expect(stateOf('machinesStore')).toMatchObject({ failure, fetchingData: false })
+    expect(stateOf('machinesStore').items).toHaveLength(left)
   }
 })
 
 test('a page that stays open over midnight asks for the new yesterday', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 4, 4, 12) })
-  const store = opened()
   vi.setSystemTime(new Date(2026, 4, 6, 7))
-  await store.dispatch('machinesStore/fetchStatistics')
+  await act('machinesStore/fetchStatistics')
   vi.useRealTimers()
   expect(sent['Orvana_Activities_GetStatisticsForMachines']).toMatchObject({ dateFrom: new Date(2026, 4, 5) })
-  expect(store.state.machinesStore.defaultFilters.dateFrom).toEqual(new Date(2026, 4, 5))
+  expect(stateOf('machinesStore').defaultFilters.dateFrom).toEqual(new Date(2026, 4, 5))
 })
 
 test('a new machine opens its page; a refused one opens nothing and says why', async () => {
-  const store = opened()
   const refusal = new Failure(601, 'common.unauthorized')
   answers['Kelmora_Machines_SubmitMachine'] = refusal
-  expect(await store.dispatch('machinesStore/submitItem', { name: 'Zetor' })).toBe(false)
-  expect(store.state.machinesStore.refusal).toEqual(refusal)
+  expect(await act('machinesStore/submitItem', { name: 'Zetor' })).toBe(false)
+  expect(stateOf('machinesStore').refusal).toEqual(refusal)
   expect(go).not.toHaveBeenCalled()
   answers['Kelmora_Machines_SubmitMachine'] = 'new'
-  expect(await store.dispatch('machinesStore/submitItem', { name: 'Zetor' })).toBe(true)
+  expect(await act('machinesStore/submitItem', { name: 'Zetor' })).toBe(true)
   expect(go).toHaveBeenCalledWith('machines.edit', { id: 'new' })
 })
 

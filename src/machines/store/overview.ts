@@ -1,9 +1,8 @@
-import type { ActionContext, ActionTree } from 'vuex'
 import type { User } from '../../accounts/data/users.ts'
 import { UsersApi } from '../../accounts/data/usersApi.ts'
 import type { Activity } from '../../activities/data/activityRecords.ts'
 import { ActivityFilters } from '../../activities/data/tables/activityFilters.ts'
-import { answered, currentRoute, go, latest } from '../../platform/browser.ts'
+import { answered, currentRoute, type fieldPaths, go, latest, type ModuleContext } from '../../platform/browser.ts'
 import type { Failure } from '../../platform/data.ts'
 import { withPreset } from '../../widgets/data/period.ts'
 import { type Stretch, withoutOverlaps } from './overlaps.ts'
@@ -12,7 +11,7 @@ import { type Stretch, withoutOverlaps } from './overlaps.ts'
 
 export type TimelineActivity = Omit<Activity, keyof Stretch> & Stretch
 /** A machine or an implement with what it did in the chosen period. */
-export type Listed<Item, Sums, Statistics> = Item &
+export type WithActivities<Item, Sums, Statistics> = Item &
   Sums & {
     /** By kinds of work; nothing until they have come. */
     statistics: Record<string, Statistics> | undefined
@@ -58,13 +57,16 @@ export const overviewState = <Item extends { _id: string }, Filters extends Work
 export type Overview<Item extends { _id: string }, Filters extends WorkFilters> = ReturnType<
   typeof overviewState<Item, Filters>
 >
-type Context = Pick<ActionContext<Overview<{ _id: string }, WorkFilters>, unknown>, 'commit' | 'state' | 'dispatch'>
+type Context<State> = ModuleContext<State, typeof fieldPaths.mutations>
 
-const set = ({ commit }: Pick<Context, 'commit'>, path: string, value: unknown) =>
+function set<State, Path extends keyof State & string>({ commit }: Context<State>, path: Path, value: State[Path]) {
   commit('updateField', { path, value })
+}
 
 /** "Yesterday" is another day in a page that has been open since then. */
-function renewDates(context: Context): void {
+function renewDates<Item extends { _id: string }, Filters extends WorkFilters>(
+  context: Context<Overview<Item, Filters>>,
+): void {
   for (const path of ['filters', 'defaultFilters'] as const) {
     const held = context.state[path]
     const renewed = withPreset(held, held.presetDate)
@@ -73,23 +75,19 @@ function renewDates(context: Context): void {
 }
 
 /** True when the server has done it. */
-export async function changed(context: Pick<Context, 'commit'>, work: Promise<unknown>): Promise<boolean> {
+export async function changed(
+  context: Context<{ refusal: Failure | undefined }>,
+  work: Promise<unknown>,
+): Promise<boolean> {
   set(context, 'refusal', undefined)
   try {
     await work
     return true
   } catch (failure) {
     console.error(failure)
-    set(context, 'refusal', failure)
+    set(context, 'refusal', failure as Failure)
     return false
   }
-}
-
-/** The same, after which the list is read anew. */
-export async function changedAnew(context: Context, work: Promise<unknown>): Promise<boolean> {
-  const isDone = await changed(context, work)
-  if (isDone) await context.dispatch('fetchData')
-  return isDone
 }
 
 const isOn = (route: string) => currentRoute().name === route
@@ -117,12 +115,13 @@ interface Questions<Item extends { _id: string }, Filters, Saved> {
 
 export function overviewActions<Item extends { _id: string }, Filters extends WorkFilters, Saved>(
   questions: Questions<Item, Filters, Saved>,
-): ActionTree<Overview<Item, Filters>, unknown> {
+) {
   const { list, page, opensNew, load, noSums, sums, chosen, works, isOf, changeOrder, save, remove } = questions
+  type ListContext = Context<Overview<Item, Filters>>
   type Flag = 'fetchingData' | 'fetchingStatistics' | 'fetchingTimeline'
   const asking = { fetchingData: latest(), fetchingStatistics: latest(), fetchingTimeline: latest() }
   /** The flag is up until the newest question is answered; an answer that comes too late ends nothing. */
-  async function ask<T>(context: Context, flag: Flag, work: Promise<T>, take: (answer: T) => void) {
+  async function ask<T>(context: ListContext, flag: Flag, work: Promise<T>, take: (answer: T) => void) {
     set(context, flag, true)
     await asking[flag](work, take)
     const { ready, failure } = asking[flag].state
@@ -130,7 +129,7 @@ export function overviewActions<Item extends { _id: string }, Filters extends Wo
     if (ready || failure) set(context, flag, false)
     return failure
   }
-  const add = (context: Context, more: (id: string) => object) =>
+  const add = (context: ListContext, more: (id: string) => object) =>
     set(
       context,
       'items',
@@ -139,81 +138,86 @@ export function overviewActions<Item extends { _id: string }, Filters extends Wo
   /** The newest load of the records: sums that come sooner would be lost. */
   let recordsCame: Promise<unknown> = Promise.resolve()
 
+  /** Records that are here stay in sight when the link fails, but not when they may no longer be seen. */
+  async function fetchData(context: ListContext): Promise<void> {
+    renewDates(context)
+    const lists = Promise.all([load(), fetchUser(context)])
+    const loading = ask(context, 'fetchingData', lists, ([{ items, ...others }]) => {
+      // what is shown of their work stays until the newer figures are here
+      const former = new Map<unknown, object>(context.state.items.map(item => [item._id, item]))
+      const nothing = Object.entries({ statistics: undefined, activities: [], ...noSums() })
+      const workOf = (item: object) => {
+        const known = former.get((item as Item)._id) as Record<string, unknown> | undefined
+        return Object.fromEntries(nothing.map(([name, none]) => [name, known?.[name] ?? none]))
+      }
+      set(
+        context,
+        'items',
+        items.map(item => ({ ...item, ...workOf(item) }) as Item),
+      )
+      for (const [path, value] of Object.entries(others)) context.commit('updateField', { path, value })
+    })
+    recordsCame = loading
+    void fetchStatistics(context)
+    const failure = await loading
+    set(context, 'failure', failure)
+    if (failure?.error === 601) set(context, 'items', [])
+    if (!failure) void fetchTimeline(context)
+  }
+
+  async function fetchUser(context: ListContext): Promise<void> {
+    set(context, 'user', (await answered(UsersApi.me.call()))?.answer ?? null)
+  }
+
+  async function fetchStatistics(context: ListContext): Promise<void> {
+    renewDates(context)
+    const found = sums(context.state.filters).then(sumsOf => recordsCame.then(() => sumsOf))
+    await ask(context, 'fetchingStatistics', found, sumsOf => add(context, sumsOf))
+  }
+
+  async function fetchTimeline(context: ListContext): Promise<void> {
+    const { filters, items } = context.state
+    const wanted = chosen(filters)
+    const ids = items.map(({ _id }) => _id).filter(id => !wanted.length || wanted.includes(id))
+    // without any the question would be about all work of the farm
+    const found = ids.length ? works(filters, ids) : Promise.resolve([])
+    await ask(context, 'fetchingTimeline', found, activities => {
+      set(context, 'timelineActivitiesCount', activities.length)
+      add(context, id => ({
+        activities: withoutOverlaps<TimelineActivity>(activities.filter(work => isOf(work, id))),
+      }))
+    })
+  }
+
   return {
-    /** Records that are here stay in sight when the link fails, but not when they may no longer be seen. */
-    async fetchData(context) {
-      renewDates(context)
-      const lists = Promise.all([load(), context.dispatch('fetchUser')])
-      const loading = ask(context, 'fetchingData', lists, ([{ items, ...others }]) => {
-        // what is shown of their work stays until the newer figures are here
-        const former = new Map<unknown, object>(context.state.items.map(item => [item._id, item]))
-        const nothing = Object.entries({ statistics: undefined, activities: [], ...noSums() })
-        const workOf = (item: object) => {
-          const known = former.get((item as Item)._id) as Record<string, unknown> | undefined
-          return Object.fromEntries(nothing.map(([name, none]) => [name, known?.[name] ?? none]))
-        }
-        set(
-          context,
-          'items',
-          items.map(item => ({ ...item, ...workOf(item) })),
-        )
-        for (const [path, value] of Object.entries(others)) set(context, path, value)
-      })
-      recordsCame = loading
-      void context.dispatch('fetchStatistics')
-      const failure = await loading
-      set(context, 'failure', failure)
-      if (failure?.error === 601) set(context, 'items', [])
-      if (!failure) void context.dispatch('fetchTimeline')
-    },
+    fetchData,
+    fetchUser,
+    fetchStatistics,
+    fetchTimeline,
 
-    async fetchUser(context) {
-      set(context, 'user', (await answered(UsersApi.me.call()))?.answer ?? null)
-    },
-
-    async fetchStatistics(context) {
-      renewDates(context)
-      const found = sums(context.state.filters).then(sumsOf => recordsCame.then(() => sumsOf))
-      await ask(context, 'fetchingStatistics', found, sumsOf => add(context, sumsOf))
-    },
-
-    async fetchTimeline(context) {
-      const { filters, items } = context.state
-      const wanted = chosen(filters)
-      const ids = items.map(({ _id }) => _id).filter(id => !wanted.length || wanted.includes(id))
-      // without any the question would be about all work of the farm
-      const found = ids.length ? works(filters, ids) : Promise.resolve([])
-      await ask(context, 'fetchingTimeline', found, activities => {
-        set(context, 'timelineActivitiesCount', activities.length)
-        add(context, id => ({
-          activities: withoutOverlaps<TimelineActivity>(activities.filter(work => isOf(work, id))),
-        }))
-      })
-    },
-
-    async changeRowsOrder(context, order: { _id: string; order: number }[]) {
+    async changeRowsOrder(context: ListContext, order: { _id: string; order: number }[]) {
       set(context, 'changingOrder', true)
       const isDone = await changed(context, changeOrder(order))
       // after a refusal too: a colleague may have taken a row away
-      await context.dispatch('fetchData')
+      await fetchData(context)
       set(context, 'changingOrder', false)
       return isDone
     },
 
-    async submitItem(context, item: Saved & { _id?: string }) {
+    async submitItem(context: ListContext, item: Saved & { _id?: string }) {
       const { fullPath } = currentRoute()
       const saving = save(item)
       if (!(await changed(context, saving))) return false
       // whoever has gone elsewhere meanwhile stays there
       if (opensNew && !item._id && currentRoute().fullPath === fullPath) await go(page, { id: await saving })
-      if (isOn(list)) await context.dispatch('fetchData')
+      if (isOn(list)) await fetchData(context)
       return true
     },
 
-    async deleteItem(context, _id: string) {
+    async deleteItem(context: ListContext, _id: string) {
       if (!(await changed(context, remove(_id)))) return false
       if (isOn(page)) await go(list)
-      if (isOn(list)) await context.dispatch('fetchData')
+      if (isOn(list)) await fetchData(context)
       return true
     },
   }

@@ -33,7 +33,7 @@ export const pagination = ({ sortBy, sortDesc, page, itemsPerPage }: Pagination)
 
 /** Names for the ids that such tables hold, of what this device knows. */
 export const nameGetters = {
-  machineNameById: () => (id: string) => machineName(id),
-  userNameById: () => (id: string) => Users.findOne(id)?.profile?.name,
-  implementNameById: () => (id: string) => MImplements.findOne(id)?.name,
+  machineNameById: () => (id?: string) => machineName(id),
+  userNameById: () => (id?: string) => Users.findOne(id)?.profile?.name,
+  implementNameById: () => (id?: string) => MImplements.findOne(id)?.name,
 }

@@ -1,5 +1,5 @@
-import type { Module } from 'vuex'
-import { latest, put } from '../../platform/browser.ts'
+import type { Module, MutationTree } from 'vuex'
+import { latest, type ModuleContext, put } from '../../platform/browser.ts'
 import { type TrackerDevice, TrackerDevicesApi } from '../data/trackerDevices.ts'
 import { nameGetters, pagedState, type Pagination, pagination } from './pagedTable.ts'
 
@@ -8,27 +8,30 @@ export type TrackerDevicesState = ReturnType<typeof state>
 
 const asking = latest()
 
+const mutations = {
+  setItems: put('items'),
+  setTotalItems: put('totalItems'),
+  setShowArchived(to, showArchived: boolean) {
+    to.showArchived = showArchived
+    to.page = 1
+  },
+  setSortBy: put('sortBy'),
+  setDescending: put('sortDesc'),
+  setRowsPerPage: put('itemsPerPage'),
+  setLoading: put('loading'),
+  setPage: put('page'),
+  setPagination: (to, asked: Pagination) => void Object.assign(to, pagination(asked)),
+  setFailure: put('failure'),
+} satisfies MutationTree<TrackerDevicesState>
+type Context = ModuleContext<TrackerDevicesState, typeof mutations>
+
 /** The inventory of GPS units, which the service's own staff sees. */
-const trackerDevicesStore: Module<TrackerDevicesState, unknown> = {
+const trackerDevicesStore = {
   state,
   getters: { ...nameGetters, pagination },
-  mutations: {
-    setItems: put('items'),
-    setTotalItems: put('totalItems'),
-    setShowArchived(to, showArchived: boolean) {
-      to.showArchived = showArchived
-      to.page = 1
-    },
-    setSortBy: put('sortBy'),
-    setDescending: put('sortDesc'),
-    setRowsPerPage: put('itemsPerPage'),
-    setLoading: put('loading'),
-    setPage: put('page'),
-    setPagination: (to, asked: Pagination) => void Object.assign(to, pagination(asked)),
-    setFailure: put('failure'),
-  },
+  mutations,
   actions: {
-    async getTrackers({ commit, state: now }, asked?: Pagination) {
+    async getTrackers({ commit, state: now }: Context, asked?: Pagination) {
       commit('setLoading', true)
       if (asked) commit('setPagination', asked)
       const request = { showArchived: now.showArchived, ...pagination(now) }
@@ -42,5 +45,5 @@ const trackerDevicesStore: Module<TrackerDevicesState, unknown> = {
       if (ready || failure) commit('setLoading', false)
     },
   },
-}
+} satisfies Module<TrackerDevicesState, unknown>
 export default trackerDevicesStore

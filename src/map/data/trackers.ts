@@ -8,7 +8,7 @@ import {
 } from '../../machines/data/currentTrackers.ts'
 import { MImplements, MImplementsApi } from '../../machines/data/implements.ts'
 import { type Machine, Machines, MachinesApi } from '../../machines/data/machines.ts'
-import { kept } from '../../machines/data/ownership.ts'
+import { notDeleted } from '../../machines/data/ownership.ts'
 import { CurrentTrackersSchema } from '../../machines/data/schemas/currentTrackers.ts'
 import { collection } from '../../platform/data.ts'
 
@@ -16,7 +16,7 @@ export {
   type CurrentTracker,
   CurrentTrackers,
   isTrackerOnline,
-  kept,
+  notDeleted,
   type Machine,
   Machines,
   MImplements,

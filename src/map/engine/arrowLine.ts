@@ -44,7 +44,7 @@ export class ArrowLine extends Polyline {
     if (!_drawing || !_ctx || !this.arrows.length) return
     const taken = roomsOf(_bounds, this.options.color)
     const mine = new Set<number>()
-    const hasRoom = ({ x, y }: Place) => {
+    const hasRoom = ({ x, y }: Pixel) => {
       const room = Math.floor(x / ROOM) * 100_000 + Math.floor(y / ROOM)
       if (mine.has(room) || (taken.get(room) ?? this) !== this) return false
       taken.set(room, this)
@@ -55,7 +55,7 @@ export class ArrowLine extends Polyline {
   }
 }
 
-interface Place {
+interface Pixel {
   x: number
   y: number
 }
@@ -65,7 +65,7 @@ function drawArrows(
   line: readonly Point[],
   { icon = {}, repeat = '0px' }: Arrow,
   { weight = 2, color = '#000' }: PolylineOptions,
-  hasRoom: (place: Place) => boolean,
+  hasRoom: (place: Pixel) => boolean,
 ): void {
   const spacing = parseFloat(repeat)
   const size = Math.max(4, weight * 2) * (icon.scale ?? 1)
@@ -86,9 +86,9 @@ function drawArrows(
 function arrowsAlong(
   line: readonly Point[],
   spacing: number,
-  hasRoom: (place: Place) => boolean,
-): [place: Place, dx: number, dy: number][] {
-  const found: [Place, number, number][] = []
+  hasRoom: (place: Pixel) => boolean,
+): [place: Pixel, dx: number, dy: number][] {
+  const found: [Pixel, number, number][] = []
   // counted from the end, where one always stands
   let left = 0
   for (let i = line.length - 1; i > 0; i--) {
@@ -106,7 +106,7 @@ function arrowsAlong(
 }
 
 /** Its point is at the place; `dx` and `dy` are the line's direction, as long as the arrow is large. */
-function addArrow(ctx: CanvasRenderingContext2D, { x, y }: Place, dx: number, dy: number): void {
+function addArrow(ctx: CanvasRenderingContext2D, { x, y }: Pixel, dx: number, dy: number): void {
   ctx.moveTo(x, y)
   ctx.lineTo(x - dx * 1.6 - dy * 0.8, y - dy * 1.6 + dx * 0.8)
   ctx.lineTo(x - dx * 1.6 + dy * 0.8, y - dy * 1.6 - dx * 0.8)

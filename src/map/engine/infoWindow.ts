@@ -4,9 +4,8 @@ import { event } from './events.ts'
 import type { Map as EngineMap } from './map.ts'
 import type { Marker } from './markers.ts'
 import { MVCObject } from './mvc.ts'
-import { type LatLng, latLng } from './positions.ts'
+import { type LatLng, latLng, type LatLngOrPlace } from './positions.ts'
 
-type Place = google.maps.LatLng | google.maps.LatLngLiteral
 type Target = { map?: EngineMap | null; anchor?: Marker | MVCObject | null }
 
 /** A window of the map that tells of a place. */
@@ -60,11 +59,11 @@ export class InfoWindow extends MVCObject {
   }
 
   getPosition(): LatLng | undefined {
-    const position = this.get('position') as Place | null | undefined
+    const position = this.get('position') as LatLngOrPlace | null | undefined
     return position ? latLng(position) : undefined
   }
 
-  setPosition = (position: Place | null | undefined) => this.set('position', position)
+  setPosition = (position: LatLngOrPlace | null | undefined) => this.set('position', position)
   getContent = () => this.get('content') as string | Element | null | undefined
   setContent = (content: string | Element | null | undefined) => this.set('content', content)
   setOptions = (options: google.maps.InfoWindowOptions) => this.setValues(options)

@@ -6,12 +6,11 @@ import { controlCorners } from './controls.ts'
 import { event } from './events.ts'
 import { mouseEvent, mouseEvents } from './mouse.ts'
 import { MVCArray, MVCObject } from './mvc.ts'
-import { LatLng, LatLngBounds, latLng } from './positions.ts'
+import { LatLng, latLng, LatLngBounds, type LatLngOrPlace } from './positions.ts'
 import type { Shape } from './shapes.ts'
 import { type ImageMapType, tileLayer } from './tiles.ts'
 import { projection } from './world.ts'
 
-type Place = google.maps.LatLng | google.maps.LatLngLiteral
 type Bounds = google.maps.LatLngBounds | google.maps.LatLngBoundsLiteral
 
 /** Pixels left free around what is to be in view whole, and the least that they leave of the map. */
@@ -122,7 +121,7 @@ export class Map extends MVCObject {
     return new LatLng(lat, lng)
   }
 
-  setCenter(center: Place): void {
+  setCenter(center: LatLngOrPlace): void {
     this.wanted = null
     this.leaflet.setView(latLng(center).toJSON(), this.leaflet.getZoom(), { animate: false })
   }
@@ -133,7 +132,7 @@ export class Map extends MVCObject {
     this.leaflet.setZoom(zoom, { animate: false })
   }
 
-  panTo(place: Place): void {
+  panTo(place: LatLngOrPlace): void {
     this.leaflet.panTo(latLng(place).toJSON())
   }
 

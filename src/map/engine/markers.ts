@@ -3,9 +3,8 @@ import { event } from './events.ts'
 import type { Map as EngineMap } from './map.ts'
 import { mouseEvent, tellMouse } from './mouse.ts'
 import { MVCObject } from './mvc.ts'
-import { LatLng, latLng } from './positions.ts'
+import { LatLng, latLng, type LatLngOrPlace } from './positions.ts'
 
-type Place = google.maps.LatLng | google.maps.LatLngLiteral
 type Icon = string | google.maps.Icon | google.maps.Symbol | null | undefined
 
 export const Animation = { BOUNCE: 1, DROP: 2 } as const
@@ -48,11 +47,11 @@ export class Marker extends MVCObject {
   }
 
   getPosition(): LatLng | undefined {
-    const position = this.get('position') as Place | null | undefined
+    const position = this.get('position') as LatLngOrPlace | null | undefined
     return position ? latLng(position) : undefined
   }
 
-  setPosition(position: Place | null | undefined): void {
+  setPosition(position: LatLngOrPlace | null | undefined): void {
     this.set('position', position && latLng(position))
   }
 

@@ -1,8 +1,6 @@
 import type { Map as EngineMap } from './map.ts'
 import { MVCObject } from './mvc.ts'
-import { LatLng, latLng, Point } from './positions.ts'
-
-type Place = google.maps.LatLng | google.maps.LatLngLiteral
+import { LatLng, latLng, type LatLngOrPlace, Point } from './positions.ts'
 
 /** Something that a page draws over the map by itself; it fills in what to do when it comes, moves and goes. */
 export class OverlayView extends MVCObject {
@@ -48,8 +46,8 @@ export class OverlayView extends MVCObject {
     if (!leaflet) return null
     const at = ({ x, y }: { x: number; y: number }) => new Point(x, y)
     return {
-      fromLatLngToDivPixel: (place: Place) => at(leaflet.latLngToLayerPoint(latLng(place).toJSON())),
-      fromLatLngToContainerPixel: (place: Place) => at(leaflet.latLngToContainerPoint(latLng(place).toJSON())),
+      fromLatLngToDivPixel: (place: LatLngOrPlace) => at(leaflet.latLngToLayerPoint(latLng(place).toJSON())),
+      fromLatLngToContainerPixel: (place: LatLngOrPlace) => at(leaflet.latLngToContainerPoint(latLng(place).toJSON())),
       fromDivPixelToLatLng(point: Point) {
         const { lat, lng } = leaflet.layerPointToLatLng([point.x, point.y])
         return new LatLng(lat, lng)

@@ -1,10 +1,13 @@
-type Position = google.maps.LatLng | google.maps.LatLngLiteral
+import type { Place } from '../../core/data/geometry/index.ts'
+
+/** A position in either of the forms that the map takes. */
+export type LatLngOrPlace = google.maps.LatLng | Place
 
 export class LatLng implements google.maps.LatLng {
   private readonly latitude: number
   private readonly longitude: number
 
-  constructor(position: number | Position, lng?: number | boolean | null) {
+  constructor(position: number | LatLngOrPlace, lng?: number | boolean | null) {
     const { lat, lng: east } = typeof position === 'number' ? { lat: position, lng: Number(lng) } : literal(position)
     this.latitude = Math.max(-90, Math.min(90, lat))
     this.longitude = east >= -180 && east <= 180 ? east : ((((east + 180) % 360) + 360) % 360) - 180
@@ -18,13 +21,13 @@ export class LatLng implements google.maps.LatLng {
     return this.longitude
   }
 
-  equals(other: Position | null | undefined): boolean {
+  equals(other: LatLngOrPlace | null | undefined): boolean {
     if (!other) return false
     const { lat, lng } = literal(other)
     return Math.abs(lat - this.latitude) < 1e-9 && Math.abs(lng - this.longitude) < 1e-9
   }
 
-  toJSON(): google.maps.LatLngLiteral {
+  toJSON(): Place {
     return { lat: this.latitude, lng: this.longitude }
   }
 
@@ -37,13 +40,11 @@ export class LatLng implements google.maps.LatLng {
   }
 }
 
-function literal(position: Position): google.maps.LatLngLiteral {
-  return typeof position.lat === 'function'
-    ? (position as google.maps.LatLng).toJSON()
-    : (position as google.maps.LatLngLiteral)
+function literal(position: LatLngOrPlace): Place {
+  return typeof position.lat === 'function' ? (position as google.maps.LatLng).toJSON() : (position as Place)
 }
 
-export function latLng(position: Position): LatLng {
+export function latLng(position: LatLngOrPlace): LatLng {
   return position instanceof LatLng ? position : new LatLng(position)
 }
 
@@ -55,15 +56,15 @@ export class LatLngBounds implements google.maps.LatLngBounds {
   private east = -Infinity
 
   constructor(
-    corner?: Position | google.maps.LatLngBounds | google.maps.LatLngBoundsLiteral | null,
-    other?: Position | null,
+    corner?: LatLngOrPlace | google.maps.LatLngBounds | google.maps.LatLngBoundsLiteral | null,
+    other?: LatLngOrPlace | null,
   ) {
     if (corner && ('north' in corner || 'getNorthEast' in corner)) this.union(corner)
     else if (corner) this.extend(corner)
     if (other) this.extend(other)
   }
 
-  extend(position: Position): this {
+  extend(position: LatLngOrPlace): this {
     const { lat, lng } = literal(position)
     this.south = Math.min(this.south, lat)
     this.north = Math.max(this.north, lat)
@@ -77,7 +78,7 @@ export class LatLngBounds implements google.maps.LatLngBounds {
     return south > north ? this : this.extend({ lat: south, lng: west }).extend({ lat: north, lng: east })
   }
 
-  contains(position: Position): boolean {
+  contains(position: LatLngOrPlace): boolean {
     const { lat, lng } = literal(position)
     return lat >= this.south && lat <= this.north && lng >= this.west && lng <= this.east
   }

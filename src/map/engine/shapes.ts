@@ -1,17 +1,16 @@
 import type { Polyline as AnyLine, Polygon as PolygonLayer } from 'leaflet'
+import type { Place } from '../../core/data/geometry/index.ts'
 import { AreaLayer } from './areaLayer.ts'
 import { ArrowLine, type Arrow } from './arrowLine.ts'
 import { Handles } from './handles.ts'
 import type { Map as EngineMap } from './map.ts'
 import { tellMouse } from './mouse.ts'
 import { MVCArray, MVCObject } from './mvc.ts'
-import { LatLng, latLng } from './positions.ts'
+import { LatLng, latLng, type LatLngOrPlace } from './positions.ts'
 import { dragWhole } from './shapeDrag.ts'
 
-type Literal = google.maps.LatLngLiteral
-type Place = google.maps.LatLng | Literal
 type Path = MVCArray<LatLng>
-type PathLike = readonly Place[] | MVCArray<Place>
+type PathLike = readonly LatLngOrPlace[] | MVCArray<LatLngOrPlace>
 type LineLayer = AnyLine | PolygonLayer
 type Options = google.maps.PolygonOptions & google.maps.PolylineOptions
 
@@ -19,7 +18,7 @@ type Options = google.maps.PolygonOptions & google.maps.PolylineOptions
 export abstract class Shape extends MVCObject {
   protected layer: LineLayer | null = null
   /** As they were given, until somebody asks for paths to watch or change: most shapes are only looked at. */
-  private given: readonly (readonly Place[])[] | null = [[]]
+  private given: readonly (readonly LatLngOrPlace[])[] | null = [[]]
   private paths: MVCArray<Path> | null = null
   private watched: (() => void)[] = []
   private handles: Handles | null = null
@@ -40,8 +39,8 @@ export abstract class Shape extends MVCObject {
 
   setOptions({ map, paths, path, ...others }: Options): void {
     this.setValues(others)
-    if (paths) this.setPaths(paths as readonly Place[])
-    else if (path) this.setPath(path as readonly Place[])
+    if (paths) this.setPaths(paths as readonly LatLngOrPlace[])
+    else if (path) this.setPath(path as readonly LatLngOrPlace[])
     // on the map only when all the rest is known
     if (map !== undefined) this.setMap(map)
   }
@@ -66,13 +65,13 @@ export abstract class Shape extends MVCObject {
     return this.getPaths().getAt(0)
   }
 
-  setPaths(paths: readonly Place[] | readonly PathLike[] | MVCArray<Path>): void {
+  setPaths(paths: readonly LatLngOrPlace[] | readonly PathLike[] | MVCArray<Path>): void {
     // paths of the map's own stay the same ones, as others may be watching them
     const isShared = paths instanceof MVCArray && paths.getAt(0) instanceof MVCArray
-    const rings = isShared ? [] : ringsOf(paths as readonly Place[])
+    const rings = isShared ? [] : ringsOf(paths as readonly LatLngOrPlace[])
     const isPlain = !isShared && rings.every(ring => Array.isArray(ring))
     this.unwatch()
-    this.given = isPlain ? rings.map(ring => [...(ring as readonly Place[])]) : null
+    this.given = isPlain ? rings.map(ring => [...(ring as readonly LatLngOrPlace[])]) : null
     this.paths = isShared ? paths : isPlain ? null : new MVCArray(rings.map(pathOf))
     if (this.paths) this.watchPaths(this.paths)
     this.refresh()
@@ -205,7 +204,7 @@ export abstract class Shape extends MVCObject {
         .getArray()
         .map(path => path.getArray())
     // a long track is not copied for nothing
-    const isPlain = (ring: readonly Place[]): ring is Literal[] => !ring.some(place => place instanceof LatLng)
+    const isPlain = (ring: readonly LatLngOrPlace[]): ring is Place[] => !ring.some(place => place instanceof LatLng)
     return rings.map(ring => (isPlain(ring) ? ring : ring.map(place => latLng(place).toJSON())))
   }
 }
@@ -236,10 +235,10 @@ export class Polyline extends Shape {
   }
 }
 
-const ringsOf = (paths: readonly Place[] | readonly PathLike[] | MVCArray<Place>): PathLike[] => {
+const ringsOf = (paths: readonly LatLngOrPlace[] | readonly PathLike[] | MVCArray<LatLngOrPlace>): PathLike[] => {
   const list = 'getArray' in paths ? paths.getArray() : paths
   const isRing = (member: unknown) => Array.isArray(member) || member instanceof MVCArray
-  return isRing(list[0]) ? (list as PathLike[]) : [list as readonly Place[]]
+  return isRing(list[0]) ? (list as PathLike[]) : [list as readonly LatLngOrPlace[]]
 }
 
 function pathOf(path: PathLike): Path {

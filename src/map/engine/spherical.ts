@@ -1,14 +1,13 @@
-import { LatLng, latLng } from './positions.ts'
+import { LatLng, latLng, type LatLngOrPlace } from './positions.ts'
 
-type Position = google.maps.LatLng | google.maps.LatLngLiteral
-type Path = Position[] | google.maps.MVCArray<Position>
+type Path = LatLngOrPlace[] | google.maps.MVCArray<LatLngOrPlace>
 
 const earth = 6_378_137
 const radians = Math.PI / 180
 
 /** Lengths and areas on a sphere, as the map's makers define them; land is measured elsewhere, on the ellipsoid. */
 export const spherical = {
-  computeDistanceBetween(from: Position, to: Position, radius = earth): number {
+  computeDistanceBetween(from: LatLngOrPlace, to: LatLngOrPlace, radius = earth): number {
     return angle(latLng(from), latLng(to)) * radius
   },
 
@@ -30,7 +29,7 @@ export const spherical = {
     return Math.abs(excess) * radius * radius
   },
 
-  interpolate(from: Position, to: Position, fraction: number): LatLng {
+  interpolate(from: LatLngOrPlace, to: LatLngOrPlace, fraction: number): LatLng {
     const a = latLng(from)
     const b = latLng(to)
     const whole = angle(a, b)

@@ -1,10 +1,11 @@
-import type { MultiPolygon, Polygon, Position } from 'geojson'
+import type { Position } from 'geojson'
+import type { Land } from '../../core/data/geometry/index.ts'
 import { ORTHOPHOTO_TILES } from '../data/tileServices.ts'
 import { worldX, worldY } from '../engine/world.ts'
 
 /** Land in its colours, such as those of its use; without them in grey. */
 export interface AerialLand {
-  polygon: Polygon | MultiPolygon
+  polygon: Land
   color?: string | undefined
   outlineColor?: string | undefined
 }
@@ -32,13 +33,12 @@ export const PHOTOGRAPHS_BY = '© ČÚZK'
 /** The photographs are taken no closer. */
 const CLOSEST = 19
 
-const ringsOf = ({ type, coordinates }: AerialLand['polygon']): Position[][] =>
-  type === 'Polygon' ? coordinates : coordinates.flat()
+const ringsOf = ({ type, coordinates }: Land): Position[][] => (type === 'Polygon' ? coordinates : coordinates.flat())
 
-type Place = [x: number, y: number]
+type PicturePoint = [x: number, y: number]
 
-function placed(ring: Position[]): Place[] {
-  return ring.flatMap(([lng, lat]): Place[] => {
+function placed(ring: Position[]): PicturePoint[] {
+  return ring.flatMap(([lng, lat]): PicturePoint[] => {
     if (Number.isFinite(lng) && Number.isFinite(lat)) return [[worldX(lng!), worldY(lat!)]]
     console.warn('wrong geometry omitted', lat, lng)
     return []

@@ -1,4 +1,5 @@
 import { FieldHelpers } from '../../core/data/fieldHelpers.ts'
+import type { Place } from '../../core/data/geometry/index.ts'
 import { AzzpPointsHelper } from '../../eagri/data/codeLists/index.ts'
 import { BaseControl } from './baseControl.ts'
 import { dotIcon } from './dotIcon.ts'
@@ -21,7 +22,7 @@ interface Sampling {
   VYSLEDKY?: { MERENI?: OneOrMore<Result> } | null
 }
 interface SoilPoint {
-  geometry: google.maps.LatLngLiteral
+  geometry: Place
   DRUHPUDY?: string
   MERENI?: OneOrMore<Sampling>
 }

@@ -1,10 +1,10 @@
-import { maps } from './maps.ts'
+import { type LatLng, maps } from './maps.ts'
 
 /** An element that keeps to a box of the map. `drawn` is called whenever the box has moved or changed its size. */
 export function boxOverlay(
   bounds: google.maps.LatLngBounds,
   content: HTMLElement,
-  drawn?: (toPixels: (place: google.maps.LatLng) => google.maps.Point | null) => void,
+  drawn?: (toPixels: (place: LatLng) => google.maps.Point | null) => void,
 ): google.maps.OverlayView {
   const overlay = new maps.OverlayView()
   overlay.onAdd = () => void overlay.getPanes()?.overlayLayer.append(content)

@@ -1,9 +1,9 @@
-import type { LineString, MultiPolygon, Polygon, Position } from 'geojson'
-import { hectares, JstsFieldHelpers, partsOf } from '../../core/data/geometry/index.ts'
+import type { LineString, Position } from 'geojson'
+import { hectares, JstsFieldHelpers, type Land, partsOf } from '../../core/data/geometry/index.ts'
 import type { MapObject } from './extensions.ts'
 import { GoogleGeoJson, shapesIn } from './googleGeoJson.ts'
 import { maps } from './maps.ts'
-import { ownerOf } from './owners.ts'
+import { ownerOf } from './mapOwners.ts'
 
 export type BufferType = 'line' | 'shape'
 export interface BufferRecord {
@@ -15,7 +15,7 @@ export interface BufferRecord {
   /** The line that a strip follows, to be edited, and as it is stored. */
   gmPolyline?: google.maps.Polyline
   polyline?: LineString
-  polygon?: Polygon | MultiPolygon | null
+  polygon?: Land | null
   gmPolygon?: google.maps.Polygon[]
 }
 
@@ -45,7 +45,7 @@ const lineChanges = ['set_at', 'insert_at', 'remove_at']
 /** Strips that are left out of a field, and the field that remains. The strip being drawn is "new" until it is saved. */
 export class BufferMapManager {
   readonly map: google.maps.Map
-  readonly fieldPolygon: Polygon | MultiPolygon
+  readonly fieldPolygon: Land
   buffers: Record<string, BufferRecord> = {}
   activeBufferId = NEW
   resultPolygon: google.maps.Polygon[] | null = null
@@ -54,7 +54,7 @@ export class BufferMapManager {
 
   constructor(
     map: google.maps.Map,
-    fieldPolygon: Polygon | MultiPolygon,
+    fieldPolygon: Land,
     bufferClickedCallback?: (id: string) => void,
     onAreaChanged?: (hectares: number) => void,
     type: BufferType = 'line',
@@ -180,7 +180,7 @@ export class BufferMapManager {
   }
 
   /** The field without its active strips. A field with holes has strips of several parts; they are cut out as well. */
-  getResultingPolygon(): Polygon | MultiPolygon {
+  getResultingPolygon(): Land {
     return JstsFieldHelpers.calculateFieldGeometryWithoutBuffers3(this.fieldPolygon, this.buffers)
   }
 
@@ -224,7 +224,7 @@ export class BufferMapManager {
     if (buffer.type === 'line') buffer.gmPolyline?.setMap(map)
   }
 
-  private draw(land: Polygon | MultiPolygon, look: object): google.maps.Polygon[] {
+  private draw(land: Land, look: object): google.maps.Polygon[] {
     const polygons = shapesIn(GoogleGeoJson(land, { ...look, map: this.map })) as google.maps.Polygon[]
     for (const polygon of polygons) ownerOf(this.map)?.registerMapObject(polygon)
     return polygons

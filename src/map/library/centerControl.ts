@@ -1,16 +1,16 @@
 import { t } from '../../platform/data.ts'
+import type { LatLngOrPlace } from '../engine/positions.ts'
 import { element, icon } from './elements.ts'
 
-type Place = google.maps.LatLng | google.maps.LatLngLiteral
 interface Fitting {
   fitBounds(): void
 }
 
 /** A button among the map's own that brings everything drawn back into view. */
 export class CenterControl {
-  protected center_: Place | null
+  protected center_: LatLngOrPlace | null
 
-  constructor(container: HTMLElement, map: Fitting, center: Place | null = null) {
+  constructor(container: HTMLElement, map: Fitting, center: LatLngOrPlace | null = null) {
     this.center_ = center
     container.style.clear = 'both'
     const text = element('span', { id: 'goCenterText' }, icon('home'), ` ${t('map.showAll')}`)
@@ -20,11 +20,11 @@ export class CenterControl {
     container.append(show)
   }
 
-  getCenter(): Place | null {
+  getCenter(): LatLngOrPlace | null {
     return this.center_
   }
 
-  setCenter(position: Place | null): void {
+  setCenter(position: LatLngOrPlace | null): void {
     this.center_ = position
   }
 

@@ -1,14 +1,11 @@
 import type { LineString, Point, Polygon, Position } from 'geojson'
-import { TurfHelpers } from '../../core/data/geometry/index.ts'
+import { type Place, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { toLocaleFixed } from '../../core/data/numbers.ts'
 import { BaseControl } from './baseControl.ts'
 import { dotIcon, ringIcon } from './dotIcon.ts'
 import { button, element } from './elements.ts'
 import { GoogleGeoJson, type MapShape } from './googleGeoJson.ts'
-import { maps } from './maps.ts'
-
-type Place = google.maps.LatLng
-type Literal = google.maps.LatLngLiteral
+import { type LatLng, maps } from './maps.ts'
 
 export interface CustomObject {
   _id?: string
@@ -17,7 +14,7 @@ export interface CustomObject {
   type?: { name?: string } | null
   polygon: Point | LineString | Polygon
   /** The same positions: one for a point, a list for a line, rings for a polygon. */
-  geometry?: Literal[] | Literal[][]
+  geometry?: Place[] | Place[][]
 }
 
 const line = {
@@ -41,7 +38,7 @@ export class CustomObjectsControl extends BaseControl {
   editedObject: MapShape | null = null
   editedCustomObject: CustomObject | null = null
   /** The place or path that the user has changed last. */
-  editedObjectData: Place | google.maps.MVCArray<Place> | null = null
+  editedObjectData: LatLng | google.maps.MVCArray<LatLng> | null = null
   /** Told of each change of its shape. */
   onShape: (() => void) | null = null
   private editing: google.maps.MapsEventListener[] = []
@@ -156,7 +153,7 @@ export class CustomObjectsControl extends BaseControl {
     return shape
   }
 
-  private changed(data: Place | google.maps.MVCArray<Place> | null): void {
+  private changed(data: LatLng | google.maps.MVCArray<LatLng> | null): void {
     this.editedObjectData = data
     this.onShape?.()
   }
@@ -179,7 +176,7 @@ export class CustomObjectsControl extends BaseControl {
   }
 }
 
-const positionOf = ({ lat, lng }: Literal): Position => [lng, lat]
+const positionOf = ({ lat, lng }: Place): Position => [lng, lat]
 
 function setEditable(shape: MapShape | null, on: boolean): void {
   if (!shape) return

@@ -1,8 +1,6 @@
-import { EagriGeometry } from '../../core/data/geometry/index.ts'
+import { EagriGeometry, type Place } from '../../core/data/geometry/index.ts'
 import { BaseControl } from './baseControl.ts'
 import type { DrawingEvent, DrawingManager, DrawingOptions, DrawnKind } from './drawingManager.ts'
-
-type Literal = google.maps.LatLngLiteral
 
 /** A finished drawing, and how the user has called it. */
 export interface DrawnObject extends DrawingEvent {
@@ -30,7 +28,7 @@ export class DrawingControl extends BaseControl {
   drawingManager: DrawingManager | null = null
   drawnObjects: DrawnObject[] = []
 
-  renderMarker(key: string, label: string, title: string, position: Literal): void {
+  renderMarker(key: string, label: string, title: string, position: Place): void {
     this.removeMarker(key)
     this.markers.set(key, this.map.addMarker({ label, title, position }))
   }
@@ -45,7 +43,7 @@ export class DrawingControl extends BaseControl {
     for (const key of [...this.markers.keys()]) this.removeMarker(key)
   }
 
-  renderPolygon(paths: Literal[][], onChange?: (polygon: google.maps.Polygon) => void): void {
+  renderPolygon(paths: Place[][], onChange?: (polygon: google.maps.Polygon) => void): void {
     this.removePolygon()
     const polygon = this.map.addPolygon({ ...look, paths: EagriGeometry.checkDirection(paths) })
     this.polygon = polygon
@@ -90,7 +88,7 @@ export class DrawingControl extends BaseControl {
   }
 
   /** As if it had just been drawn. */
-  putPolygon(paths: Literal[][]): google.maps.Polygon {
+  putPolygon(paths: Place[][]): google.maps.Polygon {
     const overlay = this.map.addPolygon({ ...look, paths })
     this.drawnObjects.push({ type: 'polygon', overlay })
     return overlay

@@ -1,8 +1,8 @@
 import { t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { element, icon } from './elements.ts'
-import { maps } from './maps.ts'
-import { ownerOf } from './owners.ts'
+import { type LatLng, maps } from './maps.ts'
+import { ownerOf } from './mapOwners.ts'
 import { Sketch } from './sketch.ts'
 
 export type DrawnKind = 'marker' | 'polygon' | 'polyline'
@@ -104,7 +104,7 @@ export class DrawingManager {
     if (this.map) ownerOf(this.map)?.takeClicks(this, false)
   }
 
-  private finish(type: DrawnKind, places: google.maps.LatLng[]): void {
+  private finish(type: DrawnKind, places: LatLng[]): void {
     const { map } = this
     const { markerOptions, polygonOptions, polylineOptions } = this.options
     const overlay =

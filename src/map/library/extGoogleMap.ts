@@ -9,7 +9,7 @@ import { MachinesControl } from './machinesControl.ts'
 import { MarkersControl } from './markersControl.ts'
 import { MeasurementsControl } from './measurementsControl.ts'
 import { FieldsGroupsControl, LandAreaControl } from './outlineControls.ts'
-import { own } from './owners.ts'
+import { setOwner } from './mapOwners.ts'
 import { PlatsControl } from './platsControl.ts'
 
 /** The page's map with everything that it can show. */
@@ -30,7 +30,7 @@ export class ExtGoogleMap extends GoogleMap2 {
 
   constructor(container: HTMLElement) {
     super(container)
-    own(this.map, this)
+    setOwner(this.map, this)
   }
 
   getLayersControl = () => this.layersControl

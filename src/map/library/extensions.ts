@@ -1,14 +1,15 @@
-import type { Polygon, MultiPolygon, Position } from 'geojson'
+import type { Position } from 'geojson'
 import { hectares } from '../../core/data/geometry/ellipsoid.ts'
+import type { Land } from '../../core/data/geometry/index.ts'
 import { round } from '../../core/data/numbers.ts'
 import { publicSettings } from '../../platform/data.ts'
-import { maps } from './maps.ts'
+import { type LatLng, maps } from './maps.ts'
 
 /** Whatever can be put on a map and taken off. */
 export interface MapObject {
   setMap(map: google.maps.Map | null): void
 }
-type WithPaths = { getPaths(): { getArray(): { getArray(): google.maps.LatLng[] }[] } }
+type WithPaths = { getPaths(): { getArray(): { getArray(): LatLng[] }[] } }
 
 const ringsOf = (polygon: WithPaths): Position[][] =>
   polygon
@@ -24,7 +25,7 @@ export function orv_getBounds(polygon: WithPaths): google.maps.LatLngBounds {
 }
 
 /** The land that a map polygon shows: its paths are outlines of one or several parts with their holes. */
-export function orv_getGeoJson(polygon: WithPaths): Polygon | MultiPolygon {
+export function orv_getGeoJson(polygon: WithPaths): Land {
   return landOfRings(ringsOf(polygon))
 }
 
@@ -43,7 +44,7 @@ export function orv_addMapObject(shape: object, companion: MapObject): void {
 export const orv_mapObjects = (shape: object): MapObject[] => companions.get(shape) ?? []
 
 /** A ring is a hole where an odd number of others lie around it. */
-export function landOfRings(rings: Position[][]): Polygon | MultiPolygon {
+export function landOfRings(rings: Position[][]): Land {
   const closed = rings.map(close)
   const around = closed.map(ring => closed.filter(other => other !== ring && liesIn(ring, other)))
   const outlines = closed.filter((_, i) => around[i]!.length % 2 === 0)

@@ -1,10 +1,9 @@
+import type { Place } from '../../core/data/geometry/index.ts'
 import { ExtGoogleMap } from './extGoogleMap.ts'
 import { machineIcon, type MachineIconOptions, type MachineRecord } from './machineIcon.ts'
 import { maps } from './maps.ts'
 import { MeasureDrawingManager } from './measureDrawingManager.ts'
-import { headerHeight } from './places.ts'
-
-type Literal = google.maps.LatLngLiteral
+import { headerHeight } from './mapDefaults.ts'
 
 /** Holds the one map that all pages share. */
 export class FAM {
@@ -37,7 +36,7 @@ export class FAMM extends ExtGoogleMap {
     else this.drawingManager = new MeasureDrawingManager(this.map, onArea, onLength)
   }
 
-  renderOnliPolyline(path: Literal[], repeat = 200, zIndex = 105, weight = 2): google.maps.Polyline {
+  renderOnliPolyline(path: Place[], repeat = 200, zIndex = 105, weight = 2): google.maps.Polyline {
     const icon = { path: maps.SymbolPath.FORWARD_CLOSED_ARROW }
     return new maps.Polyline({
       map: this.map,
@@ -54,23 +53,23 @@ export class FAMM extends ExtGoogleMap {
     return machineIcon(options.machine, options)
   }
 
-  renderMarkerOnStart({ location }: { location: Literal }): void {
+  renderMarkerOnStart({ location }: { location: Place }): void {
     if (this.marker) this.removeMarker(this.marker)
     const icon = this.createIcon({ options: { noLegend: true, color: 'grey', machine: {} } })
     this.marker = this.addMarker({ position: location, animation: maps.Animation.DROP, icon })
   }
 
-  moveMarker({ location }: { location: Literal }): void {
+  moveMarker({ location }: { location: Place }): void {
     this.marker?.setPosition(location)
   }
 
-  createOnlineMarker({ location, currentTracker }: { location: Literal; currentTracker: MachineRecord }): void {
+  createOnlineMarker({ location, currentTracker }: { location: Place; currentTracker: MachineRecord }): void {
     if (this.onlineMarker) this.removeMarker(this.onlineMarker)
     const icon = this.createIcon({ options: { machine: currentTracker, online: true } })
     this.onlineMarker = this.addMarker({ position: location, animation: maps.Animation.DROP, icon })
   }
 
-  updateOnlineMarker({ location, currentTracker }: { location: Literal; currentTracker: MachineRecord }): void {
+  updateOnlineMarker({ location, currentTracker }: { location: Place; currentTracker: MachineRecord }): void {
     this.onlineMarker?.setIcon(this.createIcon({ options: { machine: currentTracker, online: true } }))
     this.onlineMarker?.setPosition(location)
   }

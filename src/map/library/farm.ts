@@ -1,4 +1,4 @@
-import type { MultiPolygon, Polygon } from 'geojson'
+import type { Land } from '../../core/data/geometry/index.ts'
 
 /** What is written on a field. */
 export interface LabelTexts {
@@ -17,7 +17,7 @@ export interface FarmKnowledge {
   labelsOf(
     fieldIds: string[],
     day: Date,
-  ): Promise<readonly { fieldId: string; texts: LabelTexts; land: Polygon | MultiPolygon | null | undefined }[]>
+  ): Promise<readonly { fieldId: string; texts: LabelTexts; land: Land | null | undefined }[]>
 }
 
 /** Until somebody has said what he knows, a field is an outline and no more. */

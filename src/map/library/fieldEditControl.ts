@@ -1,10 +1,12 @@
-import type { LineString, MultiPolygon, Polygon } from 'geojson'
+import type { LineString, Polygon } from 'geojson'
 import {
   cutByLine,
   cutLineFault,
   JstsFieldHelpers,
+  type Land,
   oturf,
   partsOf,
+  type Place,
   TurfHelpers,
 } from '../../core/data/geometry/index.ts'
 import { toLocaleFixed } from '../../core/data/numbers.ts'
@@ -12,12 +14,11 @@ import { BaseControl } from './baseControl.ts'
 import { BufferMapManager } from './bufferMapManager.ts'
 import { type MapObject, orv_getGeoJson } from './extensions.ts'
 import { GoogleGeoJson, shapesIn } from './googleGeoJson.ts'
+import type { LatLng } from './maps.ts'
 import { type FieldGeometry, ringsIn } from './rings.ts'
 import { type PathLike } from './smartObject.ts'
 import { type PolygonEditor, type PolylineEditor, SmartPolygon, SmartPolyline } from './smartShapes.ts'
 import { textMarkerFactory } from './textIcons.ts'
-
-type Land = Polygon | MultiPolygon
 
 const fieldLook = {
   strokeColor: '#BADA55',
@@ -81,7 +82,7 @@ export class FieldEditControl extends BaseControl {
     this.polysnapper.enable()
   }
 
-  getPaths(): google.maps.LatLng[][] {
+  getPaths(): LatLng[][] {
     const paths = this.polysnapper?.polygon()?.getPaths().getArray() ?? []
     return paths.map(path => [...path.getArray()])
   }
@@ -218,7 +219,7 @@ export class FieldEditControl extends BaseControl {
 }
 
 /** Clockwise and closed. */
-function squareAround(place: google.maps.LatLng): google.maps.LatLngLiteral[] {
+function squareAround(place: LatLng): Place[] {
   const [north, south] = [place.lat() + holeSize, place.lat() - holeSize]
   const [west, east] = [place.lng() - holeSize, place.lng() + holeSize]
   const start = { lat: north, lng: west }

@@ -1,12 +1,9 @@
-import type { MultiPolygon, Polygon } from 'geojson'
-import { findFieldLabelPosition } from '../../core/data/geometry/index.ts'
+import { findFieldLabelPosition, type Land } from '../../core/data/geometry/index.ts'
 import { toLocaleFixed } from '../../core/data/numbers.ts'
 import { t } from '../../platform/data.ts'
 import { farm, type LabelTexts } from './farm.ts'
 import { LabelClusterer } from './labelClusterer.ts'
 import { fieldLabelMarkerFactory } from './textIcons.ts'
-
-type Land = Polygon | MultiPolygon
 
 export const noName = (): string => t('packages.ui-map-lib.controls.FieldControls.noName')
 

@@ -1,7 +1,7 @@
-import type { MultiPolygon, Polygon } from 'geojson'
 import { ref } from 'vue'
 import { CropColors } from '../../core/data/cropColours.ts'
-import { EagriGeometry } from '../../core/data/geometry/index.ts'
+import { EagriGeometry, type Land, type Place } from '../../core/data/geometry/index.ts'
+import type { LatLngOrPlace } from '../engine/positions.ts'
 import { BaseControl } from './baseControl.ts'
 import { boxOverlay } from './boxOverlay.ts'
 import { element } from './elements.ts'
@@ -11,13 +11,12 @@ import { FieldLabels, noName } from './fieldLabels.ts'
 import { maps } from './maps.ts'
 import { type FieldGeometry, ringsIn } from './rings.ts'
 
-type Literal = google.maps.LatLngLiteral
 type FieldPolygon = google.maps.Polygon
 type Look = google.maps.PolygonOptions & { snapable: boolean }
 
 export interface FieldOptions extends LabelTexts {
   fieldId: string
-  geoJson?: Polygon | MultiPolygon
+  geoJson?: Land
   geometry?: FieldGeometry
   cropId?: string | number | null
   /** Six hexadecimal digits each, without "#". */
@@ -49,7 +48,7 @@ export class FieldsControl extends BaseControl {
   readonly labels: FieldLabels
   propagateEventsToMap = false
   readonly infoWindow: google.maps.InfoWindow
-  private readonly clickedLatLng = ref<Literal | null>(null)
+  private readonly clickedLatLng = ref<Place | null>(null)
   private readonly legends = new Map<string, () => void>()
   /** What a click on each field and on its label does. */
   private readonly clicks = new Map<string, (event: google.maps.MapMouseEvent) => void>()
@@ -111,11 +110,7 @@ export class FieldsControl extends BaseControl {
     return polygon
   }
 
-  createFieldLabelMarker(
-    fieldId: string,
-    texts: LabelTexts,
-    geoJson?: Polygon | MultiPolygon,
-  ): google.maps.Marker | undefined {
+  createFieldLabelMarker(fieldId: string, texts: LabelTexts, geoJson?: Land): google.maps.Marker | undefined {
     return this.labels.create(fieldId, texts, geoJson)
   }
 
@@ -190,11 +185,11 @@ export class FieldsControl extends BaseControl {
     this.propagateEventsToMap = false
   }
 
-  getClickedLatLng(): Literal | null {
+  getClickedLatLng(): Place | null {
     return this.clickedLatLng.value
   }
 
-  openInfoWindow(position: google.maps.LatLng | Literal, content: string | Element): void {
+  openInfoWindow(position: LatLngOrPlace, content: string | Element): void {
     this.infoWindow.setContent(content)
     this.infoWindow.setPosition(position)
     this.infoWindow.open({ map: this.map.map })

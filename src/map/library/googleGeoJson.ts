@@ -1,4 +1,5 @@
 import type { Feature, GeoJSON, Position } from 'geojson'
+import type { Place } from '../../core/data/geometry/index.ts'
 import { maps } from './maps.ts'
 
 export type MapShape = google.maps.Marker | google.maps.Polyline | google.maps.Polygon
@@ -67,7 +68,7 @@ function ofGeometry(
   return made
 }
 
-const place = ([lng = NaN, lat = NaN]: Position): google.maps.LatLngLiteral => ({ lat, lng })
+const place = ([lng = NaN, lat = NaN]: Position): Place => ({ lat, lng })
 const marker = (position: Position, options: object) => new maps.Marker({ ...options, position: place(position) })
 const polyline = (line: Position[], options: object) => new maps.Polyline({ ...options, path: line.map(place) })
 const polygon = (rings: Position[][], options: object) => new maps.Polygon({ ...options, paths: woundPaths([rings]) })
@@ -83,7 +84,7 @@ const shapesOf = {
 } satisfies Record<string, (coordinates: never, options: object) => MapShape | MapShape[]>
 
 /** The rings of all parts, outlines one way round and holes the other: only so does the map draw holes as holes. */
-export function woundPaths(parts: Position[][][]): google.maps.LatLngLiteral[][] {
+export function woundPaths(parts: Position[][][]): Place[][] {
   let first: boolean | undefined
   return parts.flatMap(rings =>
     rings.map((ring, i) => {

@@ -1,5 +1,6 @@
-import type { MultiPolygon, Polygon } from 'geojson'
+import type { Land, Place } from '../../core/data/geometry/index.ts'
 import { polygonsOf } from '../../core/data/geometry/shapes.ts'
+import type { LatLngOrPlace } from '../engine/positions.ts'
 import type { BaseControl } from './baseControl.ts'
 import { CenterControl } from './centerControl.ts'
 import { type DrawingEvent, DrawingManager, type DrawingOptions, type DrawnKind } from './drawingManager.ts'
@@ -7,17 +8,15 @@ import { element } from './elements.ts'
 import { type MapObject, orv_addMapObject } from './extensions.ts'
 import { presentEdges } from './freePart.ts'
 import { woundPaths } from './googleGeoJson.ts'
-import { maps } from './maps.ts'
+import { type LatLng, maps } from './maps.ts'
 import { OrvanaMap, type ShowOptions } from './orvanaMap.ts'
-import { CENTER_CZ, ZOOM_ALL_CZ } from './places.ts'
+import { CENTER_CZ, ZOOM_ALL_CZ } from './mapDefaults.ts'
 import { placeUnder } from './pointer.ts'
-import { Placing, SIDE_PANEL } from './placing.ts'
-import { Registry } from './registry.ts'
+import { Placing, SIDE_PANEL } from './mapPlacement.ts'
+import { Registry } from './objectsOnMap.ts'
 import { nearestPlace } from './snapping.ts'
 import { OSM_TILES } from '../data/tileServices.ts'
 
-type Place = google.maps.LatLng
-type Literal = google.maps.LatLngLiteral
 /** A shape's options; `snapable` makes its corners places that editors snap to. */
 export type ShapeOptions<Options> = Omit<Options, 'map'> & { snapable?: boolean; map?: unknown }
 
@@ -54,7 +53,7 @@ export class GoogleMap2 extends OrvanaMap {
   /** Tools that wait for clicks; as long as there is one, shapes hand every click on to the map. */
   private readonly tools = new Set<object>()
   bounds: google.maps.LatLngBounds
-  snapablePoints: Place[] = []
+  snapablePoints: LatLng[] = []
   private readonly registry = new Registry()
   private readonly placing: Placing
   private readonly floating = new ResizeObserver(() => this.resize())
@@ -172,11 +171,11 @@ export class GoogleMap2 extends OrvanaMap {
     maps.event.trigger(this.map, 'resize')
   }
 
-  getCenter(): Literal {
+  getCenter(): Place {
     return this.map.getCenter()?.toJSON() ?? CENTER_CZ
   }
 
-  setCenter(position: Literal | Place): void {
+  setCenter(position: LatLngOrPlace): void {
     this.map.setCenter(position)
   }
 
@@ -220,7 +219,7 @@ export class GoogleMap2 extends OrvanaMap {
     this.snapablePoints = []
   }
 
-  extendBounds(position: Place | Literal): void {
+  extendBounds(position: LatLngOrPlace): void {
     this.bounds.extend(position)
   }
 
@@ -261,7 +260,7 @@ export class GoogleMap2 extends OrvanaMap {
   }
 
   /** The nearest place to snap to, closer than `threshold` metres; `except` does not count. */
-  getSnapPoint(position: Place | Literal, threshold: number, except?: Place): Place | null {
+  getSnapPoint(position: LatLngOrPlace, threshold: number, except?: LatLng): LatLng | null {
     return nearestPlace(this.snapablePoints, new maps.LatLng(position), threshold, except)
   }
 
@@ -277,10 +276,7 @@ export class GoogleMap2 extends OrvanaMap {
   }
 
   /** One map polygon also for land of several parts, so that it is coloured, hidden and edited as one. */
-  addPolygonFromGeoJson(
-    geoJson: Polygon | MultiPolygon,
-    options: ShapeOptions<google.maps.PolygonOptions>,
-  ): google.maps.Polygon {
+  addPolygonFromGeoJson(geoJson: Land, options: ShapeOptions<google.maps.PolygonOptions>): google.maps.Polygon {
     return this.addPolygon({ ...options, paths: woundPaths(polygonsOf(geoJson)) })
   }
 
@@ -345,7 +341,7 @@ export class GoogleMap2 extends OrvanaMap {
     key: string,
     object: object,
     eventName: string,
-    handler: (event: google.maps.MapMouseEvent, position: Place | null) => void,
+    handler: (event: google.maps.MapMouseEvent, position: LatLng | null) => void,
   ): void {
     this.removeListener(key)
     const listener = maps.event.addListener(object, eventName, (event: google.maps.MapMouseEvent) =>

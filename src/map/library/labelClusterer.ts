@@ -1,4 +1,5 @@
 import Supercluster from 'supercluster'
+import type { Place } from '../../core/data/geometry/index.ts'
 import { maps } from './maps.ts'
 import { svgAddress } from './textIcons.ts'
 
@@ -106,7 +107,7 @@ export class LabelClusterer {
     }
   }
 
-  private clusterMarker(id: number, count: number, position: google.maps.LatLngLiteral): google.maps.Marker {
+  private clusterMarker(id: number, count: number, position: Place): google.maps.Marker {
     const marker = new maps.Marker({ position, icon: countIcon(count), title: String(count) })
     // asked now: the number means nothing once others are grouped
     const zoom = Math.min(17, this.index.getClusterExpansionZoom(id))

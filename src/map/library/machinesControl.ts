@@ -1,12 +1,13 @@
+import type { Place } from '../../core/data/geometry/index.ts'
 import { BaseControl } from './baseControl.ts'
-import { maps } from './maps.ts'
+import { type LatLng, maps } from './maps.ts'
 
 /** A point of a track; the first one of a segment gives its colour. */
-export interface TrackPoint extends google.maps.LatLngLiteral {
+export interface TrackPoint extends Place {
   color?: string
 }
 export type Track = readonly (readonly TrackPoint[])[]
-type Clicked = (event: google.maps.MapMouseEvent | null, position: google.maps.LatLng | null) => void
+type Clicked = (event: google.maps.MapMouseEvent | null, position: LatLng | null) => void
 
 /** Milliseconds of drawing after which others have their turn; each pause costs a redraw of all that is there. */
 const AT_ONCE = 40
@@ -121,7 +122,7 @@ export class MachinesControl extends BaseControl {
     const polyline = this.map.addPolyline(
       {
         // as they are: a day has thousands of points
-        ...(paths.length > 1 ? { paths } : { path: paths[0] as google.maps.LatLngLiteral[] }),
+        ...(paths.length > 1 ? { paths } : { path: paths[0] as Place[] }),
         strokeColor: color,
         strokeOpacity: 1,
         strokeWeight: 4,

@@ -1,6 +1,6 @@
 import { session } from '../../platform/browser.ts'
 import type { ShowOptions } from './orvanaMap.ts'
-import { headerHeight } from './places.ts'
+import { headerHeight } from './mapDefaults.ts'
 
 /** Pixels that a side panel takes of the map. */
 export const SIDE_PANEL = 360

@@ -4,3 +4,6 @@ export let maps: typeof google.maps
 export function useMaps(classes: typeof google.maps): void {
   maps = classes
 }
+
+/** A position as the map holds it. */
+export type LatLng = google.maps.LatLng

@@ -1,10 +1,11 @@
+import type { Place } from '../../core/data/geometry/index.ts'
 import { BaseControl } from './baseControl.ts'
 import { machineIcon, type MachineIconOptions, type MachineRecord } from './machineIcon.ts'
 import { maps } from './maps.ts'
 
-type Place = google.maps.LatLngLiteral & { speed?: number | string }
+type TrackPlace = Place & { speed?: number | string }
 
-const focused = (position: Place): MachineIconOptions => ({
+const focused = (position: TrackPlace): MachineIconOptions => ({
   withoutOnlineInfo: true,
   focus: true,
   showSpeed: true,
@@ -17,7 +18,7 @@ export class MarkersControl extends BaseControl {
 
   add(
     id: string,
-    position: Place | null | undefined,
+    position: TrackPlace | null | undefined,
     machine: MachineRecord,
     zIndex?: number,
     icon?: MachineIconOptions,
@@ -28,11 +29,11 @@ export class MarkersControl extends BaseControl {
     this.markers.set(id, this.map.addMarker({ ...options, ...(zIndex !== undefined && { zIndex }) }))
   }
 
-  addFocusedMarker(id: string, position: Place, machine: MachineRecord): void {
+  addFocusedMarker(id: string, position: TrackPlace, machine: MachineRecord): void {
     this.add(id, position, machine, 100, focused(position))
   }
 
-  move(id: string, position: Place, machine: MachineRecord): void {
+  move(id: string, position: TrackPlace, machine: MachineRecord): void {
     const marker = this.markers.get(id)
     if (!marker) return this.add(id, position, machine, 10)
     marker.setPosition({ lat: position.lat, lng: position.lng })

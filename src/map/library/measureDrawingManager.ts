@@ -1,6 +1,6 @@
 import { type DrawingEvent, DrawingManager } from './drawingManager.ts'
 import { type MapObject, orv_getArea } from './extensions.ts'
-import { maps } from './maps.ts'
+import { type LatLng, maps } from './maps.ts'
 
 type Told = (value: number) => void
 
@@ -62,7 +62,7 @@ export class MeasureDrawingManager {
   }
 }
 
-function follow(path: google.maps.MVCArray<google.maps.LatLng>, tell: () => void): void {
+function follow(path: google.maps.MVCArray<LatLng>, tell: () => void): void {
   for (const change of ['set_at', 'insert_at', 'remove_at']) path.addListener(change, tell)
   tell()
 }

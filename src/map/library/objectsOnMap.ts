@@ -1,6 +1,5 @@
 import { type MapObject, orv_mapObjects } from './extensions.ts'
-
-type Place = google.maps.LatLng
+import type { LatLng } from './maps.ts'
 
 /** Everything that was put on a map, so that a page can take all of it off again. */
 export class Registry {
@@ -23,12 +22,12 @@ export class Registry {
     }
   }
 
-  placesForBounds(): Place[] {
+  placesForBounds(): LatLng[] {
     return corners(this.objects, (_, counts) => counts)
   }
 
   /** Corners that the editors snap to. */
-  snapablePlaces(): Place[] {
+  snapablePlaces(): LatLng[] {
     return corners(this.objects, object => valueOf(object, 'snapable') === true)
   }
 }
@@ -38,8 +37,8 @@ const valueOf = (object: MapObject, key: string): unknown =>
 
 /** One list grows, as thousands of small ones would take their time. */
 function corners(objects: ReadonlyMap<MapObject, boolean>, isMeant: (object: MapObject, counts: boolean) => boolean) {
-  const places: Place[] = []
-  const add = (path: google.maps.MVCArray<Place>) => {
+  const places: LatLng[] = []
+  const add = (path: google.maps.MVCArray<LatLng>) => {
     for (const place of path.getArray()) places.push(place)
   }
   for (const [object, counts] of objects) {

@@ -1,7 +1,8 @@
+import type { Place } from '../../core/data/geometry/index.ts'
 import type { MapObject } from './extensions.ts'
 import { FAM } from './fam.ts'
 import type { ShowOptions } from './orvanaMap.ts'
-import { CENTER_CZ, ZOOM_ALL_CZ } from './places.ts'
+import { CENTER_CZ, ZOOM_ALL_CZ } from './mapDefaults.ts'
 
 /** The machine and track map, as far as its holder uses it. */
 interface MachineMap {
@@ -37,7 +38,7 @@ export const GoogleMap = {
   },
 
   /** Five seconds later, when the page that asks has laid itself out. */
-  setup(center: google.maps.LatLngLiteral, zoom = 15): void {
+  setup(center: Place, zoom = 15): void {
     setTimeout(() => {
       GoogleMap.instance().setCenter(center)
       GoogleMap.instance().setZoom(zoom)

@@ -1,3 +1,5 @@
+import type { Place } from '../../core/data/geometry/index.ts'
+
 /** What any map can do; each kind of map fills it in. */
 export abstract class OrvanaMap {
   readonly mapContainer: HTMLElement
@@ -9,8 +11,8 @@ export abstract class OrvanaMap {
   abstract setOptions(options: google.maps.MapOptions): void
   abstract show(options?: ShowOptions): void
   abstract hide(): void
-  abstract getCenter(): google.maps.LatLngLiteral
-  abstract setCenter(position: google.maps.LatLngLiteral): void
+  abstract getCenter(): Place
+  abstract setCenter(position: Place): void
   abstract getZoom(): number
   abstract setZoom(zoom: number): void
 }
@@ -23,7 +25,7 @@ export interface ShowOptions {
   cssClass?: string
   /** Null keeps the view as it is. */
   zoom?: number | null
-  center?: google.maps.LatLngLiteral | null
+  center?: Place | null
   /** A box of the page that the map lies over, in place of the other sizes. */
   over?: HTMLElement
 }

@@ -1,9 +1,6 @@
-import type { MultiPolygon, Polygon } from 'geojson'
-import { oturf, partsOf } from '../../core/data/geometry/index.ts'
+import { type Land, oturf, partsOf } from '../../core/data/geometry/index.ts'
 import { BaseControl } from './baseControl.ts'
 import { GoogleGeoJson, shapesIn } from './googleGeoJson.ts'
-
-type Land = Polygon | MultiPolygon
 
 const look = { strokeColor: '#FFFFFF', strokeOpacity: 1, strokeWeight: 3, snapable: true, zIndex: 2 }
 

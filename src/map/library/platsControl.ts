@@ -1,5 +1,6 @@
 import type { Plat } from '../../cadastre/data/plats.ts'
 import { type LeasedParcel, type OwnedParcel, type PlatState, stateHelper } from '../../cadastre/data/stateHelper.ts'
+import type { Place } from '../../core/data/geometry/index.ts'
 import { polygonCoordinatesToGeometry } from '../../core/data/geometry/positions.ts'
 import { platColours } from '../data/platColours.ts'
 import { BaseControl } from './baseControl.ts'
@@ -41,7 +42,7 @@ export class PlatsControl extends BaseControl {
   /** Told whenever the window of a parcel opens or closes. */
   onWindow: (isOpen: boolean) => void = () => {}
   /** The field at a place, and what opens it. */
-  fieldAt: (place: google.maps.LatLngLiteral) => FieldBelow | undefined = () => undefined
+  fieldAt: (place: Place) => FieldBelow | undefined = () => undefined
   readonly defaultOptions = new Map<string, { fill: string; zIndex: number; fillOpacity: number }>()
 
   addPlat(

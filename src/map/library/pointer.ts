@@ -1,7 +1,7 @@
-import { maps } from './maps.ts'
+import { type LatLng, maps } from './maps.ts'
 
 /** The place under the pointer. The map itself tells of no moves over its shapes. */
-export function placeUnder(map: google.maps.Map, event: MouseEvent): google.maps.LatLng | null {
+export function placeUnder(map: google.maps.Map, event: MouseEvent): LatLng | null {
   const bounds = map.getBounds()
   if (!bounds) return null
   const { left, top, width, height } = map.getDiv().getBoundingClientRect()
@@ -11,7 +11,7 @@ export function placeUnder(map: google.maps.Map, event: MouseEvent): google.maps
 }
 
 /** Follows the pointer over the map until the returned function is called. A finger is on it only to move it. */
-export function followPointer(map: google.maps.Map, moved: (place: google.maps.LatLng) => void): () => void {
+export function followPointer(map: google.maps.Map, moved: (place: LatLng) => void): () => void {
   const follow = (event: PointerEvent) => {
     const place = event.pointerType === 'touch' ? null : placeUnder(map, event)
     if (place) moved(place)

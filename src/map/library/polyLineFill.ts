@@ -1,8 +1,9 @@
+import type { LatLngOrPlace } from '../engine/positions.ts'
 import { boxOverlay } from './boxOverlay.ts'
 import type { MapObject } from './extensions.ts'
-import { maps } from './maps.ts'
+import { type LatLng, maps } from './maps.ts'
 
-type Rings = google.maps.LatLng[][]
+type Rings = LatLng[][]
 interface Look {
   fill: string
   stroke: string
@@ -24,7 +25,7 @@ export class PolyLineFill {
 
   constructor(
     id: string,
-    paths: (google.maps.LatLng | google.maps.LatLngLiteral)[][],
+    paths: LatLngOrPlace[][],
     map: google.maps.Map,
     fill = '',
     stroke = '#000',
@@ -129,7 +130,7 @@ function withSvg(id: string, paths: Rings): Drawn {
   }
 }
 
-function AdjustPoints(paths: Rings, toPixels: (place: google.maps.LatLng) => google.maps.Point | null): string {
+function AdjustPoints(paths: Rings, toPixels: (place: LatLng) => google.maps.Point | null): string {
   const rings = paths.map(ring =>
     ring
       .map(toPixels)

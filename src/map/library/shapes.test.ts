@@ -9,7 +9,7 @@ import { BufferMapManager } from './bufferMapManager.ts'
 import { landOfRings } from './extensions.ts'
 import { GoogleGeoJson, type MapShape, woundPaths } from './googleGeoJson.ts'
 import { useMaps } from './maps.ts'
-import { own } from './owners.ts'
+import { setOwner } from './mapOwners.ts'
 import { nearestPlace } from './snapping.ts'
 import { createEncodings, OrStaticMap } from './staticMap.ts'
 import { fieldLabelMarkerFactory, textIcon } from './textIcons.ts'
@@ -188,7 +188,7 @@ describe('map pictures', () => {
 test('a line that is being drawn may begin on the line of a strip', () => {
   const [map, passed] = [{} as google.maps.Map, vi.fn()]
   const owner = { registerMapObject() {}, removeObjects() {}, takesClicks: false, passClick: passed }
-  own(map, owner as never)
+  setOwner(map, owner as never)
   const path = new MVCArray([new LatLng(49, 15), new LatLng(49.001, 15.001)])
   const line = Object.assign(new Shape({}), { getPath: () => path, setOptions() {}, setMap() {} })
   const pressed = vi.fn()

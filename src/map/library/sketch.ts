@@ -1,9 +1,7 @@
 import type { DrawnKind } from './drawingManager.ts'
-import { maps } from './maps.ts'
-import { ownerOf } from './owners.ts'
+import { type LatLng, maps } from './maps.ts'
+import { ownerOf } from './mapOwners.ts'
 import { followPointer } from './pointer.ts'
-
-type Place = google.maps.LatLng
 
 const look = { strokeColor: '#ff3428', strokeWeight: 3, fillColor: '#ff3428', fillOpacity: 0.2 }
 /** Metres within which a corner takes the place of a neighbour's. */
@@ -13,15 +11,15 @@ const snapDistance = 5
 export class Sketch {
   private readonly map: google.maps.Map
   readonly kind: DrawnKind
-  private readonly finished: (places: Place[]) => void
+  private readonly finished: (places: LatLng[]) => void
   private readonly changed: () => void
-  private places: Place[] = []
+  private places: LatLng[] = []
   private readonly shape: google.maps.Polygon | google.maps.Polyline
   private readonly start: google.maps.Marker
   private listeners: google.maps.MapsEventListener[] = []
   private stopFollowing = () => {}
 
-  constructor(map: google.maps.Map, kind: DrawnKind, finished: (places: Place[]) => void, changed: () => void) {
+  constructor(map: google.maps.Map, kind: DrawnKind, finished: (places: LatLng[]) => void, changed: () => void) {
     this.map = map
     this.kind = kind
     this.finished = finished
@@ -81,7 +79,7 @@ export class Sketch {
     this.start.setMap(null)
   }
 
-  private add(latLng: Place): void {
+  private add(latLng: LatLng): void {
     const place = this.snapped(latLng)
     if (this.kind === 'marker') return this.finished([latLng])
     if (this.places.at(-1)?.equals(place)) return // the second half of a double click
@@ -97,11 +95,11 @@ export class Sketch {
     this.changed()
   }
 
-  private show(places: Place[]): void {
+  private show(places: LatLng[]): void {
     this.shape.setPath(this.places.length ? places : [])
   }
 
-  private snapped(place: Place): Place {
+  private snapped(place: LatLng): LatLng {
     const owner = ownerOf(this.map)
     const snaps = owner?.getMeasurementsControl().isSnapEnabled()
     return (snaps && owner?.getSnapPoint(place, snapDistance)) || place

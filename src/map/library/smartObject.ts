@@ -1,11 +1,11 @@
+import type { LatLngOrPlace } from '../engine/positions.ts'
 import { orv_addMapObject } from './extensions.ts'
-import { maps } from './maps.ts'
-import { ownerOf } from './owners.ts'
+import { type LatLng, maps } from './maps.ts'
+import { ownerOf } from './mapOwners.ts'
 import { followPointer, placeUnder } from './pointer.ts'
 import { watchVertices } from './vertices.ts'
 
-type Place = google.maps.LatLng
-export type PathLike = (google.maps.LatLng | google.maps.LatLngLiteral)[]
+export type PathLike = LatLngOrPlace[]
 export type EditedShape = google.maps.Polygon | google.maps.Polyline
 
 export interface EditorOptions<Shape extends EditedShape = EditedShape> {
@@ -31,11 +31,11 @@ export interface EditorKind<Shape extends EditedShape> {
   /** The shape joins those that its map keeps. */
   register?(shape: Shape): void
   unregister?(shape: Shape): void
-  pathsOf(shape: Shape): google.maps.MVCArray<Place>[]
+  pathsOf(shape: Shape): google.maps.MVCArray<LatLng>[]
   setPaths(shape: Shape, paths: PathLike | PathLike[]): void
   updateMeasurementMarker?(shape: Shape | null): void
   /** The nearest corner of another shape; `except` is a place that does not count. */
-  getSnapPoint?(position: Place, threshold: number, except?: Place): Place | null
+  getSnapPoint?(position: LatLng, threshold: number, except?: LatLng): LatLng | null
 }
 
 interface Drag {
@@ -43,7 +43,7 @@ interface Drag {
   vertex?: number
   edge?: number
   /** Where the corner came from. It would snap back there until it has once been farther away. */
-  home?: Place
+  home?: LatLng
   /** The map tells where the corner is, so that the pointer need not be followed. */
   isTold?: boolean
 }
@@ -82,7 +82,7 @@ export class SmartObject<Shape extends EditedShape> {
       zIndex: 5,
       snapable: true,
       // where the map can, the corner jumps there while it is still held
-      snapTo: (place: Place) => {
+      snapTo: (place: LatLng) => {
         if (this.drag) this.drag.isTold = true
         return this.moveTo(place)
       },
@@ -177,7 +177,7 @@ export class SmartObject<Shape extends EditedShape> {
     this.changed()
   }
 
-  private addVertex(latLng: Place): void {
+  private addVertex(latLng: LatLng): void {
     const path = this.shape && this.kind.pathsOf(this.shape)[0]
     path?.push(this.snapPoint(latLng) ?? latLng)
   }
@@ -206,7 +206,7 @@ export class SmartObject<Shape extends EditedShape> {
   private followPaths(shape: Shape): void {
     this.stopWatching()
     // only what was moved by hand snaps: corners that are added come in their place already
-    const snap = (dropped: Place, previous?: Place) =>
+    const snap = (dropped: LatLng, previous?: LatLng) =>
       this.drag || previous ? this.snapPoint(dropped, this.drag ? this.drag.home : previous) : null
     this.stopWatching = watchVertices(this.kind.pathsOf(shape), snap, () => {
       this.stopFollowing()
@@ -265,7 +265,7 @@ export class SmartObject<Shape extends EditedShape> {
   }
 
   /** Shows what the shape would be with the held corner here, and gives the place that it would snap to. */
-  private moveTo(position: Place): Place | null {
+  private moveTo(position: LatLng): LatLng | null {
     const { drag, shape } = this
     if (!drag || !shape) return null
     if (drag.home && maps.geometry.spherical.computeDistanceBetween(drag.home, position) > this.threshold)
@@ -283,17 +283,17 @@ export class SmartObject<Shape extends EditedShape> {
     return snapped
   }
 
-  private snapPoint(position: Place, except?: Place): Place | null {
+  private snapPoint(position: LatLng, except?: LatLng): LatLng | null {
     return this.kind.getSnapPoint?.(position, this.threshold, except) ?? null
   }
 
-  private hold(point: Place | null): void {
+  private hold(point: LatLng | null): void {
     if (point) this.snapMarker.setPosition(point)
     if (!!point !== !!this.snapMarker.getMap()) this.snapMarker.setMap(point ? this.options.map : null)
   }
 }
 
-const isSame = (one: Place, other: Place) => one.lat() === other.lat() && one.lng() === other.lng()
+const isSame = (one: LatLng, other: LatLng) => one.lat() === other.lat() && one.lng() === other.lng()
 
 const snapIcon = (): google.maps.Symbol => ({
   path: maps.SymbolPath.CIRCLE,

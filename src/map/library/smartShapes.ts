@@ -1,11 +1,10 @@
 import { toLocaleFixed } from '../../core/data/numbers.ts'
 import { orv_getArea, orv_getBounds } from './extensions.ts'
-import { maps } from './maps.ts'
-import { ownerOf } from './owners.ts'
+import { type LatLng, maps } from './maps.ts'
+import { ownerOf } from './mapOwners.ts'
 import { type EditorOptions, type PathLike, SmartObject } from './smartObject.ts'
 import { textIcon } from './textIcons.ts'
 
-type Place = google.maps.LatLng
 export type PolygonEditor = SmartObject<google.maps.Polygon>
 export type PolylineEditor = SmartObject<google.maps.Polyline>
 
@@ -54,7 +53,7 @@ function mapIsGiven({ map }: { map?: google.maps.Map }): boolean {
 
 /** Every editor asks the one switch of its map before it snaps. */
 function snapping(map: google.maps.Map) {
-  return (position: Place, threshold: number, except?: Place): Place | null => {
+  return (position: LatLng, threshold: number, except?: LatLng): LatLng | null => {
     const owner = ownerOf(map)
     return owner?.getMeasurementsControl().isSnapEnabled() ? owner.getSnapPoint(position, threshold, except) : null
   }
@@ -71,7 +70,7 @@ function openRing(ring: PathLike): PathLike {
 /** One label for each editor: made when there is something to measure, moved on every change, gone with the editing. */
 function measureLabel(map: google.maps.Map, unit: string, anchorY: number) {
   let marker: google.maps.Marker | null = null
-  return (measured: { value: number; place: Place } | null) => {
+  return (measured: { value: number; place: LatLng } | null) => {
     if (!measured) {
       marker?.setMap(null)
       marker = null

@@ -1,3 +1,4 @@
+import type { LatLngOrPlace } from '../engine/positions.ts'
 import { maps } from './maps.ts'
 
 const escapes: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
@@ -30,7 +31,7 @@ export function textIcon(text: string, unit: string, style: TextStyle = {}, anch
 export function textMarkerFactory(
   text = '',
   unit = 'ha',
-  position?: google.maps.LatLng | google.maps.LatLngLiteral,
+  position?: LatLngOrPlace,
   style: TextStyle = { fill: 'red' },
   above = true,
   marker?: google.maps.Marker,
@@ -46,7 +47,7 @@ export function fieldLabelMarkerFactory(
   fieldSquare: string | undefined,
   cropName = '',
   cropVariety = '',
-  position?: google.maps.LatLng | google.maps.LatLngLiteral,
+  position?: LatLngOrPlace,
   above = true,
   marker?: google.maps.Marker,
 ): google.maps.Marker | undefined {
@@ -84,7 +85,7 @@ const lineWidth = (letters: number) => letters + (letters < 200 ? 18 : letters <
 
 function placed(
   icon: google.maps.Icon,
-  position: google.maps.LatLng | google.maps.LatLngLiteral | undefined,
+  position: LatLngOrPlace | undefined,
   marker?: google.maps.Marker,
 ): google.maps.Marker {
   if (!marker) return new maps.Marker({ icon, ...(position && { position }) })

@@ -1,5 +1,6 @@
-type Place = google.maps.LatLng
-type Path = google.maps.MVCArray<Place>
+import type { LatLng } from './maps.ts'
+
+type Path = google.maps.MVCArray<LatLng>
 
 /**
  * Tells of every corner that is moved or inserted. What `snap` gives takes the corner's place, without telling of it
@@ -7,11 +8,11 @@ type Path = google.maps.MVCArray<Place>
  */
 export function watchVertices(
   paths: Path[],
-  snap: (place: Place, previous?: Place) => Place | null,
+  snap: (place: LatLng, previous?: LatLng) => LatLng | null,
   changed: () => void,
 ): () => void {
   let own = false
-  const moved = (path: Path, index: number, previous?: Place) => {
+  const moved = (path: Path, index: number, previous?: LatLng) => {
     if (own) return
     const twin = previous && twinOf(path, index, previous)
     const dropped = path.getAt(index)
@@ -23,13 +24,13 @@ export function watchVertices(
     changed()
   }
   const listeners = paths.flatMap(path => [
-    path.addListener('set_at', (index: number, previous: Place) => moved(path, index, previous)),
+    path.addListener('set_at', (index: number, previous: LatLng) => moved(path, index, previous)),
     path.addListener('insert_at', (index: number) => moved(path, index)),
   ])
   return () => listeners.forEach(listener => listener.remove())
 }
 
-function twinOf(path: Path, index: number, previous: Place): number | undefined {
+function twinOf(path: Path, index: number, previous: LatLng): number | undefined {
   const last = path.getLength() - 1
   if (last < 3 || (index !== 0 && index !== last)) return undefined
   const other = last - index

@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { oturf } from '../../core/data/geometry/index.ts'
+import { oturf, type Place } from '../../core/data/geometry/index.ts'
 import { isLayerOn } from './layerSwitches.ts'
 import { endOfDay, writeDate } from '../../core/data/dates.ts'
 import { FieldCropsApi } from '../../fields/data/fieldCrops.ts'
@@ -224,7 +224,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
   }
 
   /** What lies under a machine, or under a finger. */
-  const fieldAt = ({ lat, lng }: google.maps.LatLngLiteral): FieldOnMap | undefined =>
+  const fieldAt = ({ lat, lng }: Place): FieldOnMap | undefined =>
     [...fields.values()].find(({ polygon }) => polygon && oturf.booleanPointInPolygon([lng, lat], polygon))
 
   function reload(): Promise<void> {

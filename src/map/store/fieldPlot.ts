@@ -1,6 +1,5 @@
 import { nextTick, shallowReactive, watch } from 'vue'
-import type { MultiPolygon, Polygon } from 'geojson'
-import { partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
+import { type Land, partsOf, type Place, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { createField, FieldsApi } from '../../fields/data/fields.ts'
 import { type Failure, t } from '../../platform/data.ts'
 import { shpDownload } from '../../shell/offers.ts'
@@ -13,12 +12,6 @@ import { type LeftDrawing, offerAgain } from './leftDrawings.ts'
 import type { OutlineEditing } from './outlineEditing.ts'
 import type { MapScreen } from './screen.ts'
 
-type Land = Polygon | MultiPolygon
-interface Point {
-  lat: number
-  lng: number
-}
-
 const CONCAVITY = 5
 /** Metres that the outline reaches beyond the outermost tracks. */
 const EDGE = 1
@@ -30,7 +23,7 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
   const pencil = fam.getDrawingControl()
   const plot = shallowReactive({ concavity: CONCAVITY, rendered: null as Land | null })
   /** Where machines have driven, as far as it is on the map. */
-  let pointsOnMap = (): Point[] => []
+  let pointsOnMap = (): Place[] => []
   let run = 0
   /** On its way to the server. */
   let sent: Land | null = null
@@ -169,7 +162,7 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
 
   return {
     isUnsaved,
-    follow: (points: () => Point[]) => void (pointsOnMap = points),
+    follow: (points: () => Place[]) => void (pointsOnMap = points),
     onEditDrawingClick: () => void (state.editDrawing = !state.editDrawing),
     fieldPlotModalProps: () => ({
       showFieldPlotModal: state.editDrawing,

@@ -7,7 +7,7 @@ import { directionsTo } from '../data/directions.ts'
 import type { CropDialog } from './cropDialog.ts'
 import type { FarmFields } from './farmFields.ts'
 import type { OutlineEditing } from './outlineEditing.ts'
-import { fieldActions } from './parts.ts'
+import { fieldActions } from './mapParts.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
 
 /** Pixels of the window with its margins. */

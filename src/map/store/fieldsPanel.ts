@@ -2,7 +2,7 @@ import type { MapAction } from '../../core/data/tables/mapActions.ts'
 import { writeNumber } from '../../core/data/numbers.ts'
 import type { OpenMap } from './openMap.ts'
 import { isLayerOn } from './layerSwitches.ts'
-import { panels } from './parts.ts'
+import { panels } from './mapParts.ts'
 import { t } from '../../platform/data.ts'
 
 /** What the panel of field tools shows and calls. */

@@ -2,7 +2,7 @@ import { watch } from 'vue'
 import { currentUser } from '../../accounts/data/users.ts'
 import { areas } from '../../platform/browser.ts'
 import type { OpenMap } from './openMap.ts'
-import { type MapLayer, layers } from './parts.ts'
+import { type MapLayer, layers } from './mapParts.ts'
 
 const isOnAtFirst = (layer: string): boolean =>
   areas.some(({ map }) => map?.layers?.some(({ name, atFirst }) => name === layer && atFirst))

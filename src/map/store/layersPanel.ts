@@ -5,7 +5,7 @@ import { Failure, t, userIsInGroup } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { isLayerOn, keptLayers, showLayer } from './layerSwitches.ts'
 import type { OpenMap } from './openMap.ts'
-import { type MapLayer, layers } from './parts.ts'
+import { type MapLayer, layers } from './mapParts.ts'
 
 interface LayerRow {
   name: string

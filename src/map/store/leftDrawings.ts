@@ -17,8 +17,8 @@ export interface LeftDrawing {
 }
 
 /** The one that the map is to take up. */
-export const wanted = shallowRef<LeftDrawing>()
-onUserChange(() => (wanted.value = undefined))
+export const drawingToResume = shallowRef<LeftDrawing>()
+onUserChange(() => (drawingToResume.value = undefined))
 
 /**
  * Nothing that somebody has drawn goes without his word, whichever way he has left it: he is asked what is to become of
@@ -48,7 +48,7 @@ function ask(screen: MapScreen, left: LeftDrawing, reason: string): void {
     },
     on: {
       'on-confirm'() {
-        wanted.value = left
+        drawingToResume.value = left
         if (!screen.isOpen()) void go('map')
       },
     },
@@ -60,10 +60,10 @@ export function resumeDrawings(map: OpenMap): void {
   const { state } = map.screen
   const isReady = () => !state.fieldsLoaded || state.fieldsFetchFinished || state.fieldsMissing
   watch(
-    () => (isReady() ? wanted.value : undefined),
+    () => (isReady() ? drawingToResume.value : undefined),
     left => {
       if (!left) return
-      wanted.value = undefined
+      drawingToResume.value = undefined
       left.resume(map)
     },
     { immediate: true },

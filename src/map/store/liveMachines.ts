@@ -1,6 +1,7 @@
 import { computed, shallowRef, watch } from 'vue'
 import { currentUser } from '../../accounts/data/users.ts'
 import { CurrentActivitiesApi } from '../../activities/data/currentActivities.ts'
+import type { Place } from '../../core/data/geometry/index.ts'
 import type { TelematicsSample } from '../../machines/data/tracks.ts'
 import { useSubscription } from '../../platform/browser.ts'
 import { userIsInRole } from '../../platform/data.ts'
@@ -9,7 +10,7 @@ import { pollingPeriod } from '../data/deviceSettings.ts'
 import {
   type CurrentTracker,
   CurrentTrackers,
-  kept,
+  notDeleted,
   type Machine,
   Machines,
   MImplements,
@@ -36,7 +37,7 @@ export function liveMachines(screen: MapScreen) {
     trackerId ? source.value.findOne({ tracker_id: trackerId }) : undefined
 
   const focusedMachine = computed(() =>
-    state.focusedTrackerId ? Machines.findOne({ ...kept, tracker_id: state.focusedTrackerId }) : undefined,
+    state.focusedTrackerId ? Machines.findOne({ ...notDeleted, tracker_id: state.focusedTrackerId }) : undefined,
   )
   useSubscription(TrackersApi.MACHINES)
   useSubscription(TrackersApi.IMPLEMENTS)
@@ -96,11 +97,11 @@ export function liveMachines(screen: MapScreen) {
 
   function showLabels(on: boolean): void {
     map.machineIconOptions = { noLegend: !on }
-    for (const machine of Machines.find(kept).fetch())
+    for (const machine of Machines.find(notDeleted).fetch())
       map.updateMachineIcon(machine, source.value, map.machineIconOptions)
   }
 
-  function placeOf({ tracker_id }: Machine): google.maps.LatLngLiteral | undefined {
+  function placeOf({ tracker_id }: Machine): Place | undefined {
     const { lat, lng } = getCurrentTracker(tracker_id)?.last_position_record ?? {}
     return lat && lng ? { lat, lng } : undefined
   }
@@ -118,7 +119,7 @@ export function liveMachines(screen: MapScreen) {
   /** As the user wants them sorted. */
   function sorted(): Machine[] {
     const { machineSortMode = 'online' } = (currentUser()?.profile?.mapSettings ?? {}) as { machineSortMode?: string }
-    const machines = Machines.find(kept, { sort: sortFor(machineSortMode) }).fetch()
+    const machines = Machines.find(notDeleted, { sort: sortFor(machineSortMode) }).fetch()
     return machineSortMode === 'online' ? onlineFirst(machines, getCurrentTracker) : machines
   }
 

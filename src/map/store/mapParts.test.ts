@@ -4,7 +4,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { defineComponent, h, reactive } from 'vue'
 import { addAreas, area } from '../../platform/browser.ts'
 import type { OpenMap } from './openMap.ts'
-import { componentOf, layers, panels, startParts } from './parts.ts'
+import { componentOf, layers, panels, startParts } from './mapParts.ts'
 
 const rights = vi.hoisted(() => new Set<string>())
 vi.mock('../../platform/data.ts', async original => ({

@@ -1,8 +1,8 @@
-import { JstsFieldHelpers, oturf, partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
+import { JstsFieldHelpers, type Land, oturf, partsOf, type Place, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { compressLine } from '../../core/data/tracks/index.ts'
 import { GoogleMap, maps, orv_getArea } from '../library/index.ts'
 import { AreaWorker } from '../worker/areaWorker.ts'
-import { type CoveredArea, type Land, thinned, type TrackPoint } from '../worker/covered.ts'
+import { type CoveredArea, thinned } from '../worker/covered.ts'
 
 type Told = (covered: CoveredArea) => void
 
@@ -25,7 +25,7 @@ const ringsOf = (land: Land) =>
 
 /** The worked part of a field, told piece by piece while it is computed beside the page. */
 function computeActivityAreaCut(
-  track: readonly TrackPoint[],
+  track: readonly Place[],
   field: Land,
   width: number,
   skipArea = false,
@@ -34,7 +34,7 @@ function computeActivityAreaCut(
   return AreaWorker.covered({ line: thinned(track), field, width, skipArea }, onProgress)
 }
 
-function tellCovered(track: readonly TrackPoint[], field: Land, width: number, skipArea: boolean, told: Told): void {
+function tellCovered(track: readonly Place[], field: Land, width: number, skipArea: boolean, told: Told): void {
   computeActivityAreaCut(track, field, width, skipArea).then(told, console.error)
 }
 
@@ -44,7 +44,7 @@ export const GoogleMapsHelpers = {
   computeActivityCoveredPolygonCutAsync: tellCovered,
 
   /** The land that a machine has driven over inside a drawn shape; nothing when it was never there. */
-  createPolygon(track: readonly TrackPoint[], shape: Land, width: number, concavity?: number) {
+  createPolygon(track: readonly Place[], shape: Land, width: number, concavity?: number) {
     const inside = track.filter(({ lat, lng }) => oturf.booleanPointInPolygon([lng, lat], shape))
     const hull = TurfHelpers.createPolygonFromPoints(compressLine(inside, 3), concavity)
     return hull && oturf.intersect(oturf.buffer(hull, width, { units: 'meters' }), shape)

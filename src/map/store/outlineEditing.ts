@@ -1,6 +1,5 @@
-import type { MultiPolygon, Polygon } from 'geojson'
 import { round } from '../../core/data/numbers.ts'
-import { partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
+import { type Land, partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { type Field, FieldsApi } from '../../fields/data/fields.ts'
 import { failureText } from '../../platform/browser.ts'
 import { type ChangedMeanwhile, type Failure, publicSettings, same, t } from '../../platform/data.ts'
@@ -9,8 +8,6 @@ import { feedback, whoseHolds } from '../../widgets/offers.ts'
 import { type FarmFields, nameOf } from './farmFields.ts'
 import { type LeftDrawing, offerAgain } from './leftDrawings.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
-
-type Land = Polygon | MultiPolygon
 
 /** An outline on its way to the server. */
 interface Drawn {

@@ -6,7 +6,7 @@ import { phone } from '../../platform/browser.ts'
 import { isMobile } from '../../shell/offers.ts'
 import type * as Library from '../library/index.ts'
 import { getMapSettings } from './deviceSettings.ts'
-import { windows } from './parts.ts'
+import { windows } from './mapParts.ts'
 
 export type MapLibrary = typeof Library
 

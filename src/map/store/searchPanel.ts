@@ -3,7 +3,7 @@ import { endOfDay } from '../../core/data/dates.ts'
 import { type FieldSearchResult, loadMapSearchResults, type MapSearch, newSearch } from './fieldSearch.ts'
 import { isLayerOn } from './layerSwitches.ts'
 import type { OpenMap } from './openMap.ts'
-import { type MapFinding, searches } from './parts.ts'
+import { type MapFinding, searches } from './mapParts.ts'
 
 /** Things of one kind that were found beside the fields. */
 export interface FoundThings {

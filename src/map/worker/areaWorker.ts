@@ -1,5 +1,6 @@
-import type { CoveredArea, Land, TrackPoint } from './covered.ts'
-import type { Answer, Question } from './messages.ts'
+import type { Land, Place } from '../../core/data/geometry/index.ts'
+import type { CoveredArea } from './covered.ts'
+import type { StripAnswer, StripQuestion } from './messages.ts'
 
 interface Waiting {
   resolve: (answer: never) => void
@@ -13,7 +14,7 @@ let asked = 0
 
 function open(): Worker {
   const made = new Worker(new URL('./lineBuffer.worker.ts', import.meta.url), { type: 'module' })
-  made.onmessage = ({ data }: MessageEvent<Answer>) => {
+  made.onmessage = ({ data }: MessageEvent<StripAnswer>) => {
     const question = waiting.get(data.id)
     if (!question) return
     if ('progress' in data) return question.onProgress?.(...data.progress)
@@ -31,7 +32,7 @@ function open(): Worker {
   return made
 }
 
-function ask<T>(question: Omit<Question, 'id'>, onProgress?: Waiting['onProgress']): Promise<T> {
+function ask<T>(question: Omit<StripQuestion, 'id'>, onProgress?: Waiting['onProgress']): Promise<T> {
   worker ??= open()
   const id = ++asked
   const answer = new Promise<T>((resolve, reject) => waiting.set(id, { resolve, reject, onProgress }))
@@ -43,7 +44,7 @@ function ask<T>(question: Omit<Question, 'id'>, onProgress?: Waiting['onProgress
 /** Long computations beside the page. Every question gets its own answer, however many are asked at once. */
 export const AreaWorker = {
   getBufferGeoJsonFromLineLatLngLitAsync(
-    track: readonly TrackPoint[],
+    track: readonly Place[],
     width = 3,
     told: (strip: Land) => void = () => {},
   ): Promise<Land> {
@@ -52,6 +53,6 @@ export const AreaWorker = {
     return answer
   },
 
-  covered: (question: Omit<Question, 'id'>, onProgress?: Waiting['onProgress']) =>
+  covered: (question: Omit<StripQuestion, 'id'>, onProgress?: Waiting['onProgress']) =>
     ask<CoveredArea>(question, onProgress),
 }

@@ -1,12 +1,6 @@
-import type { MultiPolygon, Polygon, Position } from 'geojson'
-import { JstsFieldHelpers, oturf } from '../../core/data/geometry/index.ts'
+import type { Position } from 'geojson'
+import { JstsFieldHelpers, type Land, oturf, type Place } from '../../core/data/geometry/index.ts'
 import { compressLine } from '../../core/data/tracks/index.ts'
-
-export type Land = Polygon | MultiPolygon
-export interface TrackPoint {
-  lat: number
-  lng: number
-}
 
 /** How much of a field a machine has worked. */
 export interface CoveredArea {
@@ -31,8 +25,7 @@ export function chunksOf<T>(line: readonly T[], size = CHUNK): T[][] {
   return chunks
 }
 
-export const thinned = (track: readonly TrackPoint[]): Position[] =>
-  compressLine(track, 3).map(({ lng, lat }) => [lng, lat])
+export const thinned = (track: readonly Place[]): Position[] => compressLine(track, 3).map(({ lng, lat }) => [lng, lat])
 
 /** Passes that overlap count once. */
 export function coveredArea(

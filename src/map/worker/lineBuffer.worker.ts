@@ -1,9 +1,9 @@
 import { coveredArea, getBufferGeoJsonFromLineCoords } from './covered.ts'
-import type { Answer, Question } from './messages.ts'
+import type { StripAnswer, StripQuestion } from './messages.ts'
 
-const answer = (given: Answer) => self.postMessage(given)
+const answer = (given: StripAnswer) => self.postMessage(given)
 
-self.onmessage = ({ data }: MessageEvent<Question>) => {
+self.onmessage = ({ data }: MessageEvent<StripQuestion>) => {
   const { id, line, width, field, skipArea } = data
   try {
     if (!field) return answer({ id, strip: getBufferGeoJsonFromLineCoords(line, width) })

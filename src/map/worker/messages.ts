@@ -1,8 +1,9 @@
 import type { Position } from 'geojson'
-import type { CoveredArea, Land } from './covered.ts'
+import type { Land } from '../../core/data/geometry/index.ts'
+import type { CoveredArea } from './covered.ts'
 
 /** With a field the worked part of it is answered, else everything within the width of the line. */
-export interface Question {
+export interface StripQuestion {
   id: number
   line: Position[]
   width: number
@@ -10,7 +11,7 @@ export interface Question {
   skipArea?: boolean
 }
 
-export type Answer =
+export type StripAnswer =
   | { id: number; progress: [chunk: number, chunks: number] }
   | { id: number; strip: Land }
   | { id: number; covered: CoveredArea }

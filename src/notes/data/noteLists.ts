@@ -1,5 +1,5 @@
 import { collection, type DocumentOf, ownedWhere, textTable } from '../../platform/data.ts'
-import { number } from './order.ts'
+import { renumber } from './order.ts'
 import { NoteListsSchema } from './schemas/noteLists.ts'
 
 const DEFAULT_LISTS = ['purchase', 'customers', 'orders', 'store', 'authorities'] as const
@@ -22,7 +22,7 @@ export const NoteLists = collection('Orvana.NoteLists', NoteListsSchema, {
     },
     /** Numbers the columns anew after one was moved, came or went. */
     renumber(order?: readonly NoteList[]): void {
-      number(order ?? this.active(), (id, position) => this.update(id, { $set: { position } }))
+      renumber(order ?? this.active(), (id, position) => this.update(id, { $set: { position } }))
     },
     /** The board of a new farm. */
     createBaseNotesLists(userId: string, companyId: string) {

@@ -22,7 +22,7 @@ import { findColleague } from '../../accounts/data/colleagues.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { NoteLists } from './noteLists.ts'
-import { Beside, number, placed } from './order.ts'
+import { Beside, placed, renumber } from './order.ts'
 import { One, refusedAs } from './refusals.ts'
 import { NotesSchema } from './schemas/notes.ts'
 import { notesOrders, ordered } from './tables/notesOrders.ts'
@@ -49,7 +49,7 @@ export const Notes = collection('Orvana.Notes', NotesSchema, {
     },
     /** Numbers the cards of a list anew after one was moved, came or went. */
     renumber(listId: string | undefined, order?: readonly Note[]): void {
-      number(order ?? this.inList(listId), (id, position) => this.update(id, { $set: { position } }))
+      renumber(order ?? this.inList(listId), (id, position) => this.update(id, { $set: { position } }))
     },
     /** Takes a note into a list, or to another place in its own. */
     place(id: string, listId: string, beside: Beside): void {

@@ -18,7 +18,7 @@ export function placed<T extends Placed>(others: readonly T[], moved: T, { after
 }
 
 /** Numbers them from 1, and writes those whose number is another now. */
-export function number(ordered: readonly Placed[], write: (id: string, position: number) => unknown): void {
+export function renumber(ordered: readonly Placed[], write: (id: string, position: number) => unknown): void {
   ordered.forEach(({ _id, position }, i) => {
     if (position !== i + 1) write(_id, i + 1)
   })

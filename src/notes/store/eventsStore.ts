@@ -1,5 +1,5 @@
-import type { Module } from 'vuex'
-import { put } from '../../platform/browser.ts'
+import type { Module, MutationTree } from 'vuex'
+import { type ModuleContext, put } from '../../platform/browser.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { type ReminderEvent, RemindersApi } from '../data/reminders.ts'
 import { SET_ITEMS_BY_CONTEXT_AND_CONTEXT_ID, SET_LOADING } from './mutationTypes.ts'
@@ -9,15 +9,23 @@ const state = () => ({
   /** By kinds of records, and by the record that is open. */
   itemsByContext: {} as Record<string, Record<string, ReminderEvent[]>>,
 })
-export type EventsState = ReturnType<typeof state>
+type EventsState = ReturnType<typeof state>
 interface Loaded {
   events: ReminderEvent[]
   context: string
   contextId: string
 }
 
+const mutations = {
+  [SET_LOADING]: put('loading'),
+  [SET_ITEMS_BY_CONTEXT_AND_CONTEXT_ID](now, { events, context, contextId }: Loaded) {
+    now.itemsByContext = { ...now.itemsByContext, [context]: { [contextId]: events } }
+  },
+} satisfies MutationTree<EventsState>
+type Context = ModuleContext<EventsState, typeof mutations>
+
 /** The reminders of the records that are open. */
-const eventsStore: Module<EventsState, unknown> = {
+const eventsStore = {
   state,
   getters: {
     getEventsByContextAndContextId:
@@ -25,14 +33,9 @@ const eventsStore: Module<EventsState, unknown> = {
       (context: string, contextId: string): ReminderEvent[] =>
         itemsByContext[context]?.[contextId] ?? [],
   },
-  mutations: {
-    [SET_LOADING]: put<EventsState, 'loading'>('loading'),
-    [SET_ITEMS_BY_CONTEXT_AND_CONTEXT_ID](now, { events, context, contextId }: Loaded) {
-      now.itemsByContext = { ...now.itemsByContext, [context]: { [contextId]: events } }
-    },
-  },
+  mutations,
   actions: {
-    async loadEvents({ commit }, { context, contextId }: Omit<Loaded, 'events'>) {
+    async loadEvents({ commit }: Context, { context, contextId }: Omit<Loaded, 'events'>) {
       if (!context || !contextId) return
       commit(SET_LOADING, true)
       try {
@@ -48,5 +51,5 @@ const eventsStore: Module<EventsState, unknown> = {
     /** Fails if the server refuses. */
     deleteEvent: (_, { _id }: Pick<ReminderEvent, '_id'>) => RemindersApi.remove.call({ _id }),
   },
-}
+} satisfies Module<EventsState, unknown>
 export default eventsStore

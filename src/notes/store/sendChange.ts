@@ -1,11 +1,11 @@
-import { failureText, loadStores, store } from '../../platform/browser.ts'
+import { act, failureText, loadStores } from '../../platform/browser.ts'
 import { feedback } from '../../widgets/offers.ts'
 
 /**
  * The board shows a change at once. When the server refuses it, everything is as before, and the page says why; the
  * answer is then undefined.
  */
-export async function changing<T>(work: Promise<T>): Promise<{ answer: T } | undefined> {
+export async function answerOrRefusal<T>(work: Promise<T>): Promise<{ answer: T } | undefined> {
   try {
     return { answer: await work }
   } catch (failure) {
@@ -14,9 +14,12 @@ export async function changing<T>(work: Promise<T>): Promise<{ answer: T } | und
   }
 }
 
-/** Sends a change through its store; false when the server has refused it. What deletes fails then: its question says why. */
-export async function change(action: string, what: object | string): Promise<boolean> {
+/**
+ * Sends a change through its store; nothing comes back when the server has refused it. What deletes or archives many at
+ * once fails then: its question says why.
+ */
+export const change = (async (action, ...given) => {
   // a note also opens over pages of other areas, which haven't brought them
   await loadStores([action.split('/')[0]!])
-  return !!(await (store.dispatch(action, what) as Promise<unknown>))
-}
+  return act(action, ...given)
+}) as typeof act

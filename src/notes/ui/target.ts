@@ -1,5 +1,5 @@
 /** Where something goes, and what it is called there. */
 export interface Target {
-  name?: string
-  list?: string
+  name: string
+  list: string
 }

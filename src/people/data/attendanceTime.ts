@@ -1,19 +1,20 @@
 import { minutesBetween, toMinute } from '../../activities/data/workTime.ts'
 
-interface Work {
+interface WorkedTime {
   from_date: Date
   to_date: Date
 }
 
 /** Of two that begin at once the longer comes first, so that the shorter lies within it. */
-const inOrder = (one: Work, other: Work) => +one.from_date - +other.from_date || +other.to_date - +one.to_date
+const inOrder = (one: WorkedTime, other: WorkedTime) =>
+  +one.from_date - +other.from_date || +other.to_date - +one.to_date
 
 /**
  * Minutes that each of a person's works is paid for. Nobody does two things at once: where two works share some time, it
  * belongs to the one begun later, for which the earlier was left. So an hour of harvest within a day of driving is paid
  * as harvest, and the minutes of all works make up the time that the person was at work.
  */
-export function ownMinutes<W extends Work>(works: readonly W[]): Map<W, number> {
+export function ownMinutes<W extends WorkedTime>(works: readonly W[]): Map<W, number> {
   const minutes = new Map<W, number>()
   /** Time that belongs to works begun later: apart from each other, the earliest last. */
   const taken: { from: Date; to: Date }[] = []

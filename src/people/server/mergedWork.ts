@@ -2,13 +2,11 @@ import { Activities, type Activity } from '../../activities/data/activities.ts'
 import { toMinute } from '../../activities/data/workTime.ts'
 import { owned, same } from '../../platform/data.ts'
 
-type Work = Readonly<Activity>
-
-const peopleOf = ({ driver_id, coworkers }: Work) =>
+const peopleOf = ({ driver_id, coworkers }: Readonly<Activity>) =>
   [...new Set([driver_id, ...(coworkers ?? [])])].filter(id => !!id) as string[]
 
 /** What is paid: when, whom, and whether it was work at all. */
-function paidFor(times: readonly Work[], { private_track, ...work }: Work) {
+function paidFor(times: readonly Readonly<Activity>[], { private_track, ...work }: Readonly<Activity>) {
   const minutes = (of: 'from_date' | 'to_date') => times.map(each => toMinute(each[of]).getTime())
   return {
     from: Math.min(...minutes('from_date')),
@@ -23,15 +21,15 @@ function paidFor(times: readonly Work[], { private_track, ...work }: Work) {
  * is still paid for what he did himself: the works that it was made of tell, until somebody has changed time or people in
  * the record. Answers who is paid for a work, and for what kind of it; nothing where another record tells.
  */
-export function paidWork(isDone: (record: Work) => boolean) {
-  const found = new Map<string, Work | undefined>()
-  function find(id: string | null | undefined): Work | undefined {
+export function paidWork(isDone: (record: Readonly<Activity>) => boolean) {
+  const found = new Map<string, Readonly<Activity> | undefined>()
+  function find(id: string | null | undefined): Readonly<Activity> | undefined {
     if (id && !found.has(id)) found.set(id, Activities.find(owned(id)).frozen()[0])
     return found.get(id ?? '')
   }
 
   const untouched = new Map<string, boolean>()
-  function isTold(whole: Work): boolean {
+  function isTold(whole: Readonly<Activity>): boolean {
     if (!whole.merged_from?.length) return false
     let is = untouched.get(whole._id)
     if (is === undefined) {
@@ -46,20 +44,20 @@ export function paidWork(isDone: (record: Work) => boolean) {
   }
 
   /** The live record that a work counts in by itself. */
-  function recordOf(work: Work): Work | undefined {
+  function recordOf(work: Readonly<Activity>): Readonly<Activity> | undefined {
     if (!work.archived) return work
     const whole = find(work.merged_to)
     return whole && isTold(whole) ? recordOf(whole) : undefined
   }
 
   /** Whose work it was; a track that a machine has proposed names nobody, and was driven by those of the whole. */
-  function peopleIn(work: Work): string[] {
+  function peopleIn(work: Readonly<Activity>): string[] {
     const people = peopleOf(work)
     const whole = people.length ? undefined : find(work.merged_to)
     return whole ? peopleIn(whole) : people
   }
 
-  return (work: Work): { work: Work; people: string[] } | undefined => {
+  return (work: Readonly<Activity>): { work: Readonly<Activity>; people: string[] } | undefined => {
     const record = isTold(work) ? undefined : recordOf(work)
     if (!record || !isDone(record)) return undefined
     const { activity_type } = record

@@ -1,25 +1,22 @@
 import { expect, test, vi } from 'vitest'
-import { createStore } from 'vuex'
+import { act, stateOf } from '../../platform/browser.ts'
 import { setRoad } from '../../platform/methods/method.ts'
-import attendanceList, { type AttendanceListState } from './attendanceListStore.ts'
+import { freshStores } from '../../platform/testing/browser/freshStores.ts'
+import attendanceList from './attendanceListStore.ts'
 
 vi.mock('../../platform/browser.ts', async () => ({
-  ...(await import('../../platform/forms/browser/asking.ts')),
+  ...(await import('../../platform/forms/browser/latestAnswer.ts')),
   ...(await import('../../platform/store/browser/answers.ts')),
+  ...(await import('../../platform/store/browser/fieldPaths.ts')),
+  ...(await import('../../platform/store/browser/modules.ts')),
+  ...(await import('../../platform/store/browser/store.ts')),
 }))
 
 const day = new Date(2026, 2, 2, 7)
 const during = { valid_from: day, valid_to: day }
-const opened = () =>
-  createStore<{ attendanceList: AttendanceListState }>({
-    modules: {
-      attendanceList: { namespaced: true, ...attendanceList } as never,
-      usersStore: { namespaced: true, state: { hourlyPrices: [{ ...during, price: 200 }] } },
-    },
-  })
-
 test("nobody is shown another's work, neither while his own loads nor when it fails", async () => {
-  const store = opened()
+  freshStores({ attendanceList })
+  freshStores({ usersStore: { state: { hourlyPrices: [{ ...during, price: 200 }] } } })
   let answer: (records: unknown[]) => void = () => {}
   let refuse: (failure: Error) => void = () => {}
   const asked: unknown[] = []
@@ -28,10 +25,10 @@ test("nobody is shown another's work, neither while his own loads nor when it fa
     return new Promise((resolve, reject) => ([answer, refuse] = [resolve, reject]))
   })
   const load = async (userId: string) => {
-    await store.dispatch('attendanceList/loadRecords', { userId, from: '2026-03-01', to: new Date('2026-03-31') })
-    await store.dispatch('attendanceList/decorateItems')
+    await act('attendanceList/loadRecords', { userId, from: '2026-03-01', to: new Date('2026-03-31') })
+    await act('attendanceList/decorateItems')
   }
-  const pays = () => store.state.attendanceList.items.map(({ pay }) => pay)
+  const pays = () => stateOf('attendanceList').items.map(({ pay }) => pay)
 
   const evas = load('eva')
   answer([{ from: day, to: day, duration: 95 }])
@@ -44,5 +41,5 @@ test("nobody is shown another's work, neither while his own loads nor when it fa
   refuse(new Error('The server is away'))
   await jans
   expect(pays()).toEqual([])
-  expect(store.state.attendanceList).toMatchObject({ loading: false, failure: { reason: 'The server is away' } })
+  expect(stateOf('attendanceList')).toMatchObject({ loading: false, failure: { reason: 'The server is away' } })
 })

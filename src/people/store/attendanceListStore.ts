@@ -1,14 +1,12 @@
-import type { Module } from 'vuex'
+import type { Module, MutationTree } from 'vuex'
 import { maySeeWages } from '../../accounts/data/hourlyPrices.ts'
 import { endOfDay, startOfDay } from '../../core/data/dates.ts'
-import { element } from '../../core/data/objects.ts'
-import { latest, put } from '../../platform/browser.ts'
+import { fieldPaths, latest, type ModuleContext, put, stateOf } from '../../platform/browser.ts'
 import { type Failure, textTable } from '../../platform/data.ts'
 import { AttendanceApi } from '../data/attendance.ts'
 import { type Attendance, type PaidAttendance, priceAttendance } from '../data/attendancePay.ts'
 import { AGGREGATION, aggregateAttendance, type Aggregation, attendanceCsv } from '../data/attendanceRows.ts'
 import { attendanceListMutationTypes as type } from './mutationTypes.ts'
-import type { UsersState } from './usersStore.ts'
 
 const state = () => ({
   loading: false,
@@ -38,11 +36,22 @@ const sum = (items: readonly PaidAttendance[], of: 'duration' | 'pay') =>
 
 const asking = latest()
 
+const mutations = {
+  ...fieldPaths.mutations,
+  [type.SET_ITEMS]: put('items'),
+  [type.SET_AGGREGTION_TYPE]: put('aggregationType'),
+  [type.SET_LOADING]: put('loading'),
+  setRawItems: put('rawItems'),
+  setUserId: put('userId'),
+  setFailure: put('failure'),
+} satisfies MutationTree<AttendanceListState>
+type Context = ModuleContext<AttendanceListState, typeof mutations>
+
 /** The attendance of one person over a period, with what it earns. */
-const attendanceListStore: Module<AttendanceListState, unknown> = {
+const attendanceListStore = {
   state,
   getters: {
-    getField: from => (path: string) => element(from, path),
+    ...fieldPaths.getters,
     totalWorked: ({ items }) => sum(items, 'duration'),
     totalPay: ({ items }) => sum(items, 'pay'),
     aggregatedTypes: () =>
@@ -51,45 +60,36 @@ const attendanceListStore: Module<AttendanceListState, unknown> = {
     csv: ({ aggregationType, userId }, { aggregatedItems }: { aggregatedItems: readonly PaidAttendance[] }) =>
       attendanceCsv(aggregatedItems, aggregationType, maySeeWages(userId)),
   },
-  mutations: {
-    updateField(to, { path, value }: { path: keyof AttendanceListState; value: never }) {
-      to[path] = value
-    },
-    [type.SET_ITEMS]: put('items'),
-    [type.SET_AGGREGTION_TYPE]: put('aggregationType'),
-    [type.SET_LOADING]: put('loading'),
-  },
+  mutations,
   actions: {
     /** Prices nothing yet. */
-    async loadRecords({ commit, state: now }, { userId, from, to }: Asked) {
-      const keep = (path: keyof AttendanceListState, value: unknown) => commit('updateField', { path, value })
+    async loadRecords({ commit, state: now }: Context, { userId, from, to }: Asked) {
       if (!userId) return void commit(type.SET_LOADING, false)
       commit(type.SET_LOADING, true)
       // nobody's pay stands under another's name, not even while it loads
       const forget = () => {
-        keep('rawItems', [])
+        commit('setRawItems', [])
         commit(type.SET_ITEMS, [])
       }
       if (userId !== now.userId) forget()
-      keep('userId', userId)
-      keep('failure', undefined)
+      commit('setUserId', userId)
+      commit('setFailure', undefined)
       const asked = AttendanceApi.getRecords.call({ userId, from: startOfDay(from), to: endOfDay(to) })
-      const isNewest = await asking(asked, records => keep('rawItems', records))
+      const isNewest = await asking(asked, records => commit('setRawItems', records))
       const { failure } = asking.state
       if (failure) {
         forget()
-        keep('failure', failure)
+        commit('setFailure', failure)
       }
       if (isNewest || failure) commit(type.SET_LOADING, false)
       return isNewest ? now.rawItems : undefined
     },
 
     /** Anew after each change of the person's rates, too. */
-    decorateItems({ commit, state: now, rootState }) {
-      const { hourlyPrices } = (rootState as { usersStore: UsersState }).usersStore
+    decorateItems({ commit, state: now }: Context) {
       const copies = now.rawItems.map(record => ({ ...record }))
-      commit(type.SET_ITEMS, priceAttendance(copies, hourlyPrices))
+      commit(type.SET_ITEMS, priceAttendance(copies, stateOf('usersStore').hourlyPrices))
     },
   },
-}
+} satisfies Module<AttendanceListState, unknown>
 export default attendanceListStore

@@ -1,8 +1,8 @@
-import type { Module } from 'vuex'
+import type { Module, MutationTree } from 'vuex'
 import { CompaniesApi, type Company } from '../../accounts/data/companies.ts'
 import { type Integration, Integrations, type IntegrationType } from '../../accounts/data/integrations.ts'
 import { type Enumeration, EnumerationsApi } from '../../definitions/data/enumerations.ts'
-import { fieldPaths, latest } from '../../platform/browser.ts'
+import { act, fieldPaths, latest, type ModuleContext, put } from '../../platform/browser.ts'
 import type { Failure } from '../../platform/data.ts'
 import { loadUserActivitiesAsync } from '../../shell/offers.ts'
 
@@ -34,7 +34,15 @@ const state = () => ({
   /** Why they could not be loaded. */
   failure: undefined as Failure | undefined,
 })
-export type IntegrationsState = ReturnType<typeof state>
+type IntegrationsState = ReturnType<typeof state>
+
+const mutations = {
+  ...fieldPaths.mutations,
+  setCompany: put('company'),
+  setIntegrations: put('integrations'),
+  setFailure: put('failure'),
+} satisfies MutationTree<IntegrationsState>
+type Context = ModuleContext<IntegrationsState, typeof mutations>
 
 const asking = latest()
 const everything = { sortDesc: [false], page: 0, itemsPerPage: 0, sortBy: ['name'] }
@@ -57,21 +65,22 @@ function groupsOf(company: Company | undefined, enumerations: Enumeration[]): In
   }))
 }
 
-const integrationsPageStore: Module<IntegrationsState, unknown> = {
+const integrationsPageStore = {
   state,
-  ...fieldPaths,
+  getters: fieldPaths.getters,
+  mutations,
   actions: {
-    async fetchData({ commit }) {
+    async fetchData({ commit }: Context) {
       const both = Promise.all([CompaniesApi.getMyCompany.call(), EnumerationsApi.findByFilters.call(everything)])
       await asking(both, ([company, { items }]) => {
-        commit('updateField', { path: 'company', value: company })
-        commit('updateField', { path: 'integrations', value: groupsOf(company, items) })
+        commit('setCompany', company)
+        commit('setIntegrations', groupsOf(company, items))
       })
-      commit('updateField', { path: 'failure', value: asking.state.failure })
+      commit('setFailure', asking.state.failure)
     },
 
     /** Fails with the server's reason. */
-    async submit({ dispatch }, { key, profile, before }: SystemChange) {
+    async submit(_: Context, { key, profile, before }: SystemChange) {
       await CompaniesApi.saveIntegrations.call({
         integrations: profile ? { [key]: profile } : {},
         key,
@@ -79,8 +88,8 @@ const integrationsPageStore: Module<IntegrationsState, unknown> = {
       })
       // kinds of work go by what the accounting calls them
       if (key === Integrations.INTEGRATION.EKOSOFT) void loadUserActivitiesAsync()
-      await dispatch('fetchData')
+      await act('integrationsPageStore/fetchData')
     },
   },
-}
+} satisfies Module<IntegrationsState, unknown>
 export default integrationsPageStore

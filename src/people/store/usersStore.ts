@@ -1,24 +1,28 @@
-import type { Commit, Module } from 'vuex'
+import type { Module, MutationTree } from 'vuex'
 import { ColleaguesApi, NOT_MAILED } from '../../accounts/data/colleagues.ts'
 import { type HourlyPrice, HourlyPricesApi } from '../../accounts/data/hourlyPrices.ts'
 import type { User } from '../../accounts/data/users.ts'
 import { endOfDay, startOfDay } from '../../core/data/dates.ts'
-import { element } from '../../core/data/objects.ts'
-import { currentRoute, failureText, go, signInWithToken } from '../../platform/browser.ts'
+import {
+  act,
+  currentRoute,
+  failureText,
+  fieldPaths,
+  go,
+  type ModuleContext,
+  put,
+  signInWithToken,
+} from '../../platform/browser.ts'
 import { call, Failure, t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { AttendanceApi, type WorkedHours } from '../data/attendance.ts'
+import type { RoleTemplate } from '../data/roleTemplates.ts'
 import { forgetMyAccounts, type MyAccount, readMyAccounts, writeMyAccounts } from './myAccounts.ts'
 import { usersMutationTypes as type } from './mutationTypes.ts'
 import { usersByFilter, type UsersFilter } from './usersFilter.ts'
 
 /** After a load with worked hours the list holds their sum; it is missing where the hours are. */
 export type CompanyUser = User & { attendanceList?: WorkedHours[] }
-interface RoleTemplate {
-  _id: string
-  name: string
-  roles: string[]
-}
 interface Company {
   id?: string | undefined
   name?: string | undefined
@@ -56,6 +60,24 @@ const state = () => ({
 })
 export type UsersState = ReturnType<typeof state>
 
+const mutations = {
+  ...fieldPaths.mutations,
+  [type.SET_PROGRESS]: put('progress'),
+  [type.SET_USERS_IN_COMPANY]: put('usersInCompany'),
+  [type.SET_USER_ROLE_TEMPLATES]: put('userRoleTemplates'),
+  [type.SET_LOADING_USERS_IN_COMPANY]: put('loadingUsersInCompany'),
+  [type.SET_LOADING_USERS_GRAPH_DATA_IN_COMPANY]: put('loadingUsersGraphDataInCompany'),
+  [type.SET_MY_ACCOUNTS]: put('myAccounts'),
+  [type.SET_USER_COMPANIES]: (to, companies: readonly Company[]) => void (to.companies = [...companies]),
+  setFailure: put('failure'),
+  setRefusal: put('refusal'),
+  setUserRoleTemplatesFailure: put('userRoleTemplatesFailure'),
+  setActivityTypesOptions: put('activityTypesOptions'),
+  setHourlyPrices: put('hourlyPrices'),
+  setHourlyPricesFailure: put('hourlyPricesFailure'),
+} satisfies MutationTree<UsersState>
+type Context = ModuleContext<UsersState, typeof mutations>
+
 const said = (key: string) => feedback(key, 5000)
 const sum = (user: CompanyUser | undefined, of: 'duration' | 'duration_in_hours') =>
   (user?.attendanceList ?? []).reduce((total, record) => total + (record[of] ?? 0), 0)
@@ -81,17 +103,20 @@ async function done(work: Promise<unknown>, success?: string, failed?: string): 
 }
 
 /** For dialogs: what was refused is kept for them to show. Whoever has gone elsewhere meanwhile stays there. */
-async function kept<T>(commit: Commit, work: Promise<T>, then: (answer: T) => Promise<unknown>): Promise<boolean> {
+async function kept<T>(
+  commit: Context['commit'],
+  work: Promise<T>,
+  then: (answer: T) => Promise<unknown>,
+): Promise<boolean> {
   const { fullPath } = currentRoute()
-  const keep = (value: unknown) => commit('updateField', { path: 'refusal', value })
   let answer: T
   try {
     answer = await work
   } catch (failure) {
-    keep(failure)
+    commit('setRefusal', failure)
     return false
   }
-  keep(undefined)
+  commit('setRefusal', undefined)
   if (currentRoute().fullPath === fullPath) await then(answer)
   return true
 }
@@ -107,10 +132,10 @@ async function withFormer(people: CompanyUser[], ids: readonly string[]): Promis
   return missing.length ? [...people, ...(await ColleaguesApi.former.call(missing))] : people
 }
 
-const usersStore: Module<UsersState, unknown> = {
+const usersStore = {
   state,
   getters: {
-    getField: from => (path: string) => element(from, path),
+    ...fieldPaths.getters,
     getUserById: from => (id: string) => from.usersInCompany.find(user => user._id === id),
     getUserRoleTemplate: from => (id?: string) =>
       id ? from.userRoleTemplates.find(template => template._id === id) : null,
@@ -119,23 +144,11 @@ const usersStore: Module<UsersState, unknown> = {
     getTotalMinutes: () => (user?: CompanyUser) => sum(user, 'duration'),
     getCompany: from => (id: string) => from.companies.find(company => company.id === id),
   },
-  mutations: {
-    updateField(to, { path, value }: { path: keyof UsersState; value: never }) {
-      to[path] = value
-    },
-    [type.SET_PROGRESS]: (to, progress: number) => void (to.progress = progress),
-    [type.SET_USERS_IN_COMPANY]: (to, users: CompanyUser[]) => void (to.usersInCompany = users),
-    [type.SET_USER_ROLE_TEMPLATES]: (to, templates: RoleTemplate[]) => void (to.userRoleTemplates = templates),
-    [type.SET_LOADING_USERS_IN_COMPANY]: (to, loading: boolean) => void (to.loadingUsersInCompany = loading),
-    [type.SET_LOADING_USERS_GRAPH_DATA_IN_COMPANY]: (to, loading: boolean) =>
-      void (to.loadingUsersGraphDataInCompany = loading),
-    [type.SET_MY_ACCOUNTS]: (to, accounts: MyAccount[]) => void (to.myAccounts = accounts),
-    [type.SET_USER_COMPANIES]: (to, companies: Company[]) => void (to.companies = [...companies]),
-  },
+  mutations,
   actions: {
-    async loadUsersInCompany({ commit }, asked: Load = {}) {
+    async loadUsersInCompany({ commit }: Context, asked: Load = {}) {
       const load = ++lastLoad
-      const commitNewest = (mutation: string, value: unknown) => load === lastLoad && commit(mutation, value)
+      const commitNewest: typeof commit = (...given) => void (load === lastLoad && commit(...given))
       commit(type.SET_PROGRESS, 0)
       commit(type.SET_LOADING_USERS_IN_COMPANY, true)
       commit(type.SET_LOADING_USERS_GRAPH_DATA_IN_COMPANY, true)
@@ -143,7 +156,7 @@ const usersStore: Module<UsersState, unknown> = {
         const colleagues: CompanyUser[] = await ColleaguesApi.inCompany.call(asked.withMyAccount ?? false)
         const users = await withFormer(colleagues, asked.userId ? [asked.userId] : [])
         commitNewest(type.SET_USERS_IN_COMPANY, users)
-        commitNewest('updateField', { path: 'failure', value: undefined })
+        commitNewest('setFailure', undefined)
         commitNewest(type.SET_LOADING_USERS_IN_COMPANY, false)
         if (asked.workedHours !== true) return
         try {
@@ -162,7 +175,7 @@ const usersStore: Module<UsersState, unknown> = {
           console.error(failure)
         }
       } catch (failure) {
-        commitNewest('updateField', { path: 'failure', value: failure })
+        commitNewest('setFailure', failure as Failure)
         commitNewest(type.SET_USERS_IN_COMPANY, [])
       } finally {
         commitNewest(type.SET_PROGRESS, 100)
@@ -171,21 +184,21 @@ const usersStore: Module<UsersState, unknown> = {
       }
     },
 
-    async loadUserRoleTemplates({ commit }) {
+    async loadUserRoleTemplates({ commit }: Context) {
       const all = { page: 1, itemsPerPage: 0, sortBy: ['name'], sortDesc: [false] }
-      let failure: unknown
+      let failure: Failure | undefined
       try {
         const { items } = (await call('Orvana_UsersRoles_FindByFilters', all)) as { items: RoleTemplate[] }
         commit(type.SET_USER_ROLE_TEMPLATES, items)
       } catch (refused) {
-        failure = refused
+        failure = refused as Failure
       }
-      commit('updateField', { path: 'userRoleTemplatesFailure', value: failure })
+      commit('setUserRoleTemplatesFailure', failure)
     },
 
-    loadMyAccounts: ({ commit }) => commit(type.SET_MY_ACCOUNTS, readMyAccounts()),
+    loadMyAccounts: ({ commit }: Context) => commit(type.SET_MY_ACCOUNTS, readMyAccounts()),
 
-    addMyAccount(_, { userId, name, email }: { userId: string; name?: string; email?: string }) {
+    addMyAccount(_: Context, { userId, name, email }: { userId: string; name?: string; email?: string }) {
       const known = readMyAccounts()
       const mine = { _id: userId, name, email }
       const isKnown = known.some(({ _id }) => _id === userId)
@@ -196,7 +209,7 @@ const usersStore: Module<UsersState, unknown> = {
       }
     },
 
-    async switchAccount(_, { user }: { user: { _id: string } }) {
+    async switchAccount(_: Context, { user }: { user: { _id: string } }) {
       try {
         const { token, userId } = await ColleaguesApi.switchUser.call(user._id)
         if (!token || !userId) throw new Failure('user.not_switched')
@@ -217,7 +230,7 @@ const usersStore: Module<UsersState, unknown> = {
       }
     },
 
-    removeFromMyAccounts({ commit }, userId: string) {
+    removeFromMyAccounts({ commit }: Context, userId: string) {
       try {
         const rest = readMyAccounts().filter(({ _id }) => _id !== userId)
         writeMyAccounts(rest)
@@ -228,29 +241,29 @@ const usersStore: Module<UsersState, unknown> = {
       }
     },
 
-    async getHourlyPricesByUser({ commit }, userId: string | undefined) {
+    async getHourlyPricesByUser({ commit }: Context, userId: string | undefined) {
       if (!userId) return []
-      const store = (value: HourlyPrice[], failure?: unknown) => {
-        commit('updateField', { path: 'hourlyPrices', value })
-        commit('updateField', { path: 'hourlyPricesFailure', value: failure })
+      const keep = (prices: HourlyPrice[], failure?: Failure) => {
+        commit('setHourlyPrices', prices)
+        commit('setHourlyPricesFailure', failure)
       }
       // nobody is to be paid by another's rates, not even while they load
-      if (userId !== lastPerson) store([])
+      if (userId !== lastPerson) keep([])
       lastPerson = userId
       try {
         const prices = await HourlyPricesApi.getPrices.call({ user_id: userId })
-        if (userId === lastPerson) store(prices)
+        if (userId === lastPerson) keep(prices)
         return prices
       } catch (failure) {
         console.error(failure)
-        if (userId === lastPerson) store([], failure)
+        if (userId === lastPerson) keep([], failure as Failure)
         said('packages.ui-vue-store.components.usersStore.feedbacks.pricesNotLoaded')
         return []
       }
     },
 
     /** Fails with the server's reason, so that its form stays open and tells it. */
-    async saveHourlyPrice(_, price: Parameters<typeof HourlyPricesApi.savePrice.call>[0]) {
+    async saveHourlyPrice(_: Context, price: Parameters<typeof HourlyPricesApi.savePrice.call>[0]) {
       try {
         await HourlyPricesApi.savePrice.call(price)
       } catch (failure) {
@@ -261,7 +274,7 @@ const usersStore: Module<UsersState, unknown> = {
     },
 
     /** Fails if the server refuses; a rate that a colleague has deleted is gone all the same. */
-    async deleteHourlyPrice(_, { _id }: Pick<HourlyPrice, '_id'>) {
+    async deleteHourlyPrice(_: Context, { _id }: Pick<HourlyPrice, '_id'>) {
       await HourlyPricesApi.deletePrice.call({ _id }).catch((failure: unknown) => {
         if (!isGone(failure)) throw failure
       })
@@ -272,7 +285,7 @@ const usersStore: Module<UsersState, unknown> = {
      * Without an `_id` a new colleague, whose page opens then. False when it was refused, and `refusal` says why; else
      * whether the mail has left that a new address may need.
      */
-    async saveUser({ dispatch, commit }, user: Parameters<typeof ColleaguesApi.save.call>[0]) {
+    async saveUser({ commit }: Context, user: Parameters<typeof ColleaguesApi.save.call>[0]) {
       let isMailed = true
       const saved = ColleaguesApi.save.call(user).catch((failure: Failure) => {
         if (failure.error !== NOT_MAILED) throw failure
@@ -282,37 +295,40 @@ const usersStore: Module<UsersState, unknown> = {
       const isStored = await kept(commit, saved, async id => {
         if (!user._id) await go('companyUsers.edit', { id })
         // the list asks by itself, for it wants the hours too
-        else if (currentRoute().name !== 'companyUsers') await dispatch('loadUsersInCompany', { withMyAccount: true })
+        else if (currentRoute().name !== 'companyUsers')
+          await act('usersStore/loadUsersInCompany', { withMyAccount: true })
       })
       return isStored && { isMailed }
     },
 
     /** A new colleague with his rights, and the mail that lets him in; answers whether that has left. */
-    async inviteUser({ commit }, invited: Parameters<typeof ColleaguesApi.invite.call>[0]) {
+    async inviteUser({ commit }: Context, invited: Parameters<typeof ColleaguesApi.invite.call>[0]) {
       const asked = ColleaguesApi.invite.call(invited)
       const isStored = await kept(commit, asked, ({ userId }) => go('companyUsers.edit', { id: userId }))
       return isStored && asked
     },
 
-    deleteUser: ({ commit }, { _id }: { _id: string }) =>
+    deleteUser: ({ commit }: Context, { _id }: { _id: string }) =>
       kept(commit, ColleaguesApi.remove.call({ _id }), async () => {
         if (currentRoute().name === 'companyUsers.edit') await go('companyUsers')
       }),
 
-    sendEnrollmentEmail: (_, { _id }: User) =>
+    sendEnrollmentEmail: (_: Context, { _id }: User) =>
       done(ColleaguesApi.sendInvitation.call(_id), 'packages.ui-vue-store.components.usersStore.feedbacks.emailSent'),
 
-    sendPasswordResetEmail: (_, { _id }: User) =>
+    sendPasswordResetEmail: (_: Context, { _id }: User) =>
       done(
         ColleaguesApi.sendPasswordReset.call(_id),
         'packages.ui-vue-store.components.usersStore.feedbacks.emailSent',
       ),
 
-    async fetchActivityTypesOptions({ commit }) {
+    async fetchActivityTypesOptions({ commit }: Context) {
       const types = (await call('Orvana_Activities_GetActivityTypesOptions')) as { value: string }[]
-      const value = types.map(option => ({ ...option, label: t(option.value) }))
-      commit('updateField', { path: 'activityTypesOptions', value })
+      commit(
+        'setActivityTypesOptions',
+        types.map(option => ({ ...option, label: t(option.value) })),
+      )
     },
   },
-}
+} satisfies Module<UsersState, unknown>
 export default usersStore

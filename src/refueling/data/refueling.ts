@@ -40,7 +40,7 @@ interface Asked {
 }
 
 /** A machine's next filling closes the work since one of these. */
-export const good: Selector = {
+export const closesWork: Selector = {
   fuel_distribution_error: {
     $in: [null, DISTRIBUTION_ERROR.FIRST_TRANSACTION, DISTRIBUTION_ERROR.MISSING_ACTIVITIES],
   },
@@ -98,7 +98,7 @@ export const Refueling = Object.assign(
           among('machine.type', filter.machines_types),
           among('driver_name', filter.drivers),
           among('merchant_name', filter.fuel_stations),
-          filter.show_only_paired ? { status: STATUS.PAIRED, ...good } : {},
+          filter.show_only_paired ? { status: STATUS.PAIRED, ...closesWork } : {},
         ]
         const options = { sort: { trans_date: -1 }, fields: { parsed_value: 0, raw_data: 0 } } as const
         return this.find({ $and: conditions }, options).fetch().filter(ofProducts(filter.fuel_types))
@@ -125,7 +125,7 @@ export const Refueling = Object.assign(
         return Object.fromEntries(keys) as PairingKeys
       },
       findMachinePreviousRefueling({ company_id, machine_id, trans_date }: Previous) {
-        const earlier = { company_id, 'machine._id': machine_id, trans_date: { $lt: trans_date }, ...good }
+        const earlier = { company_id, 'machine._id': machine_id, trans_date: { $lt: trans_date }, ...closesWork }
         return this.findOne(earlier, { sort: { trans_date: -1 } })
       },
     },

@@ -65,7 +65,7 @@ export function refillsOf<F extends Filling>(fillings: readonly F[], minutes: nu
     .sort((a, b) => places.get(a.fillings.at(-1)!)! - places.get(b.fillings.at(-1)!)!)
 }
 
-export interface Work {
+export interface FuelledActivity {
   _id: string
   isRide: boolean
   /** Hectares. */
@@ -80,10 +80,10 @@ export interface Work {
  * Litres by the works that burned them: those of a car by distance, of other machines by the land that they worked on.
  * Undefined where no work can have burned anything.
  */
-export function spread(litres: number, works: readonly Work[], isCar: boolean) {
+export function spread(litres: number, works: readonly FuelledActivity[], isCar: boolean) {
   const working = isCar ? works : works.filter(({ isRide }) => !isRide)
   const byArea = !isCar && working.some(({ area }) => area > 0)
-  const weight = ({ area, distance }: Work) => Math.max(0, byArea ? area : distance)
+  const weight = ({ area, distance }: FuelledActivity) => Math.max(0, byArea ? area : distance)
   const burning = working.filter(work => weight(work) > 0)
   if (!burning.length) return undefined
   const shares = new Map(burning.flatMap(({ _id, typed }) => (typed === undefined ? [] : [[_id, typed] as const])))

@@ -1,7 +1,7 @@
 import { Companies } from '../../accounts/data/companies.ts'
 import { currentUser, getMachinesFromRoles, Users } from '../../accounts/data/users.ts'
 import { Activities, type Activity } from '../../activities/data/activityRecords.ts'
-import { keepApart } from '../../activities/data/refuelled.ts'
+import { keepApart } from '../../activities/data/fuelOfActivity.ts'
 import { type Machine, Machines } from '../../machines/data/machineRecords.ts'
 import { Failure, same, type Selector } from '../../platform/data.ts'
 import { PLACES, Refueling } from '../data/refueling.ts'

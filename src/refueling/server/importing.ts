@@ -4,7 +4,7 @@ import { transact } from '../../platform/server.ts'
 import { Refueling, type Refuelling } from '../data/refueling.ts'
 import { DeliveredSchema, type PROVIDER, STATUS } from '../data/schemas/refueling.ts'
 import { change, Changes, pairing, stateOf } from './pairing.ts'
-import { inPortions } from './portions.ts'
+import { inPortions } from './inPortions.ts'
 
 export type Provider = (typeof PROVIDER)[keyof typeof PROVIDER]
 /** A filling as a station's system tells it. */

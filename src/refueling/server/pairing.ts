@@ -6,7 +6,7 @@ import { transact } from '../../platform/server.ts'
 import { firstOf } from '../data/keys.ts'
 import { PLACES, Refueling, type Refuelling } from '../data/refueling.ts'
 import { STATUS } from '../data/schemas/refueling.ts'
-import { inPortions } from './portions.ts'
+import { inPortions } from './inPortions.ts'
 import { faultOf, spreadFuel, takeBack, UNSHARED } from './spreading.ts'
 
 const MONTH = 31 * 86_400_000

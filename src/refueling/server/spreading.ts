@@ -1,13 +1,13 @@
 import { Companies } from '../../accounts/data/companies.ts'
 import { Activities, type Activity } from '../../activities/data/activityRecords.ts'
-import { fuelledWork, isCorrected, shareOf, writeFuel, writeLitres } from '../../activities/data/refuelled.ts'
+import { fuelledWork, isCorrected, shareOf, writeFuel, writeLitres } from '../../activities/data/fuelOfActivity.ts'
 import { Fuel } from '../../core/data/fuel.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { type Machine, Machines, MachinesTypes } from '../../machines/data/machineRecords.ts'
 import { same, type Selector } from '../../platform/data.ts'
-import { good, isDiesel, Refueling, type Refuelling } from '../data/refueling.ts'
-import { DISTRIBUTION_ERROR, type FuelledWork, STATUS } from '../data/schemas/refueling.ts'
-import { LONGEST, type Refill, refillsOf, spread, type Work } from '../data/spreading.ts'
+import { closesWork, isDiesel, Refueling, type Refuelling } from '../data/refueling.ts'
+import { DISTRIBUTION_ERROR, type FuelShare, STATUS } from '../data/schemas/refueling.ts'
+import { LONGEST, type Refill, refillsOf, spread, type FuelledActivity } from '../data/spreading.ts'
 
 // Diesel is shared among the work that was done since the machine's last filling. A filling that comes late, or work that
 // changes later, makes the fillings around it be shared anew: what stood in the work before is given back, and what
@@ -31,7 +31,7 @@ function refillsAround(machine: Machine, from?: Date, to?: Date) {
   const { merge_transactions_threshold: minutes } =
     Companies.findOne(machine.company_id)?.profile?.refueling_settings ?? {}
   const reach = minutes ? LONGEST : 0
-  const ofMachine = { 'machine._id': machine._id, status: STATUS.PAIRED, ...good }
+  const ofMachine = { 'machine._id': machine._id, status: STATUS.PAIRED, ...closesWork }
   const next = (limit: Selector, order: 1 | -1) =>
     Refueling.findOne({ ...ofMachine, trans_date: limit }, { sort: { trans_date: order }, fields: { trans_date: 1 } })
   const first = from && next({ $lt: shifted(from, -3 * reach) }, -1)?.trans_date
@@ -72,10 +72,10 @@ export function spreadFuel(machineId: string, from?: Date, to?: Date): void {
       const share = shareOf(work, fillings.get(work.refueling_id ?? ''))
       return { work, share, typed: isCorrected(work, share) }
     })
-    const weighed = mine.map(({ work, typed }) => asWork(work, typed))
+    const weighed = mine.map(({ work, typed }) => asFuelled(work, typed))
     const outcome = begun && spread(refill.litres, weighed, isCar)
     const head = refill.fillings.at(-1)!._id
-    const shares = mine.flatMap(({ work, share, typed }): FuelledWork[] => {
+    const shares = mine.flatMap(({ work, share, typed }): FuelShare[] => {
       const litres = outcome?.shares.get(work._id)
       if (litres === undefined) return []
       const entry = { _id: work._id, activity_type: work.activity_type }
@@ -100,7 +100,7 @@ export const UNSHARED = {
   merged_trans_quantity: undefined,
 }
 
-const asWork = (work: Activity, isTyped: boolean): Work => ({
+const asFuelled = (work: Activity, isTyped: boolean): FuelledActivity => ({
   _id: work._id,
   isRide: work.activity_type === 'transport',
   area: computeActivityCompleteArea(work),
@@ -120,7 +120,7 @@ export function takeBack(filling: Refuelling, carried?: ReadonlySet<string>): vo
 const MOST_LISTED = 100
 
 /** Each of those that count as one says so, and shows the same work; the last one keeps what it was given. */
-function tell({ fillings, litres }: Refill<Refuelling>, shares: FuelledWork[], outcome: Partial<Refuelling>): void {
+function tell({ fillings, litres }: Refill<Refuelling>, shares: FuelShare[], outcome: Partial<Refuelling>): void {
   const merged = fillings.length > 1 && {
     merged_transactions: fillings.slice(0, MOST_LISTED).map(({ _id }) => _id),
     merged_trans_quantity: litres,

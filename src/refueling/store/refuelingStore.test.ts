@@ -1,13 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { createStore } from 'vuex'
 import { Failure } from '../../platform/data.ts'
 import { setRoad } from '../../platform/methods/method.ts'
+import { act, commit, stateOf } from '../../platform/store/browser/modules.ts'
+import { freshStores } from '../../platform/testing/browser/freshStores.ts'
 import refuelingStore, { lastMonth, type RefuelingState } from './refuelingStore.ts'
 
 vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/answers.ts')),
   ...(await import('../../platform/store/browser/fieldPaths.ts')),
-  ...(await import('../../platform/forms/browser/asking.ts')),
+  ...(await import('../../platform/forms/browser/latestAnswer.ts')),
 }))
 
 test.each([
@@ -21,13 +22,10 @@ test.each([
 const FILTER = 'Orvana_Refueling_FilterRefueling'
 let answers: Record<string, (argument: { filter: RefuelingState['filters'] }) => unknown>
 beforeEach(() => {
+  freshStores({ refuelingStore })
   answers = { [FILTER]: () => [], Kelmora_Machines_GetAllMachines: () => [{ _id: 'zetor', name: 'Zetor' }] }
   setRoad(async ({ name }, [argument]) => answers[name]?.(argument as never) ?? [])
 })
-const opened = () =>
-  createStore<{ refuelingStore: RefuelingState }>({
-    modules: { refuelingStore: { namespaced: true, ...refuelingStore } },
-  })
 
 test.each([
   ['Nafta', ['Nafta']],
@@ -35,10 +33,9 @@ test.each([
 ])('a farm whose diesel is called "%s" begins with the fuels %j', async (name, fuels) => {
   const asked = vi.fn(() => [{ _id: '1' }])
   answers = { ...answers, Orvana_Refueling_GetDieselName: () => name, [FILTER]: asked }
-  const { state, dispatch } = opened()
-  await dispatch('refuelingStore/fetchData')
+  await act('refuelingStore/fetchData')
   expect(asked).toHaveBeenCalledWith({ filter: expect.objectContaining({ fuel_types: fuels, show_only_paired: true }) })
-  expect(state.refuelingStore).toMatchObject({
+  expect(stateOf('refuelingStore')).toMatchObject({
     refueling: [{ _id: '1' }],
     fetchingData: false,
     filters: { fuel_types: fuels },
@@ -49,34 +46,31 @@ test.each([
 test('a late answer replaces no newer one', async () => {
   const waiting: ((found: unknown) => void)[] = []
   answers[FILTER] = () => new Promise(resolve => waiting.push(resolve))
-  const { state, dispatch, commit } = opened()
-  commit('refuelingStore/updateField', { path: 'filters.show_only_paired', value: false })
-  const both = [dispatch('refuelingStore/fetchRefueling'), dispatch('refuelingStore/fetchRefueling')]
+  commit('refuelingStore/write', { filters: { ...stateOf('refuelingStore').filters, show_only_paired: false } })
+  const both = [act('refuelingStore/fetchRefueling'), act('refuelingStore/fetchRefueling')]
   await vi.waitFor(() => expect(waiting).toHaveLength(2))
   waiting[1]!([{ _id: 'newer' }])
   await both[1]
   waiting[0]!([{ _id: 'older' }])
   await Promise.all(both)
-  expect(state.refuelingStore).toMatchObject({ refueling: [{ _id: 'newer' }], fetchingData: false })
+  expect(stateOf('refuelingStore')).toMatchObject({ refueling: [{ _id: 'newer' }], fetchingData: false })
 })
 
 test('fillings without a machine are counted, though the list begins without them', async () => {
   const unknown = { fuel_distribution_error: 'missing_machine' }
   const all = [{ _id: '1' }, { _id: '2', ...unknown }, { _id: '3', ...unknown }, { _id: '4', status: 'reverted' }]
   answers[FILTER] = ({ filter }) => (filter.show_only_paired ? all.slice(0, 1) : all)
-  const { state, dispatch } = opened()
-  await dispatch('refuelingStore/fetchRefueling')
-  await vi.waitFor(() => expect(state.refuelingStore).toMatchObject({ refueling: [{ _id: '1' }], waiting: 2 }))
+  await act('refuelingStore/fetchRefueling')
+  await vi.waitFor(() => expect(stateOf('refuelingStore')).toMatchObject({ refueling: [{ _id: '1' }], waiting: 2 }))
 })
 
 test('what fails leaves no former fillings under new filters, and says why', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const { state, dispatch } = opened()
   answers[FILTER] = () => [{ _id: '1' }]
-  await dispatch('refuelingStore/fetchRefueling')
+  await act('refuelingStore/fetchRefueling')
   answers[FILTER] = () => {
     throw new Failure(601, 'common.unauthorized')
   }
-  await dispatch('refuelingStore/fetchRefueling')
-  expect(state.refuelingStore).toMatchObject({ refueling: [], fetchingData: false, failure: { error: 601 } })
+  await act('refuelingStore/fetchRefueling')
+  expect(stateOf('refuelingStore')).toMatchObject({ refueling: [], fetchingData: false, failure: { error: 601 } })
 })

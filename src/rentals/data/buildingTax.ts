@@ -1,4 +1,4 @@
-import { amount, roundedUp, twoDecimals } from './landTax.ts'
+import { toNumber, roundedUp, twoDecimals } from './landTax.ts'
 import { realEstateTypes } from './tables/kinds.ts'
 
 /** A building or a unit in a tax return. Inputs may hold a number as text. */
@@ -56,15 +56,15 @@ export interface BuildingTaxFigures {
 }
 
 export function buildingTaxOf(building: TaxBuilding): BuildingTaxFigures {
-  const totalArea = amount(building.area)
+  const totalArea = toNumber(building.area)
   const totalUnitArea = building.type === realEstateTypes.UNIT ? twoDecimals(totalArea) : undefined
   const taxBase = roundedUp(totalUnitArea ? Number(totalUnitArea) * (building.unitCoefficient ?? 1) : totalArea)
   const { taxRate = 0, floorRate = 0.75, businessRate = 2, coefficient1134, localCoefficient } = building
-  const increaseTaxBase = floorRate * amount(building.numberOfFloors)
+  const increaseTaxBase = floorRate * toNumber(building.numberOfFloors)
   const resultTaxBase = twoDecimals((increaseTaxBase + taxRate) * (coefficient1134 || 1))
   const buildingTax = roundedUp(Number(resultTaxBase) * taxBase)
-  const increaseTaxBaseBusiness = roundedUp(businessRate * amount(building.areaForBusiness))
-  const claimForLibaration = twoDecimals(buildingTax * amount(building.areaRatio))
+  const increaseTaxBaseBusiness = roundedUp(businessRate * toNumber(building.areaForBusiness))
+  const claimForLibaration = twoDecimals(buildingTax * toNumber(building.areaRatio))
   const whole = roundedUp(buildingTax + increaseTaxBaseBusiness - Number(claimForLibaration))
   const { coownerNumerator = 1, coownerDenominator } = building
   const ofShare = coownerDenominator ? roundedUp((whole * coownerNumerator) / coownerDenominator) : whole

@@ -41,7 +41,7 @@ interface Money {
 }
 
 /** A lease with its payments, and the leases that took over its land and people. */
-export interface Account {
+export interface LeasePayments {
   rental: Rental
   payments: readonly Payment[]
   heirs: ReadonlySet<string>
@@ -280,16 +280,16 @@ function pour(money: Money, claims: readonly Claim[]): void {
  * What leases owe until a day, or as far as anybody pays ahead. Money that was sent or typed for a claim pays that one;
  * all other money, also that of leases that were deleted or divided, makes up for what is open, first at its own time.
  */
-export function settle(accounts: readonly Account[], to = ''): Claim[] {
+export function settle(leases: readonly LeasePayments[], to = ''): Claim[] {
   // what was typed may be meant for next year
   const far = inDays(today(), 732)
-  const claims = accounts
+  const claims = leases
     .filter(({ rental }) => !rental.deleted)
     .flatMap(({ rental, payments }) =>
       termsOf(rental).flatMap(term => claimsOf(rental, term, payments, to > far ? to : far)),
     )
     .sort((one, other) => (one.due === other.due ? 0 : one.due < other.due ? -1 : 1))
-  const loose = accounts.flatMap(({ rental, payments, heirs }) =>
+  const loose = leases.flatMap(({ rental, payments, heirs }) =>
     looseMoney(rental, payments, claims).map(money => ({ rental, heirs, money })),
   )
   // what was sent for a month goes first, and what was typed last

@@ -23,8 +23,11 @@ export const createRentalLender = (source?: Partial<RentalLender>): RentalLender
 
 type PlatSource = { [K in keyof RentalPlat]?: RentalPlat[K] | null }
 
-/** A parcel with what its source says; names and forest types are looked up anew. */
-export function createRentalPlat(source: PlatSource = {}) {
+/**
+ * A parcel with what its source says; names and forest types are looked up anew. What nobody knows is null, which a stored
+ * lease takes for missing.
+ */
+export function createRentalPlat(source: PlatSource = {}): RentalPlat {
   const { cadastral_community_code, plat_code, land_type, part, overlay_area, tax, price, digitized } = source
   return {
     cadastral_community_code: cadastral_community_code || null,
@@ -35,5 +38,5 @@ export function createRentalPlat(source: PlatSource = {}) {
     overlay_area: overlay_area || null,
     tax: tax || null,
     price: price || null,
-  }
+  } as RentalPlat
 }

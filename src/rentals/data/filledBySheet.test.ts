@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { CadastralOwner } from '../../cadastre/data/cuzkData.ts'
 import { extractOf } from '../../cadastre/data/extracts.ts'
-import { filledBySheet } from './filling.ts'
+import { filledBySheet } from './filledBySheet.ts'
 import type { Rental } from './rentals.ts'
 
 const heir = (jmeno: string, rc7: string): CadastralOwner =>

@@ -2,9 +2,9 @@ import { type CadastralOwner, cuzkData } from '../../cadastre/data/cuzkData.ts'
 import type { Extract } from '../../cadastre/data/extracts.ts'
 import { same } from '../../platform/data.ts'
 import { createRentalLender, createRentalPlat } from './factories.ts'
-import { identityOf, isSamePerson } from './people.ts'
+import { identityOf, isSamePerson } from './samePerson.ts'
 import type { Rental, RentalLender } from './rentals.ts'
-import { shareOf } from './sums.ts'
+import { readShare } from './sums.ts'
 
 /** A stored property sheet, and the owner on it whose land is leased. */
 export interface SheetSelection {
@@ -128,7 +128,7 @@ function platsOf(
   for (const parcel of parcels) {
     const code = cuzkData.getPlatCode(parcel)
     const place = all.findIndex(plat => plat.cadastral_community_code === area && plat.plat_code === code)
-    const filled = fill((place < 0 ? createRentalPlat() : all[place]!) as Rental['plats'][number], {
+    const filled = fill(place < 0 ? createRentalPlat() : all[place]!, {
       cadastral_community: cuzkData.getCadastralAreaName(sheet),
       cadastral_community_code: area,
       plat_code: code,
@@ -139,7 +139,7 @@ function platsOf(
     // land of several owners is leased as far as they have all been added
     const before = place < 0 || fillAll ? undefined : all[place]!.part
     if (before && state === 'new') filled.part = together(before, owner.podil ?? '')
-    if (before && state === 'typed' && shareOf(share) > shareOf(before)) filled.part = share
+    if (before && state === 'typed' && readShare(share) > readShare(before)) filled.part = share
     if (place < 0) all.push(filled)
     else all[place] = filled
   }

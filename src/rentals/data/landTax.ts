@@ -54,7 +54,7 @@ export interface LandTaxFigures {
   totalLandTax: number
 }
 
-export const amount = (value: unknown): number => Number.parseFloat(String(value)) || 0
+export const toNumber = (value: unknown): number => Number.parseFloat(String(value)) || 0
 /** To whole crowns or metres; what a binary fraction adds beyond the sixth place doesn't count. */
 export const roundedUp = (value: number): number => Math.ceil(Number(value.toFixed(6))) + 0
 export const twoDecimals = (value: number): string => (Math.round(Number((value * 100).toFixed(6))) / 100).toFixed(2)
@@ -72,7 +72,7 @@ function recalculateLandCalculation(
 function landTaxOf(land: TaxLandType): LandTaxFigures {
   const { type, plats, landPrice = 0, taxRateAD = 0, taxRateEG = 0, coefficientF = 0 } = land
   const sum = (key: 'overlay_area' | 'builtArea' | 'claimForLiberationArea') =>
-    plats.reduce((total, plat) => total + amount(plat[key]), 0)
+    plats.reduce((total, plat) => total + toNumber(plat[key]), 0)
   const [totalArea, totalBuiltArea, totalClaim] = [sum('overlay_area'), sum('builtArea'), sum('claimForLiberationArea')]
   const taxed = totalArea - totalBuiltArea
   const byPrice = BY_PRICE.includes(type)
@@ -112,6 +112,6 @@ export const TaxCalculationHelper = { recalculateLandCalculation }
 
 /** What building land costs in all: its area by the rate and by the municipality's coefficient. */
 export function buildingLandTax({ plats, taxRateEG = 0, sizeCoefficient = 1 }: TaxLandType): number {
-  const taxed = plats.reduce((total, plat) => total + amount(plat.overlay_area) - amount(plat.builtArea), 0)
+  const taxed = plats.reduce((total, plat) => total + toNumber(plat.overlay_area) - toNumber(plat.builtArea), 0)
   return roundedUp(taxed) * taxRateEG * sizeCoefficient
 }

@@ -16,7 +16,7 @@ import {
 } from '../../platform/data.ts'
 import { isVariableSymbol, readBankAccount } from './bankAccount.ts'
 import { type Doubt, samePrice } from './claims.ts'
-import { plainAccount } from './people.ts'
+import { plainAccount } from './samePerson.ts'
 import type { Rental } from './rentals.ts'
 import { PaymentsSchema } from './schemas/payments.ts'
 

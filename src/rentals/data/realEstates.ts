@@ -18,10 +18,10 @@ import { realEstateTypes } from './tables/kinds.ts'
 export const RealEstates = collection('Orvana.RealEstates', RealEstatesSchema, { indexes: ['company_id', 'user_id'] })
 export type RealEstate = DocumentOf<typeof RealEstates>
 
-type Place = { plat_code?: string | null | undefined; cadastral_community_code?: string | null | undefined }
+type ParcelNumber = { plat_code?: string | null | undefined; cadastral_community_code?: string | null | undefined }
 
 export const RealEstateHelper = {
-  isOwnRealEstate(platCode: string, cadastralCode: string, realEstates: readonly Place[]): boolean {
+  isOwnRealEstate(platCode: string, cadastralCode: string, realEstates: readonly ParcelNumber[]): boolean {
     const [wanted, area] = [parcelCode(platCode, 'st.'), cadastralCode.trim()]
     return realEstates.some(
       ({ plat_code: code, cadastral_community_code: of }) =>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import './rentals.ts'
-import { filledBySheet } from './filling.ts'
+import { filledBySheet } from './filledBySheet.ts'
 import { RealEstateHelper } from './realEstates.ts'
 import { type Rental, Rentals, SentRentalSchema } from './rentals.ts'
 import { overlayAreaSum, priceSum, taxSum } from './sums.ts'

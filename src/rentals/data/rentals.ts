@@ -24,7 +24,7 @@ import {
   RentalPlatSchema,
   RentalsSchema,
 } from './schemas/rentals.ts'
-import { bare } from './tidy.ts'
+import { withoutEmpty } from './tidy.ts'
 
 const STATUS = {
   ACTIVE_RENTAL: 'active_rental',
@@ -204,7 +204,7 @@ const editing = { may: 'real_estate.edit', on: 'server' } as const
 
 /** A new lease that says nothing would only use up a number. */
 const saysSomething = (lenders: readonly RentalLender[], { _id, plats = [], payments = [] }: Partial<Rental>) =>
-  !!_id || [lenders, plats, payments].some(rows => bare<readonly object[]>(rows).length) || 'rentals.form.empty'
+  !!_id || [lenders, plats, payments].some(rows => withoutEmpty<readonly object[]>(rows).length) || 'rentals.form.empty'
 
 /** A lease as forms send it. */
 export const SentRentalSchema = RentalsSchema.omit(

@@ -12,7 +12,7 @@ const amount = (value: unknown): number => (typeof value === 'number' ? value : 
 const side = (text: string): number => (/^[-+]?\d+(\.\d+)?$/.test(text.trim()) && Number(text)) || 1
 
 /** How much of a parcel a share like "1/2" is; without a slash it is all of it. */
-export function shareOf(part: string | number | null | undefined): number {
+export function readShare(part: string | number | null | undefined): number {
   const [above, below] = String(part ?? '').split('/')
   return below === undefined ? 1 : side(above!) / side(below)
 }
@@ -22,7 +22,7 @@ const sum = ({ plats }: WithPlats, of: (plat: Leased) => number): number =>
 
 /** Kč a year for the land of one parcel. */
 export const priceOf = ({ overlay_area, price, part }: Leased): number =>
-  amount(overlay_area) * amount(price) * shareOf(part)
+  amount(overlay_area) * amount(price) * readShare(part)
 /** Kč of land tax that go with the rent. */
 export const taxOf = ({ tax, digitized }: Leased): number => (digitized === true ? amount(tax) : 0)
 

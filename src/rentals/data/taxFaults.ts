@@ -1,5 +1,5 @@
 import type { TaxBuilding } from './buildingTax.ts'
-import { amount, type TaxCadastralArea, type TaxLandType, type TaxParcel } from './landTax.ts'
+import { toNumber, type TaxCadastralArea, type TaxLandType, type TaxParcel } from './landTax.ts'
 import { type AreaChange, isFarmland } from './taxDrafts.ts'
 import { landTypesOf } from './taxes.ts'
 
@@ -21,19 +21,25 @@ type Fault =
   | 'localOfFields'
 
 const negative = <T extends object>(row: T, keys: readonly (keyof T)[]): TaxFaults<T> =>
-  Object.fromEntries(keys.filter(key => amount(row[key]) < 0).map(key => [key, 'rentals.tax.faults.negative'])) as never
+  Object.fromEntries(
+    keys.filter(key => toNumber(row[key]) < 0).map(key => [key, 'rentals.tax.faults.negative']),
+  ) as never
 
 const exemptionFaults = (row: Pick<TaxParcel, 'claimForLiberation' | 'claimForLiberationLastYear'>, year: number) => ({
   ...(row.claimForLiberation &&
-    amount(row.claimForLiberationLastYear) > 0 &&
-    amount(row.claimForLiberationLastYear) < year && {
+    toNumber(row.claimForLiberationLastYear) > 0 &&
+    toNumber(row.claimForLiberationLastYear) < year && {
       claimForLiberationLastYear: 'rentals.tax.faults.ended' as const,
     }),
 })
 
 /** What would make the tax of a parcel wrong. */
 export function parcelFaults(plat: TaxParcel, year: number): TaxFaults<TaxParcel> {
-  const [area, built, exempt] = [amount(plat.overlay_area), amount(plat.builtArea), amount(plat.claimForLiberationArea)]
+  const [area, built, exempt] = [
+    toNumber(plat.overlay_area),
+    toNumber(plat.builtArea),
+    toNumber(plat.claimForLiberationArea),
+  ]
   return {
     ...exemptionFaults(plat, year),
     ...(!area && { overlay_area: 'rentals.tax.faults.noArea' }),
@@ -47,10 +53,10 @@ export function parcelFaults(plat: TaxParcel, year: number): TaxFaults<TaxParcel
 }
 
 export function buildingFaults(building: TaxBuilding, year: number): TaxFaults<TaxBuilding> {
-  const part = amount(building.areaRatio)
+  const part = toNumber(building.areaRatio)
   return {
     ...exemptionFaults(building, year),
-    ...(!amount(building.area) && { area: 'rentals.tax.faults.noArea' }),
+    ...(!toNumber(building.area) && { area: 'rentals.tax.faults.noArea' }),
     ...(part > 1 && { areaRatio: 'rentals.tax.faults.tooMuch' }),
     ...(part && !building.claimForLiberation && { claimForLiberation: 'rentals.tax.faults.noReason' }),
     ...(!part && building.claimForLiberation && { areaRatio: 'rentals.tax.faults.noExemptPart' }),

@@ -24,10 +24,10 @@ export const tidyPlat = <P extends Partial<RentalPlat>>(plat: P): P => ({
 })
 
 /** Without whatever says nothing: forms leave out rows that nobody has filled in, and stored records have them. */
-export function bare<T>(value: T): T {
-  if (Array.isArray(value)) return value.map(bare).filter(row => !isNothing(row)) as T
+export function withoutEmpty<T>(value: T): T {
+  if (Array.isArray(value)) return value.map(withoutEmpty).filter(row => !isNothing(row)) as T
   if (!isPlain(value)) return value
-  const members = Object.entries(value).map(([name, member]) => [name, bare<unknown>(member)] as const)
+  const members = Object.entries(value).map(([name, member]) => [name, withoutEmpty<unknown>(member)] as const)
   return Object.fromEntries(members.filter(([, member]) => !isNothing(member))) as T
 }
 const isPlain = (value: unknown): value is Record<string, unknown> =>

@@ -3,7 +3,7 @@ import { edited, Failure, latinise, owned, ownedWhere, same } from '../../platfo
 import { answer, transact } from '../../platform/server.ts'
 import { Attachments } from '../../widgets/data/attachments.ts'
 import { type Contract, type ContractContact, Contracts, ContractsApi } from '../data/contracts.ts'
-import { bare, tidyContact } from '../data/tidy.ts'
+import { withoutEmpty, tidyContact } from '../data/tidy.ts'
 
 const textOf = ({ name, number, contacts }: Contract) =>
   latinise([name, number, ...contacts.flatMap(one => [one.name, one.first_name, one.last_name])].join(' '))
@@ -44,7 +44,7 @@ function together(
   began: readonly ContractContact[],
 ): ContractContact[] | undefined {
   const isIn = (list: readonly ContractContact[]) => (party: ContractContact) =>
-    list.some(other => same(bare(other), bare(party)))
+    list.some(other => same(withoutEmpty(other), withoutEmpty(party)))
   if (!began.every(party => isIn(stored)(party) && isIn(sent)(party))) return undefined
   return [...stored, ...sent.filter(party => !isIn(stored)(party))]
 }

@@ -1,9 +1,9 @@
 import { parcelCode } from '../../cadastre/data/parcelCode.ts'
 import type { Day } from '../../core/data/dates.ts'
 import { ownedWhere } from '../../platform/data.ts'
-import { type Account, type Claim, settle } from '../data/claims.ts'
+import { type LeasePayments, type Claim, settle } from '../data/claims.ts'
 import { type Payment, Payments } from '../data/payments.ts'
-import { type Identity, identityOf, isSamePerson, plainAccount } from '../data/people.ts'
+import { type Identity, identityOf, isSamePerson, plainAccount } from '../data/samePerson.ts'
 import { alive, plainNumber, platKey, type Rental, Rentals } from '../data/rentals.ts'
 
 export const ownPayments = ({ _id }: Pick<Rental, '_id'>) =>
@@ -140,7 +140,7 @@ export function earlierLeases() {
     return { heirs: [...heirs.values()].sort(firstDivided), sources: [...sources] }
   }
 
-  function accountsOf(rental: Rental): Account[] {
+  function leasesWithPayments(rental: Rental): LeasePayments[] {
     const { heirs, sources } = groupOf(rental)
     const gone = sources.filter(source => source.rental.deleted)
     return [...heirs, ...gone].map(lease => {
@@ -160,9 +160,9 @@ export function earlierLeases() {
     claimsOf(rental: Rental, to?: Day): Claim[] {
       const key = (_id: string) => `${_id} ${to ?? ''}`
       if (!known.has(key(rental._id))) {
-        const accounts = accountsOf(rental)
-        const claims = settle(accounts, to)
-        for (const { rental: each } of accounts)
+        const leases = leasesWithPayments(rental)
+        const claims = settle(leases, to)
+        for (const { rental: each } of leases)
           known.set(
             key(each._id),
             claims.filter(claim => claim.rental === each),

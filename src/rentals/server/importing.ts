@@ -33,7 +33,7 @@ import {
   RentalsApi,
 } from '../data/rentals.ts'
 import { sharedOut } from '../data/instalments.ts'
-import { priceSum, shareOf, taxSum } from '../data/sums.ts'
+import { priceSum, readShare, taxSum } from '../data/sums.ts'
 import { areaFrom, priceFrom } from '../data/units.ts'
 import { submitRental } from './rentals.ts'
 
@@ -371,7 +371,7 @@ function platOf({ at }: Row, mapping: Mapping, read: Read): RentalPlat {
   // the column may tell what the whole parcel costs
   const isWhole = isYes(mapping['plat.calculate_unit_price'] ?? '')
   const price =
-    given === undefined ? undefined : isWhole ? given / ((overlay_area || 1) * shareOf(part)) : priceFrom(unit, given)
+    given === undefined ? undefined : isWhole ? given / ((overlay_area || 1) * readShare(part)) : priceFrom(unit, given)
   const tax = read('plat.tax', readNumber, 'rentals.import.noPrice')
   return {
     cadastral_community_code: read('plat.cadastral_community_code', areaIn, 'rentals.import.noCadastralArea'),

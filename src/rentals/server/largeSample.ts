@@ -6,7 +6,7 @@ import { readBankAccount } from '../data/bankAccount.ts'
 import { Payments } from '../data/payments.ts'
 import { type Rental, Rentals } from '../data/rentals.ts'
 import { priceSum } from '../data/sums.ts'
-import { earlierLeases } from './earlier.ts'
+import { earlierLeases } from './earlierLeases.ts'
 import { makePayments } from './payments.ts'
 import { submitRental } from './rentals.ts'
 

@@ -18,10 +18,10 @@ import {
   type Range,
   whyNotOrdered,
 } from '../data/payments.ts'
-import { plainAccount } from '../data/people.ts'
+import { plainAccount } from '../data/samePerson.ts'
 import { alive, type Rental, Rentals } from '../data/rentals.ts'
 import { distance, isMonthly } from '../data/terms.ts'
-import { earlierLeases, ownPayments } from './earlier.ts'
+import { earlierLeases, ownPayments } from './earlierLeases.ts'
 
 /** What was sent for a lease that goes or is divided counts for those that take its place. */
 export function leaveToOthers(rental: Rental): void {

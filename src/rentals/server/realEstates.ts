@@ -5,7 +5,7 @@ import { pageOf } from '../../core/data/listRequest.ts'
 import { edited, Failure, owned, ownedWhere, t } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { type RealEstate, RealEstateHelper, RealEstates, RealEstatesApi } from '../data/realEstates.ts'
-import { shareOf } from '../data/sums.ts'
+import { readShare } from '../data/sums.ts'
 import { realEstateTypes } from '../data/tables/kinds.ts'
 import { tidyPlat } from '../data/tidy.ts'
 
@@ -92,7 +92,7 @@ export const fillRealEstates = (sheet: Extract, owner: CadastralOwner): number =
         part: owner.podil || undefined,
         area: Number(cuzkData.getOverlayArea(parcel)) || 0,
         type: realEstateTypes.LAND,
-        legal_relationship: owner.podil && shareOf(owner.podil) !== 1 ? 'S' : 'V',
+        legal_relationship: owner.podil && readShare(owner.podil) !== 1 ? 'S' : 'V',
         land_type: cuzkData.getLandType(parcel) ?? '14',
       })
     }

@@ -17,9 +17,9 @@ import {
   rentalStatusText,
   type SameLease,
 } from '../data/rentals.ts'
-import { overlayAreaSum, priceSum, shareOf, taxSum } from '../data/sums.ts'
-import { bare, tidyLender, tidyPlat } from '../data/tidy.ts'
-import { keepFormer } from './earlier.ts'
+import { overlayAreaSum, priceSum, readShare, taxSum } from '../data/sums.ts'
+import { withoutEmpty, tidyLender, tidyPlat } from '../data/tidy.ts'
+import { keepFormer } from './earlierLeases.ts'
 import { followLease, forgetUnpaid, leaveToOthers, settleDays } from './payments.ts'
 
 publish(Rentals.PUB.ALL, () => Rentals.find({ ...alive }))
@@ -89,8 +89,8 @@ type Sent = Omit<Parameters<typeof RentalsApi.submitRental.here>[0], '_id' | 'be
 /** New leases begin with a lender and a parcel that nobody has filled in, and forms leave them out. */
 const lists = <R extends Partial<Rental>>(rental: R): R => ({
   ...rental,
-  ...(rental.lenders && { lenders: bare(rental.lenders) }),
-  ...(rental.plats && { plats: bare(rental.plats) }),
+  ...(rental.lenders && { lenders: withoutEmpty(rental.lenders) }),
+  ...(rental.plats && { plats: withoutEmpty(rental.plats) }),
 })
 
 /** Callers may send null for what is empty. */
@@ -188,7 +188,7 @@ answer(RentalsApi.getSameLeases, ({ _id, contract_number, plats }) => {
   for (const { plat, rentals } of Rentals.getPlatsAndContractsInfo(written).plats) {
     const parts = rentals.flatMap(other => other.plats.filter(each => platKey(each) === platKey(plat)))
     // owners of one parcel often lease their shares apart
-    const shares = parts.reduce((sum, { part }) => sum + shareOf(part), shareOf(plat.part))
+    const shares = parts.reduce((sum, { part }) => sum + readShare(part), readShare(plat.part))
     if (shares > 1.0001) for (const rental of rentals) tell(rental).plats.push(plat.plat_code!)
   }
   return [...found.values()].slice(0, 5)

@@ -1,4 +1,4 @@
-import { amount, type TaxCadastralArea, type TaxLandType, twoDecimals } from '../data/landTax.ts'
+import { toNumber, type TaxCadastralArea, type TaxLandType, twoDecimals } from '../data/landTax.ts'
 import { buildingTaxOf, type TaxBuilding } from '../data/buildingTax.ts'
 import { landFigures, landTypesOf, type TaxReturn, taxTotals } from '../data/taxes.ts'
 
@@ -155,10 +155,10 @@ export function taxReturnXml({
           type: type.type,
           plat: plat.plat_code,
           legal: plat.legalRelationship,
-          size: amount(plat.overlay_area),
-          built: amount(plat.builtArea) || '',
+          size: toNumber(plat.overlay_area),
+          built: toNumber(plat.builtArea) || '',
           reason: plat.claimForLiberation,
-          exempt: amount(plat.claimForLiberationArea) || '',
+          exempt: toNumber(plat.claimForLiberationArea) || '',
           until: plat.claimForLiberationLastYear,
           // figures of the whole entry stand at its first parcel
           base: i ? '' : taxBaseAD || taxBaseEG,
@@ -179,16 +179,16 @@ export function taxReturnXml({
       plat: building.plat_code,
       year: building.year,
       legal: building.legal_relationship,
-      size: amount(building.area),
-      floors: amount(building.numberOfFloors) || '',
+      size: toNumber(building.area),
+      floors: toNumber(building.numberOfFloors) || '',
       base: figures.taxBase,
       rate: figures.resultTaxBase,
       inhabitants: building.coefficient1134,
       basicRate: building.coefficient1134 && twoDecimals((building.taxRate ?? 0) + figures.increaseTaxBase),
-      business: amount(building.areaForBusiness) || '',
+      business: toNumber(building.areaForBusiness) || '',
       forBusiness: figures.increaseTaxBaseBusiness || '',
       reason: building.claimForLiberation,
-      exempt: amount(building.areaRatio) || '',
+      exempt: toNumber(building.areaRatio) || '',
       until: building.claimForLiberationLastYear,
       tax: money(figures.totalTax),
       ...steps(building, figures.buildingTax, figures.claimForLibaration),

@@ -23,7 +23,7 @@ import { countFaults } from '../data/taxFaults.ts'
 import { taxpayerOf } from '../data/taxpayer.ts'
 import { taxReturnXml } from './taxXml.ts'
 
-interface Land {
+interface TaxedLand {
   _id?: string | undefined
   plat_code?: string | undefined
   land_type?: string | undefined
@@ -49,7 +49,7 @@ interface Area {
 const sizeOf = ({ inhabitants }: Area) => (inhabitants === undefined ? undefined : coefficientOf(inhabitants))
 
 /** Land of one kind, of which the taxpayer has the same share, is one entry of the return. */
-function landTypesOf(area: Area, land: readonly Land[], year: number): TaxLandType[] {
+function landTypesOf(area: Area, land: readonly TaxedLand[], year: number): TaxLandType[] {
   const entries = new Map<string, TaxLandType>()
   for (const { land_type, part, ...parcel } of land) {
     const type = landLetters[land_type ?? ''] ?? 'G'

@@ -8,17 +8,15 @@ import { dayOf, type Day } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
-import type { Passing } from '../../fields/data/lineage.ts'
+import type { PassedLand } from '../../fields/data/lineage.ts'
 import { getCoveredArea } from './areas.ts'
-import type { Work } from './commonRows.ts'
+import type { ActivityShare } from './commonRows.ts'
 import { bareSince, falls, type Harvest } from './harvests.ts'
-
-type Place = Readonly<Field>
 
 /** A crop on one field. */
 export interface Growing {
   crop: Readonly<FieldCrop>
-  field: Place
+  field: Readonly<Field>
   /** Maybe on a former field. */
   sown: Day
   /** How much of the field it is on. */
@@ -42,12 +40,12 @@ export interface Stand {
 
 /** A field, the earlier ones first. */
 export interface Ground {
-  field: Place
+  field: Readonly<Field>
   /** The earliest harvest first. */
   stands: readonly Stand[]
   /** Done on the field itself. */
   works: readonly Activity[]
-  became: readonly Passing[]
+  became: readonly PassedLand[]
   /** What no crop is known for. */
   bare: Standing[]
 }
@@ -56,8 +54,8 @@ export interface Ground {
 export interface Standing {
   activity: Activity
   /** Where it was done, and the field that it stands with. */
-  land: Place
-  on: Place
+  land: Readonly<Field>
+  on: Readonly<Field>
   /** How much of the work on that land it is, and how much of the ground here came from there: 1 is all of it. */
   part: number
   cover: number
@@ -149,7 +147,7 @@ const scaled = <P extends { part: number; cover: number }>(parcel: P, part: numb
 })
 
 /** What a field got that has been divided from a past day, or is gone altogether, is its successors' in any case. */
-const isFree = ({ activity, from }: Parcel, field: Place) =>
+const isFree = ({ activity, from }: Parcel, field: Readonly<Field>) =>
   activity.from_date >= field.valid_from || (!!from.on.archived && !field.archived)
 
 function placeOwn({ field, stands, bare, became }: Ground, activity: Activity): Parcel[] {
@@ -220,7 +218,11 @@ function placeArrived({ field, stands, bare }: Ground, parcels: readonly Parcel[
 export const standsHere = ({ left }: Standing): boolean => left > 1e-9
 
 /** The work as a book tells it of a crop on a share of the field: what stands here, or all that was for it here. */
-export const workOf = ({ activity, land, part, cover, left }: Standing, share = cover, wholly = false): Work => {
+export const workOf = (
+  { activity, land, part, cover, left }: Standing,
+  share = cover,
+  wholly = false,
+): ActivityShare => {
   const told = wholly ? part : left
   return { activity, land, part: told, whole: (told * share) / cover }
 }

@@ -6,10 +6,10 @@ import type { LandArea } from '../../fields/data/schemas/fields.ts'
 import { ownedWhere } from '../../platform/data.ts'
 
 /** What record books need to know of a field. */
-export type Land = Pick<Field, '_id' | 'name' | 'size' | 'can_update' | 'parcel' | 'land_area'>
+export type FieldInBook = Pick<Field, '_id' | 'name' | 'size' | 'can_update' | 'parcel' | 'land_area'>
 
 const hectares = (area: unknown): number | undefined => Number(area) || undefined
-const nameOf = ({ ZKOD, CTVEREC }: NonNullable<Land['land_area']>) => `${CTVEREC} ${ZKOD}`
+const nameOf = ({ ZKOD, CTVEREC }: NonNullable<FieldInBook['land_area']>) => `${CTVEREC} ${ZKOD}`
 
 /** A version of a block as it is compared with the days of works, of which there may be thousands. */
 const versionOf = ({ PLATNOSTOD, PLATNOSTDO, VYMERA }: LandArea) => ({
@@ -20,12 +20,12 @@ const versionOf = ({ PLATNOSTOD, PLATNOSTDO, VYMERA }: LandArea) => ({
 
 export interface AreasOnDay {
   /** Hectares of the field's soil block; those of the field itself where it lies on none. */
-  getAreaByActivityDate(field: Land, day: Date): number | undefined
-  getFieldAreaByActivityDate(field: Land, day: Date): number | undefined
+  getAreaByActivityDate(field: FieldInBook, day: Date): number | undefined
+  getFieldAreaByActivityDate(field: FieldInBook, day: Date): number | undefined
 }
 
 /** Work is counted on the hectares that land had on its day. Reads the blocks of all the fields at once. */
-export function areasOnDay(fields: readonly Land[]): AreasOnDay {
+export function areasOnDay(fields: readonly FieldInBook[]): AreasOnDay {
   const codes = [...new Set(fields.flatMap(field => field.land_area?.ZKOD ?? []))]
   const blocks = new Map(
     EagriLandAreas.find(ownedWhere({ 'land_area.ZKOD': { $in: codes } }), {
@@ -35,7 +35,7 @@ export function areasOnDay(fields: readonly Land[]): AreasOnDay {
       .frozen()
       .map(block => [block.land_area && nameOf(block.land_area), block.land_area_hist?.map(versionOf)]),
   )
-  function pastBlock({ land_area }: Land, day: Date): number | undefined {
+  function pastBlock({ land_area }: FieldInBook, day: Date): number | undefined {
     const asked = dayOf(day)
     const versions = land_area && blocks.get(nameOf(land_area))
     return versions?.filter(({ from, to }) => from <= asked && asked <= to).at(-1)?.size

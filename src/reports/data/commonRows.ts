@@ -1,7 +1,7 @@
 import type { Activity } from '../../activities/data/activities.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
 import { hectaresForWork } from '../../fields/data/pastLand.ts'
-import { type AreasOnDay, getCoveredArea, type Land } from './areas.ts'
+import { type AreasOnDay, getCoveredArea, type FieldInBook } from './areas.ts'
 
 /** What every record book of crops says of a crop and its field. */
 export interface CropRow {
@@ -21,7 +21,7 @@ export interface CropRow {
   crop_to: Date | undefined
 }
 
-export function cropRow(field: Land, crop: FieldCrop | undefined): CropRow {
+export function cropRow(field: FieldInBook, crop: FieldCrop | undefined): CropRow {
   const { CTVEREC: square, ZKOD: code, district } = field.land_area ?? {}
   return {
     field_id: field._id,
@@ -43,15 +43,15 @@ export const withWork = <Row extends { activities: readonly unknown[] }>(rows: r
   rows.filter(row => row.activities.length > 0)
 
 /** The crop and where it stands; nothing grows where there is none. */
-export interface Place {
-  field: Land
+export interface FieldAndCrop {
+  field: FieldInBook
   crop: FieldCrop | undefined
 }
 
 /** A work on a field, or on land that has become a part of it since. */
-export interface Work {
+export interface ActivityShare {
   activity: Activity
-  land: Land
+  land: FieldInBook
   /** How much of the work on that land is meant: 1 is all of it. */
   part: number
   /** Hectares that the crop stands on here, for each that the land had. */
@@ -70,8 +70,8 @@ export interface CropActivityRow {
 }
 
 export function activityRow(
-  field: Land,
-  { activity, land, part, whole = 1 }: Work,
+  field: FieldInBook,
+  { activity, land, part, whole = 1 }: ActivityShare,
   areas: AreasOnDay,
 ): CropActivityRow {
   const day = activity.from_date
@@ -87,6 +87,7 @@ export function activityRow(
   }
 }
 
-const start = ({ activity }: Work) => activity.from_date.getTime()
-const end = ({ activity }: Work) => activity.to_date.getTime()
-export const inOrder = (one: Work, other: Work): number => start(one) - start(other) || end(one) - end(other)
+const start = ({ activity }: ActivityShare) => activity.from_date.getTime()
+const end = ({ activity }: ActivityShare) => activity.to_date.getTime()
+export const inOrder = (one: ActivityShare, other: ActivityShare): number =>
+  start(one) - start(other) || end(one) - end(other)

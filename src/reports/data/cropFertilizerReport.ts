@@ -2,13 +2,13 @@ import type { Activity } from '../../activities/data/activities.ts'
 import type { Fertilizer } from '../../eagri/data/codeLists/fertilizers.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
 import { ClientFertilizers } from '../../shell/data/clientFertilizers.ts'
-import { areasOnDay, type Land } from './areas.ts'
+import { areasOnDay, type FieldInBook } from './areas.ts'
 import { createReportRow, type FertilizerReportRow, mergeReports } from './fertilizerRows.ts'
 import { FieldsFertilizersReportApi } from './fertilizers.ts'
 import { registersFor } from './registers.ts'
 
 interface Written {
-  landArea: Land
+  landArea: FieldInBook
   fieldCrop: FieldCrop | undefined
   activity: Activity
 }

@@ -53,11 +53,11 @@ export const rowsOf = (fields: readonly FieldSequence[]): CropsReportRow[] =>
     })),
   )
 
-type Work = Pick<Activity, '_id' | 'activity_type' | 'from_date' | 'to_date' | 'inputs'> &
+type SowingOrHarvest = Pick<Activity, '_id' | 'activity_type' | 'from_date' | 'to_date' | 'inputs'> &
   Partial<Pick<Activity, 'activity_data'>>
 export interface Ends {
-  sowing?: Work | undefined
-  harvest?: Work | undefined
+  sowing?: SowingOrHarvest | undefined
+  harvest?: SowingOrHarvest | undefined
 }
 
 /**
@@ -65,16 +65,16 @@ export interface Ends {
  * the year, so a winter crop was sown before; and a harvest before its sowing was that of another crop. They may also run to its
  * end, when the next one is sown already: a sowing that names this crop goes before others.
  */
-export function sownAndHarvested(works: readonly Work[], begun: Day, cropId: string): Ends {
+export function sownAndHarvested(works: readonly SowingOrHarvest[], begun: Day, cropId: string): Ends {
   const of = (type: string) => works.filter(work => work.activity_type === type)
-  const isSince = (work: Work) => dayOf(work.from_date) >= begun
+  const isSince = (work: SowingOrHarvest) => dayOf(work.from_date) >= begun
   const all = of(ActivityType.PLANTING)
   const named = all.filter(work => work.inputs?.some(input => input.input_type === 'crop' && input.input_id === cropId))
   const sowings = named.length ? named : all
   const harvests = of(ActivityType.HARVESTING).filter(work => isSince(work) && !isStraw(work))
   return {
     sowing: sowings.find(isSince) ?? sowings.at(-1),
-    harvest: harvests.reduce<Work | undefined>(
+    harvest: harvests.reduce<SowingOrHarvest | undefined>(
       (last, next) => (last && last.to_date > next.to_date ? last : next),
       undefined,
     ),
@@ -82,7 +82,7 @@ export function sownAndHarvested(works: readonly Work[], begun: Day, cropId: str
 }
 
 /** It is fetched days after the crop, and is written down as a harvest too. */
-const isStraw = ({ activity_data }: Work) => /^sl[aá]ma|sl[aá]ma$/i.test(activity_data?.product_name ?? '')
+const isStraw = ({ activity_data }: SowingOrHarvest) => /^sl[aá]ma|sl[aá]ma$/i.test(activity_data?.product_name ?? '')
 
 /** Who asks for a crop's file gets a key, by which the server makes it. */
 export const CropsReportCsvSchema = record({

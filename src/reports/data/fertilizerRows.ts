@@ -16,7 +16,14 @@ import {
   type GrazingManure,
   grazingRow,
 } from './fertilizerInputs.ts'
-import { activityRow, type CropActivityRow, type CropRow, cropRow, type Place, type Work } from './commonRows.ts'
+import {
+  activityRow,
+  type CropActivityRow,
+  type CropRow,
+  cropRow,
+  type FieldAndCrop,
+  type ActivityShare,
+} from './commonRows.ts'
 import { type Amounts, amountsOf, type Nutrient, NutrientsFacts } from './nutrients.ts'
 
 const { NUTRIENTS } = NutrientsFacts
@@ -50,7 +57,7 @@ export interface FertilizerReportRow extends CropRow, NitrogenLimit {
   /** Kilograms of nitrogen that count towards the limit, on a hectare that every work reached. */
   limitN: number
   /** The same on average over the whole field, as it is held against the limit. */
-  countedN?: number
+  averageN?: number
   /** An intercrop, which the limits don't hold for. */
   catchCrop: boolean
   activities: FertilizerActivityRow[]
@@ -76,14 +83,14 @@ export const NITRO2016_VALID_FROM_DATE = instantAt(2016, 8, 1)
 const PERMANENT_GRASSLAND = 'T'
 type OnLand = Parameters<typeof Nitro2016.getYieldLevel>[0]
 
-function limitOf({ field, crop }: Place, limitN: number, registers: Registers): NitrogenLimit {
+function limitOf({ field, crop }: FieldAndCrop, towardsLimit: number, registers: Registers): NitrogenLimit {
   const end = crop?.valid_to
   const landUse = field.land_area?.KULTURA
   if (end && end < NITRO2016_VALID_FROM_DATE) {
     const limit = registers.limit2012(crop.crop_id)
     return {
       ...(limit && { nitrogenInputLimit: limit, nitrogenInputLimitVersion: 2012 as const }),
-      ...(limit && limitN > limit && { nitrogenInputOver: true as const }),
+      ...(limit && towardsLimit > limit && { nitrogenInputOver: true as const }),
     }
   }
   // bare land has no limit, and an empty code would be taken for a crop
@@ -100,8 +107,8 @@ function limitOf({ field, crop }: Place, limitN: number, registers: Registers): 
  * and filters a reader has chosen, the sums and the limit stay those of the whole harvest.
  */
 export function createReportRow(
-  place: Place,
-  works: readonly Work[],
+  place: FieldAndCrop,
+  works: readonly ActivityShare[],
   areas: AreasOnDay,
   registers: Registers,
   shown: (activity: Activity) => boolean = () => true,
@@ -110,7 +117,7 @@ export function createReportRow(
   const values = emptyLists()
   const shares = emptyLists()
   const catchCrop = !!crop?.fertilizer
-  let [limitN, countedN] = [0, 0]
+  let [towardsLimit, averageN] = [0, 0]
 
   function counted(row: FertilizerActivityRow): FertilizerActivityRow {
     const hectares = row.fieldAreaHa || row.landAreaHa
@@ -118,8 +125,8 @@ export function createReportRow(
     if (!share) return { ...row, inputs: row.inputs.map(input => ({ missing: 'area', ...input, nutrients: {} })) }
     for (const { nutrients } of row.inputs) {
       if (!catchCrop && !row.straw_decomposition) {
-        limitN += nutrients.N ?? 0
-        countedN += (nutrients.N ?? 0) * share
+        towardsLimit += nutrients.N ?? 0
+        averageN += (nutrients.N ?? 0) * share
       }
       for (const nutrient of NUTRIENTS) {
         const amount = nutrients[nutrient]
@@ -131,7 +138,7 @@ export function createReportRow(
     return row
   }
 
-  function rowOf(work: Work, type: 'fertilizer' | 'pasture', more: Partial<FertilizerActivityRow>) {
+  function rowOf(work: ActivityShare, type: 'fertilizer' | 'pasture', more: Partial<FertilizerActivityRow>) {
     const { activity } = work
     const hectares = computeActivityCompleteArea(activity)
     const inputs = (activity.inputs ?? []).filter(input => input.input_type === type)
@@ -164,11 +171,11 @@ export function createReportRow(
     nutrients: sums(nutrient => NumberHelpers.weightedSum(values[nutrient], shares[nutrient])),
     nutrientsValues: values,
     nutrientsCoveredAreaRates: shares,
-    limitN,
-    countedN,
+    limitN: towardsLimit,
+    averageN,
     catchCrop,
     activities: [...fertilised, ...grazed].filter(row => shownIds.has(row.activity_id)),
-    ...limitOf(place, limitN, registers),
+    ...limitOf(place, towardsLimit, registers),
   }
 }
 
@@ -189,22 +196,22 @@ const emptyLists = () =>
   Object.fromEntries(NUTRIENTS.map(nutrient => [nutrient, [] as number[]])) as Record<Nutrient, number[]>
 
 /** Of two balances of one crop: what both brought, and all the rest of the first. */
-export function mergeReports<Row extends { nutrients: Amounts; limitN?: number; countedN?: number }>(
+export function mergeReports<Row extends { nutrients: Amounts; limitN?: number; averageN?: number }>(
   first: Row | null | undefined,
   second: Row | null | undefined,
 ): Row | null {
   if (!first || !second) return first ?? second ?? null
   const added = amountsOf(nutrient => (first.nutrients[nutrient] ?? 0) + (second.nutrients[nutrient] ?? 0))
-  const sum = (of: 'limitN' | 'countedN') => (first[of] ?? 0) + (second[of] ?? 0)
-  return { ...first, nutrients: added, limitN: sum('limitN'), countedN: sum('countedN') }
+  const sum = (of: 'limitN' | 'averageN') => (first[of] ?? 0) + (second[of] ?? 0)
+  return { ...first, nutrients: added, limitN: sum('limitN'), averageN: sum('averageN') }
 }
 
 /**
  * Kilograms of nitrogen on a hectare, as they are shown and held against the limit wherever a crop has one: without what
  * helps straw to rot or feeds an intercrop, and on average over the field, which is often fertilised part by part.
  */
-export const countedNitrogen = ({ limitN, countedN = limitN }: Pick<FertilizerReportRow, 'limitN' | 'countedN'>) =>
-  countedN
+export const countedNitrogen = ({ limitN, averageN = limitN }: Pick<FertilizerReportRow, 'limitN' | 'averageN'>) =>
+  averageN
 
 /** Whether the sums hold more than the listed works: a harvest is fertilised since the autumn before. */
 export const countsMore = ({ nutrientsValues, activities }: FertilizerReportRow): boolean =>
@@ -212,5 +219,5 @@ export const countsMore = ({ nutrientsValues, activities }: FertilizerReportRow)
   activities.flatMap(({ inputs }) => inputs.filter(input => input.nutrients.N !== undefined)).length
 
 /** A sum of doses has traces of its fractions, such as 170.00000000000003, which are over no limit. */
-export const isOverLimit = (row: Pick<FertilizerReportRow, 'limitN' | 'countedN' | 'nitrogenInputLimit'>): boolean =>
+export const isOverLimit = (row: Pick<FertilizerReportRow, 'limitN' | 'averageN' | 'nitrogenInputLimit'>): boolean =>
   !!row.nitrogenInputLimit && round(countedNitrogen(row), 3) > row.nitrogenInputLimit

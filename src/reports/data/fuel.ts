@@ -4,7 +4,7 @@ import type { TaxRefundSummary } from './fuelRefund.ts'
 import { MachineBookFilters } from './machinesFilters.ts'
 import type { MachineRow } from './machinesRows.ts'
 import type { Overview } from './overview.ts'
-import { byMachine, type MachineSums, sumOf, sumsOf } from './machinesSums.ts'
+import { byMachine, type MachineBookSums, sumOf, sumsOf } from './machinesSums.ts'
 
 export interface FuelReportRow extends MachineRow {
   isLivestockActivity: boolean
@@ -15,7 +15,7 @@ export interface FuelReportRow extends MachineRow {
 export interface FuelMachineSummary {
   /** The machine's name. */
   key: string
-  value: MachineSums
+  value: MachineBookSums
 }
 
 export interface FuelReportResult {

@@ -20,7 +20,7 @@ export interface FuelUse {
   fuel_error?: 'errWithArea' | 'errWithDistance'
 }
 
-interface Work extends FuelledWork {
+interface ActivityWithFuel extends FuelledWork {
   activity_type?: string | null | undefined
 }
 
@@ -31,13 +31,13 @@ const drives: readonly unknown[] = [
   'movingToFieldReport',
   ActivityType.TRANSPORT,
 ]
-export const isDrive = ({ activity_type }: Work): boolean => drives.includes(activity_type)
+export const isDrive = ({ activity_type }: ActivityWithFuel): boolean => drives.includes(activity_type)
 
 /**
  * What the work took on so many hectares of the land that it names; without them all that it took. Every litre stands in
  * one row alone, whatever it was recorded by: the tax is refunded by the sum of the rows.
  */
-export function fuelOf(work: Work, hectares?: number): FuelUse {
+export function fuelOf(work: ActivityWithFuel, hectares?: number): FuelUse {
   const { consumed, unit } = { consumed: 0, ...work.fuel }
   const area = computeActivityCompleteArea(work)
   const kilometres = (work.distance ?? 0) / 1000

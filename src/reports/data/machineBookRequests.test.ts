@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fuelAsked, machinesAsked } from './machinesAsked.ts'
+import { fuelAsked, machinesAsked } from './machineBookRequests.ts'
 
 const none = { customer: '-1', customAttributes: {}, machines: [] }
 

@@ -1,6 +1,6 @@
 import { ALL } from '../../widgets/data/filterList.ts'
 import type { Filters } from '../../widgets/data/filters.ts'
-import { landWorkAsked } from './asked.ts'
+import { landWorkAsked } from './bookRequests.ts'
 import type { FuelBookAsked } from './fuel.ts'
 
 function worksAsked(filters: Filters) {

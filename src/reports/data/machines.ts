@@ -3,7 +3,7 @@ import { as, type Doc, list, method, text } from '../../platform/data.ts'
 import { MachineBookFilters } from './machinesFilters.ts'
 import type { MachineRow } from './machinesRows.ts'
 import type { Overview } from './overview.ts'
-import { byMachine, type MachineSums, sumOf, sumsOf } from './machinesSums.ts'
+import { byMachine, type MachineBookSums, sumOf, sumsOf } from './machinesSums.ts'
 
 /** Time, way, fuel and repairs are the field's share of the work, so that rows can be added up; the rest is the work's. */
 export interface MachinesReportRow extends MachineRow {
@@ -39,7 +39,7 @@ interface Totals {
 export interface MachineSummary {
   /** The machine's name. */
   key: string
-  value: MachineSums & Totals & { full_area: number }
+  value: MachineBookSums & Totals & { full_area: number }
 }
 
 export interface MachinesReportResult {

@@ -7,7 +7,7 @@ import { differenceInSecondsNormalized } from '../../core/data/dates.ts'
 import type { Machine } from '../../machines/data/machines.ts'
 import { hasText } from '../../platform/data.ts'
 import { sharesOf } from './activitiesOnLand.ts'
-import { type AreasOnDay, getCoveredArea, type Land } from './areas.ts'
+import { type AreasOnDay, getCoveredArea, type FieldInBook } from './areas.ts'
 import { fuelOf, type FuelUse } from './fuelWork.ts'
 
 /** Work of a machine as its record books list it: on one field, or as a whole where it isn't told by fields. */
@@ -59,7 +59,7 @@ export const machineTitle = ({ machine, registration }: Pick<MachineRow, 'machin
   [machine, registration].filter(Boolean).join(' - ')
 
 /** Shares of a work by its fields, so that their sum is the whole. */
-export function shareOf(activity: Activity, fieldId: string, amount: number): number {
+export function amountOnField(activity: Activity, fieldId: string, amount: number): number {
   const areas = activity.land_areas ?? []
   const shares = sharesOf(
     amount,
@@ -71,7 +71,7 @@ export function shareOf(activity: Activity, fieldId: string, amount: number): nu
 export function machineRow(
   activity: Activity,
   machine: Machine,
-  field: Land | undefined,
+  field: FieldInBook | undefined,
   areas: AreasOnDay,
 ): MachineRow {
   const { activity_type, activity_data, from_date, to_date } = activity
@@ -79,7 +79,7 @@ export function machineRow(
   const fuel = fuelOf(activity, hectares)
   const metres = activity.distance ?? 0
   // to the ten metres
-  const trueDistance = field ? shareOf(activity, field._id, metres / 10) / 100 : metres / 1000
+  const trueDistance = field ? amountOnField(activity, field._id, metres / 10) / 100 : metres / 1000
   const duration = differenceInSecondsNormalized(to_date, from_date)
   return {
     activity_id: activity._id,
@@ -100,7 +100,7 @@ export function machineRow(
   }
 }
 
-function placeOf(activity: Activity, field: Land, areas: AreasOnDay) {
+function placeOf(activity: Activity, field: FieldInBook, areas: AreasOnDay) {
   const { CTVEREC: square, ZKOD: code, district, UZIVATEL } = field.land_area ?? {}
   const landAreaHa = areas.getAreaByActivityDate(field, activity.from_date)
   // a field that was measured anew since had what the work has noted

@@ -1,7 +1,7 @@
 import type { MachineRow } from './machinesRows.ts'
 
 /** What a machine did, all its rows together. */
-export interface MachineSums {
+export interface MachineBookSums {
   registration: string | undefined
   /** Litres of field work, of drives, and of both. */
   fuel_consumed_ha: number
@@ -28,7 +28,7 @@ const perHundred = (rows: readonly MachineRow[]) => {
   return kilometres ? (100 * sumOf(rows, litres)) / kilometres : null
 }
 
-export function sumsOf(rows: readonly MachineRow[]): MachineSums {
+export function sumsOf(rows: readonly MachineRow[]): MachineBookSums {
   const onLand = rows.filter(row => row.fuel_unit === 'l/ha')
   const drives = rows.filter(row => row.fuel_unit !== 'l/ha')
   return {

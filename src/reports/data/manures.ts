@@ -4,7 +4,7 @@ import { AnimalHelpers } from '../../core/data/feeding.ts'
 import type { LandStats } from '../../core/data/landBlocks.ts'
 import { Units } from '../../core/data/units.ts'
 import { as, date, method, record, text } from '../../platform/data.ts'
-import { type ActivityInput, type FeedingCategory, wholeDays } from './fertilizerInputs.ts'
+import { type ActivityInput, type FeedingCategory, type Times, wholeDays } from './fertilizerInputs.ts'
 import { decimal } from './nutrients.ts'
 
 /** What a herd in a stall gave. Manure in tonnes, its nitrogen in kilograms. */
@@ -73,10 +73,14 @@ export interface ManureTables {
   nitrogenIn(fertilizerId: string): number | undefined
 }
 
-type Work = Pick<Activity, '_id' | 'from_date' | 'to_date'>
+type TimedActivity = Times & Pick<Activity, '_id'>
 
 /** Undefined where a table or a register lacks what the herd needs. */
-export function manureRow(work: Work, { livestock }: ActivityInput, tables: ManureTables): ManureRow | undefined {
+export function manureRow(
+  work: TimedActivity,
+  { livestock }: ActivityInput,
+  tables: ManureTables,
+): ManureRow | undefined {
   const { feeding_category_id: chosen = '', stalling_type, number = 0, number_unit } = livestock ?? {}
   const code = AnimalHelpers.getFeedingCategoryIdFromSelectValue(chosen) ?? ''
   const animal = tables.animals.find(each => each.feeding_category_ids.includes(code))

@@ -31,12 +31,12 @@ export interface Overview<Answer> {
   isForCustomers?: boolean
 }
 
-interface Work {
+interface DatedRow {
   fromDate: Date
 }
 
 /** `withoutWorks` is what is left of a long book beside its months. */
-export function overviewOf<Answer, W extends Work>(
+export function overviewOf<Answer, W extends DatedRow>(
   answer: Answer,
   works: readonly W[],
   withoutWorks: Answer,
@@ -46,7 +46,7 @@ export function overviewOf<Answer, W extends Work>(
   return months.length > 1 ? { answer: withoutWorks, months } : { answer }
 }
 
-export const cropOverview = <W extends Work, Row extends { activities: W[] }>(
+export const cropOverview = <W extends DatedRow, Row extends { activities: W[] }>(
   rows: Row[],
   sumsOf: (work: Row['activities'][number]) => Sums,
 ): Overview<Row[]> =>
@@ -57,7 +57,7 @@ export const cropOverview = <W extends Work, Row extends { activities: W[] }>(
     sumsOf,
   )
 
-function inMonths<W extends Work>(works: readonly W[], sumsOf: (work: W) => Sums): BookTime[] {
+function inMonths<W extends DatedRow>(works: readonly W[], sumsOf: (work: W) => Sums): BookTime[] {
   const months = new Map<string, BookTime[]>()
   for (const work of works) {
     const month = dayOf(work.fromDate).slice(0, 7)

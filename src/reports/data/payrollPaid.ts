@@ -131,7 +131,7 @@ export function sinceExport(
  * Answers which of the changed exported lines hold a new one back. They may have paid for its work, or for what has come
  * to it from theirs: that can be any new line of the person, in whatever month.
  */
-export const heldBy =
+export const heldBackBy =
   (changed: readonly StoredLine[]) =>
   (line: StoredLine): StoredLine[] =>
     changed.filter(exported => exported.person_id === line.person_id || haveCommonWork(exported, worksIn(line)))

@@ -16,11 +16,11 @@ export const CurrentTracks = Object.assign(
   },
 )
 
-export interface TrackRow {
+export interface TrackReportRow {
   machine_name: string
 }
 
-const answering = { may: 'evidences.view', on: 'server', gives: as<{ report: TrackRow[] }>() } as const
+const answering = { may: 'evidences.view', on: 'server', gives: as<{ report: TrackReportRow[] }>() } as const
 export const TracksReportApi = {
   getReport: method('Orvana_Reports_GetTracksReport', {
     args: [record({ from: date(), to: date() }).period('from', 'to')],

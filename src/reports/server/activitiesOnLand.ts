@@ -13,7 +13,7 @@ import {
   sharesOf,
   sumsOfWork,
 } from '../data/activitiesOnLand.ts'
-import { activityRow, cropRow, type Work } from '../data/commonRows.ts'
+import { activityRow, cropRow, type ActivityShare } from '../data/commonRows.ts'
 import { cropBook, type OnLand, openedBook } from './cropBook.ts'
 
 const { GROUP, ALL_TYPES } = ActivityFilters
@@ -28,7 +28,7 @@ function typesAsked(types: readonly string[] | undefined, group: string | undefi
 
 const minuteOf = (date: Date) => Math.floor(date.getTime() / 60_000)
 
-function timesOf({ activity, land }: Work): Pick<LandActivity, 'duration' | 'fieldDuration'> {
+function timesOf({ activity, land }: ActivityShare): Pick<LandActivity, 'duration' | 'fieldDuration'> {
   const duration = Math.max(0, minuteOf(activity.to_date) - minuteOf(activity.from_date))
   const areas = activity.land_areas ?? []
   const shares = sharesOf(
@@ -39,7 +39,7 @@ function timesOf({ activity, land }: Work): Pick<LandActivity, 'duration' | 'fie
   return { duration, fieldDuration: own.reduce((sum, minutes) => sum + minutes, 0) }
 }
 
-function landActivity(work: Work, common: ReturnType<typeof activityRow>): LandActivity {
+function landActivity(work: ActivityShare, common: ReturnType<typeof activityRow>): LandActivity {
   const { activity, part } = work
   const { duration, fieldDuration } = timesOf(work)
   const { activity_type, activity_data } = activity

@@ -9,7 +9,7 @@ import { StoreItems } from '../../stores/data/storeItems.ts'
 import { getCoveredArea } from '../data/areas.ts'
 import type { Reaping } from '../data/cropEnds.ts'
 import type { Harvest } from '../data/harvests.ts'
-import { inPortions } from './portions.ts'
+import { inPortions } from './activitiesByMonth.ts'
 
 /** The farm's confirmed works of a time. */
 export interface Works {

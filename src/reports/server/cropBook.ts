@@ -7,13 +7,13 @@ import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
 import { alive, overlapping } from '../../fields/data/validity.ts'
 import { currentCaller, matcher, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
-import { type CropRow, inOrder, type Place, withWork, type Work } from '../data/commonRows.ts'
+import { type CropRow, inOrder, type FieldAndCrop, withWork, type ActivityShare } from '../data/commonRows.ts'
 import { ALWAYS, falls, type Harvest, untilToday } from '../data/harvests.ts'
 import { cropOverview, type Overview, type Sums } from '../data/overview.ts'
-import { type Standing, standsHere, workOf } from '../data/placing.ts'
+import { type Standing, standsHere, workOf } from '../data/activitiesUnderCrops.ts'
 import { shareAsked } from './formerLand.ts'
-import { turn } from './portions.ts'
-import { goesOn, historyOf } from './stands.ts'
+import { turn } from './activitiesByMonth.ts'
+import { goesOn, historyOf } from './landHistory.ts'
 
 type Texts = readonly string[] | undefined
 
@@ -36,7 +36,7 @@ export interface CropBookFilters {
 }
 
 /** Makes the row of a crop from all works that count for it; `shown` says which of them the reader asked for. */
-export type RowOf<Row> = (place: Place, works: Work[], shown: (activity: Activity) => boolean) => Row
+export type RowOf<Row> = (place: FieldAndCrop, works: ActivityShare[], shown: (activity: Activity) => boolean) => Row
 
 /**
  * A record book of crops: a row for each harvest of a field that the period touches, by cadastral areas. Work that no
@@ -65,7 +65,7 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
   function rowsOn(field: Readonly<Field>): Row[] {
     const isThere = isOfPeriod(field)
     /** Sums are those of the whole harvest, whatever is listed of it. */
-    function row(crop: Place['crop'], standings: readonly Standing[], share?: number) {
+    function row(crop: FieldAndCrop['crop'], standings: readonly Standing[], share?: number) {
       const here = standings.filter(standsHere)
       const listed = new Set(here.flatMap(each => (isListed(each) && shown(each.activity) ? each.activity : [])))
       // of a field that was divided, what belongs to the chosen part
@@ -112,7 +112,7 @@ const AT_ONCE = 25
 
 const touches = (harvest: Harvest, period: Harvest) => harvest.from <= period.to && harvest.to >= period.from
 
-const scaled = ({ part, whole = 1, ...work }: Work, share: number): Work => ({
+const scaled = ({ part, whole = 1, ...work }: ActivityShare, share: number): ActivityShare => ({
   ...work,
   part: part * share,
   whole: whole * share,

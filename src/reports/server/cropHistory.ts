@@ -4,16 +4,14 @@ import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
 import { harvestYear } from '../../fields/data/cropReports.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { FieldsGroups, membersEver } from '../../fields/data/fieldsGroups.ts'
-import type { Lineage, Passing } from '../../fields/data/lineage.ts'
+import type { Lineage, PassedLand } from '../../fields/data/lineage.ts'
 import { grownByGroup } from '../../fields/data/passedOn.ts'
 import { overlapping } from '../../fields/data/validity.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import { areBeside, type Entered, groundFreeFrom, isHarvestOf, lastDayOf, type Reaping } from '../data/cropEnds.ts'
 import { aYearBefore, daysAfter, harvestsOf, isGrassland, latest } from '../data/harvests.ts'
-import type { Growing } from '../data/placing.ts'
-import type { Works } from './works.ts'
-
-type Place = Readonly<Field>
+import type { Growing } from '../data/activitiesUnderCrops.ts'
+import type { Works } from './bookActivities.ts'
 
 /** Clover and grass, by one crop of each, and what is mown like them: they grow on after each cut. */
 const mown = new Set([
@@ -152,10 +150,10 @@ function enteredOn({ fields, became }: Lineage, since: Day, until: Day): Map<str
 }
 
 /** It was to grow on the field when that was divided or joined, so what was done for it there goes on with it. */
-const wasPlanned = ({ archived, valid_from }: Readonly<FieldCrop>, field: Place) =>
+const wasPlanned = ({ archived, valid_from }: Readonly<FieldCrop>, field: Readonly<Field>) =>
   !!archived && archived >= (field.valid_to ?? field.valid_from) && archived <= valid_from
 
-const enteredAs = (crop: Readonly<FieldCrop>, field: Place, hectares: number | undefined): Grown => ({
+const enteredAs = (crop: Readonly<FieldCrop>, field: Readonly<Field>, hectares: number | undefined): Grown => ({
   crop,
   field,
   cropId: crop.crop_id,
@@ -193,7 +191,7 @@ function goOn(crop: Grown, later: readonly Grown[]): void {
 }
 
 /** A crop that grew on was sown on what the field was made of, and stands on the land that came from there. */
-function comeAlong(crop: Grown, madeOf: readonly Passing[]): void {
+function comeAlong(crop: Grown, madeOf: readonly PassedLand[]): void {
   if (!crop.former.length) return
   crop.sown = [crop.sown, ...crop.former.map(each => each.sown)].sort()[0]!
   const shareOn = (id: string) =>

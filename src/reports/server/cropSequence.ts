@@ -10,7 +10,7 @@ import { alive } from '../../fields/data/validity.ts'
 import type { Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
-import { cropRow, type Place } from '../data/commonRows.ts'
+import { cropRow, type FieldAndCrop } from '../data/commonRows.ts'
 import {
   byFields,
   type CropSequenceAsked,
@@ -21,11 +21,11 @@ import {
   sownAndHarvested,
 } from '../data/cropSequence.ts'
 import { ALWAYS } from '../data/harvests.ts'
-import type { Growing } from '../data/placing.ts'
+import type { Growing } from '../data/activitiesUnderCrops.ts'
 import { byCadastralArea, landOf } from './cropBook.ts'
 import { withFormerLand } from './formerLand.ts'
 import { isSome, listedLand } from './listedLand.ts'
-import { grownOn, historyOf } from './stands.ts'
+import { grownOn, historyOf } from './landHistory.ts'
 
 const sowingOrHarvest: Selector = { activity_type: { $in: [ActivityType.PLANTING, ActivityType.HARVESTING] } }
 
@@ -45,7 +45,7 @@ function landOfUser({ eagriUserId, customer, districts }: Whose): Selector[] {
 }
 
 /** A share of the land as it was on the last day of the crop that the period knows. */
-function sequenceRow(place: Place, share: number, { sowing, harvest }: Ends, areas: AreasOnDay, until: Date) {
+function sequenceRow(place: FieldAndCrop, share: number, { sowing, harvest }: Ends, areas: AreasOnDay, until: Date) {
   const { field, crop } = place
   const day = crop?.valid_to && crop.valid_to < until ? crop.valid_to : until
   const hectares = areas.getFieldAreaByActivityDate(field, day)

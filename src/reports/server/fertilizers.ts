@@ -14,10 +14,10 @@ import { inOrder } from '../data/commonRows.ts'
 import { createReportRow, type FertilizerReportRow, isOverLimit } from '../data/fertilizerRows.ts'
 import { type FertilizersAsked, FieldsFertilizersReportApi } from '../data/fertilizers.ts'
 import { falls, type Harvest } from '../data/harvests.ts'
-import { type Stand, standsFor, workOf } from '../data/placing.ts'
+import { type Stand, standsFor, workOf } from '../data/activitiesUnderCrops.ts'
 import { registersFor } from '../data/registers.ts'
 import { cropBook, type OnLand, openedBook } from './cropBook.ts'
-import { allStandsOf, historyOf } from './stands.ts'
+import { allStandsOf, historyOf } from './landHistory.ts'
 
 const fertilising: Selector = { $or: [withInput('fertilizer'), withInput('pasture', true)] }
 

@@ -1,7 +1,7 @@
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { formerOf, laterOf, type Lineage, lineageOf } from '../../fields/data/lineage.ts'
 import { owned } from '../../platform/data.ts'
-import type { Standing } from '../data/placing.ts'
+import type { Standing } from '../data/activitiesUnderCrops.ts'
 
 /** The fields with all that they were made of, and how much of each went to them: 1 is all of it. */
 export const withFormerLand = (fieldIds: readonly string[]): ReadonlyMap<string, number> =>

@@ -2,9 +2,9 @@ import type { Field } from '../../fields/data/fieldRecords.ts'
 import { type Lineage, lineageOf } from '../../fields/data/lineage.ts'
 import type { Selector } from '../../platform/data.ts'
 import { type Harvest, yearIn } from '../data/harvests.ts'
-import { type Ground, type Growing, placeWorks, type Stand, type Standing } from '../data/placing.ts'
-import { cropsOn } from './growing.ts'
-import { type Works, worksDuring } from './works.ts'
+import { type Ground, type Growing, placeWorks, type Stand, type Standing } from '../data/activitiesUnderCrops.ts'
+import { cropsOn } from './cropHistory.ts'
+import { type Works, worksDuring } from './bookActivities.ts'
 
 export interface History {
   /** The fields, with what they were made of and became. */

@@ -1,6 +1,6 @@
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { Lineage } from '../../fields/data/lineage.ts'
-import type { Growing } from '../data/placing.ts'
+import type { Growing } from '../data/activitiesUnderCrops.ts'
 
 /** Of a list of crops: how much of its field each row tells of, 1 being all of it. */
 export interface ListedLand {

@@ -20,7 +20,7 @@ import {
   type MachinesReportRow,
 } from '../data/machines.ts'
 import type { MachineBookAsked } from '../data/machinesFilters.ts'
-import { type MachineRow, shareOf } from '../data/machinesRows.ts'
+import { type MachineRow, amountOnField } from '../data/machinesRows.ts'
 import { overviewOf } from '../data/overview.ts'
 import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
 import { machineBook } from './machinesWork.ts'
@@ -83,7 +83,7 @@ function doseOf(activity: Activity): Pick<MachineRow, 'amount' | 'amount_unit'> 
 /** What of the work's time, fuel and money falls to the row: whoever adds up a column gets what was spent. */
 function sharesOfRow(row: MachineRow, activity: Activity) {
   const share = (amount: number, smallest: number) =>
-    row.fieldId ? shareOf(activity, row.fieldId, amount / smallest) * smallest : amount
+    row.fieldId ? amountOnField(activity, row.fieldId, amount / smallest) * smallest : amount
   const hundredths = (amount = 0) => round(share(amount, 0.01), 2)
   const duration = share(row.duration, 60)
   const { fuel, fuel_input, price = 0, price_vat = 0 } = activity

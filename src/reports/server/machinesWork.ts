@@ -13,10 +13,10 @@ import { isDrive } from '../data/fuelWork.ts'
 import { ALWAYS, type Harvest, untilToday } from '../data/harvests.ts'
 import type { MachineBookAsked } from '../data/machinesFilters.ts'
 import { type MachineRow, machineRow } from '../data/machinesRows.ts'
-import { standsHere } from '../data/placing.ts'
+import { standsHere } from '../data/activitiesUnderCrops.ts'
 import { shareAsked, withFormerLand } from './formerLand.ts'
-import { inPortions } from './portions.ts'
-import { historyOf } from './stands.ts'
+import { inPortions } from './activitiesByMonth.ts'
+import { historyOf } from './landHistory.ts'
 
 interface Worked {
   row: MachineRow

@@ -14,7 +14,7 @@ import {
 import { checkErrors } from '../data/payrollColumns.ts'
 import { isSame, wageOf } from '../data/payrollLines.ts'
 import { doubt } from './payrollDoubts.ts'
-import { changedLines, follow, hasLeftFarm, isWithin, peopleOf, remember, worked } from './payrollFollow.ts'
+import { changedLines, follow, hasLeftFarm, isWithin, peopleOf, remember, workOfPeriod } from './payrollFollow.ts'
 import { rowsOf, unsettledOf, versionOf } from './payrollRows.ts'
 import type { Period } from './payrollWork.ts'
 
@@ -28,7 +28,7 @@ function wholeDays(from: Date, to: Date): Period {
 
 answer(EkosoftExportApi.export, async ({ dateFrom, dateTo, driver }) => {
   const period = wholeDays(dateFrom, dateTo)
-  const rows = rowsOf(follow(await worked(period)))
+  const rows = rowsOf(follow(await workOfPeriod(period)))
   return rows.filter(({ datpr, person_id }) => isWithin(datpr, period) && (!driver || person_id === driver))
 })
 
@@ -36,7 +36,10 @@ answer(EkosoftExportApi.unsettled, () => unsettledOf(changedLines()))
 
 answer(EkosoftApi.recount, async ({ from, to, users }) => {
   const period = wholeDays(from, to)
-  follow(await worked(period), (person, day) => isWithin(day, period) && (!users.length || users.includes(person)))
+  follow(
+    await workOfPeriod(period),
+    (person, day) => isWithin(day, period) && (!users.length || users.includes(person)),
+  )
 })
 
 const gone = () => new Failure(404, 'reports.payroll.gone')
@@ -70,7 +73,7 @@ async function markExported(seen: readonly SeenLine[]) {
     .map(({ datpr }) => datpr)
     .sort()
   const [first, last] = [days[0], days.at(-1)]
-  const works = first && last && (await worked({ from: localInstant(first), to: localInstant(last) }))
+  const works = first && last && (await workOfPeriod({ from: localInstant(first), to: localInstant(last) }))
   return transact(() => {
     const rows = new Map(works ? rowsOf(follow(works)).map(row => [row._id, row]) : [])
     const { done: exported, ...others } = withEach(seen, ({ activity_id, version }) => {

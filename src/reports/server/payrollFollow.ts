@@ -43,7 +43,7 @@ export interface Followed {
 export const changedLines = (): StoredLine[] => PayrollLines.find(ownedWhere({ 'exported.hasChanged': true })).fetch()
 
 /** What everybody has worked in the months of a period, and in others whose exported lines may no longer hold. */
-export async function worked(asked: Period) {
+export async function workOfPeriod(asked: Period) {
   const codes = accountingCodes()
   const months = monthsOf(asked)
   const { doubts, months: others } = doubted()
@@ -60,7 +60,7 @@ export const isWithin = (day: string, { from, to }: Period): boolean => day >= d
  * exported stays, and so does what somebody has typed, unless it is to be made anew.
  */
 export function follow(
-  { codes, doubts, found }: Awaited<ReturnType<typeof worked>>,
+  { codes, doubts, found }: Awaited<ReturnType<typeof workOfPeriod>>,
   isAnew: (personId: string, day: string) => boolean = () => false,
 ): Followed {
   return transact(() => {

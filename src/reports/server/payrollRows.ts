@@ -10,7 +10,7 @@ import { ownedWhere, t } from '../../platform/data.ts'
 import type { EkosoftExportRow, ExportedLine, PayrollLine, StoredLine, UnsettledLine } from '../data/payroll.ts'
 import { payrollColumns } from '../data/payrollColumns.ts'
 import { hasChanged } from '../data/payrollLines.ts'
-import { dayPaidIn, heldBy } from '../data/payrollPaid.ts'
+import { dayPaidIn, heldBackBy } from '../data/payrollPaid.ts'
 import { type AccountingCodes, accountingCodes } from './payrollCodes.ts'
 import { type Followed, hasLeftFarm, peopleOf } from './payrollFollow.ts'
 
@@ -95,7 +95,7 @@ function maybePaidIn(exported: readonly StoredLine[]): string {
 export function rowsOf({ lines, changed }: Followed): EkosoftExportRow[] {
   const codes = accountingCodes()
   const people = peopleOf([...new Set(lines.map(line => line.person_id))])
-  const holding = heldBy(changed)
+  const holding = heldBackBy(changed)
   const hours = new Map<string, number>()
   const dayIn = ({ person_id, datpr }: StoredLine) => `${person_id} ${datpr}`
   for (const line of lines) hours.set(dayIn(line), round((hours.get(dayIn(line)) ?? 0) + (line.hodiny ?? 0), 2))

@@ -13,23 +13,21 @@ import { owned, ownedWhere } from '../../platform/data.ts'
 import { sharesOf } from '../data/activitiesOnLand.ts'
 import { untilToday } from '../data/harvests.ts'
 import type { PaidWork } from '../data/payrollLines.ts'
-import { standsHere } from '../data/placing.ts'
+import { standsHere } from '../data/activitiesUnderCrops.ts'
 import type { AccountingCodes } from './payrollCodes.ts'
-import { historyOf } from './stands.ts'
+import { historyOf } from './landHistory.ts'
 
 export interface Period {
   from: Date
   to: Date
 }
 
-type Work = Readonly<Activity>
-
 /** What attendance tells of a person, with the work that it tells of and the record in which that counts. */
 interface Found {
   person: string
   paid: Attendance
-  work: Work | undefined
-  record: Work | undefined
+  work: Readonly<Activity> | undefined
+  record: Readonly<Activity> | undefined
 }
 
 /** What everybody is paid for in the period, by his id. */
@@ -86,9 +84,9 @@ const SQUARE_METRES = 10_000
 const VALUATIONS = 'ekosoftInternalValuationOfMachinesAndServices'
 
 /** Attendance names no records, so they are found by their times and people. */
-function worksOf({ from, to }: Period): (paid: Attendance, person: string) => Work | undefined {
+function worksOf({ from, to }: Period): (paid: Attendance, person: string) => Readonly<Activity> | undefined {
   const counted = { $or: [all(live, confirmed, notPlanned), { merged_to: { $ne: null } }] }
-  const byTimes = new Map<string, Work[]>()
+  const byTimes = new Map<string, Readonly<Activity>[]>()
   const timesOf = (begin: Date, end: Date) => `${begin.getTime()} ${end.getTime()}`
   for (const work of Activities.find(all(ownedWhere({ from_date: { $gte: from, $lte: to } }), counted)).frozen()) {
     const times = timesOf(work.from_date, work.to_date)
@@ -96,14 +94,15 @@ function worksOf({ from, to }: Period): (paid: Attendance, person: string) => Wo
   }
   const told = new Set<string>()
   return (paid, person) => {
-    const isHis = ({ driver_id, coworkers }: Work) => driver_id === person || !!coworkers?.includes(person)
-    const likeness = (work: Work) =>
+    const isHis = ({ driver_id, coworkers }: Readonly<Activity>) =>
+      driver_id === person || !!coworkers?.includes(person)
+    const likeness = (work: Readonly<Activity>) =>
       Number(!told.has(`${person} ${work._id}`)) * 4 +
       Number(isHis(work)) * 2 +
       Number(work.activity_type === paid.activity_type) +
       // as long as its parts it is told by them
       Number(!work.merged_from?.length) / 2
-    let [best, most] = [undefined as Work | undefined, -1]
+    let [best, most] = [undefined as Readonly<Activity> | undefined, -1]
     // a whole farm may have worked from six to two
     for (const work of byTimes.get(timesOf(paid.from, paid.to)) ?? []) {
       const alike = likeness(work)
@@ -115,29 +114,29 @@ function worksOf({ from, to }: Period): (paid: Attendance, person: string) => Wo
 }
 
 /** The record that a work was merged into. */
-const wholeOf = (work: Work): Work | undefined =>
+const wholeOf = (work: Readonly<Activity>): Readonly<Activity> | undefined =>
   work.archived && work.merged_to ? Activities.find(owned(work.merged_to)).frozen()[0] : undefined
 
 /** The live record that a work counts in. */
-function recordOf(work: Work): Work {
+function recordOf(work: Readonly<Activity>): Readonly<Activity> {
   const whole = wholeOf(work)
   return whole ? recordOf(whole) : work
 }
 
-const partsOf = ({ merged_from = [] }: Pick<Work, 'merged_from'>) => {
+const partsOf = ({ merged_from = [] }: Pick<Activity, 'merged_from'>) => {
   const parts = Activities.find(owned([...merged_from])).frozen()
   return merged_from.flatMap(id => parts.find(part => part._id === id) ?? [])
 }
 
 /** What a merged record was made of, in the end; a work that was never merged is that itself. */
-export function enteredIn({ _id, merged_from }: Pick<Work, '_id' | 'merged_from'>): string[] {
+export function enteredIn({ _id, merged_from }: Pick<Activity, '_id' | 'merged_from'>): string[] {
   if (!merged_from?.length) return [_id]
   const parts = new Map(partsOf({ merged_from }).map(part => [part._id, part]))
   return merged_from.flatMap(id => enteredIn(parts.get(id) ?? { _id: id }))
 }
 
 /** The part that a work has, by its time, in what its record says now: somebody may have put the whole right. */
-function partOf(work: Work, of: (record: Work) => number): number {
+function partOf(work: Readonly<Activity>, of: (record: Readonly<Activity>) => number): number {
   const whole = wholeOf(work)
   if (!whole) return of(work)
   const parts = partsOf(whole)
@@ -146,7 +145,7 @@ function partOf(work: Work, of: (record: Work) => number): number {
 }
 
 /** A work was sold once, and its land worked once: whoever did it together share both by their hours. */
-function sharesOfPeople(found: readonly Found[]): (one: Found, of: (record: Work) => number) => number {
+function sharesOfPeople(found: readonly Found[]): (one: Found, of: (record: Readonly<Activity>) => number) => number {
   const together = new Map<string, Found[]>()
   for (const each of found) if (each.work) together.set(each.work._id, [...(together.get(each.work._id) ?? []), each])
   return (one, of) => {
@@ -160,9 +159,9 @@ function sharesOfPeople(found: readonly Found[]): (one: Found, of: (record: Work
 
 /** Which crop a work on a field was for, as the record books of crops tell it. */
 async function cropsOf(
-  found: readonly { record: Work | undefined }[],
+  found: readonly { record: Readonly<Activity> | undefined }[],
   { from, to }: Period,
-): Promise<(record: Work | undefined, fieldId: string) => string | undefined> {
+): Promise<(record: Readonly<Activity> | undefined, fieldId: string) => string | undefined> {
   const records = new Map(found.flatMap(({ record }) => (record ? [[record._id, record] as const] : [])))
   const ids = [...records.values()].flatMap(({ land_areas }) => land_areas?.map(area => area.land_area_id) ?? [])
   const crops = new Map<string, string>()
@@ -177,7 +176,7 @@ async function cropsOf(
   return (record, fieldId) => crops.get(`${record?._id} ${fieldId}`)
 }
 
-function byCrop(work: Work | undefined, cropOn: (fieldId: string) => string | undefined) {
+function byCrop(work: Readonly<Activity> | undefined, cropOn: (fieldId: string) => string | undefined) {
   const hectares = new Map<string | undefined, number>()
   for (const { land_area_id, covered_area = 0 } of work?.land_areas ?? []) {
     const crop = cropOn(land_area_id)

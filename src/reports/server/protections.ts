@@ -1,5 +1,5 @@
 import { withInput } from '../../activities/data/finderQueries.ts'
-import { listed } from '../../core/data/registry.ts'
+import { asList } from '../../core/data/registry.ts'
 import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { EagriPlantsProtections, type Product } from '../../eagri/data/codeLists/protections.ts'
@@ -20,7 +20,7 @@ const isProduct = (input: ActivityInput) => input.input_type === 'protection'
 
 /** What the last decision about the product says that it works by. */
 export function extractActiveSubs(product: Product): ActiveSubstance[] | null {
-  const substances = listed(listed(product.ROZHODNUTI).at(-1)?.UL)
+  const substances = asList(asList(product.ROZHODNUTI).at(-1)?.UL)
   if (!substances.length) return null
   return substances.map(({ NAZEV: name, MNOZSTVI: dose, MJ: unit }) => ({ name, dose, unit }))
 }
@@ -36,7 +36,7 @@ function productsOf(works: Iterable<{ inputs?: ActivityInput[] | undefined }>): 
       product._id,
       {
         name: product.OJP,
-        registration: listed(product.ROZHODNUTI).at(-1)?.REG_CISLO,
+        registration: asList(product.ROZHODNUTI).at(-1)?.REG_CISLO,
         targetOrganism: EagriPlantsProtections.extractTargetOrganism(product) || null,
         activeSubs: extractActiveSubs(product),
       },

@@ -1,5 +1,5 @@
 import { allowedMachines, Machines } from '../../machines/data/machineRecords.ts'
-import { kept } from '../../machines/data/ownership.ts'
+import { notDeleted } from '../../machines/data/ownership.ts'
 import { ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer, publish } from '../../platform/server.ts'
 import { CurrentTracks, getTracks, Tracks, TracksReportApi } from '../data/tracks.ts'
@@ -9,7 +9,7 @@ publish(CurrentTracks.PUB.ALL_FOR_MACHINE, machine_id => CurrentTracks.find({ ma
 
 /** The farm's own machines, as far as the caller may see them. */
 function tracksReport(which: Selector = {}) {
-  const query = { $and: [ownedWhere({ ...kept, ...which }), allowedMachines()] }
+  const query = { $and: [ownedWhere({ ...notDeleted, ...which }), allowedMachines()] }
   const machines = Machines.find(query, { sort: { name: 1 }, fields: { name: 1 } }).frozen()
   return { report: machines.map(({ name }) => ({ machine_name: name ?? '' })) }
 }

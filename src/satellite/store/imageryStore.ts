@@ -1,8 +1,8 @@
-import type { Module } from 'vuex'
+import type { Module, MutationTree } from 'vuex'
 import type { Failure } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { type Imagery, type NitrogenSubscription, VultusApi } from '../data/imagery.ts'
-import { failureText, latest, put } from '../../platform/browser.ts'
+import { failureText, latest, type ModuleContext, put } from '../../platform/browser.ts'
 import { imageryMutationTypes as type } from './mutationTypes.ts'
 
 const state = () => ({
@@ -19,18 +19,32 @@ const [pictures, supported, nitrogenOf] = [latest(), latest(), latest()]
 /** The field whose nitrogen is shown. */
 let shown: string | undefined
 
-const imageryStore: Module<ImageryState, unknown> = {
+const mutations = {
+  [type.SET_ITEM]: put('item'),
+  [type.SET_LOADING]: put('loading'),
+  [type.SET_LAST_NITROGEN_SUBSCRIPTION]: put('lastNitrogenSubscription'),
+  [type.SET_HAS_SUPPORTED_CROP]: put('hasSupportedCrop'),
+  [type.SET_SAVING_NITROGEN]: put('savingNitrogen'),
+} satisfies MutationTree<ImageryState>
+type Context = ModuleContext<ImageryState, typeof mutations>
+
+/** The new pictures come through their publication. */
+async function refresh(_: Context, fieldId: string): Promise<void> {
+  await VultusApi.updateImagery.call(fieldId).catch(() => undefined)
+}
+async function loadLastNitrogenSubscription({ commit }: Context, fieldId: string): Promise<void> {
+  shown = fieldId
+  await nitrogenOf(VultusApi.getLastNitrogenSubscription.call(fieldId), last =>
+    commit(type.SET_LAST_NITROGEN_SUBSCRIPTION, last ?? null),
+  )
+}
+
+const imageryStore = {
   namespaced: true,
   state,
-  mutations: {
-    [type.SET_ITEM]: put('item'),
-    [type.SET_LOADING]: put('loading'),
-    [type.SET_LAST_NITROGEN_SUBSCRIPTION]: put('lastNitrogenSubscription'),
-    [type.SET_HAS_SUPPORTED_CROP]: put('hasSupportedCrop'),
-    [type.SET_SAVING_NITROGEN]: put('savingNitrogen'),
-  },
+  mutations,
   actions: {
-    async loadItem({ commit }, fieldId: string) {
+    async loadItem({ commit }: Context, fieldId: string) {
       commit(type.SET_LOADING, true)
       const question = VultusApi.getImagery.call(fieldId).catch((): never[] => [])
       await pictures(question, item => {
@@ -38,22 +52,15 @@ const imageryStore: Module<ImageryState, unknown> = {
         commit(type.SET_LOADING, false)
       })
     },
-    /** The new pictures come through their publication. */
-    async refresh(_, fieldId: string) {
-      await VultusApi.updateImagery.call(fieldId).catch(() => undefined)
-    },
-    async loadSupportedCrop({ commit }, fieldId?: string) {
+    async loadSupportedCrop({ commit }: Context, fieldId?: string) {
       const question = fieldId ? VultusApi.hasFieldSupportedCrop.call(fieldId) : Promise.resolve(true)
       await supported(question, isSupported => commit(type.SET_HAS_SUPPORTED_CROP, isSupported))
     },
-    async loadLastNitrogenSubscription({ commit }, fieldId: string) {
-      shown = fieldId
-      await nitrogenOf(VultusApi.getLastNitrogenSubscription.call(fieldId), last =>
-        commit(type.SET_LAST_NITROGEN_SUBSCRIPTION, last ?? null),
-      )
-    },
+    refresh,
+    loadLastNitrogenSubscription,
 
-    async changeNitrogen({ commit, dispatch }, { fieldId, nitrogen }: { fieldId: string; nitrogen: string | number }) {
+    async changeNitrogen(context: Context, { fieldId, nitrogen }: { fieldId: string; nitrogen: string | number }) {
+      const { commit } = context
       if (Number.parseFloat(String(nitrogen)) <= 0) {
         feedback('packages.ui-vue-store.components.imageryStore.feedbacks.hMinErr', 5000)
         return
@@ -76,11 +83,11 @@ const imageryStore: Module<ImageryState, unknown> = {
       // another field may have been opened meanwhile
       if (!shown || shown === fieldId) {
         commit(type.SET_LAST_NITROGEN_SUBSCRIPTION, null)
-        await dispatch('loadLastNitrogenSubscription', fieldId)
+        await loadLastNitrogenSubscription(context, fieldId)
       }
-      await dispatch('refresh', fieldId)
+      await refresh(context, fieldId)
     },
   },
-}
+} satisfies Module<ImageryState, unknown>
 
 export default imageryStore

@@ -13,7 +13,7 @@ import { joined, missing, since, type Span } from '../data/ranges.ts'
 import { aliveSensors, type Sensor, Sensors, SensorsApi } from '../data/sensors.ts'
 
 /** What a screen wants to show of a station. */
-export interface Asked {
+export interface MeasurementsQuestion {
   address: string
   aggType: AggType
   from: Date
@@ -30,66 +30,66 @@ interface Held {
 }
 
 const held = shallowReactive(new Map<string, Held>())
-const keyOf = ({ address, aggType }: Pick<Asked, 'address' | 'aggType'>) => `${aggType} ${address}`
+const keyOf = ({ address, aggType }: Pick<MeasurementsQuestion, 'address' | 'aggType'>) => `${aggType} ${address}`
 const nothing: Held = { covered: [], records: [], news: 0 }
 
-const spanOf = ({ from, to }: Asked): Span => [from.getTime(), to.getTime()]
+const spanOf = ({ from, to }: MeasurementsQuestion): Span => [from.getTime(), to.getTime()]
 const timeOf = (record: SensorRecord) => record.date.getTime()
 
 /** Widgets that appear together ask together: each station is asked for once. */
 const GATHERING = 30
-interface Question {
+interface SharedCall {
   spans: Span[]
   news: number
   isSent: boolean
   answer: Promise<void>
 }
-const questions = new Map<string, Question>()
+const calls = new Map<string, SharedCall>()
 let session = 0
 onUserChange(() => {
   session++
-  questions.clear()
+  calls.clear()
   held.clear()
 })
 
 /** Loads what is missing, once the answer that is on its way has brought its share. */
-async function load(asked: Asked, latest: number): Promise<void> {
+async function load(asked: MeasurementsQuestion, latest: number): Promise<void> {
   const key = keyOf(asked)
   const mine = session
-  const earlier = questions.get(key)
+  const earlier = calls.get(key)
   if (earlier?.isSent) await earlier.answer.catch(() => {})
   const gaps = mine === session ? gapsOf(asked, latest) : []
   if (!gaps.length) return
-  const question = questions.get(key) ?? newQuestion(asked)
-  question.spans = joined([...question.spans, ...gaps])
-  question.news = Math.max(question.news, latest)
-  return question.answer
+  const call = calls.get(key) ?? newCall(asked)
+  call.spans = joined([...call.spans, ...gaps])
+  call.news = Math.max(call.news, latest)
+  return call.answer
 }
 
-function newQuestion(asked: Asked): Question {
+function newCall(asked: MeasurementsQuestion): SharedCall {
   const key = keyOf(asked)
   const mine = session
   async function send(): Promise<void> {
     await new Promise(resolve => setTimeout(resolve, GATHERING))
     if (mine !== session) return
-    question.isSent = true
+    call.isSent = true
     try {
-      const fresh = await ask(asked, question.spans)
+      const fresh = await ask(asked, call.spans)
       if (mine !== session) return
       // as many as there may be: what lies before the oldest one has not come
-      const answered = fresh.length < MOST_RECORDS ? question.spans : since(timeOf(fresh[0]!), question.spans)
-      take(key, answered, fresh, question.news)
+      const answered = fresh.length < MOST_RECORDS ? call.spans : since(timeOf(fresh[0]!), call.spans)
+      take(key, answered, fresh, call.news)
     } finally {
-      if (mine === session) questions.delete(key)
+      if (mine === session) calls.delete(key)
     }
   }
-  const question: Question = { spans: [], news: 0, isSent: false, answer: send() }
-  questions.set(key, question)
-  return question
+  const call: SharedCall = { spans: [], news: 0, isSent: false, answer: send() }
+  calls.set(key, call)
+  return call
 }
 
 /** Each station in a call of its own: the server gives all that it may of it, and none waits for the others. */
-function ask({ address, aggType }: Asked, spans: readonly Span[]): Promise<SensorRecord[]> {
+function ask({ address, aggType }: MeasurementsQuestion, spans: readonly Span[]): Promise<SensorRecord[]> {
   const ranges: Ranges = { [address]: spans.map(([from, to]) => [new Date(from), new Date(to)]) }
   return aggType === 'all' ? MqttRecordsApi.getDeltas.call(ranges) : MqttAggregatedApi.getDeltas.call(ranges, aggType)
 }
@@ -117,7 +117,7 @@ function placeOf(records: readonly SensorRecord[], time: number): number {
 }
 
 /** From when on the question is answered: all of it, or its newest records where a screen can't bear more. */
-function answeredSince(asked: Asked): number | undefined {
+function answeredSince(asked: MeasurementsQuestion): number | undefined {
   const { covered, records } = held.get(keyOf(asked)) ?? nothing
   const [from, to] = spanOf(asked)
   const gap = missing(covered, [from, to]).at(-1)
@@ -127,7 +127,7 @@ function answeredSince(asked: Asked): number | undefined {
 }
 
 /** What is to be loaded for a question: what was never asked for, and what the station's news have changed. */
-function gapsOf(asked: Asked, latest: number): Span[] {
+function gapsOf(asked: MeasurementsQuestion, latest: number): Span[] {
   const { covered, records, news } = held.get(keyOf(asked)) ?? nothing
   const span = spanOf(asked)
   const gaps = answeredSince(asked) === undefined ? missing(covered, span) : []
@@ -153,7 +153,7 @@ export interface Measurements {
  * The one source of measurements for all widgets and pages. What was loaded once stays; a station's news are added as they
  * come. Undefined asks nothing.
  */
-export function useMeasurements(question: () => Asked | undefined): Measurements {
+export function useMeasurements(question: () => MeasurementsQuestion | undefined): Measurements {
   const failure = shallowRef<Failure>()
   const times = shallowRef(0)
   let isGone = false

@@ -1,10 +1,10 @@
 import { effectScope, watchEffect } from 'vue'
-import type { Module } from 'vuex'
+import type { Module, MutationTree } from 'vuex'
 import { type User, Users } from '../../accounts/data/users.ts'
 import { getUserName } from '../../accounts/data/userNames.ts'
 import { getGovData } from '../../core/data/companyLookup.ts'
 import { Units } from '../../core/data/units.ts'
-import { user } from '../../platform/browser.ts'
+import { type ModuleContext, user } from '../../platform/browser.ts'
 import { feedback } from '../../widgets/offers.ts'
 
 interface Option {
@@ -49,8 +49,27 @@ const types = {
 
 let following = false
 
-const baseStore: Module<State, unknown> = {
-  state: () => ({
+const mutations = {
+  [types.SET_COMPANY_USERS](state, users: Option[]) {
+    state.companyUsers = [...users]
+  },
+  [types.SET_LOADING](state, loading: boolean) {
+    state.loading = loading
+  },
+  [types.SET_PAGINATION](state, change: Partial<Pagination>) {
+    state.pagination = { ...state.pagination, ...change }
+  },
+  [types.SET_TOTAL_ITEMS](state, count: number) {
+    state.totalItems = count
+  },
+  [types.SET_CURRENT_USER](state, current: Partial<User>) {
+    state.currentUser = { ...current }
+  },
+} satisfies MutationTree<State>
+type Context = ModuleContext<State, typeof mutations>
+
+const baseStore = {
+  state: (): State => ({
     loading: false,
     companyUsers: [],
     totalItems: 0,
@@ -59,34 +78,18 @@ const baseStore: Module<State, unknown> = {
     Units,
     currentUser: {},
   }),
-  mutations: {
-    [types.SET_COMPANY_USERS](state, users: Option[]) {
-      state.companyUsers = [...users]
-    },
-    [types.SET_LOADING](state, loading: boolean) {
-      state.loading = loading
-    },
-    [types.SET_PAGINATION](state, change: Partial<Pagination>) {
-      state.pagination = { ...state.pagination, ...change }
-    },
-    [types.SET_TOTAL_ITEMS](state, count: number) {
-      state.totalItems = count
-    },
-    [types.SET_CURRENT_USER](state, current: Partial<User>) {
-      state.currentUser = { ...current }
-    },
-  },
+  mutations,
   actions: {
-    fetchSignedInUser({ commit }) {
+    fetchSignedInUser({ commit }: Context) {
       if (following) return
       following = true
       effectScope(true).run(() => watchEffect(() => commit(types.SET_CURRENT_USER, user() ?? {})))
     },
-    getCompanyUsers({ commit }) {
+    getCompanyUsers({ commit }: Context) {
       const options = Users.find().map(each => ({ label: getUserName(each), value: each._id }))
       commit(types.SET_COMPANY_USERS, options)
     },
-    async getCompanyDetailsFromGovdata(_, id: string): Promise<GovDataCompany | null> {
+    async getCompanyDetailsFromGovdata(_: Context, id: string): Promise<GovDataCompany | null> {
       if (!id) return null
       try {
         const answer = await getGovData.call(id)
@@ -101,8 +104,8 @@ const baseStore: Module<State, unknown> = {
         return null
       }
     },
-    showCentralLoader: ({ commit }) => commit(types.SET_LOADING, true),
-    hideCentralLoader: ({ commit }) => commit(types.SET_LOADING, false),
+    showCentralLoader: ({ commit }: Context) => commit(types.SET_LOADING, true),
+    hideCentralLoader: ({ commit }: Context) => commit(types.SET_LOADING, false),
   },
-}
+} satisfies Module<State, unknown>
 export default baseStore

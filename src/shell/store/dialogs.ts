@@ -1,5 +1,5 @@
 import type { GlobalDialogs } from 'vue'
-import { areas, type DialogOptions, store } from '../../platform/browser.ts'
+import { act, areas, type DialogOptions } from '../../platform/browser.ts'
 import { publicSettings } from '../../platform/data.ts'
 
 /** One open dialog. */
@@ -27,7 +27,7 @@ let opened = 0
 function open(name: string, { props = {}, on = {} }: DialogOptions = {}): void {
   if (!dialogTable().has(name)) throw new Error(`Unknown dialog name: "${name}", name it in its area's index.ts`)
   const dialog: DialogEntry = { id: `dialog-${Date.now()}-${++opened}`, name, props, on }
-  void store.dispatch('globalDialogStore/addDialog', { dialog })
+  void act('globalDialogStore/addDialog', { dialog })
 }
 
 /** Opens a dialog by its name from anywhere: `$dialog.MachineDialog({ props: { id }, on: { saved } })`. */

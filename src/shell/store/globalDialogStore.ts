@@ -1,4 +1,5 @@
-import type { Module } from 'vuex'
+import type { Module, MutationTree } from 'vuex'
+import type { ModuleContext } from '../../platform/browser.ts'
 import type { DialogEntry } from './dialogs.ts'
 
 interface State {
@@ -10,21 +11,24 @@ interface Payload {
 
 const types = { ADD_DIALOG: 'addDialog', REMOVE_DIALOG: 'removeDialog' } as const
 
+const mutations = {
+  [types.ADD_DIALOG](state, dialog: DialogEntry) {
+    state.dialogs.push(dialog)
+  },
+  [types.REMOVE_DIALOG](state, { id }: DialogEntry) {
+    state.dialogs = state.dialogs.filter(dialog => dialog.id !== id)
+  },
+} satisfies MutationTree<State>
+type Context = ModuleContext<State, typeof mutations>
+
 /** The open dialogs, the last one on top. */
-const globalDialogStore: Module<State, unknown> = {
-  state: () => ({ dialogs: [] }),
+const globalDialogStore = {
+  state: (): State => ({ dialogs: [] }),
   getters: { dialogs: state => state.dialogs },
-  mutations: {
-    [types.ADD_DIALOG](state, dialog: DialogEntry) {
-      state.dialogs.push(dialog)
-    },
-    [types.REMOVE_DIALOG](state, { id }: DialogEntry) {
-      state.dialogs = state.dialogs.filter(dialog => dialog.id !== id)
-    },
-  },
+  mutations,
   actions: {
-    addDialog: ({ commit }, { dialog }: Payload) => commit(types.ADD_DIALOG, dialog),
-    removeDialog: ({ commit }, { dialog }: Payload) => commit(types.REMOVE_DIALOG, dialog),
+    addDialog: ({ commit }: Context, { dialog }: Payload) => commit(types.ADD_DIALOG, dialog),
+    removeDialog: ({ commit }: Context, { dialog }: Payload) => commit(types.REMOVE_DIALOG, dialog),
   },
-}
+} satisfies Module<State, unknown>
 export default globalDialogStore

@@ -1,7 +1,7 @@
 import type { Module } from 'vuex'
 
 /** The sensor that is selected on the map. */
-const sensorsStore: Module<{ activeSensor: string }, unknown> = {
+const sensorsStore = {
   state: () => ({ activeSensor: '' }),
   getters: { activeSensor: state => state.activeSensor },
   mutations: {
@@ -9,5 +9,5 @@ const sensorsStore: Module<{ activeSensor: string }, unknown> = {
       state.activeSensor = id
     },
   },
-}
+} satisfies Module<{ activeSensor: string }, unknown>
 export default sensorsStore

@@ -1,11 +1,11 @@
 import { PaginationSchema } from '../../core/data/schemas/defs.ts'
-import { as, date, type Input, list, method, record, text } from '../../platform/data.ts'
+import { as, date, list, method, record, text } from '../../platform/data.ts'
 import { type ItemMove, ItemMoveFiltersSchema } from './itemMoves.ts'
 import type { ItemMovesFeatures } from './moveFigures.ts'
 import { SEE_CARDS, SEE_MOVES } from './permissions.ts'
 import type { ItemMoveForm } from './schemas/itemMoves.ts'
 import type { StoreItem } from './storeItems.ts'
-import { asHeld, onlyId } from './stores.ts'
+import { asHeld, onlyId, type Submitted } from './stores.ts'
 
 /** A page of a card's moves, and what all that the filters leave come to. */
 export interface ItemMovesFound {
@@ -23,7 +23,7 @@ const reading = { clean: true, may: SEE_MOVES, on: 'server' } as const
 export const ItemMovesApi = {
   /** Gives the move's id. */
   submitItemMove: method('Orvana_ItemMoves_SubmitItemMove', {
-    args: [asHeld<Input<typeof ItemMoveForm>>()],
+    args: [asHeld<Submitted<typeof ItemMoveForm>>()],
     may: 'stores.edit',
     on: 'server',
     gives: as<string>(),

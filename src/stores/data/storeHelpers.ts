@@ -1,6 +1,6 @@
 import { UserActivities } from '../../activities/data/userActivities.ts'
 import { Units } from '../../core/data/units.ts'
-import { listed } from '../../core/data/registry.ts'
+import { asList } from '../../core/data/registry.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { currentCaller, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
 import { type StoreItem, StoreItems } from './storeItems.ts'
@@ -88,7 +88,7 @@ export const StoreHelpers = {
     const own = UserActivities.findOne({ type_id: activityType ?? { $in: [] }, user_id: currentCaller().userId })
     const types = own ? [own.store_item_type ?? null] : [TYPE.FEEDS, TYPE.BEDDINGS, TYPE.CROP]
     const found = cards({ type: { $in: types } }, chosen)
-    for (const crop of listed(fieldCrops)) {
+    for (const crop of asList(fieldCrops)) {
       const place = crop ? found.findIndex(card => card.crop_id === crop.crop_id) : -1
       if (place > 0) found.unshift(...found.splice(place, 1))
     }

@@ -1,9 +1,9 @@
-import { as, date, flag, free, type Input, method, number, record, text } from '../../platform/data.ts'
+import { as, date, flag, free, method, number, record, text } from '../../platform/data.ts'
 import { ADD_CARDS, SEE_CARDS } from './permissions.ts'
 import type { StoreItemForm } from './schemas/storeItems.ts'
 import { StoreItemFiltersSchema } from './storeItemFilters.ts'
 import type { StoreItem } from './storeItems.ts'
-import { asHeld, newOrder, onlyId, onlyThese } from './stores.ts'
+import { asHeld, newOrder, onlyId, onlyThese, type Submitted } from './stores.ts'
 
 /** What a card's moves come to. */
 export interface StoreItemStats {
@@ -34,7 +34,7 @@ const reading = { clean: true, may: SEE_CARDS, on: 'server' } as const
 export const StoreItemsApi = {
   /** Gives the card's id. */
   submitStoreItem: method('Orvana_StoreItems_SubmitStoreItem', {
-    args: [asHeld<Input<typeof StoreItemForm>>()],
+    args: [asHeld<Submitted<typeof StoreItemForm>>()],
     may: 'stores.edit',
     on: 'server',
     gives: as<string>(),

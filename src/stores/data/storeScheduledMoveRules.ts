@@ -2,7 +2,6 @@ import {
   as,
   collection,
   type DocumentOf,
-  type Input,
   language,
   method,
   ownedWhere,
@@ -11,7 +10,7 @@ import {
   textTable,
 } from '../../platform/data.ts'
 import { type StoreScheduledMoveRuleForm, StoreScheduledMoveRulesSchema } from './schemas/storeScheduledMoveRules.ts'
-import { asHeld, onlyId } from './stores.ts'
+import { asHeld, onlyId, type Submitted } from './stores.ts'
 import { DIRECTIONS } from './tables/types.ts'
 
 const repeatName = textTable('packages.stores.repeatType.', ['no_repeat', 'daily', 'weekly', 'monthly', 'yearly'])
@@ -80,7 +79,7 @@ export type StoreScheduledMoveRule = DocumentOf<typeof StoreScheduledMoveRules>
 export const StoreScheduledMoveRulesApi = {
   /** Gives the rule's id. */
   submitStoreScheduledMoveRule: method('Orvana_StoreScheduledMoveRules_SubmitStoreScheduledMoveRule', {
-    args: [asHeld<Input<typeof StoreScheduledMoveRuleForm>>()],
+    args: [asHeld<Submitted<typeof StoreScheduledMoveRuleForm>>()],
     may: 'stores.edit',
     on: 'server',
     gives: as<string>(),

@@ -1,4 +1,5 @@
 import {
+  type AnyRecord,
   anything,
   as,
   collection,
@@ -70,6 +71,12 @@ export const Stores = collection('Orvana.Stores', StoresSchema, {
 
 export type Store = DocumentOf<typeof Stores>
 
+/**
+ * A new record, or of a stored one the fields that were changed. In `before` a form sends what these were when it was
+ * opened.
+ */
+export type Submitted<Form extends AnyRecord> =
+  Input<Form> | (Partial<Input<Form>> & { _id: string; before?: Readonly<Record<string, unknown>> })
 /** Records as the screens hold them, with what they show beside them; the server takes what it knows. */
 export const asHeld = <T extends object>() => anything<T>()
 export const onlyId = () => record({ _id: text() })
@@ -81,7 +88,7 @@ const server = { on: 'server' } as const
 export const StoresApi = {
   /** Gives the store's id. */
   submitStore: method('Orvana_Stores_SubmitStore', {
-    args: [asHeld<Input<typeof StoreForm>>()],
+    args: [asHeld<Submitted<typeof StoreForm>>()],
     may: 'stores.edit',
     ...server,
     gives: as<string>(),

@@ -8,7 +8,7 @@ import { productField, type StoreItem, StoreItems } from '../data/storeItems.ts'
 import { type CardWanted, StoreItemsApi } from '../data/storeItemsApi.ts'
 import { Stores } from '../data/stores.ts'
 import type { ItemMoveType } from '../data/tables/types.ts'
-import { entered, mustBeOwn, mustBeUnchanged } from './entered.ts'
+import { entered, mustBeOwn, mustBeUnchanged } from './enteredValues.ts'
 
 type Id = string | null | undefined
 

@@ -7,9 +7,9 @@ import { ItemMoveForm } from '../data/schemas/itemMoves.ts'
 import { StoreItems } from '../data/storeItems.ts'
 import { Suppliers } from '../data/suppliers.ts'
 import { liveCard } from './cards.ts'
-import { entered, mustBeOwn, mustBePositive, mustBeUnchanged } from './entered.ts'
+import { entered, mustBeOwn, mustBePositive, mustBeUnchanged } from './enteredValues.ts'
 import { writeBack } from './bookedWork/writeBack.ts'
-import { movesInPortions } from './portions.ts'
+import { movesInPortions } from './movesInPortions.ts'
 
 export function createOrUpdateItemMove(given: unknown): string {
   const { _id, ...values } = entered(ItemMoveForm, given)

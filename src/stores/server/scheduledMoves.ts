@@ -6,7 +6,7 @@ import { ItemMoves } from '../data/itemMoves.ts'
 import { StoreScheduledMoveRuleForm } from '../data/schemas/storeScheduledMoveRules.ts'
 import { StoreScheduledMoveRules, StoreScheduledMoveRulesApi } from '../data/storeScheduledMoveRules.ts'
 import { liveCard } from './cards.ts'
-import { entered, mustBePositive, mustBeUnchanged } from './entered.ts'
+import { entered, mustBePositive, mustBeUnchanged } from './enteredValues.ts'
 
 /** Books what a rule has due by the end of the day. The rule knows how far it is, in the same transaction. */
 function book(ruleId: string, today: Date): void {

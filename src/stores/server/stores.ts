@@ -7,7 +7,7 @@ import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { Stores, StoresApi } from '../data/stores.ts'
 import { StoreScheduledMoveRules } from '../data/storeScheduledMoveRules.ts'
 import { liveStore } from './cards.ts'
-import { entered, mustBeUnchanged } from './entered.ts'
+import { entered, mustBeUnchanged } from './enteredValues.ts'
 
 export function createOrUpdateStore(given: unknown): string {
   const { _id, ...values } = entered(StoreForm, given)

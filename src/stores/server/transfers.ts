@@ -5,7 +5,7 @@ import { type StoreItem, StoreItems } from '../data/storeItems.ts'
 import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { StoreScheduledMoveRules } from '../data/storeScheduledMoveRules.ts'
 import { liveCard, liveStore } from './cards.ts'
-import { mustBePositive } from './entered.ts'
+import { mustBePositive } from './enteredValues.ts'
 
 interface Transfer {
   complete_transfer: boolean

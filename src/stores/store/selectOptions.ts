@@ -3,9 +3,10 @@ import { ItemMoves } from '../data/itemMoves.ts'
 import { StoreItems } from '../data/storeItems.ts'
 import { StoreScheduledMoveRules } from '../data/storeScheduledMoveRules.ts'
 
+/** A record by its id, or a word of the program by its code; some lists tell more of each. */
 export interface Option {
   text: string
-  value: unknown
+  value: string
   [more: string]: unknown
 }
 
@@ -39,9 +40,16 @@ export const serverOptions = {
 } as const
 export type ServerKey = (typeof serverOptions)[keyof typeof serverOptions][0]
 
-const local = () => ({ items: [] as Option[] })
-/** `allItems` tells that the list is whole. */
-const server = () => ({ items: [] as Option[], allItems: false, fetching: false })
+interface LocalList {
+  items: readonly Option[]
+}
+export interface ServerList extends LocalList {
+  /** The list is whole. */
+  allItems: boolean
+  fetching: boolean
+}
+const local = (): LocalList => ({ items: [] })
+const server = (): ServerList => ({ items: [], allItems: false, fetching: false })
 
 export const emptyOptions = () => ({
   storeItemTypes: local(),
@@ -54,10 +62,12 @@ export const emptyOptions = () => ({
   itemMovesTypesOut: local(),
   itemMovesTypes: local(),
   /** Names of crops alone. */
-  storeItemActivityCrops: { items: [] as string[] },
+  storeItemActivityCrops: { items: [] as readonly string[] },
   machines: server(),
   ruleRepeatTypes: local(),
   stores: server(),
   storeItems: server(),
   companyBranches: server(),
 })
+/** Of the lists that hold options. */
+export type OptionsKey = Exclude<keyof ReturnType<typeof emptyOptions>, 'storeItemActivityCrops'>

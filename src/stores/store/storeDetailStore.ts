@@ -1,5 +1,5 @@
-import type { Module } from 'vuex'
-import { fieldPaths, hasPage, latest, pathFor } from '../../platform/browser.ts'
+import type { Module, MutationTree } from 'vuex'
+import { act, fieldPaths, hasPage, latest, type ModuleContext, pathFor } from '../../platform/browser.ts'
 import { Failure, same } from '../../platform/data.ts'
 import type { StoreItem } from '../data/storeItems.ts'
 import { StoreItemsApi, type StoreItemStats } from '../data/storeItemsApi.ts'
@@ -59,6 +59,12 @@ const state = () => ({
 })
 export type StoreDetailState = ReturnType<typeof state>
 
+const mutations = {
+  ...fieldPaths.mutations,
+  write: (now, values: Partial<StoreDetailState>) => void Object.assign(now, values),
+} satisfies MutationTree<StoreDetailState>
+type Context = ModuleContext<StoreDetailState, typeof mutations>
+
 /** Loads, and changes of the day: what was asked last is shown. */
 const asking = latest()
 const dayOf = ({ toolbarFilters }: StoreDetailState) => toolbarFilters.statsDate ?? new Date()
@@ -77,120 +83,118 @@ const named = [
   ['plants_protection_id', 'fetchPlantsProtectionsOptions'],
 ] as const
 
-const storeDetailStore: Module<StoreDetailState, unknown> = {
-  namespaced: true,
-  state,
-  ...fieldPaths,
-  actions: {
-    write({ commit }, values: Partial<StoreDetailState>) {
-      for (const [path, value] of Object.entries(values)) commit('updateField', { path, value })
-    },
-
-    /** Nothing of the store that was shown before stays: a change would reach the wrong one. */
-    async fetchInitialData({ dispatch }, { id }: { id: string }) {
-      const empty = { store: null, storeItems: [], storeItemsLength: 0, filters: noFilters() }
-      await dispatch('write', { fetchingInitialData: true, failure: undefined, ...empty })
-      await dispatch('load', id)
-    },
-    async fetchData({ state: { store }, dispatch }) {
-      if (store) await dispatch('load', store._id)
-    },
-
-    async load({ state: current, dispatch, rootGetters }, id: string) {
-      const fromStores = (action: string, asked = {}): Promise<unknown> =>
-        dispatch(`storesStore/${action}`, asked, { root: true })
-      const ask = async () => {
-        await Promise.all(
-          ['fetchCompanyBranchesOptions', 'fetchStoreItemTypesOptions', 'fetchFuelsOptions'].map(list =>
-            fromStores(list),
-          ),
-        )
-        const filters = { ...current.filters, defaultCompanyBranch: optionNames(rootGetters).defaultBranch }
-        const [[store], storeItems, storeItemsStats] = await Promise.all([
-          StoresApi.getStores.call({ list: [id] }),
-          StoreItemsApi.getStoreItems.call({ store_id: id, filters }),
-          fromStores('fetchStoreItemsStats', { statsDate: dayOf(current) }),
-        ])
-        if (!store) throw new Failure(404, 'stores.refusals.noStore')
-        await dispatch('fetchAdditionalData', { storeItems })
-        const cards = { storeItems, storeItemsStats }
-        return { store, storeItems: (await dispatch('decorateStoreItems', cards)) as DecoratedItem[] }
-      }
-      await dispatch('write', { fetchingData: true })
-      await asking(ask(), ({ store, storeItems }) => {
-        const isWhole = same(current.filters, current.defaultFilters)
-        const storeItemsLength = isWhole ? storeItems.length : Math.max(current.storeItemsLength, storeItems.length)
-        void dispatch('write', { store, storeItems, storeItemsLength })
-        void dispatch('determineStoreItemsFeatures')
-      })
-      await dispatch('noteOutcome')
-    },
-
-    /** An answer that came too late ends nothing: the newer question is still open. */
-    async noteOutcome({ dispatch }) {
-      const { ready, failure } = asking.state
-      if (!ready && !failure) return
-      const isGone = failure?.error === 404
-      await dispatch('write', {
-        failure,
-        fetchingData: false,
-        fetchingInitialData: false,
-        ...(isGone && { store: null }),
-      })
-    },
-
-    /** The names of what the cards hold and where it lies. */
-    async fetchAdditionalData({ dispatch }, { storeItems }: { storeItems: readonly StoreItem[] }) {
-      await Promise.all(
-        named.map(async ([field, action]) => {
-          const list = storeItems.flatMap(item => item[field] || [])
-          if (list.length) await dispatch(`storesStore/${action}`, { list }, { root: true })
-        }),
-      )
-    },
-
-    decorateStoreItems(
-      { rootGetters },
-      { storeItems, storeItemsStats }: { storeItems: readonly StoreItem[]; storeItemsStats: Stats | undefined },
-    ): DecoratedItem[] {
-      const { nameOf, branchOf } = optionNames(rootGetters)
-      return storeItems.map(item => {
-        const [field, list] = products.find(([name]) => item[name]) ?? []
-        const product = field && nameOf(list, item[field])
-        const companyBranch = branchOf(item.company_branch_id)
-        const stats = storeItemsStats?.[item._id]
-        return {
-          ...item,
-          ...(stats && { stats }),
-          link: hasPage('storeItem.detail') ? pathFor('storeItem.detail', { id: item._id }) : '',
-          typeText: nameOf('storeItemTypes', item.type),
-          ...(companyBranch !== undefined && { companyBranch }),
-          ...(product !== undefined && { product }),
-          ...(field === 'crop_id' && { crop: product }),
-          ...(item.land_area_id && { landArea: nameOf('landAreas', item.land_area_id) }),
-        }
-      })
-    },
-
-    async determineStoreItemsFeatures({ state: { storeItems }, dispatch }) {
-      await dispatch('write', { storeItemsFeatures: featuresOf(storeItems) })
-    },
-
-    /** Another day: the cards stay, their amounts change. */
-    async reloadStoreItemsStats({ state: current, dispatch }) {
-      // a load that is under way would be dropped, and with it what it brings
-      if (current.fetchingData) return void (await dispatch('fetchData'))
-      await dispatch('write', { fetchingData: true })
-      await asking(StoreItemsApi.getStats.call({ date_to: dayOf(current) }), found => {
-        const storeItems = current.storeItems.map(({ stats: _, ...item }) => {
-          const stats = found[item._id]
-          return { ...item, ...(stats && { stats }) }
-        })
-        void dispatch('write', { storeItems })
-      })
-      await dispatch('noteOutcome')
-    },
-  },
+/** Nothing of the store that was shown before stays: a change would reach the wrong one. */
+async function fetchInitialData(context: Context, { id }: { id: string }): Promise<void> {
+  const empty = { store: null, storeItems: [], storeItemsLength: 0, filters: noFilters() }
+  context.commit('write', { fetchingInitialData: true, failure: undefined, ...empty })
+  await load(context, id)
 }
+async function fetchData(context: Context): Promise<void> {
+  const { store } = context.state
+  if (store) await load(context, store._id)
+}
+
+async function load(context: Context, id: string): Promise<void> {
+  const { state: current, commit } = context
+  const ask = async () => {
+    await Promise.all([
+      act('storesStore/fetchCompanyBranchesOptions'),
+      act('storesStore/fetchStoreItemTypesOptions'),
+      act('storesStore/fetchFuelsOptions'),
+    ])
+    const filters = { ...current.filters, defaultCompanyBranch: optionNames().defaultBranch }
+    const [[store], storeItems, storeItemsStats] = await Promise.all([
+      StoresApi.getStores.call({ list: [id] }),
+      StoreItemsApi.getStoreItems.call({ store_id: id, filters }),
+      StoreItemsApi.getStats.call({ date_to: dayOf(current) }),
+    ])
+    if (!store) throw new Failure(404, 'stores.refusals.noStore')
+    await fetchAdditionalData(context, { storeItems })
+    return { store, storeItems: decorateStoreItems(context, { storeItems, storeItemsStats }) }
+  }
+  commit('write', { fetchingData: true })
+  await asking(ask(), ({ store, storeItems }) => {
+    const isWhole = same(current.filters, current.defaultFilters)
+    const storeItemsLength = isWhole ? storeItems.length : Math.max(current.storeItemsLength, storeItems.length)
+    commit('write', { store, storeItems, storeItemsLength })
+    determineStoreItemsFeatures(context)
+  })
+  noteOutcome(context)
+}
+
+/** An answer that came too late ends nothing: the newer question is still open. */
+function noteOutcome({ commit }: Context): void {
+  const { ready, failure } = asking.state
+  if (!ready && !failure) return
+  const isGone = failure?.error === 404
+  commit('write', { failure, fetchingData: false, fetchingInitialData: false, ...(isGone && { store: null }) })
+}
+
+/** The names of what the cards hold and where it lies. */
+async function fetchAdditionalData(_: Context, { storeItems }: { storeItems: readonly StoreItem[] }): Promise<void> {
+  await Promise.all(
+    named.map(async ([field, action]) => {
+      const list = storeItems.flatMap(item => item[field] || [])
+      if (list.length) await act(`storesStore/${action}`, { list })
+    }),
+  )
+}
+
+function decorateStoreItems(
+  _: Context,
+  { storeItems, storeItemsStats }: { storeItems: readonly StoreItem[]; storeItemsStats?: Stats },
+): DecoratedItem[] {
+  const { nameOf, branchOf } = optionNames()
+  return storeItems.map(item => {
+    const [field, list] = products.find(([name]) => item[name]) ?? []
+    const product = field && nameOf(list, item[field])
+    const companyBranch = branchOf(item.company_branch_id)
+    const stats = storeItemsStats?.[item._id]
+    return {
+      ...item,
+      ...(stats && { stats }),
+      link: hasPage('storeItem.detail') ? pathFor('storeItem.detail', { id: item._id }) : '',
+      typeText: nameOf('storeItemTypes', item.type),
+      ...(companyBranch !== undefined && { companyBranch }),
+      ...(product !== undefined && { product }),
+      ...(field === 'crop_id' && { crop: product }),
+      ...(item.land_area_id && { landArea: nameOf('landAreas', item.land_area_id) }),
+    }
+  })
+}
+
+function determineStoreItemsFeatures({ state: { storeItems }, commit }: Context): void {
+  commit('write', { storeItemsFeatures: featuresOf(storeItems) })
+}
+
+/** Another day: the cards stay, their amounts change. */
+async function reloadStoreItemsStats(context: Context): Promise<void> {
+  const { state: current, commit } = context
+  // a load that is under way would be dropped, and with it what it brings
+  if (current.fetchingData) return fetchData(context)
+  commit('write', { fetchingData: true })
+  await asking(StoreItemsApi.getStats.call({ date_to: dayOf(current) }), found => {
+    const storeItems = current.storeItems.map(({ stats: _, ...item }) => {
+      const stats = found[item._id]
+      return { ...item, ...(stats && { stats }) }
+    })
+    commit('write', { storeItems })
+  })
+  noteOutcome(context)
+}
+
+const storeDetailStore = {
+  state,
+  getters: fieldPaths.getters,
+  mutations,
+  actions: {
+    fetchInitialData,
+    fetchData,
+    reloadStoreItemsStats,
+    fetchAdditionalData,
+    decorateStoreItems,
+    determineStoreItemsFeatures,
+  },
+} satisfies Module<StoreDetailState, unknown>
 
 export default storeDetailStore

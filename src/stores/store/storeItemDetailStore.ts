@@ -1,5 +1,5 @@
-import type { Module } from 'vuex'
-import { fieldPaths, latest } from '../../platform/browser.ts'
+import type { Module, MutationTree } from 'vuex'
+import { act, fieldPaths, latest, type ModuleContext } from '../../platform/browser.ts'
 import { Failure, same } from '../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../data/itemMoves.ts'
 import { ItemMovesApi, type ItemMovesFound } from '../data/itemMovesApi.ts'
@@ -54,6 +54,12 @@ const state = () => ({
 })
 export type StoreItemDetailState = ReturnType<typeof state>
 
+const mutations = {
+  ...fieldPaths.mutations,
+  write: (now, values: Partial<StoreItemDetailState>) => void Object.assign(now, values),
+} satisfies MutationTree<StoreItemDetailState>
+type Context = ModuleContext<StoreItemDetailState, typeof mutations>
+
 const asking = latest()
 
 /** What a card's record names, by the name of the text that is shown for it. */
@@ -69,112 +75,115 @@ interface Loaded {
   itemMoves?: readonly ItemMove[]
 }
 
-/** One card with its moves. The filters stay in force from card to card. */
-const storeItemDetailStore: Module<StoreItemDetailState, unknown> = {
-  namespaced: true,
-  state,
-  ...fieldPaths,
-  actions: {
-    write({ commit }, values: Partial<StoreItemDetailState>) {
-      for (const [path, value] of Object.entries(values)) commit('updateField', { path, value })
-    },
-
-    /** Nothing of the card that was shown before stays: a move would be booked on the wrong one. */
-    async fetchInitialData({ state: current, dispatch }, { id }: { id: string }) {
-      const empty = { store: null, storeItem: null, itemMoves: [], itemMovesLength: 0, failure: undefined }
-      const options = { ...current.options, page: 1 }
-      await dispatch('write', { fetchingInitialData: true, ...empty, options })
-      await dispatch('load', id)
-    },
-    async fetchData({ state: { storeItem }, dispatch }) {
-      if (storeItem) await dispatch('load', storeItem._id)
-    },
-
-    async load({ state: current, dispatch }, id: string) {
-      const { filters, options } = current
-      const isWhole = same(filters, current.defaultFilters)
-      const ask = async () => {
-        const [[storeItem], found] = await Promise.all([
-          StoreItemsApi.getStoreItems.call({ list: [id] }),
-          ItemMovesApi.getItemMovesPage.call({ store_item_id: id, filters, ...options }),
-          ...['fetchMachinesOptions', 'fetchItemMovesTypesOptions', 'fetchCompanyBranchesOptions'].map(list =>
-            dispatch(`storesStore/${list}`, {}, { root: true }),
-          ),
-        ] as const)
-        if (!storeItem) throw new Failure(404, 'stores.refusals.noCard')
-        const store = (await dispatch('fetchAdditionalData', { storeItem, itemMoves: found.itemMoves })) as Store | null
-        const shown = (await dispatch('decorateStoreItem', { storeItem })) as ShownStoreItem
-        const itemMoves = (await dispatch('decorateItemMoves', { storeItem, ...found })) as DecoratedMove[]
-        return { store, storeItem: shown, itemMoves, found }
-      }
-      await dispatch('write', { fetchingData: true })
-      await asking(ask(), ({ found, ...shown }) => {
-        const { totalItems: count, amount, price, crop_areas } = found
-        const itemMovesLength = isWhole ? count : Math.max(current.itemMovesLength, count)
-        void dispatch('write', { ...shown, itemMovesLength, sums: { count, amount, price } })
-        void dispatch('determineItemMovesFeatures', found)
-        // what can be chosen doesn't shrink with what has been
-        if (isWhole || current.fetchingInitialData)
-          void dispatch('storesStore/fetchActivityWithCropsOptions', { itemMoves: [{ crop_areas }] }, { root: true })
-      })
-      await dispatch('noteOutcome')
-    },
-
-    /** An answer that came too late ends nothing: the newer question is still open. */
-    async noteOutcome({ dispatch }) {
-      const { ready, failure } = asking.state
-      if (!ready && !failure) return
-      const isGone = failure?.error === 404
-      const done = { failure, fetchingData: false, fetchingInitialData: false }
-      await dispatch('write', { ...done, ...(isGone && { storeItem: null }) })
-    },
-
-    /** The card's store, and the names of what the card holds and what worked on its moves. */
-    async fetchAdditionalData({ dispatch }, { storeItem, itemMoves = [] }: Loaded): Promise<Store | null> {
-      const machines = itemMoves.flatMap(move => move.machine_id || [])
-      const [[store]] = await Promise.all([
-        StoresApi.getStores.call({ list: [storeItem.store_id] }),
-        // the whole list has only the machines that are there to be chosen
-        machines.length && dispatch('storesStore/fetchMachinesOptions', { list: machines }, { root: true }),
-        ...named.map(([, field, , action]) => {
-          const id = storeItem[field]
-          return id && dispatch(`storesStore/${action}`, { list: [id] }, { root: true })
-        }),
-      ])
-      return store ?? null
-    },
-
-    decorateStoreItem({ rootGetters }, { storeItem }: Loaded): ShownStoreItem {
-      const { nameOf, branchOf } = optionNames(rootGetters)
-      const names = named.flatMap(([name, field, list]) => {
-        const id = storeItem[field]
-        return id ? [[name, nameOf(list, id)]] : []
-      })
-      const companyBranch = branchOf(storeItem.company_branch_id)
-      const texts = Object.fromEntries(names) as Partial<ShownStoreItem>
-      return { ...storeItem, ...texts, ...(companyBranch !== undefined && { companyBranch }) }
-    },
-
-    decorateItemMoves({ rootGetters }, { storeItem, itemMoves = [] }: Loaded): DecoratedMove[] {
-      const { nameOf } = optionNames(rootGetters)
-      return itemMoves.map(move => {
-        const [price, activityCrop] = [priceOf(move), cropsOf(move)]
-        return {
-          ...move,
-          typeText: ItemMoves.getTypesOptionLabel(move.type),
-          unit: storeItem.unit,
-          change: changeOf(move),
-          ...(price !== undefined && { price }),
-          ...(activityCrop !== undefined && { activityCrop }),
-          ...(move.machine_id && { machine: nameOf('machines', move.machine_id) }),
-        }
-      })
-    },
-
-    async determineItemMovesFeatures({ dispatch }, { features }: ItemMovesFound) {
-      await dispatch('write', { itemMovesFeatures: features })
-    },
-  },
+/** Nothing of the card that was shown before stays: a move would be booked on the wrong one. */
+async function fetchInitialData(context: Context, { id }: { id: string }): Promise<void> {
+  const empty = { store: null, storeItem: null, itemMoves: [], itemMovesLength: 0, failure: undefined }
+  const options = { ...context.state.options, page: 1 }
+  context.commit('write', { fetchingInitialData: true, ...empty, options })
+  await load(context, id)
 }
+async function fetchData(context: Context): Promise<void> {
+  const { storeItem } = context.state
+  if (storeItem) await load(context, storeItem._id)
+}
+
+async function load(context: Context, id: string): Promise<void> {
+  const { state: current, commit } = context
+  const { filters, options } = current
+  const isWhole = same(filters, current.defaultFilters)
+  const ask = async () => {
+    const [[storeItem], found] = await Promise.all([
+      StoreItemsApi.getStoreItems.call({ list: [id] }),
+      ItemMovesApi.getItemMovesPage.call({ store_item_id: id, filters, ...options }),
+      act('storesStore/fetchMachinesOptions'),
+      act('storesStore/fetchItemMovesTypesOptions'),
+      act('storesStore/fetchCompanyBranchesOptions'),
+    ])
+    if (!storeItem) throw new Failure(404, 'stores.refusals.noCard')
+    const store = await fetchAdditionalData(context, { storeItem, itemMoves: found.itemMoves })
+    const itemMoves = decorateItemMoves(context, { storeItem, itemMoves: found.itemMoves })
+    return { found, shown: { store, storeItem: decorateStoreItem(context, { storeItem }), itemMoves } }
+  }
+  commit('write', { fetchingData: true })
+  await asking(ask(), ({ found, shown }) => {
+    const { totalItems: count, amount, price, crop_areas } = found
+    const itemMovesLength = isWhole ? count : Math.max(current.itemMovesLength, count)
+    commit('write', { ...shown, itemMovesLength, sums: { count, amount, price } })
+    determineItemMovesFeatures(context, found)
+    // what can be chosen doesn't shrink with what has been
+    if (isWhole || current.fetchingInitialData)
+      void act('storesStore/fetchActivityWithCropsOptions', { itemMoves: [{ crop_areas }] })
+  })
+  noteOutcome(context)
+}
+
+/** An answer that came too late ends nothing: the newer question is still open. */
+function noteOutcome({ commit }: Context): void {
+  const { ready, failure } = asking.state
+  if (!ready && !failure) return
+  const isGone = failure?.error === 404
+  commit('write', { failure, fetchingData: false, fetchingInitialData: false, ...(isGone && { storeItem: null }) })
+}
+
+/** The card's store, and the names of what the card holds and what worked on its moves. */
+async function fetchAdditionalData(_: Context, { storeItem, itemMoves = [] }: Loaded): Promise<Store | null> {
+  const machines = itemMoves.flatMap(move => move.machine_id || [])
+  const [[store]] = await Promise.all([
+    StoresApi.getStores.call({ list: [storeItem.store_id] }),
+    // the whole list has only the machines that are there to be chosen
+    machines.length && act('storesStore/fetchMachinesOptions', { list: machines }),
+    ...named.map(([, field, , action]) => {
+      const id = storeItem[field]
+      return id && act(`storesStore/${action}`, { list: [id] })
+    }),
+  ])
+  return store ?? null
+}
+
+function decorateStoreItem(_: Context, { storeItem }: Loaded): ShownStoreItem {
+  const { nameOf, branchOf } = optionNames()
+  const names = named.flatMap(([name, field, list]) => {
+    const id = storeItem[field]
+    return id ? [[name, nameOf(list, id)]] : []
+  })
+  const companyBranch = branchOf(storeItem.company_branch_id)
+  const texts = Object.fromEntries(names) as Partial<ShownStoreItem>
+  return { ...storeItem, ...texts, ...(companyBranch !== undefined && { companyBranch }) }
+}
+
+function decorateItemMoves(_: Context, { storeItem, itemMoves = [] }: Loaded): DecoratedMove[] {
+  const { nameOf } = optionNames()
+  return itemMoves.map(move => {
+    const [price, activityCrop] = [priceOf(move), cropsOf(move)]
+    return {
+      ...move,
+      typeText: ItemMoves.getTypesOptionLabel(move.type),
+      unit: storeItem.unit,
+      change: changeOf(move),
+      ...(price !== undefined && { price }),
+      ...(activityCrop !== undefined && { activityCrop }),
+      ...(move.machine_id && { machine: nameOf('machines', move.machine_id) }),
+    }
+  })
+}
+
+function determineItemMovesFeatures({ commit }: Context, { features }: ItemMovesFound): void {
+  commit('write', { itemMovesFeatures: features })
+}
+
+/** One card with its moves. The filters stay in force from card to card. */
+const storeItemDetailStore = {
+  state,
+  getters: fieldPaths.getters,
+  mutations,
+  actions: {
+    fetchInitialData,
+    fetchData,
+    fetchAdditionalData,
+    decorateStoreItem,
+    decorateItemMoves,
+    determineItemMovesFeatures,
+  },
+} satisfies Module<StoreItemDetailState, unknown>
 
 export default storeItemDetailStore

@@ -1,10 +1,10 @@
-import type { Module } from 'vuex'
-import { fieldPaths, hasPage, latest, pathFor } from '../../platform/browser.ts'
+import type { Module, MutationTree } from 'vuex'
+import { act, fieldPaths, hasPage, latest, type ModuleContext, pathFor, put } from '../../platform/browser.ts'
 import { type Failure, newId } from '../../platform/data.ts'
 import type { StoreItem } from '../data/storeItems.ts'
 import { StoreItemsApi, type StoreItemStats } from '../data/storeItemsApi.ts'
 import { type Store, StoresApi } from '../data/stores.ts'
-import type { Option } from './selectOptions.ts'
+import { optionNames } from './optionNames.ts'
 
 /** A card as the grid shows it. */
 export type ListedItem = StoreItem & { stats?: StoreItemStats; crop?: string; link?: string }
@@ -18,7 +18,7 @@ export type ListedStore = Store & { storeItems: ListedItem[]; companyBranches: B
 
 interface Branch {
   _id: string
-  name?: string
+  name: string
 }
 type Stats = Readonly<Record<string, StoreItemStats>>
 interface Loaded {
@@ -40,11 +40,20 @@ const state = () => ({
 })
 export type StoresListState = ReturnType<typeof state>
 
+const mutations = {
+  ...fieldPaths.mutations,
+  setStores: put('stores'),
+  setToolbarFilters: put('toolbarFilters'),
+  setFetchingData: put('fetchingData'),
+  setFailure: put('failure'),
+} satisfies MutationTree<StoresListState>
+type Context = ModuleContext<StoresListState, typeof mutations>
+
 /** One group for each branch that has cards here; the first takes those without a branch. */
 function groupsOf(items: ListedItem[], branches: readonly Branch[]): BranchGroup[] {
   if (!branches.length) return [{ _id: newId(), name: '', storeItems: items }]
   return branches
-    .map(({ _id, name = '' }, i) => ({
+    .map(({ _id, name }, i) => ({
       _id,
       name,
       storeItems: items.filter(item => item.company_branch_id === _id || (i === 0 && !item.company_branch_id)),
@@ -63,76 +72,74 @@ const pathTo = (route: string, id: string) => (hasPage(route) ? pathFor(route, {
 /** Until a day is picked, it is today. */
 const dayOf = ({ toolbarFilters }: StoresListState) => toolbarFilters.statsDate ?? new Date()
 
-const storesListStore: Module<StoresListState, unknown> = {
-  namespaced: true,
-  state,
-  ...fieldPaths,
-  actions: {
-    /** What is shown already stays if the server doesn't answer; `failure` then says why. */
-    async fetchData({ state: current, commit, dispatch }) {
-      commit('updateField', { path: 'fetchingData', value: true })
-      const load = async () => {
-        const [stores, storeItems, storeItemsStats, companyBranches] = await Promise.all([
-          StoresApi.getStores.call({}),
-          StoreItemsApi.getStoreItems.call({}),
-          StoreItemsApi.getStats.call({ date_to: dayOf(current) }),
-          dispatch('storesStore/fetchCompanyBranches', {}, { root: true }) as Promise<Branch[]>,
-        ])
-        await dispatch('fetchAdditionalData', { storeItems })
-        const loaded: Loaded = { stores, storeItems, storeItemsStats, companyBranches }
-        return (await dispatch('decorateStores', loaded)) as ListedStore[]
-      }
-      await asking(load(), value => commit('updateField', { path: 'stores', value }))
-      await dispatch('noteOutcome')
-    },
-
-    /** An answer that came too late ends nothing: the newer question is still open. */
-    noteOutcome({ commit }) {
-      const { ready, failure } = asking.state
-      commit('updateField', { path: 'failure', value: failure })
-      if (ready || failure) commit('updateField', { path: 'fetchingData', value: false })
-    },
-
-    /** The names of the crops, which the form of a move asks for. */
-    async fetchAdditionalData({ dispatch }, { storeItems }: { storeItems: readonly StoreItem[] }) {
-      const list = storeItems.flatMap(item => item.crop_id ?? [])
-      await dispatch('storesStore/fetchCropsOptions', { list }, { root: true })
-    },
-
-    decorateStores({ rootGetters }, { stores, storeItems, storeItemsStats, companyBranches }: Loaded): ListedStore[] {
-      const getField = (rootGetters as Record<string, (path: string) => unknown>)['storesStore/getField']!
-      const crops = getField('selectOptions.crops.items') as readonly Option[]
-      const cropName = (id: string) => crops.find(({ value }) => value === id)?.text ?? ''
-      return stores.map(store => {
-        const items = storeItems
-          .filter(item => item.store_id === store._id)
-          .map(item => ({
-            ...withStats(item, storeItemsStats),
-            ...(item.crop_id && { crop: cropName(item.crop_id) }),
-            link: pathTo('storeItem.detail', item._id),
-          }))
-        const link = pathTo('store.detail', store._id)
-        return { ...store, storeItems: items, companyBranches: groupsOf(items, companyBranches), link }
-      })
-    },
-
-    /** Another day: the cards stay, their amounts change. */
-    async updateStoresStats({ state: current, commit, dispatch }) {
-      // a load that is under way would be dropped, and with it what it brings
-      if (current.fetchingData) return void (await dispatch('fetchData'))
-      commit('updateField', { path: 'fetchingData', value: true })
-      await asking(StoreItemsApi.getStats.call({ date_to: dayOf(current) }), stats => {
-        const renewed = (items: ListedItem[]) => items.map(item => withStats(item, stats))
-        const stores = current.stores.map(store => ({
-          ...store,
-          storeItems: renewed(store.storeItems),
-          companyBranches: store.companyBranches.map(group => ({ ...group, storeItems: renewed(group.storeItems) })),
-        }))
-        commit('updateField', { path: 'stores', value: stores })
-      })
-      await dispatch('noteOutcome')
-    },
-  },
+/** What is shown already stays if the server doesn't answer; `failure` then says why. */
+async function fetchData(context: Context): Promise<void> {
+  const { state: current, commit } = context
+  commit('setFetchingData', true)
+  const load = async () => {
+    const [stores, storeItems, storeItemsStats, companyBranches] = await Promise.all([
+      StoresApi.getStores.call({}),
+      StoreItemsApi.getStoreItems.call({}),
+      StoreItemsApi.getStats.call({ date_to: dayOf(current) }),
+      act('storesStore/fetchCompanyBranches'),
+    ])
+    await fetchAdditionalData(context, { storeItems })
+    return decorateStores(context, { stores, storeItems, storeItemsStats, companyBranches })
+  }
+  await asking(load(), stores => commit('setStores', stores))
+  noteOutcome(context)
 }
+
+/** An answer that came too late ends nothing: the newer question is still open. */
+function noteOutcome({ commit }: Context): void {
+  const { ready, failure } = asking.state
+  commit('setFailure', failure)
+  if (ready || failure) commit('setFetchingData', false)
+}
+
+/** The names of the crops, which the form of a move asks for. */
+async function fetchAdditionalData(_: Context, { storeItems }: { storeItems: readonly StoreItem[] }): Promise<void> {
+  await act('storesStore/fetchCropsOptions', { list: storeItems.flatMap(item => item.crop_id ?? []) })
+}
+
+function decorateStores(_: Context, { stores, storeItems, storeItemsStats, companyBranches }: Loaded): ListedStore[] {
+  const { nameOf } = optionNames()
+  return stores.map(store => {
+    const items = storeItems
+      .filter(item => item.store_id === store._id)
+      .map(item => ({
+        ...withStats(item, storeItemsStats),
+        ...(item.crop_id && { crop: nameOf('crops', item.crop_id) }),
+        link: pathTo('storeItem.detail', item._id),
+      }))
+    const link = pathTo('store.detail', store._id)
+    return { ...store, storeItems: items, companyBranches: groupsOf(items, companyBranches), link }
+  })
+}
+
+/** Another day: the cards stay, their amounts change. */
+async function updateStoresStats(context: Context): Promise<void> {
+  const { state: current, commit } = context
+  // a load that is under way would be dropped, and with it what it brings
+  if (current.fetchingData) return fetchData(context)
+  commit('setFetchingData', true)
+  await asking(StoreItemsApi.getStats.call({ date_to: dayOf(current) }), stats => {
+    const renewed = (items: ListedItem[]) => items.map(item => withStats(item, stats))
+    const stores = current.stores.map(store => ({
+      ...store,
+      storeItems: renewed(store.storeItems),
+      companyBranches: store.companyBranches.map(group => ({ ...group, storeItems: renewed(group.storeItems) })),
+    }))
+    commit('setStores', stores)
+  })
+  noteOutcome(context)
+}
+
+const storesListStore = {
+  state,
+  getters: fieldPaths.getters,
+  mutations,
+  actions: { fetchData, updateStoresStats, fetchAdditionalData, decorateStores },
+} satisfies Module<StoresListState, unknown>
 
 export default storesListStore

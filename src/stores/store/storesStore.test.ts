@@ -1,27 +1,25 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { createStore } from 'vuex'
 import { Failure } from '../../platform/data.ts'
 import { setRoad } from '../../platform/methods/method.ts'
-import { mustWork } from './refusals.ts'
-import storesStore, { type StoresState } from './storesStore.ts'
+import { act, stateOf } from '../../platform/store/browser/modules.ts'
+import { freshStores } from '../../platform/testing/browser/freshStores.ts'
+import storesStore from './storesStore.ts'
 
 const route = vi.hoisted(() => ({ name: 'stores.list' }))
 vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/answers.ts')),
   ...(await import('../../platform/store/browser/fieldPaths.ts')),
+  ...(await import('../../platform/store/browser/modules.ts')),
   currentRoute: () => route,
 }))
 
 const fetchData = vi.fn()
-const opened = () =>
-  createStore<{ storesStore: StoresState }>({
-    modules: { storesStore, storesListStore: { namespaced: true, actions: { fetchData } } },
-  })
 
 /** What the server says to a method; a missing answer is a refusal. */
 let answers: Record<string, unknown>
 let calls: [name: string, argument: unknown][]
 beforeEach(() => {
+  freshStores({ storesStore, storesListStore: { actions: { fetchData } } })
   answers = {}
   calls = []
   fetchData.mockClear()
@@ -38,9 +36,8 @@ const wheat = { text: 'Pšenice', value: 'wheat' }
 const rape = { text: 'Řepka', value: 'rape' }
 
 test('lists are asked for once, and for what isn’t known yet', async () => {
-  const store = opened()
-  const fetch = (list?: string[]) => store.dispatch('storesStore/fetchCropsOptions', { ...(list && { list }) })
-  const known = () => store.getters['storesStore/getField']('selectOptions.crops.items') as unknown
+  const fetch = (list?: string[]) => act('storesStore/fetchCropsOptions', { ...(list && { list }) })
+  const known = () => stateOf('storesStore').selectOptions.crops.items
   expect(await fetch([])).toEqual([])
   answers[CROPS] = [wheat]
   expect(await fetch(['wheat'])).toEqual([wheat])
@@ -60,17 +57,15 @@ test('lists are asked for once, and for what isn’t known yet', async () => {
 })
 
 test('a change that went through shows on the page and in the lists, a refused one says why', async () => {
-  const store = opened()
-  const submit = () => store.dispatch('storesStore/submitStoreItem', { storeItem: { name: 'Ledek' } })
-  expect(await submit()).toBe(false)
-  await expect(mustWork(submit())).rejects.toMatchObject({ reason: 'stores.refusals.amount' })
+  const submit = () => act('storesStore/submitStoreItem', { storeItem: { store_id: 'sklad', name: 'Ledek' } })
+  await expect(submit()).rejects.toMatchObject({ reason: 'stores.refusals.amount' })
   expect(fetchData).not.toHaveBeenCalled()
 
   answers = { Orvana_StoreItems_SubmitStoreItem: 'id', Orvana_StoreItems_GetSelectOptions: [{ value: 'id' }] }
-  await store.dispatch('storesStore/fetchStoreItemsOptions')
-  expect(await submit()).toBe(true)
+  await act('storesStore/fetchStoreItemsOptions')
+  await submit()
   expect(fetchData).toHaveBeenCalledOnce()
-  await store.dispatch('storesStore/fetchStoreItemsOptions')
+  await act('storesStore/fetchStoreItemsOptions')
   expect(calls.filter(([name]) => name === 'Orvana_StoreItems_GetSelectOptions')).toHaveLength(2)
-  expect(await store.dispatch('storesStore/fetchStore', { id: 'gone' })).toBeNull()
+  expect(await act('storesStore/fetchStore', { id: 'gone' })).toBeNull()
 })

@@ -1,25 +1,43 @@
-import type { ActionContext, Module } from 'vuex'
-import { OrvApi } from '../../core/data/methodNames.ts'
-import { answered, currentRoute, fieldPaths } from '../../platform/browser.ts'
+import type { Module, MutationTree } from 'vuex'
+import { CompaniesApi } from '../../accounts/data/companies.ts'
+import { act, answered, currentRoute, fieldPaths, type ModuleContext } from '../../platform/browser.ts'
 import { call } from '../../platform/data.ts'
-import type { ItemMove, ItemMoveFilters } from '../data/itemMoves.ts'
+import type { ItemMove } from '../data/itemMoves.ts'
 import { ItemMovesApi } from '../data/itemMovesApi.ts'
-import type { StoreItemFilters } from '../data/storeItemFilters.ts'
 import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { StoresApi } from '../data/stores.ts'
 import { StoreScheduledMoveRulesApi } from '../data/storeScheduledMoveRules.ts'
-import { noteRefusal } from './refusals.ts'
-import { asOption, emptyOptions, localOptions, type Option, serverOptions, type ServerKey } from './selectOptions.ts'
+import {
+  asOption,
+  emptyOptions,
+  localOptions,
+  type Option,
+  type OptionsKey,
+  type ServerKey,
+  type ServerList,
+  serverOptions,
+} from './selectOptions.ts'
 
 const state = () => ({ selectOptions: emptyOptions() })
 export type StoresState = ReturnType<typeof state>
-type Context = ActionContext<StoresState, unknown>
 
-const pageModules: Record<string, string> = {
-  'stores.list': 'storesListStore',
-  'store.detail': 'storeDetailStore',
-  'storeItem.detail': 'storeItemDetailStore',
+const mutations = {
+  ...fieldPaths.mutations,
+  setOptions(now, { key, ...known }: { key: OptionsKey } & Partial<ServerList>) {
+    Object.assign(now.selectOptions[key], known)
+  },
+  setActivityCrops(now, names: readonly string[]) {
+    now.selectOptions.storeItemActivityCrops.items = names
+  },
+} satisfies MutationTree<StoresState>
+type Context = ModuleContext<StoresState, typeof mutations>
+
+const reloading: Partial<Record<string, () => Promise<void>>> = {
+  'stores.list': () => act('storesListStore/fetchData'),
+  'store.detail': () => act('storeDetailStore/fetchData'),
+  'storeItem.detail': () => act('storeItemDetailStore/fetchData'),
 }
+const reloadData = async (): Promise<void> => reloading[String(currentRoute().name)]?.()
 
 /** A failure is noted, and the caller goes on with the fallback. */
 async function read<T, F>(work: Promise<T>, fallback: F): Promise<T | F> {
@@ -27,27 +45,16 @@ async function read<T, F>(work: Promise<T>, fallback: F): Promise<T | F> {
   return found ? found.answer : fallback
 }
 
-/** The caller learns by the answer whether to close his dialog, and by `mustWork` why not. */
-async function changed(work: Promise<unknown>): Promise<boolean> {
-  try {
-    await work
-    return true
-  } catch (failure) {
-    noteRefusal(failure)
-    return false
-  }
-}
-
-const at = (key: string, member: string) => `selectOptions.${key}.${member}`
-
-/** A change of what the server holds; then the page on screen shows it. `renamed` lists are asked for anew. */
+/**
+ * A change of what the server holds; then the page on screen shows it. `renamed` lists are asked for anew. A refusal fails:
+ * whoever asked tells it.
+ */
 const changing =
   <P>(send: (payload: P) => Promise<unknown>, ...renamed: ServerKey[]) =>
-  async ({ commit, dispatch }: Context, payload: P): Promise<boolean> => {
-    if (!(await changed(send(payload)))) return false
-    for (const key of renamed) commit('updateField', { path: at(key, 'allItems'), value: false })
-    await answered(dispatch('reloadData'))
-    return true
+  async ({ commit }: Context, payload: P): Promise<void> => {
+    await send(payload)
+    for (const key of renamed) commit('setOptions', { key, allItems: false })
+    await answered(reloadData())
   }
 
 type Sent<M extends { call(...args: never[]): unknown }> = Parameters<M['call']>[0]
@@ -94,6 +101,13 @@ const changes = {
     'storeItems',
   ),
   deleteItemMove: changing(({ itemMove }: { itemMove: WithId }) => ItemMovesApi.deleteItemMove.call(idOf(itemMove))),
+
+  // the dialog of rules loads its list by itself
+  async submitStoreScheduledMoveRule(_: Context, { storeScheduledMoveRule: rule }: Rule): Promise<void> {
+    await StoreScheduledMoveRulesApi.submitStoreScheduledMoveRule.call(rule)
+  },
+  deleteStoreScheduledMoveRule: (_: Context, { storeScheduledMoveRule: rule }: { storeScheduledMoveRule: WithId }) =>
+    StoreScheduledMoveRulesApi.deleteStoreScheduledMoveRule.call(idOf(rule)),
 }
 
 interface Rule {
@@ -106,83 +120,77 @@ const reading = {
   fetchStores: () => read(StoresApi.getStores.call({}), []),
   fetchStoreItem: async (_: Context, { id }: { id: string }) =>
     (await read(StoreItemsApi.getStoreItems.call({ list: [id] }), []))[0] ?? null,
-  fetchStoreItems(_: Context, { store_id, filters }: { store_id?: string; filters?: StoreItemFilters } = {}) {
-    const asked = { ...(store_id && { store_id }), ...(filters && { filters }) }
-    return read(StoreItemsApi.getStoreItems.call(asked as Sent<typeof StoreItemsApi.getStoreItems>), [])
-  },
+  fetchStoreItems: (_: Context, { store_id, filters }: Sent<typeof StoreItemsApi.getStoreItems> = {}) =>
+    read(StoreItemsApi.getStoreItems.call({ ...(store_id && { store_id }), ...(filters && { filters }) }), []),
   fetchStoreItemsStats: (_: Context, { statsDate }: { statsDate?: Date }) =>
     read(StoreItemsApi.getStats.call({ date_to: statsDate }), undefined),
-  fetchItemMoves: (_: Context, asked: { store_item_id: string; filters?: ItemMoveFilters }) =>
-    read(ItemMovesApi.getItemMoves.call(asked as Sent<typeof ItemMovesApi.getItemMoves>), []),
+  fetchItemMoves: (_: Context, asked: Sent<typeof ItemMovesApi.getItemMoves>) =>
+    read(ItemMovesApi.getItemMoves.call(asked), []),
   fetchStoreScheduledMoveRules: () => read(StoreScheduledMoveRulesApi.getStoreScheduledMoveRules.call({}), []),
   /** The first is the default one. */
-  fetchCompanyBranches: () =>
-    read(call(OrvApi.Users.UserApi.GetCompanies) as Promise<{ _id: string; name?: string }[]>, []),
+  fetchCompanyBranches: () => read(CompaniesApi.getBranches.call(), []),
 }
 
+interface SomeIds {
+  list?: readonly string[]
+}
+/** Asks for all, once, or for ids that aren't known yet; what is known stays first. */
+async function fetchOptions(
+  { state: { selectOptions }, commit }: Context,
+  { key, promise, list }: SomeIds & { key: ServerKey; promise: string },
+): Promise<readonly Option[]> {
+  const known = (id: string) => selectOptions[key].items.some(({ value }) => value === id)
+  if (list ? list.every(known) : selectOptions[key].allItems) return []
+  commit('setOptions', { key, fetching: true })
+  const found = await answered(call(promise, list ? { list } : {}) as Promise<Parameters<typeof asOption>[0][]>)
+  const options = (found?.answer ?? []).map(asOption)
+  if (found && list) {
+    const { items } = selectOptions[key]
+    const added = options.filter(({ value }) => !items.some(item => item.value === value))
+    commit('setOptions', { key, items: [...items, ...added] })
+  } else if (found) commit('setOptions', { key, items: options, allItems: true })
+  commit('setOptions', { key, fetching: false })
+  return found ? selectOptions[key].items : []
+}
+
+type Filling = Record<keyof typeof localOptions, (context: Context) => void> &
+  Record<keyof typeof serverOptions, (context: Context, asked?: SomeIds) => Promise<readonly Option[]>>
 const filling = Object.fromEntries([
   ...Object.entries(localOptions).map(([action, lists]) => [
     action,
     ({ commit }: Context) => {
-      for (const [key, options] of Object.entries(lists as Record<string, () => Option[]>))
-        commit('updateField', { path: at(key, 'items'), value: options() })
+      for (const [key, options] of Object.entries(lists) as [OptionsKey, () => Option[]][])
+        commit('setOptions', { key, items: options() })
     },
   ]),
-  ...Object.entries(serverOptions).map(([action, [key, name]]) => [
+  ...Object.entries(serverOptions).map(([action, [key, promise]]) => [
     action,
-    ({ dispatch }: Context, { list }: { list?: readonly string[] } = {}) =>
-      dispatch('fetchOptions', { key, promise: name, list }),
+    (context: Context, asked?: SomeIds) => fetchOptions(context, { ...asked, key, promise }),
   ]),
-]) as Record<keyof typeof localOptions | keyof typeof serverOptions, (context: Context, asked?: never) => unknown>
+]) as Filling
 
 /** The one place through which the screens of warehouses speak with the server, and the lists that they share. */
-const storesStore: Module<StoresState, unknown> = {
-  namespaced: true,
+const storesStore = {
   state,
-  ...fieldPaths,
+  getters: fieldPaths.getters,
+  mutations,
   actions: {
-    async reloadData({ dispatch }) {
-      const module = pageModules[String(currentRoute().name)]
-      if (module) await dispatch(`${module}/fetchData`, {}, { root: true })
-    },
+    reloadData,
     ...reading,
     ...changes,
-    // the dialog of rules loads its list by itself
-    submitStoreScheduledMoveRule: (_, { storeScheduledMoveRule: rule }: Rule) =>
-      changed(StoreScheduledMoveRulesApi.submitStoreScheduledMoveRule.call(rule)),
-    deleteStoreScheduledMoveRule: (_, { storeScheduledMoveRule: rule }: { storeScheduledMoveRule: WithId }) =>
-      changed(StoreScheduledMoveRulesApi.deleteStoreScheduledMoveRule.call(idOf(rule))),
     ...filling,
+    fetchOptions,
 
     /** The crops that the moves come from, each once. */
-    fetchActivityWithCropsOptions({ commit }, { itemMoves }: { itemMoves: readonly Partial<ItemMove>[] }): string[] {
+    fetchActivityWithCropsOptions(
+      { commit }: Context,
+      { itemMoves }: { itemMoves: readonly Partial<ItemMove>[] },
+    ): string[] {
       const names = [...new Set(itemMoves.flatMap(move => (move.crop_areas ?? []).map(area => area.crop_name)))]
-      commit('updateField', { path: at('storeItemActivityCrops', 'items'), value: names })
+      commit('setActivityCrops', names)
       return names
     },
-
-    /** Asks for all, once, or for ids that aren't known yet; what is known stays first. */
-    async fetchOptions(
-      { state: { selectOptions }, commit },
-      { key, promise, list }: { key: ServerKey; promise: string; list?: readonly string[] },
-    ): Promise<Option[]> {
-      const known = (id: string) => selectOptions[key].items.some(({ value }) => value === id)
-      if (list ? list.every(known) : selectOptions[key].allItems) return []
-      const set = (member: string, value: unknown) => commit('updateField', { path: at(key, member), value })
-      set('fetching', true)
-      const found = await answered(call(promise, list ? { list } : {}) as Promise<Parameters<typeof asOption>[0][]>)
-      const options = (found?.answer ?? []).map(asOption)
-      if (found && list) {
-        const { items } = selectOptions[key]
-        set('items', [...items, ...options.filter(({ value }) => !items.some(item => item.value === value))])
-      } else if (found) {
-        set('allItems', true)
-        set('items', options)
-      }
-      set('fetching', false)
-      return found ? selectOptions[key].items : []
-    },
   },
-}
+} satisfies Module<StoresState, unknown>
 
 export default storesStore

@@ -50,13 +50,13 @@ export function useStoreUnderPointer() {
   }
 }
 
-export interface Placed {
+export interface OrderedRecord {
   _id: string
   order: number
 }
 
 /** The list with one entry put elsewhere, and the places that have to be written: only those that changed. */
-export function reordered<T extends Placed>(entries: readonly T[], from: number, to: number) {
+export function reordered<T extends OrderedRecord>(entries: readonly T[], from: number, to: number) {
   const next = [...entries]
   next.splice(to, 0, ...next.splice(from, 1))
   const order = next.flatMap(({ _id, order: place }, i) => (place === i ? [] : [{ _id, order: i }]))

@@ -1,7 +1,6 @@
 // A page for builders, no part of the program: every widget in its states.
 // node_modules/.bin/vite --config src/widgets/page/vite.config.ts
 import { createApp } from 'vue'
-import { createStore } from 'vuex'
 import {
   addAreas,
   type Area,
@@ -10,6 +9,7 @@ import {
   openRouter,
   startMirror,
   startSession,
+  store,
   whenNeeded,
 } from '../../platform/browser.ts'
 import { addTexts } from '../../platform/data.ts'
@@ -37,7 +37,7 @@ addAreas([
   },
 ])
 const router = openRouter()
-const store = createStore({ modules: { baseStore: { namespaced: true, state: { loading: false } } } })
+store.registerModule('baseStore', { namespaced: true, state: { loading: false } })
 for (const [name, load] of Object.entries(stores ?? {})) store.registerModule(name, (await load()).default)
 
 const app = createApp(WidgetsPage).use(createKit()).use(router).use(store)

@@ -1,20 +1,25 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { createStore } from 'vuex'
 import { addTexts } from '../../platform/data.ts'
 import { setRoad } from '../../platform/methods/method.ts'
-import store, { type FilterSetsState } from './filterSetsStore.ts'
+import { act, stateOf } from '../../platform/store/browser/modules.ts'
+import { freshStores } from '../../platform/testing/browser/freshStores.ts'
+import filterSetsStore, { type FilterSetsState } from './filterSetsStore.ts'
 
 const answers = vi.hoisted(() => new Map<string, unknown>())
-vi.mock('../../platform/browser.ts', () => ({ subscribeByName: vi.fn() }))
+vi.mock('../../platform/browser.ts', async () => ({
+  ...(await import('../../platform/store/browser/answers.ts')),
+  ...(await import('../../platform/store/browser/modules.ts')),
+  subscribeByName: vi.fn(),
+}))
 vi.mock('../../platform/data.ts', async original => ({
   ...(await original<object>()),
   call: (name: string) =>
     answers.has(name) ? Promise.resolve(answers.get(name)) : Promise.reject(new Error('The server is away')),
 }))
 
-const opened = () => createStore<{ filterSetsStore: FilterSetsState }>({ modules: { filterSetsStore: store } })
 beforeEach(() => {
   answers.clear()
+  freshStores({ filterSetsStore })
   vi.spyOn(console, 'error').mockImplementation(() => {})
   addTexts('cs', {
     'widgets.filters.allCustomers': 'Všechny podniky',
@@ -25,7 +30,8 @@ beforeEach(() => {
   })
 })
 
-test.each<[string, string, keyof FilterSetsState, unknown, unknown]>([
+type Question = 'getCustomers' | 'getCustomersCid' | 'getActivityTypes' | 'getDepartments'
+test.each<[Question, string, keyof FilterSetsState, unknown, unknown]>([
   [
     'getCustomers',
     'Orvana_Fields_GetCustomers',
@@ -66,27 +72,24 @@ test.each<[string, string, keyof FilterSetsState, unknown, unknown]>([
   ],
 ])('%s asks %s', async (action, method, member, answer, choices) => {
   answers.set(method, answer)
-  const page = opened()
-  await page.dispatch(`filterSetsStore/${action}`)
-  expect(page.state.filterSetsStore[member]).toEqual(choices)
+  await act(`filterSetsStore/${action}`)
+  expect(stateOf('filterSetsStore')[member]).toEqual(choices)
 })
 
 test('choices stay as they were when the server is away, and a refused set gives nothing', async () => {
-  const page = opened()
-  await page.dispatch('filterSetsStore/getCustomers')
-  expect(page.state.filterSetsStore.customers).toEqual([])
+  await act('filterSetsStore/getCustomers')
+  expect(stateOf('filterSetsStore').customers).toEqual([])
   setRoad(() => Promise.reject(new Error('refused')))
-  expect(await page.dispatch('filterSetsStore/saveFilterSet', { title: 'Jaro' })).toBeUndefined()
+  expect(await act('filterSetsStore/saveFilterSet', { title: 'Jaro' })).toBeUndefined()
 })
 
 test('a chosen set fills the filters, and they go back without it', async () => {
-  const page = opened()
-  const unfiltered = { ...page.state.filterSetsStore.filters }
-  await page.dispatch('filterSetsStore/setFilterSet', { _id: 'a', title: 'Jaro', filters: { customer: 'Agro' } })
-  expect(page.state.filterSetsStore).toMatchObject({
+  const unfiltered = { ...stateOf('filterSetsStore').filters }
+  await act('filterSetsStore/setFilterSet', { _id: 'a', title: 'Jaro', filters: { customer: 'Agro' } })
+  expect(stateOf('filterSetsStore')).toMatchObject({
     filterSetTitle: 'Jaro',
     filters: { customer: 'Agro', machine: '-1' },
   })
-  await page.dispatch('filterSetsStore/resetFilters')
-  expect(page.state.filterSetsStore.filters).toEqual(unfiltered)
+  await act('filterSetsStore/resetFilters')
+  expect(stateOf('filterSetsStore').filters).toEqual(unfiltered)
 })

@@ -1,9 +1,9 @@
 import { effectScope, watchEffect } from 'vue'
-import type { Module } from 'vuex'
+import type { Module, MutationTree } from 'vuex'
 import { getUserName } from '../../accounts/data/userNames.ts'
 import { Users } from '../../accounts/data/users.ts'
-import { kept } from '../../machines/data/ownership.ts'
-import { subscribeByName } from '../../platform/browser.ts'
+import { notDeleted } from '../../machines/data/ownership.ts'
+import { act, type ModuleContext, put, subscribeByName } from '../../platform/browser.ts'
 import { call, collections, Failure, t } from '../../platform/data.ts'
 import { inputTypes } from '../../core/data/tables/inputTypes.ts'
 // declares questions that are asked by name below
@@ -38,12 +38,6 @@ const state = () => ({
 })
 export type FilterSetsState = ReturnType<typeof state>
 
-/** Puts what is committed in its place in the state. */
-const set =
-  <K extends keyof FilterSetsState>(member: K) =>
-  (to: FilterSetsState, value: FilterSetsState[K]) =>
-    void (to[member] = value)
-
 /** The list of choices stays as it was when its question fails. */
 async function ask<Answer>(method: string, use: (answer: Answer) => void, ...args: unknown[]): Promise<void> {
   try {
@@ -57,29 +51,32 @@ async function ask<Answer>(method: string, use: (answer: Answer) => void, ...arg
 
 let machinesAreFollowed = false
 
-const filterSetsStore: Module<FilterSetsState, unknown> = {
+const mutations = {
+  [type.SET_FILTER_SET]: put('filterSet'),
+  [type.SET_FILTER_SET_TITLE]: put('filterSetTitle'),
+  [type.SET_FILTERS]: put('filters'),
+  [type.SET_CUSTOMERS]: put('customers'),
+  [type.SET_DEPARTMENTS]: put('departments'),
+  [type.SET_CUSTOMERS_CID]: put('customersCid'),
+  [type.SET_ACTIVITY_TYPES]: put('activityTypes'),
+  [type.SET_CUSTOM_OBJECT_TYPES]: put('customObjectTypes'),
+  [type.SET_MACHINES]: put('machines'),
+  [type.SET_FIELDS]: put('fields'),
+  [type.SET_USERS]: put('users'),
+  [type.SET_INPUT_TYPES]: put('inputTypes'),
+  [type.SET_CUSTOM_OBJECTS]: put('customObjects'),
+  [type.SET_DISTRICTS]: put('districts'),
+  [type.SET_FIELD_SEARCH_DIALOG_SHOW]: (to, show: boolean) => void (to.fieldSearchDialog.show = show),
+  [type.SET_RESET_FIELDS]: to => void (to.filters = { ...to.filters, fields: [] }),
+} satisfies MutationTree<FilterSetsState>
+type Context = ModuleContext<FilterSetsState, typeof mutations>
+
+const filterSetsStore = {
   namespaced: true,
   state,
-  mutations: {
-    [type.SET_FILTER_SET]: set('filterSet'),
-    [type.SET_FILTER_SET_TITLE]: set('filterSetTitle'),
-    [type.SET_FILTERS]: set('filters'),
-    [type.SET_CUSTOMERS]: set('customers'),
-    [type.SET_DEPARTMENTS]: set('departments'),
-    [type.SET_CUSTOMERS_CID]: set('customersCid'),
-    [type.SET_ACTIVITY_TYPES]: set('activityTypes'),
-    [type.SET_CUSTOM_OBJECT_TYPES]: set('customObjectTypes'),
-    [type.SET_MACHINES]: set('machines'),
-    [type.SET_FIELDS]: set('fields'),
-    [type.SET_USERS]: set('users'),
-    [type.SET_INPUT_TYPES]: set('inputTypes'),
-    [type.SET_CUSTOM_OBJECTS]: set('customObjects'),
-    [type.SET_DISTRICTS]: set('districts'),
-    [type.SET_FIELD_SEARCH_DIALOG_SHOW]: (to, show: boolean) => void (to.fieldSearchDialog.show = show),
-    [type.SET_RESET_FIELDS]: to => void (to.filters = { ...to.filters, fields: [] }),
-  },
+  mutations,
   actions: {
-    async saveFilterSet(_, given: GivenFilterSet): Promise<Partial<FilterSet> | undefined> {
+    async saveFilterSet(_: Context, given: GivenFilterSet): Promise<Partial<FilterSet> | undefined> {
       try {
         return await FilterSetsApi.createOrUpdateFilterSet.call(given)
       } catch (failure) {
@@ -87,22 +84,24 @@ const filterSetsStore: Module<FilterSetsState, unknown> = {
         return undefined
       }
     },
-    async removeFilterSet(_, _id: string) {
+    async removeFilterSet(_: Context, _id: string) {
       await FilterSetsApi.removeFilterSet.call({ _id }).catch(console.error)
     },
 
-    getCustomers: ({ commit }) =>
+    getCustomers: ({ commit }: Context) =>
       ask<string[]>('Orvana_Fields_GetCustomers', names => {
         if (!names.length) return
         const all = { label: t('widgets.filters.allCustomers'), value: ALL }
         commit(type.SET_CUSTOMERS, [all, ...names.map(name => ({ label: name, value: name }))])
       }),
-    async getDepartments({ commit }) {
+    async getDepartments({ commit }: Context) {
       const asked = { page: 1, itemsPerPage: 0, sortBy: ['name'], sortDesc: [false], totalItems: 0 }
-      const { items } = (await call('Orvana_Departments_FindDepartmentsByFilters', asked)) as { items: object[] }
+      const { items } = (await call('Orvana_Departments_FindDepartmentsByFilters', asked)) as {
+        items: FilterSetsState['departments']
+      }
       commit(type.SET_DEPARTMENTS, [{ name: t('widgets.filters.allDepartments'), _id: ALL }, ...items])
     },
-    getCustomersCid: ({ commit }) =>
+    getCustomersCid: ({ commit }: Context) =>
       ask<{ name: string; cid?: string }[]>('Orvana_Fields_GetCustomersCid', customers =>
         commit(
           type.SET_CUSTOMERS_CID,
@@ -112,30 +111,34 @@ const filterSetsStore: Module<FilterSetsState, unknown> = {
           })),
         ),
       ),
-    getActivityTypes: ({ commit }) =>
+    getActivityTypes: ({ commit }: Context) =>
       ask<Choice[]>('Orvana_Activities_GetActivityTypesOptions', options => {
         const all = { label: t('packages.ui-vue-store.components.filterSetsStore.labels.all'), value: ALL }
         const known = options.filter(({ value }) => value !== 'scout_undecided')
         commit(type.SET_ACTIVITY_TYPES, [all, ...known.map(option => ({ ...option, label: t(option.value) }))])
       }),
-    getFields: ({ commit }) =>
+    getFields: ({ commit }: Context) =>
       ask<object[]>('Orvana_Fields_GetFieldsForSelect', fields => commit(type.SET_FIELDS, fields)),
-    getCustomObjectTypes: ({ commit }) =>
+    getCustomObjectTypes: ({ commit }: Context) =>
       ask<object[]>('Orvana_CustomObjects_GetCustomObjectTypes', types => commit(type.SET_CUSTOM_OBJECT_TYPES, types)),
-    getCustomObjects: ({ commit }) =>
-      ask<object[]>('Orvana_CustomObjects_GetCustomObjects', objects => commit(type.SET_CUSTOM_OBJECTS, objects)),
-    getDistricts: ({ commit }) =>
-      ask<object[]>('Orvana_EagriDistricts_GetDistricts', districts => commit(type.SET_DISTRICTS, districts)),
-    getInputTypes: ({ commit }) => commit(type.SET_INPUT_TYPES, inputTypes()),
-    getUsers({ commit }) {
+    getCustomObjects: ({ commit }: Context) =>
+      ask<FilterSetsState['customObjects']>('Orvana_CustomObjects_GetCustomObjects', objects =>
+        commit(type.SET_CUSTOM_OBJECTS, objects),
+      ),
+    getDistricts: ({ commit }: Context) =>
+      ask<FilterSetsState['districts']>('Orvana_EagriDistricts_GetDistricts', districts =>
+        commit(type.SET_DISTRICTS, districts),
+      ),
+    getInputTypes: ({ commit }: Context) => commit(type.SET_INPUT_TYPES, inputTypes()),
+    getUsers({ commit }: Context) {
       const people = Users.find().frozen()
       commit(
         type.SET_USERS,
         people.map(person => ({ label: getUserName(person), value: person._id })),
       )
     },
-    getMachines({ commit }) {
-      const machines = collections.get('Kelmora.Machines')?.find(kept, { sort: { order: 1, name: 1 } })
+    getMachines({ commit }: Context) {
+      const machines = collections.get('Kelmora.Machines')?.find(notDeleted, { sort: { order: 1, name: 1 } })
       if (!machines || machinesAreFollowed) return
       machinesAreFollowed = true
       subscribeByName('Orvana_Machines_All', [])
@@ -150,20 +153,20 @@ const filterSetsStore: Module<FilterSetsState, unknown> = {
     },
 
     /** Chooses a saved set of activity filters and brings them in line with it; null chooses none. */
-    setFilterSet({ commit }, chosen: FilterSet | null) {
+    setFilterSet({ commit }: Context, chosen: FilterSet | null) {
       commit(type.SET_FILTER_SET, chosen)
       commit(type.SET_FILTER_SET_TITLE, chosen?.title ?? '')
       if (chosen) commit(type.SET_FILTERS, { ...noActivityFilters(), ...withFreshDates(chosen.filters ?? {}) })
     },
-    resetFilterSet({ dispatch }) {
-      return dispatch('setFilterSet', null)
+    async resetFilterSet(_: Context): Promise<void> {
+      await act('filterSetsStore/setFilterSet', null)
     },
-    resetFilters({ commit }) {
+    resetFilters({ commit }: Context) {
       commit(type.SET_FILTERS, noActivityFilters() satisfies Filters)
     },
-    openFieldSearchDialog: ({ commit }) => commit(type.SET_FIELD_SEARCH_DIALOG_SHOW, true),
-    closeFieldSearchDialog: ({ commit }) => commit(type.SET_FIELD_SEARCH_DIALOG_SHOW, false),
+    openFieldSearchDialog: ({ commit }: Context) => commit(type.SET_FIELD_SEARCH_DIALOG_SHOW, true),
+    closeFieldSearchDialog: ({ commit }: Context) => commit(type.SET_FIELD_SEARCH_DIALOG_SHOW, false),
   },
-}
+} satisfies Module<FilterSetsState, unknown>
 
 export default filterSetsStore

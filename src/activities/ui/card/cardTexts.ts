@@ -7,10 +7,10 @@ import { FieldsGroups } from '../../../fields/data/fieldsGroups.ts'
 import { t } from '../../../platform/data.ts'
 import { StoreItems } from '../../../stores/data/storeItems.ts'
 import type { Activity } from '../../data/activities.ts'
+import { nameOfField } from '../../data/fieldName.ts'
 import type { ActivityInput } from '../../data/joinedInputs.ts'
 import { stallTypes } from '../../data/tables/stallTypes.ts'
 import { typeOfWork } from '../../data/typesOfWork.ts'
-import { nameOfField } from '../work.ts'
 
 // A work in the few words that its card has room for.
 
@@ -19,14 +19,14 @@ const amount = (value: number | null | undefined, unit: string | null | undefine
 const joined = (parts: readonly (string | null | undefined | false)[], between = ' ') =>
   parts.filter(Boolean).join(between)
 
-export interface Place {
+export interface LandText {
   /** "z", "na" … */
   before: string
   names: string
 }
 
 /** "na Za humny, U Křížku a 3 další"; between a yard and fields "mezi Dvůr ↔ Za humny". */
-export function placeOf(work: Activity): Place | undefined {
+export function placeOf(work: Activity): LandText | undefined {
   const { activity_type, land_areas = [], land_areas_groups = [], custom_objects = [] } = work
   const objects = joined(
     custom_objects.map(({ name }) => name),

@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
+import { act } from '../../../platform/browser.ts'
 import { feedback } from '../../../widgets/offers.ts'
-import { dispatch } from '../work.ts'
 
 /** Which crop is edited beside a form of works; `<Fields_crop_form_modal v-bind="crops.dialog" />` shows it. */
 export function useCropEditing() {
@@ -9,7 +9,7 @@ export function useCropEditing() {
   function done() {
     crop.value = undefined
     // what has been typed into the form stays
-    void dispatch('loadActivityCropInfo')
+    void act('activitiesStore/loadActivityCropInfo')
   }
   return {
     get dialog() {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { effectScope } from 'vue'
-import { useOnlyForm } from './onlyForm.ts'
+import { useOnlyForm } from './firstMountedForm.ts'
 
 test('of a page and a dialog over it one shows the form, and the other once it is alone', () => {
   const [page, dialog] = [effectScope(), effectScope()]

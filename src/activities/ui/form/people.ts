@@ -1,5 +1,5 @@
 import { Users } from '../../../accounts/data/users.ts'
-import { store } from '../../../platform/browser.ts'
+import { stateOf } from '../../../platform/browser.ts'
 
 interface Option {
   label: string
@@ -8,6 +8,6 @@ interface Option {
 
 /** Who can be chosen for a work. Whoever has left stays named in the work that he did, and is given no other. */
 export function offeredPeople(named: readonly (string | null | undefined)[]): Option[] {
-  const { companyUsers = [] } = (store.state as { baseStore?: { companyUsers: Option[] } }).baseStore ?? {}
+  const { companyUsers } = stateOf('baseStore')
   return companyUsers.filter(({ value }) => named.includes(value) || !Users.findOne(value)?.deleted)
 }

@@ -6,9 +6,9 @@ import { failureText } from '../../../platform/browser.ts'
 import { t, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
 import { $dialog } from '../../../shell/offers.ts'
 import { feedback } from '../../../widgets/offers.ts'
+import { nameOfField } from '../../data/fieldName.ts'
 import { daysOfSown, leavesField } from '../../data/sownCrop.ts'
 import type { WorkingCopy } from '../../store/workingCopy.ts'
-import { nameOfField } from '../work.ts'
 
 /** What a new work has sown, as far as one crop was sown and is not merely planned. */
 function sowingIn({ _id, done, from_date: day, inputs = [], land_areas = [] }: WorkingCopy) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { comeAbove, withoutThem } from './newcomers.ts'
+import { comeAbove, withoutThem } from './newActivities.ts'
 
 test.each([
   ['a new one on top', 'nab', 1],

@@ -1,5 +1,5 @@
 import { nextTick, onScopeDispose, readonly, ref, type Ref, shallowRef, watch } from 'vue'
-import { comeAbove, withoutThem } from './newcomers.ts'
+import { comeAbove, withoutThem } from './newActivities.ts'
 
 const RETRY = 100
 /** A tap is over only when what was tapped has had its turn. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { beginningOf, movedTo, newWork, stepOf } from './beginning.ts'
+import { beginningOf, movedTo, newWork, stepOf } from './newActivitySteps.ts'
 
 const at = (params: object, query: object = {}) => beginningOf({ params: { ...params }, query: { ...query } })
 

@@ -1,12 +1,12 @@
 import { goBack, goInstead, pathFor } from '../../../platform/browser.ts'
 import { firstOpen } from '../../../shell/offers.ts'
 
-interface Place {
+interface HistoryStep {
   position: number
   /** Where somebody came from within the program. */
   back: string | null
 }
-const place = () => (history.state ?? { position: 0, back: null }) as Place
+const place = () => (history.state ?? { position: 0, back: null }) as HistoryStep
 
 /** Leads out of a page over all the steps that were made in it; to be called when the page begins. */
 export function wayBack(listRoute: string) {

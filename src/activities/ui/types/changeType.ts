@@ -1,13 +1,14 @@
+import { act } from '../../../platform/browser.ts'
 import { usualInputs } from '../../store/workingCopy.ts'
-import { dispatch, work } from '../work.ts'
+import { editedActivity } from '../editedActivity.ts'
 
 /** Turns the work that is being written into another kind; what has been filled in stays as far as that has a place for it. */
 export function changeType(newType: string): void {
-  const oldType = work().activity_type
+  const oldType = editedActivity().activity_type
   if (newType === oldType) return
-  work().activity_type = newType
-  void dispatch('handleActivityTypeChange', { newType, oldType })
-  const { inputs = [] } = work()
+  editedActivity().activity_type = newType
+  void act('activitiesStore/handleActivityTypeChange', { newType, oldType })
+  const { inputs = [] } = editedActivity()
   if (!inputs.some(input => input.input_id || input.livestock?.feeding_category_id))
-    work().inputs = usualInputs(newType)
+    editedActivity().inputs = usualInputs(newType)
 }

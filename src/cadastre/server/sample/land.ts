@@ -2,9 +2,9 @@ import type { Polygon, Position } from 'geojson'
 import { orProj4 } from '../../../core/data/geometry/index.ts'
 
 /** Metres east and north of the village green. */
-type Place = readonly [east: number, north: number]
+type MetresFromGreen = readonly [east: number, north: number]
 /** Corners in their order; never hollow, so that a line cuts it in two. */
-type Land = readonly Place[]
+type Land = readonly MetresFromGreen[]
 
 export type Use = 'field' | 'meadow' | 'forest' | 'water' | 'way' | 'building' | 'garden'
 export interface Piece {
@@ -20,7 +20,7 @@ export function chances(seed: number): () => number {
   return () => (state = (state * 48_271) % 2_147_483_647) / 2_147_483_647
 }
 
-const middleOf = (land: Land): Place => [
+const middleOf = (land: Land): MetresFromGreen => [
   land.reduce((sum, [east]) => sum + east, 0) / land.length,
   land.reduce((sum, [, north]) => sum + north, 0) / land.length,
 ]
@@ -29,16 +29,16 @@ const squareMetres = (land: Land): number =>
   Math.abs(land.reduce((sum, [x, y], i) => sum + x * land.at(i - 1)![1] - y * land.at(i - 1)![0], 0)) / 2
 
 /** What lies up to so many metres in a direction, and what lies beyond. Both get the very same corners on the cut. */
-function cut(land: Land, [x, y]: Place, far: number): [Land, Land] {
-  const beyond = ([east, north]: Place) => east * x + north * y - far
-  const [near, rest]: [Place[], Place[]] = [[], []]
+function cut(land: Land, [x, y]: MetresFromGreen, far: number): [Land, Land] {
+  const beyond = ([east, north]: MetresFromGreen) => east * x + north * y - far
+  const [near, rest]: [MetresFromGreen[], MetresFromGreen[]] = [[], []]
   land.forEach((corner, i) => {
     const next = land[(i + 1) % land.length]!
     const [here, there] = [beyond(corner), beyond(next)]
     ;(here <= 0 ? near : rest).push(corner)
     if (here <= 0 === there <= 0) return
     const share = here / (here - there)
-    const met: Place = [corner[0] + (next[0] - corner[0]) * share, corner[1] + (next[1] - corner[1]) * share]
+    const met: MetresFromGreen = [corner[0] + (next[0] - corner[0]) * share, corner[1] + (next[1] - corner[1]) * share]
     near.push(met)
     rest.push(met)
   })
@@ -46,11 +46,11 @@ function cut(land: Land, [x, y]: Place, far: number): [Land, Land] {
 }
 
 interface Extent {
-  direction: Place
+  direction: MetresFromGreen
   from: number
   length: number
 }
-function extent(land: Land, direction: Place): Extent {
+function extent(land: Land, direction: MetresFromGreen): Extent {
   const along = land.map(([x, y]) => x * direction[0] + y * direction[1])
   const from = Math.min(...along)
   return { direction, from, length: Math.max(...along) - from }
@@ -65,13 +65,13 @@ function extents(land: Land): [Extent, Extent] {
   return one.length > other.length ? [one, other] : [other, one]
 }
 
-const turned = ([x, y]: Place, angle: number): Place => [
+const turned = ([x, y]: MetresFromGreen, angle: number): MetresFromGreen => [
   x * Math.cos(angle) - y * Math.sin(angle),
   x * Math.sin(angle) + y * Math.cos(angle),
 ]
 
 /** A patch has its middle, width and height. */
-const inPatch = ([x, y]: Place, [east, north, width, height]: readonly [number, number, number, number]) =>
+const inPatch = ([x, y]: MetresFromGreen, [east, north, width, height]: readonly [number, number, number, number]) =>
   Math.hypot((x - east) / (width / 2), (y - north) / (height / 2)) < 1
 
 const village = [0, 0, 620, 430] as const
@@ -146,10 +146,10 @@ export function divided(whole: Land, seed: number, widthOfStrips: number): Piece
 }
 
 /** Straight lines stay straight, so what shares an edge here does so on the map. */
-export function onMap(green: Place): (land: Land) => Polygon {
+export function onMap(green: MetresFromGreen): (land: Land) => Polygon {
   const placeAt = (east: number, north: number) => orProj4.jstskToWgs84(green[1] + north, green[0] + east)
   const [middle, east, north] = [placeAt(0, 0), placeAt(1000, 0), placeAt(0, 1000)]
-  const along = (axis: 'lng' | 'lat', [x, y]: Place) => {
+  const along = (axis: 'lng' | 'lat', [x, y]: MetresFromGreen) => {
     const value = middle[axis] + ((east[axis] - middle[axis]) * x + (north[axis] - middle[axis]) * y) / 1000
     return Math.round(value * 1e8) / 1e8
   }

@@ -3,10 +3,10 @@ import { centerOfMass } from '@turf/center-of-mass'
 import type { Point, Position } from 'geojson'
 import { union } from './clip.ts'
 import { squareMetres } from './ellipsoid.ts'
-import { type Given, partsOf } from './shapes.ts'
+import { type AnyGeometry, partsOf } from './shapes.ts'
 
 /** Where a field's label goes: its centre of mass, or the widest place of a field that bends around its centre. */
-export function findFieldLabelPosition(given: Given): Point | null {
+export function findFieldLabelPosition(given: AnyGeometry): Point | null {
   const land = union(given) // the map leaves its rings open
   if (!land.coordinates.length) return null
   const centre = centerOfMass(land).geometry
@@ -16,7 +16,7 @@ export function findFieldLabelPosition(given: Given): Point | null {
 }
 
 /** The middle of the longest run from west to east, on a few parallels through the largest part. */
-function widestPlace(land: Given): Position | null {
+function widestPlace(land: AnyGeometry): Position | null {
   const [largest] = partsOf(land).sort((one, other) => squareMetres(other) - squareMetres(one))
   const rings = largest?.coordinates ?? []
   const latitudes = (rings[0] ?? []).map(([, latitude = 0]) => latitude)

@@ -9,7 +9,7 @@ import {
   PolyTree64,
 } from 'clipper2-ts'
 import type { Position } from 'geojson'
-import { type Given, type Land, landOf, polygonsOf } from './shapes.ts'
+import { type AnyGeometry, type Land, landOf, polygonsOf } from './shapes.ts'
 
 /**
  * Corners lie on a grid of 0.2 mm, on which joining and cutting is exact. It is counted from the middle of the country,
@@ -25,20 +25,20 @@ const leastArea = 3e6
  * The library counts the first land apart from the others: of an outline that crosses itself one part runs the other way
  * round, and would cancel out what it lies on.
  */
-export function union(...lands: Given[]): Land {
+export function union(...lands: AnyGeometry[]): Land {
   const [first = [], ...others] = lands.map(pathsOf)
   return combine(ClipType.Union, first, others.flat())
 }
 
-export function difference(land: Given, ...cutOut: Given[]): Land {
+export function difference(land: AnyGeometry, ...cutOut: AnyGeometry[]): Land {
   return combine(ClipType.Difference, pathsOf(land), cutOut.flatMap(pathsOf))
 }
 
-export function intersect(one: Given, other: Given): Land {
+export function intersect(one: AnyGeometry, other: AnyGeometry): Land {
   return combine(ClipType.Intersection, pathsOf(one), pathsOf(other))
 }
 
-export function exclusive(one: Given, other: Given): Land {
+export function exclusive(one: AnyGeometry, other: AnyGeometry): Land {
   return combine(ClipType.Xor, pathsOf(one), pathsOf(other))
 }
 
@@ -69,7 +69,7 @@ function clipper(subject: Paths64, clip: Paths64): Clipper64 {
 }
 
 /** Outlines run counter-clockwise, holes clockwise, whichever way they were drawn. */
-export function pathsOf(land: Given): Paths64 {
+export function pathsOf(land: AnyGeometry): Paths64 {
   return polygonsOf(land).flatMap(([outline = [], ...holes]) => {
     const around = solid(outline)
     const cutOut = holes.flatMap(solid)

@@ -1,6 +1,6 @@
 import type { Polygon, Position } from 'geojson'
 import { jtsk_to_wgs, orProj4 } from './national.ts'
-import { geoJsonPolygonToLatLngLit, type LatLngLit } from './positions.ts'
+import { geoJsonPolygonToLatLngLit, type Place } from './positions.ts'
 import { coordsEqual, isClockwiseLatLngLit } from './rings.ts'
 import type { Land } from './shapes.ts'
 
@@ -18,13 +18,13 @@ export const EagriGeometry = {
   wgs84GeoJsonToLatLngGeometry: geoJsonPolygonToLatLngLit,
 
   /** Rings of a single polygon. */
-  geometryToWgsGeometryOld(wkt: string): LatLngLit[][] {
+  geometryToWgsGeometryOld(wkt: string): Place[][] {
     const land = EagriGeometry.jstskWktToWgs84GeoJson(wkt)
     return land.type === 'Polygon' ? geoJsonPolygonToLatLngLit(land) : []
   },
 
   /** Turns holes clockwise, in the list itself, so that the map draws them as holes. */
-  checkDirection(rings: LatLngLit[][]): LatLngLit[][] {
+  checkDirection(rings: Place[][]): Place[][] {
     for (const hole of rings.slice(1)) if (!isClockwiseLatLngLit(hole)) hole.reverse()
     return rings
   },
@@ -32,7 +32,7 @@ export const EagriGeometry = {
   /** One outline with its holes, in spite of the name. */
   wgsGeometryToMultiPolygon2(rings: unknown): Polygon | undefined {
     if (!Array.isArray(rings)) return undefined
-    return { type: 'Polygon', coordinates: (rings as LatLngLit[][]).map(createPolygon) }
+    return { type: 'Polygon', coordinates: (rings as Place[][]).map(createPolygon) }
   },
 
   createPolygon,
@@ -40,7 +40,7 @@ export const EagriGeometry = {
   jtsk_to_wgs,
 }
 
-function createPolygon(ring: readonly LatLngLit[]): Position[] {
+function createPolygon(ring: readonly Place[]): Position[] {
   const positions = ring.map(({ lat, lng }): Position => [lng, lat])
   const [first, last] = [positions[0], positions.at(-1)]
   return first && last && !coordsEqual(first, last) ? [...positions, [...first]] : positions

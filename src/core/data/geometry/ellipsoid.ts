@@ -1,5 +1,5 @@
 import type { Position } from 'geojson'
-import { type Given, polygonsOf } from './shapes.ts'
+import { type AnyGeometry, polygonsOf } from './shapes.ts'
 
 // WGS84
 const semiMajorAxis = 6_378_137
@@ -8,11 +8,11 @@ const eccentricity = Math.sqrt(eccentricitySquared)
 const radians = Math.PI / 180
 
 /** The only measure of land. A sphere would be a third of a percent short: 30 ares on a field of 100 ha. */
-export function hectares(land: Given): number {
+export function hectares(land: AnyGeometry): number {
   return squareMetres(land) / 10_000
 }
 
-export function squareMetres(land: Given): number {
+export function squareMetres(land: AnyGeometry): number {
   return polygonsOf(land).reduce((sum, [outline = [], ...holes]) => {
     const cutOut = holes.reduce((holesSum, hole) => holesSum + ringArea(hole), 0)
     return sum + Math.max(0, ringArea(outline) - cutOut)

@@ -24,17 +24,17 @@ import { difference, exclusive, intersect, union } from './clip.ts'
 import { pointToLineDistance, pointToLineDistance2, pointToLineDistance3 } from './distances.ts'
 import { squareMetres } from './ellipsoid.ts'
 import { convex } from './hull.ts'
-import { featureOf, type Given, type Land, polygonsOf } from './shapes.ts'
+import { featureOf, type AnyGeometry, type Land, polygonsOf } from './shapes.ts'
 import { widen } from './widen.ts'
 
 /** One set of geometry operations for all areas, whichever library does the work. */
 export const oturf = {
   /** Two geometries or features become one feature, or null when nothing is left. */
-  union: (one: Given, other: Given) => featureOf(union(one, other)),
-  difference: (land: Given, cutOut: Given) => featureOf(difference(land, cutOut)),
-  intersect: (one: Given, other: Given) => featureOf(intersect(one, other)),
+  union: (one: AnyGeometry, other: AnyGeometry) => featureOf(union(one, other)),
+  difference: (land: AnyGeometry, cutOut: AnyGeometry) => featureOf(difference(land, cutOut)),
+  intersect: (one: AnyGeometry, other: AnyGeometry) => featureOf(intersect(one, other)),
   /** Many at once: far quicker than one after another. */
-  unionAll: (lands: readonly Given[]) => featureOf(union(...lands)),
+  unionAll: (lands: readonly AnyGeometry[]) => featureOf(union(...lands)),
   /** The same on bare coordinates of a polygon or several. */
   martinez: {
     union: onCoordinates(union),
@@ -86,7 +86,7 @@ export const oturf = {
 
 /** `distance` is in kilometres unless `units` says otherwise, `steps` the corners in a quarter circle. */
 function buffer(
-  given: Given,
+  given: AnyGeometry,
   distance: number,
   { units = 'kilometers', steps }: { units?: Units; steps?: number } = {},
 ) {
@@ -95,7 +95,7 @@ function buffer(
 
 type Coordinates = Position[][] | Position[][][]
 
-function onCoordinates(operation: (one: Given, other: Given) => Land) {
+function onCoordinates(operation: (one: AnyGeometry, other: AnyGeometry) => Land) {
   const land = (coordinates: Coordinates) =>
     ({ type: typeof coordinates[0]?.[0]?.[0] === 'number' ? 'Polygon' : 'MultiPolygon', coordinates }) as Land
   return (one: Coordinates, other: Coordinates): Position[][][] => polygonsOf(operation(land(one), land(other)))

@@ -1,13 +1,13 @@
 import type { Position } from 'geojson'
 import { union } from './clip.ts'
 import { squareMetres } from './ellipsoid.ts'
-import { type Given, polygonsOf } from './shapes.ts'
+import { type AnyGeometry, polygonsOf } from './shapes.ts'
 
 /** Square metres; a crossing that changes less is a tremble of the hand or of the satellite. */
 const noticed = 1
 
 /** The text key of what a farmer has to mend in an outline before it can be a field; undefined if it is sound. */
-export function outlineFault(land: Given): string | undefined {
+export function outlineFault(land: AnyGeometry): string | undefined {
   const polygons = polygonsOf(land)
   if (!polygons.length) return 'common.outline.tooFewPoints'
   if (isTangled(land)) return 'common.outline.crossing'
@@ -33,7 +33,7 @@ const mostCrossings = 20_000
 const mostBeside = 2_000_000
 
 /** Whether the sides of these outlines, taken together, are too entangled to be worked with. */
-export function isTangled(...lands: Given[]): boolean {
+export function isTangled(...lands: AnyGeometry[]): boolean {
   const rings = lands.flatMap(land => polygonsOf(land).flat())
   const sides = rings.flatMap(ring => ring.slice(1).map((to, i) => sideOf(ring[i]!, to)))
   sides.sort((one, other) => one.west - other.west)
@@ -67,4 +67,4 @@ function crossesItself(ring: Position[]): boolean {
   return Math.abs(squareMetres(union(polygon(ring))) - squareMetres(polygon(ring))) > noticed
 }
 
-const polygon = (...coordinates: Position[][]): Given => ({ type: 'Polygon', coordinates })
+const polygon = (...coordinates: Position[][]): AnyGeometry => ({ type: 'Polygon', coordinates })

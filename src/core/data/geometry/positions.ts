@@ -1,43 +1,44 @@
 import type { LineString, Point, Polygon, Position } from 'geojson'
 import type { Land } from './shapes.ts'
 
-export type LatLngLit = { lat: number; lng: number }
+/** A position on earth. */
+export type Place = { lat: number; lng: number }
 /** A position as the map holds it. */
 export type LatLng = { lat(): number; lng(): number }
 /** What the map calls an array of its own; a plain list does as well. */
 export type MapList<T> = { getArray(): T[] } | readonly T[]
-export type MapPath = MapList<LatLng | LatLngLit>
+export type MapPath = MapList<LatLng | Place>
 
 const listOf = <T>(list: MapList<T>): readonly T[] => ('getArray' in list ? list.getArray() : list)
 
-const isPlain = (position: LatLng | LatLngLit): position is LatLngLit => typeof position.lat !== 'function'
+const isPlain = (position: LatLng | Place): position is Place => typeof position.lat !== 'function'
 
-export function googleLatLngToObject(position: LatLng | LatLngLit): LatLngLit {
+export function googleLatLngToObject(position: LatLng | Place): Place {
   return isPlain(position) ? { lat: position.lat, lng: position.lng } : { lat: position.lat(), lng: position.lng() }
 }
 
-export function googleLatLngToArray(position: LatLng | LatLngLit): Position {
+export function googleLatLngToArray(position: LatLng | Place): Position {
   const { lat, lng } = googleLatLngToObject(position)
   return [lng, lat]
 }
 
-export function googleLatLngCollectionToArray<T>(path: MapPath, convert: (position: LatLng | LatLngLit) => T): T[] {
+export function googleLatLngCollectionToArray<T>(path: MapPath, convert: (position: LatLng | Place) => T): T[] {
   return listOf(path).map(position => convert(position))
 }
 
 export function googleLatLngsToArray(paths: MapList<MapPath>): Position[][]
-export function googleLatLngsToArray<T>(paths: MapList<MapPath>, convert: (position: LatLng | LatLngLit) => T): T[][]
+export function googleLatLngsToArray<T>(paths: MapList<MapPath>, convert: (position: LatLng | Place) => T): T[][]
 export function googleLatLngsToArray(
   paths: MapList<MapPath>,
-  convert: (position: LatLng | LatLngLit) => unknown = googleLatLngToArray,
+  convert: (position: LatLng | Place) => unknown = googleLatLngToArray,
 ) {
   return listOf(paths).map(path => googleLatLngCollectionToArray(path, convert))
 }
 
-export const toLatLng = ([lng = NaN, lat = NaN]: Position): LatLngLit => ({ lat, lng })
+export const toLatLng = ([lng = NaN, lat = NaN]: Position): Place => ({ lat, lng })
 
 /** Rings of positions as rings of {lat, lng}. */
-export function polygonCoordinatesToGeometry(rings: readonly Position[][]): LatLngLit[][] {
+export function polygonCoordinatesToGeometry(rings: readonly Position[][]): Place[][] {
   return rings.map(ring => ring.map(toLatLng))
 }
 
@@ -63,9 +64,9 @@ export const mapConversions = {
     type: 'Polygon',
     coordinates: googleLatLngsToArray(paths),
   }),
-  multiLatLngLitToCoords: (rings: readonly LatLngLit[][]) => googleLatLngsToArray(rings),
+  multiLatLngLitToCoords: (rings: readonly Place[][]) => googleLatLngsToArray(rings),
   /** Each ring becomes an outline of its own. */
-  multiLatLngLitToCoords2: (rings: readonly LatLngLit[][]) => googleLatLngsToArray(rings).map(ring => [ring]),
+  multiLatLngLitToCoords2: (rings: readonly Place[][]) => googleLatLngsToArray(rings).map(ring => [ring]),
 
   multiCoordsToPaths: polygonCoordinatesToGeometry,
   /** One path for each polygon, all its rings in a row. */
@@ -80,16 +81,16 @@ export const mapConversions = {
   polygonCoordsToMultipolygonCoords,
 }
 
-export function geoJsonPolygonToLatLngLit(geometry: Polygon): LatLngLit[][]
-export function geoJsonPolygonToLatLngLit(geometry: Land): LatLngLit[][] | LatLngLit[][][]
-export function geoJsonPolygonToLatLngLit(geometry: Land): LatLngLit[][] | LatLngLit[][][] {
+export function geoJsonPolygonToLatLngLit(geometry: Polygon): Place[][]
+export function geoJsonPolygonToLatLngLit(geometry: Land): Place[][] | Place[][][]
+export function geoJsonPolygonToLatLngLit(geometry: Land): Place[][] | Place[][][] {
   return geometry.type === 'Polygon'
     ? polygonCoordinatesToGeometry(geometry.coordinates)
     : geometry.coordinates.map(polygonCoordinatesToGeometry)
 }
 
 /** Cuts positions in a row into rings: a ring ends where its first position comes again. */
-export function polygonCoordsToMultipolygonCoords<T extends LatLngLit | Position>(positions: readonly T[]): T[][] {
+export function polygonCoordsToMultipolygonCoords<T extends Place | Position>(positions: readonly T[]): T[][] {
   const rings: T[][] = []
   let ring: T[] = []
   for (const position of positions) {
@@ -102,7 +103,7 @@ export function polygonCoordsToMultipolygonCoords<T extends LatLngLit | Position
   return ring.length ? [...rings, ring] : rings
 }
 
-function samePlace(one: LatLngLit | Position, other: LatLngLit | Position): boolean {
+function samePlace(one: Place | Position, other: Place | Position): boolean {
   const [a, b] = [one, other].map(place => ('lat' in place ? place : toLatLng(place)))
   return a?.lat === b?.lat && a?.lng === b?.lng
 }

@@ -1,5 +1,5 @@
 import type { Position } from 'geojson'
-import type { LatLngLit } from './positions.ts'
+import type { Place } from './positions.ts'
 import type { Land } from './shapes.ts'
 
 /** Closes every ring and drops empty ones, in the given polygon itself. */
@@ -33,6 +33,6 @@ export function isClockwise(ring: readonly Position[]): boolean {
   return doubled > 0
 }
 
-export function isClockwiseLatLngLit(ring: readonly LatLngLit[]): boolean {
+export function isClockwiseLatLngLit(ring: readonly Place[]): boolean {
   return isClockwise(ring.map(({ lat, lng }) => [lng, lat]))
 }

@@ -4,12 +4,12 @@ import type { Feature, GeoJSON, MultiPolygon, Polygon, Position } from 'geojson'
 export type Land = Polygon | MultiPolygon
 
 /** What the geometry functions take: a geometry or a feature around it; nothing counts as empty. */
-export type Given = GeoJSON | null | undefined
+export type AnyGeometry = GeoJSON | null | undefined
 
 export const noLand = (): Polygon => ({ type: 'Polygon', coordinates: [] })
 
 /** The outlines in any GeoJSON, each as its list of rings; points and lines have none. */
-export function polygonsOf(given: Given): Position[][][] {
+export function polygonsOf(given: AnyGeometry): Position[][][] {
   switch (given?.type) {
     case 'Polygon':
       return given.coordinates.length ? [given.coordinates] : []
@@ -27,7 +27,7 @@ export function polygonsOf(given: Given): Position[][][] {
 }
 
 /** The lines in any GeoJSON; a point is a line of one position. */
-export function linesOf(given: Given): Position[][] {
+export function linesOf(given: AnyGeometry): Position[][] {
   switch (given?.type) {
     case 'Point':
       return [[given.coordinates]]
@@ -55,7 +55,7 @@ export function landOf(polygons: Position[][][]): Land {
 }
 
 /** Each part of the land as an outline of its own. */
-export function partsOf(given: Given): Polygon[] {
+export function partsOf(given: AnyGeometry): Polygon[] {
   return polygonsOf(given).map(coordinates => ({ type: 'Polygon', coordinates }))
 }
 

@@ -4,17 +4,17 @@ import { difference, intersect, union } from './clip.ts'
 import {
   googleLatLngToArray,
   type LatLng,
-  type LatLngLit,
+  type Place,
   mapConversions,
   type MapPath,
   polygonCoordinatesToGeometry,
 } from './positions.ts'
 import { fixLinearRing } from './rings.ts'
-import { type Given, type Land, polygonsOf } from './shapes.ts'
+import { type AnyGeometry, type Land, polygonsOf } from './shapes.ts'
 import { widen } from './widen.ts'
 
 /** Strips of a field that are left out of its cropped area, by their ids. */
-export type Buffers = Record<string, { polygon?: Given; active?: boolean }>
+export type Buffers = Record<string, { polygon?: AnyGeometry; active?: boolean }>
 
 /**
  * Strips around lines and along borders, and what they leave of a field. What "width" means differs: around a track it
@@ -23,7 +23,7 @@ export type Buffers = Record<string, { polygon?: Given; active?: boolean }>
 export const JstsFieldHelpers = {
   /** The width lies on each side of the line. */
   getBufferGeoJsonFromLineCoords: trackStrip,
-  getBufferGeoJsonFromLineLatLngLit: (points: readonly (LatLngLit | null | undefined)[], width?: number) =>
+  getBufferGeoJsonFromLineLatLngLit: (points: readonly (Place | null | undefined)[], width?: number) =>
     trackStrip(
       points.flatMap(point => (point ? [[point.lng, point.lat]] : [])),
       width,
@@ -39,14 +39,14 @@ export const JstsFieldHelpers = {
 
   createJstsPolygonFromFieldWithoutBuffers: withoutBuffers,
   calculateFieldGeometryWithoutBuffers3: withoutBuffers,
-  calculateFieldGeometryWithoutBuffers: (field: { polygon?: Given }, buffers: Buffers, onlyActive?: boolean) =>
+  calculateFieldGeometryWithoutBuffers: (field: { polygon?: AnyGeometry }, buffers: Buffers, onlyActive?: boolean) =>
     polygonsOf(withoutBuffers(field.polygon, buffers, onlyActive)).flatMap(polygonCoordinatesToGeometry),
-  calculateFieldGeometryWithoutBuffers2: (polygon: Given, strips: readonly Given[]): LatLngLit[] =>
+  calculateFieldGeometryWithoutBuffers2: (polygon: AnyGeometry, strips: readonly AnyGeometry[]): Place[] =>
     polygonsOf(difference(polygon, ...strips)).flatMap(rings => polygonCoordinatesToGeometry(rings).flat()),
 
-  union: (one: Given, other: Given): Land => union(one, other),
+  union: (one: AnyGeometry, other: AnyGeometry): Land => union(one, other),
   getFieldBufferPolygon2: intersect,
-  getFieldBufferPolygon: (land: Given, rings: readonly (readonly (LatLng | LatLngLit)[])[]): Land =>
+  getFieldBufferPolygon: (land: AnyGeometry, rings: readonly (readonly (LatLng | Place)[])[]): Land =>
     intersect(land, { type: 'Polygon', coordinates: rings.map(ring => ring.map(googleLatLngToArray)) }),
   /** All geometry here is GeoJSON already. */
   createJstsObject: <T extends GeoJSON>(geometry: T): T => geometry,
@@ -67,17 +67,17 @@ function lineStrip(positions: readonly Position[], width = 3): Land | null {
 }
 
 /** A field narrower than two strips is all strip. */
-function borderStrip(field: Given, width = 3): Land {
+function borderStrip(field: AnyGeometry, width = 3): Land {
   return difference(field, widen(field, width))
 }
 
-function withoutBuffers(field: Given, buffers: Buffers, onlyActive = true): Land {
+function withoutBuffers(field: AnyGeometry, buffers: Buffers, onlyActive = true): Land {
   const cutOut = Object.values(buffers).filter(({ active }) => active || !onlyActive)
   return difference(field, ...cutOut.map(({ polygon }) => polygon))
 }
 
 /** For comparing shapes with one another; land is measured in hectares. */
-function squareDegrees(land: Given): number {
+function squareDegrees(land: AnyGeometry): number {
   const ringArea = (ring: Position[]) => {
     const [startX = 0, startY = 0] = ring[0] ?? []
     const doubled = ring.reduce((sum, [x = 0, y = 0], i) => {

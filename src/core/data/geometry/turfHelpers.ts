@@ -2,9 +2,9 @@ import { findFieldLabelPosition } from './centre.ts'
 import { splitPolygon } from './cut.ts'
 import { hectares } from './ellipsoid.ts'
 import { convex } from './hull.ts'
-import { type LatLngLit, mapConversions, type MapList, type MapPath } from './positions.ts'
+import { type Place, mapConversions, type MapList, type MapPath } from './positions.ts'
 import { isClockwise, isClockwiseLatLngLit } from './rings.ts'
-import type { Given } from './shapes.ts'
+import type { AnyGeometry } from './shapes.ts'
 
 type MapPolygon = { getPaths(): MapList<MapPath> }
 type MapPolyline = { getPath(): MapPath }
@@ -14,11 +14,11 @@ const areaStoreDigits = 4
 
 export const TurfHelpers = {
   /** Hectares, rounded as they are stored. */
-  area(land: Given, digits = areaStoreDigits): number {
+  area(land: AnyGeometry, digits = areaStoreDigits): number {
     return Math.round(hectares(land) * 10 ** digits) / 10 ** digits
   },
 
-  createPolygonFromPoints(points: readonly LatLngLit[], concavity?: number) {
+  createPolygonFromPoints(points: readonly Place[], concavity?: number) {
     return convex({ type: 'MultiPoint', coordinates: points.map(({ lat, lng }) => [lng, lat]) }, { concavity })
   },
 
@@ -34,7 +34,7 @@ export const TurfHelpers = {
   isClockwiseLatLngLit,
 
   /** Its sign tells on which side of the line from `a` to `b` the point lies. */
-  pointToLineSide(p: LatLngLit, a: LatLngLit, b: LatLngLit): number {
+  pointToLineSide(p: Place, a: Place, b: Place): number {
     return (b.lat - a.lat) * (p.lng - a.lng) - (p.lat - a.lat) * (b.lng - a.lng)
   },
 

@@ -2,7 +2,7 @@ import { Clipper, ClipType, EndType, JoinType, type Paths64 } from 'clipper2-ts'
 import type { Position } from 'geojson'
 import { combine, latitudeOf, pathOf, pathsOf, perDegree, union } from './clip.ts'
 import { metresPerDegree } from './ellipsoid.ts'
-import { type Given, type Land, linesOf, partsOf } from './shapes.ts'
+import { type AnyGeometry, type Land, linesOf, partsOf } from './shapes.ts'
 
 /** A long line is widened piece by piece: the way around a whole day's track crosses itself all over. */
 const stepsInPiece = 20
@@ -13,7 +13,7 @@ const perMetre = 10_000
  * Everything within `metres` of the given points, lines and areas; a negative distance shrinks areas and leaves nothing
  * of the rest. `steps` are the corners in a quarter of a round end.
  */
-export function widen(given: Given, metres: number, steps = 8): Land {
+export function widen(given: AnyGeometry, metres: number, steps = 8): Land {
   // joined first: an outline without area would grow where it should shrink
   const areas = partsOf(union(given)).flatMap(part => inflate(pathsOf(part), metres, steps, EndType.Polygon))
   const lines = metres > 0 ? linesOf(given).flatMap(line => widenLine(line, metres, steps)) : []

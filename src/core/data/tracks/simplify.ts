@@ -1,4 +1,5 @@
-type Place = { lat: number; lng: number }
+import type { Place } from '../geometry/positions.ts'
+
 /** `tolerance` in degrees; without `hightQuality` points closer than it are dropped first, which is faster. */
 type Options = { tolerance?: number; hightQuality?: boolean }
 

@@ -1,4 +1,4 @@
-type Place = { lat: number; lng: number }
+import type { Place } from '../geometry/positions.ts'
 
 /** The angle in degrees at `c` on the way from `a` to `b`: 180 is straight on. Not a number where `c` is one of them. */
 export function computeAngle(a: Place, b: Place, c: Place): number {

@@ -11,7 +11,10 @@ type LandArea = Pick<NonNullable<Activity['land_areas']>[number], 'land_area_id'
 }
 
 /** What the costs of a work are made of. */
-export type Work = Pick<Activity, '_id' | 'activity_type' | 'from_date' | 'to_date' | 'machine_id' | 'driver_id'> &
+export type ActivityToPrice = Pick<
+  Activity,
+  '_id' | 'activity_type' | 'from_date' | 'to_date' | 'machine_id' | 'driver_id'
+> &
   Pick<Activity, 'coworkers' | 'price' | 'machine_repair_price'> & {
     fuel?: { item_move_id?: string | undefined } | undefined
     inputs?: readonly { item_move_id?: string | undefined }[] | undefined
@@ -19,7 +22,7 @@ export type Work = Pick<Activity, '_id' | 'activity_type' | 'from_date' | 'to_da
   }
 
 /** A work with its price, all in Kč. */
-export interface PricedWork extends Work {
+export interface PricedActivity extends ActivityToPrice {
   /** One for each piece of its land on which something grew. */
   crops: readonly (GrownCrop & { divider_coefficient: number; land_area: LandArea })[]
   fuel_price: number
@@ -44,7 +47,7 @@ export interface PriceList {
 const MINUTE = 60_000
 const wholeMinutes = (date: Date) => new Date(Math.floor(date.getTime() / MINUTE) * MINUTE)
 
-export function priceWork(given: Work, prices: PriceList): PricedWork {
+export function priceWork(given: ActivityToPrice, prices: PriceList): PricedActivity {
   const work = { ...given, from_date: wholeMinutes(given.from_date), to_date: wholeMinutes(given.to_date) }
   const { from_date, to_date, land_areas, fuel, inputs = [], machine_id } = work
   const crops = land_areas.flatMap(land_area => {

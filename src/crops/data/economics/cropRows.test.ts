@@ -5,7 +5,7 @@ import { hourlyRates } from './labour.ts'
 import { cropsOnLand, type GrownCrop, onItsLand } from './land.ts'
 import { atWork, insuranceCosts } from './machineCosts.ts'
 import { byAge, type StockMove, stockPricer } from './stock.ts'
-import { type PriceList, priceWork } from './works.ts'
+import { type PriceList, priceWork } from './activityCosts.ts'
 
 const at = (month: number, date: number, hour = 0, minute = 0) => new Date(2026, month - 1, date, hour, minute)
 const yearEnd = new Date(2026, 11, 31, 23, 59, 59, 999)

@@ -1,7 +1,7 @@
 import { sortedInCzech } from '../../../core/data/czech.ts'
 import type { ItemMove } from '../../../stores/data/itemMoves.ts'
 import type { GrownCrop } from './land.ts'
-import type { PricedWork } from './works.ts'
+import type { PricedActivity } from './activityCosts.ts'
 
 export type Sale = Pick<ItemMove, '_id' | 'store_item_id' | 'amount' | 'unit_price' | 'date' | 'activity_from_date'> & {
   total_price: number
@@ -20,7 +20,7 @@ export interface CropEconomics {
   revenues: number
   yield: number
   /** The works that it bears a part of, each with its whole price. */
-  cost_items?: readonly PricedWork[]
+  cost_items?: readonly PricedActivity[]
   revenue_items?: readonly Sale[]
 }
 
@@ -50,11 +50,11 @@ export const emptyRows = (crops: readonly GrownCrop[]): Map<string, CropEconomic
     ),
   )
 
-type Row = CropEconomics & { cost_items: PricedWork[] }
+type Row = CropEconomics & { cost_items: PricedActivity[] }
 
 /** The crops that were worked for: each bears of a work what falls on its land. */
 export function worksByCrop(
-  works: readonly PricedWork[],
+  works: readonly PricedActivity[],
   salesOf: (cropId: string) => SalesGroup,
 ): Map<string, CropEconomics> {
   const rows = new Map<string, Row>()
@@ -79,7 +79,7 @@ export function worksByCrop(
  * for. With it the rows come to all that the period has cost and brought.
  */
 export function restOf(
-  works: readonly PricedWork[],
+  works: readonly PricedActivity[],
   sales: ReadonlyMap<string | null, SalesGroup>,
   rows: ReadonlyMap<string, CropEconomics>,
 ): Omit<CropEconomics, 'name' | 'id'> {

@@ -2,7 +2,7 @@ import type { HourlyPrice } from '../../../accounts/data/hourlyPrices.ts'
 import { farmTime, instantAt } from '../../../core/data/clock.ts'
 import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import { round } from '../../../core/data/numbers.ts'
-import type { Work } from './works.ts'
+import type { ActivityToPrice } from './activityCosts.ts'
 
 /** Kč for an hour of a person's work of a type on a day; 0 where nobody has set any. */
 export type RateOf = (activityType: string | undefined, date: Date, userId: string) => number
@@ -26,7 +26,7 @@ function nextMidnight(date: Date): Date {
   return instantAt(shown.getUTCFullYear(), shown.getUTCMonth() + 1, shown.getUTCDate() + 1)
 }
 
-type Worked = Pick<Work, 'from_date' | 'to_date' | 'activity_type' | 'driver_id' | 'coworkers'>
+type Worked = Pick<ActivityToPrice, 'from_date' | 'to_date' | 'activity_type' | 'driver_id' | 'coworkers'>
 
 /** Kč for the driver and his coworkers, each day at the rates that held on it. */
 export function labourOf(work: Worked, rateOf: RateOf): number {

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
-import { createStore } from 'vuex'
+import { freshStores } from '../../../platform/testing/browser/freshStores.ts'
 import { kit } from '../../../widgets/testing.ts'
 import type { CropEconomics } from '../../data/economics/cropRows.ts'
 import BusinessEconomyPage from './BusinessEconomyPage.vue'
@@ -11,13 +11,9 @@ vi.mock('./CropsChart.vue', () => ({ default: { render: () => null } }))
 async function open(state: object, width: number) {
   window.innerWidth = width
   const wheat: CropEconomics = { id: 'wheat', name: 'Pšenice', costs: 1000.4, revenues: 3500.9, yield: 2500.5 }
-  const businessEconomyStore = {
-    namespaced: true,
-    state: { loading: '', failure: undefined, rest: undefined, cropsPrices: new Map([['wheat', wheat]]), ...state },
-    actions: { loadData() {} },
-  }
-  const plugins = [kit(), createStore({ modules: { businessEconomyStore } })]
-  const page = mount(BusinessEconomyPage, { global: { plugins } })
+  const known = { loading: '', failure: undefined, rest: undefined, cropsPrices: new Map([['wheat', wheat]]) }
+  freshStores({ businessEconomyStore: { state: { ...known, ...state }, actions: { loadData() {} } } })
+  const page = mount(BusinessEconomyPage, { global: { plugins: [kit()] } })
   await flushPromises()
   return page
 }

@@ -6,11 +6,11 @@ import { t } from '../../../platform/data.ts'
 export const blockName = ({ land_area }: Field): string =>
   [land_area?.ZKOD, land_area?.CTVEREC].filter(Boolean).join(' ')
 
-export const placeOf = (field: Field, year: number): string =>
+export const fieldAndYear = (field: Field, year: number): string =>
   `${field.name || blockName(field) || t('crops.unnamed')}, ${year}`
 
 /** A few rows of the plan, which are drawn together. The first part of a cadastral area names it. */
-export interface Part {
+export interface PlanRows {
   key: string
   district?: string
   fields: readonly Field[]
@@ -18,7 +18,7 @@ export interface Part {
 const ROWS = 4
 
 /** Fields by their cadastral areas; those that lie in none that is known come last. */
-export function partsOf(fields: readonly Field[]): Part[] {
+export function partsOf(fields: readonly Field[]): PlanRows[] {
   const byDistrict = new Map<string, Field[]>()
   for (const field of fields) {
     const district = field.land_area?.district?.KUNAZEV ?? ''

@@ -2,7 +2,7 @@ import { computed } from 'vue'
 import { useAnswer } from '../../../platform/browser.ts'
 import type { AttributeValues, CustomAttribute } from '../../data/customAttributes.ts'
 import { EnumerationsApi, EnumerationValuesApi, valueLabel } from '../../data/enumerations.ts'
-import { all } from '../asking.ts'
+import { wholeList } from '../wholeList.ts'
 
 export interface Choice {
   value: string
@@ -18,7 +18,7 @@ interface Wanted {
 /** The values of a list, or these of them, among which may be such as are offered no more. */
 export async function choicesOf(enumeration_id: string, _id?: string[]): Promise<Choice[]> {
   const [{ items }, list] = await Promise.all([
-    EnumerationValuesApi.findByFilters.call({ ...all, enumeration_id, _id }),
+    EnumerationValuesApi.findByFilters.call({ ...wholeList, enumeration_id, _id }),
     EnumerationsApi.getById.call({ _id: enumeration_id }),
   ])
   return items.map(value => ({ value: value._id, text: valueLabel(value, list?.label) }))

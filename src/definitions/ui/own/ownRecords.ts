@@ -1,8 +1,8 @@
 import { computed, ref, shallowRef } from 'vue'
 import { ColleaguesApi } from '../../../accounts/data/colleagues.ts'
-import { followed } from '../../../people/offers.ts'
 import { type Following, useAnswer, userId } from '../../../platform/browser.ts'
 import type { Selector } from '../../../platform/data.ts'
+import { followed } from '../../../widgets/offers.ts'
 
 interface Register<Row> {
   find(asked: Selector): { fetch(): Row[] }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { setEngine } from '../../../platform/documents/engine.ts'
-import { likeCrops } from './likeCrops.ts'
+import { likeCrops } from './similarCrops.ts'
 
 const names = [
   'Pšenice ozimá',

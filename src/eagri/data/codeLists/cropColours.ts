@@ -13,7 +13,7 @@ import {
 } from '../../../platform/data.ts'
 import { CropColors } from '../../../core/data/cropColours.ts'
 import { EagriCrops } from './crops.ts'
-import { before, EntryRefusals, found, refusedAt, save } from './entries.ts'
+import { beforeField, EntryRefusals, mustFind, refusedAt, save } from './entries.ts'
 
 export const CropsColorsSchema = record({
   _id: text().optional(),
@@ -38,12 +38,12 @@ export const cropColor = (cropId: string | number | null | undefined): string =>
 
 export const CropsColorsApi = {
   createOrUpdateCropColor: method('Orvana_CropsColors_Submit', {
-    args: [CropsColorsSchema.pick('_id', 'crop_id', 'color').extend({ before: before() })],
+    args: [CropsColorsSchema.pick('_id', 'crop_id', 'color').extend({ before: beforeField() })],
     may: 'enumerations.edit',
     clean: true,
     refused: EntryRefusals.remove,
     run({ _id, before: began, ...sent }): void {
-      const stored = _id ? found(CropsColors, owned(_id)) : undefined
+      const stored = _id ? mustFind(CropsColors, owned(_id)) : undefined
       const { crop_id, color } = stored ? edited(stored, sent, began) : sent
       const colour = { crop_id, color }
       if (stored?.crop_id !== crop_id && !EagriCrops.findOne(ownedWhere({ _id: crop_id, archived: null }, true)))

@@ -12,23 +12,23 @@ import {
   record,
   t,
   text,
+  withoutMarks,
 } from '../../../platform/data.ts'
 import { inCzech } from '../../../core/data/czech.ts'
 import {
-  before,
   codeOf,
   EntryRefusals,
-  found,
   nameMustFit,
   offered,
   onlyThese,
   type Option,
-  plain,
   refusedAt,
   save,
   SOMETHING,
   take,
-  written,
+  beforeField,
+  mustFind,
+  ownEntry,
 } from './entries.ts'
 
 const CropSchema = record({
@@ -109,11 +109,11 @@ export const EagriCropsApi = {
   createTypeId,
 
   createOrUpdateUserCrop: method('Orvana_UserCrop_Submit', {
-    args: [UserCropsSchema.pick('_id', 'NAZEV').extend({ before: before() })],
+    args: [UserCropsSchema.pick('_id', 'NAZEV').extend({ before: beforeField() })],
     may: 'enumerations.edit',
     refused: EntryRefusals.crop,
     run({ _id, NAZEV, before: began }): void {
-      const stored = _id ? EagriCrops.removeLpi(found(EagriCrops, written(_id)) as Crop) : undefined
+      const stored = _id ? EagriCrops.removeLpi(mustFind(EagriCrops, ownEntry(_id)) as Crop) : undefined
       if (stored) edited(stored, { NAZEV }, began)
       nameMustFit('NAZEV', NAZEV, stored?.NAZEV)
       if (stored?.NAZEV !== NAZEV) mustBeNew(NAZEV, _id)
@@ -124,7 +124,7 @@ export const EagriCropsApi = {
         'lpi:LIMITN': null,
         'lpi:LIMITN2012': null,
         'lpi:NAZEV': NAZEV,
-        'lpi:NAZEV_na': plain(NAZEV),
+        'lpi:NAZEV_na': withoutMarks(NAZEV),
         'lpi:PLATNOSTDO': null,
         'lpi:PLATNOSTOD': '2000-01-01',
         last_update: new Date(),

@@ -20,7 +20,7 @@ export const plain = withoutMarks
 
 /** "Pšenice ozimá" as "pseniceozima". */
 export const codeOf = (name: string): string =>
-  plain(name.trim())
+  withoutMarks(name.trim())
     .toLowerCase()
     .replace(/[^a-z0-9]/g, '')
 
@@ -32,7 +32,7 @@ export const offered = (ids?: readonly string[] | null): Selector =>
  * The entry itself, if it is the caller's own: colleagues see it, and leave it as it is. What somebody has added who
  * has left the farm since is for those who are still there.
  */
-export function written(_id: string): Selector {
+export function ownEntry(_id: string): Selector {
   const { userId, user } = currentCaller()
   const company_id = user?.companyId
   const former = company_id
@@ -58,9 +58,9 @@ interface Entries {
 }
 
 /** What the changed fields of a form were when somebody began to edit them, by dotted paths. */
-export const before = () => free().optional()
+export const beforeField = () => free().optional()
 /** The stored entry that is to be changed. */
-export function found<E>(entries: { findOne(asked: Selector): E | undefined }, asked: Selector): E {
+export function mustFind<E>(entries: { findOne(asked: Selector): E | undefined }, asked: Selector): E {
   const entry = entries.findOne(asked)
   if (!entry) throw new Failure(404, 'common.notFound')
   return entry
@@ -71,7 +71,7 @@ export const refusedAt = (name: string, reason: string): Failure =>
   new Failure(400, reason, [{ name, type: 'refused', message: reason }])
 
 /** Adds an entry for the caller, or changes the one of this id; `which` says which he may change. */
-export function save(entries: Entries, _id: string | null | undefined, values: object, which = written): void {
+export function save(entries: Entries, _id: string | null | undefined, values: object, which = ownEntry): void {
   if (_id) {
     if (!entries.update(which(_id), { $set: { ...values } })) throw new Failure(404, 'common.notFound')
     return
@@ -85,7 +85,7 @@ export function save(entries: Entries, _id: string | null | undefined, values: o
  * names it: record books compute the nutrients of past years from it.
  */
 export function take(entries: Pick<Entries, 'update'>, _id: string): void {
-  if (!entries.update(written(_id), { $set: { archived: new Date() } })) throw new Failure(404, 'common.notFound')
+  if (!entries.update(ownEntry(_id), { $set: { archived: new Date() } })) throw new Failure(404, 'common.notFound')
 }
 
 export const onlyThese = () => record({ list: list(text()).optional() })

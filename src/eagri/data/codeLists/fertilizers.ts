@@ -12,22 +12,22 @@ import {
   publication,
   record,
   text,
+  withoutMarks,
 } from '../../../platform/data.ts'
 import { Units } from '../../../core/data/units.ts'
 import {
-  before,
   codeOf,
   EntryRefusals,
-  found,
   nameMustFit,
   offered,
   onlyThese,
   type Option,
-  plain,
   save,
   SOMETHING,
   take,
-  written,
+  beforeField,
+  mustFind,
+  ownEntry,
 } from './entries.ts'
 
 /** Contents in per cent of the mass. */
@@ -118,14 +118,14 @@ export const EagriFertilizersNitroApi = {
   createTypeId: codeOf,
 
   createOrUpdateUserFertilizer: method('Orvana_UserFertilizers_Submit', {
-    args: [UserFertilizersSchema.omit('created', 'last_update').extend({ before: before() })],
+    args: [UserFertilizersSchema.omit('created', 'last_update').extend({ before: beforeField() })],
     may: 'enumerations.edit',
     refused: EntryRefusals.product,
     run({ _id, before: began, ...sent }): void {
-      const stored = _id ? found(EagriFertilizersNitro, written(_id)) : undefined
+      const stored = _id ? mustFind(EagriFertilizersNitro, ownEntry(_id)) : undefined
       const { NS, ...given } = stored ? edited(stored, { NS: undefined, ...sent }, began) : sent
       nameMustFit('NAZ', given.NAZ, stored?.NAZ)
-      const fertilizer = { ...given, NAZ_na: plain(given.NAZ), NS: NS ?? null, last_update: new Date() }
+      const fertilizer = { ...given, NAZ_na: withoutMarks(given.NAZ), NS: NS ?? null, last_update: new Date() }
       save(EagriFertilizersNitro, _id, _id ? fertilizer : { ...fertilizer, created: new Date() })
     },
   }),

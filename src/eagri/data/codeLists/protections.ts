@@ -12,23 +12,23 @@ import {
   publication,
   record,
   text,
+  withoutMarks,
 } from '../../../platform/data.ts'
 import { Units } from '../../../core/data/units.ts'
-import { listed, type OneOrMany } from '../../../core/data/registry.ts'
+import { asList, type OneOrMany } from '../../../core/data/registry.ts'
 import {
-  before,
   codeOf,
   EntryRefusals,
-  found,
   nameMustFit,
   offered,
   onlyThese,
   type Option,
-  plain,
   save,
   SOMETHING,
   take,
-  written,
+  beforeField,
+  mustFind,
+  ownEntry,
 } from './entries.ts'
 
 /** Metres to keep, by class of nozzle; the register may leave a class out or write "nelze". */
@@ -131,8 +131,8 @@ const { WATERS_2LVL_TYPES, WATERS_2LVL_OPTIONS } = Units.PP
 
 /** As the form shows them: without the rows that stand open there and hold nothing. */
 function asFilledIn(decisions: unknown) {
-  const shown = listed(decisions as OneOrMany<Decision>).map(({ EKO, B_FCE, UL }) => {
-    const substances = listed(UL).filter(({ NAZEV, MNOZSTVI, MJ }) => NAZEV || MNOZSTVI || MJ)
+  const shown = asList(decisions as OneOrMany<Decision>).map(({ EKO, B_FCE, UL }) => {
+    const substances = asList(UL).filter(({ NAZEV, MNOZSTVI, MJ }) => NAZEV || MNOZSTVI || MJ)
     return { ...(EKO && { EKO }), ...(B_FCE && { B_FCE }), ...(substances.length && { UL: substances }) }
   })
   return shown.filter(decision => Object.keys(decision).length)
@@ -164,7 +164,7 @@ export const PlantsProtectionSearchSchema = record({
 /** The decisions, put into the product as the list that they are meant to be. */
 function decisionsOf(product: Product | null | undefined): Decision[] | undefined {
   if (!product?.ROZHODNUTI) return undefined
-  return (product.ROZHODNUTI = [...listed(product.ROZHODNUTI)])
+  return (product.ROZHODNUTI = [...asList(product.ROZHODNUTI)])
 }
 
 export const EagriPlantsProtections = collection(
@@ -194,7 +194,7 @@ export const EagriPlantsProtections = collection(
       /** The register gives a single use as it is, and a decision without any needs one to be drawn. */
       fixArrays<P extends Product>(product: P): P {
         for (const decision of decisionsOf(product) ?? [])
-          decision.POUZITI = decision.POUZITI ? [...listed(decision.POUZITI)] : [{}]
+          decision.POUZITI = decision.POUZITI ? [...asList(decision.POUZITI)] : [{}]
         return product
       },
 
@@ -202,7 +202,7 @@ export const EagriPlantsProtections = collection(
       extractTargetOrganism(product: Product | null | undefined): string | null {
         const decision = decisionsOf(product)?.at(-1)
         if (!decision?.POUZITI) return null
-        const uses = (decision.POUZITI = [...listed(decision.POUZITI)])
+        const uses = (decision.POUZITI = [...asList(decision.POUZITI)])
         return uses
           .map(use => use.SO)
           .filter(Boolean)
@@ -224,7 +224,7 @@ export const EagriPlantsProtectionsApi = {
   createTypeId: codeOf,
 
   createOrUpdateUserPlantsProtection: method('Orvana_UserPlantsProtections_Submit', {
-    args: [UserPlantsProtectionForm.extend({ before: before() })],
+    args: [UserPlantsProtectionForm.extend({ before: beforeField() })],
     may: 'enumerations.edit',
     refused: EntryRefusals.product,
     run({ _id, before: began, ...sent }): void {
@@ -232,12 +232,12 @@ export const EagriPlantsProtectionsApi = {
         ...product,
         ROZHODNUTI: asFilledIn(product.ROZHODNUTI),
       })
-      const stored = _id ? shown(found(EagriPlantsProtections, written(_id))) : undefined
+      const stored = _id ? shown(mustFind(EagriPlantsProtections, ownEntry(_id))) : undefined
       const { OJP, ROZHODNUTI } = stored
         ? edited(stored, shown(sent), began && 'ROZHODNUTI' in began ? shown(began) : began)
         : sent
       nameMustFit('OJP', OJP, stored?.OJP)
-      const product = { OJP, OJP_na: plain(OJP), ROZHODNUTI: ROZHODNUTI ?? undefined, last_update: new Date() }
+      const product = { OJP, OJP_na: withoutMarks(OJP), ROZHODNUTI: ROZHODNUTI ?? undefined, last_update: new Date() }
       save(EagriPlantsProtections, _id, _id ? product : { ...product, created: new Date() })
     },
   }),

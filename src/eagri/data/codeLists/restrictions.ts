@@ -1,5 +1,5 @@
 import { Units } from '../../../core/data/units.ts'
-import { listed } from '../../../core/data/registry.ts'
+import { asList } from '../../../core/data/registry.ts'
 import { md5 } from './md5.ts'
 import { plantsIn } from './restrictionPlants.ts'
 import type { Product, ProtectiveZoneRow, RestrictionItem } from './protections.ts'
@@ -45,7 +45,7 @@ const NO_RESTRICTION = 'Bez označení'
 /** What the register says of the product, each restriction once. */
 export function plantsProtectionToInfo(product: Product | null | undefined): RestrictionItem[] {
   const items = new Map<string, RestrictionItem>()
-  const entries = listed(product?.ROZHODNUTI).flatMap(decision => listed(decision?.UDAJE))
+  const entries = asList(product?.ROZHODNUTI).flatMap(decision => asList(decision?.UDAJE))
   for (const { ZKR, VYZNAM, POZNAMKA, OCHRANNA_PASMA } of entries) {
     const _id = [ZKR, VYZNAM, POZNAMKA].map(part => part ?? '').join('---')
     if (VYZNAM !== NO_RESTRICTION && !items.has(_id)) items.set(_id, { _id, ...(OCHRANNA_PASMA && { OCHRANNA_PASMA }) })
@@ -80,7 +80,7 @@ function zonesOf(item: RestrictionItem): Zone[] {
       plantsIn(note),
     )
   }
-  if (text.includes('tabulce')) return listed(item.OCHRANNA_PASMA).flatMap(row => tableZone(row, text, note))
+  if (text.includes('tabulce')) return asList(item.OCHRANNA_PASMA).flatMap(row => tableZone(row, text, note))
   const metres = () => found('vzdalenost', numberIn(text, /(\d{1,3})\s*m/))
   if ([note, meaning].some(part => part.startsWith('Ochranná vzdálenost')))
     return zone({ ...metres(), ...found('od', edgeOrWater(text, 'od okraje', 'od povrchové')) })

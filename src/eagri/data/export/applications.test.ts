@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Activity } from '../../../activities/data/activities.ts'
 import type { Fertilizer } from '../codeLists/fertilizers.ts'
-import { exportOf, type Known } from './applications.ts'
+import { exportOf, type ExportLookUps } from './applications.ts'
 import { isOneYear } from './importerApi.ts'
 
 const nitrate = { _id: 'n', ID: '3001', NAZ: 'LAV 27', MD: 'HE', KAT_N: '2', CH_N: 27, CH_CA: 7, KOEFPREP: 1, NS: null }
@@ -46,7 +46,7 @@ const work = (more: object = {}): Activity =>
     ...more,
   }) as unknown as Activity
 
-const known: Known = {
+const known: ExportLookUps = {
   field: id => fields.find(({ _id }) => _id === id),
   crop: (_, { _id }) => (_id === 'lom' ? { id: 'c1', name: 'Řepka' } : undefined),
   fertilizer: id => (id === 'n' ? (nitrate as unknown as Fertilizer) : undefined),

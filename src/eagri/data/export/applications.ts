@@ -28,18 +28,17 @@ const fault = textTable('eagri.export.fault.', [
   'area',
 ])
 
-type Work = Readonly<Activity>
-type Land = Readonly<Pick<Field, '_id' | 'name' | 'land_area'>>
+type ReportedField = Readonly<Pick<Field, '_id' | 'name' | 'land_area'>>
 export interface CropOnField {
   id: string
   name: string
 }
 
 /** What the list of works leads to. */
-export interface Known {
-  field(id: string): Land | undefined
+export interface ExportLookUps {
+  field(id: string): ReportedField | undefined
   /** The crop that the record books count the work for; none where nothing grew. */
-  crop(work: Work, field: Land): CropOnField | undefined
+  crop(work: Readonly<Activity>, field: ReportedField): CropOnField | undefined
   fertilizer(id: string): Fertilizer | undefined
   protection(id: string): (Product & { _id: string; user_id?: string | undefined }) | undefined
   /** Works that count in this one now. */
@@ -48,13 +47,13 @@ export interface Known {
 
 export type Row = Omit<PFExportRow, 'version'>
 
-const isGrazing = ({ activity_type, inputs }: Work) =>
+const isGrazing = ({ activity_type, inputs }: Readonly<Activity>) =>
   activity_type === ActivityType.PASTURING || inputs?.some(({ input_type }) => input_type === 'pasture')
 
-const isSpread = ({ inputs = [] }: Work) =>
+const isSpread = ({ inputs = [] }: Readonly<Activity>) =>
   inputs.some(({ input_type }) => input_type === 'fertilizer' || input_type === 'protection')
 
-function faultOfWork(work: Work): string | undefined {
+function faultOfWork(work: Readonly<Activity>): string | undefined {
   const { planned, done, is_not_confirmed, land_areas } = work
   if (planned && !done) return fault('planned')
   if (is_not_confirmed) return fault('unconfirmed')
@@ -62,13 +61,13 @@ function faultOfWork(work: Work): string | undefined {
   return land_areas?.length ? undefined : fault('noField')
 }
 
-function faultOnField({ land_area }: Land, hectares: number): string | undefined {
+function faultOnField({ land_area }: ReportedField, hectares: number): string | undefined {
   if (!land_area?.IDDPB) return fault('block')
   return hectares ? undefined : fault('area')
 }
 
 /** What was put on the land, the same on all fields of the work. */
-function productsOf(work: Work, known: Known) {
+function productsOf(work: Readonly<Activity>, known: ExportLookUps) {
   const hectares = computeActivityCompleteArea(work)
   const ofType = (type: string) => (work.inputs ?? []).filter(input => input.input_type === type)
   const fertilizers = ofType('fertilizer').map(input =>
@@ -84,10 +83,10 @@ function productsOf(work: Work, known: Known) {
   }
 }
 
-const nameOf = (field: Land): string =>
+const nameOf = (field: ReportedField): string =>
   field.name || `${field.land_area?.CTVEREC ?? ''} ${field.land_area?.ZKOD ?? ''}`.trim()
 
-function rowOf(field: Land, crop: CropOnField | undefined): Row {
+function rowOf(field: ReportedField, crop: CropOnField | undefined): Row {
   const { IDDPB, CTVEREC, ZKOD, UZIVATEL } = field.land_area ?? {}
   return {
     field: { _id: field._id, name: nameOf(field), land_area: { IDDPB, CTVEREC, ZKOD, UZIVATEL } },
@@ -113,13 +112,13 @@ export interface Prepared extends Omit<PFExport, 'rows' | 'takenBack'> {
  * for the field that it was done on, whatever has become of that since: sent once more it has to be the same. So many
  * others that were listed are `gone`.
  */
-export function exportOf(works: readonly Work[], gone: number, known: Known): Prepared {
+export function exportOf(works: readonly Readonly<Activity>[], gone: number, known: ExportLookUps): Prepared {
   const rows = new Map<string, Row>()
   const errors: PFExportError[] = []
   const kept: string[] = []
   const [grazings, customers] = [new Set<string>(), new Set<string>()]
 
-  function add(work: Work): void {
+  function add(work: Readonly<Activity>): void {
     const name = `${getActivityTypeLabel(work.activity_type)} ${formatDateShort(work.from_date)}`.trim()
     const former = known.former(work._id)
     if (work.archived) return void errors.push({ name, error: fault('archived'), aside: true })

@@ -1,5 +1,5 @@
 import { Units } from '../../../core/data/units.ts'
-import { listed } from '../../../core/data/registry.ts'
+import { asList } from '../../../core/data/registry.ts'
 import { textTable } from '../../../platform/data.ts'
 import { type ActivityInput, fertilizerRow } from '../../../reports/data/fertilizerInputs.ts'
 import type { Fertilizer } from '../codeLists/fertilizers.ts'
@@ -66,7 +66,7 @@ export function usedProtection(
 ): Used<PFPlantProtection> {
   const { dose, dose_unit } = Units.transformToRelative(input.dose ?? 0, input.dose_unit ?? '', hectares)
   const name = entry?.OJP ?? input.input_name ?? ''
-  const approved = [...new Set(listed(listed(entry?.ROZHODNUTI).at(-1)?.POUZITI).flatMap(({ SO }) => SO || []))]
+  const approved = [...new Set(asList(asList(entry?.ROZHODNUTI).at(-1)?.POUZITI).flatMap(({ SO }) => SO || []))]
   const organism = organismOf(input, approved)
   return {
     product: {

@@ -1,5 +1,5 @@
 import { sortedInCzech } from '../../../core/data/czech.ts'
-import { listed } from '../../../core/data/registry.ts'
+import { asList } from '../../../core/data/registry.ts'
 import { currentCaller } from '../../../platform/data.ts'
 import { answer } from '../../../platform/server.ts'
 import { offered } from '../../data/codeLists/entries.ts'
@@ -58,7 +58,7 @@ answer(RegisterLookUps.getFertilizer, id => EagriFertilizersNitro.findOne(offere
 answer(RegisterLookUps.getPlantsProtection, id => EagriPlantsProtections.findOne(offered([id])))
 answer(RegisterLookUps.getHarmfulOrganismsOptions, () => {
   const products = EagriPlantsProtections.find(offered(), { fields: { 'ROZHODNUTI.POUZITI.SO': 1 } }).frozen()
-  const uses = products.flatMap(({ ROZHODNUTI }) => listed(ROZHODNUTI)).flatMap(({ POUZITI }) => listed(POUZITI))
+  const uses = products.flatMap(({ ROZHODNUTI }) => asList(ROZHODNUTI)).flatMap(({ POUZITI }) => asList(POUZITI))
   const names = new Set(uses.flatMap(({ SO }) => SO || []))
   return sortedInCzech([...names], name => name).map(name => ({ text: name, value: name }))
 })

@@ -1,4 +1,4 @@
-import { latinise } from '../../../platform/data.ts'
+import { latinise, withoutMarks } from '../../../platform/data.ts'
 import {
   EagriCrops,
   EagriDistricts,
@@ -8,7 +8,6 @@ import {
   EagriNitroRules,
   EagriPlantsProtections,
 } from '../../data/codeLists/index.ts'
-import { plain } from '../../data/codeLists/entries.ts'
 import { replaceRegister } from './replacing.ts'
 
 type Row = Record<string, unknown>
@@ -24,7 +23,7 @@ const searchable = (row: Row, ...names: string[]): Row =>
   Object.fromEntries(
     names.flatMap(name => {
       const value = row[name]
-      return typeof value === 'string' ? [[`${name}_na`, plain(value)]] : []
+      return typeof value === 'string' ? [[`${name}_na`, withoutMarks(value)]] : []
     }),
   )
 

@@ -1,5 +1,5 @@
 import { XMLBuilder, XMLParser } from 'fast-xml-parser'
-import { listed, type OneOrMany } from '../../../core/data/registry.ts'
+import { asList, type OneOrMany } from '../../../core/data/registry.ts'
 import { RHN_GHN01D } from '../../data/codeLists/fertilizerService.ts'
 import type { RegisterItem } from './entries.ts'
 
@@ -52,11 +52,11 @@ export function fertilizersIn(xml: string): RegisterItem[] | null {
   return RHN_GHN01D.response(response => {
     if (typeof response !== 'object' || response === null) return null
     // whatever the records are called, they are what has an id
-    const entries = Object.values(response as Record<string, OneOrMany<Entry>>).flatMap(listed<Entry>)
+    const entries = Object.values(response as Record<string, OneOrMany<Entry>>).flatMap(asList<Entry>)
     const fertilizers = entries.filter(entry => entry?.attributes?.ID)
     return fertilizers.map(({ attributes = {}, NS }) => ({
       attributes,
-      NS: listed(NS).map(effect => effect.attributes ?? {}),
+      NS: asList(NS).map(effect => effect.attributes ?? {}),
     }))
   })(reply)
 }

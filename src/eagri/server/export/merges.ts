@@ -2,11 +2,9 @@ import { Activities, type Activity } from '../../../activities/data/activities.t
 import { visible } from '../../../activities/data/rights.ts'
 import type { Selector } from '../../../platform/data.ts'
 
-type Work = Readonly<Activity>
-
 export interface Counted {
   /** Those on the list, or the ones that they count in today. */
-  works: Work[]
+  works: Readonly<Activity>[]
   /** Ids of the list that no record has. */
   gone: string[]
   /** What counted in the place of this one until a merge, or until that was undone. */
@@ -26,9 +24,12 @@ function undoneMerges(among: Scope): Map<string, string[]> {
 }
 
 /** All that a work was merged with and taken apart into, itself first. */
-export function familiesIn(among: Scope, known: ReadonlyMap<string, Work>): (work: Work) => Work[] {
+export function familiesIn(
+  among: Scope,
+  known: ReadonlyMap<string, Readonly<Activity>>,
+): (work: Readonly<Activity>) => Readonly<Activity>[] {
   const undone = undoneMerges(among)
-  const linked = ({ _id, merged_from = [], merged_to }: Work) => [
+  const linked = ({ _id, merged_from = [], merged_to }: Readonly<Activity>) => [
     ...merged_from,
     ...(merged_to ? [merged_to] : []),
     ...(undone.get(_id) ?? []),
@@ -52,12 +53,12 @@ export function countedToday(listed: readonly string[]): Counted {
   const known = new Map(
     Activities.find(visible({ _id: { $in: [...listed] } }))
       .frozen()
-      .map((work): [string, Work] => [work._id, work]),
+      .map((work): [string, Readonly<Activity>] => [work._id, work]),
   )
   const gone = [...new Set(listed)].filter(id => !known.has(id))
   const familyOf = familiesIn(visible, known)
 
-  const works = new Map<string, Work>()
+  const works = new Map<string, Readonly<Activity>>()
   const former = new Map<string, string[]>()
   const followed = new Set<string>()
   for (const work of known.values()) {

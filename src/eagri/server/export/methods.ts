@@ -5,7 +5,7 @@ import { answer, transact } from '../../../platform/server.ts'
 import { ExportList, ImporterApi } from '../../data/export/importerApi.ts'
 import { listedIds, myList, prepareExport } from './preparing.ts'
 import { send } from './sending.ts'
-import { nameOfTold } from './told.ts'
+import { nameOfTold } from './reportedApplications.ts'
 
 answer(ImporterApi.AddToImportEPH, ({ activities }) =>
   transact(() => {

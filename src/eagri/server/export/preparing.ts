@@ -5,10 +5,10 @@ import { currentCaller, owned, ownedWhere } from '../../../platform/data.ts'
 import { ActivitiesReportApi, type LandActivitiesRow } from '../../../reports/data/activitiesOnLand.ts'
 import { EagriFertilizersNitro } from '../../data/codeLists/fertilizers.ts'
 import { EagriPlantsProtections } from '../../data/codeLists/protections.ts'
-import { type CropOnField, exportOf, type Known, type Prepared } from '../../data/export/applications.ts'
+import { type CropOnField, exportOf, type ExportLookUps, type Prepared } from '../../data/export/applications.ts'
 import { ExportList, type PFExport } from '../../data/export/importerApi.ts'
 import { countedToday } from './merges.ts'
-import { type Told, withoutWork } from './told.ts'
+import { type ReportedApplication, withoutWork } from './reportedApplications.ts'
 
 type Works = readonly Readonly<Activity>[]
 
@@ -17,7 +17,7 @@ export const myList = () => ({ user_id: currentCaller().userId ?? { $in: [] } })
 export const listedIds = () => ExportList.find(myList(), { sort: { created: 1 } }).map(entry => entry.activity_id)
 
 /** The record books know which crop a work counts for: after the harvest it is the next one. */
-async function cropsOf(works: Works): Promise<Known['crop']> {
+async function cropsOf(works: Works): Promise<ExportLookUps['crop']> {
   const times = works.map(work => work.from_date.getTime())
   const [from, to] = [new Date(Math.min(...times)), new Date(Math.max(...times))]
   const activityTypes = [...new Set(works.flatMap(({ activity_type }) => activity_type ?? []))]
@@ -49,7 +49,7 @@ const inputsOf = (works: Works, type: string): string[] => [
 ]
 const registered = (ids: string[]) => ownedWhere({ _id: { $in: ids } }, true)
 
-type Export = Omit<PFExport, 'takenBack'> & Pick<Prepared, 'kept'> & { takenBack: Told[] }
+type Export = Omit<PFExport, 'takenBack'> & Pick<Prepared, 'kept'> & { takenBack: ReportedApplication[] }
 
 export async function prepareExport(): Promise<Export> {
   const { works: counted, gone, former } = countedToday(listedIds())

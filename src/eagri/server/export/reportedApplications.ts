@@ -33,33 +33,32 @@ const ToldApplications = collection(
   }),
   { indexes: ['subject'] },
 )
-export type Told = Readonly<DocumentOf<typeof ToldApplications>>
+export type ReportedApplication = Readonly<DocumentOf<typeof ToldApplications>>
 
-export const nameOfTold = ({ field_name = '', date }: Pick<Told, 'field_name' | 'date'>) =>
+export const nameOfTold = ({ field_name = '', date }: Pick<ReportedApplication, 'field_name' | 'date'>) =>
   `${field_name}, ${formatDateShort(date)}`
 
 const toldBy = (subjects: readonly string[]) => ToldApplications.find(ownedWhere({ subject: { $in: [...subjects] } }))
 
-type Work = Readonly<Activity>
-const liesOn = ({ land_areas = [] }: Work, field: string) =>
+const liesOn = ({ land_areas = [] }: Readonly<Activity>, field: string) =>
   land_areas.some(({ land_area_id }) => land_area_id === field)
 
 /**
  * What the portal has and no work stands behind: it was archived or deleted, or is among the `listed` and was taken off
  * that field. What counts in another work now is replaced with that one.
  */
-export function withoutWork(listed: readonly Work[]): Told[] {
+export function withoutWork(listed: readonly Readonly<Activity>[]): ReportedApplication[] {
   const accounts = companiesOf(Users.findOne(currentCaller().userId)).filter(({ eagri }) => isEagriFilledIn(eagri))
   const told = toldBy(accounts.map(({ eagri }) => eagri!.subjectId!)).frozen()
   // colleagues' works too: one that the caller may not see is not gone
   const works = new Map(
     Activities.find(owned([...new Set(told.map(({ work }) => work))]))
       .frozen()
-      .map((work): [string, Work] => [work._id, work]),
+      .map((work): [string, Readonly<Activity>] => [work._id, work]),
   )
   const isListed = new Set(listed.map(({ _id }) => _id))
   let familyOf: ReturnType<typeof familiesIn> | undefined
-  const isIdle = ({ work: id, field }: Told): boolean => {
+  const isIdle = ({ work: id, field }: ReportedApplication): boolean => {
     const work = works.get(id)
     if (!work) return true
     if (!work.archived) return isListed.has(id) && !liesOn(work, field)

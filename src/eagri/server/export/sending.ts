@@ -11,7 +11,7 @@ import { companiesOf, companyOf, isEagriFilledIn } from '../../data/portal/porta
 import { type ApplicationReport, type ReportAnswer, thePortal } from '../portal/portal.ts'
 import { accountOf } from '../portal/update.ts'
 import { prepareExport } from './preparing.ts'
-import { expectTold, forgetTold, nameOfTold, noteTold, type Told } from './told.ts'
+import { expectTold, forgetTold, nameOfTold, noteTold, type ReportedApplication } from './reportedApplications.ts'
 
 const logged = textTable('eagri.export.log.', ['refused', 'taken', 'takenBack', 'unchanged'])
 const note = (line: string, fault?: unknown) =>
@@ -19,11 +19,14 @@ const note = (line: string, fault?: unknown) =>
 
 interface Share {
   applications: Reported[]
-  takenBack: Told[]
+  takenBack: ReportedApplication[]
 }
 
 /** Father and son may keep their books together here; each reports his own land, with his own account. */
-function byCompany(applications: readonly Reported[], takenBack: readonly Told[]): Map<CompanyItem | undefined, Share> {
+function byCompany(
+  applications: readonly Reported[],
+  takenBack: readonly ReportedApplication[],
+): Map<CompanyItem | undefined, Share> {
   const me = Users.findOne(currentCaller().userId)
   const companies = companiesOf(me).filter(({ eagri }) => isEagriFilledIn(eagri))
   const primary = companyOf(me, undefined)
@@ -66,7 +69,7 @@ function leftBehind(errors: readonly PFExportError[], all: readonly Reported[]):
 }
 
 /** The portal takes nothing back when it is only to add. */
-function leftThere(takenBack: readonly Told[]): PFRefusal[] {
+function leftThere(takenBack: readonly ReportedApplication[]): PFRefusal[] {
   const way = t('packages.ui-vue-components.components.ImportPF.importType2')
   const reason = t('eagri.export.takenBack.left', { way })
   return takenBack.map(one => {

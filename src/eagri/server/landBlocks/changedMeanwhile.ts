@@ -3,14 +3,12 @@ import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { listedOnBlock } from '../../../fields/data/fieldsOnBlock.ts'
 import type { ListedField } from '../../data/landBlocks.ts'
 
-type Listed = ReturnType<typeof ListedField.clean>
-
 /** The whole list is one value: who renames a field that a colleague has divided meanwhile must see its parts. */
 export function mustBeUnchanged(
   iddpb: string | undefined,
   day: Date,
-  began: readonly Listed[],
-  wanted: readonly Listed[],
+  began: readonly ListedField[],
+  wanted: readonly ListedField[],
 ): void {
   const now = iddpb ? listedOnBlock(iddpb, day) : []
   if (same(now, began) || same(now, wanted)) return
@@ -43,7 +41,7 @@ function becameOf(field: Field | undefined, name = field?.name): string {
 }
 
 /** Who changed what is remembered by the field, not by its block. */
-function changerOf(field: Field | undefined, began: Listed): string | undefined {
+function changerOf(field: Field | undefined, began: ListedField): string | undefined {
   try {
     if (field) unchangedSince(field, { archived: null, valid_to: null, ...began })
   } catch (failure) {

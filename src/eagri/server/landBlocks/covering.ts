@@ -8,15 +8,15 @@ import type { LandBlock } from '../../data/landBlocks.ts'
 import { onDay } from './check.ts'
 import { outlineIn } from './outlines.ts'
 
-type Part = Pick<Field, '_id' | 'name' | 'size' | 'valid_from' | 'valid_to'>
+type FieldOfBlock = Pick<Field, '_id' | 'name' | 'size' | 'valid_from' | 'valid_to'>
 
 /** All fields that a block has, had and will have. */
-export const fieldsEver = (code: string, square: string): Part[] =>
+export const fieldsEver = (code: string, square: string): FieldOfBlock[] =>
   Fields.find(ownedWhere({ ...alive, 'land_area.ZKOD': code, 'land_area.CTVEREC': square }), {
     fields: { name: 1, size: 1, valid_from: 1, valid_to: 1 },
   }).fetch()
 
-const hectaresAt = (fields: readonly Part[], at: Date) =>
+const hectaresAt = (fields: readonly FieldOfBlock[], at: Date) =>
   fields
     // parts that were made on the map begin at the last instant of the whole
     .filter(({ valid_from, valid_to }) => valid_from <= at && (!valid_to || valid_to > at))
@@ -34,7 +34,7 @@ export function isAllOf(block: LandBlock | undefined, day: Date, { polygon, size
  * Refuses a change that gives the fields more land than their block has, be it on a day to come. What was too much before
  * may stay: the registry may have made the block smaller, and whoever only renames a field can't help it.
  */
-export function mustFit(block: LandBlock, before: readonly Part[], after: readonly Part[]): void {
+export function mustFit(block: LandBlock, before: readonly FieldOfBlock[], after: readonly FieldOfBlock[]): void {
   const ends = before.flatMap(({ valid_to }) => (valid_to ? new Date(valid_to.getTime() + 1) : []))
   const changes = [...after.map(({ valid_from }) => valid_from), ...ends].sort((one, other) => +one - +other)
   for (const at of changes) {

@@ -1,3 +1,3 @@
-import './byList.ts'
+import './updateFields.ts'
 import './check.ts'
 import './lists.ts'

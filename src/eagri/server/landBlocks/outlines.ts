@@ -1,5 +1,5 @@
 import { EagriGeometry } from '../../../core/data/geometry/index.ts'
-import type { Land } from '../../../fields/data/outlineCheck.ts'
+import type { Land } from '../../../core/data/geometry/shapes.ts'
 import type { LandArea } from '../../../fields/data/schemas/fields.ts'
 
 /** The outline that the registry gives with a block, in national coordinates. */

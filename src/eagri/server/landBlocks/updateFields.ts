@@ -10,10 +10,8 @@ import { hectaresWithin, mustHaveLand } from '../../../fields/data/outlineCheck.
 import { EagriLandAreas, EagriLandAreasApi, ListedField } from '../../data/landBlocks.ts'
 import { alive } from '../../../fields/data/validity.ts'
 import { fieldsEver, isAllOf, mustFit } from './covering.ts'
-import { mustBeUnchanged } from './meanwhile.ts'
+import { mustBeUnchanged } from './changedMeanwhile.ts'
 import { outlineIn } from './outlines.ts'
-
-type Listed = ReturnType<typeof ListedField.clean>
 
 /**
  * Makes the fields of a block those of the list. What land of theirs became other fields stays in the seasons that it had,
@@ -44,11 +42,11 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
     const begin = starts.length ? starts.reduce((one, other) => (other < one ? other : one)) : startOfDay(day)
 
     /** Gives land to a new field, or takes that of one which is gone. */
-    function isReshaped(field: Field, { size }: Listed): boolean {
+    function isReshaped(field: Field, { size }: ListedField): boolean {
       const more = (size ?? field.size ?? 0) - (field.size ?? 0)
       return more < 0 ? begun.length > 0 : more > 0 && gone.length > 0
     }
-    const makesWay = (field: Field, { valid_to }: Listed) =>
+    const makesWay = (field: Field, { valid_to }: ListedField) =>
       !!valid_to && begun.length > 0 && startOfDay(valid_to) <= begin && (!field.valid_to || field.valid_to > begin)
     const replacedToo = listed.flatMap(given => {
       const field = stored.get(given._id ?? '')
@@ -104,13 +102,13 @@ function outlineOfAll(outlines: readonly Field['polygon'][]): Field['polygon'] {
   return known.every(outline => same(outline, known[0])) ? known[0] : oturf.unionAll(known)?.geometry
 }
 
-const asListed = (field: unknown): Listed => ListedField.clean(field, { insert: false, clearing: true })
+const asListed = (field: unknown): ListedField => ListedField.clean(field, { insert: false, clearing: true })
 
 /**
  * A field that a colleague has divided or joined meanwhile, and that is wanted all the same, takes the place of what it
  * became: opened again, it would have lost its crop, and stand beside its successors in the seasons since.
  */
-function takeBack(listed: readonly Listed[], day: Date): Map<Listed, Pick<Field, 'land_area' | 'polygon'>> {
+function takeBack(listed: readonly ListedField[], day: Date): Map<ListedField, Pick<Field, 'land_area' | 'polygon'>> {
   const isOver = ({ archived, valid_to }: Field) => !!archived || (!!valid_to && valid_to < day)
   const known = Fields.find(owned(listed.flatMap(({ _id }) => _id ?? []))).fetch()
   const over = new Map(known.filter(isOver).map(field => [field._id, field]))
@@ -149,9 +147,9 @@ function afterThose(
  * for what begins later too, which the list of the day doesn't have.
  */
 function savedBefore(
-  { name, size, valid_from }: Listed,
+  { name, size, valid_from }: ListedField,
   known: Pick<Field, '_id' | 'name' | 'size' | 'valid_from' | 'valid_to'>[],
-  listed: readonly Listed[],
+  listed: readonly ListedField[],
   day: Date,
 ) {
   const isSame = (field: (typeof known)[number]) =>
@@ -162,7 +160,7 @@ function savedBefore(
 }
 
 /** The editor names whole days, and a field that was divided on the map has begun at an instant of one. */
-function valuesOf({ _id: _, ...given }: Listed, stored?: Field) {
+function valuesOf({ _id: _, ...given }: ListedField, stored?: Field) {
   const { name, valid_from, valid_to } = given
   return {
     ...given,

@@ -83,9 +83,9 @@ export interface Portal {
 }
 
 /** Which part of the account is wrong; "general" when the portal itself is. */
-export type Fault = 'username' | 'password' | 'missingWsKey' | 'subjectId' | 'general'
+export type AccountFault = 'username' | 'password' | 'missingWsKey' | 'subjectId' | 'general'
 
-const reasons: Record<Fault, string> = {
+const reasons: Record<AccountFault, string> = {
   username: 'eagri.update.refused.username',
   password: 'eagri.update.refused.password',
   missingWsKey: 'eagri.update.refused.missingWsKey',
@@ -93,7 +93,7 @@ const reasons: Record<Fault, string> = {
   general: 'eagri.update.refused.general',
 }
 
-export const portalFailure = (fault: Fault) => new Failure(`error.${fault}`, reasons[fault])
+export const portalFailure = (fault: AccountFault) => new Failure(`error.${fault}`, reasons[fault])
 
 let portal: Portal | undefined
 export const usePortal = (connection: Portal): void => void (portal = connection)

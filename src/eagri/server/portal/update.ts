@@ -29,7 +29,7 @@ export function companyToAskFor(id: string | undefined): CompanyItem {
   return found
 }
 
-interface Work {
+interface UpdateReached {
   ids: string[]
   /** How many of them are done. */
   done: number
@@ -37,8 +37,8 @@ interface Work {
 }
 
 interface Steps {
-  reached?: Work | undefined
-  reach(work: Work): void
+  reached?: UpdateReached | undefined
+  reach(now: UpdateReached): void
   stopped(): boolean
 }
 const atOnce: Steps = { reach() {}, stopped: () => false }
@@ -134,26 +134,29 @@ interface Order {
   choices: Choices
 }
 
-const updates = job<Order & object, Work & object>('land registry update', async ({ company, choices }, running) => {
-  try {
-    const account = accountOf(companyToAskFor(company).eagri)
-    const leftOut = await updateLand(thePortal(), account, choices, running)
-    if (running.stopped()) return // by its user, who has the counters already, or by a restart, after which it goes on
-    noteEnd(leftOut)
-    setBadge(me(), BADGE.EAGRI_CREDENTIALS_ERROR, false)
-  } catch (error) {
-    if (running.stopped()) return
-    AppLogsModel.logImportError(
-      t('eagri.update.log.broken', { reason: reasonOf(error) }),
-      null,
-      { stopped: true },
-      error,
-    )
-    if (error instanceof Failure && error.error !== 'error.general')
-      setBadge(me(), BADGE.EAGRI_CREDENTIALS_ERROR, reasonOf(error))
-  }
-  clearCounters(me())
-})
+const updates = job<Order & object, UpdateReached & object>(
+  'land registry update',
+  async ({ company, choices }, running) => {
+    try {
+      const account = accountOf(companyToAskFor(company).eagri)
+      const leftOut = await updateLand(thePortal(), account, choices, running)
+      if (running.stopped()) return // by its user, who has the counters already, or by a restart, after which it goes on
+      noteEnd(leftOut)
+      setBadge(me(), BADGE.EAGRI_CREDENTIALS_ERROR, false)
+    } catch (error) {
+      if (running.stopped()) return
+      AppLogsModel.logImportError(
+        t('eagri.update.log.broken', { reason: reasonOf(error) }),
+        null,
+        { stopped: true },
+        error,
+      )
+      if (error instanceof Failure && error.error !== 'error.general')
+        setBadge(me(), BADGE.EAGRI_CREDENTIALS_ERROR, reasonOf(error))
+    }
+    clearCounters(me())
+  },
+)
 
 /** For the sample farm, which is there when the server starts. */
 export async function updateBeforeStart(portal: Portal): Promise<void> {

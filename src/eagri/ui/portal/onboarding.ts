@@ -1,26 +1,13 @@
 import { computed } from 'vue'
 import { isGlobalVersion } from '../../../core/data/instance.ts'
-import { store, user } from '../../../platform/browser.ts'
+import { stateOf, user } from '../../../platform/browser.ts'
 import { userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
-import type { CompanyItem } from '../../data/portal/companiesApi.ts'
 import type { User } from '../../../accounts/data/users.ts'
 
-interface Shown {
-  show: boolean
-}
-interface State {
-  welcomeNoFieldsDialog: Shown
-  eagriCrendentialsDialog: Shown
-  eagriCrendentialsStepper: { company: CompanyItem }
-  eagriUpdateConfirmDialog: Shown & { company: CompanyItem }
-  eagriUpdateProgressDialog: Shown
-}
+type State = ReturnType<typeof stateOf<'onboardingStore'>>
 
-/** What the dialogs of a farm's first steps share; nothing until the store is there. */
-export const onboarding = (): Partial<State> => (store.state as { onboardingStore?: State }).onboardingStore ?? {}
-
-export const onboardingAction = <R = unknown>(action: string, given?: unknown): Promise<R> =>
-  store.dispatch(`onboardingStore/${action}`, given) as Promise<R>
+/** What the dialogs of a farm's first steps share; nothing until the store is there, which open pages don't wait for. */
+export const onboarding = (): Partial<State> => stateOf('onboardingStore') ?? {}
 
 /** Whether a dialog is open; one that closes itself says so in the store. */
 export const shown = (dialog: Exclude<keyof State, 'eagriCrendentialsStepper'>) =>

@@ -1,4 +1,5 @@
 import type { MultiPolygon, Polygon, Position } from 'geojson'
+import type { Place } from '../../../core/data/geometry/positions.ts'
 import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
 import { anything, date, type Field, flag, geometry, number, record, text } from '../../../platform/data.ts'
 
@@ -69,16 +70,12 @@ const landArea = record({
   customer: number().optional(),
 }).open()
 
-export interface Point {
-  lat: number
-  lng: number
-}
 /** Rings of points; of several parts, a list of such lists. */
-export type Outline = readonly (readonly Point[])[] | readonly (readonly (readonly Point[])[])[]
+export type Outline = readonly (readonly Place[])[] | readonly (readonly (readonly Place[])[])[]
 
 /** The outline as maps take it. */
 export function outlineOf({ type, coordinates }: Polygon | MultiPolygon): Outline {
-  const ring = (positions: Position[]): Point[] => positions.map(([lng = NaN, lat = NaN]) => ({ lat, lng }))
+  const ring = (positions: Position[]): Place[] => positions.map(([lng = NaN, lat = NaN]) => ({ lat, lng }))
   return type === 'Polygon' ? coordinates.map(ring) : coordinates.map(rings => rings.map(ring))
 }
 

@@ -22,4 +22,5 @@ export const cropColour = (crop_id: CropId): string => `#${CropColors.getFieldCo
 export const blockName = ({ land_area }: Pick<Field, 'land_area'>): string =>
   [land_area?.CTVEREC, land_area?.ZKOD].filter(Boolean).join(' - ')
 
-export const hectares = (size: number | string | null | undefined): string => `${formatHectares(size) || '0'}\u00a0ha`
+export const hectaresText = (size: number | string | null | undefined): string =>
+  `${formatHectares(size) || '0'}\u00a0ha`

@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { type DistrictSource, useDistricts, useLocalDistricts } from './districts.ts'
 
 vi.mock('../../../platform/browser.ts', async () => ({
-  ...(await import('../../../platform/forms/browser/asking.ts')),
+  ...(await import('../../../platform/forms/browser/latestAnswer.ts')),
   failureText: (fault: Error) => fault.message,
 }))
 

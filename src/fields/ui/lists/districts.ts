@@ -15,7 +15,7 @@ export interface DistrictSource<R> {
 }
 
 /** A district in the list, as far as it is shown. */
-export interface District<R> {
+export interface DistrictInList<R> {
   name: string
   records: readonly R[]
   /** Of all records that match. */
@@ -25,7 +25,7 @@ export interface District<R> {
 
 /** What is shown of a list; reactive. */
 export interface Districts<R> {
-  readonly shown: readonly District<R>[]
+  readonly shown: readonly DistrictInList<R>[]
   /** There are districts that have not been shown. */
   readonly hasMore: boolean
   /** Why the last addition did not come. */
@@ -47,11 +47,11 @@ export function useDistricts<R>(
     names: [],
     asked: 0,
   })
-  const shown = shallowRef<readonly District<R>[]>([])
+  const shown = shallowRef<readonly DistrictInList<R>[]>([])
   const [loadingMore, failure, times] = [shallowRef(false), shallowRef(''), shallowRef(0)]
   const asking = latest()
 
-  async function pages(source: DistrictSource<R>, districts: string[], limit: number): Promise<District<R>[]> {
+  async function pages(source: DistrictSource<R>, districts: string[], limit: number): Promise<DistrictInList<R>[]> {
     if (!districts.length) return []
     const found = await source.page({ districts, limit })
     return districts.flatMap(name => {
@@ -169,8 +169,8 @@ export function useLocalDistricts<R>(
     return sortedInCzech([...byName], ([name]) => name)
   })
   // a district that stays as it was is the same object, and its cards are not drawn anew
-  const before = new Map<string, District<R>>()
-  function page([name, all]: [string, R[]]): District<R> {
+  const before = new Map<string, DistrictInList<R>>()
+  function page([name, all]: [string, R[]]): DistrictInList<R> {
     const records = all.slice(0, limits.get(name) ?? FIRST)
     const last = before.get(name)
     const isSame =

@@ -10,13 +10,13 @@ import { begunOn, eachOnce } from '../../data/passedOnCrops.ts'
 import { useFormerLand } from './formerLand.ts'
 import { eachSeason, isSameSeason } from './seasons.ts'
 
-interface Place {
+export interface FieldOrGroup {
   id: string
   isGroup: boolean
 }
 
 /** The address says which field or group; while a note lies over the page its last part is the note's. */
-function placeOf({ params, query }: ReturnType<typeof currentRoute>, before?: Place): Place {
+function placeOf({ params, query }: ReturnType<typeof currentRoute>, before?: FieldOrGroup): FieldOrGroup {
   const id = params.id as string
   const isSame = before?.id === id && params.type !== undefined
   return { id, isGroup: params.type === 'g' || !!query.land_areas_group_id || (isSame && before.isGroup) }

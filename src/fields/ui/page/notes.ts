@@ -1,13 +1,14 @@
 import { computed, onScopeDispose } from 'vue'
 import { Notes } from '../../../notes/data/notes.ts'
 import { hasPage, subscribeByName } from '../../../platform/browser.ts'
-import { isRegistered } from './registered.ts'
+import type { FieldOrGroup } from './fieldPage.ts'
+import { isRegistered } from './isRegistered.ts'
 
 /** The notes show once their area has brought its cards. */
 export const hasNotes = (): boolean => hasPage('notes') && isRegistered('NoteCard')
 
 /** What people have noted about a field or a group of fields. */
-export function useNotes(place: () => { id: string; isGroup: boolean }) {
+export function useNotes(place: () => FieldOrGroup) {
   for (const name of ['Orvana.Labels', 'Orvana.NoteLists', 'Orvana.Notes']) {
     const subscription = subscribeByName(name, [])
     onScopeDispose(() => subscription.stop())

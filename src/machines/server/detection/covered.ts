@@ -1,5 +1,5 @@
 import { Worker } from 'node:worker_threads'
-import type { Answer, Question } from './covered.worker.ts'
+import type { CoverageAnswer, CoverageQuestion } from './covered.worker.ts'
 
 interface Waiting {
   resolve(areas: number[]): void
@@ -11,19 +11,19 @@ let asked = 0
 const waiting = new Map<number, Waiting>()
 
 /** Hectares of each field that a machine has worked. */
-export function coveredAreas(question: Omit<Question, 'id'>): Promise<number[]> {
+export function coveredAreas(question: Omit<CoverageQuestion, 'id'>): Promise<number[]> {
   worker ??= started()
   const id = ++asked
   return new Promise((resolve, reject) => {
     waiting.set(id, { resolve, reject })
-    worker?.postMessage({ id, ...question } satisfies Question)
+    worker?.postMessage({ id, ...question } satisfies CoverageQuestion)
   })
 }
 
 function started(): Worker {
   const made = new Worker(new URL('./covered.worker.ts', import.meta.url))
   made.unref()
-  made.on('message', ({ id, areas, failure }: Answer) => {
+  made.on('message', ({ id, areas, failure }: CoverageAnswer) => {
     const asker = waiting.get(id)
     waiting.delete(id)
     if (areas) asker?.resolve(areas)

@@ -3,7 +3,7 @@ import { parentPort } from 'node:worker_threads'
 import type { MultiPolygon, Polygon, Position } from 'geojson'
 import { hectares, JstsFieldHelpers, oturf } from '../../../core/data/geometry/index.ts'
 
-export interface Question {
+export interface CoverageQuestion {
   id: number
   /** Drives, each as its positions in the order of time. */
   lines: Position[][]
@@ -11,25 +11,25 @@ export interface Question {
   width: number
   fields: (Polygon | MultiPolygon)[]
 }
-export interface Answer {
+export interface CoverageAnswer {
   id: number
   /** Hectares worked of each field. */
   areas?: number[]
   failure?: string
 }
 
-function covered({ lines, width, fields }: Question): number[] {
+function covered({ lines, width, fields }: CoverageQuestion): number[] {
   // half of it lies on each side of the line; passes that overlap count once
   const strips = lines.map(line => JstsFieldHelpers.getBufferGeoJsonFromLineCoords(line, width / 2))
   const worked = oturf.unionAll(strips)
   return fields.map(field => hectares(oturf.intersect(worked, field)?.geometry))
 }
 
-parentPort?.on('message', (question: Question) => {
+parentPort?.on('message', (question: CoverageQuestion) => {
   const { id } = question
   try {
-    parentPort?.postMessage({ id, areas: covered(question) } satisfies Answer)
+    parentPort?.postMessage({ id, areas: covered(question) } satisfies CoverageAnswer)
   } catch (error) {
-    parentPort?.postMessage({ id, failure: String(error) } satisfies Answer)
+    parentPort?.postMessage({ id, failure: String(error) } satisfies CoverageAnswer)
   }
 })

@@ -9,16 +9,16 @@ import { follow, type Visit } from '../../data/detection/visits.ts'
 import { isOver, openSince, worksOf } from '../../data/detection/works.ts'
 import { ScoutStatus } from '../../data/loggerRecords.ts'
 import { type Machine, Machines } from '../../data/machineRecords.ts'
-import { kept } from '../../data/ownership.ts'
-import { takeNews } from '../units/news.ts'
+import { notDeleted } from '../../data/ownership.ts'
+import { takeNews } from '../units/newReports.ts'
 import { isRecordOf, recordId } from '../units/positions.ts'
-import { type Placed, reportsOf, withPlace } from '../units/reading.ts'
+import { type ReportWithPlace, reportsOf, withPlace } from '../units/reading.ts'
 import { writeStates } from '../units/state.ts'
 import { landOf, plotAt, plotBeside } from './land.ts'
 import { measureNowAndThen } from './measuring.ts'
 import { coveredBy, forget, writeDown } from './records.ts'
-import { breaksOf, type Kept, keptSince, shareOut } from './sharing.ts'
-import { timesTold } from './told.ts'
+import { breaksOf, type KeptActivity, keptSince, shareOut } from './keptActivities.ts'
+import { timesTold } from './trackValues.ts'
 
 const HOUR = 3_600_000
 /** How far back a machine is followed that nobody has followed yet. */
@@ -33,7 +33,7 @@ interface Followed {
   unit: string
   visits: Visit[]
   seen: number
-  last?: Placed | undefined
+  last?: ReportWithPlace | undefined
   /** Works of these visits by their ids: when they began, and whether they were over when last written down. */
   works: Map<string, { from: number; to: number; over: boolean }>
 }
@@ -80,7 +80,7 @@ export async function detect(now = Date.now()): Promise<void> {
   await writeStates()
   const news = takeNews()
   const waiting = [...followed].flatMap(([id, { visits }]) => (visits.length ? [id] : []))
-  const concerned = { $or: [{ tracker_id: { $in: [...news.keys()] }, ...kept }, { _id: { $in: waiting } }] }
+  const concerned = { $or: [{ tracker_id: { $in: [...news.keys()] }, ...notDeleted }, { _id: { $in: waiting } }] }
   for (const { _id } of Machines.find(concerned, { fields: { _id: 1 } }).frozen()) {
     try {
       const machine = Machines.findOne(_id)
@@ -125,7 +125,8 @@ async function followMachine(machine: Machine, news: number | undefined, now: nu
   )
 }
 
-const keptBy = (machine: Machine, { visits, seen }: Followed): Kept[] => keptSince(machine, visits[0]?.from ?? seen + 1)
+const keptBy = (machine: Machine, { visits, seen }: Followed): KeptActivity[] =>
+  keptSince(machine, visits[0]?.from ?? seen + 1)
 
 /** What a machine was doing when its unit left it, or was no longer to be followed, has ended there. */
 async function finish(machine: Machine, known: Followed, now: number): Promise<void> {
@@ -155,7 +156,7 @@ export async function takeUpLeft(now = Date.now()): Promise<void> {
   }
 }
 
-async function readOn(machine: Machine, known: Followed, now: number, kept: readonly Kept[]): Promise<void> {
+async function readOn(machine: Machine, known: Followed, now: number, kept: readonly KeptActivity[]): Promise<void> {
   const breaks = breaksOf(kept)
   for (let from = known.seen + 1; from <= now; from += SLICE) {
     const reports = reportsOf(machine, new Date(from), new Date(Math.min(now, from + SLICE - 1)))
@@ -186,7 +187,7 @@ async function readOn(machine: Machine, known: Followed, now: number, kept: read
 function settle(
   machine: Machine,
   { visits, works: before, seen }: Readonly<Followed>,
-  kept: readonly Kept[],
+  kept: readonly KeptActivity[],
   now: number,
   hasLeft = false,
 ): Partial<Followed> {

@@ -1,13 +1,13 @@
 import { Activities, type Activity } from '../../../activities/data/activityRecords.ts'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
-import { divide, isWorthTelling } from '../../data/detection/parts.ts'
+import { divide, isWorthTelling } from '../../data/detection/divideWork.ts'
 import type { DetectedWork } from '../../data/detection/works.ts'
 import type { Machine } from '../../data/machineRecords.ts'
 import { isRecordOf, recordId } from '../units/positions.ts'
-import { isAsTold, isUntouched, timesTold } from './told.ts'
+import { isAsTold, isUntouched, timesTold } from './trackValues.ts'
 
 /** A record that people have made theirs, with the time in which the machine was at it. */
-export interface Kept extends Span {
+export interface KeptActivity extends Span {
   id: string
   /** Over what somebody has typed it doesn't grow. */
   notBefore: number | undefined
@@ -28,7 +28,7 @@ type Span = Pick<DetectedWork, 'from' | 'to'>
 const DAY = 86_400_000
 
 /** The kept records of a machine's unit that reach beyond a moment. */
-export function keptSince({ _id: machine_id, tracker_id: unit }: Machine, since: number): Kept[] {
+export function keptSince({ _id: machine_id, tracker_id: unit }: Machine, since: number): KeptActivity[] {
   const lately = { from_date: { $gte: new Date(since - DAY) }, last_record_id: { $gte: recordId(unit, since) } }
   const proposed = Activities.find({ machine_id, proposed_by_scout: true, ...lately })
     .frozen()
@@ -38,7 +38,7 @@ export function keptSince({ _id: machine_id, tracker_id: unit }: Machine, since:
 }
 
 /** Work on fields that people have written down themselves. */
-function writtenSince(machine_id: string, since: number): Kept[] {
+function writtenSince(machine_id: string, since: number): KeptActivity[] {
   const lately = { from_date: { $gte: new Date(since - 3 * DAY) }, to_date: { $gte: new Date(since) } }
   return Activities.find({ machine_id, archived: null, proposed_by_scout: null, ...lately })
     .frozen()
@@ -50,7 +50,7 @@ function writtenSince(machine_id: string, since: number): Kept[] {
 }
 const byTime = (one: Span, other: Span) => one.from - other.from
 
-function keptOf(record: Activity): Kept {
+function keptOf(record: Activity): KeptActivity {
   const { _id: id, from_date, to_date, closed, archived, merged_to, activity_type, land_areas = [] } = record
   const { from, to } = timesTold(record)
   const isMerged = !!merged_to
@@ -70,14 +70,14 @@ function keptOf(record: Activity): Kept {
 }
 
 /** The moments at which work may have to be divided. */
-export const breaksOf = (kept: readonly Kept[]): number[] =>
+export const breaksOf = (kept: readonly KeptActivity[]): number[] =>
   kept.flatMap(({ from, to, notBefore = from, notAfter, isRide, isThrownAway }) => {
     const end = notAfter ?? (isRide || isThrownAway ? to : undefined)
     return [notBefore, ...(end === undefined ? [] : [end + 1])]
   })
 
 /** A work, or a part of one, and the record that tells of it. */
-export interface Part extends DetectedWork {
+export interface DetectedPart extends DetectedWork {
   id: string
   /** The machine has gone on to the next part. */
   isPast: boolean
@@ -87,7 +87,7 @@ const common = (one: Span, other: Span) => Math.min(one.to, other.to) - Math.max
 const meets = (one: Span) => (other: Span) => common(one, other) >= 0
 
 /** What turns out to be several works leaves a record with the one that people mean by it. */
-function meantBy(record: Kept, works: readonly DetectedWork[]): DetectedWork | undefined {
+function meantBy(record: KeptActivity, works: readonly DetectedWork[]): DetectedWork | undefined {
   const isAlike = ({ fields }: DetectedWork) =>
     record.isRide ? !fields.length : fields.some(({ id }) => record.fields.includes(id))
   const rank = (work: DetectedWork) => (meets(record.said)(work) ? 2 : 0) + (isAlike(work) ? 1 : 0)
@@ -104,8 +104,8 @@ export function shareOut(
   machine: Machine,
   works: readonly DetectedWork[],
   visits: Parameters<typeof divide>[1],
-  kept: readonly Kept[],
-): Part[] {
+  kept: readonly KeptActivity[],
+): DetectedPart[] {
   const meant = new Map(kept.map(record => [record, meantBy(record, works)]))
   const taken = new Set(kept.map(record => record.id))
   return works.flatMap(work => {
@@ -137,9 +137,9 @@ export function shareOut(
   })
 }
 
-function cutsOf(work: DetectedWork, theirs: readonly Kept[]): number[] {
+function cutsOf(work: DetectedWork, theirs: readonly KeptActivity[]): number[] {
   // a ride doesn't become work, and what was thrown away takes no more with it
-  const isWhole = ({ isRide, isThrownAway }: Kept) => (isRide && work.fields.length > 0) || isThrownAway
+  const isWhole = ({ isRide, isThrownAway }: KeptActivity) => (isRide && work.fields.length > 0) || isThrownAway
   const limits = theirs.map(record => ({
     first: record.notBefore ?? (isWhole(record) ? record.from : undefined),
     last: record.notAfter ?? (isWhole(record) ? record.to : undefined),

@@ -10,10 +10,10 @@ import { FASTEST_WORK } from '../../data/detection/visits.ts'
 import { findImplementWidth, USUAL_WIDTH } from '../../data/implementWidth.ts'
 import { Machines } from '../../data/machineRecords.ts'
 import { setDetection } from '../../data/trackDetection.ts'
-import { drives } from '../tracks/seen.ts'
+import { drives } from '../tracks/visibleTimes.ts'
 import { allReportsOf, withPlace } from '../units/reading.ts'
 import { coveredAreas } from './covered.ts'
-import { isMeasured, lastTold } from './told.ts'
+import { isMeasured, lastTold } from './trackValues.ts'
 
 /** Milliseconds between two looks at work that goes on. */
 const PAUSE = 3 * 60_000

@@ -1,6 +1,6 @@
 import { Activities, type Activity } from '../../../activities/data/activityRecords.ts'
 import { CurrentActivities } from '../../../activities/data/currentActivities.ts'
-import { asPeopleSaid } from '../../../activities/data/refuelled.ts'
+import { asPeopleSaid } from '../../../activities/data/fuelOfActivity.ts'
 import { Users } from '../../../accounts/data/users.ts'
 import { addDays } from '../../../core/data/dates.ts'
 import { round } from '../../../core/data/numbers.ts'
@@ -14,8 +14,16 @@ import type { Machine } from '../../data/machineRecords.ts'
 import { recordId } from '../units/positions.ts'
 import { type Companions, companionsOf } from './companions.ts'
 import { landOf, type Plot, placeName } from './land.ts'
-import type { Part } from './sharing.ts'
-import { followed, isMeasured, isUntouched, type LastTold, lastTold, type Told, timesTold } from './told.ts'
+import type { DetectedPart } from './keptActivities.ts'
+import {
+  followed,
+  isMeasured,
+  isUntouched,
+  type LastTrackValues,
+  lastTold,
+  type TrackValues,
+  timesTold,
+} from './trackValues.ts'
 
 const MINUTE = 60_000
 
@@ -67,7 +75,7 @@ const landAreas = ({ fields }: DetectedWork, plots: readonly Plot[]): Areas =>
   }))
 
 /** Writes down what a machine does or has done. Gives who is at work with it. */
-export function writeDown(machine: Machine, work: Part, plots: readonly Plot[], isOver: boolean): string[] {
+export function writeDown(machine: Machine, work: DetectedPart, plots: readonly Plot[], isOver: boolean): string[] {
   const { id: _id } = work
   const current = CurrentActivities.findOne(_id)
   const isRide = !work.fields.length
@@ -97,7 +105,7 @@ export function writeDown(machine: Machine, work: Part, plots: readonly Plot[], 
 
   const land_areas = landAreas(work, plots)
   const { distance, telematics, ...ends } = trackOf(machine, work)
-  const told: Told = {
+  const told: TrackValues = {
     from_date: new Date(work.from),
     to_date: new Date(work.to),
     distance,
@@ -142,12 +150,19 @@ function rideOf(machine: Machine, work: DetectedWork, plots: readonly Plot[], dr
   }
 }
 
-const landTold = (areas: Areas, known: LastTold['land'] = {}) =>
+const landTold = (areas: Areas, known: LastTrackValues['land'] = {}) =>
   Object.fromEntries(areas.map(({ land_area_id: id }) => [id, known[id] ?? null]))
 
 type Track = Pick<Activity, 'first_record_id' | 'last_record_id'> & { closed: Date | null }
 
-function goOn(stored: Activity, work: Part, track: Track, told: Told, seen: Areas, avgSpeed: number): void {
+function goOn(
+  stored: Activity,
+  work: DetectedPart,
+  track: Track,
+  told: TrackValues,
+  seen: Areas,
+  avgSpeed: number,
+): void {
   const { _id, closed, merged_to, land_areas = [] } = stored
   const [last, times] = [lastTold(stored), timesTold(stored)]
   const isLonger = work.from !== times.from || Math.abs(work.to - times.to) >= MINUTE
@@ -169,7 +184,7 @@ function goOn(stored: Activity, work: Part, track: Track, told: Told, seen: Area
 }
 
 /** A field that somebody has added, taken out or measured himself stays as he left it; the others follow the track. */
-function landOfBoth(stored: Areas, seen: Areas, last: LastTold): Areas {
+function landOfBoth(stored: Areas, seen: Areas, last: LastTrackValues): Areas {
   const isOf = (id: string) => (area: Areas[number]) => area.land_area_id === id
   const known = stored.flatMap(area => {
     const worked = seen.find(isOf(area.land_area_id))
@@ -180,7 +195,7 @@ function landOfBoth(stored: Areas, seen: Areas, last: LastTold): Areas {
 
 function tellCurrent(
   machine: Machine,
-  work: Part,
+  work: DetectedPart,
   { implements: implement_id, ...crew }: ReturnType<typeof crewOf>,
   { people, implements: attached }: Companions,
   closed: boolean,

@@ -18,15 +18,15 @@ const VALUES = [
   'to_location',
   'private_track',
 ] as const satisfies readonly (keyof Activity)[]
-export type Told = Partial<Pick<Activity, (typeof VALUES)[number]>>
+export type TrackValues = Partial<Pick<Activity, (typeof VALUES)[number]>>
 
-export interface LastTold extends Told {
+export interface LastTrackValues extends TrackValues {
   /** By field, the hectares that were measured; null until they are. */
   land?: Record<string, number | null>
 }
 const dateOf = (id: string | undefined) => (id ? new Date(recordTime(id)) : undefined)
 
-export const lastTold = ({ telematics, first_record_id, last_record_id }: Activity): LastTold => ({
+export const lastTold = ({ telematics, first_record_id, last_record_id }: Activity): LastTrackValues => ({
   from_date: dateOf(first_record_id),
   to_date: dateOf(last_record_id),
   ...telematics,
@@ -34,14 +34,14 @@ export const lastTold = ({ telematics, first_record_id, last_record_id }: Activi
 
 type Area = NonNullable<Activity['land_areas']>[number]
 /** Whether nobody has typed the hectares of a field. */
-export const isMeasured = (area: Area, { land }: LastTold): boolean =>
+export const isMeasured = (area: Area, { land }: LastTrackValues): boolean =>
   (area.covered_area ?? null) === (land?.[area.land_area_id] ?? null)
 
-export const isAsTold = (record: Activity, value: keyof Told): boolean =>
+export const isAsTold = (record: Activity, value: keyof TrackValues): boolean =>
   same(record[value] ?? null, lastTold(record)[value] ?? null)
 
 /** What a record takes over of what its track tells now. */
-export const followed = (record: Activity, news: Told): Told =>
+export const followed = (record: Activity, news: TrackValues): TrackValues =>
   Object.fromEntries(
     VALUES.filter(value => value in news && isAsTold(record, value)).map(value => [value, news[value]]),
   )

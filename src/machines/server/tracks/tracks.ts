@@ -7,8 +7,8 @@ import { currentCaller, Failure, ownedWhere } from '../../../platform/data.ts'
 import { answer } from '../../../platform/server.ts'
 import { Machines } from '../../data/machineRecords.ts'
 import { type Track, TracksApi } from '../../data/tracks.ts'
-import { allReportsOf, type Placed, recordOf, type Reported, withPlace } from '../units/reading.ts'
-import { byDay, drives, seenTimes } from './seen.ts'
+import { allReportsOf, type ReportWithPlace, recordOf, type Reported, withPlace } from '../units/reading.ts'
+import { byDay, drives, seenTimes } from './visibleTimes.ts'
 
 /** A day of a clock change has 25 hours. */
 const LONGEST_SLICE = 25 * 3_600_000
@@ -16,7 +16,7 @@ const LONGEST_SLICE = 25 * 3_600_000
 const MOST_SAMPLES = 3000
 
 /** Only what is left after thinning becomes records. */
-const asTrack = (lines: readonly (readonly (Placed & { color?: string })[])[]): Track =>
+const asTrack = (lines: readonly (readonly (ReportWithPlace & { color?: string })[])[]): Track =>
   lines.map(line =>
     line.map(point => ({
       ...recordOf(point),
@@ -30,7 +30,7 @@ answer(TracksApi.getTrackByRange, async (id, from, to, _a, _b, _c, _d, _e, cleve
   if (to.getTime() - from.getTime() > LONGEST_SLICE) throw new Failure(501, 'machines.tracks.tooLong')
   currentCaller().unblock()
   const { tolerance, hightQuality } = options ?? {}
-  const lines: Placed[][] = []
+  const lines: ReportWithPlace[][] = []
   for (const seen of seenTimes([id], from, to))
     lines.push(...drives(withPlace(await allReportsOf(seen.machine, seen.from, seen.to))))
   const thinned = cleverSampleTracks(lines, {
@@ -75,7 +75,7 @@ answer(TracksApi.getRecordsByActivityId, async id => withPlace((await reportsOfA
 answer(TracksApi.getClosestRecord, async (id, from, to, lat, lng) => {
   currentCaller().unblock()
   const narrower = Math.cos((lat * Math.PI) / 180)
-  let nearest: { point: Placed; away: number } | undefined
+  let nearest: { point: ReportWithPlace; away: number } | undefined
   for (const seen of seenTimes([id], from, to))
     for await (const points of byDay(seen))
       for (const point of points) {

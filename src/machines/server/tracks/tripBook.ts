@@ -12,7 +12,7 @@ import { answer } from '../../../platform/server.ts'
 import { type Machine, machineName, Machines } from '../../data/machineRecords.ts'
 import { TracksApi } from '../../data/tracks.ts'
 import { trackSearch } from '../../data/trackSearch.ts'
-import { byDay, drives, timesOfWork } from './seen.ts'
+import { byDay, drives, timesOfWork } from './visibleTimes.ts'
 
 const MINUTE = 60_000
 const TIMES = { machine_id: 1, from_date: 1, to_date: 1 } as const

@@ -7,7 +7,7 @@ import { ownedWhere, userIsInRole } from '../../../platform/data.ts'
 import { allowedMachines, type Machine, Machines } from '../../data/machineRecords.ts'
 import { mustBeShort } from '../../data/trackSearch.ts'
 import { common } from '../units/carrier.ts'
-import { allReportsOf, type Placed, withPlace } from '../units/reading.ts'
+import { allReportsOf, type ReportWithPlace, withPlace } from '../units/reading.ts'
 
 /** A time in which the caller may see where a machine was. */
 export interface Seen {
@@ -56,7 +56,7 @@ export function timesOfWork(machine: Machine, works: readonly Timed[], from: Dat
 }
 
 /** Long times are read in slices, between which others are served. */
-export async function* byDay({ machine, from, to }: Seen): AsyncGenerator<Placed[]> {
+export async function* byDay({ machine, from, to }: Seen): AsyncGenerator<ReportWithPlace[]> {
   for (let start = from; start < to; start = addDays(start, 1)) {
     const end = new Date(Math.min(addDays(start, 1).getTime() - 1, to.getTime()))
     yield withPlace(await allReportsOf(machine, start, end))
@@ -65,5 +65,5 @@ export async function* byDay({ machine, from, to }: Seen): AsyncGenerator<Placed
 }
 
 /** A machine that is parked tells of itself now and then, which makes no drive. */
-export const drives = (points: readonly Placed[]): Placed[][] =>
+export const drives = (points: readonly ReportWithPlace[]): ReportWithPlace[][] =>
   cutToTracks(filterTrack(filterMalformerCoords(points))).filter(track => track.length > 1)

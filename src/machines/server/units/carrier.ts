@@ -1,6 +1,6 @@
 import { findUser } from '../../../platform/data.ts'
 import { type Machine, Machines } from '../../data/machineRecords.ts'
-import { kept } from '../../data/ownership.ts'
+import { notDeleted } from '../../data/ownership.ts'
 import { TrackerDevices } from '../../data/trackerDevices.ts'
 import { TrackersAssignments } from '../../data/trackersAssignments.ts'
 
@@ -21,7 +21,7 @@ export function common(one: Period, other: Period): Period | undefined {
  * The times in which the machine's farm held the unit that it has had since then. One that nobody holds is tried by the
  * service's own people: whoever put it in before it was taken from its last customer sees nothing of it any more.
  */
-export function heldBy({ user_id, company_id }: Machine, unit: string, since: Date): Period[] {
+export function timesHeld({ user_id, company_id }: Machine, unit: string, since: Date): Period[] {
   const all = TrackersAssignments.find({ tracker_id: unit }).fetch()
   if (!all.length) {
     const { returned } = TrackerDevices.findOne({ tracker_id: unit }) ?? {}
@@ -41,7 +41,7 @@ export const carriedSince = ({ tracker_history, created }: Machine): Date =>
  */
 export function carrierOf(unit: string, now: Date): Machine | undefined {
   const isHeld = (machine: Machine) =>
-    heldBy(machine, unit, carriedSince(machine)).some(({ from, to }) => from <= now && (!to || now <= to))
-  const machines = Machines.find({ tracker_id: unit, ...kept }).fetch()
+    timesHeld(machine, unit, carriedSince(machine)).some(({ from, to }) => from <= now && (!to || now <= to))
+  const machines = Machines.find({ tracker_id: unit, ...notDeleted }).fetch()
   return machines.filter(isHeld).sort((one, other) => +carriedSince(other) - +carriedSince(one))[0]
 }

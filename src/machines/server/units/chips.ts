@@ -5,7 +5,7 @@ import { USUAL_THRESHOLD } from '../../data/bluetoothThresholds.ts'
 import { type CurrentTracker, CurrentTrackers, onlineTimeout, type SeenChip } from '../../data/currentTrackers.ts'
 import { MImplements } from '../../data/implementRecords.ts'
 import { type Machine, Machines } from '../../data/machineRecords.ts'
-import { kept } from '../../data/ownership.ts'
+import { notDeleted } from '../../data/ownership.ts'
 import { TrackersEvents } from '../../data/trackersEvents.ts'
 import type { Report } from './receive.ts'
 
@@ -17,7 +17,7 @@ type Event = 'connected' | 'disconnected' | 'rendezvous'
 /** Whose chip it is: an implement's or a driver's of the machine's farm. */
 export function bearer(mac: string, { company_id }: Pick<CurrentTracker, 'company_id'>) {
   if (!company_id) return {}
-  const implement = MImplements.findOne({ tracker_id: mac, company_id, ...kept })
+  const implement = MImplements.findOne({ tracker_id: mac, company_id, ...notDeleted })
   const driver = implement
     ? undefined
     : Users.findOne({ 'profile.trackerId': { $in: [mac, mac.toLowerCase()] }, companyId: company_id, deleted: null })

@@ -1,7 +1,8 @@
+import type { Place } from '../../../core/data/geometry/index.ts'
 import type { LoggerRecord } from '../../data/loggerRecords.ts'
 import type { Machine } from '../../data/machineRecords.ts'
 import { LoggerRecordsArchive } from '../loggerRecordsArchive.ts'
-import { common, heldBy, type Period } from './carrier.ts'
+import { common, timesHeld, type Period } from './carrier.ts'
 import { asRecord, Positions } from './positions.ts'
 
 /** Which unit was in the machine when, as far as the farm may see what it reported. */
@@ -12,7 +13,7 @@ export function unitsIn(machine: Machine, asked: Period): (Period & { unit: stri
     .flatMap(row => {
       const inside = common(row, asked)
       return inside
-        ? heldBy(machine, row.tracker_id, row.from).flatMap(held => {
+        ? timesHeld(machine, row.tracker_id, row.from).flatMap(held => {
             const seen = common(held, inside)
             return seen ? [{ ...seen, unit: row.tracker_id }] : []
           })
@@ -38,9 +39,10 @@ export interface Reported {
   local_date: number
   stored: Stored
 }
-export type Placed = Reported & { lat: number; lng: number }
+export type ReportWithPlace = Reported & Place
 
-const hasPlace = (point: Reported): point is Placed => typeof point.lat === 'number' && typeof point.lng === 'number'
+const hasPlace = (point: Reported): point is ReportWithPlace =>
+  typeof point.lat === 'number' && typeof point.lng === 'number'
 
 // each key written out: objects that are put together otherwise make the thinning three times slower
 const reported = (unit: string, stored: Stored): Reported => ({
@@ -94,7 +96,7 @@ const pointOf = ({ logger_date, lat, lng, speed, alt, accel, fuel, mrpm, mtemp, 
   satellites: gps?.sat_count,
 })
 
-export const withPlace = (points: readonly Reported[]): Placed[] => points.filter(hasPlace)
+export const withPlace = (points: readonly Reported[]): ReportWithPlace[] => points.filter(hasPlace)
 
 /** As tracks, replay and graphs read it. */
 export const recordOf = ({ unit, stored }: Reported): LoggerRecord => asRecord(unit, stored)

@@ -1,4 +1,4 @@
-import { noticed } from './news.ts'
+import { noticed } from './newReports.ts'
 import { Positions } from './positions.ts'
 import { tellState } from './state.ts'
 

@@ -1,18 +1,22 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createStore } from 'vuex'
-import telematicsStore, { type TelematicsState } from './telematicsStore.ts'
+import { act, commit, stateOf } from '../../../platform/browser.ts'
+import { freshStores } from '../../../platform/testing/browser/freshStores.ts'
+import telematicsStore from './telematicsStore.ts'
 
-vi.mock('../../../platform/browser.ts', () => import('../../../platform/store/browser/answers.ts'))
-beforeEach(() => void vi.useFakeTimers())
+vi.mock('../../../platform/browser.ts', async () => ({
+  ...(await import('../../../platform/store/browser/answers.ts')),
+  ...(await import('../../../platform/store/browser/modules.ts')),
+  ...(await import('../../../platform/store/browser/store.ts')),
+}))
+
+let shown: number[]
+beforeEach(() => {
+  vi.useFakeTimers()
+  freshStores({ telematicsStore })
+  shown = []
+  commit('telematicsStore/setReplayFn', position => shown.push(position))
+})
 afterEach(() => void vi.useRealTimers())
-
-function open() {
-  const store = createStore({ modules: { telematicsStore: { namespaced: true, ...telematicsStore } } })
-  const shown: number[] = []
-  store.commit('telematicsStore/setReplayFn', (position: number) => shown.push(position))
-  const { replay } = (store.state as unknown as { telematicsStore: TelematicsState }).telematicsStore
-  return { store, shown, replay, do: (action: string) => store.dispatch(`telematicsStore/${action}`) }
-}
 
 test.each([
   [0, 1],
@@ -21,24 +25,23 @@ test.each([
   [90, 46],
   [180, 180],
 ])('with its slider at %d the replay shows %d points a second', async (model, speed) => {
-  const { store, shown, do: run } = open()
-  store.commit('telematicsStore/setReplaySpeedModel', model)
-  await run('toggleReplay')
+  commit('telematicsStore/setReplaySpeedModel', model)
+  await act('telematicsStore/toggleReplay')
   vi.advanceTimersByTime(10_050)
   // a browser's clock ticks in whole milliseconds
   expect(Math.abs(shown.length / 10 - speed) / speed).toBeLessThan(0.15)
 })
 
 test('a paused replay goes on where it was, a stopped one begins anew', async () => {
-  const { shown, replay, do: run } = open()
-  await run('toggleReplay')
+  const { replay } = stateOf('telematicsStore')
+  await act('telematicsStore/toggleReplay')
   vi.advanceTimersByTime(300)
-  await run('toggleReplay')
+  await act('telematicsStore/toggleReplay')
   vi.advanceTimersByTime(5000)
   expect([shown, replay.replayPos, replay.interval]).toEqual([[1, 2, 3], 3, null])
-  await run('toggleReplay')
+  await act('telematicsStore/toggleReplay')
   vi.advanceTimersByTime(100)
-  await run('stopReplay')
+  await act('telematicsStore/stopReplay')
   vi.advanceTimersByTime(5000)
   expect([shown, replay.replayPos]).toEqual([[1, 2, 3, 4, 0], 0])
 })

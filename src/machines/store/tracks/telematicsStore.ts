@@ -1,5 +1,5 @@
-import type { ActionContext, Module } from 'vuex'
-import { put } from '../../../platform/browser.ts'
+import type { Module, MutationTree } from 'vuex'
+import { type ModuleContext, put } from '../../../platform/browser.ts'
 import { telematicsMutationTypes as type } from './mutationTypes.ts'
 
 /** Shows the machine at a position of its track; whoever shows the track wraps it at the end. */
@@ -22,45 +22,49 @@ const state = () => ({
   },
 })
 export type TelematicsState = ReturnType<typeof state>
-type Context = ActionContext<TelematicsState, unknown>
 
 const replayPart = <Key extends keyof TelematicsState['replay']>(key: Key) => {
   const set = put<TelematicsState['replay'], Key>(key)
   return ({ replay }: TelematicsState, value: TelematicsState['replay'][Key]) => set(replay, value)
 }
 
-/** The one replay of the program: a machine that drives along its track once more. */
-const telematicsStore: Module<TelematicsState, unknown> = {
-  state,
-  getters: {
-    /** Points a second. */
-    replaySpeed: ({ replay }): number => Math.round(CURVE * replay.replaySpeedModel ** 2 + 1),
+const mutations = {
+  [type.SET_REPLAY_FN]: replayPart('replayFn'),
+  [type.SET_REPLAY_POS]: replayPart('replayPos'),
+  [type.SET_REPLAY_INTERVAL]: replayPart('interval'),
+  [type.CLEAR_REPLAY_INTERVAL]({ replay }) {
+    if (replay.interval !== null) clearInterval(replay.interval)
+    replay.interval = null
   },
-  mutations: {
-    [type.SET_REPLAY_FN]: replayPart('replayFn'),
-    [type.SET_REPLAY_POS]: replayPart('replayPos'),
-    [type.SET_REPLAY_INTERVAL]: replayPart('interval'),
-    [type.CLEAR_REPLAY_INTERVAL]({ replay }) {
-      if (replay.interval !== null) clearInterval(replay.interval)
-      replay.interval = null
-    },
-    [type.SET_REPLAY_SPEED_MODEL]: replayPart('replaySpeedModel'),
-  },
-  actions: {
-    setPos({ state: { replay }, commit }: Context, position: number) {
-      replay.replayFn?.(position)
-      commit(type.SET_REPLAY_POS, position)
-    },
-    toggleReplay({ state: { replay }, getters, commit, dispatch }: Context) {
-      if (replay.interval !== null) return commit(type.CLEAR_REPLAY_INTERVAL)
-      const { replaySpeed } = getters as { replaySpeed: number }
-      const step = () => void dispatch('setPos', replay.replayPos + 1)
-      commit(type.SET_REPLAY_INTERVAL, setInterval(step, 1000 / replaySpeed))
-    },
-    stopReplay({ commit, dispatch }: Context) {
-      commit(type.CLEAR_REPLAY_INTERVAL)
-      return dispatch('setPos', 0)
-    },
-  },
+  [type.SET_REPLAY_SPEED_MODEL]: replayPart('replaySpeedModel'),
+} satisfies MutationTree<TelematicsState>
+type Context = ModuleContext<TelematicsState, typeof mutations>
+
+/** Points a second. */
+const replaySpeed = ({ replay }: TelematicsState): number => Math.round(CURVE * replay.replaySpeedModel ** 2 + 1)
+
+function setPos({ state: { replay }, commit }: Context, position: number): void {
+  replay.replayFn?.(position)
+  commit(type.SET_REPLAY_POS, position)
 }
+
+/** The one replay of the program: a machine that drives along its track once more. */
+const telematicsStore = {
+  state,
+  getters: { replaySpeed },
+  mutations,
+  actions: {
+    setPos,
+    toggleReplay(context: Context) {
+      const { state, commit } = context
+      if (state.replay.interval !== null) return commit(type.CLEAR_REPLAY_INTERVAL)
+      const step = () => setPos(context, state.replay.replayPos + 1)
+      commit(type.SET_REPLAY_INTERVAL, setInterval(step, 1000 / replaySpeed(state)))
+    },
+    stopReplay(context: Context) {
+      context.commit(type.CLEAR_REPLAY_INTERVAL)
+      setPos(context, 0)
+    },
+  },
+} satisfies Module<TelematicsState, unknown>
 export default telematicsStore

@@ -12,7 +12,7 @@ export interface ListedRow extends Inspected {
 }
 
 /** What the table of machines or of implements gets from its page. */
-export interface Listed<Row> {
+export interface OverviewTableProps<Row> {
   headers: readonly { value: string }[]
   /** Those that pass the filters, with what they did. */
   items: readonly Row[]

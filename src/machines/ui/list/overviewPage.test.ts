@@ -1,10 +1,10 @@
 // @vitest-environment jsdom
 import { mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
-import { createStore } from 'vuex'
-import { startMirror } from '../../../platform/browser.ts'
+import { commit, startMirror } from '../../../platform/browser.ts'
 import { addTexts } from '../../../platform/data.ts'
 import { setRoad } from '../../../platform/methods/method.ts'
+import { freshStores } from '../../../platform/testing/browser/freshStores.ts'
 import { kit } from '../../../widgets/testing.ts'
 import implementsStore from '../../store/implementsStore.ts'
 import texts from '../../texts/cs.json' with { type: 'json' }
@@ -18,9 +18,9 @@ test.each([
   addTexts('cs', texts)
   startMirror()
   setRoad(() => new Promise(() => {}))
-  const store = createStore({ modules: { implementsStore: { namespaced: true, ...implementsStore } } })
+  freshStores({ implementsStore })
   const items = ['Pluh', 'Brány', 'Vlek'].map(name => ({ _id: name, name }))
-  store.commit('implementsStore/updateField', { path: 'items', value: items })
+  commit('implementsStore/updateField', { path: 'items', value: items })
   const page = mount(OverviewPage, {
     props: {
       kind: 'implement',
@@ -31,7 +31,7 @@ test.each([
       addFirstLabel: '',
       addFirstHelp: '',
     },
-    global: { plugins: [kit(), store], stubs: { ListStates: true } },
+    global: { plugins: [kit()], stubs: { ListStates: true } },
   })
   expect(page.get('.page-sum').text()).toBe(told)
 })

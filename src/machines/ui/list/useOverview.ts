@@ -1,6 +1,5 @@
 import { computed, ref, watch } from 'vue'
-import { useStore } from 'vuex'
-import { failureText } from '../../../platform/browser.ts'
+import { act, commit, failureText, stateOf } from '../../../platform/browser.ts'
 import { same } from '../../../platform/data.ts'
 import { feedback, type Filters } from '../../../widgets/offers.ts'
 import type { ImplementsState } from '../../store/implementsStore.ts'
@@ -15,10 +14,8 @@ export interface States {
 /** The list of machines or of implements, as the module of the store holds it. */
 export function useOverview<K extends Kind>(kind: K) {
   const { store: module, inRoles } = KINDS[kind]
-  const store = useStore<Record<typeof module, States[K]>>()
-  const state = computed(() => store.state[module])
-  const dispatch = (action: string, payload?: unknown) => store.dispatch(`${module}/${action}`, payload)
-  const reloadData = () => void dispatch('fetchData')
+  const state = computed(() => stateOf(module) as States[K])
+  const reloadData = () => void act(`${module}/fetchData`)
   // whoever is given other records sees them at once
   watch(() => inRoles().join(), reloadData, { immediate: true })
 
@@ -28,21 +25,21 @@ export function useOverview<K extends Kind>(kind: K) {
     get: (): Filters => ({ ...state.value.filters, search: search.value }),
     set({ search: wanted, ...value }: Filters) {
       search.value = typeof wanted === 'string' ? wanted : ''
-      if (!same(value, state.value.filters)) store.commit(`${module}/updateField`, { path: 'filters', value })
+      if (!same(value, state.value.filters)) commit(`${module}/updateField`, { path: 'filters', value })
     },
   })
   const defaultFilters = computed((): Filters => ({ ...state.value.defaultFilters, search: '' }))
   watch(
     () => state.value.filters,
     () => {
-      void dispatch('fetchStatistics')
-      void dispatch('fetchTimeline')
+      void act(`${module}/fetchStatistics`)
+      void act(`${module}/fetchTimeline`)
     },
   )
 
   /** What is refused is told; the list then stands as before. */
-  async function changed(action: string, payload?: unknown) {
-    if (!(await dispatch(action, payload))) feedback(failureText(state.value.refusal), 5000)
+  async function changed(change: Promise<boolean>) {
+    if (!(await change)) feedback(failureText(state.value.refusal), 5000)
   }
   return { state, changed, search, filters, defaultFilters, reloadData }
 }

@@ -4,7 +4,7 @@ import { type ChangedMeanwhile, Failure } from '../../../platform/data.ts'
 import { type Amortization, recountDepreciation } from '../../data/depreciation.ts'
 import { MImplements } from '../../data/implements.ts'
 import { AmortizationSchema, MachineCosts } from '../../data/schemas/machines.ts'
-import { merged, type Parts } from './merged.ts'
+import { merged, type Parts } from './mergedChanges.ts'
 import type { ImplementNorm } from './rules.ts'
 
 type Values = Record<string, unknown>

@@ -1,9 +1,9 @@
 // @vitest-environment jsdom
 import { flushPromises, mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createStore } from 'vuex'
 import { startMirror } from '../../../platform/browser.ts'
 import { setRoad } from '../../../platform/methods/method.ts'
+import { freshStores } from '../../../platform/testing/browser/freshStores.ts'
 import { kit } from '../../../widgets/testing.ts'
 import MachineDialog from './MachineDialog.vue'
 import { usualSpeeds } from './newMachine.ts'
@@ -23,11 +23,11 @@ afterEach(() => document.body.replaceChildren())
 
 async function open(item: object) {
   const submitItem = (_: unknown, sent: unknown) => saved.push(sent) > 0
-  const store = createStore({ modules: { machinesStore: { namespaced: true, actions: { submitItem } } } })
+  freshStores({ machinesStore: { actions: { submitItem } } })
   const page = mount(MachineDialog, {
     attachTo: document.body,
     props: { value: true, item: item as never },
-    global: { plugins: [kit(), store] },
+    global: { plugins: [kit()] },
   })
   await flushPromises()
   const press = async (label: string) => {

@@ -1,7 +1,7 @@
 import { MachinesTypes, type MachineType } from '../../data/tables/machinesTypes.ts'
 
 /** Where the colours of a track change, in km/h. */
-export interface SpeedCategory {
+export interface SpeedBand {
   speed: number
   color: string
 }
@@ -11,7 +11,7 @@ const STEPS: { readonly [type in MachineType]?: readonly [number, number] } = {
   [MachinesTypes.TYPE.CAR]: [50, 90],
   [MachinesTypes.TYPE.TRUCK]: [50, 70],
 }
-export function usualSpeeds(type?: string | null): SpeedCategory[] {
+export function usualSpeeds(type?: string | null): SpeedBand[] {
   const [faster, fastest] = STEPS[type as MachineType] ?? [30, 50]
   return [
     { speed: 0, color: '#00ff00' },

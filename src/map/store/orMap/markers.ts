@@ -1,4 +1,5 @@
 import { writeDate } from '../../../core/data/dates.ts'
+import type { Place } from '../../../core/data/geometry/index.ts'
 import { pathFor } from '../../../platform/browser.ts'
 import { type CurrentTracker, isTrackerOnline, type Machine, type TrackerRecord } from '../../data/trackers.ts'
 import { LabelClusterer } from '../../library/labelClusterer.ts'
@@ -169,14 +170,14 @@ export class MarkerMap extends TrackMap {
   resetBounds(): void {
     this.bounds = new maps.LatLngBounds()
   }
-  extendBounds(position: google.maps.LatLngLiteral): void {
+  extendBounds(position: Place): void {
     this.bounds.extend(position)
   }
   fitBounds(): void {
     if (!this.bounds.isEmpty()) this.map.fitBounds(this.bounds)
   }
 
-  openInfoWindow(position: google.maps.LatLngLiteral, markup: string): void {
+  openInfoWindow(position: Place, markup: string): void {
     this.infoWindow.setContent(markup)
     this.infoWindow.setPosition(position)
     this.infoWindow.open({ map: this.map })

@@ -10,6 +10,7 @@ import {
   type TrackerRecord,
   TrackersApi,
 } from '../../data/trackers.ts'
+import type { LatLng } from '../../library/maps.ts'
 import { isLayerOn } from '../layerSwitches.ts'
 import type { MachineMap } from './machineMap.ts'
 import { positionOf, type ShownTracker } from './markers.ts'
@@ -162,7 +163,7 @@ export class Observation {
     const color = byMachine ? machine.theme?.color : categoryOf(speed, machine.speed_categories, true)?.color
     const wanted = color ?? '#ffffff'
     const line = map.polyLines[machine._id]
-    let join: google.maps.LatLng | undefined
+    let join: LatLng | undefined
     if (line && line.get('strokeColor') !== wanted) {
       join = line.getPath().getArray().at(-1)
       map.stashPolyline(machine._id)

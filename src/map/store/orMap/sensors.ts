@@ -1,4 +1,5 @@
-import { failureText, store } from '../../../platform/browser.ts'
+import type { Place } from '../../../core/data/geometry/index.ts'
+import { commit, failureText } from '../../../platform/browser.ts'
 import { call, userIsInGroup, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import type { ExtGoogleMap } from '../../library/extGoogleMap.ts'
@@ -26,7 +27,7 @@ type OpenPanel = (panel: string) => void
 
 /** Milliseconds in which a second click may still come. */
 const CLICK_WAIT = 400
-const submit = ({ _id, name }: Sensor, { lat, lng }: google.maps.LatLngLiteral) =>
+const submit = ({ _id, name }: Sensor, { lat, lng }: Place) =>
   call('Orvana_Sensors_SubmitSensor', { _id, name, location: { lat, lng } })
 const tell = (failure: unknown) => feedback(failureText(failure))
 
@@ -64,7 +65,7 @@ export class SensorMarkers {
       if (this.fam.takesClicks) return this.fam.passClick(event)
       clearTimeout(this.timers.get(_id))
       const select = () => {
-        store.commit('sensorsStore/setActiveSensor', _id)
+        commit('sensorsStore/setActiveSensor', _id)
         openPanel('sensors')
       }
       this.timers.set(_id, setTimeout(select, mayEdit ? CLICK_WAIT : 0))

@@ -1,8 +1,9 @@
+import type { Place } from '../../../core/data/geometry/index.ts'
 import type { SpeedRow, TrackerRecord } from '../../data/trackers.ts'
+import type { LatLngOrPlace } from '../../engine/positions.ts'
 import type { ExtGoogleMap } from '../../library/extGoogleMap.ts'
-import { maps } from '../../library/maps.ts'
+import { type LatLng, maps } from '../../library/maps.ts'
 
-type Literal = google.maps.LatLngLiteral
 type Line = google.maps.Polyline
 
 const WHITE: SpeedRow[] = [{ speed: 0, color: '#ffffff' }]
@@ -33,7 +34,7 @@ export function segmentsOf<T extends TrackerRecord>(records: readonly T[], rows?
 /** Records hold speeds as numbers or as texts with a comma. */
 export const speedOf = ({ speed }: TrackerRecord): number => Number(String(speed ?? 0).replace(',', '.')) || 0
 
-export const placeOf = ({ lat, lng }: TrackerRecord): Literal => ({ lat: lat ?? 0, lng: lng ?? 0 })
+export const placeOf = ({ lat, lng }: TrackerRecord): Place => ({ lat: lat ?? 0, lng: lng ?? 0 })
 
 /** Where machines drive and have driven, with the width that they work along. */
 export class TrackMap {
@@ -43,7 +44,7 @@ export class TrackMap {
   polyLinesBuffers: Record<string, Line> = {}
   polylineWidth = 1
   /** Told a machine's way whenever it has grown. */
-  onPathChanged: ((path: google.maps.MVCArray<google.maps.LatLng>) => void) | null = null
+  onPathChanged: ((path: google.maps.MVCArray<LatLng>) => void) | null = null
   private registeredShapes: Line[] = []
   private zoomed: google.maps.MapsEventListener | null = null
 
@@ -55,7 +56,7 @@ export class TrackMap {
   startPolyline(
     machineId: string,
     first?: TrackerRecord | null,
-    path?: (Literal | google.maps.LatLng)[] | null,
+    path?: LatLngOrPlace[] | null,
     strokeColor = '#ffffff',
     arrowSpacing = 200,
   ): Line {

@@ -6,13 +6,13 @@ import { Machines } from '../../data/trackers.ts'
 import type { MapScreen } from '../screen.ts'
 import { lookOf } from './look.ts'
 import type { Driven, TrackPlaces } from './places.ts'
-import type { Point } from './replay.ts'
+import type { ReplayRecord } from './replay.ts'
 
 /** Single tracks that the user lays on the map beside each other. */
 export function addedTracks(screen: MapScreen, placesOf: TrackPlaces) {
   const lines = screen.fam.getMachinesControl()
   /** What each has drawn; nothing while it is on its way. */
-  const added = shallowReactive(new Map<string, Point[]>())
+  const added = shallowReactive(new Map<string, ReplayRecord[]>())
   const isWanted = (trackId: string) => screen.isOpen() && added.has(trackId)
 
   function remove(trackId: string): void {
@@ -47,6 +47,6 @@ export function addedTracks(screen: MapScreen, placesOf: TrackPlaces) {
     ids: (): string[] => [...added.keys()],
     toggle,
     clear: () => [...added.keys()].forEach(remove),
-    points: (): Point[] => [...added.values()].flat(),
+    points: (): ReplayRecord[] => [...added.values()].flat(),
   }
 }

@@ -6,14 +6,15 @@ import { overlapping } from '../../../activities/data/finderQueries.ts'
 import { typeLooks } from '../../../activities/data/typeLooks.ts'
 import { UserActivities, UserActivitiesApi } from '../../../activities/data/userActivities.ts'
 import { type TracksOverview, TracksApi } from '../../../machines/data/tracks.ts'
-import { failureText, latest, store, useSubscription } from '../../../platform/browser.ts'
+import type { MachineTrack } from '../../../machines/store/tracks/track.ts'
+import { act, failureText, latest, useSubscription } from '../../../platform/browser.ts'
 import { feedback } from '../../../widgets/offers.ts'
-import { kept, Machines } from '../../data/trackers.ts'
+import { notDeleted, Machines } from '../../data/trackers.ts'
 import type { LiveMachines } from '../liveMachines.ts'
 import type { MapScreen } from '../screen.ts'
 import { addedTracks } from './addedTracks.ts'
 import { isOld } from './look.ts'
-import { openedTrack, type Work } from './openedTrack.ts'
+import { openedTrack } from './openedTrack.ts'
 import { periodTracks } from './periodTracks.ts'
 import type { Driven } from './places.ts'
 import { trackPlaces } from './places.ts'
@@ -35,7 +36,7 @@ export interface TracksFilter {
   min_duration: number | string
 }
 
-const drivenOf = ({ machine_id = '', from_date, to_date }: Work): Driven => ({
+const drivenOf = ({ machine_id = '', from_date, to_date }: MachineTrack): Driven => ({
   machine_id,
   from: from_date ?? new Date(),
   to: to_date ?? new Date(),
@@ -52,7 +53,7 @@ export function machineTracks(screen: MapScreen, machines: LiveMachines, onEditD
     const replayed = opened.state.replayData
     if (!replayed) return
     const next = replayed.findIndex(point => point.logger_date >= logger_date)
-    void store.dispatch('telematicsStore/setPos', next < 0 ? replayed.length - 1 : next)
+    void act('telematicsStore/setPos', next < 0 ? replayed.length - 1 : next)
   })
   const period = periodTracks(screen, placesOf)
   const added = addedTracks(screen, placesOf)
@@ -91,7 +92,7 @@ export function machineTracks(screen: MapScreen, machines: LiveMachines, onEditD
       Number(to_date) - Number(from_date) >= least
     return CurrentActivities.find(theirs(), newestFirst).fetch().filter(isLong)
   })
-  const workOf = (trackId: string): Work | undefined =>
+  const workOf = (trackId: string): MachineTrack | undefined =>
     Activities.findOne(trackId) ?? CurrentActivities.findOne(trackId)
 
   const refit = () => void (added.ids().length || screen.refitBounds())
@@ -171,7 +172,7 @@ export function machineTracks(screen: MapScreen, machines: LiveMachines, onEditD
     tracksPanelData: () => ({
       ...found(),
       default: searched.machinesTracksFilter,
-      machines: Machines.find(kept, { sort: { order: 1, name: 1 } }).map(machine => ({
+      machines: Machines.find(notDeleted, { sort: { order: 1, name: 1 } }).map(machine => ({
         value: machine._id,
         label: machine.name,
         company_branch_id: machine.company_branch_id,

@@ -4,14 +4,14 @@ import type { Track } from '../../../machines/data/tracks.ts'
 /** The server gets its breath between two questions. */
 const PAUSE = 100
 
-export interface Period {
+export interface TracksQuestion {
   machine_id: readonly string[]
   from: Date
   to: Date
 }
 
 /** Each begins where the one before it ends, at the same time of the day, also where the clocks are changed. */
-export function daysOf({ from, to }: Pick<Period, 'from' | 'to'>): [from: Date, to: Date][] {
+export function daysOf({ from, to }: Pick<TracksQuestion, 'from' | 'to'>): [from: Date, to: Date][] {
   const days: [Date, Date][] = []
   for (let start = from; start < to; start = addDays(from, days.length)) {
     const next = addDays(from, days.length + 1)
@@ -31,7 +31,7 @@ interface Loading {
 }
 
 /** Loads where machines have driven, one machine after another and a day at a time. */
-export async function loadPeriod(period: Period, { load, take, tell, goesOn }: Loading): Promise<void> {
+export async function loadPeriod(period: TracksQuestion, { load, take, tell, goesOn }: Loading): Promise<void> {
   const days = daysOf(period)
   const machines = period.machine_id
   for (const [i, machineId] of machines.entries()) {

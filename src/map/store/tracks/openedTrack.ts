@@ -1,8 +1,7 @@
 import { shallowReactive } from 'vue'
-import type { Activity } from '../../../activities/data/activityRecords.ts'
-import type { CurrentActivity } from '../../../activities/data/currentActivities.ts'
 import { colorTracksBySpeed, type SpeedCategory } from '../../../core/data/tracks/index.ts'
 import { type TelematicsSample, type Track, TracksApi } from '../../../machines/data/tracks.ts'
+import type { MachineTrack } from '../../../machines/store/tracks/track.ts'
 import { failureText, latest } from '../../../platform/browser.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { Machines } from '../../data/trackers.ts'
@@ -10,17 +9,15 @@ import type { LiveMachines } from '../liveMachines.ts'
 import type { MapScreen } from '../screen.ts'
 import { isOld } from './look.ts'
 import type { Driven, TrackPlaces } from './places.ts'
-import type { Point } from './replay.ts'
-
-export type Work = Activity | CurrentActivity
+import type { ReplayRecord } from './replay.ts'
 
 const SELECTED = 'selectedTrack'
 
 const atStart = () => ({
-  activity: undefined as Work | undefined,
+  activity: undefined as MachineTrack | undefined,
   /** km/h; above it the track is red, below it green. */
   speedThreshold: null as number | null,
-  replayData: null as Point[] | null,
+  replayData: null as ReplayRecord[] | null,
   telematicsSpeed: undefined as TelematicsSample[] | undefined,
   telematicsLoading: false,
 })
@@ -34,7 +31,7 @@ export function openedTrack(screen: MapScreen, { map }: LiveMachines, placesOf: 
   let track: Track = []
   let driven: Driven | undefined
 
-  async function open(work: Work, of: Driven): Promise<void> {
+  async function open(work: MachineTrack, of: Driven): Promise<void> {
     close()
     driven = of
     Object.assign(state, { activity: work, telematicsLoading: true })
@@ -95,7 +92,7 @@ export function openedTrack(screen: MapScreen, { map }: LiveMachines, placesOf: 
   }
 
   screen.onLeave(close)
-  return { state, open, close, setThreshold, replay, points: (): Point[] => track.flat() }
+  return { state, open, close, setThreshold, replay, points: (): ReplayRecord[] => track.flat() }
 }
 
 const sidesOf = (speed: number): SpeedCategory[] => [

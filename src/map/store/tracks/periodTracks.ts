@@ -5,10 +5,10 @@ import { failureText } from '../../../platform/browser.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { Machines } from '../../data/trackers.ts'
 import type { MapScreen } from '../screen.ts'
-import { loadPeriod, type Period } from './loadPeriod.ts'
+import { loadPeriod, type TracksQuestion } from './loadPeriod.ts'
 import { lookOf } from './look.ts'
 import type { TrackPlaces } from './places.ts'
-import { inOrder, type Point, pointAt, timeOf } from './replay.ts'
+import { inOrder, type ReplayRecord, pointAt, timeOf } from './replay.ts'
 
 /** Where the machines of a search have driven in its whole period: drawn, and replayed all at once. */
 export function periodTracks(screen: MapScreen, placesOf: TrackPlaces) {
@@ -21,14 +21,14 @@ export function periodTracks(screen: MapScreen, placesOf: TrackPlaces) {
     /** Percent. */
     machineTrackMapLoadingProgress: 0,
     /** What all machines have reported, in order. */
-    tracksReplayData: [] as Point[],
+    tracksReplayData: [] as ReplayRecord[],
   })
-  const ways = new Map<string, Point[]>()
+  const ways = new Map<string, ReplayRecord[]>()
   /** The search that runs; what an older one still brings is not wanted any more. */
   let running: object | null = null
   let frame = 0
 
-  function take(period: Period, machineId: string, track: Track, failure?: unknown): void {
+  function take(period: TracksQuestion, machineId: string, track: Track, failure?: unknown): void {
     const machine = Machines.findOne(machineId)
     const machine_id = machine?.name ?? ''
     if (failure) {
@@ -56,7 +56,7 @@ export function periodTracks(screen: MapScreen, placesOf: TrackPlaces) {
     fam.fitBounds(null, false)
   }
 
-  async function load(period: Period): Promise<void> {
+  async function load(period: TracksQuestion): Promise<void> {
     const mine = (running = {})
     const isMine = () => running === mine
     Object.assign(state, { canCancelSearch: true, machineTrackMapLoadingProgress: 0 })
@@ -120,7 +120,7 @@ export function periodTracks(screen: MapScreen, placesOf: TrackPlaces) {
     clear,
     replay,
     endReplay,
-    points: (): Point[] => [...ways.values()].flat(),
+    points: (): ReplayRecord[] => [...ways.values()].flat(),
   }
 }
 

@@ -2,6 +2,7 @@ import { TracksApi } from '../../../machines/data/tracks.ts'
 import type { LoggerRecord } from '../../../machines/data/loggerRecords.ts'
 import { latest } from '../../../platform/browser.ts'
 import { feedback } from '../../../widgets/offers.ts'
+import type { LatLng } from '../../library/maps.ts'
 import type { LiveMachines } from '../liveMachines.ts'
 import type { MapScreen } from '../screen.ts'
 
@@ -19,7 +20,7 @@ export function trackPlaces(screen: MapScreen, { map }: LiveMachines, onFound: (
   screen.onLeave(asking.drop)
 
   return ({ machine_id, from, to }: Driven, movesReplay = true) =>
-    async (_event: unknown, position: google.maps.LatLng | null): Promise<void> => {
+    async (_event: unknown, position: LatLng | null): Promise<void> => {
       if (!position) return
       const place = position.toJSON()
       const question = TracksApi.getClosestRecord.call(machine_id, from, to, place.lat, place.lng)

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import type { Track } from '../../../machines/data/tracks.ts'
 import { daysOf, loadPeriod } from './loadPeriod.ts'
-import { inOrder, type Point, pointAt } from './replay.ts'
+import { inOrder, pointAt, type ReplayRecord } from './replay.ts'
 
 const pointOf = (minute: number, logger_id = 'unit') => {
   const time = new Date(Date.UTC(2026, 2, 1, 8, minute))
-  return { lat: 49, lng: 15, logger_id, local_date: time } as Point
+  return { lat: 49, lng: 15, logger_id, local_date: time } as ReplayRecord
 }
 
 test.each([

@@ -4,13 +4,13 @@ import { getActivityTypeLabel, typeLooks } from '../../../activities/data/typeLo
 import type { UserActivity } from '../../../activities/data/userActivities.ts'
 import { MImplements } from '../../../machines/data/implements.ts'
 import { Machines } from '../../../machines/data/machines.ts'
-import { kept } from '../../../machines/data/ownership.ts'
+import { notDeleted } from '../../../machines/data/ownership.ts'
 import { t } from '../../../platform/data.ts'
 import type { CalendarEvent } from '../../data/calendarEvents.ts'
 import { drawnUntil } from './range.ts'
 
 /** One dated thing, as the calendar and the programme show it. */
-export interface Entry {
+export interface CalendarEntry {
   _id: string
   type: 'activity' | 'machine' | 'implement' | 'event'
   name: string
@@ -34,7 +34,7 @@ interface Given {
   shows: (what: 'showActivities' | 'showEvents' | 'showInspectionDate') => boolean
 }
 
-type Dated = Omit<Entry, 'until'>
+type Dated = Omit<CalendarEntry, 'until'>
 
 const DAY = 86_400_000
 const GREY = { color: '#6f6a61', textColor: '#ffffff' }
@@ -81,7 +81,7 @@ const ofInspection =
 export const useEntries = (given: () => Given) =>
   computed(() => {
     const { works, events, ownTypes, shows } = given()
-    const due = { inspection_due_date: { $nin: [null, false] }, ...kept }
+    const due = { inspection_due_date: { $nin: [null, false] }, ...notDeleted }
     const entries = [
       ...(shows('showActivities') ? works.map(work => ofWork(work, ownTypes)) : []),
       ...(shows('showInspectionDate')
@@ -103,6 +103,6 @@ export const useEntries = (given: () => Given) =>
         : []),
     ]
     return entries
-      .map((entry): Entry => ({ ...entry, until: drawnUntil(entry.start, entry.end, entry.timed) }))
+      .map((entry): CalendarEntry => ({ ...entry, until: drawnUntil(entry.start, entry.end, entry.timed) }))
       .sort((a, b) => Number(a.start) - Number(b.start))
   })

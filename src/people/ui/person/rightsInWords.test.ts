@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addTexts } from '../../../platform/data.ts'
-import { isAddress } from './address.ts'
+import { isAddress } from './emailAddress.ts'
 import { rightsInWords } from './rightsInWords.ts'
 
 addTexts('cs', {

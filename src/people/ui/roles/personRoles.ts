@@ -1,7 +1,7 @@
 import { computed, ref, shallowReactive, watch } from 'vue'
 import { RolesApi, rolesOf } from '../../../accounts/data/rolesApi.ts'
 import type { User } from '../../../accounts/data/users.ts'
-import { failureText, store } from '../../../platform/browser.ts'
+import { act, failureText } from '../../../platform/browser.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { withChange } from '../../data/roleSets.ts'
 
@@ -24,7 +24,7 @@ export function usePersonRoles(person: () => User) {
 
   /** Others show his rights, too. */
   function reload() {
-    void store.dispatch('usersStore/loadUsersInCompany', { withMyAccount: true })
+    void act('usersStore/loadUsersInCompany', { withMyAccount: true })
   }
 
   async function change(moved: Change): Promise<void> {

@@ -3,7 +3,7 @@ import { createRouter, createWebHistory, type Router, type RouteRecordRaw } from
 import { signingIn, userId } from '../../accounts/browser/session.ts'
 import { loadStores } from '../../store/browser/store.ts'
 import { areas, type AreaRoute } from './area.ts'
-import { endWait, isMissing, openWaits, type Part, tellMissing, type Wait, waitFor } from './needed.ts'
+import { endWait, isMissing, openWaits, type Part, tellMissing, type Wait, waitFor } from './whenNeeded.ts'
 
 declare module 'vue-router' {
   interface RouteMeta {
@@ -180,10 +180,10 @@ export const hasPage = (name: string): boolean =>
 /** Reactive. */
 export const currentRoute = () => router.currentRoute.value
 
-type Place = ReturnType<typeof currentRoute>
+type CurrentRoute = ReturnType<typeof currentRoute>
 
 /** Handlers that run on every change of the route, in the order in which they were added. */
-export function onRoute(handler: (to: Place, from: Place) => void): void {
+export function onRoute(handler: (to: CurrentRoute, from: CurrentRoute) => void): void {
   router.afterEach((to, from, failure) => {
     if (!failure) handler(to, from)
   })

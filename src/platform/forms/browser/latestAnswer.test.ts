@@ -2,7 +2,7 @@
 import { effectScope, nextTick, ref } from 'vue'
 import { expect, test } from 'vitest'
 import { Failure } from '../../data.ts'
-import { latest, useAnswer } from './asking.ts'
+import { latest, useAnswer } from './latestAnswer.ts'
 
 const settled = () => new Promise(resolve => setTimeout(resolve))
 

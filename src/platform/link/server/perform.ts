@@ -5,7 +5,7 @@ import { type AnyMethod, methods, perform as runHere } from '../../methods/metho
 import { decode } from '../wire.ts'
 import { answerTo } from './bodies.ts'
 import { within, type Context } from './context.ts'
-import { type Answer, formerAnswer, keepAnswer, type Sent, waitOnce } from './once.ts'
+import { type Answer, formerAnswer, keepAnswer, type Sent, waitOnce } from './repeatedCalls.ts'
 import { hasReader, readApart, Written } from './reader.ts'
 
 /**

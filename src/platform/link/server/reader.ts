@@ -4,7 +4,7 @@ import { openTables, settled } from '../../documents/server/engine.ts'
 import { Failure } from '../../methods/failure.ts'
 import type { WireError } from '../wire.ts'
 import type { Context } from './context.ts'
-import type { Answer } from './once.ts'
+import type { Answer } from './repeatedCalls.ts'
 
 export interface Question {
   id: number

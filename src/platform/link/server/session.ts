@@ -21,7 +21,7 @@ import {
 import { sourceOf } from './bodies.ts'
 import { Context, within, type Connection } from './context.ts'
 import { toWire } from './errors.ts'
-import { type Answer, takeBack } from './once.ts'
+import { type Answer, takeBack } from './repeatedCalls.ts'
 import { perform } from './perform.ts'
 import type { LiveQuery } from './queries.ts'
 import { Written } from './reader.ts'

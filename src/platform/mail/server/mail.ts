@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createTransport } from 'nodemailer'
 import { randomId } from '../../documents/ids.ts'
-import { reachesOut } from '../../link/server/once.ts'
+import { reachesOut } from '../../link/server/repeatedCalls.ts'
 import { settings } from '../../settings/server/settings.ts'
 
 export interface Mail {

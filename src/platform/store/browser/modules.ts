@@ -5,7 +5,7 @@ import { store } from './store.ts'
 // Calls of the store's modules by their full names. Each area declares its modules in its index.ts, so the compiler knows
 // what a name stands for, what it is given and what it answers.
 
-type Module = keyof StoreModules & string
+type Module = keyof StoreModules
 type Table = 'actions' | 'mutations' | 'getters'
 type Members<Name extends Module, Kind extends Table> =
   StoreModules[Name] extends Readonly<Partial<Record<Kind, infer Found>>> ? Found : never
@@ -34,7 +34,7 @@ export function act<Called extends Path<'actions'>>(
   name: Called,
   ...given: Given<Member<'actions', Called>>
 ): Promise<Awaited<Answer<Member<'actions', Called>>>> {
-  return store.dispatch(name, given[0]) as Promise<Awaited<Answer<Member<'actions', Called>>>>
+  return store.dispatch(name, (given as unknown[])[0]) as Promise<Awaited<Answer<Member<'actions', Called>>>>
 }
 
 /** Changes the state of a module: `commit('activitiesStore/setSelected', ids)`. */
@@ -42,7 +42,7 @@ export function commit<Called extends Path<'mutations'>>(
   name: Called,
   ...given: Given<Member<'mutations', Called>>
 ): void {
-  store.commit(name, given[0])
+  store.commit(name, (given as unknown[])[0])
 }
 
 /** What a module derives from its state: `getterOf('filterSetsStore/setsOf')`. */
@@ -50,7 +50,11 @@ export function getterOf<Called extends Path<'getters'>>(name: Called): Answer<M
   return (store.getters as Record<string, Answer<Member<'getters', Called>>>)[name]!
 }
 
-type State<Name extends Module> = StoreModules[Name] extends { state: () => infer Found } ? Found : never
+type State<Name extends Module> = StoreModules[Name] extends { state: infer Found }
+  ? Found extends () => infer Made
+    ? Made
+    : Found
+  : never
 
 /** The state of a module, which others read and never write. */
 export function stateOf<Name extends Module>(name: Name): State<Name> {

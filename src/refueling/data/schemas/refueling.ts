@@ -62,16 +62,16 @@ export const RefuelingSchema = record({
     type: text().optional(),
   }).optional(),
   user: record({ _id: text(), name: text().optional() }).optional(),
-  activities: list(free<FuelledWork>()).optional(),
+  activities: list(free<FuelShare>()).optional(),
   merged_transactions: list(text()).optional(),
   merged_trans_quantity: number().optional(),
 })
 
-/** Work that a filling was shared among. */
-export interface FuelledWork {
+/** What one activity has got of a filling. */
+export interface FuelShare {
   _id: string
   activity_type?: string | undefined
-  /** What the work has got of it, unless somebody has typed its litres. Of fillings that count as one, the last says so. */
+  /** None if somebody has typed its litres. Of fillings that count as one, the last says so. */
   litres?: number
   /** What the work had before, to be given back. */
   former?: { consumed?: number | null | undefined; unit?: string | null | undefined }

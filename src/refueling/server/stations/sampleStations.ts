@@ -1,7 +1,7 @@
 import { addDays, dayOf, daysBetween, localInstant } from '../../../core/data/dates.ts'
 import { round } from '../../../core/data/numbers.ts'
 import type { Delivered } from '../importing.ts'
-import type { Asked, Stations } from './stations.ts'
+import type { StationSystem, Stations } from './stations.ts'
 
 /** What the sample farm is called at the sample stations. Any other farm is told that nothing connects it yet. */
 export const SAMPLE_ACCOUNT = 'UKAZKA'
@@ -91,7 +91,7 @@ function soldSince(since: Date, now: Date): Delivered[] {
 }
 
 /** Sells to the sample farm alone: nobody else's books may get what was never filled up. */
-export function sampleStations(system: Asked): Stations<{ id_partner?: string; branch_id?: string }> {
+export function sampleStations(system: StationSystem): Stations<{ id_partner?: string; branch_id?: string }> {
   return {
     async fillings({ id_partner, branch_id }, since) {
       if ((id_partner ?? branch_id) !== SAMPLE_ACCOUNT)

@@ -12,7 +12,7 @@ export interface Accounts {
   evotech: Doc<typeof SystemSchemas.evotech>
   fuelomat: Doc<typeof SystemSchemas.fuelomat>
 }
-export type Asked = keyof Accounts
+export type StationSystem = keyof Accounts
 
 /** A system of filling stations. A real connection takes the place of the sample with `useStations`. */
 export interface Stations<Account> {
@@ -20,8 +20,11 @@ export interface Stations<Account> {
   fillings(account: Account, since: Date): Promise<Delivered[]>
 }
 
-const connections: { [System in Asked]?: Stations<Accounts[System]> } = {}
-export function useStations<System extends Asked>(system: System, connection: Stations<Accounts[System]>): void {
+const connections: { [System in StationSystem]?: Stations<Accounts[System]> } = {}
+export function useStations<System extends StationSystem>(
+  system: System,
+  connection: Stations<Accounts[System]>,
+): void {
   Object.assign(connections, { [system]: connection })
 }
 
@@ -56,7 +59,7 @@ function faultsOf(filling: Delivered['filling']): Faults {
 }
 
 /** Takes in what the farm has filled up since it was asked about last. */
-export async function askFor(company: Company, system: Asked): Promise<Taken> {
+export async function askFor(company: Company, system: StationSystem): Promise<Taken> {
   const stored = company.profile?.integrations?.[system]
   const connection = connections[system]
   if (!stored?.enabled || !connection) throw new Error('not connected')
@@ -78,7 +81,7 @@ const connected = {
 }
 
 /** One farm whose account is refused doesn't keep the others from theirs. */
-export async function askForAll(system: Asked): Promise<void> {
+export async function askForAll(system: StationSystem): Promise<void> {
   for (const company of connected[system]())
     await askFor(company, system).catch((error: unknown) =>
       console.error(`${system}: nothing was taken in for farm ${company._id}:`, String(error)),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Choice, movedBy } from './outcome.ts'
+import { type KeyAssignment, movedBy } from './outcome.ts'
 import { type Filling, MACHINES, type Partner } from './sides.ts'
 
 const zetor: Partner = { _id: '1', name: 'Zetor', key: 'P' }
@@ -17,7 +17,7 @@ const fillings = [
   filled('', 'X'),
 ]
 
-test.each<[string, Choice, string[], Partner[]?]>([
+test.each<[string, KeyAssignment, string[], Partner[]?]>([
   ['a key typed wrongly leaves a machine without its fillings', { selectedId: '1', selectedKey: 'PP' }, ['Zetor -3']],
   ['so does none', { selectedId: '1', selectedKey: '' }, ['Zetor -3']],
   ['a new key takes the place of the former one', { selectedId: '1', selectedKey: 'X' }, ['Zetor +2 -3']],

@@ -2,7 +2,7 @@ import { firstOf } from '../../data/keys.ts'
 import type { Filling, Partner, Side } from './sides.ts'
 
 /** Whom a key is given to, and who had it in the row that was opened. */
-export interface Choice {
+export interface KeyAssignment {
   selectedId: string
   originalId?: string | undefined
   /** Empty when the key is taken away. */
@@ -24,7 +24,7 @@ export function movedBy(
   side: Side,
   fillings: readonly Filling[],
   partners: readonly Partner[],
-  { selectedId, originalId, selectedKey }: Choice,
+  { selectedId, originalId, selectedKey }: KeyAssignment,
 ): Moved[] {
   const keyOf = ({ _id, key }: Partner) => (_id === selectedId ? selectedKey : _id === originalId ? '' : key)
   const keyed = partners.filter(keyOf)

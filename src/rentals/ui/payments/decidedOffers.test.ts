@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { nextTick, shallowRef } from 'vue'
 import type { OfferedPayment } from '../../data/payments.ts'
-import { useDecided } from './decided.ts'
+import { useDecided } from './decidedOffers.ts'
 
 const offer = (term_id: string, price: number) =>
   ({ term_id, period: '2026', doubt: 'raised', price }) as OfferedPayment

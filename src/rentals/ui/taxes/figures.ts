@@ -1,7 +1,7 @@
 import { crowns, formatNumber, wholeNumber } from '../../../core/data/formatting.ts'
 import { textTable } from '../../../platform/data.ts'
 import { buildingTaxOf, type TaxBuilding } from '../../data/buildingTax.ts'
-import { amount, type TaxLandType } from '../../data/landTax.ts'
+import { toNumber, type TaxLandType } from '../../data/landTax.ts'
 import { landFigures } from '../../data/taxes.ts'
 
 const text = textTable('rentals.tax.figures.', [
@@ -57,7 +57,7 @@ export function buildingFacts(building: TaxBuilding): Figure[] {
   const figures = buildingTaxOf(building)
   const { coefficient1134, taxRate = 0 } = building
   return [
-    [text('area'), metres(amount(building.area))],
+    [text('area'), metres(toNumber(building.area))],
     [text('base'), metres(figures.taxBase)],
     // the rate holds the coefficient already
     ...(coefficient1134

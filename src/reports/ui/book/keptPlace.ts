@@ -1,7 +1,7 @@
 import { type Ref, watch } from 'vue'
 
 /** Which rows of the book were in sight, and how far from its top. */
-interface Place {
+interface ScrollPosition {
   page: number
   body?: number
   top?: number
@@ -16,10 +16,10 @@ export function useKeptPlace(book: Readonly<Ref<HTMLElement | null>>, isThere: (
   /** A long table scrolls by itself. */
   const table = () => book.value?.querySelector('.list-table-long .v-table__wrapper') ?? null
   const bodies = () => [...(table()?.querySelectorAll(':scope > table > tbody') ?? [])]
-  const step = () => (history.state ?? {}) as { placeInBook?: Place }
+  const step = () => (history.state ?? {}) as { placeInBook?: ScrollPosition }
   const { placeInBook: place } = step()
 
-  function follow({ page, body = -1, top = 0 }: Place): void {
+  function follow({ page, body = -1, top = 0 }: ScrollPosition): void {
     scrollTo(0, page)
     const until = performance.now() + SETTLING
     const signal = new AbortController()
@@ -38,7 +38,7 @@ export function useKeptPlace(book: Readonly<Ref<HTMLElement | null>>, isThere: (
   return {
     keep({ target }: MouseEvent): void {
       const body = (target as Element).closest('tbody')
-      const placeInBook: Place = {
+      const placeInBook: ScrollPosition = {
         page: scrollY,
         ...(body && { body: bodies().indexOf(body), top: Math.round(body.getBoundingClientRect().top) }),
       }

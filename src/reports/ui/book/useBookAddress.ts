@@ -5,7 +5,7 @@ import { copy, same } from '../../../platform/data.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import type { Filters } from '../../../widgets/data/filters.ts'
 import { addressOf, filtersAt } from '../../data/bookAddress.ts'
-import { usualFilters } from '../filters/offered.ts'
+import { usualFilters } from '../filters/bookFilters.ts'
 import type { BookKind } from './useBook.ts'
 
 /**

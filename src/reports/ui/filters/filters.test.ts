@@ -4,9 +4,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { h, nextTick } from 'vue'
 import { createVuetify } from 'vuetify'
 import * as components from 'vuetify/components'
-import { createStore } from 'vuex'
-import { startMirror } from '../../../platform/browser.ts'
+import { commit, startMirror, stateOf } from '../../../platform/browser.ts'
 import { setRoad } from '../../../platform/methods/method.ts'
+import { freshStores } from '../../../platform/testing/browser/freshStores.ts'
 import { noActivityFilters } from '../../../widgets/data/activityFilters.ts'
 import { type Filters, selectedFilters } from '../../../widgets/data/filters.ts'
 import filterSetsStore from '../../../widgets/store/filterSetsStore.ts'
@@ -23,22 +23,19 @@ beforeEach(() => {
   vi.stubGlobal('visualViewport', new EventTarget())
   startMirror()
   setRoad(async () => undefined)
+  freshStores({ filterSetsStore })
 })
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+})
 
 const CustomAttributesSelectedFilters = { props: ['modelValue'], emits: ['update:modelValue'], template: '<i />' }
-const plugins = () => {
-  const state = filterSetsStore.state as () => object
-  const store = createStore<{ filterSetsStore: { filters: Filters } }>({
-    modules: { filterSetsStore: { ...filterSetsStore, state: state() } },
-  })
-  return { store, global: { plugins: [createVuetify({ components }), store] } }
-}
+const open = () => ({ plugins: [createVuetify({ components })] })
 
 test('a record book asks for nothing before its first filters are confirmed, and once for several changes', async () => {
   const searches: Filters[] = []
   const menu = mount(components.VApp, {
-    global: plugins().global,
+    global: open(),
     slots: {
       default: () =>
         h(FiltersSideMenu, {
@@ -70,16 +67,15 @@ test('a record book asks for nothing before its first filters are confirmed, and
 })
 
 test('a closed chip puts its filter back, and of several own attributes only the closed one goes', async () => {
-  const { store, global } = plugins()
   const filters = {
     ...noActivityFilters(),
     presetDate: 'today',
     dateFrom: new Date(),
     customAttributes: { a: 1, b: 2 },
   }
-  store.commit('filterSetsStore/filters', filters)
+  commit('filterSetsStore/filters', filters)
   const bar = mount(FiltersToolbar, {
-    global: { ...global, stubs: { CustomAttributesSelectedFilters } },
+    global: { ...open(), stubs: { CustomAttributesSelectedFilters } },
     props: { selectedFilters: selectedFilters(filters, noActivityFilters()) },
   })
   bar.findComponent(components.VChip).vm.$emit('click:close')
@@ -87,17 +83,16 @@ test('a closed chip puts its filter back, and of several own attributes only the
 
   bar.findComponent(CustomAttributesSelectedFilters).vm.$emit('update:modelValue', { b: 2 })
   await flushPromises()
-  expect(store.state.filterSetsStore.filters).toEqual({ ...filters, customAttributes: { b: 2 } })
+  expect(stateOf('filterSetsStore').filters).toEqual({ ...filters, customAttributes: { b: 2 } })
 })
 
 test('works without a kind are asked for alone, as the server counts no other kind beside them', async () => {
-  const { store, global } = plugins()
   const none = 'activity.filter.withour_activity_type'
   const panel = mount(FiltersPanel, {
-    global,
+    global: open(),
     props: {
       activeFilters: ['multipleActivityTypes'] as const,
-      modelValue: store.state.filterSetsStore.filters,
+      modelValue: stateOf('filterSetsStore').filters,
       'onUpdate:modelValue': (filters: Filters) => panel.setProps({ modelValue: filters }),
     },
   })
@@ -112,11 +107,10 @@ test('works without a kind are asked for alone, as the server counts no other ki
 })
 
 test('a machine that was deleted and a crop that nobody grows any more can be seen in the panel and taken out', async () => {
-  const { store, global } = plugins()
-  store.commit('filterSetsStore/machines', [{ label: 'Zetor', value: 'm1' }])
+  commit('filterSetsStore/machines', [{ label: 'Zetor', value: 'm1' }])
   const usual = noActivityFilters()
   const panel = mount(FiltersPanel, {
-    global,
+    global: open(),
     props: {
       activeFilters: ['machines', 'crops', 'customers'] as const,
       defaultFilters: usual,

@@ -1,10 +1,4 @@
-import { store } from '../../../platform/browser.ts'
-import type { Zonation } from '../../data/zonation.ts'
-import type { DynacropState } from '../../store/dynacropStore.ts'
+import { getterOf, stateOf } from '../../../platform/browser.ts'
 
-export const state = (): DynacropState => (store.state as { dynacropStore: DynacropState }).dynacropStore
-export const dispatch = (action: string, given?: unknown): Promise<unknown> =>
-  store.dispatch(`dynacropStore/${action}`, given)
-export const commit = (mutation: string, value: unknown): void => store.commit(`dynacropStore/${mutation}`, value)
-export const selectedZonation = (): Zonation | undefined =>
-  (store.getters as Record<string, Zonation | undefined>)['dynacropStore/selectedZonationObj']
+export const state = () => stateOf('dynacropStore')
+export const selectedZonation = () => getterOf('dynacropStore/selectedZonationObj')

@@ -1,3 +1,4 @@
+import type { Place } from '../../../core/data/geometry/index.ts'
 import { getWindDir } from '../../data/calculations.ts'
 import type { Gateway, Measured } from '../../data/measurements.ts'
 import { drift, round, skyAt } from './sky.ts'
@@ -10,7 +11,7 @@ export interface Station {
   name: string
   type: string
   sensors: string[]
-  location?: { lat: number; lng: number }
+  location?: Place
   /** Volts of its battery when it was new, and what it loses in a year; one without is on the mains. */
   battery?: { full: number; loss: number }
   /** Months for which it has stood there. */

@@ -6,7 +6,7 @@ import type { BoardSettings } from '../../data/viewSettings.ts'
 import texts from '../../texts/cs.json' with { type: 'json' }
 import { catalogueOf, searched } from './catalogue.ts'
 import { openBoard, OVERVIEW } from './opening.ts'
-import { arranged, columnsFor, type Content, fitted, inOrder, type Placed } from './rooms.ts'
+import { arranged, columnsFor, type Content, fitted, inOrder, type PlacedWidget } from './widgetSizes.ts'
 
 addTexts('cs', { ...coreTexts, ...texts })
 
@@ -30,7 +30,7 @@ test.each([
   expect(columnsFor(width, stored)).toBe(columns)
 })
 
-const covered = (widgets: readonly Placed[]) =>
+const covered = (widgets: readonly PlacedWidget[]) =>
   widgets.flatMap(({ pos, size }) =>
     Array.from({ length: size.x * size.y }, (_, i) => `${pos.x + (i % size.x)}:${pos.y + Math.floor(i / size.x)}`),
   )
@@ -52,7 +52,7 @@ test('what is added takes the first gap that has room for it', () => {
 describe('the board opens', () => {
   const open = (kept: BoardSettings, sensors: Sensor[], columns = 20, isMobile = false) =>
     openBoard(kept, { sensors, diseasesOf: () => ({}), columns, isMobile })
-  const types = (widgets: readonly Placed[] = []) => inOrder(widgets).map(({ type }) => type)
+  const types = (widgets: readonly PlacedWidget[] = []) => inOrder(widgets).map(({ type }) => type)
 
   test('for a new farmer: all last values, then their courses, and a tab for each sensor', () => {
     const { tabs, widgets, fresh, added } = open({}, [hill, wood])
@@ -69,7 +69,7 @@ describe('the board opens', () => {
     ])
   })
 
-  const mine: Placed[] = [
+  const mine: PlacedWidget[] = [
     { type: 'SensorTableWidget', sensorId: 'Kopec', pos: { x: 0, y: 3 }, size: { x: 20, y: 8 } },
     { ...value('Kopec', 'hum1'), pos: { x: 9, y: 0 }, size: { x: 4, y: 3 } },
     { ...value('Kopec', 'temp1'), pos: { x: 2, y: 0 }, size: { x: 4, y: 3 } },

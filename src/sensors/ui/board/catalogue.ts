@@ -2,7 +2,7 @@ import { latinise, t, textTable } from '../../../platform/data.ts'
 import { channelsOf, channelTitle, chartsOf } from '../../data/channels.ts'
 import type { Disease } from '../../data/predictions.ts'
 import type { Sensor } from '../../data/sensors.ts'
-import type { Content } from './rooms.ts'
+import type { Content } from './widgetSizes.ts'
 
 type Station = Pick<Sensor, '_id' | 'name' | 'type' | 'sensors'>
 /** The models that are reckoned for a station, by their numbers. */

@@ -2,14 +2,14 @@ import { t } from '../../../platform/data.ts'
 import type { Sensor } from '../../data/sensors.ts'
 import type { BoardSettings, BoardTab, WidgetState } from '../../data/viewSettings.ts'
 import { coursesInShort, type Diseases, everythingOf, valuesInShort } from './catalogue.ts'
-import { arranged, bottomOf, byKind, inOrder, type Placed, rooms } from './rooms.ts'
+import { arranged, bottomOf, byKind, inOrder, type PlacedWidget, rooms } from './widgetSizes.ts'
 
 export const OVERVIEW = 'grid1'
 
 export interface Opening {
   tabs: BoardTab[]
   /** By tab, as they stand on a board of so many columns. */
-  widgets: Record<string, Placed[]>
+  widgets: Record<string, PlacedWidget[]>
   /** Tabs that are laid out for the first time. */
   fresh: string[]
   /** Sensors that the overview of this width didn't have. */
@@ -22,16 +22,20 @@ export const sizesOf = (kept: BoardSettings): number[] =>
     .filter(size => Number.isInteger(size))
     .sort((one, other) => one - other)
 
-const isKnown = (state: WidgetState): state is Placed => state.type in rooms
+const isKnown = (state: WidgetState): state is PlacedWidget => state.type in rooms
 
 /** Sensors' last values first, their courses below. */
-function inShort(sensors: readonly Sensor[], columns: number, top = 0): Placed[] {
+function inShort(sensors: readonly Sensor[], columns: number, top = 0): PlacedWidget[] {
   const groups = [...sensors.map(valuesInShort), ...sensors.map(coursesInShort)]
   return arranged(groups, columns, top)
 }
 
 /** The layout of the widest board that isn't wider than this one; of a wider one the order alone is kept. */
-function nearest(kept: BoardSettings, tabId: string, columns: number): { size: number; widgets: Placed[] } | undefined {
+function nearest(
+  kept: BoardSettings,
+  tabId: string,
+  columns: number,
+): { size: number; widgets: PlacedWidget[] } | undefined {
   const sizes = sizesOf(kept).filter(size => kept[`${size}`]?.[tabId])
   const size = sizes.filter(size => size <= columns).at(-1) ?? sizes[0]
   if (size === undefined) return undefined
@@ -71,7 +75,7 @@ export function openBoard(
   if (!tabs.length) tabs.push(overview)
 
   let added: string[] = []
-  function overviewWidgets(): Placed[] {
+  function overviewWidgets(): PlacedWidget[] {
     const found = nearest(kept, OVERVIEW, columns)
     const known = found && (isMobile || found.size === columns) ? found : undefined
     const placed = [
@@ -83,7 +87,7 @@ export function openBoard(
     const widgets = known?.widgets ?? []
     return [...widgets, ...inShort(missing, columns, bottomOf(widgets))]
   }
-  function widgetsOf(id: string): Placed[] {
+  function widgetsOf(id: string): PlacedWidget[] {
     if (id === OVERVIEW) return overviewWidgets()
     const found = nearest(kept, id, columns)
     if (found) return found.widgets

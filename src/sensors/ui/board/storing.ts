@@ -2,7 +2,7 @@ import { failureText } from '../../../platform/browser.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { type BoardSettings, type BoardTab, Sensors2SettingsApi } from '../../data/viewSettings.ts'
 import { sizesOf } from './opening.ts'
-import { inOrder, type Placed } from './rooms.ts'
+import { inOrder, type PlacedWidget } from './widgetSizes.ts'
 
 function told(work: Promise<unknown>): void {
   work.catch(fault => feedback(failureText(fault), 5000))
@@ -36,7 +36,7 @@ export class StoredBoard {
     this.kept.overviews = { ...this.kept.overviews, [gridSize]: sensors }
     told(Sensors2SettingsApi.createOrUpdateOverviews.call({ sensors, gridSize }))
   }
-  saveGrid(gridSize: number, tabId: string, widgets: readonly Placed[]): void {
+  saveGrid(gridSize: number, tabId: string, widgets: readonly PlacedWidget[]): void {
     const state = inOrder(widgets).map(({ type, sensorId, sensorDataType, sensorPredictionId, pos, size }) => ({
       type,
       pos,

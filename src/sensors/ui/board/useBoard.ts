@@ -5,11 +5,11 @@ import type { BoardTab } from '../../data/viewSettings.ts'
 import { moved } from '../../../widgets/data/columns.ts'
 import type { Diseases } from './catalogue.ts'
 import { openBoard, OVERVIEW } from './opening.ts'
-import { arranged, bottomOf, fitted, type Content, type Placed, type Places } from './rooms.ts'
+import { arranged, bottomOf, fitted, type Content, type PlacedWidget, type Places } from './widgetSizes.ts'
 import type { StoredBoard } from './storing.ts'
 
-export type BoardWidget = Placed & { _id: string }
-const asWidget = (placed: Placed): BoardWidget => ({ ...placed, _id: randomId() })
+export type BoardWidget = PlacedWidget & { _id: string }
+const asWidget = (placed: PlacedWidget): BoardWidget => ({ ...placed, _id: randomId() })
 
 export interface BoardGround {
   stored: StoredBoard

@@ -6,7 +6,7 @@ export interface Content extends Omit<WidgetState, 'type' | 'pos' | 'size'> {
   type: WidgetKind
 }
 export type Places = Pick<WidgetState, 'pos' | 'size'>
-export type Placed = Content & Places
+export type PlacedWidget = Content & Places
 
 /** Columns and rows that a widget asks for, and the fewest in which it can still be read. */
 export const rooms: Record<WidgetKind, { w: number; h: number; minW: number; minH: number }> = {
@@ -61,7 +61,7 @@ function rowsOf<T extends Content>(group: readonly T[], columns: number): T[][] 
 }
 
 /** Each group below the last one. Rows reach both edges, so nothing slides up into a gap. */
-export function arranged(groups: readonly (readonly Content[])[], columns: number, top = 0): Placed[] {
+export function arranged(groups: readonly (readonly Content[])[], columns: number, top = 0): PlacedWidget[] {
   let y = top
   return groups
     .flatMap(group => rowsOf(group, columns))
@@ -91,7 +91,7 @@ const overlap = (one: Places, other: Places) =>
   other.pos.y < one.pos.y + one.size.y
 
 /** In the first gap that has room for it, else below all others. */
-export function fitted(widget: Content, others: readonly Places[], columns: number): Placed {
+export function fitted(widget: Content, others: readonly Places[], columns: number): PlacedWidget {
   const { w, h } = rooms[widget.type]
   const size = { x: Math.min(w, columns), y: h }
   const bottom = bottomOf(others)

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { type Point, pointsOf, thinned, withGaps } from './channelCourse.ts'
+import { type ChartPoint, pointsOf, thinned, withGaps } from './channelCourse.ts'
 
 vi.mock('../../../widgets/offers.ts', () => ({}))
 
@@ -40,7 +40,7 @@ test('a pause breaks the line, and the clock change does not', () => {
 })
 
 test('a long line is drawn with few points, and shows each peak and each gap', () => {
-  const points: Point[] = Array.from({ length: 30_000 }, (_, i) => ({
+  const points: ChartPoint[] = Array.from({ length: 30_000 }, (_, i) => ({
     time: i * HOUR,
     mean: Math.sin(i),
     min: -2,
@@ -57,6 +57,9 @@ test('a long line is drawn with few points, and shows each peak and each gap', (
 })
 
 test('a steady line of a station that is often silent for a moment is drawn', () => {
-  const points: Point[] = Array.from({ length: 30_000 }, (_, i) => ({ time: i * HOUR, mean: i % 6 ? 70 : undefined }))
+  const points: ChartPoint[] = Array.from({ length: 30_000 }, (_, i) => ({
+    time: i * HOUR,
+    mean: i % 6 ? 70 : undefined,
+  }))
   expect(thinned(points).filter(({ mean }, i) => mean === undefined && i)).toEqual([])
 })

@@ -16,7 +16,7 @@ const leastStep = { all: 0, hourly: HOUR, daily: 24 * HOUR, monthly: 28 * 24 * H
 const MARKED = 31
 
 /** A moment, and what was measured then: in the middle, at least and at most. */
-export interface Point {
+export interface ChartPoint {
   time: number
   mean?: number
   min?: number
@@ -27,7 +27,7 @@ export interface Point {
 const inUnit = (channel: string, value: unknown) =>
   typeof value === 'number' ? round(channel === 'pressure' ? value / 100 : value, 2) : undefined
 
-export function pointsOf(records: readonly SensorRecord[], channel: string): Point[] {
+export function pointsOf(records: readonly SensorRecord[], channel: string): ChartPoint[] {
   return records.map(record => {
     const extremes = (channel === 'pressure' ? record.data : record) as Record<string, unknown> | undefined
     const [mean, min, max] = [valueOf(record, channel), extremes?.[`min_${channel}`], extremes?.[`max_${channel}`]]
@@ -41,7 +41,7 @@ export function pointsOf(records: readonly SensorRecord[], channel: string): Poi
 }
 
 /** What a station had not measured stays open: a line across would say what nobody knows. */
-export function withGaps(points: readonly Point[], aggType: AggType): Point[] {
+export function withGaps(points: readonly ChartPoint[], aggType: AggType): ChartPoint[] {
   const apart = points.slice(1).map((point, i) => point.time - points[i]!.time)
   /** A station may report more often than it did before: what is usual is told by the records around. */
   function usualAt(place: number): number {
@@ -58,12 +58,12 @@ export function withGaps(points: readonly Point[], aggType: AggType): Point[] {
 /** No chart is wider, in pixels. */
 const WIDEST = 1200
 
-const isKnown = ({ mean }: Point) => mean !== undefined
+const isKnown = ({ mean }: ChartPoint) => mean !== undefined
 
 /** Gaps that no pixel could show would leave nothing of a line between them. */
-function withoutHairlines(points: readonly Point[], width: number): Point[] {
-  const shown: Point[] = []
-  let gap: Point[] = []
+function withoutHairlines(points: readonly ChartPoint[], width: number): ChartPoint[] {
+  const shown: ChartPoint[] = []
+  let gap: ChartPoint[] = []
   for (const point of points) {
     if (!isKnown(point)) gap.push(point)
     else {
@@ -77,12 +77,12 @@ function withoutHairlines(points: readonly Point[], width: number): Point[] {
 }
 
 /** A long line as it can be told apart: of each column of pixels its extremes, and every gap that can be seen. */
-export function thinned(points: readonly Point[]): readonly Point[] {
+export function thinned(points: readonly ChartPoint[]): readonly ChartPoint[] {
   if (points.length <= WIDEST) return points
   const start = points[0]!.time
   const width = (points.at(-1)!.time - start) / WIDEST
-  const columnOf = ({ time }: Point) => Math.floor((time - start) / width)
-  const groups: Point[][] = []
+  const columnOf = ({ time }: ChartPoint) => Math.floor((time - start) / width)
+  const groups: ChartPoint[][] = []
   for (const point of withoutHairlines(points, width)) {
     const last = groups.at(-1)
     if (last && columnOf(last[0]!) === columnOf(point) && isKnown(last[0]!) === isKnown(point)) last.push(point)
@@ -91,8 +91,8 @@ export function thinned(points: readonly Point[]): readonly Point[] {
   return groups.flatMap(extremesOf)
 }
 
-function extremesOf(points: readonly Point[]): Point[] {
-  const least = (valueOf: (point: Point) => number) =>
+function extremesOf(points: readonly ChartPoint[]): ChartPoint[] {
+  const least = (valueOf: (point: ChartPoint) => number) =>
     points.reduce((found, point) => (valueOf(point) < valueOf(found) ? point : found))
   const kept = new Set([
     // one point alone is no line
@@ -113,7 +113,7 @@ export const momentText = (time: number, aggType: AggType): string => writeDate(
 const mostPercent = ({ max }: { max: number }) => (max > 90 ? 100 : null)
 
 interface Shown {
-  points: readonly Point[]
+  points: readonly ChartPoint[]
   config: ChannelConfig
   title: string
   aggType: AggType
@@ -131,7 +131,7 @@ export function courseOption({ points, config: { type, unit, graph }, title, agg
   const shown = thinned(withGaps(points, aggType))
   const known = points.filter(point => point.mean !== undefined)
   const hasBand = graph === 'line' && known.some(({ min, max }) => min !== undefined && min !== max)
-  const line = (value: (point: Point) => number | undefined) =>
+  const line = (value: (point: ChartPoint) => number | undefined) =>
     shown.map(point => [point.time, value(point) ?? null] as const)
   const band = {
     type: 'line',
@@ -196,7 +196,7 @@ export function courseOption({ points, config: { type, unit, graph }, title, agg
 }
 
 /** Behind a pollutant's line stands how bad so much of it is. */
-function gradeAreas(channel: string, points: readonly Point[]) {
+function gradeAreas(channel: string, points: readonly ChartPoint[]) {
   if (!isPollutant(channel) || !points.length) return {}
   const most = Math.max(...points.map(({ max, mean }) => max ?? mean ?? 0))
   const data = bandsOf(channel)
@@ -208,7 +208,7 @@ function gradeAreas(channel: string, points: readonly Point[]) {
   return { markArea: { silent: true, data } }
 }
 
-function description(title: string, points: readonly Point[], unit: string): string {
+function description(title: string, points: readonly ChartPoint[], unit: string): string {
   if (!points.length) return title
   const least = Math.min(...points.map(({ min, mean }) => min ?? mean!))
   const most = Math.max(...points.map(({ max, mean }) => max ?? mean!))

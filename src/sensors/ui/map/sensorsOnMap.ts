@@ -1,4 +1,5 @@
 import { effectScope, shallowReactive } from 'vue'
+import type { Place } from '../../../core/data/geometry/index.ts'
 import type { OpenMap } from '../../../map/offers.ts'
 import { useSubscription } from '../../../platform/browser.ts'
 import { userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
@@ -25,7 +26,7 @@ export const show = ({ machines }: OpenMap, isOn: boolean): void =>
 
 export interface SensorsPanelData {
   /** The map turns to the place. */
-  sensorCenter: (location: { lat: number; lng: number }) => void
+  sensorCenter: (location: Place) => void
   /** Somebody clicks into the map where these stand. */
   unset: (sensors: readonly Sensor[]) => void
 }

@@ -1,4 +1,4 @@
-import type { ActionContext, Module } from 'vuex'
+import type { Module, MutationTree } from 'vuex'
 import {
   type CompanyItem,
   RegistryApi,
@@ -6,7 +6,7 @@ import {
   UserCompaniesApi,
 } from '../../../eagri/data/portal/companiesApi.ts'
 import type { User } from '../../../accounts/data/users.ts'
-import { failureText, go, hasPage, user } from '../../../platform/browser.ts'
+import { act, failureText, go, hasPage, type ModuleContext, user } from '../../../platform/browser.ts'
 import { Failure, publicSettings } from '../../../platform/data.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { companyByUsername, edited, type EditedCompany } from './companies.ts'
@@ -21,7 +21,6 @@ interface State {
   eagriUpdateConfirmDialog: { show: boolean; company: EditedCompany }
   eagriUpdateProgressDialog: { show: boolean }
 }
-type Context = ActionContext<State, unknown>
 
 const isUpdating = () => Boolean((user() as User | undefined)?.profile?.counters)
 
@@ -38,9 +37,27 @@ async function started(company?: CompanyItem): Promise<boolean> {
   }
 }
 
+const mutations = {
+  [types.SHOW_WELCOME_NO_FIELDS_DIALOGS]: state => void (state.welcomeNoFieldsDialog.show = true),
+  [types.HIDE_WELCOME_NO_FIELDS_DIALOGS]: state => void (state.welcomeNoFieldsDialog.show = false),
+  [types.SHOW_GENERAL_INFO_DIALOG]: state => void (state.generalInfoDialog.show = true),
+  [types.HIDE_GENERAL_INFO_DIALOG]: state => void (state.generalInfoDialog.show = false),
+  [types.SHOW_EAGRI_CREDENTIALS_DIALOG](state, company?: CompanyItem | null) {
+    state.eagriCrendentialsStepper.company = edited(company)
+    state.eagriCrendentialsDialog.show = true
+  },
+  [types.HIDE_EAGRI_CREDENTIALS_DIALOG]: state => void (state.eagriCrendentialsDialog.show = false),
+  [types.SHOW_EAGRI_UPDATE_PROGRESS_DIALOG]: state => void (state.eagriUpdateProgressDialog.show = true),
+  [types.HIDE_EAGRI_UPDATE_PROGRESS_DIALOG]: state => void (state.eagriUpdateProgressDialog.show = false),
+  [types.SHOW_EAGRI_UPDATE_CONFIRM_DIALOG]: (state, company: CompanyItem) =>
+    void (state.eagriUpdateConfirmDialog = { show: true, company: edited(company) }),
+  [types.HIDE_EAGRI_UPDATE_CONFIRM_DIALOG]: state => void (state.eagriUpdateConfirmDialog.show = false),
+} satisfies MutationTree<State>
+type Context = ModuleContext<State, typeof mutations>
+
 /** First steps of a farm, and its way to the land registry. Each dialog is shown where the layouts place it. */
-const onboardingStore: Module<State, unknown> = {
-  state: () => ({
+const onboardingStore = {
+  state: (): State => ({
     welcomeNoFieldsDialog: { show: false },
     generalInfoDialog: { show: false },
     eagriCrendentialsDialog: { show: false },
@@ -49,43 +66,28 @@ const onboardingStore: Module<State, unknown> = {
     eagriUpdateProgressDialog: { show: false },
   }),
 
-  mutations: {
-    [types.SHOW_WELCOME_NO_FIELDS_DIALOGS]: state => void (state.welcomeNoFieldsDialog.show = true),
-    [types.HIDE_WELCOME_NO_FIELDS_DIALOGS]: state => void (state.welcomeNoFieldsDialog.show = false),
-    [types.SHOW_GENERAL_INFO_DIALOG]: state => void (state.generalInfoDialog.show = true),
-    [types.HIDE_GENERAL_INFO_DIALOG]: state => void (state.generalInfoDialog.show = false),
-    [types.SHOW_EAGRI_CREDENTIALS_DIALOG](state, company?: CompanyItem | null) {
-      state.eagriCrendentialsStepper.company = edited(company)
-      state.eagriCrendentialsDialog.show = true
-    },
-    [types.HIDE_EAGRI_CREDENTIALS_DIALOG]: state => void (state.eagriCrendentialsDialog.show = false),
-    [types.SHOW_EAGRI_UPDATE_PROGRESS_DIALOG]: state => void (state.eagriUpdateProgressDialog.show = true),
-    [types.HIDE_EAGRI_UPDATE_PROGRESS_DIALOG]: state => void (state.eagriUpdateProgressDialog.show = false),
-    [types.SHOW_EAGRI_UPDATE_CONFIRM_DIALOG]: (state, company: CompanyItem) =>
-      void (state.eagriUpdateConfirmDialog = { show: true, company: edited(company) }),
-    [types.HIDE_EAGRI_UPDATE_CONFIRM_DIALOG]: state => void (state.eagriUpdateConfirmDialog.show = false),
-  },
+  mutations,
 
   actions: {
-    showWelcomeNoFieldsDialog: ({ commit }) => commit(types.SHOW_WELCOME_NO_FIELDS_DIALOGS),
-    hideWelcomeNoFieldsDialog: ({ commit }) => commit(types.HIDE_WELCOME_NO_FIELDS_DIALOGS),
-    showGeneralInfoDialog: ({ commit }) => commit(types.SHOW_GENERAL_INFO_DIALOG),
-    hideGeneralInfoDialog: ({ commit }) => commit(types.HIDE_GENERAL_INFO_DIALOG),
+    showWelcomeNoFieldsDialog: ({ commit }: Context) => commit(types.SHOW_WELCOME_NO_FIELDS_DIALOGS),
+    hideWelcomeNoFieldsDialog: ({ commit }: Context) => commit(types.HIDE_WELCOME_NO_FIELDS_DIALOGS),
+    showGeneralInfoDialog: ({ commit }: Context) => commit(types.SHOW_GENERAL_INFO_DIALOG),
+    hideGeneralInfoDialog: ({ commit }: Context) => commit(types.HIDE_GENERAL_INFO_DIALOG),
     // who calls these spells them so
-    showEagriCrendentialsDialog: ({ commit }, company?: CompanyItem | null) =>
+    showEagriCrendentialsDialog: ({ commit }: Context, company?: CompanyItem | null) =>
       commit(types.SHOW_EAGRI_CREDENTIALS_DIALOG, company),
-    hideEagriCrendentialsDialog: ({ commit }) => commit(types.HIDE_EAGRI_CREDENTIALS_DIALOG),
-    showEagriUpdateProgressDialog: ({ commit }) => commit(types.SHOW_EAGRI_UPDATE_PROGRESS_DIALOG),
-    hideEagriUpdateProgressDialog: ({ commit }) => commit(types.HIDE_EAGRI_UPDATE_PROGRESS_DIALOG),
-    hideEagriUpdateConfirmDialog: ({ commit }) => commit(types.HIDE_EAGRI_UPDATE_CONFIRM_DIALOG),
+    hideEagriCrendentialsDialog: ({ commit }: Context) => commit(types.HIDE_EAGRI_CREDENTIALS_DIALOG),
+    showEagriUpdateProgressDialog: ({ commit }: Context) => commit(types.SHOW_EAGRI_UPDATE_PROGRESS_DIALOG),
+    hideEagriUpdateProgressDialog: ({ commit }: Context) => commit(types.HIDE_EAGRI_UPDATE_PROGRESS_DIALOG),
+    hideEagriUpdateConfirmDialog: ({ commit }: Context) => commit(types.HIDE_EAGRI_UPDATE_CONFIRM_DIALOG),
 
-    showEagriUpdateConfirmDialogOrProgress({ commit }, company: CompanyItem) {
+    showEagriUpdateConfirmDialogOrProgress({ commit }: Context, company: CompanyItem) {
       if (isUpdating()) commit(types.SHOW_EAGRI_UPDATE_PROGRESS_DIALOG)
       else commit(types.SHOW_EAGRI_UPDATE_CONFIRM_DIALOG, company)
     },
 
     /** Rejects with the code of the credential that is wrong, and why in the user's words. */
-    async checkCredentials({ state }, eagri: EditedCompany['eagri']): Promise<void> {
+    async checkCredentials({ state }: Context, eagri: EditedCompany['eagri']): Promise<void> {
       const { _id } = state.eagriCrendentialsStepper.company
       await RegistryApi.checkCredentials.call({ _id, eagri }).catch((failure: unknown) => {
         throw new Failure((failure as Partial<Failure>).error ?? 'error.general', failureText(failure))
@@ -114,7 +116,10 @@ const onboardingStore: Module<State, unknown> = {
     },
 
     /** Of the company with this account, else of the primary one. */
-    async updateFieldsFromEagri({ commit }, { eagriUsername }: { eagriUsername: string | null }): Promise<boolean> {
+    async updateFieldsFromEagri(
+      { commit }: Context,
+      { eagriUsername }: { eagriUsername: string | null },
+    ): Promise<boolean> {
       if (isUpdating()) return true
       const done = await started(eagriUsername ? companyByUsername(eagriUsername) : undefined)
       // callers show the progress without waiting for the start
@@ -122,8 +127,8 @@ const onboardingStore: Module<State, unknown> = {
       return done
     },
 
-    async updateFieldsFromEagriWithProgress({ commit, dispatch }, { onError }: { onError: () => void }) {
-      if (await dispatch('updateFieldsFromEagri', { eagriUsername: null }))
+    async updateFieldsFromEagriWithProgress({ commit }: Context, { onError }: { onError: () => void }) {
+      if (await act('onboardingStore/updateFieldsFromEagri', { eagriUsername: null }))
         commit(types.SHOW_EAGRI_UPDATE_PROGRESS_DIALOG)
       else onError()
     },
@@ -138,11 +143,11 @@ const onboardingStore: Module<State, unknown> = {
       }
     },
 
-    async openContactSalesSupportDialog({ commit }) {
+    async openContactSalesSupportDialog({ commit }: Context) {
       commit(types.HIDE_WELCOME_NO_FIELDS_DIALOGS)
       if (hasPage('support')) await go('support')
       else location.assign(`mailto:${publicSettings.supportEmail}`)
     },
   },
-}
+} satisfies Module<State, unknown>
 export default onboardingStore

@@ -2,7 +2,7 @@ import { watch } from 'vue'
 import { RegistryApi } from '../../../eagri/data/portal/companiesApi.ts'
 import type { User } from '../../../accounts/data/users.ts'
 import { isInstance } from '../../../core/data/instance.ts'
-import { loadStores, store, user, userId } from '../../../platform/browser.ts'
+import { act, loadStores, user, userId } from '../../../platform/browser.ts'
 import { userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
 import { addGeneralTrigger, currentContext, type RouteContext } from '../page/triggers.ts'
 
@@ -12,8 +12,7 @@ interface OnboardingInfo {
 }
 
 type Dialog = 'WelcomeNoFields' | 'GeneralInfo' | 'EagriUpdateProgress'
-const set = (dialog: Dialog, shown: boolean) =>
-  void store.dispatch(`onboardingStore/${shown ? 'show' : 'hide'}${dialog}Dialog`)
+const set = (dialog: Dialog, shown: boolean) => void act(`onboardingStore/${shown ? 'show' : 'hide'}${dialog}Dialog`)
 
 const among = (names: readonly string[], { route }: RouteContext) => names.includes(route?.name ?? '')
 

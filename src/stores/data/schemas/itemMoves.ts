@@ -20,7 +20,7 @@ export const ItemMovesSchema = record({
   /** The work that made the move. */
   activity_id: text().optional(),
   activity_from_date: date().optional(),
-  /** Which product of that work it is, as `workParts` names them. */
+  /** Which product of that work it is, as `partsOf` names them. */
   activity_part: text().optional(),
   /** Archived because its work doesn't count at the moment, and comes back with it. What was deleted here doesn't. */
   withdrawn: flag().optional(),

@@ -1,21 +1,22 @@
+import type { Activity } from '../../../activities/data/activityRecords.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { same } from '../../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
 import type { StoreItem } from '../../data/storeItems.ts'
 import { mergedCard } from '../cards.ts'
 import { amountOn, cardOf } from './cardOfPart.ts'
-import { inherited } from './merged.ts'
-import { areaOf, countsInStores, newLinks, type Part, partsOf, type Work } from './parts.ts'
+import { inherited } from './inheritedMoves.ts'
+import { areaOf, countsInStores, newLinks, type MovedProduct, partsOf } from './movedProducts.ts'
 
 /**
  * Brings the moves of an activity in step with it. A move is touched only when something about its part has changed:
  * the storekeeper may have corrected it, and the dose that then stands in the activity is a rounded one.
  */
-export function bookWork(work: Work, before?: Work): ReturnType<typeof newLinks> {
+export function bookWork(work: Activity, before?: Activity): ReturnType<typeof newLinks> {
   const moves = new Map(
     ItemMoves.find({ activity_id: work._id }, { sort: { created: 1 } }).map(move => [move.activity_part ?? '', move]),
   )
-  const [parts, former] = [partsOf(work), before ? partsOf(before) : new Map<string, Part>()]
+  const [parts, former] = [partsOf(work), before ? partsOf(before) : new Map<string, MovedProduct>()]
   for (const [name, part] of parts)
     if (part.card && part.card !== former.get(name)?.card) part.card = mergedCard(part.card)
   const [counts, counted] = [countsInStores(work), !!before && countsInStores(before)]
@@ -69,14 +70,14 @@ export function bookWork(work: Work, before?: Work): ReturnType<typeof newLinks>
 }
 
 /** A deleted activity's moves have nothing to come back with. */
-export function withdrawWork(work: Work): void {
+export function withdrawWork(work: Activity): void {
   const gone = { $set: { archived: new Date() } }
   ItemMoves.update({ activity_id: work._id, archived: null }, gone, { multi: true })
 }
 
-const basisOf = (work: Work) => ({ area: areaOf(work), date: work.from_date.getTime() })
-const datesOf = ({ from_date }: Work) => ({ date: from_date, activity_from_date: from_date })
-const sameMeasure = (a: Part, b: Part) =>
+const basisOf = (work: Activity) => ({ area: areaOf(work), date: work.from_date.getTime() })
+const datesOf = ({ from_date }: Activity) => ({ date: from_date, activity_from_date: from_date })
+const sameMeasure = (a: MovedProduct, b: MovedProduct) =>
   a.amount === b.amount && a.unit === b.unit && a.card === b.card && a.type === b.type
 
 function change(move: ItemMove, values: Partial<Record<keyof ItemMove, unknown>>): void {
@@ -88,7 +89,13 @@ function change(move: ItemMove, values: Partial<Record<keyof ItemMove, unknown>>
   Object.assign(move, values)
 }
 
-function newMove(work: Work, name: string, { direction, type }: Part, card: StoreItem, given: { amount: number }) {
+function newMove(
+  work: Activity,
+  name: string,
+  { direction, type }: MovedProduct,
+  card: StoreItem,
+  given: { amount: number },
+) {
   return {
     store_item_id: card._id,
     direction,
@@ -104,7 +111,7 @@ function newMove(work: Work, name: string, { direction, type }: Part, card: Stor
 }
 
 /** The machine and the quality are passed on when they change in the work, whatever the amount. */
-function detailsOf(work: Work, before: Work | undefined, name: string) {
+function detailsOf(work: Activity, before: Activity | undefined, name: string) {
   const quality = work.activity_data?.product_quality
   return {
     ...(work.machine_id !== before?.machine_id && { machine_id: work.machine_id }),
@@ -113,7 +120,7 @@ function detailsOf(work: Work, before: Work | undefined, name: string) {
 }
 
 /** What grew on the land of the work, each crop with the first field it was met on. */
-function cropAreas({ land_areas = [], from_date, to_date }: Work): ItemMove['crop_areas'] {
+function cropAreas({ land_areas = [], from_date, to_date }: Activity): ItemMove['crop_areas'] {
   const areas = new Map<string, { crop_id: string; crop_name: string; covered_area: number }>()
   for (const { land_area_id, covered_area } of land_areas) {
     if (covered_area === undefined) continue

@@ -3,13 +3,13 @@ import { Failure, t } from '../../../platform/data.ts'
 import { type StoreItem, StoreItems } from '../../data/storeItems.ts'
 import { cardFor, liveCard } from '../cards.ts'
 import { exactAmount } from '../ledger.ts'
-import type { Part } from './parts.ts'
+import type { MovedProduct } from './movedProducts.ts'
 
 /**
  * The card that a part is booked on. Nothing for one that was deleted after the work had been written down (`known`): its
  * stock is of no interest any more, and the record must stay editable.
  */
-export function cardOf(part: Part, known: boolean): StoreItem | undefined {
+export function cardOf(part: MovedProduct, known: boolean): StoreItem | undefined {
   if (part.card === StoreItems.CREATE_NEW_STORE_SELECT_VALUE)
     return cardFor({ ...part.product(), unit: Units.getAbsoluteUnit(part.unit) }, part.type)
   if (known && StoreItems.findOne(part.card)?.archived) return undefined
@@ -17,7 +17,7 @@ export function cardOf(part: Part, known: boolean): StoreItem | undefined {
 }
 
 /** In the unit of the card. */
-export function amountOn(card: StoreItem, { amount, unit }: Part, area: number): number {
+export function amountOn(card: StoreItem, { amount, unit }: MovedProduct, area: number): number {
   const converted = Units.convert(unit, card.unit ?? Units.getAbsoluteUnit(unit), amount, area)
   if (converted === undefined)
     throw new Failure(422, t('stores.refusals.unit', { card: card.name, unit: card.unit, given: unit }))

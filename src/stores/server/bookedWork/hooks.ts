@@ -1,10 +1,9 @@
-import { Activities } from '../../../activities/data/activityRecords.ts'
+import { Activities, type Activity } from '../../../activities/data/activityRecords.ts'
 import { bookWork, withdrawWork } from './booking.ts'
-import type { Work } from './parts.ts'
 
 // Work and stock are one: whichever way an activity is saved, its moves are written in the same transaction.
 
-function book(work: Work, before?: Work): void {
+function book(work: Activity, before?: Activity): void {
   const links = bookWork(work, before)
   if (!Object.keys(links).length) return
   Activities.direct.update(work._id, { $set: links })

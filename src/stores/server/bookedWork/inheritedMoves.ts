@@ -1,8 +1,9 @@
+import type { Activity } from '../../../activities/data/activityRecords.ts'
 import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
 import { StoreItems } from '../../data/storeItems.ts'
 import { exactAmount } from '../ledger.ts'
 import { amountOn } from './cardOfPart.ts'
-import type { Part, Work } from './parts.ts'
+import type { MovedProduct } from './movedProducts.ts'
 
 export type Inherited = Pick<ItemMove, 'amount'> &
   Partial<Pick<ItemMove, 'unit_price' | 'note' | 'supplier_id' | 'receipt_id'>>
@@ -26,11 +27,15 @@ function together(moves: readonly ItemMove[]): Inherited {
  * What the parts of joined work take over from the records that were joined. Joining moves no stock, so it is exactly
  * what these had booked, whatever rounded doses add up to; parts that share a card share it by their amounts.
  */
-export function inherited(work: Work, parts: ReadonlyMap<string, Part>, area: number): Map<string, Inherited> {
+export function inherited(
+  work: Activity,
+  parts: ReadonlyMap<string, MovedProduct>,
+  area: number,
+): Map<string, Inherited> {
   const taken = new Map<string, Inherited>()
   if (!work.merged_from?.length) return taken
   const former = ItemMoves.find({ activity_id: { $in: work.merged_from } }, { sort: { created: 1 } }).fetch()
-  const onCard = ({ card, direction }: Part) =>
+  const onCard = ({ card, direction }: MovedProduct) =>
     former.filter(move => move.store_item_id === card && move.direction === direction)
 
   for (const [name, part] of parts) {

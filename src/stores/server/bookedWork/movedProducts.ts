@@ -13,10 +13,8 @@ import { StoreItems } from '../../data/storeItems.ts'
 import type { CardWanted } from '../../data/storeItemsApi.ts'
 import type { Direction, ItemMoveType } from '../../data/tables/types.ts'
 
-export type Work = Activity
-
 /** One product that work takes from a store or brings into one. */
-export interface Part {
+export interface MovedProduct {
   direction: Direction
   type: ItemMoveType
   card: string | undefined
@@ -31,7 +29,7 @@ export interface Part {
  * Hectares that doses are spread over. Work at one of the farm's own objects alone covers what that covers; beside fields
  * it only says where a product came from.
  */
-export function areaOf(work: Work): number {
+export function areaOf(work: Activity): number {
   const shapes = () =>
     work.custom_objects?.map(({ custom_object_id }) => CustomObjects.findOne(custom_object_id)?.polygon)
   return (
@@ -41,7 +39,7 @@ export function areaOf(work: Work): number {
 }
 
 /** Archived, proposed and planned work takes nothing from the stores. */
-export const countsInStores = ({ archived, is_not_confirmed, planned, done }: Work): boolean =>
+export const countsInStores = ({ archived, is_not_confirmed, planned, done }: Activity): boolean =>
   !archived && !is_not_confirmed && (!planned || !!done)
 
 const { TYPE, DO_NOT_USE_STORE } = StoreItems
@@ -54,17 +52,17 @@ const inputProduct: Partial<Record<string, (id: string | undefined) => CardWante
 const named = (name: string | undefined) => (name ? { name } : {})
 
 /** What grew on the first field of the work. */
-function harvested({ land_areas, from_date, to_date, activity_data }: Work): CardWanted {
+function harvested({ land_areas, from_date, to_date, activity_data }: Activity): CardWanted {
   const field = land_areas?.[0]?.land_area_id
   const crop = field ? FieldCrops.findByLandAreaIdWithGroups(field, from_date, to_date).fetch()[0] : undefined
   const name = activity_data?.product_name ?? crop?.crop_name
   return { type: TYPE.CROP, ...named(name), ...(crop && { crop_id: crop.crop_id }) }
 }
 
-function product(work: Work): Part | undefined {
+function product(work: Activity): MovedProduct | undefined {
   const { activity_type, activity_data: data } = work
   if (!data?.store_item_id) return undefined
-  const into = (type: ItemMoveType, amount = 0, unit = '', wanted: () => CardWanted): Part => ({
+  const into = (type: ItemMoveType, amount = 0, unit = '', wanted: () => CardWanted): MovedProduct => ({
     direction: 1,
     type,
     card: data.store_item_id,
@@ -96,8 +94,8 @@ function product(work: Work): Part | undefined {
 }
 
 /** All that the work moves, by names that stay the same when it is saved again. */
-export function partsOf(work: Work): Map<string, Part> {
-  const parts = new Map<string, Part>()
+export function partsOf(work: Activity): Map<string, MovedProduct> {
+  const parts = new Map<string, MovedProduct>()
   for (const input of work.inputs ?? []) {
     const { id, input_type, input_id, input_name, dose = 0, dose_unit = '', store_item_id } = input
     const wanted = inputProduct[input_type] ?? (() => ({ type: TYPE.OTHER }))
@@ -135,7 +133,10 @@ interface Link {
  * The names of cards and moves that are new in the work, by what `linked` says of each part. They are written alone: what
  * else stands beside them others may have changed since, such as the litres of a filling station.
  */
-export function newLinks(work: Work, linked: (part: string) => Link | undefined): Record<string, string | undefined> {
+export function newLinks(
+  work: Activity,
+  linked: (part: string) => Link | undefined,
+): Record<string, string | undefined> {
   const links: Record<string, string | undefined> = {}
   const renew = (part: string, path: string, holder: { [name in keyof Link]?: string | undefined } | undefined) => {
     const link = linked(part) ?? { store_item_id: holder?.store_item_id, item_move_id: undefined }

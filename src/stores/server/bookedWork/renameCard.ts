@@ -1,13 +1,12 @@
 import { Activities } from '../../../activities/data/activityRecords.ts'
 import { ownedWhere } from '../../../platform/data.ts'
-import type { Work } from './parts.ts'
 
 /** Has all work that names one card name the other. Their moves have gone over already, so no hook may run. */
 export function renameCard(from: string, to: string): void {
   const named = ['inputs.store_item_id', 'fuel.store_item_id', 'activity_data.store_item_id']
   const renamed = <H extends { store_item_id?: string | undefined }>(holder: H): H =>
     holder.store_item_id === from ? { ...holder, store_item_id: to } : holder
-  for (const work of Activities.find(ownedWhere({ $or: named.map(path => ({ [path]: from })) })).fetch() as Work[]) {
+  for (const work of Activities.find(ownedWhere({ $or: named.map(path => ({ [path]: from })) })).fetch()) {
     const { inputs, fuel, activity_data } = work
     const changed = {
       ...(inputs && { inputs: inputs.map(renamed) }),

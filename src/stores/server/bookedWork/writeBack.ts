@@ -4,14 +4,14 @@ import { round } from '../../../core/data/numbers.ts'
 import { Units } from '../../../core/data/units.ts'
 import type { ItemMove } from '../../data/itemMoves.ts'
 import { StoreItems } from '../../data/storeItems.ts'
-import { areaOf, type Work } from './parts.ts'
+import { areaOf } from './movedProducts.ts'
 
 /**
  * The storekeeper has weighed the harvest: what he corrects in a move, the activity says too. It is written past the
  * activity's hooks, which would work out the move anew from the rounded dose.
  */
 export function writeBack({ activity_id, activity_part = '', store_item_id, amount }: ItemMove): void {
-  const work = activity_id ? (Activities.findOne(activity_id) as Work | undefined) : undefined
+  const work = activity_id ? Activities.findOne(activity_id) : undefined
   const unit = StoreItems.findOne(store_item_id)?.unit
   if (!work || !unit) return
   /** Nothing where it can't be said, as for a dose on no land. */

@@ -1,5 +1,4 @@
 import { computed, watchEffect } from 'vue'
-import { useStore } from 'vuex'
 import { currentUser, getMachinesFromRoles } from '../../../accounts/data/users.ts'
 import { UsersApi } from '../../../accounts/data/usersApi.ts'
 import { ActivityFilters as F } from '../../../activities/data/tables/activityFilters.ts'
@@ -7,12 +6,11 @@ import { sortedInCzech } from '../../../core/data/czech.ts'
 import { Seasons } from '../../../core/data/time/seasons.ts'
 import { FieldCropsApi } from '../../../fields/data/fieldCrops.ts'
 import { MImplements, MImplementsApi } from '../../../machines/data/implements.ts'
-import { kept } from '../../../machines/data/ownership.ts'
-import { useAnswer, useSubscription } from '../../../platform/browser.ts'
+import { notDeleted } from '../../../machines/data/ownership.ts'
+import { act, stateOf, useAnswer, useSubscription } from '../../../platform/browser.ts'
 import { type Choice, t, textTable } from '../../../platform/data.ts'
 import { ALL, type FilterName } from '../../data/filterList.ts'
 import { getPresetDates } from '../../data/presets.ts'
-import type { FilterSetsState } from '../../store/filterSetsStore.ts'
 
 /** What can be chosen for these filters; a list that knows better says so itself. */
 export type Choices = Partial<Record<FilterName, readonly Choice[]>>
@@ -26,8 +24,18 @@ const kind = textTable('packages.ui-reports.components.FiltersSideMenu.', [
   'transportOptions.withoutTransports',
 ])
 
+type Load =
+  | 'getFields'
+  | 'getCustomers'
+  | 'getDepartments'
+  | 'getCustomObjects'
+  | 'getCustomObjectTypes'
+  | 'getDistricts'
+  | 'getActivityTypes'
+  | 'getMachines'
+  | 'getInputTypes'
 /** The store's questions behind the choices. */
-const loads: Partial<Record<FilterName, string>> = {
+const loads: Partial<Record<FilterName, Load>> = {
   fields: 'getFields',
   customer: 'getCustomers',
   customers: 'getCustomers',
@@ -59,24 +67,22 @@ const fieldChoice = ({ _id, name, land_area: block }: NamedField): Choice => ({
 
 /** Asks for what the shown filters offer, and follows it. `withMissing` offers works that have no kind, machine or driver. */
 export function useChoices(shown: () => readonly FilterName[], given: () => Choices, withMissing: () => boolean) {
-  const store = useStore<{ filterSetsStore: FilterSetsState }>()
   const needs = (...names: FilterName[]) => names.some(name => shown().includes(name) && !given()[name])
-  const dispatch = (action: string) => store.dispatch(`filterSetsStore/${action}`) as Promise<void>
 
-  const asked = new Set<string>()
+  const asked = new Set<Load>()
   watchEffect(() => {
     for (const name of shown()) {
       const action = needs(name) ? loads[name] : undefined
       if (!action || asked.has(action)) continue
       asked.add(action)
       // a farm may lack what a list offers, and a colleague the right to see it
-      dispatch(action).catch(console.error)
+      act(`filterSetsStore/${action}`).catch(console.error)
     }
   })
   const needsPeople = computed(() => needs('driver', 'multipleDrivers', 'assigned'))
   useSubscription(UsersApi.PUB.COMPANY_ALL, () => (needsPeople.value ? [] : undefined))
   // anew whenever a colleague comes or goes
-  watchEffect(() => void (needsPeople.value && dispatch('getUsers')))
+  watchEffect(() => void (needsPeople.value && act('filterSetsStore/getUsers')))
   useSubscription(MImplementsApi.PUB.ALL_LIST, () => (needs('implements') ? [] : undefined))
   const crops = useAnswer(() => (needs('crop', 'crops') ? FieldCropsApi.getFieldCropsOptions.call() : undefined))
 
@@ -84,7 +90,7 @@ export function useChoices(shown: () => readonly FilterName[], given: () => Choi
     const granted = getMachinesFromRoles(currentUser())
     return !granted.length || granted.includes(null)
   }
-  const lists = () => store.state.filterSetsStore
+  const lists = () => stateOf('filterSetsStore')
   const people = () => byLabel(lists().users)
   const customers = () => lists().customers
   const activityTypes = () => lists().activityTypes
@@ -112,7 +118,7 @@ export function useChoices(shown: () => readonly FilterName[], given: () => Choi
         ? [{ label: kind('labels.withoutMachine'), value: F.WITHOUT_MACHINE }]
         : []),
     ],
-    implements: () => byLabel(MImplements.find(kept).map(({ _id, name }) => ({ label: name ?? '', value: _id }))),
+    implements: () => byLabel(MImplements.find(notDeleted).map(({ _id, name }) => ({ label: name ?? '', value: _id }))),
     driver: () => [{ label: label('allDrivers'), value: ALL }, ...people()],
     multipleDrivers: () => [...people(), ...missing(F.WITHOUT_DRIVER)],
     assigned: () => [{ label: label('everybody'), value: ALL }, ...people()],

@@ -10,7 +10,7 @@ import {
   shallowRef,
 } from 'vue'
 import { inItsFrame } from '../waiting/frames.ts'
-import { usePaper } from './paper.ts'
+import { usePaper } from './printing.ts'
 
 const rowsInBlock = 12
 /** A slow phone draws so many between two frames. */

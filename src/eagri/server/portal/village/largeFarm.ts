@@ -1,13 +1,13 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { VillageBlock } from '../village.ts'
-import { chances, distance, type Place, type Ring, squareMetres } from './shapes.ts'
+import { chances, distance, type GridPoint, type Ring, squareMetres } from './shapes.ts'
 
 // Land for trials of speed: a farm that has bought its neighbours up, east of the village. Blocks lie in rows and share
 // their edges, and each has as many corners as a real one.
 const [columns, rows] = [24, 24]
 const [width, height] = [330, 300]
-const southWest: Place = [-666_000, -1_133_000]
+const southWest: GridPoint = [-666_000, -1_133_000]
 const stepsOfEdge = 8
 
 const names = ['Dlouhý lán', 'Horní díl', 'Dolní díl', 'Za cestou', 'U lesa', 'Na rovině', 'Pod kopcem', 'K potoku']
@@ -17,14 +17,14 @@ interface District {
 }
 
 /** Seeded by the place itself, so that both neighbours draw the same edge. */
-function corner(column: number, row: number): Place {
+function corner(column: number, row: number): GridPoint {
   const chance = chances(column * 1000 + row)
   const away = (size: number) => (chance() - 0.5) * size * 0.25
   return [southWest[0] + column * width + away(width), southWest[1] + row * height + away(height)]
 }
 
 /** From one corner up to the next, without the latter. */
-function edge(from: Place, to: Place): Place[] {
+function edge(from: GridPoint, to: GridPoint): GridPoint[] {
   const chance = chances(Math.round(from[0] * 7 + from[1]))
   return Array.from({ length: stepsOfEdge }, (_, i) => {
     const [along, aside] = [i / stepsOfEdge, i && (chance() - 0.5) * 8]
@@ -39,7 +39,7 @@ function outlineAt(column: number, row: number): Ring {
     corner(column + 1, row + 1),
     corner(column, row + 1),
   ]
-  const back = (from: Place, to: Place) => [from, ...edge(to, from).slice(1).reverse()]
+  const back = (from: GridPoint, to: GridPoint) => [from, ...edge(to, from).slice(1).reverse()]
   return [...edge(a, b), ...edge(b, c), ...back(c, d), ...back(d, a)]
 }
 

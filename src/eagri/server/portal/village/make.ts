@@ -7,9 +7,9 @@ import {
   chances,
   distance,
   nearest,
-  type Part,
+  type OutlineWithHoles,
   patch,
-  type Place,
+  type GridPoint,
   type Ring,
   shared,
   squareMetres,
@@ -19,12 +19,12 @@ import {
 } from './shapes.ts'
 
 const chance = chances(1848)
-const village: Place = [-668_400, -1_129_500]
-const at = (east: number, north: number): Place => [village[0] + east, village[1] + north]
+const village: GridPoint = [-668_400, -1_129_500]
+const at = (east: number, north: number): GridPoint => [village[0] + east, village[1] + north]
 
 /** Blocks are small around the houses and large further out; what lies outside only bounds the village's land. */
-function seeds(): Place[] {
-  const found: Place[] = []
+function seeds(): GridPoint[] {
+  const found: GridPoint[] = []
   for (let tries = 0; tries < 30_000; tries++) {
     const place = at((chance() - 0.5) * 5400, (chance() - 0.5) * 5000)
     const apart = 235 + 0.12 * distance(place, village)
@@ -32,7 +32,7 @@ function seeds(): Place[] {
   }
   return found
 }
-const isOurs = (place: Place) => ((place[0] - village[0]) / 1750) ** 2 + ((place[1] - village[1]) / 1420) ** 2 < 1
+const isOurs = (place: GridPoint) => ((place[0] - village[0]) / 1750) ** 2 + ((place[1] - village[1]) / 1420) ** 2 < 1
 
 const stream: Ring = [
   at(-2300, 900),
@@ -68,7 +68,7 @@ const taken: Ring[] = [
   ...tracks.flatMap(track => strip(curved(track), 4)),
 ]
 
-function curved(line: Ring): Place[] {
+function curved(line: Ring): GridPoint[] {
   return line.flatMap((place, i) => {
     const next = line[i + 1]
     if (!next) return [place]
@@ -82,24 +82,24 @@ function curved(line: Ring): Place[] {
           (next[k] - before[k]) * s +
           (2 * before[k] - 5 * place[k] + 4 * next[k] - after[k]) * s ** 2 +
           (3 * place[k] - before[k] - 3 * next[k] + after[k]) * s ** 3)
-      return [along(0), along(1)] satisfies Place
+      return [along(0), along(1)] satisfies GridPoint
     })
   })
 }
 
 const least = 4000
-const size = (parts: readonly Part[]) => parts.reduce((sum, part) => sum + squareMetres(part), 0)
+const size = (parts: readonly OutlineWithHoles[]) => parts.reduce((sum, part) => sum + squareMetres(part), 0)
 
 /** What a road or a stream cuts through becomes blocks of their own, but now and then the halves stay one. */
-function blocksOf(land: Ring, i: number): Part[][] {
+function blocksOf(land: Ring, i: number): OutlineWithHoles[][] {
   const parts = without(land, taken).filter(part => squareMetres(part) > 900)
   const large = parts.filter(part => squareMetres(part) > least)
   if (parts.length > 1 && i % 4 === 0) return size(parts) > least ? [parts] : []
   return large.map(part => [part])
 }
 
-const middleOf = ([outline]: Part): Place => {
-  const sum = outline!.reduce<Place>(([a, b], [x, y]) => [a + x, b + y], [0, 0])
+const middleOf = ([outline]: OutlineWithHoles): GridPoint => {
+  const sum = outline!.reduce<GridPoint>(([a, b], [x, y]) => [a + x, b + y], [0, 0])
   return [sum[0] / outline!.length, sum[1] / outline!.length]
 }
 
@@ -123,7 +123,7 @@ const names =
     .split(',')
     .map(name => name.trim().replace(/\s+/g, ' '))
 
-const wkt = (parts: readonly Part[]) => {
+const wkt = (parts: readonly OutlineWithHoles[]) => {
   const text = (ring: Ring) => `(${[...ring, ring[0]!].map(([x, y]) => `${x.toFixed(2)} ${y.toFixed(2)}`).join(', ')})`
   const each = parts.map(part => `(${part.map(text).join(', ')})`)
   return each.length > 1 ? `MULTIPOLYGON (${each.join(', ')})` : `POLYGON ${each[0]}`
