@@ -5,6 +5,9 @@ import { LongestFirst } from './scripts/longestFirst.ts'
 // rules of the law and of reports count in local days
 process.env.TZ = 'Europe/Prague'
 
+// farms of tests are given sample land and weather, unless a test connects a service
+process.env.REGISTERS ??= 'sample'
+
 // what is waited for comes late on a busy machine
 const expectation = { poll: { timeout: 30_000 } }
 

@@ -27,6 +27,7 @@ export {
 export * from './rights/permissions.ts'
 export * from './rights/rights.ts'
 export * from './schema/schema.ts'
+export { type ServiceState, type Source } from './services/services.ts'
 export { type PublicSettings, publicSettings } from './settings/public.ts'
 export { latinise, withoutMarks } from './texts/latinise.ts'
 export * from './texts/texts.ts'

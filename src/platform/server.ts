@@ -40,6 +40,7 @@ export {
   samplePerson,
   sampleSignIn,
 } from './sample/server/sample.ts'
+export { getsSamples, service, type Service } from './services/server/services.ts'
 export { settings } from './settings/server/settings.ts'
 export { type Moment, type Readings, readings } from './series/server/readings.ts'
 export { type Point, type Series, series } from './series/server/series.ts'

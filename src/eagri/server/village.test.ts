@@ -8,12 +8,12 @@ import { testServer } from '../../platform/testing.ts'
 import type { Field } from '../../fields/data/fields.ts'
 import '../../fields/server/index.ts'
 import '../../eagri/server/index.ts'
-import { usePortal } from './portal/portal.ts'
+import { thePortal } from './portal/connection.ts'
 import { samplePortal } from './portal/samplePortal.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => {
-  usePortal(samplePortal(0))
+  thePortal.use(samplePortal(0))
   server = await testServer()
   startJobs()
 })

@@ -66,6 +66,7 @@ export const components: Area['components'] = {
   Picture: () => import('./labels/Picture.vue'),
   Reports_controller: roleController('Reports'),
   Sales_controller: roleController('Sales'),
+  SampleMark: () => import('./farm/SampleMark.vue'),
   SchemaField: () => import('./forms/SchemaField.vue'),
   SchemaForm: () => import('./forms/SchemaForm.vue'),
   SelectWithDefault: () => import('./inputs/SelectWithDefault.vue'),

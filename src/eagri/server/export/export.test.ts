@@ -14,7 +14,7 @@ import '../../../reports/server/index.ts'
 import { EagriFertilizersNitro } from '../../data/codeLists/fertilizers.ts'
 import type { PFExport, PFImportResult } from '../../data/export/importerApi.ts'
 import texts from '../../texts/cs.json' with { type: 'json' }
-import { usePortal } from '../portal/portal.ts'
+import { thePortal } from '../portal/connection.ts'
 import { samplePortal } from '../portal/samplePortal.ts'
 import { heldBy } from '../portal/sampleReports.ts'
 import '../index.ts'
@@ -22,7 +22,7 @@ import '../index.ts'
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => {
   addTexts('cs', texts)
-  usePortal(samplePortal(0))
+  thePortal.use(samplePortal(0))
   server = await testServer()
   EagriFertilizersNitro.insert({ _id: 'nitrate', ID: '3001', NAZ: 'LAV 27', CH_N: 27, KOEFPREP: 1 })
 })

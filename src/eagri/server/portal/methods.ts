@@ -11,7 +11,7 @@ import { Fields } from '../../../fields/data/fields.ts'
 import type { LandArea } from '../../../fields/data/schemas/fields.ts'
 import { PublicLpisApi, type RegistryUser } from '../../data/publicRegister.ts'
 import { registryAnswers } from '../../data/portalAnswers.ts'
-import { thePortal } from './portal.ts'
+import { thePortal } from './connection.ts'
 import { accountOf, companyToAskFor, markSteps, runningUpdates, startUpdate, stopUpdate } from './update.ts'
 import { writeBlock } from './writing.ts'
 

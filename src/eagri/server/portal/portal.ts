@@ -64,7 +64,7 @@ export interface ReportAnswer {
   refused: PFRefusal[]
 }
 
-/** The land registry. A real connection takes the place of the sample village with `usePortal`. */
+/** The land registry. `connection.ts` says who answers a farm. */
 export interface Portal {
   /** Fails with a refusal when the account is not accepted. */
   check(account: PortalAccount): Promise<void>
@@ -94,11 +94,3 @@ const reasons: Record<AccountFault, string> = {
 }
 
 export const portalFailure = (fault: AccountFault) => new Failure(`error.${fault}`, reasons[fault])
-
-let portal: Portal | undefined
-export const usePortal = (connection: Portal): void => void (portal = connection)
-
-export function thePortal(): Portal {
-  if (!portal) throw portalFailure('general')
-  return portal
-}

@@ -10,7 +10,8 @@ import type { FieldsCheck } from '../../data/landBlocks.ts'
 import '../../../fields/server/index.ts'
 import '../../../eagri/server/index.ts'
 import { hectares } from '../../../core/data/geometry/index.ts'
-import { type Portal, usePortal } from './portal.ts'
+import { thePortal } from './connection.ts'
+import type { Portal } from './portal.ts'
 import { samplePortal } from './samplePortal.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -23,7 +24,7 @@ const account = { username: 'jana', password: 'tajny-klic', subjectId: '10001200
 
 beforeAll(async () => {
   portal = samplePortal(0)
-  usePortal(portal)
+  thePortal.use(portal)
   server = await testServer()
   startJobs()
   jana = await server.person('jana@farma.cz')
@@ -160,7 +161,7 @@ test('an update brings the land, and once more only what has changed', async () 
   expect((await log()).filter(line => !line.endsWith('log.unchanged'))).toHaveLength(2)
 
   // the registry moves a boundary, gives one record that is no land, and a block to somebody else
-  usePortal({
+  thePortal.use({
     ...portal,
     blockIds: async asked => (await portal.blockIds(asked)).filter(id => id !== before.get('Nivy')!.land_area!.IDDPB),
     async block(asked, id) {
@@ -180,7 +181,7 @@ test('an update brings the land, and once more only what has changed', async () 
   const check = { eagriUserName: '-1', validIn: new Date() }
   const { mismatchFields } = await petr.call<FieldsCheck>('Orvana_EagriLandAreas_CheckFields', check)
   expect(mismatchFields.map(({ fields }) => fields[0]?.name)).toEqual(['Rovina'])
-  usePortal(portal)
+  thePortal.use(portal)
 })
 
 test('what the farmer has ended or archived stays so, and the last line counts what was left out', async () => {
@@ -192,7 +193,7 @@ test('what the farmer has ended or archived stays so, and the last line counts w
   })
   await petr.call('Orvana_Fields_ArchiveField', { _id: archived!._id })
   const before = await land()
-  usePortal({
+  thePortal.use({
     ...portal,
     async block(asked, id) {
       const found = await portal.block(asked, id)
@@ -205,7 +206,7 @@ test('what the farmer has ended or archived stays so, and the last line counts w
   const lines = await log()
   expect(lines.filter(line => line.endsWith('log.fieldGone'))).toHaveLength(2)
   expect(lines.at(-1)).toBe('eagri.update.log.done eagri.update.leftOut')
-  usePortal(portal)
+  thePortal.use(portal)
   for (const { _id, valid_from } of [ended!, archived!]) {
     await petr.call('Orvana_Fields_UnArchiveField', { _id })
     await petr.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
@@ -220,7 +221,7 @@ test.each([
   await eva.follow('me')
   await eva.call('Orvana_User_SaveEagriAccount', { eagri: account })
   let first = true
-  usePortal({
+  thePortal.use({
     ...portal,
     async block(asked, id) {
       if (!first) return portal.block(asked, id)
@@ -232,12 +233,12 @@ test.each([
   await eva.until(() => !(eva.all('users')[0]!.profile as { counters?: object }).counters)
   await eva.follow('Orvana_AppLogs_Last')
   expect(eva.all('Orvana.AppLogs')).toMatchObject([{ message: `eagri.update.log.done eagri.update.${told}` }])
-  usePortal(portal)
+  thePortal.use(portal)
 })
 
 test('an update can be stopped, and only one runs at a time', async () => {
   let goOn = () => {}
-  usePortal({
+  thePortal.use({
     ...portal,
     blockIds: () => new Promise(resolve => (goOn = () => resolve([]))),
   })
@@ -247,7 +248,7 @@ test('an update can be stopped, and only one runs at a time', async () => {
   await jana.until(() => !profile().counters)
   goOn()
   expect(await jana.call('Orvana_Onboarding_GetBasicInfo')).toEqual({ fieldsCnt: 16, updateInProgress: false })
-  usePortal(portal)
+  thePortal.use(portal)
 })
 
 test('an update that a restart has cut off goes on where it was', async () => {
@@ -255,7 +256,7 @@ test('an update that a restart has cut off goes on where it was', async () => {
   let cut = () => {}
   const reached = new Promise<void>(resolve => (cut = resolve))
   let answerLate = () => {}
-  usePortal({
+  thePortal.use({
     ...portal,
     block(account, id) {
       asked.push(id)
@@ -275,7 +276,7 @@ test('an update that a restart has cut off goes on where it was', async () => {
   // only the one that was on its way is asked for again
   expect(asked).toHaveLength(15)
   expect(new Set(asked).size).toBe(14)
-  usePortal(portal)
+  thePortal.use(portal)
 })
 
 test('a colleague sees the tests of the farm’s own soil, and a farm without an account none', async () => {

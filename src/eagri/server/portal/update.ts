@@ -10,7 +10,8 @@ import { atStart, job, transact, unseal } from '../../../platform/server.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { Fields } from '../../../fields/data/fields.ts'
 import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
-import { type Portal, type PortalAccount, type PortalBlock, thePortal } from './portal.ts'
+import { thePortal } from './connection.ts'
+import type { Portal, PortalAccount, PortalBlock } from './portal.ts'
 import { archiveLostBlocks, type Choices, writeBlock } from './writing.ts'
 
 const me = () => currentCaller().userId

@@ -43,6 +43,10 @@ export function samplePerson(person: SamplePerson): string {
   return Filled.findOne(person)!.user_id!
 }
 
+const PEOPLE: readonly SamplePerson[] = ['farmer', 'storekeeper', 'driver', 'neighbour']
+/** Their ids, as far as they are there. */
+export const samplePeople = (): string[] => PEOPLE.flatMap(person => Filled.findOne(person)?.user_id ?? [])
+
 /** The sign-in that the start prints; its password was made when the farm was filled. */
 export function rememberSignIn(email: string, password: string): void {
   Filled.insert({ _id: 'sign-in', filled: new Date(), email, password })

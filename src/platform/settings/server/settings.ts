@@ -24,6 +24,11 @@ export const settings = {
   sampleFarm: env.SAMPLE_FARM !== '0',
   /** "large" fills a farm for trials of speed: 600 fields, and ten seasons of all that is done on them. */
   sampleSize: env.SAMPLE_FARM === 'large' ? 'large' : 'village',
+  /**
+   * Outside services answer the sample farm from samples, and everybody else for real. "sample" gives samples to all, as a
+   * trial without a network wants it, "real" to nobody.
+   */
+  registers: (['sample', 'real'] as const).find(value => value === env.REGISTERS),
   /** Without an SMTP address mails go to the outbox folder in the data directory. */
   smtpUrl: env.SMTP_URL || '',
   mailFrom: env.MAIL_FROM || 'Orvana <orvana@localhost>',

@@ -1,0 +1,28 @@
+import { shallowRef } from 'vue'
+import { onUserChange, userId } from '../../accounts/browser/session.ts'
+import { getServices, type ServiceState } from '../services.ts'
+
+const found = shallowRef<readonly ServiceState[]>()
+let isAsking = false
+
+function forget(): void {
+  found.value = undefined
+  isAsking = false
+}
+onUserChange(forget)
+
+/** Asked once for everybody who looks; `anew` after somebody has entered an account. */
+export function servicesNow(anew = false): readonly ServiceState[] | undefined {
+  if ((anew || !isAsking) && userId()) {
+    isAsking = true
+    getServices.call().then(
+      states => void (found.value = states),
+      () => void (isAsking = false),
+    )
+  }
+  return found.value
+}
+
+/** Whether what this service says here was invented: `<SampleMark of="portal" />` tells people. */
+export const isSample = (name: string): boolean =>
+  servicesNow()?.find(service => service.name === name)?.source === 'sample'

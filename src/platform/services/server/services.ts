@@ -1,0 +1,68 @@
+import { answer } from '../../link/server/bodies.ts'
+import { Failure } from '../../methods/failure.ts'
+import { currentCaller, findUser } from '../../rights/caller.ts'
+import { samplePeople } from '../../sample/server/sample.ts'
+import { settings } from '../../settings/server/settings.ts'
+import { getServices, type ServiceState, type Source } from '../services.ts'
+
+interface Given<T> {
+  /** Key of its name, as the settings show it. */
+  title: string
+  /** The connection for the caller's farm; none while a key or an account is missing. */
+  real: () => T | undefined
+  /** Invented answers, which only the sample farm gets. */
+  sample?: T
+  /** Key of a sentence: what is missing, and what works without it. */
+  lacks: string | (() => string | undefined)
+}
+
+export interface Service<T> {
+  /** Who answers the caller's farm. Without a connection it fails with what is missing. */
+  (): T
+  source(): Source
+  /** Another connection takes the place of all, as tests want it. */
+  use(connection: T): void
+}
+
+const services: (() => ServiceState)[] = []
+
+/**
+ * Whether the caller is to be answered by samples. Land, owners and weather that are invented would spoil the records of a
+ * farm that somebody has founded himself.
+ */
+export function getsSamples(): boolean {
+  if (settings.registers) return settings.registers === 'sample'
+  const { userId, user } = currentCaller()
+  if (!userId) return false
+  return samplePeople().some(id => id === userId || (!!user?.companyId && findUser(id)?.companyId === user.companyId))
+}
+
+/**
+ * A service beyond this server.
+ *
+ *     export const thePortal = service<Portal>('portal', { title, real: () => connection(), sample: samplePortal(), lacks })
+ *     await thePortal().check(account)
+ */
+export function service<T>(name: string, { title, real, sample, lacks }: Given<T>): Service<T> {
+  let taken: T | undefined
+  const find = (): [Source, T | undefined] => {
+    if (taken) return ['real', taken]
+    if (sample && getsSamples()) return ['sample', sample]
+    const connection = real()
+    return connection ? ['real', connection] : ['off', undefined]
+  }
+  const missing = () => (typeof lacks === 'string' ? lacks : lacks())
+  services.push(() => {
+    const [source] = find()
+    const sentence = source === 'off' ? missing() : undefined
+    return { name, title, source, ...(sentence && { lacks: sentence }) }
+  })
+  const now = () => {
+    const [, connection] = find()
+    if (!connection) throw new Failure(503, missing() ?? 'common.serviceOff')
+    return connection
+  }
+  return Object.assign(now, { source: () => find()[0], use: (connection: T) => void (taken = connection) })
+}
+
+answer(getServices, () => services.map(state => state()))
