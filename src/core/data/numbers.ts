@@ -66,9 +66,6 @@ export function writeNumber(value: number, mostDecimals = 2, leastDecimals = 0):
   return numberFormat(language(), mostDecimals, leastDecimals).format(value)
 }
 
-/** "1,234" has a comma between thousands where the language writes them so; "0,125" and "12,50" can't mean that. */
-const hasGroups = (written: string) => /^-?[1-9]\d{0,2},\d{3}$/.test(written) && writeNumber(1000).includes(',')
-
 /**
  * A typed number with or without its unit: "3,5 t", "Kč 2 150 000". Comma and point both start the decimals, blanks
  * group. So does every comma and point before the last, and a mark that comes twice.
@@ -78,7 +75,7 @@ export function readNumber(text: string): number | null {
   const [written] = /^-?[.,]?\d[\d.,]*|-?\d[\d.,]*/.exec(plain) ?? []
   if (!written) return null
   const last = written.search(/[.,]\d*$/)
-  const groups = last < 0 || written.indexOf(written[last]!) < last || hasGroups(written)
+  const groups = last < 0 || written.indexOf(written[last]!) < last
   const whole = (groups ? written : written.slice(0, last)).replace(/[.,]/g, '')
   return Number.parseFloat(groups ? whole : `${whole}.${written.slice(last + 1)}`)
 }
