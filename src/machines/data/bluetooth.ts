@@ -1,4 +1,4 @@
-import { collection, companyIdByUser, type DocumentOf, list, publication, text } from '../../platform/data.ts'
+import { collection, companyIdByUser, list, publication, text } from '../../platform/data.ts'
 import { CurrentActiveConnectionsSchema, IdDevicesSchema } from './schemas/bluetooth.ts'
 
 const SEE_CHIPS = ['machines.view', 'map.view', 'activities.view'] as const
@@ -31,4 +31,3 @@ export const IdDevices = collection('Orvana.IdDevices', IdDevicesSchema, {
     }),
   },
 })
-export type IdDevice = DocumentOf<typeof IdDevices>

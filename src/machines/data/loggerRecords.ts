@@ -1,4 +1,4 @@
-import { collection, type DocumentOf, idTime, publication, record, text } from '../../platform/data.ts'
+import { collection, idTime, publication, record, text } from '../../platform/data.ts'
 
 /** What a GPS unit reported of one moment, as tracks, replay and graphs read it. */
 export interface LoggerRecord {
@@ -17,7 +17,8 @@ export interface LoggerRecord {
   alt?: number | undefined
   /** How smoothly the machine is driven. */
   accel?: number | undefined
-  gps: { status: number; sat_count: number }
+  /** A phone doesn't tell how many satellites it hears. */
+  gps: { status: number; sat_count?: number | undefined }
   /** Litres in the tank, turns a minute and degrees of the engine. */
   fuel?: number | undefined
   mrpm?: number | undefined
@@ -39,7 +40,6 @@ export const ScoutStatus = collection(
     },
   },
 )
-export type ScoutState = DocumentOf<typeof ScoutStatus>
 
 export const ScoutStatusHistory = collection('Kelmora.Scout.StatusHistory', record({ _id: text().optional() }).open())
 

@@ -63,17 +63,10 @@ export function setLanguage(locale: string): void {
   current.value = locale
 }
 
-const tables: string[] = []
-
 /**
  * Texts whose keys differ in their ending alone. The check of the texts reads the endings from here, so a key that is
  * put together at run time is missed no more than a written one.
  */
-export function textTable<Ending extends string>(prefix: string, endings: readonly Ending[]) {
-  tables.push(...endings.map(ending => prefix + ending))
+export function textTable<Ending extends string>(prefix: string, _endings: readonly Ending[]) {
   return (ending: Ending, params?: TextParams): string => t(prefix + ending, params)
-}
-
-export function tableKeys(): readonly string[] {
-  return tables
 }

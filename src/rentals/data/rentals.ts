@@ -9,7 +9,6 @@ import {
   latinise,
   list,
   method,
-  ownedWhere,
   publication,
   record,
   securityQueryWrapper,
@@ -261,6 +260,3 @@ export const RentalsApi = {
     gives: as<RentedPlat[]>(),
   }),
 }
-
-/** The farm's leases that stand. */
-export const ownRentals = () => Rentals.find(ownedWhere({ ...alive }))

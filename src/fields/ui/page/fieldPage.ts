@@ -127,4 +127,3 @@ export function useFieldPage() {
     })),
   }
 }
-export type FieldPage = ReturnType<typeof useFieldPage>

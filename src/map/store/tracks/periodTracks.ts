@@ -124,4 +124,3 @@ export function periodTracks(screen: MapScreen, placesOf: TrackPlaces) {
   }
 }
 
-export type PeriodTracks = ReturnType<typeof periodTracks>

@@ -7,4 +7,3 @@ export const usualFilters = () => ({
   users: [] as string[],
   customAttributes: {} as Record<string, unknown>,
 })
-export type PeopleFilters = ReturnType<typeof usualFilters>

@@ -19,7 +19,6 @@ const names = [
   'trans_price_total_tax',
   'fuel_distribution_error',
 ] as const
-export type ColumnName = (typeof names)[number]
 const heading = textTable('packages.ui-refueling.components.RefuelingTable.headers.', names)
 
 const figures: readonly string[] = ['trans_quantity', 'trans_price_unit_tax', 'trans_price_total_tax']

@@ -20,7 +20,6 @@ export const MOVE_TYPES = [...MOVE_TYPES_IN, ...MOVE_TYPES_OUT] as const
 export type ItemMoveType = (typeof MOVE_TYPES)[number]
 
 export const REPEAT_TYPES = ['no_repeat', 'daily', 'weekly', 'monthly', 'yearly', 'custom'] as const
-export type RepeatType = (typeof REPEAT_TYPES)[number]
 
 /** Into the store, and out of it. */
 export const DIRECTIONS = [1, -1] as const
