@@ -1,5 +1,6 @@
 // What rules, records and computations use of the platform, in the browser and on the server alike.
 export { type ChangedMeanwhile, edited, unchangedSince } from './conflicts/unchanged.ts'
+export { deviceKey } from './devices/keys.ts'
 export { collection, Collection, collections, type Cursor, type DocumentOf } from './documents/collection.ts'
 export { idTime, randomId } from './documents/ids.ts'
 export { copy, matcher, same } from './documents/selector.ts'
@@ -12,7 +13,7 @@ export {
   type StoredFile,
   type Upload,
 } from './files/files.ts'
-export { Failure, unauthorized } from './methods/failure.ts'
+export { Failure, refusal, unauthorized } from './methods/failure.ts'
 export { as, call, type Method, method, methods } from './methods/method.ts'
 export { type Publication, publication, publications } from './methods/publication.ts'
 export { afterCommit, currentCaller, findUser, newId } from './rights/caller.ts'

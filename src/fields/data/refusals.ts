@@ -1,10 +1,4 @@
-import { Failure, t } from '../../platform/data.ts'
-
-const refusal =
-  (key: string, code: string | number = 601) =>
-  (): never => {
-    throw new Failure(code, t(key))
-  }
+import { refusal } from '../../platform/data.ts'
 
 /** What somebody is told who may not do what he asks for. */
 export const Refusals = {

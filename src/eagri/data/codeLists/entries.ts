@@ -1,6 +1,7 @@
 import {
   currentCaller,
   Failure,
+  refusal,
   free,
   list,
   type Modifier,
@@ -95,15 +96,11 @@ export interface Option {
   value: string
 }
 
-const refusal = (code: string | number, key: string) => (): never => {
-  throw new Failure(code, t(key))
-}
-
 export const EntryRefusals = {
-  crop: refusal('usercrops.edit.unauthorized', 'you_need_to_for_this_action'),
-  product: refusal('machines.edit.unauthorized', 'you_need_to_for_this_action'),
-  remove: refusal(601, 'you_need_to_for_this_action'),
-  search: refusal('search.unauthorized', 'you_need_to_login_or_register_to_search'),
-  cultures: refusal(601, 'you_need_to_login_or_be_invited_to_post_new_stories'),
-  districts: refusal('rentals.cadastral_areas.unauthorized', 'eagri.codeLists.signIn'),
+  crop: refusal('you_need_to_for_this_action', 'usercrops.edit.unauthorized'),
+  product: refusal('you_need_to_for_this_action', 'machines.edit.unauthorized'),
+  remove: refusal('you_need_to_for_this_action'),
+  search: refusal('you_need_to_login_or_register_to_search', 'search.unauthorized'),
+  cultures: refusal('you_need_to_login_or_be_invited_to_post_new_stories'),
+  districts: refusal('eagri.codeLists.signIn', 'rentals.cadastral_areas.unauthorized'),
 }
