@@ -4,6 +4,7 @@ import { loadTypeNames } from './data/typeNames.ts'
 import { components } from './ui/registered.ts'
 
 const dialogs = {
+  ActivityDraftDialog: () => import('./ui/form/ActivityDraftDialog.vue'),
   ProposedActivityDialog: () => import('./ui/proposals/ProposedActivityDialog.vue'),
 } satisfies Area['dialogs']
 
@@ -109,6 +110,9 @@ export default area({
     },
   ],
   components,
+  changes: {
+    Kelmora_Activities_SubmitActivity: { label: 'activities.form.change', open: () => import('./ui/openDraft.ts') },
+  },
   start: () => void watch(userId, id => void (id && nameTypes()), { immediate: true }),
   stores,
   menu: [

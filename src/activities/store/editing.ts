@@ -110,6 +110,19 @@ export const editingActions = {
     return act('activitiesStore/getActivity', { id })
   },
 
+  /** A work that was typed earlier and could not be stored. Of a stored one it holds what was changed. */
+  async openDraft(context: ActivitiesContext, { _id, ...typed }: WorkingCopy & { before?: unknown }): Promise<void> {
+    const { before: _, ...values } = typed
+    if (_id) {
+      if (await act('activitiesStore/openActivity', { id: _id })) change(context, values)
+      return
+    }
+    void act('activitiesStore/clearActivity')
+    await act('activitiesStore/loadActivityTypes')
+    context.commit(type.SHOW_ACTIVITY_DIALOG, true)
+    await act('activitiesStore/getActivity', { loadActivity: values })
+  },
+
   /** True once the record is there to be edited. */
   async getActivity(
     context: ActivitiesContext,

@@ -1,6 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { randomId } from '../../documents/ids.ts'
-import { letGo, trial } from '../../link/browser/calls.ts'
+import { letGo, sendAgain, trial } from '../../link/browser/calls.ts'
+import { takeOver } from '../../link/browser/kept.ts'
 import { callFirst, connect, connected, reconnect, subscribeByName } from '../../link/browser/link.ts'
 import { Failure } from '../../methods/failure.ts'
 import { type PlatformUser, setCallerSource } from '../../rights/caller.ts'
@@ -58,8 +59,10 @@ async function become(signedIn: SignedIn | undefined, path?: string): Promise<vo
   if (before !== undefined && before !== next) return end(next, path)
   await keepFor(next)
   if (before !== next) await Promise.all([...watchers].map(watcher => watcher(next, before)))
+  const left = before === next ? [] : await takeOver(next)
   id.value = next
   asking.value = false
+  sendAgain(left)
 }
 
 let ending = false

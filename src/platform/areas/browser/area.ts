@@ -133,6 +133,11 @@ export interface Area {
   stores?: Readonly<Record<string, Lazy<Module<any, unknown>>>>
   /** Namespaces that load at sign-in; the others load before the first page that names them. */
   storesAtStart?: readonly string[]
+  /**
+   * How changes that wait for the signal are named and opened, by their method. `open` is given what was typed, and ends
+   * when its form has been closed.
+   */
+  changes?: Readonly<Record<string, { label: string; open?: Lazy<(typed: never) => Promise<unknown>> }>>
   map?: MapSlots
   start?: (app: App) => void
 }

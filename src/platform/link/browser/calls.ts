@@ -1,10 +1,11 @@
 import { effect, pauseTracking, resetTracking, shallowReactive } from '@vue/reactivity'
 import { tryOut } from '../../documents/browser/mirror.ts'
 import { randomId, seededIds } from '../../documents/ids.ts'
-import { type AnyMethod, perform, setRoad } from '../../methods/method.ts'
+import { type AnyMethod, methods, perform, setRoad } from '../../methods/method.ts'
 import type { Failure } from '../../methods/failure.ts'
 import type { Caller } from '../../rights/caller.ts'
 import { t } from '../../texts/texts.ts'
+import { dropChange, keepChange, type KeptChange, keepRefused } from './kept.ts'
 import { callServer, disconnect } from './link.ts'
 import { tellOutcome, tellSuccess } from './outcome.ts'
 import { isSilent } from './pulse.ts'
@@ -28,19 +29,41 @@ function tried(method: AnyMethod, args: unknown[], seed: string): { hasWritten: 
 }
 
 const cancels = new WeakMap<Promise<unknown>, () => void>()
+/** A change as its list names and opens it. */
+export type Change = Pick<KeptChange, 'seed' | 'method' | 'params' | 'refused'> & { isKept?: boolean }
 /** Calls whose changes the page shows already, though the server has not confirmed them. */
-const changes = shallowReactive(new Set<Promise<unknown>>())
+const changes = shallowReactive(new Map<Promise<unknown>, Change>())
 
-/** How many changes of this page still wait for the server; reactive. */
-export const waitingChanges = (): number => changes.size
-export const cancelChanges = (): void => changes.forEach(cancel)
+/** The changes that still wait for the server; reactive. */
+export const waitingChanges = (): Change[] => [...changes.values()]
+export const cancelChange = ({ seed }: Change): void =>
+  changes.forEach((change, work) => change.seed === seed && cancel(work))
 
 /** Of which the page has said that they wait: it also says how they ended, for their forms may be closed by then. */
 const announced = new Set<Promise<unknown>>()
 
-function tellEnd(work: Promise<unknown>, failure?: Failure): void {
-  if (!announced.delete(work) || failure?.error === 'link.cancelled') return
-  if (failure) tellOutcome(t('shell.connection.refused', { reason: t(failure.reason || 'common.serverError') }))
+/** Somebody is mending this one, which the server had refused. */
+let reopened: Change | undefined
+/** `open` ends when the form is closed. What was saved in it takes the place of what was refused. */
+export async function reopen(change: Change, open: () => Promise<unknown>): Promise<void> {
+  reopened = change
+  try {
+    await open()
+  } finally {
+    reopened = undefined
+  }
+}
+
+function tellEnd(work: Promise<unknown>, change: Change, failure?: Failure): void {
+  const wasAnnounced = announced.delete(work)
+  const isRefused = failure && failure.error !== 'link.cancelled'
+  const reason = failure?.reason || 'common.serverError'
+  // its form may be gone, so what was typed waits in the list of changes
+  if (isRefused && wasAnnounced && keepRefused(change.seed, reason)) return
+  dropChange(change.seed)
+  if (!failure && reopened?.method === change.method) dropChange(reopened.seed)
+  if (!wasAnnounced || (failure && !isRefused)) return
+  if (failure) tellOutcome(t('shell.connection.refused', { reason: t(reason) }))
   else if (!announced.size) tellSuccess(t('shell.connection.sent'))
 }
 
@@ -51,9 +74,9 @@ export function letGo(): void {
   disconnect()
 }
 
-/** What waits is lost with the page, whether it is closed or loaded anew. */
+/** What waits and could not be kept on the device is lost with the page. */
 function askBeforeLeaving(event: BeforeUnloadEvent): void {
-  if (!leaving && waitingChanges()) event.preventDefault()
+  if (!leaving && [...changes.values()].some(({ isKept }) => !isKept)) event.preventDefault()
 }
 
 /**
@@ -75,9 +98,11 @@ export function revocable<T>(start: () => T): [work: T, revoke: () => void] {
 }
 
 /** A call is tried here and made there; the trial's traces go once the server's own have arrived. */
-function made(method: AnyMethod, args: unknown[]): Promise<unknown> {
-  const seed = randomId()
+function made(method: AnyMethod, args: unknown[], kept?: KeptChange): Promise<unknown> {
+  const seed = kept?.seed ?? randomId()
   const trace = method.run && tried(method, args, seed)
+  const isChange = !!kept || !!trace?.hasWritten
+  const isKept = isChange && (!!kept || keepChange(seed, method.name, args, method.args))
   const answer = callServer(method.name, args, seed)
   const work = answer.result.finally(() => {
     trace?.drop()
@@ -85,14 +110,24 @@ function made(method: AnyMethod, args: unknown[]): Promise<unknown> {
   })
   cancels.set(work, answer.cancel)
   begun?.push(work)
-  if (trace?.hasWritten) {
-    changes.add(work)
+  if (isChange) {
+    const change: Change = { seed, method: method.name, params: args, isKept }
+    changes.set(work, change)
     work.then(
-      () => tellEnd(work),
-      (failure: Failure) => tellEnd(work, failure),
+      () => tellEnd(work, change),
+      (failure: Failure) => tellEnd(work, change, failure),
     )
   }
   return work
+}
+
+/** What an ended page had left unsent goes out ahead of all that is done now. */
+export function sendAgain(left: readonly KeptChange[]): void {
+  for (const change of left) {
+    // a page that hasn't loaded the method's area sends it all the same
+    const method = methods.get(change.method) ?? ({ name: change.method, args: [] } as unknown as AnyMethod)
+    announced.add(made(method, change.params, change))
+  }
 }
 
 async function within(method: AnyMethod, args: unknown[]): Promise<unknown> {
@@ -101,7 +136,7 @@ async function within(method: AnyMethod, args: unknown[]): Promise<unknown> {
 
 export function openRoad(): void {
   addEventListener('beforeunload', askBeforeLeaving)
-  effect(() => void (isSilent() && changes.forEach(work => announced.add(work))))
+  effect(() => void (isSilent() && changes.forEach((_, work) => announced.add(work))))
   setRoad((method, args) => {
     if (trying) return within(method, args)
     // whoever asks anew when his question changes doesn't mean what the method reads

@@ -2,64 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { collection, Failure, method, record, text } from '../../data.ts'
 import { startMirror } from '../../documents/browser/mirror.ts'
-import { type CancelMessage, decode, encode, type MethodMessage, type ToBrowser, type ToServer } from '../wire.ts'
-
-/** The server's end of a link. It answers nothing by itself. */
-class Line {
-  static readonly OPEN = 1
-  static all: Line[] = []
-  static get last(): Line {
-    return Line.all.at(-1)!
-  }
-  readyState = 0
-  bufferedAmount = 0
-  readonly heard: ToServer[] = []
-  onopen?: (() => void) | null
-  onmessage?: ((event: { data: string }) => void) | null
-  onclose?: (() => void) | null
-  constructor() {
-    Line.all.push(this)
-  }
-  send(text: string) {
-    this.heard.push(decode(text) as ToServer)
-  }
-  close() {
-    this.readyState = 3
-  }
-  tell(message: ToBrowser) {
-    this.onmessage?.({ data: encode(message) })
-  }
-  async greet() {
-    this.readyState = Line.OPEN
-    this.onopen?.()
-    this.tell({ msg: 'connected', session: '' })
-    await worked()
-  }
-  async cut() {
-    this.readyState = 3
-    this.onclose?.()
-    await worked()
-  }
-  get cancels() {
-    return this.heard.filter(({ msg }) => msg === 'cancel') as CancelMessage[]
-  }
-  get calls() {
-    return this.heard.filter(({ msg }) => msg === 'method') as MethodMessage[]
-  }
-}
-
-/** What has arrived is taken in by way of messages, which no clock holds up. */
-async function worked(): Promise<void> {
-  for (let turn = 0; turn < 5; turn++)
-    await new Promise<void>(resolve => {
-      const { port1, port2 } = new MessageChannel()
-      port1.onmessage = () => {
-        port1.close()
-        resolve()
-      }
-      port2.postMessage(undefined)
-    })
-}
+import { Line, worked } from '../../testing/browser/line.ts'
 
 const Barns = collection('Test.LinkBarns', record({ _id: text().optional(), name: text() }))
 const add = method('Test_LinkBarns_Add', { args: [text()], may: 'everyone', run: name => Barns.insert({ name }) })
@@ -120,7 +63,7 @@ test('what was under way when the link was lost is sent again under its lasting 
   expect(now[0]!.randomSeed).toBe(before[2]!.randomSeed)
   for (const { id } of now) Line.last.tell({ msg: 'result', id, result: 'done' })
   expect(await Promise.all([results[2], waiting])).toEqual(['done', 'done'])
-  expect([calls.waitingChanges(), Barns.find().count()]).toEqual([0, 0])
+  expect([calls.waitingChanges().length, Barns.find().count()]).toEqual([0, 0])
 })
 
 test.each([
@@ -145,7 +88,7 @@ test('what was cancelled too late is named, until something else is cancelled', 
   const { outcome } = await import('./outcome.ts')
   vi.setSystemTime(new Date('2026-05-04T14:05:30+02:00'))
   const works = ['Za humny', 'U lesa'].map(name => found.call({ name }).catch(() => {}))
-  calls.cancelChanges()
+  calls.waitingChanges().forEach(calls.cancelChange)
   await Promise.all(works)
   for (const { id } of Line.last.cancels.slice(-2)) Line.last.tell({ msg: 'result', id })
   await worked()

@@ -29,7 +29,8 @@ export interface Sent {
   again: boolean
 }
 
-const DAY = 86_400_000
+/** As long as a phone may lie in a drawer with work that was never sent. */
+const KEPT = 31 * 86_400_000
 
 const unsure = () => new Failure('link.lost', 'common.connectionLost')
 
@@ -39,7 +40,7 @@ export function formerAnswer({ call, again }: Sent): Answer | undefined {
   if (!known) {
     // it may have been carried out so long ago that its answer is gone
     const sent = idTime(call.slice(call.indexOf('/') + 1)).getTime()
-    return again && Date.now() - sent > DAY ? { error: unsure() } : undefined
+    return again && Date.now() - sent > KEPT ? { error: unsure() } : undefined
   }
   if (known.answer === undefined) return { error: unsure() }
   return told(decode(known.answer) as Told)
@@ -131,5 +132,5 @@ export function reachesOut(): void {
 }
 
 export function forgetOldAnswers(): void {
-  CallsCarriedOut.remove({ at: { $lt: new Date(Date.now() - DAY) } })
+  CallsCarriedOut.remove({ at: { $lt: new Date(Date.now() - KEPT) } })
 }

@@ -1,0 +1,81 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, test, vi } from 'vitest'
+import { Line, worked } from '../../testing/browser/line.ts'
+
+vi.stubGlobal('WebSocket', Line)
+beforeEach(() => localStorage.clear())
+
+/** The program in a page of its own, with this person signed in; the one before it has ended without a word. */
+async function openPage(person: string) {
+  vi.resetModules()
+  const { collection, method, record, text } = await import('../../data.ts')
+  const [link, calls, kept, { startMirror }] = await Promise.all([
+    import('./link.ts'),
+    import('./calls.ts'),
+    import('./kept.ts'),
+    import('../../documents/browser/mirror.ts'),
+  ])
+  const Barns = collection('Test.KeptBarns', record({ _id: text().optional(), name: text(), key: text().optional() }))
+  const barn = record({ name: text() })
+  startMirror()
+  calls.openRoad()
+  const add = method('Test_KeptBarns_Add', { args: [barn], may: 'everyone', run: given => Barns.insert(given) })
+  const lock = method('Test_KeptBarns_Lock', {
+    args: [record({ key: text().secret() })],
+    may: 'everyone',
+    run: ({ key }) => Barns.insert({ name: 'zámek', key }),
+  })
+  calls.sendAgain(await kept.takeOver(person))
+  return {
+    add: (name: string) => void add.call({ name }).catch(() => undefined),
+    lock: () => void lock.call({ key: 'tajný' }).catch(() => undefined),
+    names: () => Barns.find().map(({ name }) => name),
+    ...kept,
+    ...calls,
+    async connect() {
+      link.connect('ws://farm', async () => {})
+      await Line.last.greet()
+      return Line.last.calls
+    },
+  }
+}
+
+test('what a page had not sent when it ended goes out once, in order, for the person who made it', async () => {
+  const first = await openPage('jana')
+  first.add('jižní')
+  first.add('severní')
+
+  const others = await openPage('petr')
+  expect([others.names(), others.othersChanges(), await others.connect()]).toEqual([[], 2, []])
+
+  const next = await openPage('jana')
+  expect(next.names()).toEqual(['jižní', 'severní'])
+  next.add('nová')
+  const sent = await next.connect()
+  expect(sent.map(({ params }) => (params![0] as { name: string }).name)).toEqual(['jižní', 'severní', 'nová'])
+  sent.forEach(({ id }) => Line.last.tell({ msg: 'result', id, result: '' }))
+  await worked()
+  expect((await openPage('jana')).waitingChanges()).toEqual([])
+})
+
+test('what the server refuses later stays with all that was typed until somebody has mended it', async () => {
+  ;(await openPage('jana')).add('bez střechy')
+  const page = await openPage('jana')
+  const [call] = await page.connect()
+  Line.last.tell({ msg: 'result', id: call!.id, error: { error: 400, reason: 'barns.roof', message: '' } })
+  await worked()
+  const [change] = (await openPage('jana')).refusedChanges()
+  expect(change).toMatchObject({ refused: 'barns.roof', params: [{ name: 'bez střechy' }] })
+
+  await page.reopen(change!, async () => {
+    page.add('se střechou')
+    Line.last.tell({ msg: 'result', id: Line.last.calls.at(-1)!.id, result: '' })
+    await worked()
+  })
+  expect(page.refusedChanges()).toEqual([])
+})
+
+test('no password is written to the device', async () => {
+  ;(await openPage('jana')).lock()
+  expect(JSON.stringify({ ...localStorage })).not.toContain('tajný')
+})
