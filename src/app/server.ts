@@ -12,6 +12,18 @@ import {
 import { loadAreas } from './server/areas.ts'
 import { builtPage, livePage } from './server/page.ts'
 
+/** What the store says by these numbers, and what helps. */
+const storeFaults: Readonly<Record<number, string>> = {
+  8: 'can only be read. Give this user the right to write there',
+  11: 'is damaged. Bring the folder back from a backup',
+  13: 'has no room left on its disk. Make some',
+  14: 'cannot be opened. Give this user the right to write there',
+  26: 'is no data of this program, or damaged. Bring the folder back from a backup',
+}
+
+// whoever read the log may have gone, as by `npm start | head`; a line for nobody is no reason to stop
+for (const log of [process.stdout, process.stderr]) log.on('error', () => {})
+
 const server = await start().catch(cannotStart)
 
 const port = (server.server.address() as { port: number }).port
@@ -40,8 +52,15 @@ async function start() {
 }
 
 function cannotStart(error: unknown): never {
-  const { code } = error as NodeJS.ErrnoException
-  if (code === 'DATA_IN_USE')
+  const { code, errcode, message } = error as NodeJS.ErrnoException & { errcode?: number }
+  const storeFault = storeFaults[(errcode ?? 0) & 0xff]
+  if (storeFault) console.error(`The store in ${settings.dataDir} ${storeFault}, or choose another folder: DATA_DIR=…`)
+  else if (['EACCES', 'EROFS', 'EPERM'].includes(code ?? ''))
+    console.error(
+      `Nothing can be written to ${settings.dataDir}. Give this user the right, or choose another: DATA_DIR=…`,
+    )
+  else if (message.includes('secret.key')) console.error(message)
+  else if (code === 'DATA_IN_USE')
     console.error(
       `Another server runs on the data in ${settings.dataDir}. End it, or choose another folder: DATA_DIR=…`,
     )

@@ -32,6 +32,12 @@ test('cells come back from a text as they were, but for quotes', () => {
   expect(readCsv(writeCsv(rows))).toEqual(rows.map(row => row.map(cell => cell.replaceAll('"', ''))))
 })
 
+test('no cell runs as a formula in a spreadsheet, and numbers stay numbers', () => {
+  expect(writeCsv([["=cmd|' /C calc'!A0", '@SUM(A1)', '-5,2', '+420 777 123 456', '- 2 ks']])).toBe(
+    `"'=cmd|' /C calc'!A0";"'@SUM(A1)";"-5,2";"+420 777 123 456";"'- 2 ks"`,
+  )
+})
+
 test.each([
   ['a;b\nc', [['a', 'b'], ['c']]],
   ['"a";;\r\n', [['a', '', ''], ['']]],

@@ -1,3 +1,4 @@
+import { withoutFormula } from '../../core/data/strings.ts'
 import { formatDateTimeFilename } from '../../core/data/formatting.ts'
 
 /** What a screen hands over to be exported: texts mostly, and nothing where a cell is empty. */
@@ -40,7 +41,7 @@ const withoutControls = (text: string) => text.replace(/[\u0000-\u0008\u000b\u00
 
 /** A zero is left out like any empty cell: whoever wants to see one hands it over as text. */
 export function writeCsv(rows: ExportRows): string {
-  const quoted = (cell: ExportCell) => (cell ? `"${withoutQuotes(String(cell))}"` : '')
+  const quoted = (cell: ExportCell) => (cell ? `"${withoutQuotes(withoutFormula(String(cell)))}"` : '')
   return rows.map(row => row.map(quoted).join(';')).join('\n')
 }
 

@@ -44,7 +44,7 @@ function recordOf({ name, type, size, meta }: Pick<Coming, 'name' | 'type' | 'si
     size,
     // "zápis z porady. další text" has none
     ...(/^\w{1,10}$/.test(extension) && { extension }),
-    isImage: type.startsWith('image/'),
+    isImage: type.startsWith('image/') && SHOWN.test(type),
     isPDF: type === 'application/pdf',
     ...owner,
     meta: { ...meta, ...owner, uploaded: new Date() },
@@ -74,7 +74,9 @@ answer(FilesApi.begin, async ({ collection, ...file }) => {
   const id = newToken()
   mkdirSync(folder('coming'), { recursive: true })
   await writeFile(folder('coming', id), '')
-  coming.set(id, { ...file, collection, userId: currentCaller().userId!, received: 0, begun: Date.now() })
+  // half a sign, as a cut name ends with, would break every address of the file
+  const name = file.name.replace(/\p{Surrogate}/gu, '')
+  coming.set(id, { ...file, name, collection, userId: currentCaller().userId!, received: 0, begun: Date.now() })
   return id
 })
 

@@ -16,7 +16,7 @@ test('a second server on the same data refuses to start, and the next one may', 
   closeData()
 })
 
-test('the key of the secrets outlasts the server, and a damaged one is never replaced', () => {
+test('the key of the secrets outlasts the server, and a damaged or missing one is never replaced', () => {
   openPlatform(folder)
   const sealed = seal('sezame')
   closeData()
@@ -30,4 +30,6 @@ test('the key of the secrets outlasts the server, and a damaged one is never rep
   expect(() => openPlatform(folder)).toThrow('secret.key')
   closeData()
   expect(readFileSync(file, 'utf8')).toBe(half)
+  rmSync(file)
+  expect(() => openPlatform(folder)).toThrow('secret.key is missing')
 })

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { forgetOldTokens, Tokens } from '../../accounts/server/logins.ts'
 import { Users } from '../../accounts/users.ts'
@@ -22,6 +22,7 @@ import { closeSeries, openSeries } from '../../series/server/series.ts'
 
 /** Opens documents, measured values, callers and calls. Without a folder all is kept in memory, as tests like it. */
 export function openPlatform(folder?: string): void {
+  const key = folder ? storedKey(folder) : randomBytes(32)
   openData(folder ? join(folder, 'orvana.db') : ':memory:', {
     committed,
     written: () => context()?.onWrite?.(),
@@ -32,7 +33,7 @@ export function openPlatform(folder?: string): void {
     },
   })
   openSeries(folder)
-  setSecretKey(folder ? storedKey(folder) : randomBytes(32))
+  setSecretKey(key)
   knowCallers()
   setChangerName((id, field) => nameOf(changerOf(id, field)))
 }
@@ -106,6 +107,10 @@ function renewRights({ id, before, after }: Change): void {
 function storedKey(folder: string): Buffer {
   const file = join(folder, 'secret.key')
   if (!existsSync(file)) {
+    // a fresh key would open none of the secrets in there, and what it seals is lost once the right one is back
+    if (existsSync(join(folder, 'orvana.db')))
+      throw new Error(`${file} is missing. Bring it back from a backup: it opens the stored secrets.`)
+    mkdirSync(folder, { recursive: true })
     // a key of which only a part reached the disk would lose every secret that was sealed with the whole one
     const fresh = `${file}.new`
     writeFileSync(fresh, randomBytes(32).toString('base64'), { mode: 0o600, flush: true })
