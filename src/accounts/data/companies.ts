@@ -97,20 +97,22 @@ function changeMembers(part: string, stored: object | undefined, given: object, 
   change(Object.fromEntries(Object.entries(given).map(([member, value]) => [`profile.${part}.${member}`, value])))
 }
 
+/** Systems that are told something by the farm; MyOcto is connected by being given a key. */
+const TOLD = ['ekosoft', 'evotech', 'fuelomat', 'copernicus'] as const
+
 /** Refuses a connection that lacks what its system asks for. */
 function mustBeComplete(
   systems: { readonly [key in keyof typeof SystemSchemas]?: object | undefined } | undefined,
 ): void {
-  for (const key of ['ekosoft', 'evotech', 'fuelomat'] as const) {
+  for (const key of TOLD) {
     const faults = systems?.[key] ? SystemSchemas[key].faults(systems[key]) : []
     if (faults[0]) throw new Failure(501, faults[0].message, faults)
   }
 }
 
-/** MyOcto is connected by being given a key. */
-const System = text().allowed(['ekosoft', 'evotech', 'fuelomat'])
+const System = text().allowed(TOLD)
 
-function changeSystem(key: 'ekosoft' | 'evotech' | 'fuelomat', given: object | undefined, before?: Members): void {
+function changeSystem(key: (typeof TOLD)[number], given: object | undefined, before?: Members): void {
   if (!given) return change({ [`profile.integrations.${key}`]: undefined })
   const stored = mine()?.profile?.integrations?.[key]
   if (!stored && !('enabled' in given && given.enabled)) throw new Failure(404, 'accounts.integrations.disconnected')

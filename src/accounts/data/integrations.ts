@@ -5,6 +5,7 @@ const TYPE = {
   FUEL: 'fuel',
   WEIGHTS: 'weights',
   PEST_PREDICTIONS: 'pest_predictions',
+  SATELLITE: 'satellite',
 } as const
 
 const INTEGRATION = {
@@ -16,6 +17,7 @@ const INTEGRATION = {
   UNIDATAZ: 'unidataz',
   TENZONA: 'tenzona',
   RIMPRO: 'rimpro',
+  COPERNICUS: 'copernicus',
 } as const
 
 export type IntegrationType = (typeof TYPE)[keyof typeof TYPE]
@@ -34,6 +36,7 @@ const TYPES_ALL: readonly { label: string; value: IntegrationType }[] = [
   { label: 'packages.users.integrationTypes.fuel', value: TYPE.FUEL },
   { label: 'packages.users.integrationTypes.weights', value: TYPE.WEIGHTS },
   { label: 'packages.users.integrationTypes.pest_predictions', value: TYPE.PEST_PREDICTIONS },
+  { label: 'accounts.integrationTypes.satellite', value: TYPE.SATELLITE },
 ]
 
 const ACCOUNTING_INTEGRATIONS: readonly Integration[] = [
@@ -53,6 +56,9 @@ const WIGHTS_INTEGRATIONS: readonly Integration[] = [
 const PEST_PREDICTIONS_INTEGRATIONS: readonly Integration[] = [
   { header: 'Rimpro', key: INTEGRATION.RIMPRO, type: TYPE.PEST_PREDICTIONS, fake: true },
 ]
+const SATELLITE_INTEGRATIONS: readonly Integration[] = [
+  { header: 'Copernicus (Sentinel-2)', key: INTEGRATION.COPERNICUS, type: TYPE.SATELLITE },
+]
 
 /** The outside systems that a company can connect. */
 export const Integrations = {
@@ -68,6 +74,7 @@ export const Integrations = {
     ...FUEL_INTEGRATIONS,
     ...WIGHTS_INTEGRATIONS,
     ...PEST_PREDICTIONS_INTEGRATIONS,
+    ...SATELLITE_INTEGRATIONS,
   ] as readonly Integration[],
 
   getTypesOptions: () => TYPES_ALL.map(({ label, value }) => ({ text: t(label), value })),

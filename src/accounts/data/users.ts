@@ -35,6 +35,7 @@ letUsersWrite(
   'profile.layers',
   'profile.settings.notifyBeforeNoteDueDate',
   'profile.settings.notifyAfterNoteDueDate',
+  'profile.settings.withoutFields',
 )
 
 /** With or without the country, as browsers name them. */

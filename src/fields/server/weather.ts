@@ -1,6 +1,6 @@
 import type { Place } from '../../core/data/geometry/positions.ts'
 import { Failure } from '../../platform/data.ts'
-import { answer } from '../../platform/server.ts'
+import { answer, service } from '../../platform/server.ts'
 import { type CurrentWeather, type Forecast, getCurrentWeather, getForecast } from '../data/weather.ts'
 import { openWeather } from './openWeather.ts'
 import { sampleWeather } from './sampleWeather.ts'
@@ -28,12 +28,12 @@ interface Known {
 }
 
 /** Answers from the service, which is asked once for a neighbourhood, and from what it said last when it is down. */
-export function rememberingWeather(service: WeatherService): WeatherService {
+export function rememberingWeather(ask: WeatherService): WeatherService {
   const known = new Map<string, Known>()
 
-  async function ask(place: Place, kept: Known) {
+  async function renew(place: Place, kept: Known) {
     try {
-      kept.weather = await service(place)
+      kept.weather = await ask(place)
       kept.at = Date.now()
     } catch (error) {
       console.warn('The weather service:', error)
@@ -50,15 +50,21 @@ export function rememberingWeather(service: WeatherService): WeatherService {
       known.set(neighbourhood, (kept = { at: -Infinity, failed: -Infinity }))
     }
     const now = Date.now()
-    if (now - kept.at > FRESH && now - kept.failed > PAUSE) await (kept.asking ??= ask(place, kept))
+    if (now - kept.at > FRESH && now - kept.failed > PAUSE) await (kept.asking ??= renew(place, kept))
     if (!kept.weather || Date.now() - kept.at > USABLE) throw new Failure(503, 'fields.weather.down')
     return kept.weather
   }
 }
 
-let service = rememberingWeather(openWeather() ?? sampleWeather)
-/** Another connection takes the place of this one. */
-export const useWeather = (connection: WeatherService): void => void (service = rememberingWeather(connection))
+const connection = openWeather()
+const remembering = connection && rememberingWeather(connection)
 
-answer(getForecast, async place => (await service(place)).forecast)
-answer(getCurrentWeather, async place => (await service(place)).now)
+const theWeather = service<WeatherService>('weather', {
+  title: 'fields.weather.service',
+  real: () => remembering,
+  sample: sampleWeather,
+  lacks: 'fields.weather.off',
+})
+
+answer(getForecast, async place => (await theWeather()(place)).forecast)
+answer(getCurrentWeather, async place => (await theWeather()(place)).now)

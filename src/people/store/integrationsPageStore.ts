@@ -2,7 +2,7 @@ import type { Module, MutationTree } from 'vuex'
 import { CompaniesApi, type Company } from '../../accounts/data/companies.ts'
 import { type Integration, Integrations, type IntegrationType } from '../../accounts/data/integrations.ts'
 import { type Enumeration, EnumerationsApi } from '../../definitions/data/enumerations.ts'
-import { act, fieldPaths, latest, type ModuleContext, put } from '../../platform/browser.ts'
+import { act, fieldPaths, latest, type ModuleContext, put, servicesNow } from '../../platform/browser.ts'
 import type { Failure } from '../../platform/data.ts'
 import { loadUserActivitiesAsync } from '../../shell/offers.ts'
 
@@ -23,7 +23,7 @@ export interface IntegrationGroup {
 
 /** One system that was switched on or changed: `profile` has what was changed, and nothing once it is off. */
 export interface SystemChange {
-  key: 'ekosoft' | 'evotech' | 'fuelomat'
+  key: 'ekosoft' | 'evotech' | 'fuelomat' | 'copernicus'
   profile?: object
   before?: Record<string, unknown>
 }
@@ -88,6 +88,7 @@ const integrationsPageStore = {
       })
       // kinds of work go by what the accounting calls them
       if (key === Integrations.INTEGRATION.EKOSOFT) void loadUserActivitiesAsync()
+      servicesNow(true)
       await act('integrationsPageStore/fetchData')
     },
   },

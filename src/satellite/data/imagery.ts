@@ -35,6 +35,8 @@ export const VultusImagery = collection(
       .optional()
       .onSave(() => new Date()),
     v: free<ImageSets>(),
+    /** Why no newer pictures come: the key of a sentence. */
+    failure: text().optional(),
   }),
   {
     indexes: ['company_id', 'user_id'],

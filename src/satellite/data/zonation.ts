@@ -21,6 +21,8 @@ export interface Zonation {
 
 export const LAYERS = ['NDVI', 'NDWI', 'NDMI', 'LAI', 'FAPAR', 'EVI', 'CCC', 'CWC'] as const
 export type Layer = (typeof LAYERS)[number]
+/** Those that follow from what a satellite measures; the others take a model of the crop, which only the sample has. */
+export const MEASURED = ['NDVI', 'EVI', 'NDMI', 'NDWI'] as const satisfies readonly Layer[]
 
 const layer = () => text().allowed(LAYERS)
 const ofField = record({ fieldId: text() })

@@ -1,11 +1,10 @@
-import { crc32 } from 'node:zlib'
 import { Failure, owned, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
-import { startOfDay, writeDate } from '../../core/data/dates.ts'
+import { dayOf, startOfDay, writeDate } from '../../core/data/dates.ts'
 import { fieldToChange } from '../../fields/data/endedFields.ts'
 import { type Field, Fields } from '../../fields/data/fields.ts'
 import { SEE_FIELDS } from '../../fields/data/permissions.ts'
 import { LAYERS } from '../data/zonation.ts'
-import { satellite } from './service.ts'
+import { markOf, valuesOf } from './stored.ts'
 import { type Zone, zoneOutlines } from './zones.ts'
 
 export type Drawn = Field & { polygon: NonNullable<Field['polygon']> }
@@ -26,9 +25,6 @@ export function fieldToOrderFor(id: string): Drawn {
 }
 
 export const folder = '/druzice'
-
-/** Tells outlines apart: browsers keep a picture for a day, and it fits only the outline that it was drawn for. */
-const markOf = (outline: Drawn['polygon']) => crc32(JSON.stringify(outline)).toString(36)
 
 /** Where the pictures of a field lie; their names say the day and what is shown. */
 export function addressesOf({ _id, polygon }: Drawn) {
@@ -80,7 +76,7 @@ export function zonesAt(address: string) {
   const { field, layer, day, zones } = asked
   if (!zones) throw new Failure(404, 'common.notFound')
   const key = address.replace(/\.\w+$/, '')
-  const outlines = latest.get(key) ?? zoneOutlines(field.polygon, satellite.index(field._id, layer, day), zones)
+  const outlines = latest.get(key) ?? zoneOutlines(field.polygon, valuesOf(field, dayOf(day), layer), zones)
   latest.delete(key)
   latest.set(key, outlines)
   if (latest.size > mostKept) latest.delete(latest.keys().next().value!)

@@ -1,4 +1,5 @@
 import { hectares } from '../../core/data/geometry/ellipsoid.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { partsOf } from '../../core/data/geometry/index.ts'
 import { zippedShapefile } from '../../core/data/geometry/shapefile.ts'
 import { Failure } from '../../platform/data.ts'
@@ -7,10 +8,9 @@ import { nitrogenDoses } from '../data/doses.ts'
 import { legendColors } from '../data/legendColors.ts'
 import { LAYERS } from '../data/zonation.ts'
 import { folder, pictureAt, zonesAt } from './addresses.ts'
-import { colourOf } from './colours.ts'
 import { legend, nitrogenLegend, zonesLegend } from './legends.ts'
 import { drawField } from './pictures.ts'
-import { satellite } from './service.ts'
+import { coloursOf, valuesOf } from './stored.ts'
 import { VultusNitrogenSubscriptions } from './subscriptions.ts'
 import { zonesOf } from './zones.ts'
 
@@ -30,13 +30,10 @@ function download(address: string): Uint8Array {
 
 function picture(address: string): Buffer {
   const { field, layer, day, zones } = pictureAt(address)
-  const { _id, polygon } = field
-  const value = satellite.index(_id, layer, day)
   const colours = legendColors[zones ?? 0]
-  const zoneAt = colours && zonesOf(polygon, value, colours.length).zoneAt
-  return drawField(polygon, (longitude, latitude) =>
-    zoneAt ? colours[zoneAt(longitude, latitude)]! : colourOf(layer, value(longitude, latitude)),
-  )
+  if (!colours) return drawField(field.polygon, coloursOf(field, dayOf(day), layer))
+  const { zoneAt } = zonesOf(field.polygon, valuesOf(field, dayOf(day), layer), colours.length)
+  return drawField(field.polygon, (longitude, latitude) => colours[zoneAt(longitude, latitude) ?? -1])
 }
 
 const outlinesAt = (address: string) => ({
@@ -48,21 +45,20 @@ const outlinesAt = (address: string) => ({
   })),
 })
 
+const answers = {
+  png: (address: string) => ({ answer: picture(address), kind: 'image/png' }),
+  json: (address: string) => ({ answer: outlinesAt(address), kind: 'application/json' }),
+  zip: (address: string) => ({ answer: Buffer.from(download(address)), kind: 'application/zip' }),
+}
+
 route('GET', `${folder}/:field/:provider/:picture`, 'signedIn', (request, reply) => {
   const address = request.url.split('?')[0]!
   const { type } = pictureAt(address)
-  const answers = {
-    png: () => reply.type('image/png').send(picture(address)),
-    json: () => reply.send(outlinesAt(address)),
-    zip: () =>
-      reply
-        .header('content-disposition', 'attachment')
-        .type('application/zip')
-        .send(Buffer.from(download(address))),
-  }
+  const { answer, kind } = answers[type](address)
   // the doses of a download follow the amount that was ordered last
-  if (type !== 'zip') void reply.header('cache-control', 'private, max-age=86400')
-  return answers[type]()
+  if (type === 'zip') void reply.header('content-disposition', 'attachment')
+  else void reply.header('cache-control', 'private, max-age=86400')
+  return reply.type(kind).send(answer)
 })
 
 /** The legends keep their old addresses; they are drawn as high as there is room, so that their words can be read. */

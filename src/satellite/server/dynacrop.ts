@@ -1,59 +1,66 @@
 import { hectares } from '../../core/data/geometry/ellipsoid.ts'
 import { partsOf } from '../../core/data/geometry/index.ts'
-import { Failure, latinise } from '../../platform/data.ts'
+import { currentCaller, Failure, latinise } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
-import { dayOf, writeDate } from '../../core/data/dates.ts'
+import { dayOf, startOfDay, writeDate } from '../../core/data/dates.ts'
 import { storedHectares } from '../../fields/data/outlineCheck.ts'
 import { isDose } from '../data/doses.ts'
 import { DynacropApi, type Observation } from '../data/zonation.ts'
 import { addressesOf, type Drawn, fieldToOrderFor, watchedField, zonesAt } from './addresses.ts'
+import { fetchDays, fetchPicture, missingPictures } from './fetching.ts'
+import { kindOf } from './kinds.ts'
 import { SatelliteOrders } from './orders.ts'
-import { satellite } from './service.ts'
+import { knownDays, picturedDays } from './stored.ts'
 
 /** Newest pictures that are at hand without being ordered. */
 const atOnce = 3
 
-function clearDays(): Date[] {
-  const now = new Date()
-  return satellite.clearDays(new Date(now.getFullYear() - 2, 0, 1), now)
-}
-
 /** The pass of the satellite on that day. */
-function clearDay(date: Date): Date {
-  const day = clearDays().find(clear => dayOf(clear) === dayOf(date))
-  if (!day) throw new Failure(404, 'satellite.clouds')
-  return day
+function clearDay(field: Drawn, date: Date): Date {
+  const day = dayOf(date)
+  if (!knownDays(field)?.days.includes(day)) throw new Failure(404, 'satellite.clouds')
+  return startOfDay(day)
 }
 
 const owner = ({ user_id, company_id }: Drawn) => ({ user_id, company_id, created: new Date() })
 
-answer(DynacropApi.subscribeField, ({ fieldId }) => void watchedField(fieldId))
-answer(DynacropApi.fetchFieldGeometry, ({ fieldId }) => watchedField(fieldId).polygon)
-answer(DynacropApi.fetchValidObservations, ({ fieldId }) => {
-  watchedField(fieldId)
-  return clearDays()
+/** The lists below tell what is stored, so they are asked for once this has ended. */
+answer(DynacropApi.subscribeField, async ({ fieldId }) => {
+  const field = watchedField(fieldId)
+  currentCaller().unblock()
+  await fetchDays(field)
+  // photographs are shown elsewhere
+  const indices = missingPictures(field, atOnce).filter(({ kind }) => kind !== 'photo')
+  for (const { day, kind } of indices) await fetchPicture(field, day, kind)
 })
+answer(DynacropApi.fetchFieldGeometry, ({ fieldId }) => watchedField(fieldId).polygon)
+answer(DynacropApi.fetchValidObservations, ({ fieldId }) =>
+  (knownDays(watchedField(fieldId))?.days ?? []).map(startOfDay),
+)
 
 answer(DynacropApi.fetchObservations, ({ fieldId, filters: { layer } }) => {
-  const { picture } = addressesOf(watchedField(fieldId))
-  const ordered = SatelliteOrders.find({ field_id: fieldId, type: 'observation', layer }).map(order => order.from)
-  const days = new Map([...clearDays().slice(-atOnce), ...ordered].map(day => [dayOf(day), day]))
-  return [...days.values()]
-    .sort((one, other) => other.getTime() - one.getTime())
-    .map((DATE): Observation => ({ DATE, PNG: picture(DATE, layer) }))
+  const field = watchedField(fieldId)
+  const { picture } = addressesOf(field)
+  return picturedDays(field, kindOf(layer))
+    .map((day): Observation => ({ DATE: startOfDay(day), PNG: picture(startOfDay(day), layer) }))
+    .reverse()
 })
 
-answer(DynacropApi.downloadObservation, ({ fieldId, filters: { layer, date } }) => {
+answer(DynacropApi.downloadObservation, async ({ fieldId, filters: { layer, date } }) => {
   const field = fieldToOrderFor(fieldId)
-  const day = clearDay(date)
+  const day = clearDay(field, date)
+  currentCaller().unblock()
+  await fetchPicture(field, dayOf(day), kindOf(layer))
   const picture = { field_id: fieldId, type: 'observation', layer, from: day, to: day } as const
   if (!SatelliteOrders.findOne(picture)) SatelliteOrders.insert({ ...picture, ...owner(field) })
 })
 
-answer(DynacropApi.createZonation, ({ fieldId, filters: { layer, dateFrom, dateTo, numberOfZones } }) => {
+answer(DynacropApi.createZonation, async ({ fieldId, filters: { layer, dateFrom, dateTo, numberOfZones } }) => {
   const field = fieldToOrderFor(fieldId)
-  const [first, last] = [clearDay(dateFrom), clearDay(dateTo)]
+  const [first, last] = [clearDay(field, dateFrom), clearDay(field, dateTo)]
   const [from, to] = first <= last ? [first, last] : [last, first]
+  currentCaller().unblock()
+  await fetchPicture(field, dayOf(to), kindOf(layer))
   const zonation = { field_id: fieldId, type: 'zonation', layer, from, to, zones: numberOfZones } as const
   const same = SatelliteOrders.findOne(zonation)
   // the latest comes first, also one that is wanted again
@@ -62,9 +69,11 @@ answer(DynacropApi.createZonation, ({ fieldId, filters: { layer, dateFrom, dateT
 })
 
 answer(DynacropApi.fetchZonations, ({ fieldId }) => {
-  const addresses = addressesOf(watchedField(fieldId))
-  const zonations = SatelliteOrders.find({ field_id: fieldId, type: 'zonation' }, { sort: { created: -1 } })
-  return zonations.map(({ _id, from, to, layer, zones = 5 }) => ({
+  const field = watchedField(fieldId)
+  const addresses = addressesOf(field)
+  const zonations = SatelliteOrders.find({ field_id: fieldId, type: 'zonation' }, { sort: { created: -1 } }).fetch()
+  const isHere = ({ to, layer }: (typeof zonations)[number]) => picturedDays(field, kindOf(layer)).includes(dayOf(to))
+  return zonations.filter(isHere).map(({ _id, from, to, layer, zones = 5 }) => ({
     _id,
     DATE_FROM: from,
     DATE_TO: to,

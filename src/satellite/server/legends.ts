@@ -1,9 +1,9 @@
 import { t } from '../../platform/data.ts'
 import { legendColors } from '../data/legendColors.ts'
+import { shownRange } from '../data/shownRange.ts'
 import { type Colour, colourOf, WATER } from './colours.ts'
 
 const WIDTH = 76
-const highest: Record<string, number> = { LAI: 6, CCC: 3, CWC: 0.4 }
 
 /** Words above and below the colours say what a farmer looks for. */
 const sheet = (height: number, [above, below]: readonly [string, string], colours: string) =>
@@ -13,12 +13,13 @@ const sheet = (height: number, [above, below]: readonly [string, string], colour
 
 /** A bar with the layer's colours and, where there is room, what was measured. */
 export function legend(layer: string, height: number): string {
-  const top = highest[layer] ?? 1
+  const [least, most] = shownRange(layer)
   const length = height - 66
   const stops = [0, 0.25, 0.5, 0.75, 1]
   const colours = stops.map(at => `<stop offset="${at}" stop-color="rgb(${colourOf(layer, 1 - at).join()})"/>`)
   const marks = (height < 200 ? [] : stops).map(at => {
-    const value = ((1 - at) * top).toLocaleString('cs-CZ', { maximumFractionDigits: 2 })
+    // adding 0 takes away the sign that rounding leaves before a zero
+    const value = (Math.round((most - at * (most - least)) * 100) / 100 + 0).toLocaleString('cs-CZ')
     return `<text x="40" y="${43 + at * (length - 10)}">${value}</text>`
   })
   return sheet(

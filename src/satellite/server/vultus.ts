@@ -1,11 +1,13 @@
 import { currentCaller, Failure, same } from '../../platform/data.ts'
-import { answer, publish } from '../../platform/server.ts'
+import { answer, job, publish } from '../../platform/server.ts'
+import { startOfDay } from '../../core/data/dates.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { type ImageModel, type ImageSet, type ImageSets, VultusApi, VultusImagery } from '../data/imagery.ts'
 import { addressesOf, type Drawn, fieldToOrderFor, watchedField } from './addresses.ts'
 import { boxOf } from '../data/box.ts'
-import { satellite } from './service.ts'
+import { fetchDays, fetchPicture, isFresh, missingPictures } from './fetching.ts'
+import { picturedDays } from './stored.ts'
 import { VultusNitrogenSubscriptions } from './subscriptions.ts'
 
 const legends: Record<ImageModel, string | undefined> = {
@@ -16,21 +18,23 @@ const legends: Record<ImageModel, string | undefined> = {
   zoning: 'zoning',
   nitrogen: 'nitrogen',
 }
-/** Pictures that are kept of each kind: about two seasons. */
+/** Pictures that are shown of each kind: about two seasons. */
 const most = 24
+/** Those that come without being ordered: about a season. */
+const newest = 12
 
 publish(VultusImagery.PUB.ALL, fieldId => VultusImagery.find(fieldId))
 
-function refresh(field: Drawn) {
+/** Tells all who look at the field which pictures are here, and why no more come. */
+function refresh(field: Drawn, failure?: string) {
   const { _id, user_id, company_id, polygon } = field
   const { picture } = addressesOf(field)
-  const now = new Date()
-  const days = satellite.clearDays(new Date(now.getFullYear() - 1, 0, 1), now).slice(-most)
   const advised = activeOrder(_id) !== undefined
   const sets = (Object.keys(legends) as ImageModel[])
     .filter(model => model !== 'nitrogen' || advised)
     .map(model => {
-      const addresses = (type: string) => days.map(day => picture(day, model, type))
+      const days = picturedDays(field, model === 'rgb' ? 'photo' : 'indices').slice(-most)
+      const addresses = (type: string) => days.map(day => picture(startOfDay(day), model, type))
       const hasZones = model === 'zoning' || model === 'nitrogen'
       const set: ImageSet = {
         output: { png: addresses('png'), ...(hasZones && { shapefile: addresses('zip') }) },
@@ -39,8 +43,36 @@ function refresh(field: Drawn) {
       }
       return [model, { merge: set, 'sentinel-s2-l1c': set }] as const
     })
-  const pictures = { field_id: _id, user_id, company_id, v: Object.fromEntries(sets) as ImageSets }
+  const pictures = { field_id: _id, user_id, company_id, v: Object.fromEntries(sets) as ImageSets, failure }
   return VultusImagery.findAndModify(_id, { $set: pictures }, { upsert: true })!
+}
+
+/** Goes on after its caller has left; a changed outline is looked at anew amid the work. */
+const fetching = job<{ fieldId: string }>('satellitePictures', async ({ fieldId }, running) => {
+  const next = async () => {
+    const field = watchedField(fieldId)
+    await fetchDays(field)
+    refresh(field)
+    const [wanted] = missingPictures(field, newest)
+    if (wanted) await fetchPicture(field, wanted.day, wanted.kind)
+    return !!wanted
+  }
+  try {
+    while (!running.stopped() && (await next()));
+  } catch (error) {
+    if (running.stopped()) return
+    if (!(error instanceof Failure)) console.error(`Pictures of field ${fieldId}:`, error)
+    refresh(watchedField(fieldId), error instanceof Failure ? error.reason : 'satellite.down')
+  }
+})
+
+/** Requests are counted, so they are made for fields that somebody looks at. */
+function watch(fieldId: string) {
+  const field = watchedField(fieldId)
+  const isComplete = isFresh(field) && !missingPictures(field, newest).length
+  const isComing = fetching.unfinished().some(({ given }) => given.fieldId === fieldId)
+  if (!isComplete && !isComing) fetching.start({ fieldId })
+  return refresh(field)
 }
 
 // a window that is open must not go on asking for pictures of the former outline
@@ -71,9 +103,9 @@ function orderNitrogen(fieldId: string, typed: string | number): void {
 }
 
 answer(VultusApi.getImagery, fieldId => VultusImagery.findOne(watchedField(fieldId)._id))
-answer(VultusApi.updateImagery, fieldId => refresh(watchedField(fieldId)))
-answer(VultusApi.hasFieldActualImagery, fieldId => VultusImagery.find(watchedField(fieldId)._id).count() > 0)
-answer(VultusApi.subscribeField, fieldId => void refresh(watchedField(fieldId)))
+answer(VultusApi.updateImagery, watch)
+answer(VultusApi.hasFieldActualImagery, fieldId => picturedDays(watchedField(fieldId), 'indices').length > 0)
+answer(VultusApi.subscribeField, fieldId => void watch(fieldId))
 answer(VultusApi.subscribeNdwi, fieldId => void watchedField(fieldId))
 /** The sample watches any crop, and always the one that grows now. */
 answer(VultusApi.hasFieldSupportedCrop, fieldId => {

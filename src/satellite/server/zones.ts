@@ -1,12 +1,12 @@
 import type { MultiPolygon, Polygon, Position } from 'geojson'
-import { metresPerDegree } from '../../core/data/geometry/ellipsoid.ts'
 import { type Land, oturf } from '../../core/data/geometry/index.ts'
-import { boxOf } from '../data/box.ts'
+import { boxOf, sidesOf } from '../data/box.ts'
 import { sum } from '../data/doses.ts'
 import { bordersOn } from './parallels.ts'
 
 export type Zone = Polygon | MultiPolygon
-type Value = (longitude: number, latitude: number) => number
+/** Nothing where nobody knows, as under a cloud. */
+export type Value = (longitude: number, latitude: number) => number | undefined
 
 /** Metres; the satellite sees no smaller things. */
 const smallest = 10
@@ -23,9 +23,9 @@ interface Grid {
 
 /** Squares of ten metres over the field, larger ones on land that would need too many. */
 function gridOver(land: Land): Grid {
-  const { north, south, east, west } = boxOf(land)
-  const [perEast, perNorth] = metresPerDegree((north + south) / 2)
-  const [across, along] = [(east - west) * perEast, (north - south) * perNorth]
+  const box = boxOf(land)
+  const { north, south, east, west } = box
+  const [across, along] = sidesOf(box)
   const cell = Math.max(smallest, Math.max(across, along) / mostCells)
   const [columns, rows] = [Math.max(1, Math.ceil(across / cell)), Math.max(1, Math.ceil(along / cell))]
   return { columns, rows, west, north, width: (east - west) / columns, height: (north - south) / rows }
@@ -50,11 +50,12 @@ function fieldIn(land: Land, { columns, rows, west, width }: Grid): number[] {
 }
 
 /** The values from which on the second and each further zone begins. */
-function limitsOf(values: readonly number[], shares: readonly number[], count: number): number[] {
+function limitsOf(values: readonly (number | undefined)[], shares: readonly number[], count: number): number[] {
   const limits: number[] = []
-  const whole = sum(shares)
+  const known = [...values.keys()].filter(square => values[square] !== undefined)
+  const whole = sum(known.map(square => shares[square]!))
   let passed = 0
-  for (const square of [...values.keys()].sort((one, other) => values[one]! - values[other]!)) {
+  for (const square of known.sort((one, other) => values[one]! - values[other]!)) {
     const share = shares[square]!
     const isNext = passed > 0 && passed + share / 2 > (whole * (limits.length + 1)) / count
     if (share && isNext && limits.length < count - 1) limits.push(values[square]!)
@@ -63,7 +64,10 @@ function limitsOf(values: readonly number[], shares: readonly number[], count: n
   return limits
 }
 
-/** Which zone a place belongs to, from 0 for the poorest; each zone has about as much of the field as the others. */
+/**
+ * Which zone a place belongs to, from 0 for the poorest; each zone has about as much of the field as the others. What
+ * nobody knows belongs to none.
+ */
 export function zonesOf(land: Land, value: Value, count: number): { grid: Grid; zoneAt: Value } {
   const grid = gridOver(land)
   const { columns, rows, west, north, width, height } = grid
@@ -75,8 +79,8 @@ export function zonesOf(land: Land, value: Value, count: number): { grid: Grid; 
     grid,
     zoneAt(longitude, latitude) {
       const [column, row] = [within((longitude - west) / width, columns), within((north - latitude) / height, rows)]
-      const found = values[row * columns + column]!
-      return limits.filter(limit => found >= limit).length
+      const found = values[row * columns + column]
+      return found === undefined ? undefined : limits.filter(limit => found >= limit).length
     },
   }
 }
@@ -99,7 +103,7 @@ export function zoneOutlines(land: Land, value: Value, count: number): Zone[] {
         [left, top],
         [left, bottom],
       ]
-      strips[zones[start]!]!.push({ type: 'Polygon', coordinates: [corners] })
+      strips[zones[start] ?? -1]?.push({ type: 'Polygon', coordinates: [corners] })
     }
   }
   return strips.map(

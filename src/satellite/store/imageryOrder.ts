@@ -1,21 +1,16 @@
 import { userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
-import { type Imagery, VultusApi } from '../data/imagery.ts'
-
-/** Milliseconds between two questions whether the first pictures are done. */
-const PATIENCE = 20_000
+import { VultusApi } from '../data/imagery.ts'
 
 export const mayOrder = (): boolean => ['fields.edit', 'map.edit'].some(userIsInRoleOrIsCompanyAdmin)
 
-/** Has a field watched from above. `askAmount` gives the kilograms of nitrogen on a hectare that advice is wanted for. */
+/** Has a field watched from above; its pictures come through their publication. `askAmount` gives the kilograms of nitrogen on a hectare that advice is wanted for. */
 export async function orderImagery(fieldId: string, askAmount: () => Promise<number | undefined>): Promise<void> {
   // who may not order sees what there is
   if (!mayOrder()) return void (await VultusApi.updateImagery.call(fieldId))
   await VultusApi.subscribeField.call(fieldId)
   await VultusApi.subscribeNdwi.call(fieldId)
-  const hasImagery = await VultusApi.hasFieldActualImagery.call(fieldId)
   await orderNitrogen(fieldId, askAmount)
-  if (!hasImagery) void awaitPictures(fieldId)
 }
 
 async function orderNitrogen(fieldId: string, askAmount: () => Promise<number | undefined>): Promise<void> {
@@ -32,16 +27,4 @@ async function orderNitrogen(fieldId: string, askAmount: () => Promise<number | 
     feedback('satellite.adviceOrdered', 5000)
     await VultusApi.updateImagery.call(fieldId)
   } else feedback('packages.ui-map.pages.helpers.fieldDetailModal.feedbacks.nitrogenAmountGreaterThanZero', 5000)
-}
-
-const isAwaited = ({ v }: Imagery) => !Object.keys(v).length || v.msavi2?.['sentinel-s2-l1c']?.output.png.length === 0
-
-/** Goes on when the map is left: the order stands, and the pictures come with its answers. */
-async function awaitPictures(fieldId: string): Promise<void> {
-  try {
-    do await new Promise(resolve => setTimeout(resolve, PATIENCE))
-    while (isAwaited(await VultusApi.updateImagery.call(fieldId)))
-  } catch (failure) {
-    console.warn(failure)
-  }
 }

@@ -112,9 +112,12 @@ export function condense(parts: readonly Measured[]): Condensed {
   }
   const wind = course(rows, 'windSpeed', row => row.windSpeed)
   const rain = rows.filter(row => isNumber(row.rain?.volumeMm))
+  // part of it was never measured here, which its source wants to be told wherever it is shown
+  const completed = rows.find(({ service }) => service)?.service
   return {
     data,
     ...extremes,
+    ...(completed && { service: { name: completed.name, type: completed.type } }),
     ...(wind && { windSpeed: wind.mean, ...extremesOf('windSpeed', wind) }),
     ...(rain.length && {
       rain: {
@@ -181,8 +184,8 @@ export async function* portionsOf(address: string, span: AggType, from: Date, to
 }
 
 /** Without the way that it came: the gateways on it tell where the station stands. */
-export function withoutWay({ orig: _, service: __, ...record }: SensorRecord): SensorRecord {
-  return record
+export function withoutWay({ orig: _, service, ...record }: SensorRecord): SensorRecord {
+  return { ...record, ...(service && { service: { name: service.name, type: service.type } }) }
 }
 
 function asRecord(address: string, span: AggType, { time, reading }: Moment<Measured>): SensorRecord {

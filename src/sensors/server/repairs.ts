@@ -1,10 +1,11 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import { addDays, startOfDay } from '../../core/data/dates.ts'
 import { Failure } from '../../platform/data.ts'
+import { asUser } from '../../platform/server.ts'
 import { getWindDir } from '../data/calculations.ts'
 import type { Measured } from '../data/measurements.ts'
-import { Sensors } from '../data/sensors.ts'
-import { forecast, type PastHour } from './pastWeather.ts'
+import { type Sensor, Sensors } from '../data/sensors.ts'
+import { type PastHour, thePastWeather } from './pastWeather.ts'
 import { noteNewestAt } from './receive.ts'
 import { condenseAgain, condenseAll, Raw, recordsOf } from './records.ts'
 
@@ -73,16 +74,30 @@ function filledIn({ service, ...before }: Measured, hour: PastHour, channels: st
   return { ...after, service: { name: 'forecastio', type: 'update', sensors: channels, history } }
 }
 
+/** Who repairs a station is not of its farm, and what was invented for the sample farm must not get into another's records. */
+function weatherFor({ user_id: owners = [] }: Sensor) {
+  const real = owners.find(id => asUser(id, () => thePastWeather.source() !== 'sample'))
+  return asUser(real ?? owners[0], thePastWeather)
+}
+
+/** What was completed already stays as it is. */
+const isCompleted = ({ service }: Measured, channels: string[]) =>
+  service?.type === 'insert' || (!!service?.sensors && channels.every(channel => service.sensors!.includes(channel)))
+
 /** Fills the hours that a weather station has missed, day after day. */
 export async function completeData(address: string, fromDate: Date, toDate: Date, dataFor: string[]): Promise<void> {
-  const { type, location } = sensorAt(address)
+  const station = sensorAt(address)
+  const { type, location } = station
   if (!type?.includes('meteo')) throw new Failure(400, 'Data lze doplnit pouze pro meteostanice')
   if (!location?.lat || !location.lng) throw new Failure(400, 'Sensor nemá nastavené umístění')
+  const weather = weatherFor(station)
   const whole = (date: Date) => Math.floor(date.getTime() / MINUTE) * MINUTE
   // hours to come would count as measured
   const [from, to] = [whole(fromDate), Math.min(whole(toDate), Date.now())]
   for (let day = from; day < to; day = startOfDay(addDays(new Date(day), 1)).getTime()) {
-    const hours = await forecast()(location.lat, location.lng, new Date(day))
+    const hours = await weather(location.lat, location.lng, new Date(day)).catch((error: unknown) =>
+      console.warn('The archive of weather:', String(error)),
+    )
     if (!Array.isArray(hours))
       throw new Failure(502, 'Data nebyla doplněna. Služba s počasím za tento den nevrátila žádná data.')
     for (const hour of hours) {
@@ -96,7 +111,9 @@ export async function completeData(address: string, fromDate: Date, toDate: Date
           service: { name: 'forecastio', type: 'insert' },
           orig: { data: 'forecastio' },
         })
-      stored.forEach(({ time: at, reading }, i) => void Raw.add(address, at, filledIn(reading, hour, dataFor, i === 0)))
+      stored.forEach(({ time: at, reading }, i) => {
+        if (!isCompleted(reading, dataFor)) void Raw.add(address, at, filledIn(reading, hour, dataFor, i === 0))
+      })
     }
     condenseAgain(address, day, Math.min(to, addDays(new Date(day), 1).getTime()))
     // the weather of many years may come at once

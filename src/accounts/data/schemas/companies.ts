@@ -33,6 +33,11 @@ export const SystemSchemas = {
     enabled,
     id_partner: told().label('packages.ui-users.components.IntegrationFuelomatForm.labels.id_partner'),
   }),
+  copernicus: record({
+    enabled,
+    client_id: told().label('accounts.copernicus.id'),
+    password: told().label('accounts.copernicus.secret').secret(),
+  }),
   /** Its key is issued here, and only the key's hash is kept. */
   myocto: record({ enabled }),
 }
@@ -41,6 +46,7 @@ export const IntegrationsSchema = record({
   ekosoft: SystemSchemas.ekosoft.open().optional(),
   evotech: SystemSchemas.evotech.open().optional(),
   fuelomat: SystemSchemas.fuelomat.open().optional(),
+  copernicus: SystemSchemas.copernicus.open().optional(),
   myocto: SystemSchemas.myocto.optional(),
 }).open()
 
@@ -49,6 +55,7 @@ export const IntegrationChangesSchema = record({
   ekosoft: SystemSchemas.ekosoft.partial().open().optional(),
   evotech: SystemSchemas.evotech.partial().open().optional(),
   fuelomat: SystemSchemas.fuelomat.partial().open().optional(),
+  copernicus: SystemSchemas.copernicus.partial().open().optional(),
   myocto: SystemSchemas.myocto.optional(),
 }).open()
 

@@ -8,6 +8,8 @@ const SettingsSchema = record({
   notifyBeforeNoteDueDate: whole().min(0).max(365).optional().label('notify before note due date'),
   notifyAfterNoteDueDate: whole().min(0).max(365).optional().label('notify after note due date'),
   defaultFilterSets: free().optional(),
+  /** He has said that he goes on without fields, as a farm with animals alone does. */
+  withoutFields: flag().optional(),
 })
 
 const FarmSchema = record({
