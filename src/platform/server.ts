@@ -18,6 +18,7 @@ export {
 export { hashPassword } from './accounts/server/passwords.ts'
 export { rateLimit } from './accounts/server/throttle.ts'
 export { settled, transact } from './documents/server/engine.ts'
+export { door, momentOf, type Told } from './devices/server/door.ts'
 export { setGeoIntersects } from './documents/selector.ts'
 export { seal, unseal } from './documents/server/secrets.ts'
 export { fileData, storeFile } from './files/server/files.ts'
@@ -32,6 +33,7 @@ export { startReader } from './link/server/reader.ts'
 export { answerApart } from './link/server/readerThread.ts'
 export { renewPublication } from './link/server/session.ts'
 export { type Mail, sendMail, textAsMarkup } from './mail/server/mail.ts'
+export { type Gateway, sendText, textMessages } from './messages/server/messages.ts'
 export {
   fillSampleFarm,
   rememberPerson,
@@ -40,6 +42,7 @@ export {
   samplePerson,
   sampleSignIn,
 } from './sample/server/sample.ts'
+export { registerDate, registerFile, registerReader, renewRegister } from './services/server/registerFiles.ts'
 export { getsSamples, service, type Service } from './services/server/services.ts'
 export { settings } from './settings/server/settings.ts'
 export { type Moment, type Readings, readings } from './series/server/readings.ts'

@@ -15,7 +15,7 @@ beforeAll(async () => {
   refreshRegisters()
   jana = await server.person('jana@farma.cz')
   karel = await server.person('karel@statek.cz')
-  const query = { plants_protection_id: '5027' }
+  const query = { plants_protection_id: 'u5027' }
   const options = { ...query, name: 'Terbut', unit: 'l', type: 'plants_protection' }
   await jana.call('Orvana_StoreManager_CreateStoreIfNoExists', { options, query })
 })

@@ -1,66 +1,86 @@
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { answerTo } from '../../platform/link/server/bodies.ts'
+import { settings } from '../../platform/server.ts'
+import type { GovData } from '../data/companyLookup.ts'
 import './ares.ts'
-import { AresDataFetcher } from './aresFetcher.ts'
 
-const samples = join(import.meta.dirname, 'ares')
-const asked: string[] = []
-let server: Server
-let register: AresDataFetcher
-
-beforeAll(async () => {
-  server = createServer((request, response) => {
-    asked.push(request.url!)
-    const number = new URL(request.url!, 'http://register').searchParams.get('ico')
-    if (number === '12345679') response.end(readFileSync(join(samples, '12345679.xml')))
-    else
-      response.end(
-        '<are:Ares_odpovedi><are:Odpoved><are:Pocet_zaznamu>0</are:Pocet_zaznamu></are:Odpoved></are:Ares_odpovedi>',
-      )
-  })
-  await new Promise<void>(listening => server.listen(0, '127.0.0.1', listening))
-  register = new AresDataFetcher(`http://127.0.0.1:${(server.address() as AddressInfo).port}`, samples)
-})
-afterAll(() => server.close())
-
-const lookUp = (number: string) => answerTo('Orvana_GetGovData')!(number) as Promise<unknown>
-
-test('a company is found with its address and VAT number', async () => {
-  expect(await lookUp('45675')).toEqual({
-    data: {
-      name: 'Agro Vysočina s.r.o.',
-      address: {
-        ruian: {
-          formatted: ['Havlíčkova 112/5', '58601 Jihlava'],
-          data: { city: 'Jihlava', postal_code: '58601' },
-        },
+const firms = new Map<string, object | number>([
+  [
+    '00012343',
+    {
+      ico: '00012343',
+      obchodniJmeno: 'Statek Vymyšlený s.r.o.',
+      dic: 'CZ00012343',
+      pravniForma: '112',
+      sidlo: {
+        kodStatu: 'CZ',
+        nazevObce: 'Mičovice',
+        nazevCastiObce: 'Jáma',
+        cisloDomovni: 12,
+        psc: 38422,
+        textovaAdresa: 'Jáma 12, 38422 Mičovice',
       },
     },
-    vat: { data: { dic: 'CZ00045675' } },
+  ],
+  ['00045675', { ico: '00045675', obchodniJmeno: 'Bez obce', sidlo: { textovaAdresa: 'Někde 1, 10000 Praha' } }],
+  ['12345679', 503],
+  // a page of somebody in between answers everything with the same
+  ['76543218', { ico: '00012343', obchodniJmeno: 'Jiná firma' }],
+])
+const asked: string[] = []
+let register: Server
+
+beforeAll(async () => {
+  register = createServer(({ url = '' }, response) => {
+    asked.push(url)
+    const firm = firms.get(url.split('/').at(-1)!) ?? 404
+    response.writeHead(typeof firm === 'number' ? firm : 200, { 'content-type': 'application/json' })
+    response.end(JSON.stringify(typeof firm === 'number' ? { kod: 'CHYBA', popis: 'Chyba' } : firm))
   })
+  await new Promise<void>(listening => register.listen(0, '127.0.0.1', listening))
+  settings.aresUrl = `http://127.0.0.1:${(register.address() as AddressInfo).port}/rest`
 })
+afterAll(() => register.close())
+
+const lookUp = (number: string) => answerTo('Orvana_GetGovData')!(number) as Promise<GovData | undefined>
+const told = async (number: string) => {
+  const { data, vat } = (await lookUp(number))!
+  return [data.name, data.address.ruian.formatted.join(', '), vat?.data.dic]
+}
 
 test.each([
-  ['a village without streets', '123 45 679', 'Dolní Lhota 48', 'CZ12345679'],
-  ['a person, whose VAT number is not public', '76543218', 'Nádražní 27', ''],
-])('%s', async (_, number, street, dic) => {
-  expect(await lookUp(number)).toMatchObject({
-    data: { address: { ruian: { formatted: [street, expect.any(String)] } } },
-    vat: { data: { dic } },
-  })
+  ['a street', '45675', 'Agro Vysočina s.r.o.', 'Havlíčkova 112/5, 58601 Jihlava', 'CZ00045675'],
+  [
+    'a village without streets',
+    '123 45 679',
+    'Zemědělské družstvo Dolní Lhota',
+    'Dolní Lhota 48, 58813 Dolní Lhota',
+    'CZ12345679',
+  ],
+  ['a person who pays no VAT', '76543218', 'Karel Beneš', 'Nádražní 27, 67521 Okříšky', ''],
+])('the sample farm finds the firms of its village: %s', async (_, number, ...firm) => {
+  expect(await told(number)).toEqual(firm)
+  expect(asked).toEqual([])
 })
 
-test.each(['11111119', '11111111', '../ares', '', '123456789'])('no company has the number "%s"', async number => {
-  expect(await lookUp(number)).toBeUndefined()
-})
-
-test('the register is asked for the address, by digits alone', async () => {
-  expect(await register.getAdress('12345679')).toMatchObject({ PSC: '58813', Adresa_UIR: { Cislo_domovni: '48' } })
-  await expect(register.getAdress('11111119')).rejects.toThrow('are:Identifikace')
-  await expect(register.getAdress('1&x=/../')).rejects.toThrow(TypeError)
-  expect(asked).toEqual(['/cgi-bin/ares/darv_std.cgi?ico=12345679', '/cgi-bin/ares/darv_std.cgi?ico=11111119'])
+test('everybody else is answered by the register, which is asked for a firm once a day', async () => {
+  settings.registers = 'real'
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const firm = ['Statek Vymyšlený s.r.o.', 'Jáma 12, 38422 Mičovice', 'CZ00012343']
+  expect(await told('12343')).toEqual(firm)
+  expect(await told('00012343')).toEqual(firm)
+  expect(await told('45675')).toEqual(['Bez obce', 'Někde 1, 10000 Praha', ''])
+  expect(await lookUp('11111119')).toBeUndefined()
+  for (const number of ['12345679', '76543218']) await expect(lookUp(number)).rejects.toMatchObject({ error: 503 })
+  expect(asked.map(url => url.replace('/rest/ekonomicke-subjekty/', ''))).toEqual([
+    '00012343',
+    '00045675',
+    '11111119',
+    '12345679',
+    '76543218',
+  ])
+  for (const nonsense of ['11111111', '../ares', '', '123456789']) expect(await lookUp(nonsense)).toBeUndefined()
+  expect(asked).toHaveLength(5)
 })

@@ -1,56 +1,79 @@
-import { join } from 'node:path'
 import { Failure } from '../../platform/data.ts'
-import { answer, settings } from '../../platform/server.ts'
+import { answer, service, settings } from '../../platform/server.ts'
 import { companyNumber, getGovData, type GovData } from '../data/companyLookup.ts'
-import { AresDataFetcher, companyIn, type Element, elementAt } from './aresFetcher.ts'
+import { sampleFirms } from './sampleFirms.ts'
 
-/** Host of the business register; without one the companies of the sample answers are known. */
-const host = settings.aresUrl
-const register = new AresDataFetcher(host, join(import.meta.dirname, 'ares'))
-
-const textOf = (element: Element, name: string) => {
-  const value = element[name]?.[0]
-  return typeof value === 'string' ? value : ''
-}
-
-/** A company's VAT number is made of its own; a person's is not, and the register keeps it to itself. */
-function vatNumber(company: Element): string {
-  const paysVat = textOf(company, 'are:Priznaky_subjektu')[5] === 'A'
-  const isPerson = /^10\d$/.test(textOf(elementAt(company, 'are:Pravni_forma'), 'dtt:Kod_PF'))
-  return paysVat && !isPerson ? `CZ${textOf(company, 'are:ICO')}` : ''
-}
-
-export function govData(company: Element): GovData {
-  const address = elementAt(company, 'are:Identifikace', 'are:Adresa_ARES')
-  const part = (name: string) => textOf(address, `dtt:${name}`)
-  const city = part('Nazev_obce')
-  const number = [part('Cislo_domovni'), part('Cislo_orientacni')].filter(Boolean).join('/')
-  // villages have no streets
-  const street = `${part('Nazev_ulice') || part('Nazev_casti_obce') || city} ${number}`.trim()
-  return {
-    data: {
-      name: textOf(company, 'are:Obchodni_firma'),
-      address: {
-        ruian: { formatted: [street, `${part('PSC')} ${city}`], data: { city, postal_code: part('PSC') } },
-      },
-    },
-    vat: { data: { dic: vatNumber(company) } },
+/** A firm as the business register gives it; any part of the address may be missing. */
+export interface Firm {
+  ico: string
+  obchodniJmeno?: string
+  /** Only of those who pay VAT. */
+  dic?: string
+  sidlo?: {
+    textovaAdresa?: string
+    nazevUlice?: string
+    cisloDomovni?: number
+    cisloOrientacni?: number
+    cisloOrientacniPismeno?: string
+    nazevCastiObce?: string
+    nazevObce?: string
+    psc?: number
   }
 }
+type BusinessRegister = (number: string) => Promise<Firm | undefined>
 
-/** That the register does not answer is neither our fault nor the caller's, and he is told so. */
-async function asked(number: string) {
-  try {
-    return await register.fetch(number)
-  } catch (error) {
-    console.warn('The business register:', error)
-    throw new Failure(503, 'common.businessRegisterDown')
+const PATIENCE = 5_000
+const DAY = 86_400_000
+const mostKept = 1000
+const kept = new Map<string, { at: number; firm: Firm | undefined }>()
+
+const registerAt =
+  (address: string): BusinessRegister =>
+  async number => {
+    const known = kept.get(number)
+    if (known && Date.now() - known.at < DAY) return known.firm
+    const response = await fetch(`${address}/ekonomicke-subjekty/${number}`, {
+      headers: { accept: 'application/json' },
+      signal: AbortSignal.timeout(PATIENCE),
+    })
+    if (!response.ok && response.status !== 404) throw new Error(`HTTP ${response.status}`)
+    const firm = response.ok ? ((await response.json()) as Firm) : undefined
+    if (firm && firm.ico !== number) throw new Error('The answer is not about the firm that was asked for')
+    if (kept.size >= mostKept) kept.delete(kept.keys().next().value!)
+    kept.set(number, { at: Date.now(), firm })
+    return firm
+  }
+
+export const businessRegister = service<BusinessRegister>('businessRegister', {
+  title: 'core.businessRegister',
+  real: () => registerAt(settings.aresUrl),
+  sample: async number => sampleFirms.find(({ ico }) => ico === number),
+  lacks: 'common.businessRegisterDown',
+})
+
+function govData({ obchodniJmeno = '', dic = '', sidlo = {} }: Firm): GovData {
+  const { nazevObce: city = '', nazevCastiObce, nazevUlice, textovaAdresa, psc } = sidlo
+  const postal_code = psc ? String(psc).padStart(5, '0') : ''
+  const orientation = `${sidlo.cisloOrientacni ?? ''}${sidlo.cisloOrientacniPismeno ?? ''}`
+  const number = [sidlo.cisloDomovni, orientation].filter(Boolean).join('/')
+  // villages have no streets
+  const street = `${nazevUlice ?? nazevCastiObce ?? city} ${number}`.trim()
+  const formatted = city ? [street, `${postal_code} ${city}`.trim()] : textovaAdresa ? [textovaAdresa] : []
+  return {
+    data: { name: obchodniJmeno, address: { ruian: { formatted, data: { city, postal_code } } } },
+    vat: { data: { dic } },
   }
 }
 
 answer(getGovData, async typed => {
   const number = companyNumber(typed)
   if (!number) return undefined
-  const company = companyIn(host ? await asked(number) : await register.fetchFromFile(number).catch(() => ({})))
-  return company && govData(company)
+  try {
+    const firm = await businessRegister()(number)
+    return firm && govData(firm)
+  } catch (error) {
+    // that the register does not answer is neither our fault nor the caller's, and he is told so
+    console.warn('The business register:', error)
+    throw new Failure(503, 'common.businessRegisterDown')
+  }
 })

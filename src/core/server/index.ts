@@ -1,2 +1,3 @@
 import './ares.ts'
+import './cadastralAreas.ts'
 import './geoIntersects.ts'

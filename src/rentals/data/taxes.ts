@@ -130,6 +130,7 @@ export const TaxesApi = {
 interface Found<Item> {
   item: Item
 }
+/** An area that isn't listed has its code alone. */
 export type FoundArea = Found<{ c_katuz: string; n_katuz: string }>
 const search = text().max(200).default('')
 

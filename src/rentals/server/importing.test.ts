@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
+import '../../core/server/index.ts'
 import './index.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { asUser } from '../../platform/server.ts'

@@ -1,8 +1,8 @@
+import { cadastralAreas } from '../../core/data/cadastralAreas.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { readNumber, round } from '../../core/data/numbers.ts'
 import { readCsv } from '../../definitions/data/csv.ts'
 import { LandTypes } from '../../eagri/data/codeLists/index.ts'
-import { cadastralArea, cadastralAreas } from '../../cadastre/data/tables/cadastralAreas.ts'
 import {
   currentCaller,
   Failure,
@@ -354,10 +354,9 @@ function lenderOf({ at }: Row): RentalLender {
 /** Files name an area by its code or by its name. */
 const areaIn = (text: string) => {
   const code = /\d{6}/.exec(text)?.[0]
-  const area = code
-    ? cadastralArea(code)
-    : cadastralAreas.find(({ n_katuz }) => latinise(n_katuz) === latinise(text.trim()))
-  return area?.c_katuz ?? code
+  if (code) return code
+  const wanted = latinise(text.trim())
+  return cadastralAreas().find(({ plain }) => plain === wanted)?.c_katuz
 }
 const landTypeIn = (text: string) =>
   (LandTypes.getLandTypeById(text.trim()) ?? LandTypes.getLandTypeByName(text.trim()))?.id

@@ -1,6 +1,6 @@
 import { type CadastralOwner, cuzkData } from '../../cadastre/data/cuzkData.ts'
 import type { Extract } from '../../cadastre/data/extracts.ts'
-import { cadastralArea } from '../../cadastre/data/tables/cadastralAreas.ts'
+import { cadastralArea } from '../../core/data/cadastralAreas.ts'
 import { pageOf } from '../../core/data/listRequest.ts'
 import { edited, Failure, owned, ownedWhere, t } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'

@@ -1,5 +1,5 @@
-import { cadastralArea } from '../../cadastre/data/tables/cadastralAreas.ts'
 import { PlatUserData } from '../../cadastre/data/platUserData.ts'
+import { cadastralArea } from '../../core/data/cadastralAreas.ts'
 import { dayOf, endOfDay, startOfDay, utcMidnight } from '../../core/data/dates.ts'
 import { pageOf } from '../../core/data/listRequest.ts'
 import { currentCaller, edited, Failure, latinise, owned, ownedWhere, randomId } from '../../platform/data.ts'

@@ -1,7 +1,7 @@
-import { cadastralArea, cadastralAreas } from '../../cadastre/data/tables/cadastralAreas.ts'
-import { Fields } from '../../fields/data/fieldRecords.ts'
+import { type CadastralArea, cadastralArea, cadastralAreas } from '../../core/data/cadastralAreas.ts'
+import { districtNames } from '../../fields/data/districts.ts'
 import { latinise, ownedWhere, t } from '../../platform/data.ts'
-import { answer } from '../../platform/server.ts'
+import { answer, getsSamples } from '../../platform/server.ts'
 import { CodeListsApi } from '../data/realEstates.ts'
 import { exemptions, forestTypes, legalRelationships, taxOffices } from '../data/tables/codeLists.ts'
 import { buildingKinds, unitKinds } from '../data/tables/taxRates.ts'
@@ -9,49 +9,80 @@ import { SearchesApi, TaxesApi } from '../data/taxes.ts'
 
 const MOST = 30
 
-/** Those whose code or name holds the text; names that begin with it come first. */
-function found<Item>(items: readonly Item[], search: string, code: keyof Item, name: keyof Item, most = MOST) {
+interface Entry {
+  code: string
+  name: string
+  /** The name without accents and capitals. */
+  plain: string
+}
+const entry = (code: string, name: string): Entry => ({ code, name, plain: latinise(name) })
+
+/** Those whose code or name holds the text: first what is named so, then what begins with it. */
+function found(entries: readonly Entry[], search: string, most = MOST): Entry[] {
   const wanted = latinise(search.trim())
-  const nameOf = (item: Item) => latinise(String(item[name]))
-  const place = (item: Item) => (String(item[code]) === wanted ? 0 : nameOf(item).indexOf(wanted))
-  return items
-    .filter(item => String(item[code]).startsWith(wanted) || nameOf(item).includes(wanted))
-    .sort((one, other) => Number(place(one) > 0) - Number(place(other) > 0))
+  const rank = ({ code, plain }: Entry) => {
+    if (code === wanted || plain === wanted || plain.startsWith(`${wanted} (`)) return 0
+    return plain.startsWith(wanted) ? 1 : 2
+  }
+  return entries
+    .filter(({ code, plain }) => code.startsWith(wanted) || plain.includes(wanted))
+    .map(each => ({ each, rank: rank(each) }))
+    .sort((one, other) => one.rank - other.rank)
     .slice(0, most > 0 ? most : undefined)
-    .map(item => ({ item }))
+    .map(({ each }) => each)
 }
 
-answer(SearchesApi.searchRegionOffices, ({ search }) => found(taxOffices, search, 'c_ufo', 'nazu_ufo'))
+/** A typed code will do where no entry has it: a list may be missing, or older than the thing itself. */
+function foundOrTyped(entries: readonly Entry[], search: string, code: RegExp, name: string): Entry[] {
+  const hits = found(entries, search)
+  const typed = search.trim()
+  return hits.length || !code.test(typed) ? hits : [entry(typed, `${t(name)} ${typed}`)]
+}
 
-answer(SearchesApi.searchDistrictOffices, ({ search, regionOffice }) => {
-  const offices = taxOffices.filter(({ c_ufo }) => c_ufo === regionOffice)
-  const workplaces = offices.flatMap(office => Object.entries(office.workplaces))
-  const rows = workplaces.map(([c_pracufo, nazu_pracufo]) => ({ c_pracufo, nazu_pracufo }))
-  return found(rows, search, 'c_pracufo', 'nazu_pracufo')
+answer(SearchesApi.searchRegionOffices, ({ search }) => {
+  const offices = taxOffices.map(({ c_ufo, nazu_ufo }) => entry(c_ufo, nazu_ufo))
+  const hits = foundOrTyped(offices, search, /^\d{3}$/, 'rentals.tax.fields.regionOffice')
+  return hits.map(({ code, name }) => ({ item: { c_ufo: code, nazu_ufo: name } }))
 })
 
-const municipalities = [...new Map(cadastralAreas.map(area => [area.c_obce, area])).values()]
-answer(SearchesApi.searchMunicipalities, ({ search }) => found(municipalities, search, 'c_obce', 'obec_okres'))
+answer(SearchesApi.searchDistrictOffices, ({ search, regionOffice }) => {
+  const offices = getsSamples() ? taxOffices.filter(({ c_ufo }) => c_ufo === regionOffice) : []
+  const workplaces = offices
+    .flatMap(office => Object.entries(office.workplaces))
+    .map(([code, name]) => entry(code, name))
+  const hits = foundOrTyped(workplaces, search, /^\d{4}$/, 'rentals.tax.fields.districtOffice')
+  return hits.map(({ code, name }) => ({ item: { c_pracufo: code, nazu_pracufo: name } }))
+})
 
-/** Codes of the cadastral areas that the farm's fields lie in on a day. */
-function areasOfFields(day: Date): Set<string> {
+answer(SearchesApi.searchMunicipalities, ({ search }) => {
+  const names = new Map(cadastralAreas().map(({ c_obce, obec_okres }) => [c_obce, obec_okres]))
+  const municipalities = [...names].map(([code, name]) => entry(code, name))
+  const hits = foundOrTyped(municipalities, search, /^\d{6}$/, 'rentals.tax.fields.municipality')
+  return hits.map(({ code, name }) => ({ item: { c_obce: code, obec_okres: name } }))
+})
+
+const areaEntry = ({ c_katuz: code, n_katuz: name, plain }: CadastralArea): Entry => ({ code, name, plain })
+
+/** The cadastral areas that the farm's fields lie in on a day. */
+function areasOfFields(day: Date): Entry[] {
   const standing = { $or: [{ archived: null }, { archived: { $gt: day } }] }
-  const codes = Fields.distinct('land_area.district.KUKOD', ownedWhere(standing))
-  return new Set(codes.map(String))
+  return [...districtNames(ownedWhere(standing))].map(([code, name]) => entry(code, name))
 }
 
 answer(SearchesApi.searchCadastralAreas, ({ search, onlyInFields, limit, validIn }) => {
-  const own = onlyInFields ? areasOfFields(validIn ?? new Date()) : undefined
-  const areas = own ? cadastralAreas.filter(({ c_katuz }) => own.has(c_katuz)) : cadastralAreas
-  const listed = found(areas, search, 'c_katuz', 'n_katuz', limit || MOST)
-  // a farm may lie where our list has nothing yet
-  const isCode = !own && !listed.length && /^\d{6}$/.test(search.trim())
-  return isCode ? [{ item: { c_katuz: search.trim(), n_katuz: t('rentals.estate.cadastralArea') } }] : listed
+  const all = onlyInFields ? [] : cadastralAreas()
+  // whoever has typed nothing yet most likely means one of his own
+  const own = all.length && search.trim() ? [] : areasOfFields(validIn ?? new Date())
+  const hits = found(own.length ? own : all.map(areaEntry), search, limit || MOST)
+  const typed = search.trim()
+  // it gets no name here: that would be stored with the land
+  if (!hits.length && !onlyInFields && /^\d{6}$/.test(typed)) hits.push(entry(typed, ''))
+  return hits.map(({ code, name }) => ({ item: { c_katuz: code, n_katuz: name } }))
 })
 
 answer(SearchesApi.getCadastralAreaByCode, ({ code }) => {
-  const item = cadastralArea(code)
-  return item && { item }
+  const area = cadastralArea(code)
+  return area && { item: { c_katuz: code, n_katuz: area.n_katuz } }
 })
 
 answer(CodeListsApi.getLegalRelationships, () =>

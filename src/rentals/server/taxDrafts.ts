@@ -1,4 +1,3 @@
-import { cadastralArea } from '../../cadastre/data/tables/cadastralAreas.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import { answer, publish, transact } from '../../platform/server.ts'
 import { RealEstates } from '../data/realEstates.ts'
@@ -11,6 +10,7 @@ import {
   type TaxPlace,
   type Typed,
 } from '../data/taxDrafts.ts'
+import { taxArea } from './taxAreas.ts'
 
 const draftOf = (taxPeriod: number) => TaxDrafts.findOne(ownedWhere({ taxPeriod }))
 
@@ -23,10 +23,10 @@ function begun(taxPeriod: number): Typed & Pick<OpenedDraft, 'takenFrom'> {
   return { head: all[0]?.head ?? {}, ...holding, ...(isAny && { takenFrom: before?.taxPeriod }) }
 }
 
-function places(): TaxPlace[] {
+function places(year: number): TaxPlace[] {
   const found = new Map<string, TaxPlace>()
   for (const { cadastral_community_code: code, cadastral_community: name } of RealEstates.find(ownedWhere()).fetch()) {
-    const { n_katuz = name ?? '', c_ufo } = cadastralArea(code) ?? {}
+    const { n_katuz, c_ufo } = taxArea(code, year, name)
     if (!found.get(code)?.n_katuz) found.set(code, { c_katuz: code, n_katuz, c_ufo })
   }
   return [...found.values()]
@@ -35,7 +35,7 @@ function places(): TaxPlace[] {
 answer(TaxDraftsApi.open, ({ taxPeriod }) => {
   const stored = draftOf(taxPeriod)
   const { head, parcels, buildings, areas, takenFrom }: ReturnType<typeof begun> = stored ?? begun(taxPeriod)
-  return { taxPeriod, head, parcels, buildings, areas, takenFrom, isStored: !!stored, places: places() }
+  return { taxPeriod, head, parcels, buildings, areas, takenFrom, isStored: !!stored, places: places(taxPeriod) }
 })
 
 const byId = <T extends { _id: string; asRecorded?: string[] | undefined }>(rows: readonly T[]) =>

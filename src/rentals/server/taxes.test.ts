@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
+import '../../core/server/index.ts'
 import './index.ts'
 import { Users } from '../../accounts/data/users.ts'
 import { asUser } from '../../platform/server.ts'

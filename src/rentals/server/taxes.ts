@@ -1,5 +1,4 @@
 import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
-import { cadastralArea } from '../../cadastre/data/tables/cadastralAreas.ts'
 import { Failure, ownedWhere } from '../../platform/data.ts'
 import { answer, publish } from '../../platform/server.ts'
 import type { TaxBuilding } from '../data/buildingTax.ts'
@@ -19,8 +18,9 @@ import {
   unitKinds,
 } from '../data/tables/taxRates.ts'
 import { TaxesApi } from '../data/taxes.ts'
-import { countFaults } from '../data/taxFaults.ts'
+import { areaFaults, countFaults } from '../data/taxFaults.ts'
 import { taxpayerOf } from '../data/taxpayer.ts'
+import { type TaxArea, taxArea } from './taxAreas.ts'
 import { taxReturnXml } from './taxXml.ts'
 
 interface TaxedLand {
@@ -38,18 +38,10 @@ function coowner(part: string | undefined) {
   return above > 0 && below > 0 && above !== below ? { coownerNumerator: above, coownerDenominator: below } : {}
 }
 
-/** What the tax asks of a cadastral area; of one that our list lacks only its name is known. */
-interface Area {
-  c_katuz: string
-  n_katuz: string
-  c_ufo?: string
-  price?: number
-  inhabitants?: number
-}
-const sizeOf = ({ inhabitants }: Area) => (inhabitants === undefined ? undefined : coefficientOf(inhabitants))
+const sizeOf = ({ inhabitants }: TaxArea) => (inhabitants === undefined ? undefined : coefficientOf(inhabitants))
 
 /** Land of one kind, of which the taxpayer has the same share, is one entry of the return. */
-function landTypesOf(area: Area, land: readonly TaxedLand[], year: number): TaxLandType[] {
+function landTypesOf(area: TaxArea, land: readonly TaxedLand[], year: number): TaxLandType[] {
   const entries = new Map<string, TaxLandType>()
   for (const { land_type, part, ...parcel } of land) {
     const type = landLetters[land_type ?? ''] ?? 'G'
@@ -83,20 +75,20 @@ function landTypesOf(area: Area, land: readonly TaxedLand[], year: number): TaxL
 answer(TaxesApi.getTaxpayer, () => taxpayerOf(ownerOfFarm() ?? {}))
 
 /** What the farm owns in the areas of a tax office, and in those of which nobody knows the office. */
-function ownedAt(regionOffice: string, isLand: boolean): { area: Area; estate: RealEstate }[] {
+function ownedAt(regionOffice: string, year: number, isLand: boolean): { area: TaxArea; estate: RealEstate }[] {
   const found = RealEstates.find(ownedWhere(), { sort: { cadastral_community_code: 1, plat_code: 1 } }).fetch()
   return found
     .filter(({ type }) => (type === realEstateTypes.LAND) === isLand)
     .map(estate => {
-      const { cadastral_community_code: c_katuz, cadastral_community: n_katuz = '' } = estate
-      return { area: cadastralArea(c_katuz) ?? { c_katuz, n_katuz }, estate }
+      const { cadastral_community_code: code, cadastral_community: name } = estate
+      return { area: taxArea(code, year, name), estate }
     })
-    .filter(({ area }: { area: Area }) => (area.c_ufo ?? regionOffice) === regionOffice)
+    .filter(({ area }) => (area.c_ufo ?? regionOffice) === regionOffice)
 }
 
 answer(TaxesApi.getPlatsForTaxReturn, ({ regionOffice, taxPeriod }): TaxCadastralArea[] => {
-  const land = new Map<string, { area: Area; estates: RealEstate[] }>()
-  for (const { area, estate } of ownedAt(regionOffice, true)) {
+  const land = new Map<string, { area: TaxArea; estates: RealEstate[] }>()
+  for (const { area, estate } of ownedAt(regionOffice, taxPeriod, true)) {
     const known = land.get(area.c_katuz)
     // somebody may have left out the name at one of the parcels
     land.set(area.c_katuz, {
@@ -113,7 +105,7 @@ answer(TaxesApi.getPlatsForTaxReturn, ({ regionOffice, taxPeriod }): TaxCadastra
 })
 
 answer(TaxesApi.getBuildingsForTaxReturn, ({ regionOffice, taxPeriod: year = new Date().getFullYear() }) =>
-  ownedAt(regionOffice, false).map(({ area, estate }): TaxBuilding => {
+  ownedAt(regionOffice, year, false).map(({ area, estate }): TaxBuilding => {
     const isUnit = estate.type === realEstateTypes.UNIT
     const buildingType = (isUnit ? estate.unit_type : estate.building_type) ?? ''
     const kind = (isUnit ? unitKinds : buildingKinds)[buildingType]
@@ -148,10 +140,12 @@ answer(TaxesApi.getBuildingsForTaxReturn, ({ regionOffice, taxPeriod: year = new
 )
 
 answer(TaxesApi.getTaxReturnForPlat, ({ plat }) => {
-  const area = cadastralArea(plat.cadastral_community_code ?? '')
-  if (!area) return {}
+  const year = new Date().getFullYear()
+  const area = taxArea(plat.cadastral_community_code ?? '', year)
   const land = { plat_code: plat.plat_code, land_type: plat.land_type, part: plat.part, area: plat.overlay_area }
-  return { [area.c_katuz]: { landTypes: landTypesOf(area, [land], new Date().getFullYear()) } }
+  const landTypes = landTypesOf(area, [land], year)
+  // without its price the land would seem to cost nothing
+  return Object.keys(areaFaults({ landTypes }, [])).length ? {} : { [area.c_katuz]: { landTypes } }
 })
 
 answer(TaxesApi.generateTaxReturn, sent => {

@@ -61,10 +61,10 @@ const farm: { name: string; theme: Theme; supplier?: string; cards: Card[] }[] =
     theme: 'BROWN',
     supplier: 'Agroslužby Polná',
     cards: [
-      fertilizer('3001', 'Ledek amonný s vápencem LAV 27', 't', 7_200, 6),
-      fertilizer('3005', 'Močovina 46', 't', 11_500, 6),
-      fertilizer('3110', 'NPK 15-15-15', 't', 13_800, 3),
-      fertilizer('3010', 'DAM 390', 'l', 9.5, 5_000),
+      fertilizer('u3001', 'Ledek amonný s vápencem LAV 27', 't', 7_200, 6),
+      fertilizer('u3005', 'Močovina 46', 't', 11_500, 6),
+      fertilizer('u3110', 'NPK 15-15-15', 't', 13_800, 3),
+      fertilizer('u3010', 'DAM 390', 'l', 9.5, 5_000),
     ],
   },
   {
@@ -85,12 +85,12 @@ const farm: { name: string; theme: Theme; supplier?: string; cards: Card[] }[] =
     theme: 'RED',
     supplier: 'Ochrana rostlin Polná',
     cards: [
-      spray('5001', 'Glyfosát 360 SL', 165),
-      spray('5003', 'MCPA 750 SL', 240),
-      spray('5015', 'Metazachlor 500 SC', 690),
-      spray('5027', 'Tebukonazol 250 EW', 620),
-      spray('5041', 'Lambda-cyhalothrin 50 CS', 880),
-      spray('5050', 'Chlormekvát 750 SL', 135),
+      spray('u5001', 'Glyfosát 360 SL', 165),
+      spray('u5003', 'MCPA 750 SL', 240),
+      spray('u5015', 'Metazachlor 500 SC', 690),
+      spray('u5027', 'Tebukonazol 250 EW', 620),
+      spray('u5041', 'Lambda-cyhalothrin 50 CS', 880),
+      spray('u5050', 'Chlormekvát 750 SL', 135),
     ],
   },
   {

@@ -54,9 +54,9 @@ const seed = (input_id: string, input_name: string, dose: number, dose_unit = 'k
 })
 
 // entries of the registers
-const [LAV, UREA, NPK, MANURE] = ['3001', '3005', '3110', '1001']
-const [GLYPHOSATE, MCPA, METAZACHLOR, TEBUCONAZOLE] = ['5001', '5003', '5015', '5027']
-const [CYHALOTHRIN, CHLORMEQUAT, BENTAZONE, MESOTRIONE] = ['5041', '5050', '5025', '5022']
+const [LAV, UREA, NPK, MANURE] = ['u3001', 'u3005', 'u3110', 'u1001']
+const [GLYPHOSATE, MCPA, METAZACHLOR, TEBUCONAZOLE] = ['u5001', 'u5003', 'u5015', 'u5027']
+const [CYHALOTHRIN, CHLORMEQUAT, BENTAZONE, MESOTRIONE] = ['u5041', 'u5050', 'u5025', 'u5022']
 
 const tilled = (kind: number, ...on: Pass['on']): Pass => {
   const deep = kind === 2

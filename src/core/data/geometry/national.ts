@@ -28,6 +28,10 @@ export const orProj4 = {
     const [lng, lat] = from(nationalGrid, 'WGS84').forward([-Math.abs(b), -Math.abs(a)])
     return { lat, lng }
   },
+  /** The way back, as maps of the national grid write it: the westing first, both negative. */
+  wgs84ToNational(longitude: number, latitude: number): [x: number, y: number] {
+    return from('WGS84', nationalGrid).forward<[number, number]>([longitude, latitude])
+  },
 }
 
 /** One point with its height above the ellipsoid; x is the southing, y the westing. */

@@ -16,17 +16,12 @@ import { EntryRefusals } from './entries.ts'
 
 const plainRecord = () => record({ _id: text().optional() }).open()
 
-const DistrictSchema = record({ _id: text().optional(), kod_ku: text(), nazev: text() }).open()
-export type District = Doc<typeof DistrictSchema> & { _id: string }
-
-/** Cadastral areas. */
-export const EagriDistricts = collection('Orvana.EagriDistricts', DistrictSchema, { indexes: ['kod_ku'] })
-
+/** A cadastral area. */
+interface District {
+  kod_ku: string
+  nazev: string
+}
 export const EagriDistrictsApi = {
-  PUB: {
-    /** By a part of the name. */
-    ALL_BY_NAME: publication('Orvana_Eagri_DistrictsByNamePart', { args: [text().optional()], may: 'signedIn' }),
-  },
   /** Those that the farm has, or has had, fields in. */
   getDistricts: method('Orvana_EagriDistricts_GetDistricts', {
     args: [],

@@ -1,14 +1,12 @@
 import { sortedInCzech } from '../../../core/data/czech.ts'
 import { asList } from '../../../core/data/registry.ts'
-import { currentCaller } from '../../../platform/data.ts'
+import { currentCaller, ownedWhere } from '../../../platform/data.ts'
 import { answer } from '../../../platform/server.ts'
 import { offered } from '../../data/codeLists/entries.ts'
 import {
   type Crop,
-  type District,
   EagriCrops,
   EagriCropsApi,
-  EagriDistricts,
   EagriDistrictsApi,
   EagriEnumerationsApi,
   EagriFertilizersNitro,
@@ -20,7 +18,7 @@ import {
   plantsProtectionToInfo,
   RegisterLookUps,
 } from '../../data/codeLists/index.ts'
-import { getAllDistrictsCodes } from '../../../fields/data/districts.ts'
+import { districtNames } from '../../../fields/data/districts.ts'
 
 /** Long lists: the caller's next questions need not wait for them. */
 const options = <E extends { _id: string }>(entries: () => E[], label: (entry: E) => string | undefined): Option[] => {
@@ -64,10 +62,7 @@ answer(RegisterLookUps.getHarmfulOrganismsOptions, () => {
 })
 
 answer(EagriEnumerationsApi.getCultures, landUses)
-answer(EagriDistrictsApi.getDistricts, () => getDistricts(currentCaller().userId))
-
-/** The cadastral areas of all fields that the user's farm has, or has ever had. */
-export function getDistricts(userId: string | undefined): District[] {
-  const codes = getAllDistrictsCodes(userId).map(String)
-  return sortedInCzech(EagriDistricts.find({ kod_ku: { $in: codes } }).fetch(), district => district.nazev)
-}
+answer(EagriDistrictsApi.getDistricts, () => {
+  const districts = [...districtNames(ownedWhere())].map(([kod_ku, nazev]) => ({ kod_ku, nazev: nazev || kod_ku }))
+  return sortedInCzech(districts, ({ nazev }) => nazev)
+})

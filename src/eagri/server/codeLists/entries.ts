@@ -1,7 +1,6 @@
-import { latinise, withoutMarks } from '../../../platform/data.ts'
+import { withoutMarks } from '../../../platform/data.ts'
 import {
   EagriCrops,
-  EagriDistricts,
   EagriEnumerations,
   EagriFeedingCategories,
   EagriFertilizersNitro,
@@ -61,11 +60,6 @@ export const registerFiles: Record<string, (list: unknown) => void> = {
     replaceRegister(
       EagriPlantsProtections,
       rows(list).map(row => ({ ...row, ...searchable(row, 'OJP') })),
-    ),
-  districts: list =>
-    replaceRegister(
-      EagriDistricts,
-      rows(list).map(row => ({ ...row, _id: idOf(row.kod_ku), nazev_na: latinise(idOf(row.nazev)) })),
     ),
   enumerations: list =>
     replaceRegister(

@@ -1,10 +1,7 @@
-import { latinise } from '../../../platform/data.ts'
 import { publish } from '../../../platform/server.ts'
 import {
   CropsColors,
   EagriCrops,
-  EagriDistricts,
-  EagriDistrictsApi,
   EagriEnumerations,
   EagriEnumerationsApi,
   EagriFeedingCategories,
@@ -36,18 +33,6 @@ publish(USERS_ALL, () => EagriPlantsProtections.find())
 
 // These have no owners.
 const everybodys = 'as asked'
-const MOST_DISTRICTS = 50
-publish(
-  EagriDistrictsApi.PUB.ALL_BY_NAME,
-  part =>
-    part?.trim()
-      ? EagriDistricts.find(
-          { nazev_na: { $contains: latinise(part.trim()) } },
-          { limit: MOST_DISTRICTS, sort: { nazev: 1 } },
-        )
-      : undefined,
-  everybodys,
-)
 publish(EagriEnumerationsApi.PUB.ALL, () => EagriEnumerations.find(), everybodys)
 publish(EagriFeedingCategories.PUB.ALL, () => EagriFeedingCategories.find(), everybodys)
 publish(EagriNitroRules.PUB.ALL, () => EagriNitroRules.find(), everybodys)

@@ -193,7 +193,7 @@ test('a reload replaces the register’s fertilisers, and never by nothing', asy
   expect(own).toMatchObject({ ...compost, NAZ_na: 'Nas kompost', NS: null })
   expect(await karel.call('Orvana_UserFertilizers_FindById', { _id: own._id })).toBeUndefined()
 
-  const names = () => EagriFertilizersNitro.find({}, { sort: { NAZ: 1 } }).map(found => found.NAZ)
+  const names = () => EagriFertilizersNitro.find({ archived: null }, { sort: { NAZ: 1 } }).map(found => found.NAZ)
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   const full = names()
   for (const nothing of [null, [], [{ attributes: { NAZ: 'bez čísla' } }]])
@@ -202,7 +202,7 @@ test('a reload replaces the register’s fertilisers, and never by nothing', asy
 
   const item = (ID: string, NAZ: unknown, more = {}) => ({ attributes: { ID, NAZ, VYR: 'Závod', ...more } })
   const effects = [{ KOEF: 40 }, { KOEF: 50 }, { KOEF: 60 }]
-  const spoilt = item('3001', { název: 'LAV' })
+  const spoilt = item('u3001', { název: 'LAV' })
   reloadFertilizersNitro([{ ...item('7', 'Ledek', { CH_N: '27,5' }), NS: effects }, spoilt])
   log.mockRestore()
   expect(names()).toEqual(['Ledek', 'Ledek amonný s vápencem LAV 27', 'Náš kompost'])
@@ -259,7 +259,7 @@ test('products tell what they are for and what they forbid', async () => {
   await expect(jana.call('Orvana_UserPlantsProtections_Submit', secret)).rejects.toMatchObject({ error: 501 })
 })
 
-test('the cadastral areas of the farm’s fields, and those of a typed name', async () => {
+test('the cadastral areas of the farm’s fields', async () => {
   const land_area = { district: { KUKOD: '643205', KUNAZEV: 'Horní Lhota' } }
   await jana.call('Orvana_Fields_CreateField', {
     name: 'Za humny',
@@ -270,9 +270,6 @@ test('the cadastral areas of the farm’s fields, and those of a typed name', as
   const mine = (who: Client) => who.call<{ nazev: string }[]>('Orvana_EagriDistricts_GetDistricts')
   expect((await mine(jana)).map(area => area.nazev)).toEqual(['Horní Lhota'])
   expect(await mine(karel)).toEqual([])
-  await karel.follow('Orvana_Eagri_DistrictsByNamePart', 'HORNI LH')
-  await karel.follow('Orvana_Eagri_DistrictsByNamePart', '.*')
-  expect(karel.all('Orvana.EagriDistricts').map(area => area.nazev)).toEqual(['Horní Lhota'])
 })
 
 test('commitments of a block hold on their days, the last one included', () => {

@@ -13,7 +13,8 @@ interface Register {
 const SHARED = { user_id: null, company_id: null }
 
 /**
- * Puts the new list in place of the register's entries; what farms have added stays. It happens at one stroke, and a
+ * Puts the new list in place of the register's entries; what farms have added stays. What the register has dropped is
+ * offered no more, but works of past years name it and need its contents. It happens at one stroke, and a
  * list without a sound entry is no register: whatever goes wrong, farms keep the one they have.
  */
 export function replaceRegister(register: object, list: unknown): void {
@@ -35,7 +36,11 @@ export function replaceRegister(register: object, list: unknown): void {
       if (!before) of.insert(entry as never)
       else if (!same(before, entry)) of.update({ _id: entry._id }, { $set: entry, $unset: without(before, entry) })
     }
-    for (const _id of former.keys()) if (!named.has(_id)) of.remove({ _id })
+    for (const [_id, { archived }] of former) {
+      if (named.has(_id) || archived) continue
+      if ('archived' in of.schema.fields) of.update({ _id }, { $set: { archived: new Date() } })
+      else of.remove({ _id })
+    }
   })
 }
 

@@ -17,10 +17,14 @@ import { writeBlock } from './writing.ts'
 
 const me = () => Users.findOne(currentCaller().userId)
 
-answer(RegistryApi.getBasicInfo, () => ({
-  fieldsCnt: Fields.find(ownedWhere()).count(),
-  updateInProgress: runningUpdates(currentCaller().userId).length > 0,
-}))
+answer(RegistryApi.getBasicInfo, () => {
+  // each page asks, so that the list of first steps is right wherever it stands
+  markSteps()
+  return {
+    fieldsCnt: Fields.find(ownedWhere()).count(),
+    updateInProgress: runningUpdates(currentCaller().userId).length > 0,
+  }
+})
 
 answer(RegistryApi.checkCredentials, async ({ _id, eagri }) => {
   const stored = companyOf(me(), _id)?.eagri
@@ -48,20 +52,31 @@ answer(PublicLpisApi.search, async text => {
     !!Fields.findOne(ownedWhere({ 'land_area.UZIVATEL.IDUZIVATELE': IDUZIVATELE, 'land_area.customer': { $ne: 1 } }))
   return found.map(user => ({ ...user, isOwn: isOwn(user) }))
 })
+/** Blocks that are written together: others have their turn in between. */
+const PORTION = 20
+
 answer(PublicLpisApi.importUserLandAreas, async (registryUser, isOwn) => {
   try {
     const blocks = await thePortal().blocksOf(registryUser)
-    return transact(() => {
-      let [number, area] = [0, 0]
-      for (const block of blocks) {
-        const record: LandArea = isOwn ? block.record : { ...block.record, customer: 1 }
-        writeBlock({ ...block, record }, { asked: true })
-        number++
-        area += Number(block.record.VYMERA) || 0
-      }
-      markSteps()
-      return { number, area: round(area, 2) }
-    })
+    let [number, area, leftOut] = [0, 0, 0]
+    for (let i = 0; i < blocks.length; i += PORTION) {
+      transact(() => {
+        for (const block of blocks.slice(i, i + PORTION)) {
+          const record: LandArea = isOwn ? block.record : { ...block.record, customer: 1 }
+          try {
+            transact(() => writeBlock({ ...block, record }, { asked: true }))
+            number++
+            area += Number(record.VYMERA) || 0
+          } catch (error) {
+            console.warn(`The public land register's block ${record.IDDPB} is no field:`, String(error))
+            leftOut++
+          }
+        }
+      })
+      await new Promise(resolve => setImmediate(resolve))
+    }
+    transact(markSteps)
+    return number ? { number, area: round(area, 2), leftOut } : -1
   } catch (error) {
     console.error('The public land register:', error)
     return -1

@@ -10,6 +10,7 @@ import type { FieldsCheck } from '../../data/landBlocks.ts'
 import '../../../fields/server/index.ts'
 import '../../../eagri/server/index.ts'
 import { hectares } from '../../../core/data/geometry/index.ts'
+import { Machines } from '../../../machines/data/machines.ts'
 import { thePortal } from './connection.ts'
 import type { Portal } from './portal.ts'
 import { samplePortal } from './samplePortal.ts'
@@ -127,6 +128,14 @@ test('a new firm never takes the place of another one, and one that is entered t
     expect(now.map(([name]) => name)).toEqual(both.map(([name]) => name))
   }
   expect(await save({ ...first, eagri: { ...account, username: 'dana' } })).toEqual(both)
+})
+
+test("whoever records a first thing, the step is marked for each of the farm's people", async () => {
+  const { companyId } = jana.all('users')[0]!
+  Machines.insert({ name: 'Zetor', user_id: petr.userId!, company_id: companyId as string })
+  await jana.call('Orvana_Onboarding_GetBasicInfo')
+  await jana.until(() => !!profile().badges.first_machine)
+  expect(profile().badges).not.toHaveProperty('first_activity')
 })
 
 test('an update brings the land, and once more only what has changed', async () => {
@@ -317,7 +326,7 @@ test('a farm is known in the public register by its number', async () => {
 test('customers are found in the public register and come with their land', async () => {
   const [found] = await jana.call<{ IDUZIVATELE: string }[]>('Orvana_PublicLpis_Search', 'zemedelske')
   const came = await jana.call('Orvana_PublicLpis_ImportUserLandAreas', found!.IDUZIVATELE)
-  expect(came).toEqual({ number: 12, area: 151.58 })
+  expect(came).toEqual({ number: 12, area: 151.58, leftOut: 0 })
   expect(await jana.call('Orvana_Fields_GetCustomersCid')).toEqual([
     { name: 'Zemědělské družstvo Dolní Lhota', cid: '12345679' },
   ])

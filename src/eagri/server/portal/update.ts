@@ -3,16 +3,18 @@ import { BADGE, setBadge } from '../../data/portal/badges.ts'
 import type { CompanyItem } from '../../data/portal/companiesApi.ts'
 import { type LeftOut, toldOf } from '../../data/portal/leftOut.ts'
 import { companyOf, isEagriFilledIn } from '../../data/portal/portalAccounts.ts'
+import { Activities } from '../../../activities/data/activities.ts'
 import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
 import { Users } from '../../../accounts/data/users.ts'
 import { currentCaller, Failure, ownedWhere, t } from '../../../platform/data.ts'
 import { atStart, job, transact, unseal } from '../../../platform/server.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { Fields } from '../../../fields/data/fields.ts'
+import { Machines } from '../../../machines/data/machines.ts'
 import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
 import { thePortal } from './connection.ts'
 import type { Portal, PortalAccount, PortalBlock } from './portal.ts'
-import { archiveLostBlocks, type Choices, writeBlock } from './writing.ts'
+import { archiveLostBlocks, type Choices, followNewId, writeBlock } from './writing.ts'
 
 const me = () => currentCaller().userId
 
@@ -81,6 +83,7 @@ export async function updateLand(
         registryUser ??= block.record.UZIVATEL?.IDUZIVATELE
         transact(() => writeBlock(block, choices))
       } catch (error) {
+        if ('record' in block) followNewId(block.record)
         const before = EagriLandAreas.findEagriLandAreaByIDDPB(ids[i]!)?.land_area
         const known = 'record' in block ? block.record : before
         const message = t('eagri.update.log.failed', { reason: reasonOf(error) })
@@ -96,7 +99,8 @@ export async function updateLand(
     })
   }
   transact(() => {
-    archiveLostBlocks(ids, registryUser)
+    // one that has not been read may be a block that the farm knows by an earlier id
+    if (!leftOut.missing) archiveLostBlocks(ids, registryUser)
     EagriLandAreasApi.getBoundaries.here()
     markSteps()
   })
@@ -116,17 +120,25 @@ const shortly = ({ name, record }: PortalBlock) => ({
 })
 
 /** The portal as a whole said no, so asking for the next block is of no use. */
-const isRefusal = (error: unknown) => error instanceof Failure && String(error.error).startsWith('error.')
+const isRefusal = (error: unknown): error is Failure =>
+  error instanceof Failure && String(error.error).startsWith('error.')
 
 const reasonOf = (error: unknown) => {
   const { reason, message } = error as Partial<Failure>
   return t(reason || message || 'common.serverError')
 }
 
+/** A step that the farm has taken counts for each of its people, whoever took it and however. */
 export function markSteps(): void {
-  if (EagriLandAreas.findOne(ownedWhere())) setBadge(me(), BADGE.FIRST_EAGRI_LAND_AREA_IMPORTED)
-  if (Fields.findOne(ownedWhere())) setBadge(me(), BADGE.FIRST_FIELD_IMPORTED)
-  if (FieldCrops.findOne(ownedWhere())) setBadge(me(), BADGE.FIRST_CROP)
+  const firstOf = [
+    [BADGE.FIRST_EAGRI_LAND_AREA_IMPORTED, EagriLandAreas],
+    [BADGE.FIRST_FIELD_IMPORTED, Fields],
+    [BADGE.FIRST_CROP, FieldCrops],
+    [BADGE.FIRST_ACTIVITY, Activities],
+    [BADGE.FIRST_MACHINE, Machines],
+  ] as const
+  const badges = Users.findOne(me())?.profile?.badges
+  for (const [badge, records] of firstOf) if (!badges?.[badge] && records.findOne(ownedWhere())) setBadge(me(), badge)
 }
 
 interface Order {
@@ -152,7 +164,7 @@ const updates = job<Order & object, UpdateReached & object>(
         { stopped: true },
         error,
       )
-      if (error instanceof Failure && error.error !== 'error.general')
+      if (isRefusal(error) && error.error !== 'error.general')
         setBadge(me(), BADGE.EAGRI_CREDENTIALS_ERROR, reasonOf(error))
     }
     clearCounters(me())

@@ -22,12 +22,25 @@ export interface Choices {
 
 const sizeOf = (record: LandArea) => Number(record.VYMERA) || 0
 
+/**
+ * The registry may give a block another id with each change, but the place stays known by its square and code: all that the
+ * farm has there, fields of the past too, follows the new id.
+ */
+export function followNewId({ IDDPB, ZKOD, CTVEREC }: LandArea): void {
+  if (!IDDPB || !ZKOD || !CTVEREC || EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB)) return
+  const here = { 'land_area.ZKOD': ZKOD, 'land_area.CTVEREC': CTVEREC, 'land_area.IDDPB': { $ne: null } }
+  const change = { $set: { 'land_area.IDDPB': IDDPB } }
+  EagriLandAreas.update(ownedWhere(here), change, { multi: true })
+  Fields.update(ownedWhere(here), change, { multi: true })
+}
+
 /** Brings the farm's copy of a block, its field and its crops to what the registry says. What is so already stays. */
 export function writeBlock(given: PortalBlock, { avoidSyncFields, avoidSyncCrops, asked }: Choices = {}): void {
   const { record } = given
   const outline = outlineIn(record)
   if (!record.IDDPB || !outline) throw new Error(t('eagri.update.log.noOutline'))
   const polygon = soundOutline(outline)
+  followNewId(record)
   const block = { ...given, polygon }
   const changes = [writeLandArea(block)]
   if (!avoidSyncFields) {

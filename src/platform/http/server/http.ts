@@ -47,6 +47,10 @@ export async function openServer(page: Page, port: number, host = settings.host)
   })
   await server.register(cookie)
   await server.register(multipart, { limits: { fileSize: 256 * MEGABYTE, files: 10 } })
+  // devices send their values as forms do
+  server.addContentTypeParser('application/x-www-form-urlencoded', { parseAs: 'string' }, (_, body, done) =>
+    done(null, Object.fromEntries(new URLSearchParams(body as string))),
+  )
   // pieces of files, which their route reads as they come
   server.addContentTypeParser('application/octet-stream', (_, payload, done) => done(null, payload))
   openFiles()

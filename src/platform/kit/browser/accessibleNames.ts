@@ -2,13 +2,18 @@ let titles = 0
 
 /**
  * The kit leaves dialogs and busy spinners without a name, and a screen reader then says nothing at all. A dialog is
- * named by its title, a spinner by the word for loading; a name that a screen gives itself stays.
+ * named by its title, a spinner by the word for loading; a name that a screen gives itself stays. The hours of its calendar
+ * call themselves a grid without having rows, and keys can't scroll them.
  */
 export function nameWhatIsNameless(loading: () => string): void {
-  const nameless = '[role=dialog], [role=progressbar]'
+  const nameless = '[role=dialog], [role=progressbar], .v-calendar-daily'
   const isNamed = (element: Element) => element.hasAttribute('aria-label') || element.hasAttribute('aria-labelledby')
 
   function name(element: Element) {
+    if (element.matches('.v-calendar-daily')) {
+      element.role = 'group'
+      return element.querySelector('.v-calendar-daily__scroll-area')?.setAttribute('tabindex', '0')
+    }
     if (isNamed(element)) return
     if (element.role === 'progressbar') return element.setAttribute('aria-label', loading())
     const title = element.querySelector('.v-card-title')

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { createTransport } from 'nodemailer'
 import { randomId } from '../../documents/ids.ts'
 import { reachesOut } from '../../link/server/repeatedCalls.ts'
+import { service } from '../../services/server/services.ts'
 import { settings } from '../../settings/server/settings.ts'
 
 export interface Mail {
@@ -31,6 +32,12 @@ export function textAsMarkup(text: string): string {
 }
 
 const oneLine = (value: string) => value.replace(/[\r\n]+/g, ' ').trim()
+
+service('mail', {
+  title: 'common.services.mail',
+  real: () => settings.smtpUrl || undefined,
+  lacks: 'common.services.mailOff',
+})
 
 /** Sends over SMTP, or lays the mail into the outbox folder, where it can be read. */
 export async function sendMail({ to, subject, text, html, from, replyTo }: Mail): Promise<void> {

@@ -23,6 +23,9 @@ export function servicesNow(anew = false): readonly ServiceState[] | undefined {
   return found.value
 }
 
+/** How the farm finds one of them; nothing until all have been asked for. */
+export const serviceNow = (name: string): ServiceState | undefined =>
+  servicesNow()?.find(service => service.name === name)
+
 /** Whether what this service says here was invented: `<SampleMark of="portal" />` tells people. */
-export const isSample = (name: string): boolean =>
-  servicesNow()?.find(service => service.name === name)?.source === 'sample'
+export const isSample = (name: string): boolean => serviceNow(name)?.source === 'sample'

@@ -14,6 +14,8 @@ interface Given<T> {
   sample?: T
   /** Key of a sentence: what is missing, and what works without it. */
   lacks: string | (() => string | undefined)
+  /** The same of a farm without an account, where the service answers some questions all the same. */
+  lacksAccount?: () => string | undefined
 }
 
 export interface Service<T> {
@@ -43,7 +45,7 @@ export function getsSamples(): boolean {
  *     export const thePortal = service<Portal>('portal', { title, real: () => connection(), sample: samplePortal(), lacks })
  *     await thePortal().check(account)
  */
-export function service<T>(name: string, { title, real, sample, lacks }: Given<T>): Service<T> {
+export function service<T>(name: string, { title, real, sample, lacks, lacksAccount }: Given<T>): Service<T> {
   let taken: T | undefined
   const find = (): [Source, T | undefined] => {
     if (taken) return ['real', taken]
@@ -54,8 +56,9 @@ export function service<T>(name: string, { title, real, sample, lacks }: Given<T
   const missing = () => (typeof lacks === 'string' ? lacks : lacks())
   services.push(() => {
     const [source] = find()
-    const sentence = source === 'off' ? missing() : undefined
-    return { name, title, source, ...(sentence && { lacks: sentence }) }
+    const account = source === 'real' ? lacksAccount?.() : undefined
+    const sentence = source === 'off' ? missing() : account
+    return { name, title, source: account ? 'off' : source, ...(sentence && { lacks: sentence }) }
   })
   const now = () => {
     const [, connection] = find()

@@ -32,12 +32,49 @@ export const settings = {
   /** Without an SMTP address mails go to the outbox folder in the data directory. */
   smtpUrl: env.SMTP_URL || '',
   mailFrom: env.MAIL_FROM || 'Orvana <orvana@localhost>',
-  /** The public business register; without an address a few sample firms answer. */
-  aresUrl: env.ARES_URL || '',
-  /** The weather service; without a key a sample answers. */
+  /**
+   * The gateway that carries text messages to phones; without an address none are sent. `header` holds its secret:
+   * "Authorization: Bearer …". In `body`, which is JSON or a form, {phone}, {text} and {id} are filled in; the id stays the
+   * same when a message is tried again.
+   */
+  sms: {
+    url: env.SMS_URL || '',
+    header: env.SMS_HEADER || '',
+    body: env.SMS_BODY || '{"to":"{phone}","text":"{text}"}',
+    /** Messages that one farm may send in a day. */
+    mostInDay: Number(env.SMS_MOST_IN_DAY || 50),
+  },
+  /** The public business register. */
+  aresUrl: env.ARES_URL || 'https://ares.gov.cz/ekonomicke-subjekty-v-be/rest',
+  /** The cadastral office's list of all cadastral areas. */
+  cadastreListUrl: env.CADASTRE_LIST_URL || 'https://services.cuzk.gov.cz/sestavy/cis/SC_SEZNAMKUKRA_DOTAZ.zip',
+  /** The land register's public part: the folder of its weekly files, and its map service. */
+  lpisExportUrl: env.LPIS_EXPORT_URL || 'https://mze.gov.cz/public/app/eagriapp/lpisdata',
+  lpisMapUrl: env.LPIS_MAP_URL || 'https://mze.gov.cz/public/app/wms/plpis_wfs.fcgi',
+  /**
+   * The cadastre: its paid service, up to the version that stands at the end of its address, and the open map service that
+   * parcels come from.
+   */
+  cadastre: {
+    url: env.CADASTRE_URL || 'https://katastr.cuzk.gov.cz/ws/wsdp/3.1',
+    mapUrl: env.CADASTRE_MAP_URL || 'https://ags.cuzk.gov.cz/arcgis/rest/services/RUIAN/MapServer',
+  },
+  /** The weather over the fields, now and in the next days; it needs a key. */
   weather: { url: env.WEATHER_URL || 'https://api.openweathermap.org', key: env.WEATHER_KEY || '' },
-  /** Host of the agriculture ministry's services; without it fertilisers come from the files alone. */
-  eagriHost: env.EAGRI_HOST || '',
+  /**
+   * The weather that was, which completes the hours that a station has missed: an archive that speaks as Open-Meteo does.
+   * Without an address they stay missing. Open-Meteo's own free address is not for business.
+   */
+  pastWeather: { url: env.PAST_WEATHER_URL || '', key: env.PAST_WEATHER_KEY || '' },
+  /** Pictures from satellites; each farm enters an account of its own. */
+  satellite: {
+    url: env.SATELLITE_URL || 'https://sh.dataspace.copernicus.eu',
+    loginUrl:
+      env.SATELLITE_LOGIN_URL ||
+      'https://identity.dataspace.copernicus.eu/auth/realms/CDSE/protocol/openid-connect/token',
+  },
+  /** Host of the agriculture ministry's services: the farmers' portal and the registers of crops and products. */
+  eagriHost: env.EAGRI_HOST || 'epomze.gov.cz',
   /** The outside service that keeps machines' older positions; without an address only what is stored here is shown. */
   archive: { apiUrl: env.ARCHIVE_API_URL || '', key: env.ARCHIVE_API_KEY || '' },
   /** Where reports of errors go. */

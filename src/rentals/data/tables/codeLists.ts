@@ -66,8 +66,16 @@ export const forestTypes = [
   '8K',
 ]
 
-/** Regional tax offices with the code of their seat's workplace; from memory. */
-export const taxOffices: readonly { c_ufo: string; nazu_ufo: string; workplaces: Record<string, string> }[] = [
+interface TaxOffice {
+  c_ufo: string
+  nazu_ufo: string
+  /** The region that it serves. */
+  kraj: string
+  /** Invented ones, for the sample farm. */
+  workplaces: Record<string, string>
+}
+/** Regional tax offices; their codes are from memory. */
+export const taxOffices: readonly TaxOffice[] = [
   ['451', 'hlavní město Prahu', '2001', 'Praha 1'],
   ['452', 'Středočeský kraj', '2101', 'Praha-východ'],
   ['453', 'Jihočeský kraj', '2201', 'České Budějovice'],
@@ -82,9 +90,10 @@ export const taxOffices: readonly { c_ufo: string; nazu_ufo: string; workplaces:
   ['462', 'Olomoucký kraj', '3101', 'Olomouc'],
   ['463', 'Moravskoslezský kraj', '3201', 'Ostrava'],
   ['464', 'Zlínský kraj', '3301', 'Zlín'],
-].map(([c_ufo = '', region, seat = '', town, other, otherTown]) => ({
+].map(([c_ufo = '', region = '', seat = '', town, other, otherTown]) => ({
   c_ufo,
   nazu_ufo: `Finanční úřad pro ${region}`,
+  kraj: region.replace('hlavní město Prahu', 'Hlavní město Praha'),
   workplaces: {
     [seat]: `Územní pracoviště ${town}`,
     ...(other && { [other]: `Územní pracoviště ${otherTown}` }),

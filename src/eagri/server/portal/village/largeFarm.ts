@@ -1,5 +1,4 @@
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { cadastralAreas } from '../../../../cadastre/data/tables/cadastralAreas.ts'
 import type { VillageBlock } from '../village.ts'
 import { chances, distance, type GridPoint, type Ring, squareMetres } from './shapes.ts'
 
@@ -11,10 +10,6 @@ const southWest: GridPoint = [-666_000, -1_133_000]
 const stepsOfEdge = 8
 
 const names = ['Dlouhý lán', 'Horní díl', 'Dolní díl', 'Za cestou', 'U lesa', 'Na rovině', 'Pod kopcem', 'K potoku']
-interface District {
-  kod_ku: string
-  nazev: string
-}
 
 /** Seeded by the place itself, so that both neighbours draw the same edge. */
 function corner(column: number, row: number): GridPoint {
@@ -47,14 +42,12 @@ const wkt = (ring: Ring) =>
   `POLYGON ((${[...ring, ring[0]!].map(([x, y]) => `${x.toFixed(2)} ${y.toFixed(2)}`).join(', ')}))`
 
 export function largeFarm(): VillageBlock[] {
-  const file = join(import.meta.dirname, '../../codeLists/sample/districts.json')
-  const districts = JSON.parse(readFileSync(file, 'utf8')) as District[]
   return Array.from({ length: columns * rows }, (_, i): VillageBlock => {
     const [column, row] = [i % columns, Math.floor(i / columns)]
     const ring = outlineAt(column, row)
     const [east, north] = ring[0]!
     const area = Math.round(squareMetres([ring]) / 100) / 100
-    const district = districts[Math.floor(row / 5) * 3 + Math.floor(column / 8)]!
+    const district = cadastralAreas[Math.floor(row / 5) * 3 + Math.floor(column / 8)]!
     const chance = chances(i)
     return {
       id: String(8_200_001 + i),
@@ -64,7 +57,7 @@ export function largeFarm(): VillageBlock[] {
       name: `${names[i % names.length]} ${Math.floor(i / names.length) + 1}`,
       grass: chance() < 0.15,
       area,
-      districts: [[district.kod_ku, district.nazev, area]],
+      districts: [[district.c_katuz, district.n_katuz, area]],
       perimeter: Math.round(ring.reduce((sum, place, k) => sum + distance(place, ring.at(k - 1)!), 0)),
       water: Math.round(chance() * 900),
       height: Math.round(480 + chance() * 120),

@@ -1,0 +1,64 @@
+import type { Page } from 'playwright-core'
+import { afterAll, test } from 'vitest'
+import { ring, startMinistry } from '../src/eagri/testing/ministry.ts'
+import { openPage, picture, startFarm } from './help/farm.ts'
+import { openOnMap, withoutPictures } from './help/map.ts'
+
+const ministry = await startMinistry()
+afterAll(() => ministry.close())
+// a farm that somebody founds is served for real
+Object.assign(process.env, { REGISTERS: '', EAGRI_HOST: ministry.url })
+const farm = await startFarm()
+
+async function updateAgain(page: Page) {
+  await page.goto('/muj-ucet?active=pf')
+  await page.getByRole('button', { name: 'Aktualizovat', exact: true }).click()
+  await page.getByRole('button', { name: 'Spustit aktualizaci' }).click()
+}
+
+test('a new farm gets its land with its own key, a refused block at the next try, and the next day what has changed', async () => {
+  const page = await openPage(farm, { path: '/novy-ucet' })
+  await withoutPictures(page, farm)
+  await page.getByLabel('Jméno a příjmení').fill('Jan Novák')
+  await page.getByLabel('E-mail').fill('novak@statek.example')
+  await page.getByLabel('Telefon').fill('777 123 456')
+  await page.locator('input[type=password]').fill('zelene-pole')
+  await page.getByRole('button', { name: 'Založit účet' }).click()
+  await page.getByText('Teď ne').click()
+
+  await page.getByRole('button', { name: 'Načíst pole z Portálu farmáře' }).click()
+  const guide = page.getByRole('dialog', { name: 'Propojení s Portálem farmáře' })
+  const next = guide.getByRole('button', { name: 'Další' })
+  await guide.getByLabel('Uživatelské jméno').fill(ministry.account.username)
+  await next.click()
+  await guide.getByLabel('Klíč webových služeb').fill(ministry.account.key)
+  await next.click()
+  await guide.getByLabel('ID subjektu').fill('1000999001')
+  const save = guide.getByRole('button', { name: 'Uložit a načíst pole' })
+  await save.click()
+  await guide.getByText('Toto ID subjektu k účtu nepatří').waitFor()
+  await guide.getByLabel('ID subjektu').fill(ministry.account.subjectId)
+  const [first, , third] = ministry.blocks
+  third!.refused = 'Na bloku probíhá řízení'
+  await save.click()
+  await page.getByRole('button', { name: 'Spustit aktualizaci' }).click()
+  await page.getByText('1 půdní blok se nepodařilo načíst').first().waitFor()
+  await page.getByRole('link', { name: 'Záznam o aktualizaci' }).click()
+  await page.getByText('registr odpověděl „Na bloku probíhá řízení“').waitFor()
+
+  delete third!.refused
+  await updateAgain(page)
+  await page.getByText('Aktualizace je hotová.').first().waitFor()
+  await page.goto('/mapa/')
+  const window = await openOnMap(page, 'Pod lesem')
+  await window.getByText('4,00 ha').first().waitFor()
+  await picture(page, 'first-land')
+
+  // the next day the first block is smaller, and the register has given it another id
+  Object.assign(first!, { id: '9000000011', hectares: '5.00', outline: `POLYGON (${ring(0, 0, 200, 250)})` })
+  await updateAgain(page)
+  await page.getByText('Aktualizace je hotová.').first().waitFor()
+  await page.goto('/mapa/')
+  // it would be found twice if it had come as another one
+  await (await openOnMap(page, 'Za humny')).getByText('5,00 ha').first().waitFor()
+})

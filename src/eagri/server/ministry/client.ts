@@ -1,0 +1,39 @@
+import { settings } from '../../../platform/server.ts'
+import { type PortalAccount, portalFailure } from '../portal/portal.ts'
+import { type Element, readAnswer, Refusal } from './answers.ts'
+import { envelopeOf, type Question } from './envelope.ts'
+
+const PATH = '/ssl/nosso-app/EPO/WS/v2Online/vOKOsrv.ashx'
+const patience = 60_000
+
+async function ask(envelope: string, milliseconds: number): Promise<Element> {
+  const host = settings.eagriHost
+  const response = await fetch((host.includes('://') ? host : `https://${host}`) + PATH, {
+    method: 'POST',
+    headers: { 'content-type': 'text/xml; charset=utf-8' },
+    body: envelope,
+    signal: AbortSignal.timeout(milliseconds),
+  })
+  // a refusal may come with any status
+  return readAnswer(await response.text())
+}
+
+/**
+ * Asks one of the ministry's services. What it refuses fails with a `Refusal`, its silence with the portal's "general". All
+ * that we ask is to be told something, so a question whose answer got lost is asked once more.
+ */
+export async function askMinistry(
+  service: string,
+  question: Question,
+  account?: PortalAccount,
+  milliseconds = patience,
+): Promise<Element> {
+  for (const isLast of [false, true])
+    try {
+      return await ask(envelopeOf(service, question, account), milliseconds)
+    } catch (error) {
+      if (error instanceof Refusal) throw error
+      if (isLast) console.error(`The ministry's service ${service} doesn't answer:`, String(error))
+    }
+  throw portalFailure('general')
+}

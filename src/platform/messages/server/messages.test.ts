@@ -1,0 +1,69 @@
+import { createServer, type IncomingHttpHeaders } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { settings } from '../../settings/server/settings.ts'
+import { testServer } from '../../testing.ts'
+import { sendText, sendWaiting } from './messages.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+const heard: { body: string; headers: IncomingHttpHeaders }[] = []
+let status = 202
+const gateway = createServer((request, response) => {
+  let body = ''
+  request.on('data', (chunk: Buffer) => (body += chunk.toString()))
+  request.on('end', () => {
+    heard.push({ body, headers: request.headers })
+    response.writeHead(status).end()
+  })
+})
+beforeAll(async () => {
+  server = await testServer()
+  await new Promise<void>(done => gateway.listen(0, '127.0.0.1', done))
+  const url = `http://127.0.0.1:${(gateway.address() as AddressInfo).port}/sms`
+  settings.sms = {
+    url,
+    header: 'x-key: tajny: klic',
+    body: '{"to":"{phone}","text":"{text}","ref":"{id}"}',
+    mostInDay: 2,
+  }
+})
+afterEach(() => void (heard.length = 0))
+afterAll(async () => {
+  gateway.close()
+  await server.close()
+})
+
+const HOUR = 3_600_000
+const later = (hours: number) => sendWaiting(new Date(Date.now() + hours * HOUR))
+
+test('what a gateway did not take is tried again with the same id, and sent once', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  status = 500
+  sendText('farm', '603 123 456', 'Mráz „pod lesem“: −2 °C')
+  await expect.poll(() => heard.length).toBe(1)
+  await expect.poll(() => log.mock.calls.length).toBe(1)
+  expect(JSON.stringify(log.mock.calls)).not.toContain('tajny')
+  status = 202
+  await Promise.all([later(0.1), later(0.1)])
+  await later(0.2)
+  expect(heard).toHaveLength(2)
+  const [first, second] = heard.map(({ body }) => JSON.parse(body) as object)
+  expect(second).toEqual(first)
+  expect(first).toMatchObject({ to: '+420603123456', text: 'Mraz „pod lesem“: −2 °C' })
+  expect(heard[0]!.headers['x-key']).toBe('tajny: klic')
+  log.mockRestore()
+})
+
+test('what waited for hours is sent no more, and a farm has its share of a day', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  status = 500
+  sendText('other', '+421903123456', 'x')
+  await expect.poll(() => log.mock.calls.length).toBe(1)
+  await later(4)
+  expect(heard).toHaveLength(1)
+  sendText('other', '603', 'y')
+  expect(() => sendText('other', '603', 'z')).toThrow('common.services.smsUsedUp')
+  settings.sms.url = ''
+  expect(() => sendText('third', '603', 'z')).toThrow('common.services.smsOff')
+  log.mockRestore()
+})

@@ -1,0 +1,118 @@
+import { collection } from '../../documents/collection.ts'
+import { randomId } from '../../documents/ids.ts'
+import { settled } from '../../documents/server/engine.ts'
+import { atStart, schedule } from '../../jobs/server/jobs.ts'
+import { Failure } from '../../methods/failure.ts'
+import { date, record, text, whole } from '../../schema/schema.ts'
+import { service } from '../../services/server/services.ts'
+import { settings } from '../../settings/server/settings.ts'
+import { withoutMarks } from '../../texts/latinise.ts'
+
+interface Message {
+  /** Stays the same when it is tried again, so that a gateway can tell. */
+  id: string
+  phone: string
+  text: string
+}
+
+/** Whoever carries text messages to phones; fails when he hasn't taken one over. */
+export type Gateway = (message: Message) => Promise<void>
+
+/** So long a gateway may take. */
+const PATIENCE = 20_000
+
+/** Gateways differ in what they want to be told, so the settings have a pattern of it. */
+const overHttp: Gateway = async message => {
+  const { url, header, body } = settings.sms
+  const isJson = body.trimStart().startsWith('{')
+  const written = (value: string) => (isJson ? JSON.stringify(value).slice(1, -1) : encodeURIComponent(value))
+  const [name = '', secret = ''] = header.split(/:\s*(.*)/s)
+  const answer = await fetch(url, {
+    method: 'POST',
+    headers: {
+      'content-type': isJson ? 'application/json' : 'application/x-www-form-urlencoded',
+      ...(name && { [name]: secret }),
+    },
+    body: body.replace(/\{(id|phone|text)\}/g, (_, place: keyof Message) => written(message[place])),
+    signal: AbortSignal.timeout(PATIENCE),
+  })
+  await answer.body?.cancel()
+  if (!answer.ok) throw new Error(`The gateway for text messages answered ${answer.status}`)
+}
+
+export const textMessages = service<Gateway>('sms', {
+  title: 'common.services.sms',
+  real: () => (settings.sms.url ? overHttp : undefined),
+  lacks: 'common.services.smsOff',
+})
+
+const TextMessages = collection(
+  'Orvana.TextMessages',
+  record({
+    _id: text().optional(),
+    /** Whose messages are counted together. */
+    farm: text(),
+    phone: text(),
+    text: text(),
+    created: date(),
+    tries: whole(),
+    /** When it is to be tried; nothing once it was taken over or given up. */
+    due: date().optional(),
+    sent: date().optional(),
+  }),
+  { indexes: ['due', 'farm,created'] },
+)
+
+const MINUTE = 60_000
+/** Minutes after each try until the next. */
+const PAUSES = [1, 5, 15, 60]
+/** A frost that is told tomorrow helps nobody. */
+const TOO_LATE = 180 * MINUTE
+
+/** "603 123 456" is a Czech number. */
+export function fullNumber(phone: string): string {
+  const digits = phone.replace(/[^\d+]/g, '').replace(/^00/, '+')
+  return digits.startsWith('+') ? digits : `+420${digits}`
+}
+
+/**
+ * Takes a text message over, which is then tried until the gateway has it. Fails where none is connected, and once the farm
+ * has had its share of the day. Marks are left out: they would cost up to three times as much.
+ */
+export function sendText(farm: string, phone: string, message: string): void {
+  textMessages()
+  const now = new Date()
+  const today = new Date(now.getFullYear(), now.getMonth(), now.getDate())
+  if (TextMessages.find({ farm, created: { $gte: today } }).count() >= settings.sms.mostInDay)
+    throw new Failure(429, 'common.services.smsUsedUp')
+  const _id = randomId()
+  const written = { phone: fullNumber(phone), text: withoutMarks(message) }
+  TextMessages.insert({ _id, farm, ...written, created: now, tries: 0, due: now })
+  settled(() => void attempt(_id))
+}
+
+/** The next try is written down first, so that no other run sends it meanwhile. */
+async function attempt(_id: string, now = new Date()): Promise<void> {
+  const message = TextMessages.findOne({ _id, due: { $lte: now }, created: { $gt: new Date(+now - TOO_LATE) } })
+  if (!message || textMessages.source() === 'off') return
+  const { phone, text, tries } = message
+  const pause = PAUSES[tries]
+  const due = pause ? new Date(+now + pause * MINUTE) : null
+  TextMessages.update(_id, { $set: { tries: tries + 1, due } })
+  try {
+    await textMessages()({ id: _id, phone, text })
+    TextMessages.update(_id, { $set: { sent: new Date(), due: null } })
+  } catch (error) {
+    console.error(`The text message ${_id} could not be sent${pause ? '' : ' and is given up'}:`, error)
+  }
+}
+
+/** Sends what has waited for its next try. */
+export async function sendWaiting(now = new Date()): Promise<void> {
+  const waiting = TextMessages.find({ due: { $lte: now } }, { fields: { _id: 1 } }).frozen()
+  await Promise.all(waiting.map(({ _id }) => attempt(_id, now)))
+}
+
+schedule('* * * * *', () => sendWaiting())
+// of each day only the sum is needed, and that no longer than the day
+atStart(() => void TextMessages.remove({ created: { $lt: new Date(Date.now() - 30 * 1440 * MINUTE) } }))
