@@ -182,7 +182,7 @@ test('what a colleague saves moves nothing that is being read, and waits while a
   const cards = page.locator('[data-id]')
   await cards.nth(11).waitFor()
   await page.mouse.move(5, 400)
-  await page.mouse.wheel(0, 1200)
+  await page.mouse.wheel(0, 1400)
   await cards.nth(12).waitFor()
   const read = cards.and(page.locator(`[data-id="${await cards.nth(8).getAttribute('data-id')}"]`))
   const top = async () => Math.round((await read.boundingBox())!.y)

@@ -30,10 +30,10 @@ test('what one writes a colleague sees at once, and a stranger never', async () 
   await stranger.getByLabel('Telefon').fill('777 123 456')
   await stranger.locator('input[type=password]').fill('zelene-pole')
   await stranger.getByRole('button', { name: 'Založit účet' }).click()
-  // a farm without fields is greeted on each of its first pages
+  await stranger.getByRole('button', { name: 'Teď ne' }).click()
+  // a farm may go on without fields, and is not asked again
   await stranger.getByRole('button', { name: 'Pokračovat bez polí' }).click()
   await stranger.getByRole('link', { name: 'Pole', exact: true }).click()
-  await stranger.getByRole('button', { name: 'Pokračovat bez polí' }).click()
   await stranger.getByText('Zatím tu není žádné pole').waitFor()
 
   await addField(farmer, 'Nová louka', '3,5')

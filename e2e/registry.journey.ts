@@ -10,6 +10,7 @@ test('a new farm is welcomed, connects to the farmers’ portal, and finds its l
   await page.getByLabel('Telefon').fill('777 123 456')
   await page.locator('input[type=password]').fill('zelene-pole')
   await page.getByRole('button', { name: 'Založit účet' }).click()
+  await page.getByRole('button', { name: 'Teď ne' }).click()
 
   await page.getByRole('button', { name: 'Načíst pole z Portálu farmáře' }).click()
   const guide = page.getByRole('dialog', { name: 'Propojení s Portálem farmáře' })

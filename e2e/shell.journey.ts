@@ -22,14 +22,21 @@ async function openFarmDescription(page: Page) {
   return page.getByLabel('Rostlinná výroba')
 }
 
-test('a new farm describes itself, and finds it again after signing out and in', async () => {
+test('a new farm names its firm, describes itself, and finds it again after signing out and in', async () => {
   const page = await openPage(farm, { path: '/novy-ucet' })
   await page.getByLabel('Jméno a příjmení').fill('Eva Malá')
   await page.getByLabel('E-mail').fill('eva@statek.example')
   await page.getByLabel('Telefon').fill('777 123 456')
   await page.locator('input[type=password]').fill('zelene-pole')
   await page.getByRole('button', { name: 'Založit účet' }).click()
+  await page.getByLabel('IČ', { exact: true }).fill('12345679')
+  const name = page.getByLabel('Název firmy')
+  await expect.poll(() => name.inputValue()).toBe('Zemědělské družstvo Dolní Lhota')
+  await page.getByRole('button', { name: 'Uložit a pokračovat' }).click()
   await passWelcome(page)
+  const step = (title: string) => page.locator('.collection-item', { hasText: title })
+  await step('Pojmenujte svou firmu').getByText('Zemědělské družstvo Dolní Lhota').waitFor()
+  await step('Přidejte traktor').getByRole('link', { name: 'Přidat první traktor' }).waitFor()
 
   await (await openFarmDescription(page)).fill('len, mák a hrách')
   await page.getByRole('button', { name: 'Uložit' }).click()
@@ -95,6 +102,12 @@ test('the menu shows the entry of the open page, also where it is longer than th
   const payments = menu.getByRole('link', { name: 'Platby' })
   const below = menu.getByRole('button', { name: 'Sbalit menu' })
   await expect.poll(async () => (await place(payments)).bottom <= (await place(below)).top).toBe(true)
+
+  await below.click()
+  const all = menu.getByRole('link').or(menu.getByRole('button'))
+  const highest = async () => Math.max(...(await Promise.all((await all.all()).map(place))).map(({ height }) => height))
+  await menu.getByRole('button', { name: 'Rozbalit menu' }).waitFor()
+  await expect.poll(highest).toBeLessThan(60)
 })
 
 test('a dialog closes by keyboard and gives it back to where it was', async () => {

@@ -30,6 +30,14 @@ export default area({
       page: () => import('./ui/SignUpPage.vue'),
     },
     {
+      name: 'firm',
+      path: '/firma',
+      title: 'Firma',
+      layout,
+      may: 'signedIn',
+      page: () => import('./ui/FirmPage.vue'),
+    },
+    {
       name: 'forgotPwd',
       path: '/nove-heslo',
       title: 'Zapomenuté heslo',

@@ -56,6 +56,9 @@ export default area({
     Empty_layout: frame,
     Widget_layout: frame,
   },
+  components: {
+    FirstSteps: () => import('./ui/FirstSteps.vue'),
+  },
   stores,
   storesAtStart: ['baseStore', 'globalDialogStore', 'onboardingStore'],
   start: app => void import('./store/page/run.ts').then(({ default: run }) => run(app)),

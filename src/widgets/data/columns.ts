@@ -20,6 +20,9 @@ export interface Column<Row = unknown> {
 const isSame = (a: Column<never>, b: Column<never>) =>
   a.sortableId === undefined ? a.value === b.value : a.sortableId === b.sortableId
 
+/** The buttons of a row stand at its end, whatever its reader chooses to see of the record. */
+export const isOfButtons = ({ value }: Column<never>): boolean => value === 'actions'
+
 export const shows = <C extends Column<never>>(shown: readonly C[], column: C): boolean =>
   shown.some(one => isSame(one, column))
 

@@ -7,7 +7,7 @@ import {
 } from '../../../eagri/data/portal/companiesApi.ts'
 import type { User } from '../../../accounts/data/users.ts'
 import { act, failureText, go, hasPage, type ModuleContext, user } from '../../../platform/browser.ts'
-import { Failure, publicSettings } from '../../../platform/data.ts'
+import { Failure, publicSettings, updateMe } from '../../../platform/data.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { companyByUsername, edited, type EditedCompany } from './companies.ts'
 import { onboardingMutationTypes as types } from './mutationTypes.ts'
@@ -71,6 +71,11 @@ const onboardingStore = {
   actions: {
     showWelcomeNoFieldsDialog: ({ commit }: Context) => commit(types.SHOW_WELCOME_NO_FIELDS_DIALOGS),
     hideWelcomeNoFieldsDialog: ({ commit }: Context) => commit(types.HIDE_WELCOME_NO_FIELDS_DIALOGS),
+    /** A farm with animals or sensors alone is not asked again. */
+    goOnWithoutFields({ commit }: Context) {
+      commit(types.HIDE_WELCOME_NO_FIELDS_DIALOGS)
+      void updateMe.call({ 'profile.settings.withoutFields': true }).catch(console.error)
+    },
     showGeneralInfoDialog: ({ commit }: Context) => commit(types.SHOW_GENERAL_INFO_DIALOG),
     hideGeneralInfoDialog: ({ commit }: Context) => commit(types.HIDE_GENERAL_INFO_DIALOG),
     // who calls these spells them so

@@ -41,9 +41,10 @@ export const OnboardingProcess = {
     if (info && turn === asked) OnboardingProcess.dispatch(me, context, info)
   },
 
-  dispatch(_: User, context: RouteContext, { fieldsCnt, updateInProgress }: OnboardingInfo): void {
+  dispatch(me: User, context: RouteContext, { fieldsCnt, updateInProgress }: OnboardingInfo): void {
     const mayBegin = userIsInRoleOrIsCompanyAdmin('fields.edit')
-    const isWanted = mayBegin && (fieldsCnt === 0 || context.queryParams.show_welcome === '1')
+    const isNew = fieldsCnt === 0 && !me.profile?.settings?.withoutFields
+    const isWanted = mayBegin && (isNew || context.queryParams.show_welcome === '1')
     if (!isInstance('city')) set('WelcomeNoFields', among(['activities', 'fields'], context) && isWanted)
     set('GeneralInfo', among(['activities', 'evidences'], context) && fieldsCnt !== 0)
     set('EagriUpdateProgress', among(['fields'], context) && Boolean(updateInProgress))

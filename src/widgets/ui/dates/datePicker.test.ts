@@ -9,15 +9,18 @@ test.each([
   ['30.02.2027', undefined],
   ['32.01.2027', undefined],
   ['28.02.2027', new Date('2027-02-28')],
+  ['28.02.27', new Date('2027-02-28')],
 ])('the typed day %s is handed over as %s', async (typed, day) => {
   const picker = mount(VOrvDatePicker, { props: { date: null }, global: { plugins: [kit()] } })
   await picker.get('input').setValue(typed)
+  await picker.get('input').trigger('change')
   expect(picker.emitted('update:date')?.at(-1)?.[0]).toEqual(day)
 })
 
 test.each([
   ['01.01.2026', '2026-01-01', false],
-  ['01.01.26', undefined, true],
+  ['01.01.26', '2026-01-01', false],
+  ['01.01.2', undefined, true],
   ['30.02.2026', undefined, true],
 ])('a period that is typed to begin on %s begins on %s', async (typed, from, isTold) => {
   const props = { defaultFromDate: '2025-12-01', defaultToDate: '2026-12-31' }

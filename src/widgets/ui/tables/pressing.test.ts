@@ -6,6 +6,7 @@ import { createVuetify } from 'vuetify'
 import * as components from 'vuetify/components'
 import { FilterSetsApi } from '../../data/filterSets.ts'
 import ExportButton from './ExportButton.vue'
+import VOrvExtendedTable from './VOrvExtendedTable.vue'
 import VOrvTableViews from './VOrvTableViews.vue'
 
 vi.stubGlobal('visualViewport', new EventTarget())
@@ -42,4 +43,25 @@ test("Backspace on a view's tab leaves the farm's shared view alone, Delete remo
   expect(removed).not.toHaveBeenCalled()
   await tab.trigger('keydown', { key: 'Delete' })
   expect(removed).toHaveBeenCalledWith({ _id: 'v1' })
+})
+
+test('a row opens the record that it names, and its buttons stay whatever columns are chosen', async () => {
+  const opened = vi.fn()
+  const columns = [
+    { text: 'Název', value: 'name', sortableId: 1 },
+    { text: 'Cena', value: 'price', sortableId: 2 },
+    { text: 'Akce', value: 'actions', sortableId: 3 },
+  ]
+  const table = mount(VOrvExtendedTable, {
+    global,
+    props: { headers: columns.slice(0, 2), defaultHeaders: columns, items: [{ _id: 'c1', price: 5 }] } as never,
+    slots: {
+      'item.name': () => h('a', { class: 'entry-open', onClick: opened }, 'Odběr pšenice'),
+      'item.actions': () => h('button', 'Smazat'),
+    } as never,
+  })
+  for (const cell of ['td:nth-child(2)', 'td:first-child a', 'td:last-child button'])
+    await table.get(cell).trigger('click')
+  expect(opened).toHaveBeenCalledTimes(2)
+  expect(table.findAll('.sortHandle').map(heading => heading.text())).toEqual(['Název', 'Cena'])
 })
