@@ -21,8 +21,11 @@ const square = (x: number, y: number, side: number): Polygon => {
   ]
   return { type: 'Polygon', coordinates: [ring] }
 }
-const written = (polygon: Polygon) =>
-  zippedShapefile('pole/parcela', [{ geometry: polygon, properties: { name: 'Řepiště' } }])
+const written = (...polygons: Polygon[]) =>
+  zippedShapefile(
+    'pole/parcela',
+    polygons.map(geometry => ({ geometry, properties: { name: 'Řepiště' } })),
+  )
 
 test.each([
   ['as the grid is usually written', square(-742_000, -1_043_000, 100)],
@@ -48,8 +51,8 @@ test('land that is a field already is told, not counted twice', async () => {
   startJobs()
   try {
     const jana = await server.person('jana@farma.cz')
-    const read = async () => {
-      const data = Buffer.from(written(square(15, 49, 0.005)))
+    const read = async (...land: Polygon[]) => {
+      const data = Buffer.from(written(...land))
       const { _id } = await asUser(jana.userId, () =>
         storeFile(ParcelFiles.name, { name: 'pole.zip', type: 'application/zip', data }),
       )
@@ -64,8 +67,11 @@ test('land that is a field already is told, not counted twice', async () => {
       await vi.waitUntil(() => said()?.state !== 'running')
       return said()
     }
-    expect(await read()).toMatchObject({ state: 'done', created: 1, faults: [] })
-    expect(await read()).toMatchObject({ created: 0, faults: [{ row: 1, reason: 'fields.import.taken' }] })
+    // two neighbours, then one field over both: neither of them has half of it
+    const halves = [square(15, 49, 0.004), square(15.0041, 49, 0.004)]
+    const over = square(15.0015, 49, 0.0045)
+    expect(await read(...halves)).toMatchObject({ state: 'done', created: 2, faults: [] })
+    expect(await read(over)).toMatchObject({ created: 0, faults: [{ row: 1, reason: 'fields.import.taken' }] })
   } finally {
     stopJobs()
     await server.close()

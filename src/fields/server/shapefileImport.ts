@@ -1,5 +1,4 @@
 import { dayOf } from '../../core/data/dates.ts'
-import { oturf } from '../../core/data/geometry/index.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { Failure, latinise, owned, ownedWhere, t } from '../../platform/data.ts'
 import { answer, fileData, job, transact } from '../../platform/server.ts'
@@ -8,7 +7,7 @@ import type { Land } from '../../core/data/geometry/shapes.ts'
 import { soundOutline, storedHectares } from '../data/outlineCheck.ts'
 import { ParcelFiles } from '../data/parcelFiles.ts'
 import { importParcelFiles, type ParcelImport, parcelTemplates, SHAPEFILE_IMPORT } from '../data/shapefileImport.ts'
-import { currentLand } from '../data/validity.ts'
+import { LandThere } from './landThere.ts'
 import { readShapefile, type Shape } from './shapefile.ts'
 
 interface Asked {
@@ -20,15 +19,18 @@ interface Asked {
 }
 type Reached = Pick<ParcelImport, 'done' | 'created' | 'faults'>
 
-/** Rows that are written together, with how far the import has come: after a restart none comes twice. */
-const PORTION = 50
+/**
+ * Milliseconds for the rows that are written together, with how far the import has come: after a restart none comes twice,
+ * and everybody else waits no longer than this.
+ */
+const PORTION = 60
 const MOST_FAULTS = 100
 
 const tell = (fileId: string, progress: ParcelImport) =>
   ParcelFiles.documents.update(fileId, { $set: { 'meta.import': progress } })
 const from = (fileId: string) => ({ name: SHAPEFILE_IMPORT, id: fileId })
 
-function insert({ geometry, properties }: Shape, { fileId, source, templateName }: Asked): void {
+function insert({ geometry, properties }: Shape, { fileId, source, templateName }: Asked, land: LandThere): void {
   if (geometry?.type !== 'Polygon' && geometry?.type !== 'MultiPolygon') throw new Failure(501, 'fields.import.noLand')
   const polygon: Land = soundOutline(geometry)
   const size = storedHectares(polygon)
@@ -47,8 +49,9 @@ function insert({ geometry, properties }: Shape, { fileId, source, templateName 
     EagriLandAreas.insert({ polygon, size, ...(name && { name }), land_area: record, source: from(fileId) })
     return
   }
-  const there = fieldUnder(polygon, size)
-  if (there) throw new Failure(501, t('fields.import.taken', { name: there.name ?? t('fields.list.unnamed') }))
+  // a strip along the border is a matter of measuring; with more the farm would count its land twice
+  const there = land.under(polygon)
+  if (there.hectares > size / 2) throw new Failure(501, t('fields.import.taken', { name: there.names.join(', ') }))
   Fields.insert({
     ...(name && { name, name_na: latinise(name) }),
     polygon,
@@ -58,40 +61,16 @@ function insert({ geometry, properties }: Shape, { fileId, source, templateName 
     valid_from: new Date(),
     last_update: new Date(),
   })
+  land.add(polygon, name)
 }
 
-/** The field that has most of this land already: with both, the farm would count it twice. */
-function fieldUnder(polygon: Land, size: number) {
-  const [west, south, east, north] = boxOf(polygon)
-  return Fields.find(currentLand(), { fields: { name: 1, polygon: 1 } })
-    .frozen()
-    .find(field => {
-      if (!field.polygon) return false
-      const box = boxOf(field.polygon)
-      if (box[0] > east || box[1] > north || box[2] < west || box[3] < south) return false
-      const shared = oturf.intersect(field.polygon, polygon)?.geometry
-      return !!shared && storedHectares(shared) > size / 2
-    })
-}
-
-/** Most fields lie elsewhere, which their corners tell far quicker than their outlines. */
-function boxOf({ type, coordinates }: Land): [west: number, south: number, east: number, north: number] {
-  const box: [number, number, number, number] = [Infinity, Infinity, -Infinity, -Infinity]
-  for (const [x = NaN, y = NaN] of type === 'Polygon' ? coordinates.flat() : coordinates.flat(2)) {
-    if (x < box[0]) box[0] = x
-    if (y < box[1]) box[1] = y
-    if (x > box[2]) box[2] = x
-    if (y > box[3]) box[3] = y
-  }
-  return box
-}
-
-function take(shapes: readonly Shape[], asked: Asked, before: Reached): Reached {
+function take(shapes: readonly Shape[], asked: Asked, before: Reached, land: LandThere): Reached {
   const next = { ...before, faults: [...before.faults] }
-  for (const shape of shapes) {
-    next.done++
+  const end = performance.now() + PORTION
+  while (next.done < shapes.length && performance.now() < end) {
+    const shape = shapes[next.done++]!
     try {
-      insert(shape, asked)
+      insert(shape, asked, land)
       next.created++
     } catch (fault) {
       // each is judged for itself; the others are taken all the same
@@ -107,10 +86,11 @@ const importing = job<Asked, Reached>('fields.shapefile', async (asked, running)
   try {
     const data = await fileData(ParcelFiles.name, asked.fileId)
     const shapes = await readShapefile(data, asked.encoding, asked.convertSjtskToWgs84)
+    const land = await LandThere.read()
     while (reached.done < shapes.length) {
       if (running.stopped()) return
       reached = transact(() => {
-        const next = take(shapes.slice(reached.done, reached.done + PORTION), asked, reached)
+        const next = take(shapes, asked, reached, land)
         running.reach(next)
         tell(asked.fileId, { state: 'running', total: shapes.length, ...next })
         return next
