@@ -30,7 +30,7 @@ const plats = `Smlouva;Katastrální území;Parcela;Druh pozemku;Výměra;Cena;
 
 const headings = (file: string) => file.split('\n')[0]!.split(';')
 
-test('two files become leases, each line that could not be used is named, and known leases stay as they are', () => {
+test('two files become leases, each line that could not be used is named, and known leases stay as they are', async () => {
   const mapping: Mapping = {
     ...guessed(contractColumns, headings(contracts)),
     ...guessed(platColumns, headings(plats)),
@@ -39,7 +39,7 @@ test('two files become leases, each line that could not be used is named, and kn
   expect(flat(nested(mapping))).toEqual(mapping)
   const run = () => asUser(userId, () => importRentals(contracts, plats, mapping))
   asUser(userId, () => Rentals.insert({ contract_number: '1/2019', note: 'upraveno ručně' }))
-  const { created, plats: count, faults, noDue, noEnd } = run()
+  const { created, plats: count, faults, noDue, noEnd } = await run()
   expect([created, count, faults.map(({ file, line, reason }) => `${file} ${line} ${reason}`)]).toEqual([
     2,
     3,
@@ -74,7 +74,9 @@ test('two files become leases, each line that could not be used is named, and kn
   expect(Rentals.findOne({ contract_number: '13/2020' })?.lenders).toMatchObject([
     { type: 'PO', company_name: 'Statek s.r.o.', company: { company_id: '27074358' } },
   ])
-  expect([run().created, Rentals.find({ note: 'upraveno ručně' }).count(), Rentals.find().count()]).toEqual([0, 1, 3])
+  expect([(await run()).created, Rentals.find({ note: 'upraveno ručně' }).count(), Rentals.find().count()]).toEqual([
+    0, 1, 3,
+  ])
 })
 
 const A = '1011038930/5500'
@@ -140,7 +142,7 @@ const ROWS: Rows[] = [
   },
 ]
 
-test.each(ROWS)('several rows of one contract: $case', ({ rows, cost, leases }) => {
+test.each(ROWS)('several rows of one contract: $case', async ({ rows, cost, leases }) => {
   Rentals.remove({})
   const lines = rows.map(([name, account, price, due]) => ['5/2025', name, account, price, due].join(';'))
   const contracts = ['Číslo smlouvy;Jméno;Číslo účtu;Celkem;Datum splatnosti', ...lines].join('\n')
@@ -150,7 +152,7 @@ test.each(ROWS)('several rows of one contract: $case', ({ rows, cost, leases }) 
     ...guessed(platColumns, headings(plats)),
     'plat.overlay_area_unit': 'ha',
   }
-  const { faults } = asUser(userId, () => importRentals(contracts, plats, mapping))
+  const { faults } = await asUser(userId, () => importRentals(contracts, plats, mapping))
   const told = Rentals.find({}, { sort: { created: 1 } })
     .fetch()
     .map(({ lenders, bank_account_number, plats, payments }) =>
@@ -166,6 +168,6 @@ test.each(ROWS)('several rows of one contract: $case', ({ rows, cost, leases }) 
   expect(faults.length).toBe(
     new Set(rows.map(([, account]) => account).filter(Boolean)).size > 1 ? 1 : leases.length - 1,
   )
-  const again = asUser(userId, () => importRentals(contracts, plats, mapping))
+  const again = await asUser(userId, () => importRentals(contracts, plats, mapping))
   expect(new Set(again.faults.map(({ reason }) => reason))).toEqual(new Set(['rentals.import.known']))
 })

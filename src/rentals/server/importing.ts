@@ -1,3 +1,4 @@
+import { setImmediate as turn } from 'node:timers/promises'
 import { cadastralAreas } from '../../core/data/cadastralAreas.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { readNumber, round } from '../../core/data/numbers.ts'
@@ -38,6 +39,8 @@ import { areaFrom, priceFrom } from '../data/units.ts'
 import { submitRental } from './rentals.ts'
 
 const LARGEST = 20 * 1024 * 1024
+/** Milliseconds of work after which others have their turn. */
+const PORTION = 60
 
 const stored = () => ImportConfigurations.findOne({ company_id: currentCaller().user?.companyId ?? null })
 answer(ImportConfigurationsApi.getImportConfiguration, stored)
@@ -104,7 +107,7 @@ const isYes = (text: string) => /^(a|ano|y|yes|true|1|x)$/i.test(text.trim())
 const said = (text: string) => text.trim() || undefined
 
 /** Reads leases from a farm's two files. What it has already, by its number, stays as people have made it since. */
-export function importRentals(contracts: string, plats: string, mapping: Mapping): ImportReport {
+export async function importRentals(contracts: string, plats: string, mapping: Mapping): Promise<ImportReport> {
   if (!mapping['plat.overlay_area_unit']) throw new Failure(422, 'rentals.import.noUnit')
   const faults: ImportFault[] = []
   const reading =
@@ -120,7 +123,7 @@ export function importRentals(contracts: string, plats: string, mapping: Mapping
   const contractsByNumber = new Map<string, Contract>()
   /** By the column that ties the two files together. */
   const bound = new Map<string, Contract>()
-  for (const row of rowsOf(contracts, mapping)) {
+  for await (const row of inTurns(rowsOf(contracts, mapping))) {
     const key = row.at('contract_binding_column') || row.at('contract_number')
     if (!key) {
       faults.push({ file: 'contracts', line: row.line, reason: 'rentals.import.noNumber', value: '' })
@@ -133,7 +136,7 @@ export function importRentals(contracts: string, plats: string, mapping: Mapping
     contractsByNumber.set(plainNumber(contract.rows[0]!.contract_number), contract)
     bound.set(plainNumber(key), contract)
   }
-  for (const row of rowsOf(plats, mapping)) {
+  for await (const row of inTurns(rowsOf(plats, mapping))) {
     const key = row.at('plat_binding_column')
     const contract = bound.get(plainNumber(key))
     if (contract) contract.plats.push(platOf(row, mapping, reading('plats', row)))
@@ -142,41 +145,58 @@ export function importRentals(contracts: string, plats: string, mapping: Mapping
 
   const [noDue, noEnd] = [new Set<string>(), new Set<string>()]
   const report = { created: 0, plats: 0, faults }
-  transact(() => {
-    const known = new Set(
-      Rentals.distinct('contract_number', ownedWhere({ ...alive })).map(number => plainNumber(number as string | null)),
-    )
-    const leases = [...contractsByNumber].flatMap(([number, contract]) =>
-      // nobody gets a lease of his own out of one that is left alone
-      leasesOf(contract, known.has(number) ? [] : faults),
-    )
-    for (const { line, ...lease } of leases) {
-      const about = { file: 'contracts' as const, line, value: lease.contract_number }
-      if (known.has(plainNumber(lease.contract_number))) {
-        faults.push({ ...about, reason: 'rentals.import.known' })
-        continue
-      }
-      const total = lease.total_price || priceSum(lease) + taxSum(lease)
-      const whole = {
-        ...lease,
-        total_price: total,
-        calculate_total_price: !lease.total_price,
-        payments: sharedOut(lease.payments, total),
-      }
-      const faulty = RentalsApi.submitRental.args[0]!.faults(whole)[0]
-      if (faulty) {
-        faults.push({ ...about, reason: faulty.message })
-        continue
-      }
-      submitRental(whole)
-      if (!lease.payments.length) noDue.add(lease.contract_number)
-      if (!lease.valid_to) noEnd.add(lease.contract_number)
-      report.created++
-      report.plats += lease.plats.length
+  const known = new Set(
+    Rentals.distinct('contract_number', ownedWhere({ ...alive })).map(number => plainNumber(number as string | null)),
+  )
+  const leases = [...contractsByNumber].flatMap(([number, contract]) =>
+    // nobody gets a lease of his own out of one that is left alone
+    leasesOf(contract, known.has(number) ? [] : faults),
+  )
+  function store({ line, ...lease }: Lease): void {
+    const about = { file: 'contracts' as const, line, value: lease.contract_number }
+    if (known.has(plainNumber(lease.contract_number))) {
+      faults.push({ ...about, reason: 'rentals.import.known' })
+      return
     }
-  })
+    const total = lease.total_price || priceSum(lease) + taxSum(lease)
+    const whole = {
+      ...lease,
+      total_price: total,
+      calculate_total_price: !lease.total_price,
+      payments: sharedOut(lease.payments, total),
+    }
+    const faulty = RentalsApi.submitRental.args[0]!.faults(whole)[0]
+    if (faulty) {
+      faults.push({ ...about, reason: faulty.message })
+      return
+    }
+    submitRental(whole)
+    if (!lease.payments.length) noDue.add(lease.contract_number)
+    if (!lease.valid_to) noEnd.add(lease.contract_number)
+    report.created++
+    report.plats += lease.plats.length
+  }
+  // what is stored stays if the rest fails: the same files once more bring what is missing
+  for (let next = 0; next < leases.length; await turn())
+    transact(() => {
+      const end = performance.now() + PORTION
+      // the owners of one contract come together, since a contract that is known is left alone
+      const isSameContract = () => leases[next]?.contract_number === leases[next - 1]?.contract_number
+      while (next < leases.length && (performance.now() < end || isSameContract())) store(leases[next++]!)
+    })
   faults.sort((one, other) => (one.file === other.file ? one.line - other.line : one.file < other.file ? -1 : 1))
   return { ...report, noDue: [...noDue], noEnd: [...noEnd] }
+}
+
+async function* inTurns<T>(all: readonly T[]): AsyncGenerator<T> {
+  let end = performance.now() + PORTION
+  for (const each of all) {
+    if (performance.now() > end) {
+      await turn()
+      end = performance.now() + PORTION
+    }
+    yield each
+  }
 }
 
 type Lease = ReturnType<typeof leaseOf> & { line: number }
