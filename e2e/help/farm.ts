@@ -43,11 +43,11 @@ export type FarmSize = keyof typeof filledFarm
 
 /**
  * A sample farm on a free port with data of its own. In a journey it goes by itself when the file's tests are done,
- * and the journey fails if a page complained.
+ * and the journey fails if a page complained. Settings that are given hold for its server.
  */
-export async function startFarm(size: FarmSize = 'village'): Promise<Farm> {
+export async function startFarm(size: FarmSize = 'village', given: NodeJS.ProcessEnv = {}): Promise<Farm> {
   const folder = mkdtempSync(join(tmpdir(), 'orvana-farm-'))
-  const env = { SAMPLE_FARM: size }
+  const env = { SAMPLE_FARM: size, ...given }
   const filled = process.env[filledFarm[size]]
   if (filled) {
     await fillOnce(filled, size)

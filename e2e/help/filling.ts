@@ -14,7 +14,8 @@ export async function fillOnce(folder: string, size: string): Promise<void> {
     }
     try {
       const data = join(begun, 'data')
-      const server = await startServer(data, undefined, { SAMPLE_FARM: size })
+      // whatever services the journey that comes first has connected
+      const server = await startServer(data, undefined, { SAMPLE_FARM: size, REGISTERS: 'sample' })
       await server.end()
       renameSync(data, folder)
     } catch (error) {

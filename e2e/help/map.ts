@@ -32,8 +32,8 @@ async function middleOf(page: Page): Promise<Point> {
   return [x + width / 2, y + height / 2]
 }
 
-/** Finds the field in the list, which brings it to the middle of the map, and opens it there for a change. */
-export async function editOutline(page: Page, name: string): Promise<void> {
+/** Finds the field in the list, which brings it to the middle of the map, and opens its window there. */
+export async function openOnMap(page: Page, name: string) {
   await page.getByRole('button', { name: 'Hledání' }).click()
   await page.getByLabel('Hledat pole').fill(name)
   const window = page.getByRole('dialog', { name, exact: true })
@@ -49,6 +49,11 @@ export async function editOutline(page: Page, name: string): Promise<void> {
       )
     }, patience)
     .toBe(true)
+  return window
+}
+
+export async function editOutline(page: Page, name: string): Promise<void> {
+  const window = await openOnMap(page, name)
   await window.getByRole('button', { name: 'Upravit hranici' }).click()
 }
 

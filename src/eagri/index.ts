@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { area, userId } from '../platform/browser.ts'
+import { area, servicesNow, userId } from '../platform/browser.ts'
 import { publicSettings } from '../platform/data.ts'
 import { exporting } from './ui/export/registered.ts'
 
@@ -61,8 +61,16 @@ export default area({
       },
     ],
   },
-  // crops are named and coloured wherever they show
-  start: () => void watch(userId, id => void (id && import('./data/codeLists/index.ts')), { immediate: true }),
+  start() {
+    const begin = () => {
+      if (!userId()) return
+      // crops are named and coloured wherever they show
+      void import('./data/codeLists/index.ts')
+      // whether the portal is a sample decides what many pages offer
+      servicesNow()
+    }
+    watch(userId, begin, { immediate: true })
+  },
   components: {
     ...exporting,
     AppLogsPage: () => import('./ui/portal/AppLogsPage.vue'),

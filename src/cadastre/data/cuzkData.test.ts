@@ -61,7 +61,7 @@ test('a whole sheet: its number, area, parcels and owners with their shares', ()
   expect(told).toEqual([
     ['Marie Dvořáková', '606102/1235', '1/2'],
     ['Jan Šimek, Anna Šimková', '560101/1111, 615203/2222', '1/4'],
-    ['Agro Vysočina s.r.o.', '00045675', undefined],
+    ['Agro Vysočina s.r.o.', '00045675', '1/1'],
   ])
   const [first, second] = owners as [CadastralOwner, CadastralOwner]
   const { getStreet, getHouseNumber, getCity, getZip } = cuzkData
@@ -98,8 +98,8 @@ test('whoever stands under two rights is one owner, with the later share', () =>
   const owners = cuzkData.getOwners(data(owned({ subject: marie, share: [1, 2] }, { subject: state }), managed))
   expect([...owners].map(([id, { podil }]) => [id, podil])).toEqual([
     ['1', '1/3'],
-    ['9', undefined],
-    ['3', undefined],
+    ['9', '1/1'],
+    ['3', '1/1'],
   ])
 })
 
@@ -116,8 +116,8 @@ test('of a parcel and its sheet the parcel speaks first, and the sheet adds what
   }
   expect(cuzkData.getCadastralAreaName(both)).toBe('Horní Lhota')
   expect([...cuzkData.getOwners(both)].map(([id, { podil }]) => [id, podil])).toEqual([
-    ['3', undefined],
-    ['1', undefined],
+    ['3', '1/1'],
+    ['1', '1/1'],
   ])
 })
 

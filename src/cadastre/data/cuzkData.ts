@@ -49,8 +49,11 @@ function ofArea(data: ParcelData | null | undefined, attribute: 'nazev' | 'kod')
   )
 }
 
+/** A parcel's id in the whole cadastre; `id` only counts within one extract, and stood for both in early samples. */
+export const parcelId = (number: unknown): string => textAt(['tel_id'], number) || textAt(['id'], number)
+
 /** "st. 12/3" from the parts that an extract gives apart. */
-function codeOf(number: unknown): string {
+export function codeOf(number: unknown): string {
   const [kind, stem, part] = ['druh_cis', 'par_cis', 'podd_cis'].map(name => textAt([name], number)) as [
     string,
     string,
@@ -59,9 +62,31 @@ function codeOf(number: unknown): string {
   return parcelCode(`${kind} ${stem}${part && `/${part}`}`)
 }
 
+/** Sheets leave many elements empty, which say nothing of what another place tells. */
+const told = (element: Extract): Extract =>
+  Object.fromEntries(Object.entries(element).filter(([, value]) => !Array.isArray(value) || value.some(one => !!one)))
+
+/** Whom a subject names. A sheet may tell the name apart from who it is. */
+export function entitledIn(subject: Extract): CadastralOwner[] {
+  const found = new Map<string, CadastralOwner>()
+  const add = (path: string[]) => {
+    for (const element of elementsAt(path, subject)) {
+      const owner = told(element) as CadastralOwner
+      found.set(first(owner.id), { ...found.get(first(owner.id)), ...owner })
+    }
+  }
+  add(['OPSUB_NAZEV'])
+  add(['VLA_IDENT', 'oprav_subjekt'])
+  for (const identity of elementsAt(['OPSUB_IDENT'], subject)) {
+    const known = found.get(textAt(['id'], identity))
+    if (known) Object.assign(known, told(identity))
+  }
+  return [...found.values()]
+}
+
 function addOwners(owners: Map<string, CadastralOwner>, subject: Extract): void {
   const podil = cuzkData.getPartString(subject.PODIL)
-  for (const owner of elementsAt(['VLA_IDENT', 'oprav_subjekt'], subject) as CadastralOwner[]) {
+  for (const owner of entitledIn(subject)) {
     const key = first(owner.id)
     owners.set(key, { ...owners.get(key), ...owner, podil })
   }
@@ -87,14 +112,7 @@ export const cuzkData = {
 
     for (const text of elementsAt(['LIST_TEXT', 'TEXTY'], data?.property_sheet_data))
       for (const relation of inFirst(text, 'VLASTNICI_JINI_OPRAVNENI', 'TYP_VZTAHU'))
-        for (const subject of inFirst(relation, 'SUBJEKTY', 'SUBJEKT')) {
-          if (!Array.isArray(subject.VLA_IDENT)) continue
-          addOwners(owners, subject)
-          for (const identity of elementsAt(['OPSUB_IDENT'], subject) as CadastralOwner[]) {
-            const known = owners.get(first(identity.id))
-            if (known) Object.assign(known, identity)
-          }
-        }
+        for (const subject of inFirst(relation, 'SUBJEKTY', 'SUBJEKT')) addOwners(owners, subject)
     return owners
   },
 
@@ -163,7 +181,7 @@ export const cuzkData = {
     const parcels = new Map<string, Extract>()
     for (const text of elementsAt(['LIST_TEXT', 'TEXTY'], data?.property_sheet_data))
       for (const parcel of inFirst(text, 'POZEMKY', 'PARCELA')) {
-        const id = textAt(['PAR_IDENT', 'parcela', 'id'], parcel)
+        const id = parcelId(getExtractValue(['PAR_IDENT', 'parcela'], parcel))
         if (id) parcels.set(id, parcel)
       }
     return parcels

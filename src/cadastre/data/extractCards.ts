@@ -1,6 +1,6 @@
 import { textTable } from '../../platform/data.ts'
-import { type CadastralOwner, cuzkData } from './cuzkData.ts'
-import { elementsAt, type Extract, textAt } from './extracts.ts'
+import { codeOf, cuzkData, entitledIn, parcelId } from './cuzkData.ts'
+import { elementsAt, type Extract, getExtractValue, textAt } from './extracts.ts'
 
 /** What an extract says, in cards of labels and values. Labels are the endings of their texts; what it doesn't say is left out. */
 export interface Fact {
@@ -66,17 +66,12 @@ const fraction = (share: readonly string[], object: unknown) => {
   const above = textAt([...share, 'citatel'], object)
   return above && `${above}/${textAt([...share, 'jmenovatel'], object)}`
 }
-/** "12/3" of the parcel under a path; a building parcel begins with "st." */
-function numberAt(path: readonly string[], object: unknown): string {
-  const [kind, stem, part] = ['druh_cis', 'par_cis', 'podd_cis'].map(name => textAt([...path, name], object)) as [
-    string,
-    string,
-    string,
-  ]
-  return [kind, part ? `${stem}/${part}` : stem].filter(Boolean).join(' ')
-}
+const numberAt = (path: readonly string[], object: unknown) => codeOf(getExtractValue(path, object))
 const squareMetres = (text: string) => text && `${Number(text).toLocaleString('cs-CZ')}\u00a0m²`
 
+/** Houses belong to the land, unless somebody else owns them. */
+const buildingsOn = (parcel: Extract): Extract[] =>
+  ['SOUCASTI_STAVBA', 'STAVBA_NA_PARCELE'].flatMap(place => elementsAt([place, 'stavba'], parcel))
 const buildingOn = (building: Extract): Fact[] => [
   ...fact('kind', textAt(['typbud_zkr'], building)),
   ...fact('houseNumbers', textsAt(['cisla_domovni'], building)),
@@ -84,41 +79,33 @@ const buildingOn = (building: Extract): Fact[] => [
   ...fact('temporary', textAt(['docasna'], building)),
 ]
 
+const REGISTRATION_NUMBER = '2'
+
 function addressOf(person: Extract): string {
   const at = (name: string) => textAt(['adresa', name], person)
   const house = [at('cislo_domovni'), at('cislo_orientacni')].filter(Boolean).join('/')
-  const street = [at('nazev_ulice') || at('cp_ce'), house].filter(Boolean).join(' ')
+  // a village without streets tells which row of numbers is meant
+  const row = house && (at('cp_ce') === REGISTRATION_NUMBER ? 'č.ev.' : 'č.p.')
+  const street = [at('nazev_ulice') || row, house].filter(Boolean).join(' ')
   const town = [at('psc'), at('obec')].filter(Boolean).join(' ')
-  const parts = [
-    at('adresni_misto'),
-    street,
-    at('cast_obce'),
-    at('mestska_cast'),
-    at('mestsky_obvod'),
-    town,
-    at('dod_posta'),
-    at('stat'),
-  ]
+  const parts = [street, at('cast_obce'), at('mestska_cast'), at('mestsky_obvod'), town, at('dod_posta'), at('stat')]
   return parts.filter(Boolean).join(', ')
 }
 
 /** Each entitled person of a subject, with the share and the kind of right. */
 function ownerCards(subjects: readonly Extract[], relation = ''): Card[] {
   return subjects.flatMap(subject =>
-    elementsAt(['VLA_IDENT', 'oprav_subjekt'], subject).map((person): Card => {
-      const owner = person as CadastralOwner
-      return {
-        title: 'owner',
-        name: cuzkData.getName(owner),
-        facts: [
-          ...fact('share', fraction(['PODIL'], subject)),
-          ...fact('relation', textAt(['TYPRAV_NAZEV'], subject) || relation),
-          ...fact('companyId', cuzkData.getCompanyId(owner)),
-          ...fact('personalId', cuzkData.getPersonalIdString(owner)),
-          ...fact('address', addressOf(person)),
-        ],
-      }
-    }),
+    entitledIn(subject).map((owner): Card => ({
+      title: 'owner',
+      name: cuzkData.getName(owner),
+      facts: [
+        ...fact('share', cuzkData.getPartString(subject.PODIL) ?? ''),
+        ...fact('relation', textAt(['TYPRAV_NAZEV'], subject) || relation),
+        ...fact('companyId', cuzkData.getCompanyId(owner)),
+        ...fact('personalId', cuzkData.getPersonalIdString(owner)),
+        ...fact('address', addressOf(owner as Extract)),
+      ],
+    })),
   )
 }
 
@@ -126,7 +113,7 @@ function ownerCards(subjects: readonly Extract[], relation = ''): Card[] {
 export function parcelCards(extract: Extract | null | undefined): Card[] {
   const [parcel] = elementsAt(['KATASTR', 'PARCELY_KN', 'PARCELA_KN'], extract)
   if (!parcel) return []
-  const buildings = elementsAt(['STAVBA_NA_PARCELE', 'stavba'], parcel)
+  const buildings = buildingsOn(parcel)
   return [
     {
       title: 'parcel',
@@ -138,7 +125,7 @@ export function parcelCards(extract: Extract | null | undefined): Card[] {
         ...fact('protection', textsAt(['OCHRANA', 'zpochr'], parcel)),
         ...fact('sheet', textAt(['VLASTNICTVI', 'LV', 'cislo_tel'], parcel)),
         ...fact('part', textAt(['DIL'], parcel)),
-        ...fact('id', textAt(['PARCELNI_CISLO', 'parcela', 'id'], parcel)),
+        ...fact('id', parcelId(getExtractValue(['PARCELNI_CISLO', 'parcela'], parcel))),
         ...fact('areaKind', textAt(['URC_VYMERY'], parcel)),
         ...fact('map', textAt(['MAPA'], parcel)),
       ],
@@ -162,7 +149,7 @@ export function sheetCards(extract: Extract | null | undefined): Card[] {
       ],
     },
     ...elementsAt(['VLASTNICI_JINI_OPRAVNENI', 'TYP_VZTAHU'], text).flatMap(relation =>
-      ownerCards(elementsAt(['SUBJEKTY', 'SUBJEKT'], relation), textAt(['TYPRAV_NAZEV'], relation)),
+      ownerCards(elementsAt(['SUBJEKTY', 'SUBJEKT'], relation), textAt(['TYP_VZTAHU'], relation)),
     ),
     ...elementsAt(['POZEMKY', 'PARCELA'], text).map((parcel): Card => ({
       title: 'land',
@@ -173,7 +160,7 @@ export function sheetCards(extract: Extract | null | undefined): Card[] {
         ...fact('use', textAt(['ZP_VYUZITI'], parcel)),
         ...fact('protection', textsAt(['ZP_OCHRANY', 'zpochr'], parcel)),
         ...fact('seal', textAt(['PLOMBA_PARCELY'], parcel)),
-        ...elementsAt(['STAVBA_NA_PARCELE', 'stavba'], parcel).flatMap(buildingOn),
+        ...buildingsOn(parcel).flatMap(buildingOn),
       ],
     })),
     ...elementsAt(['STAVBY', 'BUDOVA'], text).map((building): Card => ({

@@ -7,8 +7,8 @@ export interface FoundParcel {
     druhCislovaniPar: number
     kmenoveCislo: number
     poddeleniCisla?: number
-    /** Id of its property sheet in the cadastre. */
-    lvId: string
+    /** Id of its property sheet in the cadastre; some parcels stand on none. */
+    lvId?: string
   }
 }
 

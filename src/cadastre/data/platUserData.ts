@@ -112,7 +112,7 @@ export const PlatUserData = collection('Orvana.Cuzk.PlatUserData', PlatUserDataS
     },
     findOneByCuzkPlatId(cuzkPlatId: string | number, user: User) {
       const id = String(cuzkPlatId)
-      const parcel = [`${SHEET}.POZEMKY.PARCELA.PAR_IDENT.parcela.id`, `${PARCEL}.PARCELNI_CISLO.parcela.id`]
+      const parcel = [`${SHEET}.POZEMKY.PARCELA.PAR_IDENT.parcela.tel_id`, `${PARCEL}.PARCELNI_CISLO.parcela.tel_id`]
       return this.findOne(securityQueryWrapper({ $or: parcel.map(path => ({ [path]: id })) }, user._id))
     },
 
@@ -169,7 +169,7 @@ export const PlatUserData = collection('Orvana.Cuzk.PlatUserData', PlatUserDataS
     /** A page of the parcels about which a farm has asked the office. */
     findByFiltersWithPlatDetailData(filters: OverviewFilters, user: User) {
       const { platDetailId } = filters
-      const about = platDetailId && { [`${PARCEL}.PARCELNI_CISLO.parcela.id`]: { $contains: platDetailId } }
+      const about = platDetailId && { [`${PARCEL}.PARCELNI_CISLO.parcela.tel_id`]: { $contains: platDetailId } }
       const found = this.find(securityQueryWrapper({ plat_detail_data: { $ne: null }, ...about }, user._id))
       return overviewPage(found.fetch(), filters)
     },

@@ -20,36 +20,47 @@ const Placed = PlatsSchema.extend({
 const inOrder = (code: string) => code.replace(/\d+/g, digits => digits.padStart(6, '0'))
 const ofParcel = { square: 0, bounds: 0, place: 0 } as const
 
-/** The cadastre's parcels, the same for every farm. */
-export const Plats = collection('Orvana.Cuzk.Plats', Placed, {
-  indexes: ['cadastral_area_code,plat_code', 'square', 'cuzk_id_2', 'place'],
-  finders: {
-    findById(_id: string): Plat | undefined {
-      return this.findOne({ _id }, { fields: ofParcel })
+/** A parcel by its id in the cadastre, also one that has never been fetched. */
+export const platId = (cuzkId: string): string => cuzkId.padStart(24, '0')
+export const cuzkIdOf = (_id: string): string => _id.replace(/^0+/, '')
+
+const parcelsAs = (name: string) =>
+  collection(name, Placed, {
+    indexes: ['cadastral_area_code,plat_code', 'square', 'cuzk_id_2', 'place'],
+    finders: {
+      findById(_id: string): Plat | undefined {
+        return this.findOne({ _id }, { fields: ofParcel })
+      },
+      /** One that has ended may have left its code to another. */
+      findByCode(plat_code: string, cadastral_area_code: string): Plat | undefined {
+        const code = { plat_code: parcelCode(plat_code), cadastral_area_code: areaCode(cadastral_area_code) }
+        return this.findOne(code, { fields: ofParcel, sort: { valid_to: 1 } })
+      },
+      /** With their places, for those who ask about much land at once. */
+      inSquares(squares: readonly string[]) {
+        return this.find({ square: { $in: [...squares] }, valid_to: null }, { sort: { square: 1 } }).frozen()
+      },
+      /** Those whose surroundings meet the bounds: of a map's view, or of a field that is to be laid over them. */
+      inBounds(bounds: Bounds): readonly Readonly<Plat>[] {
+        const { west, south, east, north } = bounds
+        const near = {
+          square: { $in: squaresAround(bounds) },
+          'bounds.west': { $lte: east },
+          'bounds.east': { $gte: west },
+          'bounds.south': { $lte: north },
+          'bounds.north': { $gte: south },
+          valid_to: null,
+        }
+        // by the square, or the whole register would be read in its own order
+        return this.find(near, { fields: ofParcel, sort: { square: 1 } }).frozen()
+      },
     },
-    findByCode(plat_code: string, cadastral_area_code: string): Plat | undefined {
-      const code = { plat_code: parcelCode(plat_code), cadastral_area_code: areaCode(cadastral_area_code) }
-      return this.findOne(code, { fields: ofParcel })
-    },
-    /** With their places, for those who ask about much land at once. */
-    inSquares(squares: readonly string[]) {
-      return this.find({ square: { $in: [...squares] } }, { sort: { square: 1 } }).frozen()
-    },
-    /** Those whose surroundings meet the bounds: of a map's view, or of a field that is to be laid over them. */
-    inBounds(bounds: Bounds): readonly Readonly<Plat>[] {
-      const { west, south, east, north } = bounds
-      const near = {
-        square: { $in: squaresAround(bounds) },
-        'bounds.west': { $lte: east },
-        'bounds.east': { $gte: west },
-        'bounds.south': { $lte: north },
-        'bounds.north': { $gte: south },
-      }
-      // by the square, or the whole register would be read in its own order
-      return this.find(near, { fields: ofParcel, sort: { square: 1 } }).frozen()
-    },
-  },
-})
+  })
+
+/** The cadastre's parcels as far as somebody has asked for them, the same for every farm. */
+export const Plats = parcelsAs('Orvana.Cuzk.Plats')
+/** Those of the invented village, which the sample farm alone sees. */
+export const SamplePlats = parcelsAs('SampleCadastralParcels')
 
 const seeing = { may: 'real_estates.view', on: 'server' } as const
 

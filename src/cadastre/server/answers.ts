@@ -2,15 +2,16 @@ import { Users } from '../../accounts/data/users.ts'
 import { currentCaller, Failure, owned, ownedWhere, same } from '../../platform/data.ts'
 import { answer, publish, transact } from '../../platform/server.ts'
 import { type ExtractKind, PlatUserData, PlatUserDataApi, type Tracking, type Watched } from '../data/platUserData.ts'
-import { Plats, PlatsApi } from '../data/plats.ts'
+import { PlatsApi } from '../data/plats.ts'
 import { QueueApi } from '../data/queue.ts'
+import { findPlat, theParcels } from './land/parcels.ts'
 import { lacksPayer, payerFor } from './requests/payers.ts'
 
 publish(PlatUserDataApi.PUB.DETAIL, plat_id => PlatUserData.find({ plat_id }))
 
 answer(PlatUserDataApi.getPlatUserDataByPlat, ({ plat_id }) => PlatUserData.findOne(ownedWhere({ plat_id })))
-answer(PlatUserDataApi.createIfNotExists, ({ plat_id, ...tracking }) => {
-  if (!Plats.findById(plat_id)) throw new Failure(404, 'common.notFound')
+answer(PlatUserDataApi.createIfNotExists, async ({ plat_id, ...tracking }) => {
+  if (!(await findPlat(plat_id))) throw new Failure(404, 'common.notFound')
   transact(() => {
     if (!PlatUserData.findOne(ownedWhere({ plat_id })))
       PlatUserData.insert({ plat_id, ...tracking, ...consent(tracking) })
@@ -52,7 +53,9 @@ const fieldsOf = (kind: ExtractKind, watched: Watched | null | undefined): Track
     : {}
 answer(PlatUserDataApi.trackAll, ({ plat_ids, plat_detail, property_sheet }) => {
   const tracking = { ...fieldsOf('plat_detail', plat_detail), ...fieldsOf('property_sheet', property_sheet) }
-  const plats = Plats.find({ _id: { $in: plat_ids } }).frozen()
+  const plats = theParcels()
+    .plats.find({ _id: { $in: plat_ids } })
+    .frozen()
   transact(() => {
     for (const { _id: plat_id } of plats) {
       const kept = PlatUserData.findOne(ownedWhere({ plat_id }))
@@ -65,10 +68,12 @@ answer(PlatUserDataApi.trackAll, ({ plat_ids, plat_detail, property_sheet }) => 
 answer(PlatUserDataApi.getPropertySheets, ({ propertySheetId }) => ({
   items: PlatUserData.sheetsOfNumber(propertySheetId),
 }))
-answer(PlatsApi.getPlat, ({ _id }) => Plats.findById(_id))
-answer(PlatsApi.getPlatByCodeAndCadastralArea, ({ plat_code, cadastral_area_code }) =>
-  Plats.findByCode(plat_code, cadastral_area_code),
-)
+answer(PlatsApi.getPlat, ({ _id }) => findPlat(_id))
+answer(PlatsApi.getPlatByCodeAndCadastralArea, async number => {
+  const { plats, numbered } = theParcels()
+  await numbered([number])
+  return plats.findByCode(number.plat_code, number.cadastral_area_code)
+})
 
 answer(QueueApi.getOperationTypes, () => [
   { code: 'VLA', name: 'Vlastnické právo' },

@@ -1,12 +1,13 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
+import '../../core/server/index.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { asUser, transact } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { RealEstates } from '../../rentals/data/realEstates.ts'
 import { Rentals } from '../../rentals/data/rentals.ts'
 import { type ListedPlat, noPlatsFilter, type PlatsFilter, type WorkedPlat } from '../data/parcelLists.ts'
-import { type Plat, Plats } from '../data/plats.ts'
+import { type Plat, SamplePlats } from '../data/plats.ts'
 import { PlatUserData } from '../data/platUserData.ts'
 import './index.ts'
 
@@ -34,7 +35,7 @@ beforeAll(async () => {
   karel = await server.person('karel@statek.cz')
   transact(() => {
     for (let i = 0; i < 6; i++)
-      Plats.insert({
+      SamplePlats.insert({
         _id: `p${i}`,
         cuzk_id_2: `10${i}`,
         plat_code: `${i + 1}/1`,

@@ -1,3 +1,4 @@
+import { cadastralAreas } from '../../core/data/cadastralAreas.ts'
 import { getName } from '../../core/data/fieldNames.ts'
 import { polygonsOf } from '../../core/data/geometry/shapes.ts'
 import { pageOf, pageOptions } from '../../core/data/listRequest.ts'
@@ -7,12 +8,12 @@ import { currentCaller, Failure, latinise, owned, ownedWhere, type Selector } fr
 import { answer } from '../../platform/server.ts'
 import { RealEstates } from '../../rentals/data/realEstates.ts'
 import { alive, Rentals } from '../../rentals/data/rentals.ts'
-import { boundsOf } from '../data/mapSquares.ts'
+import { type Bounds, boundsOf } from '../data/mapSquares.ts'
 import { areaCode, parcelCode } from '../data/parcelCode.ts'
 import { ParcelListsApi, type PlatsFilter, type WorkedPlat } from '../data/parcelLists.ts'
-import { type Plat, Plats } from '../data/plats.ts'
+import { type Plat, platId } from '../data/plats.ts'
 import { PlatUserData } from '../data/platUserData.ts'
-import { cadastralAreas } from '../data/tables/cadastralAreas.ts'
+import { theParcels } from './land/parcels.ts'
 import { usedParcels } from './usedLand.ts'
 
 const keyOf = (area: Parameters<typeof areaCode>[0], code: Parameters<typeof parcelCode>[0]) =>
@@ -20,11 +21,14 @@ const keyOf = (area: Parameters<typeof areaCode>[0], code: Parameters<typeof par
 const keyOfPlat = ({ cadastral_area_code: area, plat_code: code }: Plat) => keyOf(area, code)
 
 /** The parcels that the farm works, with the fields on them. */
-const worked = (): WorkedPlat[] =>
-  usedParcels(Fields.find(currentLand()).fetch()).map(({ plat, fields }) => ({
+async function worked(): Promise<WorkedPlat[]> {
+  const fields = Fields.find(currentLand()).fetch()
+  await theParcels().near(fields.flatMap(({ polygon }) => (polygon ? boundsOf(polygon) : [])))
+  return usedParcels(fields).map(({ plat, fields: above }) => ({
     ...plat,
-    landAreas: fields.map(field => ({ _id: field._id, name: field.name || getName(field) })),
+    landAreas: above.map(field => ({ _id: field._id, name: field.name || getName(field) })),
   }))
+}
 
 /** Parcels in leases that run or are to come. */
 const leasedKeys = (where: Selector = {}): Set<string> => {
@@ -39,19 +43,22 @@ const ownKeys = (): Set<string> =>
       .map(estate => keyOf(estate.cadastral_community_code, estate.plat_code)),
   )
 
-function withKeys(keys: Iterable<string>): Plat[] {
-  return [...keys].flatMap(key => {
-    const [area = '', ...code] = key.split(' ')
-    return Plats.findByCode(code.join(' '), area) ?? []
+async function withKeys(keys: Iterable<string>): Promise<Plat[]> {
+  const numbers = [...keys].map(key => {
+    const [cadastral_area_code = '', ...code] = key.split(' ')
+    return { cadastral_area_code, plat_code: code.join(' ') }
   })
+  const { plats, numbered } = theParcels()
+  await numbered(numbers)
+  return numbers.flatMap(number => plats.findByCode(number.plat_code, number.cadastral_area_code) ?? [])
 }
 
-const withoutRental = (): WorkedPlat[] => {
+const withoutRental = async (): Promise<WorkedPlat[]> => {
   const leased = leasedKeys()
-  return worked().filter(plat => !leased.has(keyOfPlat(plat)))
+  return (await worked()).filter(plat => !leased.has(keyOfPlat(plat)))
 }
-const unused = (): Plat[] => {
-  const used = new Set(worked().map(keyOfPlat))
+const unused = async (): Promise<Plat[]> => {
+  const used = new Set((await worked()).map(keyOfPlat))
   return withKeys([...new Set([...leasedKeys(), ...ownKeys()])].filter(key => !used.has(key)))
 }
 
@@ -60,14 +67,16 @@ answer(ParcelListsApi.getPlatsWithoutRental, withoutRental)
 answer(ParcelListsApi.getUnusedPlats, unused)
 
 /** The lists that a filter is made of; a parcel has to stand in each. */
-function listsOf(filter: PlatsFilter): Plat[][] {
-  const withData = ({ checkChanges, downloadedPropertySheet, downloadedPlatDetail }: Partial<PlatsFilter>) => {
+function listsOf(filter: PlatsFilter): Promise<Plat[][]> {
+  const withData = async ({ checkChanges, downloadedPropertySheet, downloadedPlatDetail }: Partial<PlatsFilter>) => {
     const asked = { checkChanges, downloadedPropertySheet, downloadedPlatDetail }
     const ids = PlatUserData.findAllByFilters(asked, currentCaller().userId).map(({ plat_id }) => plat_id)
-    return Plats.find({ _id: { $in: ids } }).fetch()
+    const { plats, known } = theParcels()
+    await known(ids)
+    return plats.find({ _id: { $in: ids } }).fetch()
   }
   const { checkChanges, downloadedPropertySheet, downloadedPlatDetail, rentals, propertySheets } = filter
-  return [
+  return Promise.all([
     ...(checkChanges ? [withData({ checkChanges })] : []),
     ...(downloadedPropertySheet ? [withData({ downloadedPropertySheet })] : []),
     ...(downloadedPlatDetail ? [withData({ downloadedPlatDetail })] : []),
@@ -85,13 +94,20 @@ function listsOf(filter: PlatsFilter): Plat[][] {
           ),
         ]
       : []),
-  ]
+  ])
+}
+
+/** Whoever types a whole number or id means that parcel, also where nobody has looked yet. */
+async function fetchSearched({ search, cadastral_area }: PlatsFilter): Promise<void> {
+  const text = search.trim()
+  if (cadastral_area && text) await theParcels().numbered([{ plat_code: text, cadastral_area_code: cadastral_area }])
+  if (/^\d{8,}$/.test(text)) await theParcels().known([platId(text)])
 }
 
 /** What somebody types: a parcel's number or id, or its cadastral area. */
 function searched({ search, cadastral_area }: PlatsFilter): Selector {
   const text = search.trim()
-  const areas = cadastralAreas.filter(({ n_katuz }) => latinise(n_katuz).includes(latinise(text)))
+  const areas = text ? cadastralAreas().filter(({ plain }) => plain.includes(latinise(text))) : []
   const among = { cadastral_area_code: { $in: [text, ...areas.map(({ c_katuz }) => c_katuz)] } }
   const numbered = { plat_code: { $contains: parcelCode(text) } }
   return {
@@ -100,21 +116,23 @@ function searched({ search, cadastral_area }: PlatsFilter): Selector {
   }
 }
 
-answer(ParcelListsApi.getPlats, ({ page, itemsPerPage, sortBy, sortDesc, ...filter }) => {
+answer(ParcelListsApi.getPlats, async ({ page, itemsPerPage, sortBy, sortDesc, ...filter }) => {
   currentCaller().unblock()
   const asked = { page, itemsPerPage, sortBy, sortDesc }
-  const [first, ...others] = listsOf(filter)
+  const [first, ...others] = await listsOf(filter)
+  await fetchSearched(filter)
+  const { plats } = theParcels()
   const selector = searched(filter)
   const own = filter.withoutOwnRealEstates ? ownKeys() : undefined
   const found = (() => {
     if (!first && !own) {
       const byNumber = { ...asked, ...(sortBy?.[0] === 'plat_code' && { sortBy: ['place'] }) }
-      const cursor = Plats.find(selector, { ...pageOptions(byNumber), fields: { square: 0, bounds: 0, place: 0 } })
+      const cursor = plats.find(selector, { ...pageOptions(byNumber), fields: { square: 0, bounds: 0, place: 0 } })
       return { items: cursor.fetch() as Plat[], totalItems: cursor.count() }
     }
     const ids = others.map(list => new Set(list.map(({ _id }) => _id)))
     const inLists = first?.filter(({ _id }) => ids.every(list => list.has(_id))).map(({ _id }) => _id)
-    const chosen = Plats.find(inLists ? { $and: [selector, { _id: { $in: inLists } }] } : selector).frozen()
+    const chosen = plats.find(inLists ? { $and: [selector, { _id: { $in: inLists } }] } : selector).frozen()
     return pageOf(own ? chosen.filter(plat => !own.has(keyOfPlat(plat))) : chosen, asked)
   })()
   const ids = found.items.map(({ _id }) => _id)
@@ -134,8 +152,15 @@ answer(ParcelListsApi.getPlats, ({ page, itemsPerPage, sortBy, sortDesc, ...filt
 
 /** More than a screen can tell apart. */
 const MOST_IN_VIEW = 5000
-answer(ParcelListsApi.getPlatsByBbox, ({ bbox }) => {
-  const parts = polygonsOf(bbox).flatMap(coordinates => Plats.inBounds(boundsOf({ type: 'Polygon', coordinates })))
+/** In degrees; a screen that shows parcels is smaller. */
+const isLarge = ({ west, south, east, north }: Bounds) => east - west > 0.06 || north - south > 0.06
+answer(ParcelListsApi.getPlatsByBbox, async ({ bbox }) => {
+  currentCaller().unblock()
+  const areas = polygonsOf(bbox).map(coordinates => boundsOf({ type: 'Polygon', coordinates }))
+  if (areas.some(isLarge)) throw new Failure(400, 'cadastre.viewTooLarge')
+  const { plats, near } = theParcels()
+  await near(areas)
+  const parts = areas.flatMap(area => plats.inBounds(area))
   const items = [...new Map(parts.map(plat => [plat._id, plat])).values()]
   if (items.length > MOST_IN_VIEW) throw new Failure(400, 'cadastre.viewTooLarge')
   return { items }

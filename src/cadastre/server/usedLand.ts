@@ -1,7 +1,8 @@
 import { type Land, oturf } from '../../core/data/geometry/index.ts'
 import { type DocumentOf, same } from '../../platform/data.ts'
 import { boundsOf, squaresAround } from '../data/mapSquares.ts'
-import { type Plat, Plats } from '../data/plats.ts'
+import type { Plat, Plats } from '../data/plats.ts'
+import { arrivals, theParcels } from './land/parcels.ts'
 
 interface Field {
   _id: string
@@ -14,8 +15,11 @@ type Covered = readonly { plat: Plat; area: number }[]
 /** Fields change rarely and one at a time: the others needn't be laid over the parcels again. */
 const known = new Map<string, { polygon: Land | undefined; covered: Covered }>()
 const MOST_KNOWN = 5000
+let asOf = arrivals
 
 function cover(fields: readonly Field[]): Covered[] {
+  if (asOf !== arrivals) known.clear()
+  asOf = arrivals
   const before = fields.map(({ _id, polygon }) => {
     const found = known.get(_id)
     return found && same(found.polygon, polygon) ? found.covered : undefined
@@ -43,7 +47,7 @@ type PlacedPlat = Readonly<DocumentOf<typeof Plats>>
 function parcelsNear(lands: readonly Land[]): (land: Land) => PlacedPlat[] {
   const squares = new Set(lands.flatMap(land => squaresAround(boundsOf(land))))
   const inSquare = new Map<string, PlacedPlat[]>()
-  for (const plat of Plats.inSquares([...squares])) {
+  for (const plat of theParcels().plats.inSquares([...squares])) {
     const others = inSquare.get(plat.square)
     if (others) others.push(plat)
     else inSquare.set(plat.square, [plat])

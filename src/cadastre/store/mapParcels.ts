@@ -1,7 +1,7 @@
 import type { MultiPolygon } from 'geojson'
-import { effectScope, shallowReactive, watch } from 'vue'
+import { effectScope, shallowReactive, watch, watchEffect } from 'vue'
 import type { OpenMap } from '../../map/offers.ts'
-import { act, failureText, getterOf, stateOf } from '../../platform/browser.ts'
+import { act, failureText, getterOf, isSample, stateOf } from '../../platform/browser.ts'
 import { t, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { RealEstatesApi } from '../../rentals/data/realEstates.ts'
 import { type Rental, RentalsApi } from '../../rentals/data/rentals.ts'
@@ -80,6 +80,22 @@ const atStart = () => ({
 })
 export type PlatsState = ReturnType<typeof atStart>
 
+const LICENCE = 'https://creativecommons.org/licenses/by/4.0/deed.cs'
+
+/** Names whose parcels are drawn, as their licence asks. */
+function sourceNote(): HTMLElement {
+  const note = document.createElement('a')
+  Object.assign(note, { target: '_blank', rel: 'noopener' })
+  note.style.cssText = 'align-self: end; padding: 2px 8px; font-size: 13px; color: #222; background: #fffc'
+  watchEffect(() => {
+    const isInvented = isSample('cadastreMap')
+    note.textContent = t(isInvented ? 'cadastre.sample.name' : 'cadastre.land.source')
+    if (isInvented) note.removeAttribute('href')
+    else note.href = LICENCE
+  })
+  return note
+}
+
 const tell = (failure: unknown) => void feedback(failureText(failure), 5000)
 
 /** The cadastre's parcels on an open map: those in view, those chosen in the panel, and a selection for a lease. */
@@ -109,6 +125,8 @@ function parcelsOn(map: OpenMap) {
   /** How often the layer was switched; what was asked for before says nothing of what is drawn now. */
   let switches = 0
   let isToldToZoom = false
+  let hasSource = false
+  const scope = effectScope(true)
   let runs = 0
 
   const panel = () => stateOf('cuzkSidePanelStore')
@@ -137,6 +155,7 @@ function parcelsOn(map: OpenMap) {
     const { plat, isPicked = false, isOnSheet } = one
     if (shown.has(plat._id)) return
     shown.set(plat._id, one)
+    hasSource ||= !!scope.run(() => fam.addControl(sourceNote(), screen.library.maps.ControlPosition.BOTTOM_CENTER))
     const [onCreate, onAdd] = mayEdit() ? [create, findRental] : []
     const colour = isOnSheet ? control.COLORS.BLUE : null
     const done = () => isSelected(plat) && control.changeColorForSelectedPlat(plat)
@@ -292,7 +311,6 @@ function parcelsOn(map: OpenMap) {
     if (screen.isOpen()) drawAnew([...shown.values()], known)
   }
 
-  const scope = effectScope(true)
   scope.run(() => {
     watch(selectedParcels, (parcels, _, onCleanup) => {
       const timer = setTimeout(() => void renderSelectedPlats(parcels), PAUSE)

@@ -1,32 +1,32 @@
+import type { ParcelOwner } from '../../core/data/cadastreLabels.ts'
+import { asList, type OneOrMany } from '../../core/data/registry.ts'
 import { Failure, owned, ownedWhere } from '../../platform/data.ts'
-import { answer } from '../../platform/server.ts'
+import { answer, service } from '../../platform/server.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import type { ParcelOverlap } from '../../eagri/data/schemas/landBlocks.ts'
 import { type Field, Fields } from '../data/fields.ts'
-import {
-  type AgriEnvironment,
-  type Environment,
-  landAnswers,
-  type ParcelUnderField,
-  type Pest,
-} from '../data/landAnswers.ts'
+import { type AgriEnvironment, type Environment, landAnswers, type Pest } from '../data/landAnswers.ts'
 import type { LandArea } from '../data/schemas/fields.ts'
 import { sampleLandRegister } from './sampleLandRegister.ts'
 
-/** Public registers that know more of a piece of land than the farmers' portal gives with its blocks. */
+/** Registers that know more of a piece of land than the farmers' portal gives with its blocks. */
 export interface LandRegister {
-  /** Protection of nature and water on the block. */
-  environment(block: LandArea): Promise<Environment[]>
   /** What the farm has bound itself to there, as it held on the day. */
   agriEnvironment(block: LandArea, day: Date): Promise<AgriEnvironment[]>
-  /** Whose the parcels are; `share` says how much of the block belongs to the field. */
-  owners(parcels: readonly ParcelOverlap[], share: number): Promise<ParcelUnderField[]>
+  owners(parcel: ParcelOverlap): Promise<ParcelOwner[]>
   pests(cadastralCode: string): Promise<Pest[]>
 }
 
-let register = sampleLandRegister
-/** A real connection takes the place of the sample. */
-export const useLandRegister = (connection: LandRegister): void => void (register = connection)
+const theLandRegister = service<LandRegister>('landRegister', {
+  title: 'fields.registry.service',
+  // the state offers no such service to programs
+  real: () => undefined,
+  sample: sampleLandRegister,
+  lacks: 'fields.registry.off',
+})
+/** Nothing from nobody: the page says that it isn't connected, beside what the land block tells. */
+const ask = async <T>(question: (register: LandRegister) => Promise<T[]>): Promise<T[]> =>
+  theLandRegister.source() === 'off' ? [] : question(theLandRegister())
 
 function ownField(id: string): Field {
   const field = Fields.findOne(owned(id))
@@ -34,15 +34,28 @@ function ownField(id: string): Field {
   return field
 }
 
-answer(landAnswers.environment, async id => {
-  const { land_area } = ownField(id)
-  return land_area?.IDDPB ? register.environment(land_area) : []
-})
+/** Protection of water, as the block's record has it. */
+function protectionOf({ OPVZ, UDAJENS, VYMERA }: LandArea): Environment[] {
+  const zones = asList(OPVZ as OneOrMany<{ KATEGORIEOPVZ: string; VYMPREKRYV: string }>)
+  const isVulnerable = asList(UDAJENS as OneOrMany<{ KOD: string; HODNOTA: string }>).some(
+    ({ KOD, HODNOTA }) => KOD === 'ZOD' && HODNOTA === '1',
+  )
+  return [
+    ...(isVulnerable ? [{ NAZEV: 'Zranitelná oblast dusičnany', VYMPREKRYV: String(VYMERA ?? '') }] : []),
+    ...zones.map(({ KATEGORIEOPVZ, VYMPREKRYV }) => ({
+      NAZEV: 'Ochranné pásmo vodního zdroje',
+      HODNOTA: `${KATEGORIEOPVZ}. stupeň`,
+      VYMPREKRYV,
+    })),
+  ]
+}
+
+answer(landAnswers.environment, id => protectionOf(ownField(id).land_area ?? {}))
 
 answer(landAnswers.agriEnvironment, async (IDDPB, ZKOD, CTVEREC, day) => {
   const named = { 'land_area.IDDPB': IDDPB, 'land_area.ZKOD': ZKOD, 'land_area.CTVEREC': CTVEREC }
   const block = Fields.findOne(ownedWhere(named), { sort: { valid_from: -1 } })?.land_area
-  return block ? register.agriEnvironment(block, day) : []
+  return block ? ask(register => register.agriEnvironment(block, day)) : []
 })
 
 answer(landAnswers.parcels, async id => {
@@ -50,7 +63,14 @@ answer(landAnswers.parcels, async id => {
   const block = land_area?.IDDPB ? EagriLandAreas.findEagriLandAreaByIDDPB(land_area.IDDPB) : undefined
   const whole = Number(block?.land_area?.VYMERA) || 0
   const share = whole && size ? Math.min(1, size / whole) : 1
-  return register.owners(block?.kn?.PUDNIBLOK?.PREKRYVPARKN ?? [], share)
+  const parcels = block?.kn?.PUDNIBLOK?.PREKRYVPARKN ?? []
+  return Promise.all(
+    parcels.map(async parcel => ({
+      ...parcel,
+      VYMPREKRYV: (Number(parcel.VYMPREKRYV) * share).toFixed(2),
+      VLASTNICI: await ask(register => register.owners(parcel)),
+    })),
+  )
 })
 
-answer(landAnswers.pests, ({ cadastralCode }) => register.pests(cadastralCode))
+answer(landAnswers.pests, ({ cadastralCode }) => ask(register => register.pests(cadastralCode)))

@@ -2,7 +2,7 @@ import { dayOf } from '../../core/data/dates.ts'
 import type { Place } from '../../core/data/geometry/positions.ts'
 import { formatHour } from '../../core/data/formatting.ts'
 import { t } from '../../platform/data.ts'
-import { settings } from '../../platform/server.ts'
+import { faultOf, settings } from '../../platform/server.ts'
 import type { Condition, DayForecast, Forecast } from '../data/weather.ts'
 import type { Weather, WeatherService } from './weather.ts'
 
@@ -106,6 +106,8 @@ export function openWeather({ url, key } = settings.weather): WeatherService | u
     const asked = new URLSearchParams({ lat: `${lat}`, lon: `${lng}`, units: 'metric', lang: 'cz', appid: key })
     const response = await fetch(`${url}/data/2.5/${question}?${asked.toString()}`, {
       signal: AbortSignal.timeout(8000),
+    }).catch((error: unknown) => {
+      throw new Error(`${question}: ${faultOf(error)}`)
     })
     // the address holds the key, so errors name the question alone
     if (!response.ok) throw new Error(`${question}: HTTP ${response.status}`)

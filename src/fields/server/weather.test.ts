@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import '../../accounts/server/index.ts'
 import { addTexts } from '../../platform/data.ts'
+import { testServer } from '../../platform/testing.ts'
 import texts from '../texts/cs.json' with { type: 'json' }
 import { type Hour, openWeather, weatherOf } from './openWeather.ts'
-import { rememberingWeather, type WeatherService } from './weather.ts'
+import { rememberingWeather, theWeather, type WeatherService } from './weather.ts'
 
 addTexts('cs', texts)
 const begin = new Date('2026-05-05T09:00+02:00')
@@ -63,4 +65,21 @@ test('the key goes to the service alone, not into what is written of a refusal',
   expect(refusal).toMatch(/HTTP 401$/)
   expect(refusal).not.toContain('0123456789abcdef')
   expect(openWeather({ url: 'https://weather.example', key: '' })).toBeUndefined()
+
+  asked.mockRestore()
+  const mistyped = openWeather({ url: 'weather.example', key: '0123456789abcdef' })!
+  expect(await mistyped(place).catch((error: unknown) => String(error))).toMatch(/: TypeError ERR_INVALID_URL$/)
+})
+
+test('nobody who goes on working waits for the weather', async () => {
+  vi.useRealTimers()
+  const server = await testServer()
+  const jana = await server.person('jana@farma.cz')
+  let tell = (_: Awaited<ReturnType<WeatherService>>) => {}
+  theWeather.use(() => new Promise(resolve => (tell = resolve)))
+  const weather = jana.call('Orvana_Weather_GetCurrent', place)
+  expect(await jana.call('Orvana_User_Me')).toBeDefined()
+  tell(weatherOf(hour(0, 11), []))
+  expect(await weather).toMatchObject({ temperature: 11 })
+  await server.close()
 })

@@ -1,5 +1,5 @@
 import type { Place } from '../../core/data/geometry/positions.ts'
-import { Failure } from '../../platform/data.ts'
+import { currentCaller, Failure } from '../../platform/data.ts'
 import { answer, service } from '../../platform/server.ts'
 import { type CurrentWeather, type Forecast, getCurrentWeather, getForecast } from '../data/weather.ts'
 import { openWeather } from './openWeather.ts'
@@ -36,7 +36,7 @@ export function rememberingWeather(ask: WeatherService): WeatherService {
       kept.weather = await ask(place)
       kept.at = Date.now()
     } catch (error) {
-      console.warn('The weather service:', error)
+      console.warn('The weather service:', String(error))
       kept.failed = Date.now()
     }
     kept.asking = undefined
@@ -59,12 +59,18 @@ export function rememberingWeather(ask: WeatherService): WeatherService {
 const connection = openWeather()
 const remembering = connection && rememberingWeather(connection)
 
-const theWeather = service<WeatherService>('weather', {
+export const theWeather = service<WeatherService>('weather', {
   title: 'fields.weather.service',
   real: () => remembering,
   sample: sampleWeather,
   lacks: 'fields.weather.off',
 })
 
-answer(getForecast, async place => (await theWeather()(place)).forecast)
-answer(getCurrentWeather, async place => (await theWeather()(place)).now)
+function weatherAt(place: Place): Promise<Weather> {
+  const weather = theWeather()
+  // what he does meanwhile must not wait for a slow service
+  currentCaller().unblock()
+  return weather(place)
+}
+answer(getForecast, async place => (await weatherAt(place)).forecast)
+answer(getCurrentWeather, async place => (await weatherAt(place)).now)

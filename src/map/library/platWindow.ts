@@ -4,7 +4,7 @@ import type { Plat } from '../../cadastre/data/plats.ts'
 import { type LeasedParcel, type PlatState, stateHelper } from '../../cadastre/data/stateHelper.ts'
 import { formatDate } from '../../core/data/formatting.ts'
 import { toLocaleFixed } from '../../core/data/numbers.ts'
-import { pathFor } from '../../platform/browser.ts'
+import { isSample, pathFor } from '../../platform/browser.ts'
 import { t } from '../../platform/data.ts'
 import { button, element, link } from './elements.ts'
 
@@ -105,5 +105,9 @@ export async function showOwners({ _id }: Plat, target: HTMLElement): Promise<vo
   const names = [...cuzkData.getOwners(kept).values()].map(nameOf)
   const changed = kept?.owners_changed && t('cadastre.changes.found', { date: formatDate(kept.owners_changed) })
   if (names.length)
-    target.replaceChildren(element('b', {}, 'Vlastníci'), ...names, ...(changed ? [element('p', {}, changed)] : []))
+    target.replaceChildren(
+      element('b', {}, isSample('cadastre') ? 'Vlastníci (ukázka)' : 'Vlastníci'),
+      ...names,
+      ...(changed ? [element('p', {}, changed)] : []),
+    )
 }

@@ -4,20 +4,22 @@ import { currentCaller, t } from '../../../platform/data.ts'
 import { asUser, atStart, schedule, transact } from '../../../platform/server.ts'
 import { cuzkData } from '../../data/cuzkData.ts'
 import { type ExtractKind, PlatUserData, type PlatUserRecord } from '../../data/platUserData.ts'
-import { Plats } from '../../data/plats.ts'
 import { Queue } from '../../data/queue.ts'
 import { CuzkMessageLevel, QueueState } from '../../data/tables/queueStates.ts'
-import { theOffice, type Wanted } from './office.ts'
+import { findPlat } from '../land/parcels.ts'
+import { theOffice } from './connection.ts'
+import type { Wanted } from './office.ts'
 import { order, queued } from './orders.ts'
-import { mayPay, payerFor } from './payers.ts'
+import { accountOfCaller, mayPay, payerFor } from './payers.ts'
 import { workOnRequests } from './worker.ts'
 
 /** The extract that a parcel is compared with; nothing if the cadastre has no such parcel any more. */
 async function wantedFor(record: PlatUserRecord, extract: ExtractKind): Promise<Wanted | undefined> {
-  const parcel = Plats.findById(record.plat_id)?.cuzk_id_2
+  const parcel = (await findPlat(record.plat_id))?.cuzk_id_2
   if (extract === 'plat_detail') return parcel ? { extract, cuzkId: parcel } : undefined
   const known = cuzkData.getCuzkPropertySheetId(record)
-  const cuzkId = known || (parcel && (await theOffice().findParcels({ cuzkId: parcel }))[0]?.Parcela.lvId)
+  const cuzkId =
+    known || (parcel && (await theOffice().findParcels(accountOfCaller(), { cuzkId: parcel }))[0]?.Parcela.lvId)
   return cuzkId ? { extract, cuzkId } : undefined
 }
 

@@ -5,7 +5,7 @@ import { cuzkData, type ParcelData } from '../../data/cuzkData.ts'
 import type { Extract } from '../../data/extracts.ts'
 import { sheetKey } from '../../data/parcelCode.ts'
 import { type ExtractKind, PlatUserData, type PlatUserRecord } from '../../data/platUserData.ts'
-import { Plats } from '../../data/plats.ts'
+import { platId } from '../../data/plats.ts'
 import { type Delivered, Queue } from '../../data/queue.ts'
 import { CuzkMessageLevel, QueueState } from '../../data/tables/queueStates.ts'
 import { difference, ownersOf } from './differences.ts'
@@ -29,9 +29,9 @@ function newOwners(known: PlatUserRecord | undefined, kind: ExtractKind, extract
   return hasChanged ? { owners_changed: new Date(), former_owners: former } : {}
 }
 
-function keep(platId: string, kind: ExtractKind, extract: Extract, requestId: string): void {
-  const known = PlatUserData.findOneByUserAndPlatId(platId, currentCaller().userId)
-  const _id = known?._id ?? PlatUserData.insert({ plat_id: platId })
+function keep(plat_id: string, kind: ExtractKind, extract: Extract, requestId: string): void {
+  const known = PlatUserData.findOneByUserAndPlatId(plat_id, currentCaller().userId)
+  const _id = known?._id ?? PlatUserData.insert({ plat_id })
   const changes = newOwners(known, kind, extract)
   PlatUserData.update(_id, { $set: { [`${kind}_data`]: extract, ...changes, last_update: new Date() } })
   PlatUserData.addRequest(_id, kind, requestId)
@@ -39,24 +39,12 @@ function keep(platId: string, kind: ExtractKind, extract: Extract, requestId: st
 
 /** Of a long sheet only for parcels that the farm keeps something about already, or for the first, so that it is found. */
 function keepSheet(sheet: Extract, requestId: string): void {
-  const ids = [...cuzkData.getPlats({ property_sheet_data: sheet }).keys()]
-  let parcels = Plats.find({ cuzk_id_2: { $in: ids } }, { fields: { _id: 1 } }).map(({ _id }) => _id)
+  let parcels = [...cuzkData.getPlats({ property_sheet_data: sheet }).keys()].map(platId)
   if (parcels.length > MOST_PARCELS) {
     const known = PlatUserData.find(ownedWhere({ plat_id: { $in: parcels } }), { fields: { plat_id: 1 } })
     parcels = known.count() ? known.map(({ plat_id }) => plat_id) : parcels.slice(0, 1)
   }
-  for (const platId of parcels) keep(platId, 'property_sheet', sheet, requestId)
-}
-
-const platOf = (plat_detail_data: Extract) =>
-  Plats.findByCode(
-    cuzkData.getPlatCodeFromPlatDetail(plat_detail_data),
-    cuzkData.getCadastralAreaCode({ plat_detail_data }),
-  )
-
-function keepParcel(detail: Extract, requestId: string): void {
-  const plat = platOf(detail)
-  if (plat) keep(plat._id, 'plat_detail', detail, requestId)
+  for (const parcel of parcels) keep(parcel, 'property_sheet', sheet, requestId)
 }
 
 function sheetName(property_sheet_data: Extract): string {
@@ -67,37 +55,39 @@ function sheetName(property_sheet_data: Extract): string {
 }
 
 /** What the farm has had of the same sheet or parcel until now. */
-function former({ VypisZKatastruNemovitosti: sheet, InformaceOParcelach: parcels }: Delivered): ParcelData | undefined {
+function former(sheet: Extract | undefined, parcel: string): ParcelData | undefined {
   if (sheet) {
     const [property_sheet_data] = PlatUserData.sheetsOf([
       cuzkData.getCuzkPropertySheetId({ property_sheet_data: sheet }),
     ])
     return property_sheet_data && { property_sheet_data }
   }
-  const plat = parcels?.KATASTRY[0] && platOf(parcels.KATASTRY[0])
-  const known = plat && PlatUserData.findOne(ownedWhere({ plat_id: plat._id }))
+  const known = PlatUserData.findOne(ownedWhere({ plat_id: parcel }))
   return known?.plat_detail_data ? { plat_detail_data: known.plat_detail_data } : undefined
 }
 
 /** Ends a request with what it has brought, which from now on stands with the parcels of the caller's farm. */
 export function deliver(request: { _id: string; check_changes?: boolean | null }, data: Delivered): void {
   const { VypisZKatastruNemovitosti: sheet, InformaceOParcelach: parcels } = data
+  const detail = parcels?.KATASTRY[0]
   transact(() => {
-    const before = request.check_changes ? former(data) : undefined
+    const parcel = platId(Queue.findOne(request._id)?.data.orv_type_id ?? '')
+    const before = request.check_changes ? former(sheet, parcel) : undefined
     if (before) {
-      const now = sheet ? { property_sheet_data: sheet } : { plat_detail_data: parcels?.KATASTRY[0] }
+      const now = sheet ? { property_sheet_data: sheet } : { plat_detail_data: detail }
       const messages = { level: CuzkMessageLevel.INFORMATION, message: difference(before, now) }
       Queue.update(request._id, { $push: { messages } })
     }
     DeliveredExtracts.update({ _id: request._id }, { $set: { data } }, { upsert: true })
     if (sheet) {
       keepSheet(sheet, request._id)
-      // it may have been ordered by its id alone
+      // it may have been ordered by its id alone, or by its number
       const read = { property_sheet_data: sheet }
       const number = sheetKey(cuzkData.getCadastralAreaCode(read), cuzkData.getPropertySheetId(read))
-      Queue.update(request._id, { $set: { 'data.nazev': sheetName(sheet), 'data.sheet_number': number } })
+      const told = { 'data.nazev': sheetName(sheet), 'data.sheet_number': number }
+      Queue.update(request._id, { $set: { ...told, 'data.orv_type_id': cuzkData.getCuzkPropertySheetId(read) } })
     }
-    for (const detail of parcels?.KATASTRY ?? []) keepParcel(detail, request._id)
+    if (detail) keep(parcel, 'plat_detail', detail, request._id)
     Queue.updateState([request], QueueState.DONE)
   })
 }

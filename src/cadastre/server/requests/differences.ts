@@ -2,12 +2,12 @@ import { same, t } from '../../../platform/data.ts'
 import { cuzkData, type ParcelData } from '../../data/cuzkData.ts'
 import { getExtractValue } from '../../data/extracts.ts'
 
-/** Names and shares. */
+/** Names and shares; whoever has all needs none. */
 export const ownersOf = (data: ParcelData): string =>
   [...cuzkData.getOwners(data).values()]
     .map(owner => {
       const name = cuzkData.getFullName(owner) || cuzkData.getCompanyName(owner)
-      return owner.podil ? `${name} (${owner.podil})` : name
+      return owner.podil && owner.podil !== '1/1' ? `${name} (${owner.podil})` : name
     })
     .join(', ')
 

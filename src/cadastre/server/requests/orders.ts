@@ -1,21 +1,24 @@
 import { Users } from '../../../accounts/data/users.ts'
+import { cadastralArea } from '../../../core/data/cadastralAreas.ts'
 import { startOfDay } from '../../../core/data/dates.ts'
 import { afterCommit, currentCaller, Failure, owned, ownedWhere, t } from '../../../platform/data.ts'
 import { answer, transact } from '../../../platform/server.ts'
 import { OrdersApi } from '../../data/ordersApi.ts'
 import { sheetKey, sheetNumber } from '../../data/parcelCode.ts'
 import { PlatUserData } from '../../data/platUserData.ts'
-import { Plats } from '../../data/plats.ts'
 import { Queue, type QueuedItem } from '../../data/queue.ts'
 import type { QueuedData } from '../../data/schemas/queue.ts'
-import { cadastralArea } from '../../data/tables/cadastralAreas.ts'
+import { pricePerExtract } from '../../data/tables/prices.ts'
 import { QueueState } from '../../data/tables/queueStates.ts'
-import { theOffice, type Wanted } from './office.ts'
+import { findPlat, theParcels } from '../land/parcels.ts'
+import { theOffice } from './connection.ts'
+import type { ParcelAsked, Wanted } from './office.ts'
+import { accountOfCaller } from './payers.ts'
 import { workOnRequests } from './worker.ts'
 
 function nameOf(wanted: Wanted): string {
   if (wanted.extract === 'plat_detail') {
-    const plat = Plats.findOne({ cuzk_id_2: wanted.cuzkId })
+    const plat = theParcels().plats.findOne({ cuzk_id_2: wanted.cuzkId })
     if (!plat) return t('cadastre.requests.parcelById', { id: wanted.cuzkId })
     return t('cadastre.requests.parcel', { code: plat.plat_code, area: plat.cadastral_area_name })
   }
@@ -87,8 +90,8 @@ export function order(wanted: Wanted, { automatic = false, checkChanges = false 
   return Queue.insert({ ...request, automatic_approvement: automatic, check_changes: checkChanges })
 }
 
-answer(OrdersApi.downloadPlatDetail, ({ _id, automaticApprovement }) => {
-  const plat = Plats.findById(_id)
+answer(OrdersApi.downloadPlatDetail, async ({ _id, automaticApprovement }) => {
+  const plat = await findPlat(_id)
   if (!plat) throw new Failure(404, 'common.notFound')
   transact(() => {
     const request = order({ extract: 'plat_detail', cuzkId: plat.cuzk_id_2 }, { automatic: !!automaticApprovement })
@@ -121,13 +124,18 @@ answer(OrdersApi.downloadPropertySheet, asked => {
   })
 })
 
-answer(OrdersApi.getPriceInfo, () => theOffice().prices)
+answer(OrdersApi.getPriceInfo, () => ({
+  platDetailPrice: pricePerExtract.plat_detail,
+  propertySheetPrice: pricePerExtract.property_sheet,
+}))
+
+const findParcels = (asked: ParcelAsked) => theOffice().findParcels(accountOfCaller(), asked)
 answer(OrdersApi.getPropertySheetCuzkId, async ({ id }) => {
-  const [found] = await theOffice().findParcels({ cuzkId: id })
+  const [found] = await findParcels({ cuzkId: id })
   return found?.Parcela.lvId ?? ''
 })
 answer(OrdersApi.findPlatInCuzk, ({ id, cadastralAreaCode, tribalNumber, subdivision }) => {
-  if (id) return theOffice().findParcels({ cuzkId: id })
+  if (id) return findParcels({ cuzkId: id })
   if (!cadastralAreaCode || !tribalNumber) return []
-  return theOffice().findParcels({ cadastralAreaCode, stem: tribalNumber, ...(subdivision && { part: subdivision }) })
+  return findParcels({ cadastralAreaCode, stem: tribalNumber, ...(subdivision && { part: subdivision }) })
 })

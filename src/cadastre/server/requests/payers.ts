@@ -1,7 +1,8 @@
 import { Users } from '../../../accounts/data/users.ts'
-import { userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
-import { asUser } from '../../../platform/server.ts'
+import { currentCaller, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
+import { asUser, unseal } from '../../../platform/server.ts'
 import type { ExtractKind, PlatUserRecord } from '../../data/platUserData.ts'
+import type { OfficeAccount } from './office.ts'
 
 /** Who has agreed that extracts of a kind are bought for a parcel. */
 export const payerFor = (record: PlatUserRecord, kind: ExtractKind): string =>
@@ -17,3 +18,9 @@ export function mayPay(payer: string, farm: string | null | undefined): boolean 
 /** Extracts are watched for the farm, and whoever was to pay for them no longer may. */
 export const lacksPayer = (record: PlatUserRecord, kind: ExtractKind): boolean =>
   record[`check_${kind}_changes`] && !mayPay(payerFor(record, kind), record.company_id)
+
+/** What the caller has entered in his settings. */
+export function accountOfCaller(): OfficeAccount {
+  const { username, password } = Users.findOne(currentCaller().userId)?.profile?.cuzk ?? {}
+  return { username, ...(password && { password: unseal(password) }) }
+}

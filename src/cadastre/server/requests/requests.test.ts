@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import '../../../accounts/server/index.ts'
+import '../../../core/server/index.ts'
 import { Users } from '../../../accounts/data/users.ts'
 import { addDays } from '../../../core/data/dates.ts'
 import { addTexts } from '../../../platform/data.ts'
@@ -8,7 +9,7 @@ import { type Client, testServer } from '../../../platform/testing.ts'
 import { cuzkData } from '../../data/cuzkData.ts'
 import type { Extract } from '../../data/extracts.ts'
 import { PlatUserData, type PlatUserRecord } from '../../data/platUserData.ts'
-import { Plats } from '../../data/plats.ts'
+import { SamplePlats } from '../../data/plats.ts'
 import type { ListedPlat } from '../../data/parcelLists.ts'
 import { Queue, type QueuedItem } from '../../data/queue.ts'
 import { QueueState } from '../../data/tables/queueStates.ts'
@@ -18,7 +19,7 @@ import { parcelDocument, sheetDocument } from '../sample/documents.ts'
 import { SampleReports, sampleOffice } from '../sample/office.ts'
 import { type SampleParcel, sampleRegister } from '../sample/register.ts'
 import { checkChanges } from './changes.ts'
-import { useOffice } from './office.ts'
+import { theOffice } from './connection.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 let jana: Client
@@ -36,9 +37,9 @@ const download = (asked: object, who = jana) => who.call('Cuzk_Plats_DownloadPro
 
 beforeAll(async () => {
   addTexts('cs', texts)
-  useOffice(sampleOffice(0))
+  theOffice.use(sampleOffice(0))
   server = await testServer()
-  transact(() => sampleRegister().parcels.forEach(({ plat }) => Plats.direct.insert(plat)))
+  transact(() => sampleRegister().parcels.forEach(({ plat }) => SamplePlats.direct.insert(plat)))
   parcel = sampleRegister().parcels.find(({ use, sheet }) => use === 'field' && sheet.parcels.length > 3)!
   jana = await server.person('jana@farma.cz')
   const companyId = Users.findOne(jana.userId)!.companyId!
@@ -107,7 +108,7 @@ test('a report whose delivery was cut off is fetched again after a restart, and 
   const log = vi.spyOn(console, 'error').mockReturnValue()
   const office = sampleOffice(0)
   const fetched: string[] = []
-  useOffice({
+  theOffice.use({
     ...office,
     async fetch(account, reportId) {
       const delivered = await office.fetch(account, reportId)
@@ -125,14 +126,14 @@ test('a report whose delivery was cut off is fetched again after a restart, and 
   stopJobs()
   expect(fetched).toEqual([requests()[0]!.report_id, requests()[0]!.report_id])
   expect(SampleReports.find().fetch()).toMatchObject([{ paid }])
-  useOffice(office)
+  theOffice.use(office)
   log.mockRestore()
 })
 
 test('whoever approves pays, also for what a colleague has asked for', async () => {
   const office = sampleOffice(0)
   const accounts: (string | undefined)[] = []
-  useOffice({
+  theOffice.use({
     ...office,
     prepare: (account, ...asked) => (accounts.push(account.username), office.prepare(account, ...asked)),
     fetch: (account, report) => (accounts.push(`paid by ${account.username}`), office.fetch(account, report)),
@@ -146,7 +147,7 @@ test('whoever approves pays, also for what a colleague has asked for', async () 
   await reached(QueueState.DONE)
   expect(accounts).toEqual([tom.userId, jana.userId, `paid by ${jana.userId}`])
   expect(SampleReports.find({ paid: { $ne: null } }).count()).toBe(1)
-  useOffice(office)
+  theOffice.use(office)
 })
 
 test('one sheet by its number and by its id is one request', async () => {
@@ -179,7 +180,7 @@ test('whoever agrees while the office prepares an extract pays for no second one
   const office = sampleOffice(0)
   let release = () => {}
   const held = new Promise<void>(resolve => (release = resolve))
-  useOffice({
+  theOffice.use({
     ...office,
     async prepare(account, wanted, name) {
       if ('number' in wanted) await held
@@ -194,7 +195,7 @@ test('whoever agrees while the office prepares an extract pays for no second one
   release()
   await reached(QueueState.DONE, QueueState.CANCEL)
   expect(SampleReports.find({ paid: { $ne: null } }).count()).toBe(1)
-  useOffice(office)
+  theOffice.use(office)
 })
 
 test('what the office refuses ends with its reason, and a cancelled request costs nothing', async () => {

@@ -1,14 +1,15 @@
 import { Users } from '../../../accounts/data/users.ts'
 import { addDays } from '../../../core/data/dates.ts'
 import { Failure, t } from '../../../platform/data.ts'
-import { asUser, atStart, schedule, transact, unseal } from '../../../platform/server.ts'
+import { asUser, atStart, schedule, transact } from '../../../platform/server.ts'
 import { type ExtractKind, PlatUserData } from '../../data/platUserData.ts'
 import { Queue, type QueuedItem } from '../../data/queue.ts'
 import { CuzkMessageLevel, QueueState } from '../../data/tables/queueStates.ts'
 import { deliver } from './delivery.ts'
-import { type OfficeAccount, type Prepared, theOffice, type Wanted } from './office.ts'
+import { theOffice } from './connection.ts'
+import { LATER, type OfficeAccount, type Prepared, type Wanted } from './office.ts'
 import { agreeTo, boughtToday, onItsWay } from './orders.ts'
-import { mayPay } from './payers.ts'
+import { accountOfCaller, mayPay } from './payers.ts'
 
 /** The office answers slowly, and a farm may order a thousand extracts. */
 const AT_ONCE = 5
@@ -77,7 +78,8 @@ async function carryOn(request: QueuedItem): Promise<void> {
     transact(() => keepPrepared(request._id, payer, prepared, isApproved))
   } catch (fault) {
     // what is paid for is asked for until it comes
-    const isLast = fault instanceof Failure || (!isApproved && request.created < addDays(new Date(), -1))
+    const isRefused = fault instanceof Failure && fault.error !== LATER
+    const isLast = isRefused || (!isApproved && request.created < addDays(new Date(), -1))
     if (!(fault instanceof Failure)) console.error(`Request ${request._id} to the cadastral office:`, fault)
     tell(request, isLast ? CuzkMessageLevel.ERROR : CuzkMessageLevel.WARNING, reasonOf(fault, payer))
     if (isLast) Queue.setErrorItem(request._id)
@@ -89,7 +91,7 @@ function keepPrepared(_id: string, payer: string, { reportId, price, cuzkId }: P
   // while the office prepared it, somebody may have agreed to any price
   const request = Queue.findOne(_id)
   if (!request) return
-  const about = { ...request.data, orv_type_id: cuzkId }
+  const about = { ...request.data, ...(cuzkId && { orv_type_id: cuzkId }) }
   const bought = isApproved ? undefined : boughtToday(about)
   // a sheet may have been asked for by its number and by its id
   const twin = isApproved ? undefined : (request.automatic_approvement && bought) || onItsWay(about, _id)
@@ -108,7 +110,7 @@ function keepPrepared(_id: string, payer: string, { reportId, price, cuzkId }: P
       report_id: reportId,
       prepared_by: payer,
       'data.cena': price,
-      'data.orv_type_id': cuzkId,
+      'data.orv_type_id': about.orv_type_id,
       ...(bought && { same_bought: bought.last_update }),
     },
   })
@@ -117,8 +119,7 @@ function keepPrepared(_id: string, payer: string, { reportId, price, cuzkId }: P
 
 function accountOf({ company_id }: QueuedItem, payer: string): OfficeAccount {
   if (!mayPay(payer, company_id)) throw new Failure(403, 'cadastre.requests.payerLeft')
-  const { username, password } = Users.findOne(payer)?.profile?.cuzk ?? {}
-  return { username, ...(password && { password: unseal(password) }) }
+  return accountOfCaller()
 }
 
 function reasonOf(fault: unknown, payer: string): string {

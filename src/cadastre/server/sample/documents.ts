@@ -4,29 +4,35 @@ import type { Entitled } from './owners.ts'
 import { type SampleParcel, sampleRegister, type SampleSheet } from './register.ts'
 
 const OFFICE = 'Katastrální úřad pro Vysočinu, Katastrální pracoviště Jihlava'
-const DISTRICT = { nazev: 'Jihlava', kod: 'CZ0632' }
+const DISTRICT = { nazev: 'Jihlava', nuts4: 'CZ0632' }
 
+/** The office pads its numbers, and gives each parcel another id within the extract. */
 const numberOf = ({ plat, use, stem, part }: SampleParcel) => ({
   parcela: {
-    id: plat.cuzk_id_2,
-    ...(use === 'building' && { druh_cis: 'st.' }),
-    par_cis: stem,
-    podd_cis: part,
+    id: plat.cuzk_id_2.slice(-4),
+    druh_cis: use === 'building' ? 'St.' : '',
+    par_cis: stem.padStart(5),
+    podd_cis: part?.padEnd(4) ?? '',
+    tel_id: plat.cuzk_id_2,
   },
 })
 
-const subjectOf = ({ subject, share }: Entitled): Written => ({
-  ...(share && { PODIL: { citatel: share[0], jmenovatel: share[1] } }),
+const subjectOf = ({ subject, share }: Entitled): { readonly [name: string]: Written } => ({
+  PODIL: share ? { citatel: share[0], jmenovatel: share[1] } : '',
   VLA_IDENT: { oprav_subjekt: subject },
 })
+const kindOf = ({ ico, bsm1_jmeno: spouse }: Entitled['subject']) => (ico ? 'OPO' : spouse ? 'BSM' : 'OFO')
 
 const uses: Partial<Record<SampleParcel['use'], string>> = { way: 'ostatní komunikace', water: 'rybník' }
 
-/** What stands on a building parcel: a house with the parcel's number. */
+/** A house belongs to the land that it stands on, and has the parcel's number. */
 const houseOn = ({ use, stem }: SampleParcel) =>
-  use === 'building' && {
-    STAVBA_NA_PARCELE: { stavba: { typbud_zkr: 'č.p.', cisla_domovni: stem, vyuziti_zkr: 'rod.dům' } },
-  }
+  use === 'building'
+    ? {
+        SOUCASTI: 'a',
+        SOUCASTI_STAVBA: { stavba: { typbud_zkr: 'č.p.', cisla_domovni: stem, vyuziti_zkr: 'rod.dům' } },
+      }
+    : { SOUCASTI: 'n' }
 const protectedLand = ({ use }: SampleParcel) =>
   use === 'field' || use === 'meadow' || use === 'garden' ? { zpochr: 'zemědělský půdní fond' } : undefined
 
@@ -47,11 +53,12 @@ export function sheetDocument({ id, number, area, rights, parcels }: SampleSheet
         },
         VLASTNICI_JINI_OPRAVNENI: {
           TYP_VZTAHU: rights.map(({ name, entitled }) => ({
-            TYPRAV_NAZEV: name,
+            TYP_VZTAHU: name,
             SUBJEKTY: {
               SUBJEKT: entitled.map(each => ({
-                ...(subjectOf(each) as object),
-                OPSUB_IDENT: { id: each.subject.id, opsub_type: each.subject.ico ? 'OPO' : 'OFO' },
+                ...subjectOf(each),
+                OPSUB_TYP: kindOf(each.subject),
+                OPSUB_IDENT: { id: each.subject.id },
               })),
             },
           })),
@@ -97,7 +104,7 @@ export function parcelDocument(parcel: SampleParcel): Extract {
             LV: { cislo_tel: sheet.number },
             SUBJEKTY: {
               SUBJEKT: sheet.rights.flatMap(({ name, entitled }) =>
-                entitled.map(each => ({ ...(subjectOf(each) as object), TYPRAV_NAZEV: name })),
+                entitled.map(each => ({ ...subjectOf(each), TYPRAV_NAZEV: name })),
               ),
             },
           },

@@ -7,9 +7,10 @@ import { ownedWhere, t } from '../../../platform/data.ts'
 import { asUser, sample, samplePerson } from '../../../platform/server.ts'
 import { boundsOf } from '../../data/mapSquares.ts'
 import { PlatUserData } from '../../data/platUserData.ts'
-import { Plats } from '../../data/plats.ts'
+import { SamplePlats } from '../../data/plats.ts'
 import { type Delivered, Queue } from '../../data/queue.ts'
 import type { QueuedData } from '../../data/schemas/queue.ts'
+import { pricePerExtract } from '../../data/tables/prices.ts'
 import { QueueState } from '../../data/tables/queueStates.ts'
 import { deliver } from '../requests/delivery.ts'
 import { queued } from '../requests/orders.ts'
@@ -22,7 +23,7 @@ function underFields(): Set<string> {
   const fields = Fields.find(currentLand()).fetch()
   const parcels = fields.flatMap(({ polygon }) =>
     polygon
-      ? Plats.inBounds(boundsOf(polygon)).filter(parcel =>
+      ? SamplePlats.inBounds(boundsOf(polygon)).filter(parcel =>
           oturf.booleanPointInPolygon(oturf.centerOfMass(parcel.polygon), polygon),
         )
       : [],
@@ -71,7 +72,7 @@ const watchedFrom = (day: Date) => ({
 
 type Asked = { data: QueuedData; resolver: string; resolver_settings: Record<string, unknown> }
 
-sample('property sheets', ['accounts', 'fields', 'parcels'], () => {
+sample('property sheets', ['accounts', 'fields', 'invented parcels'], () => {
   const farmer = samplePerson('farmer')
   asUser(farmer, () => {
     const now = new Date()
@@ -95,15 +96,17 @@ sample('property sheets', ['accounts', 'fields', 'parcels'], () => {
       const [parcel] = parcels
       const isSold = i === SOLD
       const written = sheetDocument(isSold ? { ...sheet, rights: formerOwners } : sheet, addDays(now, i * 9 - 150))
-      bought(queued(wanted), 100, 150 - i * 9, { VypisZKatastruNemovitosti: written })
+      bought(queued(wanted), pricePerExtract.property_sheet, 150 - i * 9, { VypisZKatastruNemovitosti: written })
       if (isSold && parcel) PlatUserData.update(ownedWhere({ plat_id: parcel.plat._id }), { $set: watchedFrom(now) })
       if (!parcel || i % 3) return
       const detail = { extract: 'plat_detail', cuzkId: parcel.plat.cuzk_id_2 } as const
-      bought(queued(detail), 50, 149 - i * 9, { InformaceOParcelach: { KATASTRY: [parcelDocument(parcel)] } })
+      bought(queued(detail), pricePerExtract.plat_detail, 149 - i * 9, {
+        InformaceOParcelach: { KATASTRY: [parcelDocument(parcel)] },
+      })
     })
     // no screen orders one
     const about = { orv_type: 'ownership_overview', orv_type_id: OUR_ID, nazev: t('cadastre.requests.overview') }
     const overview = { data: about, resolver: about.orv_type, resolver_settings: {} }
-    bought(overview, 50, 12, { PrehledVlastnictvi: overviewDocument(OUR_ID, addDays(now, -12)) })
+    bought(overview, 150, 12, { PrehledVlastnictvi: overviewDocument(OUR_ID, addDays(now, -12)) })
   })
 })

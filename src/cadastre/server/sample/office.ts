@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { collection, date, Failure, free, number, record, text } from '../../../platform/data.ts'
+import { collection, date, Failure, free, number, record, t, text } from '../../../platform/data.ts'
+import { pricePerExtract } from '../../data/tables/prices.ts'
 import type { CadastralOffice, Wanted } from '../requests/office.ts'
 import { parcelDocument, sheetDocument } from './documents.ts'
 import { type SampleParcel, sampleRegister, type SampleSheet } from './register.ts'
@@ -17,7 +18,6 @@ export const SampleReports = collection(
   { indexes: ['request_id'] },
 )
 
-const prices = { platDetailPrice: 50, propertySheetPrice: 100 }
 const FIRST_REPORT = 48_300_000
 
 function parcelOf(cuzkId: string): SampleParcel {
@@ -41,16 +41,15 @@ export const sampleOffice = (pause = usual): CadastralOffice => {
   async function called(username: string | undefined) {
     if (pause) await wait(pause)
     if (username === 'vypadek') throw new Error('The line is broken')
-    if (username === 'neznamy') throw new Failure(401, 'cadastre.office.refused')
+    if (username === 'neznamy') throw new Failure(401, t('cadastre.office.refused', { user: username }))
   }
   return {
-    prices,
     async prepare({ username }, wanted, request_id) {
       await called(username)
       const cuzkId = wanted.extract === 'plat_detail' ? parcelOf(wanted.cuzkId).plat.cuzk_id_2 : sheetOf(wanted).id
       const known = SampleReports.findOne({ request_id })
       if (known) return { reportId: known._id, price: known.price, cuzkId }
-      const price = wanted.extract === 'plat_detail' ? prices.platDetailPrice : prices.propertySheetPrice
+      const price = pricePerExtract[wanted.extract]
       const _id = String(FIRST_REPORT + SampleReports.find().count() * 17)
       return { reportId: SampleReports.insert({ _id, request_id, wanted, price }), price, cuzkId }
     },
@@ -64,7 +63,8 @@ export const sampleOffice = (pause = usual): CadastralOffice => {
         return { VypisZKatastruNemovitosti: sheetDocument(sheetOf(wanted), new Date()) }
       return { InformaceOParcelach: { KATASTRY: [parcelDocument(parcelOf(wanted.cuzkId))] } }
     },
-    async findParcels(asked) {
+    async findParcels({ username }, asked) {
+      await called(username)
       const found = sampleRegister().parcels.filter(({ plat, stem, part }) =>
         'cuzkId' in asked
           ? plat.cuzk_id_2 === asked.cuzkId

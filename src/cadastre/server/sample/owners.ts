@@ -30,7 +30,7 @@ const homes = [
   { obec: 'Praha', psc: '14000', nazev_ulice: 'Na Pankráci', cislo_orientacni: '12a', mestska_cast: 'Praha 4' },
 ] as const
 
-const seat = (obec: string, cislo_domovni: string, psc = '58801') => ({ obec, cislo_domovni, psc, cp_ce: 'č.p.' })
+const seat = (obec: string, cislo_domovni: string, psc = '58801') => ({ obec, cislo_domovni, psc, cp_ce: '1' })
 const firm = (ico: string, nazev: string, adresa: Written): Subject => ({ id: `9${ico}`, nazev, ico, adresa })
 
 /** The sample farm itself. */
@@ -85,7 +85,7 @@ export function ownersOf(sheet: number): Right[] {
   for (let i = 0; i < 5; i++) chance() // small seeds begin with small numbers
   const one = <T>(list: readonly T[]): T => list[Math.floor(chance() * list.length)]!
   const id = () => String(1_000_000_000 + Math.floor(chance() * 8e9))
-  const home = () => ({ ...one(homes), cislo_domovni: String(1 + Math.floor(chance() * 140)), cp_ce: 'č.p.' })
+  const home = () => ({ ...one(homes), cislo_domovni: String(1 + Math.floor(chance() * 140)), cp_ce: '1' })
 
   const person = (family = one(families)): Subject => {
     const isWoman = chance() < 0.5

@@ -3,7 +3,7 @@ import { hectares, oturf } from '../../../core/data/geometry/index.ts'
 import { transact } from '../../../platform/server.ts'
 import { testServer } from '../../../platform/testing.ts'
 import { type Bounds, boundsOf } from '../../data/mapSquares.ts'
-import { Plats } from '../../data/plats.ts'
+import { SamplePlats as Plats } from '../../data/plats.ts'
 import { sampleRegister } from './register.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>

@@ -1,4 +1,5 @@
 import type { OpenMap } from '../../../map/offers.ts'
+import { isSample } from '../../../platform/browser.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { EagriLandAreasApi } from '../../data/landBlocks.ts'
 
@@ -15,6 +16,9 @@ export default async function showOwnBlocks({ screen }: OpenMap, isOn: boolean):
   if (!isWanted || !screen.isOpen()) return undefined
   control.removeAllEagriLandAreaBackgrounds()
   for (const { polygon } of blocks) if (polygon) control.renderEagriLandAreaBackgroundPolyline(polygon)
-  if (blocks.length) feedback('packages.ui-map.pages.Map_page.feedbacks.downloadedLandAreas', 4000)
+  const came = isSample('portal')
+    ? 'widgets.sample.help'
+    : 'packages.ui-map.pages.Map_page.feedbacks.downloadedLandAreas'
+  if (blocks.length) feedback(came, 4000)
   return blocks.length
 }

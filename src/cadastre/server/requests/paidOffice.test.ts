@@ -1,0 +1,149 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import '../../../accounts/server/index.ts'
+import { addTexts } from '../../../platform/data.ts'
+import { settings, startJobs, stopJobs } from '../../../platform/server.ts'
+import { type Client, testServer } from '../../../platform/testing.ts'
+import { cuzkData } from '../../data/cuzkData.ts'
+import { parcelCards, sheetCards } from '../../data/extractCards.ts'
+import type { Extract } from '../../data/extracts.ts'
+import { PlatUserData } from '../../data/platUserData.ts'
+import { type Delivered, Queue, type QueuedItem } from '../../data/queue.ts'
+import { QueueState } from '../../data/tables/queueStates.ts'
+import { parcels, sheets } from '../../testing/land.ts'
+import { account, cadastreStandIn, type StandIn } from '../../testing/standIn.ts'
+import texts from '../../texts/cs.json' with { type: 'json' }
+import '../index.ts'
+import { theOffice } from './connection.ts'
+import { paidOffice } from './paidOffice.ts'
+
+let office: StandIn
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+beforeAll(async () => {
+  addTexts('cs', texts)
+  office = await cadastreStandIn()
+  settings.registers = 'real'
+  settings.cadastre = { url: office.env.CADASTRE_URL, mapUrl: office.env.CADASTRE_MAP_URL }
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  await jana.follow('Orvana_Cuzk_QueueAll', { page: 1, itemsPerPage: 20, sortBy: ['created'], sortDesc: [true] })
+})
+afterAll(async () => {
+  await server.close()
+  await office.close()
+})
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  office.asked.length = office.charged.length = 0
+  for (const each of [Queue, PlatUserData]) each.remove({})
+})
+
+const requests = () => jana.all('Orvana.Cuzk.Queue') as unknown as QueuedItem[]
+const signIn = (password = account.password) =>
+  jana.call('Orvana_User_SaveCuzkCredentials', { username: account.username, password })
+const download = (number: number) =>
+  jana.call('Cuzk_Plats_DownloadPropertySheet', { cadastral_area_code: '693936', ids: [String(number)] })
+/** Minutes pass, with each of which the server goes on, until a request has come so far. */
+const reached = (state: number) =>
+  vi.waitFor(
+    () => {
+      startJobs()
+      stopJobs()
+      expect(requests().map(request => request.state)).toContain(state)
+    },
+    { timeout: 20_000 },
+  )
+const told = (text: RegExp) =>
+  jana.until(() => requests().some(({ messages }) => text.test(messages.at(-1)?.message ?? '')))
+
+test('whoever has no account is told so, and what he has ordered goes on once he has entered it', async () => {
+  await expect(jana.call('Cuzk_Plats_FindPlatInCuzk', { id: '1' })).rejects.toMatchObject({
+    reason: 'cadastre.services.noAccount',
+  })
+  await download(78)
+  await told(/^Otevřete Můj účet/)
+  theOffice.use(paidOffice(0))
+  await signIn()
+  await reached(QueueState.WAITING_FOR_APPROVED)
+  expect(requests()[0]!.data.cena).toBe(100)
+})
+
+test('a sheet is charged once, whichever answer is lost on the way, and tells whose it is', async () => {
+  office.loseAnswer('GenerujLVZjednodusene')
+  await download(77)
+  await told(/^Katastr neodpovídá/)
+  await reached(QueueState.WAITING_FOR_APPROVED)
+  expect(office.charged).toEqual([])
+  office.loseAnswer('VratSestavu')
+  const [{ _id }] = requests() as [QueuedItem]
+  await jana.call('Orvana_Cuzk_ApproveQueuedItem', { _id })
+  await reached(QueueState.DONE)
+  expect(office.charged).toEqual([100])
+  expect(office.asked.filter(name => name === 'VratSestavu')).toHaveLength(2)
+
+  const { items } = await jana.call<{ items: Extract[] }>('Cuzk_Data_GetPropertySheets', { propertySheetId: '77' })
+  const [sheet] = items.map(property_sheet_data => ({ property_sheet_data }))
+  expect([...cuzkData.getOwners(sheet).values()].map(owner => [cuzkData.getName(owner), owner.podil])).toEqual([
+    ['Jan Vymyšlený', '1/2'],
+    ['Kámen & spol.', '1/2'],
+  ])
+  const onSheet = parcels.filter(parcel => parcel.sheet === sheets[0])
+  expect([...cuzkData.getPlats(sheet).keys()]).toEqual(onSheet.map(({ id }) => String(id)))
+  expect(PlatUserData.find({ property_sheet_queue_ids: _id }).count()).toBe(onSheet.length)
+})
+
+test('a parcel and a sheet of the real form are told in full', async () => {
+  const building = parcels.find(({ isBuilding }) => isBuilding)!
+  const _id = String(building.id).padStart(24, '0')
+  await jana.call('Cuzk_Plats_DownloadPlatDetail', { _id, automaticApprovement: true })
+  await jana.call('Cuzk_Plats_DownloadPropertySheet', {
+    cuzkIds: [String(building.sheet.id)],
+    automaticApprovement: true,
+  })
+  await jana.until(() => requests().filter(({ state }) => state === QueueState.DONE).length === 2)
+  expect([...office.charged].sort()).toEqual([10, 100])
+  const data = await Promise.all(
+    requests().map(request => jana.call<{ data: Delivered }>('Cuzk_Data_GetData', { _id: request._id })),
+  )
+  const cards = data.flatMap(({ data: { VypisZKatastruNemovitosti: sheet, InformaceOParcelach: parcel } }) =>
+    sheet ? sheetCards(sheet) : parcelCards(parcel?.KATASTRY[0]),
+  )
+  const value = (title: string, label: string, name?: string) =>
+    cards.find(card => card.title === title && (!name || card.name === name))?.facts.find(fact => fact.label === label)
+      ?.value
+  expect(value('parcel', 'id', 'st. 5')).toBe(String(building.id))
+  expect(value('building', 'houseNumbers')).toBe('14')
+  expect(value('land', 'use', 'st. 5')).toBe('rod.dům')
+  expect(value('owner', 'relation', 'Karel Smyšlený')).toBe('Vlastnické právo')
+  expect(value('owner', 'share', 'Karel Smyšlený')).toBe('1/1')
+  expect(value('owner', 'personalId', 'Karel Smyšlený')).toBe('550505/0505')
+  expect(value('owner', 'address', 'Karel Smyšlený')).toBe('č.p. 14, 38401 Mičovice')
+})
+
+test('a parcel is found by its number, without those of old records, and one may stand on no sheet', async () => {
+  const find = (tribalNumber: string, subdivision?: string) =>
+    jana.call('Cuzk_Plats_FindPlatInCuzk', { cadastralAreaCode: '693936', tribalNumber, subdivision })
+  expect(await find('999', '1')).toEqual([
+    { Parcela: { druhCislovaniPar: 2, kmenoveCislo: 999, poddeleniCisla: 1, lvId: String(sheets[0]!.id) } },
+  ])
+  expect(await find('5')).toEqual([{ Parcela: { druhCislovaniPar: 1, kmenoveCislo: 5 } }])
+  expect(await find('4')).toEqual([])
+  await download(9999)
+  await told(/^Takový list vlastnictví v katastru není/)
+})
+
+test('a wrong password is sent once, however much waits for it, and a stopped office is asked again', async () => {
+  await signIn('jiné')
+  await Promise.all([78, 79, 80, 81].map(download))
+  await jana.until(() => requests().length === 4 && requests().every(({ state }) => state === QueueState.ERROR))
+  expect(requests()[0]!.messages[0]!.message).toMatch(/^Katastr odmítl jméno „FARMA“ nebo jeho heslo\. Opravte je/)
+  expect(office.asked).toHaveLength(1)
+
+  await signIn()
+  office.stop(true)
+  await download(82)
+  await told(/^Katastr neodpovídá/)
+  await expect(jana.call('Cuzk_Plats_FindPlatInCuzk', { id: '1' })).rejects.toMatchObject({ error: 503 })
+  office.stop(false)
+  await reached(QueueState.WAITING_FOR_APPROVED)
+})
