@@ -43,6 +43,7 @@ export {
   sampleSignIn,
 } from './sample/server/sample.ts'
 export { registerDate, registerFile, registerReader, renewRegister } from './services/server/registerFiles.ts'
+export { faultOf } from './services/server/faults.ts'
 export { getsSamples, service, type Service } from './services/server/services.ts'
 export { settings } from './settings/server/settings.ts'
 export { type Moment, type Readings, readings } from './series/server/readings.ts'

@@ -68,7 +68,7 @@ export const CurrentTrackers = collection('Orvana.CurrentTrackers', CurrentTrack
       const { local_date, gps } = tracker?.last_record ?? {}
       if (!local_date || new Date(local_date) <= since()) return TRACKER_STATE.OFFLINE
       // fewer satellites give no place to rely on
-      return gps?.status && (gps.sat_count ?? 0) >= 3 ? TRACKER_STATE.ONLINE : TRACKER_STATE.ONLINE_NO_GPS
+      return gps?.status && (gps.sat_count ?? 3) >= 3 ? TRACKER_STATE.ONLINE : TRACKER_STATE.ONLINE_NO_GPS
     },
 
     onlineTrackersCount() {

@@ -25,7 +25,7 @@ import { notDeleted } from './ownership.ts'
 import { SEE_MACHINES } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { BluetoothSchema, GuardChange, MachineChange, MachineCosts } from './schemas/machines.ts'
-import { afterChange } from './trackerHistory.ts'
+import { afterChange, type Carrier } from './trackerHistory.ts'
 import { mustHoldTracker } from './trackersAssignments.ts'
 
 export { type Machine, machineName, Machines, MachinesTypes } from './machineRecords.ts'
@@ -59,7 +59,7 @@ export const MachinesApi = {
       const { tracker_id } = given
       mustHoldTracker(tracker_id, stored?.tracker_id)
       if (tracker_id && tracker_id !== stored?.tracker_id) mustBeInNoOther(tracker_id)
-      const units = tracker_id === undefined ? {} : { tracker_history: afterChange(stored ?? {}, tracker_id ?? '') }
+      const units = tracker_id === undefined ? {} : { tracker_history: historyWith(stored ?? {}, tracker_id ?? '') }
       if (!_id && !seesAllMachines()) Refusals.save()
       if (!_id) return Machines.insert({ fuel_cons: [], m_implements: [], ...change, ...units, name: given.name! })
       Machines.change(changeable(_id), { $set: { ...change, ...units } })
@@ -149,6 +149,13 @@ export const MachinesApi = {
 }
 
 export type BluetoothSettings = { _id?: string; tracker_id?: string; bte: Doc<typeof BluetoothSchema> }
+
+/** A unit that reported before anybody said which machine it is in has been in this one all the time. */
+function historyWith(machine: Carrier, unit: string) {
+  const isFirst = !machine.tracker_id && !machine.tracker_history?.length
+  const waited = isFirst && !!unit && !Machines.findOne(ownedWhere({ 'tracker_history.tracker_id': unit }))
+  return afterChange(machine, unit, new Date(), waited ? new Date(0) : undefined)
+}
 
 /** In two machines at once a unit would tell the same drive of both. */
 function mustBeInNoOther(tracker_id: string): void {

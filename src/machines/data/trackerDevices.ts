@@ -106,6 +106,14 @@ export const TrackerDevicesApi = {
     gives: as<{ results: { _id: string; tracker_id: string }[] }>(),
   }),
 
+  /** When a unit of the farm was last heard, also while it is in no machine yet. */
+  lastHeard: method('Orvana_TrackerDevices_LastHeard', {
+    args: [text().max(100)],
+    may: 'machines.view',
+    on: 'server',
+    gives: as<Date | undefined>(),
+  }),
+
   getTrackers: method('Orvana_Machines_TrackerDevices', {
     args: [InventoryRequest],
     clean: true,

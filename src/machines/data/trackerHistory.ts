@@ -10,15 +10,20 @@ export interface Carrier {
 }
 
 /**
- * The history once another unit is in the machine. What a unit reports belongs to the machine for as long as it is in
+ * The history once another unit is in the machine, `since` when if not from now on. What a unit reports belongs to the machine for as long as it is in
  * it: the next machine that gets the unit must not show this one's rides.
  */
-export function afterChange(carrier: Carrier & { created?: Date }, trackerId: string, now = new Date()): History {
+export function afterChange(
+  carrier: Carrier & { created?: Date },
+  trackerId: string,
+  now = new Date(),
+  since = now,
+): History {
   const { tracker_id: former, tracker_history = [], created = now } = carrier
   if (former === trackerId) return tracker_history
   const known = tracker_history.length || !former ? tracker_history : [{ tracker_id: former, from: created }]
   const ended = known.map(row => (row.to ? row : { ...row, to: now }))
-  return trackerId ? [...ended, { tracker_id: trackerId, from: now }] : ended
+  return trackerId ? [...ended, { tracker_id: trackerId, from: since }] : ended
 }
 
 /** Which records of GPS units are this machine's. */

@@ -14,6 +14,7 @@ import {
 } from '../../platform/data.ts'
 import { Refusals } from './refusals.ts'
 import { TrackersAssignmentsSchema } from './schemas/trackerDevices.ts'
+import { TrackerDevices } from './trackerDevices.ts'
 
 const still = (now: Date): Selector => ({
   from: { $lte: now },
@@ -55,10 +56,14 @@ export type TrackerAssignment = DocumentOf<typeof TrackersAssignments>
 /** The service's own people may try a unit that isn't assigned to anybody. */
 export const canInsertArbitraryTracker = (): boolean => userIsInGroup('admins', 'sales', 'gpsAdmins')
 
-/** Whoever names another farm's unit would see where its machine drives. */
+/**
+ * Whoever names another farm's unit would see where its machine drives. One that was never heard may be named ahead: it
+ * becomes the farm's whose key it reports with.
+ */
 export function mustHoldTracker(trackerId: string | null | undefined, former: string | undefined): void {
   if (!trackerId || trackerId === former || canInsertArbitraryTracker()) return
-  if (!TrackersAssignments.getAssignedTrackersOptions().some(({ value }) => value === trackerId))
+  if (TrackersAssignments.getAssignedTrackersOptions().some(({ value }) => value === trackerId)) return
+  if (TrackersAssignments.findOne({ tracker_id: trackerId }) || TrackerDevices.findOne({ tracker_id: trackerId }))
     throw new Failure('machines.tracker.notAssigned')
 }
 

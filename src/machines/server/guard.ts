@@ -2,13 +2,12 @@ import { userEmailByUser } from '../../accounts/data/userNames.ts'
 import { type User, Users } from '../../accounts/data/users.ts'
 import { oturf } from '../../core/data/geometry/index.ts'
 import { collection, type Doc, OTHER, type Permission, t, userIsInRoleByUser } from '../../platform/data.ts'
-import { schedule, sendMail, settings } from '../../platform/server.ts'
+import { schedule, sendMail, sendText, settings, textMessages } from '../../platform/server.ts'
 import { CurrentTrackers, type TrackerRecord } from '../data/currentTrackers.ts'
 import { type ActiveWindow, activeWindow } from '../data/guard.ts'
 import { type Machine, Machines } from '../data/machineRecords.ts'
 import { notDeleted } from '../data/ownership.ts'
 import { MachinesGuardingSchema } from '../data/schemas/guarding.ts'
-import { SmsApi } from './messages.ts'
 
 const MOST_NOTICES = 3
 /** Half an hour between two notices. */
@@ -94,17 +93,21 @@ function metresBetween(from: TrackerRecord | undefined, to: TrackerRecord): numb
 export const isTold = ({ _id, companyId }: User, permission: Permission): boolean =>
   !!companyId && [permission, OTHER.COMPANY_ADMIN].some(role => userIsInRoleByUser(_id, companyId, role))
 
-async function warn(person: User, { name, window: { from, to } }: GuardRow): Promise<void> {
+async function warn(person: User, { name, company_id, window: { from, to } }: GuardRow): Promise<void> {
   const map = `${settings.rootUrl}/mapa`
   const email = userEmailByUser(person)
   const phone = person.profile?.phone
-  if (email)
-    await sendMail({
-      to: email,
-      subject: t('machines.guard.subject', { name }),
-      text: t('machines.guard.text', { name, from, to, map }),
-    })
-  if (phone) await SmsApi.sendMessage(SmsApi.addPrefixIfMissing(phone), t('machines.guard.message', { name, map }))
+  try {
+    if (phone && textMessages.source() !== 'off')
+      sendText(company_id ?? person._id, phone, t('machines.guard.message', { name, map }))
+  } finally {
+    if (email)
+      await sendMail({
+        to: email,
+        subject: t('machines.guard.subject', { name }),
+        text: t('machines.guard.text', { name, from, to, map }),
+      })
+  }
 }
 
 schedule('* * * * *', () => checkGuardedMachines())

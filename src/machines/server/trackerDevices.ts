@@ -2,6 +2,7 @@ import { currentCaller, userIsInGroup } from '../../platform/data.ts'
 import { answer, asUser, publish, transact } from '../../platform/server.ts'
 import { TrackerDevices, TrackerDevicesApi } from '../data/trackerDevices.ts'
 import { TrackersAssignments, TrackersAssignmentsApi } from '../data/trackersAssignments.ts'
+import { Positions } from './units/positions.ts'
 
 publish(TrackerDevicesApi.PUB.ALL, () => TrackerDevices.find({ archived: null, removed: null }), 'as asked')
 publish(TrackersAssignmentsApi.PUB.ADMIN_ALL, () => TrackersAssignments.find(), 'as asked')
@@ -29,6 +30,12 @@ answer(TrackerDevicesApi.searchTrackerDevices, ({ search }) => {
     { sort: { tracker_id: 1 }, limit: 30 },
   )
   return { results: found.map(({ _id, tracker_id }) => ({ _id, tracker_id })) }
+})
+
+answer(TrackerDevicesApi.lastHeard, unit => {
+  const isOurs = TrackersAssignments.getAssignedTrackersOptions().some(({ value }) => value === unit)
+  const last = isOurs ? Positions.latest(unit) : undefined
+  return last && new Date(last.time)
 })
 
 /** Registers the units that the inventory lacks; the caller need not wait for it. */

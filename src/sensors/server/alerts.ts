@@ -12,7 +12,7 @@ import {
   textTable,
   userIsInRoleOrIsCompanyAdmin,
 } from '../../platform/data.ts'
-import { answer, asUser, publish, schedule, sendMail, settings } from '../../platform/server.ts'
+import { answer, asUser, publish, schedule, sendMail, sendText, settings, textMessages } from '../../platform/server.ts'
 import {
   type Alert,
   Alerts,
@@ -26,7 +26,6 @@ import { channelTitle } from '../data/channels.ts'
 import { type Measured, valueOf } from '../data/measurements.ts'
 import { type Sensor, Sensors } from '../data/sensors.ts'
 import { newest } from './records.ts'
-import { sendText } from './textMessages.ts'
 
 publish(AlertsApi.PUB.ALL, () => Alerts.find({ user_id: currentCaller().userId ?? '', archived: null }))
 // colleagues each have their own, as only one is told by it
@@ -144,10 +143,11 @@ async function tell(
   const mayKnow = () => userIsInRoleOrIsCompanyAdmin('sensors.view') && !!Sensors.findOne(owned(sensor._id))
   const to = person && (way === 'email' ? addressOf(person) : person.profile?.phone)
   const message = `${_id} ${way}`
+  if (way === 'sms' && textMessages.source() === 'off') return false
   if (!to || onTheirWay.has(message) || !asUser(user_id, mayKnow)) return false
   onTheirWay.add(message)
   try {
-    if (way === 'sms') await sendText(to, text)
+    if (way === 'sms') sendText(person.companyId ?? user_id, to, text)
     else await sendMail({ to, subject: text, text: `${text}\n\n${settings.rootUrl}/senzory/?openTab=${sensor._id}` })
     const recipient = way === 'email' ? { recipient_email: to } : { recipient_phone: to }
     AlertsLogs.insert({ ...sent, ...recipient, user_id, company_id: person.companyId ?? undefined })

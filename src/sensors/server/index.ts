@@ -1,5 +1,6 @@
 import './alerts.ts'
 import './csv.ts'
+import './door.ts'
 import './measurements.ts'
 import './predictions.ts'
 import './sample/index.ts'

@@ -3,18 +3,24 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { Users } from '../../accounts/data/users.ts'
+import { addTexts } from '../../platform/data.ts'
 import { rememberPerson, settings } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
 import { Sensors } from '../data/sensors.ts'
+import texts from '../texts/cs.json' with { type: 'json' }
 import './index.ts'
 import { Raw, recordsOf } from './records.ts'
 
+addTexts('cs', texts)
 const HOUR = 3600
 const asked: URLSearchParams[] = []
+/** Of days from this one on the archive doesn't answer. */
+let downFrom = '9999'
 
 /** Says the hours of the days that it is asked for as the archive does: in UTC, with the rain of the hour before. */
 const archive = createServer((request, response) => {
   const question = new URL(request.url!, 'http://archive').searchParams
+  if (question.get('start_date')! >= downFrom) return void response.writeHead(503).end()
   asked.push(question)
   const [first, last] = ['start_date', 'end_date'].map(name => Date.parse(question.get(name)!) / 1000) as [
     number,
@@ -85,4 +91,18 @@ test('missing hours come from the archive, once, and never from the sample farm 
   await complete()
   expect(stored()).toEqual(completed)
   expect(asked.map(question => [question.get('timezone'), question.get('apikey')])).toEqual([['GMT', 'klíč']])
+
+  downFrom = '2025-11-05'
+  const completeSince = (day: string) =>
+    support.call('Orvana_Sensors_CompleteDataAdmin', {
+      addr: address,
+      fromDate: new Date(`${day}T00:00+01:00`),
+      toDate: new Date('2025-11-20T00:00+01:00'),
+      dataFor: ['temp1'],
+    })
+  const reason = (sentence: RegExp) => ({ reason: expect.stringMatching(sentence) as string })
+  await expect(completeSince('2025-10-30')).rejects.toMatchObject(
+    reason(/^Archiv počasí teď neodpovídá.* do 12\.11\.2025 00:00 ale doplněné/),
+  )
+  await expect(completeSince('2025-11-12')).rejects.toMatchObject(reason(/^Archiv počasí teď neodpovídá[^:]*$/))
 })

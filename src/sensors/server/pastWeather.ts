@@ -1,5 +1,5 @@
 import { addDays, startOfDay } from '../../core/data/dates.ts'
-import { service, settings } from '../../platform/server.ts'
+import { faultOf, service, settings } from '../../platform/server.ts'
 import { skyAt } from './sample/sky.ts'
 
 /** An hour of the past, in the units of the channels that it fills. */
@@ -14,7 +14,7 @@ export interface PastHour {
   pressure: number
   volumeMm: number
 }
-/** All hours of the day that holds the moment; nothing if the service has none. */
+/** All hours of the day that holds the moment; nothing if the service has none. Fails when it doesn't answer. */
 type PastWeather = (lat: number, lng: number, time: Date) => Promise<PastHour[] | undefined>
 
 const HOUR = 3_600_000
@@ -87,8 +87,12 @@ async function fetchHours(lat: number, lng: number, from: number, to: number): P
     timeformat: 'unixtime',
     ...(key && { apikey: key }),
   })
-  const response = await fetch(`${url}/v1/archive?${question.toString()}`, { signal: AbortSignal.timeout(30_000) })
   // the address holds the key, so errors don't name it
+  const response = await fetch(`${url}/v1/archive?${question.toString()}`, {
+    signal: AbortSignal.timeout(30_000),
+  }).catch((error: unknown) => {
+    throw new Error(faultOf(error))
+  })
   if (!response.ok) throw new Error(`HTTP ${response.status}`)
   return hoursOf(((await response.json()) as { hourly: Hourly }).hourly)
 }

@@ -1,6 +1,7 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import { addDays, startOfDay } from '../../core/data/dates.ts'
-import { Failure } from '../../platform/data.ts'
+import { formatDateTime } from '../../core/data/formatting.ts'
+import { currentCaller, Failure, t } from '../../platform/data.ts'
 import { asUser } from '../../platform/server.ts'
 import { getWindDir } from '../data/calculations.ts'
 import type { Measured } from '../data/measurements.ts'
@@ -84,6 +85,12 @@ function weatherFor({ user_id: owners = [] }: Sensor) {
 const isCompleted = ({ service }: Measured, channels: string[]) =>
   service?.type === 'insert' || (!!service?.sensors && channels.every(channel => service.sensors!.includes(channel)))
 
+/** What was completed before the archive gave out stays, so he is told from when on to go on. */
+function brokenOff(reason: string, from: number, reached: number): Failure {
+  const until = formatDateTime(new Date(reached))
+  return new Failure(502, reached > from ? `${t(reason)} ${t('sensors.completedUntil', { until })}` : t(reason))
+}
+
 /** Fills the hours that a weather station has missed, day after day. */
 export async function completeData(address: string, fromDate: Date, toDate: Date, dataFor: string[]): Promise<void> {
   const station = sensorAt(address)
@@ -91,15 +98,17 @@ export async function completeData(address: string, fromDate: Date, toDate: Date
   if (!type?.includes('meteo')) throw new Failure(400, 'Data lze doplnit pouze pro meteostanice')
   if (!location?.lat || !location.lng) throw new Failure(400, 'Sensor nemá nastavené umístění')
   const weather = weatherFor(station)
+  // years of weather take a while
+  currentCaller().unblock()
   const whole = (date: Date) => Math.floor(date.getTime() / MINUTE) * MINUTE
   // hours to come would count as measured
   const [from, to] = [whole(fromDate), Math.min(whole(toDate), Date.now())]
   for (let day = from; day < to; day = startOfDay(addDays(new Date(day), 1)).getTime()) {
-    const hours = await weather(location.lat, location.lng, new Date(day)).catch((error: unknown) =>
-      console.warn('The archive of weather:', String(error)),
-    )
-    if (!Array.isArray(hours))
-      throw new Failure(502, 'Data nebyla doplněna. Služba s počasím za tento den nevrátila žádná data.')
+    const hours = await weather(location.lat, location.lng, new Date(day)).catch((error: unknown) => {
+      console.warn('The archive of weather:', String(error))
+      throw brokenOff('sensors.archiveDown', from, day)
+    })
+    if (!hours) throw brokenOff('sensors.archiveEmpty', from, day)
     for (const hour of hours) {
       const time = hour.timestamp.getTime()
       if (time < day || time >= to) continue

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import '../../accounts/server/index.ts'
 import { Users } from '../../accounts/data/users.ts'
 import { addTexts } from '../../platform/data.ts'
+import { textMessages } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { formatDateTime } from '../../core/data/formatting.ts'
 import coreTexts from '../../core/texts/cs.json' with { type: 'json' }
@@ -12,15 +13,18 @@ import type { WidgetRecord } from '../data/widget.ts'
 import texts from '../texts/cs.json' with { type: 'json' }
 import { watchSilence } from './alerts.ts'
 import './index.ts'
-import { forecast } from './pastWeather.ts'
+import { thePastWeather } from './pastWeather.ts'
 import { type Message, receive } from './receive.ts'
 import { newest, Raw } from './records.ts'
-import { useTextMessages } from './textMessages.ts'
 
 const mails = vi.hoisted(() => [] as { to: unknown; subject: string }[])
+const line = vi.hoisted(() => ({ free: Promise.resolve() }))
 vi.mock('../../platform/mail/server/mail.ts', async original => ({
   ...(await original<object>()),
-  sendMail: async (mail: { to: unknown; subject: string }) => void mails.push(mail),
+  sendMail(mail: { to: unknown; subject: string }) {
+    mails.push(mail)
+    return line.free
+  },
 }))
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -131,7 +135,7 @@ test('a frost is told once, again when it turns into a danger, and anew only aft
   })
   Users.update(jana.userId, { $set: { 'profile.phone': '777 123 456' } })
   const messages: string[] = []
-  useTextMessages(async (_, text) => void messages.push(text))
+  textMessages.use(async ({ text }) => void messages.push(text))
   const told: number[] = []
   for (const [i, temperature] of [5, 1, 0, -3, -1, -4, 3, 1].entries()) {
     await say(i, temperature)
@@ -140,7 +144,8 @@ test('a frost is told once, again when it turns into a danger, and anew only aft
   expect(told).toEqual([0, 1, 1, 2, 2, 2, 2, 3])
   // those who read it hours later would take it for now
   expect(mails[0]!.subject).toBe(`Za humny: Teplota vzduchu 1 °C, pod mezí 2 °C. Naměřeno ${formatDateTime(at(1))}.`)
-  expect([messages.length, AlertsLogs.find({ alert_type: 'data_alert' }).count()]).toEqual([3, 6])
+  expect(AlertsLogs.find({ alert_type: 'data_alert' }).count()).toBe(6)
+  await expect.poll(() => messages.length).toBe(3)
   await jana.call('Orvana_Alerts_RemoveAlert', { _id })
   await say(20, -9)
   expect(mails).toHaveLength(3)
@@ -151,23 +156,17 @@ test('each way is told for itself: what could not go out goes with the next valu
   const frost = { ...limits, data_type: 'temp1', soft_min: 0 }
   const _id = await jana.call('Orvana_Alerts_SubmitAlert', frost)
   await jana.call('Orvana_Alerts_SubmitAlert', { ...limits, data_type: 'rainVolume', soft_max: 5 })
-  const messages: string[] = []
-  let isDown = true
-  useTextMessages(async (_, text) => {
-    if (isDown) throw new Error('No line')
-    messages.push(text)
-  })
-  const log = vi.spyOn(console, 'error').mockReturnValue()
+  textMessages.use(async () => {})
+  const texts = () => AlertsLogs.find({ recipient_phone: { $ne: null } }).count()
   const now = Date.now()
   const told = async (ago: number, temp1: number, volumeMm = 0) => {
     await receive({ address: station.address!, date: new Date(now - ago * 1000), data: { temp1 }, rain: { volumeMm } })
-    return [mails.length, messages.length]
+    return [mails.length, texts()]
   }
   Users.update(jana.userId, { $set: { 'profile.phone': '' } })
   expect(await told(9, -4)).toEqual([1, 0])
   Users.update(jana.userId, { $set: { 'profile.phone': '777 123 456' } })
-  expect(await told(8, -4)).toEqual([1, 0])
-  isDown = false
+  expect(await told(8, -4)).toEqual([1, 1])
   expect([await told(7, -5), await told(6, -5)]).toEqual([
     [1, 1],
     [1, 1],
@@ -177,20 +176,19 @@ test('each way is told for itself: what could not go out goes with the next valu
   await jana.call('Orvana_Alerts_SubmitAlert', { ...frost, _id, soft_min: -1 })
   expect(await told(4, -5)).toEqual([2, 2])
   for (const ago of [3, 2, 1]) await told(ago, -5, 2)
-  expect([mails.length, messages.length]).toEqual([3, 3])
-  log.mockRestore()
+  expect([mails.length, texts()]).toEqual([3, 3])
 })
 
-test('a message that is still on its way is sent once', async () => {
-  const alert = { sensor_id: station._id, data_type: 'temp1', is_active: true, send_sms: true, soft_min: 0 }
+test('a mail that is still on its way is sent once', async () => {
+  const alert = { sensor_id: station._id, data_type: 'temp1', is_active: true, send_email: true, soft_min: 0 }
   await jana.call('Orvana_Alerts_SubmitAlert', alert)
-  const sent: (() => void)[] = []
-  useTextMessages(() => new Promise(done => sent.push(done)))
+  let arrive = () => {}
+  line.free = new Promise(done => (arrive = done))
   const values = [-1, -2, 5, -3].map((temperature, i) => say(i, temperature))
-  await expect.poll(() => sent.length).toBe(1)
-  sent[0]!()
+  await expect.poll(() => mails.length).toBe(1)
+  arrive()
   await Promise.all(values)
-  expect(sent).toHaveLength(1)
+  expect(mails).toHaveLength(1)
 })
 
 test('a calibrated probe tells the humidity that the farmer has set, on every screen', async () => {
@@ -262,7 +260,7 @@ test.each([
   [new Date(2026, 9, 25), 25],
   [new Date(2026, 2, 29), 23],
 ])('the weather of %s has %d hours', async (day, hours) => {
-  const found = await forecast()(50, 15, day)
+  const found = await thePastWeather()(50, 15, day)
   expect(found!.map(({ timestamp }) => timestamp.getDate())).toEqual(Array(hours).fill(day.getDate()))
 })
 

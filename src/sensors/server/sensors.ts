@@ -15,6 +15,7 @@ import {
 import { answer, publish, transact } from '../../platform/server.ts'
 import { aliveSensors, type Sensor, Sensors, SensorsApi } from '../data/sensors.ts'
 import { newest } from './records.ts'
+import { learnChannels, noteNewestAt } from './receive.ts'
 import { completeData, gapsOf, moveData } from './repairs.ts'
 
 const byName = { sort: { name: 1 } } as const
@@ -32,7 +33,7 @@ function mySensors(): Sensor[] {
   return Sensors.find({ ...aliveSensors, $or: owners }, byName).fetch()
 }
 
-/** Who had a device last, by its address: what it has measured stays theirs. */
+/** Whose a device is that nobody names, by its address: what it has measured stays theirs. */
 const FormerOwners = collection(
   'Orvana.SensorAddresses',
   record({ _id: text(), user_id: list(text()), company_id: list(text()) }),
@@ -59,20 +60,49 @@ function mustBeFree(address: string | null | undefined, _id?: string): void {
   if (isTaken) throw new Failure(409, 'sensors.addressTaken')
 }
 
+/**
+ * Whether a station that reports with this farm's key may do so under the address. One that was never heard is the farm's
+ * from now on, whoever has named it meanwhile; nobody takes over another's.
+ */
+export function mayReport(farm: string, address: string): boolean {
+  if (/_removed$/i.test(address)) return false
+  const isOurs = ({ company_id }: Pick<Sensor, 'company_id'>) => !!company_id?.includes(farm)
+  const named = Sensors.find({ address, archived: null }).fetch()
+  if (named.some(isOurs) && newest(address)) return true
+  const former = FormerOwners.findOne(address)
+  if (newest(address)) return !named.length && !!former && isOurs(former)
+  if (named.some(sensor => sensor.created_by && !isOurs(sensor))) return false
+  transact(() => {
+    takeFromOthers({ address, company_id: [farm] })
+    FormerOwners.update({ _id: address }, { $set: { user_id: [], company_id: [farm] } }, { upsert: true })
+  })
+  return true
+}
+
+/** What has come before the farm has named the station. */
+function showHeard(address: string | null | undefined): void {
+  if (!address || !newest(address)) return
+  noteNewestAt(address)
+  learnChannels(address)
+}
+
 answer(SensorsApi.createOrUpdateSensor, ({ _id, user_id: _, sensor_id: __, ...given }) => {
   mustBeFree(given.address, _id)
   const fields = { ...Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined)) }
   if (_id) {
     Sensors.change(ownedAlive(_id), { $set: { ...fields, last_update: new Date() } })
+    showHeard(given.address)
     return _id
   }
   const { userId, user } = currentCaller()
-  return Sensors.insert({
+  const created = Sensors.insert({
     ...given,
     last_update: new Date(),
     user_id: [userId!],
     company_id: user?.companyId ? [user.companyId] : [],
   })
+  showHeard(given.address)
+  return created
 })
 answer(SensorsApi.removeSensor, ({ _id }) => {
   if (!Sensors.remove(owned(_id))) throw new Failure(404, 'common.notFound')

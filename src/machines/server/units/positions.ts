@@ -52,6 +52,6 @@ export function asRecord(unit: string, point: Stored): LoggerRecord {
     fuel: point.fuel ?? undefined,
     mrpm: point.mrpm ?? undefined,
     mtemp: point.mtemp ?? undefined,
-    gps: { status: point.status ?? 0, sat_count: point.satellites ?? 0 },
+    gps: { status: point.status ?? 0, sat_count: point.satellites ?? undefined },
   }
 }

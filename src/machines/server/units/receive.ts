@@ -16,6 +16,7 @@ export interface Report {
   /** Metres above the sea. */
   alt?: number
   accel?: number
+  /** Missing where the unit doesn't tell. */
   satellites?: number
   engine?: { fuel?: number; rpm?: number; temperature?: number }
   /** All Bluetooth chips that it hears; missing when it has not listened. */
@@ -30,7 +31,7 @@ export function receive(report: Report): Promise<void> {
   const now = Date.now()
   const told = report.time.getTime()
   const time = told > now + MOST_AHEAD ? now : told
-  const { unit, lat, lng, speed, alt, accel, satellites = 0, engine = {} } = report
+  const { unit, lat, lng, speed, alt, accel, satellites, engine = {} } = report
   const hasFix = lat !== undefined && lng !== undefined
   const stored = Positions.add(unit, {
     time,

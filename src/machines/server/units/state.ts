@@ -112,7 +112,7 @@ function firstHeard(unit: string): CurrentTracker {
   return claim(unit)
 }
 
-function recordOf({ unit, time, lat, lng, speed, alt, accel, satellites = 0 }: Report) {
+function recordOf({ unit, time, lat, lng, speed, alt, accel, satellites }: Report) {
   const hasFix = lat !== undefined && lng !== undefined
   return {
     ...asRecord(unit, { time: time.getTime(), speed, alt, accel, satellites, status: hasFix ? 1 : 0 }),

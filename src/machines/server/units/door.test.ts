@@ -1,0 +1,143 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../../accounts/server/index.ts'
+import '../../../activities/server/index.ts'
+import { type Client, testServer } from '../../../platform/testing.ts'
+import type { CurrentTracker } from '../../data/currentTrackers.ts'
+import '../index.ts'
+import { Positions } from './positions.ts'
+import { writeStates } from './state.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client, karel: Client
+let key: string, theirKey: string
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  karel = await server.person('karel@statek.cz')
+  key = await jana.call('Orvana_DeviceKeys_Get')
+  theirKey = await karel.call('Orvana_DeviceKeys_Get')
+})
+afterAll(async () => {
+  await writeStates()
+  await server.close()
+})
+
+const SECOND = 1000
+const begin = Math.floor(Date.now() / SECOND) * SECOND - 3_600_000
+
+async function ask(parameters: Record<string, string | number>, request: RequestInit = {}) {
+  const query = new URLSearchParams(Object.entries(parameters).map(([name, value]) => [name, String(value)]))
+  const answer = await fetch(`http://127.0.0.1:${server.port}/api/positions?${query.toString()}`, request)
+  return [answer.status, (await answer.json()) as { refused?: string[] }] as const
+}
+const stored = (unit: string) =>
+  Positions.read(unit, 0, Date.now()).map(({ time, lat, lng, speed }) => [(time - begin) / SECOND, lat, lng, speed])
+
+test('parameters, a form and JSON say the same; what comes twice or late takes its place', async () => {
+  const place = { lat: 49.71, lon: 15.23, speed: 10, altitude: 420, batt: 81.5, nobody: 'asks' }
+  const at = (seconds: number) => begin + seconds * SECOND
+  expect(await ask({ key, id: 'phone', timestamp: at(20) / SECOND, ...place })).toEqual([
+    200,
+    { taken: 1, refused: [] },
+  ])
+  await ask({ key, id: 'phone', timestamp: at(20), ...place })
+  const sentLate = new Date(at(0)).toISOString().slice(0, 19).replace('T', ' ')
+  const form = new URLSearchParams({
+    key,
+    deviceid: 'phone',
+    timestamp: sentLate,
+    location: '49.71,15.23',
+    speed: '10',
+  })
+  expect((await ask({}, { method: 'POST', body: form }))[0]).toBe(200)
+  const coords = { latitude: 49.71, longitude: 15.23, speed: 5, heading: -1, altitude: 420, accuracy: 5 }
+  const body = (coordinates: object, seconds: number) =>
+    JSON.stringify({ device_id: 'phone', location: { timestamp: new Date(at(seconds)), coords: coordinates } })
+  const headers = { 'content-type': 'application/json', authorization: `Bearer ${key}` }
+  await ask({}, { method: 'POST', headers, body: body(coords, 40) })
+  await ask({}, { method: 'POST', headers, body: body({ ...coords, speed: -1 }, 900) })
+  expect(stored('phone')).toEqual([
+    [0, 49.71, 15.23, 18.5],
+    [20, 49.71, 15.23, 18.5],
+    [40, 49.71, 15.23, 18],
+    [900, 49.71, 15.23, null],
+  ])
+})
+
+test.each([
+  ['knots', 1.852],
+  ['km/h', 1],
+  ['m/s', 3.6],
+])('a phone that tells its speed in %s drives 18 km/h all the same', async (name, unit) => {
+  for (let i = 0; i <= 5; i++)
+    await ask({
+      key,
+      id: name,
+      timestamp: begin + i * 20 * SECOND,
+      lat: 49.7 + (i * 0.1) / 111.2,
+      lon: 15,
+      speed: 18 / unit,
+    })
+  expect(stored(name).at(-1)![3]).toBeCloseTo(18, 0)
+})
+
+test.each([
+  ['no such place', { lat: 95, lon: 15 }, ['lat'], null],
+  ['a number that is none', { lat: '49,7', lon: 15 }, ['lat'], null],
+  ['the place of those that know none', { lat: 0, lon: 0 }, [], null],
+  ['a fix that does not hold', { lat: 49.7, lon: 15, valid: 'false' }, [], null],
+  ['a tower for a place', { lat: 49.7, lon: 15, accuracy: 1400 }, [], null],
+  ['a speed that is none', { lat: 49.7, lon: 15, speed: 9000 }, ['speed'], 49.7],
+  ['a year long gone', { lat: 49.7, lon: 15, timestamp: 5 }, ['timestamp'], undefined],
+])('%s is left out and named, and the phone sends on', async (name, said, refused, lat) => {
+  const [status, answer] = await ask({ key, id: name, ...said })
+  expect([status, answer.refused]).toEqual([200, refused])
+  expect(Positions.latest(name)?.lat).toBe(lat)
+})
+
+test('an unknown unit waits for a machine, and no farm reads or feeds the unit of another', async () => {
+  const now = Date.now()
+  const drive = (by: string, ago: number) =>
+    ask({ key: by, id: 'tractor', timestamp: now - ago, lat: 49.7 - ago / 1e8, lon: 15, speed: 20 })
+  // named before it reports: it is the farm's all the same whose key it has
+  const squatter = await karel.call<string>('Kelmora_Machines_SubmitMachine', { name: 'Cizí', tracker_id: 'tractor' })
+  expect((await drive(key, 40 * SECOND))[0]).toBe(200)
+  expect(await jana.call('Orvana_TrackerDevices_LastHeard', 'tractor')).toEqual(new Date(now - 40 * SECOND))
+  expect(await karel.call('Orvana_TrackerDevices_LastHeard', 'tractor')).toBeUndefined()
+  expect(await drive(theirKey, 0)).toMatchObject([409, { refused: ['id'] }])
+
+  const _id = await jana.call<string>('Kelmora_Machines_SubmitMachine', { name: 'Zetor', tracker_id: 'tractor' })
+  await drive(key, 30 * SECOND)
+  await writeStates()
+  const trackOf = (who: Client, machine: string) => {
+    const [from, to] = [new Date(now - 90 * SECOND), new Date(now)]
+    return who.call<unknown[][]>('Orvana_Machines_GetTrackByRange', machine, from, to, null, null, null, 0, null)
+  }
+  const seen = (who: Client) =>
+    who.call<CurrentTracker[]>('Kelmora_CurrentTrackers_GetCurrentTrackersByIds', { tracker_id: ['tractor'] })
+  expect([await seen(jana), await seen(karel)]).toMatchObject([[{ last_record: { speed: 37.04 } }], []])
+  // what it had told before it was in any machine is this one's
+  expect((await trackOf(jana, _id)).flat()).toHaveLength(2)
+  expect(await trackOf(karel, squatter)).toEqual([])
+  await expect(
+    karel.call('Kelmora_Machines_SubmitMachine', { name: 'Druhý', tracker_id: 'tractor' }),
+  ).rejects.toMatchObject({ error: 'machines.tracker.notAssigned' })
+})
+
+test('a key is told to administrators, ends with the next one, and wrong ones are counted', async () => {
+  const companyId = (await jana.call<{ companyId: string }>('Orvana_User_Me')).companyId
+  const petr = await server.person('petr@farma.cz', { companyId, roles: { [companyId]: ['machines.edit'] } })
+  await expect(petr.call('Orvana_DeviceKeys_Get')).rejects.toBeTruthy()
+  expect(await jana.call('Orvana_DeviceKeys_Get')).toBe(key)
+  const next = await jana.call<string>('Orvana_DeviceKeys_Get', { anew: true })
+  expect((await ask({ key, id: 'phone' }))[0]).toBe(401)
+  for (let i = 0; i < 20; i++) await ask({ key: `wrong-${i}`, id: 'phone' })
+  expect(await ask({ id: 'phone' })).toMatchObject([400, { error: 429 }])
+  expect((await ask({ key: next, id: 'phone' }))[0]).toBe(200)
+  // it sends, and reads nothing
+  const stranger = await fetch(`http://127.0.0.1:${server.port}/upload/1`, {
+    method: 'PUT',
+    headers: { authorization: `Bearer ${next}` },
+  })
+  expect(stranger.status).toBe(401)
+})

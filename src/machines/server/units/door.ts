@@ -1,0 +1,72 @@
+import { setImmediate as turn } from 'node:timers/promises'
+import { Companies } from '../../../accounts/data/companies.ts'
+import { findUser } from '../../../platform/data.ts'
+import { door, type Told } from '../../../platform/server.ts'
+import { TrackerDevices } from '../../data/trackerDevices.ts'
+import { TrackersAssignments } from '../../data/trackersAssignments.ts'
+import { receive } from './receive.ts'
+import { speedOf } from './speeds.ts'
+import { type Heard, inJson, inParameters } from './told.ts'
+
+/** Until when a farm's unit needn't be looked up again: a thousand of them report each second. */
+const held = new Map<string, number>()
+const MINUTE = 60_000
+for (const hooks of [
+  TrackersAssignments.after.insert,
+  TrackersAssignments.after.update,
+  TrackersAssignments.after.remove,
+])
+  hooks.push(() => held.clear())
+
+/** Whether the farm holds the unit. One that nobody knows is the farm's from now on; nobody takes over another's. */
+function holds(farm: string, unit: string): boolean {
+  const [pair, now] = [`${farm} ${unit}`, Date.now()]
+  if ((held.get(pair) ?? 0) > now) return true
+  const assigned = TrackersAssignments.find({ tracker_id: unit }).fetch()
+  const isTheirs = assigned.some(
+    ({ owner_id, from, to }) => +from <= now && (!to || +to >= now) && findUser(owner_id)?.companyId === farm,
+  )
+  if (!isTheirs) {
+    const owner_id = Companies.findOne(farm)?.user_id
+    if (!owner_id || assigned.length || TrackerDevices.findOne({ tracker_id: unit })) return false
+    // what it could not send before belongs to the farm too
+    TrackersAssignments.insert({ tracker_id: unit, owner_id, from: new Date(0) })
+  }
+  held.set(pair, now + MINUTE)
+  return true
+}
+
+/**
+ * What came within a second is stored at once. Its answers take turns, as a thousand of them in a row would hold up
+ * everybody else.
+ */
+const SLICE = 20
+let turns = Promise.resolve()
+let answered = 0
+function myTurn(): Promise<void> {
+  if (++answered % SLICE === 0) turns = turns.then(() => turn())
+  return turns
+}
+
+async function take(farm: string, { unit, report, speed, refused }: Heard): Promise<[status: number, answer: object]> {
+  if (!unit) return [400, { error: 400, reason: 'common.badArguments', refused }]
+  if (!holds(farm, unit)) return [409, { error: 409, reason: 'machines.tracker.notAssigned', refused: ['id'] }]
+  if (report) {
+    await receive({ unit, ...report, speed: speedOf(unit, report, speed) })
+    await myTurn()
+  }
+  return [200, { taken: report ? 1 : 0, refused }]
+}
+
+door('GET', '/api/positions', async (farm, { query }, reply) => {
+  const [status, answer] = await take(farm, inParameters(query))
+  return reply.code(status).send(answer)
+})
+door('POST', '/api/positions', async (farm, { query, body }, reply) => {
+  const told = Object(body) as Told
+  const [status, answer] = await take(
+    farm,
+    told.location instanceof Object ? inJson(told) : inParameters({ ...query, ...told }),
+  )
+  return reply.code(status).send(answer)
+})

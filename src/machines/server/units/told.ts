@@ -1,0 +1,65 @@
+import { momentOf, type Told } from '../../../platform/server.ts'
+import type { Report } from './receive.ts'
+
+// Units and phones speak in two ways: in parameters, as they stand in an address or a form, and in JSON. Both say one
+// moment at a time. What can't be right is left out and named; what nobody here asks for is passed over.
+
+export interface Heard {
+  report: Omit<Report, 'unit' | 'speed'> | undefined
+  unit: string | undefined
+  /** As it was told, with the km/h that stand for one of it where the form of the message says so. */
+  speed: { value: number; unit?: number } | undefined
+  refused: string[]
+}
+
+const M_PER_S = 3.6
+/** Metres. What the masts of a mobile network tell is no place on a field. */
+const VAGUE = 100
+
+const textOf = (told: unknown) => (typeof told === 'string' || typeof told === 'number' ? String(told).trim() : '')
+
+/** A number, unless it is missing. One that isn't within these bounds is named. */
+function within(told: unknown, [least, most]: readonly [number, number], name: string, refused: string[]) {
+  if (told === undefined || told === null || told === '') return undefined
+  const value = Number(told)
+  if (value >= least && value <= most) return value
+  refused.push(name)
+  return undefined
+}
+
+function heard(told: Told, isJson: boolean): Heard {
+  const refused: string[] = []
+  const [latitude, longitude] = textOf(told.location).split(',')
+  const lat = within(told.lat ?? latitude, [-90, 90], 'lat', refused)
+  const lng = within(told.lon ?? longitude, [-180, 180], 'lon', refused)
+  const speed = within(told.speed, [0, 400], 'speed', refused)
+  const alt = within(told.altitude, [-500, 9000], 'altitude', refused)
+  const time = momentOf(told.timestamp)
+  if (!time) refused.push('timestamp')
+  const hasFix = !/^(false|0)$/i.test(textOf(told.valid)) && !(Number(told.accuracy) > VAGUE)
+  // without a fix some tell the point where the equator meets the first meridian
+  const isPlaced = hasFix && lat !== undefined && lng !== undefined && (lat !== 0 || lng !== 0)
+  const unit = textOf(told.id ?? told.deviceid)
+  const isNamed = !!unit && unit.length <= 100
+  if (!isNamed) refused.push('id')
+  return {
+    unit: isNamed ? unit : undefined,
+    report: time && { time, ...(isPlaced && { lat, lng }), ...(alt !== undefined && { alt }) },
+    speed: speed === undefined ? undefined : { value: speed, ...(isJson && { unit: M_PER_S }) },
+    refused,
+  }
+}
+
+export const inParameters = (told: Told): Heard => heard(told, false)
+
+interface Json {
+  device_id?: unknown
+  location?: { timestamp?: unknown; coords?: Told }
+}
+
+export function inJson({ device_id, location }: Json): Heard {
+  const { latitude, longitude, speed, altitude, accuracy } = Object(location?.coords) as Told
+  const told = { id: device_id, timestamp: location?.timestamp, lat: latitude, lon: longitude, altitude, accuracy }
+  // −1 stands for what isn't known
+  return heard({ ...told, ...(speed !== -1 && { speed }) }, true)
+}

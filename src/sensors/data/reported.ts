@@ -1,0 +1,81 @@
+import { round } from '../../core/data/numbers.ts'
+import { getWindDir } from './calculations.ts'
+import type { Measured, SoilReading } from './measurements.ts'
+
+/** What a station may say of its channels, and between which values it can be right. */
+interface Kind {
+  channels: RegExp
+  /** Each with what it counts in the one that is stored; the first is meant where none is told. */
+  units: Readonly<Record<string, number>>
+  /** In the unit that is stored. */
+  least: number
+  most: number
+}
+
+const KINDS: readonly Kind[] = [
+  // a broken probe tells 85 or −127
+  { channels: /^(temp([1-9]|1[0-3])|tempSoil[1-8])$/, units: { '°C': 1 }, least: -60, most: 84 },
+  { channels: /^(hum([1-9]|1[0-3])|humSoil[1-8]|leafWetness|o2)$/, units: { '%': 1 }, least: 0, most: 100 },
+  { channels: /^rainVolume$/, units: { mm: 1 }, least: 0, most: 300 },
+  { channels: /^(windSpeed|windImpact)$/, units: { 'km/h': 1, 'm/s': 3.6 }, least: 0, most: 300 },
+  { channels: /^windDir$/, units: { '°': 1 }, least: 0, most: 360 },
+  { channels: /^pressure$/, units: { hPa: 100, Pa: 1 }, least: 80_000, most: 110_000 },
+  { channels: /^(pm10|pm25|pm40|pm100|no2|so2|o3|co)$/, units: { 'μg/m³': 1 }, least: 0, most: 100_000 },
+  { channels: /^(co2|nh3)$/, units: { ppm: 1 }, least: 0, most: 100_000 },
+  { channels: /^batt$/, units: { V: 1 }, least: 0, most: 60 },
+]
+
+const kindOf = (channel: string) => KINDS.find(({ channels }) => channels.test(channel))
+const usualUnit = ({ units }: Kind) => Object.keys(units)[0]!
+
+/** What a channel's value is in when nothing else is said. */
+export function unitOf(channel: string): string | undefined {
+  const kind = kindOf(channel)
+  return kind && usualUnit(kind)
+}
+
+export interface Reading {
+  channel?: unknown
+  value?: unknown
+  unit?: unknown
+}
+
+/** A channel that was refused, with what would have been right, as far as it is known at all. */
+export interface Refused {
+  name: string
+  unit?: string
+  least?: number
+  most?: number
+}
+
+/** What a station has measured, as it is stored, and which of its values can't be right. */
+export function measuredOf(readings: readonly Reading[]): { measured: Measured; refused: Refused[] } {
+  const measured: Measured = {}
+  const refused: Refused[] = []
+  for (const { channel, value, unit: told } of readings) {
+    const name = String(channel)
+    const kind = kindOf(name)
+    if (!kind) {
+      refused.push({ name })
+      continue
+    }
+    const unit = usualUnit(kind)
+    const factor = typeof told === 'string' ? kind.units[told] : kind.units[unit]
+    const amount = typeof value === 'number' && factor ? round(value * factor, 2) : NaN
+    if (amount >= kind.least && amount <= kind.most) put(measured, name, amount)
+    else refused.push({ name, unit, least: kind.least / kind.units[unit]!, most: kind.most / kind.units[unit]! })
+  }
+  return { measured, refused }
+}
+
+function put(measured: Measured, channel: string, amount: number): void {
+  if (channel === 'windSpeed') measured.windSpeed = amount
+  else if (channel === 'rainVolume') measured.rain = { volumeMm: amount }
+  else {
+    const data = (measured.data ??= {})
+    const [, part, probe] = /^(temp|hum)Soil(\d)$/.exec(channel) ?? []
+    if (part) data[`soil${probe}`] = { ...(data[`soil${probe}`] as SoilReading | undefined), [part]: amount }
+    else if (channel === 'windDir') data.windDir = getWindDir(amount)!
+    else data[channel] = amount
+  }
+}

@@ -1,0 +1,101 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import type { SensorRecord } from '../data/measurements.ts'
+import { Sensors } from '../data/sensors.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client, karel: Client
+let key: string, theirKey: string
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  karel = await server.person('karel@statek.cz')
+  key = await jana.call('Orvana_DeviceKeys_Get')
+  theirKey = await karel.call('Orvana_DeviceKeys_Get')
+})
+afterAll(() => server.close())
+
+const MINUTE = 60_000
+const now = Math.floor(Date.now() / 3_600_000) * 3_600_000 - 3_600_000
+async function send(by: string, body: unknown) {
+  const answer = await fetch(`http://127.0.0.1:${server.port}/api/measurements`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${by}`, 'content-type': 'application/json' },
+    body: JSON.stringify(body),
+  })
+  return { status: answer.status, ...((await answer.json()) as object) }
+}
+const message = (station: string, minutes: number, temp1: number, ...more: object[]) => ({
+  station,
+  time: now + minutes * MINUTE,
+  channels: [{ channel: 'temp1', value: temp1, unit: '°C' }, ...more],
+})
+const submit = (who: Client, address: string) =>
+  who.call<string>('Orvana_Sensors_SubmitSensor', { name: 'Sad', address, type: 'meteo' })
+
+test('a message holds all channels with their units; what can’t be right is left out and named', async () => {
+  const _id = await submit(jana, 'garden')
+  const sent = message(
+    'garden',
+    0,
+    3.2,
+    { channel: 'windSpeed', value: 10, unit: 'm/s' },
+    { channel: 'pressure', value: 1013 },
+    { channel: 'humSoil1', value: 31 },
+    { channel: 'tempSoil1', value: 8 },
+    { channel: 'hum1', value: 130 },
+    { channel: 'temp2', value: -127 },
+    { channel: 'rainVolume', value: 1, unit: 'inch' },
+    { channel: 'mood', value: 1 },
+  )
+  expect(await send(key, sent)).toMatchObject({
+    status: 200,
+    taken: 1,
+    refused: [
+      { index: 0, name: 'hum1', unit: '%', least: 0, most: 100 },
+      { name: 'temp2', unit: '°C' },
+      { name: 'rainVolume', unit: 'mm' },
+      { name: 'mood' },
+    ],
+  })
+  expect(Sensors.findOne(_id)).toMatchObject({
+    sensors: ['temp1', 'pressure', 'soil1', 'windSpeed'],
+    last_data: { windSpeed: 36, data: { temp1: 3.2, pressure: 101_300, soil1: { hum: 31, temp: 8 } } },
+  })
+  expect(await send(key, [null, { ...sent, time: 'včera' }])).toMatchObject({ status: 200, taken: 0 })
+  expect(await send(key, 'x')).toMatchObject({ status: 400 })
+  expect(await send('wrong', sent)).toMatchObject({ status: 401 })
+})
+
+test('a backlog in any order, sent twice, stands once in its own times', async () => {
+  await submit(jana, 'silent')
+  const backlog = [20, 0, 10].map((minutes, i) => message('silent', minutes, i))
+  for (let i = 0; i < 2; i++) expect(await send(key, backlog)).toMatchObject({ taken: 3, refused: [] })
+  const asked = { silent: [[new Date(now), new Date(now + 60 * MINUTE)]] }
+  const records = await jana.call<SensorRecord[]>('Orvana_MqttRecords_GetDeltas', asked)
+  expect(records.map(({ date, data }) => [(+date - now) / MINUTE, data?.temp1])).toEqual([
+    [0, 1],
+    [10, 2],
+    [20, 0],
+  ])
+  const [hour] = await jana.call<SensorRecord[]>('Orvana_MqttAggregated_GetDeltas', asked, 'hourly')
+  expect(hour?.data?.temp1).toBe(1)
+})
+
+test('a station is the farm’s whose key it reports with, whoever has named it first', async () => {
+  const squatter = await submit(karel, 'new')
+  expect(await send(key, message('new', 0, 5))).toMatchObject({ status: 200 })
+  expect(Sensors.findOne(squatter)).not.toHaveProperty('address')
+  await expect(submit(karel, 'new')).rejects.toMatchObject({ reason: 'sensors.addressTaken' })
+  // it waited until its farm named it
+  expect(Sensors.findOne(await submit(jana, 'new'))).toMatchObject({
+    sensors: ['temp1'],
+    last_data: { data: { temp1: 5 } },
+  })
+  const mixed = [message('new', 5, -40), message('theirs', 5, 7)]
+  expect(await send(theirKey, mixed)).toMatchObject({ status: 409, taken: 1, refused: [{ index: 0, name: 'station' }] })
+  expect(Sensors.findOne({ address: 'new' })?.last_data?.data?.temp1).toBe(5)
+  expect(await send(key, message('new_REMOVED', 0, 5))).toMatchObject({ status: 409 })
+})
