@@ -80,6 +80,7 @@ test('what a colleague has changed meanwhile is opened with what was typed', asy
   line.mend()
   await next.goto('/aktivity/')
   await next.getByText('1 práce se neuložila').waitFor()
+  await next.getByRole('button', { name: 'Zobrazit', exact: true }).click()
   await picture(next, 'refused-work')
   await next.getByRole('button', { name: 'Otevřít a opravit' }).click()
   await next.getByLabel('Poznámka').waitFor()

@@ -112,15 +112,22 @@ export const editingActions = {
 
   /** A work that was typed earlier and could not be stored. Of a stored one it holds what was changed. */
   async openDraft(context: ActivitiesContext, { _id, ...typed }: WorkingCopy & { before?: unknown }): Promise<void> {
-    const { before: _, ...values } = typed
+    const { before: _, custom_attributes: attributes, ...values } = typed
     if (_id) {
-      if (await act('activitiesStore/openActivity', { id: _id })) change(context, values)
+      if (!(await act('activitiesStore/openActivity', { id: _id }))) return
+      // of the farm's own attributes too only those that were changed
+      const all = { ...context.state.activity.custom_attributes, ...attributes }
+      change(context, { ...values, ...(attributes && { custom_attributes: all }) })
       return
     }
+    // the form that opens with the dialog leaves this record alone
+    Object.assign(context.state.activityForm, { id: 'draft', loading: true })
     void act('activitiesStore/clearActivity')
     await act('activitiesStore/loadActivityTypes')
     context.commit(type.SHOW_ACTIVITY_DIALOG, true)
-    await act('activitiesStore/getActivity', { loadActivity: values })
+    await act('activitiesStore/getActivity', {
+      loadActivity: { ...values, ...(attributes && { custom_attributes: attributes }) },
+    })
   },
 
   /** True once the record is there to be edited. */

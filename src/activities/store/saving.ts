@@ -92,10 +92,12 @@ export const savingActions = {
     try {
       do {
         mine.sent = copy(now())
-        await (mine.call = submitWaterLengths(mine.sent.land_areas ?? []))
+        // both set out at once: a phone that ends the page between them would keep the first alone
+        const lengths = submitWaterLengths(mine.sent.land_areas ?? [])
         const edits = (from ? editsOf(from, mine.sent) : toSave(mine.sent)) as ActivityEdits
         const call = (mine.call = ActivitiesApi.submitActivity.call(edits))
         const stored = await call
+        await lengths?.catch(complain)
         from = { stored, form: mine.sent }
         if (!isEdited(from, now())) break
         if (!mine.left) {

@@ -1,9 +1,15 @@
-import { loadStores } from '../../platform/browser.ts'
+import { currentRoute, go, loadStores } from '../../platform/browser.ts'
 import { $dialog } from '../../shell/offers.ts'
 import type { WorkingCopy } from '../store/workingCopy.ts'
 
+const FORMS = ['activities.new', 'activities.edit', 'animals.new', 'animals.edit']
+const isWriting = () => FORMS.includes(String(currentRoute().name))
+
 /** Opens a work that could not be stored as it was typed; ends when its form has been closed. */
 export default async function openDraft(typed: WorkingCopy): Promise<void> {
+  // the form that is open asks whether what stands in it may go
+  if (isWriting()) await go('activities')
+  if (isWriting()) return
   await loadStores(['activitiesStore'])
   await new Promise<void>(closed => $dialog.ActivityDraftDialog({ props: { typed }, on: { 'close-dialog': closed } }))
 }

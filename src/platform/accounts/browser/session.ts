@@ -59,7 +59,7 @@ async function become(signedIn: SignedIn | undefined, path?: string): Promise<vo
   if (before !== undefined && before !== next) return end(next, path)
   await keepFor(next)
   if (before !== next) await Promise.all([...watchers].map(watcher => watcher(next, before)))
-  const left = before === next ? [] : await takeOver(next)
+  const left = await takeOver(next)
   id.value = next
   asking.value = false
   sendAgain(left)
@@ -116,6 +116,8 @@ export function startSession(): void {
   addEventListener('storage', compare)
   addEventListener('pageshow', compare)
   document.addEventListener('visibilitychange', compare)
+  // a tab that was closed meanwhile may have left something
+  setInterval(() => void (id.value && connected() && takeOver(id.value).then(sendAgain)), 30_000)
   subscribeByName(AccountsApi.PUB.ME.name, [])
   connect(`${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}/websocket`, resume)
 }

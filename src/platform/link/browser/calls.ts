@@ -5,7 +5,7 @@ import { type AnyMethod, methods, perform, setRoad } from '../../methods/method.
 import type { Failure } from '../../methods/failure.ts'
 import type { Caller } from '../../rights/caller.ts'
 import { t } from '../../texts/texts.ts'
-import { dropChange, keepChange, type KeptChange, keepRefused } from './kept.ts'
+import { dropChange, keepChange, type KeptChange, keepRefused, startKeeping } from './kept.ts'
 import { callServer, disconnect } from './link.ts'
 import { tellOutcome, tellSuccess } from './outcome.ts'
 import { isSilent } from './pulse.ts'
@@ -30,7 +30,7 @@ function tried(method: AnyMethod, args: unknown[], seed: string): { hasWritten: 
 
 const cancels = new WeakMap<Promise<unknown>, () => void>()
 /** A change as its list names and opens it. */
-export type Change = Pick<KeptChange, 'seed' | 'method' | 'params' | 'refused'> & { isKept?: boolean }
+export type Change = Pick<KeptChange, 'seed' | 'method' | 'params' | 'refused' | 'mends'> & { isKept?: boolean }
 /** Calls whose changes the page shows already, though the server has not confirmed them. */
 const changes = shallowReactive(new Map<Promise<unknown>, Change>())
 
@@ -61,7 +61,7 @@ function tellEnd(work: Promise<unknown>, change: Change, failure?: Failure): voi
   // its form may be gone, so what was typed waits in the list of changes
   if (isRefused && wasAnnounced && keepRefused(change.seed, reason)) return
   dropChange(change.seed)
-  if (!failure && reopened?.method === change.method) dropChange(reopened.seed)
+  if (!failure && change.mends) dropChange(change.mends)
   if (!wasAnnounced || (failure && !isRefused)) return
   if (failure) tellOutcome(t('shell.connection.refused', { reason: t(reason) }))
   else if (!announced.size) tellSuccess(t('shell.connection.sent'))
@@ -101,9 +101,12 @@ export function revocable<T>(start: () => T): [work: T, revoke: () => void] {
 function made(method: AnyMethod, args: unknown[], kept?: KeptChange): Promise<unknown> {
   const seed = kept?.seed ?? randomId()
   const trace = method.run && tried(method, args, seed)
-  const isChange = !!kept || !!trace?.hasWritten
-  const isKept = isChange && (!!kept || keepChange(seed, method.name, args, method.args))
-  const answer = callServer(method.name, args, seed)
+  // of what the server alone can do the form says that it is to be stored
+  const isChange = !!kept || !!trace?.hasWritten || (!method.run && !method.byReader && !!begun)
+  const mends = kept?.mends ?? (reopened?.method === method.name ? reopened.seed : undefined)
+  const change: Change = { seed, method: method.name, params: args, mends }
+  change.isKept = isChange && (!!kept || keepChange(change, method.args))
+  const answer = callServer(method.name, args, seed, { isKept: change.isKept, again: !!kept })
   const work = answer.result.finally(() => {
     trace?.drop()
     changes.delete(work)
@@ -111,7 +114,6 @@ function made(method: AnyMethod, args: unknown[], kept?: KeptChange): Promise<un
   cancels.set(work, answer.cancel)
   begun?.push(work)
   if (isChange) {
-    const change: Change = { seed, method: method.name, params: args, isKept }
     changes.set(work, change)
     work.then(
       () => tellEnd(work, change),
@@ -121,7 +123,7 @@ function made(method: AnyMethod, args: unknown[], kept?: KeptChange): Promise<un
   return work
 }
 
-/** What an ended page had left unsent goes out ahead of all that is done now. */
+/** What an ended page had left unsent goes out ahead of all that is done now; so does what somebody tries once more. */
 export function sendAgain(left: readonly KeptChange[]): void {
   for (const change of left) {
     // a page that hasn't loaded the method's area sends it all the same
@@ -130,12 +132,20 @@ export function sendAgain(left: readonly KeptChange[]): void {
   }
 }
 
+/** What the server refused may be right by now. */
+export function tryAgain({ seed, method, params }: Change): void {
+  dropChange(seed)
+  const known = methods.get(method)
+  if (known) announced.add(made(known, params))
+}
+
 async function within(method: AnyMethod, args: unknown[]): Promise<unknown> {
   return method.run && perform(method, args)
 }
 
 export function openRoad(): void {
   addEventListener('beforeunload', askBeforeLeaving)
+  startKeeping()
   effect(() => void (isSilent() && changes.forEach((_, work) => announced.add(work))))
   setRoad((method, args) => {
     if (trying) return within(method, args)

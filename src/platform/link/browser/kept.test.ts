@@ -7,6 +7,8 @@ beforeEach(() => localStorage.clear())
 
 /** The program in a page of its own, with this person signed in; the one before it has ended without a word. */
 async function openPage(person: string) {
+  // the browser tells a page that it ends; one that was killed is missed after a while
+  dispatchEvent(new Event('pagehide'))
   vi.resetModules()
   const { collection, method, record, text } = await import('../../data.ts')
   const [link, calls, kept, { startMirror }] = await Promise.all([

@@ -13,13 +13,36 @@ export interface KeptChange {
   at: number
   /** The tab that has it in hand. */
   tab: string
+  /** The refused change that it takes the place of. */
+  mends?: string | undefined
   /** Key of the reason why the server would not take it. What was typed waits here for somebody to mend it. */
   refused?: string
 }
 
 const PREFIX = 'orvana.change.'
 const tab = Math.random().toString(36).slice(2)
-const lockOf = (name: string) => `orvana.tab.${name}`
+const ALIVE = 'orvana.tab.'
+/** A tab in the background says that it is there once a minute at best. */
+const SILENCE = 150_000
+const beat = () => write(ALIVE + tab, String(Date.now()))
+
+/** The browser itself knows at once which tabs have ended, but tells it on secure pages alone. */
+async function aliveTabs(): Promise<(name: string) => boolean> {
+  const locks = navigator.locks as LockManager | undefined
+  if (!locks) return name => Date.now() - Number(localStorage.getItem(ALIVE + name)) < SILENCE
+  const held = new Set((await locks.query()).held?.map(({ name }) => name))
+  return name => held.has(ALIVE + name)
+}
+
+/** False where the device has no room left. */
+function write(key: string, text: string): boolean {
+  try {
+    localStorage.setItem(key, text)
+    return true
+  } catch {
+    return false
+  }
+}
 
 let person: string | undefined
 /** Changes that somebody has to look at, the oldest first. */
@@ -53,18 +76,14 @@ function holdsSecret(field: AnyField): boolean {
 }
 
 let last = 0
-/** Written before this returns: a phone ends a page at any moment, without asking it. */
-export function keepChange(seed: string, method: string, params: unknown[], args: readonly AnyField[]): boolean {
+/** Written before this returns: a phone ends a page at any moment, without asking it. False if it could not be. */
+export function keepChange(
+  { seed, method, params, mends }: Pick<KeptChange, 'seed' | 'method' | 'params' | 'mends'>,
+  args: readonly AnyField[],
+): boolean {
   if (!person || args.some(holdsSecret)) return false
   last = Math.max(Date.now(), last + 1)
-  const change: KeptChange = { seed, method, params, person, at: last, tab }
-  try {
-    localStorage.setItem(PREFIX + seed, encode(change))
-    return true
-  } catch {
-    // the device is full
-    return false
-  }
+  return write(PREFIX + seed, encode({ seed, method, params, mends, person, at: last, tab } satisfies KeptChange))
 }
 
 export function dropChange(seed: string): void {
@@ -75,25 +94,34 @@ export function dropChange(seed: string): void {
 /** False if the device has nothing of it. */
 export function keepRefused(seed: string, reason: string): boolean {
   const change = own().find(each => each.seed === seed)
-  if (!change) return false
-  localStorage.setItem(PREFIX + seed, encode({ ...change, refused: reason }))
+  if (!change || !write(PREFIX + seed, encode({ ...change, refused: reason }))) return false
   lookAgain()
   return true
 }
 
-/** What an ended page has left of this person, to be sent by this one. Other tabs see to their own. */
+export function startKeeping(): void {
+  beat()
+  setInterval(beat, 20_000)
+  void (navigator.locks as LockManager | undefined)?.request(ALIVE + tab, () => new Promise(() => {}))
+  addEventListener('storage', ({ key }) => key?.startsWith(PREFIX) && lookAgain())
+  // whoever loads the page anew finds his work at once
+  addEventListener('pagehide', () => localStorage.removeItem(ALIVE + tab))
+  addEventListener('pageshow', beat)
+}
+
+/** What ended pages have left of this person, to be sent by this one. Tabs that are open see to their own. */
 export async function takeOver(who: string | undefined): Promise<KeptChange[]> {
   person = who
   lookAgain()
-  if (!who) return []
-  // told by the browser itself once a tab is gone; without it a change may go out twice, which the server knows
-  const locks = navigator.locks as LockManager | undefined
-  void locks?.request(lockOf(tab), () => new Promise(() => {}))
-  const held = new Set((await locks?.query())?.held?.map(({ name }) => name))
-  const left = own().filter(change => !change.refused && change.tab !== tab && !held.has(lockOf(change.tab)))
-  for (const change of left) localStorage.setItem(PREFIX + change.seed, encode({ ...change, tab }))
+  const isAlive = await aliveTabs()
+  const left = own().filter(change => !change.refused && change.tab !== tab && !isAlive(change.tab))
+  for (const change of left) write(PREFIX + change.seed, encode({ ...change, tab }))
   return left
 }
+
+/** How many changes wait on this device for the person of this id to have a signal. */
+export const waitingFor = (who: string | null): number =>
+  stored().filter(change => change.person === who && !change.refused).length
 
 /** How many changes wait for somebody else to sign in here again. */
 export const othersChanges = (): number => stored().filter(change => change.person !== person).length

@@ -5,7 +5,16 @@ import type { Failure } from '../../methods/failure.ts'
 import { decode, encode, VERSION, type ToBrowser, type ToServer, type WireError } from '../wire.ts'
 import { inOrder } from './inbox.ts'
 import { expectSign, sign, watchPulse } from './pulse.ts'
-import { addCall, type Answer, failureOf, forgetCalls, loseCalls, sendCalls, settleCall } from './waiting.ts'
+import {
+  addCall,
+  type Answer,
+  failureOf,
+  type Sending,
+  forgetCalls,
+  loseCalls,
+  sendCalls,
+  settleCall,
+} from './waiting.ts'
 
 export type LinkStatus = 'connecting' | 'connected' | 'waiting' | 'failed' | 'offline'
 
@@ -193,8 +202,8 @@ function write(text: string): void {
 const post = (message: ToServer): void => write(encode(message))
 
 /** With a seed, the call is repeated after a lost link. */
-export const callServer = (method: string, params: unknown[], seed: string): Answer =>
-  addCall({ method, params, seed }, () => (admitted ? write : undefined))
+export const callServer = (method: string, params: unknown[], seed: string, sending: Partial<Sending> = {}): Answer =>
+  addCall({ method, params, seed, ...sending }, () => (admitted ? write : undefined))
 
 /** On a new link, ahead of everything that waits for it. */
 export const callFirst = (method: string, params: unknown[]): Promise<unknown> =>

@@ -4,7 +4,7 @@ import { t } from '../../texts/texts.ts'
 import { type CancelMessage, decode, encode, type MethodMessage, type ToBrowser, type WireError } from '../wire.ts'
 import { forgetStored, tellOutcome, tellStored } from './outcome.ts'
 
-/** A call that was under way when the link was lost so many times is given up. */
+/** A call that was under way when the link was lost so many times is given up, unless the device keeps it. */
 const MOST_LOSSES = 3
 
 interface Call {
@@ -13,8 +13,16 @@ interface Call {
   seed: string | undefined
   isOut: boolean
   losses: number
+  isKept: boolean
   done(result: unknown): void
   failed(failure: Failure): void
+}
+
+export interface Sending {
+  /** The device keeps it until it is answered. */
+  isKept: boolean
+  /** An earlier page may have sent it. */
+  again: boolean
 }
 
 export interface Answer {
@@ -32,13 +40,17 @@ type Post = (text: string) => void
 /** Gives the way to the server when a call may go out at once. */
 type Road = () => Post | undefined
 
-function add(message: MethodMessage | CancelMessage, road: Road): { id: string; call: Call; result: Promise<unknown> } {
+function add(
+  message: MethodMessage | CancelMessage,
+  road: Road,
+  { isKept = false, again = false }: Partial<Sending> = {},
+): { id: string; call: Call; result: Promise<unknown> } {
   // written down now: what the caller does to his values afterwards is not a part of it
   const text = encode(message)
   const { id, randomSeed } = message
   let call!: Call
   const result = new Promise<unknown>((done, failed) => {
-    call = { text, seed: randomSeed as string | undefined, isOut: false, losses: 0, done, failed }
+    call = { text, seed: randomSeed as string | undefined, isOut: false, losses: again ? 1 : 0, isKept, done, failed }
   })
   calls.set(id, call)
   const post = road()
@@ -49,11 +61,16 @@ function add(message: MethodMessage | CancelMessage, road: Road): { id: string; 
 const newId = () => String(++counter)
 
 export function addCall(
-  { method, params, seed }: { method: string; params: unknown[]; seed: string | undefined },
+  {
+    method,
+    params,
+    seed,
+    ...sending
+  }: { method: string; params: unknown[]; seed: string | undefined } & Partial<Sending>,
   road: Road,
 ): Answer {
   const message: MethodMessage = { msg: 'method', method, params, id: newId(), ...(seed && { randomSeed: seed }) }
-  const { id, call, result } = add(message, road)
+  const { id, call, result } = add(message, road, sending)
   return {
     result,
     cancel() {
@@ -101,7 +118,7 @@ export function loseCalls(): void {
   for (const [id, call] of calls) {
     if (!call.isOut) continue
     call.isOut = false
-    if (call.seed && ++call.losses < MOST_LOSSES) continue
+    if (call.seed && (++call.losses < MOST_LOSSES || call.isKept)) continue
     calls.delete(id)
     call.failed(new Failure('link.lost', 'common.connectionLost'))
   }
