@@ -4,6 +4,7 @@ import { type Integration, Integrations, type IntegrationType } from '../../acco
 import { type Enumeration, EnumerationsApi } from '../../definitions/data/enumerations.ts'
 import { act, fieldPaths, latest, type ModuleContext, put, servicesNow } from '../../platform/browser.ts'
 import type { Failure } from '../../platform/data.ts'
+import { checkSatelliteAccount } from '../../satellite/data/account.ts'
 import { loadUserActivitiesAsync } from '../../shell/offers.ts'
 
 export type SystemProfile = { enabled?: boolean | undefined } & Readonly<Record<string, unknown>>
@@ -81,6 +82,7 @@ const integrationsPageStore = {
 
     /** Fails with the server's reason. */
     async submit(_: Context, { key, profile, before }: SystemChange) {
+      if (key === Integrations.INTEGRATION.COPERNICUS && profile) await checkSatelliteAccount.call(profile)
       await CompaniesApi.saveIntegrations.call({
         integrations: profile ? { [key]: profile } : {},
         key,

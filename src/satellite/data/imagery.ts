@@ -16,7 +16,12 @@ export { type ImageInfo, VultusImageryHelpers } from './imageryPaths.ts'
 
 /** Pictures of one kind, oldest first. Each fills the box around the field, whose sides `properties` names. */
 export interface ImageSet {
-  output: { png: string[]; shapefile?: string[] }
+  output: {
+    png: string[]
+    shapefile?: string[]
+    /** Percent of the field that the zones of each picture know; clouds lay over the rest. */
+    known?: number[]
+  }
   colorlegend?: string
   properties: { north: number; south: number; east: number; west: number }
 }

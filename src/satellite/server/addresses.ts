@@ -4,8 +4,9 @@ import { fieldToChange } from '../../fields/data/endedFields.ts'
 import { type Field, Fields } from '../../fields/data/fields.ts'
 import { SEE_FIELDS } from '../../fields/data/permissions.ts'
 import { LAYERS } from '../data/zonation.ts'
-import { markOf, valuesOf } from './stored.ts'
-import { type Zone, zoneOutlines } from './zones.ts'
+import { daysOf, SatelliteOrders } from './orders.ts'
+import { markOf, valuesOf, valuesOver } from './stored.ts'
+import { type Value, type Zone, zoneOutlines } from './zones.ts'
 
 export type Drawn = Field & { polygon: NonNullable<Field['polygon']> }
 
@@ -33,8 +34,11 @@ export function addressesOf({ _id, polygon }: Drawn) {
     `${place}/${writeDate(day, 'yyyy-MM-dd')}_${model}.${type}`
   return {
     picture,
-    /** The last day stands in the name, as the zones are drawn from it. */
-    zones: (day: Date, layer: string, zones: number, type: 'png' | 'json') => picture(day, `${layer}-${zones}`, type),
+    /** Zones of a period name both its ends. */
+    zones(from: Date, to: Date, layer: string, zones: number, type: 'png' | 'json') {
+      const since = from < to ? `${writeDate(from, 'yyyy-MM-dd')}-` : ''
+      return `${place}/${since}${writeDate(to, 'yyyy-MM-dd')}_${layer}-${zones}.${type}`
+    },
   }
 }
 
@@ -46,11 +50,12 @@ const layers = new Map<string, string>([
   ['nitrogen', 'NDVI'],
 ])
 const zonesIn = (model: string) => (model === 'zoning' || model === 'nitrogen' ? 5 : undefined)
-const form = /^\/druzice\/(\w+)-(\w+)\/sentinel-s2-l1c\/(\d{4}-\d\d-\d\d)_(\w+)(?:-([35]))?\.(png|json|zip)$/
+const form =
+  /^\/druzice\/(\w+)-(\w+)\/sentinel-s2-l1c\/(?:(\d{4}-\d\d-\d\d)-)?(\d{4}-\d\d-\d\d)_(\w+)(?:-([35]))?\.(png|json|zip)$/
 
 /** What an address asks for, with the caller's field. */
 export function pictureAt(address: string) {
-  const [, fieldId = '', mark, date = '', model = '', zones, type = ''] = form.exec(address) ?? []
+  const [, fieldId = '', mark, since, date = '', model = '', zones, type = ''] = form.exec(address) ?? []
   const layer = layers.get(model.toLowerCase())
   const day = startOfDay(date)
   if (!layer || Number.isNaN(day.getTime())) throw new Failure(404, 'common.notFound')
@@ -58,12 +63,22 @@ export function pictureAt(address: string) {
   if (mark !== markOf(field.polygon)) throw new Failure(404, 'satellite.outlineChanged')
   return {
     field,
+    /** The first day of a period. */
+    from: since ? startOfDay(since) : undefined,
     day,
     layer,
     model,
     zones: zones ? Number(zones) : zonesIn(model),
     type: type as 'png' | 'json' | 'zip',
   }
+}
+
+/** What zones are told by. */
+export function zonedValues({ field, from, day, layer, zones }: ReturnType<typeof pictureAt>): Value {
+  if (!from) return valuesOf(field, dayOf(day), layer)
+  const order = SatelliteOrders.findOne({ field_id: field._id, type: 'zonation', layer, from, to: day, zones })
+  if (!order) throw new Failure(404, 'satellite.notHere')
+  return valuesOver(field, daysOf(order, field), layer)
 }
 
 /** Whoever opens a map of zones asks for them several times in a row. */
@@ -73,10 +88,10 @@ const mostKept = 20
 /** The outlines of the zones that an address stands for, with their field. */
 export function zonesAt(address: string) {
   const asked = pictureAt(address)
-  const { field, layer, day, zones } = asked
+  const { field, zones } = asked
   if (!zones) throw new Failure(404, 'common.notFound')
   const key = address.replace(/\.\w+$/, '')
-  const outlines = latest.get(key) ?? zoneOutlines(field.polygon, valuesOf(field, dayOf(day), layer), zones)
+  const outlines = latest.get(key) ?? zoneOutlines(field.polygon, zonedValues(asked), zones)
   latest.delete(key)
   latest.set(key, outlines)
   if (latest.size > mostKept) latest.delete(latest.keys().next().value!)

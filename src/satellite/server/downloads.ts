@@ -7,10 +7,10 @@ import { route } from '../../platform/server.ts'
 import { nitrogenDoses } from '../data/doses.ts'
 import { legendColors } from '../data/legendColors.ts'
 import { LAYERS } from '../data/zonation.ts'
-import { folder, pictureAt, zonesAt } from './addresses.ts'
+import { folder, pictureAt, zonedValues, zonesAt } from './addresses.ts'
 import { legend, nitrogenLegend, zonesLegend } from './legends.ts'
 import { drawField } from './pictures.ts'
-import { coloursOf, valuesOf } from './stored.ts'
+import { coloursOf } from './stored.ts'
 import { VultusNitrogenSubscriptions } from './subscriptions.ts'
 import { zonesOf } from './zones.ts'
 
@@ -29,10 +29,11 @@ function download(address: string): Uint8Array {
 }
 
 function picture(address: string): Buffer {
-  const { field, layer, day, zones } = pictureAt(address)
+  const asked = pictureAt(address)
+  const { field, layer, day, zones } = asked
   const colours = legendColors[zones ?? 0]
   if (!colours) return drawField(field.polygon, coloursOf(field, dayOf(day), layer))
-  const { zoneAt } = zonesOf(field.polygon, valuesOf(field, dayOf(day), layer), colours.length)
+  const { zoneAt } = zonesOf(field.polygon, zonedValues(asked), colours.length)
   return drawField(field.polygon, (longitude, latitude) => colours[zoneAt(longitude, latitude) ?? -1])
 }
 

@@ -2,14 +2,14 @@ import { hectares } from '../../core/data/geometry/ellipsoid.ts'
 import { partsOf } from '../../core/data/geometry/index.ts'
 import { currentCaller, Failure, latinise } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
-import { dayOf, startOfDay, writeDate } from '../../core/data/dates.ts'
+import { type Day, dayOf, startOfDay, writeDate } from '../../core/data/dates.ts'
 import { storedHectares } from '../../fields/data/outlineCheck.ts'
 import { isDose } from '../data/doses.ts'
 import { DynacropApi, type Observation } from '../data/zonation.ts'
 import { addressesOf, type Drawn, fieldToOrderFor, watchedField, zonesAt } from './addresses.ts'
-import { fetchDays, fetchPicture, missingPictures } from './fetching.ts'
+import { fetchDays, fetchPictures, missingPictures } from './fetching.ts'
 import { kindOf } from './kinds.ts'
-import { SatelliteOrders } from './orders.ts'
+import { daysOf, SatelliteOrders } from './orders.ts'
 import { knownDays, picturedDays } from './stored.ts'
 
 /** Newest pictures that are at hand without being ordered. */
@@ -22,6 +22,30 @@ function clearDay(field: Drawn, date: Date): Date {
   return startOfDay(day)
 }
 
+/** Has the pictures of these days come, and tells which of the days the field is to be seen on. */
+async function seenOn(field: Drawn, days: readonly Day[], layer: string): Promise<Day[]> {
+  const kind = kindOf(layer)
+  await fetchPictures(
+    field,
+    days.map(day => ({ day, kind })),
+  )
+  const pictured = picturedDays(field, kind)
+  const seen = days.filter(day => pictured.includes(day))
+  if (!seen.length) throw new Failure(404, 'satellite.notYet')
+  return seen
+}
+
+/** Requests are counted, and more days would hardly change a mean. */
+const mostOfPeriod = 24
+
+/** Clear days from one to another, evenly spread where there are many. */
+function daysBetween(field: Drawn, from: Date, to: Date): Day[] {
+  const days = (knownDays(field)?.days ?? []).filter(day => day >= dayOf(from) && day <= dayOf(to))
+  if (days.length <= mostOfPeriod) return days
+  const step = (days.length - 1) / (mostOfPeriod - 1)
+  return Array.from({ length: mostOfPeriod }, (_, i) => days[Math.round(i * step)]!)
+}
+
 const owner = ({ user_id, company_id }: Drawn) => ({ user_id, company_id, created: new Date() })
 
 /** The lists below tell what is stored, so they are asked for once this has ended. */
@@ -31,7 +55,7 @@ answer(DynacropApi.subscribeField, async ({ fieldId }) => {
   await fetchDays(field)
   // photographs are shown elsewhere
   const indices = missingPictures(field, atOnce).filter(({ kind }) => kind !== 'photo')
-  for (const { day, kind } of indices) await fetchPicture(field, day, kind)
+  await fetchPictures(field, indices)
 })
 answer(DynacropApi.fetchFieldGeometry, ({ fieldId }) => watchedField(fieldId).polygon)
 answer(DynacropApi.fetchValidObservations, ({ fieldId }) =>
@@ -50,7 +74,7 @@ answer(DynacropApi.downloadObservation, async ({ fieldId, filters: { layer, date
   const field = fieldToOrderFor(fieldId)
   const day = clearDay(field, date)
   currentCaller().unblock()
-  await fetchPicture(field, dayOf(day), kindOf(layer))
+  await seenOn(field, [dayOf(day)], layer)
   const picture = { field_id: fieldId, type: 'observation', layer, from: day, to: day } as const
   if (!SatelliteOrders.findOne(picture)) SatelliteOrders.insert({ ...picture, ...owner(field) })
 })
@@ -60,28 +84,33 @@ answer(DynacropApi.createZonation, async ({ fieldId, filters: { layer, dateFrom,
   const [first, last] = [clearDay(field, dateFrom), clearDay(field, dateTo)]
   const [from, to] = first <= last ? [first, last] : [last, first]
   currentCaller().unblock()
-  await fetchPicture(field, dayOf(to), kindOf(layer))
+  const days = await seenOn(field, daysBetween(field, from, to), layer)
   const zonation = { field_id: fieldId, type: 'zonation', layer, from, to, zones: numberOfZones } as const
   const same = SatelliteOrders.findOne(zonation)
-  // the latest comes first, also one that is wanted again
-  if (same) SatelliteOrders.update(same._id, { $set: { created: new Date() } })
-  else SatelliteOrders.insert({ ...zonation, ...owner(field) })
+  // the latest comes first, also one that is wanted again; the days of its zones stay, as somebody may be dosing by them
+  if (same) SatelliteOrders.update(same._id, { $set: { created: new Date(), days: same.days ?? days } })
+  else SatelliteOrders.insert({ ...zonation, days, ...owner(field) })
 })
 
 answer(DynacropApi.fetchZonations, ({ fieldId }) => {
   const field = watchedField(fieldId)
   const addresses = addressesOf(field)
   const zonations = SatelliteOrders.find({ field_id: fieldId, type: 'zonation' }, { sort: { created: -1 } }).fetch()
-  const isHere = ({ to, layer }: (typeof zonations)[number]) => picturedDays(field, kindOf(layer)).includes(dayOf(to))
-  return zonations.filter(isHere).map(({ _id, from, to, layer, zones = 5 }) => ({
-    _id,
-    DATE_FROM: from,
-    DATE_TO: to,
-    LAYER: layer,
-    NUMBER_OF_ZONES: zones,
-    PNG: addresses.zones(to, layer, zones, 'png'),
-    GEOJSON: addresses.zones(to, layer, zones, 'json'),
-  }))
+  return zonations.flatMap(order => {
+    const { _id, to, layer, zones = 5 } = order
+    const [days, pictured] = [daysOf(order, field), picturedDays(field, kindOf(layer))]
+    if (!days.length || !days.every(day => pictured.includes(day))) return []
+    const from = order.days?.length ? order.from : to
+    return {
+      _id,
+      DATE_FROM: from,
+      DATE_TO: to,
+      LAYER: layer,
+      NUMBER_OF_ZONES: zones,
+      PNG: addresses.zones(from, to, layer, zones, 'png'),
+      GEOJSON: addresses.zones(from, to, layer, zones, 'json'),
+    }
+  })
 })
 
 answer(DynacropApi.computeZonationAreas, ({ url }) => zonesAt(url).outlines.map(hectares))

@@ -43,7 +43,7 @@ export const sampleSatellite: Satellite = {
     // it passes every fifth day, and clouds hide two passes out of three
     for (let date = startOfDay('2015-07-04'); dayOf(date) <= to; date = addDays(date, 5))
       if (dayOf(date) >= from && chance(`clouds ${dayOf(date)}`) < 0.36) days.push(dayOf(date))
-    return days
+    return { clear: days, open: [] }
   },
 
   async picture(land, day, kind) {

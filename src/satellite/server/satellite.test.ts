@@ -10,6 +10,7 @@ import type { Field } from '../../fields/data/fields.ts'
 import type { Imagery } from '../data/imagery.ts'
 import type { Observation, Zonation } from '../data/zonation.ts'
 import '../../fields/server/index.ts'
+import { knowCrops } from '../../fields/server/testing.ts'
 import '../../eagri/server/index.ts'
 import './index.ts'
 import { readPng } from './png.ts'
@@ -142,7 +143,12 @@ test('the latest amount of nitrogen counts, and the parts of a field take over w
   const fieldId = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', polygon, valid_from })
   await jana.follow('Orvana_Vultus_ImageryAll', fieldId)
   const change = (nitrogen: unknown) => jana.call('Orvana_Vultus_ChangeNitrogen', { fieldId, nitrogen })
-  await jana.call('Orvana_Vultus_SubscribeNitrogen', fieldId, 80)
+  const order = () => jana.call('Orvana_Vultus_SubscribeNitrogen', fieldId, 80)
+  await expect(order()).rejects.toMatchObject({ reason: 'satellite.unsupportedCrop' })
+  knowCrops('wheat')
+  const crop = { land_area_id: fieldId, crop_id: 'wheat', valid_from: new Date(Date.now() - 86_400_000) }
+  await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', crop)
+  await order()
   await change('120,5')
   for (const wrong of ['hodně', '', -5, '12x'])
     await expect(change(wrong)).rejects.toMatchObject({ reason: 'satellite.nitrogen' })

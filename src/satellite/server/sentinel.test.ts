@@ -1,14 +1,15 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Polygon } from 'geojson'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { FeatureCollection, MultiPolygon, Polygon } from 'geojson'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../accounts/server/index.ts'
 import { addDays, dayOf } from '../../core/data/dates.ts'
 import { hectares } from '../../core/data/geometry/ellipsoid.ts'
 import '../../fields/server/index.ts'
 import { settings, startJobs, stopJobs } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
+import { boxOf } from '../data/box.ts'
 import type { Imagery } from '../data/imagery.ts'
 import type { Observation, Zonation } from '../data/zonation.ts'
 import './index.ts'
@@ -110,4 +111,87 @@ test('a field is seen by the account of its farm: each picture once for an outli
   expect(shown()!.failure).toBeUndefined()
   expect(new Set(service.asked.slice(soFar.length))).toEqual(new Set(['statistics', 'process']))
   expect(service.asked.length - soFar.length).toBe(1 + 2 * clear.length)
+})
+
+const newField = (east: number) =>
+  jana.call<string>('Orvana_Fields_CreateField', {
+    name: 'Klín',
+    polygon: box(east),
+    valid_from: new Date(2020, 0, 1),
+  })
+const about = (fieldId: string) => {
+  const ask = <T>(what: string, filters: object = {}) => jana.call<T>(`Orvana_Dynacrop_${what}`, { fieldId, filters })
+  return {
+    ask,
+    days: async () => (await ask<Date[]>('FetchValidObservations')).map(dayOf),
+    pictured: async () =>
+      (await ask<Observation[]>('FetchObservations', { layer: 'NDVI' })).map(({ DATE }) => dayOf(DATE)),
+  }
+}
+
+test('an account is tried before it is stored', async () => {
+  const check = (changes: object) => jana.call('Orvana_Satellite_CheckAccount', changes)
+  await expect(check({ password: 'překlep' })).rejects.toMatchObject({ reason: 'satellite.account' })
+  await check(service.account)
+  await check({ client_id: 'sh-5678', password: '••••••••' })
+  const { loginUrl } = settings.satellite
+  settings.satellite.loginUrl = 'http://127.0.0.1:1/token'
+  await expect(check({ client_id: 'sh-9' })).rejects.toMatchObject({ reason: 'satellite.notChecked' })
+  settings.satellite.loginUrl = loginUrl
+})
+
+test('what the satellite has not seen or told yet is neither clear nor cloudy, and is asked for again', async () => {
+  const [first, second, third, last] = clear as [string, string, string, string]
+  service.partial = clear
+  const grazed = about(await newField(15.011))
+  await grazed.ask('SubscribeField')
+  expect(await grazed.days()).toEqual([])
+
+  Object.assign(service, { partial: [], failing: [third], empty: [last], broken: 1 })
+  const { ask, days, pictured } = about(await newField(15.012))
+  await ask('SubscribeField')
+  expect([await days(), await pictured()]).toEqual([
+    [first, second, last],
+    [second, first],
+  ])
+  await expect(ask('DownloadObservation', { layer: 'NDVI', date: new Date(last) })).rejects.toMatchObject({
+    reason: 'satellite.notYet',
+  })
+  Object.assign(service, { failing: [], empty: [] })
+  const later = Date.now() + 7 * 3_600_000
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => later)
+  await ask('SubscribeField')
+  clock.mockRestore()
+  expect([await days(), await pictured()]).toEqual([clear, clear.toReversed()])
+})
+
+test('zones of a period go by all its clear days, and not by the last alone', async () => {
+  service.turned = [clear.at(-1)!]
+  const { ask } = about(await newField(15.013))
+  await ask('SubscribeField')
+  const zonesSince = async (from: string) => {
+    const period = { dateFrom: new Date(from), dateTo: new Date(clear.at(-1)!) }
+    await ask('CreateZonation', { layer: 'NDVI', ...period, numberOfZones: 3 })
+    const [{ GEOJSON }] = (await ask<Zonation[]>('FetchZonations')) as [Zonation]
+    const headers = { authorization: `Bearer ${jana.token}` }
+    const file = await fetch(`http://127.0.0.1:${server.port}${GEOJSON}`, { headers })
+    const { features } = (await file.json()) as FeatureCollection<Polygon | MultiPolygon>
+    return features.map(({ geometry }) => boxOf(geometry).west)
+  }
+  const [poorest, , best] = await zonesSince(clear[0]!)
+  expect(best).toBeGreaterThan(poorest!)
+  const [poorestThen, , bestThen] = await zonesSince(clear.at(-1)!)
+  expect(bestThen).toBeLessThan(poorestThen!)
+})
+
+test('all who wait share one new token, and a service that wants a rest gets it', async () => {
+  const fields = await Promise.all([15.014, 15.015, 15.016, 15.017].map(newField))
+  Object.assign(service, { token: 70, logins: 0 })
+  await Promise.all(fields.map(id => about(id).ask('SubscribeField')))
+  expect(service.logins).toBe(1)
+
+  Object.assign(service, { tooFast: 1, wait: 3_600_000, asked: [] })
+  const { ask } = about(await newField(15.018))
+  for (let i = 0; i < 2; i++) await expect(ask('SubscribeField')).rejects.toMatchObject({ reason: 'satellite.down' })
+  expect(service.asked).toEqual([])
 })

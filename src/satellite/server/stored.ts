@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { crc32 } from 'node:zlib'
 import type { Day } from '../../core/data/dates.ts'
@@ -10,6 +10,7 @@ import { type Colour, colourOf } from './colours.ts'
 import { BANDS, bandOf, type Kind, kindOf } from './kinds.ts'
 import { readPng } from './png.ts'
 import { theSatellite } from './service.ts'
+import { type Survey, surveyOf } from './survey.ts'
 import type { Value } from './zones.ts'
 
 /** Tells outlines apart: a picture fits only the one that it was made for. */
@@ -40,7 +41,7 @@ function keep(field: Drawn, name: string, data: Buffer | string): void {
   const folder = folderOf(field)
   mkdirSync(folder, { recursive: true })
   const coming = join(folder, `coming-${name}`)
-  writeFileSync(coming, data)
+  writeFileSync(coming, data, { flush: true })
   renameSync(coming, join(folder, name))
 }
 
@@ -49,25 +50,34 @@ export interface KnownDays {
   asked: Date
   /** The oldest first. */
   days: Day[]
+  /** Those of which the service couldn't tell yet. */
+  open?: Day[]
 }
 const DAYS = 'days.json'
 
+/** A damaged list counts as none, so that the service is asked anew. */
 export function knownDays(field: Drawn): KnownDays | undefined {
   if (!filesOf(field).includes(DAYS)) return undefined
-  const { asked, days } = JSON.parse(readFileSync(join(folderOf(field), DAYS), 'utf8')) as {
-    asked: string
-    days: Day[]
+  try {
+    const known = JSON.parse(readFileSync(join(folderOf(field), DAYS), 'utf8')) as KnownDays
+    const asked = new Date(known.asked)
+    return Array.isArray(known.days) && asked.getTime() ? { ...known, asked } : undefined
+  } catch (error) {
+    console.warn(`The clear days of field ${field._id} are asked for anew:`, error)
+    return undefined
   }
-  return { asked: new Date(asked), days }
 }
 export const keepDays = (field: Drawn, known: KnownDays): void => keep(field, DAYS, JSON.stringify(known))
 
 const nameOf = (day: Day, kind: Kind) => `${day}_${kind}.png`
 
-/** Fails, and keeps nothing, if this is no whole picture. */
-export function keepPicture(field: Drawn, day: Day, kind: Kind, file: Buffer): void {
-  if (readPng(file).bands < BANDS[kind].length) throw new Error(`A picture of ${kind} lacks some of them`)
+/** Tells whether the field is to be seen; a picture without it isn't kept. Fails if this is no whole picture. */
+export function keepPicture(field: Drawn, day: Day, kind: Kind, file: Buffer): boolean {
+  const picture = readPng(file)
+  if (picture.bands < BANDS[kind].length) throw new Error(`A picture of ${kind} lacks some of them`)
+  if (!surveyOf(field.polygon, picture).known) return false
   keep(field, nameOf(day, kind), file)
+  return true
 }
 
 /** Days whose picture is here, the oldest first. */
@@ -76,6 +86,27 @@ export const picturedDays = (field: Drawn, kind: Kind): Day[] =>
     .filter(name => name.endsWith(nameOf('', kind)) && !name.startsWith('coming'))
     .map(name => name.slice(0, 10))
     .sort()
+
+const surveys = new Map<string, Survey>()
+const mostSurveys = 5000
+
+/** What a stored picture tells of the field; it never changes. */
+export function surveyed(field: Drawn, day: Day, kind: Kind): Survey {
+  const file = join(folderOf(field), nameOf(day, kind))
+  const known = surveys.get(file)
+  if (known) return known
+  let survey: Survey
+  try {
+    survey = surveyOf(field.polygon, readPng(readFileSync(file)))
+  } catch (error) {
+    console.warn(`A damaged picture of field ${field._id} is asked for anew:`, error)
+    rmSync(file, { force: true })
+    return { known: 0, means: BANDS[kind].map(() => 0) }
+  }
+  if (surveys.size >= mostSurveys) surveys.delete(surveys.keys().next().value!)
+  surveys.set(file, survey)
+  return survey
+}
 
 /** The bytes of a stored picture at a place within the field's box. */
 function bytesOf(field: Drawn, day: Day, kind: Kind): (longitude: number, latitude: number) => Uint8Array {
@@ -99,6 +130,27 @@ export function valuesOf(field: Drawn, day: Day, layer: string): Value {
   return (longitude, latitude) => {
     const byte = bytesAt(longitude, latitude)[band]
     return byte ? (byte - 1) / 254 : undefined
+  }
+}
+
+/**
+ * How places do over several days, compared with one another. Each day is measured by its own mean: a place that was under a
+ * cloud on a good day would otherwise seem poor.
+ */
+export function valuesOver(field: Drawn, days: readonly Day[], layer: string): Value {
+  if (days.length === 1) return valuesOf(field, days[0]!, layer)
+  const kind = kindOf(layer)
+  const band = bandOf(layer, kind)
+  const all = days.map(day => ({ bytesAt: bytesOf(field, day, kind), usual: surveyed(field, day, kind).means[band]! }))
+  return (longitude, latitude) => {
+    let [total, known] = [0, 0]
+    for (const { bytesAt, usual } of all) {
+      const byte = bytesAt(longitude, latitude)[band]
+      if (!byte) continue
+      total += byte - usual
+      known++
+    }
+    return known ? total / known : undefined
   }
 }
 

@@ -6,9 +6,9 @@ import { settings } from '../../platform/server.ts'
 import { png } from './png.ts'
 
 interface Question {
-  input: { bounds: { geometry: Polygon } }
+  input: { bounds: { geometry: Polygon }; data: { dataFilter?: { timeRange: { from: string } } }[] }
   output: { width: number; height: number }
-  aggregation: { timeRange: { from: string; to: string } }
+  aggregation: { timeRange: { from: string; to: string }; width: number; height: number }
   evalscript: string
 }
 
@@ -24,6 +24,17 @@ export async function sentinelStandIn(clearDays: readonly string[], cloudyDays: 
     left: Infinity,
     /** So many of the next requests come too fast. */
     tooFast: 0,
+    /** So many of the next answers are a page of its maintenance, under 200. */
+    broken: 0,
+    /** Days that it can't tell of yet, that met a third of the land alone, that show nothing, and on which the west does better. */
+    failing: [] as string[],
+    partial: [] as string[],
+    empty: [] as string[],
+    turned: [] as string[],
+    /** How long it wants to be left alone, in milliseconds. */
+    wait: 20,
+    /** Logins so far. */
+    logins: 0,
     /** The token that counts; another one has grown old. */
     token: 0,
     /** Where it answers. */
@@ -33,11 +44,17 @@ export async function sentinelStandIn(clearDays: readonly string[], cloudyDays: 
     },
   }
 
-  function statistics({ aggregation: { timeRange } }: Question) {
+  function statistics({ aggregation: { timeRange, width, height } }: Question) {
+    const land = width * height
     const row = (day: string, mean: number | 'NaN') => ({
       interval: { from: `${day}T00:00:00Z`, to: `${day}T23:59:59Z` },
-      outputs: { clear: { bands: { B0: { stats: { mean, sampleCount: 2900, noDataCount: 1450 } } } } },
+      ...(state.failing.includes(day)
+        ? { error: { type: 'EXECUTION_ERROR' } }
+        : {
+            outputs: { clear: { bands: { B0: { stats: { mean, sampleCount: land, noDataCount: missed(day) } } } } },
+          }),
     })
+    const missed = (day: string) => (state.partial.includes(day) ? Math.round(0.7 * land) : 0)
     const rows = [...clearDays.map(day => row(day, 0.96)), ...cloudyDays.map((day, i) => row(day, i ? 0.2 : 'NaN'))]
     const isAsked = ({ interval }: (typeof rows)[number]) =>
       interval.from >= timeRange.from && interval.to <= timeRange.to
@@ -45,11 +62,14 @@ export async function sentinelStandIn(clearDays: readonly string[], cloudyDays: 
   }
 
   /** The crop grows better to the east, and a cloud hangs over the tenth of the land in the west. */
-  function picture({ output: { width, height } }: Question) {
+  function picture({ input, output: { width, height } }: Question) {
+    const day = input.data[0]!.dataFilter!.timeRange.from.slice(0, 10)
+    if (state.empty.includes(day)) return png(width, height, new Uint8Array(width * height * 4))
     const pixels = new Uint8Array(width * height * 4)
     for (let i = 0; i < width * height; i++) {
       const east = (i % width) / width
-      if (east >= 0.1) pixels.fill(1 + 254 * east, i * 4, i * 4 + 4)
+      const growth = state.turned.includes(day) ? 1 - east : east
+      if (east >= 0.1) pixels.fill(1 + 254 * growth, i * 4, i * 4 + 4)
     }
     return png(width, height, pixels)
   }
@@ -60,13 +80,16 @@ export async function sentinelStandIn(clearDays: readonly string[], cloudyDays: 
     if (path === 'token') {
       const form = new URLSearchParams(body)
       if (form.get('client_secret') !== SECRET) return [401, { error: 'invalid_client' }]
+      state.logins++
       return [200, { access_token: `token-${++state.token}`, expires_in: 600, token_type: 'Bearer' }]
     }
     const fault = (status: number, code: string) => ({ error: { status, reason: code, message: code, code } })
     if (request.headers.authorization !== `Bearer token-${state.token}`) return [401, fault(401, 'COMMON_UNAUTHORIZED')]
-    if (state.tooFast-- > 0) return [429, { status: 429, reason: 'Too Many Requests' }, { 'retry-after': '20' }]
+    if (state.tooFast-- > 0)
+      return [429, { status: 429, reason: 'Too Many Requests' }, { 'retry-after': `${state.wait}` }]
     if (state.left-- <= 0) return [403, fault(403, 'ACCESS_INSUFFICIENT_PROCESSING_UNITS')]
     state.asked.push(path)
+    if (state.broken-- > 0) return [200, Buffer.from('<html>Maintenance</html>')]
     const question = JSON.parse(body) as Question
     return [200, path === 'statistics' ? statistics(question) : picture(question)]
   }

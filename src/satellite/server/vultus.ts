@@ -7,7 +7,7 @@ import { type ImageModel, type ImageSet, type ImageSets, VultusApi, VultusImager
 import { addressesOf, type Drawn, fieldToOrderFor, watchedField } from './addresses.ts'
 import { boxOf } from '../data/box.ts'
 import { fetchDays, fetchPicture, isFresh, missingPictures } from './fetching.ts'
-import { picturedDays } from './stored.ts'
+import { picturedDays, surveyed } from './stored.ts'
 import { VultusNitrogenSubscriptions } from './subscriptions.ts'
 
 const legends: Record<ImageModel, string | undefined> = {
@@ -29,15 +29,16 @@ publish(VultusImagery.PUB.ALL, fieldId => VultusImagery.find(fieldId))
 function refresh(field: Drawn, failure?: string) {
   const { _id, user_id, company_id, polygon } = field
   const { picture } = addressesOf(field)
-  const advised = activeOrder(_id) !== undefined
+  const advised = activeOrder(_id) !== undefined && growsCrop(_id)
   const sets = (Object.keys(legends) as ImageModel[])
     .filter(model => model !== 'nitrogen' || advised)
     .map(model => {
       const days = picturedDays(field, model === 'rgb' ? 'photo' : 'indices').slice(-most)
       const addresses = (type: string) => days.map(day => picture(startOfDay(day), model, type))
       const hasZones = model === 'zoning' || model === 'nitrogen'
+      const known = () => days.map(day => Math.round(100 * surveyed(field, day, 'indices').known))
       const set: ImageSet = {
-        output: { png: addresses('png'), ...(hasZones && { shapefile: addresses('zip') }) },
+        output: { png: addresses('png'), ...(hasZones && { shapefile: addresses('zip'), known: known() }) },
         ...(legends[model] && { colorlegend: `/images/dynacrop-cmaps/cmap_${legends[model]}.png` }),
         properties: boxOf(polygon),
       }
@@ -54,7 +55,7 @@ const fetching = job<{ fieldId: string }>('satellitePictures', async ({ fieldId 
     await fetchDays(field)
     refresh(field)
     const [wanted] = missingPictures(field, newest)
-    if (wanted) await fetchPicture(field, wanted.day, wanted.kind)
+    if (wanted) await fetchPicture(field, wanted)
     return !!wanted
   }
   try {
@@ -85,8 +86,15 @@ function activeOrder(fieldId: string) {
   return newest && newest.v.data.timeSpan.endAt > new Date() ? newest : undefined
 }
 
+/** Advice is given for any crop, always for the one that grows now. */
+function growsCrop(fieldId: string): boolean {
+  const now = new Date()
+  return FieldCrops.findOneByLandAreaIdWithGroups(fieldId, now, now, currentCaller().userId) !== undefined
+}
+
 function orderNitrogen(fieldId: string, typed: string | number): void {
   const { user_id, company_id } = fieldToOrderFor(fieldId)
+  if (!growsCrop(fieldId)) throw new Failure(501, 'satellite.unsupportedCrop')
   const nitrogen = Number(String(typed).trim().replace(',', '.') || NaN)
   if (!(nitrogen > 0 && nitrogen <= 1000)) throw new Failure(501, 'satellite.nitrogen')
   const now = new Date()
@@ -107,12 +115,7 @@ answer(VultusApi.updateImagery, watch)
 answer(VultusApi.hasFieldActualImagery, fieldId => picturedDays(watchedField(fieldId), 'indices').length > 0)
 answer(VultusApi.subscribeField, fieldId => void watch(fieldId))
 answer(VultusApi.subscribeNdwi, fieldId => void watchedField(fieldId))
-/** The sample watches any crop, and always the one that grows now. */
-answer(VultusApi.hasFieldSupportedCrop, fieldId => {
-  const now = new Date()
-  const crop = FieldCrops.findOneByLandAreaIdWithGroups(watchedField(fieldId)._id, now, now, currentCaller().userId)
-  return crop !== undefined
-})
+answer(VultusApi.hasFieldSupportedCrop, fieldId => growsCrop(watchedField(fieldId)._id))
 answer(VultusApi.fieldCropIsDifferent, fieldId => {
   watchedField(fieldId)
   return false

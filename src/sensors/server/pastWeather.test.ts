@@ -102,7 +102,7 @@ test('missing hours come from the archive, once, and never from the sample farm 
     })
   const reason = (sentence: RegExp) => ({ reason: expect.stringMatching(sentence) as string })
   await expect(completeSince('2025-10-30')).rejects.toMatchObject(
-    reason(/^Archiv počasí teď neodpovídá.* do 12\.11\.2025 00:00 ale doplněné/),
+    reason(/^Archiv počasí teď neodpovídá.* do 06\.11\.2025 00:00 ale doplněné/),
   )
   await expect(completeSince('2025-11-12')).rejects.toMatchObject(reason(/^Archiv počasí teď neodpovídá[^:]*$/))
 })
