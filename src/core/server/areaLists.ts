@@ -36,8 +36,20 @@ export function areasIn(zip: Uint8Array): Map<string, CadastralArea> {
 
 /** Rows that begin with the code of an area and end with its price; a heading and what is no price are left out. */
 export function pricesIn(file: Uint8Array): Map<string, number> {
-  const rows = readCsv(fileText(file)).map(
-    ({ cells }) => [cells[0] ?? '', Number(cells.at(-1)?.replace(',', '.'))] as const,
-  )
-  return new Map(rows.filter(([code, price]) => /^\d{6}$/.test(code) && price > 0))
+  const rows = readCsv(fileText(file)).map(({ cells }) => cells.map(cell => cell.trim()).filter(Boolean))
+  const prices = new Map<string, number>()
+  for (const [code = '', ...others] of rows) {
+    if (!/^\d{6}/.test(code)) continue
+    const price = Number(
+      others
+        .at(-1)
+        ?.replace(',', '.')
+        .replace(/\s*Kč.*$/, ''),
+    )
+    // land costs up to some dozens of crowns: a year, or half a number, in this place would spoil every tax return
+    if (code.length > 6 || price > 200)
+      throw new Error(`no code and price, parted by ";": ${[code, ...others].join(';')}`)
+    if (price > 0) prices.set(code, price)
+  }
+  return prices
 }

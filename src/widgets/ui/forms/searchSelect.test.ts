@@ -28,3 +28,19 @@ test('several choices keep their names when a later search finds others', async 
   await flushPromises()
   expect(kit.props('items')).toEqual([rape, wheat, barley])
 })
+
+test('whoever types and goes on at once gets what he has typed, and nothing of the question before', async () => {
+  const select = mount(SearchSelect, {
+    global: { plugins: [createVuetify({ components: { VAutocomplete } })] },
+    props: { search: async (text: string) => (text === 'repk' ? [rape!] : [wheat!, barley!]) } as never,
+  })
+  const kit = select.findComponent(VAutocomplete)
+  kit.vm.$emit('update:menu', true)
+  await flushPromises()
+  kit.vm.$emit('update:search', 'repk')
+  await flushPromises()
+  expect(kit.props('items')).toEqual([])
+  kit.vm.$emit('update:focused', false)
+  await flushPromises()
+  expect(select.emitted('update:modelValue')).toEqual([['Ř']])
+})
