@@ -50,7 +50,8 @@ export const ParcelListsApi = {
   getPlatsByBbox: method('Cuzk_Plats_GetPlatsByBbox', {
     args: [record({ bbox: geometry('Polygon', 'MultiPolygon') })],
     ...seeing,
-    gives: as<{ items: Plat[] }>(),
+    /** Partial while the office is silent about land that nobody has looked at before. */
+    gives: as<{ items: Plat[]; isPartial?: boolean }>(),
   }),
   /** Those of them that the cadastre knows. */
   getPlatsByCodes: method('Cuzk_Plats_GetPlatsByCodes', {

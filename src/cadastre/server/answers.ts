@@ -68,8 +68,12 @@ answer(PlatUserDataApi.trackAll, ({ plat_ids, plat_detail, property_sheet }) => 
 answer(PlatUserDataApi.getPropertySheets, ({ propertySheetId }) => ({
   items: PlatUserData.sheetsOfNumber(propertySheetId),
 }))
-answer(PlatsApi.getPlat, ({ _id }) => findPlat(_id))
+answer(PlatsApi.getPlat, ({ _id }) => {
+  currentCaller().unblock()
+  return findPlat(_id)
+})
 answer(PlatsApi.getPlatByCodeAndCadastralArea, async number => {
+  currentCaller().unblock()
   const { plats, numbered } = theParcels()
   await numbered([number])
   return plats.findByCode(number.plat_code, number.cadastral_area_code)

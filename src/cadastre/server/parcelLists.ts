@@ -22,6 +22,7 @@ const keyOfPlat = ({ cadastral_area_code: area, plat_code: code }: Plat) => keyO
 
 /** The parcels that the farm works, with the fields on them. */
 async function worked(): Promise<WorkedPlat[]> {
+  currentCaller().unblock()
   const fields = Fields.find(currentLand()).fetch()
   await theParcels().near(fields.flatMap(({ polygon }) => (polygon ? boundsOf(polygon) : [])))
   return usedParcels(fields).map(({ plat, fields: above }) => ({
@@ -44,6 +45,7 @@ const ownKeys = (): Set<string> =>
   )
 
 async function withKeys(keys: Iterable<string>): Promise<Plat[]> {
+  currentCaller().unblock()
   const numbers = [...keys].map(key => {
     const [cadastral_area_code = '', ...code] = key.split(' ')
     return { cadastral_area_code, plat_code: code.join(' ') }
@@ -159,11 +161,18 @@ answer(ParcelListsApi.getPlatsByBbox, async ({ bbox }) => {
   const areas = polygonsOf(bbox).map(coordinates => boundsOf({ type: 'Polygon', coordinates }))
   if (areas.some(isLarge)) throw new Failure(400, 'cadastre.viewTooLarge')
   const { plats, near } = theParcels()
-  await near(areas)
+  const silence = await near(areas).then(
+    () => undefined,
+    (fault: unknown) => {
+      if (fault instanceof Failure && fault.error === 503) return fault
+      throw fault
+    },
+  )
   const parts = areas.flatMap(area => plats.inBounds(area))
   const items = [...new Map(parts.map(plat => [plat._id, plat])).values()]
   if (items.length > MOST_IN_VIEW) throw new Failure(400, 'cadastre.viewTooLarge')
-  return { items }
+  if (silence && !items.length) throw silence
+  return { items, ...(silence && { isPartial: true }) }
 })
 answer(ParcelListsApi.getPlatsByCodes, ({ plats }) =>
   withKeys(new Set(plats.map(plat => keyOf(plat.cadastral_area_code, plat.plat_code)))),

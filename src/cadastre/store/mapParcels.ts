@@ -177,12 +177,14 @@ function parcelsOn(map: OpenMap) {
     const areas = view && !isFar ? uncovered(view, previousBbox) : []
     if (!areas.length) return
     const mine = switches
-    const [known, { items }] = await Promise.all([
+    const [known, { items, isPartial }] = await Promise.all([
       loadAdditionalInfoToCuzk(),
       ParcelListsApi.getPlatsByBbox.call({ bbox: landOf(areas) }),
     ])
     if (!screen.isOpen() || mine !== switches) return
-    previousBbox = view
+    // the next move asks for the rest
+    if (isPartial) feedback('cadastre.land.partial', 5000)
+    else previousBbox = view
     for (const plat of items) draw({ plat }, known)
   }
 

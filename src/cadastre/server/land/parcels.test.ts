@@ -10,7 +10,8 @@ import { type Plat, platId, Plats, SamplePlats } from '../../data/plats.ts'
 import { parcels } from '../../testing/land.ts'
 import { cadastreStandIn, type StandIn } from '../../testing/standIn.ts'
 import '../index.ts'
-import { FetchedSquares } from './parcels.ts'
+import { mapService } from './mapService.ts'
+import { FetchedSquares, patience } from './parcels.ts'
 
 let office: StandIn
 let server: Awaited<ReturnType<typeof testServer>>
@@ -102,4 +103,31 @@ test('a founded farm sees nothing of the invented village, and a silent office s
     error: 503,
     reason: 'cadastre.land.silent',
   })
+})
+
+test('what is here is shown while the office is silent about other land, or hangs', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const numbers = ['999/1', '4444/9'].map(plat_code => ({ plat_code, cadastral_area_code: '693936' }))
+  const numbered = (plats: object[]) => jana.call<Plat[]>('Cuzk_Plats_GetPlatsByCodes', { plats })
+  office.stop(true)
+  expect((await numbered(numbers)).map(({ plat_code }) => plat_code)).toEqual(['999/1'])
+  await expect(numbered(numbers.slice(1))).rejects.toMatchObject({ error: 503 })
+
+  const hanging = vi.spyOn(mapService, 'within').mockReturnValue(new Promise(() => {}))
+  Object.assign(patience, { known: 10, unknown: 10 })
+  FetchedSquares.update({}, { $set: { fetched: addDays(new Date(), -31) } }, { multi: true })
+  expect(await jana.call('Cuzk_Plats_GetPlatsByBbox', { bbox: view })).not.toHaveProperty('isPartial')
+  FetchedSquares.remove({ _id: FetchedSquares.findOne({})!._id })
+  const partly = await jana.call<{ items: Plat[] }>('Cuzk_Plats_GetPlatsByBbox', { bbox: view })
+  expect(partly).toMatchObject({ isPartial: true })
+  expect(partly.items).toHaveLength(parcels.length)
+  hanging.mockRestore()
+})
+
+test('an office that hangs holds up nothing else that the same person asks', async () => {
+  const hanging = vi.spyOn(mapService, 'byCodes').mockReturnValue(new Promise(() => {}))
+  const plats = [{ plat_code: '4444/8', cadastral_area_code: '693936' }]
+  void jana.call('Cuzk_Plats_GetPlatsByCodes', { plats }).catch(() => {})
+  await jana.call('Orvana_User_GetCuzkCredentials')
+  hanging.mockRestore()
 })

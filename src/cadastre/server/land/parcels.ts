@@ -102,8 +102,30 @@ function endOthers(found: readonly Plat[], west: number, south: number): void {
 
 /** More is asked for by nobody who looks at a map. */
 const MOST_SQUARES = 1000
-/** Milliseconds that somebody waits for the land of a whole farm. */
-const PATIENCE = 25_000
+/** Milliseconds that somebody waits. */
+export const patience = {
+  /** For land that isn't here yet. */
+  unknown: 25_000,
+  /** For news of land that is here. */
+  known: 3000,
+}
+
+/** Whoever waited long enough goes on, or is told the failure. The work itself goes on for whoever asks next. */
+async function within(milliseconds: number, work: Promise<unknown>, failure?: Failure): Promise<void> {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const end = new Promise<void>((resolve, reject) => {
+    timer = setTimeout(() => (failure ? reject(failure) : resolve()), milliseconds)
+  })
+  await Promise.race([work, end]).finally(() => clearTimeout(timer))
+}
+
+/** Keeps what the office tells. Its silence about some parcels hides no others. */
+async function complete(questions: readonly Promise<Plat[]>[], isSomeHere: boolean): Promise<void> {
+  const answers = await Promise.allSettled(questions)
+  const found = answers.flatMap(answer => (answer.status === 'fulfilled' ? answer.value : []))
+  if (found.length) transact(() => store(found))
+  else if (!isSomeHere) await Promise.all(questions)
+}
 
 const realParcels: Parcels = {
   plats: Plats,
@@ -113,30 +135,30 @@ const realParcels: Parcels = {
     const times = new Map(FetchedSquares.find({ _id: { $in: squares } }).map(({ _id, fetched }) => [_id, fetched]))
     const stale = squares.filter(square => !(times.get(square)! > addDays(new Date(), -KEPT)))
     if (!stale.length) return
-    // what was fetched a month ago serves as long as the office is silent
-    const fetched = Promise.all(
-      stale.map(square => (times.has(square) ? fetchSquare(square).catch(() => {}) : fetchSquare(square))),
-    )
-    let timer: ReturnType<typeof setTimeout> | undefined
-    const late = new Promise<never>((_, reject) => {
-      timer = setTimeout(() => reject(new Failure(503, 'cadastre.land.onItsWay')), PATIENCE)
-    })
-    await Promise.race([fetched, late]).finally(() => clearTimeout(timer))
+    const old = stale.filter(square => times.has(square))
+    const unknown = stale.filter(square => !times.has(square))
+    const onItsWay = new Failure(503, 'cadastre.land.onItsWay')
+    await Promise.all([
+      // what was fetched a month ago serves as long as the office is silent
+      old.length && within(patience.known, Promise.allSettled(old.map(fetchSquare))),
+      unknown.length && within(patience.unknown, Promise.all(unknown.map(fetchSquare)), onItsWay),
+    ])
   },
   async numbered(numbers) {
     const missing = new Map<string, Set<string>>()
+    let isSomeHere = false
     for (const number of numbers) {
       const [area, code] = [areaCode(number.cadastral_area_code), parcelCode(number.plat_code)]
-      if (!Plats.findByCode(code, area)) missing.set(area, (missing.get(area) ?? new Set()).add(code))
+      if (Plats.findByCode(code, area)) isSomeHere = true
+      else missing.set(area, (missing.get(area) ?? new Set()).add(code))
     }
-    const found = await Promise.all([...missing].map(([area, codes]) => mapService.byCodes(area, [...codes])))
-    if (found.flat().length) transact(() => store(found.flat()))
+    const questions = [...missing].map(([area, codes]) => mapService.byCodes(area, [...codes]))
+    await complete(questions, isSomeHere)
   },
   async known(ids) {
     const here = new Set(Plats.find({ _id: { $in: [...ids] } }, { fields: { _id: 1 } }).map(({ _id }) => _id))
     const missing = ids.filter(id => !here.has(id))
-    const found = missing.length ? await mapService.byIds(missing.map(cuzkIdOf)) : []
-    if (found.length) transact(() => store(found))
+    if (missing.length) await complete([mapService.byIds(missing.map(cuzkIdOf))], here.size > 0)
   },
 }
 

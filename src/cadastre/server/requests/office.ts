@@ -33,3 +33,5 @@ export interface CadastralOffice {
 }
 export type ParcelAsked = { cuzkId: string } | { cadastralAreaCode: string; stem: string; part?: string }
 export const LATER = 503
+/** The account is refused; it may be mended. */
+export const WRONG_ACCOUNT = 401

@@ -1,7 +1,7 @@
 import { Users } from '../../../accounts/data/users.ts'
 import { cadastralArea } from '../../../core/data/cadastralAreas.ts'
 import { startOfDay } from '../../../core/data/dates.ts'
-import { afterCommit, currentCaller, Failure, owned, ownedWhere, t } from '../../../platform/data.ts'
+import { afterCommit, currentCaller, Failure, owned, ownedWhere, type Selector, t } from '../../../platform/data.ts'
 import { answer, transact } from '../../../platform/server.ts'
 import { OrdersApi } from '../../data/ordersApi.ts'
 import { sheetKey, sheetNumber } from '../../data/parcelCode.ts'
@@ -27,17 +27,24 @@ function nameOf(wanted: Wanted): string {
   return t('cadastre.requests.sheet', { number, area: cadastralArea(code)?.n_katuz ?? code })
 }
 
-/** The number stands in for the id until the office has told that. */
-function byNumber({ cadastralAreaCode, number }: { cadastralAreaCode: string; number: string }) {
-  const sheet_number = sheetKey(cadastralAreaCode, number)
-  return { orv_type_id: sheet_number, sheet_number }
+/** A sheet's id and number, of which one is asked by. The farm knows the other if it has bought the sheet before. */
+function subjectOf(wanted: Wanted): Pick<QueuedData, 'orv_type_id' | 'sheet_number'> & { orv_type_id: string } {
+  const bought = (asked: Selector) =>
+    Queue.findOne(ownedWhere({ ...asked, 'data.orv_type': 'property_sheet', state: DONE }))?.data
+  if ('cuzkId' in wanted) {
+    const sheet_number =
+      wanted.extract === 'property_sheet' && bought({ 'data.orv_type_id': wanted.cuzkId })?.sheet_number
+    return { orv_type_id: wanted.cuzkId, ...(sheet_number && { sheet_number }) }
+  }
+  const sheet_number = sheetKey(wanted.cadastralAreaCode, wanted.number)
+  // the number stands in for the id until the office has told that
+  return { orv_type_id: bought({ 'data.sheet_number': sheet_number })?.orv_type_id ?? sheet_number, sheet_number }
 }
 
 /** What a new request says of the extract that it is for. */
 export function queued(wanted: Wanted) {
-  const subject = 'cuzkId' in wanted ? { orv_type_id: wanted.cuzkId } : byNumber(wanted)
   return {
-    data: { orv_type: wanted.extract, ...subject, nazev: nameOf(wanted) },
+    data: { orv_type: wanted.extract, ...subjectOf(wanted), nazev: nameOf(wanted) },
     resolver: wanted.extract,
     resolver_settings: { ...wanted },
   }
@@ -55,6 +62,13 @@ const forTheSame = ({ orv_type, orv_type_id, sheet_number }: QueuedData) =>
 
 export const onItsWay = (about: QueuedData, besides = '') =>
   Queue.findOne({ $and: [forTheSame(about), { state: { $nin: [ERROR, CANCEL, DONE] }, _id: { $ne: besides } }] })
+
+/** A sheet of which only the id is known may be any of which only the number is. */
+export function mayBeTheSame(one: QueuedData, other: QueuedData): boolean {
+  if (one.orv_type !== 'property_sheet' || other.orv_type !== 'property_sheet') return false
+  const lacksId = (about: QueuedData) => about.orv_type_id === about.sheet_number
+  return (!one.sheet_number && lacksId(other)) || (!other.sheet_number && lacksId(one))
+}
 
 /** It counts for whoever asks no question. */
 export const boughtToday = (about: QueuedData) =>
@@ -91,6 +105,7 @@ export function order(wanted: Wanted, { automatic = false, checkChanges = false 
 }
 
 answer(OrdersApi.downloadPlatDetail, async ({ _id, automaticApprovement }) => {
+  currentCaller().unblock()
   const plat = await findPlat(_id)
   if (!plat) throw new Failure(404, 'common.notFound')
   transact(() => {
@@ -129,7 +144,11 @@ answer(OrdersApi.getPriceInfo, () => ({
   propertySheetPrice: pricePerExtract.property_sheet,
 }))
 
-const findParcels = (asked: ParcelAsked) => theOffice().findParcels(accountOfCaller(), asked)
+/** The office may take a minute, in which the caller goes on working. */
+function findParcels(asked: ParcelAsked) {
+  currentCaller().unblock()
+  return theOffice().findParcels(accountOfCaller(), asked)
+}
 answer(OrdersApi.getPropertySheetCuzkId, async ({ id }) => {
   const [found] = await findParcels({ cuzkId: id })
   return found?.Parcela.lvId ?? ''

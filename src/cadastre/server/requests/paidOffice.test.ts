@@ -62,6 +62,10 @@ test('whoever has no account is told so, and what he has ordered goes on once he
   })
   await download(78)
   await told(/^Otevřete Můj účet/)
+  await jana.call('Orvana_User_SaveCuzkCredentials', { username: account.username })
+  await expect(jana.call('Cuzk_Plats_FindPlatInCuzk', { id: '1' })).rejects.toMatchObject({
+    reason: 'cadastre.services.noPassword',
+  })
   theOffice.use(paidOffice(0))
   await signIn()
   await reached(QueueState.WAITING_FOR_APPROVED)
@@ -146,4 +150,74 @@ test('a wrong password is sent once, however much waits for it, and a stopped of
   await expect(jana.call('Cuzk_Plats_FindPlatInCuzk', { id: '1' })).rejects.toMatchObject({ error: 503 })
   office.stop(false)
   await reached(QueueState.WAITING_FOR_APPROVED)
+})
+
+test.each([
+  ['agreed to beforehand', true],
+  ['approved by hand', false],
+])('one sheet by its number and by its id is charged once: %s', async (_, automaticApprovement) => {
+  await signIn()
+  const [, sheet] = sheets
+  const byNumber = { cadastral_area_code: '693936', ids: [String(sheet!.number)], automaticApprovement }
+  const byId = { cuzkIds: [String(sheet!.id)], automaticApprovement }
+  // the first answer is lost when it has been charged already
+  office.loseAnswer('VratSestavu')
+  await Promise.all([byNumber, byId].map(asked => jana.call('Cuzk_Plats_DownloadPropertySheet', asked)))
+  if (!automaticApprovement) {
+    await jana.until(() => requests().filter(({ state }) => state === QueueState.WAITING_FOR_APPROVED).length === 2)
+    for (const { _id } of requests()) await jana.call('Orvana_Cuzk_ApproveQueuedItem', { _id })
+  }
+  await reached(QueueState.DONE)
+  await reached(QueueState.CANCEL)
+  expect(office.charged).toEqual([100])
+})
+
+test('a charged sheet is waited for, whatever happens to the account or the office, and is charged once', async () => {
+  await signIn()
+  await download(79)
+  await reached(QueueState.WAITING_FOR_APPROVED)
+  office.loseAnswer('VratSestavu')
+  await jana.call('Orvana_Cuzk_ApproveQueuedItem', { _id: requests()[0]!._id })
+  await told(/^Katastr neodpovídá/)
+  await signIn('špatné')
+  startJobs()
+  stopJobs()
+  await told(/^Katastr odmítl jméno .+ znovu ho neobjednávejte\.$/)
+  await download(79)
+  expect(requests().map(({ state }) => state)).toEqual([QueueState.PROCESSING_APPROVED])
+  await signIn()
+  await reached(QueueState.DONE)
+  expect(office.charged).toEqual([100])
+})
+
+test('an office that hangs for one farm holds up neither its other work nor other farms', async () => {
+  const office = paidOffice(0)
+  const asked: string[] = []
+  let release = () => {}
+  const held = new Promise<void>(resolve => (release = resolve))
+  theOffice.use({
+    ...office,
+    async prepare(user, wanted, name) {
+      if (user.username === account.username) {
+        asked.push(name)
+        await held
+      }
+      return office.prepare(user, wanted, name)
+    },
+    findParcels: () => held.then(() => []),
+  })
+  await signIn()
+  await Promise.all([77, 78, 79, 80, 81, 82].map(download))
+  const found = jana.call('Cuzk_Plats_FindPlatInCuzk', { id: '1' })
+  await jana.call('Orvana_User_GetCuzkCredentials')
+
+  const petr = await server.person('petr@jina.cz')
+  await petr.call('Orvana_User_SaveCuzkCredentials', { username: 'PETR', password: 'x' })
+  await petr.call('Cuzk_Plats_DownloadPropertySheet', { cadastral_area_code: '693936', ids: ['83'] })
+  await vi.waitFor(() => expect(Queue.findOne({ user_id: petr.userId })?.state).toBe(QueueState.ERROR))
+  expect(asked).toHaveLength(1)
+  release()
+  expect(await found).toEqual([])
+  await jana.until(() => requests().every(({ state }) => state === QueueState.WAITING_FOR_APPROVED))
+  theOffice.use(office)
 })

@@ -8,11 +8,14 @@ import type { OfficeAccount } from './office.ts'
 export const payerFor = (record: PlatUserRecord, kind: ExtractKind): string =>
   record[`${kind}_agreed_by`] ?? record.user_id
 
+export function belongsTo(payer: string, farm: string | null | undefined): boolean {
+  const { companyId, deleted } = Users.findOne(payer) ?? {}
+  return !deleted && (!farm || companyId === farm)
+}
+
 /** Whether somebody still belongs to the farm and may spend its money. */
 export function mayPay(payer: string, farm: string | null | undefined): boolean {
-  const { companyId, deleted } = Users.findOne(payer) ?? {}
-  const belongs = !deleted && (!farm || companyId === farm)
-  return belongs && asUser(payer, () => userIsInRoleOrIsCompanyAdmin('real_estate.edit'))
+  return belongsTo(payer, farm) && asUser(payer, () => userIsInRoleOrIsCompanyAdmin('real_estate.edit'))
 }
 
 /** Extracts are watched for the farm, and whoever was to pay for them no longer may. */

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { elementsAt, type Extract, textAt } from '../../data/extracts.ts'
 import { Failure, t } from '../../../platform/data.ts'
 import { settings } from '../../../platform/server.ts'
-import { LATER, type OfficeAccount } from './office.ts'
+import { LATER, type OfficeAccount, WRONG_ACCOUNT } from './office.ts'
 import { attributeOf, escaped, readXml } from './xml.ts'
 
 const SECURITY = 'http://docs.oasis-open.org/wss/2004/01/oasis-200401-wss'
@@ -78,17 +78,18 @@ async function send(account: OfficeAccount, question: Question): Promise<Answer>
 
 /** Three wrong passwords lock an account for so many milliseconds. */
 const LOCKED = 15 * 60_000
-const refused = new Map<string, { password: string | undefined; at: number }>()
+const refused = new Map<string, { password: string; at: number }>()
 
 /** Codes of the office's messages. */
 const UNKNOWN = 304
+const PASSWORD_OVER = 205
 const NOTHING_FOUND = [392, 315]
 const TRY_LATER = [210, 477, 305, 306, 309, 343, 385]
 const REASONS: Record<number, string> = {
   118: 'cadastre.office.wrongAccount',
   119: 'cadastre.office.wrongAccount',
   120: 'cadastre.office.wrongAccount',
-  205: 'cadastre.office.passwordOver',
+  [PASSWORD_OVER]: 'cadastre.office.passwordOver',
   207: 'cadastre.office.wrongAccount',
   302: 'cadastre.office.noArea',
   [UNKNOWN]: 'cadastre.office.noReport',
@@ -103,21 +104,24 @@ function check(answer: Extract): void {
     if (TRY_LATER.includes(code)) throw new Failure(LATER, 'cadastre.office.busy')
     const text = typeof message._ === 'string' ? message._ : ''
     const reason = REASONS[code] ?? t('cadastre.office.told', { message: `${text} (${code})` })
-    throw new Failure(code === UNKNOWN ? 404 : 400, reason)
+    throw new Failure(code === UNKNOWN ? 404 : code === PASSWORD_OVER ? WRONG_ACCOUNT : 400, reason)
   }
 }
 
 async function ask(account: OfficeAccount, question: Question): Promise<Answer> {
   const { username = '', password } = account
+  if (!password) throw new Failure(LATER, 'cadastre.services.noPassword')
   const before = refused.get(username)
-  const refusal = () => new Failure(401, t('cadastre.office.refused', { user: username }))
-  if (before?.password === password && before!.at > Date.now() - LOCKED) throw refusal()
+  const refusal = () => new Failure(WRONG_ACCOUNT, t('cadastre.office.refused', { user: username }))
+  if (before?.password === password && before.at > Date.now() - LOCKED) throw refusal()
   const { body, files } = await send(account, question)
   const [fault] = elementsAt(['Fault'], body)
   if (fault) {
     const code = textAt(['faultcode'], fault)
     if (!code.endsWith('FailedAuthentication')) {
       console.error('The cadastral office refused a request:', code, textAt(['faultstring'], fault))
+      // the office's own trouble passes
+      if (code.endsWith('Server')) throw new Failure(LATER, 'cadastre.requests.noAnswer')
       throw new Failure(400, t('cadastre.office.told', { message: textAt(['faultstring'], fault) || code }))
     }
     refused.set(username, { password, at: Date.now() })

@@ -191,7 +191,6 @@ test('whoever agrees while the office prepares an extract pays for no second one
   await download({ ...bySheet(), automaticApprovement: true })
   // nobody can tell yet that this is the same
   await download({ cuzkIds: [parcel.sheet.id], automaticApprovement: true })
-  await jana.until(() => requests().some(({ state }) => state === QueueState.DONE))
   release()
   await reached(QueueState.DONE, QueueState.CANCEL)
   expect(SampleReports.find({ paid: { $ne: null } }).count()).toBe(1)

@@ -7,18 +7,23 @@ import { Queue, type QueuedItem } from '../../data/queue.ts'
 import { CuzkMessageLevel, QueueState } from '../../data/tables/queueStates.ts'
 import { deliver } from './delivery.ts'
 import { theOffice } from './connection.ts'
-import { LATER, type OfficeAccount, type Prepared, type Wanted } from './office.ts'
-import { agreeTo, boughtToday, onItsWay } from './orders.ts'
-import { accountOfCaller, mayPay } from './payers.ts'
+import { LATER, type OfficeAccount, type Prepared, type Wanted, WRONG_ACCOUNT } from './office.ts'
+import { agreeTo, boughtToday, mayBeTheSame, onItsWay } from './orders.ts'
+import { accountOfCaller, belongsTo, mayPay } from './payers.ts'
 
-/** The office answers slowly, and a farm may order a thousand extracts. */
-const AT_ONCE = 5
-const { READY, PROCESSING, WAITING_FOR_APPROVED, APPROVED, PROCESSING_APPROVED } = QueueState
+/** Farms whose requests are carried on at the same time, each with one: an office that hangs for one holds up no other. */
+const AT_ONCE = 20
+const { READY, PROCESSING, WAITING_FOR_APPROVED, APPROVED, PROCESSING_APPROVED, CANCEL } = QueueState
 
-/** What is being worked on, with the farm that it is for. */
+const farmOf = ({ company_id, user_id }: QueuedItem): string => company_id || user_id
+
+/** What is being worked on, by the farm that it is for. */
 const working = new Map<string, string>()
 /** Requests that the office didn't answer; they are carried on a minute later. */
 const resting = new Set<string>()
+/** When each farm had its last turn, counted in turns. */
+const turns = new Map<string, number>()
+let turn = 0
 
 /**
  * Carries on every request that waits for the server. One that was being processed when the server ended, or the line
@@ -27,82 +32,114 @@ const resting = new Set<string>()
 export function workOnRequests(): void {
   Queue.updateState(Queue.findAllForAutomaticApprovement().fetch(), APPROVED)
   for (const request of nextRequests(AT_ONCE - working.size)) {
-    working.set(request._id, request.company_id ?? '')
-    const ended = () => {
-      working.delete(request._id)
-      workOnRequests()
-    }
+    const farm = farmOf(request)
+    working.set(farm, request._id)
+    turns.set(farm, ++turn)
     asUser(payerOf(request), () => carryOn(request))
-      .then(ended)
-      .catch(console.error)
+      .catch((fault: unknown) => {
+        resting.add(request._id)
+        console.error(fault)
+      })
+      .finally(() => {
+        working.delete(farm)
+        workOnRequests()
+      })
   }
 }
 
-/** Farms take turns: nobody waits until another one's thousand extracts are there. */
+/** The oldest of each farm. Whoever waits longest for a turn is first, however much others have ordered. */
 function nextRequests(free: number): QueuedItem[] {
   if (free < 1) return []
-  const waiting = {
-    state: { $in: [READY, PROCESSING, APPROVED, PROCESSING_APPROVED] },
-    _id: { $nin: [...working.keys(), ...resting] },
+  const waiting = { state: { $in: [READY, PROCESSING, APPROVED, PROCESSING_APPROVED] } }
+  const requests = Queue.find(waiting, { sort: { created: 1 } }).frozen()
+  const begun = requests.filter(({ state }) => state === PROCESSING_APPROVED)
+  const next = new Map<string, QueuedItem>()
+  for (const request of requests) {
+    const farm = farmOf(request)
+    if (working.has(farm) || next.has(farm) || resting.has(request._id)) continue
+    const before =
+      request.state === APPROVED &&
+      begun.find(other => farmOf(other) === farm && mayBeTheSame(request.data, other.data))
+    if (before) {
+      const name = before.data.nazev ?? ''
+      tell(request, CuzkMessageLevel.INFORMATION, t('cadastre.requests.afterAnother', { name }))
+    } else next.set(farm, request)
   }
-  const queues = new Map<string, QueuedItem[]>()
-  for (const request of Queue.find(waiting, { sort: { created: 1 } }).frozen()) {
-    const farm = request.company_id ?? ''
-    queues.set(farm, [...(queues.get(farm) ?? []), request].slice(0, free))
-  }
-  const busy = [...working.values()]
-  const next: QueuedItem[] = []
-  while (next.length < free && queues.size) {
-    const taken = (farm: string) => [...busy, ...next.map(({ company_id: id }) => id ?? '')].filter(id => id === farm)
-    const [farm, requests] = [...queues].sort(([one], [other]) => taken(one).length - taken(other).length)[0]!
-    next.push(requests.shift()!)
-    if (!requests.length) queues.delete(farm)
-  }
-  return next
+  const lastTurn = (request: QueuedItem) => turns.get(farmOf(request)) ?? 0
+  return [...next.values()].sort((one, other) => lastTurn(one) - lastTurn(other)).slice(0, free)
 }
 
 /** Whoever has agreed to the price; until then, whoever asks. */
 const payerOf = ({ approved_by_id: payer, user_id }: QueuedItem): string => payer || user_id
 
 async function carryOn(request: QueuedItem): Promise<void> {
-  const isApproved = request.state === APPROVED || request.state === PROCESSING_APPROVED
+  const isBegun = request.state === PROCESSING_APPROVED
+  const isApproved = isBegun || request.state === APPROVED
   Queue.updateState([request], isApproved ? PROCESSING_APPROVED : PROCESSING)
   const payer = payerOf(request)
+  const isPrepared = isApproved && (request.prepared_by ?? request.user_id) === payer
   try {
-    const account = accountOf(request, payer)
-    if (isApproved && (request.prepared_by ?? request.user_id) === payer)
-      return deliver(request, await theOffice().fetch(account, request.report_id))
+    const account = accountOf(request, payer, isPrepared && isBegun)
+    if (isPrepared) {
+      const delivered = await theOffice().fetch(account, request.report_id)
+      return transact(() => {
+        deliver(request, delivered)
+        endTwins(request._id)
+      })
+    }
     // a report belongs to the account that it was prepared with
     const name = payer === request.user_id ? request._id : `${request._id} ${payer}`
     const prepared = await theOffice().prepare(account, request.resolver_settings as Wanted, name)
     transact(() => keepPrepared(request._id, payer, prepared, isApproved))
   } catch (fault) {
-    // what is paid for is asked for until it comes
-    const isRefused = fault instanceof Failure && fault.error !== LATER
-    const isLast = isRefused || (!isApproved && request.created < addDays(new Date(), -1))
+    const isTooOld = !isApproved && request.created < addDays(new Date(), -1)
+    const isLast = isTooOld || (fault instanceof Failure && isLastWord(fault, isApproved, isPrepared))
     if (!(fault instanceof Failure)) console.error(`Request ${request._id} to the cadastral office:`, fault)
-    tell(request, isLast ? CuzkMessageLevel.ERROR : CuzkMessageLevel.WARNING, reasonOf(fault, payer))
+    const reason = reasonOf(fault, payer)
+    const isAccount = fault instanceof Failure && fault.error === WRONG_ACCOUNT
+    const advice = isAccount ? ` ${t(isLast ? 'cadastre.requests.orderAgain' : 'cadastre.requests.goesOn')}` : ''
+    tell(request, isLast ? CuzkMessageLevel.ERROR : CuzkMessageLevel.WARNING, reason + advice)
     if (isLast) Queue.setErrorItem(request._id)
     else resting.add(request._id)
   }
 }
 
+/**
+ * A report that may have been charged is asked for until it comes: only when the office has it no more, or its payer has
+ * left the farm, there is nothing to wait for.
+ */
+function isLastWord({ error }: Failure, isApproved: boolean, isPrepared: boolean): boolean {
+  if (isPrepared) return error === 404 || error === 403
+  return error !== LATER && !(isApproved && error === WRONG_ACCOUNT)
+}
+
+/** Whoever looks at the parcels of a request finds the one that counts. */
+function endAsTwin(request: QueuedItem, twin: QueuedItem): void {
+  tell(request, CuzkMessageLevel.INFORMATION, t('cadastre.requests.twin', { name: twin.data.nazev ?? '' }))
+  const kind = request.data.orv_type as ExtractKind
+  for (const parcel of PlatUserData.find({ [`${kind}_queue_ids`]: request._id }).fetch())
+    PlatUserData.addRequest(parcel._id, kind, twin._id)
+  Queue.cancelItem(request._id)
+}
+
+/** Only the sheet itself says that what was asked for by its number and by an id is the same. */
+function endTwins(_id: string): void {
+  const bought = Queue.findOne(_id)
+  if (!bought) return
+  for (let twin = onItsWay(bought.data, _id); twin; twin = onItsWay(bought.data, _id)) endAsTwin(twin, bought)
+}
+
 function keepPrepared(_id: string, payer: string, { reportId, price, cuzkId }: Prepared, isApproved: boolean) {
   // while the office prepared it, somebody may have agreed to any price
   const request = Queue.findOne(_id)
-  if (!request) return
+  if (!request || request.state === CANCEL) return
   const about = { ...request.data, ...(cuzkId && { orv_type_id: cuzkId }) }
   const bought = isApproved ? undefined : boughtToday(about)
   // a sheet may have been asked for by its number and by its id
   const twin = isApproved ? undefined : (request.automatic_approvement && bought) || onItsWay(about, _id)
   if (twin) {
-    tell(request, CuzkMessageLevel.INFORMATION, t('cadastre.requests.twin', { name: twin.data.nazev ?? '' }))
     if (request.automatic_approvement) asUser(payerOf(request), () => agreeTo(twin, !!request.check_changes))
-    // whoever looks at the parcel finds the one that counts
-    const kind = request.data.orv_type as ExtractKind
-    for (const parcel of PlatUserData.find({ [`${kind}_queue_ids`]: _id }).fetch())
-      PlatUserData.addRequest(parcel._id, kind, twin._id)
-    return Queue.cancelItem(_id)
+    return endAsTwin(request, twin)
   }
   const isDearer = price > (request.data.cena ?? price)
   Queue.update(_id, {
@@ -117,8 +154,9 @@ function keepPrepared(_id: string, payer: string, { reportId, price, cuzkId }: P
   Queue.updateState([request], isApproved && !isDearer ? APPROVED : WAITING_FOR_APPROVED)
 }
 
-function accountOf({ company_id }: QueuedItem, payer: string): OfficeAccount {
-  if (!mayPay(payer, company_id)) throw new Failure(403, 'cadastre.requests.payerLeft')
+/** Whoever loses the right to pay afterwards still fetches what may have been charged to him. */
+function accountOf({ company_id }: QueuedItem, payer: string, isCharged: boolean): OfficeAccount {
+  if (!(isCharged ? belongsTo : mayPay)(payer, company_id)) throw new Failure(403, 'cadastre.requests.payerLeft')
   return accountOfCaller()
 }
 
