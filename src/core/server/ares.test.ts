@@ -6,7 +6,7 @@ import { settings } from '../../platform/server.ts'
 import type { GovData } from '../data/companyLookup.ts'
 import './ares.ts'
 
-const firms = new Map<string, object | number>([
+const firms = new Map<string, object | number | string>([
   [
     '00012343',
     {
@@ -28,6 +28,8 @@ const firms = new Map<string, object | number>([
   ['12345679', 503],
   // a page of somebody in between answers everything with the same
   ['76543218', { ico: '00012343', obchodniJmeno: 'Jiná firma' }],
+  ['22222227', { ico: '22222227', obchodniJmeno: 'Bývalá s.r.o.', datumZaniku: '2020-01-31' }],
+  ['33333335', 'page'],
 ])
 const asked: string[] = []
 let register: Server
@@ -36,6 +38,7 @@ beforeAll(async () => {
   register = createServer(({ url = '' }, response) => {
     asked.push(url)
     const firm = firms.get(url.split('/').at(-1)!) ?? 404
+    if (firm === 'page') return response.writeHead(404).end('<html>Not found</html>')
     response.writeHead(typeof firm === 'number' ? firm : 200, { 'content-type': 'application/json' })
     response.end(JSON.stringify(typeof firm === 'number' ? { kod: 'CHYBA', popis: 'Chyba' } : firm))
   })
@@ -83,4 +86,9 @@ test('everybody else is answered by the register, which is asked for a firm once
   ])
   for (const nonsense of ['11111111', '../ares', '', '123456789']) expect(await lookUp(nonsense)).toBeUndefined()
   expect(asked).toHaveLength(5)
+})
+
+test('a firm that has ended is told as such, and a page that is missing says nothing of a firm', async () => {
+  await expect(lookUp('22222227')).rejects.toMatchObject({ error: 410, reason: 'core.businessRegister.ended' })
+  await expect(lookUp('33333335')).rejects.toMatchObject({ error: 503 })
 })

@@ -1,5 +1,6 @@
-import { Failure } from '../../platform/data.ts'
+import { currentCaller, Failure, t } from '../../platform/data.ts'
 import { answer, service, settings } from '../../platform/server.ts'
+import { dayOf, writeDate } from '../data/dates.ts'
 import { companyNumber, getGovData, type GovData } from '../data/companyLookup.ts'
 import { sampleFirms } from './sampleFirms.ts'
 
@@ -9,6 +10,8 @@ export interface Firm {
   obchodniJmeno?: string
   /** Only of those who pay VAT. */
   dic?: string
+  /** Day on which it ended. */
+  datumZaniku?: string
   sidlo?: {
     textovaAdresa?: string
     nazevUlice?: string
@@ -36,8 +39,10 @@ const registerAt =
       headers: { accept: 'application/json' },
       signal: AbortSignal.timeout(PATIENCE),
     })
-    if (!response.ok && response.status !== 404) throw new Error(`HTTP ${response.status}`)
-    const firm = response.ok ? ((await response.json()) as Firm) : undefined
+    const said = (await response.json()) as Firm & { kod?: string }
+    // any server in between may say 404, too
+    if (!response.ok && !(response.status === 404 && said.kod)) throw new Error(`HTTP ${response.status}`)
+    const firm = response.ok ? said : undefined
     if (firm && firm.ico !== number) throw new Error('The answer is not about the firm that was asked for')
     if (kept.size >= mostKept) kept.delete(kept.keys().next().value!)
     kept.set(number, { at: Date.now(), firm })
@@ -68,12 +73,16 @@ function govData({ obchodniJmeno = '', dic = '', sidlo = {} }: Firm): GovData {
 answer(getGovData, async typed => {
   const number = companyNumber(typed)
   if (!number) return undefined
-  try {
-    const firm = await businessRegister()(number)
-    return firm && govData(firm)
-  } catch (error) {
+  const register = businessRegister()
+  currentCaller().unblock()
+  const firm = await register(number).catch((error: unknown) => {
     // that the register does not answer is neither our fault nor the caller's, and he is told so
     console.warn('The business register:', error)
     throw new Failure(503, 'common.businessRegisterDown')
+  })
+  if (firm?.datumZaniku && dayOf(firm.datumZaniku) <= dayOf(new Date())) {
+    const day = writeDate(firm.datumZaniku, 'd. M. yyyy')
+    throw new Failure(410, t('core.businessRegister.ended', { name: firm.obchodniJmeno ?? number, day }))
   }
+  return firm && govData(firm)
 })

@@ -18,12 +18,13 @@ const asking = { may: 'fields.edit', refused: Refusals.signIn, on: 'server' } as
 export const PublicLpisApi = {
   search: method('Orvana_PublicLpis_Search', { args: [text().max(200)], ...asking, gives: as<RegistryUser[]>() }),
   /**
-   * Hectares and number of the blocks that have come, and of those whose outline is no field; -1 when none could. They are
-   * a customer's unless somebody says that they are the farm's own.
+   * Hectares and number of the blocks that have come, and of those whose outline is no field; -1 when none could. In part
+   * when the register could not say what lies elsewhere. They are a customer's unless somebody says that they are the
+   * farm's own.
    */
   importUserLandAreas: method('Orvana_PublicLpis_ImportUserLandAreas', {
     args: [text().max(100), flag().optional()],
     ...asking,
-    gives: as<{ number: number; area: number; leftOut: number } | -1>(),
+    gives: as<{ number: number; area: number; leftOut: number; isPartial: boolean } | -1>(),
   }),
 }

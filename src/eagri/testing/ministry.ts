@@ -19,8 +19,11 @@ export interface RegisteredBlock {
   refused?: string
 }
 
-/** What may happen to an answer: it gets lost, never comes, is cut off, is no answer, or says that the service is broken. */
-export type Trouble = 'lost' | 'silent' | 'cut' | 'down' | 'fault'
+/**
+ * What may happen to an answer: it gets lost, never comes, is cut off, is no answer, says that the service is broken or
+ * closed, or knows nothing of the subject.
+ */
+export type Trouble = 'lost' | 'silent' | 'cut' | 'down' | 'fault' | 'closed' | 'unknown'
 
 /** A rectangle, metres east and north of a place in the highlands. */
 export function ring(east: number, north: number, width: number, height: number): string {
@@ -219,11 +222,15 @@ export async function startMinistry({ routes = {} }: { routes?: Record<string, R
     }
     const fault = (code: string, words: string) =>
       send(`<SOAP:Fault><faultcode>SOAP:${code}</faultcode><faultstring>${words}</faultstring></SOAP:Fault>`, 500)
+    if (trouble === 'closed')
+      return send(
+        '<vOKO:Response xmlns:vOKO="http://www.pds.eu/vOKO/v0200"><vOKO:Error>Vážení uživatelé, služba je mimo provoz</vOKO:Error></vOKO:Response>',
+      )
     if (trouble === 'fault') return fault('Server', 'Vnitřní chyba')
     const isOpen = service in registers || service === 'EPH_GCP01E'
     if (!isOpen && !signed(xml, body)) return fault('Client', 'Neplatný podpis')
     const question = (name: string) => new RegExp(`:${name}>([^<]*)<`).exec(body)?.[1]
-    const isKnown = isOpen || body.includes(`subjectID="${account.subjectId}"`)
+    const isKnown = isOpen || (trouble !== 'unknown' && body.includes(`subjectID="${account.subjectId}"`))
     const content = isKnown
       ? contentFor(service, question)
       : elements({ DATA: elements({ STATUS: '0', DATZMENYPB: '2999-12-31' }) })

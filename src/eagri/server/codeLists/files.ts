@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { collection, record, text } from '../../../platform/data.ts'
-import { atStart, sample, schedule } from '../../../platform/server.ts'
+import { collection, record, t, text } from '../../../platform/data.ts'
+import { atStart, sample, schedule, settings } from '../../../platform/server.ts'
 import { registerFiles } from './entries.ts'
 import { fetchRegisters, registerPath } from './fetching.ts'
 
@@ -14,6 +14,10 @@ function fileOf(register: string): string {
   return existsSync(full) ? full : join(import.meta.dirname, 'sample', `${register}.json`)
 }
 
+/** Products are invented, and who takes one for a registered one would write it into his records. */
+const markInvented = (rows: { OJP: string }[]) =>
+  rows.map(row => ({ ...row, OJP: `${row.OJP} (${t('widgets.sample.mark')})` }))
+
 /** Files that could not be read, so that each is complained of once. */
 const spoilt = new Set<string>()
 
@@ -22,10 +26,12 @@ export function refreshRegisters(): void {
   for (const [register, fill] of Object.entries(registerFiles)) {
     const file = fileOf(register)
     const { mtimeMs, size } = statSync(file)
-    const state = `${file} ${mtimeMs} ${size}`
+    const isInvented = register === 'protections' && file !== registerPath(register) && settings.registers !== 'sample'
+    const state = `${file} ${mtimeMs} ${size}${isInvented ? ' marked' : ''}`
     if (spoilt.has(state) || Filled.findOne(register)?.state === state) continue
     try {
-      fill(JSON.parse(readFileSync(file, 'utf8')))
+      const rows = JSON.parse(readFileSync(file, 'utf8')) as { OJP: string }[]
+      fill(isInvented ? markInvented(rows) : rows)
       Filled.update({ _id: register }, { $set: { state } }, { upsert: true })
     } catch (error) {
       spoilt.add(state)

@@ -229,6 +229,17 @@ test('a full list in the data folder takes the place of the short one; a broken 
   expect(manures()).toEqual(['1'])
 })
 
+test('invented products are marked wherever a farm that somebody has founded may choose them', () => {
+  const names = () => EagriPlantsProtections.find({ user_id: null }).map(({ OJP }) => OJP)
+  const areMarked = () => names().map(name => / \(.+\)$/.test(name ?? ''))
+  settings.registers = undefined
+  refreshRegisters()
+  expect(areMarked()).not.toContain(false)
+  settings.registers = 'sample'
+  refreshRegisters()
+  expect(areMarked()).not.toContain(true)
+})
+
 test('products tell what they are for and what they forbid', async () => {
   const find = (OJP: string) => EagriPlantsProtections.findOne({ OJP })!
   const twice = find('Tebukonazol 250 EW')

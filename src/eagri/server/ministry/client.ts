@@ -6,31 +6,40 @@ import { envelopeOf, type Question } from './envelope.ts'
 const PATH = '/ssl/nosso-app/EPO/WS/v2Online/vOKOsrv.ashx'
 const patience = 60_000
 
-async function ask(envelope: string, milliseconds: number): Promise<Element> {
+async function ask(envelope: string, milliseconds: number): Promise<Response> {
   const host = settings.eagriHost
-  const response = await fetch((host.includes('://') ? host : `https://${host}`) + PATH, {
+  // a refusal may come with any status
+  return fetch((host.includes('://') ? host : `https://${host}`) + PATH, {
     method: 'POST',
     headers: { 'content-type': 'text/xml; charset=utf-8' },
     body: envelope,
     signal: AbortSignal.timeout(milliseconds),
   })
-  // a refusal may come with any status
-  return readAnswer(await response.text())
 }
 
 /**
  * Asks one of the ministry's services. What it refuses fails with a `Refusal`, its silence with the portal's "general". All
  * that we ask is to be told something, so a question whose answer got lost is asked once more.
  */
-export async function askMinistry(
+export const askMinistry = (
   service: string,
   question: Question,
   account?: PortalAccount,
   milliseconds = patience,
-): Promise<Element> {
+): Promise<Element> =>
+  askAndRead(async response => readAnswer(await response.text()), service, question, account, milliseconds)
+
+/** The same for answers that are read in another way. */
+export async function askAndRead<T>(
+  read: (response: Response) => Promise<T>,
+  service: string,
+  question: Question,
+  account: PortalAccount | undefined,
+  milliseconds: number,
+): Promise<T> {
   for (const isLast of [false, true])
     try {
-      return await ask(envelopeOf(service, question, account), milliseconds)
+      return await read(await ask(envelopeOf(service, question, account), milliseconds))
     } catch (error) {
       if (error instanceof Refusal) throw error
       if (isLast) console.error(`The ministry's service ${service} doesn't answer:`, String(error))

@@ -7,9 +7,9 @@ import { hectares } from '../../../core/data/geometry/index.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import '../../../fields/server/index.ts'
-import { settings, startJobs, stopJobs } from '../../../platform/server.ts'
+import { registerDate, settings, startJobs, stopJobs } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
-import type { LandBlock } from '../../data/landBlocks.ts'
+import { EagriLandAreas, type LandBlock } from '../../data/landBlocks.ts'
 import type { SoilTests } from '../../data/portalAnswers.ts'
 import { ring, startMinistry, type Trouble } from '../../testing/ministry.ts'
 import { fetchRegisters } from '../codeLists/fetching.ts'
@@ -29,6 +29,8 @@ beforeAll(async () => {
   server = await testServer()
   settings.registers = undefined
   startJobs()
+  // the troubles of the tests are for nobody else
+  await vi.waitFor(() => expect(registerDate('protections.json')).toBeDefined(), 20_000)
   jana = await server.person('jana@farma.cz')
   await jana.follow('me')
 })
@@ -73,6 +75,11 @@ test.each<Trouble>(['lost', 'cut', 'down', 'fault'])(
     expect(ministry.troubles).toEqual([])
   },
 )
+
+test('an outage that is told as a refusal says nothing of the account', async () => {
+  ministry.troubles.push('closed')
+  await expect(ownLand.check(ministry.account)).rejects.toMatchObject({ error: 'error.general' })
+})
 
 test('one block that breaks the service doesn’t end an update', async () => {
   ministry.troubles.push('down', 'down')
@@ -157,6 +164,27 @@ test('a block that has another id the next day is the same place', async () => {
   await update()
   expect(await blocks()).toEqual(['9000000011', '9000000012', '9000000013'])
   expect((await fields()).size).toBe(3)
+})
+
+test('an empty answer takes neither the farm’s land nor the parcels under it', async () => {
+  const parcels = () => EagriLandAreas.find({ user_id: jana.userId }).map(({ kn }) => kn)
+  const [land, under] = [await blocks(), parcels()]
+  expect(JSON.stringify(under)).toContain('"PARCISLO":"120"')
+  // its list is asked for after the account has been checked
+  ministry.troubles.push(undefined, 'unknown')
+  expect(await update()).toBe('eagri.update.log.broken')
+  expect(await blocks()).toEqual(land)
+  // the parcels are asked for after the first block
+  ministry.troubles.push(undefined, undefined, undefined, 'unknown')
+  expect(await update()).toBe('eagri.update.log.done')
+  expect(parcels()).toEqual(under)
+})
+
+test('while the ministry is silent the farmer’s other questions are answered', async () => {
+  ministry.troubles.push('silent')
+  const tests = jana.call('Orvana_Eagri_GetAzzpPoints').catch(() => 'ended')
+  await vi.waitFor(() => expect(ministry.troubles).toEqual([]))
+  expect(await Promise.race([tests, fields()])).toBeInstanceOf(Map)
 })
 
 test('the registers come into the data folder once a week, and a failed fetch leaves them as they are', async () => {

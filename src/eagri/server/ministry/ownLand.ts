@@ -1,7 +1,7 @@
 import { dayOf } from '../../../core/data/dates.ts'
 import { orProj4 } from '../../../core/data/geometry/index.ts'
 import { asList, type OneOrMany } from '../../../core/data/registry.ts'
-import { currentCaller, Failure, t } from '../../../platform/data.ts'
+import { currentCaller, Failure, latinise, ownedWhere, t } from '../../../platform/data.ts'
 import { EagriLandAreas } from '../../data/landBlocks.ts'
 import type { SoilPoint } from '../../data/portalAnswers.ts'
 import type { ParcelOverlap } from '../../data/schemas/landBlocks.ts'
@@ -16,13 +16,26 @@ const IN_FORCE = '4'
 /** Groups of data that the farm's records have a place for. */
 const groups = ['ZAKLAD', 'KATUZE', 'ZEMPARCELY', 'OPVZ', 'EROZE2G']
 
+const aboutSender =
+  /podpis|token|hash|klic|hesl|prihla|autenti|autori|opravnen|odesilatel|uzivatel|subjekt|signature|password|login|user/
+const aboutOutage = /odstavk|mimo provoz|nedostupn|udrzb|docasn|pretizen|pozdeji/
+
+/** How refusals are worded isn't documented. Who is told of a wrong key during an outage would change a good one. */
+function isOfSender(error: unknown): boolean {
+  if (!(error instanceof Refusal)) return false
+  const said = latinise(error.message).toLowerCase()
+  return aboutSender.test(said) && !aboutOutage.test(said)
+}
+
 /** The cheapest question that needs an account. The ministry doesn't say which part of an account it has refused. */
 async function check(account: PortalAccount): Promise<void> {
   if (!account.username) throw portalFailure('username')
   if (!account.key) throw portalFailure('missingWsKey')
   if (!/^\d+$/.test(account.subjectId)) throw portalFailure('subjectId')
   const answer = await askMinistry('LPI_GKN01B', { GETDATA: '0' }, account).catch((error: unknown) => {
-    throw error instanceof Refusal ? portalFailure('password') : error
+    if (isOfSender(error)) throw portalFailure('password')
+    if (error instanceof Refusal) console.error('The ministry refuses to check an account:', error.message)
+    throw portalFailure('general')
   })
   if (having(answer, 'STATUS')[0]?.STATUS === UNKNOWN) throw portalFailure('subjectId')
 }
@@ -50,6 +63,8 @@ async function askForParcels(account: PortalAccount): Promise<ParcelsByPlace | u
   try {
     const answer = await ask('LPI_GKN01B', { GETDATA: '1', STAVID: IN_FORCE }, account)
     const blocks = having<Place & { PREKRYVPARKN: OneOrMany<ParcelOverlap> }>(answer, 'PREKRYVPARKN')
+    // all land lies on some parcel
+    if (!blocks.length) throw new Error('The answer names none')
     return new Map(blocks.map(block => [placeOf(block), asList(block.PREKRYVPARKN)]))
   } catch (error) {
     // land is of use without them, and what the farm has of them stays until the next update
@@ -98,6 +113,9 @@ export const ownLand: Omit<Portal, 'search' | 'blocksOf'> = {
     const today = dayOf(new Date())
     const question = { GETDATA: '1', DATOD: today, DATDO: today, TYPDATAKOD: 'ZAKLADMIN' }
     const blocks = having<{ IDDPB: string }>(await ask('LPI_GDP11B', question, account), 'IDDPB')
+    const known = ownedWhere({ archived: null, 'land_area.customer': { $ne: 1 } })
+    // it may as well be a fault of the register, and the farm would lose all of its land
+    if (!blocks.length && EagriLandAreas.findOne(known)) throw new Failure(502, 'eagri.update.noBlocks')
     return [...new Set(blocks.map(({ IDDPB }) => IDDPB))]
   },
   async block(account, id) {

@@ -15,6 +15,13 @@ import { thePortal } from './connection.ts'
 import { accountOf, companyToAskFor, markSteps, runningUpdates, startUpdate, stopUpdate } from './update.ts'
 import { writeBlock } from './writing.ts'
 
+/** The ministry may be silent for minutes, and the caller's other questions don't wait for it. */
+function portalApart() {
+  const portal = thePortal()
+  currentCaller().unblock()
+  return portal
+}
+
 const me = () => Users.findOne(currentCaller().userId)
 
 answer(RegistryApi.getBasicInfo, () => {
@@ -29,7 +36,7 @@ answer(RegistryApi.getBasicInfo, () => {
 answer(RegistryApi.checkCredentials, async ({ _id, eagri }) => {
   const stored = companyOf(me(), _id)?.eagri
   const password = isUnchanged(eagri.password) ? stored?.password : eagri.password
-  await thePortal().check(accountOf({ ...eagri, password }))
+  await portalApart().check(accountOf({ ...eagri, password }))
   setBadge(currentCaller().userId, BADGE.EAGRI_CREDENTIALS_ERROR, false)
 })
 
@@ -40,11 +47,11 @@ answer(RegistryApi.startUpdate, ({ _id, eagri: choices }) => {
 })
 answer(RegistryApi.stopUpdate, stopUpdate)
 
-answer(registryAnswers.soilTests, () => thePortal().soilTests(accountOf(companyToAskFor(undefined).eagri)))
-answer(registryAnswers.harmfulOrganisms, ({ cadastralCode }) => thePortal().hasHarmfulOrganisms(cadastralCode))
+answer(registryAnswers.soilTests, () => portalApart().soilTests(accountOf(companyToAskFor(undefined).eagri)))
+answer(registryAnswers.harmfulOrganisms, ({ cadastralCode }) => portalApart().hasHarmfulOrganisms(cadastralCode))
 
 answer(PublicLpisApi.search, async text => {
-  const found = await thePortal().search(text)
+  const found = await portalApart().search(text)
   const firms = [me(), ownerOfFarm()].flatMap(companiesOf)
   const numbers = new Set(firms.flatMap(({ id }) => companyNumber(id ?? '') ?? []))
   const isOwn = ({ IC, IDUZIVATELE }: RegistryUser) =>
@@ -57,7 +64,7 @@ const PORTION = 20
 
 answer(PublicLpisApi.importUserLandAreas, async (registryUser, isOwn) => {
   try {
-    const blocks = await thePortal().blocksOf(registryUser)
+    const { blocks, isPartial = false } = await portalApart().blocksOf(registryUser)
     let [number, area, leftOut] = [0, 0, 0]
     for (let i = 0; i < blocks.length; i += PORTION) {
       transact(() => {
@@ -76,7 +83,7 @@ answer(PublicLpisApi.importUserLandAreas, async (registryUser, isOwn) => {
       await new Promise(resolve => setImmediate(resolve))
     }
     transact(markSteps)
-    return number ? { number, area: round(area, 2), leftOut } : -1
+    return number ? { number, area: round(area, 2), leftOut, isPartial } : -1
   } catch (error) {
     console.error('The public land register:', error)
     return -1

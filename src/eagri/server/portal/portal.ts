@@ -79,7 +79,8 @@ export interface Portal {
   report(account: PortalAccount, report: ApplicationReport): Promise<ReportAnswer>
   /** By business name, registration number or cadastral area; open to everybody. */
   search(text: string): Promise<RegistryUser[]>
-  blocksOf(registryUser: string): Promise<PortalBlock[]>
+  /** In part, when the register could not say what else he has. */
+  blocksOf(registryUser: string): Promise<{ blocks: PortalBlock[]; isPartial?: boolean }>
 }
 
 /** Which part of the account is wrong; "general" when the portal itself is. */

@@ -216,9 +216,10 @@ export const samplePortal = (pause = usual): Portal => ({
   },
   async blocksOf(registryUser) {
     const farm = village().farms.findIndex(({ id }) => id === registryUser)
-    return village()
-      .blocks.filter(block => block.farm === farm)
+    const land = village().blocks.filter(block => block.farm === farm)
+    const blocks = land
       .map(shown)
       .map(({ record, versions, name }) => ({ record, ...(versions && { versions }), ...(name && { name }) }))
+    return { blocks }
   },
 })

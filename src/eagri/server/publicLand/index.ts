@@ -5,7 +5,7 @@ import { Failure, latinise, t } from '../../../platform/data.ts'
 import type { RegistryUser } from '../../data/publicRegister.ts'
 import type { Portal } from '../portal/portal.ts'
 import { blocksOnMap } from './landMap.ts'
-import { blocksIn, blocksSeenOf } from './weeklyExport.ts'
+import { blocksIn, blocksSeenOf, placeOf } from './weeklyExport.ts'
 
 /** The farmer is asked to name the area better. */
 const WHICH_AREA = 409
@@ -51,8 +51,6 @@ function usersOf(land: readonly LandArea[]): RegistryUser[] {
     })
 }
 
-const placeOf = ({ CTVEREC, ZKOD }: LandArea) => `${CTVEREC} ${ZKOD}`
-
 /** What the land register tells everybody: whose the blocks of a cadastral area are, and where else he has some. */
 export const publicLand: Pick<Portal, 'search' | 'blocksOf'> = {
   async search(text) {
@@ -72,12 +70,12 @@ export const publicLand: Pick<Portal, 'search' | 'blocksOf'> = {
     const others = await blocksOnMap(registryUser).catch((error: unknown) => {
       // the land of the area that was asked for is here all the same
       console.error('The map of the land register:', error)
-      return []
+      return undefined
     })
     // the export says more of a block than the map
     const blocks = new Map(
-      [...others.map(block => ({ ...block, UZIVATEL })), ...seen].map(block => [placeOf(block), block]),
+      [...(others ?? []).map(block => ({ ...block, UZIVATEL })), ...seen].map(block => [placeOf(block), block]),
     )
-    return [...blocks.values()].map(record => ({ record }))
+    return { blocks: [...blocks.values()].map(record => ({ record })), isPartial: !others }
   },
 }

@@ -1,3 +1,7 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { type CadastralArea, useAreaRegister } from '../../../core/data/cadastralAreas.ts'
 import { hectares } from '../../../core/data/geometry/index.ts'
@@ -7,6 +11,7 @@ import { fileOf, startPublicLand } from '../../testing/publicLand.ts'
 import texts from '../../texts/cs.json' with { type: 'json' }
 import { outlineIn } from '../landBlocks/outlines.ts'
 import { publicLand } from './index.ts'
+import { elementsOf } from './reading.ts'
 
 addTexts('cs', texts)
 
@@ -50,7 +55,7 @@ test('who farms in a village is found by its name or code, with as much as the r
 
 test('his blocks come with their holes and parts, and those elsewhere from the map', async () => {
   const land = async () =>
-    (await publicLand.blocksOf('77')).map(({ record }) => [
+    (await publicLand.blocksOf('77')).blocks.map(({ record }) => [
       record.IDDPB,
       record.district?.KUNAZEV,
       record.UZIVATEL?.OBCHODNIJMENO,
@@ -66,8 +71,21 @@ test('his blocks come with their holes and parts, and those elsewhere from the m
   const complaint = vi.spyOn(console, 'error').mockReturnValue()
   register.files.set('/map', String(register.files.get('/map')).slice(0, -100))
   expect(await land()).toEqual(here)
-  expect(complaint).toHaveBeenCalledOnce()
+  expect(await publicLand.blocksOf('77')).toMatchObject({ isPartial: true })
+  expect(complaint).toHaveBeenCalled()
   await expect(publicLand.blocksOf('1')).rejects.toThrow('Nobody has looked')
+})
+
+test('a file that never comes holds up nobody else', async () => {
+  const silent = createServer().listen(0, '127.0.0.1')
+  await once(silent, 'listening')
+  const late = elementsOf({ url: `http://127.0.0.1:${(silent.address() as AddressInfo).port}`, holding: 'IDDPB' })
+  const other = elementsOf({ url: register.env.LPIS_EXPORT_URL + fileOf('693936').slice(5), holding: 'IDDPB' })
+  const first = await Promise.race([late.catch(() => []), other])
+  expect(first).toHaveLength(3)
+  silent.closeAllConnections()
+  silent.close()
+  await expect(late).rejects.toThrow()
 })
 
 test.each([
@@ -78,4 +96,16 @@ test.each([
   await expect(publicLand.search(code)).rejects.toMatchObject({ error: 503 })
   register.files.set(fileOf(code), register.files.get(fileOf('693936'))!)
   expect(await publicLand.search(code)).toHaveLength(2)
+})
+
+test('land that has changed hands belongs to whom the newest edition names', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  register.files.set('/data/seznam_varek.txt', '20260228\r\n20260307\r\n')
+  const [file] = Object.values(unzipSync(register.files.get(fileOf('693936')) as Uint8Array))
+  const xml = strFromU8(file!).replace('IDUZIVATELE>77<', 'IDUZIVATELE>88<')
+  register.files.set('/data/20260307-693936-DPB-XML-A.zip', zipSync({ 'vymena.xml': strToU8(xml) }))
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 2 * 3_600_000)
+  await publicLand.search('693936')
+  const { blocks } = await publicLand.blocksOf('77')
+  expect(blocks.map(({ record }) => record.IDDPB)).toEqual(['3'])
 })

@@ -4,28 +4,12 @@ import { unzipSync } from 'fflate'
 import { having, readFile } from '../ministry/answers.ts'
 
 export interface PublicFile {
-  url: string
+  file: Uint8Array
   /** Of the elements that are wanted each holds one of this name. */
   holding: string
 }
 
-const patience = 60_000
-const MEGABYTE = 2 ** 20
-const [largest, largestUnpacked] = [30 * MEGABYTE, 120 * MEGABYTE]
-
-async function download(url: string): Promise<Uint8Array | undefined> {
-  const response = await fetch(url, { signal: AbortSignal.timeout(patience) })
-  if (response.status === 404) return undefined
-  if (!response.ok || !response.body) throw new Error(`HTTP ${response.status}`)
-  const parts: Uint8Array[] = []
-  let size = 0
-  for await (const part of response.body as AsyncIterable<Uint8Array>) {
-    size += part.length
-    if (size > largest) throw new Error('The file is too large')
-    parts.push(part)
-  }
-  return Buffer.concat(parts)
-}
+const largestUnpacked = 120 * 2 ** 20
 
 function unpacked(zip: Uint8Array): Uint8Array[] {
   let size = 0
@@ -47,8 +31,7 @@ function textOf(file: Uint8Array): string {
   return xml
 }
 
-const { url, holding } = workerData as PublicFile
-const file = await download(url)
-const isZip = file?.[0] === 0x50 && file[1] === 0x4b
-const texts = file ? (isZip ? unpacked(file) : [file]).map(textOf) : []
+const { file, holding } = workerData as PublicFile
+const isZip = file[0] === 0x50 && file[1] === 0x4b
+const texts = (isZip ? unpacked(file) : [file]).map(textOf)
 parentPort?.postMessage(texts.flatMap(xml => having(readFile(xml), holding)))

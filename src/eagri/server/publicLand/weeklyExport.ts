@@ -16,31 +16,40 @@ async function newestEdition(): Promise<string> {
 }
 
 interface Village {
+  /** The edition that it is read from. */
+  day: string
   reading: Promise<readonly LandArea[]>
   /** None until they are read. */
   blocks: readonly LandArea[]
 }
-/** Those that were looked at last, so that who has found somebody there can take his land. */
+/** Cadastral areas that were looked at last, by their codes, so that who has found somebody there can take his land. */
 const kept = new Map<string, Village>()
 const mostKept = 20
 
 /** All blocks of a cadastral area, whoever farms them. */
 export async function blocksIn(area: string): Promise<readonly LandArea[]> {
-  const name = `${await newestEdition()}-${area}-DPB-XML-A.zip`
-  const known = kept.get(name)
-  if (known) return known.reading
-  const reading = elementsOf({ url: `${settings.lpisExportUrl}/${name}`, holding: 'IDDPB' }).then(blocks =>
-    blocks.map(recordOf),
-  )
-  const village: Village = { reading, blocks: [] }
+  const day = await newestEdition()
+  const known = kept.get(area)
+  if (known?.day === day) return known.reading
+  const url = `${settings.lpisExportUrl}/${day}-${area}-DPB-XML-A.zip`
+  const reading = elementsOf({ url, holding: 'IDDPB' }).then(blocks => blocks.map(recordOf))
+  // of two editions each would have the land of somebody else
+  const village: Village = { day, reading, blocks: [] }
+  kept.delete(area)
   if (kept.size >= mostKept) kept.delete(kept.keys().next().value!)
-  kept.set(name, village)
+  kept.set(area, village)
   reading.then(
     blocks => (village.blocks = blocks),
-    () => kept.delete(name),
+    () => kept.get(area) === village && kept.delete(area),
   )
   return reading
 }
 
-export const blocksSeenOf = (registryUser: string): LandArea[] =>
-  [...kept.values()].flatMap(({ blocks }) => blocks.filter(({ UZIVATEL }) => UZIVATEL?.IDUZIVATELE === registryUser))
+export const placeOf = ({ CTVEREC, ZKOD }: LandArea): string => `${CTVEREC} ${ZKOD}`
+
+/** Of a block at a border, which two areas may tell of, the later edition counts. */
+export function blocksSeenOf(registryUser: string): LandArea[] {
+  const editions = [...kept.values()].sort((one, other) => Number(one.day) - Number(other.day))
+  const newest = new Map(editions.flatMap(({ blocks }) => blocks.map(block => [placeOf(block), block])))
+  return [...newest.values()].filter(({ UZIVATEL }) => UZIVATEL?.IDUZIVATELE === registryUser)
+}
