@@ -30,17 +30,34 @@ export function isAllOf(block: LandBlock | undefined, day: Date, { polygon, size
   return [block.polygon, outlineIn(block.land_area)].some(outline => !!outline && same(outline, polygon))
 }
 
+interface TooMuch {
+  at: Date
+  covered: number
+  whole: number
+}
+
 /**
- * Refuses a change that gives the fields more land than their block has, be it on a day to come. What was too much before
- * may stay: the registry may have made the block smaller, and whoever only renames a field can't help it.
+ * When a change gives the fields more land than their block has, be it on a day to come. What was too much before may
+ * stay: the registry may have made the block smaller, and whoever only renames a field can't help it.
  */
-export function mustFit(block: LandBlock, before: readonly FieldOfBlock[], after: readonly FieldOfBlock[]): void {
+export function tooMuchOn(
+  block: LandBlock,
+  before: readonly FieldOfBlock[],
+  after: readonly FieldOfBlock[],
+): TooMuch | undefined {
   const ends = before.flatMap(({ valid_to }) => (valid_to ? new Date(valid_to.getTime() + 1) : []))
   const changes = [...after.map(({ valid_from }) => valid_from), ...ends].sort((one, other) => +one - +other)
   for (const at of changes) {
     const [covered, whole] = [hectaresAt(after, at), hectaresOn(block, at)]
     if (!whole || covered <= whole * (1 + borneOut) || covered <= hectaresAt(before, at) + 0.0001) continue
-    const [fields, land] = [covered, whole].map(formatHectares)
-    throw new Failure(409, t('eagri.blocks.tooMuch', { date: formatDateShort(at), fields, land }))
+    return { at, covered, whole }
   }
+  return undefined
+}
+
+export function mustFit(...change: Parameters<typeof tooMuchOn>): void {
+  const found = tooMuchOn(...change)
+  if (!found) return
+  const [fields, land] = [found.covered, found.whole].map(formatHectares)
+  throw new Failure(409, t('eagri.blocks.tooMuch', { date: formatDateShort(found.at), fields, land }))
 }

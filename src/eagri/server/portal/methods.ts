@@ -60,7 +60,7 @@ answer(PublicLpisApi.search, async text => {
   return found.map(user => ({ ...user, isOwn: isOwn(user) }))
 })
 /** Blocks that are written together: others have their turn in between. */
-const PORTION = 20
+const PORTION = 2
 
 answer(PublicLpisApi.importUserLandAreas, async (registryUser, isOwn) => {
   try {

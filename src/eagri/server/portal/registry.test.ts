@@ -326,7 +326,7 @@ test('a farm is known in the public register by its number', async () => {
 test('customers are found in the public register and come with their land', async () => {
   const [found] = await jana.call<{ IDUZIVATELE: string }[]>('Orvana_PublicLpis_Search', 'zemedelske')
   const came = await jana.call('Orvana_PublicLpis_ImportUserLandAreas', found!.IDUZIVATELE)
-  expect(came).toEqual({ number: 12, area: 151.58, leftOut: 0 })
+  expect(came).toEqual({ number: 12, area: 151.58, leftOut: 0, isPartial: false })
   expect(await jana.call('Orvana_Fields_GetCustomersCid')).toEqual([
     { name: 'Zemědělské družstvo Dolní Lhota', cid: '12345679' },
   ])

@@ -14,7 +14,7 @@ import { Machines } from '../../../machines/data/machines.ts'
 import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
 import { thePortal } from './connection.ts'
 import type { Portal, PortalAccount, PortalBlock } from './portal.ts'
-import { archiveLostBlocks, type Choices, followNewId, writeBlock } from './writing.ts'
+import { archiveLostBlocks, type Choices, fieldsOfLostBlocks, followNewId, writeBlock } from './writing.ts'
 
 const me = () => currentCaller().userId
 
@@ -64,7 +64,7 @@ export async function updateLand(
     done,
     leftOut = { blocks: 0, hectares: 0, missing: 0 },
   } = steps.reached ?? {
-    ids: await portal.blockIds(account),
+    ids: [...(await portal.blockIds(account))],
     done: 0,
   }
   if (steps.stopped()) return leftOut
@@ -81,7 +81,9 @@ export async function updateLand(
       try {
         if ('error' in block) throw block.error as Error
         registryUser ??= block.record.UZIVATEL?.IDUZIVATELE
-        transact(() => writeBlock(block, choices))
+        const mayBeFreed = transact(() => writeBlock(block, choices))
+        // once more, after the block that gives the land away
+        if (mayBeFreed && ids.indexOf(ids[i]!) === i) ids.push(ids[i]!)
       } catch (error) {
         if ('record' in block) followNewId(block.record)
         const before = EagriLandAreas.findEagriLandAreaByIDDPB(ids[i]!)?.land_area
@@ -94,13 +96,17 @@ export async function updateLand(
         } else if ('record' in block) (leftOut.unbounded ??= []).push(shortly(block))
         else leftOut.missing = (leftOut.missing ?? 0) + 1
       }
-      count({ landAreasUpdated: i + 1, lastIncDate: new Date() })
+      count({ landAreasToUpdate: ids.length, landAreasUpdated: i + 1, lastIncDate: new Date() })
       steps.reach({ ids, done: i + 1, leftOut })
     })
   }
   transact(() => {
     // one that has not been read may be a block that the farm knows by an earlier id
-    if (!leftOut.missing) archiveLostBlocks(ids, registryUser)
+    if (!leftOut.missing) {
+      archiveLostBlocks(ids, registryUser)
+      const lost = choices.avoidSyncFields ? [] : fieldsOfLostBlocks(ids, registryUser)
+      if (lost.length) leftOut.lost = lost
+    }
     EagriLandAreasApi.getBoundaries.here()
     markSteps()
   })

@@ -2,12 +2,20 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../../accounts/server/index.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { Fields } from '../../../fields/data/fields.ts'
+import { hectaresOn } from '../../../fields/data/pastLand.ts'
+import { currentLand } from '../../../fields/data/validity.ts'
 import '../../../fields/server/index.ts'
+import { ownedWhere } from '../../../platform/data.ts'
 import { asUser } from '../../../platform/server.ts'
 import { testServer } from '../../../platform/testing.ts'
 import '../index.ts'
+import { EagriLandAreas } from '../../data/landBlocks.ts'
+import { ring } from '../../testing/ministry.ts'
+import { outlineIn } from '../landBlocks/outlines.ts'
+import type { PortalBlock } from './portal.ts'
 import { samplePortal } from './samplePortal.ts'
-import { writeBlock } from './writing.ts'
+import { updateLand } from './update.ts'
+import { type Choices, writeBlock } from './writing.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => void (server = await testServer()))
@@ -33,4 +41,118 @@ test('a field gets the declared crops of its own time alone', async () => {
     const grown = FieldCrops.find({ land_area_id }).map(({ crop_id }) => crop_id)
     expect(grown.sort()).toEqual(['next', 'present'])
   })
+})
+
+/** A strip of land a hundred metres wide for each hectare, from so many metres east on. */
+function block(code: string, east: number, hectares: number, said: Partial<PortalBlock['record']> = {}): PortalBlock {
+  const record = {
+    IDDPB: `9${code}`,
+    ZKOD: code,
+    CTVEREC: '660-1120',
+    VYMERA: hectares.toFixed(2),
+    PLATNOSTOD: '2020-01-01',
+    UZIVATEL: { IDUZIVATELE: '55', IC: '12345679' },
+    GEOMETRIE: `POLYGON (${ring(east, 0, hectares * 100, 100)})`,
+    ...said,
+  }
+  return { record, name: code }
+}
+
+/** A farm, and what the registry has told it so far. */
+async function farm(mail: string) {
+  const { userId } = await server.person(mail)
+  const as = <R>(work: () => R) => asUser(userId, work)
+  const account = { username: '', key: '', subjectId: '' }
+  return {
+    as,
+    update: (blocks: PortalBlock[]) => {
+      const ids = blocks.map(({ record }) => record.IDDPB!)
+      const portal = {
+        ...samplePortal(0),
+        blockIds: () => Promise.resolve(ids),
+        block: (_: unknown, id: string) => Promise.resolve(blocks[ids.indexOf(id)]!),
+      }
+      return as(() => updateLand(portal, account, {}))
+    },
+    write: (given: PortalBlock, choices?: Choices) => as(() => writeBlock(given, choices)),
+    fields: () =>
+      as(() => Fields.find(currentLand(), { sort: { name: 1 } }).map(({ name, size }) => `${name} ${size}`)),
+    change: (name: string, change: Record<string, unknown>) =>
+      as(() => Fields.update(ownedWhere({ name }), { $set: change })),
+  }
+}
+
+test('land whose blocks are numbered anew stays one field until the farmer ends it', async () => {
+  const { update, fields, change } = await farm('deleni@farma.cz')
+  await update([block('1', 0, 6), block('2', 1000, 4)])
+  const divided = [block('1/1', 0, 3), block('1/2', 300, 3), block('2', 1000, 4)]
+  const before = ['1 6', '2 4']
+  for (let again = 0; again < 2; again++) {
+    expect(await update(divided)).toMatchObject({ lost: [{ name: '1', hectares: 6 }] })
+    expect(fields()).toEqual(before)
+  }
+  const valid_to = new Date(Date.now() - 1000)
+  change('1', { valid_to })
+  expect(await update(divided)).not.toHaveProperty('lost')
+  expect(fields()).toEqual(['1/1 3', '1/2 3', '2 4'])
+})
+
+test('a block that gives land to a new one may come after it', async () => {
+  const { update, fields } = await farm('poradi@farma.cz')
+  await update([block('1', 0, 6)])
+  expect(await update([block('1/2', 300, 3), block('1', 0, 3)])).not.toHaveProperty('lost')
+  expect(fields()).toEqual(['1 3', '1/2 3'])
+})
+
+test('a field that was drawn by hand gets no twin, and a strip along the border is no field', async () => {
+  const { as, update, fields } = await farm('kresleni@farma.cz')
+  const polygon = outlineIn(block('1', 0, 6).record)!
+  as(() => Fields.insert({ name: 'Kreslené', size: 6, polygon, valid_from: new Date('2024-01-01') }))
+  await update([block('1', 10, 6), block('2', 590, 4)])
+  expect(fields()).toEqual(['2 4', 'Kreslené 6'])
+})
+
+test('land that is taken once more brings back what nothing else has replaced', async () => {
+  const { as, write, fields, change } = await farm('znovu@farma.cz')
+  const [one, other] = [block('1', 0, 1), block('2', 1000, 1)]
+  for (const each of [one, other]) write(each, { asked: true })
+  const { _id, created: _, ...whole } = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
+  as(() => Fields.insert({ ...whole, name: 'Nové' }))
+  for (const name of ['1', '2']) change(name, { archived: new Date() })
+  expect(fields()).toEqual(['Nové 1'])
+  for (const each of [one, other]) write(each, { asked: true })
+  expect(fields()).toEqual(['2 1', 'Nové 1'])
+})
+
+test("what the public register doesn't know of a block stays as the farm's own account has told it", async () => {
+  const { as, write } = await farm('verejny@farma.cz')
+  const own = block('1', 0, 2, { KULTURA: 'R', KULTURANAZEV: 'standardní orná půda', district: { KUNAZEV: 'Jáma' } })
+  const versions = [
+    { ...own.record, VYMERA: '1.50', PLATNOSTDO: '2022-12-31' },
+    { ...own.record, PLATNOSTOD: '2023-01-01' },
+  ]
+  write({ ...own, versions })
+  const field = () => as(() => Fields.findOne(ownedWhere({ name: '1' })))!
+  const before = field()
+  const { PLATNOSTOD: _, district: _d, KULTURA: _k, ...less } = own.record
+  const told = { ...less, KULTURANAZEV: 'orná půda', UZIVATEL: { IDUZIVATELE: '55' } }
+  write({ record: told }, { asked: true })
+  expect(field()).toEqual(before)
+
+  write({ record: { ...told, VYMERA: '2.10' } }, { asked: true })
+  const on = (day: string) => hectaresOn(field(), new Date(day))
+  expect([on('2021-06-01'), on('2024-06-01'), hectaresOn(field(), new Date())]).toEqual([1.5, 2, 2.1])
+})
+
+test("a customer's block that becomes the farm's own takes its divided fields along", async () => {
+  const { as, write } = await farm('zakaznik@farma.cz')
+  const theirs = block('1', 0, 2, { customer: 1, UZIVATEL: { IDUZIVATELE: '77' } })
+  write(theirs, { asked: true })
+  const { _id, created: _, ...whole } = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
+  as(() => Fields.update(_id, { $set: { size: 1 } }))
+  as(() => Fields.insert({ ...whole, name: 'Půlka', size: 1 }))
+  write(block('1', 0, 2))
+  const whose = as(() => Fields.find(ownedWhere()).map(({ land_area }) => [land_area?.customer, land_area?.UZIVATEL]))
+  expect(whose).toEqual(Array(2).fill([undefined, { IDUZIVATELE: '55', IC: '12345679' }]))
+  expect(as(() => EagriLandAreas.find(ownedWhere({ 'land_area.customer': 1 })).count())).toBe(0)
 })

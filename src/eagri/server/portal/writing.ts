@@ -9,7 +9,11 @@ import { soundOutline } from '../../../fields/data/outlineCheck.ts'
 import { EagriCrops } from '../../data/codeLists/index.ts'
 import type { LandArea, Parcel } from '../../../fields/data/schemas/fields.ts'
 import { alive, overlapping } from '../../../fields/data/validity.ts'
+import type { FieldLeft } from '../../data/portal/leftOut.ts'
+import { fieldsEver, tooMuchOn } from '../landBlocks/covering.ts'
+import { landUnder, tomorrow } from '../landBlocks/landUnder.ts'
 import { outlineIn } from '../landBlocks/outlines.ts'
+import { withKnown } from './knownBefore.ts'
 import type { DeclaredCrop, PortalBlock } from './portal.ts'
 
 export interface Choices {
@@ -34,22 +38,31 @@ export function followNewId({ IDDPB, ZKOD, CTVEREC }: LandArea): void {
   Fields.update(ownedWhere(here), change, { multi: true })
 }
 
-/** Brings the farm's copy of a block, its field and its crops to what the registry says. What is so already stays. */
-export function writeBlock(given: PortalBlock, { avoidSyncFields, avoidSyncCrops, asked }: Choices = {}): void {
-  const { record } = given
-  const outline = outlineIn(record)
-  if (!record.IDDPB || !outline) throw new Error(t('eagri.update.log.noOutline'))
+/**
+ * Brings the farm's copy of a block, its field and its crops to what the registry says. What is so already stays. True if
+ * a field of another block has the land, which may be smaller once that block has been written too.
+ */
+export function writeBlock(given: PortalBlock, { avoidSyncFields, avoidSyncCrops, asked }: Choices = {}): boolean {
+  const { IDDPB } = given.record
+  const outline = outlineIn(given.record)
+  if (!IDDPB || !outline) throw new Error(t('eagri.update.log.noOutline'))
   const polygon = soundOutline(outline)
-  followNewId(record)
-  const block = { ...given, polygon }
+  followNewId(given.record)
+  // only the public register is asked for land by name
+  const known = asked ? withKnown(given, EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB)) : given
+  const block = { ...known, polygon }
+  const { record } = known
   const changes = [writeLandArea(block)]
+  let mayBeFreed = false
   if (!avoidSyncFields) {
-    const [field, change] = writeField(block, asked)
+    const { field, change, taken = [] } = writeField(block, asked)
     changes.push(change)
+    mayBeFreed = taken.some(({ can_update, land_area }) => can_update && !!land_area?.IDDPB)
     if (field && !avoidSyncCrops) changes.push(writeCrops(field, given.crops ?? []))
   }
   const told = changes.filter(Boolean).join(', ')
   AppLogsModel.noteImport(told || t('eagri.update.log.unchanged'), record)
+  return mayBeFreed
 }
 
 type Measured = PortalBlock & { polygon: Land }
@@ -84,24 +97,69 @@ const parcelOf = (record: LandArea, versions: readonly LandArea[] = [record]): P
   })),
 })
 
-/** The one field that the block is worked as, and what has happened to it. A divided block is the farmer's own doing. */
-function writeField({ record, versions, name, polygon }: Measured, asked = false): [Field | undefined, string] {
-  const iddpb = record.IDDPB!
-  if (asked) {
-    const { customer } = record
-    const change = customer
-      ? { $set: { 'land_area.customer': customer }, $unset: { archived: true } }
-      : { $unset: { archived: true, 'land_area.customer': true } }
-    Fields.update(ownedWhere({ 'land_area.IDDPB': iddpb }), change, { multi: true })
+/**
+ * Somebody asks for this land by name: it is whose he says, in the past too, and what he had archived of it comes back.
+ * What has taken the place of an archived field since would then count twice, so the last ones go first, as far as the
+ * block has land for them.
+ */
+function takeAgain({ record, polygon }: Measured): void {
+  const { IDDPB: iddpb = '', ZKOD = '', CTVEREC = '', customer } = record
+  const here = { 'land_area.IDDPB': iddpb }
+  const whose = customer ? { $set: { 'land_area.customer': customer } } : { $unset: { 'land_area.customer': true } }
+  const others = { ...here, 'land_area.customer': customer ? { $ne: customer } : 1 }
+  Fields.update(ownedWhere(others), whose, { multi: true })
+  const archived = Fields.find(ownedWhere({ ...here, archived: { $ne: null } })).fetch()
+  if (!archived.length) return
+  const block = EagriLandAreas.findEagriLandAreaByIDDPB(iddpb)!
+  const latest = archived.sort((one, other) => +other.archived! - +one.archived! || +other.valid_from - +one.valid_from)
+  for (const field of latest) {
+    const before = fieldsEver(ZKOD, CTVEREC)
+    if (tooMuchOn(block, before, [...before, field])) continue
+    const isOver = !!field.valid_to && field.valid_to < new Date()
+    const asked = { iddpb, customer: !!customer, since: new Date() }
+    if (!isOver && landUnder(field.polygon ?? polygon, asked).taken.length) continue
+    Fields.update(field._id, { $unset: { archived: true } })
   }
+}
+
+/** Land that was a customer's and is the farm's own now: its fields are too, however they are divided and drawn. */
+function makeOwn({ IDDPB, UZIVATEL, customer }: LandArea): boolean {
+  if (customer) return false
+  const theirs = ownedWhere({ 'land_area.IDDPB': IDDPB, 'land_area.customer': 1, ...overlapping(new Date()) })
+  const owner = UZIVATEL && { $set: { 'land_area.UZIVATEL': UZIVATEL } }
+  return Fields.update(theirs, { ...owner, $unset: { 'land_area.customer': true } }, { multi: true }) > 0
+}
+
+interface Written {
+  field?: Field | undefined
+  change: string
+  /** Fields that have this land already. */
+  taken?: readonly Readonly<Field>[]
+}
+
+/** The one field that the block is worked as, and what has happened to it. A divided block is the farmer's own doing. */
+function writeField(block: Measured, asked = false): Written {
+  const { record, versions, name, polygon } = block
+  const iddpb = record.IDDPB!
+  if (asked) takeAgain(block)
+  const isMadeOwn = makeOwn(record)
+  const unchanged = isMadeOwn ? t('eagri.update.log.changedField') : ''
   const current = Fields.findFieldsByIddpb(iddpb).fetch()
-  if (current.length > 1) return [undefined, '']
-  // he had fields here, and has ended or archived them himself
-  if (!current[0] && Fields.findFieldByIDDPB(iddpb)) return [undefined, t('eagri.update.log.fieldGone')]
+  if (current.length > 1) return { change: unchanged }
   const size = sizeOf(record)
   const parcel = parcelOf(record, versions)
   if (!current[0]) {
-    if (Fields.updateOnlyExisting(record.UZIVATEL?.IDUZIVATELE ?? '', currentCaller().userId)) return [undefined, '']
+    if (Fields.findOne(ownedWhere({ ...alive, 'land_area.IDDPB': iddpb, valid_from: { $gt: new Date() } })))
+      return { change: '' }
+    // he had fields here, and has ended or archived them himself
+    if (Fields.findFieldByIDDPB(iddpb)) return { change: t('eagri.update.log.fieldGone') }
+    if (Fields.updateOnlyExisting(record.UZIVATEL?.IDUZIVATELE ?? '', currentCaller().userId)) return { change: '' }
+    const since = startOfDay(versions?.[0]?.PLATNOSTOD ?? record.PLATNOSTOD ?? '2004-05-01')
+    const { taken, free } = landUnder(polygon, { iddpb, customer: !!record.customer, since })
+    if (taken.length) {
+      const fields = taken.map(field => field.name ?? t('fields.list.unnamed')).join(', ')
+      return { change: t('eagri.update.log.landTaken', { fields }), taken }
+    }
     const called = name ?? `${record.district?.KUNAZEV ?? ''} ${record.ZKOD}`.trim()
     const id = Fields.insert({
       name: called,
@@ -111,18 +169,18 @@ function writeField({ record, versions, name, polygon }: Measured, asked = false
       land_area: record,
       parcel,
       can_update: true,
-      valid_from: startOfDay(versions?.[0]?.PLATNOSTOD ?? record.PLATNOSTOD ?? '2004-05-01'),
+      valid_from: free,
       last_update: new Date(),
     })
-    return [Fields.findOne(id), t('eagri.update.log.newField')]
+    return { field: Fields.findOne(id), change: t('eagri.update.log.newField') }
   }
   const field = Fields.findOne(current[0]._id)!
   const follows = field.can_update === true
   const values = { land_area: record, polygon, size, parcel }
   const differs = Object.entries(values).some(([key, value]) => !same(field[key as keyof typeof values], value))
-  if (!follows || !differs) return [field, '']
+  if (!follows || !differs) return { field, change: unchanged }
   Fields.update(field._id, { $set: { ...values, last_update: new Date() } })
-  return [field, t('eagri.update.log.changedField')]
+  return { field, change: t('eagri.update.log.changedField') }
 }
 
 /**
@@ -156,13 +214,28 @@ function writeCrops(field: Field, declared: readonly DeclaredCrop[]): string {
   return written ? t('eagri.update.log.crops', { count: written }) : ''
 }
 
+const ofFarm = (registryUser: string, ids: readonly string[]) => ({
+  'land_area.UZIVATEL.IDUZIVATELE': registryUser,
+  'land_area.customer': { $ne: 1 },
+  'land_area.IDDPB': { $nin: [...ids, null] },
+})
+
 /** Blocks that the farm no longer has in the registry leave its list; work that was written down on its fields stays. */
 export function archiveLostBlocks(ids: readonly string[], registryUser: string | undefined): void {
   if (!ids.length || !registryUser) return
-  const mine = { 'land_area.UZIVATEL.IDUZIVATELE': registryUser, 'land_area.customer': { $ne: 1 } }
-  const lost = ownedWhere({ ...alive, ...mine, 'land_area.IDDPB': { $nin: [...ids] } })
+  const lost = ownedWhere({ ...alive, ...ofFarm(registryUser, ids) })
   for (const { _id, land_area } of EagriLandAreas.find(lost).fetch()) {
     EagriLandAreas.update(_id, { $set: { archived: new Date() } })
     AppLogsModel.noteImport(t('eagri.update.log.lostBlock'), land_area)
   }
+}
+
+/** Fields that stay on such blocks. Only the farmer knows whether he has given up the land, so he ends them himself. */
+export function fieldsOfLostBlocks(ids: readonly string[], registryUser: string | undefined): FieldLeft[] {
+  if (!ids.length || !registryUser) return []
+  const left = ownedWhere({ ...alive, ...ofFarm(registryUser, ids), ...overlapping(tomorrow()) })
+  return Fields.find(left, { fields: { name: 1, size: 1 }, sort: { name: 1 } }).map(({ name, size = 0 }) => ({
+    name: name ?? t('fields.list.unnamed'),
+    hectares: size,
+  }))
 }

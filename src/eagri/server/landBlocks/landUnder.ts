@@ -1,0 +1,45 @@
+import { endOfDay } from '../../../core/data/dates.ts'
+import type { Land } from '../../../core/data/geometry/shapes.ts'
+import { type Field, Fields } from '../../../fields/data/fields.ts'
+import { storedHectares } from '../../../fields/data/outlineCheck.ts'
+import { placeOf, sharedHectares } from '../../../fields/data/sharedLand.ts'
+import { alive, overlapping } from '../../../fields/data/validity.ts'
+import { ownedWhere } from '../../../platform/data.ts'
+
+/** What ends today, as a farmer ends a field, makes way for what comes from the registry. */
+export const tomorrow = (): Date => new Date(endOfDay(new Date()).getTime() + 1)
+
+const READ = { name: 1, size: 1, polygon: 1, valid_to: 1, can_update: 1, 'land_area.IDDPB': 1 } as const
+/** A strip along the border is a matter of measuring. */
+const STRIP = 0.05
+
+interface Asked {
+  iddpb: string
+  /** Land that the farm only works on for a customer doesn't stand for its own. */
+  customer: boolean
+  since: Date
+}
+
+/**
+ * What the farm has on a block's land by fields of other blocks, or of none: those that have most of it from tomorrow on,
+ * and the first instant since then at which it is free of those that have ended.
+ */
+export function landUnder(outline: Land, { iddpb, customer, since }: Asked): { taken: Readonly<Field>[]; free: Date } {
+  const whose = customer ? {} : { 'land_area.customer': { $ne: 1 } }
+  const others = ownedWhere({ ...alive, 'land_area.IDDPB': { $ne: iddpb }, ...whose, ...overlapping(since) })
+  const asked = placeOf(outline)
+  const whole = storedHectares(outline)
+  const found = Fields.find(others, { fields: READ })
+    .frozen()
+    .flatMap(field => {
+      const shared = field.polygon ? sharedHectares(placeOf(field.polygon), asked) : 0
+      // fields that were divided in a list all have the outline of their block
+      return shared > whole * STRIP ? [{ field, hectares: Math.min(shared, field.size ?? shared) }] : []
+    })
+  const next = tomorrow()
+  const isOver = ({ field }: (typeof found)[number]) => !!field.valid_to && field.valid_to < next
+  const mostOf = (fields: typeof found) =>
+    fields.reduce((sum, { hectares }) => sum + hectares, 0) > whole / 2 ? fields.map(({ field }) => field) : []
+  const ends = mostOf(found.filter(isOver)).map(({ valid_to }) => valid_to!.getTime() + 1)
+  return { taken: mostOf(found.filter(each => !isOver(each))), free: new Date(Math.max(since.getTime(), ...ends)) }
+}

@@ -1,0 +1,42 @@
+import { addDays, dayOf } from '../../../core/data/dates.ts'
+import type { LandArea } from '../../../fields/data/schemas/fields.ts'
+import type { LandBlock } from '../../data/landBlocks.ts'
+import type { PortalBlock } from './portal.ts'
+
+const hectares = ({ VYMERA }: LandArea) => Number(VYMERA) || 0
+
+/** Versions tell past seasons what the block had then. Since when it has another size, the public register doesn't say. */
+function versionsWith(record: LandArea, { land_area, land_area_hist }: LandBlock): readonly LandArea[] | undefined {
+  const { GEOMETRIE: _, ...alone } = land_area ?? {}
+  const known = land_area_hist ?? [alone]
+  const last = known.at(-1)
+  if (!last?.PLATNOSTOD || hectares(last) === hectares(record)) return land_area_hist
+  const today = new Date()
+  if (dayOf(last.PLATNOSTOD) >= dayOf(today)) return [...known.slice(0, -1), { ...last, VYMERA: record.VYMERA! }]
+  const ended = { ...last, PLATNOSTDO: dayOf(addDays(today, -1)) }
+  return [...known.slice(0, -1), ended, { ...last, VYMERA: record.VYMERA!, PLATNOSTOD: dayOf(today) }]
+}
+
+/** The map names the land use in words of its own, without the code that crops and reports go by. */
+function landUseOf(record: LandArea, known: LandArea): LandArea {
+  const isCoded = !!record.KULTURA || !!record.KULTURAID
+  const { KULTURA, KULTURAID, KULTURANAZEV, KULTURAOD } = isCoded || !known.KULTURA ? record : known
+  const use = { KULTURA, KULTURAID, KULTURANAZEV, KULTURAOD }
+  return Object.fromEntries(Object.entries(use).filter(([, value]) => value !== undefined))
+}
+
+/**
+ * The public register says less of a block than the farm's own account does: what it doesn't know stays as the farm has
+ * it. Whose the land is, is never taken over from before.
+ */
+export function withKnown(given: PortalBlock, before: LandBlock | undefined): PortalBlock {
+  if (!before?.land_area) return given
+  const { record } = given
+  const { customer: _, UZIVATEL, ...known } = before.land_area
+  for (const key of ['KULTURA', 'KULTURAID', 'KULTURANAZEV', 'KULTURAOD']) delete known[key]
+  const isSameUser = !!UZIVATEL && (record.UZIVATEL?.IDUZIVATELE ?? UZIVATEL.IDUZIVATELE) === UZIVATEL.IDUZIVATELE
+  const user = isSameUser ? { ...UZIVATEL, ...record.UZIVATEL } : record.UZIVATEL
+  const land = { ...known, ...record, ...landUseOf(record, before.land_area), ...(user && { UZIVATEL: user }) }
+  const versions = given.versions ?? versionsWith(record, before)
+  return { ...given, record: land, ...(versions && { versions }) }
+}
