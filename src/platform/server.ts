@@ -18,7 +18,9 @@ export {
 export { hashPassword } from './accounts/server/passwords.ts'
 export { rateLimit } from './accounts/server/throttle.ts'
 export { settled, transact } from './documents/server/engine.ts'
+export { clockAhead } from './devices/server/clock.ts'
 export { door, momentOf, type Told } from './devices/server/door.ts'
+export { mayAddDevice } from './devices/server/newDevices.ts'
 export { setGeoIntersects } from './documents/selector.ts'
 export { seal, unseal } from './documents/server/secrets.ts'
 export { fileData, storeFile } from './files/server/files.ts'
@@ -33,7 +35,7 @@ export { startReader } from './link/server/reader.ts'
 export { answerApart } from './link/server/readerThread.ts'
 export { renewPublication } from './link/server/session.ts'
 export { type Mail, sendMail, textAsMarkup } from './mail/server/mail.ts'
-export { type Gateway, sendText, textMessages } from './messages/server/messages.ts'
+export { type Gateway, onTextGivenUp, sendText, textMessages } from './messages/server/messages.ts'
 export {
   fillSampleFarm,
   rememberPerson,

@@ -53,14 +53,15 @@ export function measuredOf(readings: readonly Reading[]): { measured: Measured; 
   const measured: Measured = {}
   const refused: Refused[] = []
   for (const { channel, value, unit: told } of readings) {
-    const name = String(channel)
+    const name = typeof channel === 'string' ? channel : ''
     const kind = kindOf(name)
     if (!kind) {
       refused.push({ name })
       continue
     }
     const unit = usualUnit(kind)
-    const factor = typeof told === 'string' ? kind.units[told] : kind.units[unit]
+    const said = told ?? unit
+    const factor = typeof said === 'string' && Object.hasOwn(kind.units, said) ? kind.units[said] : undefined
     const amount = typeof value === 'number' && factor ? round(value * factor, 2) : NaN
     if (amount >= kind.least && amount <= kind.most) put(measured, name, amount)
     else refused.push({ name, unit, least: kind.least / kind.units[unit]!, most: kind.most / kind.units[unit]! })

@@ -12,7 +12,17 @@ import {
   textTable,
   userIsInRoleOrIsCompanyAdmin,
 } from '../../platform/data.ts'
-import { answer, asUser, publish, schedule, sendMail, sendText, settings, textMessages } from '../../platform/server.ts'
+import {
+  answer,
+  asUser,
+  onTextGivenUp,
+  publish,
+  schedule,
+  sendMail,
+  sendText,
+  settings,
+  textMessages,
+} from '../../platform/server.ts'
 import {
   type Alert,
   Alerts,
@@ -63,8 +73,8 @@ function watchedValue({ address }: Sensor, measured: Measured, channel: string):
 
 type Way = 'email' | 'sms'
 const WAYS: readonly Way[] = ['email', 'sms']
-/** What stations could not send at once arrives hours later. */
-const LATE = 60 * MINUTE
+/** What stations could not send at once would be taken for how it is now. */
+const LATE = 15 * MINUTE
 
 /** Tells of each limit once, and again only after the value has been within. */
 export async function watchValues(sensor: Sensor, measured: Measured, date: Date): Promise<void> {
@@ -147,10 +157,18 @@ async function tell(
   if (!to || onTheirWay.has(message) || !asUser(user_id, mayKnow)) return false
   onTheirWay.add(message)
   try {
-    if (way === 'sms') sendText(person.companyId ?? user_id, to, text)
-    else await sendMail({ to, subject: text, text: `${text}\n\n${settings.rootUrl}/senzory/?openTab=${sensor._id}` })
+    // the log bears the id of the text message, which may still fail
+    const _id = way === 'sms' ? sendText(person.companyId ?? user_id, to, text) : undefined
+    if (way === 'email')
+      await sendMail({ to, subject: text, text: `${text}\n\n${settings.rootUrl}/senzory/?openTab=${sensor._id}` })
     const recipient = way === 'email' ? { recipient_email: to } : { recipient_phone: to }
-    AlertsLogs.insert({ ...sent, ...recipient, user_id, company_id: person.companyId ?? undefined })
+    AlertsLogs.insert({
+      ...(_id && { _id }),
+      ...sent,
+      ...recipient,
+      user_id,
+      company_id: person.companyId ?? undefined,
+    })
     return true
   } catch (error) {
     console.error(`An alert of sensor ${sensor._id} could not be sent:`, error)
@@ -159,6 +177,14 @@ async function tell(
     onTheirWay.delete(message)
   }
 }
+
+/** What has reached nobody is told with the next value, unless something worse was told meanwhile. */
+onTextGivenUp(_id => {
+  const { alert, crossing } = AlertsLogs.findOne(_id) ?? {}
+  AlertsLogs.remove(_id)
+  if (alert?._id && crossing?.beyond)
+    Alerts.direct.update({ _id: alert._id, 'told.sms': crossing.beyond }, { $unset: { 'told.sms': true } })
+})
 
 const addressOf = (person: User) => person.profile?.info_email || userEmailByUser(person)
 

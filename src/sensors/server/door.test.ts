@@ -65,6 +65,13 @@ test('a message holds all channels with their units; what can’t be right is le
     last_data: { windSpeed: 36, data: { temp1: 3.2, pressure: 101_300, soil1: { hum: 31, temp: 8 } } },
   })
   expect(await send(key, [null, { ...sent, time: 'včera' }])).toMatchObject({ status: 200, taken: 0 })
+  const broken = { toString: 1, valueOf: 1 }
+  const nonsense = [
+    { ...sent, time: broken },
+    message('garden', 1, 3, { channel: broken, value: 3 }, { channel: 'hum1', value: broken }),
+    message('garden', 2, 3, { channel: 'hum1', value: 3, unit: 'constructor' }),
+  ]
+  expect(await send(key, nonsense)).toMatchObject({ status: 200, taken: 2 })
   expect(await send(key, 'x')).toMatchObject({ status: 400 })
   expect(await send('wrong', sent)).toMatchObject({ status: 401 })
 })
@@ -82,6 +89,29 @@ test('a backlog in any order, sent twice, stands once in its own times', async (
   ])
   const [hour] = await jana.call<SensorRecord[]>('Orvana_MqttAggregated_GetDeltas', asked, 'hourly')
   expect(hour?.data?.temp1).toBe(1)
+})
+
+test('a clock that tells local time as UTC keeps its rain apart, and counts what it repeats once', async () => {
+  await submit(jana, 'ahead')
+  const newest = Date.now() + 120 * MINUTE
+  const rain = [30, 20, 10, 0].map(ago => ({
+    station: 'ahead',
+    time: newest - ago * MINUTE,
+    channels: [{ channel: 'rainVolume', value: 5 }],
+  }))
+  for (let i = 0; i < 3; i++) await send(key, rain)
+  const asked = { ahead: [[new Date(newest - 200 * MINUTE), new Date(newest)]] }
+  const records = await jana.call<SensorRecord[]>('Orvana_MqttRecords_GetDeltas', asked)
+  expect(records.map(({ date }) => (newest - +date) / MINUTE)).toEqual([150, 140, 130, 120])
+})
+
+test('nobody takes all names by sending them first', async () => {
+  const greedy = await server.person('hamoun@farma.cz')
+  const theirs = await greedy.call<string>('Orvana_DeviceKeys_Get')
+  const names = Array.from({ length: 60 }, (_, i) => message(`name${i}`, 0, 5))
+  expect(await send(theirs, names)).toMatchObject({ status: 409, taken: 50 })
+  expect(await send(theirs, names.slice(0, 50))).toMatchObject({ status: 200, taken: 50 })
+  expect(await send(key, message('name55', 0, 5))).toMatchObject({ status: 200 })
 })
 
 test('a station is the farm’s whose key it reports with, whoever has named it first', async () => {

@@ -1,3 +1,5 @@
+import { dayOf } from '../../core/data/dates.ts'
+import { clockAhead } from '../../platform/server.ts'
 import type { Measured } from '../data/measurements.ts'
 import { unitOf } from '../data/reported.ts'
 import { type Sensor, Sensors } from '../data/sensors.ts'
@@ -11,8 +13,6 @@ export interface Message extends Measured {
   date: Date
 }
 
-/** A clock that runs ahead would keep all that follows from counting as new. */
-const MOST_AHEAD = 60_000
 /** Volts that a battery never gains by itself. */
 const NEW_BATTERY = 0.15
 
@@ -30,26 +30,45 @@ export async function receive({ address, ...said }: Message): Promise<void> {
  * know of it have been told.
  */
 export async function receiveAll(address: string, said: readonly Said[]): Promise<{ told: Promise<void> }> {
-  const latest = Date.now() + MOST_AHEAD
+  const ahead = clockAhead(address, Math.max(...said.map(({ date }) => date.getTime())))
   const sensors = Sensors.find({ address, archived: null }).fetch()
   const settings = sensors.find(each => each.settings?.soil_min_hum_adc)?.settings
   const moments = said
     .map(({ date, ...measured }) => {
       if (measured.data) measured.data = calibrated(measured.data, settings)!
-      return { time: date.getTime() > latest ? Date.now() : date.getTime(), measured }
+      return { time: date.getTime() - ahead, measured }
     })
     .sort((one, other) => one.time - other.time)
   const stored = Promise.all(moments.map(({ time, measured }) => Raw.add(address, time, measured)))
-  await condenseAll(address, moments[0]!.time, moments.at(-1)!.time)
+  for (const { from, to } of daysOf(moments)) await condenseAll(address, from, to)
   await stored
   return { told: tell(sensors, moments) }
 }
 
+/** The days that hold any of the moments, each from its first to its last: what lies between them has not changed. */
+function daysOf(moments: readonly { time: number }[]): { from: number; to: number }[] {
+  const days: { from: number; to: number }[] = []
+  for (const { time } of moments) {
+    const last = days.at(-1)
+    if (last && dayOf(new Date(last.to)) === dayOf(new Date(time))) last.to = time
+    else days.push({ from: time, to: time })
+  }
+  return days
+}
+
+/** Milliseconds after which a frost is no news. */
+const NEWS = 3_600_000
+/** The newest moment of each sensor that was watched: its document may know a newer one that still waits for that. */
+const watched = new Map<string, number>()
+
 async function tell(sensors: readonly Sensor[], moments: readonly { time: number; measured: Measured }[]) {
   for (const sensor of sensors) {
     // what a station could not send at once changes nothing of how it stands now
-    const news = moments.filter(({ time }) => time >= Number(sensor.last_data?.date ?? 0))
-    if (news.length) noteNewest(sensor)
+    const last = Number(sensor.last_data?.date ?? 0)
+    if (moments.at(-1)!.time >= last) noteNewest(sensor)
+    const since = Math.max(watched.get(sensor._id) ?? last, Date.now() - NEWS)
+    const news = moments.filter(({ time }) => time > since)
+    if (news.length) watched.set(sensor._id, news.at(-1)!.time)
     for (const { time, measured } of news) await watchValues(sensor, measured, new Date(time))
   }
 }

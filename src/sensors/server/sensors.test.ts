@@ -3,6 +3,7 @@ import '../../accounts/server/index.ts'
 import { Users } from '../../accounts/data/users.ts'
 import { addTexts } from '../../platform/data.ts'
 import { textMessages } from '../../platform/server.ts'
+import { sendWaiting } from '../../platform/messages/server/messages.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { formatDateTime } from '../../core/data/formatting.ts'
 import coreTexts from '../../core/texts/cs.json' with { type: 'json' }
@@ -14,7 +15,7 @@ import texts from '../texts/cs.json' with { type: 'json' }
 import { watchSilence } from './alerts.ts'
 import './index.ts'
 import { thePastWeather } from './pastWeather.ts'
-import { type Message, receive } from './receive.ts'
+import { type Message, receive, receiveAll } from './receive.ts'
 import { newest, Raw } from './records.ts'
 
 const mails = vi.hoisted(() => [] as { to: unknown; subject: string }[])
@@ -41,6 +42,7 @@ const at = (minutes: number, hoursAgo = 6) =>
   new Date(Math.floor(Date.now() / 3_600_000) * 3_600_000 - hoursAgo * 3_600_000 + minutes * MINUTE)
 const say = (minutes: number, temp1: number, more: Partial<Message> = {}) =>
   receive({ address: station.address!, date: at(minutes), ...more, data: { temp1, ...more.data } })
+const ago = (minutes: number) => new Date(Date.now() - minutes * MINUTE)
 const ranges = (address = station.address!) => ({ [address]: [[at(0, 48), new Date()]] })
 
 beforeAll(async () => {
@@ -137,18 +139,36 @@ test('a frost is told once, again when it turns into a danger, and anew only aft
   const messages: string[] = []
   textMessages.use(async ({ text }) => void messages.push(text))
   const told: number[] = []
+  const begun = +ago(40)
   for (const [i, temperature] of [5, 1, 0, -3, -1, -4, 3, 1].entries()) {
-    await say(i, temperature)
+    await say(0, temperature, { date: new Date(begun + i * MINUTE) })
     told.push(mails.length)
   }
   expect(told).toEqual([0, 1, 1, 2, 2, 2, 2, 3])
   // those who read it hours later would take it for now
-  expect(mails[0]!.subject).toBe(`Za humny: Teplota vzduchu 1 °C, pod mezí 2 °C. Naměřeno ${formatDateTime(at(1))}.`)
+  expect(mails[0]!.subject).toBe(
+    `Za humny: Teplota vzduchu 1 °C, pod mezí 2 °C. Naměřeno ${formatDateTime(new Date(begun + MINUTE))}.`,
+  )
   expect(AlertsLogs.find({ alert_type: 'data_alert' }).count()).toBe(6)
   await expect.poll(() => messages.length).toBe(3)
   await jana.call('Orvana_Alerts_RemoveAlert', { _id })
-  await say(20, -9)
+  await say(0, -9, { date: ago(10) })
   expect(mails).toHaveLength(3)
+})
+
+test('the frosts of past days that a station could not tell are no news, the one of now is', async () => {
+  const alert = { sensor_id: station._id, data_type: 'temp1', is_active: true, send_email: true, soft_min: 0 }
+  await jana.call('Orvana_Alerts_SubmitAlert', alert)
+  const backlog = [-1, 1, -2, 2, -3, 3].map((temp1, i) => ({ date: at(i * 10, 48), data: { temp1 } }))
+  await (
+    await receiveAll(station.address!, backlog)
+  ).told
+  expect(mails).toHaveLength(0)
+  const frost = { date: ago(1), data: { temp1: -4 } }
+  await Promise.all([1, 2].map(async () => (await receiveAll(station.address!, [{ ...frost }])).told))
+  await say(0, 5, { date: ago(0) })
+  await say(0, -5, { date: ago(0.5) })
+  expect(mails).toHaveLength(1)
 })
 
 test('each way is told for itself: what could not go out goes with the next value, and rain counts by the day', async () => {
@@ -179,12 +199,35 @@ test('each way is told for itself: what could not go out goes with the next valu
   expect([mails.length, texts()]).toEqual([3, 3])
 })
 
+test('a text message that no gateway took is told with the next value, and stands in no log', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  const alert = { sensor_id: station._id, data_type: 'temp1', is_active: true, send_sms: true, soft_min: 0 }
+  await jana.call('Orvana_Alerts_SubmitAlert', alert)
+  Users.update(jana.userId, { $set: { 'profile.phone': '777 123 456' } })
+  const tries: string[] = []
+  textMessages.use(async ({ id }) => {
+    tries.push(id)
+    throw new Error('down')
+  })
+  await say(0, -1, { date: ago(5) })
+  await say(0, -2, { date: ago(4) })
+  await expect.poll(() => log.mock.calls.length).toBe(1)
+  for (const hours of [0.1, 0.5, 1, 2.5]) await sendWaiting(new Date(Date.now() + hours * 60 * MINUTE))
+  expect([tries.length, new Set(tries).size, AlertsLogs.find().count()]).toEqual([5, 1, 0])
+  textMessages.use(async ({ id }) => void tries.push(id))
+  await say(0, -2, { date: ago(3) })
+  await say(0, -2, { date: ago(2) })
+  await expect.poll(() => tries.length).toBe(6)
+  expect(AlertsLogs.find().map(({ _id }) => _id)).toEqual([tries[5]])
+  log.mockRestore()
+})
+
 test('a mail that is still on its way is sent once', async () => {
   const alert = { sensor_id: station._id, data_type: 'temp1', is_active: true, send_email: true, soft_min: 0 }
   await jana.call('Orvana_Alerts_SubmitAlert', alert)
   let arrive = () => {}
   line.free = new Promise(done => (arrive = done))
-  const values = [-1, -2, 5, -3].map((temperature, i) => say(i, temperature))
+  const values = [-1, -2, 5, -3].map((temperature, i) => say(0, temperature, { date: ago(4 - i) }))
   await expect.poll(() => mails.length).toBe(1)
   arrive()
   await Promise.all(values)

@@ -12,7 +12,7 @@ import {
   text,
   userIsInGroup,
 } from '../../platform/data.ts'
-import { answer, publish, transact } from '../../platform/server.ts'
+import { answer, mayAddDevice, publish, transact } from '../../platform/server.ts'
 import { aliveSensors, type Sensor, Sensors, SensorsApi } from '../data/sensors.ts'
 import { newest } from './records.ts'
 import { learnChannels, noteNewestAt } from './receive.ts'
@@ -72,6 +72,8 @@ export function mayReport(farm: string, address: string): boolean {
   const former = FormerOwners.findOne(address)
   if (newest(address)) return !named.length && !!former && isOurs(former)
   if (named.some(sensor => sensor.created_by && !isOurs(sensor))) return false
+  // one whose message could not be stored is the farm's already
+  if (!(former && isOurs(former)) && !mayAddDevice(farm)) return false
   transact(() => {
     takeFromOthers({ address, company_id: [farm] })
     FormerOwners.update({ _id: address }, { $set: { user_id: [], company_id: [farm] } }, { upsert: true })

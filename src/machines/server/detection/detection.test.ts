@@ -63,6 +63,24 @@ test('a day becomes a ride, work to be confirmed with the hectares that it cover
   expect(CurrentTrackers.findOne({ tracker_id: unit })?.people ?? []).toEqual([])
 })
 
+test('work that somebody has deleted stays away when a position comes late', async () => {
+  const now = Date.now()
+  const begun = Math.floor((now - 30 * 60 * MINUTE) / 1000) * 1000
+  const { person, drive } = await farm('hana')
+  drive(road, begun, begun + 5 * MINUTE)
+  drive(work, begun + 5 * MINUTE, begun + 65 * MINUTE)
+  await detect(now)
+  expect(works(person)).toHaveLength(2)
+  await person.call('Kelmora_Activities_RemoveActivity', { id: works(person).map(({ _id }) => _id) })
+  drive(road, begun - 180 * MINUTE, begun - 180 * MINUTE + 1000)
+  await detect(now)
+  expect(works(person)).toEqual([])
+  // what the machine does later is told as ever
+  drive(road, begun + 600 * MINUTE, begun + 605 * MINUTE)
+  await detect(now)
+  expect(works(person)).toHaveLength(1)
+})
+
 test('a driver who may see his own work alone sees the machine while he drives it', async () => {
   const { person, drive, unit } = await farm('petra')
   const companyId = Machines.findOne({ tracker_id: unit })!.company_id!

@@ -15,6 +15,7 @@ import { recordId } from '../units/positions.ts'
 import { type Companions, companionsOf } from './companions.ts'
 import { landOf, type Plot, placeName } from './land.ts'
 import type { DetectedPart } from './keptActivities.ts'
+import { isThrownAway, retell } from './thrownAway.ts'
 import {
   followed,
   isMeasured,
@@ -92,7 +93,7 @@ export function writeDown(machine: Machine, work: DetectedPart, plots: readonly 
   }
   // the first minutes on a field look like a ride
   if (stored && !isRide && !stored.land_areas?.length && isUntouched(asPeopleSaid(stored))) {
-    Activities.remove(_id)
+    retell(_id)
     stored = undefined
   }
   const isKnown = !!stored || !!current?.land_area_ids?.length
@@ -115,7 +116,7 @@ export function writeDown(machine: Machine, work: DetectedPart, plots: readonly 
   const track = { ...ends, closed: isOver ? new Date(work.to) : null }
   if (stored) goOn(stored, work, track, told, land_areas, telematics.avgSpeed)
   // whoever has thrown a proposal away doesn't want it back
-  else if (isRide ? isOver : !isKnown) {
+  else if ((isRide ? isOver : !isKnown) && !isThrownAway(machine._id, work)) {
     const { user_id, company_id } = machine
     const land = { land: landTold(land_areas) }
     Activities.insert({
@@ -229,7 +230,7 @@ function tellCurrent(
 /** A work that turned out to be part of another one. */
 export function forget(id: string): void {
   const stored = Activities.findOne(id)
-  if (stored?.proposed_by_scout && isUntouched(asPeopleSaid(stored))) Activities.remove(id)
+  if (stored?.proposed_by_scout && isUntouched(asPeopleSaid(stored))) retell(id)
   CurrentActivities.remove(id)
 }
 

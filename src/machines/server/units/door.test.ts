@@ -95,6 +95,13 @@ test.each([
   expect(Positions.latest(name)?.lat).toBe(lat)
 })
 
+test('an object in place of a number is refused as any other wrong value', async () => {
+  const broken = { toString: 1, valueOf: 1 }
+  const body = JSON.stringify({ key, id: 'broken', lat: 49.7, lon: broken, speed: broken, accuracy: broken })
+  const headers = { 'content-type': 'application/json' }
+  expect(await ask({}, { method: 'POST', headers, body })).toEqual([200, { taken: 1, refused: ['lon', 'speed'] }])
+})
+
 test('an unknown unit waits for a machine, and no farm reads or feeds the unit of another', async () => {
   const now = Date.now()
   const drive = (by: string, ago: number) =>

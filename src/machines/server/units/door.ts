@@ -1,7 +1,7 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import { Companies } from '../../../accounts/data/companies.ts'
 import { findUser } from '../../../platform/data.ts'
-import { door, type Told } from '../../../platform/server.ts'
+import { door, mayAddDevice, type Told } from '../../../platform/server.ts'
 import { TrackerDevices } from '../../data/trackerDevices.ts'
 import { TrackersAssignments } from '../../data/trackersAssignments.ts'
 import { receive } from './receive.ts'
@@ -29,6 +29,7 @@ function holds(farm: string, unit: string): boolean {
   if (!isTheirs) {
     const owner_id = Companies.findOne(farm)?.user_id
     if (!owner_id || assigned.length || TrackerDevices.findOne({ tracker_id: unit })) return false
+    if (!mayAddDevice(farm)) return false
     // what it could not send before belongs to the farm too
     TrackersAssignments.insert({ tracker_id: unit, owner_id, from: new Date(0) })
   }

@@ -1,3 +1,4 @@
+import { clockAhead } from '../../../platform/server.ts'
 import { noticed } from './newReports.ts'
 import { Positions } from './positions.ts'
 import { tellState } from './state.ts'
@@ -23,14 +24,10 @@ export interface Report {
   chips?: readonly { mac: string; signal: number }[]
 }
 
-/** A clock that runs ahead would keep all that follows from counting as new. */
-const MOST_AHEAD = 60_000
-
 /** The one door for what units report, real ones and those of the sample farm. Answers once it is stored. */
 export function receive(report: Report): Promise<void> {
-  const now = Date.now()
   const told = report.time.getTime()
-  const time = told > now + MOST_AHEAD ? now : told
+  const time = told - clockAhead(report.unit, told)
   const { unit, lat, lng, speed, alt, accel, satellites, engine = {} } = report
   const hasFix = lat !== undefined && lng !== undefined
   const stored = Positions.add(unit, {

@@ -18,10 +18,13 @@ const VAGUE = 100
 
 const textOf = (told: unknown) => (typeof told === 'string' || typeof told === 'number' ? String(told).trim() : '')
 
+/** Converting an object could fail. */
+const numberOf = (told: unknown) => (typeof told === 'object' ? NaN : Number(told))
+
 /** A number, unless it is missing. One that isn't within these bounds is named. */
 function within(told: unknown, [least, most]: readonly [number, number], name: string, refused: string[]) {
   if (told === undefined || told === null || told === '') return undefined
-  const value = Number(told)
+  const value = numberOf(told)
   if (value >= least && value <= most) return value
   refused.push(name)
   return undefined
@@ -36,7 +39,7 @@ function heard(told: Told, isJson: boolean): Heard {
   const alt = within(told.altitude, [-500, 9000], 'altitude', refused)
   const time = momentOf(told.timestamp)
   if (!time) refused.push('timestamp')
-  const hasFix = !/^(false|0)$/i.test(textOf(told.valid)) && !(Number(told.accuracy) > VAGUE)
+  const hasFix = !/^(false|0)$/i.test(textOf(told.valid)) && !(numberOf(told.accuracy) > VAGUE)
   // without a fix some tell the point where the equator meets the first meridian
   const isPlaced = hasFix && lat !== undefined && lng !== undefined && (lat !== 0 || lng !== 0)
   const unit = textOf(told.id ?? told.deviceid)

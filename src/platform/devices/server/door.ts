@@ -63,7 +63,8 @@ const DAY = 86_400_000
  */
 export function momentOf(told: unknown, now = Date.now()): Date | undefined {
   if (told === undefined || told === null || told === '') return new Date(now)
-  const number = Number(told)
+  // of an object not even the attempt is safe
+  const number = typeof told === 'object' ? NaN : Number(told)
   const time = Number.isFinite(number) ? (number < 1e11 ? number * 1000 : number) : dateOf(told)
   return time > now - YEAR && time < now + DAY ? new Date(time) : undefined
 }

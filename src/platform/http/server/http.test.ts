@@ -12,6 +12,9 @@ test.each([
   // a page that asks for a file of a former build must learn that it is gone
   ['/assets/old.js', 404],
   ['/zprava.pdf', 404],
+  ['/api/position?id=1', 404],
+  ['/api/positions/?id=1', 404],
+  ['//api/positions/', 404],
 ])('%s is answered with %i', async (path, status) => {
   const answer = await fetch(`http://127.0.0.1:${server.port}${path}`)
   expect([answer.status, answer.headers.get('content-type')?.includes('html')]).toEqual([status, status === 200])

@@ -22,6 +22,8 @@ export interface Page {
 const MEGABYTE = 1024 * 1024
 /** Files of the build lie here. Deeper down a dot belongs to the address of a page: "/pole/12/note.edit". */
 const FILES = /^\/((assets|favicons)\/|[^/]+\.\w+$)/
+/** Devices take any page for success and forget what they have sent; some put a slash too many before it. */
+const FOR_DEVICES = /^\/+api(\/|$)/i
 
 export async function openServer(page: Page, port: number, host = settings.host): Promise<FastifyInstance> {
   const server = fastify({
@@ -67,7 +69,8 @@ export async function openServer(page: Page, port: number, host = settings.host)
     })
   await page.attach?.(server)
   server.setNotFoundHandler(async (request, reply) => {
-    const wantsPage = request.method === 'GET' && !FILES.test(request.url.split('?')[0]!)
+    const path = request.url.split('?')[0]!
+    const wantsPage = request.method === 'GET' && !FILES.test(path) && !FOR_DEVICES.test(path)
     if (!wantsPage) return reply.code(404).send({ error: 404, reason: 'common.notFound' })
     return reply
       .header('cache-control', 'no-cache')

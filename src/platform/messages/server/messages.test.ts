@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { settings } from '../../settings/server/settings.ts'
 import { testServer } from '../../testing.ts'
-import { sendText, sendWaiting } from './messages.ts'
+import { fullNumber, sendText, sendWaiting } from './messages.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 const heard: { body: string; headers: IncomingHttpHeaders }[] = []
@@ -53,6 +53,13 @@ test('what a gateway did not take is tried again with the same id, and sent once
   expect(heard[0]!.headers['x-key']).toBe('tajny: klic')
   log.mockRestore()
 })
+
+test.each([
+  ['603 123 456', '+420603123456'],
+  ['420603123456', '+420603123456'],
+  ['00421 903 123 456', '+421903123456'],
+  [' - ', undefined],
+])('"%s" is the number %s', (phone, number) => expect(fullNumber(phone)).toBe(number))
 
 test('what waited for hours is sent no more, and a farm has its share of a day', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue()

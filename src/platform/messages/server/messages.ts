@@ -69,41 +69,60 @@ const PAUSES = [1, 5, 15, 60]
 /** A frost that is told tomorrow helps nobody. */
 const TOO_LATE = 180 * MINUTE
 
-/** "603 123 456" is a Czech number. */
-export function fullNumber(phone: string): string {
+/** "603 123 456" is a Czech number, with or without its 420. Nothing for what is none. */
+export function fullNumber(phone: string): string | undefined {
   const digits = phone.replace(/[^\d+]/g, '').replace(/^00/, '+')
-  return digits.startsWith('+') ? digits : `+420${digits}`
+  if (!/\d/.test(digits)) return undefined
+  if (digits.startsWith('+')) return digits
+  return /^420\d{9}$/.test(digits) ? `+${digits}` : `+420${digits}`
 }
 
 /**
  * Takes a text message over, which is then tried until the gateway has it. Fails where none is connected, and once the farm
- * has had its share of the day. Marks are left out: they would cost up to three times as much.
+ * has had its share of the day. Marks are left out: they would cost up to three times as much. Gives the message's id,
+ * which `onTextGivenUp` names if no try succeeds.
  */
-export function sendText(farm: string, phone: string, message: string): void {
+export function sendText(farm: string, phone: string, message: string): string {
   textMessages()
+  const number = fullNumber(phone)
+  if (!number) throw new Failure(400, 'common.badArguments')
   const now = new Date()
   const today = new Date(now.getFullYear(), now.getMonth(), now.getDate())
   if (TextMessages.find({ farm, created: { $gte: today } }).count() >= settings.sms.mostInDay)
     throw new Failure(429, 'common.services.smsUsedUp')
   const _id = randomId()
-  const written = { phone: fullNumber(phone), text: withoutMarks(message) }
+  const written = { phone: number, text: withoutMarks(message) }
   TextMessages.insert({ _id, farm, ...written, created: now, tries: 0, due: now })
   settled(() => void attempt(_id))
+  return _id
+}
+
+const whenGivenUp: ((id: string) => void)[] = []
+/** Runs after the last try of a message that no gateway took over, also of one from before the server started. */
+export const onTextGivenUp = (hear: (id: string) => void): void => void whenGivenUp.push(hear)
+
+function giveUp(_id: string): void {
+  TextMessages.update(_id, { $set: { due: null } })
+  whenGivenUp.forEach(hear => hear(_id))
 }
 
 /** The next try is written down first, so that no other run sends it meanwhile. */
 async function attempt(_id: string, now = new Date()): Promise<void> {
-  const message = TextMessages.findOne({ _id, due: { $lte: now }, created: { $gt: new Date(+now - TOO_LATE) } })
-  if (!message || textMessages.source() === 'off') return
-  const { phone, text, tries } = message
+  const message = TextMessages.findOne({ _id, due: { $lte: now } })
+  if (!message) return
+  const { phone, text, tries, created } = message
+  if (+now - +created >= TOO_LATE || tries > PAUSES.length) return giveUp(_id)
+  if (textMessages.source() === 'off') return
   const pause = PAUSES[tries]
-  const due = pause ? new Date(+now + pause * MINUTE) : null
+  // the last one is looked at once more, in case that the server stops before the answer
+  const due = new Date(+now + (pause ?? 1) * MINUTE)
   TextMessages.update(_id, { $set: { tries: tries + 1, due } })
   try {
     await textMessages()({ id: _id, phone, text })
     TextMessages.update(_id, { $set: { sent: new Date(), due: null } })
   } catch (error) {
     console.error(`The text message ${_id} could not be sent${pause ? '' : ' and is given up'}:`, error)
+    if (!pause) giveUp(_id)
   }
 }
 

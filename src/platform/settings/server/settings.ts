@@ -40,7 +40,7 @@ export const settings = {
   sms: {
     url: env.SMS_URL || '',
     header: env.SMS_HEADER || '',
-    body: env.SMS_BODY || '{"to":"{phone}","text":"{text}"}',
+    body: env.SMS_BODY || '{"id":"{id}","to":"{phone}","text":"{text}"}',
     /** Messages that one farm may send in a day. */
     mostInDay: Number(env.SMS_MOST_IN_DAY || 50),
   },
