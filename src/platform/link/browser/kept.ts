@@ -26,11 +26,11 @@ const ALIVE = 'orvana.tab.'
 const SILENCE = 150_000
 const beat = () => write(ALIVE + tab, String(Date.now()))
 
-/** The browser itself knows at once which tabs have ended, but tells it on secure pages alone. */
+/** The browser itself knows at once which tabs have ended, but tells it neither on insecure pages nor within others' pages. */
 async function aliveTabs(): Promise<(name: string) => boolean> {
-  const locks = navigator.locks as LockManager | undefined
-  if (!locks) return name => Date.now() - Number(localStorage.getItem(ALIVE + name)) < SILENCE
-  const held = new Set((await locks.query()).held?.map(({ name }) => name))
+  const found = await (navigator.locks as LockManager | undefined)?.query().catch(() => undefined)
+  if (!found) return name => Date.now() - Number(localStorage.getItem(ALIVE + name)) < SILENCE
+  const held = new Set(found.held?.map(({ name }) => name))
   return name => held.has(ALIVE + name)
 }
 
@@ -102,7 +102,8 @@ export function keepRefused(seed: string, reason: string): boolean {
 export function startKeeping(): void {
   beat()
   setInterval(beat, 20_000)
-  void (navigator.locks as LockManager | undefined)?.request(ALIVE + tab, () => new Promise(() => {}))
+  const locks = navigator.locks as LockManager | undefined
+  locks?.request(ALIVE + tab, () => new Promise(() => {})).catch(() => undefined)
   addEventListener('storage', ({ key }) => key?.startsWith(PREFIX) && lookAgain())
   // whoever loads the page anew finds his work at once
   addEventListener('pagehide', () => localStorage.removeItem(ALIVE + tab))
