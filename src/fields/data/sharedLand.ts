@@ -5,19 +5,19 @@ import { storedHectares } from './outlineCheck.ts'
 type Box = [west: number, south: number, east: number, north: number]
 
 /** An outline that is compared with many. */
-export interface Place {
+export interface BoxedLand {
   polygon: Land
   box: Box
 }
 
-export const placeOf = (polygon: Land): Place => ({ polygon, box: boxOf(polygon) })
+export const boxed = (polygon: Land): BoxedLand => ({ polygon, box: boxOf(polygon) })
 
 /** Most fields lie elsewhere, which their corners tell far quicker than their outlines. */
 const meet = (one: Box, other: Box) =>
   one[0] <= other[2] && one[1] <= other[3] && one[2] >= other[0] && one[3] >= other[1]
 
 /** Hectares that lie in both. */
-export function sharedHectares(one: Place, other: Place): number {
+export function sharedHectares(one: BoxedLand, other: BoxedLand): number {
   const shared = meet(one.box, other.box) && oturf.intersect(one.polygon, other.polygon)?.geometry
   return shared ? storedHectares(shared) : 0
 }

@@ -1,7 +1,7 @@
 import type { Land } from '../../core/data/geometry/shapes.ts'
 import { t } from '../../platform/data.ts'
 import { Fields } from '../data/fields.ts'
-import { type Place, placeOf, sharedHectares } from '../data/sharedLand.ts'
+import { type BoxedLand, boxed, sharedHectares } from '../data/sharedLand.ts'
 import { currentLand } from '../data/validity.ts'
 
 /** Outlines that are read at once: of long ones a hundred hold up everybody else. */
@@ -9,7 +9,7 @@ const PAGE = 20
 
 /** The farm's land as it is now, to be asked again and again what lies under an outline. */
 export class LandThere {
-  private readonly places: (Place & { name: string })[] = []
+  private readonly places: (BoxedLand & { name: string })[] = []
 
   /** Reads it in pieces between which others have their turn. */
   static async read(): Promise<LandThere> {
@@ -29,12 +29,12 @@ export class LandThere {
   }
 
   add(polygon: Land, name: string | undefined): void {
-    this.places.push({ ...placeOf(polygon), name: name ?? t('fields.list.unnamed') })
+    this.places.push({ ...boxed(polygon), name: name ?? t('fields.list.unnamed') })
   }
 
   /** Hectares of the outline that the farm has already, and the fields that have them. */
   under(polygon: Land): { hectares: number; names: string[] } {
-    const asked = placeOf(polygon)
+    const asked = boxed(polygon)
     const found = this.places.map(place => ({ name: place.name, hectares: sharedHectares(place, asked) }))
     return {
       hectares: found.reduce((sum, { hectares }) => sum + hectares, 0),

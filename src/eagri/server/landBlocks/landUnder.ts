@@ -2,7 +2,7 @@ import { endOfDay } from '../../../core/data/dates.ts'
 import type { Land } from '../../../core/data/geometry/shapes.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { storedHectares } from '../../../fields/data/outlineCheck.ts'
-import { placeOf, sharedHectares } from '../../../fields/data/sharedLand.ts'
+import { boxed, sharedHectares } from '../../../fields/data/sharedLand.ts'
 import { alive, overlapping } from '../../../fields/data/validity.ts'
 import { ownedWhere } from '../../../platform/data.ts'
 
@@ -27,12 +27,12 @@ interface Asked {
 export function landUnder(outline: Land, { iddpb, customer, since }: Asked): { taken: Readonly<Field>[]; free: Date } {
   const whose = customer ? {} : { 'land_area.customer': { $ne: 1 } }
   const others = ownedWhere({ ...alive, 'land_area.IDDPB': { $ne: iddpb }, ...whose, ...overlapping(since) })
-  const asked = placeOf(outline)
+  const asked = boxed(outline)
   const whole = storedHectares(outline)
   const found = Fields.find(others, { fields: READ })
     .frozen()
     .flatMap(field => {
-      const shared = field.polygon ? sharedHectares(placeOf(field.polygon), asked) : 0
+      const shared = field.polygon ? sharedHectares(boxed(field.polygon), asked) : 0
       // fields that were divided in a list all have the outline of their block
       return shared > whole * STRIP ? [{ field, hectares: Math.min(shared, field.size ?? shared) }] : []
     })

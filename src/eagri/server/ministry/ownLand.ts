@@ -51,21 +51,21 @@ async function ask(service: string, question: Question, account: PortalAccount):
   }
 }
 
-interface Place {
+interface BlockCode {
   CTVEREC?: string
   ZKOD?: string
 }
-const placeOf = ({ CTVEREC, ZKOD }: Place) => `${CTVEREC} ${ZKOD}`
+const codeOf = ({ CTVEREC, ZKOD }: BlockCode) => `${CTVEREC} ${ZKOD}`
 
 type ParcelsByPlace = ReadonlyMap<string, readonly ParcelOverlap[]>
 
 async function askForParcels(account: PortalAccount): Promise<ParcelsByPlace | undefined> {
   try {
     const answer = await ask('LPI_GKN01B', { GETDATA: '1', STAVID: IN_FORCE }, account)
-    const blocks = having<Place & { PREKRYVPARKN: OneOrMany<ParcelOverlap> }>(answer, 'PREKRYVPARKN')
+    const blocks = having<BlockCode & { PREKRYVPARKN: OneOrMany<ParcelOverlap> }>(answer, 'PREKRYVPARKN')
     // all land lies on some parcel
     if (!blocks.length) throw new Error('The answer names none')
-    return new Map(blocks.map(block => [placeOf(block), asList(block.PREKRYVPARKN)]))
+    return new Map(blocks.map(block => [codeOf(block), asList(block.PREKRYVPARKN)]))
   } catch (error) {
     // land is of use without them, and what the farm has of them stays until the next update
     console.error('The parcels under a farm’s blocks are missing:', error)
@@ -85,7 +85,7 @@ function parcelsOf(account: PortalAccount): ReturnType<typeof askForParcels> {
   return known
 }
 
-interface SampledBlock extends Place {
+interface SampledBlock extends BlockCode {
   AZPBOD: OneOrMany<Omit<SoilPoint, 'geometry'> & { SOURADNICEX: string; SOURADNICEY: string }>
 }
 
@@ -123,7 +123,7 @@ export const ownLand: Omit<Portal, 'search' | 'blocksOf'> = {
     const block = blockOf(id, having(answer, 'IDDPB'))
     if (!block) throw new Failure(502, 'eagri.update.registrySilent')
     const known = await parcelsOf(account)
-    return { ...block, ...(known && { parcels: known.get(placeOf(block.record)) ?? [] }) }
+    return { ...block, ...(known && { parcels: known.get(codeOf(block.record)) ?? [] }) }
   },
   async soilTests(account) {
     const answer = await ask('LPI_AZP01C', { GETDATA: '1' }, account)

@@ -11,6 +11,8 @@ import { AccountsApi, type SignedIn, Users } from '../users.ts'
 const TOKEN = 'orvana.token'
 /** Who is signed in on this device: in every tab the same. */
 const PERSON = 'orvana.user'
+/** Who is signed in on this device, also before the server has said so. */
+export const personHere = (): string | null => localStorage.getItem(PERSON)
 /** Stays when somebody signs out: by it the server knows the device again. */
 const DEVICE = 'orvana.device'
 
