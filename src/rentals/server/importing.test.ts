@@ -171,3 +171,24 @@ test.each(ROWS)('several rows of one contract: $case', async ({ rows, cost, leas
   const again = await asUser(userId, () => importRentals(contracts, plats, mapping))
   expect(new Set(again.faults.map(({ reason }) => reason))).toEqual(new Set(['rentals.import.known']))
 })
+
+test.each([
+  ['0,5', 2000],
+  ['50%', 2000],
+  ['1/4', 1000],
+  ['', 4000],
+  // nobody knows what it means, so nothing is paid for it unseen
+  ['1.2.', 0],
+])('a hectare for 4000 Kč with the share "%s" costs %i Kč a year', async (share, price) => {
+  Rentals.remove({})
+  const lease = 'Číslo smlouvy;Jméno;Datum splatnosti\n7/2025;Jan;1.10.2025'
+  const plats = `Smlouva;Parcela;Podíl;Výměra;Cena\n7/2025;12;${share};1;4000`
+  const mapping: Mapping = {
+    ...guessed(contractColumns, headings(lease)),
+    ...guessed(platColumns, headings(plats)),
+    'plat.overlay_area_unit': 'ha',
+  }
+  const { faults } = await asUser(userId, () => importRentals(lease, plats, mapping))
+  expect(Rentals.findOne({ contract_number: '7/2025' })!.total_price).toBeCloseTo(price)
+  expect(faults.map(({ reason }) => reason)).toEqual(price ? [] : ['rentals.import.noShare'])
+})

@@ -35,6 +35,7 @@ import {
 } from '../data/rentals.ts'
 import { sharedOut } from '../data/instalments.ts'
 import { priceSum, readShare, taxSum } from '../data/sums.ts'
+import { shareFrom } from '../data/schemas/shares.ts'
 import { areaFrom, priceFrom } from '../data/units.ts'
 import { submitRental } from './rentals.ts'
 
@@ -385,19 +386,24 @@ function platOf({ at }: Row, mapping: Mapping, read: Read): RentalPlat {
   const unit = mapping['plat.overlay_area_unit'] === 'ha' ? 'ha' : 'm2'
   const size = read('plat.overlay_area', readNumber, 'rentals.import.noArea')
   const overlay_area = size === undefined ? undefined : areaFrom(unit, size)
-  const part = said(at('plat.part'))
+  const part = read('plat.part', shareFrom, 'rentals.import.noShare')
   const given = read('plat.price', readNumber, 'rentals.import.noPrice')
   // the column may tell what the whole parcel costs
   const isWhole = isYes(mapping['plat.calculate_unit_price'] ?? '')
-  const price =
-    given === undefined ? undefined : isWhole ? given / ((overlay_area || 1) * readShare(part)) : priceFrom(unit, given)
+  // without its share a parcel would be paid for whole
+  const isUnknown = given === undefined || (!part && !!at('plat.part'))
+  const price = isUnknown
+    ? undefined
+    : isWhole
+      ? given / ((overlay_area || 1) * readShare(part))
+      : priceFrom(unit, given)
   const tax = read('plat.tax', readNumber, 'rentals.import.noPrice')
   return {
     cadastral_community_code: read('plat.cadastral_community_code', areaIn, 'rentals.import.noCadastralArea'),
     plat_code: said(at('plat.plat_code')),
     land_type: read('plat.land_type', landTypeIn, 'rentals.import.noLandType'),
     forest_type: said(at('plat.forest_type')),
-    part: part && (part.includes('/') ? part : `${part}/1`),
+    part,
     overlay_area,
     price,
     tax,

@@ -1,5 +1,6 @@
 import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
 import { number, record, text } from '../../../platform/data.ts'
+import { isShare } from './shares.ts'
 import { realEstateTypes } from '../tables/kinds.ts'
 
 const label = (key: string) => `packages.ui-rentals.components.RealEstateForm.labels.${key}`
@@ -12,12 +13,6 @@ const of =
 const { LAND, BUILDING, UNIT } = realEstateTypes
 const { archived: _, ...base } = SchemaDefs.base()
 
-/** "1/2": whole numbers, and never more than all of it. */
-const isShare = (part: string) => {
-  const [, above, below] = /^(\d{1,15}) ?\/ ?(\d{1,15})$/.exec(part) ?? []
-  return (Number(above) > 0 && Number(above) <= Number(below)) || 'rentals.estate.badShare'
-}
-
 /** Land, a building or a flat that the farm owns. */
 export const RealEstatesSchema = record({
   ...base,
@@ -28,7 +23,9 @@ export const RealEstatesSchema = record({
   cadastral_community_code: text().max(20).label('rentals.estate.cadastralArea'),
   cadastral_community: said(),
   plat_code: text().max(50).label(label('platCode')),
-  part: said(50).check(isShare).label(label('part')),
+  part: said(50)
+    .check(part => isShare(part) || 'rentals.estate.badShare')
+    .label(label('part')),
   /** Square metres. */
   area: number().min(0).max(1e10).label(label('area')),
   type: text().allowed([LAND, BUILDING, UNIT]).label('rentals.estate.type'),

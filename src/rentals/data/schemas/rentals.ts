@@ -1,13 +1,15 @@
 import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
 import { date, flag, list, number, record, text } from '../../../platform/data.ts'
+import { isShare } from './shares.ts'
 import { paymentPeriods } from '../tables/kinds.ts'
 
 const said = (length = 200) => text().max(length).optional()
 const label = (component: string, key: string) => `packages.ui-rentals.components.${component}.labels.${key}`
 
-const hasSlash = (part: string) => part.includes('/') || 'common.validations.requiredSlash'
+const checkShare = (part: string) =>
+  isShare(part) || (part.includes('/') ? 'rentals.estate.badShare' : 'common.validations.requiredSlash')
 /** A share of a parcel: "1/2". */
-export const share = () => said(50).check(hasSlash)
+export const share = () => said(50).check(checkShare)
 
 const lender = (key: string) => label('LenderForm', key)
 export const RentalLenderSchema = record({
