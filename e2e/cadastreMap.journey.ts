@@ -92,6 +92,8 @@ test('on a phone the check of leases makes way for the parcel, and leads to the 
   await selected.getByRole('button', { name: 'Vytvořit pachtovní smlouvu' }).click()
   await page.waitForURL(/pachtovni-smlouvy/)
   await page.goBack()
+  await selected.getByText('Vybrané parcely (1)').waitFor()
+  await selected.getByRole('button', { name: 'Zavřít' }).click()
   await page.getByRole('button', { name: 'Katastr nemovitostí' }).click()
   await page.getByRole('button', { name: 'Kontrola pachtovních smluv' }).click()
   await rows.first().click()

@@ -51,6 +51,8 @@ const request = (page: Page, sheet: string) =>
 
 test('a missing account, a wrong password and a stopped office each say what to do', async () => {
   const page = await found('eva@statek.example')
+  await page.goto('/cuzk/parcely')
+  await page.getByText('Zatím nemáte žádná pole').waitFor()
   await orderSheet(page, '78')
   await request(page, '78')
     .getByText(/^Otevřete Můj účet a v části Katastr nemovitostí vyplňte/)
@@ -116,8 +118,13 @@ test('a sheet is charged once though its answer is lost, its owner gets a lease,
   expect((await colours(page)).others).toBe(0)
   await panel.getByRole('button', { name: 'Zavřít' }).click()
   await page.getByRole('button', { name: 'Vrstvy', exact: true }).click()
+  office.holdMap(true)
   await page.getByLabel('Parcely z katastru').click()
   await page.getByRole('dialog').getByRole('button', { name: 'Zavřít' }).click()
+  // what is here already doesn't wait for the rest
+  await page.getByText('Další parcely se z katastru teprve načítají').waitFor()
+  expect((await colours(page)).leased).toBeGreaterThan(1000)
+  office.holdMap(false)
   await expect.poll(async () => (await colours(page)).others).toBeGreaterThan(1000)
   expect((await colours(page)).leased).toBeGreaterThan(1000)
   await page.getByRole('link', { name: 'Parcely © ČÚZK' }).waitFor()

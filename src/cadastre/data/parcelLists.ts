@@ -45,13 +45,15 @@ export const ParcelListsApi = {
     args: [PaginationSchema.extend(PlatsFilterSchema)],
     clean: true,
     ...seeing,
-    gives: as<{ items: ListedPlat[]; count: number }>(),
+    /** Whoever asks about the land under his fields may have none yet. */
+    gives: as<{ items: ListedPlat[]; count: number; lacksFields?: boolean }>(),
   }),
   getPlatsByBbox: method('Cuzk_Plats_GetPlatsByBbox', {
-    args: [record({ bbox: geometry('Polygon', 'MultiPolygon') })],
+    /** Whoever wants to see what is here `atOnce` asks again for the rest. */
+    args: [record({ bbox: geometry('Polygon', 'MultiPolygon'), atOnce: flag().optional() })],
     ...seeing,
-    /** Partial while the office is silent about land that nobody has looked at before. */
-    gives: as<{ items: Plat[]; isPartial?: boolean }>(),
+    /** Land that nobody has looked at before may be on its way, or the office is silent about it. */
+    gives: as<{ items: Plat[]; missing?: 'coming' | 'silent' }>(),
   }),
   /** Those of them that the cadastre knows. */
   getPlatsByCodes: method('Cuzk_Plats_GetPlatsByCodes', {

@@ -7,6 +7,7 @@ import {
   type DocumentOf,
   list,
   method,
+  number,
   publication,
   record,
   securityQueryWrapper,
@@ -112,8 +113,8 @@ export const QueueApi = {
     on: 'server',
     gives: as<number>(),
   }),
-  /** Agrees to the price: the extract is bought. */
-  approve: method('Orvana_Cuzk_ApproveQueuedItem', { args: [One], ...paying }),
+  /** Agrees to the price that the caller has seen: the extract is bought, unless it has become dearer. */
+  approve: method('Orvana_Cuzk_ApproveQueuedItem', { args: [One.extend({ price: number().optional() })], ...paying }),
   cancel: method('Orvana_Cuzk_CancelQueuedItem', { args: [One], ...paying }),
   /** What a request has brought. */
   getData: method('Cuzk_Data_GetData', { args: [One], ...seeing, on: 'server', gives: as<{ data?: Delivered }>() }),

@@ -13,7 +13,7 @@ import { areaCode, parcelCode } from '../data/parcelCode.ts'
 import { ParcelListsApi, type PlatsFilter, type WorkedPlat } from '../data/parcelLists.ts'
 import { type Plat, platId } from '../data/plats.ts'
 import { PlatUserData } from '../data/platUserData.ts'
-import { theParcels } from './land/parcels.ts'
+import { ON_ITS_WAY, theParcels } from './land/parcels.ts'
 import { usedParcels } from './usedLand.ts'
 
 const keyOf = (area: Parameters<typeof areaCode>[0], code: Parameters<typeof parcelCode>[0]) =>
@@ -149,19 +149,21 @@ answer(ParcelListsApi.getPlats, async ({ page, itemsPerPage, sortBy, sortDesc, .
     const { check_plat_detail_changes, check_property_sheet_changes, owners_changed } = record
     return { ...plat, platUserData: { check_plat_detail_changes, check_property_sheet_changes, owners_changed } }
   })
-  return { items, count: found.totalItems }
+  const asksForFields = filter.usedParcels || filter.parcelsWithoutRentals
+  const lacksFields = !found.totalItems && asksForFields && !Fields.findOne(currentLand())
+  return { items, count: found.totalItems, ...(lacksFields && { lacksFields }) }
 })
 
 /** More than a screen can tell apart. */
 const MOST_IN_VIEW = 5000
 /** In degrees; a screen that shows parcels is smaller. */
 const isLarge = ({ west, south, east, north }: Bounds) => east - west > 0.06 || north - south > 0.06
-answer(ParcelListsApi.getPlatsByBbox, async ({ bbox }) => {
+answer(ParcelListsApi.getPlatsByBbox, async ({ bbox, atOnce }) => {
   currentCaller().unblock()
   const areas = polygonsOf(bbox).map(coordinates => boundsOf({ type: 'Polygon', coordinates }))
   if (areas.some(isLarge)) throw new Failure(400, 'cadastre.viewTooLarge')
   const { plats, near } = theParcels()
-  const silence = await near(areas).then(
+  const silence = await near(areas, !!atOnce).then(
     () => undefined,
     (fault: unknown) => {
       if (fault instanceof Failure && fault.error === 503) return fault
@@ -171,8 +173,10 @@ answer(ParcelListsApi.getPlatsByBbox, async ({ bbox }) => {
   const parts = areas.flatMap(area => plats.inBounds(area))
   const items = [...new Map(parts.map(plat => [plat._id, plat])).values()]
   if (items.length > MOST_IN_VIEW) throw new Failure(400, 'cadastre.viewTooLarge')
-  if (silence && !items.length) throw silence
-  return { items, ...(silence && { isPartial: true }) }
+  if (!silence) return { items }
+  const isComing = silence.reason === ON_ITS_WAY
+  if (!isComing && !items.length) throw silence
+  return { items, missing: isComing ? 'coming' : 'silent' }
 })
 answer(ParcelListsApi.getPlatsByCodes, ({ plats }) =>
   withKeys(new Set(plats.map(plat => keyOf(plat.cadastral_area_code, plat.plat_code)))),

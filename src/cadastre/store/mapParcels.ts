@@ -11,7 +11,7 @@ import { ParcelListsApi } from '../data/parcelLists.ts'
 import type { Plat } from '../data/plats.ts'
 import { stateHelper } from '../data/stateHelper.ts'
 import { addToLease, createLease } from './leases.ts'
-import { keepMap } from './returnToMap.ts'
+import { keepMap, type SelectedBefore } from './returnToMap.ts'
 import { getItemPropertyName, type PanelParcel } from './panelParcels.ts'
 import { uncovered } from './newlyVisibleBounds.ts'
 
@@ -124,6 +124,9 @@ function parcelsOn(map: OpenMap) {
   let previousBbox: Bounds | undefined
   /** How often the layer was switched; what was asked for before says nothing of what is drawn now. */
   let switches = 0
+  /** How many views were asked for: whoever has moved on waits for no earlier one. */
+  let views = 0
+  let isToldToWait = false
   let isToldToZoom = false
   let hasSource = false
   const scope = effectScope(true)
@@ -135,11 +138,18 @@ function parcelsOn(map: OpenMap) {
 
   async function ask() {
     const lists = [RentalsApi.getPlatCodesInRentals.call(), RealEstatesApi.getPlatCodesInRealEstates.call()] as const
-    const known = await Promise.all(lists)
+    const answers = await Promise.all(lists)
     stateHelper.removeAllFromCache()
-    return known
+    answered = answers
+    return answers
   }
-  type Known = Awaited<ReturnType<typeof ask>>
+  type Known = readonly [
+    Awaited<ReturnType<typeof RentalsApi.getPlatCodesInRentals.call>>,
+    Awaited<ReturnType<typeof RealEstatesApi.getPlatCodesInRealEstates.call>>,
+  ]
+  let answered: Known | undefined
+  const leasesOn = (plat: Plat, [rentals, realEstates]: Known) =>
+    stateHelper.getState(plat, realEstates, rentals).items?.length ?? 0
   /** What the farm has leased and owns; asked for once, until a lease changes. */
   let asked: Promise<Known> | undefined
   async function loadAdditionalInfoToCuzk(): Promise<Known> {
@@ -176,16 +186,31 @@ function parcelsOn(map: OpenMap) {
     const view = fam.map.getBounds()?.toJSON()
     const areas = view && !isFar ? uncovered(view, previousBbox) : []
     if (!areas.length) return
-    const mine = switches
-    const [known, { items, isPartial }] = await Promise.all([
-      loadAdditionalInfoToCuzk(),
-      ParcelListsApi.getPlatsByBbox.call({ bbox: landOf(areas) }),
-    ])
-    if (!screen.isOpen() || mine !== switches) return
-    // the next move asks for the rest
-    if (isPartial) feedback('cadastre.land.partial', 5000)
-    else previousBbox = view
-    for (const plat of items) draw({ plat }, known)
+    const [since, mine] = [switches, ++views]
+    const isLatest = () => screen.isOpen() && since === switches && mine === views
+    /** Draws what has come, and tells whether more is on its way. */
+    async function take(atOnce: boolean): Promise<boolean> {
+      const [known, { items, missing }] = await Promise.all([
+        loadAdditionalInfoToCuzk(),
+        ParcelListsApi.getPlatsByBbox.call({ bbox: landOf(areas), atOnce }),
+      ])
+      if (!screen.isOpen() || since !== switches) return false
+      for (const plat of items) draw({ plat }, known)
+      if (!isLatest()) return false
+      if (!missing) {
+        previousBbox = view
+        isToldToWait = false
+      }
+      // the next move asks for the rest
+      if (missing === 'silent') feedback('cadastre.land.partial', 5000)
+      return missing === 'coming'
+    }
+    async function takeRest(): Promise<void> {
+      if (!isToldToWait) feedback('cadastre.land.coming', 5000)
+      isToldToWait = true
+      while (await take(false));
+    }
+    if (await take(true)) takeRest().catch((failure: unknown) => isLatest() && tell(failure))
   }
 
   /** Follows the layer's switch. */
@@ -236,10 +261,7 @@ function parcelsOn(map: OpenMap) {
       bounds.extend({ lat: south, lng: west })
       bounds.extend({ lat: north, lng: east })
     }
-    const { north, south, east } = bounds.toJSON()
-    // the lower part of a phone's map is covered
-    if (screen.state.isSmallScreen) bounds.extend({ lat: south - (north - south) * 0.7, lng: east })
-    fam.map.fitBounds(bounds)
+    fam.fitBesideCards(bounds)
   }
 
   function selectPlat(plat: Plat): void {
@@ -279,8 +301,19 @@ function parcelsOn(map: OpenMap) {
   }
 
   function makeLease(plats: readonly Plat[]): Promise<boolean> {
-    keepMap(map, state.showCadastralAreas)
+    const selected = state.selectedPlats.map(plat => ({ plat, leases: answered ? leasesOn(plat, answered) : 0 }))
+    keepMap(map, state.showCadastralAreas, selected)
     return createLease(plats)
+  }
+  /** Selects again what was selected when the map was left, but for what has got into a lease since. */
+  async function selectAgain(selected: readonly SelectedBefore[]): Promise<void> {
+    const now = await loadAdditionalInfoToCuzk()
+    if (!screen.isOpen()) return
+    for (const { plat, leases } of selected) {
+      if (isSelected(plat) || leasesOn(plat, now) > leases) continue
+      selectPlat(plat)
+      draw({ plat, isPicked: true }, now)
+    }
   }
   /** Its page may open late, and nobody means two. */
   let isCreating = false
@@ -344,7 +377,7 @@ function parcelsOn(map: OpenMap) {
     control.fieldAt = () => undefined
     void act('cuzkSidePanelStore/reset')
   })
-  return { state, showLayer, selectAndShow, selectPlat, makeLease, add, tell, mayEdit }
+  return { state, showLayer, selectAndShow, selectPlat, selectAgain, makeLease, add, tell, mayEdit }
 }
 
 const opened = new WeakMap<OpenMap, ReturnType<typeof parcelsOn>>()

@@ -1,6 +1,7 @@
 import type { Place } from '../../core/data/geometry/index.ts'
 import type { OpenMap } from '../../map/offers.ts'
 import { session } from '../../platform/browser.ts'
+import type { Plat } from '../data/plats.ts'
 
 export const LAYER = 'KN_PARCELS_PARCELS'
 
@@ -11,12 +12,18 @@ interface View {
   center: Place
   zoom: number
   hasParcels: boolean
+  selected: readonly SelectedBefore[]
+}
+/** A parcel, and in how many leases it was. */
+export interface SelectedBefore {
+  plat: Plat
+  leases: number
 }
 const KEY = 'cadastre.leftMap'
 
 /** Whoever comes back from a lease that he has made on the map is where he was. */
-export function keepMap({ screen: { fam } }: OpenMap, hasParcels: boolean): void {
-  const view: View = { step: step(), center: fam.getCenter(), zoom: fam.getZoom(), hasParcels }
+export function keepMap({ screen: { fam } }: OpenMap, hasParcels: boolean, selected: readonly SelectedBefore[]): void {
+  const view: View = { step: step(), center: fam.getCenter(), zoom: fam.getZoom(), hasParcels, selected }
   session.set(KEY, view)
 }
 
@@ -25,7 +32,7 @@ export default async function returnToMap(map: OpenMap): Promise<void> {
   if (view?.step !== step()) return
   session.set(KEY, undefined)
   if (!view) return
-  const { showPlats } = await import('../ui/map/parcelPanels.ts')
+  const { selectAgain, showPlats } = await import('../ui/map/parcelPanels.ts')
   const { fam, isOpen } = map.screen
   if (!isOpen()) return
   const look = () => {
@@ -33,7 +40,8 @@ export default async function returnToMap(map: OpenMap): Promise<void> {
     fam.setCenter(view.center)
   }
   look()
-  if (!view.hasParcels) return
+  if (view.selected.length) await selectAgain(map, view.selected)
+  if (!view.hasParcels || !isOpen()) return
   // its switch in the window of layers begins with this
   fam.getLayersControl().layersStates[LAYER] = true
   const shown = showPlats(map, true)

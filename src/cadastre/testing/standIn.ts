@@ -1,15 +1,20 @@
 // Stands for the cadastral office in tests: its paid remote access and its open map service, in their own forms.
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { AREA, parcels, parcelXml, sheets, sheetXml, type StandInParcel } from './land.ts'
+import { AREA, parcels, parcelXml, sheets, sheetXml, type StandInParcel, type StandInSheet } from './land.ts'
 
 export const account = { username: 'FARMA', password: 'kámen & hlína' }
+/** Another customer, who doesn't see the first one's reports. */
+export const otherAccount = { username: 'DRUHA', password: 'jíl' }
 const VERSION = '3.1'
 const PRICES = { sheet: 100, parcel: 10 }
 const STATES = ['čeká', 'vytváří se', 'zpracován']
+const CANCELLED = 'zrušen'
 
 interface Report {
   id: number
+  /** Name of the account that has ordered it. */
+  owner: string
   name: string
   xml: string
   price: number
@@ -25,8 +30,14 @@ export interface StandIn {
   charged: number[]
   /** Questions to the map service, and the most that it had at once. */
   map: { questions: number; atOnce: number }
+  /** Leaves questions to the map service unanswered until it is told otherwise. */
+  holdMap(isHeld: boolean): void
   /** The next such operation is carried out, and its answer never arrives. */
   loseAnswer(operation: string): void
+  /** The next such operation is refused with a code of the office's. */
+  refuse(operation: string, code: number): void
+  /** Gives up every report that was ordered. */
+  cancelReports(): void
   /** Answers nothing but a page that speaks of repairs, until it is told otherwise. */
   stop(isStopped: boolean): void
   close(): Promise<void>
@@ -46,7 +57,9 @@ const valueOf = (xml: string, name: string) =>
 export async function cadastreStandIn(): Promise<StandIn> {
   const reports: Report[] = []
   const lost = new Set<string>()
+  const refusals = new Map<string, number>()
   const [asked, charged, map] = [[] as string[], [] as number[], { questions: 0, atOnce: 0 }]
+  let held: (() => void)[] | undefined
   let [isStopped, fetches, open] = [false, 0, 0]
 
   const message = (code: number, level = code ? 'CHYBA' : 'INFORMACE') =>
@@ -59,36 +72,45 @@ export async function cadastreStandIn(): Promise<StandIn> {
     // a notice of an outage to come, which is marked as a fault and is none
     `<s:vysledek>${message(code)}${message(9003, 'CHYBA')}</s:vysledek><s:reportList>${inner}</s:reportList>`
 
-  function ordered(name: string, price: number, xml: string | undefined): string {
+  const ownerOf = (request: string) => valueOf(request, 'Username') ?? ''
+  const reportOf = (request: string) =>
+    reports.find(({ id, owner }) => String(id) === valueOf(request, 'idSestavy') && owner === ownerOf(request))
+  function ordered(owner: string, name: string, price: number, xml: string | undefined): string {
     if (!xml) return listed('', 304)
-    const report = { id: 3_456_789_001 + reports.length, name, xml, price, state: STATES[0]! }
+    const report = { id: 3_456_789_001 + reports.length, owner, name, xml, price, state: STATES[0]! }
     reports.push(report)
     return listed(describe(report))
   }
-  const sheetOrder = (sheet = sheets.find(() => false)) =>
-    ordered('Výpis z katastru nemovitostí', PRICES.sheet, sheet && sheetXml(sheet))
+  const sheetOrder = (request: string, sheet: StandInSheet | undefined) =>
+    ordered(ownerOf(request), 'Výpis z katastru nemovitostí', PRICES.sheet, sheet && sheetXml(sheet))
 
   const operations: Record<string, (xml: string) => string | { body: string; file: string }> = {
-    GenerujLVRequest: xml => sheetOrder(sheets.find(({ id }) => String(id) === valueOf(xml, 'lvId'))),
+    GenerujLVRequest: xml =>
+      sheetOrder(
+        xml,
+        sheets.find(({ id }) => String(id) === valueOf(xml, 'lvId')),
+      ),
     GenerujLVZjednoduseneRequest: xml =>
       sheetOrder(
+        xml,
         valueOf(xml, 'katastrUzemiKod') === String(AREA.kod)
           ? sheets.find(({ number }) => String(number) === valueOf(xml, 'lvCislo'))
           : undefined,
       ),
     GenerujInfoOParcelachRequest(xml) {
       const parcel = parcels.find(({ id }) => String(id) === valueOf(xml, 'parcelaId'))
-      return ordered('Informace o parcelách', PRICES.parcel, parcel && parcelXml(parcel))
+      return ordered(ownerOf(xml), 'Informace o parcelách', PRICES.parcel, parcel && parcelXml(parcel))
     },
     SeznamSestavRequest(xml) {
-      const report = reports.find(({ id }) => String(id) === valueOf(xml, 'idSestavy'))
+      const report = reportOf(xml)
       if (!report) return listed('', 304)
       report.state = STATES[STATES.indexOf(report.state) + 1] ?? report.state
       return listed(describe(report))
     },
     VratSestavuRequest(xml) {
-      const report = reports.find(({ id }) => String(id) === valueOf(xml, 'idSestavy'))
+      const report = reportOf(xml)
       if (!report) return listed('', 304)
+      if (report.state === CANCELLED) return listed(describe(report))
       if (report.state === STATES[2]) charged.push(report.price)
       report.state = 'zaúčtován'
       const include =
@@ -130,12 +152,17 @@ export async function cadastreStandIn(): Promise<StandIn> {
     const envelope = (body: string) =>
       `<soapenv:Envelope xmlns:soapenv="http://schemas.xmlsoap.org/soap/envelope/" xmlns:c="urn:cz:gov:cuzk:iskn:types:common:${VERSION}" xmlns:s="urn:cz:gov:cuzk:iskn:types:wsdp:sestavy:${VERSION}" xmlns:v="urn:cz:gov:cuzk:iskn:types:wsdp:vyhledat:${VERSION}"><soapenv:Body>${body}</soapenv:Body></soapenv:Envelope>`
     const type = 'text/xml; charset=utf-8'
-    if (valueOf(xml, 'Username') !== account.username || valueOf(xml, 'Password') !== account.password) {
+    const isSignedIn = [account, otherAccount].some(
+      ({ username, password }) => ownerOf(xml) === username && valueOf(xml, 'Password') === password,
+    )
+    if (!isSignedIn) {
       const fault =
         '<soapenv:Fault><faultcode>wsse:FailedAuthentication</faultcode><faultstring>Failed to assert identity with UsernameToken.</faultstring></soapenv:Fault>'
       return void response.writeHead(500, { 'content-type': type }).end(envelope(fault))
     }
-    const given = operation(xml)
+    const refusal = refusals.get(name)
+    refusals.delete(name)
+    const given = refusal ? listed('', refusal) : operation(xml)
     if (lost.delete(name.replace(/Request$/, ''))) return void response.destroy()
     const answered = (body: string) =>
       envelope(`<s:${name.replace('Request', 'Response')}>${body}</s:${name.replace('Request', 'Response')}>`)
@@ -169,10 +196,12 @@ export async function cadastreStandIn(): Promise<StandIn> {
       map.questions++
       map.atOnce = Math.max(map.atOnce, ++open)
       // others that were sent at the same time are counted too
-      setImmediate(() => {
+      const answer = () => {
         open--
         answerMap(layer, new URLSearchParams(text), response)
-      })
+      }
+      if (held) held.push(answer)
+      else setImmediate(answer)
     })()
   })
   await new Promise<void>(resolve => server.listen(0, resolve))
@@ -183,6 +212,12 @@ export async function cadastreStandIn(): Promise<StandIn> {
     charged,
     map,
     loseAnswer: operation => void lost.add(operation),
+    refuse: (operation, code) => void refusals.set(`${operation}Request`, code),
+    cancelReports: () => reports.forEach(report => (report.state = CANCELLED)),
+    holdMap(isHeld) {
+      held?.forEach(answer => answer())
+      held = isHeld ? [] : undefined
+    },
     stop: now => void (isStopped = now),
     async close() {
       server.closeAllConnections()

@@ -38,6 +38,10 @@ export const QueueSchema = record({
   approved_by_id: text().default('').label('cuzk.queue.approvedById'),
   /** Whose account at the office it was prepared with. */
   prepared_by: text().optional(),
+  /** That account's name. The office shows a report to no other. */
+  prepared_with: text().optional(),
+  /** Name of the account that was asked to pay; from then on the report may be charged. */
+  charged_to: text().optional(),
   /** Made by the periodic check of a parcel. */
   check_changes: flag().default(false).label('cuzk.queue.checkChanges'),
   /** The price was agreed to beforehand. */

@@ -105,6 +105,35 @@ test('a founded farm sees nothing of the invented village, and a silent office s
   })
 })
 
+test('a view that reaches into new land shows what is here at once, and the rest when it comes', async () => {
+  office.stop(false)
+  const ask = mapService.within
+  let release = () => {}
+  const held = new Promise<void>(resolve => (release = resolve))
+  const slow = vi.spyOn(mapService, 'within').mockImplementation(async (...square) => {
+    await held
+    return ask(...square)
+  })
+  FetchedSquares.remove({})
+  Plats.remove({ plat_code: '999/1' })
+  const look = (atOnce: boolean) =>
+    jana.call<{ items: Plat[]; missing?: string }>('Cuzk_Plats_GetPlatsByBbox', { bbox: view, atOnce })
+  const first = await look(true)
+  expect([first.items.length, first.missing]).toEqual([parcels.length - 1, 'coming'])
+  const rest = look(false)
+  release()
+  expect(await rest).not.toHaveProperty('missing')
+  expect((await rest).items).toHaveLength(parcels.length)
+  // land of which nothing is here yet is no failure while it is on its way
+  slow.mockReturnValue(new Promise(() => {}))
+  const elsewhere = land(-690_000, -1_100_000, -689_900, -1_099_900)
+  expect(await jana.call('Cuzk_Plats_GetPlatsByBbox', { bbox: elsewhere, atOnce: true })).toEqual({
+    items: [],
+    missing: 'coming',
+  })
+  slow.mockRestore()
+})
+
 test('what is here is shown while the office is silent about other land, or hangs', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const numbers = ['999/1', '4444/9'].map(plat_code => ({ plat_code, cadastral_area_code: '693936' }))
@@ -116,11 +145,19 @@ test('what is here is shown while the office is silent about other land, or hang
   const hanging = vi.spyOn(mapService, 'within').mockReturnValue(new Promise(() => {}))
   Object.assign(patience, { known: 10, unknown: 10 })
   FetchedSquares.update({}, { $set: { fetched: addDays(new Date(), -31) } }, { multi: true })
-  expect(await jana.call('Cuzk_Plats_GetPlatsByBbox', { bbox: view })).not.toHaveProperty('isPartial')
+  expect(await jana.call('Cuzk_Plats_GetPlatsByBbox', { bbox: view })).not.toHaveProperty('missing')
   FetchedSquares.remove({ _id: FetchedSquares.findOne({})!._id })
   const partly = await jana.call<{ items: Plat[] }>('Cuzk_Plats_GetPlatsByBbox', { bbox: view })
-  expect(partly).toMatchObject({ isPartial: true })
+  expect(partly).toMatchObject({ missing: 'coming' })
   expect(partly.items).toHaveLength(parcels.length)
+  hanging.mockRestore()
+})
+
+test('parcels by their numbers are waited for no longer than others', async () => {
+  Object.assign(patience, { unknown: 10 })
+  const hanging = vi.spyOn(mapService, 'byCodes').mockReturnValue(new Promise(() => {}))
+  const plats = ['999/2', '4444/7'].map(plat_code => ({ plat_code, cadastral_area_code: '693936' }))
+  expect(await jana.call('Cuzk_Plats_GetPlatsByCodes', { plats })).toHaveLength(1)
   hanging.mockRestore()
 })
 

@@ -16,7 +16,7 @@ export interface ParcelNumber {
 export interface Parcels {
   plats: typeof Plats
   /** Those around some land. */
-  near(lands: readonly Bounds[]): Promise<void>
+  near(lands: readonly Bounds[], atOnce?: boolean): Promise<void>
   numbered(numbers: readonly ParcelNumber[]): Promise<void>
   known(ids: readonly string[]): Promise<void>
 }
@@ -108,7 +108,11 @@ export const patience = {
   unknown: 25_000,
   /** For news of land that is here. */
   known: 3000,
+  /** For either, where what is here is wanted at once. */
+  atOnce: 300,
 }
+/** Why land that was asked for isn't here, though the office may still send it. */
+export const ON_ITS_WAY = 'cadastre.land.onItsWay'
 
 /** Whoever waited long enough goes on, or is told the failure. The work itself goes on for whoever asks next. */
 async function within(milliseconds: number, work: Promise<unknown>, failure?: Failure): Promise<void> {
@@ -119,17 +123,21 @@ async function within(milliseconds: number, work: Promise<unknown>, failure?: Fa
   await Promise.race([work, end]).finally(() => clearTimeout(timer))
 }
 
-/** Keeps what the office tells. Its silence about some parcels hides no others. */
-async function complete(questions: readonly Promise<Plat[]>[], isSomeHere: boolean): Promise<void> {
-  const answers = await Promise.allSettled(questions)
-  const found = answers.flatMap(answer => (answer.status === 'fulfilled' ? answer.value : []))
-  if (found.length) transact(() => store(found))
-  else if (!isSomeHere) await Promise.all(questions)
+/** Keeps what the office tells, also later. Its silence about some parcels hides no others. */
+async function complete(questions: readonly Promise<Plat[]>[], known: number): Promise<void> {
+  let here = known
+  const kept = questions.map(async question => {
+    const found = await question
+    if (found.length) transact(() => store(found))
+    here += found.length
+  })
+  await within(patience.unknown, Promise.allSettled(kept))
+  if (!here) await within(0, Promise.all(kept), new Failure(503, ON_ITS_WAY))
 }
 
 const realParcels: Parcels = {
   plats: Plats,
-  async near(lands) {
+  async near(lands, atOnce) {
     const squares = [...new Set(lands.flatMap(squaresOf))]
     if (squares.length > MOST_SQUARES) throw new Failure(400, 'cadastre.viewTooLarge')
     const times = new Map(FetchedSquares.find({ _id: { $in: squares } }).map(({ _id, fetched }) => [_id, fetched]))
@@ -137,28 +145,29 @@ const realParcels: Parcels = {
     if (!stale.length) return
     const old = stale.filter(square => times.has(square))
     const unknown = stale.filter(square => !times.has(square))
-    const onItsWay = new Failure(503, 'cadastre.land.onItsWay')
+    const onItsWay = new Failure(503, ON_ITS_WAY)
     await Promise.all([
       // what was fetched a month ago serves as long as the office is silent
-      old.length && within(patience.known, Promise.allSettled(old.map(fetchSquare))),
-      unknown.length && within(patience.unknown, Promise.all(unknown.map(fetchSquare)), onItsWay),
+      old.length && within(atOnce ? patience.atOnce : patience.known, Promise.allSettled(old.map(fetchSquare))),
+      unknown.length &&
+        within(atOnce ? patience.atOnce : patience.unknown, Promise.all(unknown.map(fetchSquare)), onItsWay),
     ])
   },
   async numbered(numbers) {
     const missing = new Map<string, Set<string>>()
-    let isSomeHere = false
+    let here = 0
     for (const number of numbers) {
       const [area, code] = [areaCode(number.cadastral_area_code), parcelCode(number.plat_code)]
-      if (Plats.findByCode(code, area)) isSomeHere = true
+      if (Plats.findByCode(code, area)) here++
       else missing.set(area, (missing.get(area) ?? new Set()).add(code))
     }
     const questions = [...missing].map(([area, codes]) => mapService.byCodes(area, [...codes]))
-    await complete(questions, isSomeHere)
+    await complete(questions, here)
   },
   async known(ids) {
     const here = new Set(Plats.find({ _id: { $in: [...ids] } }, { fields: { _id: 1 } }).map(({ _id }) => _id))
     const missing = ids.filter(id => !here.has(id))
-    if (missing.length) await complete([mapService.byIds(missing.map(cuzkIdOf))], here.size > 0)
+    if (missing.length) await complete([mapService.byIds(missing.map(cuzkIdOf))], here.size)
   },
 }
 

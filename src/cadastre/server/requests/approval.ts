@@ -18,18 +18,19 @@ answer(QueueApi.getData, ({ _id }) => {
 })
 
 /** Only what waits for it can be decided, and only once. */
-function decide(_id: string, end: (id: string) => void): void {
+function decide(_id: string, end: (id: string) => void, price?: number): void {
   const { userId } = currentCaller()
   transact(() => {
     const request = Queue.findOne(owned(_id))
     if (!request) throw new Failure(404, 'common.notFound')
     if (request.state !== QueueState.WAITING_FOR_APPROVED) throw new Failure(409, 'cadastre.requests.notWaiting')
+    if (price !== undefined && (request.data.cena ?? 0) > price) throw new Failure(409, 'cadastre.requests.dearer')
     Queue.update(_id, { $set: { approved_by: Users.findOne(userId)?.profile?.name, approved_by_id: userId } })
     end(_id)
   })
 }
-answer(QueueApi.approve, ({ _id }) => {
-  decide(_id, id => Queue.approveItem(id))
+answer(QueueApi.approve, ({ _id, price }) => {
+  decide(_id, id => Queue.approveItem(id), price)
   afterCommit(workOnRequests)
 })
 answer(QueueApi.cancel, ({ _id }) => decide(_id, id => Queue.cancelItem(id)))

@@ -18,12 +18,29 @@ async function wantedFor(record: PlatUserRecord, extract: ExtractKind): Promise<
   const parcel = (await findPlat(record.plat_id))?.cuzk_id_2
   if (extract === 'plat_detail') return parcel ? { extract, cuzkId: parcel } : undefined
   const known = cuzkData.getCuzkPropertySheetId(record)
+  // a parcel that was sold stands on another sheet since
+  const current = async () =>
+    parcel && (await theOffice().findParcels(accountOfCaller(), { cuzkId: parcel }))[0]?.Parcela.lvId
   const cuzkId =
-    known || (parcel && (await theOffice().findParcels(accountOfCaller(), { cuzkId: parcel }))[0]?.Parcela.lvId)
+    (await current().catch((fault: unknown) => {
+      // the request for the known one tells what is wrong
+      if (known) return known
+      throw fault
+    })) || known
   return cuzkId ? { extract, cuzkId } : undefined
 }
 
-const { ERROR, READY } = QueueState
+/** What was asked for, or bought, on the same day needn't be looked up again in each of its hours. */
+const isCheckedOn = (day: Date, record: PlatUserRecord, extract: ExtractKind) =>
+  !!Queue.findOne({
+    _id: { $in: record[`${extract}_queue_ids`] },
+    $or: [
+      { check_changes: true, created: { $gte: startOfDay(day) } },
+      { state: DONE, last_update: { $gte: startOfDay(day) } },
+    ],
+  })
+
+const { DONE, ERROR, READY } = QueueState
 const MONTH = 30
 
 /** What failed on its day, as for a wrong password, is tried again on the next ones. */
@@ -53,6 +70,7 @@ export async function checkChanges(now = new Date()): Promise<void> {
     })),
   )
   for (const { record, extract } of due) {
+    if (isCheckedOn(now, record, extract)) continue
     const payer = payerFor(record, extract)
     const hasLeft = !!record.company_id && !mayPay(payer, record.company_id)
     // in whose name the farm is told of it

@@ -1,11 +1,11 @@
 import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
 import { collection, currentCaller, free, ownedWhere, record, t } from '../../../platform/data.ts'
 import { transact } from '../../../platform/server.ts'
-import { cuzkData, type ParcelData } from '../../data/cuzkData.ts'
-import type { Extract } from '../../data/extracts.ts'
+import { cuzkData, parcelId, type ParcelData } from '../../data/cuzkData.ts'
+import { type Extract, getExtractValue } from '../../data/extracts.ts'
 import { sheetKey } from '../../data/parcelCode.ts'
 import { type ExtractKind, PlatUserData, type PlatUserRecord } from '../../data/platUserData.ts'
-import { platId } from '../../data/plats.ts'
+import { cuzkIdOf, platId } from '../../data/plats.ts'
 import { type Delivered, Queue } from '../../data/queue.ts'
 import { CuzkMessageLevel, QueueState } from '../../data/tables/queueStates.ts'
 import { difference, ownersOf } from './differences.ts'
@@ -66,12 +66,21 @@ function former(sheet: Extract | undefined, parcel: string): ParcelData | undefi
   return known?.plat_detail_data ? { plat_detail_data: known.plat_detail_data } : undefined
 }
 
+/** It is paid for, so it is kept, but as what it is. */
+function tellOther({ _id }: { _id: string }, name: string): void {
+  const message = t('cadastre.requests.other', { name })
+  Queue.update(_id, { $push: { messages: { level: CuzkMessageLevel.ERROR, message } } })
+}
+
 /** Ends a request with what it has brought, which from now on stands with the parcels of the caller's farm. */
 export function deliver(request: { _id: string; check_changes?: boolean | null }, data: Delivered): void {
   const { VypisZKatastruNemovitosti: sheet, InformaceOParcelach: parcels } = data
   const detail = parcels?.KATASTRY[0]
   transact(() => {
-    const parcel = platId(Queue.findOne(request._id)?.data.orv_type_id ?? '')
+    const asked = Queue.findOne(request._id)?.data ?? {}
+    const told =
+      detail && parcelId(getExtractValue(['KATASTR', 'PARCELY_KN', 'PARCELA_KN', 'PARCELNI_CISLO', 'parcela'], detail))
+    const parcel = platId(told || (asked.orv_type_id ?? ''))
     const before = request.check_changes ? former(sheet, parcel) : undefined
     if (before) {
       const now = sheet ? { property_sheet_data: sheet } : { plat_detail_data: detail }
@@ -84,10 +93,22 @@ export function deliver(request: { _id: string; check_changes?: boolean | null }
       // it may have been ordered by its id alone, or by its number
       const read = { property_sheet_data: sheet }
       const number = sheetKey(cuzkData.getCadastralAreaCode(read), cuzkData.getPropertySheetId(read))
-      const told = { 'data.nazev': sheetName(sheet), 'data.sheet_number': number }
-      Queue.update(request._id, { $set: { ...told, 'data.orv_type_id': cuzkData.getCuzkPropertySheetId(read) } })
+      const named = { 'data.nazev': sheetName(sheet), 'data.sheet_number': number }
+      const orv_type_id = cuzkData.getCuzkPropertySheetId(read)
+      const isOther = ![orv_type_id, number].includes(asked.orv_type_id ?? '')
+      if (isOther) tellOther(request, sheetName(sheet))
+      Queue.update(request._id, { $set: { ...named, 'data.orv_type_id': orv_type_id } })
     }
-    if (detail) keep(parcel, 'plat_detail', detail, request._id)
+    if (detail) {
+      keep(parcel, 'plat_detail', detail, request._id)
+      if (cuzkIdOf(parcel) !== asked.orv_type_id) {
+        const data = { plat_detail_data: detail }
+        const [code, area] = [cuzkData.getPlatCodeFromPlatDetail(detail), cuzkData.getCadastralAreaName(data)]
+        const nazev = t('cadastre.requests.parcel', { code, area })
+        tellOther(request, nazev)
+        Queue.update(request._id, { $set: { 'data.nazev': nazev, 'data.orv_type_id': cuzkIdOf(parcel) } })
+      }
+    }
     Queue.updateState([request], QueueState.DONE)
   })
 }

@@ -10,6 +10,8 @@ export type Wanted =
 export interface OfficeAccount {
   username?: string | undefined
   password?: string | undefined
+  /** Another one each time that somebody enters the password, be it the same. */
+  entered?: string | undefined
 }
 
 export interface Prepared {
@@ -35,3 +37,5 @@ export type ParcelAsked = { cuzkId: string } | { cadastralAreaCode: string; stem
 export const LATER = 503
 /** The account is refused; it may be mended. */
 export const WRONG_ACCOUNT = 401
+/** The account is let in, and may not buy. */
+export const MAY_NOT_BUY = 402

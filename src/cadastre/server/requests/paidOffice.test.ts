@@ -1,20 +1,23 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import '../../../accounts/server/index.ts'
 import { addTexts } from '../../../platform/data.ts'
-import { settings, startJobs, stopJobs } from '../../../platform/server.ts'
+import { asUser, settings, startJobs, stopJobs } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
 import { cuzkData } from '../../data/cuzkData.ts'
 import { parcelCards, sheetCards } from '../../data/extractCards.ts'
 import type { Extract } from '../../data/extracts.ts'
 import { PlatUserData } from '../../data/platUserData.ts'
+import { platId } from '../../data/plats.ts'
 import { type Delivered, Queue, type QueuedItem } from '../../data/queue.ts'
 import { QueueState } from '../../data/tables/queueStates.ts'
-import { parcels, sheets } from '../../testing/land.ts'
-import { account, cadastreStandIn, type StandIn } from '../../testing/standIn.ts'
+import { parcels, parcelXml, sheets, sheetXml } from '../../testing/land.ts'
+import { account, cadastreStandIn, otherAccount, type StandIn } from '../../testing/standIn.ts'
 import texts from '../../texts/cs.json' with { type: 'json' }
 import '../index.ts'
+import { checkChanges } from './changes.ts'
 import { theOffice } from './connection.ts'
-import { paidOffice } from './paidOffice.ts'
+import { documentIn, paidOffice } from './paidOffice.ts'
+import { askOffice } from './remoteAccess.ts'
 
 let office: StandIn
 let server: Awaited<ReturnType<typeof testServer>>
@@ -187,6 +190,116 @@ test('a charged sheet is waited for, whatever happens to the account or the offi
   expect(requests().map(({ state }) => state)).toEqual([QueueState.PROCESSING_APPROVED])
   await signIn()
   await reached(QueueState.DONE)
+  expect(office.charged).toEqual([100])
+})
+
+/** A minute passes, and the server goes on once. */
+function minute() {
+  startJobs()
+  stopJobs()
+}
+const approve = (price?: number) =>
+  jana.call('Orvana_Cuzk_ApproveQueuedItem', { _id: requests()[0]!._id, ...(price !== undefined && { price }) })
+
+test('a charged sheet stays with the account that has paid for it, whichever is entered meanwhile', async () => {
+  await signIn()
+  await download(84)
+  await reached(QueueState.WAITING_FOR_APPROVED)
+  office.loseAnswer('VratSestavu')
+  await approve()
+  await told(/^Katastr neodpovídá/)
+  await jana.call('Orvana_User_SaveCuzkCredentials', otherAccount)
+  minute()
+  await told(/^Výpis je objednaný z účtu „FARMA“/)
+  await download(84)
+  expect(requests().map(({ state }) => state)).toEqual([QueueState.PROCESSING_APPROVED])
+  await signIn()
+  await reached(QueueState.DONE)
+  expect(office.charged).toEqual([100])
+})
+
+test('whoever enters another account before he agrees pays from that one', async () => {
+  await signIn()
+  await download(85)
+  await reached(QueueState.WAITING_FOR_APPROVED)
+  await jana.call('Orvana_User_SaveCuzkCredentials', otherAccount)
+  await approve()
+  await reached(QueueState.DONE)
+  expect(office.charged).toEqual([100])
+  await signIn()
+})
+
+test.each([
+  ['an account that may not buy', () => office.refuse('VratSestavu', 207), /kupovat nesmí/],
+  ['a report that the office has given up', () => office.cancelReports(), /už tento výpis nemá/],
+])('%s ends an approved request, so that it can be ordered anew', async (_, happen, reason) => {
+  await download(87)
+  await reached(QueueState.WAITING_FOR_APPROVED)
+  happen()
+  await approve()
+  await told(reason)
+  expect(requests()[0]!.state).toBe(QueueState.ERROR)
+  expect(office.charged).toEqual([])
+})
+
+test('nobody agrees to a price that he has not seen', async () => {
+  await download(86)
+  await reached(QueueState.WAITING_FOR_APPROVED)
+  await expect(approve(50)).rejects.toMatchObject({ reason: 'cadastre.requests.dearer' })
+  expect(requests()[0]!.state).toBe(QueueState.WAITING_FOR_APPROVED)
+  await approve(100)
+  await reached(QueueState.DONE)
+})
+
+test('a wrong password is not sent again and again by itself, but at once when it was entered anew', async () => {
+  const now = vi.spyOn(Date, 'now')
+  const begin = Date.now()
+  const question = { service: 'vyhledat', operation: 'najdiParcelu', fields: { parcelaId: '1' } } as const
+  const ask = (entered: string) => askOffice({ username: 'JINA', password: 'x', entered }, question).catch(() => {})
+  for (let minutes = 0; minutes < 300; minutes += 10) {
+    now.mockReturnValue(begin + minutes * 60_000)
+    await ask('first')
+  }
+  // two, as three would lock the account
+  expect(office.asked).toHaveLength(2)
+  await ask('second')
+  expect(office.asked).toHaveLength(3)
+  now.mockRestore()
+})
+
+test('an extract of another sheet or parcel is kept as what it is, and somebody is told', async () => {
+  const real = paidOffice(0)
+  const [sheet, parcel] = [sheets[3]!, parcels[20]!]
+  const isSheet = (id: string) => Queue.findOne({ report_id: id })!.data.orv_type === 'property_sheet'
+  theOffice.use({
+    ...real,
+    fetch: (_, id) => Promise.resolve(documentIn(isSheet(id) ? sheetXml(sheet) : parcelXml(parcel))),
+  })
+  await jana.call('Cuzk_Plats_DownloadPropertySheet', { cuzkIds: [String(sheets[4]!.id)], automaticApprovement: true })
+  const asked = platId(String(parcels[21]!.id))
+  await jana.call('Cuzk_Plats_DownloadPlatDetail', { _id: asked, automaticApprovement: true })
+  await jana.until(() => requests().filter(({ state }) => state === QueueState.DONE).length === 2)
+  for (const { messages } of requests()) expect(messages.at(-1)?.message).toMatch(/^Katastr poslal jiný výpis/)
+  expect(PlatUserData.findOne({ plat_id: asked })?.plat_detail_data).toBeFalsy()
+  expect(PlatUserData.findOne({ plat_id: platId(String(parcel.id)) })?.plat_detail_data).toBeTruthy()
+  theOffice.use(real)
+})
+
+test('a watched parcel is followed to the sheet on which it stands now', async () => {
+  const [before, now] = [sheets[5]!, sheets[6]!]
+  const sold = parcels.find(({ sheet }) => sheet === now)!
+  asUser(jana.userId, () =>
+    PlatUserData.insert({
+      plat_id: platId(String(sold.id)),
+      property_sheet_data: documentIn(sheetXml(before)).VypisZKatastruNemovitosti!,
+      check_property_sheet_changes: true,
+      property_sheet_changes_date: new Date(),
+    }),
+  )
+  await checkChanges()
+  await reached(QueueState.DONE)
+  await checkChanges()
+  expect(requests().map(({ data }) => data.orv_type_id)).toEqual([String(now.id)])
   expect(office.charged).toEqual([100])
 })
 

@@ -100,7 +100,9 @@ export function paidOffice(pause = 2000): CadastralOffice {
     async fetch(account, reportId) {
       const fields = { idSestavy: reportId }
       const { body, files } = await askOffice(account, { service: 'sestavy', operation: 'vratSestavu', fields })
-      const file = getExtractValue(['souborSestavy'], reportIn(body))
+      const report = reportIn(body)
+      if (FAILED.includes(textAt(['stav'], report))) throw new Failure(404, 'cadastre.office.noReport')
+      const file = getExtractValue(['souborSestavy'], report)
       if (!file) throw new Failure(LATER, 'cadastre.office.stillMaking')
       return documentIn(fileOf(file, files))
     },
@@ -130,7 +132,7 @@ function fileOf(file: unknown, files: ReadonlyMap<string, Buffer>): string {
   return found.toString()
 }
 
-function documentIn(xml: string): Delivered {
+export function documentIn(xml: string): Delivered {
   const { VypisZKatastruNemovitosti: sheet, InformaceOParcelach: parcels } = readXml(xml)
   const [[whole], [information]] = [elementsIn(sheet), elementsIn(parcels)]
   if (whole) return { VypisZKatastruNemovitosti: whole }

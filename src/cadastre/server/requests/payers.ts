@@ -25,5 +25,5 @@ export const lacksPayer = (record: PlatUserRecord, kind: ExtractKind): boolean =
 /** What the caller has entered in his settings. */
 export function accountOfCaller(): OfficeAccount {
   const { username, password } = Users.findOne(currentCaller().userId)?.profile?.cuzk ?? {}
-  return { username, ...(password && { password: unseal(password) }) }
+  return { username, ...(password && { password: unseal(password), entered: password }) }
 }

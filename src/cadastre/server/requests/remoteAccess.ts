@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { elementsAt, type Extract, textAt } from '../../data/extracts.ts'
 import { Failure, t } from '../../../platform/data.ts'
 import { settings } from '../../../platform/server.ts'
-import { LATER, type OfficeAccount, WRONG_ACCOUNT } from './office.ts'
+import { LATER, MAY_NOT_BUY, type OfficeAccount, WRONG_ACCOUNT } from './office.ts'
 import { attributeOf, escaped, readXml } from './xml.ts'
 
 const SECURITY = 'http://docs.oasis-open.org/wss/2004/01/oasis-200401-wss'
@@ -78,11 +78,14 @@ async function send(account: OfficeAccount, question: Question): Promise<Answer>
 
 /** Three wrong passwords lock an account for so many milliseconds. */
 const LOCKED = 15 * 60_000
-const refused = new Map<string, { password: string; at: number }>()
+/** After so many it waits for somebody to enter the password anew. */
+const MOST_REFUSALS = 2
+const refused = new Map<string, { entered: string; at: number; times: number }>()
 
 /** Codes of the office's messages. */
 const UNKNOWN = 304
 const PASSWORD_OVER = 205
+const NO_RIGHT = 207
 const NOTHING_FOUND = [392, 315]
 const TRY_LATER = [210, 477, 305, 306, 309, 343, 385]
 const REASONS: Record<number, string> = {
@@ -90,9 +93,14 @@ const REASONS: Record<number, string> = {
   119: 'cadastre.office.wrongAccount',
   120: 'cadastre.office.wrongAccount',
   [PASSWORD_OVER]: 'cadastre.office.passwordOver',
-  207: 'cadastre.office.wrongAccount',
+  [NO_RIGHT]: 'cadastre.office.wrongAccount',
   302: 'cadastre.office.noArea',
   [UNKNOWN]: 'cadastre.office.noReport',
+}
+const MEANINGS: Record<number, number> = {
+  [UNKNOWN]: 404,
+  [PASSWORD_OVER]: WRONG_ACCOUNT,
+  [NO_RIGHT]: MAY_NOT_BUY,
 }
 /** What is said of outages to come is marked as an error too. */
 const NOTICES = 9000
@@ -104,16 +112,17 @@ function check(answer: Extract): void {
     if (TRY_LATER.includes(code)) throw new Failure(LATER, 'cadastre.office.busy')
     const text = typeof message._ === 'string' ? message._ : ''
     const reason = REASONS[code] ?? t('cadastre.office.told', { message: `${text} (${code})` })
-    throw new Failure(code === UNKNOWN ? 404 : code === PASSWORD_OVER ? WRONG_ACCOUNT : 400, reason)
+    throw new Failure(MEANINGS[code] ?? 400, reason)
   }
 }
 
 async function ask(account: OfficeAccount, question: Question): Promise<Answer> {
-  const { username = '', password } = account
+  const { username = '', password, entered = password ?? '' } = account
   if (!password) throw new Failure(LATER, 'cadastre.services.noPassword')
-  const before = refused.get(username)
+  const last = refused.get(username)
+  const before = last?.entered === entered ? last : undefined
   const refusal = () => new Failure(WRONG_ACCOUNT, t('cadastre.office.refused', { user: username }))
-  if (before?.password === password && before.at > Date.now() - LOCKED) throw refusal()
+  if (before && (before.times >= MOST_REFUSALS || before.at > Date.now() - LOCKED)) throw refusal()
   const { body, files } = await send(account, question)
   const [fault] = elementsAt(['Fault'], body)
   if (fault) {
@@ -124,7 +133,7 @@ async function ask(account: OfficeAccount, question: Question): Promise<Answer> 
       if (code.endsWith('Server')) throw new Failure(LATER, 'cadastre.requests.noAnswer')
       throw new Failure(400, t('cadastre.office.told', { message: textAt(['faultstring'], fault) || code }))
     }
-    refused.set(username, { password, at: Date.now() })
+    refused.set(username, { entered, at: Date.now(), times: (before?.times ?? 0) + 1 })
     throw refusal()
   }
   refused.delete(username)

@@ -7,7 +7,7 @@ import { Queue, type QueuedItem } from '../../data/queue.ts'
 import { CuzkMessageLevel, QueueState } from '../../data/tables/queueStates.ts'
 import { deliver } from './delivery.ts'
 import { theOffice } from './connection.ts'
-import { LATER, type OfficeAccount, type Prepared, type Wanted, WRONG_ACCOUNT } from './office.ts'
+import { LATER, MAY_NOT_BUY, type OfficeAccount, type Prepared, type Wanted, WRONG_ACCOUNT } from './office.ts'
 import { agreeTo, boughtToday, mayBeTheSame, onItsWay } from './orders.ts'
 import { accountOfCaller, belongsTo, mayPay } from './payers.ts'
 
@@ -77,23 +77,27 @@ async function carryOn(request: QueuedItem): Promise<void> {
   const isApproved = isBegun || request.state === APPROVED
   Queue.updateState([request], isApproved ? PROCESSING_APPROVED : PROCESSING)
   const payer = payerOf(request)
-  const isPrepared = isApproved && (request.prepared_by ?? request.user_id) === payer
+  const isCharged = isBegun && typeof request.charged_to === 'string'
+  let isPrepared = isCharged
   try {
-    const account = accountOf(request, payer, isPrepared && isBegun)
+    const account = accountOf(request, payer, isCharged)
+    const { username = '' } = account
+    const { prepared_by = request.user_id, prepared_with = username } = request
+    isPrepared ||= isApproved && prepared_by === payer && prepared_with === username
     if (isPrepared) {
-      const delivered = await theOffice().fetch(account, request.report_id)
+      const delivered = await fetchPaid(request, account, isCharged)
       return transact(() => {
         deliver(request, delivered)
         endTwins(request._id)
       })
     }
     // a report belongs to the account that it was prepared with
-    const name = payer === request.user_id ? request._id : `${request._id} ${payer}`
+    const name = `${request._id} ${payer} ${username}`
     const prepared = await theOffice().prepare(account, request.resolver_settings as Wanted, name)
-    transact(() => keepPrepared(request._id, payer, prepared, isApproved))
+    transact(() => keepPrepared(request._id, { prepared_by: payer, prepared_with: username }, prepared, isApproved))
   } catch (fault) {
     const isTooOld = !isApproved && request.created < addDays(new Date(), -1)
-    const isLast = isTooOld || (fault instanceof Failure && isLastWord(fault, isApproved, isPrepared))
+    const isLast = isTooOld || (fault instanceof Failure && isLastWord(fault, isApproved, isPrepared, isCharged))
     if (!(fault instanceof Failure)) console.error(`Request ${request._id} to the cadastral office:`, fault)
     const reason = reasonOf(fault, payer)
     const isAccount = fault instanceof Failure && fault.error === WRONG_ACCOUNT
@@ -104,12 +108,30 @@ async function carryOn(request: QueuedItem): Promise<void> {
   }
 }
 
+/** Remembers who pays before the office is asked: its answer may be lost, and the charge stands. */
+async function fetchPaid({ _id, report_id, charged_to }: QueuedItem, account: OfficeAccount, isCharged: boolean) {
+  const office = theOffice()
+  const { username = '' } = account
+  if (!isCharged) Queue.update(_id, { $set: { charged_to: username } })
+  try {
+    return await office.fetch(account, report_id)
+  } catch (fault) {
+    if (!(fault instanceof Failure)) throw fault
+    // whoever isn't let in pays nothing
+    if (!isCharged && fault.error === WRONG_ACCOUNT) Queue.update(_id, { $unset: { charged_to: true } })
+    // the office may know the same account by a new name, and then it hands the report over
+    if (isCharged && fault.error === 404 && charged_to !== username)
+      throw new Failure(WRONG_ACCOUNT, t('cadastre.requests.otherAccount', { user: charged_to }))
+    throw fault
+  }
+}
+
 /**
  * A report that may have been charged is asked for until it comes: only when the office has it no more, or its payer has
  * left the farm, there is nothing to wait for.
  */
-function isLastWord({ error }: Failure, isApproved: boolean, isPrepared: boolean): boolean {
-  if (isPrepared) return error === 404 || error === 403
+function isLastWord({ error }: Failure, isApproved: boolean, isPrepared: boolean, isCharged: boolean): boolean {
+  if (isPrepared) return error === 404 || error === 403 || (error === MAY_NOT_BUY && !isCharged)
   return error !== LATER && !(isApproved && error === WRONG_ACCOUNT)
 }
 
@@ -129,7 +151,12 @@ function endTwins(_id: string): void {
   for (let twin = onItsWay(bought.data, _id); twin; twin = onItsWay(bought.data, _id)) endAsTwin(twin, bought)
 }
 
-function keepPrepared(_id: string, payer: string, { reportId, price, cuzkId }: Prepared, isApproved: boolean) {
+function keepPrepared(
+  _id: string,
+  owner: Pick<QueuedItem, 'prepared_by' | 'prepared_with'>,
+  { reportId, price, cuzkId }: Prepared,
+  isApproved: boolean,
+) {
   // while the office prepared it, somebody may have agreed to any price
   const request = Queue.findOne(_id)
   if (!request || request.state === CANCEL) return
@@ -145,11 +172,12 @@ function keepPrepared(_id: string, payer: string, { reportId, price, cuzkId }: P
   Queue.update(_id, {
     $set: {
       report_id: reportId,
-      prepared_by: payer,
+      ...owner,
       'data.cena': price,
       'data.orv_type_id': about.orv_type_id,
       ...(bought && { same_bought: bought.last_update }),
     },
+    $unset: { charged_to: true },
   })
   Queue.updateState([request], isApproved && !isDearer ? APPROVED : WAITING_FOR_APPROVED)
 }

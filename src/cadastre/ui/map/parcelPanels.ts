@@ -1,8 +1,12 @@
 import type { OpenMap } from '../../../map/offers.ts'
 import type { Rental } from '../../../rentals/data/rentals.ts'
 import { LEASE_FINDER, parcels, type PlatsState, SELECTION } from '../../store/mapParcels.ts'
+import type { SelectedBefore } from '../../store/returnToMap.ts'
 
 export const showPlats = (map: OpenMap, isOn: boolean): Promise<void> => parcels(map).showLayer(isOn)
+
+export const selectAgain = (map: OpenMap, selected: readonly SelectedBefore[]): Promise<void> =>
+  parcels(map).selectAgain(selected)
 
 /** How the map stands to what the panel has chosen. */
 export interface PlatsOnMap extends Readonly<PlatsState> {
