@@ -41,7 +41,7 @@ test('a new farm gets its land with its own key, a refused block at the next try
   const [first, , third] = ministry.blocks
   third!.refused = 'Na bloku probíhá řízení'
   await save.click()
-  await page.getByRole('button', { name: 'Spustit aktualizaci' }).click()
+  await page.getByText('Máte 2 pole, 17,50 ha.').waitFor()
   await page.getByText('1 půdní blok se nepodařilo načíst').first().waitFor()
   await page.getByRole('link', { name: 'Záznam o aktualizaci' }).click()
   await page.getByText('registr odpověděl „Na bloku probíhá řízení“').waitFor()
@@ -61,4 +61,12 @@ test('a new farm gets its land with its own key, a refused block at the next try
   await page.goto('/mapa/')
   // it would be found twice if it had come as another one
   await (await openOnMap(page, 'Za humny')).getByText('5,00 ha').first().waitFor()
+
+  // a block that the farm has no more leaves its field to the farmer, who is led to where he ends it
+  ministry.blocks.pop()
+  await updateAgain(page)
+  await page.getByText('Máte 3 pole, 20,50 ha.').waitFor()
+  await picture(page, 'lost-block')
+  await page.getByRole('link', { name: 'Ukončit Pod lesem (4,00 ha)' }).click()
+  await page.getByRole('dialog').getByLabel('Platí do').waitFor()
 })

@@ -1,5 +1,5 @@
 import { test } from 'vitest'
-import { openPage, startFarm } from './help/farm.ts'
+import { openPage, picture, startFarm } from './help/farm.ts'
 
 const farm = await startFarm()
 
@@ -25,10 +25,13 @@ test('a new farm is welcomed, connects to the farmers’ portal, and finds its l
   await guide.getByLabel('ID subjektu').fill('1000999')
   await guide.getByRole('button', { name: 'Uložit a načíst pole' }).click()
 
-  await page.getByRole('button', { name: 'Spustit aktualizaci' }).click()
   await page.getByText('Aktualizace je hotová.').first().waitFor()
   await page.getByText('Přední díly, 930 660-1120 (15,16 ha)').waitFor()
-  await page.getByRole('link', { name: 'Záznam o aktualizaci' }).click()
+  await picture(page, 'update-done')
+  await page.getByRole('link', { name: 'Nakreslit na mapě' }).click()
+  await page.getByRole('heading', { name: 'Nové pole', exact: true }).waitFor()
+  await picture(page, 'draw-missing')
+  await page.goto('/zaznamy/lpis')
   await page.getByText('Počet chyb: 1').waitFor()
   await page.getByRole('link', { name: 'Pole', exact: true }).click()
   await page.getByPlaceholder(/^Například U lesa/).fill('U Kapličky')

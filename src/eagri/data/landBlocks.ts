@@ -82,10 +82,11 @@ export const EagriLandAreasApi = {
         validIn: date().optional(),
         /** The fields as they were when editing began. */
         before: free<{ fields?: Record<string, unknown>[] }>().optional(),
+        /** From when fields have other hectares. Without it these were wrong, also in the past. */
+        resizedSince: date().optional(),
       }),
     ],
     may: 'fields.edit',
-    refused: Refusals.signIn,
     on: 'server',
   }),
 

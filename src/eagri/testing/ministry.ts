@@ -182,7 +182,9 @@ export async function startMinistry({ routes = {} }: { routes?: Record<string, R
       return elements({ DATA: elements({ STATUS: '1', PUDNIBLOK: blocks.map(parcelUnder) }) })
     if (service === 'LPI_GDP11B')
       return elements({
-        PUDNIBLOK: blocks.map(({ id, code, square }) => elements({ IDDPB: id, ZKOD: code, CTVEREC: square })),
+        PUDNIBLOK: blocks.map(({ id, code, square, since }) =>
+          elements({ IDDPB: id, ZKOD: code, CTVEREC: square, PLATNOSTOD: since }),
+        ),
       })
     if (service === 'LPI_DDP01B') {
       const block = blocks.find(({ id }) => id === question('IDDPB'))

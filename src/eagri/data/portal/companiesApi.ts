@@ -1,5 +1,5 @@
 import { CompanySchema, EagriSchema } from '../../../core/data/schemas/defs.ts'
-import { as, type Doc, free, type Input, method, record, text } from '../../../platform/data.ts'
+import { as, type Doc, free, type Input, method, record, text, userIsCompanyAdmin } from '../../../platform/data.ts'
 
 /** A company that the user keeps records for, with its account at the portal. */
 export type CompanyItem = Doc<typeof CompanySchema>
@@ -11,7 +11,9 @@ export interface SavedCompany {
 
 const own = { may: 'signedIn', on: 'server' } as const
 
-/** The companies of the signed-in user. A key that comes back as its placeholder is unchanged. */
+const kept = { may: () => userIsCompanyAdmin(), on: 'server' } as const
+
+/** The firms of the farm, kept by its administrators. A key that comes back as its placeholder is unchanged. */
 export const UserCompaniesApi = {
   /**
    * Null empties a field, and what is absent stays. `before` says by dotted paths what the changed fields were when
@@ -19,11 +21,11 @@ export const UserCompaniesApi = {
    */
   save: method('Orvana_User_SaveEagriAccount', {
     args: [free<Input<typeof CompanySchema> & { before?: Record<string, unknown> }>()],
-    ...own,
+    ...kept,
     gives: as<SavedCompany>(),
   }),
-  remove: method('Orvana_User_DeleteCompany', { args: [record({ _id: text() })], ...own, gives: as<CompanyItem[]>() }),
-  setPrimary: method('Orvana_User_SetPrimary', { args: [text()], ...own }),
+  remove: method('Orvana_User_DeleteCompany', { args: [record({ _id: text() })], ...kept, gives: as<CompanyItem[]>() }),
+  setPrimary: method('Orvana_User_SetPrimary', { args: [text()], ...kept }),
 }
 
 /** The farm's way to the land registry. Bodies stand with the fields, which the updates write. */

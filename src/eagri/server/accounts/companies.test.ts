@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Client, testServer } from '../../../platform/testing.ts'
 import type { SavedCompany } from '../../data/portal/companiesApi.ts'
-import './companies.ts'
+import { Users } from '../../../platform/data.ts'
+import '../../../accounts/server/index.ts'
+import { gatherFirms } from './companies.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 let jana: Client
@@ -127,4 +129,45 @@ test('two windows change one firm: what differs stays, the same field is asked a
   await expect(put(late)).rejects.toMatchObject({ error: 'common.changedMeanwhile', details: { fields: ['street'] } })
   const login = { _id, eagri: { username: 'eva' }, before: { 'eagri.username': 'jana' } }
   await expect(put(login)).rejects.toMatchObject({ details: { now: { 'eagri.username': 'ivan' } } })
+})
+
+test('the firms of a farm are one for its founder and its administrators; others see what loading land needs, or nothing', async () => {
+  const founder = await server.person('zakladatel@farma.cz')
+  const farm = Users.findOne(founder.userId)!.companyId!
+  const into = (...roles: string[]) => ({ companyId: farm, companyOwnerId: founder.userId, roles: { [farm]: roles } })
+  const partner = await server.person('spolecnik@farma.cz', into('companyAdmin'))
+  const agronomist = await server.person('agronom@farma.cz', into('fields.edit'))
+  const driver = await server.person('ridic@farma.cz', into('companyUser'))
+  const firm = { name: 'Dvůr', accountNumber: '19-2000145399/0800', eagri: { username: 'dvur', password: 'klíč' } }
+  const { savedCompanyId: _id } = await founder.call<SavedCompany>('Orvana_User_SaveEagriAccount', firm)
+  await partner.call('Orvana_User_SaveEagriAccount', { _id, name: 'Dvůr Lhota', before: { name: 'Dvůr' } })
+  await expect(driver.call('Orvana_User_SaveEagriAccount', { _id, name: 'Můj' })).rejects.toMatchObject({ error: 601 })
+
+  const seen = async (by: Client) => {
+    await by.follow('Orvana_Companies_UserCompany')
+    return by.all('users').find(user => user._id === founder.userId)?.profile
+  }
+  const account = { username: 'dvur', password: '••••••••' }
+  const name = 'Dvůr Lhota'
+  expect(await seen(partner)).toMatchObject({ companies: [{ ...firm, name, eagri: account }] })
+  expect(await seen(agronomist)).toMatchObject({ companies: [{ _id, name, eagri: account }] })
+  expect(await seen(driver)).toBeUndefined()
+})
+
+test('firms that an administrator entered for himself join those of the farm, once', async () => {
+  const founder = await server.person('otec@statek.cz')
+  await founder.call('Orvana_User_SaveEagriAccount', { name: 'Statek', id: '27082440' })
+  const companyId = Users.findOne(founder.userId)!.companyId!
+  const son = await server.person('syn@statek.cz', { companyId, roles: { [companyId]: ['companyAdmin'] } })
+  const own = [
+    { _id: 'a', name: 'Statek', id: '27082440' },
+    { _id: 'b', name: 'Syn', id: '27006', eagri: { password: 'klíč' } },
+  ]
+  Users.update(son.userId, { $set: { 'profile.companies': own, 'profile.company': own[0] } })
+  gatherFirms()
+  gatherFirms()
+  const { companies, company } = Users.findOne(founder.userId)!.profile as Record<string, unknown>
+  expect(companies).toMatchObject([{ name: 'Statek' }, { _id: 'b', name: 'Syn' }])
+  expect(company).toMatchObject({ name: 'Statek' })
+  expect(Users.findOne(son.userId)!.profile).not.toHaveProperty('companies')
 })

@@ -1,14 +1,22 @@
-import { currentCaller, Failure, latinise, newId, t, unchangedSince } from '../../../platform/data.ts'
+import {
+  currentCaller,
+  Failure,
+  latinise,
+  newId,
+  t,
+  unchangedSince,
+  userIsCompanyAdmin,
+} from '../../../platform/data.ts'
 import { isGlobalVersion } from '../../../core/data/instance.ts'
-import { answer, transact, unseal } from '../../../platform/server.ts'
+import { answer, atStart, transact, unseal } from '../../../platform/server.ts'
 import { BADGE, setBadge } from '../../data/portal/badges.ts'
 import { type CompanyItem, UserCompaniesApi } from '../../data/portal/companiesApi.ts'
 import { companiesOf, isEagriFilledIn, isUnchanged } from '../../data/portal/portalAccounts.ts'
 import { companyNumber } from '../../../core/data/companyLookup.ts'
 import { CompanySchema } from '../../../core/data/schemas/defs.ts'
-import { Users } from '../../../accounts/data/users.ts'
-
-const me = () => Users.findOne(currentCaller().userId)
+import { Companies } from '../../../accounts/data/companies.ts'
+import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
+import { type User, Users } from '../../../accounts/data/users.ts'
 
 /** With the key itself: one that moves to another place of the document would be sealed twice. */
 function opened(company: CompanyItem): CompanyItem {
@@ -16,16 +24,17 @@ function opened(company: CompanyItem): CompanyItem {
   return eagri?.password ? { ...company, eagri: { ...eagri, password: unseal(eagri.password) } } : company
 }
 
-/** The list as it was, but for the companies that the work changes; the primary one is kept a second time. */
-function store(companies: CompanyItem[], primary: string | undefined): void {
+/** The farm's firms stand in its owner's profile, the primary one a second time; all administrators keep them. */
+function store(companies: CompanyItem[], primary: string | undefined, owner = ownerOfFarm()): void {
   const { eagri, ...company } = opened(companies.find(({ _id }) => _id === primary) ?? {})
-  Users.update(currentCaller().userId, {
+  Users.update(owner?._id, {
     $set: { 'profile.companies': companies.map(opened), 'profile.company': company, 'profile.eagri': eagri },
   })
 }
 
 /** Companies without an id come from before there was a list. */
-const listed = () => companiesOf(me()).map(company => ({ ...company, _id: company._id ?? newId() }))
+const listed = (owner = ownerOfFarm()) =>
+  companiesOf(owner).map(company => ({ ...company, _id: company._id ?? newId() }))
 
 /** The portal takes names in small letters and in capitals. Nothing for an account that is not filled in. */
 const accountOf = ({ eagri }: CompanyItem) =>
@@ -111,21 +120,21 @@ answer(UserCompaniesApi.save, ({ before: known, ...given }) =>
     if (whole.eagri && isUnchanged(whole.eagri.password)) whole.eagri.password = before?.eagri?.password
     const saved = { ...whole, id: registered(whole.id, before?.id), _id: savedCompanyId }
     const all = before ? companies.map(company => (company === before ? saved : company)) : [...companies, saved]
-    store(all, me()?.profile?.company?._id ?? (before ? companies[0]?._id : all[0]?._id))
+    store(all, ownerOfFarm()?.profile?.company?._id ?? (before ? companies[0]?._id : all[0]?._id))
     if (isEagriFilledIn(saved.eagri)) setBadge(currentCaller().userId, BADGE.EAGRI_CREDENTIALS)
-    return { savedCompanyId, companies: companiesOf(me()) }
+    return { savedCompanyId, companies: companiesOf(ownerOfFarm()) }
   }),
 )
 
 answer(UserCompaniesApi.remove, ({ _id }) =>
   transact(() => {
-    const primary = me()?.profile?.company?._id
+    const primary = ownerOfFarm()?.profile?.company?._id
     if (_id === primary) throw new Failure(409, 'eagri.portal.primaryStays')
     store(
       listed().filter(company => company._id !== _id),
       primary,
     )
-    return companiesOf(me())
+    return companiesOf(ownerOfFarm())
   }),
 )
 
@@ -136,3 +145,34 @@ answer(UserCompaniesApi.setPrimary, id =>
     store(companies, id)
   }),
 )
+
+/**
+ * Administrators used to keep firms of their own, which no book or export of the farm knew. Whoever has founded another
+ * farm may have them from there, and keeps them.
+ */
+export function gatherFirms(): void {
+  for (const { _id: companyId, user_id } of Companies.find({}, { fields: { user_id: 1 } }).fetch()) {
+    const owner = Users.findOne(user_id)
+    if (!owner) continue
+    for (const person of Users.find({
+      companyId,
+      _id: { $ne: owner._id },
+      'profile.company': { $exists: true },
+    }).fetch())
+      if (userIsCompanyAdmin(person) && !Companies.findOne({ user_id: person._id })) takeOver(owner._id, person)
+  }
+}
+
+function takeOver(ownerId: string, person: User): void {
+  const owner = Users.findOne(ownerId)
+  const firms = listed(owner)
+  const others = companiesOf(person).filter(firm => (firm.name || firm.id) && !enteredBefore(firms, firm))
+  transact(() => {
+    if (others.length) {
+      const all = [...firms, ...others.map(firm => ({ ...firm, _id: firm._id ?? newId() }))]
+      store(all, owner?.profile?.company?._id ?? all[0]?._id, owner)
+    }
+    Users.update(person._id, { $unset: { 'profile.companies': 1, 'profile.company': 1, 'profile.eagri': 1 } })
+  })
+}
+atStart(gatherFirms)

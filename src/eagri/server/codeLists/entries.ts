@@ -1,4 +1,4 @@
-import { withoutMarks } from '../../../platform/data.ts'
+import { type Document, withoutMarks } from '../../../platform/data.ts'
 import {
   EagriCrops,
   EagriEnumerations,
@@ -9,7 +9,7 @@ import {
 } from '../../data/codeLists/index.ts'
 import { replaceRegister } from './replacing.ts'
 
-type Row = Record<string, unknown>
+export type Row = Record<string, unknown>
 
 /** A record as a register gives it. */
 export interface RegisterItem {
@@ -29,14 +29,15 @@ const searchable = (row: Row, ...names: string[]): Row =>
 /** Empty for what is no id: such an entry is left out. */
 const idOf = (value: unknown): string => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
 
+function fertilizer(item: RegisterItem): Row {
+  const { attributes = {}, NS } = item ?? {}
+  const effect = NS?.length && { NS: NS.at(-1) }
+  return { ...attributes, ...searchable(attributes, 'NAZ', 'VYR', 'ZAD'), ...effect, _id: idOf(attributes.ID) }
+}
+
 /** Takes a whole list of the fertiliser register; farms keep their own fertilisers. */
 export function reloadFertilizersNitro(items: readonly RegisterItem[] | null | undefined): void {
-  const entries = items?.map(item => {
-    const { attributes = {}, NS } = item ?? {}
-    const effect = NS?.length && { NS: NS.at(-1) }
-    return { ...attributes, ...searchable(attributes, 'NAZ', 'VYR', 'ZAD'), ...effect, _id: idOf(attributes.ID) }
-  })
-  replaceRegister(EagriFertilizersNitro, entries)
+  replaceRegister(EagriFertilizersNitro, (items ?? []).map(fertilizer) as Document[])
   console.log('EAGRI: approved fertilizers nitro updated')
 }
 
@@ -46,34 +47,23 @@ function crop(row: Row): Row {
   return { _id: idOf(row.ID), ...Object.fromEntries(prefixed) }
 }
 
-const rows = (list: unknown): Row[] => {
-  if (!Array.isArray(list)) throw new Error('A register file holds a list of records')
-  return list as Row[]
+interface RegisterFile {
+  fills: object
+  /** What a record becomes. The records have the registers' own field names. */
+  entry(row: Row): Row
 }
 
-/** What each file of records fills. The records have the registers' own field names. */
-export const registerFiles: Record<string, (list: unknown) => void> = {
-  crops: list => replaceRegister(EagriCrops, rows(list).map(crop)),
-  fertilizers: list =>
-    reloadFertilizersNitro(rows(list).map(({ NS, ...attributes }) => ({ attributes, NS: NS as Row[] }))),
-  protections: list =>
-    replaceRegister(
-      EagriPlantsProtections,
-      rows(list).map(row => ({ ...row, ...searchable(row, 'OJP') })),
-    ),
-  enumerations: list =>
-    replaceRegister(
-      EagriEnumerations,
-      rows(list).map(({ code, KOD, NAZEV }) => ({ _id: `${idOf(code)}-${idOf(KOD)}`, code, item: { KOD, NAZEV } })),
-    ),
-  feedingCategories: list =>
-    replaceRegister(
-      EagriFeedingCategories,
-      rows(list).map(row => ({ ...row, _id: idOf(row.Kod) })),
-    ),
-  nitroRules: list =>
-    replaceRegister(
-      EagriNitroRules,
-      rows(list).map(row => ({ ...row, _id: idOf(row.KOD) })),
-    ),
+export const registerFiles: Record<string, RegisterFile> = {
+  crops: { fills: EagriCrops, entry: crop },
+  fertilizers: {
+    fills: EagriFertilizersNitro,
+    entry: ({ NS, ...attributes }) => fertilizer({ attributes, NS: NS as Row[] }),
+  },
+  protections: { fills: EagriPlantsProtections, entry: row => ({ ...row, ...searchable(row, 'OJP') }) },
+  enumerations: {
+    fills: EagriEnumerations,
+    entry: ({ code, KOD, NAZEV }) => ({ _id: `${idOf(code)}-${idOf(KOD)}`, code, item: { KOD, NAZEV } }),
+  },
+  feedingCategories: { fills: EagriFeedingCategories, entry: row => ({ ...row, _id: idOf(row.Kod) }) },
+  nitroRules: { fills: EagriNitroRules, entry: row => ({ ...row, _id: idOf(row.KOD) }) },
 }

@@ -1,9 +1,11 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { collection, record, t, text } from '../../../platform/data.ts'
+import { collection, type Document, record, t, text } from '../../../platform/data.ts'
 import { atStart, sample, schedule, settings } from '../../../platform/server.ts'
-import { registerFiles } from './entries.ts'
+import { registerFiles, type Row } from './entries.ts'
 import { fetchRegisters, registerPath } from './fetching.ts'
+import { portionsOf } from './portions.ts'
+import { replacement, replaceRegister } from './replacing.ts'
 
 /** Which state of a file each register was filled from. */
 const Filled = collection('RegisterFiles', record({ _id: text().optional(), state: text() }))
@@ -15,29 +17,84 @@ function fileOf(register: string): string {
 }
 
 /** Products are invented, and who takes one for a registered one would write it into his records. */
-const markInvented = (rows: { OJP: string }[]) =>
-  rows.map(row => ({ ...row, OJP: `${row.OJP} (${t('widgets.sample.mark')})` }))
+const nameOf: Record<string, string> = { protections: 'OJP', fertilizers: 'NAZ' }
+/** What manures hold is an average that the decree names, and rules find them by their names. */
+const isInvented = ({ MD }: Row) => MD !== 'HS'
+const marked = (register: string, row: Row): Row => {
+  const name = nameOf[register]
+  return name && isInvented(row) ? { ...row, [name]: `${row[name] as string} (${t('widgets.sample.mark')})` } : row
+}
 
 /** Files that could not be read, so that each is complained of once. */
 const spoilt = new Set<string>()
 
-/** Fills the registers whose files are new. */
-export function refreshRegisters(): void {
-  for (const [register, fill] of Object.entries(registerFiles)) {
+interface NewFile {
+  register: string
+  file: string
+  isFull: boolean
+  state: string
+}
+
+/** What each register is to be filled from, unless it has been. */
+function newFiles(): NewFile[] {
+  return Object.keys(registerFiles).flatMap(register => {
     const file = fileOf(register)
     const { mtimeMs, size } = statSync(file)
-    const isInvented = register === 'protections' && file !== registerPath(register) && settings.registers !== 'sample'
-    const state = `${file} ${mtimeMs} ${size}${isInvented ? ' marked' : ''}`
-    if (spoilt.has(state) || Filled.findOne(register)?.state === state) continue
-    try {
-      const rows = JSON.parse(readFileSync(file, 'utf8')) as { OJP: string }[]
-      fill(isInvented ? markInvented(rows) : rows)
-      Filled.update({ _id: register }, { $set: { state } }, { upsert: true })
-    } catch (error) {
-      spoilt.add(state)
-      console.error(`The register file ${file} can't be used:`, error)
-    }
+    const isFull = file === registerPath(register)
+    const isMarked = !isFull && register in nameOf && settings.registers !== 'sample'
+    const state = `${file} ${mtimeMs} ${size}${isMarked ? ' marked' : ''}`
+    return spoilt.has(state) || Filled.findOne(register)?.state === state ? [] : [{ register, file, isFull, state }]
+  })
+}
+
+const remember = ({ register, state }: NewFile) =>
+  Filled.update({ _id: register }, { $set: { state } }, { upsert: true })
+
+function complain({ file, state }: NewFile, error: unknown): void {
+  spoilt.add(state)
+  console.error(`The register file ${file} can't be used:`, error)
+}
+
+function fillFromShort(given: NewFile): void {
+  const { register, file, state } = given
+  const { fills, entry } = registerFiles[register]!
+  const rows = JSON.parse(readFileSync(file, 'utf8')) as Row[]
+  const shown = state.endsWith(' marked') ? rows.map(row => marked(register, row)) : rows
+  replaceRegister(fills, shown.map(entry) as Document[])
+  remember(given)
+}
+
+const turnOfOthers = () => new Promise(resolve => setImmediate(resolve))
+
+/** The longest register takes many seconds, in which everybody else goes on working. */
+async function fillFromFull(given: NewFile): Promise<void> {
+  const { fills, entry } = registerFiles[given.register]!
+  const { take, drop } = replacement(fills)
+  for await (const rows of portionsOf(given.file)) {
+    take(rows.map(entry) as Document[])
+    await turnOfOthers()
   }
+  for (const _ of drop()) await turnOfOthers()
+  remember(given)
+}
+
+let filling: Promise<void> | undefined
+
+/** Fills the registers whose files are new: from the short lists at once, from full ones little by little. */
+export async function refreshRegisters(): Promise<void> {
+  for (const given of newFiles().filter(({ isFull }) => !isFull))
+    try {
+      fillFromShort(given)
+    } catch (error) {
+      complain(given, error)
+    }
+  filling ??= fillFull().finally(() => (filling = undefined))
+  await filling
+}
+
+async function fillFull(): Promise<void> {
+  for (const given of newFiles().filter(({ isFull }) => isFull))
+    await fillFromFull(given).catch((error: unknown) => complain(given, error))
 }
 
 sample('registers', [], refreshRegisters)

@@ -34,7 +34,7 @@ let karel: Client
 beforeAll(async () => {
   settings.dataDir = folder
   server = await testServer()
-  refreshRegisters()
+  await refreshRegisters()
   jana = await server.person('jana@farma.cz')
   const { companyId } = await jana.call<{ companyId: string }>('Orvana_User_Me')
   eva = await server.person('eva@farma.cz', { companyId, roles: { [companyId]: ['enumerations.edit'] } })
@@ -217,26 +217,31 @@ test('a full list in the data folder takes the place of the short one; a broken 
   mkdirSync(join(folder, 'registers'))
   const file = join(folder, 'registers', 'fertilizers.json')
   writeFileSync(file, JSON.stringify([{ ID: 1, NAZ: 'Hnůj', MD: 'HS' }]))
-  refreshRegisters()
+  await refreshRegisters()
   const manures = () => EagriFertilizersNitro.getManuresOptions().map((found: Fertilizer) => found._id)
   expect(manures()).toEqual(['1'])
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   writeFileSync(file, '[{ "ID": 1, "NAZ"')
-  refreshRegisters()
-  refreshRegisters()
+  await refreshRegisters()
+  await refreshRegisters()
   expect(log).toHaveBeenCalledTimes(1)
   log.mockRestore()
   expect(manures()).toEqual(['1'])
 })
 
-test('invented products are marked wherever a farm that somebody has founded may choose them', () => {
-  const names = () => EagriPlantsProtections.find({ user_id: null }).map(({ OJP }) => OJP)
+test('invented products are marked wherever a farm that somebody has founded may choose them', async () => {
+  rmSync(join(folder, 'registers', 'fertilizers.json'))
+  const products = () => EagriPlantsProtections.find({ user_id: null }).map(({ OJP }) => OJP)
+  const fertilizers = () => EagriFertilizersNitro.find({ user_id: null, archived: null, MD: { $ne: 'HS' } })
+  const names = () => [...products(), ...fertilizers().map(({ NAZ }) => NAZ)]
   const areMarked = () => names().map(name => / \(.+\)$/.test(name ?? ''))
   settings.registers = undefined
-  refreshRegisters()
+  await refreshRegisters()
   expect(areMarked()).not.toContain(false)
+  // rules look for manures by the names that the decree has for them
+  expect(EagriFertilizersNitro.findOne({ NAZ: 'Hnůj skotu', archived: null })).toBeDefined()
   settings.registers = 'sample'
-  refreshRegisters()
+  await refreshRegisters()
   expect(areMarked()).not.toContain(true)
 })
 

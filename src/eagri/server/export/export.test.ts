@@ -1,5 +1,6 @@
 import type { Polygon } from 'geojson'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { Users } from '../../../accounts/data/users.ts'
 import '../../../accounts/server/index.ts'
 import { Activities, type ActivityDraft } from '../../../activities/data/activities.ts'
 import '../../../activities/server/index.ts'
@@ -327,8 +328,12 @@ test('a wrong key is told, and without an account nothing is begun', async () =>
   const theirs = exportsOf(colleague)
   expect((await theirs.prepare()).rows).toEqual([]) // each has a list of his own
   await theirs.list(works)
+  // the account at the portal is the farm's
+  expect((await theirs.send()).error).toContain('uživatelské jméno')
+  expect(await theirs.ends()).toEqual([done(0, 1, 0)])
+  Users.update(client.userId, { $unset: { 'profile.companies': 1, 'profile.company': 1, 'profile.eagri': 1 } })
   expect((await theirs.send()).error).toContain('přihlašovací údaje')
-  expect(await theirs.ends()).toEqual([])
+  expect(await theirs.ends()).toEqual([done(0, 1, 0)])
 })
 
 test("nobody reports another farm's work", async () => {

@@ -1,17 +1,8 @@
 import { Activities, type Activity } from '../../../activities/data/activities.ts'
-import { Users } from '../../../accounts/data/users.ts'
+import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
 import { formatDateShort } from '../../../core/data/formatting.ts'
 import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
-import {
-  collection,
-  currentCaller,
-  date,
-  type DocumentOf,
-  owned,
-  ownedWhere,
-  record,
-  text,
-} from '../../../platform/data.ts'
+import { collection, date, type DocumentOf, owned, ownedWhere, record, text } from '../../../platform/data.ts'
 import { transact } from '../../../platform/server.ts'
 import type { Reported } from '../../data/export/applications.ts'
 import { companiesOf, isEagriFilledIn } from '../../data/portal/portalAccounts.ts'
@@ -48,7 +39,7 @@ const liesOn = ({ land_areas = [] }: Readonly<Activity>, field: string) =>
  * that field. What counts in another work now is replaced with that one.
  */
 export function withoutWork(listed: readonly Readonly<Activity>[]): ReportedApplication[] {
-  const accounts = companiesOf(Users.findOne(currentCaller().userId)).filter(({ eagri }) => isEagriFilledIn(eagri))
+  const accounts = companiesOf(ownerOfFarm()).filter(({ eagri }) => isEagriFilledIn(eagri))
   const told = toldBy(accounts.map(({ eagri }) => eagri!.subjectId!)).frozen()
   // colleagues' works too: one that the caller may not see is not gone
   const works = new Map(

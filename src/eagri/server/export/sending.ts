@@ -1,7 +1,7 @@
-import { Users } from '../../../accounts/data/users.ts'
+import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
 import { companyNumber } from '../../../core/data/companyLookup.ts'
 import { formatDateShort } from '../../../core/data/formatting.ts'
-import { currentCaller, Failure, same, t, textTable } from '../../../platform/data.ts'
+import { Failure, same, t, textTable } from '../../../platform/data.ts'
 import { transact } from '../../../platform/server.ts'
 import { type Reported, reported } from '../../data/export/applications.ts'
 import { isOneYear, type PFExportError, type PFImportResult, type PFRefusal } from '../../data/export/importerApi.ts'
@@ -28,9 +28,9 @@ function byCompany(
   applications: readonly Reported[],
   takenBack: readonly ReportedApplication[],
 ): Map<CompanyItem | undefined, Share> {
-  const me = Users.findOne(currentCaller().userId)
-  const companies = companiesOf(me).filter(({ eagri }) => isEagriFilledIn(eagri))
-  const primary = companyOf(me, undefined)
+  const owner = ownerOfFarm()
+  const companies = companiesOf(owner).filter(({ eagri }) => isEagriFilledIn(eagri))
+  const primary = companyOf(owner, undefined)
   const groups = new Map<CompanyItem | undefined, Share>()
   function shareOf(company: CompanyItem | undefined): Share {
     const share = groups.get(company) ?? { applications: [], takenBack: [] }

@@ -20,26 +20,54 @@ interface Asked {
   since: Date
 }
 
+const besides = ({ iddpb, customer, since }: Asked) => {
+  const whose = customer ? {} : { 'land_area.customer': { $ne: 1 } }
+  const others = ownedWhere({ ...alive, 'land_area.IDDPB': { $ne: iddpb }, ...whose, ...overlapping(since) })
+  return Fields.find(others, { fields: READ }).frozen()
+}
+
 /**
  * What the farm has on a block's land by fields of other blocks, or of none: those that have most of it from tomorrow on,
  * and the first instant since then at which it is free of those that have ended.
  */
-export function landUnder(outline: Land, { iddpb, customer, since }: Asked): { taken: Readonly<Field>[]; free: Date } {
-  const whose = customer ? {} : { 'land_area.customer': { $ne: 1 } }
-  const others = ownedWhere({ ...alive, 'land_area.IDDPB': { $ne: iddpb }, ...whose, ...overlapping(since) })
+export function landUnder(outline: Land, about: Asked): { taken: Readonly<Field>[]; free: Date } {
+  const { since } = about
   const asked = boxed(outline)
   const whole = storedHectares(outline)
-  const found = Fields.find(others, { fields: READ })
-    .frozen()
-    .flatMap(field => {
-      const shared = field.polygon ? sharedHectares(boxed(field.polygon), asked) : 0
-      // fields that were divided in a list all have the outline of their block
-      return shared > whole * STRIP ? [{ field, hectares: Math.min(shared, field.size ?? shared) }] : []
-    })
+  const found = besides(about).flatMap(field => {
+    const shared = field.polygon ? sharedHectares(boxed(field.polygon), asked) : 0
+    // fields that were divided in a list all have the outline of their block
+    return shared > whole * STRIP ? [{ field, hectares: Math.min(shared, field.size ?? shared) }] : []
+  })
   const next = tomorrow()
   const isOver = ({ field }: (typeof found)[number]) => !!field.valid_to && field.valid_to < next
   const mostOf = (fields: typeof found) =>
     fields.reduce((sum, { hectares }) => sum + hectares, 0) > whole / 2 ? fields.map(({ field }) => field) : []
   const ends = mostOf(found.filter(isOver)).map(({ valid_to }) => valid_to!.getTime() + 1)
   return { taken: mostOf(found.filter(each => !isOver(each))), free: new Date(Math.max(since.getTime(), ...ends)) }
+}
+
+/**
+ * The fields of other blocks, or of none, whose land a field would count a second time if it grew from one outline to the
+ * other: the registry may have joined their blocks.
+ */
+export function grownOver(before: Land, outline: Land, about: Omit<Asked, 'since'>): Readonly<Field>[] {
+  const [then, now] = [boxed(before), boxed(outline)]
+  const strip = storedHectares(outline) * STRIP
+  return besides({ ...about, since: tomorrow() }).filter(({ polygon, size }) => {
+    if (!polygon) return false
+    const land = boxed(polygon)
+    const shared = sharedHectares(land, now)
+    const more = shared && shared - sharedHectares(land, then)
+    return more > Math.min(strip, (size ?? storedHectares(polygon)) / 2)
+  })
+}
+
+/** A hand on the map is no surveyor. */
+const ALIKE = 0.9
+
+/** Whether two outlines are the same piece of land, drawn by two hands. */
+export function isSameLand(one: Land, other: Land): boolean {
+  const shared = sharedHectares(boxed(one), boxed(other))
+  return shared >= ALIKE * Math.max(storedHectares(one), storedHectares(other))
 }

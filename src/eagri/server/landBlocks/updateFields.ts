@@ -7,6 +7,7 @@ import { sameInstant } from '../../../fields/data/endedFields.ts'
 import { momentOf } from '../../../fields/data/fieldsOnBlock.ts'
 import { fieldDivided, fieldEnded, fieldsMerged } from '../../../fields/data/hangsOnField.ts'
 import { hectaresWithin, mustHaveLand } from '../../../fields/data/outlineCheck.ts'
+import { mayBeOtherLand } from '../../../fields/data/sizeChange.ts'
 import { EagriLandAreas, EagriLandAreasApi, ListedField } from '../../data/landBlocks.ts'
 import { alive } from '../../../fields/data/validity.ts'
 import { fieldsEver, isAllOf, mustFit } from './covering.ts'
@@ -16,9 +17,10 @@ import { outlineIn } from './outlines.ts'
 /**
  * Makes the fields of a block those of the list. What land of theirs became other fields stays in the seasons that it had,
  * so a field that was divided or joined ends, as it does on the map, even if the list goes on calling a part by its name.
- * What is missing from the list, and nothing takes its place, is archived.
+ * What is missing from the list, and nothing takes its place, is archived. A field that has other hectares since a day ends
+ * too, and goes on as another.
  */
-answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before: began }) => {
+answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before: began, resizedSince }) => {
   if (!code || !square) throw new Failure(404, 'fields.blocks.unknown')
   transact(() => {
     const now = new Date()
@@ -39,11 +41,18 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
     )
     const begun = listed.filter(({ _id }) => !_id)
     const starts = begun.map(({ valid_from }) => valid_from ?? now)
-    const begin = starts.length ? starts.reduce((one, other) => (other < one ? other : one)) : startOfDay(day)
+    const since = resizedSince && (dayOf(resizedSince) === dayOf(now) ? now : startOfDay(resizedSince))
+    const begin = starts.length
+      ? starts.reduce((one, other) => (other < one ? other : one))
+      : (since ?? startOfDay(day))
 
-    /** Gives land to a new field, or takes that of one which is gone. */
+    /** Gives land to a new field, takes that of one which is gone, or has had other hectares before. */
     function isReshaped(field: Field, { size }: ListedField): boolean {
       const more = (size ?? field.size ?? 0) - (field.size ?? 0)
+      if (since && mayBeOtherLand(field.size ?? 0, size ?? field.size ?? 0)) {
+        if (since <= field.valid_from) throw new Failure(501, 'fields.size.notThen')
+        return true
+      }
       return more < 0 ? begun.length > 0 : more > 0 && gone.length > 0
     }
     const makesWay = (field: Field, { valid_to }: ListedField) =>

@@ -7,7 +7,7 @@ import { hectares } from '../../../core/data/geometry/index.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import '../../../fields/server/index.ts'
-import { registerDate, settings, startJobs, stopJobs } from '../../../platform/server.ts'
+import { asUser, registerDate, settings, startJobs, stopJobs } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
 import { EagriLandAreas, type LandBlock } from '../../data/landBlocks.ts'
 import type { SoilTests } from '../../data/portalAnswers.ts'
@@ -164,6 +164,15 @@ test('a block that has another id the next day is the same place', async () => {
   await update()
   expect(await blocks()).toEqual(['9000000011', '9000000012', '9000000013'])
   expect((await fields()).size).toBe(3)
+})
+
+test('on the day of a change the new state of a block counts, whichever comes first', async () => {
+  const [first] = ministry.blocks
+  ministry.blocks.push({ ...first!, id: '9000000001', since: '2018-01-01', hectares: '6.00' })
+  const ids = await asUser(jana.userId, () => ownLand.blockIds(ministry.account))
+  ministry.blocks.pop()
+  expect(ids).toEqual(expect.arrayContaining(ministry.blocks.map(({ id }) => id)))
+  expect(ids).toHaveLength(3)
 })
 
 test('an empty answer takes neither the farm’s land nor the parcels under it', async () => {

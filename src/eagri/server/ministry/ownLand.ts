@@ -57,6 +57,18 @@ interface BlockCode {
 }
 const codeOf = ({ CTVEREC, ZKOD }: BlockCode) => `${CTVEREC} ${ZKOD}`
 
+interface State extends BlockCode {
+  IDDPB: string
+  PLATNOSTOD?: string
+}
+
+/** On the day of a change the register gives a block twice, as it was and as it is, each with an id of its own. */
+function newestOf(blocks: readonly State[]): string[] {
+  const inTime = [...blocks].sort(({ PLATNOSTOD: one = '' }, { PLATNOSTOD: other = '' }) => one.localeCompare(other))
+  const states = inTime.map(block => [block.CTVEREC && block.ZKOD ? codeOf(block) : block.IDDPB, block.IDDPB] as const)
+  return [...new Map(states).values()]
+}
+
 type ParcelsByPlace = ReadonlyMap<string, readonly ParcelOverlap[]>
 
 async function askForParcels(account: PortalAccount): Promise<ParcelsByPlace | undefined> {
@@ -112,11 +124,11 @@ export const ownLand: Omit<Portal, 'search' | 'blocksOf'> = {
     parcels.delete(JSON.stringify(account))
     const today = dayOf(new Date())
     const question = { GETDATA: '1', DATOD: today, DATDO: today, TYPDATAKOD: 'ZAKLADMIN' }
-    const blocks = having<{ IDDPB: string }>(await ask('LPI_GDP11B', question, account), 'IDDPB')
+    const blocks = having<State>(await ask('LPI_GDP11B', question, account), 'IDDPB')
     const known = ownedWhere({ archived: null, 'land_area.customer': { $ne: 1 } })
     // it may as well be a fault of the register, and the farm would lose all of its land
     if (!blocks.length && EagriLandAreas.findOne(known)) throw new Failure(502, 'eagri.update.noBlocks')
-    return [...new Set(blocks.map(({ IDDPB }) => IDDPB))]
+    return newestOf(blocks)
   },
   async block(account, id) {
     const answer = await ask('LPI_DDP01B', { GETDATA: '1', IDDPB: id, TYPDATAKOD: groups }, account)

@@ -1,6 +1,4 @@
 import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
-import { Users } from '../../../accounts/data/users.ts'
-import { currentCaller } from '../../../platform/data.ts'
 import { service } from '../../../platform/server.ts'
 import { companyWithAccount } from '../../data/portal/portalAccounts.ts'
 import { ownLand } from '../ministry/ownLand.ts'
@@ -8,12 +6,10 @@ import { publicLand } from '../publicLand/index.ts'
 import type { Portal } from './portal.ts'
 import { samplePortal } from './samplePortal.ts'
 
-const hasAccount = () => [Users.findOne(currentCaller().userId), ownerOfFarm()].some(companyWithAccount)
-
 export const thePortal = service<Portal>('portal', {
   title: 'eagri.services.portal',
   real: () => ({ ...ownLand, ...publicLand }),
   sample: samplePortal(),
   lacks: 'eagri.services.portalOff',
-  lacksAccount: () => (hasAccount() ? undefined : 'eagri.services.portalOff'),
+  lacksAccount: () => (companyWithAccount(ownerOfFarm()) ? undefined : 'eagri.services.portalOff'),
 })

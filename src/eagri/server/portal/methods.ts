@@ -2,7 +2,6 @@ import { BADGE, setBadge } from '../../data/portal/badges.ts'
 import { RegistryApi } from '../../data/portal/companiesApi.ts'
 import { companiesOf, companyOf, isUnchanged } from '../../data/portal/portalAccounts.ts'
 import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
-import { Users } from '../../../accounts/data/users.ts'
 import { companyNumber } from '../../../core/data/companyLookup.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { currentCaller, ownedWhere } from '../../../platform/data.ts'
@@ -22,8 +21,6 @@ function portalApart() {
   return portal
 }
 
-const me = () => Users.findOne(currentCaller().userId)
-
 answer(RegistryApi.getBasicInfo, () => {
   // each page asks, so that the list of first steps is right wherever it stands
   markSteps()
@@ -34,7 +31,7 @@ answer(RegistryApi.getBasicInfo, () => {
 })
 
 answer(RegistryApi.checkCredentials, async ({ _id, eagri }) => {
-  const stored = companyOf(me(), _id)?.eagri
+  const stored = companyOf(ownerOfFarm(), _id)?.eagri
   const password = isUnchanged(eagri.password) ? stored?.password : eagri.password
   await portalApart().check(accountOf({ ...eagri, password }))
   setBadge(currentCaller().userId, BADGE.EAGRI_CREDENTIALS_ERROR, false)
@@ -52,7 +49,7 @@ answer(registryAnswers.harmfulOrganisms, ({ cadastralCode }) => portalApart().ha
 
 answer(PublicLpisApi.search, async text => {
   const found = await portalApart().search(text)
-  const firms = [me(), ownerOfFarm()].flatMap(companiesOf)
+  const firms = companiesOf(ownerOfFarm())
   const numbers = new Set(firms.flatMap(({ id }) => companyNumber(id ?? '') ?? []))
   const isOwn = ({ IC, IDUZIVATELE }: RegistryUser) =>
     numbers.has(IC ?? '') ||
@@ -65,13 +62,14 @@ const PORTION = 2
 answer(PublicLpisApi.importUserLandAreas, async (registryUser, isOwn) => {
   try {
     const { blocks, isPartial = false } = await portalApart().blocksOf(registryUser)
+    const registered = new Set(blocks.flatMap(({ record }) => record.IDDPB ?? []))
     let [number, area, leftOut] = [0, 0, 0]
     for (let i = 0; i < blocks.length; i += PORTION) {
       transact(() => {
         for (const block of blocks.slice(i, i + PORTION)) {
           const record: LandArea = isOwn ? block.record : { ...block.record, customer: 1 }
           try {
-            transact(() => writeBlock({ ...block, record }, { asked: true }))
+            transact(() => writeBlock({ ...block, record }, { asked: true, registered }))
             number++
             area += Number(record.VYMERA) || 0
           } catch (error) {

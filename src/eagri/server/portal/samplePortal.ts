@@ -20,9 +20,10 @@ function village(): Village {
   return (known = settings.sampleSize === 'large' ? { ...drawn, blocks: [...drawn.blocks, ...largeFarm()] } : drawn)
 }
 
+const RAPE = '260'
 /** Crops by their codes in the register, in the order in which they follow each other; half are sown in autumn. */
 const rotation = [
-  { crop: '260', autumn: true }, // winter rape
+  { crop: RAPE, autumn: true },
   { crop: '105', autumn: true }, // winter wheat
   { crop: '96', autumn: false }, // spring barley
   { crop: '433', autumn: false }, // maize for silage
@@ -34,9 +35,11 @@ const seasons = () => (settings.sampleSize === 'large' ? 10 : 3)
 
 const sownIn = (step: number, year: number) => rotation[(((year - 2000 + step) % 6) + 6) % 6]!
 
-/** A crop holds until the next one is sown: from October of the year before, or from January. */
+/** A crop holds until the next one is sown: rape in August of the year before, others in October or from January. */
 function beginning(step: number, year: number): Date {
-  return sownIn(step, year).autumn ? new Date(year - 1, 9, 1) : new Date(year, 0, 1)
+  const { crop, autumn } = sownIn(step, year)
+  if (crop === RAPE) return new Date(year - 1, 7, 15)
+  return autumn ? new Date(year - 1, 9, 1) : new Date(year, 0, 1)
 }
 
 export function cropsOf(block: Pick<VillageBlock, 'id' | 'grass' | 'step'>, now = new Date()): DeclaredCrop[] {

@@ -1,7 +1,7 @@
 import { AppLogsModel } from '../../data/portal/appLogs.ts'
 import { BADGE, setBadge } from '../../data/portal/badges.ts'
 import type { CompanyItem } from '../../data/portal/companiesApi.ts'
-import { type LeftOut, toldOf } from '../../data/portal/leftOut.ts'
+import { type LandNow, type LeftOut, toldOf } from '../../data/portal/leftOut.ts'
 import { companyOf, isEagriFilledIn } from '../../data/portal/portalAccounts.ts'
 import { Activities } from '../../../activities/data/activities.ts'
 import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
@@ -10,6 +10,7 @@ import { currentCaller, Failure, ownedWhere, t } from '../../../platform/data.ts
 import { atStart, job, transact, unseal } from '../../../platform/server.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { Fields } from '../../../fields/data/fields.ts'
+import { currentLand } from '../../../fields/data/validity.ts'
 import { Machines } from '../../../machines/data/machines.ts'
 import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
 import { thePortal } from './connection.ts'
@@ -24,11 +25,10 @@ export const accountOf = (eagri: CompanyItem['eagri']): PortalAccount => ({
   subjectId: eagri?.subjectId ?? '',
 })
 
-/** Of this id, or the main one, with its account: the caller's own, else the farm's, which serves all who work there. */
+/** The farm's firm of this id, or the main one, with its account, which serves all who work there. */
 export function companyToAskFor(id: string | undefined): CompanyItem {
-  const companies = [Users.findOne(me()), ownerOfFarm()].map(user => companyOf(user, id))
-  const found = companies.find(company => isEagriFilledIn(company?.eagri))
-  if (!found) throw new Failure(404, 'eagri.update.noAccount')
+  const found = companyOf(ownerOfFarm(), id)
+  if (!found || !isEagriFilledIn(found.eagri)) throw new Failure(404, 'eagri.update.noAccount')
   return found
 }
 
@@ -71,7 +71,7 @@ export async function updateLand(
   const title = t('eagri.update.title')
   const now = new Date()
   count({ title, landAreasToUpdate: ids.length, landAreasUpdated: done, resetDate: now, lastIncDate: now })
-  let registryUser: string | undefined
+  const registered = new Set(ids)
   for (let i = done; i < ids.length; i++) {
     const block = await portal.block(account, ids[i]!).catch((error: unknown) => ({ error }))
     if (steps.stopped()) return leftOut
@@ -80,8 +80,7 @@ export async function updateLand(
     transact(() => {
       try {
         if ('error' in block) throw block.error as Error
-        registryUser ??= block.record.UZIVATEL?.IDUZIVATELE
-        const mayBeFreed = transact(() => writeBlock(block, choices))
+        const mayBeFreed = transact(() => writeBlock(block, { ...choices, registered }))
         // once more, after the block that gives the land away
         if (mayBeFreed && ids.indexOf(ids[i]!) === i) ids.push(ids[i]!)
       } catch (error) {
@@ -92,7 +91,7 @@ export async function updateLand(
         AppLogsModel.logImportError(message, known, { iddpb: ids[i] }, error)
         if (before) {
           leftOut.blocks++
-          leftOut.hectares += Number(known?.VYMERA) || 0
+          leftOut.hectares += Number(before.VYMERA) || 0
         } else if ('record' in block) (leftOut.unbounded ??= []).push(shortly(block))
         else leftOut.missing = (leftOut.missing ?? 0) + 1
       }
@@ -103,6 +102,7 @@ export async function updateLand(
   transact(() => {
     // one that has not been read may be a block that the farm knows by an earlier id
     if (!leftOut.missing) {
+      const registryUser = registryUserOf(ids)
       archiveLostBlocks(ids, registryUser)
       const lost = choices.avoidSyncFields ? [] : fieldsOfLostBlocks(ids, registryUser)
       if (lost.length) leftOut.lost = lost
@@ -113,11 +113,21 @@ export async function updateLand(
   return leftOut
 }
 
-/** The last line of an update; who watches it is told the same. */
+/** Whose the blocks are; also of an update that a restart has cut off after its last block. */
+function registryUserOf(ids: readonly string[]): string | undefined {
+  const own = { 'land_area.IDDPB': { $in: [...ids] }, 'land_area.customer': { $ne: 1 } }
+  const block = EagriLandAreas.findOne(ownedWhere({ ...own, 'land_area.UZIVATEL.IDUZIVATELE': { $ne: null } }))
+  return block?.land_area?.UZIVATEL?.IDUZIVATELE
+}
+
+/** The last line of an update; who watches it is told the same, and how much land the farm has now. */
 function noteEnd(leftOut: LeftOut): void {
   const faults = toldOf(leftOut)
   const message = [t('eagri.update.log.done'), ...faults].join(' ')
-  AppLogsModel.noteImport(message, null, faults.length ? { leftOut } : undefined)
+  const own = { $and: [currentLand(), { 'land_area.customer': { $ne: 1 } }] }
+  const sizes = Fields.find(own, { fields: { size: 1 } }).map(({ size = 0 }) => size)
+  const land: LandNow = { fields: sizes.length, hectares: sizes.reduce((sum, size) => sum + size, 0) }
+  AppLogsModel.noteImport(message, null, { land, ...(faults.length > 0 && { leftOut }) })
 }
 
 const shortly = ({ name, record }: PortalBlock) => ({

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../../accounts/server/index.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { Fields } from '../../../fields/data/fields.ts'
+import { soundOutline } from '../../../fields/data/outlineCheck.ts'
 import { hectaresOn } from '../../../fields/data/pastLand.ts'
 import { currentLand } from '../../../fields/data/validity.ts'
 import '../../../fields/server/index.ts'
@@ -104,12 +105,71 @@ test('a block that gives land to a new one may come after it', async () => {
   expect(fields()).toEqual(['1 3', '1/2 3'])
 })
 
-test('a field that was drawn by hand gets no twin, and a strip along the border is no field', async () => {
+/** A block keeps its id unless the case is about ids. */
+test.each<[string, before: PortalBlock[], after: PortalBlock[], fields: string[], lost: string[]]>([
+  [
+    'joined with another one under its own code',
+    [block('1', 0, 6), block('2', 600, 4)],
+    [block('1', 0, 10)],
+    ['1 6', '2 4'],
+    ['2'],
+  ],
+  [
+    'given land by a neighbour that is read after it',
+    [block('1', 0, 6), block('2', 600, 4)],
+    [block('1', 0, 8), block('2', 800, 2)],
+    ['1 8', '2 2'],
+    [],
+  ],
+  [
+    'given a neighbour’s land for some of its own',
+    [block('1', 0, 6), block('2', 600, 4)],
+    [
+      block('1', 0, 6, { GEOMETRIE: `MULTIPOLYGON ((${ring(100, 0, 500, 100)}), (${ring(900, 0, 100, 100)}))` }),
+      block('2', 600, 4, { GEOMETRIE: `MULTIPOLYGON ((${ring(600, 0, 300, 100)}), (${ring(0, 0, 100, 100)}))` }),
+    ],
+    ['1 6', '2 4'],
+    [],
+  ],
+  ['called otherwise, and the same land', [block('1', 0, 6)], [block('1/9', 0, 6)], ['1 6'], []],
+  ['told without its hectares', [block('1', 0, 6)], [block('1', 0, 6, { VYMERA: '' })], ['1 6'], []],
+])('no hectare is doubled or lost when a block is %s', async (name, before, after, expected, lost) => {
+  const { as, update, fields } = await farm(`${name.length}@farma.cz`)
+  const outlines = () => as(() => Fields.find(currentLand(), { sort: { name: 1 } }).map(({ polygon }) => polygon))
+  const outlineOf = ({ record }: PortalBlock) => soundOutline(outlineIn(record)!)
+  await update(before)
+  for (let again = 0; again < 2; again++) {
+    const { lost: named = [] } = await update(after)
+    expect(named.map(field => field.name)).toEqual(lost)
+    expect(fields()).toEqual(expected)
+  }
+  if (!lost.length && after.every(({ record }) => record.VYMERA)) expect(outlines()).toEqual(after.map(outlineOf))
+})
+
+test('joined land is one field once the farmer has ended the other', async () => {
+  const { update, fields, change } = await farm('spojeni@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  await update([block('1', 0, 10)])
+  change('2', { valid_to: new Date(Date.now() - 1000) })
+  await update([block('1', 0, 10)])
+  expect(fields()).toEqual(['1 10'])
+})
+
+test('two updates at once bring the land once', async () => {
+  const { update, fields } = await farm('naraz@farma.cz')
+  const land = [block('1', 0, 6), block('2', 600, 4)]
+  await Promise.all([update(land), update(land)])
+  expect(fields()).toEqual(['1 6', '2 4'])
+})
+
+test('a field that was drawn by hand gets no twin but its block, and a strip along the border is no field', async () => {
   const { as, update, fields } = await farm('kresleni@farma.cz')
   const polygon = outlineIn(block('1', 0, 6).record)!
   as(() => Fields.insert({ name: 'Kreslené', size: 6, polygon, valid_from: new Date('2024-01-01') }))
   await update([block('1', 10, 6), block('2', 590, 4)])
   expect(fields()).toEqual(['2 4', 'Kreslené 6'])
+  const drawn = as(() => Fields.findOne(ownedWhere({ name: 'Kreslené' })))!
+  expect([drawn.land_area?.IDDPB, drawn.polygon]).toEqual(['91', polygon])
 })
 
 test('land that is taken once more brings back what nothing else has replaced', async () => {

@@ -11,7 +11,7 @@ import type { LandArea, Parcel } from '../../../fields/data/schemas/fields.ts'
 import { alive, overlapping } from '../../../fields/data/validity.ts'
 import type { FieldLeft } from '../../data/portal/leftOut.ts'
 import { fieldsEver, tooMuchOn } from '../landBlocks/covering.ts'
-import { landUnder, tomorrow } from '../landBlocks/landUnder.ts'
+import { grownOver, isSameLand, landUnder, tomorrow } from '../landBlocks/landUnder.ts'
 import { outlineIn } from '../landBlocks/outlines.ts'
 import { withKnown } from './knownBefore.ts'
 import type { DeclaredCrop, PortalBlock } from './portal.ts'
@@ -22,6 +22,8 @@ export interface Choices {
   avoidSyncCrops?: boolean | undefined
   /** Somebody asks for this land by name: what he had archived of it comes back, and it is whose he says. */
   asked?: boolean | undefined
+  /** All blocks that the farm has in the registry now; a field on another one has lost its block. */
+  registered?: ReadonlySet<string> | undefined
 }
 
 const sizeOf = (record: LandArea) => Number(record.VYMERA) || 0
@@ -42,10 +44,13 @@ export function followNewId({ IDDPB, ZKOD, CTVEREC }: LandArea): void {
  * Brings the farm's copy of a block, its field and its crops to what the registry says. What is so already stays. True if
  * a field of another block has the land, which may be smaller once that block has been written too.
  */
-export function writeBlock(given: PortalBlock, { avoidSyncFields, avoidSyncCrops, asked }: Choices = {}): boolean {
+export function writeBlock(given: PortalBlock, choices: Choices = {}): boolean {
+  const { avoidSyncFields, avoidSyncCrops, asked } = choices
   const { IDDPB } = given.record
   const outline = outlineIn(given.record)
   if (!IDDPB || !outline) throw new Error(t('eagri.update.log.noOutline'))
+  // half a record would leave the field without its hectares
+  if (!sizeOf(given.record)) throw new Error(t('eagri.update.log.noSize'))
   const polygon = soundOutline(outline)
   followNewId(given.record)
   // only the public register is asked for land by name
@@ -55,7 +60,7 @@ export function writeBlock(given: PortalBlock, { avoidSyncFields, avoidSyncCrops
   const changes = [writeLandArea(block)]
   let mayBeFreed = false
   if (!avoidSyncFields) {
-    const { field, change, taken = [] } = writeField(block, asked)
+    const { field, change, taken = [] } = writeField(block, choices)
     changes.push(change)
     mayBeFreed = taken.some(({ can_update, land_area }) => can_update && !!land_area?.IDDPB)
     if (field && !avoidSyncCrops) changes.push(writeCrops(field, given.crops ?? []))
@@ -130,6 +135,9 @@ function makeOwn({ IDDPB, UZIVATEL, customer }: LandArea): boolean {
   return Fields.update(theirs, { ...owner, $unset: { 'land_area.customer': true } }, { multi: true }) > 0
 }
 
+const namesOf = (fields: readonly Readonly<Field>[]) =>
+  fields.map(({ name }) => name ?? t('fields.list.unnamed')).join(', ')
+
 interface Written {
   field?: Field | undefined
   change: string
@@ -137,11 +145,26 @@ interface Written {
   taken?: readonly Readonly<Field>[]
 }
 
+/**
+ * The farm has this land already: drawn by hand, or from a block that the registry calls otherwise now. What was drawn
+ * keeps its outline and hectares.
+ */
+function linked({ record, polygon }: Measured, taken: readonly Readonly<Field>[], { registered }: Choices): boolean {
+  const [field, ...others] = taken
+  if (!field?.polygon || others.length || record.customer || !isSameLand(field.polygon, polygon)) return false
+  const { IDDPB } = field.land_area ?? {}
+  const [had, has] = [field.size ?? 0, sizeOf(record)]
+  // a part that was made in a list has the outline of the whole
+  const isWhole = IDDPB ? Math.abs(had - has) < 0.005 : Math.min(had, has) > 0.9 * Math.max(had, has)
+  const isLost = !IDDPB || (!!registered && !registered.has(IDDPB))
+  return isWhole && isLost && Fields.update(field._id, { $set: { land_area: record } }) > 0
+}
+
 /** The one field that the block is worked as, and what has happened to it. A divided block is the farmer's own doing. */
-function writeField(block: Measured, asked = false): Written {
+function writeField(block: Measured, choices: Choices): Written {
   const { record, versions, name, polygon } = block
   const iddpb = record.IDDPB!
-  if (asked) takeAgain(block)
+  if (choices.asked) takeAgain(block)
   const isMadeOwn = makeOwn(record)
   const unchanged = isMadeOwn ? t('eagri.update.log.changedField') : ''
   const current = Fields.findFieldsByIddpb(iddpb).fetch()
@@ -156,10 +179,9 @@ function writeField(block: Measured, asked = false): Written {
     if (Fields.updateOnlyExisting(record.UZIVATEL?.IDUZIVATELE ?? '', currentCaller().userId)) return { change: '' }
     const since = startOfDay(versions?.[0]?.PLATNOSTOD ?? record.PLATNOSTOD ?? '2004-05-01')
     const { taken, free } = landUnder(polygon, { iddpb, customer: !!record.customer, since })
-    if (taken.length) {
-      const fields = taken.map(field => field.name ?? t('fields.list.unnamed')).join(', ')
-      return { change: t('eagri.update.log.landTaken', { fields }), taken }
-    }
+    if (linked(block, taken, choices))
+      return { ...writeField(block, choices), change: t('eagri.update.log.linked', { field: namesOf(taken) }) }
+    if (taken.length) return { change: t('eagri.update.log.landTaken', { fields: namesOf(taken) }), taken }
     const called = name ?? `${record.district?.KUNAZEV ?? ''} ${record.ZKOD}`.trim()
     const id = Fields.insert({
       name: called,
@@ -179,6 +201,13 @@ function writeField(block: Measured, asked = false): Written {
   const values = { land_area: record, polygon, size, parcel }
   const differs = Object.entries(values).some(([key, value]) => !same(field[key as keyof typeof values], value))
   if (!follows || !differs) return { field, change: unchanged }
+  const isRedrawn = !!field.polygon && !same(field.polygon, polygon)
+  const below = isRedrawn ? grownOver(field.polygon!, polygon, { iddpb, customer: !!record.customer }) : []
+  // neighbours that have their blocks follow the same registry, where no land lies in two
+  const taken = below.filter(
+    ({ can_update, land_area }) => !can_update || !choices.registered?.has(land_area?.IDDPB ?? ''),
+  )
+  if (taken.length) return { field, change: t('eagri.update.log.joined', { fields: namesOf(taken) }), taken }
   Fields.update(field._id, { $set: { ...values, last_update: new Date() } })
   return { field, change: t('eagri.update.log.changedField') }
 }
@@ -234,7 +263,8 @@ export function archiveLostBlocks(ids: readonly string[], registryUser: string |
 export function fieldsOfLostBlocks(ids: readonly string[], registryUser: string | undefined): FieldLeft[] {
   if (!ids.length || !registryUser) return []
   const left = ownedWhere({ ...alive, ...ofFarm(registryUser, ids), ...overlapping(tomorrow()) })
-  return Fields.find(left, { fields: { name: 1, size: 1 }, sort: { name: 1 } }).map(({ name, size = 0 }) => ({
+  return Fields.find(left, { fields: { name: 1, size: 1 }, sort: { name: 1 } }).map(({ _id, name, size = 0 }) => ({
+    field: _id,
     name: name ?? t('fields.list.unnamed'),
     hectares: size,
   }))

@@ -2,6 +2,7 @@ import { computed } from 'vue'
 import { isGlobalVersion } from '../../../core/data/instance.ts'
 import { stateOf, user } from '../../../platform/browser.ts'
 import { userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
+import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
 import type { User } from '../../../accounts/data/users.ts'
 
 type State = ReturnType<typeof stateOf<'onboardingStore'>>
@@ -22,4 +23,8 @@ export const shown = (dialog: Exclude<keyof State, 'eagriCrendentialsStepper'>) 
 /** Whoever may not load land isn't led through the steps towards it, only to be refused at the last. */
 export const mayLoadLand = () => !isGlobalVersion() && userIsInRoleOrIsCompanyAdmin('fields.edit')
 
+/** The farm's firms and their accounts at the portal. */
+export const firms = () => ownerOfFarm()?.profile
+
+/** The counters of an update are its user's own. */
 export const profile = () => (user() as User | undefined)?.profile
