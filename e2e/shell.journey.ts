@@ -29,7 +29,7 @@ test('a new farm names its firm, describes itself, and finds it again after sign
   await page.getByLabel('Telefon').fill('777 123 456')
   await page.locator('input[type=password]').fill('zelene-pole')
   await page.getByRole('button', { name: 'Založit účet' }).click()
-  await page.getByLabel('IČ', { exact: true }).fill('12345679')
+  await page.getByLabel('IČO', { exact: true }).fill('12345679')
   const name = page.getByLabel('Název firmy')
   await expect.poll(() => name.inputValue()).toBe('Zemědělské družstvo Dolní Lhota')
   await page.getByRole('button', { name: 'Uložit a pokračovat' }).click()

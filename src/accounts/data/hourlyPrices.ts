@@ -6,6 +6,7 @@ import {
   date,
   type DocumentOf,
   free,
+  number,
   method,
   publication,
   record,
@@ -59,6 +60,20 @@ export const maySeeHours = (personId?: string): boolean => maySee(SEE_HOURS, per
 /** Nobody sets his own rate who may not see those of others. */
 export const mayEditWages = (): boolean => userIsInRoleOrIsCompanyAdmin('machines.edit') && maySeeWages()
 
+/**
+ * The rates that end with the year before and have nothing after them: without new ones the work of that year earns
+ * nothing.
+ */
+export function endingBefore(year: number, rates: readonly HourlyPrice[]): HourlyPrice[] {
+  const [first, last] = [startOfDay(`${year}-01-01`), endOfDay(`${year}-12-31`)]
+  const key = ({ user_id, activity_type }: HourlyPrice) => `${user_id} ${activity_type ?? ''}`
+  const going = new Set(rates.filter(rate => rate.valid_to >= first && rate.valid_from <= last).map(key))
+  const eve = startOfDay(`${year - 1}-12-31`)
+  const ending = rates.filter(rate => rate.valid_from < first && rate.valid_to >= eve && !going.has(key(rate)))
+  // of several for a day the latest pays, and stands first
+  return ending.filter((rate, i) => ending.findIndex(other => key(other) === key(rate)) === i)
+}
+
 /** The rates that the caller may see, of those that his farm pays. */
 export const seenRates = (): Selector => (maySeeWages() ? {} : { user_id: currentCaller().userId })
 
@@ -88,6 +103,14 @@ export const HourlyPricesApi = {
     clean: true,
     may: mayEditWages,
     on: 'server',
+  }),
+
+  /** Carries the rates of all who work for the farm into this year; gives how many it made. */
+  carryPrices: method('Orvana_Users_CarryHourlyPrices', {
+    args: [record({ year: number().min(2000).max(2100) })],
+    may: mayEditWages,
+    on: 'server',
+    gives: as<number>(),
   }),
 
   deletePrice: method('Orvana_Users_DeleteHourlyPrice', {

@@ -43,6 +43,7 @@ import { getUserName, userEmailByUser } from '../data/userNames.ts'
 import { type User, Users } from '../data/users.ts'
 import { tellFormerAddress } from './addressMails.ts'
 import { mailed } from './mailer.ts'
+import { chipFor } from './users.ts'
 
 /** Whoever has a template there gets its rights anew once it has changed. */
 const ROLE = 'profile.role_id'
@@ -54,7 +55,6 @@ const SEEN = {
   companyOwnerId: 1,
   'profile.name': 1,
   'profile.phone': 1,
-  'profile.trackerId': 1,
   'profile.company_branch_id': 1,
 } as const
 
@@ -64,6 +64,7 @@ const LISTED = { ...SEEN, [ROLE]: 1 } as const
 /** What those see who look after the people and their roles. */
 const MANAGED = {
   ...LISTED,
+  'profile.trackerId': 1,
   roles: 1,
   lastLoginAt: 1,
   withoutPassword: 1,
@@ -87,6 +88,7 @@ answer(ColleaguesApi.inCompany, withMyAccount => {
   const isListed = SEE_PEOPLE.some(userIsInRole)
   const changed = { ...CHANGED, ...(mayEditWages() && { [PAID_BY]: 1 as const }) }
   const options: Options = { fields: mayManagePeople() ? changed : looksAfter ? MANAGED : isListed ? LISTED : SEEN }
+  options.fields = { ...options.fields, ...chipFor() }
   const others = withMyAccount ? {} : { _id: { $ne: userId } }
   const people = Users.find({ companyId: user.companyId, deleted: null, ...others }, options)
   return sortedInCzech(people.map(inCompanyOnly(user.companyId)), getUserName)

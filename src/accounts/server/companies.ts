@@ -1,4 +1,10 @@
-import { currentCaller, Failure, findUser, userIsCompanyAdmin } from '../../platform/data.ts'
+import {
+  currentCaller,
+  Failure,
+  findUser,
+  userIsCompanyAdmin,
+  userIsInRoleOrIsCompanyAdmin,
+} from '../../platform/data.ts'
 import { answer, publish } from '../../platform/server.ts'
 import { PublicKeys } from '../../people/data/publicKeys.ts'
 import { Companies, CompaniesApi, COMPANY_FOR_COLLEAGUES } from '../data/companies.ts'
@@ -12,7 +18,23 @@ const mine = () =>
     userIsCompanyAdmin() ? {} : { fields: COMPANY_FOR_COLLEAGUES },
   )
 
-publish(CompaniesApi.PUB.USER_COMPANY, mine, 'as asked')
+const FIRM = ['_id', 'name', 'id']
+const PORTAL_ACCOUNT = ['username', 'subjectId', 'password', 'avoidSyncFields', 'avoidSyncCrops']
+const shown = (paths: string[]) => Object.fromEntries(paths.map((path): [string, 1] => [path, 1]))
+const forUpdates = shown([
+  ...['profile.companies', 'profile.company'].flatMap(path => FIRM.map(field => `${path}.${field}`)),
+  ...['profile.companies.eagri', 'profile.eagri'].flatMap(path => PORTAL_ACCOUNT.map(field => `${path}.${field}`)),
+])
+
+/** The farm's firms: administrators keep them, and whoever edits fields loads land with their accounts. */
+function firms() {
+  const owner = ownerOfFarm()?._id
+  if (userIsCompanyAdmin())
+    return [Users.find(owner, { fields: shown(['profile.companies', 'profile.company', 'profile.eagri']) })]
+  return userIsInRoleOrIsCompanyAdmin('fields.edit') ? [Users.find(owner, { fields: forUpdates })] : []
+}
+
+publish(CompaniesApi.PUB.USER_COMPANY, () => [mine(), ...firms()], 'as asked')
 publish(CompaniesApi.PUB.ALL, mine, 'as asked')
 publish(CompaniesApi.PUB.ADMIN_ALL, () => Companies.find({}, { fields: { profile: 0 } }), 'as asked')
 

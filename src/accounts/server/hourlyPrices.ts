@@ -4,7 +4,8 @@ import { endOfDay, startOfDay } from '../../core/data/dates.ts'
 import { currentCaller, Failure, matcher, ownedWhere, t, edited } from '../../platform/data.ts'
 import { answer, publish, transact } from '../../platform/server.ts'
 import { colleague } from '../data/colleagues.ts'
-import { HourlyPrices, HourlyPricesApi, LATEST_FIRST, seenRates } from '../data/hourlyPrices.ts'
+import { Users } from '../data/users.ts'
+import { endingBefore, HourlyPrices, HourlyPricesApi, LATEST_FIRST, seenRates } from '../data/hourlyPrices.ts'
 
 publish(HourlyPricesApi.PUB.ALL_HOURLY_PRICES, () => HourlyPrices.find(seenRates()))
 
@@ -40,6 +41,20 @@ answer(HourlyPricesApi.savePrice, ({ _id, before, ...given }) => {
     HourlyPrices.update(_id, { $set: edited(known, price, before) })
   })
 })
+
+answer(HourlyPricesApi.carryPrices, ({ year }) =>
+  transact(() => {
+    const companyId = Users.findOne(currentCaller().userId)?.companyId
+    const people = companyId ? Users.find({ companyId, deleted: null }, { fields: { _id: 1 } }).fetch() : []
+    const rates = HourlyPrices.find(ownedWhere({ user_id: { $in: people.map(({ _id }) => _id) } }), {
+      sort: LATEST_FIRST,
+    }).fetch()
+    const ending = endingBefore(year, rates)
+    const days = { valid_from: startOfDay(`${year}-01-01`), valid_to: endOfDay(`${year}-12-31`) }
+    for (const { _id: _, ...rate } of ending) HourlyPrices.insert({ ...rate, ...days })
+    return ending.length
+  }),
+)
 
 answer(HourlyPricesApi.deletePrice, ({ _id }) => {
   if (!HourlyPrices.remove(ownedWhere({ _id }))) throw new Failure(404, 'common.notFound')

@@ -390,3 +390,29 @@ test('a user chooses a language that the program speaks; one that his browser br
   for (const language of ['en', 'cs-CZ']) await choose(language)
   expect(Users.findOne(karel.userId)!.profile).toMatchObject({ name: 'Karel', language: 'cs-CZ' })
 })
+
+test('rates go on into a new year for all who still work here, once, and leave those that go on by themselves', async () => {
+  const { companyId } = Users.findOne(karel.userId)!
+  const into = { companyId: companyId!, roles: { [companyId!]: ['companyUser'] } }
+  const [eva, left] = [await server.person('eva@statek.cz', into), await server.person('pryc@statek.cz', into)]
+  const rate = (by: Client, price: number, from: string, to: string, activity_type?: string) =>
+    karel.call('Orvana_Users_SaveHourlyPrice', {
+      user_id: by.userId,
+      price,
+      valid_from: new Date(from),
+      valid_to: new Date(to),
+      ...(activity_type && { activity_type }),
+    })
+  await rate(karel, 300, '2029-01-01', '2031-12-31')
+  await rate(eva, 180, '2030-01-01', '2030-12-31')
+  await rate(eva, 200, '2030-07-01', '2030-12-31')
+  await rate(eva, 250, '2030-03-01', '2030-12-31', 'planting')
+  await rate(eva, 90, '2030-01-01', '2030-03-31', 'tilling')
+  await rate(left, 150, '2030-01-01', '2030-12-31')
+  Users.update(left.userId, { $set: { deleted: new Date() } })
+  const carry = () => karel.call('Orvana_Users_CarryHourlyPrices', { year: 2031 })
+  expect([await carry(), await carry()]).toEqual([2, 0])
+  const day = { dateFrom: new Date('2031-05-01'), dateTo: new Date('2031-05-01') }
+  const rates = await karel.call<{ price: number }[]>('Orvana_Users_GetHourlyPricesByDate', day)
+  expect(rates.map(({ price }) => price).sort()).toEqual([200, 250, 300])
+})

@@ -1,4 +1,5 @@
-import { currentCaller, findUser } from '../../platform/data.ts'
+import { SEE_MACHINES } from '../../machines/data/permissions.ts'
+import { currentCaller, findUser, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { answer, publish } from '../../platform/server.ts'
 import { Users } from '../data/users.ts'
 import { UsersApi } from '../data/usersApi.ts'
@@ -19,13 +20,17 @@ answer(UsersApi.setUsersFirstSensorFlag, ({ user_id, usersFirstSensorFlag }) => 
 
 const NAMED = { emails: 1, companyId: 1, 'profile.name': 1 } as const
 
+/** By the number of his chip somebody is found wherever a machine has met him. */
+export const chipFor = (): Record<string, 1> =>
+  SEE_MACHINES.some(userIsInRoleOrIsCompanyAdmin) ? { 'profile.trackerId': 1 } : {}
+
 publish(
   UsersApi.PUB.COMPANY_ALL,
   () => {
     const companyId = findUser(currentCaller().userId)?.companyId
     if (!companyId) return undefined
     return [
-      Users.find({ companyId, deleted: null }, { fields: { ...NAMED, 'profile.trackerId': 1 } }),
+      Users.find({ companyId, deleted: null }, { fields: { ...NAMED, ...chipFor() } }),
       // the tracker of somebody who has left may be another's by now
       Users.find({ companyId, deleted: { $ne: null } }, { fields: { ...NAMED, deleted: 1 } }),
     ]

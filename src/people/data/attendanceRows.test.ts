@@ -73,10 +73,10 @@ test('a mistyped year keeps nobody waiting', () => {
 test('the export: texts in quotes, numbers without, and every line ends with ";"', () => {
   const work = worked('2026-03-10', 510, { machine: 'Zetor "Krystal"', pay: 1275 })
   const lines = (kind: Aggregation) => attendanceCsv(aggregateAttendance([work], kind), kind).split('\n')
-  expect(lines('')[1]).toMatch(/^"10\.03\.2026 07:00";"10\.03\.2026 15:30";"[^"]+";"Zetor ""Krystal""";8\.5;1275;$/)
+  expect(lines('')[1]).toMatch(/^"10\.03\.2026 07:00";"10\.03\.2026 15:30";"[^"]+";"Zetor Krystal";8,5;1275;$/)
   expect(lines('monthly')).toEqual([
     expect.stringMatching(/^("[^"]+";){4}$/),
-    '"01.03.2026 00:00";"31.03.2026 23:59";8.5;1275;',
+    '"01.03.2026 00:00";"31.03.2026 23:59";8,5;1275;',
     '',
   ])
 })

@@ -3,6 +3,7 @@ import { addDays, dayOf, daysBetween, writeDate } from '../../core/data/dates.ts
 import { formatDateTime } from '../../core/data/formatting.ts'
 import { round } from '../../core/data/numbers.ts'
 import { t } from '../../platform/data.ts'
+import { csvCell, csvNumber } from '../../widgets/data/sheets.ts'
 import { getDateByPresetDate } from '../../widgets/data/presets.ts'
 import type { PaidAttendance } from './attendancePay.ts'
 
@@ -72,9 +73,7 @@ export function hoursByDay(
     .map(([day, sum]) => ({ label: writeDate(day, 'dd.MM.yy'), hours: round(sum / 60, 2) }))
 }
 
-const quoted = (text: string) => `"${text.replaceAll('"', '""')}"`
-
-/** Accounting programs read it: texts in quotes, numbers bare with a point, and ";" after every cell. */
+/** Texts stand in quotes, numbers bare, and ";" after every cell. */
 export function attendanceCsv(rows: readonly PaidAttendance[], kind: Aggregation, withPay = true): string {
   const isWhole = !kind || kind === AGGREGATION.ALL
   const lacksRates = withPay && rows.some(({ isRated }) => !isRated)
@@ -92,12 +91,12 @@ export function attendanceCsv(rows: readonly PaidAttendance[], kind: Aggregation
     ...(lacksRates ? [t('people.attendance.note')] : []),
   ]
   const lines = rows.map(({ from, to, activity_type, machine, duration, pay, isRated }) => [
-    ...[from, to].map(date => quoted(formatDateTime(date))),
-    ...(isWhole ? [getActivityTypeLabel(activity_type), machine ?? ''].map(quoted) : []),
-    String(round(duration / 60, 2)),
+    ...[from, to].map(date => csvCell(formatDateTime(date))),
+    ...(isWhole ? [getActivityTypeLabel(activity_type), machine ?? ''].map(csvCell) : []),
+    csvNumber(round(duration / 60, 2)),
     // what is worth nothing for want of a rate isn't nought
-    ...(withPay ? [isRated || pay ? String(round(pay, 2)) : ''] : []),
-    ...(lacksRates ? [isRated ? '' : quoted(t('people.attendance.noRate'))] : []),
+    ...(withPay ? [isRated || pay ? csvNumber(round(pay, 2)) : ''] : []),
+    ...(lacksRates ? [isRated ? '' : csvCell(t('people.attendance.noRate'))] : []),
   ])
-  return [headings.map(quoted), ...lines].map(cells => `${cells.join(';')};\n`).join('')
+  return [headings.map(csvCell), ...lines].map(cells => `${cells.join(';')};\n`).join('')
 }

@@ -274,6 +274,9 @@ const usersStore = {
     },
 
     /** Fails if the server refuses; a rate that a colleague has deleted is gone all the same. */
+    carryHourlyPrices(_: Context, year: number) {
+      return HourlyPricesApi.carryPrices.call({ year })
+    },
     async deleteHourlyPrice(_: Context, { _id }: Pick<HourlyPrice, '_id'>) {
       await HourlyPricesApi.deletePrice.call({ _id }).catch((failure: unknown) => {
         if (!isGone(failure)) throw failure

@@ -4,7 +4,8 @@ import { OTHER, VIEW } from '../../accounts/data/roles.ts'
 import { addAreas, type Area, areas, openRouter } from '../../platform/browser.ts'
 import { type Caller, setCallerSource } from '../../platform/rights/caller.ts'
 import type { Permission } from '../../platform/data.ts'
-import { firstOpen, mayOpen } from './firstPage.ts'
+import { firstOpen } from './firstPage.ts'
+import { mayOpen } from './menu.ts'
 
 addAreas(Object.values(import.meta.glob<Area>('../../*/index.ts', { eager: true, import: 'default' })))
 const router = openRouter()

@@ -8,6 +8,20 @@ import { type PublicSettings, publicSettings } from '../public.ts'
 const env = process.env
 const yes = (value: string | undefined) => value === '1' || value === 'true'
 
+/** Groups by address; nothing where the setting isn't there at all. */
+const staffOf = (written: string | undefined) =>
+  written === undefined
+    ? undefined
+    : new Map(
+        written
+          .split(/\s+/)
+          .filter(Boolean)
+          .map((entry): [string, string[]] => {
+            const [address = '', groups = ''] = entry.split('=')
+            return [address.toLowerCase(), groups.split(',').filter(Boolean)]
+          }),
+      )
+
 export const settings = {
   /** Where the server listens. */
   port: Number(env.PORT || 3000),
@@ -81,6 +95,11 @@ export const settings = {
   developersEmail: env.DEVELOPERS_EMAIL || env.SUPPORT_EMAIL || 'podpora@orvana.example',
   /** User ids of those who repair devices. */
   serviceStaff: (env.SERVICE_STAFF ?? '').split(/[\s,]+/).filter(Boolean),
+  /**
+   * The service's own people with their groups, as "eva@sluzba.cz=sales jan@sluzba.cz=admins,devs". Each has to have proved
+   * his address by setting a password through a mail. Without the setting, stored groups stay as they are.
+   */
+  staff: staffOf(env.STAFF),
   /** Reloads the page while somebody works on it. */
   dev: yes(env.ORVANA_DEV),
 

@@ -1,13 +1,12 @@
 import type { CompanyItem } from '../../../eagri/data/portal/companiesApi.ts'
 import { companiesOf, companyOf } from '../../../eagri/data/portal/portalAccounts.ts'
-import type { User } from '../../../accounts/data/users.ts'
-import { user } from '../../../platform/browser.ts'
+import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
 import { copy } from '../../../platform/data.ts'
 
 type Account = NonNullable<CompanyItem['eagri']>
 export type EditedCompany = CompanyItem & { eagri: Account }
 
-const me = () => user() as User | undefined
+const me = () => ownerOfFarm()
 
 const isAccount = (given: CompanyItem | Account): given is Account =>
   'username' in given || 'password' in given || 'subjectId' in given
