@@ -55,7 +55,7 @@ test('a season is planned on ten fields at once: a clash is explained, and the n
   const saving = page.waitForEvent('download')
   await button(page, 'Jen plodiny').click()
   const sheet = await readFile(await (await saving).path(), 'utf8')
-  expect(sheet).toContain(`"${POPPY}";${Number(hectares.toFixed(2))};\n`)
+  expect(sheet).toContain(`"${POPPY}";${String(Number(hectares.toFixed(2))).replace('.', ',')};\n`)
 
   // a colleague's open plan has them too
   await colleague.getByRole('button', { name: POPPY }).first().waitFor({ state: 'attached' })

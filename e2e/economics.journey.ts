@@ -39,5 +39,6 @@ test('a farmer sees what wheat has earned, what lies behind it, and takes the fi
   const saving = page.waitForEvent('download')
   await page.getByText('CSV', { exact: true }).click()
   const sheet = await readFile(await (await saving).path(), 'utf8')
-  expect(sheet).toContain(`"${WHEAT}";"${costs}";"${revenues}";"${profit}"`)
+  const figures = [costs, revenues, profit].map(figure => `"${String(figure).replace('.', ',')}"`)
+  expect(sheet).toContain([`"${WHEAT}"`, ...figures].join(';'))
 })

@@ -10,6 +10,8 @@ export interface BulkEditItem {
   /** Its own crop, or that of a group that the field belongs to. */
   fieldCrop?: FieldCrop | undefined
   checked?: boolean
+  /** Nobody has ticked it by itself. */
+  withSeason?: boolean
   key?: string
 }
 

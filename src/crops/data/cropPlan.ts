@@ -19,6 +19,13 @@ export const CropPlanApi = {
     on: 'server',
     gives: as<Refusals>(),
   }),
+  /** Takes a removal back. */
+  putBack: method('Orvana_CropPlan_PutBack', {
+    args: [list(text()).max(PORTION)],
+    may: EDIT_CROPS,
+    on: 'server',
+    gives: as<Refusals>(),
+  }),
   /** For each of them the first other crop that its field has at the same time. */
   findOverlays: method('Orvana_CropPlan_FindOverlays', {
     args: [
@@ -49,7 +56,8 @@ export type ChangedCrop = {
   _id: string
   said: EditedCrop
   valid_from?: Date | undefined
-  valid_to?: Date | undefined
+  /** Null for one that goes on growing. */
+  valid_to?: Date | null | undefined
   /** What the said fields were when the crop was ticked. */
   before: Partial<FieldCrop>
 }

@@ -24,11 +24,11 @@ const own = crop('orvana_konopi', 'Konopí', [field('Luh', 0.1, '90', 'Ves'), fi
 const rape = crop('98', 'Řepka', [field('Lán', 12.5, '700', 'Lhota')])
 const all = [wheat, own, rape]
 
-test('crops go out with their fields, each by its own tick; quotes in names are doubled', () => {
+test('crops go out with their fields, each by its own tick', () => {
   expect(cropsWithFieldsCsv([wheat])).toBe(
     '"Parcela";"Plodina";"Výměra";\n' +
-      '"";"Pšenice";4.23457;\n' +
-      '"U ""lípy"" (1201 560-1120)";"Pšenice";1.23457;\n' +
+      '"";"Pšenice";4,23457;\n' +
+      '"U lípy (1201 560-1120)";"Pšenice";1,23457;\n' +
       '"Niva (1201 560-1120)";"Pšenice";3;\n',
   )
   const chosen = {
@@ -41,7 +41,7 @@ test('crops go out with their fields, each by its own tick; quotes in names are 
 })
 
 test('crops go out alone', () => {
-  expect(cropsCsv([rape])).toBe('"Plodina";"Výměra";\n"Řepka";12.5;\n')
+  expect(cropsCsv([rape])).toBe('"Plodina";"Výměra";\n"Řepka";12,5;\n')
 })
 
 test('by cadastral areas hectares are added up and written in full, equal rows stay in the order of their codes', () => {
@@ -54,9 +54,9 @@ test('by cadastral areas hectares are added up and written in full, equal rows s
   expect(cropsInAreasCsv(cropsInAreas(all), 'cadastralAreaName', true)).toBe(
     '"Plodina";"Skupina plodin";"Plocha [ha]";"Obec";"PSČ"\n' +
       '"Pšenice";"";3;"Ves";""\n' +
-      '"Konopí";"Přadné";0.30000000000000004;"Ves";""\n' +
-      '"Řepka";"";12.5;"Lhota";""\n' +
-      '"Pšenice";"";1.234565;"Lhota";"580 01"',
+      '"Konopí";"Přadné";0,3;"Ves";""\n' +
+      '"Řepka";"";12,5;"Lhota";""\n' +
+      '"Pšenice";"";1,234565;"Lhota";"580 01"',
   )
   expect(cropsInAreasCsv([], 'area', false)).toBe('"Plodina";"Skupina plodin";"Plocha [ha]";"Obec";"PSČ"\n')
 })

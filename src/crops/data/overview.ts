@@ -1,5 +1,6 @@
 import { round } from '../../core/data/numbers.ts'
 import type { CropCoverage } from '../../fields/data/fieldCrops.ts'
+import { csvCell, csvNumber } from '../../widgets/data/sheets.ts'
 
 /** What the registry says of a field's land, as far as the overview tells it. */
 interface BlockData {
@@ -50,8 +51,8 @@ export function cropsInAreas(crops: readonly CropCoverage[]): CropInArea[] {
   return byCode(byCrop).flatMap(byCode)
 }
 
-const quoted = (text = '') => `"${text.replaceAll('"', '""')}"`
-const hectares = (area: number) => String(round(area, 5))
+const quoted = (text = '') => csvCell(text)
+const hectares = (area: number) => csvNumber(round(area, 5))
 /** Each cell ends with a semicolon and each line with its end, the last ones too. */
 const lines = (rows: readonly (readonly string[])[]) => rows.map(row => `${row.join(';')};\n`).join('')
 
@@ -91,6 +92,6 @@ export function cropsInAreasCsv(rows: readonly CropInArea[], sortBy: keyof CropI
   )
   const heads = ['Plodina', 'Skupina plodin', 'Plocha [ha]', 'Obec', 'PSČ'].map(quoted).join(';')
   const cells = ({ cropName, cropGroupName, area, cadastralAreaName, zip }: CropInArea) =>
-    [quoted(cropName), quoted(cropGroupName), String(area), quoted(cadastralAreaName), quoted(zip)].join(';')
+    [quoted(cropName), quoted(cropGroupName), csvNumber(area), quoted(cadastralAreaName), quoted(zip)].join(';')
   return `${heads}\n${inOrder.map(cells).join('\n')}`
 }

@@ -1,6 +1,6 @@
 import { addDays, dayOf, startOfDay } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
-import { seasonPeriod } from './season.ts'
+import { harvestEnd, seasonPeriod } from './season.ts'
 
 const growsIn = ({ valid_from, valid_to }: FieldCrop, from: Date, to: Date | null | undefined) =>
   (!to || valid_from <= to) && (!valid_to || valid_to >= from)
@@ -34,10 +34,14 @@ export function cropsOfSeason(crops: readonly FieldCrop[], year: number, onlyCro
     .map(fieldCrop => ({ fieldCrop, clashes: clashes(fieldCrop) }))
 }
 
-/** When a further crop of a season can begin: after the one that is harvested last, if any of the season is left. */
+/**
+ * When a further crop of a season can begin: after the one that is harvested last. One that was entered for the whole year
+ * has its land free after the usual harvest, and is ended then.
+ */
 export function freeSince(crops: readonly FieldCrop[], year: number): Date | undefined {
   const { from, to } = seasonPeriod(year)
   const ends = crops.filter(crop => growsIn(crop, from, to)).map(({ valid_to }) => valid_to)
-  if (!ends.length || ends.some(last => !last || dayOf(last) >= dayOf(to))) return undefined
+  if (!ends.length || ends.some(last => !last || dayOf(last) > dayOf(to))) return undefined
+  if (ends.some(last => dayOf(last) === dayOf(to))) return startOfDay(addDays(harvestEnd(year), 1))
   return startOfDay(addDays(new Date(Math.max(...ends.map(Number))), 1))
 }

@@ -1,6 +1,8 @@
 import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { Fields } from '../../fields/data/fields.ts'
+import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { FieldCropsSchema } from '../../fields/data/schemas/fieldCrops.ts'
-import { Failure, ownedAlive } from '../../platform/data.ts'
+import { Failure, ownedAlive, ownedWhere } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { type ChangedCrop, CropPlanApi, type SentCrop } from '../data/cropPlan.ts'
 import { SOWN, sownBy, wholeCrop } from '../data/edits.ts'
@@ -26,14 +28,26 @@ function upon({ _id, said, before, ...period }: ChangedCrop): SentCrop {
   const stored = FieldCrops.findOne(ownedAlive(_id))
   if (!stored) throw new Failure(404, 'common.notFound')
   const { valid_from = stored.valid_from, valid_to = stored.valid_to } = period
-  const crop = wholeCrop(sownBy(said, stored), { valid_from, valid_to }, _id)
-  return { ...crop, ...filledUp(SOWN, crop), nitro: filledUp(ANSWERS, crop.nitro), _id, before }
+  const crop = wholeCrop(sownBy(said, stored), { valid_from, valid_to: valid_to ?? undefined }, _id)
+  return { ...crop, ...filledUp(SOWN, crop), nitro: filledUp(ANSWERS, crop.nitro), valid_to, _id, before }
 }
 const save = (crop: SentCrop | ChangedCrop) =>
   FieldCropsApi.createOrUpdateFieldsCrop.here({ ...('said' in crop ? upon(crop) : crop), alone: true })
+
+/** On land that has gone meanwhile nothing grows. */
+function putBack(_id: string): void {
+  const crop = FieldCrops.findOne(ownedWhere({ _id, archived: { $ne: null } }))
+  const { land_area_id, land_areas_group_id } = crop ?? {}
+  const place = land_area_id
+    ? Fields.find(ownedAlive(land_area_id))
+    : FieldsGroups.find(ownedAlive(land_areas_group_id ?? []))
+  if (!crop || !place.count()) throw new Failure(404, 'common.notFound')
+  FieldCrops.update(_id, { $set: { archived: null } })
+}
 
 answer(CropPlanApi.save, crops => transact(() => crops.map(crop => refusalOf(() => save(crop)))))
 answer(CropPlanApi.remove, ids =>
   transact(() => ids.map(_id => refusalOf(() => FieldCropsApi.removeFieldsCrop.here({ _id })))),
 )
+answer(CropPlanApi.putBack, ids => transact(() => ids.map(_id => refusalOf(() => putBack(_id)))))
 answer(CropPlanApi.findOverlays, crops => crops.map(crop => FieldCropsApi.hasCrop.here(crop) ?? null))

@@ -143,7 +143,7 @@ const steps = {
       commit(type.SET_FIELD_CROPS, crops)
     }),
   loadStoreItems: ({ commit }: Context) =>
-    asking(StoreItemsApi.getStoreItems.call({}), items => commit(type.SET_STORE_ITEMS, byId(items))),
+    asking(StoreItemsApi.getStoreItems.call({ removed: true }), items => commit(type.SET_STORE_ITEMS, byId(items))),
   /** A work that has begun before the period has taken its goods then. */
   loadItemMoves({ commit, state }: Context, { dateFrom, dateTo }: Period) {
     const first = state.activities.reduce((day, { from_date }) => (from_date < day ? from_date : day), dateFrom)

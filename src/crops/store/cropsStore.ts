@@ -1,12 +1,13 @@
 import type { Module, MutationTree } from 'vuex'
 import { getName } from '../../core/data/fieldNames.ts'
+import { addDays, endOfDay } from '../../core/data/dates.ts'
 import { EagriCropsApi } from '../../eagri/data/codeLists/crops.ts'
 import { type FieldCrop, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
 import { answered, latest, type ModuleContext, put } from '../../platform/browser.ts'
 import { Failure, t, textTable } from '../../platform/data.ts'
 import { ClientStorage } from '../../shell/offers.ts'
-import { feedback } from '../../widgets/offers.ts'
+import { feedback, feedbackWithUndo } from '../../widgets/offers.ts'
 import { type BulkEditItem, keyOf, type CropPeriod, periodOf } from '../data/cells.ts'
 import type { SeasonFilters } from '../data/cropFilters.ts'
 import { type ChangedCrop, CropPlanApi, PORTION, type SentCrop } from '../data/cropPlan.ts'
@@ -19,6 +20,8 @@ export interface OverlayEntry {
   index: number
   /** What grows there already; nothing where two of the examined ones clash. */
   overlay?: FieldCrop
+  /** When the examined one would begin. */
+  begins: Date
 }
 interface CropOption {
   label: string
@@ -115,6 +118,17 @@ export interface OverlapQuestion {
   validTo?: Date | null | undefined
 }
 
+/** Brings back what has just been removed, with all that hangs on it. */
+async function putBack(crops: readonly Pick<FieldCrop, '_id' | 'land_area_id'>[]): Promise<void> {
+  const refusals: (string | null)[] = []
+  for (let at = 0; at < crops.length; at += PORTION)
+    refusals.push(...(await CropPlanApi.putBack.call(crops.slice(at, at + PORTION).map(({ _id }) => _id))))
+  forget(crops)
+  const why = refusals.find(refusal => refusal !== null)
+  if (why) throw new Failure(400, why)
+  feedback('crops.returned')
+}
+
 const cropsStore = {
   state,
   getters: {
@@ -155,7 +169,7 @@ const cropsStore = {
         commit('setRemoving', false)
       }
       forget([crop])
-      feedback(told('cropDeleted'))
+      feedbackWithUndo(told('cropDeleted'), () => putBack([crop]))
     },
 
     /** Cells that the server refuses stay ticked, and the failure says how many there are. */
@@ -191,18 +205,45 @@ const cropsStore = {
       return items.map(seen)
     },
     /** A group's crop goes on growing on all of its fields; it is removed with the group's own dialog. */
-    async removeItems(context: Context, { items }: { items: readonly BulkEditItem[] }) {
+    async removeItems(
+      context: Context,
+      { items, returned }: { items: readonly BulkEditItem[]; returned?: (() => void) | undefined },
+    ) {
       const crops = items.filter(({ fieldCrop }) => fieldCrop?.land_area_id)
       const ofGroups = items.filter(({ fieldCrop }) => fieldCrop && !fieldCrop.land_area_id).length
+      const removed: FieldCrop[] = []
+      const undo = () => putBack(removed).finally(returned)
       context.commit('setRemovingBulkEdit', true)
       try {
         const idOf = ({ fieldCrop }: BulkEditItem) => fieldCrop!._id
-        await inPortions(crops, idOf, CropPlanApi.remove.call, finished => finish(context, finished))
+        await inPortions(crops, idOf, CropPlanApi.remove.call, finished => {
+          finish(context, finished)
+          removed.push(...finished.map(({ fieldCrop }) => fieldCrop!))
+        })
         if (ofGroups) feedback(t('crops.groupsStay', { count: ofGroups }), 6000)
-        else feedback(told('cropsDeleted'))
+        else feedbackWithUndo(told('cropsDeleted'), undo)
       } finally {
         context.commit('setRemovingBulkEdit', false)
       }
+    },
+    /** Ends crops that hold up others, each on the day before these begin. */
+    async endFormer(_: Context, clashes: readonly OverlayEntry[]) {
+      const ends = clashes.flatMap(({ overlay, begins }) =>
+        overlay ? [{ crop: overlay, valid_to: endOfDay(addDays(begins, -1)) }] : [],
+      )
+      const send = async (valid_to: (end: (typeof ends)[number]) => Date | null) => {
+        for (let at = 0; at < ends.length; at += PORTION) {
+          const portion = ends.slice(at, at + PORTION)
+          const changes = portion.map(end => ({ _id: end.crop._id, said: {}, valid_to: valid_to(end), before: {} }))
+          const why = (await CropPlanApi.save.call(changes)).find(refusal => refusal !== null)
+          if (why) throw new Failure(400, why)
+        }
+        forget(ends.map(({ crop }) => crop))
+      }
+      await send(end => end.valid_to)
+      feedbackWithUndo('crops.ended', () => send(({ crop }) => crop.valid_to ?? null), {
+        names: [...new Set(ends.map(({ crop }) => crop.crop_name))].join(', '),
+      })
     },
     /** Finds cells whose crop would grow beside another one of the same field. */
     async checkOverlays({ commit }: Context, { items, usingYear, ...edited }: OverlapQuestion) {
@@ -226,9 +267,9 @@ const cropsStore = {
       }))
       await checking(CropPlanApi.findOverlays.call(questions), overlays => {
         const among = clashesAmong(asked)
-        const found = asked.flatMap(({ item, index }, i): OverlayEntry[] => {
-          if (overlays[i]) return [{ item, index, overlay: overlays[i] }]
-          return among.has(index) ? [{ item, index }] : []
+        const found = asked.flatMap(({ item, index, valid_from: begins }, i): OverlayEntry[] => {
+          if (overlays[i]) return [{ item, index, overlay: overlays[i], begins }]
+          return among.has(index) ? [{ item, index, begins }] : []
         })
         commit('setFieldsWithOverlays', found)
       })
@@ -268,7 +309,7 @@ const cropsStore = {
       const items = new Map(now.bulkEditItems)
       for (const { landArea, fieldCrop } of found) {
         if (crop && fieldCrop.crop_id !== crop) continue
-        const item = { landArea, year, fieldCrop, checked: value }
+        const item = { landArea, year, fieldCrop, checked: value, withSeason: true }
         if (value) items.set(keyOf(item), item)
         else items.delete(keyOf(item))
       }

@@ -1,7 +1,13 @@
 import { onScopeDispose, watch } from 'vue'
 import { act } from '../../platform/browser.ts'
+import { addDays, dayOf } from '../../core/data/dates.ts'
 import { same } from '../../platform/data.ts'
-import type { OverlapQuestion } from '../store/cropsStore.ts'
+import type { OverlapQuestion, OverlayEntry } from '../store/cropsStore.ts'
+
+export const dayBefore = ({ begins }: OverlayEntry): Date => addDays(begins, -1)
+/** What was there first can be ended for what comes after it. */
+export const mayEnd = (entry: OverlayEntry): boolean =>
+  !!entry.overlay && dayOf(entry.overlay.valid_from) <= dayOf(dayBefore(entry))
 
 /** Asks for overlaps once typing pauses, and only when what they depend on has changed. */
 export function useOverlapCheck(question: () => OverlapQuestion | undefined): void {

@@ -69,6 +69,11 @@ export const ItemMovesPageSchema = record({
 export type ItemMovesPage = Partial<Omit<NonNullable<ReturnType<typeof ItemMovesPageSchema.clean>>, never>>
 
 const alive = { archived: null } as const
+/**
+ * What the farm's money is worked out from. Giving up an old store takes its moves out of sight, not out of the years that
+ * they belong to.
+ */
+export const inEconomics: Selector = { $or: [alive, { with_card: true, withdrawn: { $ne: true } }] }
 const oneOf = (field: string, values: readonly string[] | null | undefined): Selector =>
   values?.length ? { [field]: { $in: [...values] } } : {}
 
@@ -135,7 +140,7 @@ export const ItemMoves = collection('Orvana.ItemMoves', ItemMovesSchema, {
       return this.find(securityQueryWrapper({ ...alive, store_item_id: id }, userId))
     },
     getSales(from: Date, to: Date, userId: string | undefined) {
-      return this.find(securityQueryWrapper({ ...alive, type: 'sell', ...duringDays(from, to) }, userId))
+      return this.find(securityQueryWrapper({ type: 'sell', $and: [inEconomics, duringDays(from, to)] }, userId))
     },
   },
 })

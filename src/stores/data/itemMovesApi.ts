@@ -28,6 +28,14 @@ export const ItemMovesApi = {
     on: 'server',
     gives: as<string>(),
   }),
+  /** Where the other half of a transfer stands; it goes with this one. */
+  getOtherHalf: method('Orvana_ItemMoves_GetOtherHalf', {
+    args: [onlyId()],
+    clean: true,
+    may: 'stores.edit',
+    on: 'server',
+    gives: as<{ card: string; store: string } | null>(),
+  }),
   deleteItemMove: method('Orvana_ItemMoves_DeleteItemMove', {
     args: [onlyId()],
     clean: true,

@@ -102,11 +102,14 @@ export const StoreItems = collection('Orvana.StoreItems', StoreItemsSchema, {
         list?: readonly string[] | null | undefined
         store_id?: string | null | undefined
         filters?: StoreItemFilters | null | undefined
+        removed?: boolean | null | undefined
       } = {},
     ) {
-      const { list, store_id, filters } = asked
+      const { list, store_id, filters, removed } = asked
       const which = { ...(list && { _id: { $in: [...list] } }), ...(store_id && { store_id }) }
-      const found = this.find(ownedWhere({ ...which, archived: null, $and: storeItemFilters(filters) })).fetch()
+      const found = this.find(
+        ownedWhere({ ...which, ...(!removed && { archived: null }), $and: storeItemFilters(filters) }),
+      ).fetch()
       return found.sort(byBranch(filters?.defaultCompanyBranch))
     },
     /** Archived ones too: former work was fuelled from them. */

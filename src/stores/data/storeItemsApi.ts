@@ -16,6 +16,16 @@ export interface StoreItemStats {
   lastItemMove: { date: Date; total_amount: number }
 }
 
+/** What goes with a store or a card. */
+export interface Contents {
+  cards: number
+  moves: number
+  /** Regular moves that won't be booked any more. */
+  rules: number
+  /** What the cards still hold. */
+  left: readonly { name: string; amount: number; unit: string | undefined }[]
+}
+
 /** A product to find or add a card for. */
 export interface CardWanted {
   name?: string
@@ -39,8 +49,20 @@ export const StoreItemsApi = {
     on: 'server',
     gives: as<string>(),
   }),
+  /** Of a store, or of one card. */
+  getContents: method('Orvana_StoreItems_GetContents', {
+    args: [record({ store_id: text().optional(), _id: text().optional() })],
+    ...editing,
+    gives: as<Contents>(),
+  }),
   /** Takes its moves and rules along. */
   deleteStoreItem: method('Orvana_StoreItems_DeleteStoreItem', { args: [onlyId()], ...editing, gives: as<void>() }),
+  /** Another unit for amounts that stay as they are, in the card's moves and in the works that they belong to. */
+  relabel: method('Orvana_StoreItems_Relabel', {
+    args: [record({ _id: text(), unit: text() })],
+    ...editing,
+    gives: as<void>(),
+  }),
   updateStoreItemOrder: method('Orvana_StoreItems_UpdateStoreItemOrder', {
     args: [newOrder()],
     ...editing,
@@ -70,7 +92,14 @@ export const StoreItemsApi = {
   }),
 
   getStoreItems: method('Orvana_StoreItems_GetStoreItems', {
-    args: [onlyThese().extend({ store_id: text().optional(), filters: StoreItemFiltersSchema.optional() })],
+    args: [
+      onlyThese().extend({
+        store_id: text().optional(),
+        filters: StoreItemFiltersSchema.optional(),
+        /** With those that were deleted: past years name them. */
+        removed: flag().optional(),
+      }),
+    ],
     ...reading,
     gives: as<StoreItem[]>(),
   }),

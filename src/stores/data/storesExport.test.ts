@@ -20,7 +20,7 @@ test('each store has its cards with their moves, the newest first, and their sum
   expect(withoutHeads).toEqual([
     '"packages.ui-stores.components.StoresExportDialog.export.store";"B";',
     '"05.05.2024";"-4";"";"na jaře, zbytek";"";"";"";',
-    '"02.05.2024";"10";"packages.stores.itemMoveType.buy";"";"-25";"2.5";"F1";',
+    '"02.05.2024";"10";"packages.stores.itemMoveType.buy";"";"-25";"2,5";"F1";',
     '"packages.ui-stores.components.StoresExportDialog.export.sum";"6";',
     '',
     '"------------";',

@@ -2,6 +2,7 @@ import {
   anything,
   as,
   collection,
+  currentCaller,
   type DocumentOf,
   Failure,
   method,
@@ -19,10 +20,16 @@ export const Suppliers = collection('Orvana.Suppliers', SuppliersSchema, {
 })
 export type Supplier = DocumentOf<typeof Suppliers>
 
+/** Whoever is signed in and lacks the right needn't be sent to the sign-in. */
+function lacksRight(): void {
+  if (currentCaller().userId) throw new Failure(601, 'common.unauthorized')
+}
 const mayNotSave = (): never => {
+  lacksRight()
   throw new Failure('stores.edit.unauthorized', t('you_need_to_login_or_register_to_add_stores'))
 }
 const mayNotRemove = (): never => {
+  lacksRight()
   throw new Failure(601, t('you_need_to_login_or_register_to_remove_store'))
 }
 

@@ -2,7 +2,7 @@ import { Fields } from '../../fields/data/fields.ts'
 import { Failure, type Input, owned, ownedAlive, ownedWhere, t } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { ItemMoves } from '../data/itemMoves.ts'
-import { StoreItemForm } from '../data/schemas/storeItems.ts'
+import { NewStoreItemForm, StoreItemForm } from '../data/schemas/storeItems.ts'
 import { usualCard } from '../data/storeHelpers.ts'
 import { productField, type StoreItem, StoreItems } from '../data/storeItems.ts'
 import { type CardWanted, StoreItemsApi } from '../data/storeItemsApi.ts'
@@ -32,12 +32,17 @@ export function liveStore(id: Id) {
 }
 
 export function createOrUpdateStoreItem(given: unknown): string {
-  const { _id, ...values } = entered(StoreItemForm, given)
+  const { _id, opening_amount, ...values } = entered(NewStoreItemForm, given)
   const before = _id ? liveCard(_id) : undefined
   const card = { ...before, ...values }
   if (card.store_id !== before?.store_id) liveStore(card.store_id)
   if (card.land_area_id !== before?.land_area_id) mustBeOwn(Fields, card.land_area_id)
-  if (!before) return StoreItems.insert(card as Input<typeof StoreItemForm>)
+  if (!before) {
+    const store_item_id = StoreItems.insert(card as Input<typeof StoreItemForm>)
+    const opening = { store_item_id, direction: 1, amount: opening_amount, note: t('stores.card.opening') } as const
+    if (opening_amount) ItemMoves.insert(opening)
+    return store_item_id
+  }
   if (before.type && card.type !== before.type) throw new Failure(422, 'stores.refusals.typeStays')
   // 5 t would turn into 5 kg
   if (card.unit !== before.unit && ItemMoves.find({ store_item_id: before._id }).count())

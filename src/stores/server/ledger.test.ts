@@ -277,3 +277,12 @@ test('a merged card’s rules go over, and a new card takes a transferred amount
   await jana.call('Orvana_StoreItems_DeleteStoreItem', { _id: card })
   expect(await rules()).toEqual([])
 })
+
+test('a new card begins with what is there', async () => {
+  const card = await addCard(await addStore('Nový'), { opening_amount: 3 })
+  expect(await movesOf(card)).toMatchObject([{ direction: 1, amount: 3, note: 'stores.card.opening' }])
+  expect(await left(card)).toBe(3)
+  // said once, and no field of the card
+  await addCard((await cards()).find(({ _id }) => _id === card)!.store_id, { _id: card, opening_amount: 5 })
+  expect(await left(card)).toBe(3)
+})

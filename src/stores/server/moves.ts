@@ -5,11 +5,13 @@ import { ItemMoves } from '../data/itemMoves.ts'
 import { ItemMovesApi } from '../data/itemMovesApi.ts'
 import { ItemMoveForm } from '../data/schemas/itemMoves.ts'
 import { StoreItems } from '../data/storeItems.ts'
+import { Stores } from '../data/stores.ts'
 import { Suppliers } from '../data/suppliers.ts'
 import { liveCard } from './cards.ts'
 import { entered, mustBeOwn, mustBePositive, mustBeUnchanged } from './enteredValues.ts'
 import { writeBack } from './bookedWork/writeBack.ts'
 import { movesInPortions } from './movesInPortions.ts'
+import { otherHalf } from './transfers.ts'
 
 export function createOrUpdateItemMove(given: unknown): string {
   const { _id, ...values } = entered(ItemMoveForm, given)
@@ -35,8 +37,19 @@ export function createOrUpdateItemMove(given: unknown): string {
 }
 
 answer(ItemMovesApi.submitItemMove, given => transact(() => createOrUpdateItemMove(given)))
-answer(ItemMovesApi.deleteItemMove, ({ _id }) => {
-  ItemMoves.change(ownedAlive(_id), { $set: { archived: new Date() } })
+answer(ItemMovesApi.deleteItemMove, ({ _id }) =>
+  transact(() => {
+    // half of a transfer alone would make goods out of nothing, or lose them
+    const half = otherHalf(_id)
+    const gone = { $set: { archived: new Date(), with_card: false } }
+    ItemMoves.change(ownedAlive(_id), gone)
+    if (half) ItemMoves.change(half._id, gone)
+  }),
+)
+answer(ItemMovesApi.getOtherHalf, ({ _id }) => {
+  const half = otherHalf(_id)
+  const card = half && StoreItems.findOne(half.store_item_id)
+  return card ? { card: card.name, store: Stores.findOne(card.store_id)?.name ?? '' } : null
 })
 answer(ItemMovesApi.getItemMove, ({ _id }) => ItemMoves.findOne(owned(_id)) ?? null)
 answer(ItemMovesApi.getItemMoves, asked => ItemMoves.getItemMoves(asked).fetch())

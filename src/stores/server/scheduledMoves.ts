@@ -4,6 +4,7 @@ import { Failure, type Input, ownedAlive, same, t } from '../../platform/data.ts
 import { answer, asUser, atStart, schedule, transact } from '../../platform/server.ts'
 import { ItemMoves } from '../data/itemMoves.ts'
 import { StoreScheduledMoveRuleForm } from '../data/schemas/storeScheduledMoveRules.ts'
+import { StoreItems } from '../data/storeItems.ts'
 import { StoreScheduledMoveRules, StoreScheduledMoveRulesApi } from '../data/storeScheduledMoveRules.ts'
 import { liveCard } from './cards.ts'
 import { entered, mustBePositive, mustBeUnchanged } from './enteredValues.ts'
@@ -16,7 +17,9 @@ function book(ruleId: string, today: Date): void {
     if (!rule || !due.length) return
     const { user_id, company_id, store_item_id, direction, amount } = rule
     // the owner may have gone over to another farm
-    const move = { user_id, company_id, store_item_id, direction, amount }
+    const usually = StoreItems.findOne(store_item_id)?.move_defaults
+    const type = direction > 0 ? usually?.move_in_default_type : usually?.move_out_default_type
+    const move = { user_id, company_id, store_item_id, direction, amount, type, note: t('stores.rule.note') }
     for (const date of due) ItemMoves.insert({ ...move, date })
     StoreScheduledMoveRules.update(ruleId, { $set: { booked_to: endOfDay(due.at(-1)!) } })
   })

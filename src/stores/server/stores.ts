@@ -21,7 +21,7 @@ export function createOrUpdateStore(given: unknown): string {
 function archiveOn(cards: readonly string[]): void {
   const onThem = { store_item_id: { $in: [...cards] }, archived: null }
   const gone = { $set: { archived: new Date() } }
-  ItemMoves.update(ownedWhere(onThem), gone, { multi: true })
+  ItemMoves.update(ownedWhere(onThem), { $set: { archived: new Date(), with_card: true } }, { multi: true })
   StoreScheduledMoveRules.update(ownedWhere(onThem), gone, { multi: true })
 }
 
@@ -38,6 +38,17 @@ export function deleteStore(_id: string): void {
   archiveOn(cards)
 }
 
+answer(StoreItemsApi.getContents, ({ store_id, _id }) => {
+  const which = _id ? { _id } : { store_id: store_id ?? { $in: [] } }
+  const cards = StoreItems.find(ownedWhere({ ...which, archived: null })).frozen()
+  const onThem = ownedWhere({ store_item_id: { $in: cards.map(card => card._id) }, archived: null })
+  return {
+    cards: cards.length,
+    moves: ItemMoves.find(onThem).count(),
+    rules: StoreScheduledMoveRules.find(onThem).count(),
+    left: cards.flatMap(({ name, current_amount: amount, unit }) => (amount ? [{ name, amount, unit }] : [])),
+  }
+})
 answer(StoresApi.submitStore, given => transact(() => createOrUpdateStore(given)))
 answer(StoresApi.deleteStore, ({ _id }) => transact(() => deleteStore(_id)))
 answer(StoreItemsApi.deleteStoreItem, ({ _id }) => transact(() => deleteStoreItem(_id)))

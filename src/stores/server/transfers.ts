@@ -1,6 +1,6 @@
-import { Failure, ownedWhere } from '../../platform/data.ts'
+import { Failure, ownedAlive, ownedWhere } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
-import { ItemMoves } from '../data/itemMoves.ts'
+import { inEconomics, type ItemMove, ItemMoves } from '../data/itemMoves.ts'
 import { type StoreItem, StoreItems } from '../data/storeItems.ts'
 import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { StoreScheduledMoveRules } from '../data/storeScheduledMoveRules.ts'
@@ -45,6 +45,17 @@ export function transferStoreItem(asked: Transfer): void {
   const both = { amount, date, note, created: new Date() }
   ItemMoves.insert({ ...both, store_item_id: source._id, direction: -1, type: 'transfer_out' })
   ItemMoves.insert({ ...both, store_item_id: destination, direction: 1, type: 'transfer_in' })
+}
+
+/** The other half of a transfer: both were entered at one moment, and all else may have been corrected since. */
+export function otherHalf(id: string): ItemMove | undefined {
+  const move = ItemMoves.findOne(ownedAlive(id))
+  const type = move?.type === 'transfer_in' ? 'transfer_out' : 'transfer_in'
+  if (!move || (move.type !== 'transfer_in' && move.type !== 'transfer_out')) return undefined
+  const { created, store_item_id, amount } = move
+  const entered = { created, type, store_item_id: { $ne: store_item_id } }
+  const halves = ItemMoves.find(ownedWhere({ $and: [inEconomics, entered] })).fetch()
+  return halves.find(half => half.amount === amount) ?? halves[0]
 }
 
 answer(StoreItemsApi.transferStoreItem, asked => transact(() => transferStoreItem(asked)))

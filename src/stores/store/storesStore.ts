@@ -85,6 +85,10 @@ const changes = {
     ({ storeItem }: { storeItem: WithId }) => StoreItemsApi.deleteStoreItem.call(idOf(storeItem)),
     'storeItems',
   ),
+  relabelStoreItem: changing(
+    (asked: Sent<typeof StoreItemsApi.relabel>) => StoreItemsApi.relabel.call(asked),
+    'storeItems',
+  ),
   updateStoreItemOrder: changing(({ order }: Sent<typeof StoreItemsApi.updateStoreItemOrder>) =>
     StoreItemsApi.updateStoreItemOrder.call({ order }),
   ),

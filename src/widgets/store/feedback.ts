@@ -7,6 +7,7 @@ function removeAll() {
   clearTimeout(timer)
   session.set('snackbar', false)
   session.set('snackbartext', '')
+  session.set('snackbarundo', undefined)
 }
 
 /** A toast shows a few marks such as bold; names that users typed are shown as they are. */
@@ -24,4 +25,10 @@ export function feedback(key: string, duration = 4000, params: Record<string, un
   session.set('snackbar', true)
   timer = setTimeout(removeAll, time)
   return { removeAll }
+}
+
+/** Tells what was done, and offers to take it back as long as the toast is there. */
+export function feedbackWithUndo(key: string, undo: () => Promise<unknown>, params?: Record<string, unknown>): void {
+  feedback(key, 12_000, params)
+  session.set('snackbarundo', undo)
 }

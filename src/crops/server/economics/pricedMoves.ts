@@ -1,7 +1,7 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import { currentCaller, ownedWhere } from '../../../platform/data.ts'
 import { answer } from '../../../platform/server.ts'
-import { type ItemMove, ItemMoves } from '../../../stores/data/itemMoves.ts'
+import { inEconomics, type ItemMove, ItemMoves } from '../../../stores/data/itemMoves.ts'
 import { productField, type StoreItem, StoreItems } from '../../../stores/data/storeItems.ts'
 import { EconomicsApi, type PricedMove } from '../../data/economics/economicsApi.ts'
 import { byAge, type StockMove, stockPricer } from '../../data/economics/stock.ts'
@@ -16,6 +16,8 @@ type Entered = StockMove & { created: Date }
 /** Of transfers on one day the one that was entered first. */
 const inOrder = (one: Entered, other: Entered) => byAge(one, other) || one.created.getTime() - other.created.getTime()
 
+const counts = ({ archived, with_card, withdrawn }: Move) => !archived || (with_card && !withdrawn)
+
 const TRANSFERS = ['transfer_in', 'transfer_out']
 const isTransfer = ({ type }: Move) => !!type && TRANSFERS.includes(type)
 
@@ -23,7 +25,7 @@ const isTransfer = ({ type }: Move) => !!type && TRANSFERS.includes(type)
 function concernsWork(store_item_id: string): boolean {
   const reasons = [{ activity_id: { $ne: null } }, { type: { $in: TRANSFERS } }]
   const newest = { sort: { date: -1 }, limit: 1, fields: { _id: 1 } } as const
-  return ItemMoves.find({ store_item_id, archived: null, $or: reasons }, newest).frozen().length > 0
+  return ItemMoves.find({ store_item_id, $and: [inEconomics, { $or: reasons }] }, newest).frozen().length > 0
 }
 
 /** Where the next portion begins, if there is one. */
@@ -40,7 +42,7 @@ async function historyOf(store_item_id: string): Promise<Move[]> {
     const end = endOfPortion(store_item_id, begin)
     const date = { $gte: begin, ...(end && { $lt: end }) }
     // asked for more than its index tells, the database would open each move once before we do
-    for (const move of ItemMoves.find({ store_item_id, date }).frozen()) if (!move.archived) moves.push(move)
+    for (const move of ItemMoves.find({ store_item_id, date }).frozen()) if (counts(move)) moves.push(move)
     begin = end
     await turn()
   }

@@ -51,3 +51,6 @@ export const StoreItemForm = StoreItemsSchema.omit(
   'order',
   'merged_into',
 )
+
+/** A new card is told at once how much is there. */
+export const NewStoreItemForm = StoreItemForm.extend({ opening_amount: number().min(0).optional() })

@@ -33,7 +33,11 @@ export function bookWork(work: Activity, before?: Activity): ReturnType<typeof n
     const move = moves.get(name)
     if (!move && (!counts || (counted && !changed))) continue
     const card = cardOf(part, was?.card === part.card || !!work.merged_from?.length)
-    if (!card) continue
+    if (!card) {
+      // the stock is of no interest any more, but a work that was called off has cost nothing
+      if (move?.with_card) change(move, { withdrawn: !counts })
+      continue
+    }
     cards.set(name, card._id)
     if (!move) {
       const given = joined.get(name) ?? { amount: amountOn(card, part, basis.area) }
@@ -56,23 +60,25 @@ export function bookWork(work: Activity, before?: Activity): ReturnType<typeof n
       ...detailsOf(work, before, name),
       archived: live ? null : (move.archived ?? new Date()),
       withdrawn: !live && stays,
+      with_card: false,
     })
   }
   for (const [name, move] of moves)
-    if (!parts.has(name)) change(move, { archived: move.archived ?? new Date(), withdrawn: false })
+    if (!parts.has(name)) change(move, { archived: move.archived ?? new Date(), withdrawn: false, with_card: false })
 
   return newLinks(work, name => {
     const move = moves.get(name)
     const store_item_id = parts.has(name) && (move?.store_item_id ?? cards.get(name))
-    const kept = move && (!move.archived || move.withdrawn)
+    const kept = move && (!move.archived || move.withdrawn || move.with_card)
     return store_item_id ? { store_item_id, item_move_id: kept ? move._id : undefined } : undefined
   })
 }
 
 /** A deleted activity's moves have nothing to come back with. */
 export function withdrawWork(work: Activity): void {
-  const gone = { $set: { archived: new Date() } }
-  ItemMoves.update({ activity_id: work._id, archived: null }, gone, { multi: true })
+  const gone = { $set: { archived: new Date(), with_card: false } }
+  const live = { $or: [{ archived: null }, { with_card: true }] }
+  ItemMoves.update({ activity_id: work._id, ...live }, gone, { multi: true })
 }
 
 const basisOf = (work: Activity) => ({ area: areaOf(work), date: work.from_date.getTime() })

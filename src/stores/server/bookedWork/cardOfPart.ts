@@ -1,3 +1,4 @@
+import { keptUnit } from '../../../core/data/productUnit.ts'
 import { Units } from '../../../core/data/units.ts'
 import { Failure, t } from '../../../platform/data.ts'
 import { type StoreItem, StoreItems } from '../../data/storeItems.ts'
@@ -11,7 +12,7 @@ import type { MovedProduct } from './movedProducts.ts'
  */
 export function cardOf(part: MovedProduct, known: boolean): StoreItem | undefined {
   if (part.card === StoreItems.CREATE_NEW_STORE_SELECT_VALUE)
-    return cardFor({ ...part.product(), unit: Units.getAbsoluteUnit(part.unit) }, part.type)
+    return cardFor({ ...part.product(), unit: keptUnit(part.unit) }, part.type)
   if (known && StoreItems.findOne(part.card)?.archived) return undefined
   return liveCard(part.card)
 }

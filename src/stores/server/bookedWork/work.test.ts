@@ -319,3 +319,25 @@ test('after any order of changes the stock is what the live work says', async ()
     { numRuns: 25 },
   )
 })
+
+test('a card that was kept in the wrong unit is relabelled, and the works with it', async () => {
+  const bag = await addCard('l', { type: 'fertilizer' })
+  await jana.call('Orvana_ItemMoves_SubmitItemMove', { store_item_id: bag, direction: 1, amount: 3000, unit_price: 9 })
+  const other = { ...input(await addCard('l'), 2, 'l/ha'), id: 'b' }
+  const id = add({ land_areas: land(8), inputs: [input(bag, 150, 'l/ha'), other] })
+  const inMillilitres = add({ land_areas: land(1), inputs: [input(bag, 2000, 'ml/ha')] })
+  const relabel = (unit: string, by = jana) => by.call('Orvana_StoreItems_Relabel', { _id: bag, unit })
+  const neighbour = await server.person('soused@statek.cz')
+  await expect(relabel('kg', neighbour)).rejects.toMatchObject({ reason: 'stores.refusals.noCard' })
+  await expect(relabel('ks')).rejects.toMatchObject({ error: 422 })
+  const moves = await movesOf(bag)
+
+  await relabel('kg')
+  expect(await movesOf(bag)).toEqual(moves)
+  expect((await cards()).find(({ _id }) => _id === bag)).toMatchObject({ unit: 'kg', current_amount: 1798 })
+  const doses = (work: string) => Activities.findOne(work)!.inputs!.map(({ dose, dose_unit }) => `${dose} ${dose_unit}`)
+  expect([doses(id), doses(inMillilitres)]).toEqual([['150 kg/ha', '2 l/ha'], ['2 kg/ha']])
+  // and goes on from there
+  change(id, { 'inputs.0.dose': 100 })
+  expect(await left(bag)).toBe(2198)
+})

@@ -1,0 +1,39 @@
+import { instantAt, yearOf } from '../../core/data/clock.ts'
+import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import type { BulkEditItem } from './cells.ts'
+
+const JULY = 7
+
+/** Whether a season's plan is what a crop belongs to: it is harvested then, and was sown for that. Meadows belong to none. */
+export const isOfSeason = (
+  { valid_from, valid_to }: Pick<FieldCrop, 'valid_from' | 'valid_to'>,
+  year: number,
+): boolean => !!valid_to && yearOf(valid_to) === year && valid_from >= instantAt(year - 1, JULY)
+
+export interface Removal {
+  going: readonly BulkEditItem[]
+  /** They were ticked with a season as a whole, and grow in others too. */
+  staying: readonly BulkEditItem[]
+  /** A group's crop grows on all of its fields; it is removed with the group's own dialog. */
+  ofGroups: number
+  /** How many of those that go also leave seasons in which nobody has ticked them. */
+  lasting: number
+  /** How many have grown already: what was done on their land is left without a crop. */
+  grown: number
+}
+
+/** What "delete" means for ticked cells: whoever clears a season doesn't mean meadows that have stood for ten years. */
+export function removalOf(items: readonly BulkEditItem[], seasons: readonly number[], now = new Date()): Removal {
+  const planted = items.filter(({ fieldCrop }) => fieldCrop)
+  const own = planted.filter(({ fieldCrop }) => fieldCrop!.land_area_id)
+  const isMeant = ({ withSeason, fieldCrop }: BulkEditItem) =>
+    !withSeason || seasons.some(season => isOfSeason(fieldCrop!, season))
+  const going = own.filter(isMeant)
+  return {
+    going,
+    staying: own.filter(item => !isMeant(item)),
+    ofGroups: planted.length - own.length,
+    lasting: going.filter(({ fieldCrop, year }) => !isOfSeason(fieldCrop!, year)).length,
+    grown: going.filter(({ fieldCrop }) => fieldCrop!.valid_from < now).length,
+  }
+}
