@@ -154,9 +154,8 @@ test('a shapefile of another program keeps its letters and its place, and can be
   await openImport()
   const dialog = page.getByRole('dialog', { name: 'Import polí ze souboru' })
   await dialog.locator('input[type=file]').setInputFiles(files)
-  await dialog.getByLabel('S-JTSK').check()
-  await dialog.getByRole('combobox', { name: 'Kódování' }).click()
-  await page.getByRole('option', { name: /1250/ }).click()
+  // in what letters and coordinates it is written, the file says itself
+  await dialog.getByRole('status').filter({ hasText: 'Řepiště u Žďáru, Ťapákova louka · souřadnice S-JTSK' }).waitFor()
   await dialog.getByRole('button', { name: 'Importovat' }).click()
   await dialog.getByText('Importováno 2 z 2').waitFor()
   await dialog.getByRole('button', { name: 'Zavřít' }).click()

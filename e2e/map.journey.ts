@@ -162,6 +162,7 @@ test.each([
   const meant = crop.match(/\d+/g)!.map(Number)
   opened.colour.forEach((part, i) => expect(Math.abs(part - meant[i]!)).toBeLessThan(4))
 
+  await opened.window.getByRole('button', { name: 'Další' }).click()
   await opened.window.getByRole('button', { name: 'Upravit hranici' }).click()
   const before = await fieldsOf('farmer')
   const field = before.find(field => field.name === name)!
@@ -181,6 +182,7 @@ test.each([
   expect(cornersOf(edited)).not.toContainEqual(corner)
 
   const again = await openField(page, name, tap)
+  await again.window.getByRole('button', { name: 'Další' }).click()
   await again.window.getByRole('button', { name: 'Upravit hranici' }).click()
   const now = await screenOf(page, edited)
   await tools.getByRole('button', { name: 'Rozdělit čárou' }).click()

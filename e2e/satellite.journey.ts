@@ -75,7 +75,7 @@ test('from the pictures of a field to a map by which a spreader doses', async ()
 
   const saved = page.waitForEvent('download')
   await map.getByRole('button', { name: 'SHP' }).click()
-  const shapes = await readShapefile(readFileSync(await (await saved).path()), 'utf-8', false)
+  const shapes = await readShapefile(readFileSync(await (await saved).path()), 'utf-8')
   const written = shown.map((_, zone) => {
     const parts = shapes
       .map(({ properties }) => properties as Record<string, number>)

@@ -54,6 +54,7 @@ export async function openOnMap(page: Page, name: string) {
 
 export async function editOutline(page: Page, name: string): Promise<void> {
   const window = await openOnMap(page, name)
+  await window.getByRole('button', { name: 'Další' }).click()
   await window.getByRole('button', { name: 'Upravit hranici' }).click()
 }
 

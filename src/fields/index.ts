@@ -2,6 +2,7 @@ import { type Area, area, type DialogsOf, type StoresOf } from '../platform/brow
 
 const dialogs = {
   DialogFieldsBulkEdit: () => import('./ui/bulk/DialogFieldsBulkEdit.vue'),
+  FieldSizeDialog: () => import('./ui/size/FieldSizeDialog.vue'),
   DialogLandArea: () => import('./ui/landBlocks/DialogLandArea.vue'),
 } satisfies Area['dialogs']
 

@@ -1,5 +1,5 @@
 import type { LandStats } from '../../core/data/landBlocks.ts'
-import { as, date, flag, list, method, record, text } from '../../platform/data.ts'
+import { as, date, flag, free, list, method, record, text } from '../../platform/data.ts'
 import type { FieldCrop } from './cropRecords.ts'
 import { UserFiltersSchema } from './fieldFilters.ts'
 import type { Field } from './fieldRecords.ts'
@@ -77,6 +77,21 @@ export const fieldQuestions = {
     refused: Refusals.edit,
     on: 'server',
     gives: as<Field[]>(),
+  }),
+  /** The field with less or more land from a day on; until then it stays as it was, with all its years. */
+  reshapeField: method('Orvana_Fields_ReshapeField', {
+    args: [
+      record({
+        _id: text(),
+        polygon: drawnOutline(),
+        since: date(),
+        before: free<Partial<Field>>().optional(),
+      }),
+    ],
+    may: 'fields.edit',
+    refused: Refusals.edit,
+    on: 'server',
+    gives: as<Field>(),
   }),
   /** Keeps what was drawn on the map. */
   createDrawnField: method('Orvana_Eagri_CreateField', {

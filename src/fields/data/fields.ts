@@ -118,7 +118,6 @@ export const FieldsApi = {
   updateFieldValidity: method('Orvana_Fields_UpdateFieldValidity', {
     args: [FieldsSchema.pick('_id', 'valid_from', 'valid_to').extend({ before: before() })],
     may: 'fields.edit',
-    refused: Refusals.signIn,
     run({ _id, before, ...chosen }) {
       if (!_id) return
       const field = Fields.findOne(ownedAlive(_id))

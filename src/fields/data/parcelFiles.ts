@@ -6,7 +6,11 @@ const asked = PaginationSchema.extend({ context: list(text().max(100)).max(10).o
 
 /** Outlines of land that farmers have uploaded; `meta.source` tells whether as "fields" or as "land_areas". */
 export const ParcelFiles = Object.assign(
-  new FileCollection('Orvana.FS.ParcelShapefiles', '/parcel-files', { see: 'fields.view', change: 'fields.edit' }),
+  new FileCollection('Orvana.FS.ParcelShapefiles', '/parcel-files', {
+    see: 'fields.view',
+    change: 'fields.edit',
+    record: null,
+  }),
   {
     /** A page of the caller's and his farm's files. */
     findByFilters({ context, ...page }: Doc<typeof asked>) {

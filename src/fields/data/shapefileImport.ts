@@ -1,4 +1,4 @@
-import { as, flag, method, record, text } from '../../platform/data.ts'
+import { as, date, flag, method, record, text } from '../../platform/data.ts'
 import { Refusals } from './refusals.ts'
 
 /** Marks what came from a file, so that it can be taken back. */
@@ -14,7 +14,20 @@ export const parcelTemplates = {
   isat: { name: ['parcela', 'nazev', 'name'], code: ['zkod', 'kod'], square: ['ctverec'], iddpb: ['iddpb'] },
 } as const
 
-export const parcelEncodings = ['windows-1252', 'windows-1250', 'iso-8859-2', 'utf-8'] as const
+export type ParcelTemplate = keyof typeof parcelTemplates
+type Row = Readonly<Record<string, unknown>>
+
+/** What a row of the table says of a field, by the columns of its program. */
+export function saidIn(row: Row, template: ParcelTemplate, what: keyof (typeof parcelTemplates)['default']) {
+  const values = new Map(Object.entries(row).map(([column, value]) => [column.trim().toLowerCase(), value]))
+  const found = parcelTemplates[template][what].map(column => values.get(column))
+  // codes of blocks stand in some tables as numbers
+  const texts = found.map(value => (typeof value === 'number' ? String(value) : value))
+  return texts.find((value): value is string => typeof value === 'string' && !!value.trim())?.trim()
+}
+
+/** "auto" reads from the file itself which it is. */
+export const parcelEncodings = ['auto', 'windows-1252', 'windows-1250', 'iso-8859-2', 'utf-8'] as const
 
 /** How far the import of a file has come; it stands with the file as `meta.import`. */
 export interface ParcelImport {
@@ -23,7 +36,12 @@ export interface ParcelImport {
   total: number
   created: number
   /** Outlines that could not be taken, by their row. */
-  faults: { row: number; reason: string }[]
+  faults: {
+    row: number
+    reason: string
+    /** Other fields have the land. Whoever wants it all the same may have it. */
+    isTaken?: boolean
+  }[]
   /** Why nothing came at all. */
   failure?: string
 }
@@ -34,9 +52,12 @@ export const importParcelFiles = method('Orvana_Fs_ImportParcelFiles', {
     record({
       fileId: text(),
       source: text().allowed(['fields', 'land_areas']),
-      convertSjtskToWgs84: flag(),
       templateName: text().allowed(['default', 'aurus', 'isat']),
       encoding: text().allowed([...parcelEncodings]),
+      /** From when the farm works the land. */
+      since: date().optional(),
+      /** Takes what was left out of an earlier import because other fields have its land. */
+      anyway: flag().optional(),
     }),
   ],
   clean: true,

@@ -16,9 +16,13 @@ export const boxed = (polygon: Land): BoxedLand => ({ polygon, box: boxOf(polygo
 const meet = (one: Box, other: Box) =>
   one[0] <= other[2] && one[1] <= other[3] && one[2] >= other[0] && one[3] >= other[1]
 
-/** Hectares that lie in both. */
+/** The land that lies in both. */
+export const sharedLand = (one: BoxedLand, other: BoxedLand): Land | undefined =>
+  meet(one.box, other.box) ? oturf.intersect(one.polygon, other.polygon)?.geometry : undefined
+
+/** Its hectares. */
 export function sharedHectares(one: BoxedLand, other: BoxedLand): number {
-  const shared = meet(one.box, other.box) && oturf.intersect(one.polygon, other.polygon)?.geometry
+  const shared = sharedLand(one, other)
   return shared ? storedHectares(shared) : 0
 }
 

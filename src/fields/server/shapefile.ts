@@ -2,6 +2,7 @@ import { unzipSync } from 'fflate'
 import type { Geometry, Position } from 'geojson'
 import { orProj4 } from '../../core/data/geometry/national.ts'
 import { Failure } from '../../platform/data.ts'
+import { isNational, lettersOf } from '../data/shapefileLook.ts'
 
 export interface Shape {
   geometry: Geometry | null | undefined
@@ -17,17 +18,17 @@ const reader: string = 'shpjs' // it brings no types
 const LARGEST = 200 * 2 ** 20
 
 /**
- * The shapes of all layers of an archive with their rows. Coordinates and encoding are the chosen ones whatever the
- * archive says of itself: what programs write there is often wrong.
+ * The shapes of all layers of an archive with their rows. In what coordinates they are is told by the numbers themselves:
+ * what programs write of it is often wrong.
  */
-export async function readShapefile(zip: Uint8Array, encoding: string, isNational: boolean): Promise<Shape[]> {
+export async function readShapefile(zip: Uint8Array, encoding: string): Promise<Shape[]> {
   const { parseShp, parseDbf } = (await import(reader)) as Reader
   let size = 0
   let files: Record<string, Uint8Array>
   try {
     files = unzipSync(zip, {
       filter({ name, originalSize }) {
-        if (!/\.(shp|dbf)$/i.test(name) || name.includes('__MACOSX')) return false
+        if (!/\.(shp|dbf|cpg)$/i.test(name) || name.includes('__MACOSX')) return false
         size += originalSize
         if (size > LARGEST) throw new Failure(413, 'common.fileTooLarge')
         return true
@@ -40,10 +41,12 @@ export async function readShapefile(zip: Uint8Array, encoding: string, isNationa
   const layers = [...byName.keys()].filter(name => name.endsWith('.shp'))
   if (!layers.length) throw new Failure(501, 'fields.import.noShapefile')
   return layers.flatMap(layer => {
-    const table = byName.get(layer.replace(/shp$/, 'dbf'))
-    const rows = table ? parseDbf(table, encoding) : []
-    return parseShp(byName.get(layer)!).map((geometry, i) => ({
-      geometry: isNational ? inDegrees(geometry) : geometry,
+    const [shp, dbf, cpg] = ['shp', 'dbf', 'cpg'].map(ending => byName.get(layer.replace(/shp$/, ending)))
+    const files = { shp: shp!, dbf, cpg }
+    const rows = dbf ? parseDbf(dbf, encoding === 'auto' ? lettersOf(files) : encoding) : []
+    const isGrid = isNational(files)
+    return parseShp(files.shp).map((geometry, i) => ({
+      geometry: isGrid ? inDegrees(geometry) : geometry,
       properties: rows[i] ?? {},
     }))
   })

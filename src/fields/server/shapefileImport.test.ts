@@ -7,6 +7,7 @@ import '../../eagri/server/index.ts'
 import { asUser, startJobs, stopJobs, storeFile } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
 import { ParcelFiles } from '../data/parcelFiles.ts'
+import { firstRows, lettersOf } from '../data/shapefileLook.ts'
 import type { ParcelImport } from '../data/shapefileImport.ts'
 import './index.ts'
 import { readShapefile } from './shapefile.ts'
@@ -32,18 +33,47 @@ test.each([
   ['without the signs', square(742_000, 1_043_000, 100)],
   ['the other way round', square(1_043_000, 742_000, 100)],
 ])('national coordinates %s lie in the old town of Prague', async (_, polygon) => {
-  const [shape] = await readShapefile(written(polygon), 'utf-8', true)
+  const [shape] = await readShapefile(written(polygon), 'auto')
   const [[lng, lat]] = (shape!.geometry as Polygon).coordinates[0] as [[number, number]]
   expect(lng).toBeCloseTo(14.42, 1)
   expect(lat).toBeCloseTo(50.09, 1)
 })
 
+/** A table with one column of names, as a program writes it. */
+function table(bytes: readonly number[], language = 0): Uint8Array {
+  const data = new Uint8Array(32 + 32 + 1 + 1 + 30)
+  const view = new DataView(data.buffer)
+  view.setUint32(4, 1, true)
+  view.setUint16(8, 65, true)
+  view.setUint16(10, 31, true)
+  data[29] = language
+  data.set(Buffer.from('NAZEV\0\0\0\0\0\0C'), 32)
+  data[48] = 30
+  data[64] = 13
+  data.fill(32, 65).set(bytes, 66)
+  return data
+}
+const name = 'Řepiště u křížku'
+const in1250 = [0xd8, ...Buffer.from('epi'), 0x9a, ...Buffer.from('t'), 0xec, ...Buffer.from(' u k'), 0xf8, 0xed, 0x9e]
+const text = (words: string) => Uint8Array.from(Buffer.from(words))
+
+test.each([
+  ['windows-1250 without a word', in1250, 0, undefined, 'windows-1250', 'Řepiště u kříž'],
+  ['windows-1250 called 1252', in1250, 0x03, text('1252'), 'windows-1250', 'Řepiště u kříž'],
+  ['UTF-8 without a word', [...Buffer.from(name)], 0, undefined, 'utf-8', name],
+  ['UTF-8 by its neighbour', [...Buffer.from(name)], 0x57, text('UTF-8'), 'utf-8', name],
+])('the letters of %s are recognised', (_, bytes, language, cpg, letters, read) => {
+  const dbf = table(bytes, language)
+  expect(lettersOf({ shp: dbf, dbf, cpg })).toBe(letters)
+  expect(firstRows(dbf, 5, part => new TextDecoder(letters).decode(part))).toEqual([{ NAZEV: read }])
+})
+
 test('what is no shapefile is refused with its reason', async () => {
-  await expect(readShapefile(new Uint8Array([1, 2, 3]), 'utf-8', false)).rejects.toMatchObject({
+  await expect(readShapefile(new Uint8Array([1, 2, 3]), 'utf-8')).rejects.toMatchObject({
     reason: 'fields.import.noShapefile',
   })
   const other = zipSync({ 'mapa.txt': new Uint8Array([1]) })
-  await expect(readShapefile(other, 'utf-8', false)).rejects.toMatchObject({ reason: 'fields.import.noShapefile' })
+  await expect(readShapefile(other, 'utf-8')).rejects.toMatchObject({ reason: 'fields.import.noShapefile' })
 })
 
 test('land that is a field already is told, not counted twice', async () => {
@@ -51,27 +81,34 @@ test('land that is a field already is told, not counted twice', async () => {
   startJobs()
   try {
     const jana = await server.person('jana@farma.cz')
-    const read = async (...land: Polygon[]) => {
-      const data = Buffer.from(written(...land))
-      const { _id } = await asUser(jana.userId, () =>
-        storeFile(ParcelFiles.name, { name: 'pole.zip', type: 'application/zip', data }),
-      )
+    const store = (...land: Polygon[]) =>
+      asUser(jana.userId, () => {
+        const data = Buffer.from(written(...land))
+        return storeFile(ParcelFiles.name, { name: 'pole.zip', type: 'application/zip', data })
+      })
+    const read = async ({ _id }: { _id: string }, more = {}) => {
       await jana.call('Orvana_Fs_ImportParcelFiles', {
         fileId: _id,
         source: 'fields',
-        convertSjtskToWgs84: false,
         templateName: 'default',
-        encoding: 'utf-8',
+        encoding: 'auto',
+        ...more,
       })
       const said = () => (ParcelFiles.findOne(_id)?.meta as { import?: ParcelImport }).import
       await vi.waitUntil(() => said()?.state !== 'running')
       return said()
     }
-    // two neighbours, then one field over both: neither of them has half of it
+    // two neighbours, then one field over a part of each, with one that lies elsewhere
     const halves = [square(15, 49, 0.004), square(15.0041, 49, 0.004)]
-    const over = square(15.0015, 49, 0.0045)
-    expect(await read(...halves)).toMatchObject({ state: 'done', created: 2, faults: [] })
-    expect(await read(over)).toMatchObject({ created: 0, faults: [{ row: 1, reason: 'fields.import.taken' }] })
+    const over = await store(square(15.003, 49, 0.002), square(15.1, 49, 0.002))
+    expect(await read(await store(...halves))).toMatchObject({ state: 'done', created: 2, faults: [] })
+    expect(await read(over)).toMatchObject({
+      created: 1,
+      faults: [{ row: 1, reason: 'fields.import.taken', isTaken: true }],
+    })
+    // whoever wants it all the same gets that one, once
+    expect(await read(over, { anyway: true })).toMatchObject({ created: 2, faults: [] })
+    await expect(read(over, { anyway: true })).rejects.toMatchObject({ reason: 'fields.import.twice' })
   } finally {
     stopJobs()
     await server.close()

@@ -1,16 +1,18 @@
+import type { LandBelow } from '../../fields/data/countedTwice.ts'
 import { drawnOutline } from '../../fields/data/schemas/drawnOutline.ts'
-import { as, method } from '../../platform/data.ts'
+import { as, date, method, record, text } from '../../platform/data.ts'
 
-/** A field of the farm on which another outline lies. */
-export interface LandBelow {
-  name: string | undefined
-  /** That both have. */
-  hectares: number
-}
-
-/** The fields on which a new one would lie, the largest part first: their land would count twice. */
+/** The fields whose land an outline would count a second time, the largest part first. */
 export const getLandBelow = method('Orvana_Map_GetLandBelow', {
-  args: [drawnOutline()],
+  args: [
+    drawnOutline(),
+    record({
+      /** The field whose outline this is to be. */
+      field_id: text().optional(),
+      /** From when it is to be there. */
+      since: date().optional(),
+    }).optional(),
+  ],
   may: 'fields.edit',
   on: 'server',
   gives: as<LandBelow[]>(),

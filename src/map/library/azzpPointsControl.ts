@@ -69,7 +69,8 @@ export class AzzpPointsControl extends BaseControl {
 
   private addPoint(point: SoilPoint): void {
     const { lat, lng } = point.geometry
-    const options = { icon: dotAt(this.map.getZoom()), map: this.map.map }
+    // names of fields hang in their middle too, and take clicks
+    const options = { icon: dotAt(this.map.getZoom()), map: this.map.map, zIndex: 2000 }
     const marker = GoogleGeoJson({ type: 'Point', coordinates: [lng, lat] }, options) as google.maps.Marker
     const window = this.map.createInfoWindow(contentOf(point))
     this.map.attach(marker, window)

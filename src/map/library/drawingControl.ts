@@ -87,6 +87,14 @@ export class DrawingControl extends BaseControl {
     return this.drawnObjects.length > 0 || !!this.drawingManager?.isBegun
   }
 
+  /** Of the shape that is not closed yet. */
+  get corners(): Place[] {
+    return this.drawingManager?.corners ?? []
+  }
+  set corners(corners: readonly Place[]) {
+    if (this.drawingManager) this.drawingManager.corners = corners
+  }
+
   /** As if it had just been drawn. */
   putPolygon(paths: Place[][]): google.maps.Polygon {
     const overlay = this.map.addPolygon({ ...look, paths })

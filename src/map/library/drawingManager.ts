@@ -1,3 +1,4 @@
+import type { Place } from '../../core/data/geometry/index.ts'
 import { t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { element, icon } from './elements.ts'
@@ -18,6 +19,8 @@ export interface DrawingOptions {
   markerOptions?: google.maps.MarkerOptions
   polygonOptions?: google.maps.PolygonOptions
   polylineOptions?: google.maps.PolylineOptions
+  /** The shape that is being drawn has another corner, or one less. */
+  onCorner?: () => void
 }
 
 const titles = { marker: 'map.draw.marker', polygon: 'map.draw.polygon', polyline: 'map.draw.polyline' }
@@ -87,6 +90,14 @@ export class DrawingManager {
     this.showTools()
   }
 
+  /** Of the shape that is being drawn. */
+  get corners(): Place[] {
+    return this.sketch?.corners ?? []
+  }
+  set corners(corners: readonly Place[]) {
+    if (this.sketch) this.sketch.corners = corners
+  }
+
   /** A shape has its first corner and waits for more. */
   get isBegun(): boolean {
     return !!this.sketch?.length
@@ -124,6 +135,7 @@ export class DrawingManager {
   }
 
   private showTools(): void {
+    this.options.onCorner?.()
     const { sketch, mode } = this
     const tool = (name: Parameters<typeof icon>[0], title: string, act: () => void, pressed?: boolean) => {
       const made = element('button', { type: 'button', className: 'orv-map-tool', title, onclick: act }, icon(name))

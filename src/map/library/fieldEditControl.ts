@@ -160,11 +160,13 @@ export class FieldEditControl extends BaseControl {
   changeFieldShapeCutWidth(width: number): void {
     const manager = this.bufferManager
     if (!manager) return
+    // without a strip there are still the parts that the field has had before
+    this.newPolygonsGeoJson = null
+    if (!(width > 0)) return
     manager.changeBufferWidth('new', width)
-    this.newPolygonsGeoJson = [
-      ...this.transformMultiPolygonToPolygonArray(manager.getResultingPolygon()),
-      ...this.transformMultiPolygonToPolygonArray(manager.getBuffer('new')?.polygon),
-    ]
+    const rest = this.transformMultiPolygonToPolygonArray(manager.getResultingPolygon())
+    const strip = this.transformMultiPolygonToPolygonArray(manager.getBuffer('new')?.polygon)
+    if (rest.length && strip.length) this.newPolygonsGeoJson = [...rest, ...strip]
   }
 
   unsetFieldCutShapeMode(): void {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { freeEdges } from './freePart.ts'
+import { freeEdges, wayOut } from './freePart.ts'
 
 const box = (left: number, top: number, width: number, height: number) => ({
   left,
@@ -20,4 +20,13 @@ test.each([
   ['a card that leaves no room', box(0, 0, 300, 300), [box(10, 10, 280, 280)], [24, 24, 24, 24]],
 ])('%s', (_, map, cards, [left, right, top, bottom]) => {
   expect(freeEdges(map, cards)).toEqual({ left, right, top, bottom })
+})
+
+const sheet = box(8, 560, 374, 150)
+test.each([
+  ['lies beside it', box(100, 200, 50, 50), { x: 0, y: 0 }],
+  ['is half under it', box(100, 500, 100, 100), { x: 0, y: -64 }],
+  ['has no room above it', box(100, 70, 100, 600), undefined],
+])('a field that %s moves no further than it must', (_, field, way) => {
+  expect(wayOut(phone, sheet, field)).toEqual(way)
 })

@@ -61,3 +61,24 @@ export function presentEdges(boxes: () => [map: Box, ...cards: Box[]]): google.m
     },
   }
 }
+
+/**
+ * How far what is shown has to move, in pixels, so that a card doesn't lie over it and it stays on the map. The shortest
+ * way is taken; nothing where there is none.
+ */
+export function wayOut(map: Box, card: Box, shown: Box): { x: number; y: number } | undefined {
+  if (!touch(card, shown)) return { x: 0, y: 0 }
+  const ways = [
+    { x: card.left - shown.right - MARGIN, y: 0 },
+    { x: card.right - shown.left + MARGIN, y: 0 },
+    { x: 0, y: card.top - shown.bottom - MARGIN },
+    { x: 0, y: card.bottom - shown.top + MARGIN },
+  ].filter(
+    ({ x, y }) =>
+      shown.left + x >= map.left &&
+      shown.right + x <= map.right &&
+      shown.top + y >= map.top &&
+      shown.bottom + y <= map.bottom,
+  )
+  return ways.sort((one, other) => Math.abs(one.x + one.y) - Math.abs(other.x + other.y))[0]
+}

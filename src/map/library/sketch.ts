@@ -1,3 +1,4 @@
+import type { Place } from '../../core/data/geometry/index.ts'
 import type { DrawnKind } from './drawingManager.ts'
 import { type LatLng, maps } from './maps.ts'
 import { ownerOf } from './mapOwners.ts'
@@ -55,6 +56,16 @@ export class Sketch {
 
   get length(): number {
     return this.places.length
+  }
+
+  /** Its corners so far. */
+  get corners(): Place[] {
+    return this.places.map(place => place.toJSON())
+  }
+  /** Goes on with a shape that was begun before. */
+  set corners(corners: readonly Place[]) {
+    this.places = corners.map(corner => new maps.LatLng(corner))
+    this.update()
   }
 
   get isComplete(): boolean {

@@ -18,6 +18,7 @@ interface Question {
 const asked = vi.hoisted(() => [] as Question[])
 vi.mock('../../shell/offers.ts', () => ({
   $dialog: { ConfirmationDialog: (question: Question) => asked.push(question) },
+  clearCallCache: () => {},
 }))
 
 const polygon: Polygon = {
@@ -34,7 +35,7 @@ const polygon: Polygon = {
 const refused = new Failure(501, 'Hranice se kříží.')
 
 function draw() {
-  const overlay = { setOptions: vi.fn() }
+  const overlay = { setOptions: vi.fn(), getPath: () => ({ addListener() {} }) }
   const pencil = {
     drawnObjects: [{ type: 'polygon', overlay }],
     getDrawnObjects: () => pencil.drawnObjects,
@@ -42,7 +43,8 @@ function draw() {
       return pencil.drawnObjects.length > 0
     },
     removeAllDrawingManagerObjects: () => void (pencil.drawnObjects = []),
-    putPolygon: vi.fn(() => void pencil.drawnObjects.push({ type: 'polygon', overlay })),
+    putPolygon: vi.fn(() => (pencil.drawnObjects.push({ type: 'polygon', overlay }), overlay)),
+    corners: [] as object[],
     complete: () => true,
     enableDrawing: vi.fn(),
     disableDrawing: vi.fn(),
@@ -60,6 +62,7 @@ function draw() {
     maps: {
       LatLngBounds: class {
         extend() {}
+        isEmpty = () => false
       },
     },
   }
@@ -131,6 +134,24 @@ test('what is left before it was saved is not thrown away without a question', a
   await flushPromises()
   expect(state).toMatchObject({ creationField: true, creationFieldName: 'Lán' })
   expect(pencil.putPolygon).toHaveBeenCalledTimes(2)
+})
+
+test('two corners and a typed name are something too', async () => {
+  const { state, pencil, drawn } = draw()
+  const corners = [
+    { lat: 49, lng: 15 },
+    { lat: 49, lng: 15.01 },
+  ]
+  Object.assign(pencil, { drawnObjects: [], corners })
+  state.creationFieldName = 'Lán'
+  drawn.leave()
+  await flushPromises()
+  expect(asked).toHaveLength(1)
+  pencil.corners = []
+  openPage({ screen: { state }, drawing: drawn })
+  asked[0]!.on['on-confirm']()
+  await flushPromises()
+  expect([state.creationFieldName, pencil.corners]).toEqual(['Lán', corners])
 })
 
 test.each(['on-confirm', 'close-dialog'] as const)(

@@ -1,15 +1,35 @@
 import type { Polygon } from 'geojson'
-import { type Land, partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
+import { type Land, partsOf, type Place, TurfHelpers } from '../../core/data/geometry/index.ts'
+import { yearOf } from '../../core/data/clock.ts'
+import { startOfDay } from '../../core/data/dates.ts'
+import { seasonPeriod } from '../../crops/data/season.ts'
 import { createField, FieldsApi } from '../../fields/data/fields.ts'
+import { borneOut } from '../../fields/data/outlineCheck.ts'
+import { failureText } from '../../platform/browser.ts'
 import { type Failure, t } from '../../platform/data.ts'
+import { clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import type { DrawnObject } from '../library/drawingControl.ts'
-import type { FarmFields } from './farmFields.ts'
+import { type FarmFields, nameOf } from './farmFields.ts'
 import { mayLieThere } from './landBelow.ts'
 import { type LeftDrawing, offerAgain } from './leftDrawings.ts'
-import type { MapScreen } from './screen.ts'
+import type { FieldOnMap, MapScreen } from './screen.ts'
+import { storeOutline } from './storeOutline.ts'
 
 type LandArea = ReturnType<typeof createField>['land_area']
+
+/** What is known of a field before it is stored. */
+export interface Draft {
+  name: string
+  /** Shapes that are closed. */
+  land?: Land
+  /** Of one that isn't. */
+  corners?: readonly Place[]
+  land_area?: LandArea | undefined
+  since?: Date | null
+  /** The field that gets the outline; without it a new one begins. */
+  field?: FieldOnMap | null
+}
 
 /** New fields drawn on the map, and measuring. */
 export function drawing(screen: MapScreen, farm: FarmFields) {
@@ -23,16 +43,42 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
   /** Of a field that is taken up again. */
   let block: LandArea | undefined
 
-  const draw = () => pencil.enableDrawing(['polygon'], 'polygon', undefined, { polygonOptions: { editable: true } })
+  const draw = () =>
+    pencil.enableDrawing(['polygon'], 'polygon', follow, { polygonOptions: { editable: true }, onCorner: measureDrawn })
 
-  const start = () => begin('')
+  /** Hectares are told while corners are still being set and moved. */
+  function measureDrawn(): void {
+    const corners = pencil.corners.map(({ lat, lng }) => [lng, lat])
+    const open: Polygon[] = corners.length > 2 ? [{ type: 'Polygon', coordinates: [[...corners, corners[0]!]] }] : []
+    state.creationFieldArea = [...pencil.getDrawnObjects().map(landOf), ...open].reduce(
+      (sum, land) => sum + TurfHelpers.area(land),
+      0,
+    )
+  }
+  function follow({ overlay }: Pick<DrawnObject, 'overlay'>): void {
+    for (const change of ['set_at', 'insert_at', 'remove_at'])
+      (overlay as google.maps.Polygon).getPath().addListener(change, measureDrawn)
+    measureDrawn()
+  }
 
-  function begin(name: string): void {
+  const start = () => begin({ name: '' })
+
+  /** Draws what a field that was only written down has lacked. */
+  async function startFor(fieldId: string): Promise<void> {
+    const field = farm.fields.get(fieldId) ?? (await farm.refresh(fieldId).catch(() => undefined))
+    if (!screen.isOpen()) return
+    if (!field || field.polygon) return void feedback('common.notFound', 5000)
+    begin({ name: nameOf(field), field })
+    screen.openPanel('fields')
+  }
+
+  function begin({ name, since = seasonPeriod(yearOf()).from, field = null }: Draft): void {
     run++
     state.editDrawing = false
     measures.disableDrawing()
     block = undefined
-    state.creationFieldName = name
+    const area = { creationFieldArea: 0 }
+    Object.assign(state, { creationFieldName: name, creationFieldSince: since, outlinedField: field, ...area })
     state.creationField = true
     draw()
   }
@@ -44,19 +90,30 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     state.creationField = false
   }
 
-  const isUnsaved = () => state.creationField && sent !== run && pencil.holdsWork
+  const isTyped = () => !state.outlinedField && !!state.creationFieldName.trim()
+  const isUnsaved = () => state.creationField && sent !== run && (pencil.holdsWork || isTyped())
 
   /** Given up, or left for something else: which of them it is, its owner says himself. */
   function leave(): void {
     if (!state.creationField) return
     pencil.complete()
-    const [name, land_area] = [state.creationFieldName, block]
-    const lands = isUnsaved() ? pencil.getDrawnObjects().map(landOf) : []
+    const isLost = isUnsaved()
+    const coordinates = pencil.getDrawnObjects().map(drawn => landOf(drawn).coordinates)
+    const draft: Draft = {
+      name: state.creationFieldName,
+      land: { type: 'MultiPolygon', coordinates },
+      corners: pencil.corners,
+      land_area: block,
+      since: state.creationFieldSince,
+      field: state.outlinedField,
+    }
     end()
-    const land: Land = { type: 'MultiPolygon', coordinates: lands.map(({ coordinates }) => coordinates) }
-    const resume: LeftDrawing['resume'] = map => map.drawing.resume(name, land, land_area)
-    if (lands.length) offerAgain(screen, { name: name.trim() || t('map.draw.title'), resume })
+    if (isLost) offerAgain(screen, againOf(draft))
   }
+  const againOf = (draft: Draft): LeftDrawing => ({
+    name: draft.name.trim() || t('map.draw.title'),
+    resume: map => map.drawing.resume(draft),
+  })
 
   const landOf = ({ overlay }: DrawnObject) => library.orv_getGeoJson(overlay as google.maps.Polygon) as Polygon
 
@@ -68,7 +125,8 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
       feedback('map.draw.nothing', 4000)
       return false
     }
-    const [mine, land_area] = [run, block]
+    const [mine, land_area, field] = [run, block, state.outlinedField]
+    const since = startOfDay(state.creationFieldSince ?? new Date())
     sent = run
     // what is drawn while the answer is on its way would go with it
     const hold = (held: boolean) => drawn.forEach(({ overlay }) => overlay.setOptions({ editable: !held }))
@@ -79,17 +137,15 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
       hold(false)
       draw()
     }
+    if (field) return saveOutline(field, drawn.map(landOf), drawOn)
     let isSaved = true
     for (const one of drawn) {
       const polygon = landOf(one)
       const drawnField = createField(name?.trim() || undefined, TurfHelpers.area(polygon), polygon)
-      const field = { ...drawnField, land_area: land_area ?? drawnField.land_area }
-      const left: LeftDrawing = {
-        name: field.name,
-        resume: map => map.drawing.resume(field.name, polygon, land_area),
-      }
+      const made = { ...drawnField, land_area: land_area ?? drawnField.land_area, valid_from: since }
+      const left = againOf({ name: made.name, land: polygon, land_area, since })
       try {
-        if (!(await mayLieThere(polygon))) {
+        if (!(await mayLieThere(polygon, { since }))) {
           isSaved = false
           if (mine !== run) {
             offerAgain(screen, left)
@@ -98,7 +154,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
           drawOn()
           return false
         }
-        const { _id } = await FieldsApi.createDrawnField.call(field)
+        const { _id } = await FieldsApi.createDrawnField.call(made)
         pencil.drawnObjects = pencil.drawnObjects.filter(other => other !== one)
         fam.removeObjects([one.overlay])
         if (screen.isOpen()) await farm.refresh(_id).catch(console.error)
@@ -118,18 +174,58 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     return isSaved
   }
 
-  /** Goes on with a field that was left before the server refused it. */
-  function resume(name: string, polygon: Land, land_area?: LandArea): void {
-    begin(name)
-    block = land_area
+  /** All that was drawn is the outline of one field. */
+  async function saveOutline(field: FieldOnMap, parts: Polygon[], drawOn: () => void): Promise<boolean> {
+    const mine = run
+    const [first, ...others] = parts
+    const polygon: Land = others.length
+      ? { type: 'MultiPolygon', coordinates: parts.map(({ coordinates }) => coordinates) }
+      : first!
+    const draft: Draft = { name: nameOf(field), land: polygon, field }
+    // what somebody has typed stays, as long as the outline bears it out
+    const drawn = TurfHelpers.area(polygon)
+    const size = field.size && Math.abs(field.size - drawn) <= drawn * borneOut ? field.size : drawn
+    try {
+      const kept = await storeOutline({ field, polygon, size, before: undefined })
+      if (!kept) {
+        if (mine === run) drawOn()
+        else offerAgain(screen, againOf(draft))
+        return false
+      }
+      if (screen.isOpen()) {
+        if (kept._id !== field._id) farm.forget(field._id)
+        await farm.refresh(kept._id).catch(console.error)
+      }
+    } catch (failure) {
+      console.warn(failure)
+      if (mine !== run) offerAgain(screen, { ...againOf(draft), failure })
+      else {
+        drawOn()
+        feedback(failureText(failure), 6000)
+      }
+      return false
+    }
+    clearCallCache()
+    if (mine === run) end()
+    feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
+    return true
+  }
+
+  /** Goes on with a field that was left before it was stored. */
+  function resume(draft: Draft): void {
+    begin(draft)
+    block = draft.land_area
     const bounds = new library.maps.LatLngBounds()
-    for (const { coordinates } of partsOf(polygon)) {
+    for (const { coordinates } of partsOf(draft.land)) {
       const paths = coordinates.map(ring => ring.slice(0, -1).map(([lng = 0, lat = 0]) => ({ lat, lng })))
-      pencil.putPolygon(paths)
+      follow({ overlay: pencil.putPolygon(paths) })
       paths.flat().forEach(corner => bounds.extend(corner))
     }
+    const { corners = [] } = draft
+    if (corners.length) pencil.corners = corners
+    corners.forEach(corner => bounds.extend(corner))
     screen.openPanel('fields')
-    fam.fitBounds(bounds)
+    if (!bounds.isEmpty()) fam.fitBounds(bounds)
   }
 
   const fieldsPassClicks = (pass: boolean) => {
@@ -157,7 +253,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
   }
 
   screen.onLeave(leave)
-  return { start, leave, isUnsaved, save, resume, measure, stopMeasuring, removeMeasurements, measures }
+  return { start, startFor, leave, isUnsaved, save, resume, measure, stopMeasuring, removeMeasurements, measures }
 }
 
 export type Drawing = ReturnType<typeof drawing>

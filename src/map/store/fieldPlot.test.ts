@@ -65,7 +65,7 @@ test.each([
   const resume = vi.fn()
   left[0]!.resume({ drawing: { resume } } as never)
   const block = expect.objectContaining({ ZKOD: '1001', CTVEREC: '780-1100' }) as object
-  expect(resume).toHaveBeenCalledWith('Lán', polygon, block)
+  expect(resume).toHaveBeenCalledWith({ name: 'Lán', land: polygon, land_area: block })
 })
 
 test('an outline that was taken away as a file, and nothing else, is not asked for', async () => {

@@ -71,7 +71,7 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
   /** It comes back as any other field that is drawn, as its tracks may be gone by then. */
   const leave = (drawn: Land, given: typeof typed, failure?: unknown) => {
     const name = given.name.trim()
-    const resume: LeftDrawing['resume'] = map => map.drawing.resume(name, drawn, blockOf(given))
+    const resume: LeftDrawing['resume'] = map => map.drawing.resume({ name, land: drawn, land_area: blockOf(given) })
     offerAgain(screen, { name: name || t('map.draw.title'), failure, resume })
   }
 
@@ -117,7 +117,8 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
   screen.onLeave(() => void (state.editDrawing = false))
 
   function onChangeConcavity(precision: number): void {
-    plot.concavity = precision < 10 ? precision : Infinity
+    // a small number lets the outline into every bay
+    plot.concavity = precision > 1 ? 11 - precision : Infinity
     const drawn = pencil.getDrawnObjects().at(-1)
     if (drawn) void drawFieldPlot(drawn)
   }
@@ -167,6 +168,7 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
     fieldPlotModalProps: () => ({
       showFieldPlotModal: state.editDrawing,
       drawn: !!plot.rendered,
+      hectares: plot.rendered ? TurfHelpers.area(plot.rendered) : 0,
       onDownload,
       onCreate,
       onType: (now: typeof typed) => void (typed = now),

@@ -26,6 +26,8 @@ export interface FieldSearchResult {
   headline: string
   /** The district. */
   subtitle: string
+  /** It was only written down; pressed, it is drawn. */
+  isUndrawn: boolean
   /** The land is a customer's, which has a layer of its own. */
   isCustomers: boolean
 }
@@ -78,6 +80,7 @@ function resultOf(
     name,
     headline: [ZKOD, CTVEREC].filter(Boolean).join(' '),
     subtitle: district?.KUNAZEV ?? '',
+    isUndrawn: !polygon,
     isCustomers: !!land_area?.customer,
   }
 }

@@ -1,4 +1,5 @@
-import { computed, ref } from 'vue'
+import { computed, nextTick, ref } from 'vue'
+import { partsOf } from '../../core/data/geometry/index.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
 import { userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
@@ -10,8 +11,8 @@ import type { OutlineEditing } from './outlineEditing.ts'
 import { fieldActions } from './mapParts.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
 
-/** Pixels of the window with its margins. */
-const WINDOW = 420
+/** Pixels around the place of a click. */
+const FINGER = 60
 
 /** The window of the field that was clicked, and what its buttons do. */
 export function fieldWindow(screen: MapScreen, farm: FarmFields, editing: OutlineEditing, crops: CropDialog) {
@@ -25,9 +26,9 @@ export function fieldWindow(screen: MapScreen, farm: FarmFields, editing: Outlin
     const mine = ++clicks
     close()
     farm.point(undefined)
-    makeRoom()
     farm.control.useStrokeColor(fieldId)
     state.showFieldDetailModal = field
+    makeRoom(field)
     try {
       const last_activity = await getLastActivityOfField.call(fieldId)
       if (mine === clicks && state.showFieldDetailModal?._id === fieldId)
@@ -37,24 +38,27 @@ export function fieldWindow(screen: MapScreen, farm: FarmFields, editing: Outlin
     }
   }
 
-  /** The window opens beside the place that was clicked; on a phone, where it lies below, the map gives way. */
-  function makeRoom(): void {
+  /** The window opens at the other side than the place that was clicked, and the map gives way where it covers the field. */
+  function makeRoom(field: FieldOnMap): void {
     const place = farm.control.getClickedLatLng()
     const view = fam.map.getBounds()?.toJSON()
     if (!place || !view) return
     side.value = place.lng < (view.west + view.east) / 2 ? 'right' : 'left'
-    if (!state.isSmallScreen) return makeRoomBeside((place.lng - view.west) / (view.east - view.west))
-    const down = (view.north - place.lat) / (view.north - view.south)
-    if (down > 0.4) fam.map.panBy(0, (down - 0.25) * fam.mapContainer.clientHeight)
-  }
-
-  /** Beside an open panel the window takes most of the map: the place then moves to what is left. */
-  function makeRoomBeside(share: number): void {
-    const width = fam.mapContainer.clientWidth
-    const [x, free] = [share * width, width - WINDOW]
-    if (free < 80) return
-    if (side.value === 'right' && x > free) fam.map.panBy(x - free / 2, 0)
-    if (side.value === 'left' && x < WINDOW) fam.map.panBy(x - width + free / 2, 0)
+    void nextTick(() => {
+      const card = document.querySelector('.v-orv-field-detail__dialog')?.getBoundingClientRect()
+      if (!card) return
+      const map = fam.mapContainer.getBoundingClientRect()
+      const x = (lng: number) => map.left + ((lng - view.west) / (view.east - view.west)) * map.width
+      const y = (lat: number) => map.top + ((view.north - lat) / (view.north - view.south)) * map.height
+      const corners = partsOf(field.polygon).flatMap(({ coordinates }) => coordinates[0] ?? [])
+      const [xs, ys] = [corners.map(([lng = 0]) => x(lng)), corners.map(([, lat = 0]) => y(lat))]
+      const land = { left: Math.min(...xs), right: Math.max(...xs), top: Math.min(...ys), bottom: Math.max(...ys) }
+      const [left, top] = [x(place.lng), y(place.lat)]
+      const finger = { left: left - FINGER, right: left + FINGER, top: top - FINGER, bottom: top + FINGER }
+      // a field that is larger than what is left of the map shows at least where it was clicked
+      const way = screen.library.wayOut(map, card, land) ?? screen.library.wayOut(map, card, finger)
+      if (way?.x || way?.y) fam.map.panBy(-way.x, -way.y)
+    })
   }
 
   function close(): void {

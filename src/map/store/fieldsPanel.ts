@@ -19,6 +19,11 @@ export interface FieldsPanelData {
 
   isCreationFieldActive: boolean
   creationFieldName: string
+  creationFieldSince: Date | null
+  creationFieldArea: number
+  /** The drawing is the outline of a field that has been there. */
+  isOutlineOnly: boolean
+  onCreationFieldSince: (day: Date | null) => void
   onCreationFieldEnable: () => void
   onCreationFieldDisable: () => void
   onCreationFieldName: (name: string) => void
@@ -69,6 +74,10 @@ export default function fieldsPanelData({ screen, farm, editing, drawing, askToD
 
     isCreationFieldActive: state.creationField,
     creationFieldName: state.creationFieldName,
+    creationFieldSince: state.creationFieldSince,
+    creationFieldArea: state.creationFieldArea,
+    isOutlineOnly: !!state.outlinedField,
+    onCreationFieldSince: day => (state.creationFieldSince = day),
     onCreationFieldEnable: drawing.start,
     onCreationFieldDisable: drawing.leave,
     onCreationFieldName: name => (state.creationFieldName = name),

@@ -42,6 +42,7 @@ export function openMap(library: MapLibrary) {
   /** Asked only when there is something to divide. */
   function askToDivide(): void {
     if ((screen.fam.getFieldEditControl().getNewPolygons()?.length ?? 0) > 1) asksToDivide.value = true
+    else if (screen.state.confirmFieldEditShapeAction) feedback('map.edit.noStrip', 6000)
     else feedback('packages.ui-map.pages.Map_page.alerts.failedToLoadNewLandAreas', 6000)
   }
   const map = {

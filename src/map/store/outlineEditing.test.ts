@@ -6,6 +6,7 @@ import { FieldsApi } from '../../fields/data/fields.ts'
 import { session } from '../../platform/browser.ts'
 import { Failure, publicSettings } from '../../platform/data.ts'
 import { effectScope, reactive } from 'vue'
+import { getLandBelow } from '../data/landBelow.ts'
 import type { FarmFields } from './farmFields.ts'
 import { resumeDrawings } from './leftDrawings.ts'
 import { outlineEditing } from './outlineEditing.ts'
@@ -38,7 +39,11 @@ const idle = (given: Record<string, unknown> = {}): unknown =>
   new Proxy(() => {}, { get: (_, name) => given[String(name)] ?? idle(), apply: () => idle() })
 
 publicSettings.ui = { showFixedButtonItemsMaxCount: 0, areaStoreDigits: 4 }
-beforeEach(() => void asked.splice(0))
+const below = vi.spyOn(getLandBelow, 'call')
+beforeEach(() => {
+  asked.splice(0)
+  below.mockResolvedValue([])
+})
 
 const editField = vi.fn()
 function editFields() {
@@ -116,6 +121,17 @@ test.each([
   expect(editField.mock.lastCall![3]).toEqual(moved)
   await editing.save()
   expect(sent.mock.lastCall![0]).toMatchObject({ _id: 'lan', polygon: moved, before: { polygon: stored } })
+})
+
+test('an outline over other fields is stored only if he wants that', async () => {
+  const { sent, editing } = editFields()
+  below.mockResolvedValue([{ name: 'Za humny', hectares: 1.25 }])
+  await editing.start('lan')
+  const saving = editing.save()
+  await flushPromises()
+  expect(below).toHaveBeenLastCalledWith(drawn, { field_id: 'lan' })
+  asked[0]!.on['close-dialog']()
+  expect([await saving, sent.mock.calls.length]).toEqual([false, 0])
 })
 
 /** An answer that a test gives when it likes. */

@@ -1,5 +1,6 @@
 import { round } from '../../core/data/numbers.ts'
 import { type Land, partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
+import { freeLand } from '../../fields/data/countedTwice.ts'
 import { type Field, FieldsApi } from '../../fields/data/fields.ts'
 import { failureText } from '../../platform/browser.ts'
 import { type ChangedMeanwhile, type Failure, publicSettings, same, t } from '../../platform/data.ts'
@@ -8,6 +9,7 @@ import { feedback, whoseHolds } from '../../widgets/offers.ts'
 import { type FarmFields, nameOf } from './farmFields.ts'
 import { type LeftDrawing, offerAgain } from './leftDrawings.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
+import { storeOutline } from './storeOutline.ts'
 
 /** An outline on its way to the server. */
 interface Drawn {
@@ -150,10 +152,11 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
 
   /** The answer ends only the editing that it belongs to: he may have gone on to another field, or begun anew with this. */
   async function send(drawn: Drawn): Promise<boolean> {
-    const { field, polygon, size, before } = drawn
+    const { field, polygon } = drawn
     if (drawn.run === run) sent = polygon
+    let kept: FieldOnMap | undefined
     try {
-      await FieldsApi.updateFieldGeometryPath.call({ _id: field._id, polygon, size, before: { polygon: before } })
+      kept = await storeOutline(drawn)
     } catch (failure) {
       if (drawn.run === run) sent = undefined
       const { error, reason, details } = failure as Failure
@@ -167,14 +170,20 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
       else offerAgain(screen, { ...againOf(drawn), failure })
       return false
     }
+    if (!kept) {
+      if (drawn.run === run) sent = undefined
+      else offerAgain(screen, againOf(drawn))
+      return false
+    }
     clearCallCache()
     // corners that were moved while the answer was on its way are still to be saved
     if (drawn.run === run && same(editor.getEditedPolygon(), polygon)) stop()
     else if (state.editedFieldId === field._id) stored = polygon
     if (screen.isOpen()) {
-      farm.draw({ ...field, polygon, size, geometry: undefined })
+      if (kept._id !== field._id) farm.forget(field._id)
+      farm.draw(kept)
       hideEdited()
-      await refresh(field._id).catch(console.error)
+      await refresh(kept._id).catch(console.error)
     }
     feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
     return true
@@ -229,8 +238,13 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
   }
 
   function takeBlockShape(): void {
-    if (block) take(block)
-    else feedback('map.edit.noBlock', 4000)
+    if (!block) return void feedback('map.edit.noBlock', 4000)
+    const others = [...farm.fields.values()].flatMap(({ _id, polygon, size }) =>
+      polygon && _id !== state.editedFieldId ? [{ polygon, size }] : [],
+    )
+    const free = freeLand(block, others)
+    if (free) take(free)
+    else feedback('map.edit.blockTaken', 5000)
   }
 
   /** In place of the outline that is on the map, which can be had back. */
@@ -306,6 +320,8 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     cutStrip,
     setStripWidth: (metres: number) => editor.changeFieldShapeCutWidth(metres),
     cancelCut,
+    /** Hectares of what the field is to be divided into. */
+    partSizes: () => (editor.getNewPolygons() ?? []).map(part => TurfHelpers.area(part)),
     divide,
   }
 }

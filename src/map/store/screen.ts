@@ -42,8 +42,14 @@ const atStart = () => ({
   drawnFields: 0,
 
   creationField: false,
-  /** What a drawing that is taken up again was called. */
+  /** What the new field is to be called. */
   creationFieldName: '',
+  /** From when the farm works it. */
+  creationFieldSince: new Date() as Date | null,
+  /** Hectares of what is drawn so far. */
+  creationFieldArea: 0,
+  /** The field that has had no outline until now, and gets the one that is drawn. */
+  outlinedField: null as FieldOnMap | null,
   editedFieldId: null as string | null,
   editedFieldName: null as string | null,
   editedFieldArea: 0,

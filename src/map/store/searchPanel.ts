@@ -1,5 +1,6 @@
 import { storeLayerVisibility } from '../../accounts/data/users.ts'
 import { endOfDay } from '../../core/data/dates.ts'
+import { userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { type FieldSearchResult, loadMapSearchResults, type MapSearch, newSearch } from './fieldSearch.ts'
 import { isLayerOn } from './layerSwitches.ts'
 import type { OpenMap } from './openMap.ts'
@@ -26,7 +27,8 @@ export default function searchPanelData(map: OpenMap) {
       asked = { ...asked, skip: asked.skip + asked.limit }
       return loadMapSearchResults(asked)
     },
-    onItemClick({ _id, isCustomers }: FieldSearchResult) {
+    onItemClick({ _id, isCustomers, isUndrawn }: FieldSearchResult) {
+      if (isUndrawn) return void (userIsInRoleOrIsCompanyAdmin('fields.edit') && map.drawing.startFor(_id))
       for (const layer of ['lpisFields', ...(isCustomers ? ['customerFields'] : [])])
         if (!isLayerOn(layer)) storeLayerVisibility(layer, true)
       farm.focus(_id)

@@ -1,8 +1,9 @@
-import { computed, shallowRef } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { dayOf, endOfDay, startOfDay, toDate } from '../../../core/data/dates.ts'
 import { useAnswer } from '../../../platform/browser.ts'
-import { Failure, t } from '../../../platform/data.ts'
+import { Failure, t, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
 import { EagriLandAreasApi } from '../../../eagri/data/landBlocks.ts'
+import { mayBeOtherLand, type SizeChange, type SizeMeaning } from '../../data/sizeChange.ts'
 import { clearCallCache } from '../../../shell/offers.ts'
 import { useFormState } from '../../../widgets/offers.ts'
 import { FieldsOnBlockForm, getFieldsByIddpb } from '../../data/fieldsOnBlock.ts'
@@ -32,6 +33,7 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
       if (!block.value) throw new Failure(400, 'fields.blocks.dayMissing')
       // sent all the same, an untouched list would undo what a colleague has divided meanwhile
       if (!before.fields) return
+      if (resized.value.length && !meaning.value) throw new Failure(501, 'fields.size.choose')
       const { code, square, asked } = block.value
       const wholeDays = fields.map(({ valid_from, valid_to, ...field }) => ({
         ...field,
@@ -41,7 +43,15 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
       // the form knows of new rows as if they had been there before
       const began = before.fields as Row[] | undefined
       const stored = began && { fields: began.filter(({ _id }) => _id) }
-      await EagriLandAreasApi.updateFields.call({ code, square, fields: wholeDays, validIn: asked.day, before: stored })
+      const resizedSince = typeof meaning.value === 'object' ? { resizedSince: meaning.value.since } : {}
+      await EagriLandAreasApi.updateFields.call({
+        code,
+        square,
+        fields: wholeDays,
+        validIn: asked.day,
+        before: stored,
+        ...resizedSince,
+      })
       clearCallCache()
     },
     saved,
@@ -49,6 +59,24 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
 
   const fields = computed(() => form.values.fields ?? [])
   type Row = (typeof fields.value)[number]
+
+  /** Where land goes to a new field, or comes from one that is gone, that tells what the new hectares mean. */
+  const resized = computed((): SizeChange[] => {
+    const known = new Map(block.value?.fields.map(field => [field._id, field]))
+    const isNew = fields.value.some(({ _id }) => !_id)
+    const isGone = [...known.keys()].some(id => !fields.value.some(({ _id }) => _id === id))
+    return fields.value.flatMap(({ _id = '', name, size }) => {
+      const [stored, after] = [known.get(_id), Number(size)]
+      if (!stored || !after || !mayBeOtherLand(stored.size, after)) return []
+      if (after < stored.size ? isNew : isGone) return []
+      return [{ _id, name, valid_from: stored.valid_from, before: stored.size, after }]
+    })
+  })
+  const meaning = shallowRef<SizeMeaning>()
+  watch(
+    () => resized.value.length > 0,
+    () => (meaning.value = undefined),
+  )
 
   const covered = computed(() => {
     const day = validIn.value ?? new Date()
@@ -67,6 +95,8 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
   })
   return {
     title,
+    /** Others only look. */
+    mayEdit: userIsInRoleOrIsCompanyAdmin('fields.edit'),
     isUnknown: computed(() => !!answered.value && !block.value),
     day,
     validIn,
@@ -74,6 +104,8 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
     block,
     form,
     fields,
+    resized,
+    meaning,
     add: () => void (form.values.fields = [...fields.value, { name: '', valid_from: new Date() } as Row]),
     remove: (place: number) => void (form.values.fields = fields.value.filter((_, i) => i !== place)),
     covered,

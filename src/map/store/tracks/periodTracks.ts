@@ -123,4 +123,3 @@ export function periodTracks(screen: MapScreen, placesOf: TrackPlaces) {
     points: (): ReplayRecord[] => [...ways.values()].flat(),
   }
 }
-

@@ -1,0 +1,56 @@
+import type { Polygon } from 'geojson'
+import { expect, test } from 'vitest'
+import { freeLand, KnownLand } from './countedTwice.ts'
+import { storedHectares } from './outlineCheck.ts'
+
+/** 111 metres high and some 73 wide for each thousandth of a degree. */
+const land = (west: number, east: number, north = 49.003): Polygon => ({
+  type: 'Polygon',
+  coordinates: [[west, east, east, west, west].map((x, i) => [x, i === 2 || i === 3 ? north : 49])],
+})
+const block = land(15, 15.01)
+const whole = storedHectares(block)
+
+/** Each row: what is there, the new outline, and the hectares that would count twice. */
+test.each([
+  ['nothing', [], { polygon: block }, []],
+  ['a neighbour with a common border', [{ polygon: land(15.00999, 15.02) }], { polygon: block }, []],
+  [
+    'two of which it takes a third each',
+    [land(15, 15.003), land(15.007, 15.02)].map(polygon => ({ polygon })),
+    { polygon: block },
+    [7.3, 7.3],
+  ],
+  [
+    'a half that was made in the list of the block',
+    [{ polygon: block, size: whole / 2 }],
+    { polygon: land(15, 15.004) },
+    [],
+  ],
+  ['two such halves', [1, 2].map(() => ({ polygon: block, size: whole / 2 })), { polygon: land(15, 15.004) }, [9.8]],
+  [
+    'a half that another grows over',
+    [{ polygon: block, size: whole / 2 }],
+    { polygon: block, before: whole / 2 },
+    [12.2],
+  ],
+  [
+    'a half that is drawn beside another',
+    [{ polygon: block, size: whole / 2 }],
+    { polygon: land(15, 15.005), before: whole / 2 },
+    [],
+  ],
+] as const)('where there is %s', (_, there, { polygon, ...more }, twice) => {
+  const known = new KnownLand()
+  for (const field of there) known.add(field)
+  const before = 'before' in more ? { polygon: block, size: more.before } : undefined
+  expect(known.under({ polygon }, before).map(({ hectares }) => Math.round(hectares * 10) / 10)).toEqual(twice)
+})
+
+test('of its block a field takes what the others leave', () => {
+  const rest = freeLand(block, [{ polygon: land(15, 15.003) }, { polygon: land(15.02, 15.03) }])
+  expect(storedHectares(rest!)).toBeCloseTo(whole * 0.7, 1)
+  // parts without an outline of their own are no border
+  expect(freeLand(block, [{ polygon: block, size: whole / 2 }])).toEqual(block)
+  expect(freeLand(block, [{ polygon: land(14.99, 15.02) }])).toBeUndefined()
+})

@@ -1,0 +1,126 @@
+import { formatHectares } from '../../core/data/formatting.ts'
+import { oturf, partsOf } from '../../core/data/geometry/index.ts'
+import { type Land, landOf } from '../../core/data/geometry/shapes.ts'
+import { ownedWhere, same, type Selector, t } from '../../platform/data.ts'
+import { Fields } from './fieldRecords.ts'
+import { borneOut, storedHectares } from './outlineCheck.ts'
+import { type BoxedLand, boxed, sharedLand } from './sharedLand.ts'
+import { alive, landDuring } from './validity.ts'
+
+// Whether land would count twice in a farm: one answer for what is drawn, edited and imported.
+
+/** A field of the farm on which another outline lies. */
+export interface LandBelow {
+  name: string | undefined
+  /** That would count twice. */
+  hectares: number
+}
+
+/** An outline with the hectares that are told of it, which may be fewer than it holds. */
+export interface MeasuredLand {
+  polygon: Land
+  /** Without them the outline has all its hectares. */
+  size?: number | null | undefined
+}
+
+/** Hectares. Neighbours that were drawn by hand overlap in places. */
+const LEAST = 0.05
+/** Of a new field that is hardly larger than that. */
+const LEAST_SHARE = 0.1
+/** What is less would be told as no hectares at all. */
+const TOLD = 0.005
+/** Metres. Along a common border hands and registers differ, however long it is. */
+const BORDER = 2
+/** As many as a sentence can name. */
+const NAMED = 5
+
+/** Fields that were made in the list of a block all have its outline, and each only some of its hectares. */
+function unusedIn(measured: number, size: MeasuredLand['size']): number {
+  const unused = measured - (size ?? measured)
+  return unused > measured * borneOut ? unused : 0
+}
+
+function isBorderStrip(land: Land): boolean {
+  const around = oturf.length({ type: 'Feature', properties: {}, geometry: land }, { units: 'meters' })
+  return (storedHectares(land) * 10_000 * 2) / around < BORDER
+}
+
+/** What of the land no other field has. Fields that share the outline of their block leave it to whoever draws it. */
+export function freeLand(land: Land, others: readonly MeasuredLand[]): Land | undefined {
+  const asked = boxed(land)
+  const taken = others.filter(
+    ({ polygon, size }) => sharedLand(boxed(polygon), asked) && !unusedIn(storedHectares(polygon), size),
+  )
+  const rest = taken.length
+    ? oturf.difference(land, oturf.unionAll(taken.map(({ polygon }) => polygon)))?.geometry
+    : land
+  const parts = partsOf(rest).filter(part => !isBorderStrip(part))
+  return parts.length ? landOf(parts.map(({ coordinates }) => coordinates)) : undefined
+}
+
+/** The fields since a day, each piece of land once: what was divided or joined meanwhile is there by what it became. */
+export function landSince(since: Date): Selector {
+  const parts = Fields.find(ownedWhere({ ...alive, previous_field_id: { $ne: null } }), {
+    fields: { previous_field_id: 1 },
+  }).frozen()
+  const former = parts.map(({ previous_field_id }) => previous_field_id)
+  return { $and: [landDuring(since, new Date())], joined_into: null, _id: { $nin: former } }
+}
+
+interface Place extends BoxedLand {
+  name: string | undefined
+  /** Of all fields with this very outline. */
+  size: number
+}
+
+/** A farm's land, to be asked again and again what another outline would count twice. */
+export class KnownLand {
+  private readonly places = new Map<string, Place[]>()
+
+  add({ name, polygon, size }: { name?: string | undefined; polygon?: Land | undefined; size?: number | undefined }) {
+    if (!polygon) return
+    const land = boxed(polygon)
+    const key = land.box.join()
+    const alike = this.places.get(key) ?? []
+    const hectares = size ?? storedHectares(polygon)
+    const twin = alike.find(other => same(other.polygon, polygon))
+    if (!twin) return void this.places.set(key, [...alike, { ...land, name, size: hectares }])
+    twin.size += hectares
+    twin.name = [twin.name, name].filter(Boolean).join(', ')
+  }
+
+  /**
+   * The fields whose land the outline would count a second time, the largest part first. With the outline that it takes
+   * the place of, only what is new counts: what lay on its neighbours before may stay.
+   */
+  under(land: MeasuredLand, before?: MeasuredLand): LandBelow[] {
+    const whole = storedHectares(land.polygon)
+    const least = Math.max(TOLD, Math.min(LEAST, whole * LEAST_SHARE))
+    const then = before && this.countedTwice(before)
+    return [...this.countedTwice(land)]
+      .map(([place, hectares]) => ({ name: place.name, hectares: hectares - (then?.get(place) ?? 0) }))
+      .filter(({ hectares }) => hectares >= least)
+      .sort((one, other) => other.hectares - one.hectares)
+  }
+
+  private countedTwice({ polygon, size }: MeasuredLand): Map<Place, number> {
+    const asked = boxed(polygon)
+    const unused = unusedIn(storedHectares(polygon), size)
+    const found = new Map<Place, number>()
+    for (const place of [...this.places.values()].flat()) {
+      const shared = sharedLand(place, asked)
+      if (!shared || isBorderStrip(shared)) continue
+      const hectares = storedHectares(shared) - unused - unusedIn(storedHectares(place.polygon), place.size)
+      if (hectares > 0) found.set(place, hectares)
+    }
+    return found
+  }
+}
+
+/** "Za humny (1,25 ha), Klínek (0,30 ha)" */
+export function namesOfLand(below: readonly LandBelow[]): string {
+  const named = below
+    .slice(0, NAMED)
+    .map(({ name, hectares }) => `${name || t('fields.list.unnamed')} (${formatHectares(hectares)}\u00a0ha)`)
+  return named.join(', ') + (below.length > NAMED ? t('fields.land.others') : '')
+}

@@ -1,0 +1,17 @@
+import type { Field } from './fieldRecords.ts'
+
+/** A field whose hectares somebody changes, with what it had. */
+export interface SizeChange extends Pick<Field, '_id' | 'name' | 'valid_from'> {
+  before: number
+  after: number
+}
+
+/** What the new hectares mean: they were wrong before, or there is less or more land since a day. */
+export type SizeMeaning = 'correction' | { since: Date }
+
+/** Hectares, and the share of a field, that two measurings of the same land may differ by. */
+const [LEAST, LEAST_SHARE] = [0.05, 0.01]
+
+/** Whether land may have come or gone: then somebody has to say from when, as past years keep what they had. */
+export const mayBeOtherLand = (before: number, after: number): boolean =>
+  before > 0 && Math.abs(after - before) >= Math.max(LEAST, before * LEAST_SHARE)
