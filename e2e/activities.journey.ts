@@ -1,3 +1,5 @@
+import { centerOfMass } from '@turf/center-of-mass'
+import type { Polygon } from 'geojson'
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { Client } from '../src/platform/testing/server/client.ts'
@@ -59,7 +61,7 @@ async function pickFields(page: Page, count: number) {
     .click()
 }
 
-test('on a phone, spraying three fields from the spray cabinet takes at most 13 taps', async () => {
+test('on a phone, spraying three fields from the spray cabinet takes at most 11 taps', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   const { tap, type, count } = thumb(page)
   await tap(page.getByRole('button', { name: 'Nová aktivita' }))
@@ -67,14 +69,13 @@ test('on a phone, spraying three fields from the spray cabinet takes at most 13 
   const free = page.getByRole('listitem').locator('[aria-pressed=false]')
   for (let i = 0; i < 3; i++) await tap(free.first())
   await tap(page.getByRole('button', { name: /^Pokračovat \d/ }))
-  await tap(product(page))
   await tap(found(page).first())
-  await tap(page.getByLabel('Dávka'))
+  await page.getByText(/^Na skladě zůstane/).waitFor()
   await type('1,2')
   await picture(page, 'activity-phone')
   await tap(save(page))
   await page.getByText('Aktivita je uložená.').waitFor()
-  expect(count()).toBeLessThanOrEqual(13)
+  expect(count()).toBeLessThanOrEqual(11)
 
   const [work] = await written('spraying')
   const [input] = work!.inputs!
@@ -82,6 +83,29 @@ test('on a phone, spraying three fields from the spray cabinet takes at most 13 
   expect(input).toMatchObject({ dose: 1.2, dose_unit: 'l/ha' })
   const move = await asked<{ amount: number }>('farmer', 'Orvana_ItemMoves_GetItemMove', { _id: input!.item_move_id })
   expect(move.amount).toBeCloseTo(1.2 * work!.covered_area, 2)
+})
+
+test('on a phone that stands on a field, that is chosen already', async () => {
+  const [first] = await asked<{ _id: string; name: string }[]>('farmer', 'Orvana_Fields_GetFieldsForSelect')
+  const field = await asked<{ name: string; polygon: Polygon }>('farmer', 'Orvana_Fields_GetById', first!._id)
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  const [longitude = 0, latitude = 0] = centerOfMass(field.polygon).geometry.coordinates
+  await page.context().grantPermissions(['geolocation'])
+  await page.context().setGeolocation({ longitude, latitude, accuracy: 5 })
+  const { tap, type, count } = thumb(page)
+  await tap(page.getByRole('button', { name: 'Nová aktivita' }))
+  await tap(page.getByRole('button', { name: '22 - Hnojení', exact: true }))
+  await page.getByText(`Stojíte na poli ${field.name}`).waitFor()
+  await picture(page, 'activity-place')
+  await tap(page.getByRole('button', { name: /^Pokračovat \d/ }))
+  await tap(found(page).first())
+  await page.getByText(/^Na skladě zůstane/).waitFor()
+  await type('2')
+  await tap(save(page))
+  await page.getByText('Aktivita je uložená.').waitFor()
+  expect(count()).toBe(6)
+  const [work] = await written('fertilizing')
+  expect(work!.land_areas).toMatchObject([{ land_area_id: first!._id }])
 })
 
 test('a changed dose and a field less are followed by the store', async () => {

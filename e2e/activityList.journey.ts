@@ -115,9 +115,10 @@ test.each([390, 1280])(
     const free = page.getByRole('listitem').locator('[aria-pressed=false]')
     for (let i = 0; i < 3; i++) await free.first().click()
     await button(page, /^Pokračovat \d/).click()
-    await choose(page, 'Řidič', 'Tomáš Dvořák')
-    await page.getByRole('textbox', { name: 'Přípravek' }).click()
+    // a phone asks for the product by itself
+    if (width > 600) await page.getByRole('textbox', { name: 'Přípravek' }).click()
     await dialog(page).getByRole('listitem').getByRole('button').first().click()
+    await choose(page, 'Řidič', 'Tomáš Dvořák')
     await page.getByLabel('Dávka').fill('1')
     await button(page, 'Uložit aktivitu').click()
     await page.getByText('Aktivita je uložená.').waitFor()

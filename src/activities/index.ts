@@ -113,6 +113,7 @@ export default area({
   changes: {
     Kelmora_Activities_SubmitActivity: { label: 'activities.form.change', open: () => import('./ui/openDraft.ts') },
   },
+  keeps: () => import('./store/kept.ts'),
   start: () => void watch(userId, id => void (id && nameTypes()), { immediate: true }),
   stores,
   menu: [

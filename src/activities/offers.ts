@@ -15,6 +15,10 @@
  * A work as a row of `ul.entries`, with its menu, fuel and live state; on the page of some fields it tells of these alone:
  *
  *     <Activity_card :activity :field-ids="[field._id]" />
+ *
+ * What the law or the stores still need of a record, in words:
+ *
+ *     whatLacks(activity).map(lackText)
  */
 export { default as Activity_card } from './ui/card/Activity_card.vue'
 export { default as ActivitiesTimeline } from './ui/timeline/ActivitiesTimeline.vue'
@@ -22,4 +26,8 @@ export { default as ActivityChip } from './ui/types/ActivityChip.vue'
 export { default as ActivityTypeInlineEdit } from './ui/types/ActivityTypeInlineEdit.vue'
 export { activitiesMutationTypes } from './store/mutationTypes.ts'
 export type { ActivitiesState } from './store/state.ts'
+export { useActivityPage } from './ui/list/activityPage.ts'
+export { proposalsOf } from './ui/proposals/proposalsFilter.ts'
+export { usualKind } from './ui/proposals/usualKind.ts'
 export { ActivityHelpers } from './store/feeding.ts'
+export { type Lack, lackText, whatLacks } from './data/lacking.ts'

@@ -8,6 +8,7 @@ import {
   securityQueryWrapper,
   type Selector,
 } from '../../platform/data.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { byField, byFieldsGroup } from './fieldQueries.ts'
 import { all, confirmation, live, onFields } from './filterQuery.ts'
@@ -130,8 +131,10 @@ export const Activities = collection('Kelmora.Activities', ActivitySchema, {
       )
       return this.find(query, { sort: inOrder, fields: { ...SCOUT, straw_decomposition: 1 } })
     },
-    findActivitiesWithInputsValid(inputType: string, from: Date, end?: Date | null) {
-      const conditions = [within(from, end), live, notPlanned, { 'inputs.input_type': inputType }]
+    /** Herds that stood in their stalls at some time of the period. */
+    findStallings(from: Date, to: Date) {
+      const ofStalls = { $or: [{ activity_type: ActivityType.STALLING }, withInput(ActivityType.STALLING)] }
+      const conditions = [overlapping(from, to), live, notPlanned, ofStalls]
       return this.find(asked(undefined, ...conditions), { sort: inOrder, fields: SCOUT })
     },
 

@@ -45,6 +45,12 @@ function setFuel({ _id, consumed, unit, store_item_id }: Fuelling): void {
   })
 }
 
+export interface MergePreview {
+  merged: Activity
+  /** Litres that a machine gains or loses, as the new record has one machine. */
+  movedLitres: { machine: string; litres: number }[]
+}
+
 const typeChange = { activityType: text(), secondaryType: anything<number | string>().optional() }
 /** The kind of tilling comes out of a select, as text. */
 const kindOf = (secondary: number | string | undefined) => (secondary ? Number(secondary) : undefined)
@@ -139,6 +145,12 @@ export const writingMethods = {
     args: [record({ ids: ids().max(1000) })],
     ...onServer,
     gives: as<void>(),
+  }),
+  /** The record that merging would make. Fails as merging would, and changes nothing. */
+  previewMerge: method('Orvana_Activities_PreviewMerge', {
+    args: [record({ ids: ids().max(1000) })],
+    ...onServer,
+    gives: as<MergePreview>(),
   }),
 
   submitActivityFuel: method('Kelmora_Activities_SubmitFuel', {

@@ -57,6 +57,12 @@ export type WorkInCalendar = Pick<Activity, '_id' | 'activity_type' | 'planned' 
   /** Names of the land that it was done on. */
   land: string
 }
+export interface FieldThere {
+  _id: string
+  name: string
+  /** Hectares. */
+  size: number
+}
 /** Sums of one kind of work. */
 export interface TypeStatistics {
   _id: string
@@ -198,6 +204,13 @@ export const activityQuestions = {
     may: [...SEE_ACTIVITIES, ...EDIT_ACTIVITIES],
     on: 'server',
     gives: as<Record<string, FieldCrop>>(),
+  }),
+  /** The farm's land at this place, as it is today. */
+  getFieldAt: method('Orvana_Activities_GetFieldAt', {
+    args: [record({ lat: number().min(-90).max(90), lng: number().min(-180).max(180) })],
+    may: EDIT_ACTIVITIES,
+    on: 'server',
+    gives: as<FieldThere | undefined>(),
   }),
   getCoveredArea: method('Orvana_Activities_GetCoveredArea', { args: [text()], ...reading, gives: as<number>() }),
 

@@ -30,7 +30,10 @@ const herdsmansOnly = () =>
   userIsInRoleOrIsCompanyAdmin('animals.view') &&
   !SEE_ACTIVITIES.some(role => role !== 'animals.view' && userIsInRoleOrIsCompanyAdmin(role))
 
-const worksOf = (userId: string): Selector => ({ $or: [{ driver_id: userId }, { coworkers: userId }] })
+/** What somebody has done, and what he was given to do. */
+const worksOf = (userId: string): Selector => ({
+  $or: [{ driver_id: userId }, { coworkers: userId }, { assignees: userId, done: false }],
+})
 
 /**
  * Narrows a query to what a user's roles let him see: the machines that he is limited to, and his own work alone where
@@ -61,14 +64,18 @@ interface ActivityPeople {
   activity_type?: string | null | undefined
   driver_id?: string | null | undefined
   coworkers?: readonly string[] | null | undefined
+  assignees?: readonly string[] | null | undefined
+  done?: boolean | null | undefined
 }
 
+const isOwn = (userId: string, { driver_id, coworkers, assignees, done }: ActivityPeople): boolean =>
+  driver_id === userId || !!coworkers?.includes(userId) || (done === false && !!assignees?.includes(userId))
+
 /** Whoever may write down his own work alone, or that with animals, may neither change nor invent any other. */
-export function mayWrite({ activity_type, driver_id, coworkers }: ActivityPeople): boolean {
+export function mayWrite(activity: ActivityPeople): boolean {
   const { userId } = currentCaller()
   if (!userId) return false
   if (userIsInRoleOrIsCompanyAdmin('activities.edit')) return true
-  if (userIsInRoleOrIsCompanyAdmin('activities.owner.edit') && (driver_id === userId || coworkers?.includes(userId)))
-    return true
-  return userIsInRoleOrIsCompanyAdmin('animals.edit') && typeQuestions.isLivestockActivity(activity_type)
+  if (userIsInRoleOrIsCompanyAdmin('activities.owner.edit') && isOwn(userId, activity)) return true
+  return userIsInRoleOrIsCompanyAdmin('animals.edit') && typeQuestions.isLivestockActivity(activity.activity_type)
 }

@@ -12,6 +12,7 @@ import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { closedSince } from './closing.ts'
 import { denormalize } from './denormalize.ts'
+import { finishedBy } from './finishing.ts'
 import { all } from './filterQuery.ts'
 import { sizesOf } from './joinedLand.ts'
 import { mustBeOffered } from './offeredInputs.ts'
@@ -185,7 +186,8 @@ export function saveActivity({ _id, before, ...given }: ActivityEdits): Activity
     )
   const whole = before ? { ...stored, ...turned, ...given } : given
   // which records a merge has joined, and which filling has told of the fuel, is no matter of a form
-  const { _id: _, merged_from: __, merged_to: ___, refueling_id: ____, ...activity } = denormalize(tidy(whole, stored))
+  const { _id: _, merged_from: __, merged_to: ___, refueling_id: ____, ...told } = denormalize(tidy(whole, stored))
+  const activity = { ...told, ...finishedBy(currentCaller().userId, stored, told) }
   if (!mayWrite({ ...stored, ...activity })) {
     // his own work stays his: by handing it over he would write down a colleague's
     const isHandedOver = stored && stored.activity_type === activity.activity_type

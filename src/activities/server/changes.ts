@@ -1,14 +1,12 @@
 import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
-import { Failure, newId } from '../../platform/data.ts'
+import { Failure } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { Activities, ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
 import { denormalize } from '../data/denormalize.ts'
 import { addInputs, type ActivityInput, shared } from '../data/joinedInputs.ts'
-import { sizesOf } from '../data/joinedLand.ts'
-import { join } from '../data/joining.ts'
 import { visible } from '../data/rights.ts'
-import { allWritable, gone, keptFor, saveActivity, turnedByForm, writable } from '../data/saving.ts'
+import { keptFor, saveActivity, turnedByForm, writable } from '../data/saving.ts'
 import { ActivityInputSchema } from '../data/schemas/inputs.ts'
 import { sharedOut } from '../data/amountShares.ts'
 import { list } from '../../platform/data.ts'
@@ -51,29 +49,6 @@ function inputsOf(work: Activity, entered: ActivityDraft['inputs'], replace: boo
   }
   const given = shared(denormalize({ inputs }).inputs, ratio).map(({ added: _, ...input }) => input)
   return replace ? given : addInputs(work.inputs ?? [], given, computeActivityCompleteArea(work))
-}
-
-/**
- * Joins records into a new one, which takes their place. Its inputs keep their ids, so the warehouses know their moves
- * again; the parts are archived first, so that no stock is asked for twice.
- */
-answer(ActivitiesApi.mergeActivities, ({ ids }) =>
-  transact(() => {
-    const works = allWritable(ids)
-    if (works.length < 2) throw gone()
-    if (works.some(work => !work.closed)) throw new Failure('ERR_NOTCLOSED', 'activities.merge.notClosed')
-    const _id = newId()
-    const joined = join(works)
-    for (const work of works) Activities.change(work._id, { $set: { archived: new Date(), merged_to: _id } })
-    const { created: _, ...values } = joined
-    Activities.insert({ ...values, _id, archived: null, covered_area_ratio: ratioOf(joined) })
-  }),
-)
-
-/** How much of the fields' whole area the work covered. */
-function ratioOf(work: Omit<Activity, '_id'>): number | undefined {
-  const whole = [...sizesOf([work]).values()].reduce((sum, size) => sum + size, 0)
-  return whole ? (work.covered_area ?? 0) / whole : undefined
 }
 
 /** Parts of one, by hectares or by the way driven; equal ones where there are none. */

@@ -18,10 +18,13 @@ answer(ActivitiesApi.getActivity, ({ _id }) => {
   return { ...activity, extras: { isFieldActivity: Activities.isFieldActivity(activity.activity_type) } }
 })
 
+/** A driver learns with what he worked and how much it burns, not what it has cost. */
+const shown = { name: 1, type: 1, registration: 1, fuel_cons: 1, m_implements: 1 } as const
+
 answer(ActivitiesApi.getById, id => {
   const activity = Activities.findOne(visible({ _id: id }))
   if (!activity) return undefined
-  const machine = activity.machine_id ? Machines.findOne(owned(activity.machine_id)) : undefined
+  const machine = activity.machine_id ? Machines.findOne(owned(activity.machine_id), { fields: shown }) : undefined
   // what is proposed from a track is shown with what the track tells
   const track = activity.is_not_confirmed ? CurrentActivities.findOne(owned(id)) : undefined
   const { implement_id, land_area_ids, connected, first_record, last_record } = track ?? {}

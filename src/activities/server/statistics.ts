@@ -27,11 +27,18 @@ function aYearAgo(): Date {
   return day
 }
 
+const { PLANNED, NOT_DONE } = ActivityFilters.PLAN
+/** What is still to be done is no worked land, unless somebody adds up his plans. */
+const asksForPlans = ({ activityPlanned }: ActivityFilter) =>
+  activityPlanned === PLANNED || activityPlanned === NOT_DONE
+
 /** Sums of each kind of work that a list shows; without dates of the last year. */
 export function getStatistics(filter: ActivityFilter): TypeStatistics[] {
   const recent = !filter.from && !filter.to && { from_date: { $gte: aYearAgo() } }
   // whole records: to cut them down takes longer than to read them
-  const found = Activities.find(all(matching(filter), recent)).frozen()
+  const found = Activities.find(
+    all(matching(filter), recent, !asksForPlans(filter) && { done: { $ne: false } }),
+  ).frozen()
   const names = filter.activityCropNames
   const sums = new Map<string, TypeStatistics>()
   for (const work of names?.length ? found.filter(grewThere(names)) : found) {
@@ -67,7 +74,7 @@ async function getStatisticsInPortions(filter: ActivityFilter): Promise<TypeStat
   for (let from = first && (first.from_date > begin ? first.from_date : begin); from;) {
     const next: Date = addDays(from, PORTION)
     const isLast = next > last
-    // without an end, what has been planned for later counts too
+    // without an end, plans for later count too where they are asked for
     const portion = getStatistics({ ...filter, from, to: isLast ? to : new Date(next.getTime() - 1) })
     for (const { _id, ...more } of portion) sums.set(_id, added(sums.get(_id), { _id, ...more }))
     if (isLast) break

@@ -15,6 +15,7 @@ vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/modules.ts')),
   ...(await import('../../platform/forms/browser/latestAnswer.ts')),
   cancel,
+  takeAlong: () => () => {},
   failureText: (failure: Error) => failure.message,
   userId: () => 'jana',
 }))
@@ -52,7 +53,7 @@ const refuse = (code: string | number) => () => {
 
 test('every name of a mutation but the unused one changes something', () => {
   const names = Object.values(type).filter(name => name !== type.SET_SEARCH_INPUT_DIALOG)
-  expect(names).toHaveLength(64)
+  expect(names).toHaveLength(65)
   expect(Object.keys(activitiesStore.mutations!).sort()).toEqual([...names].sort())
 })
 

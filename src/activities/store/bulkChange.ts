@@ -1,5 +1,6 @@
 import { act } from '../../platform/browser.ts'
 import { Fuel } from '../../core/data/fuel.ts'
+import { keptUnit } from '../../core/data/productUnit.ts'
 import { Units } from '../../core/data/units.ts'
 import { copy, t } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
@@ -34,7 +35,7 @@ async function withCard(input: CopiedInput): Promise<CopiedInput> {
     ...query,
     ...(input.input_name && { name: input.input_name }),
     ...(cardType && { type: cardType }),
-    unit: Units.getAbsoluteUnit(input.dose_unit ?? ''),
+    unit: keptUnit(input.dose_unit ?? ''),
   }
   return { ...input, store_item_id: await StoreItemsApi.createStoreIfNoExists.call({ options, query }) }
 }

@@ -19,7 +19,7 @@ import { turnedInto } from '../data/landAndInputsOfType.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
 import { ifThere } from './optionalAnswer.ts'
 import { done } from './commands.ts'
-import { began } from './edits.ts'
+import { type Began, began } from './edits.ts'
 import { hectaresIn, ownType } from './getters.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
@@ -128,6 +128,13 @@ export const editingActions = {
     await act('activitiesStore/getActivity', {
       loadActivity: { ...values, ...(attributes && { custom_attributes: attributes }) },
     })
+  },
+
+  /** Takes up what another page had begun to write. */
+  goOn(context: ActivitiesContext, { activity, began }: { activity: WorkingCopy; began: Began | undefined }): void {
+    context.state.began = began
+    context.commit(type.SET_ACTIVITY, activity)
+    void act('activitiesStore/loadActivityCropInfo')
   },
 
   /** True once the record is there to be edited. */

@@ -55,6 +55,7 @@ export const activitiesMutationTypes = {
   SET_SELECTION: 'setSelection',
   SET_BULK_DEFAULTS: 'setBulkDefaults',
   NOTIFY_FILTERS_CHANGE: 'notifyFiltersChange',
+  SET_FIELDS_WITHOUT_BALANCE: 'setFieldsWithoutBalance',
   SET_NUTRIENTS: 'setNutrients',
   SET_REMOTE_NUTRIENTS: 'setRemoteNutrients',
   SET_CLIENT_NUTRIENTS: 'setClientNutrients',

@@ -3,6 +3,7 @@ import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { Units } from '../../core/data/units.ts'
 import { type ModuleContext, put, userId } from '../../platform/browser.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import { timesOfFinished } from '../data/finishing.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import type { Balance } from './nutrients.ts'
 import type { ActivitiesState } from './state.ts'
@@ -96,7 +97,8 @@ export const mutations = {
   [type.TOGGLE_PLANNED](to) {
     const done = !to.activity.done
     const me = userId()
-    to.activity = { ...to.activity, done, ...(!done && { assignees: me ? [me] : [], deadline: new Date() }) }
+    const news = done ? timesOfFinished(to.activity) : { assignees: me ? [me] : [], deadline: new Date() }
+    to.activity = { ...to.activity, done, ...news }
   },
 
   [type.SET_FEEDING_CATEGORY_SEARCH]: (to, values: Member<'feedingCategorySearch'>) =>
@@ -179,6 +181,7 @@ export const mutations = {
   },
   [type.NOTIFY_FILTERS_CHANGE]: to => void (to.filtersChanged = {}),
 
+  [type.SET_FIELDS_WITHOUT_BALANCE]: putList('fieldsWithoutBalance'),
   [type.SET_NUTRIENTS]: (to, { fieldId, nutrients }: OfField & { nutrients?: Balance | null | undefined }) =>
     putForField(to.nutrients, fieldId, nutrients),
   [type.SET_REMOTE_NUTRIENTS]: (

@@ -59,9 +59,13 @@ export const nutrientActions = {
     )
     if (isLatest) {
       const asked = fieldIds.map(fieldId => ({ fieldId }))
-      await askingBalances(balancesOf(state, asked), found =>
-        fieldIds.forEach((fieldId, i) => commit(type.SET_REMOTE_NUTRIENTS, { fieldId, remoteNutrients: found[i] })),
-      )
+      await askingBalances(balancesOf(state, asked), found => {
+        fieldIds.forEach((fieldId, i) => commit(type.SET_REMOTE_NUTRIENTS, { fieldId, remoteNutrients: found[i] }))
+        commit(
+          type.SET_FIELDS_WITHOUT_BALANCE,
+          fieldIds.filter((_, i) => !found[i]),
+        )
+      })
       await act('activitiesStore/addOwnNutrients')
     }
     wait(false)

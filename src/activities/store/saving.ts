@@ -1,6 +1,6 @@
 import { readNumber } from '../../core/data/numbers.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
-import { act, cancel, failureText, userId } from '../../platform/browser.ts'
+import { act, cancel, correct, failureText, takeAlong, userId } from '../../platform/browser.ts'
 import { copy, Failure, same, t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi } from '../data/activities.ts'
@@ -96,7 +96,11 @@ export const savingActions = {
         const lengths = submitWaterLengths(mine.sent.land_areas ?? [])
         const edits = (from ? editsOf(from, mine.sent) : toSave(mine.sent)) as ActivityEdits
         const call = (mine.call = ActivitiesApi.submitActivity.call(edits))
-        const stored = await call
+        const stopTaking = takeAlong(now, typed => {
+          if (same(typed, mine.sent)) return
+          if (correct(call, from ? editsOf(from, typed) : toSave(typed))) mine.sent = typed
+        })
+        const stored = await call.finally(stopTaking)
         await lengths?.catch(complain)
         from = { stored, form: mine.sent }
         if (!isEdited(from, now())) break

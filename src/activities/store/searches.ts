@@ -118,11 +118,15 @@ export const searchActions = {
     if (!found?.answer || current?.input_id !== _id) return
     const product = EagriPlantsProtections.fixArrays(found.answer)
     const { plantsProtectionToInfo, parsePlantsProtectionInfo } = PlantsProtectionInfoParser
+    const reason = EagriPlantsProtections.extractTargetOrganism(product)
+    const [only, ...others] = new Set(reason?.split(', ').filter(Boolean))
     fill(context, place, {
       input_info: parsePlantsProtectionInfo(plantsProtectionToInfo(product)),
       protection: {
         ...current.protection,
-        reason: EagriPlantsProtections.extractTargetOrganism(product),
+        reason,
+        // where it is approved against one thing nobody has to say so
+        targetOrganism: only && !others.length ? only : null,
         // marked zones belonged to the former product
         selected_rules: [],
       },

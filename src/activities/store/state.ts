@@ -78,6 +78,8 @@ export const state = () => ({
   statisticsLoading: false,
   fieldCrops: {} as Record<string, FieldCrop>,
   nutrients: {} as Record<string, Balance>,
+  /** No crop is recorded there that the work would feed. */
+  fieldsWithoutBalance: [] as string[],
   nutrientsLoading: {} as Record<string, boolean>,
   remoteNutrients: {} as Record<string, Balance>,
   clientNutrients: {} as Record<string, Balance>,

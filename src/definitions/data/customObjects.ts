@@ -1,3 +1,4 @@
+import { SEE_FIELDS } from '../../fields/data/permissions.ts'
 import { as, collection, type DocumentOf, free, method, record, text } from '../../platform/data.ts'
 import { CustomObjectsSchema } from './schemas/customObjects.ts'
 
@@ -20,7 +21,7 @@ export const CustomObjectForm = CustomObjectsSchema.pick('custom_object_type_id'
   name: text().max(200).label('definitions.objects.name'),
 })
 
-const looking = { may: 'signedIn', on: 'server' } as const
+const looking = { may: SEE_FIELDS, on: 'server' } as const
 /** Whoever may draw the farm's land, or its map. */
 const drawing = { may: ['map.edit', 'fields.edit'], on: 'server', clean: true } as const
 

@@ -3,7 +3,7 @@ import { t } from '../../../platform/data.ts'
 import { type CardOption, usualCard } from '../../../stores/data/storeHelpers.ts'
 import { StoreItems } from '../../../stores/data/storeItems.ts'
 
-/** Of the offered cards the one that is usually booked in this way; without one a new card. */
+/** Of the offered cards the one that is usually booked in this way; without one a harvest gets a new card, and a use none. */
 export function usualOption(
   options: readonly CardOption[],
   booking: 'use' | 'harvest',
@@ -11,7 +11,9 @@ export function usualOption(
 ): string {
   const cards = StoreItems.find({ _id: { $in: options.map(({ value }) => value) } }).frozen()
   const inOrder = options.flatMap(({ value }) => cards.find(({ _id }) => _id === value) ?? [])
-  return usualCard(inOrder, booking, unit)?._id ?? StoreItems.CREATE_NEW_STORE_SELECT_VALUE
+  // a card that only gives would owe more with each work
+  const none = booking === 'use' ? StoreItems.DO_NOT_USE_STORE : StoreItems.CREATE_NEW_STORE_SELECT_VALUE
+  return usualCard(inOrder, booking, unit)?._id ?? none
 }
 
 type Value = string | null | undefined

@@ -3,6 +3,7 @@ import { UsersApi } from '../../../accounts/data/usersApi.ts'
 import { FieldsApi } from '../../../fields/data/fields.ts'
 import { FieldsGroupsApi } from '../../../fields/data/fieldsGroups.ts'
 import { MachinesApi } from '../../../machines/data/machines.ts'
+import { SEE_MACHINES } from '../../../machines/data/permissions.ts'
 import { useSubscription } from '../../../platform/browser.ts'
 import { userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
 import type { Activity } from '../../data/activities.ts'
@@ -24,7 +25,9 @@ export function useNamedRecords(works: () => readonly Activity[]): Said {
   const hasGroups = computed(() => works().some(({ land_areas_groups }) => land_areas_groups?.length))
   const fields = useSubscription(FieldsApi.PUB.ALL_LIST, () => (fieldIds.value.length ? [fieldIds.value] : undefined))
   const groups = useSubscription(FieldsGroupsApi.PUB.ALL_LIST, () => (hasGroups.value ? [] : undefined))
-  useSubscription(MachinesApi.PUB.ALL_LIST, () => (userIsInRoleOrIsCompanyAdmin('machines.view') ? [] : undefined))
+  useSubscription(MachinesApi.PUB.ALL_LIST, () =>
+    SEE_MACHINES.some(role => userIsInRoleOrIsCompanyAdmin(role)) ? [] : undefined,
+  )
   useSubscription(UsersApi.PUB.COMPANY_ALL)
   useSubscription(CurrentActivitiesApi.PUB.ALL_LIST)
 

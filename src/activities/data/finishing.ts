@@ -1,0 +1,25 @@
+import type { Activity, ActivityDraft } from './activityRecords.ts'
+import { toMinute } from './workTime.ts'
+
+interface Times {
+  from_date?: Date | null | undefined
+  to_date?: Date | null | undefined
+}
+
+/** Nobody has worked in days to come: what is finished sooner than planned was done until now. */
+export function timesOfFinished({ from_date, to_date }: Times, now = new Date()): Times {
+  const end = toMinute(now)
+  if (!to_date || to_date <= now) return {}
+  return from_date && from_date < now ? { to_date: end } : { from_date: end, to_date: end }
+}
+
+/** Work that was given to somebody becomes his own when he finishes it, or he would see it no more. */
+export function finishedBy(
+  userId: string | undefined,
+  stored: Activity | undefined,
+  { done, driver_id = stored?.driver_id, coworkers = stored?.coworkers }: ActivityDraft,
+): Pick<ActivityDraft, 'driver_id' | 'coworkers'> {
+  const isMine = !!userId && (driver_id === userId || !!coworkers?.includes(userId))
+  if (stored?.done !== false || !done || !userId || isMine || !stored.assignees?.includes(userId)) return {}
+  return driver_id ? { coworkers: [...(coworkers ?? []), userId] } : { driver_id: userId }
+}

@@ -1,0 +1,58 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../eagri/server/index.ts'
+import '../../fields/server/index.ts'
+import '../../machines/server/index.ts'
+import '../../stores/server/index.ts'
+import { Machines } from '../../machines/data/machines.ts'
+import { asUser } from '../../platform/server.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import { Activities, type Activity } from '../data/activities.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let [jana, tomas]: Client[] = []
+let zetor = ''
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  const { companyId } = await jana.call<{ companyId: string }>('Orvana_User_Me')
+  const roles = ['companyUser', 'activities.view', 'activities.owner.view', 'activities.owner.edit']
+  tomas = await server.person('tomas@farma.cz', { companyId, roles: { [companyId]: roles } })
+  zetor = asUser(jana.userId, () => Machines.insert({ name: 'Zetor', type: 'tractor', price: 2_150_000 } as never))
+})
+afterAll(() => server.close())
+
+const submit = 'Kelmora_Activities_SubmitActivity'
+const tomorrow = new Date(Date.now() + 86_400_000)
+const plan = async (more: object): Promise<string> =>
+  (
+    await jana!.call<Activity>(submit, {
+      activity_type: 'tilling',
+      machine_id: zetor,
+      done: false,
+      from_date: tomorrow,
+      to_date: tomorrow,
+      ...more,
+    })
+  )._id
+
+test('who was given a work sees it with its machine, but not with what that has cost, and finishes it', async () => {
+  const _id = await plan({ assignees: [tomas!.userId] })
+  const others = await plan({ assignees: [jana!.userId] })
+  const list = await tomas!.call<Activity[]>('Kelmora_Activities_Filter', {})
+  expect(list.map(work => work._id)).toEqual([_id])
+  const { machine } = await tomas!.call<Activity & { machine: object }>('Orvana_Activities_GetById', _id)
+  expect(machine).toEqual({ _id: zetor, name: 'Zetor', type: 'tractor' })
+
+  await tomas!.call(submit, { _id, done: true, before: { done: false } })
+  expect(await tomas!.call('Orvana_Activities_GetById', _id)).toMatchObject({ done: true, driver_id: tomas!.userId })
+  await expect(tomas!.call(submit, { _id: others, done: true, before: { done: false } })).rejects.toBeDefined()
+  expect(Activities.findOne(others)).toMatchObject({ done: false })
+})
+
+test('who finishes what a colleague was to drive has helped him', async () => {
+  const _id = await plan({ assignees: [tomas!.userId], driver_id: jana!.userId })
+  await tomas!.call(submit, { _id, done: true, before: { done: false } })
+  expect(Activities.findOne(_id)).toMatchObject({ driver_id: jana!.userId, coworkers: [tomas!.userId] })
+})

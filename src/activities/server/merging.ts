@@ -1,0 +1,88 @@
+import { Fuel } from '../../core/data/fuel.ts'
+import { Machines } from '../../machines/data/machineRecords.ts'
+import { Failure, newId, owned } from '../../platform/data.ts'
+import { answer, transact } from '../../platform/server.ts'
+import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
+import { all, live } from '../data/filterQuery.ts'
+import { confirmed, notPlanned } from '../data/finderQueries.ts'
+import { sizesOf } from '../data/joinedLand.ts'
+import { join } from '../data/joining.ts'
+import type { MergePreview } from '../data/methods.ts'
+import { allWritable, gone } from '../data/saving.ts'
+
+const fuelled = { machine_id: 1, fuel: 1, distance: 1, 'land_areas.covered_area': 1 } as const
+/** Shares of a filling are rounded to hundredths. */
+const TOLERANCE = 0.05
+const differ = (one: number, other: number) => Math.abs(one - other) > TOLERANCE
+
+/** Litres of these works, and by machine of all that these machines have done. */
+function litresOf(ids: readonly string[], machineIds: readonly string[]) {
+  const chosen = { _id: { $in: [...ids] } }
+  const theirs = all({ machine_id: { $in: [...machineIds] } }, confirmed, notPlanned)
+  const byMachine = new Map(machineIds.map(id => [id, 0]))
+  let [ofWorks, inAll] = [0, 0]
+  for (const work of Activities.find(all(live, { $or: [theirs, chosen] }), { fields: fuelled }).frozen()) {
+    const litres = Fuel.getFuelTaken(work) ?? 0
+    inAll += litres
+    if (ids.includes(work._id)) ofWorks += litres
+    if (work.machine_id) byMachine.set(work.machine_id, (byMachine.get(work.machine_id) ?? 0) + litres)
+  }
+  return { ofWorks, inAll, byMachine }
+}
+
+/**
+ * Joins records into a new one, which takes their place. Its inputs keep their ids, so the warehouses know their moves
+ * again; the parts are archived first, so that no stock is asked for twice.
+ *
+ * What a station has measured is shared anew among the work of a machine. A part that comes to another machine, or beyond
+ * the next filling, has no share in it any more: other work would get its litres, or they would count twice.
+ */
+function merge(ids: readonly string[]): MergePreview {
+  const works = allWritable(ids)
+  if (works.length < 2) throw gone()
+  if (works.some(work => !work.closed)) throw new Failure('ERR_NOTCLOSED', 'activities.merge.notClosed')
+  const machineIds = [...new Set(works.flatMap(({ machine_id }) => machine_id || []))]
+  const before = litresOf(ids, machineIds)
+  const _id = newId()
+  const joined = join(works)
+  for (const work of works) Activities.change(work._id, { $set: { archived: new Date(), merged_to: _id } })
+  const { created: _, ...values } = joined
+  Activities.insert({ ...values, _id, archived: null, covered_area_ratio: ratioOf(joined) })
+
+  const after = litresOf([_id], machineIds)
+  if (differ(after.ofWorks, before.ofWorks) || differ(after.inAll, before.inAll))
+    throw new Failure('incorect_fuel', 'activities.merge.measured')
+  const movedLitres = machineIds.flatMap(id => {
+    const litres = after.byMachine.get(id)! - before.byMachine.get(id)!
+    return differ(litres, 0) ? [{ machine: Machines.findOne(owned(id))?.name ?? '', litres }] : []
+  })
+  return { merged: Activities.findOne(_id)!, movedLitres }
+}
+
+answer(ActivitiesApi.mergeActivities, ({ ids }) => void transact(() => merge(ids)))
+
+/** Thrown to undo what was only tried. */
+class Tried extends Error {
+  readonly preview: MergePreview
+  constructor(preview: MergePreview) {
+    super('Only tried')
+    this.preview = preview
+  }
+}
+
+answer(ActivitiesApi.previewMerge, ({ ids }) => {
+  try {
+    return transact((): MergePreview => {
+      throw new Tried(merge(ids))
+    })
+  } catch (outcome) {
+    if (outcome instanceof Tried) return outcome.preview
+    throw outcome
+  }
+})
+
+/** How much of the fields' whole area the work covered. */
+function ratioOf(work: Omit<Activity, '_id'>): number | undefined {
+  const whole = [...sizesOf([work]).values()].reduce((sum, size) => sum + size, 0)
+  return whole ? (work.covered_area ?? 0) / whole : undefined
+}

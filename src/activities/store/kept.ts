@@ -1,0 +1,87 @@
+import { CompaniesApi } from '../../accounts/data/companies.ts'
+import { UsersApi } from '../../accounts/data/usersApi.ts'
+import { endOfDay } from '../../core/data/dates.ts'
+import { CustomAttributesApi } from '../../definitions/data/customAttributes.ts'
+import { EagriFeedingCategories } from '../../eagri/data/codeLists/codeLists.ts'
+import { RegisterLookUps } from '../../eagri/data/codeLists/lookUps.ts'
+import { FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { FieldsApi } from '../../fields/data/fields.ts'
+import { FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts'
+import { MImplementsApi } from '../../machines/data/implements.ts'
+import { MachinesApi } from '../../machines/data/machines.ts'
+import { DepartmentsApi } from '../../people/data/departments.ts'
+import type { Kept, Question } from '../../platform/browser.ts'
+import { latinise } from '../../platform/data.ts'
+import { StoreItems } from '../../stores/data/storeItems.ts'
+import { Stores } from '../../stores/data/stores.ts'
+import { ActivitiesApi } from '../data/activities.ts'
+import { type Found, InputSearchApi } from '../data/inputSearch.ts'
+import { getTypeNames } from '../data/typeNames.ts'
+import { UserActivitiesApi } from '../data/userActivities.ts'
+
+/** Products of each kind: those on the farm's cards come first, and a farm uses far fewer. */
+const MOST = 300
+
+interface Search {
+  search?: string | { name?: string; onlyStores?: boolean }
+  onlyStores?: boolean
+  limit?: number
+  skip?: number
+}
+const onCards = () =>
+  new Set(
+    StoreItems.find({ archived: null })
+      .frozen()
+      .flatMap(card => [card.fertilizer_id, card.crop_id, card.plants_protection_id]),
+  )
+function searched({ results }: Found<{ _id: string }>, { search, onlyStores, limit = 30, skip = 0 }: Search) {
+  const typed = typeof search === 'object' ? search : { name: search, onlyStores }
+  const text = latinise(typed.name?.trim() ?? '')
+  const cards = typed.onlyStores && onCards()
+  const found = results.filter(
+    ({ _id, ...row }) =>
+      (!cards || cards.has(_id)) &&
+      Object.values(row).some(told => typeof told === 'string' && latinise(told).includes(text)),
+  )
+  return { results: found.slice(skip, skip + limit), allCount: found.length }
+}
+const searches = [
+  InputSearchApi.fertilizers,
+  InputSearchApi.crops,
+  InputSearchApi.other,
+  InputSearchApi.plantsProtections,
+]
+
+const wholeList = { page: 1, itemsPerPage: 0, sortBy: ['name'], sortDesc: [false] }
+
+/** What the form of a new work offers, so that work can be written down where there is no signal. */
+export default {
+  subscriptions: (): Question[] => [
+    ...[
+      UserActivitiesApi.PUB.ALL,
+      FieldsApi.PUB.ALL_LIST,
+      FieldsGroupsApi.PUB.ALL,
+      FieldsGroupsApi.PUB.ALL_LIST,
+      EagriFeedingCategories.PUB.ALL,
+      Stores.PUB.ALL,
+      StoreItems.PUB.ALL,
+      MachinesApi.PUB.ALL,
+      MachinesApi.PUB.ALL_LIST,
+      MImplementsApi.PUB.ALL_LIST,
+      UsersApi.PUB.COMPANY_ALL,
+    ].map(({ name }): Question => [name]),
+    [FieldsApi.PUB.LIST_FILTERED.name, { validIn: endOfDay(new Date()) }],
+    [FieldCropsApi.PUB.FIELDS_ALL_LIST.name, undefined, undefined, endOfDay(new Date())],
+  ],
+  answers: (): Question[] => [
+    [ActivitiesApi.getActivityTypesOptions.name, true],
+    [getTypeNames.name],
+    [CompaniesApi.getMyCompany.name],
+    [DepartmentsApi.findByFilters.name, wholeList],
+    [CustomAttributesApi.findByFilters.name, { ...wholeList, context: 'activity' }],
+    [RegisterLookUps.getHarmfulOrganismsOptions.name],
+    ['Orvana_CustomObjects_GetCustomObjects'],
+    ...searches.map(({ name }): Question => [name, { limit: MOST, skip: 0 }]),
+  ],
+  finders: Object.fromEntries(searches.map(({ name }) => [name, searched])),
+} satisfies Kept

@@ -1,0 +1,32 @@
+import { act, type BegunForm, stateOf } from '../../../platform/browser.ts'
+import { copy } from '../../../platform/data.ts'
+import { feedback } from '../../../widgets/offers.ts'
+import type { Began } from '../../store/edits.ts'
+import type { WorkingCopy } from '../../store/workingCopy.ts'
+
+interface Typed {
+  activity: WorkingCopy
+  began: Began | undefined
+}
+
+/** The work that was being written when its page ended. One of another kind waits for its own form. */
+export function begunWork(isChanged: () => boolean, touch: () => void): BegunForm<Typed> {
+  const store = () => stateOf('activitiesStore')
+  let kind: string | undefined
+  return {
+    name() {
+      const { activity, activityForm, began } = store()
+      if (activityForm.loading) return (kind = undefined)
+      // whoever chooses another kind halfway writes the same work
+      return activity._id ?? began?.stored._id ?? (kind ??= `new ${activity.activity_type ?? ''}`)
+    },
+    // what is being saved is in the list of changes
+    typed: () =>
+      isChanged() && !store().saving ? { activity: copy(store().activity), began: copy(store().began) } : undefined,
+    goOn(typed) {
+      touch()
+      void act('activitiesStore/goOn', typed)
+      feedback('widgets.form.goesOn', 6000)
+    },
+  }
+}

@@ -1,0 +1,83 @@
+import { computed, inject, type InjectionKey, provide, type Ref, ref } from 'vue'
+import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
+import { Fields } from '../../../fields/data/fieldRecords.ts'
+import { act, getterOf, stateOf } from '../../../platform/browser.ts'
+import { nameOfField } from '../../data/fieldName.ts'
+import { hectaresIn } from '../../store/getters.ts'
+import type { LandAreaRow, WorkingCopy } from '../../store/workingCopy.ts'
+import { editedActivity } from '../editedActivity.ts'
+
+// A record has one product, and each crop its own card: what was harvested of two crops is written down as two works.
+
+interface HarvestedCrop {
+  id: string
+  name: string
+  rows: LandAreaRow[]
+}
+
+/** Fields by what grew there; those of which nobody knows it go with the first. */
+export const harvestedCrops = computed((): HarvestedCrop[] => {
+  const { activity_type, land_areas = [] } = editedActivity()
+  if (activity_type !== ActivityType.HARVESTING || getterOf('activitiesStore/isBulkMode')) return []
+  const crops = new Map<string, HarvestedCrop>()
+  const unknown: LandAreaRow[] = []
+  for (const row of land_areas) {
+    const crop = stateOf('activitiesStore').fieldCrops[row.land_area_id ?? '']
+    if (!crop) unknown.push(row)
+    else if (crops.has(crop.crop_id)) crops.get(crop.crop_id)!.rows.push(row)
+    else crops.set(crop.crop_id, { id: crop.crop_id, name: crop.crop_name ?? '', rows: [row] })
+  }
+  const [first, ...others] = crops.values()
+  return first ? [{ ...first, rows: [...first.rows, ...unknown] }, ...others] : []
+})
+
+/** "Ječmen jarní (Klínek)" */
+export function cropWithFields({ name, rows }: HarvestedCrop): string {
+  const fields = rows.flatMap(({ land_area_id: id }) => (id ? nameOfField(Fields.findOne(id) ?? {}) || [] : []))
+  return fields.length ? `${name} (${fields.join(', ')})` : name
+}
+
+/** The fields of the other crops, which are written down as soon as this work is saved. */
+type Waiting = Ref<{ rows: LandAreaRow[]; names: string }>
+const key: InjectionKey<Waiting> = Symbol('other crops')
+const nothing = () => ref({ rows: [] as LandAreaRow[], names: '' })
+export function provideOtherCrops(): Waiting {
+  const waiting = nothing()
+  provide(key, waiting)
+  return waiting
+}
+export const useOtherCrops = (): Waiting => inject(key, nothing, true)
+
+/** Leaves the first crop in this work. */
+export function keepFirstCrop(waiting: Waiting): void {
+  const others = harvestedCrops.value.slice(1)
+  const rows = others.flatMap(crop => crop.rows)
+  waiting.value = { rows: [...waiting.value.rows, ...rows], names: others.map(cropWithFields).join(', ') }
+  const left = new Set(rows.map(row => row.land_area_id))
+  const kept = (editedActivity().land_areas ?? []).filter(row => !left.has(row.land_area_id))
+  void act(
+    'activitiesStore/chooseFields',
+    kept.flatMap(row =>
+      row.land_area_id ? [{ land_area_id: row.land_area_id, covered_area: hectaresIn(row.covered_area) }] : [],
+    ),
+  )
+}
+
+/** The next work: the same people and machines went on where they had ended. */
+export function nextHarvest(work: WorkingCopy, land_areas: LandAreaRow[]): WorkingCopy {
+  const { activity_type, machine_id, implements: used, driver_id, coworkers, department_id, to_date, done } = work
+  return {
+    activity_type,
+    machine_id,
+    implements: used,
+    driver_id,
+    coworkers,
+    department_id,
+    done,
+    from_date: to_date,
+    to_date,
+    land_areas,
+    inputs: [],
+    activity_data: { yield_unit: work.activity_data?.yield_unit },
+  }
+}
