@@ -18,6 +18,7 @@ test('the book of fertilisers tells each crop’s nitrogen, prints whole, and fo
   const sheet = await readFile(await (await saving).path(), 'utf8')
   expect(sheet).toContain('"U rybníka"')
   expect(sheet).toContain('"Močovina 46";"250,000"')
+  expect(sheet).toMatch(/\n"Farma Horní Lhota";.*"IČO: 27481531";\n$/)
 
   const paper = await page.pdf({ preferCSSPageSize: true })
   // every field is on paper, not only those in sight
@@ -117,18 +118,62 @@ test('the sequence of crops is handed over with the application for subsidies', 
   expect((await field.textContent())?.toLowerCase()).toContain(crop)
 })
 
-test('the evidence of manures judges the farm, and is kept as it was', async () => {
+test('the evidence of manures judges a year, and is kept as a sheet that a later one replaces', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/evidence/statkova-hnojiva/' })
-  await showLastYear(page)
+  await page.getByRole('combobox', { name: 'Rok' }).click()
+  await page.getByRole('option', { name: String(lastYear) }).click()
   await page.getByText('Limit 170 kg N/ha').waitFor()
   await expect.poll(() => page.getByRole('row').filter({ hasText: 'Dojnice' }).count()).toBe(2)
-  await page.getByRole('button', { name: 'Uložit evidenci' }).click()
+  const keep = page.getByRole('button', { name: 'Uložit evidenci' })
+  await keep.click()
   await page.getByText('Evidence je uložená').waitFor()
+  await keep.click()
+  const question = page.getByRole('dialog').filter({ hasText: `Nahradit evidenci Statková hnojiva ${lastYear}?` })
+  await question.getByRole('button', { name: 'Nahradit' }).click()
+  await question.waitFor({ state: 'detached' })
 
   await page.goto('/evidence/')
   const kept = page.getByRole('listitem').filter({ hasText: `Statková hnojiva ${lastYear}` })
   await kept.getByText('kg N/ha').waitFor()
+  expect(await kept.count()).toBe(1)
+  await kept.getByRole('link').click()
+  await page.getByText('IČO:').waitFor()
+  await page.getByRole('row').filter({ hasText: 'Dojnice' }).first().waitFor()
+
+  await page.goBack()
   await kept.getByRole('button', { name: 'Smazat' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Smazat' }).click()
   await kept.waitFor({ state: 'detached' })
+})
+
+test('the evidence of manures tells a farm without access to the ministry that this is what it lacks', async () => {
+  const page = await openPage(farm, { path: '/novy-ucet' })
+  await page.getByLabel('Jméno a příjmení').fill('Jan Novák')
+  await page.getByLabel('E-mail').fill('novak@statek.example')
+  await page.getByLabel('Telefon').fill('777 123 456')
+  await page.locator('input[type=password]').fill('zelene-pole')
+  await page.getByRole('button', { name: 'Založit účet' }).click()
+  await page.getByText('Teď ne').click()
+  await page.waitForURL(url => !/firma/.test(url.pathname))
+  await page.goto('/evidence/statkova-hnojiva/')
+  await page.getByRole('button', { name: 'Zadat přístup' }).click()
+  await page.waitForURL(/muj-ucet\?active=pf/)
+})
+
+test('a list that shows a page of its works prints all of them, and goes back to its page', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/' })
+  await page.getByRole('button', { name: 'Tabulka' }).click()
+  const rows = page.locator('.list-table tbody tr')
+  await expect.poll(() => rows.count()).toBe(10)
+  await page.evaluate(() => {
+    window.print = () => {
+      dispatchEvent(new Event('beforeprint'))
+      document.body.dataset.printed = String(document.querySelectorAll('.list-table tbody tr').length)
+      dispatchEvent(new Event('afterprint'))
+    }
+  })
+  const all = parseInt((await page.locator('.page-sum').innerText()).replace(/\s/g, ''))
+  await page.getByRole('button', { name: 'Vytisknout všech' }).click()
+  await expect.poll(() => page.locator('body').getAttribute('data-printed'), { timeout: 30_000 }).toBe(String(all))
+  await expect.poll(() => rows.count()).toBe(10)
 })

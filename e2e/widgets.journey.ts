@@ -44,7 +44,7 @@ test('a list is searched, filtered, sorted and arranged, and its export holds wh
   await button(page, 'Exportovat').click()
   await page.getByText('XLSX').click()
   const [headings, ...rows] = readSheet(await (await download).path())
-  expect(headings).toEqual(['Pole', 'Práce', 'Plocha (ha)', 'Poznámka', 'IČ'])
+  expect(headings).toEqual(['Pole', 'Práce', 'Plocha (ha)', 'Poznámka', 'IČO'])
   expect(rows).toHaveLength(8)
   expect(rows.slice(0, 2)).toEqual([
     ['Pod <lesem> 8', 'Postřik', 79, 'Dávka 2; za mokra', '00020478'],

@@ -44,6 +44,15 @@ export default area({
       page: () => import('./ui/pages/Report_manures_page.vue'),
     },
     {
+      name: 'evidences.kept_manures',
+      path: '/evidence/ulozena-statkova-hnojiva/:id',
+      title: 'Uložená evidence',
+      parent: 'evidences',
+      layout: 'Nofooter_layout',
+      may: 'evidences.view',
+      page: () => import('./ui/manures/KeptManuresPage.vue'),
+    },
+    {
       ...book,
       name: 'evidences.fuel',
       path: '/evidence/denik-nafty/:print?/:from?/:to?/',

@@ -97,6 +97,7 @@ export { default as Evidence_block_loader } from './ui/waiting/Evidence_block_lo
 export { default as List_empty } from './ui/waiting/List_empty.vue'
 export { default as ListEmpty } from './ui/waiting/ListEmpty.vue'
 export { default as ListStates } from './ui/waiting/ListStates.vue'
+export { default as WaitingMark } from './ui/waiting/WaitingMark.vue'
 export { default as Loader } from './ui/waiting/Loader.vue'
 export { default as Loading_panel } from './ui/waiting/Loading_panel.vue'
 export { default as SuccessBlock } from './ui/waiting/SuccessBlock.vue'

@@ -10,4 +10,4 @@ export const escapeRegex = (value: string | number): string => String(value).rep
  * mark ahead of it makes it a text.
  */
 export const withoutFormula = (text: string): string =>
-  /^[=@+\-\t\r]/.test(text) && !/^[+-]?[\d\s.,]*$/.test(text) ? `'${text}` : text
+  /^[=@+\-\t\r]/.test(text) && !/^(\+|-*)[\d\s.,]*$/.test(text) ? `'${text}` : text

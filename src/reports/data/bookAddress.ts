@@ -22,7 +22,7 @@ const write = (value: unknown) =>
   typeof value === 'string' && read(value) === value ? value : (JSON.stringify(value) ?? 'null')
 
 const isDay = (key: string) => /^date\w*(From|To)$/.test(key)
-const isPeriod = (key: string) => key === 'dateFrom' || key === 'dateTo'
+const isPeriod = (key: string) => ['dateFrom', 'dateTo', 'season'].includes(key)
 const keysOf = (names: readonly FilterName[]) => names.flatMap(name => Object.keys(filterList[name].values))
 
 function told(key: string, value: unknown): string | string[] {

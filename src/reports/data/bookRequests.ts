@@ -1,5 +1,6 @@
 import { ALL } from '../../widgets/data/filterList.ts'
 import type { Filters } from '../../widgets/data/filters.ts'
+import { calendarYear } from './manures.ts'
 
 const day = (value: unknown) => (value instanceof Date ? value : undefined)
 const texts = (value: unknown) => (Array.isArray(value) && value.length ? (value as string[]) : undefined)
@@ -54,7 +55,7 @@ export const cropSequenceAsked = (filters: Filters) =>
     dateHarvestingTo: day(filters.dateHarvestingTo),
   })
 export const manuresAsked = (filters: Filters) =>
-  given({ customer: text(filters.customer), from: day(filters.dateFrom), to: day(filters.dateTo) })
+  given({ customer: text(filters.customer), ...calendarYear(Number(filters.season)) })
 export const objectWorksAsked = (filters: Filters) =>
   given({
     from: day(filters.dateFrom),

@@ -63,3 +63,10 @@ test.each<[what: string, number: number, unit: string, ha: number, tonnes: numbe
   expect(row.nutrients.N).toBeCloseTo(nitrogen, 6)
   expect(row.rates.N).toBeCloseTo(tonnes ? 0.32 : 0, 6)
 })
+
+test('a reader is told which part of the nitrogen counts, where that isn’t all of it', () => {
+  const effects = [manure, ownDigestate, nitrate].map(
+    of => fertilizerRow({ dose: 30, dose_unit: 't/ha' } as ActivityInput, 8, of).nitrogenEffect,
+  )
+  expect(effects).toEqual([40, 60.5, undefined])
+})

@@ -1,5 +1,6 @@
 import { addDays, daysBetween } from '../../core/data/dates.ts'
 import { AnimalHelpers } from '../../core/data/feeding.ts'
+import { round } from '../../core/data/numbers.ts'
 import { Units } from '../../core/data/units.ts'
 import type { Activity } from '../../activities/data/activities.ts'
 import type { Fertilizer } from '../../eagri/data/codeLists/fertilizers.ts'
@@ -32,6 +33,8 @@ export interface FertilizerInputRow {
   /** Kilograms a hectare; of nitrogen those that count. */
   nutrients: Amounts
   nitrogenInputUnit?: string
+  /** Per cent of the nitrogen that works in the first year, and counts alone; nothing where all of it does. */
+  nitrogenEffect?: number
   /** Why the input adds nothing to the sums though something was spread; `whyMissing` says it to the reader. */
   missing?: Missing
   /** The decree's own figures are not at hand, and these stand in for them. */
@@ -107,9 +110,10 @@ export function fertilizerRow(
   const density = decimal(fertilizer.KOEFPREP) || 1
   const [doseKg, doseL] = byWeight ? [base, base / density] : [base * density, base]
   const rates = ratesOf(fertilizer)
+  const effect = nitrogenEffect(fertilizer)
   const kilograms = (nutrient: Nutrient) => {
     const rate = rates[nutrient]
-    return rate === undefined ? undefined : (rate / 100) * doseKg * (nutrient === 'N' ? nitrogenEffect(fertilizer) : 1)
+    return rate === undefined ? undefined : (rate / 100) * doseKg * (nutrient === 'N' ? effect : 1)
   }
   return {
     ...row,
@@ -117,6 +121,7 @@ export function fertilizerRow(
     doseL,
     rates,
     nutrients: amountsOf(kilograms),
+    ...(effect < 1 && { nitrogenEffect: round(effect * 100, 1) }),
     ...(!byWeight && { volumeRates: amountsOf(nutrient => (rates[nutrient] ?? NaN) * density) }),
   }
 }

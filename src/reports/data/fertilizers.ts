@@ -1,3 +1,4 @@
+import { PICK_FIELDS } from '../../fields/data/permissions.ts'
 import { as, date, type Doc, list, method, record, text } from '../../platform/data.ts'
 import type { FertilizerReportRow } from './fertilizerRows.ts'
 import { cropBookFilters } from './filters.ts'
@@ -10,7 +11,7 @@ const whichPart = {
   day: date().optional(),
 }
 /** Whoever writes down work needs the sums; the single works in them are listed for those alone who may see them. */
-const balance = { may: 'signedIn', on: 'reader' } as const
+const balance = { may: PICK_FIELDS, on: 'reader' } as const
 
 const FertilizersFilters = record({
   ...cropBookFilters,

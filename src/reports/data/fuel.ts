@@ -12,6 +12,9 @@ export interface FuelReportRow extends MachineRow {
   fertilizer_type?: string | undefined
 }
 
+/** Nobody has written any down. Where some was and can't be told in litres, the row says that. */
+export const lacksFuel = ({ fuel_consumed, fuel_error }: FuelReportRow): boolean => !fuel_consumed && !fuel_error
+
 export interface FuelMachineSummary {
   /** The machine's name. */
   key: string

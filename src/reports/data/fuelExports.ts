@@ -1,5 +1,5 @@
 import { formatDateTimeNS, number } from '../../core/data/formatting.ts'
-import { t, textTable } from '../../platform/data.ts'
+import { hasText, t, textTable } from '../../platform/data.ts'
 import { line, quoted } from './exports/csv.ts'
 import type { BriefFuelSummary, FuelReportResult, FuelReportRow } from './fuel.ts'
 import { machineTitle, workTitle } from './machinesRows.ts'
@@ -51,7 +51,10 @@ const sum = (value: number | null): string => quoted(value === null ? '' : numbe
 function rowLine(row: FuelReportRow): string {
   const onLand = row.fuel_unit === 'l/ha'
   const time = [row.fromDate, row.toDate].map(formatDateTimeNS).filter(Boolean).join(' - ')
-  const work = [workTitle(row.specific_activity_type), row.fertilizer_type && t(row.fertilizer_type)]
+  const work = [
+    workTitle(row.specific_activity_type),
+    row.fertilizer_type && hasText(row.fertilizer_type) && t(row.fertilizer_type),
+  ]
   return line([
     quoted(machineTitle(row)),
     ...[row.customer, row.landArea, row.fieldName, row.square, row.code].map(name => quoted(name ?? '')),

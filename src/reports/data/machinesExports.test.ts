@@ -66,7 +66,7 @@ test('the fuel book is written cell by cell', () => {
   const [headings, ...rows] = lines(fuelCsv(book))
   expect(headings?.split(';')).toHaveLength(18)
   expect(rows).toEqual([
-    `"Zetor 7745 - 1J3 0071";"Novák";"Lhota";"U lesa; horní";"640-1130";"7204/3";${time};Polní práce;"Hnojení - HS";"12,50";"10,00";"";"123,46";;;"1 234,57";`,
+    `"Zetor 7745 - 1J3 0071";"Novák";"Lhota";"U lesa; horní";"640-1130";"7204/3";${time};Polní práce;"Hnojení";"12,50";"10,00";"";"123,46";;;"1 234,57";`,
     `"Zetor 7745 - 1J3 0071";"";"";"";"";"";${time};Práce se zvířaty;"Přesun";"";"";"20,00";;"20,00";"40,00";"8,00";`,
     `"Zetor 7745 - 1J3 0071";"Novák";"Lhota";"";"";"7204/3";${time};Polní práce;"Hnojení";"12,50";"";"";;;;;`,
     '',
@@ -113,7 +113,7 @@ test('the overview of machines has thirty cells in each line under twenty-nine h
   expect(headings?.split(';')).toHaveLength(30)
   const time = '"02.03.2026";"08:00";"10:10";"2 h 10 min"'
   expect(rows).toEqual([
-    `"Jana";"Zetor 7745 - 1J3 0071";"Novák";"Statek";"";${time};"Hnojení";"Pluh";"12,50";"10,00";"12,50";"0,00";"200 kg/ha";"4,00";"U lesa; horní";"640-1130";"7204/3";"Lhota";"1 234,57";"1200 - 1206.5";"80.5";"dvůr";"60,50";"2,00";"řemen";"121,00";"http://farma/1";`,
+    `"Jana";"Zetor 7745 - 1J3 0071";"Novák";"Statek";"";${time};"Hnojení";"Pluh";"12,50";"10,00";"12,50";"0,00";"200 kg/ha";"4,00";"U lesa; horní";"640-1130";"7204/3";"Lhota";"1 234,57";"1200 - 1206,5";"80,5";"dvůr";"60,50";"2,00";"řemen";"121,00";"http://farma/1";`,
     `"Jana";"Zetor 7745 - 1J3 0071";"";"Statek";"";${time};"Přesun";"Pluh";"0,00";"0,00";"0,00";"20,00";" ";"20,00";;;;;"8,00";"";"0";"";"60,50";"2,00";"";"121,00";"http://farma/1";`,
     '',
   ])

@@ -1,5 +1,6 @@
 import { formatDateShort, formatTime, number } from '../../core/data/formatting.ts'
 import { textTable } from '../../platform/data.ts'
+import { csvNumber } from '../../widgets/data/sheets.ts'
 import { line, quoted } from './exports/csv.ts'
 import type { MachinesReportResult, MachinesReportRow } from './machines.ts'
 import { machineTitle, workTitle } from './machinesRows.ts'
@@ -58,8 +59,9 @@ const named = (name: string | undefined): string => quoted(name ?? '')
 const place = (name: string | undefined): string => (name ? quoted(name) : '')
 
 export const engineHours = ({ mth_start, mth_end }: MachinesReportRow): string =>
-  mth_start ? `${mth_start} - ${mth_end ?? ''}` : ''
-export const doseText = ({ amount, amount_unit }: MachinesReportRow): string => `${amount ?? ''} ${amount_unit ?? ''}`
+  mth_start ? `${csvNumber(mth_start)} - ${mth_end ? csvNumber(mth_end) : ''}` : ''
+export const doseText = ({ amount, amount_unit }: MachinesReportRow): string =>
+  `${amount === undefined ? '' : csvNumber(amount)} ${amount_unit ?? ''}`
 
 /** The address of the record comes last, under no heading. */
 const rowLine = (row: MachinesReportRow): string =>
@@ -87,7 +89,7 @@ const rowLine = (row: MachinesReportRow): string =>
     place(row.landArea),
     amount(row.fuel_consumed),
     quoted(engineHours(row)),
-    quoted(String(row.fuel_input || 0)),
+    quoted(row.fuel_input || 0),
     named(row.fuel_input_place),
     amount(row.machine_repair_price),
     amount(row.machine_repair_hours),

@@ -2,19 +2,23 @@ import type { Activity } from '../../activities/data/activities.ts'
 import type { Rules } from '../../activities/data/decreeRules.ts'
 import { AnimalHelpers } from '../../core/data/feeding.ts'
 import type { LandStats } from '../../core/data/landBlocks.ts'
+import { instantAt } from '../../core/data/clock.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { Units } from '../../core/data/units.ts'
-import { as, date, method, record, text } from '../../platform/data.ts'
+import { as, date, method, record, text, textTable } from '../../platform/data.ts'
 import { type ActivityInput, type FeedingCategory, type Times, wholeDays } from './fertilizerInputs.ts'
 import { decimal } from './nutrients.ts'
 
 /** What a herd in a stall gave. Manure in tonnes, its nitrogen in kilograms. */
 export interface ManureRow {
   activity_id: string
+  /** The whole time in the stall, also what of it lies in other years. */
   fromDate: Date
   toDate: Date
   /** Premise and stall, "CZ00120011/1". */
   barn: string
   stall: string
+  /** Those within the period. */
   days_in_stall: number
   /** The decree's category, by its name and by what it is known by. */
   animal_name: string
@@ -30,29 +34,57 @@ export interface ManureRow {
   nitrogen_input_kg: number
 }
 
+/** Both rules are about a calendar year: one that has ended, or one whose figures still grow. */
+export type JudgedYear = 'ended' | 'running'
+
 export interface ManureSums {
   yearly_manures_production: number
   nitrogen_input_kg: number
   land_area_ha?: number | undefined
   arable_land_area_ha?: number | undefined
   nitrogen_land_area_kg_ha?: number | undefined
-  nitrogen_rule_passed: boolean
   dzes6_threshold?: number | undefined
-  dzes6_passed: boolean
+  /** The verdicts are missing where the period is no year. */
+  judged?: JudgedYear | undefined
+  nitrogen_rule_passed?: boolean | undefined
+  dzes6_passed?: boolean | undefined
 }
 
-/** A herd that nothing could be computed for: the sums lack it, and the reader has to know. */
+const reasons = ['animals', 'number', 'time', 'norm', 'barn'] as const
+export type WhyUncounted = (typeof reasons)[number]
+export const whyUncounted = textTable('reports.manures.uncounted.', reasons)
+
+/** A herd that the sums lack; the reader has to know, and why. */
 export interface UncountedHerd {
   activity_id: string
   fromDate: Date
   toDate: Date
-  name: string
+  name?: string | undefined
+  why: WhyUncounted
 }
 
 export interface ManureAnswer {
   report: ManureRow[]
   overall: ManureSums
   uncounted: UncountedHerd[]
+  /** Stalls and animals come from the ministry's portal, and the farm has no account there. */
+  lacksAccount?: true
+}
+
+/** Both ends included. */
+export interface Period {
+  from: Date
+  to: Date
+}
+export const calendarYear = (year: number): Period => ({
+  from: instantAt(year, 1),
+  to: new Date(instantAt(year + 1, 1).getTime() - 1),
+})
+
+export function judgedYear({ from, to }: Period, now = new Date()): JudgedYear | undefined {
+  const year = dayOf(from).slice(0, 4)
+  if (dayOf(from) !== `${year}-01-01` || dayOf(to) !== `${year}-12-31`) return undefined
+  return now > to ? 'ended' : 'running'
 }
 
 export const ManuresReportApi = {
@@ -75,13 +107,30 @@ export interface ManureTables {
 
 type TimedActivity = Times & Pick<Activity, '_id'>
 
-/** Undefined where a table or a register lacks what the herd needs. */
+/**
+ * Whole days in the stall that fall into the period. The day on which a herd came is none, so that a winter's days in both
+ * of its years add up to the whole winter.
+ */
+export function daysWithin({ from_date, to_date }: Times, { from, to }: Period): number {
+  function until(day: Date) {
+    const end = to_date < day ? to_date : day
+    return end > from_date ? wholeDays({ from_date, to_date: end }) : 0
+  }
+  return until(to) - until(new Date(from.getTime() - 1))
+}
+
+/** Why nothing is known of a herd, where its record, a table or a register lacks what it needs. */
 export function manureRow(
   work: TimedActivity,
-  { livestock }: ActivityInput,
+  { livestock }: Pick<Partial<ActivityInput>, 'livestock'>,
   tables: ManureTables,
-): ManureRow | undefined {
-  const { feeding_category_id: chosen = '', stalling_type, number = 0, number_unit } = livestock ?? {}
+  period: Period,
+): ManureRow | WhyUncounted {
+  const { feeding_category_id: chosen, stalling_type, number, number_unit } = livestock ?? {}
+  if (!chosen) return 'animals'
+  if (!number) return 'number'
+  const days_in_stall = daysWithin(work, period)
+  if (!days_in_stall) return 'time'
   const code = AnimalHelpers.getFeedingCategoryIdFromSelectValue(chosen) ?? ''
   const animal = tables.animals.find(each => each.feeding_category_ids.includes(code))
   const stall = tables.stalls.find(({ value }) => value === stalling_type)
@@ -89,9 +138,8 @@ export function manureRow(
   const manure = animal?.fertilizer.find(each => each.a1A_types_id === stalling_type)
   const nitrogen_ratio = manure && tables.nitrogenIn(manure.fertilizer_id)
   const weight = number_unit === Units.ITEMS.value ? tables.feedingCategory(code)?.PrumernaHmotnost : Units.AU_VALUE_KG
-  if (!animal || !stall || perUnit === undefined || nitrogen_ratio === undefined || !weight) return undefined
+  if (!animal || !stall || perUnit === undefined || nitrogen_ratio === undefined || !weight) return 'norm'
 
-  const days_in_stall = wholeDays(work)
   const animal_units = (number * weight) / Units.AU_VALUE_KG
   const animal_units_year = (animal_units / 365) * days_in_stall
   const yearly_manures_production = animal_units_year * perUnit
@@ -117,15 +165,22 @@ export function manureRow(
 /** Kilograms of nitrogen from manures on a hectare of the farm, which it must stay below. */
 const MOST_NITROGEN = 170
 
-/** The nitrogen directive, and DZES 6: each fifth of the arable land is to get 25 tonnes a hectare. */
-export function manureSums(rows: readonly ManureRow[], land: LandStats | undefined): ManureSums {
+/** By DZES 6 each fifth of the arable land is to get 25 tonnes a hectare. */
+export const leastManure = (arable: number | undefined) => (arable === undefined ? undefined : (arable / 5) * 25)
+
+/** The farm against the nitrogen directive and DZES 6. */
+export function manureSums(
+  rows: readonly ManureRow[],
+  land: LandStats | undefined,
+  judged: JudgedYear | undefined,
+): ManureSums {
   const sum = (of: (row: ManureRow) => number) => rows.reduce((all, row) => all + of(row), 0)
   const production = sum(row => row.yearly_manures_production)
   const nitrogen = sum(row => row.nitrogen_input_kg)
   const hectares = decimal(land?.land_area_ha)
   const arable = decimal(land?.land_area_types.R?.number)
   const perHectare = hectares ? nitrogen / hectares : undefined
-  const threshold = arable === undefined ? undefined : (arable / 5) * 25
+  const threshold = leastManure(arable)
   return {
     yearly_manures_production: production,
     nitrogen_input_kg: nitrogen,
@@ -133,7 +188,10 @@ export function manureSums(rows: readonly ManureRow[], land: LandStats | undefin
     arable_land_area_ha: arable,
     nitrogen_land_area_kg_ha: perHectare,
     dzes6_threshold: threshold,
-    nitrogen_rule_passed: perHectare !== undefined && perHectare < MOST_NITROGEN,
-    dzes6_passed: threshold !== undefined && threshold < production,
+    ...(judged && {
+      judged,
+      nitrogen_rule_passed: perHectare !== undefined && perHectare < MOST_NITROGEN,
+      dzes6_passed: threshold !== undefined && threshold < production,
+    }),
   }
 }

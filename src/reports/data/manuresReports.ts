@@ -34,6 +34,8 @@ export const ManuresReportsSchema = record({
   personal_note: text().optional(),
   public_note: text().optional(),
   year: number(),
+  /** Of one firm alone. */
+  customer: text().optional(),
   /** Hectares, of which the second are arable. */
   land_area_ha: number(),
   arable_land_area_ha: number(),

@@ -39,24 +39,29 @@ const ask = (more: object = {}) => {
 test('the record counts what the herds of the farm gave, on its own land, and names what it can’t count', async () => {
   stall('CZ00120011/1', '2025-01-01T00:00', '2025-03-15T00:00')
   stall('CZ00990011/1', '2025-04-01T00:00', '2025-06-13T00:00')
-  stall('CZ00120011/1', '2025-12-01T00:00', '2026-02-01T00:00') // reaches into the next year
+  stall('CZ00120011/1', '2025-12-01T00:00', '2026-02-01T00:00') // of its days 30 are in this year
+  stall('CZ00120011/1', '2025-12-31T00:00', '2026-02-01T00:00') // none
   stall('CZ00120011/1', '2025-05-01T00:00', '2025-06-01T00:00', 1, { archived: new Date() })
   const unknown = stall('CZ00120011/1', '2025-07-01T00:00', '2025-08-01T00:00', 3) // no slurry in the register
   block('1', '20')
   block('2', '500', { customer: 1 })
-  expect(await ask()).toMatchObject({ report: [], overall: { yearly_manures_production: 0 } }) // has no account yet
+  expect(await ask()).toMatchObject({ report: [], lacksAccount: true })
 
   const account = { username: '1', password: 'heslo', subjectId: '1000120011' }
-  const company = { _id: 'own', name: 'Farma Jana', id: '27481531', eagri: account }
-  Users.update(jana.userId, { $set: { 'profile.companies': [company] } })
+  // whoever has just begun has named no firm
+  Users.update(jana.userId, { $set: { 'profile.companies': [{ _id: 'own', eagri: account }] } })
   const { report, overall, uncounted } = await ask()
   // 100 cows of 1.3 units, 73 of 365 days, 13 t each
-  expect(report.map(row => row.yearly_manures_production)).toEqual([expect.closeTo(338), expect.closeTo(338)])
+  expect(report.map(row => row.yearly_manures_production)).toEqual(
+    [338, 338, 138.9].map(tonnes => expect.closeTo(tonnes, 1)),
+  )
   expect(overall).toMatchObject({ land_area_ha: 20, dzes6_threshold: 100, dzes6_passed: true })
-  expect(overall.nitrogen_land_area_kg_ha).toBeCloseTo(169)
-  expect(uncounted.map(herd => herd.activity_id)).toEqual([unknown])
+  expect(overall.nitrogen_land_area_kg_ha).toBeCloseTo(169 + 34.73, 2)
+  expect(uncounted).toMatchObject([{ activity_id: unknown, why: 'norm' }])
 
+  const company = { _id: 'own', name: 'Farma Jana', id: '27481531', eagri: account }
+  Users.update(jana.userId, { $set: { 'profile.companies': [company] } })
   const ofCompany = await ask({ customer: 'Farma Jana' })
-  expect(ofCompany.report.map(row => row.barn)).toEqual(['CZ00120011/1'])
+  expect(ofCompany.report.map(row => row.barn)).toEqual(['CZ00120011/1', 'CZ00120011/1'])
   expect(await ask({ customer: 'Neznámá firma' })).toMatchObject({ report: [], uncounted: [] })
 })

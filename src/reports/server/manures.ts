@@ -1,5 +1,5 @@
 import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
-import { Activities } from '../../activities/data/activities.ts'
+import { Activities, type Activity } from '../../activities/data/activities.ts'
 import { Rules } from '../../activities/data/decreeRules.ts'
 import { picked } from '../../activities/data/filterQuery.ts'
 import { AnimalHelpers } from '../../core/data/feeding.ts'
@@ -13,8 +13,10 @@ import { companiesOf } from '../../eagri/data/portal/portalAccounts.ts'
 import { EagriIZR } from '../../fields/data/feedingDays.ts'
 import { currentCaller, ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
+import { type ActivityInput, wholeDays } from '../data/fertilizerInputs.ts'
 import { ALWAYS } from '../data/harvests.ts'
 import {
+  judgedYear,
   type ManureRow,
   manureRow,
   ManuresReportApi,
@@ -60,30 +62,43 @@ function landOf(company: CompanyItem | undefined) {
   return createStats(EagriLandAreas.find({ $and: [valid, own] }, { fields: { polygon: 0, kn: 0 } }).fetch(), now)
 }
 
+/** One that names no animals is still a herd that somebody has forgotten to enter. */
+function herdsOf({ inputs }: Pick<Activity, 'inputs'>): Partial<ActivityInput>[] {
+  const herds = inputs?.filter(input => input.input_type === 'stalling') ?? []
+  return herds.length ? herds : [{}]
+}
+
 answer(ManuresReportApi.getReport, async ({ from = new Date(ALWAYS.from), to = new Date(ALWAYS.to), customer }) => {
   const companies = companiesOf(ownerOfFarm())
   const [name] = picked(customer)
-  const company = companies.find(each => each.name === name)
-  const nothing = { report: [], overall: manureSums([], undefined), uncounted: [] }
-  if (!companies.some(({ eagri }) => eagri) || (name && !company)) return nothing
+  // firms without a name are none that a filter could mean
+  const company = name ? companies.find(each => each.name === name) : undefined
+  const judged = judgedYear({ from, to })
+  const nothing = { report: [], overall: manureSums([], undefined, judged), uncounted: [] }
+  if (!companies.some(({ eagri }) => eagri)) return { ...nothing, lacksAccount: true }
+  if (name && !company) return nothing
 
   const barns = company && (await barnsOf(company, from, to))
   const entries = tables()
   const report: ManureRow[] = []
   const uncounted: UncountedHerd[] = []
-  for (const work of Activities.findActivitiesWithInputsValid('stalling', from, to).frozen())
-    for (const input of work.inputs ?? []) {
-      const { feeding_category_id: chosen, feeding_category_name } = input.livestock ?? {}
-      if (!chosen || (barns && !barns.has(AnimalHelpers.getBarnIdFromSelectValue(chosen)))) continue
-      const row = manureRow(work, input, entries)
-      if (row) report.push(row)
+  for (const work of Activities.findStallings(from, to).frozen())
+    for (const input of herdsOf(work)) {
+      const { feeding_category_id: chosen = '', feeding_category_name } = input.livestock ?? {}
+      const isElsewhere = !!barns?.size && !barns.has(AnimalHelpers.getBarnIdFromSelectValue(chosen))
+      if (chosen && isElsewhere) continue
+      const row = barns && !barns.size ? 'barn' : manureRow(work, input, entries, { from, to })
+      // one that belongs to the other of its years isn't missing here
+      if (row === 'time' && wholeDays(work)) continue
+      if (typeof row === 'object') report.push(row)
       else
         uncounted.push({
           activity_id: work._id,
           fromDate: work.from_date,
           toDate: work.to_date,
-          name: feeding_category_name ?? chosen,
+          name: feeding_category_name,
+          why: row,
         })
     }
-  return { report, overall: manureSums(report, landOf(company)), uncounted }
+  return { report, overall: manureSums(report, landOf(company), judged), uncounted }
 })

@@ -38,6 +38,12 @@ test('no cell runs as a formula in a spreadsheet, and numbers stay numbers', () 
   )
 })
 
+test('numbers have the comma that a Czech spreadsheet reads, and nought is a number', () => {
+  expect(writeCsv([[11.6, 0, -572911.38, 56.78 + 0.01, 0.1 + 0.2, NaN, '', null, undefined]])).toBe(
+    '"11,6";"0";"-572911,38";"56,79";"0,3";"";;;',
+  )
+})
+
 test.each([
   ['a;b\nc', [['a', 'b'], ['c']]],
   ['"a";;\r\n', [['a', '', ''], ['']]],

@@ -39,11 +39,21 @@ const withoutQuotes = (text: string) => text.replaceAll('"', '')
 // eslint-disable-next-line no-control-regex
 const withoutControls = (text: string) => text.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]/g, '')
 
-/** A zero is left out like any empty cell: whoever wants to see one hands it over as text. */
-export function writeCsv(rows: ExportRows): string {
-  const quoted = (cell: ExportCell) => (cell ? `"${withoutQuotes(withoutFormula(String(cell)))}"` : '')
-  return rows.map(row => row.map(quoted).join(';')).join('\n')
+/**
+ * A number as Czech spreadsheets read it: with a point, 1.2 would be the first of February. Of a fraction only the end goes
+ * that comes from adding up.
+ */
+export const csvNumber = (value: number): string =>
+  Number.isFinite(value) ? String(Number(value.toPrecision(COUNTED))).replace('.', ',') : ''
+
+/** A cell of every CSV file; nothing where there is none. */
+export const csvCell = (cell: ExportCell): string => {
+  if (cell === null || cell === undefined || cell === false) return ''
+  return `"${typeof cell === 'number' ? csvNumber(cell) : withoutQuotes(withoutFormula(String(cell)))}"`
 }
+
+export const writeCsv = (rows: ExportRows): string =>
+  rows.map(row => row.map(cell => (cell === '' ? '' : csvCell(cell))).join(';')).join('\n')
 
 /** Cells of a text whose cells are separated by ";"; a quoted one may hold that, quotes and line ends. */
 export function readCsv(text: string): string[][] {

@@ -1,11 +1,11 @@
 import { formatDatesFromToShort } from '../../../core/data/formatting.ts'
+import { csvCell } from '../../../widgets/data/sheets.ts'
 import type { CropRow } from '../commonRows.ts'
 
 // Other programs of farms and authorities read these files by the places of their cells, so these never change.
 
-/** A cell of text; quotes within it would end it for some who read these files. */
-export const quoted = (text: string | null | undefined): string =>
-  text === undefined || text === null ? '' : `"${text.replaceAll('"', '')}"`
+/** A cell that stands in quotes even when its text is empty. */
+export const quoted = (cell: string | number | null | undefined): string => csvCell(cell)
 
 export const line = (cells: readonly string[]): string => `${cells.map(cell => `${cell};`).join('')}\n`
 export const blanks = (count: number): string[] => Array.from({ length: count }, () => '')

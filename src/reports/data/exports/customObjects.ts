@@ -3,6 +3,7 @@ import { formatDatesFromTo } from '../../../core/data/formatting.ts'
 import { round } from '../../../core/data/numbers.ts'
 import type { ReportedObject } from '../../../definitions/data/customObjects.ts'
 import { textTable } from '../../../platform/data.ts'
+import { csvNumber } from '../../../widgets/data/sheets.ts'
 import { byObject, inputsOf, objectName } from '../customObjects.ts'
 import { line, quoted } from './csv.ts'
 
@@ -38,7 +39,7 @@ export const customObjectsCsv = (objects: readonly ReportedObject[]): string =>
   line((['object', 'type', 'area', 'landArea', 'landAreaSquare'] as const).map(name => objectHeading(name))) +
   objects
     .flatMap(({ name, type, area, landAreas }) => {
-      const cells = [quoted(name ?? ''), quoted(type?.name ?? ''), area ? String(round(area, 4)) : '']
+      const cells = [quoted(name ?? ''), quoted(type?.name ?? ''), area ? csvNumber(round(area, 4)) : '']
       const blocks = landAreas.map(({ land_area }) => [quoted(land_area.ZKOD), quoted(land_area.CTVEREC)])
       return (blocks.length ? blocks : [['', '']]).map(block => `${[...cells, ...block].join(';')}\n`)
     })

@@ -183,6 +183,7 @@ test('manures are written with the computation behind them, and their sums with 
     yearly_manures_production: 100,
     nitrogen_input_kg: 162.5,
     nitrogen_land_area_kg_ha: 6.5,
+    judged: 'ended',
     nitrogen_rule_passed: true,
     dzes6_threshold: 100,
     dzes6_passed: false,
@@ -191,7 +192,7 @@ test('manures are written with the computation behind them, and their sums with 
   const [headings, row, end] = manuresCsv(answer).split('\n')
   expect(headings!.split(';')).toHaveLength(10)
   expect([row, end]).toEqual([
-    '"01.01.2026 00:00 - 15.03.2026 00:00";"Dojnice";"Podestýlka";"12,50 DJ / 365 x 73 =";"2.5";"13,00";"32,50";"162,50";"0.5"',
+    '"01.01.2026 00:00 - 15.03.2026 00:00";"Dojnice";"Podestýlka";"12,50 DJ / 365 x 73 =";"2,5";"13,00";"32,50";"162,50";"0,5"',
     '',
   ])
   expect(manuresSummaryCsv(answer).split('\n')).toEqual([
@@ -233,5 +234,5 @@ test('works on objects stand by the first of them, with what went in and what ca
 
 test('hectares of the farm’s objects are written as exactly as land is measured', () => {
   const heap = { name: 'Hnojiště', type: { name: 'Hnůj' }, area: 0.0726442678777954, landAreas: [] }
-  expect(customObjectsCsv([heap as never]).split('\n')[1]).toBe('"Hnojiště";"Hnůj";0.0726;;')
+  expect(customObjectsCsv([heap as never]).split('\n')[1]).toBe('"Hnojiště";"Hnůj";0,0726;;')
 })

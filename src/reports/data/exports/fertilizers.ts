@@ -25,6 +25,8 @@ const headings = [
   'nitrogenKgHa',
   'nitrogenMax',
   'nitrogenYield',
+  // stands last, as programs know the others by their places
+  'nitrogenEffect',
 ] as const
 const heading = textTable('packages.ui-reports.pages.Report_fields_fertilizers_page.exportHeaders.', headings)
 
@@ -64,6 +66,7 @@ const inputOf = (input: FertilizerInputRow): string[] => [
   quoted(semiPreciseNumber(input.rates.N)),
   input.volumeRates.N ? quoted(number(input.volumeRates.N)) : '',
   quoted(semiPreciseNumber(input.nutrients.N)),
+  ...(input.nitrogenEffect === undefined ? [] : [...blanks(2), quoted(input.nitrogenEffect)]),
 ]
 
 /** The fertiliser record as a table: a line for the crop of each field, then one for each input. */

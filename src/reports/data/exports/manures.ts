@@ -1,6 +1,6 @@
 import { formatDatesFromTo, number } from '../../../core/data/formatting.ts'
 import { textTable } from '../../../platform/data.ts'
-import type { ManureAnswer, ManureRow } from '../manures.ts'
+import type { ManureAnswer, ManureRow, ManureSums } from '../manures.ts'
 import { line, quoted } from './csv.ts'
 
 const headings = [
@@ -16,16 +16,16 @@ const headings = [
 ] as const
 const heading = textTable('packages.ui-reports.pages.Report_manures_page.exportHeaders.', [...headings, 'summary'])
 
-const rowOf = (row: ManureRow): string[] => [
+const rowOf = (row: ManureRow): (string | number)[] => [
   formatDatesFromTo(row.fromDate, row.toDate),
   row.animal_name,
   row.stall,
   `${number(row.animal_units)} DJ / 365 x ${row.days_in_stall} =`,
-  String(row.animal_units_year),
+  row.animal_units_year,
   number(row.yearly_manures_per_dj),
   number(row.yearly_manures_production),
   number(row.nitrogen_input_kg),
-  String(row.nitrogen_ratio),
+  row.nitrogen_ratio,
 ]
 
 /** What each herd gave. Its lines end without a separator, unlike the headings. */
@@ -46,19 +46,56 @@ export const manureLabel = textTable('packages.ui-reports.pages.Report_manures_p
   'row7unfulfilled',
 ])
 
+/** A rule and whether the farm keeps it. */
+export interface Verdict {
+  name: string
+  /** Nothing where the rule can't be judged. */
+  isKept: boolean | undefined
+  word: string
+  detail: string
+}
+
+const judging = textTable('reports.manures.judging.', ['soFar', 'noYear', 'noLand'])
+
+export function verdictsOf(sums: ManureSums): [nitrogen: Verdict, dzes6: Verdict] {
+  const { judged, nitrogen_land_area_kg_ha: nitrogen, dzes6_threshold: threshold } = sums
+  function verdict(figure: number | undefined, isKept: boolean | undefined, kept: string, broken: string) {
+    if (!judged) return { isKept: undefined, word: judging('noYear') }
+    if (!figure) return { isKept: undefined, word: judging('noLand') }
+    const word = isKept ? kept : broken
+    return { isKept, word: judged === 'running' ? judging('soFar', { verdict: word }) : word }
+  }
+  return [
+    {
+      name: manureLabel('row6'),
+      // no nitrogen is little nitrogen
+      ...verdict(
+        sums.land_area_ha,
+        sums.nitrogen_rule_passed,
+        manureLabel('row6fulfilled'),
+        manureLabel('row6unfulfilled'),
+      ),
+      detail: `${number(nitrogen)} kg/ha`,
+    },
+    {
+      name: manureLabel('row7'),
+      ...verdict(threshold, sums.dzes6_passed, manureLabel('row7fulfilled'), manureLabel('row7unfulfilled')),
+      detail: `min. ${number(threshold)} t`,
+    },
+  ]
+}
+
 /** The farm's sums and whether it keeps the two rules. */
 export function manuresSummaryCsv({ overall }: ManureAnswer): string {
+  const [nitrogen, dzes6] = verdictsOf(overall)
   const rows = [
     [manureLabel('row1'), number(overall.land_area_ha)],
     [manureLabel('row2'), number(overall.arable_land_area_ha)],
     [manureLabel('row3'), number(overall.yearly_manures_production)],
     [manureLabel('row4'), number(overall.nitrogen_input_kg)],
     [manureLabel('row5'), number(overall.nitrogen_land_area_kg_ha)],
-    [manureLabel('row6'), manureLabel(overall.nitrogen_rule_passed ? 'row6fulfilled' : 'row6unfulfilled')],
-    [
-      manureLabel('row7'),
-      `${manureLabel(overall.dzes6_passed ? 'row7fulfilled' : 'row7unfulfilled')} (min. ${number(overall.dzes6_threshold)} t)`,
-    ],
+    [nitrogen.name, nitrogen.word],
+    [dzes6.name, `${dzes6.word} (${dzes6.detail})`],
   ]
   return `${heading('summary')};;\n${rows.map(([label, value]) => `${label}; ${quoted(value)};\n`).join('')}`
 }

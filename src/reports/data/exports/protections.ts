@@ -41,7 +41,7 @@ const productOf = (input: PlantProtectionInput, hectares: number): string[] => [
   quoted(`${preciseNumber(input.dose)} ${input.doseUnit}`),
   quoted(totalDose(input, hectares)),
   input.activeSubs ? quoted(substancesOf(input)) : '',
-  quoted((input.reason ?? '') + (input.targetOrganism ? ` ${input.targetOrganism}` : '')),
+  quoted([input.reason, input.targetOrganism].filter(Boolean).join(' ')),
   input.isEfficient === undefined ? '' : quoted(worked(input.isEfficient ? 'yes' : 'no')),
 ]
 

@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
 import { mount } from '@vue/test-utils'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { kit } from '../../testing.ts'
 import DataDateRange from './DataDateRange.vue'
 import VOrvDatePicker from './VOrvDatePicker.vue'
+import VOrvMonthPicker from './VOrvMonthPicker.vue'
 
 test.each([
   ['30.02.2027', undefined],
@@ -15,6 +16,24 @@ test.each([
   await picker.get('input').setValue(typed)
   await picker.get('input').trigger('change')
   expect(picker.emitted('update:date')?.at(-1)?.[0]).toEqual(day)
+})
+
+test.each([
+  ['03.2021', '2021-02-28T23:00Z', false],
+  ['0321', '2021-02-28T23:00Z', false],
+  ['13.2021', undefined, true],
+  ['03.20', undefined, true],
+  ['', null, false],
+])('the typed month "%s" begins at %s', async (typed, begin, isTold) => {
+  const props = { date: new Date('2026-12-24T12:00Z'), separator: '.' } as const
+  const picker = mount(VOrvMonthPicker, { props, global: { plugins: [kit()] } })
+  expect(picker.get('input').element.value).toBe('12.2026')
+  await picker.get('input').trigger('focus')
+  await picker.get('input').setValue(typed)
+  await picker.get('input').trigger('change')
+  await picker.get('input').trigger('blur')
+  expect(picker.emitted('update:date')?.at(-1)?.[0]).toEqual(begin && new Date(begin))
+  await vi.waitFor(() => expect(picker.find('.v-messages__message').exists()).toBe(isTold))
 })
 
 test.each([

@@ -7,7 +7,8 @@ import type { Choices } from './choices.ts'
 const sections = {
   preset_date: ['preset-dates'],
   date_from_to: ['date'],
-  display: ['showActivities', 'showEvents', 'showInspectionDate'],
+  display: ['showActivities', 'showInspectionDate'],
+  events: ['showEvents'],
   customer: ['customer'],
   fields: ['fields'],
   activity_type: ['activity-type'],

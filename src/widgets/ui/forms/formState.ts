@@ -1,12 +1,13 @@
 import { inject, type InjectionKey, onBeforeUnmount, watch } from 'vue'
-import { heldUp } from '../../../platform/browser.ts'
+import { type BegunForm, heldUp, holdsSecret, useBegun } from '../../../platform/browser.ts'
 import type { AnyField, Detail, Doc } from '../../../platform/data.ts'
 import type { WhoseHolds } from './conflict.ts'
 import { type Frame, useFaults } from './faults.ts'
-import { fieldsOf, type FormSchema, type Initial, type ShownField } from './formFields.ts'
+import { fieldsOf, type FormFields, type FormSchema, type Initial, type ShownField } from './formFields.ts'
 import { pathsOf, setAt, valueAt, type Values } from './paths.ts'
 import { useStoring, type WayToStore } from './storing.ts'
-import { useWorkingCopy } from './workingCopy.ts'
+import { feedback } from '../../store/feedback.ts'
+import { type TypedValue, useWorkingCopy, type WorkingCopy } from './workingCopy.ts'
 
 export type { Refusing } from './faults.ts'
 export type { FormSchema } from './formFields.ts'
@@ -22,6 +23,8 @@ export interface FormGiven<S extends FormSchema> extends WayToStore<S> {
   fields?: () => readonly string[]
   /** For what is written elsewhere than in the form's own copy, as in a store: whether somebody has edited it. */
   changed?: () => boolean
+  /** How that outlives the end of the page. */
+  begun?: BegunForm<unknown>
 }
 
 /** A form in the making: its working copy, what is wrong with it, and the way to store it. */
@@ -74,6 +77,8 @@ function makeState(given: FormGiven<FormSchema>) {
       if (!typed.follow()) reset()
     },
   )
+
+  useBegun(given.begun ?? begunOf(given, fields, typed, () => storing.busy.value))
 
   return {
     /** The working copy, which may be edited at will. */
@@ -133,5 +138,22 @@ function makeState(given: FormGiven<FormSchema>) {
     part: (who: symbol) => void fields.shown.delete(who),
     /** The element around the inputs makes itself known. */
     frameIs: (element: Frame) => void (wrong.frame.value = element),
+  }
+}
+
+/** A form that is being stored waits in the list of changes. */
+function begunOf(given: FormGiven<FormSchema>, fields: FormFields, typed: WorkingCopy, isStoring: () => boolean) {
+  return {
+    name() {
+      if (given.saveOnChange || holdsSecret(fields.schema.value)) return undefined
+      const { _id, ...about } = (given.document?.() ?? {}) as { _id?: string }
+      // what begins now began at another time then
+      return JSON.stringify([fields.own(), _id ?? about]).replace(/"\d{4}-\d\d-\d\dT[^"]*"/g, '')
+    },
+    typed: () => (typed.changed.value && !isStoring() ? typed.typed() : undefined),
+    goOn(left: TypedValue[]) {
+      typed.goOn(left)
+      feedback('widgets.form.goesOn', 6000)
+    },
   }
 }

@@ -10,6 +10,8 @@ export interface Edits {
   before: Values
 }
 
+export type TypedValue = [path: string, now: unknown, before: unknown]
+
 export type WorkingCopy = ReturnType<typeof useWorkingCopy>
 
 /** What is typed into a form, and how it differs from the stored document. */
@@ -114,11 +116,24 @@ export function useWorkingCopy(
     return { changes: now, before: Object.fromEntries(before) as Values }
   }
 
+  /** What was typed with what stood there before, for whoever has to go on with it in another page. */
+  const typed = (): TypedValue[] =>
+    outermost.value
+      .filter(path => differs(path, valueAt(values.value, path)))
+      .map(path => [path, copy(valueAt(values.value, path)), copy(valueAt(began.value, path))])
+  function goOn(left: readonly TypedValue[]): void {
+    for (const [path, now, before] of left) {
+      setAt(values.value, path, now ?? undefined)
+      // so a colleague's change since then is noticed
+      setAt(began.value, path, before ?? undefined)
+    }
+  }
+
   /** This is stored now, whoever wrote it; what is typed stays, and counts as a change where it differs. */
   function keep(path: string, value: unknown): void {
     for (const known of [stored.value, began.value]) setAt(known, path, copy(value) ?? undefined)
   }
 
   reset()
-  return { values, isNew, show, reset, follow, changed, result, changes, edits, keep }
+  return { values, isNew, show, reset, follow, changed, result, changes, edits, typed, goOn, keep }
 }

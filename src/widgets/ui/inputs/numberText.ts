@@ -1,6 +1,6 @@
 import { type Ref, ref, watch } from 'vue'
 import { language, t } from '../../../platform/data.ts'
-import { isNumberText, readNumber, writeNumber } from '../../../core/data/numbers.ts'
+import { isNumberText, readNumber, round, writeNumber } from '../../../core/data/numbers.ts'
 
 export type NumberRule = (value: number | null) => true | string
 
@@ -10,7 +10,11 @@ export type NumberRule = (value: number | null) => true | string
  */
 export function useNumberText(
   value: Ref<number | null | undefined>,
-  { decimals, hidesZero = false }: { decimals: () => number; hidesZero?: boolean },
+  {
+    decimals,
+    isMoney = () => false,
+    hidesZero = false,
+  }: { decimals: () => number; isMoney?: () => boolean; hidesZero?: boolean },
 ) {
   const text = ref('')
   let edited = false
@@ -18,7 +22,8 @@ export function useNumberText(
 
   function show() {
     const isHidden = value.value === 0 && hidesZero && !typedZero
-    text.value = typeof value.value !== 'number' || isHidden ? '' : writeNumber(value.value, decimals())
+    const least = isMoney() && !Number.isInteger(round(value.value ?? 0, 2)) ? 2 : 0
+    text.value = typeof value.value !== 'number' || isHidden ? '' : writeNumber(value.value, decimals(), least)
   }
   const isReadable = () => !edited || !text.value.trim() || isNumberText(text.value)
   const written = (number: number | null | undefined) => writeNumber(number || 0, decimals())

@@ -47,5 +47,5 @@ test('a text for spreadsheets says that it is in UTF-8', async () => {
   downloadDatedCsvFromAoAData([['Žito', null, 0, 'null']], 'sklady')
   const bytes = new Uint8Array(await lastSaved()[0].arrayBuffer())
   expect([...bytes.slice(0, 3)]).toEqual([0xef, 0xbb, 0xbf])
-  expect(new TextDecoder().decode(bytes)).toBe('"Žito";;;')
+  expect(new TextDecoder().decode(bytes)).toBe('"Žito";;"0";')
 })

@@ -1,4 +1,6 @@
-import { onBeforeUnmount, onMounted, type Ref, shallowRef } from 'vue'
+import { nextTick, onBeforeUnmount, onMounted, type Ref, shallowRef } from 'vue'
+import { failureText } from '../../../platform/browser.ts'
+import { feedback } from '../../store/feedback.ts'
 
 const printing = shallowRef(false)
 const turns = ['beforeprint', 'afterprint'] as const
@@ -17,4 +19,30 @@ export function usePaper(redraw: () => void): Readonly<Ref<boolean>> {
   onMounted(() => turns.forEach(turn => addEventListener(turn, redraw)))
   onBeforeUnmount(() => turns.forEach(turn => removeEventListener(turn, redraw)))
   return printing
+}
+
+/** Fetches all rows of a list, and gives the way back to its page. */
+type Fetch = () => Promise<() => void>
+const pagedLists = new Set<Fetch>()
+
+/** For a list that has one page of its rows alone, and the server the others. */
+export function useWholePrint(fetch: Fetch): void {
+  onMounted(() => pagedLists.add(fetch))
+  onBeforeUnmount(() => pagedLists.delete(fetch))
+}
+
+/** What a print button calls: the page as it stands, but with every row of its lists, also those that the server still has. */
+export async function printPage(): Promise<void> {
+  const fetched = await Promise.allSettled([...pagedLists].map(fetch => fetch()))
+  const goBack = () => fetched.forEach(each => each.status === 'fulfilled' && each.value())
+  const failed = fetched.find(each => each.status === 'rejected')
+  if (failed) {
+    goBack()
+    feedback(failureText(failed.reason), 8000)
+    return
+  }
+  await nextTick()
+  // a phone goes on while its sheets are still being made
+  addEventListener('afterprint', goBack, { once: true })
+  window.print()
 }

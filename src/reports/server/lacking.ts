@@ -1,0 +1,45 @@
+import { Activities } from '../../activities/data/activities.ts'
+import { all, live, onFields } from '../../activities/data/filterQuery.ts'
+import { begunIn, confirmed, notPlanned } from '../../activities/data/finderQueries.ts'
+import { whatLacks } from '../../activities/data/lacking.ts'
+import { visible } from '../../activities/data/rights.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
+import { ownedWhere } from '../../platform/data.ts'
+import { answer } from '../../platform/server.ts'
+import { ALWAYS } from '../data/harvests.ts'
+import { LackingApi } from '../data/lacking.ts'
+
+/** Nobody mends more at once. */
+const SHOWN = 20
+
+answer(LackingApi.getLacking, ({ types, from = new Date(ALWAYS.from), to = new Date(ALWAYS.to), fieldIds }) => {
+  const asked = all(
+    { activity_type: { $in: types } },
+    begunIn(from, to),
+    live,
+    confirmed,
+    notPlanned,
+    !!fieldIds?.length && onFields(fieldIds),
+  )
+  const found = Activities.find(visible(asked), { sort: { from_date: -1 } })
+    .frozen()
+    .map(work => ({ work, lacks: whatLacks(work) }))
+    .filter(({ lacks }) => lacks.length)
+  const shown = found.slice(0, SHOWN)
+  const ids = shown.flatMap(({ work }) => work.land_areas?.flatMap(area => area.land_area_id ?? []) ?? [])
+  const names = new Map(
+    Fields.find(ownedWhere({ _id: { $in: ids } }), { fields: { name: 1 } })
+      .frozen()
+      .map(({ _id, name }) => [_id, name]),
+  )
+  return {
+    count: found.length,
+    works: shown.map(({ work, lacks }) => ({
+      activity_id: work._id,
+      fromDate: work.from_date,
+      toDate: work.to_date,
+      fields: work.land_areas?.flatMap(area => names.get(area.land_area_id ?? '') ?? []) ?? [],
+      lacks,
+    })),
+  }
+})
