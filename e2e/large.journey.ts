@@ -62,7 +62,7 @@ test('one of forty-six machines is found on the map and in the list, and yesterd
   await page.getByLabel('Zobrazit trasy v mapě').check()
   await page.getByRole('button', { name: 'Hledat', exact: true }).click()
   // of so many only those in sight are drawn
-  const work = page.locator('.tracks > tbody').filter({ hasText: 'Nezařazená aktivita' })
+  const work = page.locator('.tracks > tbody').filter({ has: page.locator('.type-label') })
   await work.first().getByRole('button').first().click()
   await page.getByRole('tab', { name: 'Souhrn' }).click()
   await page.getByText('Obdělaná plocha').first().waitFor()

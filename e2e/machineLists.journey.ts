@@ -53,3 +53,16 @@ test('machines that stand outside are guarded together', async () => {
   await page.getByRole('link', { name: 'Tatra Phoenix 6x6' }).click()
   await page.getByText('zapnuté, 20:00–5:00').waitFor()
 })
+
+test('the morning begins with what the machines did yesterday, confirmed by one tap', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/stroje/' })
+  const waiting = page.getByRole('heading', { name: /z GPS ček/ })
+  const count = async () => Number.parseInt(await waiting.innerText())
+  await waiting.waitFor()
+  const before = await count()
+  const work = page.getByRole('listitem').filter({ has: page.getByRole('button', { name: /^Druh práce: Podmítka/ }) })
+  await work.first().getByRole('button', { name: 'Potvrdit' }).click()
+  await expect.poll(count).toBe(before - 1)
+  // the sums know it at once
+  await page.getByText('Žádné aktivity').waitFor({ state: 'detached' })
+})

@@ -106,7 +106,8 @@ test('a driver sees the machines that he was given, as soon as he gets them', as
   await allow('Zetor Forterra 135: Přiřadit')
 
   const driver = await openPage(farm, { as: 'driver', path: '/stroje/', width: phone })
-  const machines = driver.getByRole('listitem').getByRole('link')
+  // above them stands what they did yesterday
+  const machines = driver.getByRole('listitem').locator('a[href^="/stroje/"]')
   await machines.first().waitFor()
   expect(await machines.allTextContents()).toEqual(['Zetor Forterra 135'])
   await allow('Tatra Phoenix 6x6: Přiřadit')

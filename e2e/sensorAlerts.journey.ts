@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { emptyPage, openPage, signIn, startFarm } from './help/farm.ts'
+import { Client } from '../src/platform/testing/server/client.ts'
+import { emptyPage, openPage, people, signIn, startFarm } from './help/farm.ts'
 import { withoutPictures } from './help/map.ts'
 
 const farm = await startFarm()
@@ -63,4 +64,25 @@ test('a sensor without a place gets one by a click into the map', async () => {
   const sensor = page.getByRole('article').filter({ hasText: 'Sklad obilí' })
   await sensor.getByRole('link', { name: 'Otevřít v přehledu' }).waitFor()
   expect(await page.getByRole('button', { name: /^Umístit/ }).count()).toBe(0)
+})
+
+test('whoever may only see alerts opens them and changes nothing', async () => {
+  const [farmer, storekeeper] = await Promise.all(
+    [people.farmer, people.storekeeper].map(async email => {
+      const client = await Client.connect(Number(new URL(farm.url).port))
+      await client.signIn(email, farm.password)
+      return client
+    }),
+  )
+  const granted = ['sensors.view', 'sensors_alerts.view']
+  await farmer!.call('Orvana_Roles_ChangeRoles', { userId: storekeeper!.userId, granted, taken: [] })
+  farmer!.close()
+  storekeeper!.close()
+
+  const page = await openPage(farm, { as: 'storekeeper', path: '/senzory2/', width: 390 })
+  await page.getByRole('button', { name: 'Nastavit upozornění: Teplota vzduchu' }).first().click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByText('Nemáte právo upravovat').waitFor()
+  expect(await dialog.getByLabel('Upozornění je vypnuté').isDisabled()).toBe(true)
+  expect(await dialog.getByRole('button').allInnerTexts()).toEqual(['Zavřít'])
 })

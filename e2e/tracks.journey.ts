@@ -20,7 +20,7 @@ async function search(page: Page, period: string): Promise<void> {
 test("the farmer finds yesterday's work, sees its hectares, drives along it and takes the trip book away", async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/mapa' })
   await search(page, 'Včera')
-  const work = page.locator('.tracks > tbody').filter({ hasText: TRACTOR }).filter({ hasText: 'Nezařazená aktivita' })
+  const work = page.locator('.tracks > tbody').filter({ hasText: TRACTOR }).filter({ hasText: 'Podmítka' })
   await work.first().getByRole('button', { name: TRACTOR }).click()
 
   await page.getByRole('tab', { name: 'Souhrn' }).click()

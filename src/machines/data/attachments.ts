@@ -16,7 +16,7 @@ import {
 } from '../../platform/data.ts'
 import { Attachments, attachesFiles } from '../../widgets/data/attachments.ts'
 import { seesAllMachines } from './roleLimits.ts'
-import { allowedMachines, mustBeChangeable } from './machineRecords.ts'
+import { allowedMachines, changeable, Machines, mustBeChangeable } from './machineRecords.ts'
 import { Refusals } from './refusals.ts'
 import { MachinesAttachmentsSchema } from './schemas/attachments.ts'
 import { attachmentTypes } from './tables/attachmentTypes.ts'
@@ -27,6 +27,10 @@ attachesFiles(Attachments.CONTEXT.MACHINE_ATTACHMENT, {
   only() {
     if (seesAllMachines()) return undefined
     return MachinesAttachments.find(ownedWhere(allowedMachines('machine_id'))).map(({ _id }) => _id)
+  },
+  record(id) {
+    const paper = MachinesAttachments.findOne(owned(id))
+    return paper && Machines.findOne(changeable(paper.machine_id))
   },
 })
 

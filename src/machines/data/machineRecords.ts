@@ -17,7 +17,7 @@ import { notDeleted, ownedNotDeleted } from './ownership.ts'
 import { type GuardSchema, MachinesSchema } from './schemas/machines.ts'
 import { getRecordsTrackersQuery } from './trackerHistory.ts'
 
-export { MachinesTypes } from './tables/machinesTypes.ts'
+export { MachinesTypes, worksByDriving } from './tables/machinesTypes.ts'
 
 type Guard = Doc<typeof GuardSchema>
 type Bluetooth = NonNullable<Machine['bte']>

@@ -18,7 +18,7 @@ import {
   unchangedSince,
   userIsInRoleOrIsCompanyAdmin,
 } from '../../platform/data.ts'
-import { changeable, type Machine, Machines } from './machineRecords.ts'
+import { allowedMachines, changeable, type Machine, Machines } from './machineRecords.ts'
 import { mustBeOurs } from './machineCompany.ts'
 import { seesAllMachines } from './roleLimits.ts'
 import { notDeleted } from './ownership.ts'
@@ -28,7 +28,7 @@ import { BluetoothSchema, GuardChange, MachineChange, MachineCosts } from './sch
 import { afterChange, type Carrier } from './trackerHistory.ts'
 import { mustHoldTracker } from './trackersAssignments.ts'
 
-export { type Machine, machineName, Machines, MachinesTypes } from './machineRecords.ts'
+export { type Machine, machineName, Machines, MachinesTypes, worksByDriving } from './machineRecords.ts'
 
 const editing = { may: 'machines.edit', refused: Refusals.save } as const
 const guarding = { may: 'machines_guarding.edit', refused: Refusals.save } as const
@@ -59,6 +59,8 @@ export const MachinesApi = {
       const { tracker_id } = given
       mustHoldTracker(tracker_id, stored?.tracker_id)
       if (tracker_id && tracker_id !== stored?.tracker_id) mustBeInNoOther(tracker_id)
+      const { refueling_machine_pairing_key: key } = given
+      if (key && key !== stored?.refueling_machine_pairing_key) mustBeNoOthersKey(key, _id)
       const units = tracker_id === undefined ? {} : { tracker_history: historyWith(stored ?? {}, tracker_id ?? '') }
       if (!_id && !seesAllMachines()) Refusals.save()
       if (!_id) return Machines.insert({ fuel_cons: [], m_implements: [], ...change, ...units, name: given.name! })
@@ -161,6 +163,14 @@ function historyWith(machine: Carrier, unit: string) {
 function mustBeInNoOther(tracker_id: string): void {
   const other = Machines.findOne(ownedWhere({ tracker_id, ...notDeleted }))
   if (other) throw new Failure('machines.tracker.inOther', t('machines.tracker.inOther', { name: other.name }))
+}
+
+/** Two machines of one key would leave it to chance which of them has burnt the diesel. */
+export function mustBeNoOthersKey(refueling_machine_pairing_key: string, _id = ''): void {
+  const other = Machines.findOne({
+    $and: [ownedWhere({ refueling_machine_pairing_key, _id: { $ne: _id }, ...notDeleted }), allowedMachines()],
+  })
+  if (other) throw new Failure('machines.fuelKeyInOther', t('machines.fuelKeyInOther', { name: other.name }))
 }
 
 const mayGuard = () => userIsInRoleOrIsCompanyAdmin('machines_guarding.edit')

@@ -9,7 +9,7 @@ import { notDeleted } from '../data/ownership.ts'
 import { Refusals } from '../data/refusals.ts'
 
 const only = (...names: string[]) => Object.fromEntries(names.map(name => [name, 1 as const]))
-const NAMED = ['name', 'type', 'registration', 'order', 'company_id', 'user_id', 'deleted']
+const NAMED = ['name', 'type', 'registration', 'order', 'company_id', 'user_id', 'deleted', 'default_driver_id']
 const named = { fields: only(...NAMED) }
 /** With the width, by which the area of past work is measured. */
 const namedImplements = { fields: only(...NAMED, 'width') }

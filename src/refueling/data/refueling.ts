@@ -1,3 +1,4 @@
+import { mayManagePeople } from '../../accounts/data/colleagues.ts'
 import { currentUser, getMachinesFromRoles } from '../../accounts/data/users.ts'
 import { isRefuelingEnabled } from '../../accounts/data/companies.ts'
 import { endOfDay, startOfDay } from '../../core/data/dates.ts'
@@ -149,6 +150,13 @@ export type PairingKeys = Record<(typeof PLACES)[number], string[]>
 export const isDiesel = (product: string | null | undefined): boolean =>
   /\b(nafta|diesel)\b/.test(latinise(product ?? ''))
 
+const KeyMove = record({
+  from: text(),
+  to: text(),
+  key: text().max(100),
+  before: record({ from: text().optional(), to: text().optional() }),
+})
+
 const seeing = { may: 'machines.view', on: 'server' } as const
 const pairing = { may: 'machines.edit', on: 'server' } as const
 
@@ -178,6 +186,10 @@ export const RefuelingApi = {
   getDieselName: method('Orvana_Refueling_GetDieselName', { args: [], ...seeing, gives: as<string | undefined>() }),
   getPairingKeys: method('Orvana_Refueling_GetPairingKeys', { args: [], ...seeing, gives: as<PairingKeys>() }),
 
+  /** Takes the key from one machine and gives another one its own, both or neither; `before` says what they had. */
+  moveKey: method('Orvana_Refueling_MoveKey', { args: [KeyMove], ...pairing }),
+  /** The same with the keys of people. */
+  moveUserKey: method('Orvana_Refueling_MoveUserKey', { args: [KeyMove], may: mayManagePeople, on: 'server' }),
   /** Takes the fillings away from a machine or a person, until they are paired by their keys again. */
   resetMachineRefueling: method('Orvana_Refueling_ResetMachineRefueling', {
     args: [record({ machine_id: text() })],

@@ -77,12 +77,13 @@ export interface FuelledActivity {
 }
 
 /**
- * Litres by the works that burned them: those of a car by distance, of other machines by the land that they worked on.
- * Undefined where no work can have burned anything.
+ * Litres by the works that burned them: those of a car or a lorry by distance, of other machines by the land that they
+ * worked on. Where one is not known at all, the other decides. Undefined where no work can have burned anything.
  */
-export function spread(litres: number, works: readonly FuelledActivity[], isCar: boolean) {
-  const working = isCar ? works : works.filter(({ isRide }) => !isRide)
-  const byArea = !isCar && working.some(({ area }) => area > 0)
+export function spread(litres: number, works: readonly FuelledActivity[], drives: boolean) {
+  const working = drives ? works : works.filter(({ isRide }) => !isRide)
+  const byDistance = drives && working.some(({ distance }) => distance > 0)
+  const byArea = !byDistance && working.some(({ area }) => area > 0)
   const weight = ({ area, distance }: FuelledActivity) => Math.max(0, byArea ? area : distance)
   const burning = working.filter(work => weight(work) > 0)
   if (!burning.length) return undefined

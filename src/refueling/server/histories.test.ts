@@ -109,7 +109,13 @@ function begin() {
       const ids = [one(a), one(b)]
       const works = ids.map(id => Activities.findOne(id)!)
       if (ids[0] === ids[1] || works.some(({ archived, fuel }) => archived || fuel?.store_item_id === tank)) return
-      await farm.jana.call('Kelmora_Activities_MergeActivities', { ids })
+      try {
+        await farm.jana.call('Kelmora_Activities_MergeActivities', { ids })
+      } catch (failure) {
+        // litres would be burned twice, or by nobody
+        expect(failure).toMatchObject({ error: 'incorect_fuel' })
+        return
+      }
       const parts = ids.map(id => said.get(id)!)
       said.set(Activities.findOne(ids[0])!.merged_to!, {
         litres: round(parts[0]!.litres + parts[1]!.litres, 9),
@@ -125,7 +131,7 @@ function begin() {
 
     key: (a, b) => Machines.update(chosen(machines, a), { $set: { refueling_machine_pairing_key: chosen(KEYS, b) } }),
     noKey: a => Machines.update(chosen(machines, a), { $set: { refueling_machine_pairing_key: '' } }),
-    kind: (a, b) => Machines.update(chosen(machines, a), { $set: { type: chosen(['car', 'tractor'], b) } }),
+    kind: (a, b) => Machines.update(chosen(machines, a), { $set: { type: chosen(['car', 'tractor', 'truck'], b) } }),
     sell: (a, b) => Machines.update(chosen(machines, a), { $set: { deleted: b % 2 === 0 } }),
     reset(a) {
       const machine_id = chosen(machines, a)
@@ -142,7 +148,7 @@ function begin() {
     const works = Activities.find({}, { sort: { to_date: 1 } }).fetch()
     const minutes = farm.company().profile?.refueling_settings?.merge_transactions_threshold
     for (const machine of Machines.find({}).fetch()) {
-      const isCar = machine.type === 'car'
+      const drives = machine.type === 'car' || machine.type === 'truck'
       const filled = Refueling.find({ 'machine._id': machine._id }, { sort: { trans_date: 1 } })
         .fetch()
         .filter(each => isDiesel(each.product_name) && each.trans_quantity > 0)
@@ -154,9 +160,10 @@ function begin() {
             to_date > refills[i]!.at &&
             to_date <= until &&
             !(archived || is_not_confirmed || fuel?.store_item_id === tank) &&
-            (isCar || activity_type !== 'transport'),
+            (drives || activity_type !== 'transport'),
         )
-        const byArea = !isCar && mine.some(work => computeActivityCompleteArea(work) > 0)
+        const byArea =
+          !(drives && mine.some(({ distance }) => distance)) && mine.some(work => computeActivityCompleteArea(work) > 0)
         const weight = (work: (typeof mine)[number]) =>
           byArea ? computeActivityCompleteArea(work) : (work.distance ?? 0)
         const burning = mine.filter(work => weight(work) > 0)

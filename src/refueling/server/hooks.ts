@@ -1,9 +1,10 @@
 import { Companies } from '../../accounts/data/companies.ts'
-import { currentUser, getMachinesFromRoles, Users } from '../../accounts/data/users.ts'
+import { getUserName } from '../../accounts/data/userNames.ts'
+import { currentUser, getMachinesFromRoles, type User, Users } from '../../accounts/data/users.ts'
 import { Activities, type Activity } from '../../activities/data/activityRecords.ts'
 import { keepApart } from '../../activities/data/fuelOfActivity.ts'
 import { type Machine, Machines } from '../../machines/data/machineRecords.ts'
-import { Failure, same, type Selector } from '../../platform/data.ts'
+import { Failure, same, type Selector, t } from '../../platform/data.ts'
 import { PLACES, Refueling } from '../data/refueling.ts'
 import { Changes, pairByKeys } from './pairing.ts'
 import { spreadFuel } from './spreading.ts'
@@ -68,6 +69,21 @@ Machines.after.update.push((machine, before) => {
   const paired = ['refueling_machine_pairing_key', 'type', 'deleted'] as const
   if (paired.some(name => !same(machine[name], before[name])))
     pairMachine(machine, before.refueling_machine_pairing_key)
+})
+
+/** Two people of one key would leave it to chance which of them has filled up. */
+function mustBeNoOthers({ _id, companyId, profile }: User): void {
+  const key = profile?.refueling_user_pairing_key
+  if (!key || !companyId) return
+  const holding = { companyId, deleted: null, _id: { $ne: _id }, 'profile.refueling_user_pairing_key': key }
+  const other = Users.findOne(holding)
+  if (!other) return
+  const message = t('refueling.pairing.keyInOther', { name: getUserName(other) })
+  throw new Failure('refueling.pairing.keyInOther', message, [{ name: 'profile.refueling_user_pairing_key', message }])
+}
+Users.before.insert.push(mustBeNoOthers)
+Users.before.update.push((person, before) => {
+  if (person.profile?.refueling_user_pairing_key !== before.profile?.refueling_user_pairing_key) mustBeNoOthers(person)
 })
 
 Users.after.update.push(({ _id, companyId, profile, deleted }, before) => {

@@ -1,9 +1,10 @@
 import { colleague } from '../../accounts/data/colleagues.ts'
 import { getUserName } from '../../accounts/data/userNames.ts'
 import { Users } from '../../accounts/data/users.ts'
-import { Machines, mustBeChangeable } from '../../machines/data/machineRecords.ts'
-import { currentCaller, Failure } from '../../platform/data.ts'
-import { answer } from '../../platform/server.ts'
+import { changeable, Machines, mustBeChangeable } from '../../machines/data/machineRecords.ts'
+import { mustBeNoOthersKey } from '../../machines/data/machines.ts'
+import { currentCaller, Failure, unchangedSince, userIsCompanyAdmin } from '../../platform/data.ts'
+import { answer, transact } from '../../platform/server.ts'
 import { isDiesel, Refueling, RefuelingApi } from '../data/refueling.ts'
 import { assignAll, pairing } from './pairing.ts'
 
@@ -38,6 +39,32 @@ answer(RefuelingApi.getFuelStations, () => Refueling.getFuelStations({ company_i
 answer(RefuelingApi.getFuelTypes, () => Refueling.getFuelTypes({ company_id: myCompany() }))
 answer(RefuelingApi.getDieselName, () => Refueling.getFuelTypes({ company_id: myCompany() }).find(isDiesel))
 answer(RefuelingApi.getPairingKeys, () => Refueling.getPairingKeys({ company_id: myCompany() }))
+
+answer(RefuelingApi.moveKey, ({ from, to, key, before }) =>
+  transact(() => {
+    const give = (_id: string, refueling_machine_pairing_key: string | null, known: string | undefined) => {
+      const machine = Machines.findOne(changeable(_id))
+      if (machine) unchangedSince(machine, { refueling_machine_pairing_key: known })
+      Machines.change(changeable(_id), { $set: { refueling_machine_pairing_key } })
+    }
+    give(from, null, before.from)
+    mustBeNoOthersKey(key, to)
+    give(to, key, before.to)
+  }),
+)
+
+answer(RefuelingApi.moveUserKey, ({ from, to, key, before }) =>
+  transact(() => {
+    const give = (_id: string, refueling_user_pairing_key: string | undefined, known: string | undefined) => {
+      const person = colleague(_id)
+      if (userIsCompanyAdmin(person) && !userIsCompanyAdmin()) throw new Failure(601, 'accounts.people.byAdministrator')
+      unchangedSince(person, { 'profile.refueling_user_pairing_key': known })
+      Users.update(_id, { $set: { 'profile.refueling_user_pairing_key': refueling_user_pairing_key } })
+    }
+    give(from, undefined, before.from)
+    give(to, key || undefined, before.to)
+  }),
+)
 
 answer(RefuelingApi.resetMachineRefueling, ({ machine_id }) => {
   mustBeChangeable(machine_id)

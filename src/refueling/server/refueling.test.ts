@@ -7,6 +7,7 @@ import '../../stores/server/index.ts'
 import { Activities } from '../../activities/data/activities.ts'
 import { Machines } from '../../machines/data/machines.ts'
 import { attachTrack, forget } from '../../machines/server/detection/records.ts'
+import { Users } from '../../platform/data.ts'
 import { asUser } from '../../platform/server.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
@@ -224,6 +225,45 @@ test("whoever may change one machine alone can't take the fillings from another"
     ).rejects.toMatchObject({ reason: 'refueling.pairing.othersKey' })
   expect(fuel()).toEqual([66.67, 33.33])
   await petr.call('Kelmora_Machines_SubmitMachine', { _id: own, refueling_machine_pairing_key: 'chip-3' })
+})
+
+test('a key belongs to one machine, and moves to another with its fillings or not at all', async () => {
+  const other = machine('')
+  const submit = (values: object) => jana.call<string>('Kelmora_Machines_SubmitMachine', values)
+  for (const values of [{ _id: other }, { name: 'Nový' }])
+    await expect(submit({ ...values, refueling_machine_pairing_key: 'chip-1' })).rejects.toMatchObject({
+      error: 'machines.fuelKeyInOther',
+    })
+  expect(await submit({ _id: zetor, refueling_machine_pairing_key: 'chip-1' })).toBe(zetor)
+
+  const move = (values: object) => jana.call('Orvana_Refueling_MoveKey', { from: zetor, to: other, ...values })
+  const third = machine('chip-3')
+  const before = { from: 'chip-1' }
+  await expect(move({ key: 'chip-1', before: { from: 'chip-0' } })).rejects.toBeTruthy()
+  await expect(move({ key: 'chip-3', before })).rejects.toBeTruthy()
+  expect([told('b')?.machine?._id, Machines.findOne(third)?.refueling_machine_pairing_key]).toEqual([zetor, 'chip-3'])
+  await move({ key: 'chip-1', before })
+  expect(told('b')?.machine?._id).toBe(other)
+})
+
+test('a key belongs to one person, and moves to another whole', async () => {
+  const person = (name: string) => farm.server.person(`${name}@farma.cz`, { companyId: farm.company()._id })
+  const [first, second] = [(await person('eva')).userId, (await person('jiri')).userId]
+  const keyOf = (id: string) => Users.findOne(id)?.profile?.refueling_user_pairing_key
+  const give = (_id: string, key: string) =>
+    jana.call('Orvana_Users_CreateOrUpdateUserInCompany', { _id, profile: { refueling_user_pairing_key: key } })
+  await give(first, 'card-1')
+  take(filling('c', 40, 10, { uk_driver: 'card-1' }))
+  await expect(give(second, 'card-1')).rejects.toMatchObject({ error: 'refueling.pairing.keyInOther' })
+
+  const move = { from: first, to: second, key: 'card-1' }
+  await expect(jana.call('Orvana_Refueling_MoveUserKey', { ...move, before: {} })).rejects.toBeTruthy()
+  await expect(
+    karel.call('Orvana_Refueling_MoveUserKey', { ...move, before: { from: 'card-1' } }),
+  ).rejects.toMatchObject({ error: 404 })
+  expect(keyOf(first)).toBe('card-1')
+  await jana.call('Orvana_Refueling_MoveUserKey', { ...move, before: { from: 'card-1' } })
+  expect([keyOf(first), keyOf(second), told('c')?.user?._id]).toEqual([undefined, 'card-1', second])
 })
 
 test('of two machines with one key it is always the same that has the fillings', () => {

@@ -3,7 +3,7 @@ import { Activities, type Activity } from '../../activities/data/activityRecords
 import { fuelledWork, isCorrected, shareOf, writeFuel, writeLitres } from '../../activities/data/fuelOfActivity.ts'
 import { Fuel } from '../../core/data/fuel.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
-import { type Machine, Machines, MachinesTypes } from '../../machines/data/machineRecords.ts'
+import { type Machine, Machines, worksByDriving } from '../../machines/data/machineRecords.ts'
 import { same, type Selector } from '../../platform/data.ts'
 import { closesWork, isDiesel, Refueling, type Refuelling } from '../data/refueling.ts'
 import { DISTRIBUTION_ERROR, type FuelShare, STATUS } from '../data/schemas/refueling.ts'
@@ -60,7 +60,7 @@ export function spreadFuel(machineId: string, from?: Date, to?: Date): void {
   if (!machine) return
   const { refills, since } = refillsAround(machine, from, to)
   const fillings = new Map(refills.flatMap(refill => refill.fillings.map(filling => [filling._id, filling])))
-  const isCar = machine.type === MachinesTypes.TYPE.CAR
+  const drives = worksByDriving(machine.type)
   const carried = new Set<string>()
   let begun = since
   const works = refills.length ? fuelledWork(machine, begun ?? refills[0]!.at, refills.at(-1)!.at) : []
@@ -73,7 +73,7 @@ export function spreadFuel(machineId: string, from?: Date, to?: Date): void {
       return { work, share, typed: isCorrected(work, share) }
     })
     const weighed = mine.map(({ work, typed }) => asFuelled(work, typed))
-    const outcome = begun && spread(refill.litres, weighed, isCar)
+    const outcome = begun && spread(refill.litres, weighed, drives)
     const head = refill.fillings.at(-1)!._id
     const shares = mine.flatMap(({ work, share, typed }): FuelShare[] => {
       const litres = outcome?.shares.get(work._id)

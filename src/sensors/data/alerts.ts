@@ -50,8 +50,13 @@ export const AlertsSchema = record({
   send_email: flag().optional(),
   send_push: flag().optional(),
   is_active: flag().optional(),
-  /** The limit that the last message of each way was about; nothing once the value has returned. */
-  told: record({ email: text().allowed(LIMITS).optional(), sms: text().allowed(LIMITS).optional() }).optional(),
+  /** The limit that the last message of each way was about; nothing once the value has returned for good. */
+  told: record({
+    email: text().allowed(LIMITS).optional(),
+    sms: text().allowed(LIMITS).optional(),
+    /** Since when the value is within its limits again. */
+    within: date().optional(),
+  }).optional(),
 })
 export const Alerts = collection('Orvana.Alerts', AlertsSchema, {
   indexes: ['sensor_id', 'user_id'],

@@ -61,7 +61,7 @@ export const chartsOf = (sensor: Device): ChannelConfig[] => {
   return configs.filter(({ type }) => own.has(type))
 }
 
-const title = textTable('common.sensorTitles.', [
+const titled = [
   'air_temp1',
   'air_hum1',
   'temp1',
@@ -123,6 +123,10 @@ const title = textTable('common.sensorTitles.', [
   'co2',
   'o2',
   'nh3',
-])
-export const channelTitle = ({ type }: Device, channel: string): string =>
-  title(sensorDataType(type, channel) as Parameters<typeof title>[0])
+] as const
+const title = textTable('common.sensorTitles.', titled)
+/** A device may measure what nobody has named yet. */
+export function channelTitle({ type }: Device, channel: string): string {
+  const known = titled.find(each => each === sensorDataType(type, channel))
+  return known ? title(known) : channel
+}

@@ -52,7 +52,7 @@ export interface Refused {
 export function measuredOf(readings: readonly Reading[]): { measured: Measured; refused: Refused[] } {
   const measured: Measured = {}
   const refused: Refused[] = []
-  for (const { channel, value, unit: told } of readings) {
+  for (const { channel, value, unit: saidUnit } of readings) {
     const name = typeof channel === 'string' ? channel : ''
     const kind = kindOf(name)
     if (!kind) {
@@ -60,9 +60,11 @@ export function measuredOf(readings: readonly Reading[]): { measured: Measured; 
       continue
     }
     const unit = usualUnit(kind)
-    const said = told ?? unit
+    const said = saidUnit ?? unit
     const factor = typeof said === 'string' && Object.hasOwn(kind.units, said) ? kind.units[said] : undefined
-    const amount = typeof value === 'number' && factor ? round(value * factor, 2) : NaN
+    // many a device writes its numbers as texts
+    const told = typeof value === 'string' && value.trim() ? Number(value) : value
+    const amount = typeof told === 'number' && factor ? round(told * factor, 2) : NaN
     if (amount >= kind.least && amount <= kind.most) put(measured, name, amount)
     else refused.push({ name, unit, least: kind.least / kind.units[unit]!, most: kind.most / kind.units[unit]! })
   }

@@ -31,6 +31,9 @@ interface SoilCalibration {
   soil_max_hum_adc?: number | null | undefined
 }
 
+/** Steps of the converter: between soils that differ less, every value would be 0 or 100 %. */
+const LEAST_APART = 20
+
 const saysPeriod = (type: string | null | undefined) => /^(meteo[238]$|crop)/.test(type ?? '')
 
 export const Sensors = collection('Orvana.Sensors', SensorsSchema, {
@@ -56,11 +59,18 @@ export const Sensors = collection('Orvana.Sensors', SensorsSchema, {
       return days <= 1 ? `${minutes / 60} hod.` : `${days} ${days < 5 ? 'dny' : 'dní'}`
     },
 
-    /** The more water in the soil, the less its converter reads. What isn't given stays. */
+    /**
+     * The more water in the soil, the less its converter reads. What isn't given stays; null for both takes the farmer's
+     * calibration away.
+     */
     setSoilCalibration({ query, sensor, soil_min_hum_adc, soil_max_hum_adc }: SoilCalibration): void {
+      if (soil_min_hum_adc === null && soil_max_hum_adc === null) {
+        this.change(query, { $unset: { 'settings.soil_min_hum_adc': true, 'settings.soil_max_hum_adc': true } })
+        return
+      }
       const dry = soil_min_hum_adc || sensor.settings?.soil_min_hum_adc || DRY
       const wet = soil_max_hum_adc || sensor.settings?.soil_max_hum_adc || WET
-      if (dry < wet) throw new Failure(601, 'wrong_arguments')
+      if (dry - wet < LEAST_APART) throw new Failure(601, 'wrong_arguments')
       this.change(query, { $set: { 'settings.soil_min_hum_adc': dry, 'settings.soil_max_hum_adc': wet } })
     },
   },

@@ -3,7 +3,7 @@ import { userEmailByUser } from '../../accounts/data/userNames.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { formatDateTime } from '../../core/data/formatting.ts'
 import { writeNumber } from '../../core/data/numbers.ts'
-import { sensorUnit } from '../../core/data/sensorChannels.ts'
+import { reportsEvery } from '../../core/data/sensors/index.ts'
 import {
   currentCaller,
   type DocumentOf,
@@ -32,10 +32,10 @@ import {
   OfflineAlerts,
   OfflineAlertsApi,
 } from '../data/alerts.ts'
-import { channelTitle } from '../data/channels.ts'
+import { channelTitle, SensorsConfigs } from '../data/channels.ts'
 import { type Measured, valueOf } from '../data/measurements.ts'
 import { type Sensor, Sensors } from '../data/sensors.ts'
-import { newest } from './records.ts'
+import { newest, Raw } from './records.ts'
 
 publish(AlertsApi.PUB.ALL, () => Alerts.find({ user_id: currentCaller().userId ?? '', archived: null }))
 // colleagues each have their own, as only one is told by it
@@ -76,23 +76,53 @@ const WAYS: readonly Way[] = ['email', 'sms']
 /** What stations could not send at once would be taken for how it is now. */
 const LATE = 15 * MINUTE
 
-/** Tells of each limit once, and again only after the value has been within. */
-export async function watchValues(sensor: Sensor, measured: Measured, date: Date): Promise<void> {
+const HOUR = 60 * MINUTE
+/** So long a value is within its limits before the next crossing is another one: on a night it wobbles around them. */
+const RETURNED = 3 * HOUR
+/** After so long without a value a crossing is another one too. */
+const UNKNOWN = 12 * HOUR
+
+/**
+ * Tells of each limit once, and again only after the value has returned for good. What is no news any more only counts for
+ * that: a station may send its warm day together with the next frost.
+ */
+export async function watchValues(sensor: Sensor, measured: Measured, date: Date, isNews = true): Promise<void> {
   const watches = Alerts.find({ sensor_id: sensor._id, is_active: true, archived: null }).fetch()
-  await Promise.all(watches.map(alert => watchValue(alert, sensor, measured, date)))
+  await Promise.all(watches.map(alert => watchValue(alert, sensor, measured, date, isNews)))
 }
 
-async function watchValue(alert: Alert, sensor: Sensor, measured: Measured, date: Date): Promise<void> {
+/** What each alert was last compared with: stations repeat what was not confirmed. */
+const looked = new Map<string, string>()
+
+async function watchValue(
+  alert: Alert,
+  sensor: Sensor,
+  measured: Measured,
+  date: Date,
+  isNews: boolean,
+): Promise<void> {
   const value = watchedValue(sensor, measured, alert.data_type)
-  if (value === undefined) return
+  const moment = `${+date} ${value}`
+  if (value === undefined || looked.get(alert._id) === moment) return
+  looked.set(alert._id, moment)
   const beyond = beyondOf(alert, value)
+  const { within } = alert.told ?? {}
   if (!beyond) {
-    if (alert.told) Alerts.direct.update(alert._id, { $unset: { told: true } })
+    if (!alert.told) return
+    // the rain of a day only grows, and begins anew with the next
+    const isBack = alert.data_type === 'rainVolume' || (within && +date - +within >= RETURNED)
+    if (isBack) Alerts.direct.update(alert._id, { $unset: { told: true } })
+    else if (!within) Alerts.direct.update(alert._id, { $set: { 'told.within': date } })
     return
   }
+  if (within) Alerts.direct.update(alert._id, { $unset: { 'told.within': true } })
+  if (!isNews) return
+  // nobody knows how it was while the station measured nothing
+  const before = alert.told && newest(sensor.address ?? '', 'all', +date - 1)
+  const told = before && +date - +before.date > UNKNOWN ? undefined : alert.told
   const text = crossingText(alert, sensor, beyond, value, date)
   const sent = { alert, crossing: { beyond, value, date }, alert_type: 'data_alert' as const }
-  const ways = WAYS.filter(way => alert[`send_${way}`] && isWorse(beyond, alert.told?.[way]))
+  const ways = WAYS.filter(way => alert[`send_${way}`] && isWorse(beyond, told?.[way]))
   await Promise.all(
     ways.map(async way => {
       if (await tell(alert, way, sensor, text, sent))
@@ -102,7 +132,7 @@ async function watchValue(alert: Alert, sensor: Sensor, measured: Measured, date
 }
 
 function crossingText(alert: Alert, sensor: Sensor, beyond: Beyond, value: number, date: Date): string {
-  const unit = sensorUnit(alert.data_type)
+  const unit = SensorsConfigs.getConfig(alert.data_type)?.unit ?? ''
   const written = (number: number) => `${writeNumber(number)} ${unit}`.trim()
   const text = crossed(beyond, {
     name: sensor.name,
@@ -114,6 +144,23 @@ function crossingText(alert: Alert, sensor: Sensor, beyond: Beyond, value: numbe
   return isLate ? t('sensors.alerts.late', { text, date: formatDateTime(date) }) : text
 }
 
+/**
+ * Minutes without a message that are usual of a device: one gets lost now and then, and seldom two in a row. Of a new one
+ * that doesn't tell how often it reports, two days are waited for.
+ */
+function usualSilence(sensor: Sensor, last: number): number {
+  const address = sensor.address ?? ''
+  const times = Raw.read(address, last - 60 * 24 * HOUR, last, 20).map(({ time }) => time)
+  const pauses = times
+    .slice(1)
+    .map((time, i) => time - times[i]!)
+    .sort((one, other) => one - other)
+  const said = reportsEvery(sensor)
+  if (pauses.length < 2 && !said) return 2 * 24 * 60
+  const usual = (pauses[Math.floor(pauses.length / 2)] ?? 0) / MINUTE
+  return 3 * Math.max(usual, said ?? 0) + 10
+}
+
 /** Tells once of a sensor that has fallen silent, and again only after it has reported. */
 export async function watchSilence(now = new Date()): Promise<void> {
   for (const alert of OfflineAlerts.find({ is_active: true }).fetch()) {
@@ -123,6 +170,7 @@ export async function watchSilence(now = new Date()): Promise<void> {
     const last = Number(sensor.last_data?.date ?? alert.last_update ?? alert.created)
     if (now.getTime() - last < alert.max_offline_mins * MINUTE) continue
     if (alert.last_sent_at && Number(alert.last_sent_at) > last) continue
+    if (sensor.last_data?.date && now.getTime() - last < usualSilence(sensor, last) * MINUTE) continue
     const text = t(sensor.last_data?.date ? 'sensors.alerts.silent' : 'sensors.alerts.neverHeard', {
       name: sensor.name,
       date: formatDateTime(new Date(last)),

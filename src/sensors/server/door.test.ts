@@ -77,10 +77,10 @@ test('a message holds all channels with their units; what can’t be right is le
 })
 
 test('a backlog in any order, sent twice, stands once in its own times', async () => {
-  await submit(jana, 'silent')
+  const { address } = Sensors.findOne(await submit(jana, 'silent'))!
   const backlog = [20, 0, 10].map((minutes, i) => message('silent', minutes, i))
   for (let i = 0; i < 2; i++) expect(await send(key, backlog)).toMatchObject({ taken: 3, refused: [] })
-  const asked = { silent: [[new Date(now), new Date(now + 60 * MINUTE)]] }
+  const asked = { [address!]: [[new Date(now), new Date(now + 60 * MINUTE)]] }
   const records = await jana.call<SensorRecord[]>('Orvana_MqttRecords_GetDeltas', asked)
   expect(records.map(({ date, data }) => [(+date - now) / MINUTE, data?.temp1])).toEqual([
     [0, 1],
@@ -92,7 +92,7 @@ test('a backlog in any order, sent twice, stands once in its own times', async (
 })
 
 test('a clock that tells local time as UTC keeps its rain apart, and counts what it repeats once', async () => {
-  await submit(jana, 'ahead')
+  const { address } = Sensors.findOne(await submit(jana, 'ahead'))!
   const newest = Date.now() + 120 * MINUTE
   const rain = [30, 20, 10, 0].map(ago => ({
     station: 'ahead',
@@ -100,32 +100,50 @@ test('a clock that tells local time as UTC keeps its rain apart, and counts what
     channels: [{ channel: 'rainVolume', value: 5 }],
   }))
   for (let i = 0; i < 3; i++) await send(key, rain)
-  const asked = { ahead: [[new Date(newest - 200 * MINUTE), new Date(newest)]] }
+  const asked = { [address!]: [[new Date(newest - 200 * MINUTE), new Date(newest)]] }
   const records = await jana.call<SensorRecord[]>('Orvana_MqttRecords_GetDeltas', asked)
   expect(records.map(({ date }) => (newest - +date) / MINUTE)).toEqual([150, 140, 130, 120])
 })
 
-test('nobody takes all names by sending them first', async () => {
-  const greedy = await server.person('hamoun@farma.cz')
-  const theirs = await greedy.call<string>('Orvana_DeviceKeys_Get')
-  const names = Array.from({ length: 60 }, (_, i) => message(`name${i}`, 0, 5))
-  expect(await send(theirs, names)).toMatchObject({ status: 409, taken: 50 })
-  expect(await send(theirs, names.slice(0, 50))).toMatchObject({ status: 200, taken: 50 })
-  expect(await send(key, message('name55', 0, 5))).toMatchObject({ status: 200 })
+test('channels that come one by one stand in one record, also in a form or as text', async () => {
+  const _id = await submit(jana, 'single')
+  const say = (channel: string, value: unknown) => ({ station: 'single', time: now, channels: [{ channel, value }] })
+  await send(key, [say('temp1', '3.2'), say('tempSoil1', 8)])
+  await send(key, say('humSoil1', 31))
+  for (const type of ['application/x-www-form-urlencoded', 'text/plain']) {
+    const url = `http://127.0.0.1:${server.port}/api/measurements?key=${key}`
+    const body = JSON.stringify(say(type.includes('form') ? 'hum1' : 'leafWetness', 40))
+    const answer = await fetch(url, { method: 'POST', headers: { 'content-type': type }, body })
+    expect(await answer.json()).toEqual({ taken: 1, refused: [] })
+  }
+  expect(Sensors.findOne(_id)).toMatchObject({
+    last_data: { data: { temp1: 3.2, soil1: { temp: 8, hum: 31 }, hum1: 40, leafWetness: 40 } },
+  })
 })
 
-test('a station is the farm’s whose key it reports with, whoever has named it first', async () => {
-  const squatter = await submit(karel, 'new')
-  expect(await send(key, message('new', 0, 5))).toMatchObject({ status: 200 })
-  expect(Sensors.findOne(squatter)).not.toHaveProperty('address')
-  await expect(submit(karel, 'new')).rejects.toMatchObject({ reason: 'sensors.addressTaken' })
-  // it waited until its farm named it
-  expect(Sensors.findOne(await submit(jana, 'new'))).toMatchObject({
-    sensors: ['temp1'],
-    last_data: { data: { temp1: 5 } },
+test('a month of silence comes at once, and what has no name waits for one', async () => {
+  const backlog = Array.from({ length: 4000 }, (_, i) => message('month', -i * 10, 5))
+  expect(await send(key, backlog)).toEqual({ status: 200, taken: 4000, refused: [] })
+  expect(await send(key, { ...backlog[0], station: undefined })).toMatchObject({
+    status: 400,
+    refused: [{ name: 'station' }],
   })
-  const mixed = [message('new', 5, -40), message('theirs', 5, 7)]
-  expect(await send(theirKey, mixed)).toMatchObject({ status: 409, taken: 1, refused: [{ index: 0, name: 'station' }] })
-  expect(Sensors.findOne({ address: 'new' })?.last_data?.data?.temp1).toBe(5)
-  expect(await send(key, message('new_REMOVED', 0, 5))).toMatchObject({ status: 409 })
+})
+
+test('two farms both have a station of one name, and neither sees the other’s', async () => {
+  expect(await send(key, message('meteo1', 0, 5))).toMatchObject({ status: 200 })
+  const [ours, theirs] = [await submit(jana, 'meteo1'), await submit(karel, 'meteo1')]
+  expect(await send(theirKey, message('meteo1', 5, -40))).toMatchObject({ status: 200, taken: 1 })
+  const last = (_id: string) => Sensors.findOne(_id)?.last_data?.data?.temp1
+  // it had waited until its farm named it
+  expect([last(ours), last(theirs)]).toEqual([5, -40])
+
+  // saved with the name that people know, it stays where it was
+  const { address } = Sensors.findOne(ours)!
+  await jana.call('Orvana_Sensors_SubmitSensor', { _id: ours, name: 'Sad', address: 'meteo1' })
+  await expect(karel.call('Orvana_Sensors_SubmitSensor', { _id: theirs, name: 'Náš', address })).rejects.toMatchObject({
+    reason: 'sensors.addressTaken',
+  })
+  expect([Sensors.findOne(ours)?.address, last(theirs)]).toEqual([address, -40])
+  expect(await send(key, message('new_REMOVED', 0, 5))).toMatchObject({ status: 400 })
 })

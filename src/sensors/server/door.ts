@@ -1,7 +1,8 @@
+import { setImmediate as turn } from 'node:timers/promises'
 import { door, momentOf } from '../../platform/server.ts'
 import { measuredOf, type Reading, type Refused } from '../data/reported.ts'
 import { learnChannels, receiveAll, type Said } from './receive.ts'
-import { mayReport } from './sensors.ts'
+import { addressOf } from './sensors.ts'
 
 // A message holds all channels of one moment:
 //
@@ -10,9 +11,6 @@ import { mayReport } from './sensors.ts'
 //
 // A station that was out of reach sends a list of them. The answer names what could not be taken.
 
-/** More of them would keep everybody else waiting. */
-const MOST = 1000
-
 interface Sent {
   station?: unknown
   time?: unknown
@@ -20,36 +18,44 @@ interface Sent {
 }
 type Fault = Refused & { index: number }
 
+/** Under a name that ends so, data are set aside. */
+const isName = (station: string) => /^[\w-]{1,75}$/.test(station) && !/_removed$/i.test(station)
+
+/** So many are read before others have their turn: a station that was silent for a month says all at once. */
+const SLICE = 500
+
 door('POST', '/api/measurements', async (farm, { body }, reply) => {
   if (!body || typeof body !== 'object') return reply.code(400).send({ error: 400, reason: 'common.badArguments' })
   const sent = [body].flat() as unknown[]
-  if (sent.length > MOST) return reply.code(413).send({ error: 413, reason: 'common.badArguments' })
-
   const taken = new Map<string, Said[]>()
   const refused: Fault[] = []
-  let isOthers = false
+  let nameless = 0
   for (const [index, each] of sent.entries()) {
+    if (index && index % SLICE === 0) await turn()
     const { station, time, channels } = Object(each) as Sent
-    const address = typeof station === 'string' && /^[\w-]{1,100}$/.test(station) ? station : undefined
+    const name = typeof station === 'string' || typeof station === 'number' ? String(station).trim() : ''
     const date = momentOf(time)
     const { measured, refused: wrong } = measuredOf(Array.isArray(channels) ? (channels.map(Object) as Reading[]) : [])
+    if (!Array.isArray(channels)) refused.push({ index, name: 'channels' })
     refused.push(...wrong.map(fault => ({ index, ...fault })))
-    if (!address) refused.push({ index, name: 'station' })
     if (!date) refused.push({ index, name: 'time' })
-    if (!address || !date || !Object.keys(measured).length) continue
-    if (taken.has(address) || mayReport(farm, address))
-      taken.set(address, [...(taken.get(address) ?? []), { date, ...measured }])
-    else {
-      isOthers = true
+    if (!isName(name)) {
       refused.push({ index, name: 'station' })
+      nameless++
+    } else if (date && Object.keys(measured).length) {
+      const said = taken.get(name)
+      if (said) said.push({ date, ...measured })
+      else taken.set(name, [{ date, ...measured }])
     }
   }
-  for (const [address, messages] of taken) {
+  for (const [station, messages] of taken) {
+    const address = addressOf(farm, station)
     const { told } = await receiveAll(address, messages)
     learnChannels(address)
     // the station needn't wait for a mail server
     told.catch(console.error)
   }
-  // it is kept and sent again until the station has another name, or support has given it to this farm
-  return reply.code(isOthers ? 409 : 200).send({ taken: [...taken.values()].flat().length, refused })
+  // whoever has left out its name keeps what it has measured until he has mended that
+  const isNameless = sent.length > 0 && nameless === sent.length
+  return reply.code(isNameless ? 400 : 200).send({ taken: [...taken.values()].flat().length, refused })
 })

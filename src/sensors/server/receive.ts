@@ -1,9 +1,9 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { clockAhead } from '../../platform/server.ts'
-import type { Measured } from '../data/measurements.ts'
+import type { Measured, SoilReading } from '../data/measurements.ts'
 import { unitOf } from '../data/reported.ts'
 import { type Sensor, Sensors } from '../data/sensors.ts'
-import { calibrated } from '../data/soil.ts'
+import { asDevice, calibrated } from '../data/soil.ts'
 import { watchValues } from './alerts.ts'
 import { condenseAgain, condenseAll, newest, Raw } from './records.ts'
 
@@ -33,20 +33,48 @@ export async function receiveAll(address: string, said: readonly Said[]): Promis
   const ahead = clockAhead(address, Math.max(...said.map(({ date }) => date.getTime())))
   const sensors = Sensors.find({ address, archived: null }).fetch()
   const settings = sensors.find(each => each.settings?.soil_min_hum_adc)?.settings
-  const moments = said
+  const told = said
     .map(({ date, ...measured }) => {
       if (measured.data) measured.data = calibrated(measured.data, settings)!
       return { time: date.getTime() - ahead, measured }
     })
     .sort((one, other) => one.time - other.time)
+  const moments = joined(address, told)
   const stored = Promise.all(moments.map(({ time, measured }) => Raw.add(address, time, measured)))
   for (const { from, to } of daysOf(moments)) await condenseAll(address, from, to)
   await stored
   return { told: tell(sensors, moments) }
 }
 
+interface Moment {
+  time: number
+  measured: Measured
+}
+
+/** Some stations send each channel by itself: what they say of one moment stands together. */
+function joined(address: string, told: readonly Moment[]): Moment[] {
+  const known = daysOf(told).flatMap(({ from, to }) => Raw.read(address, from, to))
+  // what a service has filled in was only in place of this
+  const moments = new Map(known.flatMap(({ time, reading }) => (reading.service ? [] : [[time, reading]])))
+  for (const { time, measured } of told) {
+    const before = moments.get(time)
+    moments.set(time, before ? { ...before, ...measured, data: together(before.data, measured.data) } : measured)
+  }
+  return [...new Set(told.map(({ time }) => time))].map(time => ({ time, measured: moments.get(time)! }))
+}
+
+/** A probe in the soil has two values. */
+function together(before: Measured['data'] = {}, data: Measured['data'] = {}): NonNullable<Measured['data']> {
+  const soils = Object.entries(data).flatMap(([channel, value]) =>
+    value && typeof value === 'object'
+      ? [[channel, { ...(before[channel] as SoilReading | undefined), ...value }]]
+      : [],
+  )
+  return { ...before, ...data, ...(Object.fromEntries(soils) as Measured['data']) }
+}
+
 /** The days that hold any of the moments, each from its first to its last: what lies between them has not changed. */
-function daysOf(moments: readonly { time: number }[]): { from: number; to: number }[] {
+function daysOf(moments: readonly Pick<Moment, 'time'>[]): { from: number; to: number }[] {
   const days: { from: number; to: number }[] = []
   for (const { time } of moments) {
     const last = days.at(-1)
@@ -61,15 +89,15 @@ const NEWS = 3_600_000
 /** The newest moment of each sensor that was watched: its document may know a newer one that still waits for that. */
 const watched = new Map<string, number>()
 
-async function tell(sensors: readonly Sensor[], moments: readonly { time: number; measured: Measured }[]) {
+async function tell(sensors: readonly Sensor[], moments: readonly Moment[]) {
   for (const sensor of sensors) {
     // what a station could not send at once changes nothing of how it stands now
     const last = Number(sensor.last_data?.date ?? 0)
     if (moments.at(-1)!.time >= last) noteNewest(sensor)
-    const since = Math.max(watched.get(sensor._id) ?? last, Date.now() - NEWS)
-    const news = moments.filter(({ time }) => time > since)
+    const since = watched.get(sensor._id) ?? last
+    const news = moments.filter(({ time }) => time >= since)
     if (news.length) watched.set(sensor._id, news.at(-1)!.time)
-    for (const { time, measured } of news) await watchValues(sensor, measured, new Date(time))
+    for (const { time, measured } of news) await watchValues(sensor, measured, new Date(time), Date.now() - time < NEWS)
   }
 }
 
@@ -111,7 +139,8 @@ Sensors.after.update.push(({ address, settings }, before) => {
   )
   const last = isAnother && address ? Raw.latest(address) : undefined
   if (!address || !last) return
-  void Raw.add(address, last.time, { ...last.reading, data: calibrated(last.reading.data, settings) })
+  const data = settings?.soil_min_hum_adc ? calibrated(last.reading.data, settings) : asDevice(last.reading.data)
+  void Raw.add(address, last.time, { ...last.reading, data })
   condenseAgain(address, last.time, last.time)
   noteNewestAt(address)
 })

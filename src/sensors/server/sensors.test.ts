@@ -129,7 +129,7 @@ test('placing a sensor keeps all else of it', async () => {
   expect(Sensors.findOne(station._id)).toMatchObject({ name: 'Nová', address: station.address, type: 'meteo8' })
 })
 
-test('a frost is told once, again when it turns into a danger, and anew only after it was warm', async () => {
+test('a frost is told once, and again when it turns into a danger; some warm minutes make no other one of it', async () => {
   const alert = { sensor_id: station._id, data_type: 'temp1', is_active: true, send_email: true, send_sms: true }
   const _id = await jana.call<string>('Orvana_Alerts_SubmitAlert', { ...alert, soft_min: 2, hard_min: -2 })
   await expect(jana.call('Orvana_Alerts_SubmitAlert', alert)).rejects.toMatchObject({
@@ -144,16 +144,16 @@ test('a frost is told once, again when it turns into a danger, and anew only aft
     await say(0, temperature, { date: new Date(begun + i * MINUTE) })
     told.push(mails.length)
   }
-  expect(told).toEqual([0, 1, 1, 2, 2, 2, 2, 3])
+  expect(told).toEqual([0, 1, 1, 2, 2, 2, 2, 2])
   // those who read it hours later would take it for now
   expect(mails[0]!.subject).toBe(
     `Za humny: Teplota vzduchu 1 °C, pod mezí 2 °C. Naměřeno ${formatDateTime(new Date(begun + MINUTE))}.`,
   )
-  expect(AlertsLogs.find({ alert_type: 'data_alert' }).count()).toBe(6)
-  await expect.poll(() => messages.length).toBe(3)
+  expect(AlertsLogs.find({ alert_type: 'data_alert' }).count()).toBe(4)
+  await expect.poll(() => messages.length).toBe(2)
   await jana.call('Orvana_Alerts_RemoveAlert', { _id })
   await say(0, -9, { date: ago(10) })
-  expect(mails).toHaveLength(3)
+  expect(mails).toHaveLength(2)
 })
 
 test('the frosts of past days that a station could not tell are no news, the one of now is', async () => {
@@ -169,6 +169,24 @@ test('the frosts of past days that a station could not tell are no news, the one
   await say(0, 5, { date: ago(0) })
   await say(0, -5, { date: ago(0.5) })
   expect(mails).toHaveLength(1)
+})
+
+test('a warm day that comes late parts two frosts', async () => {
+  const _id = Alerts.insert({
+    sensor_id: station._id,
+    user_id: jana.userId,
+    data_type: 'temp1',
+    is_active: true,
+    send_email: true,
+    soft_min: 0,
+    told: { email: 'soft_min' },
+  })
+  await say(0, -1, { date: ago(700) })
+  const late = [600, 500, 400, 300, 1].map(past => ({ date: ago(past), data: { temp1: past === 1 ? -2 : 9 } }))
+  await (
+    await receiveAll(station.address!, late)
+  ).told
+  expect([mails.length, Alerts.findOne(_id)?.told]).toEqual([1, { email: 'soft_min' }])
 })
 
 test('each way is told for itself: what could not go out goes with the next value, and rain counts by the day', async () => {
@@ -325,20 +343,33 @@ test('what a farm has measured stays its own, also when its sensor is gone or so
   await stranger.call('Orvana_Sensors_SubmitSensor', { name: 'x', address })
 })
 
+test('two soils that the probe can hardly tell apart are refused, and a calibration can be taken back', async () => {
+  await say(0, 10, { data: { soil1: { hum: 40, hum_adc: 920, min_hum_adc: 1000, max_hum_adc: 800 } } })
+  const calibrate = (given: object) => jana.call('Orvana_Sensors_CalibrateSoil', { _id: station._id, ...given })
+  const humidity = () => (Sensors.findOne(station._id)!.last_data!.data!.soil1 as { hum: number }).hum
+  await calibrate({ soil_min_hum_adc: 920 })
+  expect(humidity()).toBe(0)
+  // the second click without a new measurement
+  await expect(calibrate({ soil_max_hum_adc: 920 })).rejects.toMatchObject({ error: 601 })
+  await expect(calibrate({ soil_max_hum_adc: 905 })).rejects.toMatchObject({ error: 601 })
+  await calibrate({ soil_min_hum_adc: null, soil_max_hum_adc: null })
+  expect([humidity(), Sensors.findOne(station._id)!.settings]).toEqual([40, { battery: true }])
+})
+
 test('silence is told once, until the station has reported again', async () => {
-  await say(0, 5)
+  for (const minutes of [-20, -10, 0]) await say(minutes, 5)
   await jana.call('Orvana_OfflineAlerts_SubmitOfflineAlert', {
     sensor_id: station._id,
-    max_offline_mins: 30,
+    max_offline_mins: 60,
     is_active: true,
   })
   const after = async (minutes: number) => {
     await watchSilence(at(minutes))
     return mails.length
   }
-  expect([await after(29), await after(30), await after(300)]).toEqual([0, 1, 1])
+  expect([await after(59), await after(60), await after(300)]).toEqual([0, 1, 1])
   await say(301, 5)
-  expect([await after(302), await after(340)]).toEqual([1, 2])
+  expect([await after(302), await after(361)]).toEqual([1, 2])
 })
 
 test('whoever looks after devices gives a new one what the old one has measured', async () => {

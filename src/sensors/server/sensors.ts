@@ -12,8 +12,9 @@ import {
   text,
   userIsInGroup,
 } from '../../platform/data.ts'
-import { answer, mayAddDevice, publish, transact } from '../../platform/server.ts'
+import { answer, publish, transact } from '../../platform/server.ts'
 import { aliveSensors, type Sensor, Sensors, SensorsApi } from '../data/sensors.ts'
+import { stationAddress, stationId } from '../data/stationAddress.ts'
 import { newest } from './records.ts'
 import { learnChannels, noteNewestAt } from './receive.ts'
 import { completeData, gapsOf, moveData } from './repairs.ts'
@@ -48,37 +49,33 @@ Sensors.after.update.push(({ address }, before) => {
   if (address !== before.address) noteFormerOwners(before)
 })
 
-/** Its address opens what a device has measured, so nobody names a stranger's, nor one under which data were set aside. */
-function mustBeFree(address: string | null | undefined, _id?: string): void {
-  if (!address || userIsInGroup('admins', 'sales')) return
-  const others = Sensors.find({ address, _id: { $ne: _id ?? '' } }).fetch()
-  const isKnown = !others.length && !Sensors.findOne({ _id: _id ?? '', address }) && !!newest(address)
-  const isTaken =
-    /_removed$/i.test(address) ||
-    others.some(other => !Sensors.findOne(owned(other._id))) ||
-    (isKnown && !FormerOwners.findOne(ownedWhere({ _id: address })))
-  if (isTaken) throw new Failure(409, 'sensors.addressTaken')
-}
+const taken = () => new Failure(409, 'sensors.addressTaken')
 
 /**
- * Whether a station that reports with this farm's key may do so under the address. One that was never heard is the farm's
- * from now on, whoever has named it meanwhile; nobody takes over another's.
+ * Where a sensor's measurements lie that is called by this name. An address opens what a device has measured, so nobody
+ * names a stranger's, nor one under which data were set aside. One that nobody knows is a station of the farm's own.
  */
-export function mayReport(farm: string, address: string): boolean {
-  if (/_removed$/i.test(address)) return false
-  const isOurs = ({ company_id }: Pick<Sensor, 'company_id'>) => !!company_id?.includes(farm)
-  const named = Sensors.find({ address, archived: null }).fetch()
-  if (named.some(isOurs) && newest(address)) return true
-  const former = FormerOwners.findOne(address)
-  if (newest(address)) return !named.length && !!former && isOurs(former)
-  if (named.some(sensor => sensor.created_by && !isOurs(sensor))) return false
-  // one whose message could not be stored is the farm's already
-  if (!(former && isOurs(former)) && !mayAddDevice(farm)) return false
-  transact(() => {
-    takeFromOthers({ address, company_id: [farm] })
-    FormerOwners.update({ _id: address }, { $set: { user_id: [], company_id: [farm] } }, { upsert: true })
-  })
-  return true
+function addressCalled(name: string, _id?: string): string {
+  if (userIsInGroup('admins', 'sales')) return name
+  const { address } = Sensors.findOne(owned(_id ?? '')) ?? {}
+  if (address && [address, stationId(address)].includes(name)) return address
+  if (/_removed$/i.test(name)) throw taken()
+  const named = Sensors.find({ address: name }).fetch()
+  const isHeard = !!newest(name)
+  const { userId, user } = currentCaller()
+  if (!isHeard && !named.some(sensor => sensor.created_by)) return stationAddress(user?.companyId ?? userId!, name)
+  const isTheirs = named.length
+    ? named.every(sensor => Sensors.findOne(owned(sensor._id)))
+    : !!FormerOwners.findOne(ownedWhere({ _id: name }))
+  if (!isTheirs) throw taken()
+  return name
+}
+
+/** Where the messages of a station lie that reports with this farm's key. */
+export function addressOf(farm: string, station: string): string {
+  // support gives devices out by the address that they left the factory with
+  const given = Sensors.findOne({ address: station, company_id: farm, archived: null })
+  return given && (given.created_by || newest(station)) ? station : stationAddress(farm, station)
 }
 
 /** What has come before the farm has named the station. */
@@ -89,7 +86,7 @@ function showHeard(address: string | null | undefined): void {
 }
 
 answer(SensorsApi.createOrUpdateSensor, ({ _id, user_id: _, sensor_id: __, ...given }) => {
-  mustBeFree(given.address, _id)
+  if (given.address) given.address = addressCalled(given.address, _id)
   const fields = { ...Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined)) }
   if (_id) {
     Sensors.change(ownedAlive(_id), { $set: { ...fields, last_update: new Date() } })

@@ -18,4 +18,8 @@ export const MachinesTypes = {
   ],
 } as const
 
+/** What drives is what these do for the farm; to other machines the way to the field is no work. */
+export const worksByDriving = (type: string | null | undefined): boolean =>
+  type === MachinesTypes.TYPE.CAR || type === MachinesTypes.TYPE.TRUCK
+
 export type MachineType = (typeof MachinesTypes.TYPE)[keyof typeof MachinesTypes.TYPE]

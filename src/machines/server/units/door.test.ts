@@ -56,10 +56,16 @@ test('parameters, a form and JSON say the same; what comes twice or late takes i
   const headers = { 'content-type': 'application/json', authorization: `Bearer ${key}` }
   await ask({}, { method: 'POST', headers, body: body(coords, 40) })
   await ask({}, { method: 'POST', headers, body: body({ ...coords, speed: -1 }, 900) })
+  const locations = [60, 80].map(seconds => ({ timestamp: at(seconds), coords }))
+  expect(
+    await ask({}, { method: 'POST', headers, body: JSON.stringify({ device_id: 'phone', location: locations }) }),
+  ).toEqual([200, { taken: 2, refused: [] }])
   expect(stored('phone')).toEqual([
     [0, 49.71, 15.23, 18.5],
     [20, 49.71, 15.23, 18.5],
     [40, 49.71, 15.23, 18],
+    [60, 49.71, 15.23, 18],
+    [80, 49.71, 15.23, 18],
     [900, 49.71, 15.23, null],
   ])
 })
@@ -87,12 +93,27 @@ test.each([
   ['the place of those that know none', { lat: 0, lon: 0 }, [], null],
   ['a fix that does not hold', { lat: 49.7, lon: 15, valid: 'false' }, [], null],
   ['a tower for a place', { lat: 49.7, lon: 15, accuracy: 1400 }, [], null],
+  ['a name with nothing behind it', { lat: ' ', lon: 15, speed: ' ', timestamp: ' ' }, [], null],
   ['a speed that is none', { lat: 49.7, lon: 15, speed: 9000 }, ['speed'], 49.7],
   ['a year long gone', { lat: 49.7, lon: 15, timestamp: 5 }, ['timestamp'], undefined],
 ])('%s is left out and named, and the phone sends on', async (name, said, refused, lat) => {
   const [status, answer] = await ask({ key, id: name, ...said })
   expect([status, answer.refused]).toEqual([200, refused])
   expect(Positions.latest(name)?.lat).toBe(lat)
+})
+
+test('local time with its zone, whose plus an address turns into a space', async () => {
+  const written = new Date(begin + 3_600_000).toISOString().replace('Z', ' 01:00')
+  expect(
+    await ask({ key: ` ${key.toUpperCase()} `, id: 'zone', timestamp: written, lat: 49.7, lon: 15 }),
+  ).toMatchObject([200, { refused: [] }])
+  expect(stored('zone')).toEqual([[0, 49.7, 15, null]])
+})
+
+test('a place that jumps has no speed', async () => {
+  for (const [i, lat] of [49.7, 49.701, 49.9, 49.702].entries())
+    await ask({ key, id: 'jump', timestamp: begin + i * 10 * SECOND, lat, lon: 15 })
+  expect(stored('jump').map(([, , , speed]) => speed)).toEqual([null, expect.closeTo(40, 0), null, null])
 })
 
 test('an object in place of a number is refused as any other wrong value', async () => {

@@ -49,9 +49,17 @@ function myTurn(): Promise<void> {
   return turns
 }
 
-async function take(farm: string, { unit, report, speed, refused }: Heard): Promise<[status: number, answer: object]> {
-  if (!unit) return [400, { error: 400, reason: 'common.badArguments', refused }]
-  if (!holds(farm, unit)) return [409, { error: 409, reason: 'machines.tracker.notAssigned', refused: ['id'] }]
+interface Answer {
+  taken: number
+  refused: string[]
+  error?: number
+  reason?: string
+}
+
+async function take(farm: string, { unit, report, speed, refused }: Heard): Promise<[status: number, answer: Answer]> {
+  if (!unit) return [400, { taken: 0, refused, error: 400, reason: 'common.badArguments' }]
+  if (!holds(farm, unit))
+    return [409, { taken: 0, refused: ['id'], error: 409, reason: 'machines.tracker.notAssigned' }]
   if (report) {
     await receive({ unit, ...report, speed: speedOf(unit, report, speed) })
     await myTurn()
@@ -65,9 +73,12 @@ door('GET', '/api/positions', async (farm, { query }, reply) => {
 })
 door('POST', '/api/positions', async (farm, { query, body }, reply) => {
   const told = Object(body) as Told
-  const [status, answer] = await take(
-    farm,
-    told.location instanceof Object ? inJson(told) : inParameters({ ...query, ...told }),
-  )
-  return reply.code(status).send(answer)
+  const heard = Array.isArray(told.location)
+    ? // some phones send all that they have kept at once
+      told.location.map(location => inJson({ ...told, location: Object(location) as object }))
+    : [told.location instanceof Object ? inJson(told) : inParameters({ ...query, ...told })]
+  const answers = await Promise.all(heard.map(each => take(farm, each)))
+  const [status, fault] = answers.find(([code]) => code !== 200) ?? [200]
+  const taken = answers.reduce((sum, [, answer]) => sum + answer.taken, 0)
+  return reply.code(status).send({ ...fault, taken, refused: answers.flatMap(([, { refused }]) => refused) })
 })

@@ -17,6 +17,8 @@ const ways = new Map<string, Way>()
 /** Milliseconds after which a way may have led anywhere, and metres that are no mere inaccuracy. */
 const LONGEST = 60_000
 const SHORTEST = 50
+/** km/h that no machine of a farm drives: its place has jumped. */
+const JUMP = 150
 
 interface Told {
   value: number
@@ -36,7 +38,8 @@ export function speedOf(id: string, { time, lat, lng }: Omit<Report, 'unit'>, to
 
   const pause = last ? Math.abs(time.getTime() - last.time) : Infinity
   const metres = pause <= LONGEST ? metresBetween(last!.place, [lng, lat]) : undefined
-  const covered = metres === undefined ? undefined : (metres / pause) * 3600
+  const driven = metres === undefined ? undefined : (metres / pause) * 3600
+  const covered = driven !== undefined && driven <= JUMP ? driven : undefined
   // a machine that has braked meanwhile proves nothing
   const isSteady = !!told?.value && !!last?.told && Math.abs(told.value - last.told) < told.value / 5
   if (isSteady && covered && metres! >= SHORTEST) proofs[nearest(covered / told.value)]!++

@@ -1,4 +1,4 @@
-import { momentOf, type Told } from '../../../platform/server.ts'
+import { isMissing, momentOf, numberOf, type Told } from '../../../platform/server.ts'
 import type { Report } from './receive.ts'
 
 // Units and phones speak in two ways: in parameters, as they stand in an address or a form, and in JSON. Both say one
@@ -18,12 +18,9 @@ const VAGUE = 100
 
 const textOf = (told: unknown) => (typeof told === 'string' || typeof told === 'number' ? String(told).trim() : '')
 
-/** Converting an object could fail. */
-const numberOf = (told: unknown) => (typeof told === 'object' ? NaN : Number(told))
-
 /** A number, unless it is missing. One that isn't within these bounds is named. */
 function within(told: unknown, [least, most]: readonly [number, number], name: string, refused: string[]) {
-  if (told === undefined || told === null || told === '') return undefined
+  if (isMissing(told)) return undefined
   const value = numberOf(told)
   if (value >= least && value <= most) return value
   refused.push(name)

@@ -48,6 +48,18 @@ test.each<[string, Partial<Amortization>, string, string]>([
   expect(form.props('modelValue')).toEqual(stored)
 })
 
+test('another way of writing off needs rates of its own, and the former one has its back', async () => {
+  const stored = { ...bought, depreciation: recountDepreciation(bought) }
+  const { form } = open(stored)
+  const choose = (type: string) => form.getComponent({ name: 'VSelect' }).setValue(type)
+  await choose('accelerated')
+  expect(form.props('modelValue')).toMatchObject({ purchase_price: 100_000, depreciation: [] })
+  expect(form.props('modelValue')?.next_year_coefficient).toBeUndefined()
+  expect(form.text()).toContain('machines.page.noDepreciation')
+  await choose('linear')
+  expect(form.props('modelValue')).toEqual(stored)
+})
+
 test('an empty schedule says whether something is missing or the rates lead nowhere', async () => {
   const { form, type } = open(bought)
   await type('nextYearCoefficient', '0')

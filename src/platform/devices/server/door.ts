@@ -29,9 +29,21 @@ answer(deviceKey, asked =>
 export type Told = Readonly<Record<string, unknown>>
 const named = (value: unknown): Told => (value && typeof value === 'object' ? (value as Told) : {})
 
-/** Many devices can send no header, so the key may stand among what they say. */
-function keyOf({ headers, query, body }: FastifyRequest): unknown {
-  return /^Bearer (\S+)$/.exec(headers.authorization ?? '')?.[1] ?? named(query).key ?? named(body).key
+/** Many devices can send no header, so the key may stand among what they say. People type it, and phones capitalise. */
+function keyOf({ headers, query }: FastifyRequest, body: unknown): string | undefined {
+  const key = /^Bearer +(\S+)$/i.exec(headers.authorization ?? '')?.[1] ?? named(query).key ?? named(body).key
+  return typeof key === 'string' ? key.trim().toLowerCase() : undefined
+}
+
+/** Small devices call their JSON a form, or a text. */
+function bodyOf({ body }: FastifyRequest): unknown {
+  const [only, ...others] = typeof body === 'string' ? [body] : Object.keys(named(body))
+  if (others.length || !only || !/^\s*[{[]/.test(only)) return body
+  try {
+    return JSON.parse(only)
+  } catch {
+    return body
+  }
 }
 
 const countWrongKey = rateLimit(20)
@@ -46,13 +58,22 @@ export function door(
   take: (farm: string, told: { query: Told; body: unknown }, reply: FastifyReply) => unknown,
 ): void {
   route(method, url, 'everyone', (request, reply) => {
-    const key = keyOf(request)
-    const farm = typeof key === 'string' ? DeviceKeys.findOne(hashOf(key))?.company_id : undefined
-    if (farm) return take(farm, { query: named(request.query), body: request.body }, reply)
+    const body = bodyOf(request)
+    const key = keyOf(request, body)
+    const farm = key ? DeviceKeys.findOne(hashOf(key))?.company_id : undefined
+    if (farm) return take(farm, { query: named(request.query), body }, reply)
     countWrongKey()
     return reply.code(401).send({ error: 601, reason: 'common.unauthorized' })
   })
 }
+
+/** Some send the name of what they don't know, with nothing behind it. */
+export const isMissing = (told: unknown): boolean =>
+  told === undefined || told === null || (typeof told === 'string' && !told.trim())
+
+/** A number, also one that is written as text. Nothing else is tried: converting an object could fail. */
+export const numberOf = (told: unknown): number =>
+  typeof told === 'number' ? told : typeof told === 'string' && told.trim() ? Number(told) : NaN
 
 const YEAR = 365 * 86_400_000
 const DAY = 86_400_000
@@ -62,16 +83,17 @@ const DAY = 86_400_000
  * Nothing for a time that can't be right. Without any it is now.
  */
 export function momentOf(told: unknown, now = Date.now()): Date | undefined {
-  if (told === undefined || told === null || told === '') return new Date(now)
-  // of an object not even the attempt is safe
-  const number = typeof told === 'object' ? NaN : Number(told)
+  if (isMissing(told)) return new Date(now)
+  const number = numberOf(told)
   const time = Number.isFinite(number) ? (number < 1e11 ? number * 1000 : number) : dateOf(told)
   return time > now - YEAR && time < now + DAY ? new Date(time) : undefined
 }
 
 function dateOf(told: unknown): number {
   if (typeof told !== 'string') return NaN
-  const [, day, time, zone] =
-    /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d(?::\d\d(?:\.\d+)?)?)(Z|[+-]\d\d:?\d\d)?$/.exec(told) ?? []
-  return day ? Date.parse(`${day}T${time}${zone ?? 'Z'}`) : NaN
+  const [, day, time, sign, hours, minutes = '00'] =
+    /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d(?::\d\d(?:\.\d+)?)?)(?:Z|([ +-])(\d\d):?(\d\d)?)?$/i.exec(told.trim()) ?? []
+  // a plus in an address arrives as a space
+  const zone = sign ? `${sign === '-' ? '-' : '+'}${hours}:${minutes}` : 'Z'
+  return day ? Date.parse(`${day}T${time}${zone}`) : NaN
 }

@@ -15,6 +15,7 @@ test.each([
   ['/api/position?id=1', 404],
   ['/api/positions/?id=1', 404],
   ['//api/positions/', 404],
+  ['/?id=1&lat=49.7&lon=15', 404],
 ])('%s is answered with %i', async (path, status) => {
   const answer = await fetch(`http://127.0.0.1:${server.port}${path}`)
   expect([answer.status, answer.headers.get('content-type')?.includes('html')]).toEqual([status, status === 200])

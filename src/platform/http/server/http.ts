@@ -24,6 +24,8 @@ const MEGABYTE = 1024 * 1024
 const FILES = /^\/((assets|favicons)\/|[^/]+\.\w+$)/
 /** Devices take any page for success and forget what they have sent; some put a slash too many before it. */
 const FOR_DEVICES = /^\/+api(\/|$)/i
+/** A phone that was given the server's address alone tells its place to the first page. */
+const TELLS_PLACE = /[?&](lat=|location=-?\d)/
 
 export async function openServer(page: Page, port: number, host = settings.host): Promise<FastifyInstance> {
   const server = fastify({
@@ -70,7 +72,8 @@ export async function openServer(page: Page, port: number, host = settings.host)
   await page.attach?.(server)
   server.setNotFoundHandler(async (request, reply) => {
     const path = request.url.split('?')[0]!
-    const wantsPage = request.method === 'GET' && !FILES.test(path) && !FOR_DEVICES.test(path)
+    const wantsPage =
+      request.method === 'GET' && !FILES.test(path) && !FOR_DEVICES.test(path) && !TELLS_PLACE.test(request.url)
     if (!wantsPage) return reply.code(404).send({ error: 404, reason: 'common.notFound' })
     return reply
       .header('cache-control', 'no-cache')

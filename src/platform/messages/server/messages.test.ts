@@ -3,17 +3,19 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { settings } from '../../settings/server/settings.ts'
 import { testServer } from '../../testing.ts'
-import { fullNumber, sendText, sendWaiting } from './messages.ts'
+import { fullNumber, onTextGivenUp, sendText, sendWaiting } from './messages.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 const heard: { body: string; headers: IncomingHttpHeaders }[] = []
 let status = 202
+let isLost = false
 const gateway = createServer((request, response) => {
   let body = ''
   request.on('data', (chunk: Buffer) => (body += chunk.toString()))
   request.on('end', () => {
     heard.push({ body, headers: request.headers })
-    response.writeHead(status).end()
+    if (isLost) request.socket.destroy()
+    else response.writeHead(status, { location: '/login' }).end()
   })
 })
 beforeAll(async () => {
@@ -61,6 +63,34 @@ test.each([
   [' - ', undefined],
 ])('"%s" is the number %s', (phone, number) => expect(fullNumber(phone)).toBe(number))
 
+test.each([
+  ['refuses a number', 400, false, [true, 5, 'given up']],
+  ['sends us to its page', 302, false, [true, 5, 'given up']],
+  ['loses its answers', 202, true, [true, 5]],
+])(
+  'a gateway that %s uses up nobody’s share, and only a text that surely failed is told anew',
+  async (name, says, loses, ended) => {
+    const log = vi.spyOn(console, 'error').mockReturnValue()
+    const givenUp: string[] = []
+    onTextGivenUp(id => void givenUp.push(id))
+    ;[status, isLost] = [says, loses]
+    const id = sendText(name, '603 123 456', 'x')
+    for (const [i, hours] of [0, 0.1, 0.3, 0.6, 1.7, 1.8].entries()) {
+      if (i) await later(hours)
+      await expect.poll(() => log.mock.calls.length).toBe(Math.min(5, i + 1))
+    }
+    expect([
+      heard.every(({ body }) => body.includes(id)),
+      heard.length,
+      ...(givenUp.length ? ['given up'] : []),
+    ]).toEqual(ended)
+    ;[status, isLost] = [202, false]
+    for (let i = 0; i < 2; i++) sendText(name, '603 123 457', 'x')
+    await expect.poll(() => heard.length).toBe(7)
+    log.mockRestore()
+  },
+)
+
 test('what waited for hours is sent no more, and a farm has its share of a day', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue()
   status = 500
@@ -68,7 +98,7 @@ test('what waited for hours is sent no more, and a farm has its share of a day',
   await expect.poll(() => log.mock.calls.length).toBe(1)
   await later(4)
   expect(heard).toHaveLength(1)
-  sendText('other', '603', 'y')
+  for (const text of ['y', 'z']) sendText('other', '603', text)
   expect(() => sendText('other', '603', 'z')).toThrow('common.services.smsUsedUp')
   settings.sms.url = ''
   expect(() => sendText('third', '603', 'z')).toThrow('common.services.smsOff')

@@ -18,8 +18,14 @@ interface Message {
 /** Whoever carries text messages to phones; fails when he hasn't taken one over. */
 export type Gateway = (message: Message) => Promise<void>
 
-/** So long a gateway may take. */
-const PATIENCE = 20_000
+/** So long a gateway may take: less than the pause until the next try. */
+const PATIENCE = 50_000
+/** What happens before a gateway has heard anything. */
+const NOT_REACHED =
+  /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|UND_ERR_CONNECT_TIMEOUT|CERT_.*|ERR_TLS.*)$/
+
+/** The gateway may have the message, though it hasn't said so. */
+class Unsure extends Error {}
 
 /** Gateways differ in what they want to be told, so the settings have a pattern of it. */
 const overHttp: Gateway = async message => {
@@ -27,14 +33,20 @@ const overHttp: Gateway = async message => {
   const isJson = body.trimStart().startsWith('{')
   const written = (value: string) => (isJson ? JSON.stringify(value).slice(1, -1) : encodeURIComponent(value))
   const [name = '', secret = ''] = header.split(/:\s*(.*)/s)
-  const answer = await fetch(url, {
+  const request = fetch(url, {
     method: 'POST',
     headers: {
       'content-type': isJson ? 'application/json' : 'application/x-www-form-urlencoded',
       ...(name && { [name]: secret }),
     },
     body: body.replace(/\{(id|phone|text)\}/g, (_, place: keyof Message) => written(message[place])),
+    // followed, it would lead to a page that takes nothing over and answers with success
+    redirect: 'manual',
     signal: AbortSignal.timeout(PATIENCE),
+  })
+  const answer = await request.catch((cause: Error & { cause?: { code?: string } }) => {
+    if (NOT_REACHED.test(cause.cause?.code ?? '')) throw cause
+    throw new Unsure('The gateway for text messages did not answer', { cause })
   })
   await answer.body?.cancel()
   if (!answer.ok) throw new Error(`The gateway for text messages answered ${answer.status}`)
@@ -88,8 +100,9 @@ export function sendText(farm: string, phone: string, message: string): string {
   if (!number) throw new Failure(400, 'common.badArguments')
   const now = new Date()
   const today = new Date(now.getFullYear(), now.getMonth(), now.getDate())
-  if (TextMessages.find({ farm, created: { $gte: today } }).count() >= settings.sms.mostInDay)
-    throw new Failure(429, 'common.services.smsUsedUp')
+  // what no gateway has taken over costs nothing: a wrong number must not silence the others
+  const counted = { farm, created: { $gte: today }, $or: [{ sent: { $ne: null } }, { due: { $ne: null } }] }
+  if (TextMessages.find(counted).count() >= settings.sms.mostInDay) throw new Failure(429, 'common.services.smsUsedUp')
   const _id = randomId()
   const written = { phone: number, text: withoutMarks(message) }
   TextMessages.insert({ _id, farm, ...written, created: now, tries: 0, due: now })
@@ -122,7 +135,10 @@ async function attempt(_id: string, now = new Date()): Promise<void> {
     TextMessages.update(_id, { $set: { sent: new Date(), due: null } })
   } catch (error) {
     console.error(`The text message ${_id} could not be sent${pause ? '' : ' and is given up'}:`, error)
-    if (!pause) giveUp(_id)
+    if (pause) return
+    // given up, it would be told anew: of a gateway that only loses its answers the phone would ring all night
+    if (error instanceof Unsure) TextMessages.update(_id, { $set: { due: null } })
+    else giveUp(_id)
   }
 }
 

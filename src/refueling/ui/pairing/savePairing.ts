@@ -1,5 +1,6 @@
 import { ColleaguesApi } from '../../../accounts/data/colleagues.ts'
 import { MachinesApi } from '../../../machines/data/machines.ts'
+import { RefuelingApi } from '../../data/refueling.ts'
 import type { Partner, Side } from './sides.ts'
 
 /** The server pairs the fillings anew along with the key. */
@@ -15,14 +16,17 @@ async function saveKey(side: Side, { _id, stored = null }: Partner, wanted: stri
 }
 
 /**
- * Gives a key to a machine or a person. It is taken from the former one only once the new one has it: a refusal leaves no
- * filling without an owner.
+ * Gives a key to a machine or a person, and takes it from the former one. Both change together, so that a refusal leaves
+ * no filling without an owner.
  */
 export async function savePairing(
   side: Side,
   wanted: { selected: Partner; original?: Partner | undefined; selectedKey: string },
 ): Promise<void> {
   const { selected, original, selectedKey } = wanted
-  await saveKey(side, selected, selectedKey)
-  if (original && original._id !== selected._id) await saveKey(side, original, '')
+  const former = original?._id === selected._id ? undefined : original
+  if (!former) return saveKey(side, selected, selectedKey)
+  const before = { from: former.stored ?? undefined, to: selected.stored ?? undefined }
+  const move = side.of === 'machine' ? RefuelingApi.moveKey : RefuelingApi.moveUserKey
+  await move.call({ from: former._id, to: selected._id, key: selectedKey, before })
 }

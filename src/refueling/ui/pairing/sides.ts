@@ -1,3 +1,4 @@
+import type { Machine } from '../../../machines/data/machines.ts'
 import type { Refuelling } from '../../data/refueling.ts'
 import { textTable } from '../../../platform/data.ts'
 
@@ -13,6 +14,19 @@ export interface Partner {
   detail?: string | undefined
   type?: string | undefined
 }
+
+export const keyed = (stored: string | null | undefined): Pick<Partner, 'key' | 'stored'> => ({
+  key: stored ?? '',
+  stored,
+})
+
+export const partnerOf = ({ _id, name, registration, type, refueling_machine_pairing_key }: Machine): Partner => ({
+  _id,
+  name: name ?? '',
+  detail: registration ?? undefined,
+  type: type ?? undefined,
+  ...keyed(refueling_machine_pairing_key),
+})
 
 export type Kind =
   'device_number_plate' | 'device_evidence_number' | 'uk_device' | 'driver_evidence_number' | 'uk_driver'

@@ -1,4 +1,4 @@
-import { MachinesTypes } from '../../../machines/data/machines.ts'
+import { worksByDriving } from '../../../machines/data/machines.ts'
 import { t, textTable } from '../../../platform/data.ts'
 import type { Refuelling } from '../../data/refueling.ts'
 
@@ -13,7 +13,7 @@ export const reasonOf = ({ fuel_distribution_error }: Refuelling) =>
 export function explanationOf(filling: Refuelling): string {
   const reason = reasonOf(filling)
   if (!reason) return ''
-  // rides are what a car does, and count for no other machine
-  const isCar = filling.machine?.type === MachinesTypes.TYPE.CAR
-  return reason === 'missing_activities' && isCar ? t('refueling.distribution.noRides') : explained(reason)
+  return reason === 'missing_activities' && worksByDriving(filling.machine?.type)
+    ? t('refueling.distribution.noRides')
+    : explained(reason)
 }

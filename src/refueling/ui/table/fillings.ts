@@ -1,8 +1,9 @@
 import { formatDateTime, number } from '../../../core/data/formatting.ts'
 import { NumberHelpers } from '../../../core/data/numbers.ts'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
-import { MachinesTypes } from '../../../machines/data/machines.ts'
+import { worksByDriving } from '../../../machines/data/machines.ts'
 import { t, textTable } from '../../../platform/data.ts'
+import { csvCell } from '../../../widgets/data/sheets.ts'
 import type { Column } from '../../../widgets/offers.ts'
 import { Refueling, type Refuelling } from '../../data/refueling.ts'
 
@@ -48,7 +49,7 @@ export const figureOf = (figured: Figures, name: string): { amount: string; unit
   isFigure(name) ? { amount: number(amount(figured[name])), unit: UNITS[name] } : undefined
 const isFigure = (name: string): name is keyof typeof UNITS => name in UNITS
 
-const quoted = (cell: string) => `"${cell.replaceAll('"', '""')}";`
+const quoted = (cell: string) => `${csvCell(cell)};`
 const writtenFigures = (figured: Figures) =>
   Object.keys(UNITS).map(name => {
     const { amount, unit } = figureOf(figured, name)!
@@ -82,10 +83,10 @@ export function fillingsCsv(fillings: readonly Refuelling[]): string {
 export const isShared = ({ status, fuel_distribution_error }: Refuelling): boolean =>
   status === Refueling.STATUS.PAIRED && !fuel_distribution_error
 
-/** Rides of a car are its work, those of other machines are not. */
+/** Rides of a car or a lorry are its work, those of other machines are not. */
 export const worksOf = ({ activities, machine }: Refuelling) =>
   (activities ?? []).filter(
-    ({ activity_type }) => machine?.type === MachinesTypes.TYPE.CAR || activity_type !== ActivityType.TRANSPORT,
+    ({ activity_type }) => worksByDriving(machine?.type) || activity_type !== ActivityType.TRANSPORT,
   )
 
 export const machineNameOf = ({ machine, device_name }: Refuelling): string => machine?.name ?? device_name ?? ''

@@ -1,6 +1,6 @@
 import { Users } from '../../../accounts/data/users.ts'
 import { addDays } from '../../../core/data/dates.ts'
-import { asUser, atStart, sample, samplePerson, settings } from '../../../platform/server.ts'
+import { asUser, atStart, sample, samplePerson, schedule, settings } from '../../../platform/server.ts'
 import { Alerts } from '../../data/alerts.ts'
 import { Sensors } from '../../data/sensors.ts'
 import { type Message, noteNewest, receive } from '../receive.ts'
@@ -104,5 +104,7 @@ async function report(): Promise<void> {
 if (settings.sampleFarm)
   atStart(async () => {
     await report()
+    fillPredictions()
     setInterval(() => void report().catch(console.error), MINUTE).unref()
+    schedule('10 1 * * *', () => fillPredictions())
   })

@@ -60,9 +60,8 @@ function seasonOf({ season: [from, to] }: Model, now = new Date()): [Date, Date]
   return [new Date(year, from - 1, 1), new Date(year, to, 0)]
 }
 
-/** Reckoned from what each station has measured, a day after the other. */
-export function fillPredictions(): void {
-  const now = new Date()
+/** Reckoned from what each station has measured, a day after the other; what was reckoned before stays. */
+export function fillPredictions(now = new Date()): void {
   for (const { address, type } of stations) {
     if (!type.startsWith('meteo')) continue
     const diseases: Record<string, Disease> = {}
@@ -71,15 +70,18 @@ export function fillPredictions(): void {
         const [startDate, endDate] = seasonOf(model, now)
         const { id, name, description, threshold } = model
         diseases[id] = { name, ...(description && { description }), startDate, endDate, threshold }
+        const last = PredictionsAggregated.getLast(address, id)?.date
         let sum = 0
         for (const { date, data, rain } of recordsOf(address, 'daily', startDate, endDate)) {
           if (date > startOfDay(addDays(now, -1))) break
           const [warmth, humidity] = [Number(data?.temp1 ?? 0), Number(data?.hum1 ?? 0)]
           sum += model.adds({ warmth, humidity, rain: rain?.volumeMm ?? 0 })
-          PredictionsAggregated.direct.insert({ address, disease: id, date, sum: round(sum, 2) })
+          if (!last || date > last) PredictionsAggregated.direct.insert({ address, disease: id, date, sum: round(sum, 2) })
         }
       }
-      PredictionsData.insert({ address, diseases })
+      const known = PredictionsData.findOne({ address })
+      if (known) PredictionsData.update(known._id, { $set: { diseases } })
+      else PredictionsData.insert({ address, diseases })
     })
   }
 }
