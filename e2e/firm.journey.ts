@@ -10,6 +10,7 @@ const heading = (page: Page) => page.getByRole('heading', { name: 'Firma a Port�
 test('whoever becomes an administrator finds the farm’s firm, and what he mends is mended for its founder', async () => {
   const colleague = await openPage(farm, { as: 'storekeeper', path: FIRM })
   await colleague.getByRole('heading', { name: 'Moje údaje' }).waitFor()
+  await colleague.getByText('Koho požádat: Jana Novotná.').waitFor()
   await heading(colleague).waitFor({ state: 'detached' })
 
   const founder = await openPage(farm, { as: 'farmer', path: '/lide/' })

@@ -79,7 +79,7 @@ test('the list of people narrows to somebody, and he can be looked at and edited
   await driver.waitFor({ state: 'detached' })
   await page.keyboard.press('Escape')
   await page.getByTitle('Zavřít').click()
-  await page.getByRole('button', { name: 'Odebrat: Uživatelé: 1' }).click()
+  await page.getByRole('button', { name: 'Odebrat: Zaměstnanci: 1' }).click()
   await driver.click()
   await page.getByRole('heading', { name: 'Tomáš Dvořák' }).waitFor()
   await look()

@@ -136,6 +136,14 @@ export const CompaniesApi = {
     gives: as<Company | undefined>(),
   }),
 
+  /** The names of those whom colleagues ask for what they may not do themselves. */
+  getAdministrators: method('Orvana_User_GetAdministrators', {
+    args: [],
+    may: 'signedIn',
+    on: 'server',
+    gives: as<string[]>(),
+  }),
+
   /** The firms that the farm keeps records for: its branches, the main one among them. */
   getBranches: method('Orvana_User_GetCompanies', {
     args: [],

@@ -1,3 +1,4 @@
+import { inCzech } from '../../core/data/czech.ts'
 import {
   currentCaller,
   Failure,
@@ -10,6 +11,8 @@ import { PublicKeys } from '../../people/data/publicKeys.ts'
 import { Companies, CompaniesApi, COMPANY_FOR_COLLEAGUES } from '../data/companies.ts'
 import { companiesOf } from '../../eagri/data/portal/portalAccounts.ts'
 import { ownerOfFarm } from '../data/farmOwner.ts'
+import { OTHER } from '../data/roles.ts'
+import { getUserName } from '../data/userNames.ts'
 import { Users } from '../data/users.ts'
 
 const mine = () =>
@@ -26,12 +29,22 @@ const forUpdates = shown([
   ...['profile.companies.eagri', 'profile.eagri'].flatMap(path => PORTAL_ACCOUNT.map(field => `${path}.${field}`)),
 ])
 
-/** The farm's firms: administrators keep them, and whoever edits fields loads land with their accounts. */
+const forAdministrators = shown(['profile.companies', 'profile.company', 'profile.eagri'])
+
+/**
+ * The farm's firms: administrators keep them, and whoever edits fields loads land with their accounts. He also sees how
+ * far a colleague is with that.
+ */
 function firms() {
-  const owner = ownerOfFarm()?._id
-  if (userIsCompanyAdmin())
-    return [Users.find(owner, { fields: shown(['profile.companies', 'profile.company', 'profile.eagri']) })]
-  return userIsInRoleOrIsCompanyAdmin('fields.edit') ? [Users.find(owner, { fields: forUpdates })] : []
+  if (!userIsInRoleOrIsCompanyAdmin('fields.edit')) return []
+  const companyId = findUser(currentCaller().userId)?.companyId || { $in: [] }
+  return [
+    Users.find(ownerOfFarm()?._id, { fields: userIsCompanyAdmin() ? forAdministrators : forUpdates }),
+    Users.find(
+      { companyId, 'profile.counters': { $exists: true } },
+      { fields: shown(['companyId', 'profile.counters']) },
+    ),
+  ]
 }
 
 publish(CompaniesApi.PUB.USER_COMPANY, () => [mine(), ...firms()], 'as asked')
@@ -39,6 +52,13 @@ publish(CompaniesApi.PUB.ALL, mine, 'as asked')
 publish(CompaniesApi.PUB.ADMIN_ALL, () => Companies.find({}, { fields: { profile: 0 } }), 'as asked')
 
 answer(CompaniesApi.getMyCompany, () => mine().fetch()[0])
+
+answer(CompaniesApi.getAdministrators, () => {
+  const companyId = findUser(currentCaller().userId)?.companyId
+  if (!companyId) return []
+  const able = { companyId, deleted: null, [`roles.${companyId}`]: OTHER.COMPANY_ADMIN }
+  return Users.find(able).map(getUserName).sort(inCzech)
+})
 
 /** The farm is called as its owner's main firm, once he has entered that. */
 Users.after.update.push((user, before) => {

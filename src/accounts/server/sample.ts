@@ -8,7 +8,7 @@ import {
   sample,
 } from '../../platform/server.ts'
 import { Companies } from '../data/companies.ts'
-import { OTHER, VIEW } from '../data/roles.ts'
+import { EDIT, OTHER, VIEW } from '../data/roles.ts'
 import { Users } from '../data/users.ts'
 
 sample('accounts', [], async () => {
@@ -35,11 +35,13 @@ sample('accounts', [], async () => {
     rememberPerson(person, id)
   }
   colleague('storekeeper', 'skladnik@orvana.example', 'Petr Skála', [VIEW.STORES_VIEW])
+  // what the ready role "Řidič" gives
   colleague('driver', 'ridic@orvana.example', 'Tomáš Dvořák', [
-    VIEW.ACTIVITIES_VIEW,
-    VIEW.ACTIVITIES_OWNER_VIEW,
     VIEW.FIELDS_VIEW,
     VIEW.MAP_VIEW,
+    VIEW.ACTIVITIES_VIEW,
+    VIEW.ACTIVITIES_OWNER_VIEW,
+    EDIT.ACTIVITIES_OWNER_EDIT,
   ])
   rememberSignIn('farmar@orvana.example', password)
 })

@@ -36,8 +36,12 @@ const EPH = 'eagriImportEPH'
 const marker = (type?: string | null) =>
   type === EPH ? t('packages.applogs.AppLogs.importEPHtoPF') : t('packages.applogs.AppLogs.importFromPF')
 
-const runs = (userId: string | undefined, withArchived: boolean, type?: string | null) => ({
-  user_id: userId ?? { $in: [] },
+/** One person, or several whose runs are read together. */
+type Whose = string | readonly string[] | undefined
+const by = (whose: Whose) => (typeof whose === 'string' ? whose : { $in: [...(whose ?? [])] })
+
+const runs = (whose: Whose, withArchived: boolean, type?: string | null) => ({
+  user_id: by(whose),
   message: marker(type),
   ...(!withArchived && { archived: null }),
 })
@@ -49,22 +53,22 @@ export const SHOWN = { 'content.stack': 0 } as const
 export const AppLogs = collection('Orvana.AppLogs', AppLogsSchema, {
   indexes: ['user_id,created'],
   finders: {
-    findLastImportFirstMessage(userId: string | undefined, withArchived = false, type?: string | null) {
-      return this.findOne(runs(userId, withArchived, type), { sort: { created: -1 } })
+    findLastImportFirstMessage(whose: Whose, withArchived = false, type?: string | null) {
+      return this.findOne(runs(whose, withArchived, type), { sort: { created: -1 } })
     },
-    findNextImportFirstMessage(after: Date, userId: string | undefined, withArchived = false, type?: string | null) {
-      const later = { ...runs(userId, withArchived, type), created: { $gt: after } }
+    findNextImportFirstMessage(after: Date, whose: Whose, withArchived = false, type?: string | null) {
+      const later = { ...runs(whose, withArchived, type), created: { $gt: after } }
       return this.findOne(later, { sort: { created: 1 } }) ?? null
     },
-    findLastNImports(n: number, userId: string | undefined, withArchived = false, type?: string | null) {
-      return this.find(runs(userId, withArchived, type), { sort: { created: -1 }, limit: n })
+    findLastNImports(n: number, whose: Whose, withArchived = false, type?: string | null) {
+      return this.find(runs(whose, withArchived, type), { sort: { created: -1 }, limit: n })
     },
     /** The lines of the run that began then, up to the next one. */
-    findRun(start: Since, userId: string | undefined, withArchived = false, type?: string | null) {
+    findRun(start: Since, whose: Whose, withArchived = false, type?: string | null) {
       if (!start) return this.find({ _id: { $in: [] } })
-      const next = this.findNextImportFirstMessage(start, userId, withArchived, type)
+      const next = this.findNextImportFirstMessage(start, whose, withArchived, type)
       const lines = {
-        user_id: userId ?? { $in: [] },
+        user_id: by(whose),
         type: type === EPH ? EPH : 'import',
         created: { $gte: start, ...(next && { $lt: next.created }) },
         ...(!withArchived && { archived: null }),

@@ -40,7 +40,8 @@ export const RegistryApi = {
   checkCredentials: method('Orvana_Onboarding_CheckCredentials', {
     args: [record({ _id: text().optional(), eagri: EagriSchema })],
     clean: true,
-    ...own,
+    may: 'fields.edit',
+    on: 'server',
   }),
   /** With the account of this company, or of the primary one. */
   startUpdate: method('Orvana_Onboarding_StartEagriUpdate', {
@@ -49,5 +50,5 @@ export const RegistryApi = {
     may: 'fields.edit',
     on: 'server',
   }),
-  stopUpdate: method('Orvana_Onboarding_StopEagriUpdate', { args: [], ...own }),
+  stopUpdate: method('Orvana_Onboarding_StopEagriUpdate', { args: [], may: 'fields.edit', on: 'server' }),
 }

@@ -154,20 +154,44 @@ test('the firms of a farm are one for its founder and its administrators; others
   expect(await seen(driver)).toBeUndefined()
 })
 
+test('what one administrator enters at the portal, the founder’s first steps know; a firm that is gone is gone for both', async () => {
+  const founder = await server.person('prvni@farma.cz')
+  const companyId = Users.findOne(founder.userId)!.companyId!
+  const partner = await server.person('druhy@farma.cz', { companyId, roles: { [companyId]: ['companyAdmin'] } })
+  const save = (by: Client, firm: object) => by.call<SavedCompany>('Orvana_User_SaveEagriAccount', firm)
+  await save(partner, { name: 'Dvůr', eagri: { username: 'dvur', password: 'klíč', subjectId: '1' } })
+  expect(Users.findOne(founder.userId)!.profile).toMatchObject({ badges: { eagri_credentials: true } })
+
+  const { savedCompanyId: _id } = await save(founder, { name: 'Statek', id: '27082440' })
+  await partner.call('Orvana_User_DeleteCompany', { _id })
+  await expect(founder.call('Orvana_User_DeleteCompany', { _id })).rejects.toMatchObject({ error: 404 })
+
+  const driver = await server.person('ctvrty@farma.cz', { companyId, roles: { [companyId]: ['companyUser'] } })
+  const [one, ...others] = await driver.call<string[]>('Orvana_User_GetAdministrators')
+  expect([one, others.length]).toEqual([expect.any(String), 1])
+})
+
 test('firms that an administrator entered for himself join those of the farm, once', async () => {
   const founder = await server.person('otec@statek.cz')
   await founder.call('Orvana_User_SaveEagriAccount', { name: 'Statek', id: '27082440' })
   const companyId = Users.findOne(founder.userId)!.companyId!
   const son = await server.person('syn@statek.cz', { companyId, roles: { [companyId]: ['companyAdmin'] } })
   const own = [
-    { _id: 'a', name: 'Statek', id: '27082440' },
+    { _id: 'a', id: '27082440', city: 'Lhota', eagri: { username: 'statek', password: 'klíč', subjectId: '7' } },
     { _id: 'b', name: 'Syn', id: '27006', eagri: { password: 'klíč' } },
+    { _id: 'c', eagri: { username: 'vnuk', password: 'klíč', subjectId: '8' } },
   ]
   Users.update(son.userId, { $set: { 'profile.companies': own, 'profile.company': own[0] } })
   gatherFirms()
   gatherFirms()
   const { companies, company } = Users.findOne(founder.userId)!.profile as Record<string, unknown>
-  expect(companies).toMatchObject([{ name: 'Statek' }, { _id: 'b', name: 'Syn' }])
+  // the only account at the portal may have been his
+  const account = { username: 'statek', subjectId: '7' }
+  expect(companies).toMatchObject([
+    { name: 'Statek', city: 'Lhota', eagri: account },
+    { _id: 'b', name: 'Syn' },
+    { _id: 'c', eagri: { username: 'vnuk' } },
+  ])
   expect(company).toMatchObject({ name: 'Statek' })
   expect(Users.findOne(son.userId)!.profile).not.toHaveProperty('companies')
 })

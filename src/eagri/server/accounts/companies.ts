@@ -1,15 +1,7 @@
-import {
-  currentCaller,
-  Failure,
-  latinise,
-  newId,
-  t,
-  unchangedSince,
-  userIsCompanyAdmin,
-} from '../../../platform/data.ts'
+import { Failure, latinise, newId, t, unchangedSince, userIsCompanyAdmin } from '../../../platform/data.ts'
 import { isGlobalVersion } from '../../../core/data/instance.ts'
 import { answer, atStart, transact, unseal } from '../../../platform/server.ts'
-import { BADGE, setBadge } from '../../data/portal/badges.ts'
+import { BADGE } from '../../data/portal/badges.ts'
 import { type CompanyItem, UserCompaniesApi } from '../../data/portal/companiesApi.ts'
 import { companiesOf, isEagriFilledIn, isUnchanged } from '../../data/portal/portalAccounts.ts'
 import { companyNumber } from '../../../core/data/companyLookup.ts'
@@ -17,6 +9,7 @@ import { CompanySchema } from '../../../core/data/schemas/defs.ts'
 import { Companies } from '../../../accounts/data/companies.ts'
 import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
 import { type User, Users } from '../../../accounts/data/users.ts'
+import { markAccount } from './markAccount.ts'
 
 /** With the key itself: one that moves to another place of the document would be sealed twice. */
 function opened(company: CompanyItem): CompanyItem {
@@ -121,7 +114,7 @@ answer(UserCompaniesApi.save, ({ before: known, ...given }) =>
     const saved = { ...whole, id: registered(whole.id, before?.id), _id: savedCompanyId }
     const all = before ? companies.map(company => (company === before ? saved : company)) : [...companies, saved]
     store(all, ownerOfFarm()?.profile?.company?._id ?? (before ? companies[0]?._id : all[0]?._id))
-    if (isEagriFilledIn(saved.eagri)) setBadge(currentCaller().userId, BADGE.EAGRI_CREDENTIALS)
+    if (isEagriFilledIn(saved.eagri)) markAccount(BADGE.EAGRI_CREDENTIALS)
     return { savedCompanyId, companies: companiesOf(ownerOfFarm()) }
   }),
 )
@@ -130,10 +123,10 @@ answer(UserCompaniesApi.remove, ({ _id }) =>
   transact(() => {
     const primary = ownerOfFarm()?.profile?.company?._id
     if (_id === primary) throw new Failure(409, 'eagri.portal.primaryStays')
-    store(
-      listed().filter(company => company._id !== _id),
-      primary,
-    )
+    const companies = listed()
+    const others = companies.filter(company => company._id !== _id)
+    if (others.length === companies.length) throw new Failure(404, 'common.notFound')
+    store(others, primary)
     return companiesOf(ownerOfFarm())
   }),
 )
@@ -156,6 +149,7 @@ export function gatherFirms(): void {
     if (!owner) continue
     for (const person of Users.find({
       companyId,
+      deleted: null,
       _id: { $ne: owner._id },
       'profile.company': { $exists: true },
     }).fetch())
@@ -163,15 +157,24 @@ export function gatherFirms(): void {
   }
 }
 
+/** What the farm knows of its firm holds; the account that land was loaded with may be the other one's alone. */
+function completed(known: CompanyItem, { eagri, ...firm }: CompanyItem): CompanyItem {
+  const told = Object.fromEntries(Object.entries(known).filter(([, value]) => value))
+  const account = isEagriFilledIn(eagri) && !isEagriFilledIn(known.eagri) ? eagri : (known.eagri ?? eagri)
+  return { ...firm, ...told, _id: known._id, ...(account && { eagri: account }) }
+}
+
 function takeOver(ownerId: string, person: User): void {
   const owner = Users.findOne(ownerId)
-  const firms = listed(owner)
-  const others = companiesOf(person).filter(firm => (firm.name || firm.id) && !enteredBefore(firms, firm))
+  const all: CompanyItem[] = listed(owner)
+  for (const firm of companiesOf(person)) {
+    const known = enteredBefore(all, firm)
+    if (known) all[all.indexOf(known)] = completed(known, firm)
+    // the guide has left accounts without a name
+    else if (firm.name || firm.id || firm.eagri?.username) all.push({ ...firm, _id: firm._id ?? newId() })
+  }
   transact(() => {
-    if (others.length) {
-      const all = [...firms, ...others.map(firm => ({ ...firm, _id: firm._id ?? newId() }))]
-      store(all, owner?.profile?.company?._id ?? all[0]?._id, owner)
-    }
+    if (all.length) store(all, owner?.profile?.company?._id ?? all[0]?._id, owner)
     Users.update(person._id, { $unset: { 'profile.companies': 1, 'profile.company': 1, 'profile.eagri': 1 } })
   })
 }

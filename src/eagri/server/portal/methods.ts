@@ -1,4 +1,4 @@
-import { BADGE, setBadge } from '../../data/portal/badges.ts'
+import { BADGE } from '../../data/portal/badges.ts'
 import { RegistryApi } from '../../data/portal/companiesApi.ts'
 import { companiesOf, companyOf, isUnchanged } from '../../data/portal/portalAccounts.ts'
 import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
@@ -10,6 +10,7 @@ import { Fields } from '../../../fields/data/fields.ts'
 import type { LandArea } from '../../../fields/data/schemas/fields.ts'
 import { PublicLpisApi, type RegistryUser } from '../../data/publicRegister.ts'
 import { registryAnswers } from '../../data/portalAnswers.ts'
+import { markAccount } from '../accounts/markAccount.ts'
 import { thePortal } from './connection.ts'
 import { accountOf, companyToAskFor, markSteps, runningUpdates, startUpdate, stopUpdate } from './update.ts'
 import { writeBlock } from './writing.ts'
@@ -34,7 +35,7 @@ answer(RegistryApi.checkCredentials, async ({ _id, eagri }) => {
   const stored = companyOf(ownerOfFarm(), _id)?.eagri
   const password = isUnchanged(eagri.password) ? stored?.password : eagri.password
   await portalApart().check(accountOf({ ...eagri, password }))
-  setBadge(currentCaller().userId, BADGE.EAGRI_CREDENTIALS_ERROR, false)
+  markAccount(BADGE.EAGRI_CREDENTIALS_ERROR, false)
 })
 
 answer(RegistryApi.startUpdate, ({ _id, eagri: choices }) => {

@@ -245,15 +245,21 @@ test.each([
   thePortal.use(portal)
 })
 
-test('an update can be stopped, and only one runs at a time', async () => {
+test('an update can be stopped, and only one runs at a time, whoever of the farm starts and stops it', async () => {
   let goOn = () => {}
   thePortal.use({
     ...portal,
     blockIds: () => new Promise(resolve => (goOn = () => resolve([]))),
   })
   await jana.call('Orvana_Onboarding_StartEagriUpdate', {})
-  await expect(jana.call('Orvana_Onboarding_StartEagriUpdate', {})).rejects.toMatchObject({ error: 409 })
-  await jana.call('Orvana_Onboarding_StopEagriUpdate')
+  for (const person of [jana, petr])
+    await expect(person.call('Orvana_Onboarding_StartEagriUpdate', {})).rejects.toMatchObject({ error: 409 })
+  await petr.follow('Orvana_Companies_UserCompany')
+  await petr.follow('Orvana_AppLogs_LastImport')
+  const seen = () => petr.all('users').find(({ _id }) => _id === jana.userId)?.profile as { counters?: object }
+  expect(seen().counters).toBeDefined()
+  expect(petr.all('Orvana.AppLogs').length).toBeGreaterThan(0)
+  await petr.call('Orvana_Onboarding_StopEagriUpdate')
   await jana.until(() => !profile().counters)
   goOn()
   expect(await jana.call('Orvana_Onboarding_GetBasicInfo')).toEqual({ fieldsCnt: 16, updateInProgress: false })

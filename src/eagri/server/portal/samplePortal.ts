@@ -63,10 +63,10 @@ function protectedWater({ water, grass }: VillageBlock): [category: string, shar
   if (water > 150 || (water < 20 && !grass)) return []
   return water < 20
     ? [
-        ['1', 0.05],
-        ['2', 0.7],
+        ['10', 0.05],
+        ['20', 0.7],
       ]
-    : [['2', 0.4]]
+    : [['20', 0.4]]
 }
 
 function recordOf(block: VillageBlock, farm: VillageFarm): LandArea {

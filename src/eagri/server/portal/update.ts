@@ -13,6 +13,7 @@ import { Fields } from '../../../fields/data/fields.ts'
 import { currentLand } from '../../../fields/data/validity.ts'
 import { Machines } from '../../../machines/data/machines.ts'
 import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
+import { markAccount } from '../accounts/markAccount.ts'
 import { thePortal } from './connection.ts'
 import type { Portal, PortalAccount, PortalBlock } from './portal.ts'
 import { archiveLostBlocks, type Choices, fieldsOfLostBlocks, followNewId, writeBlock } from './writing.ts'
@@ -171,7 +172,7 @@ const updates = job<Order & object, UpdateReached & object>(
       const leftOut = await updateLand(thePortal(), account, choices, running)
       if (running.stopped()) return // by its user, who has the counters already, or by a restart, after which it goes on
       noteEnd(leftOut)
-      setBadge(me(), BADGE.EAGRI_CREDENTIALS_ERROR, false)
+      markAccount(BADGE.EAGRI_CREDENTIALS_ERROR, false)
     } catch (error) {
       if (running.stopped()) return
       AppLogsModel.logImportError(
@@ -181,7 +182,7 @@ const updates = job<Order & object, UpdateReached & object>(
         error,
       )
       if (isRefusal(error) && error.error !== 'error.general')
-        setBadge(me(), BADGE.EAGRI_CREDENTIALS_ERROR, reasonOf(error))
+        markAccount(BADGE.EAGRI_CREDENTIALS_ERROR, reasonOf(error))
     }
     clearCounters(me())
   },
@@ -199,10 +200,18 @@ const clearCounters = (userId: string | undefined) => Users.update(userId, { $un
 export const runningUpdates = (userId: string | undefined) =>
   updates.unfinished().filter(({ given }) => given.userId === userId)
 
+/** Two at once would write the same land. */
+function updatesOfFarm() {
+  const companyId = Users.findOne(me())?.companyId
+  return updates
+    .unfinished()
+    .filter(({ given: { userId } }) => userId === me() || (companyId && Users.findOne(userId)?.companyId === companyId))
+}
+
 export function startUpdate(company: string | undefined, choices: Choices): void {
   transact(() => {
     const userId = me()!
-    if (runningUpdates(userId).length) throw new Failure(409, 'eagri.update.runsAlready')
+    if (updatesOfFarm().length) throw new Failure(409, 'eagri.update.runsAlready')
     const now = new Date()
     Users.update(userId, { $set: { 'profile.counters': { title: null, resetDate: now, lastIncDate: now } } })
     AppLogsModel.noteImportStart()
@@ -210,11 +219,16 @@ export function startUpdate(company: string | undefined, choices: Choices): void
   })
 }
 
+/** Also one that a colleague has started: while it hangs, nobody can load land. */
 export function stopUpdate(): void {
-  for (const { id } of runningUpdates(me())) updates.stop(id)
-  if (Users.findOne(me())?.profile?.counters)
-    AppLogsModel.noteImport(t('eagri.update.log.stopped'), null, { stopped: true })
-  clearCounters(me())
+  const running = updatesOfFarm()
+  for (const { id } of running) updates.stop(id)
+  for (const userId of new Set([me(), ...running.map(({ given }) => given.userId)])) {
+    if (!Users.findOne(userId)?.profile?.counters) continue
+    const line = t('eagri.update.log.stopped')
+    AppLogsModel.log(line, AppLogsModel.TYPE.IMPORT, { stopped: true }, undefined, userId)
+    clearCounters(userId)
+  }
 }
 
 /** An update that has been given up leaves its counters behind, and they would lock the user's companies for good. */

@@ -4,6 +4,7 @@ import { showGuide } from '../../../eagri/data/portal/badges.ts'
 import { companyOf } from '../../../eagri/data/portal/portalAccounts.ts'
 import { isInstanceCity } from '../../../core/data/instance.ts'
 import { user } from '../../../platform/browser.ts'
+import { userIsCompanyAdmin } from '../../../platform/data.ts'
 
 const me = () => user() as User | undefined
 
@@ -13,6 +14,7 @@ export const firmName = (): string | undefined => companyOf(me(), undefined)?.na
 /** Whoever founded a farm sets it up; the people that he invites find it running. */
 export const hasFirstSteps = (): boolean =>
   !isInstanceCity() &&
+  userIsCompanyAdmin() &&
   !!me() &&
   Companies.findOne(me()!.companyId)?.user_id === me()!._id &&
   (!firmName() || showGuide(me()))

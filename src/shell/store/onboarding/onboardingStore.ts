@@ -5,9 +5,9 @@ import {
   type SavedCompany,
   UserCompaniesApi,
 } from '../../../eagri/data/portal/companiesApi.ts'
-import type { User } from '../../../accounts/data/users.ts'
-import { act, failureText, go, hasPage, type ModuleContext, user } from '../../../platform/browser.ts'
-import { Failure, publicSettings, updateMe } from '../../../platform/data.ts'
+import { runningUpdate } from '../../../eagri/data/portal/runningUpdate.ts'
+import { act, failureText, go, hasPage, type ModuleContext } from '../../../platform/browser.ts'
+import { Failure, publicSettings, updateMe, userIsCompanyAdmin } from '../../../platform/data.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { companyByUsername, edited, type EditedCompany } from './companies.ts'
 import { onboardingMutationTypes as types } from './mutationTypes.ts'
@@ -22,7 +22,7 @@ interface State {
   eagriUpdateProgressDialog: { show: boolean }
 }
 
-const isUpdating = () => Boolean((user() as User | undefined)?.profile?.counters)
+const isUpdating = () => Boolean(runningUpdate())
 
 /** Asks the server to start; says why when it could not, and answers whether it did. */
 async function started(company?: CompanyItem): Promise<boolean> {
@@ -79,8 +79,12 @@ const onboardingStore = {
     showGeneralInfoDialog: ({ commit }: Context) => commit(types.SHOW_GENERAL_INFO_DIALOG),
     hideGeneralInfoDialog: ({ commit }: Context) => commit(types.HIDE_GENERAL_INFO_DIALOG),
     // who calls these spells them so
-    showEagriCrendentialsDialog: ({ commit }: Context, company?: CompanyItem | null) =>
-      commit(types.SHOW_EAGRI_CREDENTIALS_DIALOG, company),
+    async showEagriCrendentialsDialog({ commit }: Context, company?: CompanyItem | null) {
+      if (userIsCompanyAdmin()) return commit(types.SHOW_EAGRI_CREDENTIALS_DIALOG, company)
+      // administrators alone may store the account: the page says who they are
+      commit(types.HIDE_WELCOME_NO_FIELDS_DIALOGS)
+      await go('profile', {}, { active: 'pf' })
+    },
     hideEagriCrendentialsDialog: ({ commit }: Context) => commit(types.HIDE_EAGRI_CREDENTIALS_DIALOG),
     showEagriUpdateProgressDialog: ({ commit }: Context) => commit(types.SHOW_EAGRI_UPDATE_PROGRESS_DIALOG),
     hideEagriUpdateProgressDialog: ({ commit }: Context) => commit(types.HIDE_EAGRI_UPDATE_PROGRESS_DIALOG),
