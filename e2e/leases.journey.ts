@@ -108,7 +108,7 @@ test('the tax of the own land and buildings is counted for the office of their r
   // the cowshed: 1,240 m² by 3.50 Kč; a quarter of the flat: 68.4 m² with its share of the house
   await expect.poll(() => figure('Stavby a jednotky')).toBe('4413,00Kč')
   const saved = page.waitForEvent('download')
-  await page.getByRole('button', { name: 'Stáhnout přiznání' }).click()
+  await page.getByRole('button', { name: 'Stáhnout pracovní opis' }).click()
   const xml = readFileSync(await (await saved).path(), 'utf8')
   expect(xml).toContain('dan_stavby="4413"')
 })

@@ -74,6 +74,7 @@ const cardsOf = (listId: string | null | undefined) => ownedWhere({ note_list_id
 export const NoteAttachments = new FileCollection('Orvana.FS.NoteAttachments', '/note-attachments', {
   see: 'notes.view',
   change: 'notes.edit',
+  record: id => Notes.findOne(owned(id)),
 })
 
 /** A list may go while somebody still writes into it. */
@@ -147,6 +148,14 @@ export const NotesApi = {
     args: [One],
     may: 'notes.view',
     run: ({ _id }) => Notes.findOne(ownedAlive(_id ?? '')),
+  }),
+
+  /** The farm's people who can't see notes: what they are given there never reaches them. */
+  whoCannotSee: method('Orvana_Notes_WhoCannotSee', {
+    args: [],
+    may: 'notes.view',
+    on: 'server',
+    gives: as<string[]>(),
   }),
 
   archiveNote: method('Orvana_Notes_ArchiveNote', {

@@ -3,7 +3,7 @@ import '../../accounts/server/index.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { testServer } from '../../platform/testing.ts'
 import { NoteLists } from '../data/noteLists.ts'
-import { type Note, Notes } from '../data/notes.ts'
+import { type Note, NoteAttachments, Notes } from '../data/notes.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -157,4 +157,26 @@ test('a field has one note, also when two ask for it at once', async () => {
   expect((await ask())._id).toBe(one._id)
   const nowhere = jana.call('Orvana_Notes_GetNoteByLandAreaId', { land_area_id: 'nikde' })
   await expect(nowhere).rejects.toMatchObject({ error: 'field.not_exists' })
+})
+
+test('a photograph hangs on a note of the own farm', async () => {
+  const jana = await server.person('jana@fotky.cz')
+  const karel = await server.person('karel@fotky.cz')
+  const note = await add(jana, await addList(jana, 'Opravy'), 'Brána')
+  const begin = (who: Person, context_id: string) => {
+    const file = { collection: NoteAttachments.name, name: 'brana.jpg', type: 'image/jpeg', size: 1 }
+    return who.call<string>('Orvana_FS_Begin', { ...file, meta: { context_id } })
+  }
+  await jana.call('Orvana_FS_Abandon', await begin(jana, note))
+  await expect(begin(karel, note)).rejects.toMatchObject({ error: 404 })
+  await expect(begin(jana, 'nowhere')).rejects.toMatchObject({ error: 404 })
+})
+
+test('of the people of a farm those are named who cannot see its notes', async () => {
+  const farm = (...roles: string[]) => ({ companyId: 'blind', roles: { blind: roles } })
+  const jana = await server.person('jana@blind.cz', farm('companyAdmin'))
+  await server.person('tom@blind.cz', farm('notes.view'))
+  const driver = await server.person('ridic@blind.cz', farm('machines.view'))
+  await server.person('cizi@blind.cz', { companyId: 'other', roles: { other: [] } })
+  expect(await jana.call('Orvana_Notes_WhoCannotSee')).toEqual([driver.userId])
 })

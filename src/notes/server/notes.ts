@@ -1,6 +1,15 @@
+import { Users } from '../../accounts/data/users.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
-import { Failure, ownedWhere, owned, t, userIsInRoleOrIsCompanyAdmin, unauthorized } from '../../platform/data.ts'
-import { answer, publish, transact } from '../../platform/server.ts'
+import {
+  currentCaller,
+  Failure,
+  ownedWhere,
+  owned,
+  t,
+  userIsInRoleOrIsCompanyAdmin,
+  unauthorized,
+} from '../../platform/data.ts'
+import { answer, asUser, publish, transact } from '../../platform/server.ts'
 import { Comments, CommentsApi } from '../data/comments.ts'
 import { Labels, LabelsApi } from '../data/labels.ts'
 import { NoteLists } from '../data/noteLists.ts'
@@ -12,6 +21,13 @@ publish(NoteListsApi.PUB.ALL, () => NoteLists.find())
 publish(NotesApi.PUB.ALL, () => Notes.find())
 publish(LabelsApi.PUB.ALL, () => Labels.find())
 publish(CommentsApi.PUB.OF_NOTE, note_id => Comments.find({ note_id }))
+
+answer(NotesApi.whoCannotSee, () => {
+  const companyId = currentCaller().user?.companyId
+  if (!companyId) return []
+  const people = Users.find({ companyId, deleted: null }, { fields: { _id: 1 } }).map(({ _id }) => _id)
+  return people.filter(id => !asUser(id, () => userIsInRoleOrIsCompanyAdmin('notes.view')))
+})
 
 answer(NotesApi.getNoteByLandAreaId, ({ land_area_id }) =>
   // two who ask at once get the same one

@@ -74,6 +74,8 @@ export interface FileRights {
   change: Permission
   /** The records whose files the caller sees, where his roles leave out some. */
   only?: () => readonly string[] | undefined
+  /** The record of this id, if the caller may change it; `null` where files hang on none. */
+  record: ((id: string) => object | undefined) | null
 }
 
 const all = new Map<string, FileCollection>()
@@ -105,10 +107,20 @@ export class FileCollection {
 
   /** Whether the caller may do so with a file that says this of itself. */
   allows(what: 'see' | 'change', { context = '', context_id }: FileMeta): boolean {
-    const rights = 'see' in this.rights ? this.rights : this.rights.get(context)
+    const rights = this.rightsFor(context)
     if (!rights || !userIsInRoleOrIsCompanyAdmin(rights[what])) return false
     const only = context_id && rights.only?.()
     return !only || only.includes(context_id)
+  }
+
+  /** Whether a file that says this of itself would hang on a record, if it has to, that the caller may change. */
+  hasRecord({ context = '', context_id: id }: FileMeta): boolean {
+    const rights = this.rightsFor(context)
+    return rights?.record === null || (typeof id === 'string' && !!rights?.record(id))
+  }
+
+  private rightsFor(context: string): FileRights | undefined {
+    return 'see' in this.rights ? this.rights : this.rights.get(context)
   }
 
   /** The condition for what the caller may see among the files of his farm. */

@@ -24,6 +24,8 @@ export interface Claim {
   covered: number
   /** Kč that are still open. */
   rest: number
+  /** Kč that were paid beyond what it costs now and stand for nothing else. */
+  over: number
   /** What somebody has typed without a term, and turns out to stand for this. */
   typed: Payment[]
   /** A payment that isn't sent yet adds what is missing. */
@@ -38,6 +40,8 @@ interface Money {
   /** What was sent for a year or month counts for no other; what was typed has none. */
   period?: string | undefined
   price: number
+  /** What it was more than enough for. */
+  beyond?: Claim
 }
 
 /** A lease with its payments, and the leases that took over its land and people. */
@@ -108,6 +112,7 @@ function claimsOf(rental: Rental, term: Term, payments: readonly Payment[], to: 
     typed: [],
     covered: 0,
     rest: 0,
+    over: 0,
     paid: sumFor(period, own.filter(isMoney)),
     waived: sumFor(
       period,
@@ -205,11 +210,12 @@ function looseMoney(rental: Rental, payments: readonly Payment[], claims: readon
     )
   const surplus = claims
     .filter(claim => claim.rental === rental && claim.payment && claim.paid - claim.term.payment_price >= 1)
-    .map(({ payment, due, period, paid, term }) => ({
-      payment: payment!,
-      day: due,
-      period,
-      price: paid - term.payment_price,
+    .map(claim => ({
+      payment: claim.payment!,
+      day: claim.due,
+      period: claim.period,
+      price: claim.paid - claim.term.payment_price,
+      beyond: claim,
     }))
   return [...strays, ...surplus]
 }
@@ -305,6 +311,7 @@ export function settle(leases: readonly LeasePayments[], to = ''): Claim[] {
       claim.paid += money.price
       if (claim.payment?.deleted ?? true) claim.payment = money.payment
     } else pour(money, reached)
+    if (money.beyond) money.beyond.over = round(money.price, 2)
   }
   return claims.filter(({ due }) => !to || due <= to).map(decided)
 }

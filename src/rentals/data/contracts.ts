@@ -1,5 +1,5 @@
 import { PaginationSchema } from '../../core/data/schemas/defs.ts'
-import { as, collection, type DocumentOf, free, method, record, text } from '../../platform/data.ts'
+import { as, collection, type DocumentOf, free, method, owned, record, text } from '../../platform/data.ts'
 import { attachesFiles } from '../../widgets/data/attachments.ts'
 import { ContractsSchema } from './schemas/contracts.ts'
 
@@ -12,7 +12,11 @@ export function contractEnd({ valid_to: last, end_date: ended }: Partial<Contrac
 }
 export type ContractContact = Contract['contacts'][number]
 
-attachesFiles('contract', { see: 'contracts.view', change: 'contracts.edit' })
+attachesFiles('contract', {
+  see: 'contracts.view',
+  change: 'contracts.edit',
+  record: id => Contracts.findOne(owned(id)),
+})
 
 const One = record({ _id: text() })
 const seeing = { may: 'contracts.view', on: 'server' } as const

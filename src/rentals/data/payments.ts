@@ -55,6 +55,8 @@ export type ListedPayment = Payment & {
   rental?: Payee | undefined
   /** A bank was told to pay it, and the lease no longer owes it. */
   isGone?: boolean | undefined
+  /** Kč that it is more than the instalment costs now. */
+  over?: number | undefined
 }
 
 /** Rent of which only people know whether it is owed. */
@@ -71,6 +73,10 @@ export interface OfferedPayment {
   since?: Date
   months?: number
 }
+
+/** Kč that are still open after a part of an offer was paid. */
+export const restOfOffer = ({ price, covered }: OfferedPayment): number =>
+  covered && price - covered >= 1 ? Math.round((price - covered) * 100) / 100 : 0
 
 /** What a lease owes next, for whoever makes a payment by hand. */
 export interface NextPayment extends Pick<OfferedPayment, 'term_id' | 'period' | 'payment_date' | 'price'> {

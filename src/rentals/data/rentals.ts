@@ -9,6 +9,7 @@ import {
   latinise,
   list,
   method,
+  owned,
   publication,
   record,
   securityQueryWrapper,
@@ -175,7 +176,11 @@ export const lendersText = ({ lenders }: Pick<Rental, 'lenders'>): string =>
     .filter(Boolean)
     .join(', ')
 
-attachesFiles('rental', { see: 'real_estates.view', change: 'real_estate.edit' })
+attachesFiles('rental', {
+  see: 'real_estates.view',
+  change: 'real_estate.edit',
+  record: id => Rentals.findOne({ $and: [owned(id), { ...alive }] }),
+})
 
 /** What a list of leases is asked for. */
 export const RentalsAsked = PaginationSchema.extend({
@@ -218,7 +223,19 @@ export const SentRentalSchema = RentalsSchema.omit(
   total_price: RentalsSchema.fields.total_price.min(0),
 })
 
+/** The farm itself, as it stands in its leases and pays them. */
+export interface Tenant {
+  name?: string | undefined
+  /** Its registry number. */
+  id?: string | undefined
+  street?: string | undefined
+  city?: string | undefined
+  zip?: string | undefined
+  accountNumber?: string | undefined
+}
+
 export const RentalsApi = {
+  getTenant: method('Orvana_Rentals_GetTenant', { args: [], ...seeing, gives: as<Tenant>() }),
   getRentals: method('Orvana_Rentals_GetRentals', {
     args: [RentalsAsked],
     clean: true,

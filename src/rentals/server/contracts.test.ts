@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import './index.ts'
 import { testServer } from '../../platform/testing.ts'
+import { Attachments } from '../../widgets/data/attachments.ts'
 import type { Contract } from '../data/contracts.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -21,4 +22,24 @@ test('parties that two people add at once both stay, and one that both have chan
   expect(names(await edit([], ['Lípa']))).toEqual(['Dub', 'Lípa'])
   expect(names(await edit(['Dub', 'Lípa'], ['Lípa']))).toEqual(['Lípa'])
   await expect(edit(['Dub', 'Lípa'], ['Dub', 'Lípová'])).rejects.toMatchObject({ error: 'common.changedMeanwhile' })
+})
+
+test('a scan hangs on the own lease or contract, as long as that is there', async () => {
+  const jana = await server.person('jana@skeny.cz')
+  const karel = await server.person('karel@skeny.cz')
+  const contract = (await jana.call<Contract>('Orvana_Rentals_SubmitContract', { name: 'Hala', contacts: [] }))._id
+  const rental = await jana.call<string>('Orvana_Rentals_SubmitRental', { lenders: [{ type: 'FO', name: 'Jan' }] })
+  const file = { collection: Attachments.name, name: 'sken.pdf', type: 'application/pdf', size: 1 }
+  const begin = (who: typeof jana, context: string, context_id: string) =>
+    who.call<string>('Orvana_FS_Begin', { ...file, meta: { context, context_id } })
+  for (const [context, id] of [
+    ['contract', contract],
+    ['rental', rental],
+  ] as const) {
+    await jana.call('Orvana_FS_Abandon', await begin(jana, context, id))
+    await expect(begin(karel, context, id)).rejects.toMatchObject({ error: 404 })
+  }
+  await expect(begin(jana, 'rental', contract)).rejects.toMatchObject({ error: 404 })
+  await jana.call('Orvana_Rentals_DeleteRental', { _id: rental })
+  await expect(begin(jana, 'rental', rental)).rejects.toMatchObject({ error: 404 })
 })

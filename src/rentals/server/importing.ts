@@ -41,7 +41,7 @@ import { submitRental } from './rentals.ts'
 
 const LARGEST = 20 * 1024 * 1024
 /** Milliseconds of work after which others have their turn. */
-const PORTION = 60
+const PORTION = 20
 
 const stored = () => ImportConfigurations.findOne({ company_id: currentCaller().user?.companyId ?? null })
 answer(ImportConfigurationsApi.getImportConfiguration, stored)
@@ -149,10 +149,11 @@ export async function importRentals(contracts: string, plats: string, mapping: M
   const known = new Set(
     Rentals.distinct('contract_number', ownedWhere({ ...alive })).map(number => plainNumber(number as string | null)),
   )
-  const leases = [...contractsByNumber].flatMap(([number, contract]) =>
+  await turn()
+  const leases: Lease[] = []
+  for await (const [number, contract] of inTurns([...contractsByNumber]))
     // nobody gets a lease of his own out of one that is left alone
-    leasesOf(contract, known.has(number) ? [] : faults),
-  )
+    leases.push(...leasesOf(contract, known.has(number) ? [] : faults))
   function store({ line, ...lease }: Lease): void {
     const about = { file: 'contracts' as const, line, value: lease.contract_number }
     if (known.has(plainNumber(lease.contract_number))) {

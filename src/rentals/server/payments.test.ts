@@ -5,8 +5,8 @@ import './index.ts'
 import { Users } from '../../accounts/data/users.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { testServer } from '../../platform/testing.ts'
-import { type ListedPayment, type OfferedPayment, type Payment, Payments } from '../data/payments.ts'
-import { type Rental, Rentals } from '../data/rentals.ts'
+import { type ListedPayment, type OfferedPayment, type Payment, Payments, restOfOffer } from '../data/payments.ts'
+import { type ListedRental, type Rental, Rentals } from '../data/rentals.ts'
 
 const TODAY = '2026-06-15'
 vi.useFakeTimers({ toFake: ['Date'], now: new Date(`${TODAY}T09:00Z`) })
@@ -330,6 +330,37 @@ test.each(CASES)('payments follow their lease: $case', async ({ had, done, now, 
     ).toEqual(offered)
     await change(_id, {})
   }
+})
+
+test.each([
+  ['a part of the rent typed by hand leaves the rest owed', 5000, 2000, 5000, { overdue: 3000, missing: 3000 }],
+  ['all of it leaves nothing', 5000, 5000, 5000, {}],
+  ['a lease that became cheaper after it was paid was overpaid', 4000, 4000, 3000, { over: 1000 }],
+  ['one that became dearer owes the difference', 4000, 4000, 4500, { overdue: undefined, missing: 500 }],
+])('%s', async (_, price, paid, later, { overdue, missing, over }: Partial<Record<string, number | undefined>>) => {
+  clear()
+  const _id = await lease({ ...half, payments: [yearly('2026-07-01', price)] })
+  await jana.call('Orvana_Rentals_GeneratePayment', { rental_id: _id, payment_date: at('2026-07-01'), price: paid })
+  for (const payment of await list('2026-07')) await jana.call('Orvana_Rentals_Pay', { _id: payment._id })
+  const [term] = Rentals.findOne(_id)!.payments
+  if (later !== price) await change(_id, { payments: [{ ...term!, payment_price: later }] })
+  const owed = await jana.call<{ price: number } | undefined>('Orvana_Rentals_GetOverdue', { before: at('2026-08-01') })
+  const [offer] = await jana.call<OfferedPayment[]>('Orvana_Rentals_GetOfferedPayments', months('2026-12'))
+  const rest = offer && (offer.doubt === 'raised' ? offer.price : restOfOffer(offer))
+  const [payment] = await list('2026-07')
+  expect([owed?.price, rest, payment?.over]).toEqual([overdue, missing, over])
+})
+
+test.each([
+  ['its instalments, where nothing else has a price', {}, 12_000],
+  ['the sum agreed for the whole', { total_price: 9000 }, 9000],
+  ['its parcels', { total_price: 500, plats: [{ plat_code: '1', overlay_area: 100, price: 5 }] }, 500],
+])('the list says that a lease costs %s', async (_, values: Partial<Rental>, price) => {
+  clear()
+  await lease({ ...values, payments: [yearly('2026-10-01', 12_000)] })
+  const asked = { page: 1, itemsPerPage: 10 }
+  const { items } = await jana.call<{ items: ListedRental[] }>('Orvana_Rentals_GetRentals', asked)
+  expect(items.map(({ price: land, total_price }) => [land, total_price])).toEqual([[price, price]])
 })
 
 test('an offer is accepted or dismissed once, and stays so whatever becomes of the lease', async () => {

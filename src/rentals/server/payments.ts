@@ -144,7 +144,23 @@ const isGone = (payment: Payment, rental: Rental | undefined): boolean => {
   return !!payment.ordered && !payment.by_hand && !isOwed(rental, payment)
 }
 
-answer(PaymentsApi.getAllPayments, range => listed(within(range)))
+/** Says of money that was sent this year or for later where it is more than the lease costs by now. */
+function withSurplus(payments: ListedPayment[]): ListedPayment[] {
+  const earlier = earlierLeases()
+  const thisYear = today().slice(0, 4)
+  return payments.map(payment => {
+    const { rental_id, period = '', term_id, price } = payment
+    if (!isMoney(payment) || !term_id || period < thisYear) return payment
+    const rental = Rentals.findOne({ _id: rental_id, ...alive })
+    const term = rental?.payments.find(({ id }) => id === term_id)
+    // most cost what they did, and the others take longer to judge
+    if (!term || price - term.payment_price < 1) return payment
+    const claim = earlier.claimsOf(rental!).find(each => each.payment?._id === payment._id)
+    return claim?.over ? { ...payment, over: claim.over } : payment
+  })
+}
+
+answer(PaymentsApi.getAllPayments, range => withSurplus(listed(within(range))))
 
 const standingLeases = () => Rentals.find(ownedWhere({ ...alive, payments: { $ne: [] } })).fetch()
 
@@ -248,13 +264,16 @@ answer(PaymentsApi.getOverdue, ({ before }) => {
   const earlier = earlierLeases()
   for (const rental of standingLeases())
     for (const { due, rest, payment, doubt } of earlier.claimsOf(rental, last))
-      if (!payment && !doubt && rest) owed.push({ due, price: rest })
+      // of a rent that was paid in part the rest is owed
+      if (!payment && (!doubt || doubt === 'covered') && rest) owed.push({ due, price: rest })
   if (!owed.length) return undefined
   const [since] = owed.map(({ due }) => due).sort()
   return { price: sumOf(owed), since: utcMidnight(since!) }
 })
 
-answer(PaymentsApi.getPaymentsHistory, ({ rentalId, ...page }) => pageOf(listed({ rental_id: rentalId }), page))
+answer(PaymentsApi.getPaymentsHistory, ({ rentalId, ...page }) =>
+  pageOf(withSurplus(listed({ rental_id: rentalId })), page),
+)
 
 /** What is there already for a payment that somebody types: the same one, or the year's rent some days before or after. */
 function alreadyPaid(claims: readonly Claim[], payments: readonly Payment[], day: Day, price: number) {

@@ -1,3 +1,4 @@
+import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
 import { PlatUserData } from '../../cadastre/data/platUserData.ts'
 import { cadastralArea } from '../../core/data/cadastralAreas.ts'
 import { dayOf, endOfDay, startOfDay, utcMidnight } from '../../core/data/dates.ts'
@@ -18,6 +19,7 @@ import {
   type SameLease,
 } from '../data/rentals.ts'
 import { overlayAreaSum, priceSum, readShare, taxSum } from '../data/sums.ts'
+import { yearlyTotal } from '../data/terms.ts'
 import { withoutEmpty, tidyLender, tidyPlat } from '../data/tidy.ts'
 import { keepFormer } from './earlierLeases.ts'
 import { followLease, forgetUnpaid, leaveToOthers, settleDays } from './payments.ts'
@@ -32,6 +34,13 @@ const sheetKeys = (sheets: readonly string[]) =>
       platKey({ plat_code, cadastral_community_code: cadastral_area_code }),
     ),
   )
+
+/** Leases whose parcels have no prices cost what was agreed as a whole, or what their instalments come to. */
+function yearlyCost(rental: Rental) {
+  const [land, tax] = [priceSum(rental), taxSum(rental)]
+  const total_price = rental.total_price || yearlyTotal(rental.payments)
+  return { total_price, tax, price: land || Math.max(0, total_price - tax) }
+}
 
 answer(RentalsApi.getRentals, ({ search, cadastral_area, propertySheets, ...page }) => {
   const words = latinise(search ?? '')
@@ -52,12 +61,16 @@ answer(RentalsApi.getRentals, ({ search, cadastral_area, propertySheets, ...page
     .map(rental => ({
       ...rental,
       area: overlayAreaSum(rental),
-      price: priceSum(rental),
-      tax: taxSum(rental),
+      ...yearlyCost(rental),
       state: rentalStatusText(Rentals.getStatus(rental)),
     }))
   const { items, totalItems } = pageOf(found, page)
   return { items: items.map(({ state: _, ...rental }) => rental), totalItems }
+})
+
+answer(RentalsApi.getTenant, () => {
+  const { name, id, street, city, zip, accountNumber } = ownerOfFarm()?.profile?.company ?? {}
+  return { name, id, street, city, zip, accountNumber }
 })
 
 answer(RentalsApi.getRental, ({ _id }) => standing(_id))

@@ -149,6 +149,8 @@ answer(TaxesApi.getTaxReturnForPlat, ({ plat }) => {
 })
 
 answer(TaxesApi.generateTaxReturn, sent => {
+  if (sent.plats.some(area => !(area as Partial<TaxCadastralArea> | null)?.landTypes))
+    throw new Failure(501, 'common.badArguments')
   if (countFaults(sent.plats, sent.buildings, sent.taxReturn.taxPeriod)) throw new Failure(422, 'rentals.tax.wrong')
   return taxReturnXml(sent)
 })

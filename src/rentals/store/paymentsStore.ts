@@ -1,10 +1,10 @@
 import type { Module, MutationTree } from 'vuex'
 import { toDate } from '../../core/data/dates.ts'
 import { crowns, formatDate } from '../../core/data/formatting.ts'
-import { failureText, latest, type ModuleContext, put } from '../../platform/browser.ts'
+import { act, failureText, latest, type ModuleContext, put } from '../../platform/browser.ts'
 import { type Failure, t } from '../../platform/data.ts'
 import { $dialog } from '../../shell/offers.ts'
-import { feedback, type ListOptions, saveFile } from '../../widgets/offers.ts'
+import { feedback, feedbackWithUndo, type ListOptions, saveFile } from '../../widgets/offers.ts'
 import { type ListedPayment, type OfferedPayment, type Payment, PaymentsApi, type Range } from '../data/payments.ts'
 import { paymentsMutationTypes as type } from './mutationTypes.ts'
 
@@ -95,10 +95,16 @@ const paymentsStore = {
       if (done) feedback(done.answer ? 'rentals.payment.takenBack' : 'rentals.payment.takenBackGone', 8000)
       return !!done
     },
-    async payOrdered(_: Context, payments: readonly Payment[]) {
+    async payOrdered({ state }: Context, payments: readonly Payment[]) {
       const done = await told(PaymentsApi.payOrdered.call({ ids: payments.map(({ _id }) => _id) }))
-      if (done) feedback(t('rentals.payment.allPaid', { count: done.answer }), 5000)
-      return !!done
+      if (!done) return false
+      const undo = async () => {
+        for (const { _id } of payments) await PaymentsApi.unpay.call({ _id })
+        const { range } = state
+        if (range) await act('paymentsStore/getAllPayments', range)
+      }
+      feedbackWithUndo(t('rentals.payment.allPaid', { count: done.answer }), undo)
+      return true
     },
 
     async getPaymentsHistory({ commit, state: { pagination } }: Context, { rentalId }: { rentalId?: string }) {

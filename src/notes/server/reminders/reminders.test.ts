@@ -6,6 +6,7 @@ import { settings } from '../../../platform/server.ts'
 import { testServer } from '../../../platform/testing.ts'
 import { type ReminderEvent, Reminders } from '../../data/reminders.ts'
 import { remindsOf } from '../../data/reminderContexts.ts'
+import { firstDay } from '../../data/sendingDates.ts'
 import './reminders.ts'
 import { sendReminders } from './sending.ts'
 
@@ -68,6 +69,23 @@ test('each reminder goes once on its day, and none outside its lease', async () 
   await submit({ ...whole, name: 'Ended' })
   expect(Reminders.findOne(whole._id)).toMatchObject({ name: 'Ended', active_to: at('2026-02-15T00:00') })
   expect(Reminders.findOne(whole._id)?.next_send_date ?? null).toBeNull()
+  vi.useRealTimers()
+})
+
+test.each([
+  ['2026-12-31', 'notes.reminders.beforeBegin'],
+  ['2027-01-01', undefined],
+  ['2027-12-31', undefined],
+  ['2028-01-01', 'notes.reminders.afterEnd'],
+])('a reminder on %s of what holds through 2027 is refused with: %s', async (day, reason) => {
+  const jana = await server.person(`jana@${day}.cz`)
+  vi.useFakeTimers({ toFake: ['Date'], now: at('2026-12-24T09:00') })
+  const validity = { active_from: new Date('2027-01-01'), active_to: new Date('2027-12-31') }
+  const plan = { repetition: 'once', first_send_date: at(`${day}T09:00`), ...validity }
+  const about = { template: 'default', context: 'lease', context_id: 'potok', name: 'Konec' }
+  const submitted = jana.call('Orvana_Events_SubmitEvent', { ...about, ...plan })
+  await (reason ? expect(submitted).rejects.toMatchObject({ reason }) : submitted)
+  expect(firstDay(at('2026-12-25T09:00'), validity.active_from)).toEqual(at('2027-01-01T09:00'))
   vi.useRealTimers()
 })
 

@@ -11,7 +11,7 @@ import {
 import { answer, textAsMarkup, transact } from '../../../platform/server.ts'
 import { type ReminderEvent, Reminders, RemindersApi } from '../../data/reminders.ts'
 import { contextOf, type ReminderMail } from '../../data/reminderContexts.ts'
-import { nextSending } from '../../data/sendingDates.ts'
+import { nextSending, whyNever } from '../../data/sendingDates.ts'
 
 type About = Pick<ReminderEvent, 'context' | 'context_id'>
 
@@ -55,7 +55,7 @@ answer(RemindersApi.submit, ({ _id, before, ...values }) =>
     ]
     const isPlanned = stored && same(plan(stored), plan(wanted))
     const next_send_date = isPlanned ? stored.next_send_date : nextSending(wanted as ReminderEvent, since(stored?.sent))
-    if (!isPlanned && !next_send_date) throw new Failure(422, 'notes.reminders.never')
+    if (!isPlanned && !next_send_date) throw new Failure(422, whyNever(wanted))
     const whole = { ...wanted, next_send_date: next_send_date ?? null }
     if (!stored) return Reminders.findOne(Reminders.insert(whole))!
     Reminders.update(stored._id, { $set: whole })

@@ -2,20 +2,27 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { FileCollection, type FileMeta, type StoredFile } from '../../data.ts'
+import { collection, FileCollection, type FileMeta, owned, record, type StoredFile, text } from '../../data.ts'
 import { settings } from '../../server.ts'
 import { type Client, testServer } from '../../testing.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'orvana-'))
 settings.dataDir = folder
+const Records = collection('Test.Records', record({ user_id: text().optional(), company_id: text().optional() }), {})
+const find = (id: string) => Records.findOne(owned(id))
 const Papers = new FileCollection(
   'Test.Papers',
   '/papers',
   new Map([
-    ['rental', { see: 'real_estates.view', change: 'real_estate.edit' }],
-    ['machine', { see: 'machines.view', change: 'machines.edit' }],
+    ['rental', { see: 'real_estates.view', change: 'real_estate.edit', record: find }],
+    ['machine', { see: 'machines.view', change: 'machines.edit', record: find }],
   ]),
 )
+/** Files hang on a record of this farm. */
+const about = (context: string, company_id: string): FileMeta => ({
+  context,
+  context_id: Records.insert({ company_id }),
+})
 const farm = (companyId: string, ...roles: string[]) => ({ companyId, roles: { [companyId]: roles } })
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -31,13 +38,7 @@ const asked = (client: Client, path: string, { headers, ...more }: RequestInit =
     headers: { authorization: `Bearer ${client.token}`, 'content-type': 'application/octet-stream', ...headers },
   })
 
-async function sent(
-  client: Client,
-  name: string,
-  type: string,
-  text: string,
-  meta: FileMeta = { context: 'rental' },
-): Promise<StoredFile> {
+async function sent(client: Client, name: string, type: string, text: string, meta: FileMeta): Promise<StoredFile> {
   const id = await client.call<string>('Orvana_FS_Begin', {
     collection: Papers.name,
     name,
@@ -56,7 +57,7 @@ test('a file arrives whole in pieces, belongs to who sent it, and is read by nob
   const karel = await server.person('karel@files.cz', farm('b', 'companyAdmin'))
   const file = await sent(jana, 'smlouva.pdf', 'application/pdf', 'pacht 12 ha', {
     user_id: karel.userId,
-    context: 'rental',
+    ...about('rental', 'a'),
   })
   expect(file.meta).toMatchObject({ user_id: jana.userId, context: 'rental' })
   const answer = await asked(jana, Papers.link(file))
@@ -75,8 +76,8 @@ test('a file arrives whole in pieces, belongs to who sent it, and is read by nob
 test('a storekeeper of the farm neither sees nor removes its leases', async () => {
   const jana = await server.person('jana@leases.cz', farm('c', 'companyAdmin'))
   const petr = await server.person('petr@leases.cz', farm('c', 'stores.view', 'machines.view'))
-  const lease = await sent(jana, 'pacht.pdf', 'application/pdf', 'pacht', { context: 'rental' })
-  const manual = await sent(jana, 'traktor.pdf', 'application/pdf', 'olej', { context: 'machine' })
+  const lease = await sent(jana, 'pacht.pdf', 'application/pdf', 'pacht', about('rental', 'c'))
+  const manual = await sent(jana, 'traktor.pdf', 'application/pdf', 'olej', about('machine', 'c'))
   await petr.follow(Papers.name)
   expect(petr.all(Papers.name).map(({ _id }) => _id)).toEqual([manual._id])
   expect((await asked(petr, Papers.link(manual))).status).toBe(200)
@@ -84,27 +85,58 @@ test('a storekeeper of the farm neither sees nor removes its leases', async () =
   await expect(petr.follow(Papers.name, 'rental')).rejects.toMatchObject({ error: 601 })
   for (const ids of [[lease._id], [manual._id, lease._id]])
     await expect(petr.call('Orvana_FS_Remove', { collection: Papers.name, ids })).rejects.toMatchObject({ error: 601 })
-  await expect(sent(petr, 'b.pdf', 'application/pdf', 'x', { context: 'machine' })).rejects.toMatchObject({
+  await expect(sent(petr, 'b.pdf', 'application/pdf', 'x', about('machine', 'c'))).rejects.toMatchObject({
     error: 601,
   })
 })
 
 test('a page or a drawing is saved, never opened in our name', async () => {
   const jana = await server.person('svg@files.cz', farm('d', 'companyAdmin'))
+  const meta = about('rental', 'd')
   for (const type of ['image/svg+xml', 'text/html']) {
-    const answer = await asked(jana, Papers.link(await sent(jana, 'x', type, '<svg onload="alert(1)"/>')))
+    const answer = await asked(jana, Papers.link(await sent(jana, 'x', type, '<svg onload="alert(1)"/>', meta)))
     expect(answer.headers.get('content-disposition')).toMatch(/^attachment/)
     expect(answer.headers.get('content-type')).toBe('application/octet-stream')
   }
 })
 
+test('a name that was cut amid a sign has an address all the same', async () => {
+  const jana = await server.person('cut@files.cz', farm('h', 'companyAdmin'))
+  const file = await sent(jana, 'pole \ud83c', 'text/plain', 'pole', about('rental', 'h'))
+  expect(await (await asked(jana, Papers.link(file))).text()).toBe('pole')
+})
+
 test('a broken upload leaves nothing behind', async () => {
   const jana = await server.person('half@files.cz', farm('e', 'companyAdmin'))
-  const begin = { collection: Papers.name, name: 'a', type: '', size: 10, meta: { context: 'rental' } }
+  const begin = { collection: Papers.name, name: 'a', type: '', size: 10, meta: about('rental', 'e') }
   const id = await jana.call<string>('Orvana_FS_Begin', begin)
   await asked(jana, `/upload/${id}?at=0`, { method: 'PUT', body: 'half' })
   await expect(jana.call('Orvana_FS_Finish', id)).rejects.toMatchObject({ error: 409 })
   await jana.call('Orvana_FS_Abandon', id)
   expect(readdirSync(join(folder, 'files', 'coming'))).toEqual([])
   expect(Papers.find({ name: 'a' }).count()).toBe(0)
+})
+
+test('a file hangs only on a record that its sender may change, also when it has arrived', async () => {
+  const jana = await server.person('jana@hangs.cz', farm('f', 'companyAdmin'))
+  const petr = await server.person('petr@hangs.cz', farm('f', 'real_estates.view'))
+  const own = about('rental', 'f')
+  const send = (client: Client, meta: FileMeta) => sent(client, 'a.txt', 'text/plain', 'pacht', meta)
+  for (const [who, meta, error] of [
+    [jana, about('rental', 'g'), 404],
+    [jana, { context: 'rental', context_id: 'nowhere' }, 404],
+    [jana, { context: 'rental', context_id: { $ne: '' } }, 404],
+    [jana, { context: 'rental' }, 404],
+    [jana, { ...own, context: 'nothing' }, 601],
+    [petr, own, 601],
+  ] as const)
+    await expect(send(who, meta as FileMeta), JSON.stringify(meta)).rejects.toMatchObject({ error })
+  expect((await send(jana, own)).meta.context_id).toBe(own.context_id)
+
+  const begin = { collection: Papers.name, name: 'late', type: '', size: 0, meta: own }
+  const id = await jana.call<string>('Orvana_FS_Begin', begin)
+  Records.remove(own.context_id!)
+  await expect(jana.call('Orvana_FS_Finish', id)).rejects.toMatchObject({ error: 404 })
+  await jana.call('Orvana_FS_Abandon', id)
+  expect(Papers.find({ name: 'late' }).count()).toBe(0)
 })

@@ -68,8 +68,15 @@ async function forget(id: string): Promise<void> {
   await unlink(folder('coming', id)).catch(() => {})
 }
 
+/** A file that hangs on nothing, or on another farm's record, would be found by nobody and kept for ever. */
+function mustBeTaken(collection: string, meta: FileMeta): void {
+  const files = collectionOf(collection)
+  if (!files.allows('change', meta)) throw unauthorized()
+  if (!files.hasRecord(meta)) throw new Failure(404, 'common.notFound')
+}
+
 answer(FilesApi.begin, async ({ collection, ...file }) => {
-  if (!collectionOf(collection).allows('change', file.meta)) throw unauthorized()
+  mustBeTaken(collection, file.meta)
   for (const [id, { begun }] of coming) if (Date.now() - begun > 12 * HOUR) await forget(id)
   const id = newToken()
   mkdirSync(folder('coming'), { recursive: true })
@@ -105,6 +112,8 @@ route('PUT', '/upload/:id', 'signedIn', async request => {
 answer(FilesApi.finish, async id => {
   const upload = mine(id)
   if (upload.received !== upload.size) throw new Failure(409, 'common.uploadLost')
+  // a large one takes a while, and its record may be gone by now
+  mustBeTaken(upload.collection, upload.meta)
   const { documents } = collectionOf(upload.collection)
   const stored = randomId()
   mkdirSync(folder(upload.collection.replace(/[^\w.-]/g, '_')), { recursive: true })

@@ -8,6 +8,6 @@ export const reasonsOf = (what: 'land' | 'buildings', reasons: readonly Liberati
     .map(({ code, item: { text50, paragraf, pism_par, rozd_pism } }) => ({
       value: code,
       title: pism_par
-        ? t('rentals.tax.reason', { text50, paragraf, pism_par, rozd_pism })
+        ? t('rentals.tax.reason', { text50, paragraf, letter: [`${pism_par})`, rozd_pism].filter(Boolean).join(' ') })
         : t('rentals.tax.reasonOfSection', { text50, paragraf }),
     }))
