@@ -36,6 +36,6 @@ test.each([
 
 test('whoever ticks a meadow itself means it, and is told how far that reaches', () => {
   const items = [cell('meadow', 2029, '2015-01-01', undefined, false), cell('barley', 2029, '2029-01-01', '2029-12-31')]
-  const { going, lasting, grown } = removalOf(items, [2029], day('2026-01-01'))
-  expect([going.length, lasting, grown]).toEqual([2, 1, 1])
+  const { going, lasting, grown, grownHectares } = removalOf(items, [2029], day('2026-01-01'))
+  expect([going.length, lasting, grown, grownHectares]).toEqual([2, 1, 1, 12])
 })

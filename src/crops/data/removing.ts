@@ -20,6 +20,8 @@ export interface Removal {
   lasting: number
   /** How many have grown already: what was done on their land is left without a crop. */
   grown: number
+  /** The land of these, each field once. */
+  grownHectares: number
 }
 
 /** What "delete" means for ticked cells: whoever clears a season doesn't mean meadows that have stood for ten years. */
@@ -29,11 +31,14 @@ export function removalOf(items: readonly BulkEditItem[], seasons: readonly numb
   const isMeant = ({ withSeason, fieldCrop }: BulkEditItem) =>
     !withSeason || seasons.some(season => isOfSeason(fieldCrop!, season))
   const going = own.filter(isMeant)
+  const grown = going.filter(({ fieldCrop }) => fieldCrop!.valid_from < now)
+  const land = new Map(grown.map(({ landArea }) => [landArea._id, landArea.size ?? 0]))
   return {
     going,
     staying: own.filter(item => !isMeant(item)),
     ofGroups: planted.length - own.length,
     lasting: going.filter(({ fieldCrop, year }) => !isOfSeason(fieldCrop!, year)).length,
-    grown: going.filter(({ fieldCrop }) => fieldCrop!.valid_from < now).length,
+    grown: grown.length,
+    grownHectares: [...land.values()].reduce((sum, size) => sum + size, 0),
   }
 }

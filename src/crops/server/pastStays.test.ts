@@ -197,6 +197,23 @@ test.each(changes)('last year stays as it was when %s', async (what, change) => 
   expect(after).toEqual({ ...before, stock })
 })
 
+test('a work that is corrected after its card was deleted costs what it would have cost with the card', async () => {
+  const costs = []
+  for (const name of ['karta', 'bezkarty']) {
+    const { farmer, urea } = await farmOf(name)
+    if (name === 'bezkarty') await farmer.call('Orvana_StoreItems_DeleteStoreItem', { _id: urea })
+    const { _id, inputs = [] } = Activities.findOne({ user_id: farmer.userId })!
+    const before = await economicsOf(farmer)
+    asUser(farmer.userId, () =>
+      Activities.change(_id, { $set: { inputs: inputs.map(input => ({ ...input, dose: input.dose! / 2 })) } }),
+    )
+    costs.push({ before, after: await economicsOf(farmer) })
+  }
+  const [kept, deleted] = costs
+  expect(kept!.after).not.toEqual(kept!.before)
+  expect(deleted).toEqual(kept)
+})
+
 test.each(['transfer_out', 'transfer_in'])('a transfer of which the half "%s" is deleted goes whole', async type => {
   const farm = await farmOf(type)
   const { farmer } = farm

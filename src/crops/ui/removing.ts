@@ -1,3 +1,4 @@
+import { formatHectares } from '../../core/data/formatting.ts'
 import { act } from '../../platform/browser.ts'
 import { t } from '../../platform/data.ts'
 import { askToDelete, feedback } from '../../widgets/offers.ts'
@@ -17,7 +18,7 @@ export function askToRemoveCrops(
   items: readonly BulkEditItem[],
   { seasons = [], changed }: { seasons?: readonly number[]; changed?: () => void } = {},
 ): void {
-  const { going, staying, ofGroups, lasting, grown } = removalOf(items, seasons)
+  const { going, staying, ofGroups, lasting, grown, grownHectares } = removalOf(items, seasons)
   const stays = staying.length > 0 && t('crops.removing.staying', { count: staying.length, names: namesOf(staying) })
   if (!going.length) return void feedback(stays || t('crops.ofGroupsStay'), 8000)
   askToDelete({
@@ -25,7 +26,7 @@ export function askToRemoveCrops(
     message: [
       `${namesOf(going)}.`,
       lasting > 0 && t('crops.removing.lasting', { count: lasting }),
-      grown > 0 && t('crops.removing.grown', { count: grown }),
+      grown > 0 && t('crops.removing.grown', { count: grown, hectares: formatHectares(grownHectares) }),
       stays,
       ofGroups > 0 && t('crops.ofGroupsStay'),
     ]

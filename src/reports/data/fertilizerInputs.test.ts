@@ -70,3 +70,14 @@ test('a reader is told which part of the nitrogen counts, where that isn’t all
   )
   expect(effects).toEqual([40, 60.5, undefined])
 })
+
+test('litres of what the register measures by weight are marked as such', () => {
+  const marked = [{ TYP_MJ: 'H' }, { TYP_MJ: 'O' }].flatMap(measured =>
+    ['kg/ha', 'l/ha'].map(
+      dose_unit =>
+        fertilizerRow({ dose: 150, dose_unit } as ActivityInput, 8, entry('Hnojivo', { CH_N: 27, ...measured }))
+          .isWeighed,
+    ),
+  )
+  expect(marked).toEqual([true, undefined, undefined, undefined])
+})

@@ -26,6 +26,8 @@ export interface FertilizerInputRow {
   /** The dose by weight and by volume. */
   doseKg?: number
   doseL?: number
+  /** Granulate and manure are weighed: their litres say nothing to a reader. */
+  isWeighed?: true
   /** Per cent by weight. */
   rates: Amounts
   /** Kilograms in 100 litres, of what is dosed in litres. */
@@ -119,6 +121,7 @@ export function fertilizerRow(
     ...row,
     doseKg,
     doseL,
+    ...(byWeight && fertilizer.TYP_MJ === 'H' && { isWeighed: true as const }),
     rates,
     nutrients: amountsOf(kilograms),
     ...(effect < 1 && { nitrogenEffect: round(effect * 100, 1) }),

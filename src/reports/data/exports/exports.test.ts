@@ -62,6 +62,10 @@ test('the fertiliser record is written cell by cell', () => {
     yieldLevel: 1,
     activities: [{ ...work, straw_decomposition: true, inputs: [input, herd] }],
   } as unknown as FertilizerReportRow
+  // 150 litres of a granulate are nothing that an inspector could check
+  const granulate = { ...input, fertilizerSource: 'LAV 27', doseKg: 150, doseL: 150, isWeighed: true, volumeRates: {} }
+  const weighed = { ...row, activities: [{ ...work, inputs: [granulate] }] } as unknown as FertilizerReportRow
+  expect(fertilizersCsv([weighed])).toContain('"LAV 27";"150,000";"";"30,000"')
   const csv = fertilizersCsv([row, { ...row, activities: [] }])
   expect(csv.split('\n').slice(1)).toEqual([
     '"Horní Lhota";"640-1130";"7204/3";"Pšenice";"20.09.2025 - 31.07.2026";"x";;;;;;;;;;;"39,000";"170";"1";',
@@ -100,7 +104,7 @@ test('each product of a spraying has its place', () => {
       ...work,
       applicationType: 'tank-mix',
       inputs: [
-        { ...product, reason: 'pýr', isEfficient: false },
+        { ...product, reason: 'pýr', targetOrganism: 'pýr, bodlák', isEfficient: false },
         { ...product, activeSubs: null },
       ],
     },
@@ -109,7 +113,7 @@ test('each product of a spraying has its place', () => {
   const row = { ...field, crops: [], activities } as unknown as PlantProtectionRow
   const csv = protectionsCsv([row])
   expect(csv.split('\n').slice(1)).toEqual([
-    '"Horní Lhota";"640-1130";"7204/3";"bez plodiny";;;"12,50";"10,00";"10.03.2026 08:00 - 17:00";"tank-mix";"Travin";"0,5000 l/ha";"5 l";"glyfosát 360,0000 g/l";"pýr";"Ne";',
+    '"Horní Lhota";"640-1130";"7204/3";"bez plodiny";;;"12,50";"10,00";"10.03.2026 08:00 - 17:00";"tank-mix";"Travin";"0,5000 l/ha";"5 l";"glyfosát 360,0000 g/l";"pýr, bodlák";"Ne";',
     ';;;;;;;;;;"Travin";"0,5000 l/ha";"5 l";;"";;',
     ';;;;;;"12,50";"10,00";"10.03.2026 08:00 - 17:00";;',
     '',

@@ -62,7 +62,7 @@ export function workOf(activity: FertilizerActivityRow): string[] {
 const inputOf = (input: FertilizerInputRow): string[] => [
   quoted(sourceOf(input)),
   quoted(semiPreciseNumber(input.doseKg)),
-  quoted(semiPreciseNumber(input.doseL)),
+  quoted(semiPreciseNumber(input.isWeighed ? undefined : input.doseL)),
   quoted(semiPreciseNumber(input.rates.N)),
   input.volumeRates.N ? quoted(number(input.volumeRates.N)) : '',
   quoted(semiPreciseNumber(input.nutrients.N)),

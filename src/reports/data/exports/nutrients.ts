@@ -63,7 +63,7 @@ export function nutrientsCsv(report: readonly FertilizerReportRow[]): string {
             ...(i ? blanks(5) : workOf(activity)),
             quoted(inputName(input) || '-'),
             quoted(semiPreciseNumber(input.doseKg)),
-            quoted(semiPreciseNumber(input.doseL)),
+            quoted(semiPreciseNumber(input.isWeighed ? undefined : input.doseL)),
             ...amounts(input.nutrients),
           ]),
         ),

@@ -36,12 +36,16 @@ export function totalDose({ dose, doseUnit }: PlantProtectionInput, hectares: nu
 export const substancesOf = ({ activeSubs }: PlantProtectionInput): string =>
   (activeSubs ?? []).map(({ name, dose, unit }) => `${name ?? ''} ${preciseNumber(dose)} ${unit ?? ''}`).join(', ')
 
+/** The reason is often chosen from what the product is approved against, and then both name the same. */
+export const reasonsOf = ({ reason, targetOrganism }: PlantProtectionInput): string =>
+  [...new Set([reason, targetOrganism].flatMap(named => named?.split(/,\s*/) ?? []))].filter(Boolean).join(', ')
+
 const productOf = (input: PlantProtectionInput, hectares: number): string[] => [
   quoted(input.name),
   quoted(`${preciseNumber(input.dose)} ${input.doseUnit}`),
   quoted(totalDose(input, hectares)),
   input.activeSubs ? quoted(substancesOf(input)) : '',
-  quoted([input.reason, input.targetOrganism].filter(Boolean).join(' ')),
+  quoted(reasonsOf(input)),
   input.isEfficient === undefined ? '' : quoted(worked(input.isEfficient ? 'yes' : 'no')),
 ]
 

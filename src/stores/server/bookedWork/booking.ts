@@ -4,7 +4,7 @@ import { same } from '../../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
 import type { StoreItem } from '../../data/storeItems.ts'
 import { mergedCard } from '../cards.ts'
-import { amountOn, cardOf } from './cardOfPart.ts'
+import { amountOn, amountOnDeleted, cardOf } from './cardOfPart.ts'
 import { inherited } from './inheritedMoves.ts'
 import { areaOf, countsInStores, newLinks, type MovedProduct, partsOf } from './movedProducts.ts'
 
@@ -34,8 +34,14 @@ export function bookWork(work: Activity, before?: Activity): ReturnType<typeof n
     if (!move && (!counts || (counted && !changed))) continue
     const card = cardOf(part, was?.card === part.card || !!work.merged_from?.length)
     if (!card) {
-      // the stock is of no interest any more, but a work that was called off has cost nothing
-      if (move?.with_card) change(move, { withdrawn: !counts })
+      // the stock is of no interest any more, but what the work has cost is: less when it was corrected, nothing when called off
+      if (move?.with_card) {
+        const amount = (measured && amountOnDeleted(part, basis.area)) || move.amount
+        change(move, {
+          ...(changed && { ...datesOf(work), amount, crop_areas: cropAreas(work) }),
+          withdrawn: !counts,
+        })
+      }
       continue
     }
     cards.set(name, card._id)

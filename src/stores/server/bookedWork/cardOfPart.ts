@@ -17,10 +17,20 @@ export function cardOf(part: MovedProduct, known: boolean): StoreItem | undefine
   return liveCard(part.card)
 }
 
+const inUnitOf = (card: StoreItem, { amount, unit }: MovedProduct, area: number) =>
+  Units.convert(unit, card.unit ?? Units.getAbsoluteUnit(unit), amount, area)
+
 /** In the unit of the card. */
-export function amountOn(card: StoreItem, { amount, unit }: MovedProduct, area: number): number {
-  const converted = Units.convert(unit, card.unit ?? Units.getAbsoluteUnit(unit), amount, area)
+export function amountOn(card: StoreItem, part: MovedProduct, area: number): number {
+  const converted = inUnitOf(card, part, area)
   if (converted === undefined)
-    throw new Failure(422, t('stores.refusals.unit', { card: card.name, unit: card.unit, given: unit }))
+    throw new Failure(422, t('stores.refusals.unit', { card: card.name, unit: card.unit, given: part.unit }))
   return exactAmount(converted)
+}
+
+/** The same for a card that was deleted: nothing where it can't be said, as nobody could correct the card. */
+export function amountOnDeleted(part: MovedProduct, area: number): number | undefined {
+  const card = StoreItems.findOne(part.card)
+  const converted = card && inUnitOf(card, part, area)
+  return converted && exactAmount(converted)
 }

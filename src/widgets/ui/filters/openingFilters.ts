@@ -13,6 +13,8 @@ interface List {
   isRemembered: boolean
   hasSets: boolean
   apply: (filters: Filters, set?: FilterSet) => void
+  /** What the list opens with is known, also if that is all of it. */
+  opened?: () => void
 }
 
 const cache = storageArea('CACHE')
@@ -21,7 +23,7 @@ const cache = storageArea('CACHE')
  * A list opens with its own filters, over them those used last, and a set that the user has made his default goes before
  * both. What arrives after the first change of anybody else is late and dropped.
  */
-export function useOpeningFilters({ filters, defaults, type, isRemembered, hasSets, apply }: List): void {
+export function useOpeningFilters({ filters, defaults, type, isRemembered, hasSets, apply, opened: tell }: List): void {
   const opened = copy(filters())
   const isOpening = shallowRef(true)
   // what one user filters by is no business of the next one, nor of another edition on the same device
@@ -36,7 +38,7 @@ export function useOpeningFilters({ filters, defaults, type, isRemembered, hasSe
     return id ? FilterSetsApi.findById.call({ _id: id }) : undefined
   }
 
-  onMounted(async () => {
+  async function open() {
     const [last, set] = await Promise.allSettled([remembered(), defaultSet()])
     if (!isOpening.value) return
     isOpening.value = false
@@ -46,7 +48,8 @@ export function useOpeningFilters({ filters, defaults, type, isRemembered, hasSe
     if (!values) return
     const changes = selectedFilters(withFreshDates(withRemembered(defaults(), values)), defaults())
     if (Object.keys(changes).length) apply({ ...copy(filters()), ...changes })
-  })
+  }
+  onMounted(() => open().finally(tell))
 
   watch(
     filters,
