@@ -22,6 +22,8 @@ export interface PublicSettings {
   /** The console of those who run the service. */
   adminUrl: string
   thumbsUrl: string
+  /** The page of a map service that shows a place. */
+  mapSearchUrl: string
   /** Where a farm gets GPS units; an empty one isn't offered. */
   gpsOfferUrl: string
   /** A help service whose key is empty is not loaded, and its button is not there. */

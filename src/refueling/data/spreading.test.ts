@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { refillsOf } from './spreading.ts'
+import { refillsOf, spread } from './spreading.ts'
 
 const HOUR = 3_600_000
 const filled = (...hours: number[]) =>
@@ -12,4 +12,16 @@ test.each<[string, number | null, number[], number[]]>([
   ['no limit is longer than a day', 1e9, [0, 30, 60], [1, 1, 1]],
 ])('fillings that count as one: %s', (_, minutes, hours, sizes) => {
   expect(refillsOf(filled(...hours), minutes).map(({ fillings }) => fillings.length)).toEqual(sizes)
+})
+
+const ride = { _id: 'ride', isRide: true, area: 0, distance: 9000 }
+const field = { _id: 'field', isRide: false, area: 3, distance: 1000 }
+test.each([
+  ['a tractor burns it on its fields', false, [ride, field], { field: 100 }],
+  ['a lorry burns it on its way', true, [ride, field], { ride: 90, field: 10 }],
+  ['a lorry whose ways nobody has measured', true, [{ ...field, distance: 0 }], { field: 100 }],
+  ['a tractor that has only driven', false, [ride], undefined],
+])('%s', (_, drives, works, shares) => {
+  const found = spread(100, works, drives)
+  expect(found && Object.fromEntries(found.shares)).toEqual(shares)
 })

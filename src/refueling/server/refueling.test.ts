@@ -248,7 +248,7 @@ test('a key belongs to one machine, and moves to another with its fillings or no
 
 test('a key belongs to one person, and moves to another whole', async () => {
   const person = (name: string) => farm.server.person(`${name}@farma.cz`, { companyId: farm.company()._id })
-  const [first, second] = [(await person('eva')).userId, (await person('jiri')).userId]
+  const [first, second] = [(await person('eva')).userId!, (await person('jiri')).userId!]
   const keyOf = (id: string) => Users.findOne(id)?.profile?.refueling_user_pairing_key
   const give = (_id: string, key: string) =>
     jana.call('Orvana_Users_CreateOrUpdateUserInCompany', { _id, profile: { refueling_user_pairing_key: key } })

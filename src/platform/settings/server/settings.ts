@@ -123,6 +123,7 @@ export const settings = {
     privacyUrl: env.PRIVACY_URL || '',
     adminUrl: env.ADMIN_URL || '',
     thumbsUrl: env.THUMBS_URL || '/nahledy/',
+    mapSearchUrl: env.MAP_SEARCH_URL || 'https://www.google.com/maps/search/',
     gpsOfferUrl: env.GPS_OFFER_URL || '',
     helpDesk: {
       chatId: env.CHAT_WORKSPACE_ID || '',

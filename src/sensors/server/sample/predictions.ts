@@ -76,7 +76,8 @@ export function fillPredictions(now = new Date()): void {
           if (date > startOfDay(addDays(now, -1))) break
           const [warmth, humidity] = [Number(data?.temp1 ?? 0), Number(data?.hum1 ?? 0)]
           sum += model.adds({ warmth, humidity, rain: rain?.volumeMm ?? 0 })
-          if (!last || date > last) PredictionsAggregated.direct.insert({ address, disease: id, date, sum: round(sum, 2) })
+          if (!last || date > last)
+            PredictionsAggregated.direct.insert({ address, disease: id, date, sum: round(sum, 2) })
         }
       }
       const known = PredictionsData.findOne({ address })
