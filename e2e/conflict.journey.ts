@@ -42,7 +42,7 @@ const placeOf = async (page: Page, corner: number): Promise<Position> => {
   return [Math.round(x + width / 2), Math.round(y + height / 2)]
 }
 
-/** Pulls a corner of the field so far to the left; answers with where it is then. */
+/** Pulls a corner of the field a little to the left, so that its hectares stay about the same; answers with where it is then. */
 async function pull(page: Page, corner: number, by: number): Promise<Position> {
   let place: Position = []
   // the map turns to the field a moment after it was opened
@@ -66,8 +66,8 @@ async function pull(page: Page, corner: number, by: number): Promise<Position> {
 test('two draw the same outline: who saves second is told who was first, and either choice holds', async () => {
   await letDriverEdit()
   const [farmer, driver] = await Promise.all([openOutline('farmer'), openOutline('driver')])
-  const drawn = await pull(farmer, 0, 40)
-  await pull(driver, 1, 60)
+  const drawn = await pull(farmer, 0, 14)
+  await pull(driver, 1, 18)
   await save(driver)
   await tools(driver).waitFor({ state: 'detached' })
   const theirs = await outline()
@@ -90,8 +90,8 @@ test('two draw the same outline: who saves second is told who was first, and eit
   // once more, and now the colleague's holds
   await Promise.all([farmer, driver].map(page => page.reload()))
   await Promise.all([farmer, driver].map(page => editOutline(page, FIELD)))
-  await pull(farmer, 0, 30)
-  await pull(driver, 2, 50)
+  await pull(farmer, 0, 12)
+  await pull(driver, 2, 16)
   await save(driver)
   await tools(driver).waitFor({ state: 'detached' })
   const again = await outline()

@@ -135,7 +135,7 @@ test('fields from another program are imported once, a broken one is named by it
     return { type: 'Polygon' as const, coordinates: [ring] }
   }
   const zip = zippedShapefile('export/parcely', [
-    { geometry: square(15.61, 49.41), properties: { name: 'Cizi lan', area: 1 } },
+    { geometry: square(15.75, 49.5), properties: { name: 'Cizi lan', area: 1 } },
     { geometry: square(2.35, 48.85), properties: { name: 'Pariz', area: 1 } },
   ])
   await page.getByRole('button', { name: 'Přidat', exact: true }).click()
@@ -183,6 +183,7 @@ test('five fields are gathered on the map and get another crop at once', async (
       return field.isVisible()
     }
     await expect.poll(open, { timeout: 30_000, interval: 200 }).toBe(true)
+    await field.getByRole('button', { name: 'Další' }).click()
     await field.getByRole('button', { name: 'Vybrat' }).click()
     await chosen.getByText(`Vybraná pole (${i + 1})`).waitFor()
   }

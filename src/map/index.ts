@@ -81,7 +81,7 @@ export default area({
         name: 'fieldNameLabels',
         label: 'packages.ui-vue-components.components.LayersSidePanel.fieldNames',
         order: 20,
-        atFirst: false,
+        atFirst: true,
         show: ownLayers,
       },
       {

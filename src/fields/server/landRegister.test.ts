@@ -34,7 +34,7 @@ test('a farm is told whose its land is, by its share of the block; another farm 
 test('a farm that somebody has founded is told no invented owners, only what its land block says', async () => {
   settings.registers = undefined
   const eva = await server.person('eva@statek.cz')
-  const OPVZ = { KATEGORIEOPVZ: '2', VYMPREKRYV: '1.20' }
+  const OPVZ = { KATEGORIEOPVZ: '22', VYMPREKRYV: '1.20' }
   const land_area = { IDDPB: '72', ZKOD: '002', CTVEREC: '660-1130', VYMERA: '10', KULTURA: 'T', OPVZ }
   const kn = { PUDNIBLOK: { PREKRYVPARKN: [{ KUKOD: '643205', PARCISLO: '210', VYMPREKRYV: '6.00' }] } }
   const meadow = await asUser(eva.userId, () => {

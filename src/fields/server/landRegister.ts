@@ -44,7 +44,8 @@ function protectionOf({ OPVZ, UDAJENS, VYMERA }: LandArea): Environment[] {
     ...(isVulnerable ? [{ NAZEV: 'Zranitelná oblast dusičnany', VYMPREKRYV: String(VYMERA ?? '') }] : []),
     ...zones.map(({ KATEGORIEOPVZ, VYMPREKRYV }) => ({
       NAZEV: 'Ochranné pásmo vodního zdroje',
-      HODNOTA: `${KATEGORIEOPVZ}. stupeň`,
+      // the second digit tells the inner part of a zone from the outer one
+      HODNOTA: `${KATEGORIEOPVZ[0]}. stupeň`,
       VYMPREKRYV,
     })),
   ]

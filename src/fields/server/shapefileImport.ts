@@ -5,7 +5,7 @@ import { answer, fileData, job, transact } from '../../platform/server.ts'
 import { type KnownLand, namesOfLand } from '../data/countedTwice.ts'
 import { Fields } from '../data/fields.ts'
 import type { Land } from '../../core/data/geometry/shapes.ts'
-import { soundOutline, storedHectares } from '../data/outlineCheck.ts'
+import { mustHaveLand, soundOutline, storedHectares } from '../data/outlineCheck.ts'
 import { ParcelFiles } from '../data/parcelFiles.ts'
 import {
   importParcelFiles,
@@ -62,6 +62,7 @@ function insert(
     EagriLandAreas.insert({ polygon, size, ...(name && { name }), land_area: record, source: from(fileId) })
     return
   }
+  mustHaveLand(size)
   const below = anyway ? [] : land.under({ polygon })
   if (below.length) throw new Taken(t('fields.import.taken', { fields: namesOfLand(below) }))
   Fields.insert({

@@ -112,7 +112,8 @@ function resultsTable(results: readonly Result[]): HTMLElement | null {
     {},
     ...filled.map(({ FAKTOR, HODNOTA, MJ, HODNOCENI }) => {
       const rating = HODNOCENI && AzzpPointsHelper.getRating(HODNOCENI, FAKTOR)
-      return element('tr', {}, ...[FAKTOR, HODNOTA, MJ, rating].map(value => element('td', {}, value)))
+      const value = HODNOTA && String(HODNOTA).replace('.', ',')
+      return element('tr', {}, ...[FAKTOR, value, MJ, rating].map(text => element('td', {}, text)))
     }),
   )
 }

@@ -233,9 +233,9 @@ export class GoogleMap2 extends OrvanaMap {
   }
 
   fitBounds(bounds?: google.maps.LatLngBounds | null, fromObjects = true): void {
-    if (bounds) return this.map.fitBounds(bounds)
+    if (bounds) return this.fitBesideCards(bounds)
     if (fromObjects) this.updateBoundsFromMapObjects()
-    if (!this.bounds.isEmpty()) return this.map.fitBounds(this.bounds)
+    if (!this.bounds.isEmpty()) return this.fitBesideCards(this.bounds)
     this.setCenterCZ()
     this.setZoomCZ()
   }

@@ -11,6 +11,16 @@ interface Label {
 const radius = 44
 /** What is this much wider is grouped as if it were a square. */
 const FLAT = 0.4
+/** Pixels within which one pin hides another. */
+const HIDDEN = 8
+const CLOSEST = 22
+
+/** What becomes of markers that lie on one another however close one looks. */
+interface Piles {
+  /** Tells how many of what there are, also of those that a closer look sets apart. */
+  icon: (count: number) => google.maps.Icon
+  open: (markers: google.maps.Marker[], place: Place) => void
+}
 
 /**
  * Shows labels where there is room for them, and a count where there is none. Only what lies in view is on the map: a
@@ -20,6 +30,11 @@ export class LabelClusterer {
   private readonly map: google.maps.Map
   private readonly maxZoom: number
   private index!: Supercluster<Label>
+  /** Takes over where labels are shown one by one. */
+  private piles: Supercluster<Label> | undefined
+  private readonly piled: Piles | undefined
+  /** Stays in sight, whatever lies around it. */
+  private apart: google.maps.Marker | undefined
   private readonly listener: google.maps.MapsEventListener
   private readonly shown = new Map<string, google.maps.Marker>()
   private readonly passes: (event: google.maps.MapMouseEvent) => boolean
@@ -27,30 +42,40 @@ export class LabelClusterer {
   /** Up to where, and at which zoom, labels are shown. */
   private covered: { box: google.maps.LatLngBounds; zoom: number } | null = null
 
-  /** `passes` tells whether a click on a count was meant for something else. */
+  /**
+   * `passes` tells whether a click on a count was meant for something else. With `piled`, markers that hide one another are
+   * counted at every zoom, and a press hands them over.
+   */
   constructor(
     map: google.maps.Map,
     markers: Iterable<google.maps.Marker>,
     passes: (event: google.maps.MapMouseEvent) => boolean,
     maxZoom = 16,
+    piled?: Piles,
   ) {
     this.map = map
     this.passes = passes
     this.maxZoom = maxZoom
+    this.piled = piled
     this.load(markers)
     this.listener = map.addListener('bounds_changed', () => this.refresh())
   }
 
   /** These in place of the former ones; what stands where it stood is not touched. */
-  load(markers: Iterable<google.maps.Marker>): void {
+  load(markers: Iterable<google.maps.Marker>, apart?: google.maps.Marker): void {
+    this.apart = apart
     this.index = new Supercluster<Label>({ radius, maxZoom: this.maxZoom, extent: 256 })
     const points = [...markers].flatMap(marker => {
       const place = marker.getPosition()
-      if (!place) return []
+      if (!place || marker === apart) return []
       const geometry = { type: 'Point' as const, coordinates: [place.lng() * FLAT, place.lat()] }
       return [{ type: 'Feature' as const, properties: { marker }, geometry }]
     })
     this.index.load(points)
+    if (this.piled) {
+      const close = { radius: HIDDEN, minZoom: this.maxZoom + 1, maxZoom: CLOSEST, extent: 256 }
+      this.piles = new Supercluster<Label>(close).load(points)
+    }
     this.covered = null
     this.refresh()
   }
@@ -82,15 +107,20 @@ export class LabelClusterer {
       zoom,
     }
     const wanted = new Map<string, () => google.maps.Marker>()
-    for (const { properties, geometry } of this.index.getClusters(
-      [box[0] * FLAT, box[1], box[2] * FLAT, box[3]],
-      zoom,
-    )) {
+    const { apart } = this
+    if (apart) wanted.set(idOf(apart), () => apart)
+    const index = (zoom > this.maxZoom && this.piles) || this.index
+    for (const { properties, geometry } of index.getClusters([box[0] * FLAT, box[1], box[2] * FLAT, box[3]], zoom)) {
       if ('cluster' in properties) {
         const { cluster_id, point_count } = properties
         const [lng = 0, lat = 0] = geometry.coordinates
-        wanted.set(`${point_count} at ${lat} ${lng}`, () =>
-          this.clusterMarker(cluster_id, point_count, { lat, lng: lng / FLAT }),
+        const place = { lat, lng: lng / FLAT }
+        // those of a pile are named when it is pressed
+        const members =
+          index === this.piles && index.getLeaves(cluster_id, Infinity).map(leaf => leaf.properties.marker)
+        const key = members ? members.map(idOf).sort().join() : String(point_count)
+        wanted.set(`${key} at ${lat} ${lng}`, () =>
+          members ? this.pileMarker(members, place) : this.clusterMarker(cluster_id, point_count, place),
         )
       } else wanted.set(idOf(properties.marker), () => properties.marker)
     }
@@ -107,8 +137,21 @@ export class LabelClusterer {
     }
   }
 
+  private iconOf(count: number): google.maps.Icon {
+    return this.piled?.icon(count) ?? countIcon(count)
+  }
+
+  private pileMarker(markers: google.maps.Marker[], position: Place): google.maps.Marker {
+    const { length } = markers
+    const marker = new maps.Marker({ position, icon: this.iconOf(length), title: String(length), zIndex: 300 })
+    marker.addListener('click', (event: google.maps.MapMouseEvent) => {
+      if (!this.passes(event)) this.piled?.open(markers, position)
+    })
+    return marker
+  }
+
   private clusterMarker(id: number, count: number, position: Place): google.maps.Marker {
-    const marker = new maps.Marker({ position, icon: countIcon(count), title: String(count) })
+    const marker = new maps.Marker({ position, icon: this.iconOf(count), title: String(count) })
     // asked now: the number means nothing once others are grouped
     const zoom = Math.min(17, this.index.getClusterExpansionZoom(id))
     marker.addListener('click', (event: google.maps.MapMouseEvent) => {

@@ -49,6 +49,20 @@ export function machineIcon(machine: MachineRecord, options: MachineIconOptions 
   }
 }
 
+/** A pin for several machines on one place. */
+export function machinesIcon(count: number): google.maps.Icon {
+  const markup =
+    `<svg xmlns="http://www.w3.org/2000/svg" width="50" height="60" viewBox="0 0 100 120">${pin(pinColour.online)}` +
+    `<text x="21" y="28" text-anchor="middle" font-size="20" font-weight="700" font-family="sans-serif" fill="rgb(60,60,60)">${count}</text></g></svg>`
+  return { url: svgAddress(markup), anchor: new maps.Point(25, 50) }
+}
+
+/** The drawing of it is still open. */
+const pin = (colour: string, left = 8, scale = 2) =>
+  `<g transform="translate(${left} 0) scale(${scale})">` +
+  `<path fill="${colour}" d="M21 51C14 41 0 33 0 20a21 20 0 0 1 42 0c0 13-14 21-21 31z"/>` +
+  `<path fill="rgb(255,255,255)" d="M21 46C15 37 3 31 3 20a18 17 0 0 1 36 0c0 11-12 17-18 26z"/>`
+
 /** In units of the drawing, two to a pixel. */
 function plateWidth(machine: MachineRecord, { noLegend, online }: MachineIconOptions): number {
   if (noLegend) return 0
@@ -66,9 +80,7 @@ export function machineMarkup(machine: MachineRecord, options: MachineIconOption
   return (
     `<svg xmlns="http://www.w3.org/2000/svg" width="${Math.round(width / 2)}" height="60" viewBox="0 0 ${width} 120">` +
     (noLegend ? '' : `<g transform="translate(${before ? -100 : 0} 0)">${legend(machine, options, box)}</g>`) +
-    `<g transform="translate(${before ? box + 8 : 8} 0) scale(${scale})">` +
-    `<path fill="${colour}" d="M21 51C14 41 0 33 0 20a21 20 0 0 1 42 0c0 13-14 21-21 31z"/>` +
-    `<path fill="rgb(255,255,255)" d="M21 46C15 37 3 31 3 20a18 17 0 0 1 36 0c0 11-12 17-18 26z"/>` +
+    pin(colour, before ? box + 8 : 8, scale) +
     `<g fill="${focus ? pinColour.focus : grey}">${glyph}</g></g></svg>`
   )
 }

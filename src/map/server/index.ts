@@ -1,7 +1,6 @@
 import './landBelow.ts'
 import './landVersion.ts'
 import './mapPictures.ts'
-import './sampleLabels.ts'
 import { pagesMayLoad, settings } from '../../platform/server.ts'
 import { TILE_HOSTS } from '../data/tileServices.ts'
 

@@ -3,7 +3,8 @@ import { endOfDay } from '../../core/data/dates.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { FieldsGroups, FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts'
 import { areas, useSubscription } from '../../platform/browser.ts'
-import type { FarmFields } from './farmFields.ts'
+import { t } from '../../platform/data.ts'
+import { type FarmFields, nameOf } from './farmFields.ts'
 import type { MapScreen } from './screen.ts'
 
 const DIALOG = 'Fields_crop_form_modal'
@@ -11,15 +12,19 @@ type Crop = FieldCrop | ReturnType<typeof FieldCrops.createNew>
 
 /** Opens the crop dialog for fields of the map, and draws them anew in their new colour. */
 export function cropDialog({ state }: MapScreen, farm: FarmFields) {
-  const shown = shallowReactive({ crop: null as Crop | null, showDialog: false })
+  const shown = shallowReactive({ crop: null as Crop | null, title: '', showDialog: false })
   useSubscription(FieldsGroupsApi.PUB.ALL_LIST)
 
-  const open = (crop: Crop) => Object.assign(shown, { crop, showDialog: true })
-  const newCrop = (fieldId: string) => open(FieldCrops.createNew(fieldId))
+  function open(crop: Crop, fieldId: string): void {
+    const field = farm.fields.get(fieldId)
+    const title = t('map.field.cropOf', { name: field ? nameOf(field) : '' })
+    Object.assign(shown, { crop, title, showDialog: true })
+  }
+  const newCrop = (fieldId: string) => open(FieldCrops.createNew(fieldId), fieldId)
 
   function editCrop(fieldId: string): void {
     const day = endOfDay(state.validIn)
-    open(FieldCrops.findOneByLandAreaIdWithGroups(fieldId, day, day) ?? FieldCrops.createNew(fieldId))
+    open(FieldCrops.findOneByLandAreaIdWithGroups(fieldId, day, day) ?? FieldCrops.createNew(fieldId), fieldId)
   }
 
   /** The crop of a group grows on all of its fields. */

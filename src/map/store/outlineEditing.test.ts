@@ -42,7 +42,7 @@ publicSettings.ui = { showFixedButtonItemsMaxCount: 0, areaStoreDigits: 4 }
 const below = vi.spyOn(getLandBelow, 'call')
 beforeEach(() => {
   asked.splice(0)
-  below.mockResolvedValue([])
+  below.mockReset().mockResolvedValue([])
 })
 
 const editField = vi.fn()
@@ -89,6 +89,7 @@ test('of two outlines of one field the second may insist on his own', async () =
     [drawn, { polygon: stored }],
     [drawn, { polygon: theirs }],
   ])
+  expect(below).toHaveBeenCalledOnce() // what he has answered for this outline holds
   expect(state.editedFieldId).toBeNull()
 })
 

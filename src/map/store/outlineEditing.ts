@@ -9,16 +9,10 @@ import { feedback, whoseHolds } from '../../widgets/offers.ts'
 import { type FarmFields, nameOf } from './farmFields.ts'
 import { type LeftDrawing, offerAgain } from './leftDrawings.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
-import { storeOutline } from './storeOutline.ts'
+import { type Outline, storeOutline } from './storeOutline.ts'
 
 /** An outline on its way to the server. */
-interface Drawn {
-  field: FieldOnMap
-  polygon: Land
-  /** Hectares. */
-  size: number
-  /** The outline when editing began. */
-  before: Land | undefined
+interface Drawn extends Outline {
   /** The editing that it comes from. */
   run: number
 }

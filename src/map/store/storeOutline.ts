@@ -1,18 +1,20 @@
 import { dayOf } from '../../core/data/dates.ts'
 import type { Land } from '../../core/data/geometry/index.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
-import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
+import { mayBeOtherLand, type SizeMeaning } from '../../fields/data/sizeChange.ts'
 import { mayLieThere } from './landBelow.ts'
 import type { FieldOnMap } from './screen.ts'
 import { askAboutSize } from './sizeQuestion.ts'
 
-interface Outline {
+export interface Outline {
   field: FieldOnMap
   polygon: Land
   /** Hectares. */
   size: number
   /** The outline when editing began. */
   before: Land | undefined
+  /** What has been answered; the same outline sent again asks no more. */
+  meaning?: SizeMeaning | undefined
 }
 
 /**
@@ -20,12 +22,9 @@ interface Outline {
  * answer is the field that has the outline now, another one if the former ended; nothing if somebody wants to go on
  * drawing.
  */
-export async function storeOutline({ field, polygon, size, before }: Outline): Promise<FieldOnMap | undefined> {
-  if (!(await mayLieThere(polygon, { field_id: field._id }))) return undefined
-  const had = field.size ?? 0
-  const hasPast = dayOf(field.valid_from) < dayOf(new Date())
-  const change = { _id: field._id, name: field.name, valid_from: field.valid_from, before: had, after: size }
-  const meaning = hasPast && mayBeOtherLand(had, size) ? await askAboutSize(change) : 'correction'
+export async function storeOutline(outline: Outline): Promise<FieldOnMap | undefined> {
+  const { field, polygon, size, before } = outline
+  const meaning = (outline.meaning ??= await meaningOf(outline))
   if (!meaning) return undefined
   if (meaning === 'correction') {
     await FieldsApi.updateFieldGeometryPath.call({ _id: field._id, polygon, size, before: { polygon: before } })
@@ -33,4 +32,12 @@ export async function storeOutline({ field, polygon, size, before }: Outline): P
   }
   const made = await FieldsApi.reshapeField.call({ _id: field._id, polygon, ...meaning, before: { polygon: before } })
   return { ...made, fieldCrop: field.fieldCrop }
+}
+
+async function meaningOf({ field, polygon, size }: Outline): Promise<SizeMeaning | undefined> {
+  if (!(await mayLieThere(polygon, { field_id: field._id }))) return undefined
+  const had = field.size ?? 0
+  const hasPast = dayOf(field.valid_from) < dayOf(new Date())
+  const change = { _id: field._id, name: field.name, valid_from: field.valid_from, before: had, after: size }
+  return hasPast && mayBeOtherLand(had, size) ? askAboutSize(change) : 'correction'
 }

@@ -1,9 +1,17 @@
+import { round } from '../../core/data/numbers.ts'
+
 /** The zone that the others are told by at first: the middle one. */
 export const middleZone = (zones: number): number => Math.ceil((zones - 1) / 2)
 
 /** The dose of each zone by that of the leading one and the others' differences from it, in percent. */
 export const derivedDoses = (dose: number, leading: number, percentages: readonly number[]): number[] =>
   percentages.map((percentage, zone) => (zone === leading ? dose : Math.max(0, (dose * (100 + percentage)) / 100)))
+
+/** How far the others lie from the leading zone, in percent; nothing if it gets nothing itself. */
+export function differencesFrom(leading: number, doses: readonly number[]): number[] | undefined {
+  const most = doses[leading] ?? 0
+  return most > 0 ? doses.map(dose => round((dose / most) * 100 - 100, 6)) : undefined
+}
 
 export const totalDoses = (doses: readonly number[], areas: readonly number[]): number[] =>
   doses.map((dose, zone) => dose * (areas[zone] ?? 0))

@@ -5,11 +5,13 @@ import { Failure, t, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data
 import { EagriLandAreasApi } from '../../../eagri/data/landBlocks.ts'
 import { mayBeOtherLand, type SizeChange, type SizeMeaning } from '../../data/sizeChange.ts'
 import { clearCallCache } from '../../../shell/offers.ts'
-import { useFormState } from '../../../widgets/offers.ts'
+import { feedback, useFormState } from '../../../widgets/offers.ts'
 import { FieldsOnBlockForm, getFieldsByIddpb } from '../../data/fieldsOnBlock.ts'
 
 /** The fields of one soil block on a day, as a list that is edited and saved as a whole. */
 export function useBlockEditor(iddpb: () => string | undefined, saved: () => unknown) {
+  /** Fields that began in the list have the outline of the whole block until somebody divides it. */
+  let isDivided = false
   const day = shallowRef<Date | string | null>(new Date())
   const validIn = computed(() => toDate(day.value) ?? null)
   const question = computed(() => {
@@ -53,8 +55,13 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
         ...resizedSince,
       })
       clearCallCache()
+      isDivided = fields.length > 1 && fields.some(({ _id }) => !_id)
     },
-    saved,
+    saved() {
+      if (isDivided) feedback('fields.blocks.drawParts', 12_000)
+      else feedback('packages.ui-fields.components.DialogLandArea.saved', 5000)
+      saved()
+    },
   })
 
   const fields = computed(() => form.values.fields ?? [])

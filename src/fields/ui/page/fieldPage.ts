@@ -40,7 +40,7 @@ export function useFieldPage() {
     groupId.value ? (of?.land_areas.map(member => member.land_area_id) ?? []) : [place.value.id]
   const ids = computed(() => idsOf(group.value))
   const members = computed(() => idsOf(stored.value))
-  const former = useFormerLand(() => (place.value.isGroup ? undefined : place.value.id))
+  const { former, ready: formerReady } = useFormerLand(() => ids.value)
   /** Where the work and the crops of this land stand. */
   const worked = computed(() => [...ids.value, ...former.value])
   const land = useSubscription(FieldsApi.PUB.ALL, () => (members.value.length ? [members.value] : undefined))
@@ -52,7 +52,9 @@ export function useFieldPage() {
   const grown = useSubscription(FieldCropsApi.PUB.FIELDS_ALL, () =>
     groupId.value ? [undefined, groupId.value] : [worked.value],
   )
-  useSubscription(FieldCropsApi.PUB.FIELDS_ALL, () => (groupId.value && ids.value.length ? [ids.value] : undefined))
+  useSubscription(FieldCropsApi.PUB.FIELDS_ALL, () =>
+    groupId.value && worked.value.length ? [worked.value] : undefined,
+  )
   const recorded = computed<FieldCrop[]>(() => {
     const all = worked.value.flatMap(id => FieldCrops.findByLandAreaIdWithGroups(id).fetch())
     const own = groupId.value ? FieldCrops.find({ land_areas_group_id: groupId.value, archived: null }).fetch() : []
@@ -77,7 +79,7 @@ export function useFieldPage() {
   const seasons = computed(() => (groupId.value ? eachSeason(crops.value) : crops.value))
   const isShown = (each: FieldCrop) =>
     !!crop.value && (groupId.value ? isSameSeason(each, crop.value) : each._id === crop.value._id)
-  /** The same crop of all fields of a group, else the one that is shown. */
+  /** All that the fields of a group grow for one harvest, else the one that is shown. */
   const shown = computed(() => crops.value.filter(isShown))
   const begun = (crop: FieldCrop) => begunOn(crop, recorded.value)
   const period = computed(() => {
@@ -113,14 +115,15 @@ export function useFieldPage() {
     fieldOf: ({ land_area_id }: FieldCrop) => fields.value.find(({ _id }) => _id === land_area_id)?.name,
     /** The crop that is shown grows there today: no other season's, and none of a field that has ended. */
     growsNow: () => !!crop.value && crop.value === current.value && day.value !== field.value?.valid_to,
-    /** What a field of the group grows together with the crop that is shown. */
-    cropBeside(fieldId: string) {
-      const end = crop.value?.valid_to
-      const own = crops.value.filter(({ land_area_id }) => land_area_id === fieldId)
-      return grownOn(end && end < day.value ? end : day.value, own) ?? crop.value
+    shown,
+    /** What a field of the group grows in the season that is shown. */
+    cropOf(fieldId: string) {
+      const own = shown.value.filter(({ land_area_id }) => !land_area_id || land_area_id === fieldId)
+      return grownOn(day.value, own) ?? own[0]
     },
     choose: (cropId: string) => (chosen.value = cropId),
-    cropsReady: () => grown.ready() && groups.ready(),
+    /** Until then a crop may seem to have begun with the field, and to be its first. */
+    cropsReady: () => grown.ready() && groups.ready() && formerReady(),
     state: computed(() => ({
       ready: land.ready() || (!!groupId.value && drawnGroup.ready() && !ids.value.length),
       failure: land.refused() ?? drawnGroup.refused(),

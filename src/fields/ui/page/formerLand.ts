@@ -2,13 +2,15 @@ import { computed } from 'vue'
 import { useAnswer, useSubscription } from '../../../platform/browser.ts'
 import { FieldsApi } from '../../data/fields.ts'
 
-/** The fields that this one was made of, the latest first: what was done and grew there belongs to its land too. */
-export function useFormerLand(fieldId: () => string | undefined) {
+/** The fields that these were made of, the latest first: what was done and grew there belongs to their land too. */
+export function useFormerLand(fieldIds: () => readonly string[]) {
   const found = useAnswer(() => {
-    const id = fieldId()
-    return id ? FieldsApi.getFormerLand.call(id) : undefined
+    const ids = fieldIds()
+    return ids.length ? Promise.all(ids.map(id => FieldsApi.getFormerLand.call(id))) : undefined
   })
-  const former = computed(() => (fieldId() ? (found.value ?? []) : []))
+  const former = computed(() => (fieldIds().length ? [...new Set(found.value?.flat())] : []))
   useSubscription(FieldsApi.PUB.ALL, () => (former.value.length ? [former.value] : undefined))
-  return former
+  /** Without an answer the field's own records are all there is. */
+  const ready = () => !fieldIds().length || found.state.ready || !!found.state.failure
+  return { former, ready }
 }

@@ -1,11 +1,10 @@
 import { harvestYear } from '../../data/cropReports.ts'
 import type { FieldCrop } from '../../data/fieldCrops.ts'
 
-type Grown = Pick<FieldCrop, 'crop_id' | 'valid_from' | 'valid_to'>
+type Grown = Pick<FieldCrop, 'valid_from' | 'valid_to'>
 
-/** Fields of a group that grow the same for one harvest have one season, though each has a record of its own. */
-export const isSameSeason = (one: Grown, other: Grown): boolean =>
-  one.crop_id === other.crop_id && harvestYear(one) === harvestYear(other)
+/** What the fields of a group grow for one harvest belongs together, be it wheat on one and barley on the next. */
+export const isSameSeason = (one: Grown, other: Grown): boolean => harvestYear(one) === harvestYear(other)
 
 /** Each season of a group once, by the record that began it. */
 export const eachSeason = <C extends Grown>(crops: readonly C[]): C[] =>

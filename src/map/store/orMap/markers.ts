@@ -1,9 +1,11 @@
 import { writeDate } from '../../../core/data/dates.ts'
 import type { Place } from '../../../core/data/geometry/index.ts'
 import { pathFor } from '../../../platform/browser.ts'
+import { t } from '../../../platform/data.ts'
 import { type CurrentTracker, isTrackerOnline, type Machine, type TrackerRecord } from '../../data/trackers.ts'
+import { button, element } from '../../library/elements.ts'
 import { LabelClusterer } from '../../library/labelClusterer.ts'
-import { machineIcon, type MachineIconOptions } from '../../library/machineIcon.ts'
+import { machineIcon, type MachineIconOptions, machinesIcon } from '../../library/machineIcon.ts'
 import { maps } from '../../library/maps.ts'
 import { escapeMarkup } from '../../library/textIcons.ts'
 import { placeOf, speedOf, TrackMap } from './tracks.ts'
@@ -21,7 +23,8 @@ export interface ShownTracker extends Partial<Omit<CurrentTracker, '_id' | 'trac
 export const positionOf = (record: Pick<ShownTracker, 'last_record' | 'last_position_record'>) =>
   record.last_position_record ?? record.last_record
 
-const RECLUSTER_EVERY = 60
+/** Zoom from which pins stand by themselves, as long as they don't hide one another. */
+const GROUPED_UNTIL = 12
 
 /** Machines as pins that move. */
 export class MarkerMap extends TrackMap {
@@ -32,7 +35,7 @@ export class MarkerMap extends TrackMap {
   marker: google.maps.Marker | null = null
   readonly infoWindow = new maps.InfoWindow()
   bounds = new maps.LatLngBounds()
-  private updates = 0
+  private regrouping = 0
   private clusterer: LabelClusterer | null = null
   private onFocus: ((trackerId: string | null) => void) | null = null
 
@@ -48,6 +51,7 @@ export class MarkerMap extends TrackMap {
     this.removeMachineMarker(record._id)
     const marker = new maps.Marker({ position: placeOf(position), icon, title: record.name ?? null })
     marker.setZIndex(this.getMachineMarkerZIndex(record, shown))
+    marker.set('tracker_id', record.tracker_id)
     this.machineMarkers[record._id] = marker
     this.fam.registerMapObject(marker, false)
     marker.addListener('click', (event: google.maps.MapMouseEvent) => {
@@ -68,7 +72,7 @@ export class MarkerMap extends TrackMap {
     marker.setPosition(placeOf(position))
     this.showLegendOnHover(marker, record, shown)
     if (record.tracker_id && record.tracker_id === this.focusedMachineTrackerId) this.fam.setCenter(placeOf(position))
-    if (this.updates++ % RECLUSTER_EVERY === 0) this.resetMachineMarkersClusterer()
+    this.resetMachineMarkersClusterer()
     marker.setZIndex(this.getMachineMarkerZIndex(record, shown))
   }
 
@@ -115,10 +119,34 @@ export class MarkerMap extends TrackMap {
     return record.last_record && isTrackerOnline({ last_record: record.last_record }) ? 200 : 150
   }
 
+  /** Once for all that moved at the same time: who drives out of the yard is seen at once. */
   resetMachineMarkersClusterer(): void {
-    this.clusterer?.clearMarkers()
+    cancelAnimationFrame(this.regrouping)
+    this.regrouping = requestAnimationFrame(() => this.regroup())
+  }
+
+  private regroup(): void {
     const markers = Object.values(this.machineMarkers)
-    this.clusterer = markers.length ? new LabelClusterer(this.map, markers, event => this.passes(event), 12) : null
+    const followed = this.focusedMachineTrackerId
+    const apart = followed ? markers.find(marker => marker.get('tracker_id') === followed) : undefined
+    const piles = { icon: machinesIcon, open: this.listMachines.bind(this) }
+    this.clusterer ??= new LabelClusterer(this.map, [], event => this.passes(event), GROUPED_UNTIL, piles)
+    this.clusterer.load(markers, apart)
+  }
+
+  /** Machines that stand on one place, to choose from. */
+  private listMachines(markers: google.maps.Marker[], place: Place): void {
+    const names = markers.map(marker =>
+      button(marker.getTitle() ?? '', () => {
+        this.closeInfoWindow()
+        this.focusMachine(marker.get('tracker_id') as string)
+      }),
+    )
+    const title = element('b', {}, t('map.machinesHere', { count: markers.length }))
+    const content = element('div', { className: 'orv-map-window' }, title, ...names)
+    this.infoWindow.setContent(content)
+    this.infoWindow.setPosition(place)
+    this.infoWindow.open({ map: this.map })
   }
 
   removeMachineMarker(recordId: string | undefined): void {
@@ -133,6 +161,7 @@ export class MarkerMap extends TrackMap {
 
   focusMachine(trackerId: string | null): void {
     this.focusedMachineTrackerId = trackerId
+    this.resetMachineMarkersClusterer()
     this.callOnMachineFocusChange()
   }
   setOnMachineFocusChange(told: (trackerId: string | null) => void): void {

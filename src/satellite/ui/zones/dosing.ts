@@ -1,5 +1,5 @@
-import { computed, reactive } from 'vue'
-import { derivedDoses, middleZone, nutrientDoses, type Spread, totalDoses } from '../../data/doses.ts'
+import { computed, reactive, watch } from 'vue'
+import { derivedDoses, differencesFrom, middleZone, nutrientDoses, type Spread, totalDoses } from '../../data/doses.ts'
 import { legendColors } from '../../data/legendColors.ts'
 
 interface Plan {
@@ -42,6 +42,23 @@ export function useDosing(areas: readonly number[]) {
     plan.percentages[zone] = percentage
     derive(plan.doses[plan.leading]!)
   }
-  return { plan, rows, enterDose, enterPercentage }
+
+  /** The doses stay; the others are told by another zone, or by the same one after each was given its own. */
+  function tellBy(zone: number): void {
+    const shares = plan.percentages.map((percentage, i) => (i === plan.leading ? 100 : 100 + percentage))
+    const differences = differencesFrom(zone, plan.doses.some(Boolean) ? plan.doses : shares)
+    // nothing can be told by a zone that gets nothing
+    if (differences) Object.assign(plan, { leading: zone, percentages: differences })
+  }
+  function lead(zone: number): void {
+    if (plan.doseDefinitionMode === 'derived') tellBy(zone)
+    else plan.leading = zone
+  }
+  watch(
+    () => plan.doseDefinitionMode,
+    mode => mode === 'derived' && tellBy(plan.leading),
+    { flush: 'sync' },
+  )
+  return { plan, rows, enterDose, enterPercentage, lead }
 }
 export type Dosing = ReturnType<typeof useDosing>
