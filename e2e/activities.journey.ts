@@ -205,6 +205,8 @@ test('a harvest goes into the granary, and manure is spread by the tonne', async
 })
 
 test('whoever may only look is offered nothing to save', async () => {
+  const { _id: userId } = await asked<{ _id: string }>('driver', 'Orvana_User_Me')
+  await asked('farmer', 'Orvana_Roles_SetRole', { userId, roleName: 'activities.owner.edit', state: false })
   const sprayed = { activityType: 'spraying', limit: 1 }
   const [own] = await asked<SentActivity[]>('driver', 'Kelmora_Activities_GetTimeline', sprayed)
   const page = await openPage(farm, { as: 'driver', path: `/aktivity/uprava/${own!._id}` })

@@ -14,7 +14,7 @@ async function stored(activityType: string): Promise<{ _id: string; note?: strin
   client.close()
   return works
 }
-const mine = ['bez signálu', 'z traktoru', 'cizí telefon']
+const mine = ['bez signálu', 'z traktoru', 'cizí telefon', 'začato bez signálu']
 const notes = async (activityType: string) =>
   (await stored(activityType)).map(({ note }) => note).filter(note => mine.includes(note ?? ''))
 
@@ -41,6 +41,71 @@ async function end(page: Page): Promise<Page> {
   await page.close()
   return next
 }
+
+/** All screens, and what the forms ask, are on the device. */
+const isReady = (page: Page) =>
+  page.evaluate(async () => {
+    await navigator.serviceWorker.ready
+    const worker = await (await fetch('/worker.js')).text()
+    const files = Array.from(worker.matchAll(/"(\/assets\/[^"]+)"/g), ([, file]) => file!)
+    const pause = () => new Promise(resolve => setTimeout(resolve, 100))
+    for (const file of files) while (!(await caches.match(file))) await pause()
+    const count = () =>
+      new Promise<number>(done => {
+        const opening = indexedDB.open('orvana')
+        opening.onsuccess = () => {
+          const { result: base } = opening
+          if (!base.objectStoreNames.contains('MEMORY')) return (base.close(), done(0))
+          const counting = base.transaction('MEMORY').objectStore('MEMORY').count()
+          counting.onsuccess = () => (base.close(), done(counting.result))
+        }
+      })
+    while (!(await count())) await pause()
+  })
+
+test('work is begun without a signal after the phone has ended the program, and stored once', async () => {
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  const context = page.context()
+  await isReady(page)
+  await context.setOffline(true)
+  line.cut()
+
+  const alone = await end(page)
+  await alone.goto('/aktivity/')
+  await alone.getByText('Práci můžete zapsat i tak').waitFor()
+  await alone.getByText('K tomuhle je potřeba signál').waitFor()
+  await alone.getByRole('button', { name: 'Nová aktivita' }).click()
+  await alone.getByText('Hnojení').first().click()
+  await alone.getByRole('listitem').getByRole('button', { pressed: false }).first().click()
+  await alone.getByRole('button', { name: /^Pokračovat/ }).click()
+  // the form begins with the choice of the product
+  await alone.getByRole('dialog').getByRole('textbox').first().fill('lav 27')
+  await alone.getByRole('dialog').getByText('Ledek amonný s vápencem').click()
+  await alone.getByRole('dialog').waitFor({ state: 'detached' })
+  await alone.getByLabel('Poznámka').fill('začato bez signálu')
+  await expect.poll(() => alone.evaluate(() => JSON.stringify(localStorage))).toContain('začato bez signálu')
+
+  const form = await end(alone)
+  await form.goto(alone.url())
+  await expect.poll(() => form.getByLabel('Poznámka').inputValue()).toBe('začato bez signálu')
+  await form.getByLabel('Dávka').fill('200')
+  await save(form)
+  await waits(form).waitFor()
+  await picture(form, 'begun-without-signal')
+
+  const next = await end(form)
+  await next.goto('/aktivity/')
+  await signOut(next)
+  await context.setOffline(false)
+  line.mend()
+  await signIn(next, line.farm, 'neighbour', '/aktivity/')
+  await next.getByText('V tomto zařízení čeká 1 práce někoho jiného').waitFor()
+  await signOut(next)
+  await signIn(next, line.farm, 'farmer', '/aktivity/')
+  await next.getByText('Spojení je zpět a vše je uložené.').waitFor()
+  expect(await notes('fertilizing')).toEqual(['začato bez signálu'])
+})
 
 test('work that was saved without a signal is stored once, though the phone has ended the page', async () => {
   const line = await openLine(farm)

@@ -24,6 +24,8 @@ export {
   areas,
   type DialogOptions,
   type DialogsOf,
+  type Kept,
+  type Question,
   type StoresOf,
   type MenuEntry,
 } from './areas/browser/area.ts'
@@ -45,10 +47,20 @@ export {
 export { whenNeeded } from './areas/browser/whenNeeded.ts'
 export { startMirror } from './documents/browser/mirror.ts'
 export { openUploads } from './files/browser/upload.ts'
+export { type BegunForm, useBegun } from './forms/browser/begun.ts'
+export { takeAlong } from './forms/browser/takeAlong.ts'
 export { type Answer, type Asked, type Latest, latest, useAnswer } from './forms/browser/latestAnswer.ts'
 export { failureText, heldUp, type Saving, useSaving } from './forms/browser/saving.ts'
-export { cancel, openRoad, revocable } from './link/browser/calls.ts'
-export { connected, type LinkStatus, linkStatus, type Subscription, subscribeByName } from './link/browser/link.ts'
+export { cancel, correct, openRoad, revocable, waitsForSignal } from './link/browser/calls.ts'
+export { holdsSecret } from './link/browser/kept.ts'
+export {
+  connected,
+  isRemembering,
+  type LinkStatus,
+  linkStatus,
+  type Subscription,
+  subscribeByName,
+} from './link/browser/link.ts'
 export { type Following, useSubscription } from './link/browser/subscription.ts'
 export { phone, type PhoneBridge } from './phone/browser/phone.ts'
 export { isSample, serviceNow, servicesNow } from './services/browser/services.ts'

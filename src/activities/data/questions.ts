@@ -63,6 +63,11 @@ export interface FieldThere {
   /** Hectares. */
   size: number
 }
+/** What stands on a field as it was entered, which goes on past the harvest. */
+export interface CropThere extends FieldCrop {
+  /** When it was harvested before the work that is asked about. */
+  harvested?: Date | undefined
+}
 /** Sums of one kind of work. */
 export interface TypeStatistics {
   _id: string
@@ -203,7 +208,7 @@ export const activityQuestions = {
     args: [record({ fieldIds: ids().max(2000), fromDate: date(), toDate: date() })],
     may: [...SEE_ACTIVITIES, ...EDIT_ACTIVITIES],
     on: 'server',
-    gives: as<Record<string, FieldCrop>>(),
+    gives: as<Record<string, CropThere>>(),
   }),
   /** The farm's land at this place, as it is today. */
   getFieldAt: method('Orvana_Activities_GetFieldAt', {

@@ -2,8 +2,8 @@ import type { MutationTree } from 'vuex'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { Units } from '../../core/data/units.ts'
 import { type ModuleContext, put, userId } from '../../platform/browser.ts'
-import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
 import { timesOfFinished } from '../data/finishing.ts'
+import type { CropThere } from '../data/questions.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import type { Balance } from './nutrients.ts'
 import type { ActivitiesState } from './state.ts'
@@ -194,7 +194,7 @@ export const mutations = {
   ) => putForField(to.clientNutrients, fieldId, clientNutrients),
   [type.SET_NUTRIENTS_LOADING]: (to, { fieldId, loading }: { fieldId: string; loading: boolean }) =>
     void (to.nutrientsLoading[fieldId] = loading),
-  [type.SET_FIELD_CROPS]: (to, { fieldId, fieldCrop }: OfField & { fieldCrop?: FieldCrop | null | undefined }) =>
+  [type.SET_FIELD_CROPS]: (to, { fieldId, fieldCrop }: OfField & { fieldCrop?: CropThere | null | undefined }) =>
     putForField(to.fieldCrops, fieldId, fieldCrop),
   [type.SET_USER_ACTIVITIES]: put('userActivities'),
 } satisfies MutationTree<State>

@@ -1,9 +1,8 @@
-import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
 import type { Option } from '../../eagri/data/codeLists/index.ts'
 import type { Product } from '../../eagri/data/codeLists/protections.ts'
 import { Rules } from '../data/activities.ts'
 import type { FoundCrop, FoundFertilizer, FoundProduct } from '../data/inputSearch.ts'
-import type { TypeOption, TypeStatistics } from '../data/questions.ts'
+import type { CropThere, TypeOption, TypeStatistics } from '../data/questions.ts'
 import type { UserActivity } from '../data/userActivities.ts'
 import type { Began } from './edits.ts'
 import type { FeedingGroup } from './feeding.ts'
@@ -76,7 +75,7 @@ export const state = () => ({
   statistics: [] as TypeStatistics[],
   statisticsFilters: null as object | null,
   statisticsLoading: false,
-  fieldCrops: {} as Record<string, FieldCrop>,
+  fieldCrops: {} as Record<string, CropThere>,
   nutrients: {} as Record<string, Balance>,
   /** No crop is recorded there that the work would feed. */
   fieldsWithoutBalance: [] as string[],

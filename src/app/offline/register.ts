@@ -14,7 +14,15 @@ export function openOffline(): void {
     void navigator.serviceWorker.register('/worker.js').then(async () => {
       const { active } = await navigator.serviceWorker.ready
       const idle = window.requestIdleCallback ?? ((work: () => void) => setTimeout(work, 5000))
-      idle(() => active?.postMessage(savesData() ? 'tidy' : 'the page is idle'))
+      idle(() => {
+        active?.postMessage(savesData() ? 'tidy' : 'the page is idle')
+        // what forms ask is worth as much there as the forms themselves
+        if (!savesData())
+          void import('../../platform/memory/browser/learning.ts').then(
+            ({ startLearning }) => startLearning(),
+            () => undefined,
+          )
+      })
     })
   })
 }

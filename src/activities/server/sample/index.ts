@@ -133,6 +133,7 @@ function fill(people: People): void {
 
   // the next things to do
   const due = addDays(now, 5)
+  const tractor = Machines.findOne(ownedWhere({ type: 'tractor' }), { sort: { name: 1 } })
   const arable = ownedWhere({ archived: null, 'land_area.KULTURA': 'R' })
   for (const field of Fields.find(arable, { sort: { size: -1 }, limit: 2 }).fetch())
     save({
@@ -143,6 +144,7 @@ function fill(people: People): void {
       from_date: due,
       to_date: due,
       assignees: [people.driver],
+      machine_id: tractor?._id,
       note: 'Až oschne',
       land_areas: [{ land_area_id: field._id, covered_area: round(field.size ?? 0, 2) }],
     })

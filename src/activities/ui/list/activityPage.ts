@@ -48,13 +48,20 @@ function useEach(ids: () => readonly string[]): { ready(): boolean } {
 
 /**
  * What the filter lets through, from `skip` up to `limit` records, for as long as the component lives; in its own order
- * unless names are asked for.
+ * unless names are asked for. Without a filter nothing is asked yet.
  */
-export function useActivityPage(filter: () => ActivityFilter, byName?: () => ByName | undefined): ActivityPage {
-  const following = useSubscription(ActivitiesApi.PUB.LIST_FILTERED, () => [filter()])
+export function useActivityPage(
+  filter: () => ActivityFilter | undefined,
+  byName?: () => ByName | undefined,
+): ActivityPage {
+  const following = useSubscription(ActivitiesApi.PUB.LIST_FILTERED, () => {
+    const asked = filter()
+    return asked && [asked]
+  })
   const page = useAnswer<Page>(() => {
-    const order = byName?.()
-    return order ? pageByName(filter(), order) : ActivitiesApi.getPage.call(filter())
+    const [asked, order] = [filter(), byName?.()]
+    if (!asked) return undefined
+    return order ? pageByName(asked, order) : ActivitiesApi.getPage.call(asked)
   })
   const each = useEach(() => (page.value?.isByName ? page.value.ids : []))
   const isThere = () => following.ready() && each.ready()

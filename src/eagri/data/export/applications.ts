@@ -126,7 +126,7 @@ export function exportOf(works: readonly Readonly<Activity>[], gone: number, kno
     const ofWork = faultOfWork(work)
     if (ofWork) {
       kept.push(work._id, ...former)
-      return void errors.push({ name, error: ofWork, left: true })
+      return void errors.push({ work: work._id, name, error: ofWork, left: true })
     }
     const isCustomers = (id: string) => known.field(id)?.land_area?.customer === 1
     const places = [...new Set(work.land_areas?.map(({ land_area_id }) => land_area_id))]
@@ -136,7 +136,7 @@ export function exportOf(works: readonly Readonly<Activity>[], gone: number, kno
 
     const { faults, ...products } = productsOf(work, known)
     const only = own.length === 1 && known.field(own[0]!)
-    errors.push(...faults.map(error => ({ name, ...(only && { field: nameOf(only) }), error })))
+    errors.push(...faults.map(error => ({ work: work._id, name, ...(only && { field: nameOf(only) }), error })))
     for (const id of own) {
       const keep = () => kept.push(...[work._id, ...former].map(each => applicationId(each, id)))
       const field = known.field(id)
@@ -147,7 +147,7 @@ export function exportOf(works: readonly Readonly<Activity>[], gone: number, kno
       }
       const size = getCoveredArea(work, id)
       const here = faultOnField(field, size)
-      if (here) errors.push({ name, field: nameOf(field), error: here })
+      if (here) errors.push({ work: work._id, name, field: nameOf(field), error: here })
       const error = [here, ...faults].filter(Boolean).join(', ')
       if (error) keep()
       const application: PFApplication = {

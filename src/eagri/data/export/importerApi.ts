@@ -76,6 +76,8 @@ export interface PFExportRow {
 }
 
 export interface PFExportError {
+  /** The one to be mended. */
+  work?: string
   name: string
   field?: string
   error: string

@@ -1,10 +1,20 @@
-import { computed, shallowRef } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { randomId } from '../../documents/ids.ts'
 import { letGo, sendAgain, trial } from '../../link/browser/calls.ts'
 import { takeOver } from '../../link/browser/kept.ts'
-import { callFirst, connect, connected, reconnect, subscribeByName } from '../../link/browser/link.ts'
+import {
+  callFirst,
+  connect,
+  connected,
+  linkStatus,
+  reconnect,
+  standInWith,
+  subscribeByName,
+} from '../../link/browser/link.ts'
+import { isSilent } from '../../link/browser/pulse.ts'
 import { Failure } from '../../methods/failure.ts'
 import { type PlatformUser, setCallerSource } from '../../rights/caller.ts'
+import { recall } from '../../memory/browser/memory.ts'
 import { keepFor } from '../../storage/browser/storage.ts'
 import { AccountsApi, type SignedIn, Users } from '../users.ts'
 
@@ -60,11 +70,45 @@ async function become(signedIn: SignedIn | undefined, path?: string): Promise<vo
   remember(signedIn)
   if (before !== undefined && before !== next) return end(next, path)
   await keepFor(next)
+  await enter(next)
+}
+
+async function enter(next: string | undefined): Promise<void> {
+  const before = id.value
   if (before !== next) await Promise.all([...watchers].map(watcher => watcher(next, before)))
   const left = await takeOver(next)
+  // somebody else has signed in or out while the device was asked
+  if (next !== (personHere() ?? undefined)) return
   id.value = next
   asking.value = false
   sendAgain(left)
+}
+
+/** A link that was lost is mostly back by then. */
+const FLAP = 1000
+/**
+ * Without a signal the device speaks for the server: whoever was signed in here goes on, with what he could see last. His
+ * login is asked for as soon as there is a server.
+ */
+async function goOnAlone(): Promise<void> {
+  const person = personHere()
+  if (!person || !loginToken() || ending) return
+  await keepFor(person)
+  const memory = await recall()
+  if (!memory || connected() || personHere() !== person) return
+  standInWith(memory)
+  if (id.value === undefined && Users.findOne(person)) await enter(person)
+}
+const isAlone = () => !connected() && (isSilent() || ['waiting', 'offline'].includes(linkStatus()))
+function watchForSignal(): void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  // each attempt to connect is a state of its own
+  watch([connected, () => isAlone() || undefined], ([is, alone]) => {
+    if (is) {
+      clearTimeout(timer)
+      timer = undefined
+    } else if (alone) timer ??= setTimeout(() => void goOnAlone(), id.value === undefined ? 0 : FLAP)
+  })
 }
 
 let ending = false
@@ -120,6 +164,7 @@ export function startSession(): void {
   document.addEventListener('visibilitychange', compare)
   // a tab that was closed meanwhile may have left something
   setInterval(() => void (id.value && connected() && takeOver(id.value).then(sendAgain)), 30_000)
+  watchForSignal()
   subscribeByName(AccountsApi.PUB.ME.name, [])
   connect(`${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}/websocket`, resume)
 }

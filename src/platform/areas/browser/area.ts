@@ -113,6 +113,18 @@ export interface MapFinding {
   open: () => unknown
 }
 
+export type Question = readonly [name: string, ...args: unknown[]]
+
+/** What an area's forms ask the server: asked ahead and kept on the device, it serves where there is no signal. */
+export interface Kept {
+  /** A publication that is kept counts as ready whatever it is asked for. */
+  subscriptions(): readonly Question[]
+  /** Of methods that do nothing but read. */
+  answers(): readonly Question[]
+  /** By the method: finds in its kept answer what another question asks for. */
+  finders?: Readonly<Record<string, (known: never, ...asked: never[]) => unknown>>
+}
+
 /** What an area says of itself when the page starts. Everything heavy stands behind an import of its own. */
 export interface Area {
   name: string
@@ -138,6 +150,7 @@ export interface Area {
    * when its form has been closed.
    */
   changes?: Readonly<Record<string, { label: string; open?: Lazy<(typed: never) => Promise<unknown>> }>>
+  keeps?: Lazy<Kept>
   map?: MapSlots
   start?: (app: App) => void
 }

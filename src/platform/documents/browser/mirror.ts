@@ -53,15 +53,21 @@ export function sentIds(): Map<string, string[]> {
   return new Map([...mirrors].map(([name, mirror]) => [name, [...mirror.sent.keys()]]))
 }
 
+export interface Tried {
+  /** Ids of the documents that it wrote. */
+  written: readonly string[]
+  drop(): void
+}
+
 /** Tries a body on the mirror; what it writes stays visible until `drop`. A body that throws leaves nothing. */
-export function tryOut(body: () => unknown): { hasWritten: boolean; drop: () => void } {
+export function tryOut(body: () => unknown): Tried {
   const layer = new Layer()
   layers.push(layer)
   const outer = trial
   trial = layer
   try {
     body()
-    return { hasWritten: layer.written.size > 0, drop: () => drop(layer) }
+    return { written: [...layer.written.values()].flatMap(held => [...held.keys()]), drop: () => drop(layer) }
   } catch (failure) {
     drop(layer)
     throw failure

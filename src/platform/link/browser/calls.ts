@@ -1,12 +1,12 @@
-import { effect, pauseTracking, resetTracking, shallowReactive } from '@vue/reactivity'
-import { tryOut } from '../../documents/browser/mirror.ts'
+import { computed, effect, pauseTracking, resetTracking, shallowReactive } from '@vue/reactivity'
+import { type Tried, tryOut } from '../../documents/browser/mirror.ts'
 import { randomId, seededIds } from '../../documents/ids.ts'
 import { type AnyMethod, methods, perform, setRoad } from '../../methods/method.ts'
 import type { Failure } from '../../methods/failure.ts'
 import type { Caller } from '../../rights/caller.ts'
 import { t } from '../../texts/texts.ts'
-import { dropChange, keepChange, type KeptChange, keepRefused, startKeeping } from './kept.ts'
-import { callServer, disconnect } from './link.ts'
+import { changeKept, dropChange, keepChange, type KeptChange, startKeeping } from './kept.ts'
+import { callServer, connected, disconnect } from './link.ts'
 import { tellOutcome, tellSuccess } from './outcome.ts'
 import { isSilent } from './pulse.ts'
 
@@ -15,14 +15,14 @@ let trying: Pick<Caller, 'newId'> | undefined
 export const trial = () => trying
 
 /** What the body writes is seen at once. Its failure means nothing: only the server's answer counts. */
-function tried(method: AnyMethod, args: unknown[], seed: string): { hasWritten: boolean; drop: () => void } {
+function tried(method: AnyMethod, args: unknown[], seed: string): Tried | undefined {
   const outer = trying
   trying = { newId: seededIds(seed) }
   try {
     return tryOut(() => perform(method, args))
   } catch {
     // the server knows more, and may well carry it out
-    return { hasWritten: true, drop() {} }
+    return undefined
   } finally {
     trying = outer
   }
@@ -30,12 +30,30 @@ function tried(method: AnyMethod, args: unknown[], seed: string): { hasWritten: 
 
 const cancels = new WeakMap<Promise<unknown>, () => void>()
 /** A change as its list names and opens it. */
-export type Change = Pick<KeptChange, 'seed' | 'method' | 'params' | 'refused' | 'mends'> & { isKept?: boolean }
+export type Change = Pick<KeptChange, 'seed' | 'method' | 'params' | 'refused' | 'mends' | 'corrected'> & {
+  isKept?: boolean
+  /** Records that the page shows as it makes them. */
+  written?: readonly string[] | undefined
+}
 /** Calls whose changes the page shows already, though the server has not confirmed them. */
 const changes = shallowReactive(new Map<Promise<unknown>, Change>())
 
 /** The changes that still wait for the server; reactive. */
 export const waitingChanges = (): Change[] => [...changes.values()]
+const idsIn = (given: unknown): unknown[] => {
+  const { _id, id, ids } = (given ?? {}) as Record<string, unknown>
+  return [_id, id, ids].flat()
+}
+const waitingRecords = computed(
+  () =>
+    new Set(
+      connected() && !isSilent()
+        ? []
+        : waitingChanges().flatMap(({ params, written }) => [...idsIn(params[0]), ...(written ?? [])]),
+    ),
+)
+/** Whether a change of this record waits for a signal; reactive. */
+export const waitsForSignal = (id: unknown): boolean => id !== undefined && waitingRecords.value.has(id)
 export const cancelChange = ({ seed }: Change): void =>
   changes.forEach((change, work) => change.seed === seed && cancel(work))
 
@@ -54,12 +72,23 @@ export async function reopen(change: Change, open: () => Promise<unknown>): Prom
   }
 }
 
-function tellEnd(work: Promise<unknown>, change: Change, failure?: Failure): void {
+/** Somebody has to look at it before it is sent: it was meant for what the server would make of the first. */
+function keepCorrection({ seed, corrected }: Change, result: unknown): boolean {
+  if (!corrected) return false
+  const [first, ...others] = corrected
+  const { _id } = (result ?? {}) as { _id?: string }
+  const params = _id ? [{ ...(first as object), _id }, ...others] : corrected
+  return changeKept(seed, { params, corrected: undefined, refused: 'shell.connection.corrected' })
+}
+
+function tellEnd(work: Promise<unknown>, change: Change, result: unknown, failure?: Failure): void {
   const wasAnnounced = announced.delete(work)
   const isRefused = failure && failure.error !== 'link.cancelled'
   const reason = failure?.reason || 'common.serverError'
   // its form may be gone, so what was typed waits in the list of changes
-  if (isRefused && wasAnnounced && keepRefused(change.seed, reason)) return
+  const params = change.corrected ?? change.params
+  if (isRefused && wasAnnounced && changeKept(change.seed, { params, corrected: undefined, refused: reason })) return
+  if (!failure && keepCorrection(change, result)) return
   dropChange(change.seed)
   if (!failure && change.mends) dropChange(change.mends)
   if (!wasAnnounced || (failure && !isRefused)) return
@@ -85,6 +114,13 @@ function askBeforeLeaving(event: BeforeUnloadEvent): void {
  */
 export const cancel = (work: Promise<unknown>): void => cancels.get(work)?.()
 
+const corrections = new WeakMap<Promise<unknown>, (args: unknown[]) => boolean>()
+/**
+ * What is typed while a change waits is to go with it, also if the page ends first. True if it is sent like this; else it
+ * is up to the caller to send the rest once he has the answer, and to a later page to ask what is to become of it.
+ */
+export const correct = (work: Promise<unknown>, ...args: unknown[]): boolean => corrections.get(work)?.(args) ?? false
+
 let begun: Promise<unknown>[] | undefined
 /** Starts somebody's work and gives it with a way to take back the calls that it begins with. */
 export function revocable<T>(start: () => T): [work: T, revoke: () => void] {
@@ -100,11 +136,19 @@ export function revocable<T>(start: () => T): [work: T, revoke: () => void] {
 /** A call is tried here and made there; the trial's traces go once the server's own have arrived. */
 function made(method: AnyMethod, args: unknown[], kept?: KeptChange): Promise<unknown> {
   const seed = kept?.seed ?? randomId()
-  const trace = method.run && tried(method, args, seed)
+  let trace = method.run && tried(method, args, seed)
   // of what the server alone can do the form says that it is to be stored
-  const isChange = !!kept || !!trace?.hasWritten || (!method.run && !method.byReader && !!begun)
+  const isChange =
+    !!kept || (!!method.run && (!trace || trace.written.length > 0)) || (!method.run && !method.byReader && !!begun)
   const mends = kept?.mends ?? (reopened?.method === method.name ? reopened.seed : undefined)
-  const change: Change = { seed, method: method.name, params: args, mends }
+  const change: Change = shallowReactive({
+    seed,
+    method: method.name,
+    params: args,
+    mends,
+    corrected: kept?.corrected,
+    written: trace?.written,
+  })
   change.isKept = isChange && (!!kept || keepChange(change, method.args))
   const answer = callServer(method.name, args, seed, { isKept: change.isKept, again: !!kept })
   const work = answer.result.finally(() => {
@@ -112,12 +156,24 @@ function made(method: AnyMethod, args: unknown[], kept?: KeptChange): Promise<un
     changes.delete(work)
   })
   cancels.set(work, answer.cancel)
+  corrections.set(work, now => {
+    if (!change.isKept) return false
+    if (!answer.correct(now)) {
+      changeKept(seed, { corrected: now })
+      return false
+    }
+    change.params = now
+    changeKept(seed, { params: now })
+    trace?.drop()
+    trace = method.run && tried(method, now, seed)
+    return true
+  })
   begun?.push(work)
   if (isChange) {
     changes.set(work, change)
     work.then(
-      () => tellEnd(work, change),
-      (failure: Failure) => tellEnd(work, change, failure),
+      result => tellEnd(work, change, result),
+      (failure: Failure) => tellEnd(work, change, undefined, failure),
     )
   }
   return work

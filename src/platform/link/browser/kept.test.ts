@@ -29,7 +29,11 @@ async function openPage(person: string) {
   })
   calls.sendAgain(await kept.takeOver(person))
   return {
-    add: (name: string) => void add.call({ name }).catch(() => undefined),
+    add(name: string) {
+      const work = add.call({ name })
+      work.catch(() => undefined)
+      return { correct: (name: string) => calls.correct(work, { name }) }
+    },
     lock: () => void lock.call({ key: 'tajný' }).catch(() => undefined),
     names: () => Barns.find().map(({ name }) => name),
     ...kept,
@@ -75,6 +79,25 @@ test('what the server refuses later stays with all that was typed until somebody
     await worked()
   })
   expect(page.refusedChanges()).toEqual([])
+})
+
+test('what is corrected before it is sent goes with it; after that it waits for somebody to look at it', async () => {
+  const first = await openPage('jana')
+  expect(first.add('stará').correct('nová')).toBe(true)
+  expect(first.names()).toEqual(['nová'])
+  await first.connect()
+  // it is on its way, and the page ends ahead of the answer
+  const late = first.add('bez vrat')
+  expect(late.correct('s vraty')).toBe(false)
+
+  const page = await openPage('jana')
+  const sent = await page.connect()
+  expect(sent.map(({ params }) => params)).toEqual([[{ name: 'nová' }], [{ name: 'bez vrat' }]])
+  sent.forEach(({ id }, i) => Line.last.tell({ msg: 'result', id, result: { _id: `${i}` } }))
+  await worked()
+  expect(page.refusedChanges()).toMatchObject([
+    { refused: 'shell.connection.corrected', params: [{ _id: '1', name: 's vraty' }] },
+  ])
 })
 
 test('no password is written to the device', async () => {

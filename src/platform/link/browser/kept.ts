@@ -1,6 +1,7 @@
 import { shallowRef } from '@vue/reactivity'
 import type { AnyField } from '../../schema/schema.ts'
 import { decode, encode } from '../wire.ts'
+import { aliveTabs, tellAlive, thisTab } from './tabs.ts'
 
 /** A change that the server has not confirmed, as the device keeps it for whoever made it. */
 export interface KeptChange {
@@ -15,24 +16,13 @@ export interface KeptChange {
   tab: string
   /** The refused change that it takes the place of. */
   mends?: string | undefined
+  /** What was typed after it had set out, and is to hold in the end. */
+  corrected?: unknown[] | undefined
   /** Key of the reason why the server would not take it. What was typed waits here for somebody to mend it. */
   refused?: string
 }
 
 const PREFIX = 'orvana.change.'
-const tab = Math.random().toString(36).slice(2)
-const ALIVE = 'orvana.tab.'
-/** A tab in the background says that it is there once a minute at best. */
-const SILENCE = 150_000
-const beat = () => write(ALIVE + tab, String(Date.now()))
-
-/** The browser itself knows at once which tabs have ended, but tells it neither on insecure pages nor within others' pages. */
-async function aliveTabs(): Promise<(name: string) => boolean> {
-  const found = await (navigator.locks as LockManager | undefined)?.query().catch(() => undefined)
-  if (!found) return name => Date.now() - Number(localStorage.getItem(ALIVE + name)) < SILENCE
-  const held = new Set(found.held?.map(({ name }) => name))
-  return name => held.has(ALIVE + name)
-}
 
 /** False where the device has no room left. */
 function write(key: string, text: string): boolean {
@@ -69,7 +59,7 @@ const own = () => stored().filter(change => change.person === person)
 const lookAgain = () => void (refused.value = own().filter(change => change.refused))
 
 /** Passwords don't lie about on a device. */
-function holdsSecret(field: AnyField): boolean {
+export function holdsSecret(field: AnyField): boolean {
   let found = false
   field.walk(({ rules }) => (found ||= !!rules.secret))
   return found
@@ -83,7 +73,10 @@ export function keepChange(
 ): boolean {
   if (!person || args.some(holdsSecret)) return false
   last = Math.max(Date.now(), last + 1)
-  return write(PREFIX + seed, encode({ seed, method, params, mends, person, at: last, tab } satisfies KeptChange))
+  return write(
+    PREFIX + seed,
+    encode({ seed, method, params, mends, person, at: last, tab: thisTab } satisfies KeptChange),
+  )
 }
 
 export function dropChange(seed: string): void {
@@ -91,23 +84,17 @@ export function dropChange(seed: string): void {
   lookAgain()
 }
 
-/** False if the device has nothing of it. */
-export function keepRefused(seed: string, reason: string): boolean {
+/** False if the device has nothing of it, or no room. */
+export function changeKept(seed: string, said: Partial<KeptChange>): boolean {
   const change = own().find(each => each.seed === seed)
-  if (!change || !write(PREFIX + seed, encode({ ...change, refused: reason }))) return false
+  if (!change || !write(PREFIX + seed, encode({ ...change, ...said }))) return false
   lookAgain()
   return true
 }
 
 export function startKeeping(): void {
-  beat()
-  setInterval(beat, 20_000)
-  const locks = navigator.locks as LockManager | undefined
-  locks?.request(ALIVE + tab, () => new Promise(() => {})).catch(() => undefined)
+  tellAlive()
   addEventListener('storage', ({ key }) => key?.startsWith(PREFIX) && lookAgain())
-  // whoever loads the page anew finds his work at once
-  addEventListener('pagehide', () => localStorage.removeItem(ALIVE + tab))
-  addEventListener('pageshow', beat)
 }
 
 /** What ended pages have left of this person, to be sent by this one. Tabs that are open see to their own. */
@@ -115,8 +102,8 @@ export async function takeOver(who: string | undefined): Promise<KeptChange[]> {
   person = who
   lookAgain()
   const isAlive = await aliveTabs()
-  const left = own().filter(change => !change.refused && change.tab !== tab && !isAlive(change.tab))
-  for (const change of left) write(PREFIX + change.seed, encode({ ...change, tab }))
+  const left = own().filter(change => !change.refused && change.tab !== thisTab && !isAlive(change.tab))
+  for (const change of left) write(PREFIX + change.seed, encode({ ...change, tab: thisTab }))
   return left
 }
 

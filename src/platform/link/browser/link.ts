@@ -7,7 +7,9 @@ import { inOrder } from './inbox.ts'
 import { expectSign, sign, watchPulse } from './pulse.ts'
 import {
   addCall,
+  answerCalls,
   type Answer,
+  type Answered,
   failureOf,
   type Sending,
   forgetCalls,
@@ -15,6 +17,8 @@ import {
   sendCalls,
   settleCall,
 } from './waiting.ts'
+
+export type { Answered }
 
 export type LinkStatus = 'connecting' | 'connected' | 'waiting' | 'failed' | 'offline'
 
@@ -45,6 +49,16 @@ const subscriptions = new Map<string, Asked>()
 /** After a lost connection: the fields that came anew, by document. The rest goes once every subscription is ready again. */
 let resent: Map<string, Set<string>> | undefined
 
+/** What the device remembers of the server, which speaks for it while it can't be reached. */
+export interface StandIn {
+  /** By the names of the publications: null, or why they gave nothing. */
+  subscriptions: ReadonlyMap<string, WireError | null>
+  answer(method: string, params: readonly unknown[]): Answered | undefined
+}
+const standIn = shallowRef<StandIn>()
+/** The device itself answers for the server; reactive. */
+export const isRemembering = (): boolean => standIn.value !== undefined
+
 /** A connection that is being made gets this long before somebody who is in a hurry begins another one. */
 const PATIENCE = 3000
 
@@ -59,6 +73,26 @@ export function connect(url: string, resume: () => Promise<unknown>): void {
   })
   watchPulse({ socket: () => socket, ask: () => post({ msg: 'ping' }), giveUp })
   open()
+}
+
+export const linkAddress = (): string => address
+
+/** Until the server is there. Whatever it sent to this page is newer. */
+export function standInWith(given: StandIn & { documents: readonly [string, readonly Document[]][] }): void {
+  if (admitted) return
+  const { documents, ...known } = given
+  for (const [collection, held] of documents)
+    for (const document of held) setSent(collection, document._id, former => ({ ...document, ...former }))
+  standIn.value = known
+  for (const asked of subscriptions.values()) rememberFor(asked)
+  answerCalls(known.answer)
+}
+
+function rememberFor({ name, ready, refused }: Asked): void {
+  const known = standIn.value?.subscriptions.get(name)
+  if (known === undefined || ready.value) return
+  refused.value = known ? failureOf(known) : undefined
+  ready.value = true
 }
 
 /** Tries at once instead of waiting for the next turn. */
@@ -123,6 +157,7 @@ async function greeted(link: WebSocket): Promise<void> {
   attempts = 0
   status.value = 'connected'
   admitted = true
+  standIn.value = undefined
   resent = new Map()
   for (const [id, asked] of subscriptions) {
     asked.arrived = false
@@ -202,8 +237,11 @@ function write(text: string): void {
 const post = (message: ToServer): void => write(encode(message))
 
 /** With a seed, the call is repeated after a lost link. */
-export const callServer = (method: string, params: unknown[], seed: string, sending: Partial<Sending> = {}): Answer =>
-  addCall({ method, params, seed, ...sending }, () => (admitted ? write : undefined))
+export function callServer(method: string, params: unknown[], seed: string, sending: Partial<Sending> = {}): Answer {
+  const answer = addCall({ method, params, seed, ...sending }, () => (admitted ? write : undefined))
+  if (standIn.value) answerCalls(standIn.value.answer)
+  return answer
+}
 
 /** On a new link, ahead of everything that waits for it. */
 export const callFirst = (method: string, params: unknown[]): Promise<unknown> =>
@@ -221,6 +259,7 @@ export function subscribeByName(name: string, params: unknown[]): Subscription {
   const id = `s${++counter}`
   const asked: Asked = { name, params, arrived: false, ready: shallowRef(false), refused: shallowRef() }
   subscriptions.set(id, asked)
+  rememberFor(asked)
   if (admitted) post({ msg: 'sub', id, name, params })
   return {
     ready: () => asked.ready.value,

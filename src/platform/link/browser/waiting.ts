@@ -25,10 +25,14 @@ export interface Sending {
   again: boolean
 }
 
+export type Answered = Pick<Extract<ToBrowser, { msg: 'result' }>, 'result' | 'error'>
+
 export interface Answer {
   result: Promise<unknown>
   /** A call that waits for the link is not sent any more. One that is out may be carried out already, which is then told. */
   cancel(): void
+  /** False once it has set out: nobody knows then which of the two the server has carried out. */
+  correct(params: unknown[]): boolean
 }
 
 let counter = 0
@@ -73,6 +77,11 @@ export function addCall(
   const { id, call, result } = add(message, road, sending)
   return {
     result,
+    correct(params) {
+      if (!calls.has(id) || call.isOut || call.losses) return false
+      call.text = encode({ ...message, params })
+      return true
+    },
     cancel() {
       if (!calls.delete(id)) return
       forgetStored()
@@ -131,6 +140,15 @@ export function sendCalls(post: Post): void {
 
 /** Of somebody who has left: nothing of it is sent, and there is nobody to be told. */
 export const forgetCalls = (): void => calls.clear()
+
+/** Questions that can be answered here don't wait for the server. */
+export function answerCalls(answerTo: (method: string, params: readonly unknown[]) => Answered | undefined): void {
+  for (const [id, { text, isOut, isKept }] of calls) {
+    const { msg, method, params = [] } = decode(text) as MethodMessage
+    const known = isOut || isKept || msg !== 'method' ? undefined : answerTo(method, params)
+    if (known) settleCall({ msg: 'result', id, ...known })
+  }
+}
 
 export function settleCall({ id, result, error }: Extract<ToBrowser, { msg: 'result' }>): void {
   const call = calls.get(id)

@@ -11,7 +11,7 @@ export interface StorageArea {
 }
 
 /** Areas with what the server has told somebody. The others hold settings of the device, which stay for whoever comes. */
-const CACHES = ['CACHE', 'TIME_CACHE']
+const CACHES = ['CACHE', 'TIME_CACHE', 'MEMORY']
 const OWNER = 'orvana.keptFor'
 /** A device that doesn't answer keeps nobody from signing in or out. */
 const PATIENCE = 3000

@@ -1,0 +1,52 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openPage, picture, startFarm } from './help/farm.ts'
+
+const farm = await startFarm()
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const dialog = (page: Page) => page.getByRole('dialog')
+async function choose(page: Page, field: string, option: string | RegExp) {
+  await page.getByRole('combobox', { name: field }).click()
+  await page.getByRole('option', { name: option }).click()
+}
+
+test('a driver finds the work that was planned for him, with its tractor, and finishes it on his phone', async () => {
+  const driver = await openPage(farm, { as: 'driver', path: '/aktivity/', width: 390 })
+  await driver.getByRole('listitem').first().waitFor()
+
+  const farmer = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/tilling?view=form' })
+  await button(farmer, 'Přidat pole').click()
+  await dialog(farmer).getByRole('listitem').getByRole('button', { pressed: false }).first().click()
+  await dialog(farmer)
+    .getByRole('button', { name: /^Použít \d/ })
+    .click()
+  await choose(farmer, 'Stroj', /Forterra/)
+  await farmer.getByLabel('Poznámka').fill('Nejdřív souvrať')
+  await farmer.getByLabel('Teprve se bude dělat').check()
+  await choose(farmer, 'Komu je práce přidělená', 'Tomáš Dvořák')
+  await button(farmer, 'Uložit aktivitu').click()
+  await farmer.getByText('Aktivita je uložená.').waitFor()
+
+  const plan = driver
+    .locator('[data-id]')
+    .filter({ has: driver.getByLabel(/přiřazeno: Tomáš Dvořák/) })
+    .filter({ hasText: 'Forterra' })
+    .first()
+  // nothing moves under his thumb until he asks for it
+  await button(driver, 'zobrazit 1 novou').tap()
+  await plan.waitFor()
+  await driver.reload()
+  await plan.waitFor()
+  await picture(driver, 'assigned-work')
+  const id = await plan.getAttribute('data-id')
+
+  await plan.getByRole('button', { name: 'Co s aktivitou' }).click()
+  await driver.getByText('Hotovo', { exact: true }).click()
+  await driver.getByText('Práce je hotová.').waitFor()
+  // it is his own work from now on
+  await driver.reload()
+  const done = driver.locator(`[data-id="${id}"]`)
+  await done.getByText('Tomáš Dvořák').waitFor()
+  expect(await done.getByLabel(/přiřazeno/).count()).toBe(0)
+})

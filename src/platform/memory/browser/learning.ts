@@ -1,0 +1,125 @@
+import { watch } from 'vue'
+import { loginToken, user, userId } from '../../accounts/browser/session.ts'
+import { AccountsApi, type SignedIn } from '../../accounts/users.ts'
+import { areas, type Question } from '../../areas/browser/area.ts'
+import type { Document } from '../../documents/types.ts'
+import { type Answered, connected, linkAddress } from '../../link/browser/link.ts'
+import { decode, encode, type ToBrowser, type ToServer, VERSION } from '../../link/wire.ts'
+import { forget, type Memory, remember } from './memory.ts'
+
+/** Milliseconds: until the page is done with its own questions; until they are asked anew; until the server is given up. */
+const LATER = 3000
+const EVERY = 30 * 60_000
+const PATIENCE = 120_000
+
+interface Questions {
+  subscriptions: readonly Question[]
+  answers: readonly Question[]
+}
+
+/**
+ * Asks all that the forms may ask, over a link of its own: the page sees nothing of it, and nobody's next call has to wait.
+ */
+export function ask(address: string, resume: string, { subscriptions, answers }: Questions): Promise<Memory> {
+  const documents = new Map<string, Map<string, Document>>()
+  const memory: Memory = { subscriptions: {}, documents: [], answers: [] }
+  const open = new Set<string>()
+  return new Promise((done, failed) => {
+    const socket = new WebSocket(address)
+    const post = (message: ToServer) => socket.send(encode(message))
+    const end = (fault?: Error) => {
+      clearTimeout(timer)
+      socket.onclose = socket.onmessage = null
+      socket.close()
+      if (fault) return failed(fault)
+      memory.documents = [...documents].map(([name, held]) => [name, [...held.values()]])
+      done(memory)
+    }
+    const timer = setTimeout(() => end(new Error('The server takes too long')), PATIENCE)
+
+    function begin() {
+      subscriptions.forEach(([name, ...params], i) => {
+        open.add(`s${i}`)
+        post({ msg: 'sub', id: `s${i}`, name, params })
+      })
+      answers.forEach(([method, ...params], i) => {
+        open.add(`a${i}`)
+        post({ msg: 'method', id: `a${i}`, method, params })
+      })
+    }
+    const settle = (id: string, take: () => void) => {
+      if (!open.delete(id)) return
+      take()
+      if (!open.size) end()
+    }
+    const settleSubscription = (id: string, error: Memory['subscriptions'][string]) =>
+      settle(id, () => (memory.subscriptions[subscriptions[Number(id.slice(1))]![0]] = error))
+    function hear(message: ToBrowser) {
+      switch (message.msg) {
+        case 'connected':
+          return post({ msg: 'method', id: 'login', method: AccountsApi.login.name, params: [{ resume }] })
+        case 'ping':
+          return post({ msg: 'pong' })
+        case 'added':
+        case 'changed': {
+          const { collection, id, fields } = message
+          let held = documents.get(collection)
+          if (!held) documents.set(collection, (held = new Map<string, Document>()))
+          held.set(id, { ...held.get(id), ...fields, _id: id })
+          return
+        }
+        case 'removed':
+          return void documents.get(message.collection)?.delete(message.id)
+        case 'ready':
+          return message.subs.forEach(id => settleSubscription(id, null))
+        case 'nosub':
+          return settleSubscription(message.id, message.error ?? null)
+        case 'result': {
+          const { id, result, error } = message
+          if (id !== 'login') {
+            const answer: Answered = error ? { error } : { result }
+            const [method, ...params] = answers[Number(id.slice(1))]!
+            return settle(id, () => memory.answers.push([method, params, answer]))
+          }
+          if (error || (result as SignedIn).id !== userId()) return end(new Error('Somebody else is here by now'))
+          return begin()
+        }
+      }
+    }
+    socket.onopen = () => post({ msg: 'connect', version: VERSION, support: [VERSION] })
+    socket.onmessage = ({ data }) => hear(decode(data as string) as ToBrowser)
+    socket.onclose = () => end(new Error('The link was lost'))
+  })
+}
+
+/** Whose memory it is: that of another farm says nothing of this one. */
+const whose = () => {
+  const farm = user()?.companyId
+  return connected() && userId() ? `${userId()!}/${farm ?? ''}` : undefined
+}
+let last = { whose: '', at: 0 }
+
+async function learn(): Promise<void> {
+  const [now, token] = [whose(), loginToken()]
+  if (!now || !token || (last.whose === now && Date.now() - last.at < EVERY)) return
+  if (last.whose && last.whose !== now) await forget()
+  last = { whose: now, at: Date.now() }
+  try {
+    const kept = await Promise.all(areas.flatMap(area => area.keeps?.() ?? []))
+    const memory = await ask(linkAddress(), token, {
+      subscriptions: [[AccountsApi.PUB.ME.name], ...kept.flatMap(each => each.default.subscriptions())],
+      answers: kept.flatMap(each => each.default.answers()),
+    })
+    if (whose() === now) await remember(memory)
+  } catch (fault) {
+    // the next connection brings the next attempt
+    console.warn('Not remembered for later:', fault)
+    last.at = 0
+  }
+}
+
+/** Keeps on the device what forms need without a signal, as this person could see it last. */
+export function startLearning(): void {
+  watch(whose, () => setTimeout(() => void learn(), LATER), { immediate: true })
+  setInterval(() => void (document.hidden || learn()), 60_000)
+}

@@ -1,0 +1,79 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { Line, worked } from '../../testing/browser/line.ts'
+import type { Memory } from './memory.ts'
+
+vi.stubGlobal('WebSocket', Line)
+beforeEach(() => localStorage.clear())
+afterEach(() => vi.restoreAllMocks())
+
+const today = new Date('2026-05-04T22:00:00Z')
+const known: Memory = {
+  subscriptions: { Barns: null, Wages: { error: 601, reason: 'no', message: '' } },
+  documents: [['Test.MemoryBarns', [{ _id: 'b', name: 'Kolna', size: 3 }]]],
+  answers: [['Barns_Kinds', [{ day: today }], { result: ['zděná'] }]],
+}
+
+/** The program in a new page, with this person signed in on the device. */
+async function openPage(person: string) {
+  vi.resetModules()
+  const [memory, storage, link, { collection, record, text, number, call }, { startMirror }, { openRoad }] =
+    await Promise.all([
+      import('./memory.ts'),
+      import('../../storage/browser/storage.ts'),
+      import('../../link/browser/link.ts'),
+      import('../../data.ts'),
+      import('../../documents/browser/mirror.ts'),
+      import('../../link/browser/calls.ts'),
+    ])
+  const fields = { _id: text().optional(), name: text(), size: number().optional() }
+  const Barns = collection('Test.MemoryBarns', record(fields))
+  startMirror()
+  openRoad()
+  await storage.keepFor(person)
+  return { ...memory, ...link, call, barns: () => Barns.find().fetch() }
+}
+
+test('it is told to nobody but its person, and is gone once somebody else was here', async () => {
+  await (await openPage('jana')).remember(known)
+  expect((await (await openPage('jana')).recall())?.documents).toEqual(known.documents)
+  expect(await (await openPage('petr')).recall()).toBeUndefined()
+  expect(await (await openPage('jana')).recall()).toBeUndefined()
+})
+
+test('it speaks for the server until that is there, whose word then holds', async () => {
+  await (await openPage('jana')).remember(known)
+  const page = await openPage('jana')
+  const [barns, wages, others] = ['Barns', 'Wages', 'Others'].map(name => page.subscribeByName(name, [1]))
+  const asked = page.call('Barns_Kinds', { day: new Date('2026-05-05T22:00:00Z') })
+  page.standInWith((await page.recall())!)
+  expect([barns!.ready(), wages!.refused()?.error, others!.ready()]).toEqual([true, 601, false])
+  expect([page.subscribeByName('Barns', []).ready(), await asked]).toEqual([true, ['zděná']])
+  expect(page.barns()).toEqual([{ _id: 'b', name: 'Kolna', size: 3 }])
+
+  page.connect('ws://farm', async () => {})
+  await Line.last.greet()
+  expect([page.isRemembering(), page.barns().length]).toEqual([false, 1])
+  Line.last.tell({ msg: 'added', collection: 'Test.MemoryBarns', id: 'c', fields: { name: 'Seník' } })
+  const subs = Line.last.heard.flatMap(message => (message.msg === 'sub' ? [message.id] : []))
+  Line.last.tell({ msg: 'ready', subs })
+  await worked()
+  expect(page.barns()).toEqual([{ _id: 'c', name: 'Seník' }])
+})
+
+test('a device without room keeps what it knew, and one that is damaged knows nothing', async () => {
+  const page = await openPage('jana')
+  await page.remember(known)
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
+  await page.remember({ subscriptions: {}, documents: [], answers: [] })
+  full.mockRestore()
+  expect((await page.recall())?.documents).toEqual(known.documents)
+
+  const key = Object.keys(localStorage).find(key => key.endsWith('MEMORY/all'))!
+  localStorage.setItem(key, localStorage.getItem(key)!.slice(0, 40))
+  expect(await page.recall()).toBeUndefined()
+  expect(localStorage.getItem(key)).toBeNull()
+})
