@@ -39,7 +39,8 @@ test('a threshold that was set on a bad line holds for the machine, and the driv
   const line = await openLine(farm)
   const page = await openPage(line.farm, { as: 'farmer', path: '/stroje/', width: phone })
   await page.getByRole('searchbox', { name: 'Hledat stroj' }).fill('2j1 5520')
-  await page.getByRole('link', { name: TRACTOR, exact: true }).click()
+  // its works of yesterday bear its name, too
+  await page.locator('a[href^="/stroje/uprava/"]', { hasText: TRACTOR }).click()
   await page.getByText('Tomáš Dvořák', { exact: true }).first().waitFor()
   const open = () => page.getByRole('button', { name: 'Nastavení Bluetooth' }).click()
   const dialog = page.getByRole('dialog', { name: 'Nastavení Bluetooth' })

@@ -63,9 +63,9 @@ export function useBegun<T>({ name, typed, goOn }: BegunForm<T>): void {
     clearTimeout(timer)
     timer = undefined
     const [now, where] = [typed(), place()]
-    if (now === undefined || where === undefined) return localStorage.removeItem(key)
-    const begun: Begun = { person: userId()!, place: where, tab: thisTab, at: Date.now(), typed: now }
     try {
+      if (now === undefined || where === undefined) return localStorage.removeItem(key)
+      const begun: Begun = { person: userId()!, place: where, tab: thisTab, at: Date.now(), typed: now }
       localStorage.setItem(key, encode(begun))
     } catch {
       // without room on the device the page alone has it
