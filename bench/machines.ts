@@ -16,6 +16,7 @@ import { as, method, text } from '../src/platform/data.ts'
 import { answer, asUser, transact } from '../src/platform/server.ts'
 import { testServer } from '../src/platform/testing.ts'
 import { Machines } from '../src/machines/data/machines.ts'
+import { TrackersAssignments } from '../src/machines/data/trackersAssignments.ts'
 import type { Track } from '../src/machines/data/tracks.ts'
 import { detect } from '../src/machines/server/detection/follow.ts'
 import { fieldWay, placeAt } from '../src/machines/server/simulator/ways.ts'
@@ -49,6 +50,8 @@ const units = asUser(farmer.userId, () =>
     return Array.from({ length: UNITS }, (_, i) => {
       const tracker_id = `unit-${i}`
       Machines.insert({ name: `Zetor ${i}`, tracker_id, fuel_cons: [], m_implements: [] })
+      // so many that nobody has entered would not be taken in a day
+      TrackersAssignments.insert({ tracker_id, owner_id: farmer.userId!, from: new Date(0) })
       return tracker_id
     })
   }),
