@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { Client } from '../src/platform/testing/server/client.ts'
 import { openPage, people, picture, signIn, startFarm } from './help/farm.ts'
 import { openLine } from './help/line.ts'
+import { openPhone } from './help/phone.ts'
 
 const farm = await startFarm()
 const begun = new Date(Date.now() - 60_000)
@@ -14,7 +15,7 @@ async function stored(activityType: string): Promise<{ _id: string; note?: strin
   client.close()
   return works
 }
-const mine = ['bez signálu', 'z traktoru', 'cizí telefon', 'začato bez signálu']
+const mine = ['vybitý telefon', 'bez signálu', 'z traktoru', 'cizí telefon', 'začato bez signálu']
 const notes = async (activityType: string) =>
   (await stored(activityType)).map(({ note }) => note).filter(note => mine.includes(note ?? ''))
 
@@ -100,7 +101,7 @@ test('work is begun without a signal after the phone has ended the program, and 
   await context.setOffline(false)
   line.mend()
   await signIn(next, line.farm, 'neighbour', '/aktivity/')
-  await next.getByText('V tomto zařízení čeká 1 práce někoho jiného').waitFor()
+  await next.getByText('V tomto zařízení čeká 1 práce. Odešle se').waitFor()
   await signOut(next)
   await signIn(next, line.farm, 'farmer', '/aktivity/')
   await next.getByText('Spojení je zpět a vše je uložené.').waitFor()
@@ -125,6 +126,80 @@ test('work that was saved without a signal is stored once, though the phone has 
   await next.reload()
   await next.getByRole('button', { name: 'Nová aktivita' }).waitFor()
   expect(await notes('tilling')).toEqual(['bez signálu'])
+})
+
+/** A browser that is killed soon after a sign-in may have forgotten that. */
+async function beginWork(page: Page) {
+  const [email, add] = [page.locator('input[name=email]'), page.getByRole('button', { name: 'Nová aktivita' })]
+  await email.or(add).first().waitFor()
+  if (await email.isVisible()) {
+    await email.fill(people.farmer)
+    await page.locator('input[type=password]').fill(farm.password)
+    await page.keyboard.press('Enter')
+  }
+  await add.click()
+}
+
+test('a phone that ends the whole browser loses neither what was chosen nor what was saved', async () => {
+  const line = await openLine(farm)
+  const list = `${line.farm.url}/aktivity/`
+  const phone = await openPhone()
+  const page = await phone.start(list)
+  await beginWork(page)
+  await page.getByText('24 - Zavlažování').click()
+  await page.getByRole('listitem').getByRole('button', { pressed: false }).first().click()
+  await page.getByText(/^1 pole/).waitFor()
+  // the type alone was written down before
+  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain('land_area_id')
+
+  await phone.kill()
+  const next = await phone.start(list)
+  await beginWork(next)
+  await next.getByText(/^1 pole/).waitFor()
+  await next.getByRole('button', { name: /^Pokračovat/ }).click()
+  await next.getByLabel('Poznámka').fill('vybitý telefon')
+  line.cut()
+  await save(next)
+  await waits(next).waitFor()
+
+  await phone.kill()
+  line.mend()
+  const last = await phone.start(list)
+  await beginWork(last)
+  await expect.poll(() => notes('irrigating')).toEqual(['vybitý telefon'])
+  await last.getByText('Vyberte typ aktivity').waitFor()
+})
+
+test('a stored work is opened and corrected without a signal, as often as it takes', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const [work] = await client.call<{ _id: string; note?: string }[]>('Kelmora_Activities_GetTimeline', { limit: 1 })
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  await isReady(page)
+  await page.context().setOffline(true)
+  line.cut()
+  let last = page
+  let before = work!.note ?? ''
+  for (const now of ['první oprava', 'druhá oprava']) {
+    last = await end(last)
+    await last.goto(`/aktivity/uprava/${work!._id}`)
+    await last.getByLabel('Poznámka').waitFor()
+    expect(await last.getByLabel('Poznámka').inputValue()).toBe(before)
+    await last.getByLabel('Poznámka').fill(now)
+    await save(last)
+    await last.getByText('Čeká v tomto zařízení na signál').waitFor()
+    before = now
+  }
+  await picture(last, 'corrected-without-signal')
+  line.mend()
+  await page.context().setOffline(false)
+  await expect
+    .poll(async () => (await client.call<{ note?: string }>('Orvana_Activities_GetById', work!._id)).note, {
+      timeout: 30_000,
+    })
+    .toBe('druhá oprava')
+  client.close()
 })
 
 test('what a colleague has changed meanwhile is opened with what was typed', async () => {
@@ -163,7 +238,7 @@ test('who signs in next at the phone sends nothing of it, and its owner does', a
   await save(page)
   await waits(page).waitFor()
   await signOut(page)
-  await page.getByText('V tomto zařízení čeká 1 práce někoho jiného').waitFor()
+  await page.getByText('V tomto zařízení čeká 1 práce. Odešle se').waitFor()
   line.mend()
   await signIn(page, line.farm, 'neighbour', '/aktivity/')
   await page.getByRole('button', { name: 'Nová aktivita' }).waitFor()
@@ -172,4 +247,11 @@ test('who signs in next at the phone sends nothing of it, and its owner does', a
   await signIn(page, line.farm, 'farmer', '/aktivity/')
   await page.getByText('Spojení je zpět a vše je uložené.').waitFor()
   expect(await notes('tilling')).toContain('cizí telefon')
+
+  const form = '/aktivity/nova/tilling?view=form'
+  await page.goto(form)
+  await page.getByLabel('Poznámka').fill('rozepsané')
+  await signOut(page)
+  await signIn(page, line.farm, 'farmer', form)
+  await expect.poll(() => page.getByLabel('Poznámka').inputValue()).toBe('rozepsané')
 })

@@ -51,7 +51,7 @@ export { type BegunForm, useBegun } from './forms/browser/begun.ts'
 export { takeAlong } from './forms/browser/takeAlong.ts'
 export { type Answer, type Asked, type Latest, latest, useAnswer } from './forms/browser/latestAnswer.ts'
 export { failureText, heldUp, type Saving, useSaving } from './forms/browser/saving.ts'
-export { cancel, correct, openRoad, revocable, waitsForSignal } from './link/browser/calls.ts'
+export { cancel, correct, openRoad, revocable, waitingChanges, waitsForSignal } from './link/browser/calls.ts'
 export { holdsSecret } from './link/browser/kept.ts'
 export {
   connected,

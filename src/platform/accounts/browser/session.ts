@@ -11,7 +11,9 @@ import {
   standInWith,
   subscribeByName,
 } from '../../link/browser/link.ts'
+import { keepText, lastingText, lastingTexts } from '../../link/browser/lasting.ts'
 import { isSilent } from '../../link/browser/pulse.ts'
+import { decode, encode } from '../../link/wire.ts'
 import { Failure } from '../../methods/failure.ts'
 import { type PlatformUser, setCallerSource } from '../../rights/caller.ts'
 import { recall } from '../../memory/browser/memory.ts'
@@ -23,12 +25,14 @@ const TOKEN = 'orvana.token'
 const PERSON = 'orvana.user'
 /** Who is signed in on this device, also before the server has said so. */
 export const personHere = (): string | null => localStorage.getItem(PERSON)
+/** The last sign-in or sign-out once more: a killed browser forgets it, and would open the page for whoever was here before. */
+const LAST = 'orvana.login'
 /** Stays when somebody signs out: by it the server knows the device again. */
 const DEVICE = 'orvana.device'
 
 const id = shallowRef<string>()
 /** The stored token has not been answered yet. */
-const asking = shallowRef(localStorage.getItem(TOKEN) !== null)
+const asking = shallowRef(true)
 
 export const userId = (): string | undefined => id.value
 const me = computed(() => (id.value ? Users.findOne(id.value) : undefined))
@@ -51,6 +55,8 @@ export function onUserChange(watcher: Watcher): void {
 }
 
 function remember(signedIn: SignedIn | undefined): void {
+  const last = encode(signedIn ?? null)
+  if (lastingText(LAST) !== last) keepText(LAST, last)
   // pictures and downloads are asked for by the browser itself, which sends no header of ours
   const secure = location.protocol === 'https:' ? '; Secure' : ''
   if (signedIn) {
@@ -63,6 +69,16 @@ function remember(signedIn: SignedIn | undefined): void {
     document.cookie = `orvana_token=; Path=/; SameSite=Strict; Max-Age=0${secure}`
   }
 }
+
+let recalled: Promise<void> | undefined
+/** Ends once the device knows who is signed in. */
+export const recallLogin = (): Promise<void> =>
+  (recalled ??= lastingTexts().then(() => {
+    const last = lastingText(LAST)
+    const signedIn = last === undefined ? undefined : (decode(last) as SignedIn | null)
+    if (signedIn !== undefined && (signedIn?.token ?? null) !== loginToken()) remember(signedIn ?? undefined)
+    if (!loginToken()) asking.value = false
+  }))
 
 async function become(signedIn: SignedIn | undefined, path?: string): Promise<void> {
   const before = id.value
@@ -91,6 +107,7 @@ const FLAP = 1000
  * login is asked for as soon as there is a server.
  */
 async function goOnAlone(): Promise<void> {
+  await recallLogin()
   const person = personHere()
   if (!person || !loginToken() || ending) return
   await keepFor(person)
@@ -135,6 +152,7 @@ function compare(): void {
 
 /** On every new connection, before anything else is asked. */
 async function resume(): Promise<void> {
+  await recallLogin()
   const token = localStorage.getItem(TOKEN)
   if (!token) return become(undefined)
   const signedIn = (await callFirst('login', [{ resume: token }]).catch((failure: Failure) => {
@@ -159,6 +177,7 @@ export function startSession(): void {
     }),
     wanted => Users.findOne(wanted),
   )
+  void recallLogin()
   addEventListener('storage', compare)
   addEventListener('pageshow', compare)
   document.addEventListener('visibilitychange', compare)
@@ -192,8 +211,13 @@ export async function resetPassword(token: string, password: string): Promise<vo
   await become(await AccountsApi.resetPassword.call(token, password), '/')
 }
 
+let leaving = false
+/** The page loses one thing after the other, and nobody has closed any of it. */
+export const signingOut = (): boolean => leaving
+
 /** Begins anew at the first page, so that the next one isn't led to where the last one was. */
 export async function signOut(): Promise<void> {
+  leaving = true
   // the server ends the login; without it this device forgets its token all the same
   if (connected()) await Promise.race([AccountsApi.logout.call().catch(() => {}), pause(PATIENCE)])
   await become(undefined, '/')

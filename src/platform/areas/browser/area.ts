@@ -121,8 +121,8 @@ export interface Kept {
   subscriptions(): readonly Question[]
   /** Of methods that do nothing but read. */
   answers(): readonly Question[]
-  /** By the method: finds in its kept answer what another question asks for. */
-  finders?: Readonly<Record<string, (known: never, ...asked: never[]) => unknown>>
+  /** By the method: finds what it is asked for in the kept answer that `in` names, or throws why it can't be told. */
+  finders?: Readonly<Record<string, { in: string; find(known: never, ...asked: never[]): unknown }>>
 }
 
 /** What an area says of itself when the page starts. Everything heavy stands behind an import of its own. */

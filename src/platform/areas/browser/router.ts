@@ -1,6 +1,6 @@
 import { shallowReactive, shallowRef } from 'vue'
 import { createRouter, createWebHistory, type Router, type RouteRecordRaw } from 'vue-router'
-import { signingIn, userId } from '../../accounts/browser/session.ts'
+import { recallLogin, signingIn, userId } from '../../accounts/browser/session.ts'
 import { loadStores } from '../../store/browser/store.ts'
 import { areas, type AreaRoute } from './area.ts'
 import { endWait, isMissing, openWaits, type Part, tellMissing, type Wait, waitFor } from './whenNeeded.ts'
@@ -54,9 +54,11 @@ export function openRouter(): Router {
     routes: [...areas.flatMap(area => area.routes ?? []), notFound].map(record),
     scrollBehavior: (to, from, saved) => saved ?? (to.path === from.path ? undefined : { top: 0 }),
   })
-  router.beforeEach(to => {
+  router.beforeEach(async to => {
+    if (to.meta.open || userId()) return true
+    await recallLogin()
     // while a stored sign-in is being asked for, the address stays and the frame shows that it waits
-    if (to.meta.open || userId() || signingIn()) return true
+    if (signingIn()) return true
     return signInFor(to.fullPath)
   })
   router.beforeResolve(to => loadStores(to.meta.stores ?? []))

@@ -1,7 +1,8 @@
 import { getCurrentScope, onScopeDispose, watch } from 'vue'
-import { userId } from '../../accounts/browser/session.ts'
+import { signingOut, userId } from '../../accounts/browser/session.ts'
 import { currentRoute } from '../../areas/browser/router.ts'
 import { randomId } from '../../documents/ids.ts'
+import { keepText, lastingKeys, lastingText, lastingTexts, removeText } from '../../link/browser/lasting.ts'
 import { aliveTabs, thisTab } from '../../link/browser/tabs.ts'
 import { decode, encode } from '../../link/wire.ts'
 
@@ -26,22 +27,22 @@ interface Begun {
 const PREFIX = 'orvana.begun.'
 const PAUSE = 500
 /** Milliseconds after which nobody remembers what he wanted to write. */
-const OLD = 14 * 86_400_000
+const OLD = 90 * 86_400_000
 
 function read(key: string): Begun | undefined {
   try {
-    const begun = decode(localStorage.getItem(key)!) as Begun
+    const begun = decode(lastingText(key)!) as Begun
     if (Date.now() - begun.at < OLD) return begun
   } catch {
     // nobody could read it any more
   }
-  localStorage.removeItem(key)
+  removeText(key)
   return undefined
 }
 
 async function leftAt(place: string): Promise<[key: string, Begun] | undefined> {
-  const keys = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i)!)
-  const begun = keys.filter(key => key.startsWith(PREFIX)).map(key => [key, read(key)] as const)
+  await lastingTexts()
+  const begun = lastingKeys(PREFIX).map(key => [key, read(key)] as const)
   const mine = begun.filter((one): one is [string, Begun] => one[1]?.person === userId() && one[1]?.place === place)
   if (!mine.length) return undefined
   const isAlive = await aliveTabs()
@@ -59,25 +60,22 @@ export function useBegun<T>({ name, typed, goOn }: BegunForm<T>): void {
     return form === undefined || !userId() ? undefined : `${currentRoute().path} ${form}`
   }
 
-  function write(): void {
+  function write(tab = thisTab): void {
     clearTimeout(timer)
     timer = undefined
     const [now, where] = [typed(), place()]
-    try {
-      if (now === undefined || where === undefined) return localStorage.removeItem(key)
-      const begun: Begun = { person: userId()!, place: where, tab: thisTab, at: Date.now(), typed: now }
-      localStorage.setItem(key, encode(begun))
-    } catch {
-      // without room on the device the page alone has it
-    }
+    if (now === undefined || where === undefined) return removeText(key)
+    const begun: Begun = { person: userId()!, place: where, tab, at: Date.now(), typed: now }
+    // without room on the device the page alone has it
+    keepText(key, encode(begun))
   }
-  watch(typed, () => (timer ??= setTimeout(write, PAUSE)))
+  watch(typed, () => (timer ??= setTimeout(() => write(), PAUSE)))
   watch(
     place,
     async where => {
       const left = where === undefined ? undefined : await leftAt(where)
       if (!left || place() !== where || typed() !== undefined) return
-      localStorage.removeItem(left[0])
+      removeText(left[0])
       goOn(left[1].typed as T)
       write()
     },
@@ -88,8 +86,10 @@ export function useBegun<T>({ name, typed, goOn }: BegunForm<T>): void {
   const hidden = () => void (document.hidden && timer !== undefined && write())
   document.addEventListener('visibilitychange', hidden)
   onScopeDispose(() => {
-    clearTimeout(timer)
     document.removeEventListener('visibilitychange', hidden)
-    localStorage.removeItem(key)
+    // whoever signs out didn't close the form: any page may go on with it when he comes back
+    if (signingOut()) return write('')
+    clearTimeout(timer)
+    removeText(key)
   })
 }

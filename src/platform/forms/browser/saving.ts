@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { cancel } from '../../link/browser/calls.ts'
+import { cancel, waitingChanges } from '../../link/browser/calls.ts'
 import { connected } from '../../link/browser/link.ts'
 import { isSilent } from '../../link/browser/pulse.ts'
 import type { Failure } from '../../methods/failure.ts'
@@ -23,7 +23,11 @@ export function failureText(failure: unknown): string {
 /** What somebody is told whose work can't be sent yet; it goes out by itself with the connection. */
 export function heldUp(busy: boolean): string {
   if (!busy) return ''
-  return connected() ? (isSilent() ? t('shell.connection.weak') : '') : t('common.waitsForConnection')
+  if (connected()) return isSilent() ? t('shell.connection.weak') : ''
+  const changes = waitingChanges()
+  // who knows that nothing more is asked of him can go on with his work
+  const isKept = changes.length > 0 && changes.every(change => change.isKept)
+  return t(isKept ? 'shell.connection.kept' : 'common.waitsForConnection')
 }
 
 export function useSaving(): Saving {

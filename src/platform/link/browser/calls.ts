@@ -149,8 +149,16 @@ function made(method: AnyMethod, args: unknown[], kept?: KeptChange): Promise<un
     corrected: kept?.corrected,
     written: trace?.written,
   })
-  change.isKept = isChange && (!!kept || keepChange(change, method.args))
-  const answer = callServer(method.name, args, seed, { isKept: change.isKept, again: !!kept })
+  // the server is asked about an earlier answer only if there may be one: it doesn't keep them for ever
+  let isOut = kept?.isOut ?? connected()
+  change.isKept = isChange && (!!kept || keepChange({ ...change, isOut }, method.args))
+  const answer = callServer(method.name, args, seed, {
+    isKept: change.isKept,
+    again: !!kept?.isOut,
+    setsOut() {
+      if (change.isKept && !isOut) isOut = changeKept(seed, { isOut: true })
+    },
+  })
   const work = answer.result.finally(() => {
     trace?.drop()
     changes.delete(work)

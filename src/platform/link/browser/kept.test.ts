@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Line, worked } from '../../testing/browser/line.ts'
+import type { MethodMessage } from '../wire.ts'
 
 vi.stubGlobal('WebSocket', Line)
 beforeEach(() => localStorage.clear())
+afterEach(() => vi.restoreAllMocks())
 
 /** The program in a page of its own, with this person signed in; the one before it has ended without a word. */
 async function openPage(person: string) {
@@ -98,6 +100,22 @@ test('what is corrected before it is sent goes with it; after that it waits for 
   expect(page.refusedChanges()).toMatchObject([
     { refused: 'shell.connection.corrected', params: [{ _id: '1', name: 's vraty' }] },
   ])
+})
+
+test('the server looks for an earlier answer only where there may be one: it forgets them, and clocks are wrong', async () => {
+  ;(await openPage('jana')).add('nikdy neodeslaná')
+  const page = await openPage('jana')
+  const again = async (page: { connect(): Promise<MethodMessage[]> }) => (await page.connect()).map(call => call.again)
+  expect(await again(page)).toEqual([undefined])
+  page.add('hned odeslaná')
+  expect(await again(await openPage('jana'))).toEqual([true, true])
+})
+
+test('what was made last goes last, though the clock was set back between', async () => {
+  ;(await openPage('jana')).add('první')
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 86_400_000)
+  ;(await openPage('jana')).add('druhá')
+  expect((await openPage('jana')).names()).toEqual(['první', 'druhá'])
 })
 
 test('no password is written to the device', async () => {

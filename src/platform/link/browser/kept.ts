@@ -1,6 +1,7 @@
 import { shallowRef } from '@vue/reactivity'
 import type { AnyField } from '../../schema/schema.ts'
 import { decode, encode } from '../wire.ts'
+import { keepText, lastingKeys, lastingText, lastingTexts, removeText } from './lasting.ts'
 import { aliveTabs, tellAlive, thisTab } from './tabs.ts'
 
 /** A change that the server has not confirmed, as the device keeps it for whoever made it. */
@@ -14,6 +15,8 @@ export interface KeptChange {
   at: number
   /** The tab that has it in hand. */
   tab: string
+  /** It has set out at least once, so the server may have it. */
+  isOut?: boolean | undefined
   /** The refused change that it takes the place of. */
   mends?: string | undefined
   /** What was typed after it had set out, and is to hold in the end. */
@@ -24,16 +27,6 @@ export interface KeptChange {
 
 const PREFIX = 'orvana.change.'
 
-/** False where the device has no room left. */
-function write(key: string, text: string): boolean {
-  try {
-    localStorage.setItem(key, text)
-    return true
-  } catch {
-    return false
-  }
-}
-
 let person: string | undefined
 /** Changes that somebody has to look at, the oldest first. */
 const refused = shallowRef<readonly KeptChange[]>([])
@@ -41,15 +34,13 @@ export const refusedChanges = (): readonly KeptChange[] => refused.value
 
 /** All that the device keeps, whoever made it, in the order in which it was made. */
 function stored(): KeptChange[] {
-  const keys = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i)!)
-  return keys
-    .filter(key => key.startsWith(PREFIX))
+  return lastingKeys(PREFIX)
     .flatMap(key => {
       try {
-        return [decode(localStorage.getItem(key)!) as KeptChange]
+        return [decode(lastingText(key)!) as KeptChange]
       } catch {
         // nobody could read it any more
-        localStorage.removeItem(key)
+        removeText(key)
         return []
       }
     })
@@ -65,45 +56,47 @@ export function holdsSecret(field: AnyField): boolean {
   return found
 }
 
-let last = 0
 /** Written before this returns: a phone ends a page at any moment, without asking it. False if it could not be. */
 export function keepChange(
-  { seed, method, params, mends }: Pick<KeptChange, 'seed' | 'method' | 'params' | 'mends'>,
+  { seed, method, params, mends, isOut }: Pick<KeptChange, 'seed' | 'method' | 'params' | 'mends' | 'isOut'>,
   args: readonly AnyField[],
 ): boolean {
   if (!person || args.some(holdsSecret)) return false
-  last = Math.max(Date.now(), last + 1)
-  return write(
+  // the clock of a phone may be set back, and what builds on another change still has to follow it
+  const at = Math.max(Date.now(), 1 + (stored().at(-1)?.at ?? 0))
+  return keepText(
     PREFIX + seed,
-    encode({ seed, method, params, mends, person, at: last, tab: thisTab } satisfies KeptChange),
+    encode({ seed, method, params, mends, person, at, tab: thisTab, isOut } satisfies KeptChange),
   )
 }
 
 export function dropChange(seed: string): void {
-  localStorage.removeItem(PREFIX + seed)
+  removeText(PREFIX + seed)
   lookAgain()
 }
 
 /** False if the device has nothing of it, or no room. */
 export function changeKept(seed: string, said: Partial<KeptChange>): boolean {
   const change = own().find(each => each.seed === seed)
-  if (!change || !write(PREFIX + seed, encode({ ...change, ...said }))) return false
+  if (!change || !keepText(PREFIX + seed, encode({ ...change, ...said }))) return false
   lookAgain()
   return true
 }
 
 export function startKeeping(): void {
   tellAlive()
+  void lastingTexts()
   addEventListener('storage', ({ key }) => key?.startsWith(PREFIX) && lookAgain())
 }
 
 /** What ended pages have left of this person, to be sent by this one. Tabs that are open see to their own. */
 export async function takeOver(who: string | undefined): Promise<KeptChange[]> {
   person = who
+  await lastingTexts()
   lookAgain()
   const isAlive = await aliveTabs()
   const left = own().filter(change => !change.refused && change.tab !== thisTab && !isAlive(change.tab))
-  for (const change of left) write(PREFIX + change.seed, encode({ ...change, tab: thisTab }))
+  for (const change of left) keepText(PREFIX + change.seed, encode({ ...change, tab: thisTab }))
   return left
 }
 

@@ -20,12 +20,17 @@ function beat(): void {
   }
 }
 
-export function tellAlive(): void {
+function keepBeating(): void {
   beat()
   setInterval(beat, 20_000)
-  const locks = navigator.locks as LockManager | undefined
-  locks?.request(ALIVE + thisTab, () => new Promise(() => {})).catch(() => undefined)
   // whoever loads the page anew finds his work at once
   addEventListener('pagehide', () => localStorage.removeItem(ALIVE + thisTab))
   addEventListener('pageshow', beat)
+}
+
+export function tellAlive(): void {
+  const locks = navigator.locks as LockManager | undefined
+  // whoever writes to the device all the time has his next text put on the disk late
+  if (locks) locks.request(ALIVE + thisTab, () => new Promise(() => {})).catch(keepBeating)
+  else keepBeating()
 }

@@ -14,6 +14,7 @@ interface Call {
   isOut: boolean
   losses: number
   isKept: boolean
+  setsOut: (() => void) | undefined
   done(result: unknown): void
   failed(failure: Failure): void
 }
@@ -23,6 +24,8 @@ export interface Sending {
   isKept: boolean
   /** An earlier page may have sent it. */
   again: boolean
+  /** Told ahead of each time that it is sent. */
+  setsOut(): void
 }
 
 export type Answered = Pick<Extract<ToBrowser, { msg: 'result' }>, 'result' | 'error'>
@@ -47,14 +50,23 @@ type Road = () => Post | undefined
 function add(
   message: MethodMessage | CancelMessage,
   road: Road,
-  { isKept = false, again = false }: Partial<Sending> = {},
+  { isKept = false, again = false, setsOut }: Partial<Sending> = {},
 ): { id: string; call: Call; result: Promise<unknown> } {
   // written down now: what the caller does to his values afterwards is not a part of it
   const text = encode(message)
   const { id, randomSeed } = message
   let call!: Call
   const result = new Promise<unknown>((done, failed) => {
-    call = { text, seed: randomSeed as string | undefined, isOut: false, losses: again ? 1 : 0, isKept, done, failed }
+    call = {
+      text,
+      seed: randomSeed as string | undefined,
+      isOut: false,
+      losses: again ? 1 : 0,
+      isKept,
+      setsOut,
+      done,
+      failed,
+    }
   })
   calls.set(id, call)
   const post = road()
@@ -119,6 +131,7 @@ async function takeBack(seed: string, text: string, road: Road): Promise<void> {
 
 function send(call: Call, post: Post): void {
   call.isOut = true
+  call.setsOut?.()
   post(call.losses ? `${call.text.slice(0, -1)},"again":true}` : call.text)
 }
 

@@ -41,6 +41,12 @@ test('it is told to nobody but its person, and is gone once somebody else was he
   expect(await (await openPage('jana')).recall()).toBeUndefined()
 })
 
+test('it is told to nobody else, though a killed browser believes that he is still here', async () => {
+  await (await openPage('petr')).remember(known)
+  localStorage.setItem('orvana.keptFor', 'jana')
+  expect(await (await openPage('jana')).recall()).toBeUndefined()
+})
+
 test('it speaks for the server until that is there, whose word then holds', async () => {
   await (await openPage('jana')).remember(known)
   const page = await openPage('jana')

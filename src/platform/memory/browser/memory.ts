@@ -1,7 +1,8 @@
-import { areas } from '../../areas/browser/area.ts'
+import { areas, type Kept } from '../../areas/browser/area.ts'
 import type { Document } from '../../documents/types.ts'
 import type { Answered, StandIn } from '../../link/browser/link.ts'
 import { encode, type WireError } from '../../link/wire.ts'
+import type { Failure } from '../../methods/failure.ts'
 import { storageArea } from '../../storage/browser/storage.ts'
 
 /** What the server last said to this person of all that his forms ask. */
@@ -23,9 +24,18 @@ export const forget = (): Promise<unknown> => area.removeItem(ALL).catch(console
 /** Forms ask for today's state, which yesterday had another date. */
 const questionOf = (params: readonly unknown[]) => encode(params).replace(/\{"\$date":-?\d+\}/g, '0')
 
-async function finders(): Promise<Record<string, (known: never, ...asked: never[]) => unknown>> {
+async function finders(): Promise<NonNullable<Kept['finders']>> {
   const kept = await Promise.all(areas.flatMap(area => area.keeps?.() ?? []))
   return Object.assign({}, ...kept.map(each => each.default.finders)) as Awaited<ReturnType<typeof finders>>
+}
+
+function found(find: () => unknown): Answered {
+  try {
+    return { result: find() }
+  } catch (failure) {
+    const { error, reason, message } = failure as Failure
+    return { error: { error, reason, message } }
+  }
 }
 
 /** Nothing where the device knows nothing of whoever is here, or can't be read. */
@@ -39,11 +49,10 @@ export async function recall(): Promise<(StandIn & Pick<Memory, 'documents'>) | 
       subscriptions: new Map(Object.entries(subscriptions)),
       documents,
       answer(method, params) {
-        const known = answers.filter(([name]) => name === method)
         const finder = find[method]
-        const [, , first] = known[0] ?? []
-        if (finder && first && !first.error) return { result: finder(first.result as never, ...(params as never[])) }
-        return known.find(([, asked]) => questionOf(asked) === questionOf(params))?.[2]
+        const [, , held] = (finder && answers.find(([name]) => name === finder.in)) ?? []
+        if (finder && held && !held.error) return found(() => finder.find(held.result as never, ...(params as never[])))
+        return answers.find(([name, asked]) => name === method && questionOf(asked) === questionOf(params))?.[2]
       },
     }
   } catch (fault) {

@@ -27,15 +27,18 @@ export function storageArea(name: string): StorageArea {
       forage.createInstance({ name: 'orvana', storeName: name }),
     ))
   // a page that somebody has just left, here or in another tab, neither reads nor writes in the next one's answers
-  const isOpen = () => !CACHES.includes(name) || owner() === person
+  const isCache = CACHES.includes(name)
+  const isOpen = () => !isCache || owner() === person
+  // a browser that is killed may go back to the owner before the last one, but not to his answers
+  const mark = () => (isCache ? `${person} ` : '')
   return {
     async getItem<T>(key: string) {
       const text = await (await area()).getItem<string>(key)
-      return text === null || !isOpen() ? null : (decode(text) as T)
+      return text?.startsWith(mark()) && isOpen() ? (decode(text.slice(mark().length)) as T) : null
     },
     async setItem(key, value) {
       const held = await area()
-      if (isOpen()) await held.setItem(key, encode(toRaw(value)))
+      if (isOpen()) await held.setItem(key, mark() + encode(toRaw(value)))
       return value
     },
     removeItem: async key => (await area()).removeItem(key),
