@@ -8,7 +8,7 @@ import type { Permission } from '../rights/permissions.ts'
 import { userIsInRoleOrIsCompanyAdmin } from '../rights/rights.ts'
 import { date, flag, free, list, record, text, whole } from '../schema/schema.ts'
 
-const MEGABYTE = 1024 * 1024
+export const MEGABYTE = 1024 * 1024
 export const LARGEST_FILE = 256 * MEGABYTE
 
 /** What uploaders say of a file. The server itself writes whose it is and when it came. */

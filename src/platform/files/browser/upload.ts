@@ -28,6 +28,8 @@ function upload(collection: string, { file, meta = {}, chunkSize }: Sending): Up
           method: 'PUT',
           headers: { authorization: `Bearer ${loginToken()}`, 'content-type': 'application/octet-stream' },
           body: data.slice(sent, sent + size),
+          // a line that has gone silent is tried anew; the weakest signal carries some kilobytes a second
+          signal: AbortSignal.timeout(Math.max(60_000, size / 4)),
         })
         const said = (await answer.json()) as { received: number; error?: number; reason?: string }
         if (answer.ok) return said.received

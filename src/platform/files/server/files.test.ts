@@ -117,6 +117,29 @@ test('a broken upload leaves nothing behind', async () => {
   expect(Papers.find({ name: 'a' }).count()).toBe(0)
 })
 
+test('the files of one farm have a common limit, with those on their way, and what is removed makes room', async () => {
+  const before = settings.farmFilesMegabytes
+  settings.farmFilesMegabytes = 10 / 1024 / 1024
+  try {
+    const jana = await server.person('jana@full.cz', farm('full', 'companyAdmin'))
+    const karel = await server.person('karel@full.cz', farm('empty', 'companyAdmin'))
+    const meta = about('rental', 'full')
+    const begin = (size: number) =>
+      jana.call<string>('Orvana_FS_Begin', { collection: Papers.name, name: 'a', type: '', size, meta })
+    const full = { error: 413, reason: 'common.farmFilesFull' }
+    const { _id } = await sent(jana, 'a.txt', 'text/plain', '123456', meta)
+    const coming = await begin(4)
+    await expect(begin(1)).rejects.toMatchObject(full)
+    await sent(karel, 'b.txt', 'text/plain', '123456', about('rental', 'empty'))
+    await jana.call('Orvana_FS_Abandon', coming)
+    await expect(begin(5)).rejects.toMatchObject(full)
+    await jana.call('Orvana_FS_Remove', { collection: Papers.name, ids: [_id] })
+    await begin(5)
+  } finally {
+    settings.farmFilesMegabytes = before
+  }
+})
+
 test('a file hangs only on a record that its sender may change, also when it has arrived', async () => {
   const jana = await server.person('jana@hangs.cz', farm('f', 'companyAdmin'))
   const petr = await server.person('petr@hangs.cz', farm('f', 'real_estates.view'))

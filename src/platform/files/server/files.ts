@@ -4,17 +4,20 @@ import { extname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { newToken } from '../../accounts/server/passwords.ts'
 import { randomId } from '../../documents/ids.ts'
+import { same } from '../../documents/selector.ts'
 import { settled } from '../../documents/server/engine.ts'
+import type { Selector } from '../../documents/types.ts'
 import { route } from '../../http/server/routes.ts'
 import { answer, publish } from '../../link/server/bodies.ts'
 import { Failure, unauthorized } from '../../methods/failure.ts'
 import { currentCaller } from '../../rights/caller.ts'
 import { owned } from '../../rights/owned.ts'
 import { settings } from '../../settings/server/settings.ts'
-import { fileCollections, type FileMeta, FilesApi, type StoredFile } from '../files.ts'
+import { fileCollections, type FileMeta, FilesApi, MEGABYTE, type StoredFile } from '../files.ts'
 
 interface Coming {
   userId: string
+  farm: Selector
   collection: string
   name: string
   type: string
@@ -75,15 +78,30 @@ function mustBeTaken(collection: string, meta: FileMeta): void {
   if (!files.hasRecord(meta)) throw new Failure(404, 'common.notFound')
 }
 
+const farmHere = (): Selector => {
+  const { userId, user } = currentCaller()
+  return user?.companyId ? { company_id: user.companyId } : { user_id: userId }
+}
+
+/** One farm could otherwise fill the disk for all; what is on its way counts too. */
+function mustHaveRoom(farm: Selector, size: number): void {
+  const stored = [...fileCollections.values()].flatMap(files => files.documents.find(farm).frozen())
+  const onTheWay = [...coming.values()].filter(upload => same(upload.farm, farm))
+  const total = [...stored, ...onTheWay].reduce((sum, file) => sum + file.size, size)
+  if (total > settings.farmFilesMegabytes * MEGABYTE) throw new Failure(413, 'common.farmFilesFull')
+}
+
 answer(FilesApi.begin, async ({ collection, ...file }) => {
   mustBeTaken(collection, file.meta)
   for (const [id, { begun }] of coming) if (Date.now() - begun > 12 * HOUR) await forget(id)
+  const farm = farmHere()
+  mustHaveRoom(farm, file.size)
   const id = newToken()
   mkdirSync(folder('coming'), { recursive: true })
   await writeFile(folder('coming', id), '')
   // half a sign, as a cut name ends with, would break every address of the file
   const name = file.name.replace(/\p{Surrogate}/gu, '')
-  coming.set(id, { ...file, name, collection, userId: currentCaller().userId!, received: 0, begun: Date.now() })
+  coming.set(id, { ...file, name, collection, userId: currentCaller().userId!, farm, received: 0, begun: Date.now() })
   return id
 })
 
@@ -105,8 +123,9 @@ route('PUT', '/upload/:id', 'signedIn', async request => {
   } finally {
     await file.close()
   }
-  upload.received = end
-  return { received: end }
+  // a piece that was given up and sent anew may still arrive after later ones
+  upload.received = Math.max(upload.received, end)
+  return { received: upload.received }
 })
 
 answer(FilesApi.finish, async id => {

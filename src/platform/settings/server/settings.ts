@@ -28,6 +28,8 @@ export const settings = {
   host: env.HOST || '0.0.0.0',
   /** All stored data: documents, files, the key of the secrets. */
   dataDir: env.DATA_DIR || join(process.cwd(), 'data'),
+  /** How much the files of one farm may take together. */
+  farmFilesMegabytes: Number(env.FARM_FILES_MB || 20_000),
   /** The address people reach the server by, as it stands in mails. */
   rootUrl: (env.ROOT_URL || `http://localhost:${env.PORT || 3000}`).replace(/\/$/, ''),
   /** A reverse proxy stands in front, so the visitor's address is the forwarded one. */
