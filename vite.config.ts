@@ -9,6 +9,7 @@ import { straightToOffers } from './scripts/offers.ts'
 const together = {
   visitor: ['accounts/ui/AccountsLayout.vue', 'accounts/ui/SignInPage.vue', 'shell/store/page/run.ts'],
   farm: [
+    'platform/kit/browser/frame-icons.json',
     'shell/ui/frame/PageFrame.vue',
     'shell/ui/HomePage.vue',
     'shell/store/baseStore.ts',
@@ -21,9 +22,14 @@ const together = {
     'widgets/store/filterSetsStore.ts',
     'activities/store/activitiesStore.ts',
     'activities/store/toolbarStore.ts',
+    'activities/store/tableStore.ts',
     'activities/ui/list/Activities_list_page.vue',
+    'activities/ui/proposals/ProposalsNotice.vue',
+    'definitions/ui/own/Crops_colors_styles.vue',
   ],
 }
+/** Those whose weight is watched. */
+const named = new Set([...Object.keys(together), 'index', 'texts', 'localforage'])
 const source = join(import.meta.dirname, 'src').replaceAll('\\', '/')
 
 export default defineConfig({
@@ -41,6 +47,10 @@ export default defineConfig({
         moduleSideEffects: [{ test: /\.vue$|[\\/]offers\.ts$/, sideEffects: false }],
       },
       output: {
+        // the first file lists the thousand others, and each sign of their names is loaded with it
+        chunkFileNames: ({ name }) => (named.has(name) ? 'assets/[name]-[hash].js' : 'assets/[hash:7].js'),
+        assetFileNames: ({ names: [file = ''] }) =>
+          file.endsWith('.css') && !named.has(file.slice(0, -4)) ? 'assets/[hash:7].css' : 'assets/[name]-[hash][extname]',
         codeSplitting: {
           // each takes along what its files import, as far as no earlier one has it
           groups: [

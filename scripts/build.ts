@@ -8,7 +8,7 @@ import { cache, root, tool } from './tools.ts'
 /** What is loaded, by the names that vite.config.ts gives these files. `npm run bench` measures it in a browser. */
 const loads: [name: string, files: string[], kilobytes: number][] = [
   ['sign-in page', ['index', 'visitor', 'inter-latin', 'inter-latin-ext'], 240],
-  ['signed-in start', ['index', 'visitor', 'inter-latin', 'inter-latin-ext', 'farm', 'texts', 'icons'], 435],
+  ['signed-in start', ['index', 'visitor', 'inter-latin', 'inter-latin-ext', 'farm', 'texts', 'localforage'], 435],
 ]
 
 const dist = join(root, 'dist')
@@ -82,13 +82,26 @@ const addToHead = (folder: string, tags: string): void => {
   writeFileSync(page, readFileSync(page, 'utf8').replace('<!--settings-->', `<!--settings-->${tags}`))
 }
 
-/** What every visit needs and the browser would learn of only when the program runs. */
+const link = (file: string, more = ''): string => {
+  const kind = file.endsWith('.js') ? 'modulepreload' : `preload" as="${file.endsWith('.css') ? 'style' : 'font'}`
+  return `<link rel="${kind}"${more} crossorigin href="/${file}">`
+}
+
+/**
+ * What every visit needs and the browser would learn of only when the program runs. The server uncovers the second part
+ * for whoever is signed in.
+ */
 function writePreloads(folder: string): void {
-  const links = filesOf(folder, ['visitor', 'inter-latin', 'inter-latin-ext']).flatMap(file => {
-    if (file.endsWith('.js')) return `<link rel="modulepreload" crossorigin href="/${file}">`
-    return file.endsWith('.woff2') ? `<link rel="preload" as="font" crossorigin href="/${file}">` : []
-  })
-  addToHead(folder, links.join(''))
+  const links = (names: string[], more?: string) =>
+    filesOf(folder, names)
+      .map(file => link(file, more))
+      .join('')
+  const first = links(['visitor', 'inter-latin', 'inter-latin-ext'])
+  addToHead(folder, first)
+  // behind the program itself: they come while it starts, and are not to keep it from starting
+  const farm = links(['farm', 'texts', 'localforage'], ' fetchpriority="low"')
+  const page = join(folder, 'index.html')
+  writeFileSync(page, readFileSync(page, 'utf8').replace('</head>', `<!--signed-in ${farm}--></head>`))
 }
 
 /** The built files of these names, which vite.config.ts gives; each ends with eight signs of its content's hash. */

@@ -13,6 +13,7 @@ import {
   userId,
   whenNeeded,
 } from '../platform/browser.ts'
+import { loadFrameIcons, loadIcons } from '../platform/kit/browser/icons.ts'
 import { createKit } from '../platform/kit/browser/vuetify.ts'
 import Frame from './Frame.vue'
 import { openOffline } from './offline/register.ts'
@@ -33,14 +34,17 @@ router.beforeResolve(async to => {
   const texts = FIRST_PAGES.has(to.name) ? firstPageTexts : allTexts
   // strangers read there what else only the farm does
   if (to.name === 'widget') await allTexts()
-  if (!to.meta.open) await Promise.all([texts(), loadFirstStores()])
+  if (!to.meta.open) await Promise.all([texts(), loadFirstStores(), loadFrameIcons()])
 })
-/** The other words come once the first page stands, or as soon as somebody does something there. */
+/** The other words and icons come once the first page stands, or as soon as somebody does something there. */
 const stopWaiting = router.afterEach(to => {
   if (to.meta.open || to.name === 'home') return
   stopWaiting()
   // the page that needs them asks again
-  const load = () => void allTexts().catch(() => undefined)
+  const load = () => {
+    allTexts().catch(() => undefined)
+    loadIcons()
+  }
   setTimeout(load, 4000)
   for (const act of ['pointerdown', 'keydown']) addEventListener(act, load, { once: true, capture: true })
 })

@@ -35,7 +35,9 @@ function withSettings(html: string): string {
 export function builtPage(): Page {
   const files = join(root, 'dist')
   const html = withSettings(readFileSync(join(files, 'index.html'), 'utf8'))
-  return { files, html: () => html }
+  // whoever is signed in needs more of the program at once, and the build has said what
+  const [forFarm, forVisitors] = ['$1', ''].map(shown => html.replace(/<!--signed-in (.*?)-->/, shown))
+  return { files, html: (_, isSignedIn) => (isSignedIn ? forFarm! : forVisitors!) }
 }
 
 /** The page as it is being worked on. */

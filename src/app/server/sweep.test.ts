@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AnyField, collections, type Document, methods, publications, Users } from '../../platform/data.ts'
+import { VIEW } from '../../platform/rights/permissions.ts'
 import { fillSampleFarm, samplePerson, sampleSignIn, settings } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { loadAreas } from './areas.ts'
@@ -42,6 +43,7 @@ settings.dataDir = folder
 let server: Awaited<ReturnType<typeof testServer>>
 let neighbour: Client
 let idle: Client
+let looker: Client
 let farm: string
 let farmer: string
 
@@ -54,6 +56,8 @@ beforeAll(async () => {
   neighbour = await server.connect()
   await neighbour.signIn('soused@orvana.example', sampleSignIn()!.password)
   idle = await server.person('brigadnik@orvana.example', { companyId: farm, roles: { [farm]: ['companyUser'] } })
+  const roles = { [farm]: ['companyUser', ...Object.values(VIEW)] }
+  looker = await server.person('ucetni@orvana.example', { companyId: farm, roles })
 }, 180_000)
 afterAll(async () => {
   await server.close()
@@ -205,3 +209,35 @@ test('a colleague without rights is refused whatever takes a permission', async 
   }
   expect(entered).toEqual([])
 }, 60_000)
+
+/** Whoever may see these may add to them, or they note what somebody has looked at. */
+const OF_LOOKERS = new Set([
+  'Kelmora.Reports.CropsReportCsv',
+  'Orvana.EagriExportList',
+  'Orvana.NoteComments',
+  'Orvana.PayrollDoubts',
+  'Orvana.PayrollLines',
+  'Orvana.Vultus.Imagery',
+  'Orvana.Widget',
+])
+
+test('a colleague who may only look changes nothing but his own settings', async () => {
+  const before = holdings()
+  const ids = new Map([...before.keys()].map(key => key.split('/') as [string, string]))
+  for (const [name, { args, may, byReader }] of methods) {
+    // others are refused whoever lacks the right, readers can't write, and the cadastre's office takes its time
+    if (
+      LEFT_OUT.has(name) ||
+      byReader ||
+      name.startsWith('Cuzk_Plats_') ||
+      (typeof may === 'string' && !may.endsWith('.view'))
+    )
+      continue
+    for (const id of args.length ? ids.values() : [''])
+      await settle(looker.call(name, ...args.map(field => valueFor(field, id))))
+  }
+  const after = holdings()
+  const changed = [...new Set([...before.keys(), ...after.keys()])].filter(key => before.get(key) !== after.get(key))
+  const isHis = (key: string) => key === `users/${looker.userId}` || OF_LOOKERS.has(key.split('/')[0]!)
+  expect(changed.filter(key => !isHis(key))).toEqual([])
+}, 120_000)

@@ -22,7 +22,7 @@ export let messages: Readonly<Record<string, string>> = {
   notAllowed: '{{value}} není povolená hodnota',
   expectedType: '{{label}} musí být typu {{dataType}}',
   keyNotInSchema: '{{name}} není povolené schématem',
-  regEx: '{{label}} není regulární výraz',
+  regEx: '{{label}} nemá správný tvar',
   'regEx.email': '{{label}} musí být platná emailová adresa',
   'regEx.emailWithTLD': '{{label}} musí být platná emailová adresa',
   'regEx.domain': '{{label}} musí být platná doména',

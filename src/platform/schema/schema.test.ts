@@ -111,7 +111,7 @@ test.each<[AnyField, unknown, string[]]>([
       .label('Kód')
       .pattern(/^[A-Z]{2}$/),
     'cz',
-    [' regEx: Kód není regulární výraz'],
+    [' regEx: Kód nemá správný tvar'],
   ],
   [date().label('Den').min(day), new Date('2024-04-30'), [' minDate: Den musí byt v nebo po 1. 5. 2024']],
   [text().optional(), undefined, []],

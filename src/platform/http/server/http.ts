@@ -13,7 +13,7 @@ import { openRoutes } from './routes.ts'
 
 /** The page that every address of the program answers with. */
 export interface Page {
-  html(url: string): Promise<string> | string
+  html(url: string, isSignedIn: boolean): Promise<string> | string
   /** Folder of the built files; without one whoever gives the page answers for them. */
   files?: string
   attach?(server: FastifyInstance): void | Promise<void>
@@ -78,7 +78,7 @@ export async function openServer(page: Page, port: number, host = settings.host)
     return reply
       .header('cache-control', 'no-cache')
       .type('text/html')
-      .send(await page.html(request.url))
+      .send(await page.html(request.url, !!request.cookies.orvana_token))
   })
   openSocket(server)
   await server.listen({ port, host })

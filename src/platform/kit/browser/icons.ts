@@ -23,20 +23,28 @@ const olderNames: Record<string, string> = {
   tint: 'water_drop',
 }
 
-const firstIcons: Readonly<Record<string, string>> = first
+const atHand: Record<string, string> = { ...first }
+/** Those of the frame and of the pages that the program opens with; they come in one file with these. */
+export async function loadFrameIcons(): Promise<void> {
+  Object.assign(atHand, (await import('./frame-icons.json')).default)
+}
+
 const outlines = shallowRef<Record<string, string>>()
 let asked = false
+/** All others; the next page shows its own at once if they are here by then. */
+export function loadIcons(): void {
+  if (asked) return
+  asked = true
+  void import('./icons.json').then(
+    icons => (outlines.value = icons.default),
+    // the line was cut; the next icon that is drawn asks again
+    () => (asked = false),
+  )
+}
 
 function outline(name: string): string | undefined {
-  if (firstIcons[name]) return firstIcons[name]
-  if (!asked) {
-    asked = true
-    void import('./icons.json').then(
-      icons => (outlines.value = icons.default),
-      // the line was cut; the next icon that is drawn asks again
-      () => (asked = false),
-    )
-  }
+  if (atHand[name]) return atHand[name]
+  loadIcons()
   const path = outlines.value?.[olderNames[name.replace(/^fa-/, '')] ?? name]
   if (import.meta.env.DEV && outlines.value && !path) {
     console.warn(`No icon "${name}": is it spelt right? Then draw it with node src/platform/kit/collect-icons.js`)
