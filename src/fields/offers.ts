@@ -9,6 +9,7 @@
  * do the same for fields and groups that the page has already; `Fields_crop_select` and `Fields_groups_crop_select` ask
  * for the crop too. `useGroupsOfDay` brings the groups with the land of the day of the work. `Fields_names_line` says in one line what was chosen.
  */
+export { askToArchive } from './ui/archiving.ts'
 export { default as Fields_groups_names_line } from './ui/groups/Fields_groups_names_line.vue'
 export { default as Fields_names_line } from './ui/groups/Fields_names_line.vue'
 export { useGroupsOfDay } from './ui/groups/groupsOfDay.ts'

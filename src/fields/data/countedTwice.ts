@@ -1,7 +1,7 @@
 import { formatHectares } from '../../core/data/formatting.ts'
 import { oturf, partsOf } from '../../core/data/geometry/index.ts'
 import { type Land, landOf } from '../../core/data/geometry/shapes.ts'
-import { ownedWhere, same, type Selector, t } from '../../platform/data.ts'
+import { owned, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
 import { Fields } from './fieldRecords.ts'
 import { borneOut, storedHectares } from './outlineCheck.ts'
 import { type BoxedLand, boxed, sharedLand } from './sharedLand.ts'
@@ -58,13 +58,25 @@ export function freeLand(land: Land, others: readonly MeasuredLand[]): Land | un
   return parts.length ? landOf(parts.map(({ coordinates }) => coordinates)) : undefined
 }
 
-/** The fields since a day, each piece of land once: what was divided or joined meanwhile is there by what it became. */
+/**
+ * The fields since a day, each piece of land once: what was divided or joined meanwhile is there by what it became. A field of
+ * which only a part is left had the rest until then.
+ */
 export function landSince(since: Date): Selector {
-  const parts = Fields.find(ownedWhere({ ...alive, previous_field_id: { $ne: null } }), {
-    fields: { previous_field_id: 1 },
-  }).frozen()
-  const former = parts.map(({ previous_field_id }) => previous_field_id)
-  return { $and: [landDuring(since, new Date())], joined_into: null, _id: { $nin: former } }
+  const sized = { fields: { previous_field_id: 1, size: 1 } } as const
+  const left = new Map<string, number>()
+  for (const { previous_field_id: id = '', size = 0 } of Fields.find(
+    ownedWhere({ ...alive, previous_field_id: { $ne: null } }),
+    sized,
+  ).frozen())
+    left.set(id, (left.get(id) ?? 0) + size)
+  const former = Fields.find(owned([...left.keys()]), sized).frozen()
+  const passedOn = former.filter(({ _id, size = 0 }) => left.get(_id)! >= size * (1 - borneOut))
+  return {
+    $and: [landDuring(since, new Date())],
+    joined_into: null,
+    _id: { $nin: passedOn.map(({ _id }) => _id) },
+  }
 }
 
 interface Place extends BoxedLand {

@@ -50,6 +50,40 @@ export function formerLand(id: string): string[] {
   return former.sort((one, other) => ended(other) - ended(one)).map(({ _id }) => _id)
 }
 
+/**
+ * What took the field's place when it ended. A division that was taken back is over, though its archived parts still name
+ * what they were made of.
+ */
+function successorsOf(field: Linked): (Linked & Pick<Field, 'created'>)[] {
+  const end = field.valid_to
+  if (!end) return []
+  const next = Fields.find(ownedWhere({ $and: [{ $or: becameOf(field) }] }), { fields: { ...LINKED, created: 1 } })
+    .fetch()
+    .filter(({ valid_from }) => valid_from >= end)
+  const latest = Math.max(...next.map(({ created }) => Number(created)))
+  return next.filter(({ archived }) => !archived || Number(archived) >= latest)
+}
+
+/** The fields that had the land last after this one, archived or not, and when it was written down that it became others. */
+export function lastOnLand(field: Linked): { ids: string[]; joined: boolean; told: Date } | undefined {
+  const next = successorsOf(field)
+  if (!next.length) return undefined
+  const last = new Set<string>()
+  const follow = (fields: readonly Linked[]) => {
+    for (const each of fields) {
+      const later = successorsOf(each)
+      if (later.length) follow(later)
+      else last.add(each._id)
+    }
+  }
+  follow(next)
+  return {
+    ids: [...last],
+    joined: next.some(({ _id }) => _id === field.joined_into),
+    told: new Date(Math.min(...next.map(({ created }) => Number(created)))),
+  }
+}
+
 /** Land that was divided or joined would count twice if what it was and what it became were there at one time. */
 export function mustHaveItsLand(field: Linked): void {
   const isThere = ({ archived, valid_from, valid_to }: Linked) =>

@@ -6,23 +6,26 @@ import {
   type Input,
   list,
   method,
+  owned,
   ownedAlive,
   ownedWhere,
   publication,
   record,
   type SchemaError,
+  type Selector,
   text,
   unchangedSince,
   whole,
 } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { Fields } from './fieldRecords.ts'
-import { FieldsGroups } from './fieldsGroups.ts'
+import { FieldsGroups, groupOn } from './fieldsGroups.ts'
 import { idOrIds } from './ids.ts'
 import { EDIT_CROPS, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { FieldCropsSchema } from './schemas/fieldCrops.ts'
+import { mayBeOtherLand } from './sizeChange.ts'
 import { alive, overlapping, validAt } from './validity.ts'
 
 export { type FieldCrop, FieldCrops, type ListedCrop } from './cropRecords.ts'
@@ -106,10 +109,31 @@ function mustBeOwn(fieldId: string | undefined, groupId: string | undefined): vo
   if (strange) throw new Failure(404, 'common.notFound')
 }
 
-/** Another crop that the field has at the same time; those of a mixture grow with it. */
-function clashOf(crop: Partial<Pick<FieldCrop, '_id' | 'land_area_id' | 'valid_to'>> & { valid_from: Date }) {
-  const { _id, land_area_id, valid_from, valid_to } = crop
-  const others = { land_area_id: land_area_id ?? { $in: [] }, ...(_id && { _id: { $ne: _id } }) }
+/** A group's crop takes the fields that it has as a whole; on a part of one something else may grow beside it. */
+function placesOf(groupId: string): Selector[] {
+  const group = FieldsGroups.findOne(ownedAlive(groupId))
+  if (!group) return []
+  const members = groupOn(group).land_areas
+  const sizes = new Map(
+    Fields.find(owned(members.map(member => member.land_area_id)), { fields: { size: 1 } })
+      .frozen()
+      .map(({ _id, size = 0 }) => [_id, size]),
+  )
+  const whole = members.filter(({ land_area_id, covered_area }) => {
+    const size = sizes.get(land_area_id) ?? 0
+    return covered_area === undefined || covered_area >= size || !mayBeOtherLand(size, covered_area)
+  })
+  return [{ land_areas_group_id: groupId }, { land_area_id: { $in: whole.map(member => member.land_area_id) } }]
+}
+
+/** Another crop that the field has at the same time, or a field of the group; those of a mixture grow with it. */
+function clashOf(
+  crop: Partial<Pick<FieldCrop, '_id' | 'land_area_id' | 'land_areas_group_id' | 'valid_to'>> & { valid_from: Date },
+) {
+  const { _id, land_area_id, land_areas_group_id, valid_from, valid_to } = crop
+  const places = land_area_id ? [{ land_area_id }] : land_areas_group_id ? placesOf(land_areas_group_id) : []
+  if (!places.length) return undefined
+  const others = { ...(_id && { _id: { $ne: _id } }), $and: [{ $or: places }] }
   const clash = { ...alive, parent_id: null, ...others, ...overlapping(valid_from, valid_to) }
   return FieldCrops.findOne(ownedWhere(clash), { sort: { valid_from: 1, _id: 1 } })
 }
@@ -117,8 +141,10 @@ function clashOf(crop: Partial<Pick<FieldCrop, '_id' | 'land_area_id' | 'valid_t
 const isMoved = (before: FieldCrop, now: { valid_from: Date; valid_to?: Date | null | undefined }) =>
   Number(before.valid_from) !== Number(now.valid_from) || Number(before.valid_to ?? 0) !== Number(now.valid_to ?? 0)
 
-/** Varieties share one field. */
-const tooMuch = (varieties: FieldCrop['varieties']) => varieties?.some(({ share = 0 }) => share < 0 || share > 100)
+/** Varieties share one field, and three thirds of it may be written down as 34 % each. */
+const MOST = 102
+const tooMuch = (varieties: FieldCrop['varieties'] = []) =>
+  varieties.some(({ share = 0 }) => share < 0) || varieties.reduce((sum, { share = 0 }) => sum + share, 0) > MOST
 
 export const FieldCropsApi = {
   PUB: {
@@ -160,8 +186,10 @@ export const FieldCropsApi = {
 
       const nitro = { ...crop?.nitro, ...given.nitro }
       const whole = tidy(() => CropChange.clean({ ...crop, ...given, nitro }))
-      mustBeOwn(whole.land_area_id, whole.land_areas_group_id)
-      if (tooMuch(whole.varieties)) throw new Failure(400, 'common.badArguments')
+      // what a deleted group has grown can still be corrected
+      const isSameGroup = !!crop && whole.land_areas_group_id === crop.land_areas_group_id
+      mustBeOwn(whole.land_area_id, isSameGroup ? undefined : whole.land_areas_group_id)
+      if (given.varieties && tooMuch(given.varieties)) throw new Failure(400, 'fields.crop.tooManyShares')
       if (alone && !whole.parent_id && (!crop || isMoved(crop, whole)) && clashOf({ ...whole, _id }))
         throw new Failure(409, 'packages.ui-crops.components.CropEditModal.overlaysError.info')
 
@@ -188,6 +216,7 @@ export const FieldCropsApi = {
       record({
         _id: text().optional(),
         land_area_id: text().optional(),
+        land_areas_group_id: text().optional(),
         valid_from: date(),
         valid_to: date().optional(),
       }),

@@ -20,11 +20,11 @@ import {
 } from '../../platform/data.ts'
 import { UserFiltersSchema } from './fieldFilters.ts'
 import { fieldQuestions } from './fieldQuestions.ts'
-import { fieldToChange, mustHaveItsLand, sameInstant } from './endedFields.ts'
+import { fieldToChange, lastOnLand, mustHaveItsLand, sameInstant } from './endedFields.ts'
 import { type Field, Fields } from './fieldRecords.ts'
 import { idOrIds } from './ids.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
-import { fieldEnded } from './hangsOnField.ts'
+import { fieldEnded, fieldReturned } from './hangsOnField.ts'
 import type { Land } from '../../core/data/geometry/shapes.ts'
 import { hectaresOf, measuredHectares, mustHaveLand, soundOutline } from './outlineCheck.ts'
 import { EDIT_ACTIVITIES, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
@@ -129,6 +129,14 @@ export const FieldsApi = {
       mustHaveItsLand({ ...field, valid_from, valid_to })
       Fields.change(ownedAlive(_id), { $set: { valid_from, valid_to } })
       if (valid_to && !same(field.valid_to, valid_to)) fieldEnded({ field, at: valid_to })
+      const at = field.valid_to
+      if (!at || (valid_to && valid_to <= at)) return
+      const last = lastOnLand(field)
+      if (!last) return
+      const sized = { fields: { size: 1 } } as const
+      const parts = Fields.find(owned(last.ids), sized).fetch()
+      const wholes = last.joined ? Fields.find(ownedWhere({ joined_into: field.joined_into }), sized).fetch() : [field]
+      fieldReturned({ field, wholes, parts, at, told: last.told })
     },
   }),
 

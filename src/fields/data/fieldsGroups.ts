@@ -101,7 +101,7 @@ type Lists = Pick<FieldsGroup, 'land_areas' | 'former'>
 
 /** What the group consisted of on a day, as it was written down then: that is where its crops grew. */
 export const membersOn = ({ land_areas, former }: Lists, day: Date): FieldsGroup['land_areas'] =>
-  former?.find(({ until }) => until >= day)?.land_areas ?? land_areas
+  former?.find(({ until }) => until > day)?.land_areas ?? land_areas
 
 /** All that it has ever consisted of. */
 export const membersEver = ({ land_areas, former = [] }: Lists): readonly Member[] =>
@@ -168,6 +168,8 @@ export const FieldsGroupsApi = {
     /** All groups, or one by its id. */
     ALL: publication('Orvana_FieldsGroups_All', { args: [text().optional()], may: SEE_FIELDS }),
     ALL_LIST: publication('Orvana_FieldsGroups_AllList', { may: SEE_FIELDS }),
+    /** Those that were deleted: their crops have grown all the same. */
+    FORMER: publication('Orvana_FieldsGroups_Former', { may: SEE_FIELDS }),
   },
 
   createOrUpdateFieldsGroup: method('Orvana_FieldsGroups_SubmitFieldsGroup', {

@@ -25,6 +25,19 @@ export interface Merger {
   at: Date
 }
 
+/** A field is there again in place of what it had become, as after a division that was a mistake. */
+export interface Return {
+  field: Plot
+  /** All that had been joined together with it, and itself. */
+  wholes: readonly Plot[]
+  /** What had their land last; archived by now. */
+  parts: readonly Plot[]
+  /** The last instant that it had before. */
+  at: Date
+  /** When it was written down that it became others, which may have been later. */
+  told: Date
+}
+
 type Told<W, D = unknown> = (record: D, what: W) => void
 
 interface Hanging<D> {
@@ -37,6 +50,8 @@ interface Hanging<D> {
   divided?: Told<Division, D>
   /** One field takes the place of several. A record that hung on two of them is told once. */
   merged?: Told<Merger, D>
+  /** The field takes its place again. A record that hung on two of its parts is told once. */
+  returned?: Told<Return, D>
 }
 
 const everything: Hanging<unknown>[] = []
@@ -69,6 +84,8 @@ export function fieldsMerged(what: Merger): void {
   Fields.update(owned(ids), { $set: { joined_into: what.made._id } }, { multi: true })
   tell(what.fields, what, hanging => hanging.merged)
 }
+
+export const fieldReturned = (what: Return): void => tell(what.parts, what, hanging => hanging.returned)
 
 interface Member {
   land_area_id: string
@@ -104,4 +121,31 @@ export function onMerged<M extends Member>(members: readonly M[], { fields, made
     ...(covered.length && { covered_area: covered.reduce((sum, hectares) => sum + hectares, 0) }),
   }
   return members.flatMap(member => (member === merged[0] ? [whole] : ids.has(member.land_area_id) ? [] : [member]))
+}
+
+const hectaresOf = (plots: readonly Plot[]) => plots.reduce((sum, { size = 0 }) => sum + size, 0)
+
+/** Hectares that there are again for each that the parts had: more than one, if some of the land had been left out. */
+export function returning(wholes: readonly Plot[], parts: readonly Plot[]): number {
+  const [there, had] = [hectaresOf(wholes), hectaresOf(parts)]
+  return there && had ? there / had : 1
+}
+
+/**
+ * A record's list of fields with those that are there again in place of what they had become; of several that had been
+ * joined, with those that it `had`.
+ */
+export function onReturned<M extends Member>(
+  members: readonly M[],
+  { wholes, parts, at }: Return,
+  had: readonly Plot[] = wholes,
+): M[] {
+  const whole = { _id: '', size: hectaresOf(had) }
+  const factor = returning(wholes, parts)
+  const joined = onMerged(members, { fields: parts, made: whole, at }).map(member =>
+    member.land_area_id || member.covered_area === undefined
+      ? member
+      : { ...member, covered_area: member.covered_area * factor },
+  )
+  return onParts(joined, { field: whole, parts: had, at })
 }

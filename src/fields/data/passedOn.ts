@@ -1,16 +1,26 @@
 // What becomes of a field's crops, groups and strips when parts or a larger field take its place. Only the server
 // divides land, so the geometry that this brings along stays out of the browser.
 import type { MultiPolygon, Polygon } from 'geojson'
-import { type Day, dayOf, localInstant } from '../../core/data/dates.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { oturf } from '../../core/data/geometry/index.ts'
 import { owned } from '../../platform/data.ts'
-import { type Harvest, harvestsOf, isGrassland, yearIn } from '../../reports/data/harvests.ts'
 import { FieldBuffers } from './buffers.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { countsFrom, harvestYear } from './cropReports.ts'
-import { type Field, Fields } from './fieldRecords.ts'
+import { Fields } from './fieldRecords.ts'
 import { type FieldsGroup, FieldsGroups, membersOn, withOutlines } from './fieldsGroups.ts'
-import { type Division, hangsOnField, type Merger, onMerged, onParts, type Plot } from './hangsOnField.ts'
+import { grownByGroup } from './grownCrops.ts'
+import { mayBeOtherLand } from './sizeChange.ts'
+import {
+  type Division,
+  hangsOnField,
+  type Merger,
+  onMerged,
+  onParts,
+  onReturned,
+  type Plot,
+  returning,
+} from './hangsOnField.ts'
 
 /** A new crop like this one, with the crops that it is a mixture of. */
 function growToo({ _id, ...same }: FieldCrop, changes: Partial<FieldCrop>): void {
@@ -63,6 +73,38 @@ hangsOnField({
     else growToo(crop, { land_area_id: made._id, ...since, covered_area: hectares })
     leave(crop, at)
   },
+  returned(crop, { field, wholes, parts, at, told }) {
+    if (crop.parent_id) return
+    const year = harvestYear(crop, at)
+    const grownOn = (plots: readonly Plot[]) =>
+      FieldCrops.find({ land_area_id: { $in: plots.map(({ _id }) => _id) }, crop_id: crop.crop_id, parent_id: null })
+        .fetch()
+        .filter(other => harvestYear(other, at) === year)
+    const twins = grownOn(parts).filter(({ archived }) => !archived)
+    // of one that all parts have, the first speaks for all
+    if (twins[0]?._id !== crop._id) return
+    const before = grownOn(wholes).filter(
+      ({ created, archived, land_area_id }) =>
+        (!archived && land_area_id === field._id) || (created < told && (!archived || archived >= at)),
+    )
+    const own = before.filter(({ land_area_id }) => land_area_id === field._id)
+    const stayed = own.find(({ archived }) => !archived)
+    if (stayed?.passed_on) {
+      const end = crop.valid_to ? { $set: { passed_on: false, valid_to: crop.valid_to } } : undefined
+      const open = { $set: { passed_on: false }, $unset: { valid_to: true } }
+      FieldCrops.update(withParts(stayed), end ?? open, { multi: true })
+    }
+    // what only grew on a field that had been joined with this one is not for this one
+    if (stayed || (before.length && !own.length)) return
+    const sizeOf = (id: string | undefined, plots: readonly Plot[]) => plots.find(({ _id }) => _id === id)?.size ?? 0
+    const hectares = twins.reduce((sum, each) => sum + (each.covered_area ?? sizeOf(each.land_area_id, parts)), 0)
+    const places = before.length ? wholes.filter(({ _id }) => before.some(each => each.land_area_id === _id)) : wholes
+    const { size = 0 } = field
+    const all = places.reduce((sum, place) => sum + (place.size ?? 0), 0)
+    const covered_area = hectares * returning(wholes, parts) * (all ? size / all : 1)
+    const isWhole = covered_area >= size || !mayBeOtherLand(size, covered_area)
+    growToo(crop, { land_area_id: field._id, covered_area: isWhole ? undefined : covered_area })
+  },
 })
 
 /** What is harvested in one year is one crop on the joined land, though its parts may have been entered from other days. */
@@ -77,43 +119,6 @@ function growTogether(grown: FieldCrop, crop: FieldCrop, hectares = 0): void {
   }
   FieldCrops.update(withParts(grown), times, { multi: true })
   FieldCrops.update(grown._id, { $inc: { covered_area: hectares } })
-}
-
-/** The crop of a group as it was on one field: in the harvests in which that belonged to the group. */
-export function grownByGroup(
-  crop: Readonly<FieldCrop>,
-  group: Readonly<FieldsGroup>,
-  field: Readonly<Field>,
-  until: Day,
-): FieldCrop | undefined {
-  const end = crop.valid_to ? dayOf(crop.valid_to) : undefined
-  const all = harvestsOf({ sown: dayOf(crop.valid_from), end, isGrassland: isGrassland(field) }, until)
-  const had = all.flatMap(harvest => {
-    // a field that took another's place since the crop was entered has left it what was harvested before
-    if (crop.created < field.created && harvest.to < dayOf(field.valid_from)) return []
-    const day = dayOfGroup(crop, harvest, field)
-    const isGivenUp = !!group.archived && group.archived <= day
-    const member = !isGivenUp && membersOn(group, day).find(each => each.land_area_id === field._id)
-    return member ? [{ harvest, member }] : []
-  })
-  const [first, last] = [had[0], had.at(-1)]
-  if (!first || !last) return undefined
-  return {
-    ...crop,
-    covered_area: last.member.covered_area,
-    ...(first.harvest !== all[0] && { valid_from: localInstant(first.harvest.from) }),
-    ...(last.harvest !== all.at(-1) && { valid_to: localInstant(last.harvest.to, '23:59:59.999') }),
-  }
-}
-
-/**
- * Whoever changes a group in autumn means the next season. A crop that is entered later is for the group as it is then, and a
- * field that took the place of another belongs to it from its beginning.
- */
-function dayOfGroup({ valid_from, created }: Readonly<FieldCrop>, { to }: Harvest, field: Readonly<Field>): Date {
-  const autumn = `${yearIn(to)}-09-01`
-  const days = [localInstant(to < autumn ? to : autumn), valid_from, created, field.valid_from]
-  return new Date(Math.max(...days.map(day => day?.getTime() ?? 0)))
 }
 
 /**
@@ -163,6 +168,11 @@ hangsOnField({
   merged(group, merger) {
     keepSeasons(group, merger.fields, merger.at)
     setMembers(group, merger.at, members => onMerged(members, merger))
+  },
+  returned(group, what) {
+    const before = membersOn(group, new Date(what.at.getTime() - 1)).map(member => member.land_area_id)
+    const had = what.wholes.filter(({ _id }) => before.includes(_id))
+    setMembers(group, new Date(), members => onReturned(members, what, had.length ? had : what.wholes))
   },
 })
 

@@ -10,7 +10,15 @@ export function hectaresOn(field: Pick<Field, 'parcel' | 'size' | 'can_update'>,
   const version = parcel?.PARCELAVERZE?.filter(
     ({ PARCELAVERZEOD: from, PARCELAVERZEDO: to }) => dayOf(from) <= asked && (!to || dayOf(to) >= asked),
   ).at(-1)
-  return version?.VYMERA === undefined ? size : Number(version.VYMERA)
+  return Number(version?.VYMERA) || size
+}
+
+/** The field with the hectares of a day, for lists of that day. */
+export function fieldOn<F extends Parameters<typeof hectaresOn>[0]>(field: F, day: Date): F {
+  const size = hectaresOn(field, day)
+  if (size === undefined || size === field.size) return field
+  // documents carry functions, which a plain copy would lose
+  return Object.assign(Object.create(Object.getPrototypeOf(field) as object) as F, field, { size })
 }
 
 interface WorkOnFields {

@@ -1,23 +1,34 @@
 import { instantAt, yearOf } from '../../core/data/clock.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { currentCaller, ownedWhere } from '../../platform/data.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
 import { countsInReport } from '../data/cropReports.ts'
 import type { CropCoverage, CropsCoverages } from '../data/fieldCrops.ts'
 import { createQueryFromUserFilters, type UserFilters } from '../data/fieldFilters.ts'
 import { type Field, Fields } from '../data/fields.ts'
-import { FieldsGroups } from '../data/fieldsGroups.ts'
+import { type CropOnField, cropsOnFields } from '../data/grownCrops.ts'
+import { hectaresOn } from '../data/pastLand.ts'
+import { mayBeOtherLand } from '../data/sizeChange.ts'
 import { alive, overlapping } from '../data/validity.ts'
 
 const SHOWN = {
   previous_field_id: 1,
+  joined_into: 1,
   name: 1,
   size: 1,
+  parcel: 1,
+  can_update: 1,
+  created: 1,
   valid_from: 1,
   valid_to: 1,
   'land_area.ZKOD': 1,
   'land_area.CTVEREC': 1,
+  'land_area.KULTURA': 1,
   'land_area.district': 1,
 } as const
+
+/** Leases of farmland run to the end of September: what is given up or taken over later has been harvested as it was. */
+const harvestedBy = (year: number) => instantAt(year, 10, 1)
 
 /** The crops of a season with their land; one sown in autumn belongs to the year of its harvest. */
 export function cropsCoverages({ season, ...filters }: UserFilters & { season?: number | undefined }): CropsCoverages {
@@ -29,31 +40,29 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
       .fetch()
       .map(field => [field._id, field]),
   )
-  const groups = new Map(
-    FieldsGroups.find(ownedWhere(alive))
-      .frozen()
-      .map(group => [group._id, group.land_areas]),
+  const entered = FieldCrops.find(ownedWhere({ ...alive, parent_id: null, ...overlapping(from, to) })).frozen()
+  const counted = cropsOnFields(entered, fields, dayOf(to)).filter(
+    // one that was passed on goes on growing, and its harvest may be next year's
+    crop =>
+      countsInReport(crop, from, to) && (!crop.passed_on || countsInReport({ ...crop, valid_to: null }, from, to)),
   )
-  const crops = FieldCrops.find(ownedWhere({ ...alive, parent_id: null, ...overlapping(from, to) }))
-    .frozen()
-    .filter(crop => !(crop.passed_on && crop.valid_to! <= to) && countsInReport(crop, from, to))
+  const crops = onLandOfHarvest(counted, fields, year, to)
 
   const coverages = new Map<string, Pick<CropCoverage, 'crop_id' | 'crop_name'> & { land: Map<string, Grown> }>()
   const grown = new Map<string, Grown>()
-  for (const { crop_id, crop_name, covered_area, land_area_id, land_areas_group_id } of crops) {
-    const places = land_area_id ? [{ land_area_id, covered_area }] : (groups.get(land_areas_group_id ?? '') ?? [])
-    for (const place of places) {
-      const field = fields.get(place.land_area_id)
-      if (!field) continue
-      const whole = field.size ?? 0
-      const size = place.covered_area ?? whole
-      const coverage = coverages.get(crop_id) ?? { crop_id, crop_name, land: new Map<string, Grown>() }
-      coverages.set(crop_id, coverage)
-      // entered twice, also once for the field and once for its group, a crop has no more than the field
-      const before = coverage.land.get(field._id)?.size ?? 0
-      coverage.land.set(field._id, { field, size: Math.min(before + size, Math.max(before, size, whole)) })
-      grown.set(field._id, { field, size: whole })
-    }
+  for (const crop of crops) {
+    const { crop_id, crop_name, covered_area } = crop
+    const field = fields.get(crop.land_area_id)
+    if (!field) continue
+    const whole = hectaresOn(field, dayOfHarvest(crop, field, year)) ?? 0
+    // the field may have been corrected since somebody said how much of it the crop has
+    const size = whole ? Math.min(covered_area ?? whole, whole) : (covered_area ?? 0)
+    const coverage = coverages.get(crop_id) ?? { crop_id, crop_name, land: new Map<string, Grown>() }
+    coverages.set(crop_id, coverage)
+    // entered twice, also once for the field and once for its group, a crop has no more than the field
+    const before = coverage.land.get(field._id)?.size ?? 0
+    coverage.land.set(field._id, { field, size: Math.min(before + size, Math.max(before, size, whole)) })
+    grown.set(field._id, { field, size: Math.max(whole, grown.get(field._id)?.size ?? 0) })
   }
   const landOf = (land: Map<string, Grown>) => atOneTime([...land.values()], id => fields.get(id))
   const byCrop = [...coverages.values()].map(({ land, ...crop }): CropCoverage => {
@@ -74,12 +83,46 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
   }
 }
 
-type CoveredField = Pick<Field, '_id' | 'name' | 'size' | 'land_area' | 'previous_field_id' | 'valid_from' | 'valid_to'>
+type CoveredField = Pick<
+  Field,
+  '_id' | 'name' | 'size' | 'parcel' | 'can_update' | 'land_area' | 'previous_field_id' | 'valid_from' | 'valid_to'
+>
+type Known = ReadonlyMap<string, CoveredField>
 interface Grown {
   field: CoveredField
   size: number
 }
 const hectaresOf = (land: readonly Grown[]) => land.reduce((sum, { size }) => sum + size, 0)
+
+/** The day whose hectares count for a crop. Many are entered for the whole year and leave the field in summer. */
+function dayOfHarvest(crop: CropOnField, field: CoveredField, year: number): Date {
+  const last = Math.min(...[harvestedBy(year), crop.valid_to, field.valid_to].flatMap(at => (at ? Number(at) - 1 : [])))
+  return new Date(Math.max(last, Number(crop.valid_from), Number(field.valid_from)))
+}
+
+/**
+ * Of a crop that grew on through a division its new land counts, where it is harvested. Where that is less or more land only
+ * since the harvest, the old field counts.
+ */
+function onLandOfHarvest(crops: readonly CropOnField[], fields: Known, year: number, to: Date): readonly CropOnField[] {
+  /** What fields were in this harvest, by the ids of those that they are since. */
+  const before = new Map<string, string>()
+  for (const { _id, previous_field_id = '', valid_from } of fields.values()) {
+    const former = fields.get(previous_field_id)
+    if (!former || valid_from < harvestedBy(year) || valid_from > to) continue
+    const parts = [...fields.values()].filter(field => field.previous_field_id === former._id)
+    const hectares = parts.reduce((sum, { size = 0 }) => sum + size, 0)
+    if (mayBeOtherLand(former.size ?? 0, hectares)) before.set(_id, former._id)
+  }
+  const reshaped = new Set(before.values())
+  const grewBefore = ({ crop_id, land_area_id }: CropOnField) =>
+    crops.some(crop => crop.passed_on && crop.crop_id === crop_id && crop.land_area_id === before.get(land_area_id))
+  return crops.filter(crop => {
+    if (crop.passed_on && crop.valid_to! <= to) return reshaped.has(crop.land_area_id)
+    const field = fields.get(crop.land_area_id)
+    return !(field && crop.valid_from <= field.valid_from && grewBefore(crop))
+  })
+}
 
 /**
  * Land that was divided or merged in the season is there as what it was and as what it became. Of each piece, which is a

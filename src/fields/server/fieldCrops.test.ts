@@ -4,6 +4,7 @@ import { JstsFieldHelpers } from '../../core/data/geometry/index.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { type CropsCoverages, FieldCrops } from '../data/fieldCrops.ts'
+import { FieldsGroups } from '../data/fieldsGroups.ts'
 import { knowCrops } from './testing.ts'
 import './index.ts'
 import '../../eagri/server/index.ts'
@@ -57,12 +58,36 @@ test('crops that share a field and a time are told apart from those that follow 
   expect(await overlapping('2025-02-01')).toMatchObject({ allCount: 0 })
 })
 
+test('a crop of a group clashes with what its whole fields have, and not with what grows beside it', async () => {
+  const [lan, klin] = [await newField('Lán skupiny', 10), await newField('Klín skupiny', 6)]
+  const land_areas = [
+    { land_area_id: lan, covered_area: 10 },
+    { land_area_id: klin, covered_area: 2 },
+  ]
+  await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Skupina', land_areas })
+  const land_areas_group_id = FieldsGroups.findOne({ name: 'Skupina' })!._id
+  await grow(klin, 'beet', '2024-01-01', '2024-12-31')
+  const sow = (crop_id: string) => {
+    const period = { valid_from: date('2024-03-01'), valid_to: date('2024-08-31') }
+    return jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_areas_group_id, crop_id, ...period, alone: true })
+  }
+  await grow(lan, 'clover', '2024-07-01', '2024-12-31')
+  await expect(sow('wheat')).rejects.toMatchObject({ error: 409 })
+  await jana.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id: FieldCrops.findOne({ land_area_id: lan })!._id })
+  await sow('wheat')
+  await expect(sow('rape')).rejects.toMatchObject({ error: 409 })
+})
+
 test('a crop keeps to the rules of its form, and stays on land of the farm', async () => {
   const id = await newField('Paseka', 5)
   const karel = await server.person('karel@statek.cz')
   const foreign = await karel.call<string>('Orvana_Fields_CreateField', { name: 'Cizí', valid_from: since })
   const varieties = Array.from({ length: 21 }, () => ({ variety: 'Bohemia', share: 1 }))
   await expect(grow(id, 'potatoes', '2024-01-01', undefined, { varieties })).rejects.toMatchObject({ error: 501 })
+  const over = { varieties: [65, 65].map(share => ({ variety: 'Bohemia', share })) }
+  await expect(grow(id, 'potatoes', '2024-01-01', undefined, over)).rejects.toMatchObject({
+    reason: 'fields.crop.tooManyShares',
+  })
   await expect(grow(id, 'mix', '2024-01-01', undefined, { mixture: true })).rejects.toMatchObject({ error: 501 })
   await expect(grow(foreign, 'hemp', '2024-01-01')).rejects.toMatchObject({ error: 404 })
   await expect(grow(id, 'no such crop', '2024-01-01')).rejects.toMatchObject({ reason: 'fields.crop.unknown' })

@@ -1,4 +1,5 @@
 import { sortedInCzech } from '../../core/data/czech.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { FieldHelpers } from '../../core/data/fieldHelpers.ts'
 import { answer } from '../../platform/server.ts'
 import { currentCaller, type Options, securityQueryWrapper, type Selector, type Sort } from '../../platform/data.ts'
@@ -7,6 +8,7 @@ import { getAllDistrictsCodes } from '../data/districts.ts'
 import { createQueryFromUserFilters, type UserFilters } from '../data/fieldFilters.ts'
 import { type Field, Fields, FieldsApi } from '../data/fields.ts'
 import { FieldsGroups } from '../data/fieldsGroups.ts'
+import { fieldOn } from '../data/pastLand.ts'
 import { alive } from '../data/validity.ts'
 import { cropsCoverages } from './cropsCoverages.ts'
 
@@ -29,11 +31,25 @@ const TABLE = only(
   'size',
   'archived',
   'user_id',
+  'created',
   'parcel.IDPARCELA',
   ...validity,
 )
 const DRAWN = { ...TABLE, polygon: 1 } as const
 const LIGHT = only('VYMERA IDDPB ZKOD CTVEREC PREKRYVKATUZE', 'name', 'size', 'archived', 'user_id', ...validity)
+
+/** On another day than today a field may have had other hectares: what its registered versions say. */
+const MEASURED = { can_update: 1, 'parcel.PARCELAVERZE': 1 } as const
+function fieldsOn(day: Date | undefined, query: Selector, options: Options): Field[] {
+  if (!day || dayOf(day) === dayOf(new Date())) return Fields.find(query, options).fetch()
+  const fields = Fields.find(query, { ...options, fields: { ...options.fields, ...MEASURED } }).fetch()
+  return fields.map(field => {
+    const then = fieldOn(field, day)
+    // lists go over weak signals, and nobody there asks for the versions
+    delete then.parcel?.PARCELAVERZE
+    return then
+  })
+}
 
 const largestFirst: Sort = { size: -1 }
 const sortBy = (key: string | undefined): Sort =>
@@ -109,16 +125,15 @@ export const fieldLists = {
     const [skip, limit] = [filters.skip ?? 0, Math.max(0, filters.limit ?? 0)]
     const all = { fields: PAGED, sort: largestFirst }
     if (!filters.search?.trim()) {
-      const found = Fields.find(query, { ...all, skip, limit })
-      return { fields: found.fetch(), allCount: found.count() }
+      return { fields: fieldsOn(filters.validIn, query, { ...all, skip, limit }), allCount: Fields.find(query).count() }
     }
     // a text is looked for in every document, so one look gives the page and the count
-    const found = Fields.find(query, all).fetch()
+    const found = fieldsOn(filters.validIn, query, all)
     return { fields: found.slice(skip, limit ? skip + limit : undefined), allCount: found.length }
   },
 
   getFieldsFiltered(filters: UserFilters, userId: string | undefined, sort?: string): Field[] {
-    return Fields.find(listQuery(filters, userId), { fields: TABLE, sort: sortBy(sort) }).fetch()
+    return fieldsOn(filters.validIn, listQuery(filters, userId), { fields: TABLE, sort: sortBy(sort) })
   },
 
   getStats(filters: UserFilters, userId: string | undefined) {
@@ -143,8 +158,9 @@ export const fieldLists = {
     const query = listQuery(filters, userId)
     const page = { sort: sortBy(sort), limit: limit === -1 ? 0 : limit || 10, skip: skip ?? 0 }
     const listed = districts.map(name => {
-      const found = Fields.find({ $and: [query, inDistrict(name)] }, { ...page, fields: light ? LIGHT : DRAWN })
-      return [name, { fields: found.fetch(), count: Math.max(0, found.count() - page.skip) }] as const
+      const here = { $and: [query, inDistrict(name)] }
+      const fields = fieldsOn(filters.validIn, here, { ...page, fields: light ? LIGHT : DRAWN })
+      return [name, { fields, count: Math.max(0, Fields.find(here).count() - page.skip) }] as const
     })
     return { districts: Object.fromEntries(listed) }
   },

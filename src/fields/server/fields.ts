@@ -47,6 +47,8 @@ publish(PUB.LIST_FILTERED, filters =>
 )
 
 publish(FieldsGroupsApi.PUB.ALL, id => FieldsGroups.find(id ?? alive))
-publish(FieldsGroupsApi.PUB.ALL_LIST, () => FieldsGroups.find(alive, { fields: { 'land_areas.polygon': 0 } }))
+const named = { fields: { 'land_areas.polygon': 0 } } as const
+publish(FieldsGroupsApi.PUB.ALL_LIST, () => FieldsGroups.find(alive, named))
+publish(FieldsGroupsApi.PUB.FORMER, () => FieldsGroups.find({ archived: { $ne: null } }, named))
 
 publish(FieldBuffersApi.PUB.ALL, fieldId => FieldBuffers.find({ ...alive, ...(fieldId && { field_id: fieldId }) }))

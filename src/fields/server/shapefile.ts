@@ -59,7 +59,8 @@ function fromNational([one = NaN, other = NaN]: Position): Position {
   return [lng, lat]
 }
 
-function inDegrees(geometry: Geometry): Geometry {
+/** The frame that the file gives around each outline stays behind, as it is in metres. */
+function inDegrees({ bbox: _, ...geometry }: Geometry): Geometry {
   if (geometry.type === 'Polygon')
     return { ...geometry, coordinates: geometry.coordinates.map(ring => ring.map(fromNational)) }
   if (geometry.type === 'MultiPolygon')

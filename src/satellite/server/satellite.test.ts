@@ -194,4 +194,12 @@ test('the latest amount of nitrogen counts, and the parts of a field take over w
     ['Orvana_Vultus_ChangeNitrogen', { fieldId, nitrogen: 90 }],
   ] as const)
     await expect(jana.call(method, given)).rejects.toMatchObject({ reason: 'fields.ended' })
+
+  // the division was a mistake
+  for (const { _id } of parts) await jana.call('Orvana_Fields_ArchiveField', { _id })
+  await jana.call('Orvana_Fields_UpdateFieldValidity', { _id: fieldId, valid_from })
+  expect(await advised(fieldId)).toBe(true)
+  expect(await jana.call('Orvana_Vultus_GetLastNitrogenSubscription', fieldId)).toMatchObject({
+    v: { nitrogen: 120.5 },
+  })
 })

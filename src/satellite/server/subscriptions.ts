@@ -72,6 +72,19 @@ hangsOnField({
   },
   divided: (order, { parts, at }) => passOn(order, parts, at),
   merged: (order, { made, at }) => passOn(order, [made], at),
+  returned(order, { field, wholes, at }) {
+    if (!runsAt(order, at)) return
+    const { startAt, endAt } = order.v.data.timeSpan
+    const isSame = ({ v, created }: NitrogenSubscription) =>
+      +created === +order.created && +v.data.timeSpan.startAt === +startAt
+    const ordersOf = ({ _id }: { _id: string }) => VultusNitrogenSubscriptions.ofField(_id).filter(isSame)
+    const [own] = ordersOf(field)
+    const { _id, ...same } = order
+    if (own) {
+      VultusNitrogenSubscriptions.update(own._id, { $set: { 'v.data.timeSpan.endAt': endAt, updated: new Date() } })
+    } else if (!wholes.some(whole => ordersOf(whole).length))
+      VultusNitrogenSubscriptions.insert({ ...same, field_id: field._id })
+  },
 })
 
 function lastOfEach(

@@ -5,6 +5,7 @@ import { type Client, testServer } from '../../../platform/testing.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { Fields } from '../../../fields/data/fields.ts'
 import { storedHectares } from '../../../fields/data/outlineCheck.ts'
+import { hectaresOn } from '../../../fields/data/pastLand.ts'
 import type { FieldsOnBlock } from '../../../fields/data/fieldsOnBlock.ts'
 import { EagriCrops } from '../../data/codeLists/crops.ts'
 import { EagriLandAreas } from '../../data/landBlocks.ts'
@@ -176,6 +177,24 @@ test('only a field that is all of its block follows the registry, and a new name
   await jana.call('Orvana_Fields_UpdateFieldGeometryPath', { _id: field!._id, polygon: drawn })
   expect(await change({ name: 'Podle mě' })).toBe(false)
   expect(await change({ size: size - 1 })).toBe(false)
+})
+
+test('a field that follows its block again has the hectares that the block has by now', async () => {
+  const polygon = {
+    type: 'Polygon' as const,
+    coordinates: [[15, 15.01, 15.01, 15, 15].map((x, i) => [x, i === 2 || i === 3 ? 49.01 : 49])],
+  }
+  const size = storedHectares(polygon)
+  const land_area = { IDDPB: '9', ZKOD: '9', CTVEREC: square, VYMERA: size.toFixed(2), PLATNOSTOD: '2020-01-01' }
+  const parcel = { IDPARCELA: '9', PARCELAVERZE: [{ PARCELAVERZEOD: '2020-01-01', VYMERA: '90' }] }
+  asUser(jana.userId, () => {
+    EagriLandAreas.insert({ size, land_area, polygon })
+    Fields.insert({ name: 'Lán', size: 70, valid_from: since, land_area, polygon, parcel, can_update: false })
+  })
+  const { fields } = await onBlock('9')
+  await save('9', [{ ...fields[0], size }], fields)
+  const field = Fields.findOne(fields[0]!._id)!
+  expect([field.can_update, hectaresOn(field, new Date())]).toEqual([true, Number(size.toFixed(2))])
 })
 
 test('of two who rename one field the second is told', async () => {

@@ -12,6 +12,7 @@ import { EagriLandAreas, EagriLandAreasApi, ListedField } from '../../data/landB
 import { alive } from '../../../fields/data/validity.ts'
 import { fieldsEver, isAllOf, mustFit } from './covering.ts'
 import { mustBeUnchanged } from './changedMeanwhile.ts'
+import { parcelOf } from '../portal/writing.ts'
 import { outlineIn } from './outlines.ts'
 
 /**
@@ -75,9 +76,13 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
     for (const given of listed) {
       const field = stored.get(given._id ?? '')
       const values = { ...valuesOf(given, field), last_update: now }
-      const follows = (polygon: Field['polygon']) => ({
-        can_update: listed.length === 1 && isAllOf(block, day, { polygon, size: values.size ?? field?.size }),
-      })
+      const follows = (polygon: Field['polygon']) => {
+        const can_update = listed.length === 1 && isAllOf(block, day, { polygon, size: values.size ?? field?.size })
+        // what it had on a past day is told by the versions of its block from now on, so these must be the latest
+        const known = can_update && Number(block?.land_area?.VYMERA) ? block : undefined
+        const parcel = known?.land_area && parcelOf(known.land_area, known.land_area_hist)
+        return { can_update, ...(parcel && { parcel }) }
+      }
       if (!given._id) {
         const land = replaced.get(given) ?? landOf(code, square)
         if (!replaced.has(given)) mustHaveLand(given.size)

@@ -93,7 +93,7 @@ function writeLandArea({ record, versions, name, polygon, parcels }: Measured): 
 }
 
 /** A block that is worked as one field is its parcel too, so that work of past years finds the hectares of its time. */
-const parcelOf = (record: LandArea, versions: readonly LandArea[] = [record]): Parcel => ({
+export const parcelOf = (record: LandArea, versions: readonly LandArea[] = [record]): Parcel => ({
   ...(record.IDDPB && { IDPARCELA: record.IDDPB }),
   PARCELAVERZE: versions.map(({ PLATNOSTOD = null, PLATNOSTDO = null, VYMERA = 0 }) => ({
     PARCELAVERZEOD: PLATNOSTOD,

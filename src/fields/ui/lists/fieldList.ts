@@ -5,6 +5,7 @@ import { FieldCrops, FieldCropsApi } from '../../data/fieldCrops.ts'
 import { createQueryFromUserFilters } from '../../data/fieldFilters.ts'
 import { type Field, Fields, FieldsApi } from '../../data/fields.ts'
 import { FieldsGroupsApi } from '../../data/fieldsGroups.ts'
+import { fieldOn } from '../../data/pastLand.ts'
 
 export interface ListedLand {
   validIn: Date
@@ -53,7 +54,9 @@ export function useFieldList(asked: () => ListedLand) {
     if (!arrived.value) return []
     const { cropId, sort, ...filters } = asked()
     const selector = createQueryFromUserFilters({ ...filters, ids: [...ids.value] }, userId(), named(filters.search))
-    const found = Fields.find(selector, { sort: sort === 'landAreaAsc' ? byBlock : largestFirst }).frozen()
+    const found = Fields.find(selector, { sort: sort === 'landAreaAsc' ? byBlock : largestFirst })
+      .frozen()
+      .map(field => fieldOn(field, day.value))
     return cropId ? found.filter(({ _id }) => (crops.value.get(_id)?.crop_id ?? '0') === cropId) : found
   })
 

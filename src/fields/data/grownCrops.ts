@@ -1,0 +1,102 @@
+import { type Day, dayOf, localInstant } from '../../core/data/dates.ts'
+import { ownedWhere } from '../../platform/data.ts'
+import type { FieldCrop } from './cropRecords.ts'
+import { type Harvest, harvestsOf, isGrassland, yearIn } from '../../reports/data/harvests.ts'
+import type { Field } from './fieldRecords.ts'
+import { type FieldsGroup, FieldsGroups, membersEver, membersOn } from './fieldsGroups.ts'
+
+/** A crop as it stood on one field, also where it was entered for a group. */
+export type CropOnField = FieldCrop & { land_area_id: string }
+
+/**
+ * The crops as they stood on the fields up to a day, the fields' own first. What a group consists of now, and whether there
+ * still is one, changes nothing in what grew there.
+ */
+export function cropsOnFields(
+  crops: readonly Readonly<FieldCrop>[],
+  fields: ReadonlyMap<string, Readonly<Field>>,
+  until: Day,
+): CropOnField[] {
+  const own = crops.flatMap(crop => (crop.land_area_id ? [{ ...crop, land_area_id: crop.land_area_id }] : []))
+  const ofGroups = crops.filter(crop => !crop.land_area_id)
+  if (!ofGroups.length) return own
+  const groups = new Map(
+    FieldsGroups.find(ownedWhere())
+      .frozen()
+      .map(group => [group._id, group]),
+  )
+  const keyOf = (id: string, { crop_id, valid_from }: Readonly<FieldCrop>) => `${id} ${crop_id} ${valid_from.getTime()}`
+  const kept = new Set(own.map(crop => keyOf(crop.land_area_id, crop)))
+  // a field that was divided or joined has kept what grew there by a group as crops of its own
+  const hasKept = (field: Readonly<Field>, crop: FieldCrop) => !!field.valid_to && kept.has(keyOf(field._id, crop))
+  return [
+    ...own,
+    ...ofGroups.flatMap(crop => {
+      const group = groups.get(crop.land_areas_group_id ?? '')
+      if (!group) return []
+      return [...new Set(membersEver(group).map(member => member.land_area_id))].flatMap(id => {
+        const field = fields.get(id)
+        const grown = field && grownByGroup(crop, group, field, until)
+        return grown && !hasKept(field, grown) ? [{ ...grown, land_area_id: id }] : []
+      })
+    }),
+  ]
+}
+
+/** The crop of a group as it was on one field: in the harvests in which that belonged to the group. */
+export function grownByGroup(
+  crop: Readonly<FieldCrop>,
+  group: Readonly<FieldsGroup>,
+  field: Readonly<Field>,
+  until: Day,
+): FieldCrop | undefined {
+  const end = crop.valid_to ? dayOf(crop.valid_to) : undefined
+  const all = harvestsOf({ sown: dayOf(crop.valid_from), end, isGrassland: isGrassland(field) }, until)
+  const had = all.flatMap(harvest => {
+    // a field that took another's place since the crop was entered has left it what was harvested before
+    if (crop.created < field.created && harvest.to < dayOf(field.valid_from)) return []
+    const day = dayOfGroup(crop, harvest, field)
+    const isGivenUp = !!group.archived && group.archived <= day
+    const member = !isGivenUp && membersOn(group, day).find(each => each.land_area_id === field._id)
+    return member ? [{ harvest, member }] : []
+  })
+  const [first, last] = [had[0], had.at(-1)]
+  if (!first || !last) return undefined
+  return {
+    ...crop,
+    covered_area: last.member.covered_area,
+    ...(first.harvest !== all[0] && { valid_from: localInstant(first.harvest.from) }),
+    ...(last.harvest !== all.at(-1) && { valid_to: localInstant(last.harvest.to, '23:59:59.999') }),
+  }
+}
+
+/**
+ * Whoever changes a group in autumn means the next season. A crop that is entered later is for the group as it is then, and a
+ * field that took the place of another belongs to it from its beginning.
+ */
+function dayOfGroup({ valid_from, created }: Readonly<FieldCrop>, { to }: Harvest, field: Readonly<Field>): Date {
+  const autumn = `${yearIn(to)}-09-01`
+  const days = [localInstant(to < autumn ? to : autumn), valid_from, created, field.valid_from]
+  return new Date(Math.max(...days.map(day => day?.getTime() ?? 0)))
+}
+
+/** The fields that took the place of each, and what took theirs since, the largest first. */
+export function successorsOf(fields: readonly Readonly<Field>[]): ReadonlyMap<string, readonly Readonly<Field>[]> {
+  const known = new Map(fields.map(field => [field._id, field]))
+  const next = new Map<string, Readonly<Field>[]>()
+  const add = (id: string | undefined, field: Readonly<Field> | undefined) => {
+    if (id && field) next.set(id, [...(next.get(id) ?? []), field])
+  }
+  for (const field of fields) {
+    add(field.previous_field_id, field)
+    add(field._id, known.get(field.joined_into ?? ''))
+  }
+  return new Map(
+    [...next].map(([id, first]) => {
+      const all = new Set(first)
+      // a set goes on to what is added meanwhile
+      for (const { _id } of all) for (const later of next.get(_id) ?? []) all.add(later)
+      return [id, [...all].sort((one, other) => (other.size ?? 0) - (one.size ?? 0))]
+    }),
+  )
+}

@@ -1,0 +1,415 @@
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import '../../accounts/server/index.ts'
+import { Activities, type Activity } from '../../activities/data/activities.ts'
+import '../../activities/server/index.ts'
+import { priceWork } from '../../crops/data/economics/activityCosts.ts'
+import { restOf, worksByCrop } from '../../crops/data/economics/cropRows.ts'
+import { cropsOnLand, type GrownCrop, onItsLand } from '../../crops/data/economics/land.ts'
+import '../../crops/server/index.ts'
+import { EagriFertilizersNitro } from '../../eagri/data/codeLists/index.ts'
+import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
+import '../../eagri/server/index.ts'
+import { writeBlock } from '../../eagri/server/portal/writing.ts'
+import { ring } from '../../eagri/testing/ministry.ts'
+import { dayOf } from '../../core/data/dates.ts'
+import { asUser } from '../../platform/server.ts'
+import { testServer } from '../../platform/testing.ts'
+import type { PlantProtectionRow } from '../../reports/data/protections.ts'
+import '../../reports/server/index.ts'
+import { landSince } from '../data/countedTwice.ts'
+import { type CropsCoverages, FieldCrops } from '../data/fieldCrops.ts'
+import { type Field, Fields } from '../data/fields.ts'
+import type { FieldsOnBlock } from '../data/fieldsOnBlock.ts'
+import { FieldsGroups } from '../data/fieldsGroups.ts'
+import { knowCrops } from './testing.ts'
+import './index.ts'
+
+vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-10-15T09:00Z') })
+let server: Awaited<ReturnType<typeof testServer>>
+beforeAll(async () => {
+  server = await testServer()
+  EagriFertilizersNitro.insert({ _id: 'nitrate', NAZ: 'LAV 27', CH_N: 27, KOEFPREP: 1 })
+  knowCrops('barley', 'wheat', 'rape', 'rye')
+})
+afterAll(async () => {
+  await server.close()
+  vi.useRealTimers()
+})
+
+const strip = (west: number, east: number) => ({
+  type: 'Polygon' as const,
+  coordinates: [[west, east, east, west, west].map((x, i) => [x, i === 2 || i === 3 ? 49.003 : 49])],
+})
+const polygon = strip(15, 15.01)
+const size = 24.4
+const valid_from = new Date('2015-01-01T00:00')
+
+const YEARS = [2024, 2025, 2026, 2027]
+const overWinter = [
+  ['barley', '2024-03-01', '2024-08-15'],
+  ['wheat', '2024-09-20', '2025-08-05'],
+  ['rape', '2025-08-25', '2026-07-20'],
+  ['rye', '2026-09-25', '2027-08-10'],
+] as const
+/** As the ministry's portal delivers them. */
+const wholeYears = ['barley', 'wheat', 'rape', 'rye'].map(
+  (crop, i) => [crop, `${YEARS[i]}-01-01`, `${YEARS[i]}-12-31`] as const,
+)
+
+/** A farm of one field, worked and harvested each year, with a plan for the next; also as a group with another one. */
+async function farmOf(name: string, crops: readonly (readonly [string, string, string])[], inGroup = false) {
+  const jana = await server.person(`${name}@farma.cz`)
+  const as = <R>(work: () => R) => asUser(jana.userId, work)
+  const land_area = { IDDPB: name, ZKOD: name, CTVEREC: '660-1120', KULTURA: 'R', VYMERA: String(size) }
+  const field = as(() => {
+    EagriLandAreas.insert({ size, land_area, polygon })
+    return Fields.insert({ name: 'Lán', size, valid_from, land_area, polygon, can_update: true })
+  })
+  const land_areas = [{ land_area_id: field, covered_area: size }]
+  if (inGroup) {
+    const other = as(() => Fields.insert({ name: 'Klínek', size: 10, valid_from }))
+    const members = [...land_areas, { land_area_id: other, covered_area: 10 }]
+    await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Hon', land_areas: members })
+  }
+  const group = FieldsGroups.findOne({ user_id: jana.userId })?._id
+  as(() => {
+    for (const [crop_id, from, to] of crops)
+      FieldCrops.insert({
+        crop_id,
+        crop_name: crop_id,
+        ...(group ? { land_areas_group_id: group } : { land_area_id: field }),
+        valid_from: new Date(`${from}T00:00`),
+        valid_to: new Date(`${to}T23:59`),
+        created: new Date(from),
+      })
+    const work = (activity_type: string, day: string, more: Partial<Activity> = {}) =>
+      Activities.insert({
+        activity_type,
+        from_date: new Date(`${day}T08:00`),
+        to_date: new Date(`${day}T10:00`),
+        land_areas,
+        price: 1000,
+        ...more,
+      })
+    const input = { id: 'a', dose: 100, dose_unit: 'kg/ha', store_item_id: '-1' }
+    for (const year of [2024, 2025, 2026]) {
+      work('fertilizing', `${year}-04-10`, { inputs: [{ ...input, input_type: 'fertilizer', input_id: 'nitrate' }] })
+      work('spraying', `${year}-05-10`, { inputs: [{ ...input, input_type: 'chemical', input_id: 'spray' }] })
+      work('harvesting', `${year}-07-15`)
+    }
+    work('spraying', '2026-11-20', { planned: true, done: false })
+  })
+  return { jana, as, field, group, code: name }
+}
+type Farm = Awaited<ReturnType<typeof farmOf>>
+
+/** With a crop between the harvest and the next sowing, over the winter too. */
+const caught = [
+  ['wheat', '2024-09-20', '2025-08-05'],
+  ['rape', '2025-08-10', '2025-11-30'],
+  ['barley', '2026-03-01', '2026-08-01'],
+  ['rape', '2026-08-10', '2027-02-28'],
+  ['rye', '2027-03-10', '2027-08-10'],
+] as const
+
+const are = (hectares: number | undefined) => Math.round((hectares ?? 0) * 100) / 100
+
+/** Hectares of crops and of the list, what the books tell the inspector, and what each crop has cost. */
+async function seasonOf({ jana }: Farm, season: number) {
+  const [from, to] = [new Date(`${season}-01-01T00:00`), new Date(`${season}-12-31T23:59`)]
+  const { crops, land_area_ha_sum } = await jana.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', { season })
+  const fields = await jana.call<Field[]>('Orvana_Fields_GetFieldsFiltered', { validIn: new Date(`${season}-06-01`) })
+  const book = async (name: string) => {
+    const rows = await jana.call<PlantProtectionRow[]>(`Orvana_Reports_Get${name}Report`, { season, from, to })
+    return rows.flatMap(({ crop, activities }) =>
+      activities.map(work => `${crop} ${are(work.coveredAreaHa)} of ${are(work.fieldAreaHa)}`),
+    )
+  }
+  const year = { dateFrom: from, dateTo: to }
+  const works = await jana.call<Activity[]>('Orvana_Activities_findByDates', year)
+  const cropOf = cropsOnLand(await jana.call<GrownCrop[]>('Orvana_Economics_GetGrownCrops', year))
+  const free = { rateOf: () => 0, priceOfMove: () => 0, machineById: () => undefined, insuranceOf: () => 0 }
+  const priced = works.map(work => priceWork(onItsLand(work), { ...free, cropOf }))
+  const costs = worksByCrop(priced, () => ({ price: 0, items: [] }))
+  return {
+    crops: crops.map(crop => `${crop.crop_name} ${are(crop.land_area_ha)}`).sort(),
+    grown: are(land_area_ha_sum),
+    june: are(fields.reduce((sum, field) => sum + field.size!, 0)),
+    spread: await book('FieldsFertilizers'),
+    sprayed: await book('PlantsProtection'),
+    worked: await book('FieldsActivities'),
+    costs: [...costs.values()].map(crop => `${crop.name} ${crop.costs}`).sort(),
+    forNoCrop: restOf(priced, new Map(), costs).costs,
+  }
+}
+const plansOf = ({ as, jana }: Farm) =>
+  as(() =>
+    Activities.find({ user_id: jana.userId, planned: true }).map(({ land_areas = [] }) =>
+      land_areas.map(({ land_area_id, covered_area }) => [Fields.findOne(land_area_id)?.archived, are(covered_area)]),
+    ),
+  )
+
+const onBlock = ({ jana, code }: Farm) => jana.call<FieldsOnBlock>('Orvana_EagriNG_GetFieldsByIddpb', code, new Date())
+async function drawSmaller(farm: Farm, since: string, east = 15.005) {
+  const _id = (await onBlock(farm)).fields[0]!._id!
+  const drawn = { _id, polygon: strip(15, east), since: new Date(`${since}T00:00`) }
+  await farm.jana.call('Orvana_Fields_ReshapeField', { ...drawn, before: { polygon: Fields.findOne(_id)!.polygon } })
+}
+async function typeSmaller(farm: Farm, since: string) {
+  const { code, square, fields } = await onBlock(farm)
+  await farm.jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', {
+    code,
+    square,
+    before: { fields },
+    validIn: new Date(),
+    fields: [{ ...fields[0], size: 10 }],
+    resizedSince: new Date(`${since}T00:00`),
+  })
+}
+const divide = ({ jana }: Farm, id: string, ...cuts: [number, number][]) =>
+  jana.call(
+    'Orvana_Fields_CreateNewFieldsFromPolygons',
+    id,
+    cuts.map(cut => strip(...cut)),
+  )
+/** As the page of the field asks for it: what has its land now goes first. */
+async function takeBack(farm: Farm) {
+  const { ZKOD } = Fields.findOne(farm.field)!.land_area!
+  for (const { _id } of Fields.find({ archived: null, 'land_area.ZKOD': ZKOD }).fetch())
+    if (_id !== farm.field) await farm.jana.call('Orvana_Fields_ArchiveField', { _id })
+  await farm.jana.call('Orvana_Fields_UpdateFieldValidity', { _id: farm.field, valid_from })
+}
+const ministry = ({ as, code }: Farm) =>
+  as(() => {
+    const record = { IDDPB: code, ZKOD: code, CTVEREC: '660-1120', KULTURA: 'R' }
+    const versions = [
+      { PLATNOSTOD: '2015-01-01', PLATNOSTDO: '2026-09-30', VYMERA: String(size) },
+      { PLATNOSTOD: '2026-10-01', VYMERA: '20' },
+    ]
+    const now = { ...record, ...versions[1], GEOMETRIE: `POLYGON (${ring(0, 0, 2000, 100)})` }
+    writeBlock({ record: now, versions })
+  })
+
+const later = () => vi.setSystemTime(Date.now() + 60_000)
+afterEach(() => void vi.setSystemTime(new Date('2026-10-15T09:00Z')))
+const halve = (farm: Farm) => divide(farm, farm.field, [15, 15.003], [15.003, 15.01])
+
+/** Until which season all stays as it was. */
+const changes: [what: string, change: (farm: Farm) => unknown, until: number][] = [
+  ['is drawn smaller since the harvest', farm => drawSmaller(farm, '2026-10-01'), 2026],
+  ['is drawn smaller since New Year', farm => drawSmaller(farm, '2026-01-01'), 2025],
+  ['is typed smaller since last autumn', farm => typeSmaller(farm, '2025-10-01'), 2025],
+  [
+    'is drawn smaller twice, divided and renamed',
+    async farm => {
+      await drawSmaller(farm, '2026-10-01')
+      await drawSmaller(farm, '2026-10-10', 15.004)
+      const { _id } = (await onBlock(farm)).fields[0]!
+      await farm.jana.call('Orvana_Fields_UpdateFieldName', { _id, name: 'Zbytek' })
+      await divide(farm, _id!, [15, 15.002], [15.002, 15.004])
+    },
+    2026,
+  ],
+  ['has other hectares in the registry since October', ministry, 2026],
+  [
+    'is drawn smaller by mistake, and taken back',
+    async farm => {
+      await drawSmaller(farm, '2026-10-15')
+      await takeBack(farm)
+    },
+    2027,
+  ],
+  [
+    'is divided by mistake, and taken back',
+    async farm => {
+      await divide(farm, farm.field, [15, 15.003], [15.003, 15.01])
+      await takeBack(farm)
+    },
+    2027,
+  ],
+  [
+    'is divided by mistake twice, and taken back each time',
+    async farm => {
+      for (const _ of 'ab') {
+        await halve(farm)
+        later()
+        await takeBack(farm)
+        later()
+      }
+    },
+    2027,
+  ],
+  [
+    'is drawn smaller and its rest divided, and all is taken back',
+    async farm => {
+      await drawSmaller(farm, '2026-10-15')
+      later()
+      await divide(farm, (await onBlock(farm)).fields[0]!._id!, [15, 15.002], [15.002, 15.005])
+      later()
+      await takeBack(farm)
+    },
+    2027,
+  ],
+  [
+    'is divided, taken back, and the registry has other hectares',
+    async farm => {
+      await halve(farm)
+      later()
+      await takeBack(farm)
+      later()
+      await ministry(farm)
+    },
+    2026,
+  ],
+  [
+    'is drawn smaller, and the registry has other hectares',
+    async farm => {
+      await drawSmaller(farm, '2026-10-01')
+      later()
+      await ministry(farm)
+    },
+    2026,
+  ],
+  [
+    'has other hectares, and is divided since',
+    async farm => {
+      await ministry(farm)
+      later()
+      await drawSmaller(farm, '2026-10-10')
+    },
+    2026,
+  ],
+]
+
+test.each(
+  changes.flatMap(([what, change, until], i) => [
+    { what, change, until, name: `zima${i}`, how: 'sown in autumn', crops: overWinter, inGroup: false },
+    { what, change, until, name: `rok${i}`, how: 'entered for whole years', crops: wholeYears, inGroup: false },
+    { what, change, until, name: `mezi${i}`, how: 'between the harvests too', crops: caught, inGroup: false },
+    { what, change, until, name: `hon${i}`, how: 'entered for a group', crops: wholeYears, inGroup: true },
+  ]),
+)('seasons stay as they were when a field with crops $how $what', async ({ change, until, name, crops, inGroup }) => {
+  const farm = await farmOf(name, crops, inGroup)
+  const years = YEARS.filter(year => year <= until)
+  const seasons = () => Promise.all(years.map(year => seasonOf(farm, year)))
+  const before = await seasons()
+  const plans = plansOf(farm)
+  expect(before[1]).toMatchObject({ grown: inGroup ? 34.4 : 24.4, forNoCrop: 0, sprayed: ['wheat 24.4 of 24.4'] })
+  await change(farm)
+  expect(await seasons()).toEqual(before)
+  if (until > 2026) expect(plansOf(farm)).toEqual(plans)
+  // works since the day from which there is less land are still for the crop that they were done for
+  expect((await seasonOf(farm, 2026)).forNoCrop).toBe(0)
+})
+
+test('fields that were joined have what they had, each its own, when that is taken back', async () => {
+  const farm = await farmOf('spojeno', overWinter)
+  const { jana, as, code } = farm
+  const { land_area } = Fields.findOne(farm.field)!
+  const [west, east] = [
+    { polygon: strip(15, 15.004), size: 9.76 },
+    { polygon: strip(15.004, 15.01), size: 14.64 },
+  ]
+  Fields.update(farm.field, { $set: west })
+  const other = as(() => Fields.insert({ name: 'Klín', valid_from, land_area, ...east, can_update: false }))
+  const grown = [
+    [farm.field, 'wheat', '2027-03-01', '2027-08-01'],
+    [other, 'barley', '2026-09-20', '2027-08-01'],
+    [other, 'rape', '2027-08-20', '2028-08-01'],
+  ] as const
+  as(() => {
+    for (const [land_area_id, crop_id, from, to] of grown)
+      FieldCrops.insert({
+        land_area_id,
+        crop_id,
+        crop_name: crop_id,
+        valid_from: new Date(from),
+        valid_to: new Date(to),
+      })
+  })
+  const land_areas = [{ land_area_id: farm.field, covered_area: 9.76 }]
+  await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Hon', land_areas })
+  const state = async () => ({
+    seasons: await Promise.all([2026, 2027, 2028].map(year => seasonOf(farm, year))),
+    plans: plansOf(farm),
+    group: FieldsGroups.findOne({ user_id: jana.userId })!.land_areas.map(m => [m.land_area_id, are(m.covered_area)]),
+    crops: FieldCrops.find({ land_area_id: { $in: [farm.field, other] }, archived: null })
+      .fetch()
+      .map(crop => [crop.land_area_id, crop.crop_id, dayOf(crop.valid_from), dayOf(crop.valid_to!)].join(' '))
+      .sort(),
+  })
+  const before = await state()
+  later()
+  const { square, fields } = await onBlock(farm)
+  const joined = [{ ...fields[0], size: 24.4 }]
+  const saved = { code, square, before: { fields }, validIn: new Date(), fields: joined }
+  await jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', saved)
+  later()
+  const [made] = (await onBlock(farm)).fields
+  expect((await onBlock(farm)).fields).toHaveLength(1)
+  await jana.call('Orvana_Fields_ArchiveField', { _id: made!._id })
+  for (const _id of [other, farm.field]) await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
+  expect(await state()).toEqual(before)
+})
+
+test('a plan that was dropped after a division was taken back stays so when that happens again', async () => {
+  const farm = await farmOf('znovu', overWinter)
+  const crop = {
+    land_area_id: farm.field,
+    valid_from: new Date('2027-09-01T00:00'),
+    valid_to: new Date('2028-08-01T00:00'),
+  }
+  farm.as(() => FieldCrops.insert({ ...crop, crop_id: 'wheat', crop_name: 'wheat' }))
+  const planned = () =>
+    FieldCrops.find({ land_area_id: farm.field, valid_from: crop.valid_from, archived: null }).fetch()
+  const again = async () => {
+    later()
+    await halve(farm)
+    later()
+    await takeBack(farm)
+    return planned().map(({ crop_id, covered_area }) => [crop_id, covered_area])
+  }
+  expect(await again()).toEqual([['wheat', undefined]])
+  await farm.jana.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id: planned()[0]!._id })
+  farm.as(() => FieldCrops.insert({ ...crop, crop_id: 'barley', crop_name: 'barley', covered_area: 10 }))
+  expect(await again()).toEqual([['barley', expect.closeTo(10, 1)]])
+})
+
+test('a crop on a part of its field has as much of it again when a division is taken back', async () => {
+  const farm = await farmOf('cast', overWinter)
+  const rye = farm.as(() => FieldCrops.findOne({ land_area_id: farm.field, crop_id: 'rye' })!)
+  FieldCrops.update(rye._id, { $set: { covered_area: 10 } })
+  const before = await seasonOf(farm, 2027)
+  expect(before.crops).toEqual(['rye 10'])
+  await divide(farm, farm.field, [15, 15.003], [15.003, 15.01])
+  await takeBack(farm)
+  expect(await seasonOf(farm, 2027)).toEqual(before)
+})
+
+test.each([
+  ['loses a field', 'Orvana_FieldsGroups_SubmitFieldsGroup'],
+  ['is deleted', 'Orvana_FieldsGroups_RemoveFieldsGroup'],
+])('what a group has grown stays when it %s', async (what, method) => {
+  const farm = await farmOf(`skupina${what.length}`, wholeYears, true)
+  const land = Fields.find({ user_id: farm.jana.userId }).map(field => field._id)
+  const planOf = async (season: number) =>
+    (await farm.jana.call<{ fieldId: string }[]>('Orvana_CropPlan_OfSeason', land, season)).map(crop => crop.fieldId)
+  const seasons = () =>
+    Promise.all([2024, 2025, 2026].map(async year => [await seasonOf(farm, year), await planOf(year)]))
+  const before = await seasons()
+  const rest = { name: 'Hon', land_areas: [{ land_area_id: farm.field, covered_area: size }] }
+  await farm.jana.call(method, { _id: farm.group, ...(what === 'loses a field' && rest) })
+  expect(await seasons()).toEqual(before)
+  expect(await planOf(2027)).toEqual(what === 'loses a field' ? [farm.field] : [])
+})
+
+test('land that was given up in the season counts there until then, and nobody draws it again from New Year', async () => {
+  const farm = await farmOf('odevzdane', overWinter)
+  await drawSmaller(farm, '2026-09-01')
+  const under = (since: string) =>
+    farm.as(() => Fields.find(landSince(new Date(since))).map(field => are(field.size))).sort()
+  expect(under('2026-01-01')).toEqual([12.21, 24.4])
+  expect(under('2026-09-02')).toEqual([12.21])
+  await divide(farm, (await onBlock(farm)).fields[0]!._id!, [15, 15.002], [15.002, 15.005])
+  expect(under('2026-09-02')).toEqual([4.88, 7.32])
+})
