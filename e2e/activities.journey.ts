@@ -141,7 +141,7 @@ test.each([
     await page.getByLabel('Poznámka').fill(note)
     line[end]()
     await save(page).click()
-    await page.getByText('Jakmile se připojíte').first().waitFor({ timeout: 60_000 })
+    await page.getByText('Čeká v tomto zařízení na signál').first().waitFor({ timeout: 60_000 })
     expect(await page.getByLabel('Poznámka').inputValue()).toBe(note)
     line[begin]()
     await page.getByText('Aktivita je uložená.').waitFor({ timeout: 60_000 })

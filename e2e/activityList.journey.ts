@@ -89,10 +89,17 @@ test('many records change at once, three are merged, and restoring one undoes th
   const shown = await page.locator('[data-id]').evaluateAll(cards => cards.map(one => (one as HTMLElement).dataset.id!))
   const alike = shown.map(id => shown.filter(other => seeds.get(other) === seeds.get(id)))
   const parts = alike.find(ids => ids.length >= 3)!.slice(0, 3)
-  for (const id of parts) await card(page, id).getByRole('checkbox').check()
-  await button(page, 'Sloučit').click()
-  await button(page, 'Sloučit 3 aktivity').click()
-  await count(page, planted.length - 2)
+  const merge = async () => {
+    for (const id of parts) await card(page, id).getByRole('checkbox').check()
+    await button(page, 'Sloučit').click()
+    await button(page, 'Sloučit 3 aktivity').click()
+    await count(page, planted.length - 2)
+  }
+  await merge()
+  await button(page, 'Vrátit zpět').click()
+  await count(page, planted.length)
+  await button(page, 'Vybrat').first().click()
+  await merge()
   const merged = (await works({ activityType: 'planting' })).find(work => work.merged_from)!
   expect([...merged.merged_from!].sort()).toEqual([...parts].sort())
 

@@ -16,9 +16,9 @@ async function choose(page: Page, field: string, option: string) {
   await page.keyboard.press('Escape')
 }
 
-async function someWork(): Promise<string> {
+async function someWork(of: 'farmer' | 'driver' = 'farmer'): Promise<string> {
   const client = await Client.connect(Number(new URL(farm.url).port))
-  await client.signIn(people.farmer, farm.password)
+  await client.signIn(people[of], farm.password)
   const found = await client.call<{ _id: string }[]>('Kelmora_Activities_Filter', { activityType: 'spraying' })
   client.close()
   return found[0]!._id
@@ -87,7 +87,8 @@ test('kinds of work are called as the accounting calls them', async () => {
   await choose(page, 'Hodnoty číselníku: 23 - Postřikování', '22, Hnojení')
   await button(page, 'Uložit').click()
   await page.getByText('Mapování bylo uloženo.').waitFor()
-  const driver = await openPage(farm, { as: 'driver', path: '/aktivity/' })
+  // of a list of all works the first page may show none
+  const driver = await openPage(farm, { as: 'driver', path: `/aktivity/?activity_id=${await someWork('driver')}` })
   await driver.getByText('23 - Postřikování, 22 - Hnojení').first().waitFor()
 })
 

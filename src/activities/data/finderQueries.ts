@@ -40,6 +40,7 @@ export const BY_DATES = only(
   'from_date',
   'to_date',
   'coworkers',
+  'shifts',
   'inputs',
   'fuel',
   'machine_repair_hours',
@@ -67,6 +68,16 @@ export const within = (from: Date, end: Date | null = FOREVER): Selector =>
   all({ from_date: { $gte: from } }, end && { to_date: { $lte: end } })
 
 export const begunIn = (from: Date, end: Date = FOREVER): Selector => ({ from_date: { $gte: from, $lte: end } })
+
+/** Longer than anybody's merged records last. */
+const YEAR = 366 * 86_400_000
+
+/** Records that began before the range, and were merged from works of which some may have begun in it. */
+export const mergedBefore = (from: Date): Selector => ({
+  shifts: { $exists: true },
+  from_date: { $gte: new Date(from.getTime() - YEAR), $lt: from },
+  to_date: { $gte: from },
+})
 
 /** At work at some moment of the range. */
 export const overlapping = (from: Date, to: Date): Selector => ({ from_date: { $lte: to }, to_date: { $gte: from } })

@@ -9,6 +9,7 @@ import { type ActivityInput, doseIn, isLivestock, isSameProduct } from './joined
 import { joinAreas, joinLand } from './joinedLand.ts'
 import { asPeopleSaid, shareOf } from './fuelOfActivity.ts'
 import { typeOfWork } from './typesOfWork.ts'
+import { shiftsOf } from './workTime.ts'
 
 // Several records become one. What they say for each hectare, kilometre or hour must go on saying the same for the whole:
 // two halves of a field with 100 kg/ha each are a field with 100 kg/ha.
@@ -75,9 +76,33 @@ function isSameHerd({ livestock: one }: ActivityInput, { livestock: other }: Act
   return keys.every(key => one?.[key] === other?.[key])
 }
 
+const DAY = 86_400_000
+
+/**
+ * How long somebody was there, however many works tell of it. A herd counts for all the days from the first to the last,
+ * so it can't have been away for one of them.
+ */
+function timeThere(works: readonly Activity[]): number {
+  const shifts = works.flatMap(shiftsOf).sort((one, other) => one.from_date.getTime() - other.from_date.getTime())
+  let [time, end] = [0, shifts[0]!.from_date.getTime()]
+  for (const shift of shifts) {
+    const [from, to] = [shift.from_date.getTime(), shift.to_date.getTime()]
+    if (from - end >= DAY) throw new Failure('incorect_herd', 'activities.merge.herdAway')
+    time += Math.max(0, to - Math.max(from, end))
+    end = Math.max(end, to)
+  }
+  return time
+}
+
+/** Ten cows on two days are ten cows, not twenty; ten and four more at one time are fourteen. */
+function herdShare(works: readonly Activity[]): (work: Activity) => number {
+  const whole = timeThere(works)
+  return work => (whole ? timeThere([work]) / whole : 1 / works.length)
+}
+
 function joinInputs(works: readonly Activity[], hectares: number): ActivityInput[] {
-  // ten cows on two days are ten cows, not twenty
-  const shareOfTime = sizeOf(works, ({ from_date, to_date }) => to_date.getTime() - from_date.getTime())
+  const herds = works.filter(({ inputs }) => inputs?.some(isLivestock))
+  const shareOfTime = herds.length ? herdShare(herds) : () => 1
   const joined: ActivityInput[] = []
 
   for (const work of works) {
@@ -144,12 +169,42 @@ function joinProduct(works: readonly Activity[], hectares: number): Activity['ac
   }
 }
 
+/** What each work says of its time. A track that a machine proposes names nobody: it was driven by those of the whole. */
+export function joinShifts(works: readonly Activity[]): NonNullable<Activity['shifts']> {
+  const base = works[0]!
+  return works.flatMap(work =>
+    shiftsOf(work).map(({ work_id = work._id, from_date, to_date, ...entered }) => {
+      const { activity_type, driver_id, coworkers } = work.is_not_confirmed ? base : entered
+      return {
+        work_id,
+        from_date,
+        to_date,
+        ...(activity_type && { activity_type }),
+        ...(driver_id && { driver_id }),
+        ...(coworkers?.length && { coworkers: [...coworkers] }),
+      }
+    }),
+  )
+}
+
+/** Hired work is written down without VAT, and each piece of it has its own rate. */
+function joinVat(works: readonly Activity[]): number | undefined {
+  const priced = works.filter(({ price }) => price)
+  const whole = add(priced.map(({ price }) => price))
+  if (!whole) return works[0]!.price_vat
+  return add(priced.map(({ price = 0, price_vat = 0 }) => (price * price_vat) / whole))
+}
+
+/** Work that somebody has entered goes before what a machine merely proposes. */
+export const baseFirst = (works: readonly Activity[]): readonly Activity[] =>
+  [...works].sort((one, other) => Number(!!one.is_not_confirmed) - Number(!!other.is_not_confirmed))
+
 /**
  * The work of all the records as one; what can't be added up is the first one's. A track that a machine proposes only
  * adds to work that somebody has entered.
  */
 export function join(selected: readonly Activity[]): Omit<Activity, '_id'> {
-  const works = [...selected].sort((one, other) => Number(!!one.is_not_confirmed) - Number(!!other.is_not_confirmed))
+  const works = baseFirst(selected)
   const { _id, closed_for: _, merged_to: __, ...base } = works[0]!
   const times = (of: 'from_date' | 'to_date') => works.map(work => work[of].getTime())
   const [from_date, to_date] = [new Date(Math.min(...times('from_date'))), new Date(Math.max(...times('to_date')))]
@@ -163,9 +218,11 @@ export function join(selected: readonly Activity[]): Omit<Activity, '_id'> {
   return {
     ...base,
     ...Object.fromEntries(sums.flatMap(key => [[key, total(works, work => work[key])]])),
+    price_vat: joinVat(works),
     from_date,
     to_date,
     duration: to_date.getTime() - from_date.getTime(),
+    shifts: joinShifts(works),
     ...joinFuel(works, hectares),
     inputs: joinInputs(works, hectares),
     outputs: works.flatMap(work => work.outputs ?? []),

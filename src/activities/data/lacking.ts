@@ -26,8 +26,11 @@ const needed: Readonly<Record<string, { lack: Lack; types: readonly string[] }>>
 }
 export const needsProduct = (activityType: string | null | undefined): boolean => !!needed[activityType ?? '']
 
+interface Purposeful {
+  protection?: { targetOrganism?: string | null | undefined; reason?: string | null | undefined } | undefined
+}
 /** The books take it from the register where a product is approved against one thing alone. */
-const hasPurpose = ({ protection }: Input) =>
+export const hasPurpose = ({ protection }: Purposeful): boolean =>
   !!protection?.targetOrganism || new Set(protection?.reason?.split(', ').filter(Boolean)).size === 1
 
 /** What the law or the stores still need of a record of finished work. Nothing of plans, proposals and archived records. */

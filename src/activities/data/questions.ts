@@ -67,6 +67,8 @@ export interface FieldThere {
 export interface CropThere extends FieldCrop {
   /** When it was harvested before the work that is asked about. */
   harvested?: Date | undefined
+  /** Once this one has left the land: what work is done for from then on, or null where nobody has entered it yet. */
+  next?: Pick<FieldCrop, 'crop_id' | 'crop_name'> | null
 }
 /** Sums of one kind of work. */
 export interface TypeStatistics {

@@ -30,9 +30,15 @@ const herdsmansOnly = () =>
   userIsInRoleOrIsCompanyAdmin('animals.view') &&
   !SEE_ACTIVITIES.some(role => role !== 'animals.view' && userIsInRoleOrIsCompanyAdmin(role))
 
-/** What somebody has done, and what he was given to do. */
+/** What somebody has done, also where it was merged into a record that names others, and what he was given to do. */
 const worksOf = (userId: string): Selector => ({
-  $or: [{ driver_id: userId }, { coworkers: userId }, { assignees: userId, done: false }],
+  $or: [
+    { driver_id: userId },
+    { coworkers: userId },
+    { 'shifts.driver_id': userId },
+    { 'shifts.coworkers': userId },
+    { assignees: userId, done: false },
+  ],
 })
 
 /**

@@ -186,7 +186,8 @@ export function saveActivity({ _id, before, ...given }: ActivityEdits): Activity
     )
   const whole = before ? { ...stored, ...turned, ...given } : given
   // which records a merge has joined, and which filling has told of the fuel, is no matter of a form
-  const { _id: _, merged_from: __, merged_to: ___, refueling_id: ____, ...told } = denormalize(tidy(whole, stored))
+  const tidied = denormalize(tidy(whole, stored))
+  const { _id: _, merged_from: __, merged_to: ___, shifts: ____, refueling_id: _____, ...told } = tidied
   const activity = { ...told, ...finishedBy(currentCaller().userId, stored, told) }
   if (!mayWrite({ ...stored, ...activity })) {
     // his own work stays his: by handing it over he would write down a colleague's
@@ -233,10 +234,10 @@ const counted = ['activity_type', 'done', 'inputs', 'land_areas', 'activity_data
 
 /** What the former type alone has is put aside; what comes back of the new one the form has shown, and sends. */
 export function turnedByForm(stored: Activity, code: string) {
-  const { activity_type: former = '', activity_data, activity_data_history, left_behind } = stored
+  const { activity_type: former = '', activity_data, activity_data_history } = stored
   if (code === former) return undefined
   return {
-    ...turnedInto({ ...stored, left_behind: { ...left_behind, [code]: undefined } }, code),
+    ...turnedInto(stored, code, false),
     activity_data_history: { ...activity_data_history, [former]: activity_data },
   }
 }

@@ -7,6 +7,69 @@ export const toMinute = (date: Date): Date => new Date(Math.floor(date.getTime()
 export const minutesBetween = (from: Date, to: Date): number =>
   (toMinute(to).getTime() - toMinute(from).getTime()) / MINUTE
 
+interface Shift {
+  from_date: Date
+  to_date: Date
+  activity_type?: string | null | undefined
+  driver_id?: string | null | undefined
+  coworkers?: readonly string[] | null | undefined
+  /** The record in which it was entered, of a merged one. */
+  work_id?: string | undefined
+}
+type Worked = Shift & { shifts?: readonly Shift[] | null | undefined }
+
+const peopleOf = ({ driver_id, coworkers }: Shift) => [driver_id || '', ...(coworkers ?? [])].join()
+
+/**
+ * When a work was done, by whom, and what it was. A merged record lasts from its first work to its last, and nobody worked
+ * in the pauses between them. It names the people and the kind of its first work, and whoever puts these right in it does
+ * so for all that said the same.
+ */
+export function shiftsOf({ shifts, ...whole }: Worked): readonly Shift[] {
+  const first = shifts?.[0]
+  if (!shifts || !first) return [whole]
+  const { activity_type, driver_id, coworkers } = whole
+  const isCorrected = activity_type !== first.activity_type
+  const told = shifts.map(shift => ({
+    ...shift,
+    activity_type: isCorrected ? activity_type : (shift.activity_type ?? activity_type),
+    ...(peopleOf(shift) === peopleOf(first) && { driver_id, coworkers }),
+  }))
+  const left = between(told, whole)
+  return left.length ? left : [whole]
+}
+
+/** Shifts as they were once the whole has got other times: all of them moved, or its first and last cut or gone on with. */
+function between(shifts: readonly Shift[], { from_date, to_date }: Shift): readonly Shift[] {
+  const span = (of: readonly Shift[]) => [
+    Math.min(...of.map(shift => toMinute(shift.from_date).getTime())),
+    Math.max(...of.map(shift => toMinute(shift.to_date).getTime())),
+  ]
+  const [from, to] = span([{ from_date, to_date }]) as [number, number]
+  const [began, ended] = span(shifts) as [number, number]
+  if (from === began && to === ended) return shifts
+  const moved = from - began
+  if (moved === to - ended) {
+    const move = (date: Date) => new Date(date.getTime() + moved)
+    return shifts.map(shift => ({ ...shift, from_date: move(shift.from_date), to_date: move(shift.to_date) }))
+  }
+  const left = shifts.filter(shift => shift.to_date.getTime() > from && shift.from_date.getTime() < to)
+  const [first, last] = span(left) as [number, number]
+  return left.map(shift => ({
+    ...shift,
+    from_date: shift.from_date.getTime() < Math.max(first, from) + MINUTE ? from_date : shift.from_date,
+    to_date: shift.to_date.getTime() >= Math.min(last, to) ? to_date : shift.to_date,
+  }))
+}
+
+/** Milliseconds that a work took, as a GPS unit tells them. */
+export const timeWorked = (work: Worked): number =>
+  shiftsOf(work).reduce((sum, { from_date, to_date }) => sum + to_date.getTime() - from_date.getTime(), 0)
+
+/** How long a work took, to the minute. */
+export const minutesWorked = (work: Worked): number =>
+  shiftsOf(work).reduce((sum, { from_date, to_date }) => sum + minutesBetween(from_date, to_date), 0)
+
 const twoDigits = (number: number) => String(number).padStart(2, '0')
 
 /** "01:45", and "100:05" for days on end. */

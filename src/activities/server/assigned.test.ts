@@ -56,3 +56,14 @@ test('who finishes what a colleague was to drive has helped him', async () => {
   await tomas!.call(submit, { _id, done: true, before: { done: false } })
   expect(Activities.findOne(_id)).toMatchObject({ driver_id: jana!.userId, coworkers: [tomas!.userId] })
 })
+
+test('who has done a part of a merged work still finds it', async () => {
+  const done = (day: number, driver_id: string | null | undefined) => {
+    const date = new Date(2026, 2, day)
+    return plan({ done: true, from_date: date, to_date: date, driver_id })
+  }
+  const ids = [await done(2, jana!.userId), await done(3, tomas!.userId)]
+  await jana!.call('Kelmora_Activities_MergeActivities', { ids })
+  const period = { from: new Date(2026, 2, 1), to: new Date(2026, 2, 5) }
+  expect(await tomas!.call('Kelmora_Activities_Filter', period)).toMatchObject([{ merged_from: ids }])
+})

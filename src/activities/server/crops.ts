@@ -9,6 +9,7 @@ import { nameOfField } from '../data/fieldName.ts'
 import { all, live, onFields } from '../data/filterQuery.ts'
 import { confirmed, notPlanned } from '../data/finderQueries.ts'
 import type { CropThere } from '../data/questions.ts'
+import { hasLeft } from '../data/treatedCrop.ts'
 
 type Placed = Pick<Activity, 'from_date' | 'land_areas'>
 
@@ -47,6 +48,14 @@ function harvestsBefore(day: Date, fieldIds: readonly string[]): readonly Readon
 answer(ActivitiesApi.getCropsOfFields, ({ fieldIds, fromDate, toDate }) => {
   const { userId } = currentCaller()
   const cropOf = (id: string) => FieldCrops.findByLandAreaIdWithGroups(id, fromDate, toDate, userId).fetch()[0]
+  const within = new Date(fromDate.getTime() + YEAR)
+  const nextOf = (id: string, { valid_from }: FieldCrop) => {
+    const later = FieldCrops.findByLandAreaIdWithGroups(id, fromDate, within, userId)
+      .fetch()
+      .filter(crop => crop.valid_from > valid_from)
+      .sort((one, other) => one.valid_from.getTime() - other.valid_from.getTime())[0]
+    return later ? { crop_id: later.crop_id, crop_name: later.crop_name } : null
+  }
   const harvests = fieldIds.length ? harvestsBefore(fromDate, fieldIds) : []
   return Object.fromEntries(
     fieldIds.flatMap((id): [string, CropThere][] => {
@@ -58,7 +67,9 @@ answer(ActivitiesApi.getCropsOfFields, ({ fieldIds, fromDate, toDate }) => {
         ({ land_areas, from_date }) =>
           from_date.getTime() > grown && land_areas?.some(area => area.land_area_id === id),
       )
-      return [[id, harvest && isOfOneYear(crop) ? { ...crop, harvested: harvest.from_date } : crop]]
+      const harvested = harvest && isOfOneYear(crop) ? harvest.from_date : undefined
+      if (!harvested && !hasLeft(crop, fromDate)) return [[id, crop]]
+      return [[id, { ...crop, ...(harvested && { harvested }), next: nextOf(id, crop) }]]
     }),
   )
 })

@@ -1,7 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
+import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { refreshRegisters } from '../../eagri/server/codeLists/files.ts'
 import '../../eagri/server/index.ts'
+import { FieldCrops } from '../../fields/data/cropRecords.ts'
+import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import '../../stores/server/index.ts'
 import type { Found, FoundProduct } from '../data/inputSearch.ts'
@@ -45,6 +48,17 @@ test.each([
   expect(allCount).toBeLessThan((await products()).allCount)
 })
 
+test('what grows on the farm, or is planned there, is the first seed to choose from', async () => {
+  const first = async () =>
+    (await jana.call<Found<Record<string, string>>>('Orvana_InputSearch_CropsSearch', {})).results[0]!['lpi:NAZEV']
+  expect(await first()).not.toBe('Pšenice ozimá')
+  const { _id: crop_id } = EagriCrops.findOne({ 'lpi:NAZEV': 'Pšenice ozimá' })!
+  asUser(jana.userId, () =>
+    FieldCrops.insert({ crop_id, crop_name: 'Pšenice ozimá', land_area_id: 'A', valid_from: new Date() }),
+  )
+  expect(await first()).toBe('Pšenice ozimá')
+})
+
 test('pages follow each other, and signs are no pattern', async () => {
   const all = (await products({}, jana, { limit: 100 })).names
   const pages = await Promise.all([0, 10].map(skip => products({}, jana, { limit: 10, skip })))
@@ -59,6 +73,13 @@ test.each([
   const { results } = await jana.call<Found<Record<string, string>>>(method, { search })
   expect(results.length).toBeGreaterThan(0)
   for (const row of results) expect(row[name]).toMatch(like)
+})
+
+test('whoever types "lav" finds LAV 27 ahead of whatever is made in Jihlava', async () => {
+  const asked = { search: 'lav', limit: 100 }
+  const { results } = await jana.call<Found<{ NAZ: string }>>('Orvana_InputSearch_FertilizersSearch', asked)
+  expect(results.length).toBeGreaterThan(1)
+  expect(results[0]!.NAZ).toMatch(/LAV/)
 })
 
 test('long lists keep the order of the registers, and a sowing is named by its crop and day', async () => {

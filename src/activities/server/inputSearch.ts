@@ -1,10 +1,11 @@
-import { inCzech } from '../../core/data/czech.ts'
+import { distanceOfHit, inCzech } from '../../core/data/czech.ts'
 import { asList } from '../../core/data/registry.ts'
 import { Units } from '../../core/data/units.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { offered, plain } from '../../eagri/data/codeLists/entries.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
 import { type Decision, EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
+import { FieldCrops } from '../../fields/data/cropRecords.ts'
 import { currentCaller, ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { type StoreItem, StoreItems } from '../../stores/data/storeItems.ts'
@@ -13,6 +14,8 @@ import { type Found, InputSearchApi } from '../data/inputSearch.ts'
 interface Page {
   limit: number
   skip: number
+  /** What somebody looks for by name. */
+  typed?: string | undefined
 }
 
 /** What the farm has cards of, by the entries' ids. */
@@ -26,15 +29,22 @@ function pageOf<Named extends { _id: string }, Row extends { _id: string }>(
   named: readonly Named[],
   nameOf: (entry: Named) => string | undefined,
   stored: ReadonlySet<string>,
-  { limit, skip }: Page,
+  { limit, skip, typed = '' }: Page,
   read: (ids: string[]) => readonly Row[],
 ): Found<Row> {
   const first = ({ _id }: Named) => Number(!stored.has(_id))
-  const sorted = [...named].sort((one, other) => first(one) - first(other) || inCzech(nameOf(one), nameOf(other)))
-  const ids = sorted.slice(skip, skip + limit).map(entry => entry._id)
+  const sorted = named
+    .map(entry => ({ entry, name: nameOf(entry), distance: distanceOfHit(nameOf(entry), typed) }))
+    .sort(
+      (one, other) =>
+        one.distance - other.distance || first(one.entry) - first(other.entry) || inCzech(one.name, other.name),
+    )
+  const ids = sorted.slice(skip, skip + limit).map(({ entry }) => entry._id)
   const rows = new Map(read(ids).map(row => [row._id, row]))
   return { results: ids.flatMap(id => rows.get(id) ?? []), allCount: named.length }
 }
+
+const stillGrowing = (): Selector[] => [{ valid_to: null }, { valid_to: { $gte: new Date() } }]
 
 /** Somebody who goes on typing doesn't wait for what he typed before. */
 const begin = () => currentCaller().unblock()
@@ -55,7 +65,7 @@ answer(InputSearchApi.fertilizers, ({ search, onlyStores, ...page }) => {
     EagriFertilizersNitro.find(query, { fields: { NAZ: 1 } }).frozen(),
     entry => entry.NAZ,
     stored,
-    page,
+    { ...page, typed: search },
     ids => EagriFertilizersNitro.find({ _id: { $in: ids } }, { fields }).fetch(),
   )
 })
@@ -63,6 +73,8 @@ answer(InputSearchApi.fertilizers, ({ search, onlyStores, ...page }) => {
 answer(InputSearchApi.crops, ({ search, onlyStores, ...page }) => {
   begin()
   const stored = inStores('crop_id')
+  // nobody looks for what he is about to sow among all that can be sown
+  const planned = FieldCrops.distinct('crop_id', ownedWhere({ archived: null, $or: stillGrowing() })) as string[]
   const fields = { 'lpi:NAZEV': 1 } as const
   const query = { $and: [offered(), containing(search, 'lpi:NAZEV_na'), among(stored, onlyStores)] }
   return pageOf(
@@ -71,8 +83,8 @@ answer(InputSearchApi.crops, ({ search, onlyStores, ...page }) => {
       .frozen()
       .filter(crop => crop._id !== '0'),
     crop => crop['lpi:NAZEV'],
-    stored,
-    page,
+    new Set([...stored, ...planned]),
+    { ...page, typed: search },
     ids => EagriCrops.find({ _id: { $in: ids } }, { fields }).fetch(),
   )
 })
@@ -124,7 +136,7 @@ answer(InputSearchApi.plantsProtections, ({ search = {}, ...page }) => {
     found.frozen().filter(({ ROZHODNUTI }) => !filtered || asList(ROZHODNUTI).some(fits)),
     product => product.OJP,
     stored,
-    page,
+    { ...page, typed: name },
     ids =>
       EagriPlantsProtections.find({ _id: { $in: ids } }, { fields: { OJP: 1, 'ROZHODNUTI.DRZ_ROZH': 1 } }).map(
         ({ _id, OJP, ROZHODNUTI }) => ({ _id, ...(OJP && { OJP }), ROZHODNUTI: [...asList(ROZHODNUTI)] }),

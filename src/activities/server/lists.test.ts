@@ -101,6 +101,14 @@ test.each<[string, () => { fetch(): { _id: string }[] }, string]>([
   ['in May', () => Activities.findByDates(day(1), day(31)), 'done plan, drive, grazing, long, plan, sowing'],
 ])('work %s', (_, ask, expected) => expect(asJana(() => ids(ask().fetch()))).toBe(expected))
 
+test('what is still to be done has cost nothing yet', async () => {
+  const works = await jana.call<{ _id: string }[]>('Orvana_Activities_findByDates', {
+    dateFrom: day(1),
+    dateTo: day(31),
+  })
+  expect(ids(works)).toBe('done plan, drive, grazing, long, sowing')
+})
+
 test('work is counted on a field and on the groups that hold it', async () => {
   const count = (land_area_id: string, more: object = {}) =>
     jana.call('Kelmora_Activities_GetActivitiesByFieldCount', { land_area_id, ...more })

@@ -11,7 +11,7 @@ import {
 import { answer, publish } from '../../platform/server.ts'
 import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
 import { all, confirmation, genFilterQuery, live, picked } from '../data/filterQuery.ts'
-import { BY_DATES, confirmed, inOrder, overlapping } from '../data/finderQueries.ts'
+import { BY_DATES, confirmed, inOrder, notPlanned, overlapping } from '../data/finderQueries.ts'
 import { userRoleQueryWrapper, visible } from '../data/rights.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
 import { sortedInCzech } from '../../core/data/czech.ts'
@@ -260,6 +260,6 @@ answer(ActivitiesApi.getImplementsTimeline, ({ filters, implementsList: ids }) =
 
 /** What the economy of a period is worked out from. */
 answer(ActivitiesApi.findByDates, async ({ dateFrom, dateTo }) => {
-  const query = all(live, confirmed, overlapping(dateFrom, dateTo), { land_areas: { $exists: true } })
+  const query = all(live, confirmed, notPlanned, overlapping(dateFrom, dateTo), { land_areas: { $exists: true } })
   return whole(query, { to: dateTo }, BY_DATES)
 })

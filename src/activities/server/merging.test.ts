@@ -10,6 +10,8 @@ import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { Activities, type Activity, ActivitiesApi, type ActivityDraft } from '../data/activities.ts'
 import { CurrentActivities } from '../data/currentActivities.ts'
+import type { TypeStatistics } from '../data/questions.ts'
+import { minutesWorked } from '../data/workTime.ts'
 import { closeCarriedOut } from './closing.ts'
 import './index.ts'
 
@@ -35,16 +37,8 @@ const fertiliser = (input_name: string, dose: number, dose_unit: string) => ({
 let started = 0
 function add(given: ActivityDraft): string {
   const from_date = given.from_date ?? new Date(2026, 0, 1, 0, started++)
-  return asUser(jana.userId, () => {
-    ActivitiesApi.submitActivity.here({
-      activity_type: 'fertilizing',
-      machine_id: 'Zetor',
-      to_date: from_date,
-      ...given,
-      from_date,
-    })
-    return Activities.findOne({ from_date })!._id
-  })
+  const work = { activity_type: 'fertilizing', machine_id: 'Zetor', to_date: from_date, ...given, from_date }
+  return asUser(jana.userId, () => ActivitiesApi.submitActivity.here(work)._id)
 }
 const merge = (...ids: string[]) => jana.call('Kelmora_Activities_MergeActivities', { ids })
 const archive = (id: string, returnFromArchive = false) =>
@@ -96,6 +90,7 @@ test('joined work says the same of every hectare', async () => {
   expect(Activities.find({ merged_to: joined!._id }).count()).toBe(3)
 })
 
+const april = { from: new Date(2026, 3, 1), to: new Date(2026, 5, 1) }
 const may = (day: number, from = 8, to = from + 2) => ({
   from_date: new Date(2026, 4, day, from),
   to_date: new Date(2026, 4, day, to),
@@ -130,6 +125,44 @@ test.each<[string, () => ActivityDraft[], number | string]>([
   }
   await merge(...ids)
   expect(live()).toMatchObject([{ covered_area: expected, land_areas: [{ covered_area: expected }] }])
+})
+
+test('merged work took as long as its parts, and each was done by his own people, until somebody says otherwise', async () => {
+  const { userId: driver_id } = jana
+  const tilling = (times: object, more: object = {}) =>
+    add({ activity_type: 'tilling', land_areas: [field(luh, 1)], ...times, ...more })
+  await merge(tilling(may(4, 8, 10), { driver_id }), tilling(may(5, 8, 11)), tilling(may(5, 20, 22), { driver_id }))
+  const minutes = async () => {
+    const [sums] = await jana.call<TypeStatistics[]>('Kelmora_Activities_GetStatistics', { ...april })
+    return [sums!.duration / 60_000, minutesWorked(live()[0]!)]
+  }
+  const [{ _id, from_date, shifts } = live()[0]!] = live()
+  expect(await minutes()).toEqual([420, 420])
+  expect(shifts!.map(shift => shift.driver_id)).toEqual([driver_id, undefined, driver_id])
+  await write({ _id, note: 'mokro', before: { note: '' } })
+  expect(await minutes()).toEqual([420, 420])
+  await write({ _id, to_date: may(4).to_date, before: { to_date: live()[0]!.to_date } })
+  expect(await minutes()).toEqual([120, 120])
+  expect(live()).toMatchObject([{ from_date }])
+})
+
+test('work that was merged before records told of their parts’ times gets them at a start', async () => {
+  const tilling = (day: number) => add({ activity_type: 'tilling', land_areas: [field(luh, 1)], ...may(day) })
+  await merge(tilling(4), tilling(5))
+  await merge(live()[0]!._id, tilling(6))
+  const { shifts } = live()[0]!
+  expect(shifts).toHaveLength(3)
+  Activities.direct.update({}, { $unset: { shifts: true } }, { multi: true })
+  await closeCarriedOut()
+  expect(live()[0]!.shifts).toEqual(shifts)
+})
+
+test('hired work that was merged costs what it did, tax too', async () => {
+  const hired = (price: number, price_vat: number, day: number) =>
+    add({ activity_type: 'tilling', land_areas: [field(luh, 1)], ...may(day), price, price_vat })
+  await merge(hired(1000, 21, 4), hired(3000, 12, 5))
+  const [{ price = 0, price_vat = 0 } = live()[0]!] = live()
+  expect(price * (1 + price_vat / 100)).toBeCloseTo(1210 + 3360, 2)
 })
 
 test('a machine’s proposal adds to work that somebody has entered', async () => {
@@ -174,11 +207,11 @@ const harvest = (store_item_id: string, amount: number, unit: string): ActivityD
   land_areas: [field('F1', 2)],
   activity_data: { yield: amount, yield_unit: unit, store_item_id },
 })
-const herd = (number: number, from: number): ActivityDraft => ({
+const herd = (number: number, from: number, feeding_category_id = 'CZ1/1-5'): ActivityDraft => ({
   activity_type: 'pasturing',
   from_date: hour(from),
   to_date: hour(from + 4),
-  inputs: [{ input_type: 'pasture', livestock: { feeding_category_id: 'CZ1/1-5', number, number_unit: 'ks' } }],
+  inputs: [{ input_type: 'pasture', livestock: { feeding_category_id, number, number_unit: 'ks' } }],
 })
 
 test.each<[string, ActivityDraft, ActivityDraft, object]>([
@@ -190,6 +223,9 @@ test.each<[string, ActivityDraft, ActivityDraft, object]>([
   ],
   ['one with a harvest', { activity_type: 'harvesting' }, harvest('barn', 12, 't'), { activity_data: { yield: 12 } }],
   ['a herd on two days', herd(10, 0), herd(10, 4), { inputs: [{ livestock: { number: 10 } }] }],
+  ['two herds at one time', herd(10, 0), herd(4, 0, 'CZ1/1-9'), { inputs: [{ livestock: { number: 10 } }, {}] }],
+  ['more of a herd at one time', herd(10, 0), herd(4, 0), { inputs: [{ livestock: { number: 14 } }] }],
+  ['a herd that spent the night at home', herd(10, 0), herd(10, 20), { inputs: [{ livestock: { number: 10 } }] }],
   [
     'no fuel in other units',
     { fuel: { consumed: 5, unit: 'l' } },
@@ -208,6 +244,7 @@ test.each<[string, ActivityDraft, ActivityDraft, object]>([
 })
 
 test.each<[string, ActivityDraft, ActivityDraft, string]>([
+  ['of a herd that was away for days', herd(10, 0), herd(10, 72), 'incorect_herd'],
   ['of different cards', harvest('barn', 8, 't/ha'), harvest('shed', 8, 't/ha'), 'incorect_product'],
   ['whose harvest would be lost', { activity_type: 'transport' }, harvest('barn', 8, 't/ha'), 'incorect_product'],
   [
@@ -229,6 +266,7 @@ test.each<[string, ActivityDraft, ActivityDraft, string]>([
     'incorect_fuel_store',
   ],
   ['that is still to be done', {}, { done: false }, 'ERR_NOTCLOSED'],
+  ['with a private ride', {}, { private_track: true }, 'incorect_private'],
 ])('work %s is not joined', async (_, one, other, error) => {
   const ids = [add(one), add(other)]
   await expect(merge(...ids)).rejects.toMatchObject({ error })

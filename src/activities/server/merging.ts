@@ -41,6 +41,9 @@ function merge(ids: readonly string[]): MergePreview {
   const works = allWritable(ids)
   if (works.length < 2) throw gone()
   if (works.some(work => !work.closed)) throw new Failure('ERR_NOTCLOSED', 'activities.merge.notClosed')
+  // what is his own is paid to nobody, and stands apart in the book of rides
+  if (new Set(works.map(work => !!work.private_track)).size > 1)
+    throw new Failure('incorect_private', 'activities.merge.private')
   const machineIds = [...new Set(works.flatMap(({ machine_id }) => machine_id || []))]
   const before = litresOf(ids, machineIds)
   const _id = newId()

@@ -183,12 +183,17 @@ test('a record that was a stalling by mistake gets its fields and its spray back
     const { land_areas = [], covered_area, inputs = [] } = await stored(work._id)
     return [land_areas.length, covered_area, inputs.map(input => input.input_type)]
   }
-  await change('stalling')
-  expect(await now()).toEqual([0, undefined, []])
-  await change('tilling')
-  expect(await now()).toEqual([0, undefined, []])
-  await change('fertilizing')
-  expect(await now()).toEqual([2, 5, ['fertilizer']])
+  // whoever looks for the right type may pass several wrong ones
+  for (const [type, ...has] of [
+    ['stalling', 0, undefined, []],
+    ['tilling', 2, 5, ['fertilizer']],
+    ['stalling', 0, undefined, []],
+    ['pasturing', 2, 5, []],
+    ['fertilizing', 2, 5, ['fertilizer']],
+  ] as const) {
+    await change(type)
+    expect([type, ...(await now())]).toEqual([type, ...has])
+  }
 
   // the form sends the fields away by itself
   const { activity_type, ...form } = await stored(work._id)

@@ -57,6 +57,9 @@ beforeAll(async () => {
     Activities.insert({ ...tilling, from_date: ago(2), to_date: ago(2, '10:00:00'), driver_id: driver.userId })
     Activities.insert({ ...tilling, is_not_confirmed: true, from_date: ago(2), to_date: ago(2, '10:00:00') })
     Activities.insert({ ...tilling, archived: new Date(), from_date: ago(2), to_date: ago(2, '10:00:00') })
+    // what is still to be done is no work yet
+    const plan = { done: false, planned: true, land_areas: [on('A', 20)] }
+    Activities.insert({ ...tilling, ...plan, from_date: ago(1), to_date: ago(1, '10:00:00') })
     Activities.insert({ ...tilling, from_date: ago(400), to_date: ago(400, '10:00:00') })
   })
 })

@@ -10,16 +10,15 @@ import { Activities, ActivitiesApi, ActivitiesHelpers, ActivityFilters, type Act
 import { all } from '../data/filterQuery.ts'
 import type { DistanceStatistics, ImplementStatistics, MachineStatistics, TypeStatistics } from '../data/questions.ts'
 import type { ActivityFilter, BaseFilter } from '../data/schemas/filters.ts'
+import { minutesWorked } from '../data/workTime.ts'
 import { grewThere } from './crops.ts'
 import { findFieldHistoryArea, findProperHistoryArea } from './historicAreas.ts'
 import { matching } from './lists.ts'
 import { inPortions } from './activitiesInPortions.ts'
 
 const MINUTE = 60_000
-const toMinute = (date: Date) => Math.floor(date.getTime() / MINUTE) * MINUTE
 /** As people read it off a clock: both ends cut to the minute. */
-const durationOf = ({ from_date, to_date }: Pick<Activity, 'from_date' | 'to_date'>) =>
-  toMinute(to_date) - toMinute(from_date)
+const durationOf = (work: Activity) => minutesWorked(work) * MINUTE
 
 function aYearAgo(): Date {
   const day = startOfDay(new Date())
@@ -31,14 +30,13 @@ const { PLANNED, NOT_DONE } = ActivityFilters.PLAN
 /** What is still to be done is no worked land, unless somebody adds up his plans. */
 const asksForPlans = ({ activityPlanned }: ActivityFilter) =>
   activityPlanned === PLANNED || activityPlanned === NOT_DONE
+const carriedOut = (filter: ActivityFilter) => all(matching(filter), !asksForPlans(filter) && { done: { $ne: false } })
 
 /** Sums of each kind of work that a list shows; without dates of the last year. */
 export function getStatistics(filter: ActivityFilter): TypeStatistics[] {
   const recent = !filter.from && !filter.to && { from_date: { $gte: aYearAgo() } }
   // whole records: to cut them down takes longer than to read them
-  const found = Activities.find(
-    all(matching(filter), recent, !asksForPlans(filter) && { done: { $ne: false } }),
-  ).frozen()
+  const found = Activities.find(all(carriedOut(filter), recent)).frozen()
   const names = filter.activityCropNames
   const sums = new Map<string, TypeStatistics>()
   for (const work of names?.length ? found.filter(grewThere(names)) : found) {
@@ -110,7 +108,7 @@ function machineWork(base: BaseFilter, user: User) {
     },
     user,
   )
-  return inPortions(matching(filter), filter)
+  return inPortions(carriedOut(filter), filter)
 }
 
 const LAND = { size: 1, land_area: 1, parcel: 1, can_update: 1 } as const

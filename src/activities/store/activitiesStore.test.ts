@@ -9,12 +9,13 @@ import { ActivityHelpers } from './feeding.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import { withField, type WorkingCopy } from './workingCopy.ts'
 
-const [feedback, cancel] = vi.hoisted(() => [vi.fn(), vi.fn()])
+const [feedback, cancel, waitingChanges] = vi.hoisted(() => [vi.fn(), vi.fn(), vi.fn(() => [] as object[])])
 vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/answers.ts')),
   ...(await import('../../platform/store/browser/modules.ts')),
   ...(await import('../../platform/forms/browser/latestAnswer.ts')),
   cancel,
+  waitingChanges,
   takeAlong: () => () => {},
   failureText: (failure: Error) => failure.message,
   userId: () => 'jana',
@@ -232,6 +233,18 @@ const spraying = {
   land_areas: [{ land_area_id: 'luh', covered_area: 4 }],
   inputs: [{ id: '1', input_type: 'protection', input_id: 'p', dose: 1, dose_unit: 'l/ha', item_move_id: 'm' }],
 }
+
+test('a record opens with what was changed in it and still waits for a signal', async () => {
+  answers.Orvana_Activities_GetById = spraying
+  const method = 'Kelmora_Activities_SubmitActivity'
+  waitingChanges.mockReturnValueOnce([
+    { method, params: [{ _id: 'b', note: 'jiná práce' }] },
+    { method, params: [{ _id: 'a', note: 'v poledne', before: { note: 'ráno' } }] },
+  ])
+  await act('activitiesStore/getActivity', { id: 'a' })
+  expect(state().activity.note).toBe('v poledne')
+  expect(state().began!.stored).toEqual({ ...spraying, note: 'v poledne' })
+})
 
 test('of a stored record what was changed is sent, with what it was', async () => {
   answers.Orvana_Activities_GetById = spraying

@@ -8,7 +8,7 @@ import { FieldsGroups, FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts
 import type { ChosenField } from '../../fields/offers.ts'
 import { MImplementsApi } from '../../machines/data/implements.ts'
 import { MachinesApi } from '../../machines/data/machines.ts'
-import { act, failureText, latest } from '../../platform/browser.ts'
+import { act, failureText, latest, waitingChanges } from '../../platform/browser.ts'
 import { call, copy, Failure } from '../../platform/data.ts'
 import { subsCache } from '../../shell/offers.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
@@ -19,7 +19,7 @@ import { turnedInto } from '../data/landAndInputsOfType.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
 import { ifThere } from './optionalAnswer.ts'
 import { done } from './commands.ts'
-import { type Began, began } from './edits.ts'
+import { type Began, began, withChanges } from './edits.ts'
 import { hectaresIn, ownType } from './getters.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
@@ -49,8 +49,14 @@ async function load(id: string | undefined, given: Loadable | undefined): Promis
   const found: object | undefined =
     typeof given === 'function' ? (given as () => object)() : (given ?? (await ActivitiesApi.getById.call(id!)))
   if (!found) throw new Failure(404, 'common.notFound')
-  return found
+  return id ? withWaiting(id, found) : found
 }
+/** What was changed here and still waits for a signal is a part of it for whoever goes on with it. */
+const withWaiting = (id: string, record: object): object =>
+  waitingChanges().reduce((work, { method, params }) => {
+    const { _id, before: _, ...values } = (params[0] ?? {}) as { _id?: string; before?: unknown }
+    return method === ActivitiesApi.submitActivity.name && _id === id ? withChanges(work, values) : work
+  }, record)
 
 /** Lengths of the fields along water; the form is there already, and nobody waits for them. */
 async function findLengths(rows: LandAreaRow[]): Promise<void> {

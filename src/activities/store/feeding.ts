@@ -9,6 +9,8 @@ import { ownedWhere, t } from '../../platform/data.ts'
 
 export interface FeedingOption {
   label: string
+  /** Without the number of animals, which the work has of its own. */
+  name?: string
   /** Premise, stall and category: "CZ123/4-71". */
   value: string
 }
@@ -41,6 +43,7 @@ function groupsOf(answer: FeedingDaysAnswer): FeedingGroup[] {
           category?.attributes
             ? {
                 label: `${category.attributes.Popis ?? ''} (${writeNumber(daily(category))} ks)`,
+                name: category.attributes.Popis,
                 value: AnimalHelpers.getSelectValue(premise, stable, category),
               }
             : { label: '', value: '' },

@@ -11,10 +11,10 @@ import { MImplementsApi } from '../../machines/data/implements.ts'
 import { MachinesApi } from '../../machines/data/machines.ts'
 import { DepartmentsApi } from '../../people/data/departments.ts'
 import type { Kept, Question } from '../../platform/browser.ts'
-import { latinise } from '../../platform/data.ts'
+import { Failure, latinise } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
-import { ActivitiesApi } from '../data/activities.ts'
+import { ActivitiesApi, type Activity } from '../data/activities.ts'
 import { type Found, InputSearchApi } from '../data/inputSearch.ts'
 import { getTypeNames } from '../data/typeNames.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
@@ -52,9 +52,17 @@ const searches = [
   InputSearchApi.plantsProtections,
 ]
 
+/** Works of the last weeks, to be looked up and corrected. */
+const LATEST = 150
+function foundWork(works: Activity[], id: string): Activity {
+  const work = works.find(({ _id }) => _id === id)
+  if (!work) throw new Failure('link.lost', 'activities.form.needsSignal')
+  return work
+}
+
 const wholeList = { page: 1, itemsPerPage: 0, sortBy: ['name'], sortDesc: [false] }
 
-/** What the form of a new work offers, so that work can be written down where there is no signal. */
+/** What the form of a work offers, so that work can be written down where there is no signal. */
 export default {
   subscriptions: (): Question[] => [
     ...[
@@ -81,7 +89,11 @@ export default {
     [CustomAttributesApi.findByFilters.name, { ...wholeList, context: 'activity' }],
     [RegisterLookUps.getHarmfulOrganismsOptions.name],
     ['Orvana_CustomObjects_GetCustomObjects'],
+    [ActivitiesApi.getTimeline.name, { limit: LATEST }],
     ...searches.map(({ name }): Question => [name, { limit: MOST, skip: 0 }]),
   ],
-  finders: Object.fromEntries(searches.map(({ name }) => [name, searched])),
+  finders: {
+    ...Object.fromEntries(searches.map(({ name }) => [name, { in: name, find: searched }])),
+    [ActivitiesApi.getById.name]: { in: ActivitiesApi.getTimeline.name, find: foundWork },
+  },
 } satisfies Kept

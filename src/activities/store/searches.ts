@@ -201,11 +201,14 @@ export const searchActions = {
     if (await feeding(groups, found => commit(type.SET_FEEDING_CATEGORIES_OPTIONS, found)))
       commit(type.SET_FEEDING_CATEGORIES_LOADING, false)
   },
-  async setFeedingCategoryToInput(context: ActivitiesContext, { value, label }: FeedingOption): Promise<void> {
+  async setFeedingCategoryToInput(
+    context: ActivitiesContext,
+    { value, label, name = label }: FeedingOption,
+  ): Promise<void> {
     const { selectedInputIndex: index } = context.state.feedingCategorySearch
     const input = index === null ? undefined : context.state.activity.inputs?.[index]
     if (index === null || !input) return
-    const livestock = { ...input.livestock, feeding_category_id: value, feeding_category_name: label }
+    const livestock = { ...input.livestock, feeding_category_id: value, feeding_category_name: name }
     fill(context, index, { livestock })
     await act('activitiesStore/updateAnimalsNumber', index)
   },

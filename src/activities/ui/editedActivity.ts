@@ -27,6 +27,11 @@ export const cropsOfWork = computed(() => {
   return (editedActivity().land_areas ?? []).flatMap(row => fieldCrops[row.land_area_id ?? ''] ?? [])
 })
 
+/** What a product must be approved for: on stubble that is the next crop, and nothing where none is known yet. */
+export const treatedCrops = computed(() =>
+  cropsOfWork.value.flatMap(crop => (crop.next === undefined ? crop : (crop.next ?? []))),
+)
+
 /** A rule of inputs. */
 export const mustBeFilled = (value: unknown): true | string =>
   (value !== null && value !== undefined && value !== '') ||

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
-import { Activities, ActivitiesApi, type ActivityDraft } from '../../activities/data/activities.ts'
+import { Activities, ActivitiesApi, type Activity, type ActivityDraft } from '../../activities/data/activities.ts'
 import '../../activities/server/index.ts'
 import { endOfDay, localInstant, utcMidnight } from '../../core/data/dates.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
@@ -126,13 +126,15 @@ test.each([
 })
 
 test('merged work is paid as it was, until somebody says otherwise in the record', async () => {
+  const ivan = await server.person('ivan@farma.cz', { companyId: Users.findOne(jana.userId)!.companyId! })
   const june = { from: localInstant('2026-06-01'), to: endOfDay('2026-06-30') }
-  const [monday, tuesday, veras] = write(
+  const [monday, tuesday, veras, hired] = write(
     jana,
     ...[
       work('2026-06-01 06:00', 8),
       work('2026-06-02 06:00', 8, { activity_type: 'tilling' }),
       work('2026-06-02 14:00', 4, { driver_id: vera.userId }),
+      work('2026-06-04 06:00', 2, { driver_id: undefined }),
     ].map(each => ({ ...each, closed: each.to_date! })),
   )
   // a track that a machine has proposed names nobody
@@ -148,13 +150,26 @@ test('merged work is paid as it was, until somebody says otherwise in the record
   }
   const apart = { [petr.userId!]: [16, 3200], [vera.userId!]: [4, 0] }
   expect(await sums(jana, june)).toEqual(apart)
-  const days = await merge(monday, tuesday)
+  const days = await merge(monday, tuesday, hired)
   expect(await sums(jana, june)).toEqual(apart)
   const all = await merge(days, veras, track)
   expect(await sums(jana, june)).toEqual({ ...apart, [petr.userId!]: [17, 3400] })
   expect((await recordsOf(jana, petr, june)).map(({ duration }) => duration / 60)).toEqual([8, 8, 1])
   // the second day alone
   expect(await sums(jana, { ...june, from: localInstant('2026-06-02') })).toMatchObject({ [petr.userId!]: [9, 1800] })
+
+  // nobody has worked in the nights between, whatever was put right in the record
+  const change = ($set: Partial<Activity>) => asUser(jana.userId, () => Activities.update(all, { $set }))
+  change({ to_date: localInstant('2026-06-03', '08:00'), coworkers: [ivan.userId!] })
+  const longer = { [petr.userId!]: [18, 3600], [vera.userId!]: [4, 0], [ivan.userId!]: [18, 0] }
+  expect(await sums(jana, june)).toEqual(longer)
+  expect(await sums(jana, { ...june, from: localInstant('2026-06-02') })).toEqual({
+    [petr.userId!]: [10, 2000],
+    [vera.userId!]: [4, 0],
+    [ivan.userId!]: [10, 0],
+  })
+  expect(await sums(vera, june)).toEqual(longer)
+  change({ coworkers: [] })
 
   const end = localInstant('2026-06-01', '16:00')
   asUser(jana.userId, () => Activities.update(all, { $set: { to_date: end } }))

@@ -9,28 +9,24 @@ import {
 } from '../../accounts/data/hourlyPrices.ts'
 import { Activities, type Activity } from '../../activities/data/activities.ts'
 import { all, live, unset } from '../../activities/data/filterQuery.ts'
-import { confirmed, notPlanned } from '../../activities/data/finderQueries.ts'
+import { confirmed, mergedBefore, notPlanned } from '../../activities/data/finderQueries.ts'
+import { shiftsOf } from '../../activities/data/workTime.ts'
 import { addDays } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { machineName, Machines } from '../../machines/data/machineRecords.ts'
-import { currentCaller, matcher, owned, ownedWhere, type Selector } from '../../platform/data.ts'
+import { currentCaller, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { AttendanceApi, type WorkedHours } from '../data/attendance.ts'
 import { type Attendance, priceAttendance } from '../data/attendancePay.ts'
 import { ownMinutes } from '../data/attendanceTime.ts'
-import { paidWork } from './mergedWork.ts'
 
-/** Work that is paid: done, and known to be so. */
-const DONE = all(live, confirmed, notPlanned)
-const isDone = matcher(DONE)
-const MERGED: Selector = { merged_to: { $ne: null } }
-/** A drive that somebody has marked as his private one is no work. */
-const ASKED = all({ private_track: unset }, { $or: [DONE, MERGED] })
+/** Work that is paid. A drive that somebody has marked as his private one is none. */
+const PAID = all({ private_track: unset }, live, confirmed, notPlanned)
 
 /** Others get their turn after so many days of work. */
 const PORTION = 30
 
-/** Work that began in the period, the earliest first: all that is paid, and what was merged into other records. */
+/** Paid work that began in the period, the earliest first. */
 async function* begunIn(from: Date, to: Date, whose: Selector): AsyncGenerator<readonly Readonly<Activity>[]> {
   const firstSince = (date: Date) =>
     Activities.find(ownedWhere({ from_date: { $gte: date, $lte: to } }), {
@@ -41,7 +37,7 @@ async function* begunIn(from: Date, to: Date, whose: Selector): AsyncGenerator<r
     const end = addDays(first, PORTION)
     const isLast = end > to
     const began = { $gte: first, ...(isLast ? { $lte: to } : { $lt: end }) }
-    yield Activities.find(all(ownedWhere({ from_date: began }), ASKED, whose), {
+    yield Activities.find(all(ownedWhere({ from_date: began }), PAID, whose), {
       sort: { from_date: 1, to_date: 1 },
     }).frozen()
     first = isLast ? undefined : firstSince(end)
@@ -49,35 +45,54 @@ async function* begunIn(from: Date, to: Date, whose: Selector): AsyncGenerator<r
   }
 }
 
-type Worked = Map<string, readonly (readonly [Readonly<Activity>, number])[]>
+/** What somebody did at one time: a whole record, or one of the works that it was merged from. */
+interface Shift extends Pick<Activity, 'from_date' | 'to_date' | 'activity_type' | 'machine_id'> {
+  people: ReadonlySet<string>
+}
+type Worked = Map<string, readonly (readonly [Shift, number])[]>
+
+const paidShifts = (record: Readonly<Activity>): Shift[] =>
+  shiftsOf(record).map(({ from_date, to_date, activity_type, driver_id, coworkers }) => ({
+    from_date,
+    to_date,
+    activity_type: activity_type ?? undefined,
+    machine_id: record.machine_id,
+    people: new Set([driver_id, ...(coworkers ?? [])].filter(id => !!id) as string[]),
+  }))
 
 /** Everybody's works that began in the period, or one person's, with the minutes that each is paid for. */
 async function workedIn(from: Date, to: Date, personId?: string): Promise<Worked> {
   currentCaller().unblock()
-  const whose = personId ? { $or: [{ driver_id: personId }, { coworkers: personId }, MERGED] } : {}
-  const paidFor = paidWork(isDone)
-  const works = new Map<string, Readonly<Activity>[]>()
+  // a merged record names the people of its first work alone
+  const whose = personId
+    ? { $or: [{ driver_id: personId }, { coworkers: personId }, { shifts: { $exists: true } }] }
+    : {}
+  const works = new Map<string, Shift[]>()
   let end = to
-  const read = async (since: Date, until: Date) => {
-    for await (const portion of begunIn(since, until, whose))
-      for (const { work, people } of portion.flatMap(begun => paidFor(begun) ?? []))
-        for (const person of personId ? people.filter(id => id === personId) : people) {
-          const his = works.get(person)
-          if (his) his.push(work)
-          else works.set(person, [work])
-          if (work.to_date > end) end = work.to_date
-        }
+  const add = (records: readonly Readonly<Activity>[]) => {
+    for (const shift of records.flatMap(paidShifts).filter(({ from_date }) => from_date >= from))
+      for (const person of shift.people) {
+        if (personId && person !== personId) continue
+        const his = works.get(person)
+        if (his) his.push(shift)
+        else works.set(person, [shift])
+        if (shift.from_date <= to && shift.to_date > end) end = shift.to_date
+      }
   }
-  await read(from, to)
+  add(Activities.find(all(ownedWhere(mergedBefore(from)), PAID, whose)).frozen())
+  for await (const portion of begunIn(from, to, whose)) add(portion)
   // work that went on after the period may have been left for other work by then
-  if (end > to) await read(new Date(to.getTime() + 1), end)
+  if (end > to) for await (const portion of begunIn(new Date(to.getTime() + 1), end, whose)) add(portion)
   return new Map(
     [...works].map(([person, his]) => {
       const minutes = ownMinutes(his)
-      return [person, his.filter(work => work.from_date <= to).map(work => [work, minutes.get(work) ?? 0])]
+      const begun = his.filter(work => work.from_date <= to).sort(inOrder)
+      return [person, begun.map(work => [work, minutes.get(work) ?? 0])]
     }),
   )
 }
+
+const inOrder = (one: Shift, other: Shift) => +one.from_date - +other.from_date || +one.to_date - +other.to_date
 
 /** Whoever asks for the sums and then for each person's work, in one call, has everybody's works read once. */
 const everybodys = new WeakMap<object, { from: Date; to: Date; worked: Worked }>()
@@ -93,7 +108,7 @@ async function personIn(from: Date, to: Date, personId: string): Promise<Worked>
   return known && +known.from === +from && +known.to === +to ? known.worked : workedIn(from, to, personId)
 }
 
-const attended = ([work, duration]: readonly [Readonly<Activity>, number]): Attendance => ({
+const attended = ([work, duration]: readonly [Shift, number]): Attendance => ({
   from: work.from_date,
   to: work.to_date,
   duration,

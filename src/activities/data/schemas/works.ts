@@ -49,6 +49,17 @@ export const commonFields = record({
   outputs: list(ActivityOutputSchema).max(500).optional(),
   merged_from: ids(),
   merged_to: text().optional(),
+  /** What the works that it was merged from say of their times, people and kinds, its first one's ahead. */
+  shifts: list(
+    record({
+      work_id: text(),
+      from_date: date(),
+      to_date: date(),
+      activity_type: text().optional(),
+      driver_id: text().optional(),
+      coworkers: ids(),
+    }),
+  ).optional(),
   coworkers: ids().label('activities.form.coworkers'),
   /** Metres. */
   distance: amount().label('packages.ui-activities.components.FormActivityWork.label.distance'),
@@ -155,6 +166,8 @@ export const ActivityLandAreaSchema = record({
   water_length: amount().label('packages.ui-activities.components.ActivityLandAreas.hranaLabel.edge'),
   /** Protection zones of water sources that the field lies in. */
   opvz: ids(),
+  /** The fields that a plan was for, if they were joined since: a joining that is taken back gives it to them again. */
+  joined: list(record({ land_area_id: text(), covered_area: amount() })).optional(),
 })
 
 /** Where on the land. */
