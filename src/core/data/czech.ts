@@ -1,3 +1,5 @@
+import { latinise } from '../../platform/data.ts'
+
 const { compare } = new Intl.Collator('cs', { numeric: true })
 
 /**
@@ -12,3 +14,22 @@ export function inCzech(one: string | null | undefined, other: string | null | u
 /** A sorted copy. */
 export const sortedInCzech = <T>(list: readonly T[], nameOf: (entry: T) => string | null | undefined): T[] =>
   [...list].sort((one, other) => inCzech(nameOf(one), nameOf(other)))
+
+/**
+ * How far a name is from what somebody types: 0 where a word of it begins so, 1 where it only holds that, 2 where the hit
+ * is in something else. Whoever types "LAV" means LAV 27, and nothing from Jihlava.
+ */
+export function distanceOfHit(name: string | null | undefined, typed: string): number {
+  const [plain, wanted] = [latinise(name ?? ''), latinise(typed.trim())]
+  let place = plain.indexOf(wanted)
+  if (place < 0) return 2
+  for (; place >= 0; place = plain.indexOf(wanted, place + 1)) if (!/[a-z0-9]/.test(plain[place - 1] ?? '')) return 0
+  return 1
+}
+
+/** The closest hits first, and otherwise in the order given. */
+export const closestFirst = <T>(list: readonly T[], typed: string, nameOf: (entry: T) => string): T[] =>
+  list
+    .map(entry => ({ entry, distance: distanceOfHit(nameOf(entry), typed) }))
+    .sort((one, other) => one.distance - other.distance)
+    .map(({ entry }) => entry)

@@ -33,6 +33,7 @@ export const CropPlanApi = {
         record({
           _id: text().optional(),
           land_area_id: text().optional(),
+          land_areas_group_id: text().optional(),
           valid_from: date(),
           valid_to: date().optional(),
         }),

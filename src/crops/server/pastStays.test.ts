@@ -214,13 +214,49 @@ test('a work that is corrected after its card was deleted costs what it would ha
   expect(deleted).toEqual(kept)
 })
 
+test.each([
+  ['before they are merged', 'delete', 'merge', 'part'],
+  ['after they were merged', 'merge', 'delete', 'part'],
+])('works cost the same merged and parted, though their card was deleted %s', async (_, ...steps) => {
+  const { farmer, urea } = await farmOf(steps.join('-'))
+  const { _id, company_id: __, user_id: ___, ...work } = Activities.findOne({ user_id: farmer.userId })!
+  const half = { closed: day(4, 3), land_areas: work.land_areas!.map(area => ({ ...area, covered_area: 5 })) }
+  const ids = asUser(farmer.userId, () => {
+    Activities.change(_id, { $set: half })
+    return [_id, Activities.insert({ ...work, ...half, from_date: day(4, 2), to_date: day(4, 2) })]
+  })
+  const before = await economicsOf(farmer)
+  const take = {
+    delete: () => farmer.call('Orvana_StoreItems_DeleteStoreItem', { _id: urea }),
+    merge: () => farmer.call('Kelmora_Activities_MergeActivities', { ids }),
+    part: () => farmer.call('Kelmora_Activities_ArchiveActivity', { id: _id, returnFromArchive: true }),
+  }
+  for (const step of steps) {
+    await take[step as keyof typeof take]()
+    expect([step, await economicsOf(farmer)]).toEqual([step, before])
+  }
+})
+
+test('goods that came back to the card that they had left cost what was paid, and their transfer still goes whole', async () => {
+  const farm = await farmOf('navrat')
+  const { farmer, shed, urea, onYard } = farm
+  const before = await economicsOf(farmer)
+  const back = { complete_transfer: true, source_store_item_id: onYard, destination_store_id: shed }
+  await farmer.call('Orvana_StoreItems_TransferStoreItem', back)
+  await farmer.call('Orvana_StoreItems_MergeStoreItems', { sourceItem: onYard, destinationItem: urea })
+  expect(await economicsOf(farmer)).toEqual(before)
+  const stock = await stockOf(farmer)
+  await farmer.call('Orvana_ItemMoves_DeleteItemMove', { _id: half('transfer_in', farmer) })
+  expect(await stockOf(farmer)).toEqual(stock)
+})
+
 test.each(['transfer_out', 'transfer_in'])('a transfer of which the half "%s" is deleted goes whole', async type => {
   const farm = await farmOf(type)
   const { farmer } = farm
   const before = await stockOf(farmer)
   const _id = half(type, farmer)
   const store = type === 'transfer_out' ? 'Dvůr' : 'Sklad'
-  expect(await farmer.call('Orvana_ItemMoves_GetOtherHalf', { _id })).toEqual({ card: 'Močovina', store })
+  expect(await farmer.call('Orvana_ItemMoves_GetOtherHalf', { _id })).toMatchObject({ card: 'Močovina', store })
   const sale = ItemMoves.findOne({ type: 'sell', user_id: farmer.userId })!._id
   expect(await farmer.call('Orvana_ItemMoves_GetOtherHalf', { _id: sale })).toBeNull()
   await farmer.call('Orvana_ItemMoves_DeleteItemMove', { _id })

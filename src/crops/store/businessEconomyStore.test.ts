@@ -63,3 +63,15 @@ test('of two periods the one chosen last is shown, whichever answer comes first'
   expect([await first, await second]).toEqual([false, true])
   expect(store.state.businessEconomyStore.cropsPrices.get('wheat')?.costs).toBe(2025)
 })
+
+test('a work from one year into the next is paid for once', async () => {
+  const ploughed = { ...workOf(2024), from_date: new Date(2024, 11, 31, 22), to_date: new Date(2025, 0, 1, 2) }
+  works = () => [ploughed]
+  const store = opened()
+  const costs = []
+  for (const year of [2024, 2025]) {
+    await load(store, year)
+    costs.push(store.state.businessEconomyStore.cropsPrices.get('wheat')?.costs)
+  }
+  expect(costs).toEqual([2024, 0])
+})

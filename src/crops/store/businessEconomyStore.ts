@@ -19,6 +19,7 @@ import {
   worksByCrop,
 } from '../data/economics/cropRows.ts'
 import { EconomicsApi, type PricedMove } from '../data/economics/economicsApi.ts'
+import { cardsWithoutPrice } from '../data/economics/missingPrices.ts'
 import { hourlyRates } from '../data/economics/labour.ts'
 import { cropsOnLand, type GrownCrop, onItsLand } from '../data/economics/land.ts'
 import { atWork, depreciationShare, insuranceCosts, type WorkingMachine } from '../data/economics/machineCosts.ts'
@@ -46,6 +47,8 @@ const state = () => ({
   cropsPrices: new Map<string, CropEconomics>(),
   /** What no crop bears. */
   rest: undefined as Omit<CropEconomics, 'name' | 'id'> | undefined,
+  /** Cards on which prices are missing that the figures need. */
+  unpriced: [] as readonly StoreItem[],
   machines: new Map<string, WorkingMachine>(),
   sales: new Map<string | null, SalesGroup>(),
   /** What is being done; empty when nothing is, and after a failure the sentence that says so. */
@@ -88,6 +91,7 @@ const mutations = {
   [type.SET_ITEM_MOVES]: hold('itemMoves'),
   [type.SET_CROPS_PRICES]: hold('cropsPrices'),
   [type.SET_REST]: hold('rest'),
+  [type.SET_UNPRICED]: hold('unpriced'),
   [type.SET_SALES]: hold('sales'),
   [type.SET_STORE_ITEMS]: hold('storeItems'),
   [type.SET_MACHINES]: hold('machines'),
@@ -130,7 +134,9 @@ const steps = {
       commit(type.SET_INSURANCE_PRICES, insuranceCosts(prices, period.dateFrom, period.dateTo)),
     ),
   loadActivities: ({ commit, state }: Context, period: Period) =>
-    asking(ActivitiesApi.findByDates.call(period), activities => {
+    asking(ActivitiesApi.findByDates.call(period), overlapping => {
+      // a work that goes on over New Year would cost the farm twice
+      const activities = overlapping.filter(({ from_date }) => from_date >= period.dateFrom)
       const machines = atWork(state.machines, activities, period.dateFrom, period.dateTo)
       for (const machine of machines) commit(type.UPDATE_MACHINE, machine)
       commit(type.SET_ACTIVITIES, activities.map(onItsLand))
@@ -144,13 +150,8 @@ const steps = {
     }),
   loadStoreItems: ({ commit }: Context) =>
     asking(StoreItemsApi.getStoreItems.call({ removed: true }), items => commit(type.SET_STORE_ITEMS, byId(items))),
-  /** A work that has begun before the period has taken its goods then. */
-  loadItemMoves({ commit, state }: Context, { dateFrom, dateTo }: Period) {
-    const first = state.activities.reduce((day, { from_date }) => (from_date < day ? from_date : day), dateFrom)
-    return asking(EconomicsApi.getPricedMoves.call({ dateFrom: first, dateTo }), moves =>
-      commit(type.SET_ITEM_MOVES, moves),
-    )
-  },
+  loadItemMoves: ({ commit }: Context, period: Period) =>
+    asking(EconomicsApi.getPricedMoves.call(period), moves => commit(type.SET_ITEM_MOVES, moves)),
   loadSales: ({ commit, state }: Context, period: Period) =>
     asking(ItemMovesApi.getSales.call(period), sales =>
       commit(type.SET_SALES, salesByCrop(sales, getters.cropIdByStoreItemId(state))),
@@ -175,6 +176,11 @@ const steps = {
     const rows = worksByCrop(works, getters.saleByCropId(state))
     commit(type.SET_REST, restOf(works, state.sales, rows))
     commit(type.SET_CROPS_PRICES, new Map([...state.cropsPrices, ...rows]))
+    const unpriced = cardsWithoutPrice(works, state.itemMoves, state.sales)
+    commit(
+      type.SET_UNPRICED,
+      unpriced.flatMap(id => state.storeItems.get(id) ?? []),
+    )
     return true
   },
 }

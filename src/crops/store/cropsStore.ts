@@ -113,6 +113,8 @@ function finish({ commit, state: now }: Context, items: readonly BulkEditItem[])
 /** Which crops are to grow, and from when to when. */
 export interface OverlapQuestion {
   items: readonly BulkEditItem[]
+  /** They are to grow on all of its fields. */
+  groupId?: string | undefined
   usingYear: boolean
   validFrom?: Date | null | undefined
   validTo?: Date | null | undefined
@@ -246,7 +248,7 @@ const cropsStore = {
       })
     },
     /** Finds cells whose crop would grow beside another one of the same field. */
-    async checkOverlays({ commit }: Context, { items, usingYear, ...edited }: OverlapQuestion) {
+    async checkOverlays({ commit }: Context, { items, groupId, usingYear, ...edited }: OverlapQuestion) {
       const period: CropPeriod = { valid_from: edited.validFrom, valid_to: edited.validTo }
       const isMoved = edited.validFrom || edited.validTo
       const asked = items.flatMap((item, index) => {
@@ -261,7 +263,7 @@ const cropsStore = {
       const questions = asked.map(({ item: { fieldCrop, landArea }, valid_from, valid_to }) => ({
         ...(fieldCrop && { _id: fieldCrop._id }),
         // the crop of a group names no field
-        ...(landArea._id && { land_area_id: landArea._id }),
+        ...(landArea._id ? { land_area_id: landArea._id } : groupId && { land_areas_group_id: groupId }),
         valid_from,
         ...(valid_to && { valid_to }),
       }))
@@ -285,7 +287,7 @@ const cropsStore = {
       else items.delete(keyOf(item))
       commit('setBulkEditItems', items)
     },
-    /** All crops of a season, on fields that aren't in sight too. */
+    /** All crops of a season, on fields that aren't in sight too; where nothing grows yet, all free places. */
     async bulkEditSelectAllByYear(
       { commit, state: now }: Context,
       { year, filters, value }: { year: number; filters: SeasonFilters; value: boolean },
@@ -294,6 +296,8 @@ const cropsStore = {
       const find = async () => {
         const fields = new Map((await FieldsApi.getFieldsFiltered.call(filters)).map(field => [field._id, field]))
         const crops = await CropPlanApi.ofSeason.call([...fields.keys()], year)
+        if (!crops.length && !filters.showOnlyFilteredCrops)
+          return [...fields.values()].map(landArea => ({ landArea, fieldCrop: undefined }))
         return crops.map(({ fieldId, fieldCrop }) => ({ landArea: fields.get(fieldId)!, fieldCrop }))
       }
       const found = (await answered(find()))?.answer
@@ -308,8 +312,8 @@ const cropsStore = {
       const crop = filters.showOnlyFilteredCrops ? filters.search_crop_id : undefined
       const items = new Map(now.bulkEditItems)
       for (const { landArea, fieldCrop } of found) {
-        if (crop && fieldCrop.crop_id !== crop) continue
-        const item = { landArea, year, fieldCrop, checked: value, withSeason: true }
+        if (crop && fieldCrop?.crop_id !== crop) continue
+        const item = { landArea, year, fieldCrop, checked: value, withSeason: !!fieldCrop }
         if (value) items.set(keyOf(item), item)
         else items.delete(keyOf(item))
       }

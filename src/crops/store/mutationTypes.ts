@@ -7,6 +7,7 @@ export const businessEconomyMutationTypes = {
   SET_ITEM_MOVES: 'setItemMoves',
   SET_CROPS_PRICES: 'setCropsPrices',
   SET_REST: 'setRest',
+  SET_UNPRICED: 'setUnpriced',
   SET_SALES: 'setSales',
   SET_STORE_ITEMS: 'setStoreItems',
   SET_MACHINES: 'setMachines',

@@ -21,20 +21,20 @@ export interface ItemMovesFound {
 const reading = { clean: true, may: SEE_MOVES, on: 'server' } as const
 
 export const ItemMovesApi = {
-  /** Gives the move's id. */
+  /** Gives the move's id. A slip in a transfer is corrected in both of its halves, if so wanted. */
   submitItemMove: method('Orvana_ItemMoves_SubmitItemMove', {
-    args: [asHeld<Submitted<typeof ItemMoveForm>>()],
+    args: [asHeld<Submitted<typeof ItemMoveForm> & { both_halves?: boolean }>()],
     may: 'stores.edit',
     on: 'server',
     gives: as<string>(),
   }),
-  /** Where the other half of a transfer stands; it goes with this one. */
+  /** Where the other half of a transfer stands, and how much of what; it is deleted with this one. */
   getOtherHalf: method('Orvana_ItemMoves_GetOtherHalf', {
     args: [onlyId()],
     clean: true,
     may: 'stores.edit',
     on: 'server',
-    gives: as<{ card: string; store: string } | null>(),
+    gives: as<{ card: string; store: string; amount: number; unit: string | undefined } | null>(),
   }),
   deleteItemMove: method('Orvana_ItemMoves_DeleteItemMove', {
     args: [onlyId()],

@@ -278,6 +278,30 @@ test('a merged card’s rules go over, and a new card takes a transferred amount
   expect(await rules()).toEqual([])
 })
 
+test('a slip in a transfer is corrected in both stores, what was weighed anew in one alone', async () => {
+  const [store, second] = [await addStore('Odkud'), await addStore('Kam')]
+  const card = await addCard(store, { opening_amount: 100 })
+  const transfer = { source_store_item_id: card, destination_store_id: second, amount: 50 }
+  await jana.call('Orvana_StoreItems_TransferStoreItem', transfer)
+  const [made] = await jana.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', { store_id: second })
+  const correct = async (on: string, amount: number, both_halves: boolean) => {
+    const { _id } = (await movesOf(on)).find(({ type }) => type?.startsWith('transfer'))!
+    await jana.call('Orvana_ItemMoves_SubmitItemMove', { _id, amount, both_halves })
+    return [await left(card), await left(made!._id)]
+  }
+  expect(await correct(card, 5, true)).toEqual([95, 5])
+  expect(await correct(made!._id, 4.9, false)).toEqual([95, 4.9])
+
+  // who opened the form before that doesn't know of it
+  const { _id } = (await movesOf(card)).find(({ type }) => type === 'transfer_out')!
+  const typed = { _id, amount: 6, before: { amount: 5 }, both_halves: true }
+  await expect(jana.call('Orvana_ItemMoves_SubmitItemMove', typed)).rejects.toMatchObject({
+    error: 'common.changedMeanwhile',
+    details: { now: { amount: 4.9 } },
+  })
+  expect([await left(card), await left(made!._id)]).toEqual([95, 4.9])
+})
+
 test('a new card begins with what is there', async () => {
   const card = await addCard(await addStore('Nový'), { opening_amount: 3 })
   expect(await movesOf(card)).toMatchObject([{ direction: 1, amount: 3, note: 'stores.card.opening' }])

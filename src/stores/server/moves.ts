@@ -1,7 +1,15 @@
 import { Machines } from '../../machines/data/machineRecords.ts'
-import { currentCaller, Failure, type Input, owned, ownedAlive, ownedWhere } from '../../platform/data.ts'
+import {
+  currentCaller,
+  Failure,
+  type Input,
+  owned,
+  ownedAlive,
+  ownedWhere,
+  unchangedSince,
+} from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
-import { ItemMoves } from '../data/itemMoves.ts'
+import { type ItemMove, ItemMoves } from '../data/itemMoves.ts'
 import { ItemMovesApi } from '../data/itemMovesApi.ts'
 import { ItemMoveForm } from '../data/schemas/itemMoves.ts'
 import { StoreItems } from '../data/storeItems.ts'
@@ -31,9 +39,25 @@ export function createOrUpdateItemMove(given: unknown): string {
   if (moved && card.unit !== StoreItems.findOne(before.store_item_id)?.unit)
     throw new Failure(422, 'stores.refusals.otherUnit')
   mustBeUnchanged(before, given, values)
+  const { both_halves, before: opened } = given as { both_halves?: unknown; before?: unknown }
+  if (both_halves === true) correctOtherHalf(before, card.unit, values, !opened)
   ItemMoves.change(before._id, { $set: values })
   if (move.amount !== before.amount) writeBack(ItemMoves.findOne(before._id)!)
   return before._id
+}
+
+function correctOtherHalf(
+  before: ItemMove,
+  unit: string | undefined,
+  { amount, date }: Partial<Input<typeof ItemMoveForm>>,
+  isSure: boolean,
+) {
+  const half = otherHalf(before._id)
+  if (!half || (!amount && !date)) return
+  // a colleague may have weighed the goods anew there since the form was opened
+  if (amount && !isSure) unchangedSince(half, { amount: before.amount }, { amount })
+  if (StoreItems.findOne(half.store_item_id)?.unit !== unit) throw new Failure(422, 'stores.refusals.otherUnit')
+  ItemMoves.change(half._id, { $set: { ...(amount && { amount }), ...(date && { date }) } })
 }
 
 answer(ItemMovesApi.submitItemMove, given => transact(() => createOrUpdateItemMove(given)))
@@ -49,7 +73,8 @@ answer(ItemMovesApi.deleteItemMove, ({ _id }) =>
 answer(ItemMovesApi.getOtherHalf, ({ _id }) => {
   const half = otherHalf(_id)
   const card = half && StoreItems.findOne(half.store_item_id)
-  return card ? { card: card.name, store: Stores.findOne(card.store_id)?.name ?? '' } : null
+  if (!half || !card) return null
+  return { card: card.name, store: Stores.findOne(card.store_id)?.name ?? '', amount: half.amount, unit: card.unit }
 })
 answer(ItemMovesApi.getItemMove, ({ _id }) => ItemMoves.findOne(owned(_id)) ?? null)
 answer(ItemMovesApi.getItemMoves, asked => ItemMoves.getItemMoves(asked).fetch())

@@ -53,9 +53,10 @@ export function otherHalf(id: string): ItemMove | undefined {
   const type = move?.type === 'transfer_in' ? 'transfer_out' : 'transfer_in'
   if (!move || (move.type !== 'transfer_in' && move.type !== 'transfer_out')) return undefined
   const { created, store_item_id, amount } = move
-  const entered = { created, type, store_item_id: { $ne: store_item_id } }
-  const halves = ItemMoves.find(ownedWhere({ $and: [inEconomics, entered] })).fetch()
-  return halves.find(half => half.amount === amount) ?? halves[0]
+  const halves = ItemMoves.find(ownedWhere({ $and: [inEconomics, { created, type }] })).fetch()
+  // both are on one card once the cards between which goods went were merged
+  const between = halves.filter(half => half.store_item_id !== store_item_id)
+  return between.find(half => half.amount === amount) ?? between[0] ?? halves[0]
 }
 
 answer(StoreItemsApi.transferStoreItem, asked => transact(() => transferStoreItem(asked)))

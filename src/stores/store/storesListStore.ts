@@ -1,25 +1,17 @@
 import type { Module, MutationTree } from 'vuex'
 import { act, fieldPaths, hasPage, latest, type ModuleContext, pathFor, put } from '../../platform/browser.ts'
-import { type Failure, newId } from '../../platform/data.ts'
+import type { Failure } from '../../platform/data.ts'
 import type { StoreItem } from '../data/storeItems.ts'
 import { StoreItemsApi, type StoreItemStats } from '../data/storeItemsApi.ts'
 import { type Store, StoresApi } from '../data/stores.ts'
+import { type Branch, type BranchGroup, groupsOf } from './branchGroups.ts'
 import { optionNames } from './optionNames.ts'
 
 /** A card as the grid shows it. */
 export type ListedItem = StoreItem & { stats?: StoreItemStats; crop?: string; link?: string }
 
-export interface BranchGroup {
-  _id: string
-  name: string
-  storeItems: ListedItem[]
-}
-export type ListedStore = Store & { storeItems: ListedItem[]; companyBranches: BranchGroup[]; link: string }
+export type ListedStore = Store & { storeItems: ListedItem[]; companyBranches: BranchGroup<ListedItem>[]; link: string }
 
-interface Branch {
-  _id: string
-  name: string
-}
 type Stats = Readonly<Record<string, StoreItemStats>>
 interface Loaded {
   stores: readonly Store[]
@@ -48,18 +40,6 @@ const mutations = {
   setFailure: put('failure'),
 } satisfies MutationTree<StoresListState>
 type Context = ModuleContext<StoresListState, typeof mutations>
-
-/** One group for each branch that has cards here; the first takes those without a branch. */
-function groupsOf(items: ListedItem[], branches: readonly Branch[]): BranchGroup[] {
-  if (!branches.length) return [{ _id: newId(), name: '', storeItems: items }]
-  return branches
-    .map(({ _id, name }, i) => ({
-      _id,
-      name,
-      storeItems: items.filter(item => item.company_branch_id === _id || (i === 0 && !item.company_branch_id)),
-    }))
-    .filter(group => group.storeItems.length)
-}
 
 function withStats({ stats: _, ...item }: ListedItem, stats: Stats | undefined): ListedItem {
   const own = stats?.[item._id]

@@ -28,12 +28,18 @@ export function removeZeroSpeeds<T extends TrackRecord>(records: readonly T[]): 
   return records.filter((record, i) => i === 0 || record.speed !== 0 || records[i - 1]?.speed !== 0)
 }
 
-/** Separate drives: a tracker that was silent has been switched off in between. */
-export function cutToTracks<T extends TrackRecord>(records: readonly T[]): T[][] {
+/**
+ * Separate drives: a tracker that was silent has been switched off in between. `isSilent` judges the pause before the record
+ * of that place; the usual tracker reports more often than every 20 seconds.
+ */
+export function cutToTracks<T extends TrackRecord>(
+  records: readonly T[],
+  isSilent: (pause: number, place: number) => boolean = pause => pause > silence,
+): T[][] {
   const tracks: T[][] = []
   records.forEach((record, i) => {
     const track = tracks.at(-1)
-    if (!track || between(records[i - 1]?.logger_date, record.logger_date) > silence) tracks.push([record])
+    if (!track || isSilent(between(records[i - 1]?.logger_date, record.logger_date), i)) tracks.push([record])
     else track.push(record)
   })
   return tracks

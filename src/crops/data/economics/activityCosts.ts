@@ -15,7 +15,7 @@ export type ActivityToPrice = Pick<
   Activity,
   '_id' | 'activity_type' | 'from_date' | 'to_date' | 'machine_id' | 'driver_id'
 > &
-  Pick<Activity, 'coworkers' | 'price' | 'machine_repair_price'> & {
+  Pick<Activity, 'coworkers' | 'shifts' | 'price' | 'machine_repair_price'> & {
     fuel?: { item_move_id?: string | undefined } | undefined
     inputs?: readonly { item_move_id?: string | undefined }[] | undefined
     land_areas: readonly LandArea[]

@@ -74,6 +74,14 @@ export function worksByCrop(
   return rows
 }
 
+/** Kč that some records of crops bear, whose fields would be without a crop if these went. */
+export const costsOfCrops = (works: readonly PricedActivity[], records: ReadonlySet<string>): number =>
+  works
+    .flatMap(({ crops, total_price }) =>
+      crops.flatMap(crop => (records.has(crop._id) ? total_price * crop.divider_coefficient : [])),
+    )
+    .reduce((sum, share) => sum + share, 0)
+
 /**
  * What no crop bears: work on land where nothing grew from its beginning to its end, and sales of crops that nobody worked
  * for. With it the rows come to all that the period has cost and brought.

@@ -6,7 +6,10 @@ import type { PricePart } from './stock.ts'
 /** The goods that a work has taken from a store, with what they cost. */
 export interface PricedMove {
   _id: string
+  store_item_id: string
   prices: readonly Omit<PricePart, 'amount'>[]
+  /** How much of them has no price: more was taken than had come in, or nobody has said what was paid. */
+  unpriced: number
 }
 
 const asked = {

@@ -28,3 +28,12 @@ test.each([
 ])('%s', (_, activity_type, from_date, to_date, coworkers, kc) => {
   expect(labourOf({ activity_type, from_date, to_date, driver_id: 'tom', coworkers }, rateOf)).toBeCloseTo(kc, 2)
 })
+
+test('a work merged of two days pays each his own hours', () => {
+  const shifts = [
+    { work_id: 'a', activity_type: 'tilling', from_date: day(5, 4, 8), to_date: day(5, 4, 10), driver_id: 'tom' },
+    { work_id: 'b', activity_type: 'tilling', from_date: day(5, 5, 8), to_date: day(5, 5, 11), driver_id: 'eva' },
+  ]
+  const merged = { activity_type: 'tilling', from_date: day(5, 4, 8), to_date: day(5, 5, 11), driver_id: 'tom', shifts }
+  expect(labourOf(merged, rateOf)).toBe(2 * 200 + 3 * 100)
+})

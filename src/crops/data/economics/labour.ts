@@ -1,4 +1,5 @@
 import type { HourlyPrice } from '../../../accounts/data/hourlyPrices.ts'
+import { shiftsOf } from '../../../activities/data/workTime.ts'
 import { farmTime, instantAt } from '../../../core/data/clock.ts'
 import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import { round } from '../../../core/data/numbers.ts'
@@ -26,11 +27,17 @@ function nextMidnight(date: Date): Date {
   return instantAt(shown.getUTCFullYear(), shown.getUTCMonth() + 1, shown.getUTCDate() + 1)
 }
 
-type Worked = Pick<ActivityToPrice, 'from_date' | 'to_date' | 'activity_type' | 'driver_id' | 'coworkers'>
+type Worked = Pick<ActivityToPrice, 'from_date' | 'to_date' | 'activity_type' | 'driver_id' | 'coworkers' | 'shifts'>
 
 /** Kč for the driver and his coworkers, each day at the rates that held on it. */
-export function labourOf(work: Worked, rateOf: RateOf): number {
-  const { from_date, to_date: end, activity_type, driver_id, coworkers } = work
+export const labourOf = (work: Worked, rateOf: RateOf): number =>
+  shiftsOf(work).reduce((sum, shift) => sum + paidFor(shift, work.activity_type, rateOf), 0)
+
+function paidFor(
+  { from_date, to_date: end, driver_id, coworkers }: ReturnType<typeof shiftsOf>[number],
+  activity_type: string | undefined,
+  rateOf: RateOf,
+): number {
   const people = [...(driver_id ? [driver_id] : []), ...(coworkers ?? []).filter(id => id !== driver_id)]
   let sum = 0
   for (let begin = from_date; people.length && begin <= end;) {

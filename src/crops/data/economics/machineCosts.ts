@@ -65,13 +65,11 @@ export function atWork(
   to: Date,
 ): WorkingMachine[] {
   const worked = new Map<string, Map<number, WorkedYear>>()
-  const firstYear = yearOf(from)
   for (const { machine_id: id, land_areas, from_date } of works) {
     if (!id) continue
     const years = worked.get(id) ?? new Map<number, WorkedYear>()
     worked.set(id, years)
-    // what had begun before the period counts with its first year
-    const year = Math.max(yearOf(from_date), firstYear)
+    const year = yearOf(from_date)
     const { area, part } = years.get(year) ?? { area: 0, part: partOfYear(year, from, to) }
     years.set(year, { area: area + workedArea(land_areas), part })
   }
@@ -93,9 +91,8 @@ export const shareOf = (machine: WorkingMachine | undefined, area: number): numb
 export function depreciationShare(machine: WorkingMachine | undefined, year: number, area: number): number {
   const { purchase_date, depreciation } = machine?.amortization ?? {}
   const years = machine?.years
-  if (!purchase_date || !depreciation || !years?.size) return 0
-  const counted = Math.max(year, Math.min(...years.keys()))
-  const worked = years.get(counted)
-  const row = depreciation[counted - yearOf(purchase_date)] as { price?: number } | undefined
+  if (!purchase_date || !depreciation) return 0
+  const worked = years?.get(year)
+  const row = depreciation[year - yearOf(purchase_date)] as { price?: number } | undefined
   return worked?.area ? ((Number(row?.price) || 0) * worked.part * area) / worked.area : 0
 }

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
-import { byAge, type StockMove, stockPricer } from './stock.ts'
+import { fromOldest, type StockMove, stockPricer } from './stock.ts'
 import type { TransferHalf } from './transfers.ts'
 
+/** A day of March; 1.5 is its first noon. */
 type Move = [type: StockMove['type'], day: number, amount: number, unit_price?: number, store_item_id?: string]
 
 /** Kč of each move, in the order in which they are entered. */
@@ -9,9 +10,9 @@ function priced(moves: readonly Move[]) {
   const price = stockPricer()
   const entered = moves.map(([type, day, amount, unit_price, store_item_id = 'urea']): StockMove => {
     const direction = ['buy', 'harvest', 'transfer_in'].includes(type!) ? 1 : -1
-    return { store_item_id, type, direction, amount, unit_price, date: new Date(2026, 2, day) }
+    return { store_item_id, type, direction, amount, unit_price, date: new Date(2026, 2, 1, (day - 1) * 24) }
   })
-  const prices = new Map([...entered].sort(byAge).map(move => [move, price(move).map(part => part.price)]))
+  const prices = new Map(fromOldest(entered).map(move => [move, price(move).map(part => part.price)]))
   return entered.map(move => prices.get(move))
 }
 
@@ -47,6 +48,16 @@ test.each<[string, Move[], number[][]]>([
     [[300], [300]],
   ],
   [
+    'so is one that somebody writes down in the evening',
+    [
+      ['use', 1.25, 1],
+      ['buy', 1.75, 1, 300],
+      ['buy', 2, 1, 400],
+      ['use', 2.25, 1],
+    ],
+    [[300], [300], [400], [400]],
+  ],
+  [
     'what the farm has grown itself costs nothing',
     [
       ['harvest', 1, 4],
@@ -72,6 +83,7 @@ test.each<[string, Move[], number[][]]>([
 /** What goes from one card to another, entered at a minute of its own. */
 interface Transfer {
   minute: number
+  /** Of March; 3.5 is noon of the third. */
   day: number
   amount: number
   from: string
@@ -85,7 +97,7 @@ interface Transfer {
 
 /** Kč for a unit that the uses on the last day cost, by their cards. */
 function costOfUse(bought: Record<string, number>, transfers: readonly Transfer[], uses: Record<string, number>) {
-  const march = (day: number) => new Date(2026, 2, day)
+  const march = (day: number) => new Date(2026, 2, 1, (day - 1) * 24)
   const halves = transfers.flatMap((transfer, i): TransferHalf[] => {
     const { minute, day, amount, from, to, product = 'urea', corrected = {}, apart = 0 } = transfer
     const created = new Date(2026, 2, 20, 8, minute)
@@ -113,7 +125,7 @@ function costOfUse(bought: Record<string, number>, transfers: readonly Transfer[
     }),
   ]
   const price = stockPricer(halves)
-  const costs = moves.sort(byAge).map(move => [move, price(move)] as const)
+  const costs = fromOldest(moves).map(move => [move, price(move)] as const)
   const used = costs.filter(([{ type }]) => type === 'use')
   return Object.fromEntries(
     used.map(([{ store_item_id, amount }, parts]) => [
@@ -146,6 +158,14 @@ test.each<[string, Transfer[], Record<string, number>]>([
     [
       { minute: 1, day: 3, amount: 5, from: 'urea', to: 'hall' },
       { minute: 2, day: 3, amount: 5, from: 'hall', to: 'trailer' },
+    ],
+    { trailer: 100 },
+  ],
+  [
+    'used in the morning, and written down in the evening, a later way before an earlier one',
+    [
+      { minute: 1, day: 9.8, amount: 5, from: 'hall', to: 'trailer' },
+      { minute: 2, day: 9.9, amount: 5, from: 'urea', to: 'hall' },
     ],
     { trailer: 100 },
   ],

@@ -1,3 +1,4 @@
+import { dayOf, endOfDay } from '../../../core/data/dates.ts'
 import type { ItemMove } from '../../../stores/data/itemMoves.ts'
 import { byKeys, departuresOf, type TransferHalf } from './transfers.ts'
 
@@ -5,18 +6,19 @@ import { byKeys, departuresOf, type TransferHalf } from './transfers.ts'
 export interface PricePart {
   /** In Kč. */
   price: number
-  /** In Kč for a unit of the card. */
-  unitPrice: number
+  /** In Kč for a unit of the card; undefined where nobody has written down what was paid. */
+  unitPrice: number | undefined
   amount: number
 }
 export interface StockMove extends Pick<ItemMove, 'store_item_id' | 'direction' | 'amount' | 'date'> {
   _id?: string
   type?: ItemMove['type'] | undefined
   unit_price?: number | undefined
+  created?: Date
 }
 
 interface Card {
-  batches: { amount: number; unitPrice: number }[]
+  batches: { amount: number; unitPrice: number | undefined }[]
   /** The oldest batch that still holds something. */
   current: number
 }
@@ -24,12 +26,41 @@ interface Card {
 /** Amounts are kept to a gram in a tonne; what is smaller has come from counting in binary. */
 const NOTHING = 1e-7
 
-const part = (amount: number, unitPrice: number): PricePart => ({ price: amount * unitPrice, unitPrice, amount })
+const part = (amount: number, unitPrice: number | undefined): PricePart => ({
+  price: amount * (unitPrice ?? 0),
+  unitPrice,
+  amount,
+})
 
-/** What comes in is there for what goes out at the same moment: people enter both by the day. */
+/** What the farm has grown or made itself was paid for by the work on it. */
+const isOwn = ({ type }: StockMove) => type === 'harvest' || type === 'production'
+
+/** How much of a move nobody can say the price of. */
+export function withoutPrice({ amount }: Pick<StockMove, 'amount'>, parts: readonly PricePart[]): number {
+  const missing = parts.reduce((left, each) => (each.unitPrice === undefined ? left : left - each.amount), amount)
+  return missing > NOTHING ? missing : 0
+}
+
 const placeOf = ({ type, direction }: StockMove) => (type?.startsWith('transfer') ? 1 : direction === 1 ? 0 : 2)
-export const byAge = (one: StockMove, other: StockMove): number =>
-  one.date.getTime() - other.date.getTime() || placeOf(one) - placeOf(other)
+const enteredAt = ({ created }: StockMove) => created?.getTime() ?? 0
+
+/**
+ * From the oldest on. What comes in on a day is there for all that goes out on it: works carry their hour, and a delivery
+ * the one at which somebody has written it down.
+ */
+export function fromOldest<M extends StockMove>(moves: readonly M[]): M[] {
+  const days: M[][] = []
+  let midnight = -Infinity
+  const byTime = (one: M, other: M) => one.date.getTime() - other.date.getTime() || enteredAt(one) - enteredAt(other)
+  for (const move of [...moves].sort(byTime)) {
+    if (move.date.getTime() > midnight) {
+      midnight = endOfDay(move.date).getTime()
+      days.push([])
+    }
+    days.at(-1)!.push(move)
+  }
+  return days.flatMap(day => day.sort((one, other) => placeOf(one) - placeOf(other)))
+}
 
 /**
  * Prices moves first in, first out. They must come from the oldest on, and all that a card has ever had: each issue takes
@@ -44,10 +75,10 @@ export function stockPricer(transfers: readonly TransferHalf[] = []): (move: Sto
   const halves = new Map(transfers.map(half => [half._id, half]))
   /** Some are priced before their turn comes; undefined while it is being done. */
   const priced = new Map<string, PricePart[] | undefined>()
-  const placeAndTime = ({ store_item_id, date }: StockMove) => `${store_item_id} ${date.getTime()}`
+  const placeAndDay = ({ store_item_id, date }: StockMove) => `${store_item_id} ${dayOf(date)}`
   const arrivals = byKeys(
     transfers.filter(half => departures.has(half._id)),
-    half => [placeAndTime(half)],
+    half => [placeAndDay(half)],
   )
 
   function cardOf({ store_item_id }: StockMove): Card {
@@ -62,7 +93,8 @@ export function stockPricer(transfers: readonly TransferHalf[] = []): (move: Sto
     // one half may have been weighed anew
     const known = (left ?? []).map(each => part((each.amount * amount) / departure!.amount, each.unitPrice))
     const rest = known.reduce((missing, each) => missing - each.amount, amount)
-    const parts = known.length && rest <= NOTHING ? known : [...known, part(rest, unit_price ?? 0)]
+    const parts =
+      known.length && rest <= NOTHING ? known : [...known, part(rest, unit_price ?? (isOwn(move) ? 0 : undefined))]
     for (const { amount: held, unitPrice } of parts)
       if (held > 0) cardOf(move).batches.push({ amount: held, unitPrice })
     return parts
@@ -72,7 +104,7 @@ export function stockPricer(transfers: readonly TransferHalf[] = []): (move: Sto
   function hasArrived(move: StockMove): boolean {
     const isLeaving = (id: string | undefined) => !!id && priced.has(id) && !priced.get(id)
     const next = arrivals
-      .get(placeAndTime(move))
+      .get(placeAndDay(move))
       ?.find(half => !priced.has(half._id) && !isLeaving(departures.get(half._id)?._id))
     if (next) transferred(next)
     return !!next

@@ -10,6 +10,9 @@ export interface TransferHalf extends StockMove {
 /** Older halves were written one after the other, within one piece of work. */
 const AT_ONCE = 1000
 
+/** So they are once the cards between which goods went were merged. */
+const isOnOneCard = (one: TransferHalf, other: TransferHalf) => one.store_item_id === other.store_item_id
+
 /** How far two halves are from belonging together; undefined where they don't. */
 function distance(departure: TransferHalf, arrival: TransferHalf): number | undefined {
   const apart = arrival.created.getTime() - departure.created.getTime()
@@ -17,7 +20,7 @@ function distance(departure: TransferHalf, arrival: TransferHalf): number | unde
   const hasSameAmount = departure.amount === arrival.amount
   // whatever has been corrected in one of them since
   if (!apart) return isSame ? (hasSameAmount ? 0 : 0.1) : 0.5
-  if (!isSame) return undefined
+  if (!isSame || isOnOneCard(departure, arrival)) return undefined
   if (apart > 0 && apart <= AT_ONCE) return apart
   // entered by hand, each on its own card
   return departure.date.getTime() === arrival.date.getTime() && hasSameAmount ? AT_ONCE + Math.abs(apart) : undefined
@@ -55,8 +58,8 @@ export function departuresOf(halves: readonly TransferHalf[]): Map<string, Trans
   const entered = byKeys(leaving, half => [entryOf(half)])
   for (const arrival of arriving) {
     const same = entered.get(entryOf(arrival)) ?? []
-    const place = same.findIndex(departure => departure.store_item_id !== arrival.store_item_id)
-    if (place >= 0) join(same.splice(place, 1)[0]!, arrival)
+    const between = same.findIndex(departure => !isOnOneCard(departure, arrival))
+    if (same.length) join(same.splice(Math.max(0, between), 1)[0]!, arrival)
   }
 
   const near = byKeys(leaving.filter(isOpen), half => [...keysOf(half), `${secondOf(half) + 1}`])
@@ -65,7 +68,7 @@ export function departuresOf(halves: readonly TransferHalf[]): Map<string, Trans
     .flatMap(arrival => {
       const found = new Set(keysOf(arrival).flatMap(key => near.get(key) ?? []))
       return [...found].flatMap(departure => {
-        const apart = departure.store_item_id === arrival.store_item_id ? undefined : distance(departure, arrival)
+        const apart = distance(departure, arrival)
         return apart === undefined ? [] : [{ departure, arrival, apart }]
       })
     })

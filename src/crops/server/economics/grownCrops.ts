@@ -1,31 +1,57 @@
+import { dayOf } from '../../../core/data/dates.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { Fields } from '../../../fields/data/fields.ts'
-import { FieldsGroups } from '../../../fields/data/fieldsGroups.ts'
+import { type CropOnField, cropsOnFields, successorsOf } from '../../../fields/data/grownCrops.ts'
 import { alive, overlapping } from '../../../fields/data/validity.ts'
-import { ownedWhere } from '../../../platform/data.ts'
+import { matcher, ownedWhere } from '../../../platform/data.ts'
 import { answer } from '../../../platform/server.ts'
 import { EconomicsApi } from '../../data/economics/economicsApi.ts'
 
+const READ = {
+  size: 1,
+  archived: 1,
+  created: 1,
+  valid_from: 1,
+  valid_to: 1,
+  previous_field_id: 1,
+  joined_into: 1,
+  'land_area.KULTURA': 1,
+} as const
+
 answer(EconomicsApi.getGrownCrops, ({ dateFrom, dateTo }) => {
   // what was archived since still bore its crop then
-  const kept = { $or: [alive, { archived: { $gte: dateFrom } }] }
-  const members = new Map(
-    FieldsGroups.find(ownedWhere(kept))
-      .frozen()
-      .map(group => [group._id, group.land_areas.map(member => member.land_area_id)]),
-  )
-  const gone = { $or: [{ archived: { $lt: dateFrom } }, { valid_to: { $lt: dateFrom } }] }
-  const lost = Fields.find(ownedWhere(gone), { fields: { _id: 1 } }).frozen()
-  const land_area_id = { $nin: lost.map(field => field._id) }
-  const grown = { ...alive, parent_id: null, land_area_id, $and: [overlapping(dateFrom, dateTo)] }
+  const isGone = matcher({ $or: [{ archived: { $lt: dateFrom } }, { valid_to: { $lt: dateFrom } }] })
+  const fields = Fields.find(ownedWhere(), { fields: READ }).frozen()
+  const kept = new Map(fields.filter(field => !isGone(field)).map(field => [field._id, field]))
+  const during = overlapping(dateFrom, dateTo)
   // of two on one field the one that began last is the field's crop
-  const crops = FieldCrops.find(ownedWhere(grown), { sort: { valid_from: -1, _id: -1 } }).frozen()
-  const ofFields = crops.filter(crop => crop.land_area_id)
-  const ofGroups = crops.filter(crop => !crop.land_area_id)
-  return [
-    ...ofFields.map(crop => [crop, crop.land_area_id] as const),
-    ...ofGroups.flatMap(crop => (members.get(crop.land_areas_group_id ?? '') ?? []).map(id => [crop, id] as const)),
-  ].map(([{ _id, crop_id, crop_name, valid_from, valid_to }, land_area_id]) => {
-    return { _id, crop_id, crop_name, valid_from, valid_to, land_area_id }
-  })
+  const newestFirst = { sort: { valid_from: -1, _id: -1 } } as const
+  const entered = FieldCrops.find(ownedWhere({ ...alive, parent_id: null, ...during }), newestFirst).frozen()
+  const isOfPeriod = matcher(during)
+  const crops = cropsOnFields(entered, kept, dayOf(dateTo)).filter(
+    crop => kept.has(crop.land_area_id) && isOfPeriod(crop),
+  )
+  return [...crops, ...grownSince(crops, successorsOf(fields))].map(
+    ({ _id, crop_id, crop_name, valid_from, valid_to, land_area_id }) => {
+      return { _id, crop_id, crop_name, valid_from, valid_to, land_area_id }
+    },
+  )
 })
+
+/**
+ * Land that was divided, joined or measured from a past day on has works since then that were written down on what it was
+ * before. They are for what grows there now.
+ */
+function grownSince(crops: readonly CropOnField[], successors: ReturnType<typeof successorsOf>): CropOnField[] {
+  const on = new Map<string, CropOnField[]>()
+  for (const crop of crops) on.set(crop.land_area_id, [...(on.get(crop.land_area_id) ?? []), crop])
+  return [...successors].flatMap(([land_area_id, later]) =>
+    later.flatMap(field =>
+      (on.get(field._id) ?? []).map(crop => ({
+        ...crop,
+        land_area_id,
+        valid_from: crop.valid_from > field.valid_from ? crop.valid_from : field.valid_from,
+      })),
+    ),
+  )
+}

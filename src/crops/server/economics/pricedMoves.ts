@@ -4,7 +4,7 @@ import { answer } from '../../../platform/server.ts'
 import { inEconomics, type ItemMove, ItemMoves } from '../../../stores/data/itemMoves.ts'
 import { productField, type StoreItem, StoreItems } from '../../../stores/data/storeItems.ts'
 import { EconomicsApi, type PricedMove } from '../../data/economics/economicsApi.ts'
-import { byAge, type StockMove, stockPricer } from '../../data/economics/stock.ts'
+import { fromOldest, stockPricer, withoutPrice } from '../../data/economics/stock.ts'
 import type { TransferHalf } from '../../data/economics/transfers.ts'
 
 /** So many moves are read or priced at once, in less than 20 milliseconds. */
@@ -12,9 +12,6 @@ const PORTION = 5000
 const EVER = new Date(-8.64e15)
 
 type Move = Readonly<ItemMove>
-type Entered = StockMove & { created: Date }
-/** Of transfers on one day the one that was entered first. */
-const inOrder = (one: Entered, other: Entered) => byAge(one, other) || one.created.getTime() - other.created.getTime()
 
 const counts = ({ archived, with_card, withdrawn }: Move) => !archived || (with_card && !withdrawn)
 
@@ -46,7 +43,7 @@ async function historyOf(store_item_id: string): Promise<Move[]> {
     begin = end
     await turn()
   }
-  return moves.sort(inOrder)
+  return fromOldest(moves)
 }
 
 function productOf(card: Readonly<StoreItem>): string {
@@ -64,7 +61,12 @@ answer(EconomicsApi.getPricedMoves, async ({ dateFrom, dateTo }) => {
       const prices = priced(move)
       const { activity_id, activity_from_date: begun = move.date, direction } = move
       if (activity_id && direction < 0 && begun >= dateFrom && begun <= dateTo)
-        found.push({ _id: move._id, prices: prices.map(({ price, unitPrice }) => ({ price, unitPrice })) })
+        found.push({
+          _id: move._id,
+          store_item_id: move.store_item_id,
+          prices: prices.map(({ price, unitPrice }) => ({ price, unitPrice })),
+          unpriced: withoutPrice(move, prices),
+        })
     }
   }
 
@@ -81,10 +83,10 @@ answer(EconomicsApi.getPricedMoves, async ({ dateFrom, dateTo }) => {
     products.set(card._id, productOf(card))
     for (const move of moves) joined.push(move)
   }
-  joined.sort(inOrder)
-  const halves = joined.filter(isTransfer)
+  const inOrder = fromOldest(joined)
+  const halves = inOrder.filter(isTransfer)
   await price(
-    joined,
+    inOrder,
     halves.map(half => ({ ...half, product: products.get(half.store_item_id)! })),
   )
   return found

@@ -11,7 +11,13 @@ vi.mock('./CropsChart.vue', () => ({ default: { render: () => null } }))
 async function open(state: object, width: number) {
   window.innerWidth = width
   const wheat: CropEconomics = { id: 'wheat', name: 'Pšenice', costs: 1000.4, revenues: 3500.9, yield: 2500.5 }
-  const known = { loading: '', failure: undefined, rest: undefined, cropsPrices: new Map([['wheat', wheat]]) }
+  const known = {
+    loading: '',
+    failure: undefined,
+    rest: undefined,
+    unpriced: [],
+    cropsPrices: new Map([['wheat', wheat]]),
+  }
   freshStores({ businessEconomyStore: { state: { ...known, ...state }, actions: { loadData() {} } } })
   const page = mount(BusinessEconomyPage, { global: { plugins: [kit()] } })
   await flushPromises()

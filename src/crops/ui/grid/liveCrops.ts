@@ -1,14 +1,18 @@
+import { dayOf } from '../../../core/data/dates.ts'
 import { computed, onScopeDispose, readonly, type Ref, type ShallowRef, shallowRef } from 'vue'
 import { type FieldCrop, FieldCrops, FieldCropsApi } from '../../../fields/data/fieldCrops.ts'
-import { FieldsGroups, FieldsGroupsApi } from '../../../fields/data/fieldsGroups.ts'
-import { alive } from '../../../fields/data/validity.ts'
+import type { Field } from '../../../fields/data/fields.ts'
+import { type FieldsGroup, FieldsGroups, FieldsGroupsApi, membersEver } from '../../../fields/data/fieldsGroups.ts'
+import { grownByGroup } from '../../../fields/data/grownCrops.ts'
+import { alive, overlapping } from '../../../fields/data/validity.ts'
 import { useSubscription } from '../../../platform/browser.ts'
+import { matcher } from '../../../platform/data.ts'
 import { seasonPeriod } from '../../data/season.ts'
 import { byLatestEnd } from '../../data/seasonCrops.ts'
 
 export interface LiveCrops {
-  /** Reactive: a field's own crops and those of its groups, the latest end first. */
-  of(fieldId: string): readonly FieldCrop[]
+  /** Reactive: a field's own crops and those that it had by its groups in the season, the latest end first. */
+  of(field: Field, year: number): readonly FieldCrop[]
   /** Reactive: counts what was changed, here or by a colleague, since all crops arrived. */
   changes: Readonly<Ref<number>>
   /** Reactive. Until then a cell that looks free may have a crop. */
@@ -27,6 +31,7 @@ export function useLiveCrops(seasons: () => readonly number[]): LiveCrops {
     { from: seasonPeriod(seasons()[0]!).from, to: seasonPeriod(seasons().at(-1)!).to },
   ])
   useSubscription(FieldsGroupsApi.PUB.ALL_LIST)
+  useSubscription(FieldsGroupsApi.PUB.FORMER)
 
   const places = new Map<string, ShallowRef<readonly FieldCrop[]>>()
   function at(place: string) {
@@ -53,15 +58,26 @@ export function useLiveCrops(seasons: () => readonly number[]): LiveCrops {
   )
 
   const groupsOf = computed(() => {
-    const groups = new Map<string, string[]>()
-    for (const { _id, land_areas } of FieldsGroups.find(alive).frozen())
-      for (const { land_area_id } of land_areas) groups.set(land_area_id, [...(groups.get(land_area_id) ?? []), _id])
+    const groups = new Map<string, Readonly<FieldsGroup>[]>()
+    for (const group of FieldsGroups.find().frozen())
+      for (const id of new Set(membersEver(group).map(member => member.land_area_id)))
+        groups.set(id, [...(groups.get(id) ?? []), group])
     return groups
   })
   return {
-    of(fieldId) {
-      const own = at(fieldId).value
-      const shared = groupsOf.value.get(fieldId)?.flatMap(group => at(group).value) ?? []
+    of(field, year) {
+      const own = at(field._id).value
+      const groups = groupsOf.value.get(field._id) ?? []
+      const { from, to } = seasonPeriod(year)
+      const isOfSeason = matcher(overlapping(from, to))
+      const shared = groups.flatMap(group =>
+        at(group._id).value.filter(crop => {
+          const grown = isOfSeason(crop) && grownByGroup(crop, group, field, dayOf(to))
+          // a field that was divided or joined has kept it as a crop of its own
+          const isKept = (kept: FieldCrop) => kept.crop_id === crop.crop_id && +kept.valid_from === +crop.valid_from
+          return grown && isOfSeason(grown) && !(field.valid_to && own.some(isKept))
+        }),
+      )
       return shared.length ? [...own, ...shared].sort(byLatestEnd) : own
     },
     changes: readonly(changes),

@@ -2,7 +2,7 @@ import type { Activity } from '../../../activities/data/activityRecords.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { same } from '../../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
-import type { StoreItem } from '../../data/storeItems.ts'
+import { type StoreItem, StoreItems } from '../../data/storeItems.ts'
 import { mergedCard } from '../cards.ts'
 import { amountOn, amountOnDeleted, cardOf } from './cardOfPart.ts'
 import { inherited } from './inheritedMoves.ts'
@@ -35,12 +35,18 @@ export function bookWork(work: Activity, before?: Activity): ReturnType<typeof n
     const card = cardOf(part, was?.card === part.card || !!work.merged_from?.length)
     if (!card) {
       // the stock is of no interest any more, but what the work has cost is: less when it was corrected, nothing when called off
-      if (move?.with_card) {
+      if (move?.with_card || move?.withdrawn) {
         const amount = (measured && amountOnDeleted(part, basis.area)) || move.amount
         change(move, {
           ...(changed && { ...datesOf(work), amount, crop_areas: cropAreas(work) }),
           withdrawn: !counts,
+          with_card: true,
         })
+      }
+      const [deleted, given] = [StoreItems.findOne(part.card), joined.get(name)]
+      if (!move && deleted && given?.amount) {
+        const onDeleted = { ...newMove(work, name, part, deleted, given), archived: new Date(), with_card: true }
+        moves.set(name, ItemMoves.findOne(ItemMoves.insert(onDeleted))!)
       }
       continue
     }

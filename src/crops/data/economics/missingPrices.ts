@@ -1,0 +1,15 @@
+import type { ActivityToPrice } from './activityCosts.ts'
+import type { SalesGroup } from './cropRows.ts'
+import type { PricedMove } from './economicsApi.ts'
+
+/** The cards from which works took goods, or the farm sold some, whose price nobody has written down. */
+export function cardsWithoutPrice(
+  works: readonly Pick<ActivityToPrice, 'fuel' | 'inputs'>[],
+  moves: readonly PricedMove[],
+  sales: ReadonlyMap<string | null, SalesGroup>,
+): string[] {
+  const taken = new Set(works.flatMap(({ fuel, inputs = [] }) => [fuel, ...inputs].map(each => each?.item_move_id)))
+  const used = moves.filter(({ _id, unpriced }) => unpriced && taken.has(_id))
+  const sold = [...sales.values()].flatMap(({ items }) => items).filter(sale => (sale.unit_price ?? null) === null)
+  return [...new Set([...used, ...sold].map(({ store_item_id }) => store_item_id))]
+}

@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest'
+import { groupsOf } from './branchGroups.ts'
+
+test('each card stands with its branch, and one whose branch was removed with the first', () => {
+  const cards = [{ _id: 'own' }, { _id: 'north', company_branch_id: 'b' }, { _id: 'former', company_branch_id: 'gone' }]
+  const branches = ['a', 'b', 'c'].map(_id => ({ _id, name: _id }))
+  const shown = groupsOf(cards, branches).map(({ name, storeItems }) => [name, ...storeItems.map(({ _id }) => _id)])
+  expect(shown).toEqual([
+    ['a', 'own', 'former'],
+    ['b', 'north'],
+  ])
+})
