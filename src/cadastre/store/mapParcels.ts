@@ -1,5 +1,5 @@
 import type { MultiPolygon } from 'geojson'
-import { effectScope, shallowReactive, watch, watchEffect } from 'vue'
+import { effectScope, nextTick, shallowReactive, watch, watchEffect } from 'vue'
 import type { OpenMap } from '../../map/offers.ts'
 import { act, failureText, getterOf, isSample, stateOf } from '../../platform/browser.ts'
 import { t, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
@@ -22,6 +22,8 @@ export const LEASE_FINDER = 'platRentalsFinder'
 /** The farthest view that shows parcels: a lower bound, whatever its name says. */
 const MAX_ZOOM_TO_SHOW_PLATS = 17
 const MOST_AT_ONCE = 2000
+/** Pixels of the map's width with which a farm can be made out beside the card. */
+const ROOM = 700
 /** People tick several in a row. */
 const PAUSE = 300
 
@@ -261,7 +263,9 @@ function parcelsOn(map: OpenMap) {
       bounds.extend({ lat: south, lng: west })
       bounds.extend({ lat: north, lng: east })
     }
-    fam.fitBesideCards(bounds)
+    // between the card and an open panel hundreds of parcels would be a single spot
+    if (fam.mapContainer.clientWidth < ROOM && !screen.isDrawing()) screen.openPanel('closed')
+    void nextTick(() => screen.isOpen() && fam.fitBesideCards(bounds))
   }
 
   function selectPlat(plat: Plat): void {

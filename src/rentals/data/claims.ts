@@ -2,7 +2,7 @@ import { addDays, type Day, dayOf, utcMidnight } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import type { Payment } from './payments.ts'
 import { type Rental, type RentalPaymentTerm, Rentals } from './rentals.ts'
-import { distance, dueBetween, dueIn, isMonthly } from './terms.ts'
+import { distance, dueBetween, dueIn, formerPriceOn, isMonthly, priceOn } from './terms.ts'
 
 type Term = RentalPaymentTerm & { id: string }
 
@@ -184,13 +184,25 @@ const isDearer = (claim: Claim): boolean =>
   hasPresentPrice(claim) &&
   claim.term.payment_price - claim.payment.price >= 1
 
-/** What is over was paid as it cost then, unless the present price has held since before. */
-const hasPresentPrice = ({ term, due }: Claim): boolean => due >= (dayOf(term.raised_since) || today())
+const hasPresentPrice = ({ term, due }: Claim): boolean => due >= dayOf(term.raised_since)
+
+/** Kč that a year or month costs. What was due before the entry is agreed on with its offer. */
+export const costOf = (claim: Claim): number =>
+  isLate(claim) ? claim.term.payment_price : priceOn(claim.term, claim.due)
+
+/** Kč of what was paid for a claim that it didn't need. Instalments that are divided later share what was sent before. */
+function surplusOf(claim: Claim): number {
+  const { ordered, paid, created } = claim.payment!
+  const former = formerPriceOn(claim.term, claim.due)
+  const isShared = former && (ordered ?? paid ?? created) <= former.changed
+  return claim.paid - (isShared ? claim.term.payment_price : costOf(claim))
+}
 
 function restOf(claim: Claim): number {
-  const { term, paid, waived, covered } = claim
-  if (isTaken(claim) && !hasPresentPrice(claim)) return 0
-  const rest = round(term.payment_price - paid - waived - (claim.payment?.is_whole ? 0 : covered), 2)
+  const { paid, waived, covered } = claim
+  // it was paid as it cost then, where nobody knows any more what that was
+  if (isTaken(claim) && !hasPresentPrice(claim) && !claim.term.former_prices?.length) return 0
+  const rest = round(costOf(claim) - paid - waived - (claim.payment?.is_whole ? 0 : covered), 2)
   // a year can't always be divided to the heller
   return rest < (paid || covered ? 1 : 0) ? 0 : rest
 }
@@ -209,12 +221,12 @@ function looseMoney(rental: Rental, payments: readonly Payment[], claims: readon
       })),
     )
   const surplus = claims
-    .filter(claim => claim.rental === rental && claim.payment && claim.paid - claim.term.payment_price >= 1)
+    .filter(claim => claim.rental === rental && claim.payment && surplusOf(claim) >= 1)
     .map(claim => ({
       payment: claim.payment!,
       day: claim.due,
       period: claim.period,
-      price: claim.paid - claim.term.payment_price,
+      price: surplusOf(claim),
       beyond: claim,
     }))
   return [...strays, ...surplus]
@@ -222,6 +234,7 @@ function looseMoney(rental: Rental, payments: readonly Payment[], claims: readon
 
 /** Money stands for what is due from about its day on. */
 const isAbout = ({ term, due }: Claim, day: Day): boolean => due >= inDays(day, isMonthly(term) ? -15 : -92)
+/** It was due before its term was entered. */
 const isLate = (claim: Claim): boolean => claim.due < enteredOn(claim)
 
 /** Nobody has said that it isn't owed, nor may it have been paid before its lease was entered. */
@@ -242,8 +255,7 @@ function claimTyped(money: Money, claims: readonly Claim[]): Claim | undefined {
     .filter(claim => isCertain(claim) || (claim === nearest && away(claim) <= (isMonthly(claim.term) ? 0 : 122)))
   const isFirst = ({ term, due }: Claim) =>
     !claims.some(other => other.term === term && other.due < due && isAbout(other, day) && openFor(other, money))
-  const isMissing = (claim: Claim) =>
-    isTaken(claim) && samePrice(claim.term.payment_price - claim.paid - claim.waived, price)
+  const isMissing = (claim: Claim) => isTaken(claim) && samePrice(costOf(claim) - claim.paid - claim.waived, price)
   return (
     open.find(claim => away(claim) <= 31 && isFirst(claim)) ??
     open.find(({ due }) => due <= day) ??
@@ -264,10 +276,18 @@ function openFor(claim: Claim, { period }: Pick<Money, 'period'>): number {
   return mayChange ? Math.max(counted, restOf(claim)) : counted
 }
 
-/** Each crown makes up for one claim: from about its day on for a year, then for what was open before, then further on. */
+/**
+ * Each crown makes up for one claim: what is due about its day, a rent that has been overdue for up to a year, what is due
+ * in the year from then on, what was open before, and what comes further on.
+ */
 function pour(money: Money, claims: readonly Claim[]): void {
   const { day, period } = money
-  const rank = (claim: Claim) => (isAbout(claim, day) ? (claim.due <= inDays(day, 366) ? 0 : 2) : 1)
+  const rank = (claim: Claim) => {
+    const { due, term } = claim
+    if (!isMonthly(term) && distance(due, day) <= 31) return 0
+    if (!isMonthly(term) && due < day && due >= inDays(day, -366)) return 1
+    return isAbout(claim, day) ? (claim.due <= inDays(day, 366) ? 2 : 4) : 3
+  }
   const isReached = (claim: Claim) => {
     if (claim.doubt === 'beforeBegin' || claim.doubt === 'afterEnd') return false
     if (period) return claim.period.startsWith(period) || period.startsWith(claim.period)

@@ -35,6 +35,30 @@ export function dueBetween(term: Term, from: Day, to: Day): { period: string; du
   return periods.map(period => ({ period, due: dueIn(term, period) })).filter(({ due }) => due >= begin && due <= to)
 }
 
+export const formerPriceOn = ({ former_prices = [] }: RentalPaymentTerm, due: Day) =>
+  former_prices.find(({ until }) => due < dayOf(until))
+/** Kč that a term costs when it is due on a day. */
+export const priceOn = (term: RentalPaymentTerm, due: Day): number =>
+  formerPriceOn(term, due)?.price ?? term.payment_price
+
+/** What a term cost until its price was changed, today or since the day that somebody has named. */
+export function formerPrices(
+  term: RentalPaymentTerm,
+  before: RentalPaymentTerm,
+  changed: Date,
+): RentalPaymentTerm['former_prices'] {
+  if (isMonthly(term) !== isMonthly(before)) return undefined
+  const known = before.former_prices ?? []
+  const isSame = term.payment_price === before.payment_price
+  const last = isSame ? known.at(-1)?.price : before.payment_price
+  const today = dayOf(changed)
+  const since = dayOf(term.raised_since) || today
+  // a price that was never agreed holds for nothing
+  if (!last || !term.payment_price || (isSame && since === (dayOf(before.raised_since) || today))) return known
+  const price = known.find(({ until }) => dayOf(until) >= since)?.price ?? last
+  return [...known.filter(({ until }) => dayOf(until) < since), { until: utcMidnight(since), price, changed }]
+}
+
 export const distance = (one: Day, other: Day): number => Math.abs(daysBetween(utcMidnight(one), utcMidnight(other)))
 
 /** The next day on which a term is due, today included. */

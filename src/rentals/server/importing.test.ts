@@ -192,3 +192,72 @@ test.each([
   expect(Rentals.findOne({ contract_number: '7/2025' })!.total_price).toBeCloseTo(price)
   expect(faults.map(({ reason }) => reason)).toEqual(price ? [] : ['rentals.import.noShare'])
 })
+
+test.each<[cell: string, price: number | undefined]>([
+  ['4000', 4000],
+  ['4 000,50 Kč', 4000.5],
+  ['12.500,-', 12_500],
+  ['4000,--', 4000],
+  // twelve thousand and a half, or twelve and a half
+  ['12.500', undefined],
+  ['12.500,50', 12_500.5],
+  // what a spreadsheet says of a broken formula, and a formula itself
+  ['#DIV/0!', undefined],
+  ['=B2*2', undefined],
+  ['3000+500', undefined],
+])('the rent "%s" of a file is %s', async (cell, price) => {
+  Rentals.remove({})
+  const lease = `Číslo smlouvy;Jméno;Celkem;Datum splatnosti\n8/2025;Jan;${cell};1.10.2025`
+  const mapping: Mapping = { ...guessed(contractColumns, headings(lease)), 'plat.overlay_area_unit': 'ha' }
+  const { faults } = await asUser(userId, () => importRentals(lease, 'Smlouva', mapping))
+  expect(Rentals.findOne({ contract_number: '8/2025' })!.total_price).toBe(price ?? 0)
+  expect(faults.map(({ value }) => value)).toEqual(price === undefined ? [cell] : [])
+})
+
+test.each([
+  ['ha', '1,5', 6000],
+  ['m2', '15000', 60_000_000],
+  ['m2, ha', '15000', 6000],
+])('parcels in %s: %s for 4000 Kč cost %i Kč a year', async (unit, area, price) => {
+  Rentals.remove({})
+  const lease = 'Číslo smlouvy;Jméno;Datum splatnosti\n9/2025;Jan;1.10.2025'
+  const land = `Smlouva;Parcela;Výměra;Cena\n9/2025;12;${area};4000`
+  const columns = { ...guessed(contractColumns, headings(lease)), ...guessed(platColumns, headings(land)) }
+  await asUser(userId, () => importRentals(lease, land, { ...columns, 'plat.overlay_area_unit': unit }))
+  expect(Rentals.findOne({ contract_number: '9/2025' })!.total_price).toBeCloseTo(price)
+})
+
+test('accounts and symbols that a spreadsheet has spoilt are named, and a bank code gets its zero back', async () => {
+  Rentals.remove({})
+  const lease = `Číslo smlouvy;Jméno;Číslo účtu;Variabilní symbol
+1;Jan;1,01104E+09;1,2E+11
+2;Eva;2000145399/800;0012`
+  const mapping: Mapping = { ...guessed(contractColumns, headings(lease)), 'plat.overlay_area_unit': 'ha' }
+  const { faults } = await asUser(userId, () => importRentals(lease, 'Smlouva', mapping))
+  expect(faults.map(({ line, value }) => [line, value])).toEqual([
+    [2, '1,01104E+09'],
+    [2, '1,2E+11'],
+  ])
+  const { bank_account_number, variable_symbol } = Rentals.findOne({ contract_number: '2' })!
+  expect([bank_account_number, variable_symbol]).toEqual(['2000145399/0800', '0012'])
+})
+
+test('the same files once more bring nothing new, also while the first import runs or after a spreadsheet has saved them', async () => {
+  Rentals.remove({})
+  const numbers = Array.from({ length: 300 }, (_, i) => `${i + 1}/2020`)
+  const lease = ['Číslo smlouvy;Jméno;Celkem', ...numbers.map(number => `${number};Jan;100`)].join('\n')
+  const land = 'Smlouva;Parcela\n3/2020;12/4'
+  const columns = { ...guessed(contractColumns, headings(lease)), ...guessed(platColumns, headings(land)) }
+  const run = (contracts: string, plats: string) =>
+    asUser(userId, () => importRentals(contracts, plats, { ...columns, 'plat.overlay_area_unit': 'ha' }))
+  const saved = (file: string) =>
+    file
+      .replace('\n3/2020', '\nIII.20')
+      .replace('\n12/2020', '\npro.20')
+      .replace('12/4', '12.IV')
+      .replaceAll('\n', '\r\n')
+  const created = async (...reports: ReturnType<typeof run>[]) => (await Promise.all(reports)).map(each => each.created)
+  expect(await created(run(saved(lease), saved(land)), run(lease, land))).toEqual([300, 0])
+  expect(Rentals.findOne({ contract_number: '3/2020' })!.plats.map(plat => plat.plat_code)).toEqual(['12/4'])
+  expect(await created(run(saved(lease), saved(land)))).toEqual([0])
+})

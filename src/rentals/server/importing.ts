@@ -1,7 +1,7 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import { cadastralAreas } from '../../core/data/cadastralAreas.ts'
 import { dayOf } from '../../core/data/dates.ts'
-import { readNumber, round } from '../../core/data/numbers.ts'
+import { isNumberText, readNumber, round } from '../../core/data/numbers.ts'
 import { readCsv } from '../../definitions/data/csv.ts'
 import { LandTypes } from '../../eagri/data/codeLists/index.ts'
 import {
@@ -13,6 +13,7 @@ import {
   userIsInRoleOrIsCompanyAdmin,
 } from '../../platform/data.ts'
 import { answer, fileText, route, transact } from '../../platform/server.ts'
+import { isVariableSymbol, readBankAccount } from '../data/bankAccount.ts'
 import {
   flat,
   HEADINGS,
@@ -86,12 +87,17 @@ interface Row {
   at(column: keyof Mapping): string
 }
 
-function rowsOf(text: string, mapping: Mapping): Row[] {
+const NUMBERS = new Set(['contract_number', 'contract_binding_column', 'plat_binding_column', 'plat.plat_code'])
+
+function rowsOf(text: string, mapping: Mapping, known: ReadonlySet<string>): Row[] {
   const [head, ...rows] = readCsv(text)
   const places = new Map(head?.cells.map((heading, i) => [latinise(heading), i]))
   return rows.map(({ line, cells }) => ({
     line,
-    at: column => cells[places.get(latinise(mapping[column] ?? '')) ?? -1] ?? '',
+    at(column) {
+      const cell = cells[places.get(latinise(mapping[column] ?? '')) ?? -1] ?? ''
+      return NUMBERS.has(column) ? numberBefore(cell, known) : cell
+    },
   }))
 }
 
@@ -104,13 +110,55 @@ function dayIn(text: string): Date | undefined {
   // the 31st of April would turn into the 1st of May
   return date.getUTCMonth() === parts[1] - 1 ? date : undefined
 }
+/** "4.000,-" too; nothing for a formula, or for what a spreadsheet says of a broken one. */
+function numberIn(text: string): number | null | undefined {
+  const isNumber = isNumberText(text.replace(/,[-–—=]+/, ''))
+  return /^\s*[#=]/.test(text) || !isNumber ? undefined : readNumber(text)
+}
+/** Thousands with a point, "12.500", look like decimals. Where nobody has three of them only the farm can tell. */
+const sureNumberIn = (text: string) => (/^\s*[1-9]\d{0,2}\.\d{3}(?![\d.,])/.test(text) ? undefined : numberIn(text))
 const isYes = (text: string) => /^(a|ano|y|yes|true|1|x)$/i.test(text.trim())
 const said = (text: string) => text.trim() || undefined
 
-/** Reads leases from a farm's two files. What it has already, by its number, stays as people have made it since. */
+// what Czech spreadsheets call a month
+const MONTHS = 'i,ii,iii,iv,v,vi,vii,viii,ix,x,xi,xii,led,uno,bre,dub,kve,cvn,cvc,srp,zar,rij,lis,pro'.split(',')
+const monthIn = (name: string | undefined) => (MONTHS.indexOf(name!) % 12) + 1
+
+/** The number that was typed: spreadsheets show 12/2020 as "XII.20" and 12/4 as "12.IV", and save what they show. */
+function numberBefore(text: string, known: ReadonlySet<string>): string {
+  const [, month, year] = /^([a-z]+)\.(\d\d)$/.exec(latinise(text.trim())) ?? []
+  const [, day, other] = /^(\d{1,2})\.([a-z]+)$/.exec(latinise(text.trim())) ?? []
+  if (monthIn(other)) return `${day}/${monthIn(other)}`
+  if (!monthIn(month)) return text
+  const short = `${monthIn(month)}/${year}`
+  return known.has(short) ? short : `${monthIn(month)}/20${year}`
+}
+
+/** Imports of one farm take turns: the second of two at once would bring each lease once more. */
+const lastOf = new Map<string, Promise<unknown>>()
 export async function importRentals(contracts: string, plats: string, mapping: Mapping): Promise<ImportReport> {
-  if (!mapping['plat.overlay_area_unit']) throw new Failure(422, 'rentals.import.noUnit')
+  const { userId, user } = currentCaller()
+  const farm = user?.companyId ?? userId!
+  const before = lastOf.get(farm)
+  const work = (async () => {
+    await before?.catch(() => undefined)
+    return readLeases(contracts, plats, mapping)
+  })()
+  lastOf.set(farm, work)
+  try {
+    return await work
+  } finally {
+    if (lastOf.get(farm) === work) lastOf.delete(farm)
+  }
+}
+
+/** Reads leases from a farm's two files. What it has already, by its number, stays as people have made it since. */
+async function readLeases(contracts: string, plats: string, mapping: Mapping): Promise<ImportReport> {
+  if (!((mapping['plat.overlay_area_unit'] ?? '') in units)) throw new Failure(422, 'rentals.import.noUnit')
   const faults: ImportFault[] = []
+  const known = new Set(
+    Rentals.distinct('contract_number', ownedWhere({ ...alive })).map(number => plainNumber(number as string | null)),
+  )
   const reading =
     (file: ImportFault['file'], { line, at }: Row) =>
     <T>(column: keyof Mapping, read: (text: string) => T | null | undefined, reason: string): T | undefined => {
@@ -124,7 +172,7 @@ export async function importRentals(contracts: string, plats: string, mapping: M
   const contractsByNumber = new Map<string, Contract>()
   /** By the column that ties the two files together. */
   const bound = new Map<string, Contract>()
-  for await (const row of inTurns(rowsOf(contracts, mapping))) {
+  for await (const row of inTurns(rowsOf(contracts, mapping, known))) {
     const key = row.at('contract_binding_column') || row.at('contract_number')
     if (!key) {
       faults.push({ file: 'contracts', line: row.line, reason: 'rentals.import.noNumber', value: '' })
@@ -137,7 +185,7 @@ export async function importRentals(contracts: string, plats: string, mapping: M
     contractsByNumber.set(plainNumber(contract.rows[0]!.contract_number), contract)
     bound.set(plainNumber(key), contract)
   }
-  for await (const row of inTurns(rowsOf(plats, mapping))) {
+  for await (const row of inTurns(rowsOf(plats, mapping, known))) {
     const key = row.at('plat_binding_column')
     const contract = bound.get(plainNumber(key))
     if (contract) contract.plats.push(platOf(row, mapping, reading('plats', row)))
@@ -146,9 +194,6 @@ export async function importRentals(contracts: string, plats: string, mapping: M
 
   const [noDue, noEnd] = [new Set<string>(), new Set<string>()]
   const report = { created: 0, plats: 0, faults }
-  const known = new Set(
-    Rentals.distinct('contract_number', ownedWhere({ ...alive })).map(number => plainNumber(number as string | null)),
-  )
   await turn()
   const leases: Lease[] = []
   for await (const [number, contract] of inTurns([...contractsByNumber]))
@@ -327,6 +372,14 @@ function leaseOf(row: Row, key: string, read: Read) {
   const account = row.at('bank_account_number').replace(/\s/g, '')
   const bank = row.at('bank_number').trim()
   const payment_date = date('payment_date')
+  // spreadsheets drop the zero with which a bank's code begins
+  const whole = (bank && !account.includes('/') ? `${account}/${bank}` : account).replace(
+    /\/(\d{1,3})$/,
+    (_, code: string) => `/${code.padStart(4, '0')}`,
+  )
+  // what they have made of a long number stays to be put right
+  read('bank_account_number', () => readBankAccount(whole), 'rentals.import.badAccount')
+  read('variable_symbol', symbol => isVariableSymbol(symbol) || undefined, 'rentals.import.badSymbol')
   return {
     contract_number: row.at('contract_number') || key,
     unit: 'ha' as const,
@@ -335,9 +388,8 @@ function leaseOf(row: Row, key: string, read: Read) {
     signature_date: date('signature_date') ?? null,
     notice_period_start_date: date('notice_period_start_date') ?? null,
     notice_period_end_date: date('notice_period_end_date') ?? null,
-    total_price: read('total_price', readNumber, 'rentals.import.noPrice') ?? 0,
-    bank_account_number:
-      account && bank && !account.includes('/') ? `${account}/${bank.padStart(4, '0')}` : account || null,
+    total_price: read('total_price', sureNumberIn, 'rentals.import.noPrice') ?? 0,
+    bank_account_number: account ? whole : null,
     variable_symbol: said(row.at('variable_symbol')) ?? null,
     note: said(row.at('note')) ?? null,
     other_agreements: said(row.at('other_agreements')) ?? null,
@@ -383,12 +435,16 @@ const areaIn = (text: string) => {
 const landTypeIn = (text: string) =>
   (LandTypes.getLandTypeById(text.trim()) ?? LandTypes.getLandTypeByName(text.trim()))?.id
 
+/** In which unit a file has its areas, and in which its prices. */
+const units = { ha: ['ha', 'ha'], m2: ['m2', 'm2'], 'm2, ha': ['m2', 'ha'] } as const
+
 function platOf({ at }: Row, mapping: Mapping, read: Read): RentalPlat {
-  const unit = mapping['plat.overlay_area_unit'] === 'ha' ? 'ha' : 'm2'
-  const size = read('plat.overlay_area', readNumber, 'rentals.import.noArea')
+  // the cadastre counts square metres, and people agree on a price for a hectare
+  const [unit, priced] = units[mapping['plat.overlay_area_unit'] as keyof typeof units]
+  const size = read('plat.overlay_area', unit === 'm2' ? sureNumberIn : numberIn, 'rentals.import.noArea')
   const overlay_area = size === undefined ? undefined : areaFrom(unit, size)
   const part = read('plat.part', shareFrom, 'rentals.import.noShare')
-  const given = read('plat.price', readNumber, 'rentals.import.noPrice')
+  const given = read('plat.price', priced === 'ha' ? sureNumberIn : numberIn, 'rentals.import.noPrice')
   // the column may tell what the whole parcel costs
   const isWhole = isYes(mapping['plat.calculate_unit_price'] ?? '')
   // without its share a parcel would be paid for whole
@@ -397,8 +453,8 @@ function platOf({ at }: Row, mapping: Mapping, read: Read): RentalPlat {
     ? undefined
     : isWhole
       ? given / ((overlay_area || 1) * readShare(part))
-      : priceFrom(unit, given)
-  const tax = read('plat.tax', readNumber, 'rentals.import.noPrice')
+      : priceFrom(priced, given)
+  const tax = read('plat.tax', numberIn, 'rentals.import.noPrice')
   return {
     cadastral_community_code: read('plat.cadastral_community_code', areaIn, 'rentals.import.noCadastralArea'),
     plat_code: said(at('plat.plat_code')),

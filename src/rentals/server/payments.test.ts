@@ -7,6 +7,7 @@ import { dayOf } from '../../core/data/dates.ts'
 import { testServer } from '../../platform/testing.ts'
 import { type ListedPayment, type OfferedPayment, type Payment, Payments, restOfOffer } from '../data/payments.ts'
 import { type ListedRental, type Rental, Rentals } from '../data/rentals.ts'
+import { priceOn } from '../data/terms.ts'
 
 const TODAY = '2026-06-15'
 vi.useFakeTimers({ toFake: ['Date'], now: new Date(`${TODAY}T09:00Z`) })
@@ -349,6 +350,47 @@ test.each([
   const rest = offer && (offer.doubt === 'raised' ? offer.price : restOfOffer(offer))
   const [payment] = await list('2026-07')
   expect([owed?.price, rest, payment?.over]).toEqual([overdue, missing, over])
+})
+
+test.each([
+  ['a dearer one from today on', 6000, undefined, [5000, 5000, 6000]],
+  ['a cheaper one from today on', 4000, undefined, [5000, 5000, 4000]],
+  ['one that holds since last autumn', 6000, '2025-10-01', [5000, 6000, 6000]],
+])('rent that is overdue costs what it did then, whatever the new price is: %s', async (_, price, since, costs) => {
+  clear()
+  const _id = await lease({ ...half, payments: [yearly('2024-10-01', 5000)] })
+  const [term] = Rentals.findOne(_id)!.payments
+  await change(_id, { payments: [{ ...term!, payment_price: price, ...(since && { raised_since: at(since) }) }] })
+  await change(_id, { note: 'beze změny' })
+  expect((await list('2024-01', '2026-12')).map(payment => payment.price)).toEqual(costs)
+  const owed = await jana.call<{ price: number }>('Orvana_Rentals_GetOverdue', { before: at(TODAY) })
+  expect(owed.price).toBe(costs[0]! + costs[1]!)
+})
+
+test('of a rent that was paid in part what is overdue stays the same when the price changes, and sinks with each payment', async () => {
+  clear()
+  const _id = await lease({ ...half, payments: [yearly('2026-03-01', 5000)] })
+  const owed = async () => {
+    const overdue = await jana.call<{ price: number }>('Orvana_Rentals_GetOverdue', { before: at(TODAY) })
+    const [offer] = await jana.call<OfferedPayment[]>('Orvana_Rentals_GetOfferedPayments', months('2026-06'))
+    return [overdue.price, restOfOffer(offer!)]
+  }
+  const pay = (day: string, price: number) =>
+    jana.call('Orvana_Rentals_GeneratePayment', { rental_id: _id, payment_date: at(day), price })
+  const cost = (payment_price: number) => {
+    const { raised_since: _, ...term } = Rentals.findOne(_id)!.payments[0]!
+    return change(_id, { payments: [{ ...term, payment_price }] })
+  }
+  await pay('2026-03-01', 2000)
+  for (const payment of await list('2026-03')) await jana.call('Orvana_Rentals_Pay', { _id: payment._id })
+  expect(await owed()).toEqual([3000, 3000])
+  await cost(6000)
+  expect(await owed(), 'dearer from today on').toEqual([3000, 3000])
+  await pay('2026-06-14', 1000)
+  for (const payment of await list('2026-06')) await jana.call('Orvana_Rentals_Pay', { _id: payment._id })
+  expect(await owed(), 'another part paid').toEqual([2000, 2000])
+  await cost(4000)
+  expect(await owed(), 'changed once more').toEqual([2000, 2000])
 })
 
 test.each([
@@ -725,7 +767,16 @@ test('what was due before a lease was entered is settled, and can be typed by ha
 
 test.each([
   ['some days before it is due', '2026-09-20', 500, [], []],
-  ['on its day with another sum', '2026-10-01', 400, [[500, 400]], [[500, 500]]],
+  [
+    'on its day with another sum',
+    '2026-10-01',
+    400,
+    [[500, 400]],
+    [
+      [500, 300],
+      [500, 500],
+    ],
+  ],
 ])('a payment typed by hand %s', async (_, day, price, offered, offeredAfterSecond) => {
   clear()
   const _id = await lease({ ...half, payments: [yearly('2024-10-01', 500)] })
@@ -922,7 +973,8 @@ test('whatever people do, each year of a term is paid once, and a payment that w
         if (step === 6) await setTerm(yearly(dayOf(payment_date), payment_price))
         if (step === 7) {
           const today = new Date(`${year}-${dayOf(payment_date).slice(5)}T00:00Z`)
-          const asked = { rental_id: _id, payment_date: today, price: payment_price }
+          // what is overdue costs what it did then
+          const asked = { rental_id: _id, payment_date: today, price: priceOn(termNow(), dayOf(today)) }
           await jana.call('Orvana_Rentals_GeneratePayment', asked).catch(() => undefined)
           // by hand it returns
           for (const payment of Payments.find({ rental_id: _id, deleted: null }).fetch())

@@ -6,7 +6,7 @@ import { Failure, owned, ownedWhere, userIsInRoleOrIsCompanyAdmin } from '../../
 import { answer, transact } from '../../platform/server.ts'
 import { aboFile } from '../data/abo.ts'
 import { readBankAccount } from '../data/bankAccount.ts'
-import { type Claim, isDerived, isMoney, isOwed, isTaken, samePrice } from '../data/claims.ts'
+import { type Claim, costOf, isDerived, isMoney, isOwed, isTaken, samePrice } from '../data/claims.ts'
 import {
   hasNewPayee,
   isOverAYear,
@@ -208,7 +208,7 @@ answer(PaymentsApi.getOfferedPayments, ({ end_date }): OfferedPayment[] => {
     }))
     const doubtful = claims.flatMap(claim =>
       claim.doubt && claim.doubt !== 'settled' && !claim.payment
-        ? { ...offer(claim), price: claim.term.payment_price, doubt: claim.doubt, covered: claim.covered }
+        ? { ...offer(claim), price: costOf(claim), doubt: claim.doubt, covered: claim.covered }
         : [],
     )
     return [...raises, ...doubtful]
@@ -236,7 +236,7 @@ answer(PaymentsApi.dismissOffer, ({ rental_id, term_id, period }) => {
       deleted: new Date(),
       ...(raise
         ? { price: raise.price, supplements: raise.supplements, dismissed: 'raised' }
-        : { price: claim.term.payment_price, dismissed: claim.doubt, covered: claim.covered }),
+        : { price: costOf(claim), dismissed: claim.doubt, covered: claim.covered }),
     })
   })
 })
@@ -250,7 +250,7 @@ answer(PaymentsApi.getNextPayments, ({ rental_id }) => {
     const next = own.find(({ payment }) => !payment) ?? own.find(isOpen)
     if (!next) return []
     const { period, due, term, payment } = next
-    return { term_id: term.id, period, payment_date: utcMidnight(due), price: term.payment_price, isMade: !!payment }
+    return { term_id: term.id, period, payment_date: utcMidnight(due), price: costOf(next), isMade: !!payment }
   })
 })
 
@@ -290,7 +290,7 @@ const refuseSecond = (known: Pick<Payment, 'payment_date' | 'price'> | undefined
 
 /** Makes the payment of a claim, with the whole price or what is open; it follows the lease then. */
 function payClaim(claim: Claim, price: number, payment_date: Date): void {
-  const isWhole = samePrice(price, claim.term.payment_price)
+  const isWhole = samePrice(price, costOf(claim))
   Payments.insert({
     ...made(claim),
     price,

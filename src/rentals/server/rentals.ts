@@ -19,7 +19,7 @@ import {
   type SameLease,
 } from '../data/rentals.ts'
 import { overlayAreaSum, priceSum, readShare, taxSum } from '../data/sums.ts'
-import { yearlyTotal } from '../data/terms.ts'
+import { formerPrices, yearlyTotal } from '../data/terms.ts'
 import { withoutEmpty, tidyLender, tidyPlat } from '../data/tidy.ts'
 import { keepFormer } from './earlierLeases.ts'
 import { followLease, forgetUnpaid, leaveToOthers, settleDays } from './payments.ts'
@@ -139,7 +139,7 @@ function tidied({ lenders, plats, payments, ...dates }: Sent): Sent {
 type Terms = Rental['payments']
 /**
  * Terms as they are stored. One that takes the place of another stays the same for its payments, and what was due before a
- * new one was entered may have been paid. A higher price holds from today on, unless somebody has said since when.
+ * new one was entered may have been paid. A new price holds from today on, unless somebody has said since when.
  */
 function entered(terms: Terms, before: Terms): Terms {
   const gone = before.filter(({ id }) => !terms.some(term => term.id === id))
@@ -155,15 +155,17 @@ function entered(terms: Terms, before: Terms): Terms {
   const since = gone.length
     ? gone.map(term => term.entered).sort((one, other) => +(one ?? 0) - +(other ?? 0))[0]
     : new Date()
-  return terms.map(({ entered: _, ...term }, i) => {
+  return terms.map(({ entered: _, former_prices: _f, ...term }, i) => {
     const known = before.find(({ id }) => id === term.id) ?? replaced.get(terms[i]!)
     const date = known ? known.entered : since
-    const isRaised = known && term.payment_price > known.payment_price && !term.raised_since
+    const hasNewPrice = !!known?.payment_price && term.payment_price !== known.payment_price
+    const former_prices = known && formerPrices(term, known, new Date())
     return {
       ...term,
       ...(known && { id: known.id }),
       ...(date && { entered: date }),
-      ...(isRaised && { raised_since: utcMidnight(dayOf(new Date())) }),
+      ...(former_prices?.length && { former_prices }),
+      ...(hasNewPrice && !term.raised_since && { raised_since: utcMidnight(dayOf(new Date())) }),
     }
   })
 }

@@ -1,9 +1,10 @@
 import type { Activity } from '../../activities/data/activities.ts'
 import { typeLooks } from '../../activities/data/typeLooks.ts'
+import { shiftsOf } from '../../activities/data/workTime.ts'
+import { differenceInSecondsNormalized } from '../../core/data/dates.ts'
 import { formatDurationDayDiff } from '../../core/data/formatting.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { TillingTypes } from '../../core/data/tables/tillingTypes.ts'
-import { differenceInSecondsNormalized } from '../../core/data/dates.ts'
 import type { Machine } from '../../machines/data/machines.ts'
 import { hasText } from '../../platform/data.ts'
 import { sharesOf } from './activitiesOnLand.ts'
@@ -80,7 +81,10 @@ export function machineRow(
   const metres = activity.distance ?? 0
   // to the ten metres
   const trueDistance = field ? amountOnField(activity, field._id, metres / 10) / 100 : metres / 1000
-  const duration = differenceInSecondsNormalized(to_date, from_date)
+  const duration = shiftsOf(activity).reduce(
+    (sum, shift) => sum + differenceInSecondsNormalized(shift.to_date, shift.from_date),
+    0,
+  )
   return {
     activity_id: activity._id,
     activity_type,

@@ -1,6 +1,7 @@
 import { ActivityFilters } from '../../activities/data/activities.ts'
 import { picked } from '../../activities/data/filterQuery.ts'
 import { typeQuestions } from '../../activities/data/typesOfWork.ts'
+import { minutesWorked } from '../../activities/data/workTime.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import type { Selector } from '../../platform/data.ts'
@@ -26,10 +27,8 @@ function typesAsked(types: readonly string[] | undefined, group: string | undefi
   return { activity_type: chosen.length ? { $in: chosen } : { $nin: [...ActivityType.SCOUTS] } }
 }
 
-const minuteOf = (date: Date) => Math.floor(date.getTime() / 60_000)
-
 function timesOf({ activity, land }: ActivityShare): Pick<LandActivity, 'duration' | 'fieldDuration'> {
-  const duration = Math.max(0, minuteOf(activity.to_date) - minuteOf(activity.from_date))
+  const duration = Math.max(0, minutesWorked(activity))
   const areas = activity.land_areas ?? []
   const shares = sharesOf(
     duration,

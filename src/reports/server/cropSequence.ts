@@ -25,7 +25,7 @@ import type { Growing } from '../data/activitiesUnderCrops.ts'
 import { byCadastralArea, landOf } from './cropBook.ts'
 import { withFormerLand } from './formerLand.ts'
 import { isSome, listedLand } from './listedLand.ts'
-import { grownOn, historyOf } from './landHistory.ts'
+import { asSown, grownOn, historyOf } from './landHistory.ts'
 
 const sowingOrHarvest: Selector = { activity_type: { $in: [ActivityType.PLANTING, ActivityType.HARVESTING] } }
 
@@ -105,7 +105,7 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
       if (!isSome(share) || (names.size && !names.has(crop.crop_name?.toLowerCase() ?? ''))) return []
       if (field.archived && !hasGrown(growing, field.archived)) return []
       const ends = sownAndHarvested(worksFor(growing).filter(seen), sown, crop.crop_id)
-      return isAsked(ends) ? [sequenceRow({ field, crop }, share, ends, areas, until)] : []
+      return isAsked(ends) ? [sequenceRow({ field, crop: asSown(growing) }, share, ends, areas, until)] : []
     })
     return isBare ? [...crops, sequenceRow({ field, crop: undefined }, bare, {}, areas, until)] : crops
   })

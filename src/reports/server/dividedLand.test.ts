@@ -2,6 +2,7 @@ import { afterAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../activities/server/index.ts'
 import '../../eagri/server/index.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
@@ -40,6 +41,24 @@ test('a field divided from the day on which its crop begins keeps the work of th
     ['Hliníky I', sowing, harvest],
     ['Hliníky II', sowing, harvest],
   ])
+})
+
+test('a crop on a part is dated from its sowing, not from the day of the division', async () => {
+  const whole = newField('Padělky', 10)
+  grow(whole, 'barley', '2025-03-15', '2025-12-31')
+  feed({ [whole]: 10 }, '2025-04-20', 30)
+  const fields: [string, number][] = [
+    ['I', 6],
+    ['II', 4],
+  ]
+  const parts = await arrange('Padělky', fields, '2025-06-01')
+  const begins = (rows: { crop_from: Date | undefined }[]) => rows.map(row => dayOf(row.crop_from))
+  const asked = { season: 2025, fieldIds: parts }
+  const fertilized = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', asked)
+  expect(begins(fertilized)).toEqual(['2025-03-15', '2025-03-15'])
+  const year = { from: new Date('2025-01-01T00:00'), to: new Date('2025-12-31T23:59') }
+  const sequence = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', year)
+  expect(begins(sequence.filter(row => row.code === 'Padělky'))).toEqual(['2025-03-15', '2025-03-15'])
 })
 
 test('manure on stubble is for the next crop of the parts', async () => {

@@ -1,3 +1,4 @@
+import { localInstant } from '../../core/data/dates.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { type Lineage, lineageOf } from '../../fields/data/lineage.ts'
 import type { Selector } from '../../platform/data.ts'
@@ -44,6 +45,10 @@ export async function historyOf(
     bareOn: id => grounds.get(id)?.bare ?? [],
   }
 }
+
+/** A crop as books date it: one that grew on when its field was divided or joined had been sown before. */
+export const asSown = ({ crop, sown, former }: Growing): Growing['crop'] =>
+  former.length ? { ...crop, valid_from: localInstant(sown) } : crop
 
 /** The crop with all that it was on fields that were divided or joined since. */
 export function grownOn(growing: Growing): Growing[] {

@@ -631,6 +631,12 @@ test('hectares and price are those of the merged record, whatever its parts had'
     { datpr: '2025-08-10', hodiny: 3, mnoz: 2.25, cenapr: 3750 },
     { datpr: '2025-08-11', hodiny: 1, mnoz: 0.75, cenapr: 1250 },
   ])
+  // nobody has worked in the night between them
+  change(whole._id, { to_date: at('2025-08-11 08:00') })
+  expect(await rowsOf('2025-08')).toMatchObject([
+    { datpr: '2025-08-10', hodiny: 3, mnoz: 1.8, cenapr: 3000 },
+    { datpr: '2025-08-11', hodiny: 2, mnoz: 1.2, cenapr: 2000 },
+  ])
 })
 
 test('the rate that attendance pays a person is that of his payroll', async () => {

@@ -1,8 +1,8 @@
 import { HourlyPrices, LATEST_FIRST } from '../../accounts/data/hourlyPrices.ts'
 import { Activities, type Activity } from '../../activities/data/activities.ts'
 import { all, live } from '../../activities/data/filterQuery.ts'
-import { confirmed, notPlanned } from '../../activities/data/finderQueries.ts'
-import { minutesBetween } from '../../activities/data/workTime.ts'
+import { confirmed, mergedBefore, notPlanned } from '../../activities/data/finderQueries.ts'
+import { minutesBetween, shiftsOf } from '../../activities/data/workTime.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { Fields } from '../../fields/data/fields.ts'
@@ -22,12 +22,21 @@ export interface Period {
   to: Date
 }
 
-/** What attendance tells of a person, with the work that it tells of and the record in which that counts. */
+/** A record of work, or one of the works that it was merged from. */
+interface Entered {
+  /** Where somebody entered it. */
+  ids: readonly string[]
+  record: Readonly<Activity>
+  shift: ReturnType<typeof shiftsOf>[number]
+  /** The part that it has, by its time, in an amount of the record. */
+  partOf: (amount: number) => number
+}
+
+/** What attendance tells of a person, with the work that it tells of. */
 interface Found {
   person: string
   paid: Attendance
-  work: Readonly<Activity> | undefined
-  record: Readonly<Activity> | undefined
+  work: Entered | undefined
 }
 
 /** What everybody is paid for in the period, by his id. */
@@ -37,13 +46,12 @@ export async function paidWorks(period: Period, codes: AccountingCodes): Promise
   const found: Found[] = []
   for (const person of people)
     for (const paid of await AttendanceApi.getRecords.call({ userId: person, ...period })) {
-      const work = find(paid, person)
-      found.push({ person, paid, work, record: work && recordOf(work) })
+      found.push({ person, paid, work: find(paid, person) })
     }
 
   const rates = HourlyPrices.find(ownedWhere(), { sort: LATEST_FIRST }).frozen()
   const machines = new Map(
-    Machines.find(owned([...new Set(found.flatMap(({ record }) => record?.machine_id ?? []))]))
+    Machines.find(owned([...new Set(found.flatMap(({ work }) => work?.record.machine_id ?? []))]))
       .frozen()
       .map(machine => [machine._id, codes.chosen(VALUATIONS, 'machine', machine.custom_attributes)?.internal_id]),
   )
@@ -51,7 +59,8 @@ export async function paidWorks(period: Period, codes: AccountingCodes): Promise
   const cropOn = await cropsOf(found, period)
   const works = new Map<string, PaidWork[]>(people.map(person => [person, []]))
   for (const each of found) {
-    const { person, paid, work, record } = each
+    const { person, paid, work } = each
+    const record = work?.record
     const activity_type = paid.activity_type ?? ''
     const own = rates.filter(rate => rate.user_id === person)
     const { isRated, pay_per_hour } = priceAttendance([{ ...paid }], own)[0]!
@@ -64,7 +73,7 @@ export async function paidWorks(period: Period, codes: AccountingCodes): Promise
       activity_type,
       isSecondary: record?.secondary_employment === true,
       rate: isRated ? pay_per_hour : undefined,
-      works: work ? enteredIn(work) : [],
+      works: work?.ids ?? [],
       price: shareOf(each, record => round((record.price ?? 0) * 100)) / 100,
       // of several nobody knows which one is meant
       prace: codesOfWork.length === 1 ? codesOfWork[0] : undefined,
@@ -83,86 +92,67 @@ export async function paidWorks(period: Period, codes: AccountingCodes): Promise
 const SQUARE_METRES = 10_000
 const VALUATIONS = 'ekosoftInternalValuationOfMachinesAndServices'
 
+function enteredIn(record: Readonly<Activity>): Entered[] {
+  const shifts = shiftsOf(record)
+  const minutes = shifts.map(({ from_date, to_date }) => minutesBetween(from_date, to_date))
+  return shifts.map((shift, i) => ({
+    ids: shift.work_id ? [shift.work_id] : (record.shifts?.map(({ work_id }) => work_id) ?? [record._id]),
+    record,
+    shift,
+    partOf: amount => sharesOf(amount, minutes)[i]!,
+  }))
+}
+
 /** Attendance names no records, so they are found by their times and people. */
-function worksOf({ from, to }: Period): (paid: Attendance, person: string) => Readonly<Activity> | undefined {
-  const counted = { $or: [all(live, confirmed, notPlanned), { merged_to: { $ne: null } }] }
-  const byTimes = new Map<string, Readonly<Activity>[]>()
+function worksOf({ from, to }: Period): (paid: Attendance, person: string) => Entered | undefined {
+  const counted = all(live, confirmed, notPlanned)
+  const during = { $or: [{ from_date: { $gte: from, $lte: to } }, mergedBefore(from)] }
+  const byTimes = new Map<string, Entered[]>()
   const timesOf = (begin: Date, end: Date) => `${begin.getTime()} ${end.getTime()}`
-  for (const work of Activities.find(all(ownedWhere({ from_date: { $gte: from, $lte: to } }), counted)).frozen()) {
-    const times = timesOf(work.from_date, work.to_date)
+  for (const work of Activities.find(all(ownedWhere(during), counted))
+    .frozen()
+    .flatMap(enteredIn)) {
+    const times = timesOf(work.shift.from_date, work.shift.to_date)
     byTimes.set(times, [...(byTimes.get(times) ?? []), work])
   }
-  const told = new Set<string>()
+  const told = new Map<Entered, Set<string>>()
   return (paid, person) => {
-    const isHis = ({ driver_id, coworkers }: Readonly<Activity>) =>
-      driver_id === person || !!coworkers?.includes(person)
-    const likeness = (work: Readonly<Activity>) =>
-      Number(!told.has(`${person} ${work._id}`)) * 4 +
-      Number(isHis(work)) * 2 +
-      Number(work.activity_type === paid.activity_type) +
-      // as long as its parts it is told by them
-      Number(!work.merged_from?.length) / 2
-    let [best, most] = [undefined as Readonly<Activity> | undefined, -1]
+    const isHis = ({ driver_id, coworkers }: Entered['shift']) => driver_id === person || !!coworkers?.includes(person)
+    const likeness = (work: Entered) =>
+      Number(!told.get(work)?.has(person)) * 4 +
+      Number(isHis(work.shift)) * 2 +
+      Number(work.shift.activity_type === paid.activity_type)
+    let [best, most] = [undefined as Entered | undefined, -1]
     // a whole farm may have worked from six to two
     for (const work of byTimes.get(timesOf(paid.from, paid.to)) ?? []) {
       const alike = likeness(work)
       if (alike > most) [best, most] = [work, alike]
     }
-    if (best) told.add(`${person} ${best._id}`)
+    if (best) told.set(best, new Set(told.get(best)).add(person))
     return best
   }
 }
 
-/** The record that a work was merged into. */
-const wholeOf = (work: Readonly<Activity>): Readonly<Activity> | undefined =>
-  work.archived && work.merged_to ? Activities.find(owned(work.merged_to)).frozen()[0] : undefined
-
-/** The live record that a work counts in. */
-function recordOf(work: Readonly<Activity>): Readonly<Activity> {
-  const whole = wholeOf(work)
-  return whole ? recordOf(whole) : work
-}
-
-const partsOf = ({ merged_from = [] }: Pick<Activity, 'merged_from'>) => {
-  const parts = Activities.find(owned([...merged_from])).frozen()
-  return merged_from.flatMap(id => parts.find(part => part._id === id) ?? [])
-}
-
-/** What a merged record was made of, in the end; a work that was never merged is that itself. */
-export function enteredIn({ _id, merged_from }: Pick<Activity, '_id' | 'merged_from'>): string[] {
-  if (!merged_from?.length) return [_id]
-  const parts = new Map(partsOf({ merged_from }).map(part => [part._id, part]))
-  return merged_from.flatMap(id => enteredIn(parts.get(id) ?? { _id: id }))
-}
-
-/** The part that a work has, by its time, in what its record says now: somebody may have put the whole right. */
-function partOf(work: Readonly<Activity>, of: (record: Readonly<Activity>) => number): number {
-  const whole = wholeOf(work)
-  if (!whole) return of(work)
-  const parts = partsOf(whole)
-  const minutes = parts.map(({ from_date, to_date }) => minutesBetween(from_date, to_date))
-  return sharesOf(partOf(whole, of), minutes)[parts.findIndex(({ _id }) => _id === work._id)] ?? 0
-}
-
 /** A work was sold once, and its land worked once: whoever did it together share both by their hours. */
 function sharesOfPeople(found: readonly Found[]): (one: Found, of: (record: Readonly<Activity>) => number) => number {
-  const together = new Map<string, Found[]>()
-  for (const each of found) if (each.work) together.set(each.work._id, [...(together.get(each.work._id) ?? []), each])
+  const together = new Map<Entered, Found[]>()
+  for (const each of found) if (each.work) together.set(each.work, [...(together.get(each.work) ?? []), each])
   return (one, of) => {
     if (!one.work) return 0
-    const people = together.get(one.work._id)!
+    const people = together.get(one.work)!
     const minutes = people.map(({ paid }) => paid.duration)
-    const shares = sharesOf(partOf(one.work, of), minutes.some(Boolean) ? minutes : people.map(() => 1))
+    const part = one.work.partOf(of(one.work.record))
+    const shares = sharesOf(part, minutes.some(Boolean) ? minutes : people.map(() => 1))
     return shares[people.indexOf(one)]!
   }
 }
 
 /** Which crop a work on a field was for, as the record books of crops tell it. */
 async function cropsOf(
-  found: readonly { record: Readonly<Activity> | undefined }[],
+  found: readonly Found[],
   { from, to }: Period,
 ): Promise<(record: Readonly<Activity> | undefined, fieldId: string) => string | undefined> {
-  const records = new Map(found.flatMap(({ record }) => (record ? [[record._id, record] as const] : [])))
+  const records = new Map(found.flatMap(({ work }) => (work ? [[work.record._id, work.record] as const] : [])))
   const ids = [...records.values()].flatMap(({ land_areas }) => land_areas?.map(area => area.land_area_id) ?? [])
   const crops = new Map<string, string>()
   const time = untilToday({ from: dayOf(from), to: dayOf(to) })

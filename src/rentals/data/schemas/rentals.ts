@@ -73,8 +73,12 @@ export const RentalPaymentTermSchema = record({
   payment_price: number().min(0).max(1e10).default(0).label('rentals.term.price'),
   /** Somebody has typed the price, so it doesn't follow what the lease costs. */
   price_typed: flag().optional(),
-  /** Months that were paid before their price was raised cost the new one from this day on. */
+  /** What is due from this day on costs the present price. */
   raised_since: date().optional().label('rentals.term.raisedSince'),
+  /** What it cost before, each for what was due before a day, and when that was changed; the oldest comes first. */
+  former_prices: list(record({ until: date(), price: number().min(0).max(1e10), changed: date() }))
+    .max(1000)
+    .optional(),
   /** Since when the lease has it here, if that is later than the lease itself. */
   entered: date().optional(),
 })

@@ -1,4 +1,4 @@
-import { crowns, formatNumber, wholeNumber } from '../../../core/data/formatting.ts'
+import { crowns, formatNumber } from '../../../core/data/formatting.ts'
 import { textTable } from '../../../platform/data.ts'
 import { buildingTaxOf, type TaxBuilding } from '../../data/buildingTax.ts'
 import { toNumber, type TaxLandType } from '../../data/landTax.ts'
@@ -21,7 +21,7 @@ const text = textTable('rentals.tax.figures.', [
 ])
 const kind = textTable('rentals.tax.land.', ['A', 'B', 'C', 'D', 'E', 'F', 'G'])
 export const landName = ({ type }: TaxLandType) => `${type} · ${kind(type as 'A')}`
-const metres = (area: number) => `${wholeNumber(area)} m²`
+const metres = (area: number) => `${formatNumber(area)} m²`
 
 type Figure = [name: string, value: string]
 
