@@ -64,5 +64,5 @@ test('the morning begins with what the machines did yesterday, confirmed by one 
   await work.first().getByRole('button', { name: 'Potvrdit' }).click()
   await expect.poll(count).toBe(before - 1)
   // the sums know it at once
-  await page.getByText('Žádné aktivity').waitFor({ state: 'detached' })
+  await page.getByText('Zatím žádné potvrzené aktivity').waitFor({ state: 'detached' })
 })

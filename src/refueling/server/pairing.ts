@@ -3,7 +3,7 @@ import { getUserName } from '../../accounts/data/userNames.ts'
 import { type Machine, Machines } from '../../machines/data/machineRecords.ts'
 import { same, type Selector } from '../../platform/data.ts'
 import { transact } from '../../platform/server.ts'
-import { firstOf } from '../data/keys.ts'
+import { burnedUntil, firstOf } from '../data/keys.ts'
 import { PLACES, Refueling, type Refuelling } from '../data/refueling.ts'
 import { STATUS } from '../data/schemas/refueling.ts'
 import { inPortions } from './inPortions.ts'
@@ -37,7 +37,10 @@ export class Changes {
 }
 
 type Pair = Pick<Refuelling, 'machine' | 'user'>
-type Keyed = Pick<Refuelling, (typeof PLACES)[number] | 'uk_driver' | 'driver_evidence_number' | 'machine'>
+type Keyed = Pick<
+  Refuelling,
+  (typeof PLACES)[number] | 'uk_driver' | 'driver_evidence_number' | 'machine' | 'trans_date'
+>
 
 /** Tells whose each filling of a farm is, by the keys as they are now. */
 export function pairing(company_id: string): (filling: Keyed) => Pair {
@@ -106,23 +109,40 @@ export function stateOf(filling: Refuelling): Pick<Refuelling, 'status' | 'fuel_
 }
 
 /**
- * What is no longer at the farm keeps what it has filled up, and gets what is told of it later, as long as nobody else
- * has its key.
+ * What is no longer at the farm keeps what its work has burned. What else it filled up until it left is its, too, as long as
+ * nobody else has its key.
  */
 function machinesByKey(company_id: string) {
-  const known = new Map<string, Machine[]>()
+  const known = new Map<string, { present: Machine | undefined; sold: { machine: Machine; until: number }[] }>()
   return (refueling: Keyed): Refuelling['machine'] => {
     const keys = PLACES.flatMap(place => refueling[place] || [])
     const all = JSON.stringify(keys)
     if (!known.has(all)) {
       const keyed = Machines.find({ company_id, refueling_machine_pairing_key: { $in: keys } }).fetch()
-      const present = firstOf(keyed.filter(({ deleted }) => !deleted))
-      known.set(all, present ? [present] : keyed)
+      known.set(all, {
+        present: firstOf(keyed.filter(({ deleted }) => !deleted)),
+        sold: keyed
+          .filter(({ deleted }) => deleted)
+          .map(machine => ({ machine, until: lastBurned(machine._id) }))
+          .sort((one, other) => one.until - other.until),
+      })
     }
-    const found = known.get(all)!
-    return shownMachine(found.find(({ _id }) => _id === refueling.machine?._id) ?? found.at(-1))
+    const { present, sold } = known.get(all)!
+    const burned = sold.find(({ until }) => refueling.trans_date.getTime() <= until)
+    // nobody changes it any more after that
+    const left = ({ last_update }: Machine) => last_update ?? new Date()
+    const there = sold.filter(({ machine }) => refueling.trans_date <= left(machine))
+    const last = there.find(({ machine }) => machine._id === refueling.machine?._id) ?? there.at(-1)
+    return shownMachine(burned?.machine ?? present ?? last?.machine)
   }
 }
+
+function lastBurned(machineId: string): number {
+  const shared = { 'machine._id': machineId, activities: { $ne: null } }
+  const last = Refueling.findOne(shared, { sort: { trans_date: -1 }, fields: WITHOUT_SOURCE })
+  return last ? burnedUntil([last], machineId) : 0
+}
+
 function shownMachine(machine: Machine | undefined): Refuelling['machine'] {
   if (!machine) return undefined
   const { _id, name, registration, type } = machine

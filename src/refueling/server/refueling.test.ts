@@ -1,4 +1,4 @@
-import { afterAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 // in the server's order: those who follow the same work must not undo what was done before them
 import '../../accounts/server/index.ts'
 import '../../activities/server/index.ts'
@@ -139,13 +139,39 @@ test('no litres of a station are lost when work with typed ones is merged', asyn
   expect([whole, left].map(fuelOf)).toEqual([12, 78])
 })
 
-test('a machine that was sold keeps its litres, and gets what is told of it later, until another has its key', () => {
+test('a machine that was sold keeps its litres when the next one gets its chip', () => {
   Machines.update(zetor, { $set: { deleted: true } })
-  take(filling('b', 30, 90), filling('late', 15, 40))
+  take(filling('b', 30, 90), filling('late', 15, 40), filling('new', 50, 70))
   expect(fuel()).toEqual([40, 90])
   const next = machine('chip-1')
-  expect(fuel()).toEqual([12, undefined])
-  expect(told('late')?.machine?._id).toBe(next)
+  const first = work(next, 60, 1)
+  take(filling('newer', 70, 80), filling('later', 18, 20))
+  expect([...fuel(), fuelOf(first)]).toEqual([40, 90, 80])
+  const owners = () => ['a', 'late', 'later', 'b', 'new', 'newer'].map(id => told(id)?.machine?._id)
+  expect(owners()).toEqual([zetor, zetor, zetor, zetor, next, next])
+
+  // which is sold in its turn with work that it has not filled up for, and a third one fills up on the same day
+  const unfilled = work(next, 70.2, 1)
+  const sell = (id: string, hours: number) => {
+    vi.useFakeTimers({ toFake: ['Date'], now: at(hours) })
+    Machines.update(id, { $set: { deleted: true } })
+    vi.useRealTimers()
+  }
+  sell(zetor, 31)
+  sell(next, 70.3)
+  const third = machine('chip-1')
+  const last = work(third, 71, 1)
+  take(filling('third', 70.5, 30), filling('last', 72, 60), filling('latest', 19, 10))
+  expect([...fuel(), fuelOf(first), fuelOf(last)]).toEqual([40, 90, 80, 60])
+  expect(owners()).toEqual([zetor, zetor, zetor, zetor, next, next])
+  expect(['third', 'last'].map(id => told(id)?.machine?._id)).toEqual([third, third])
+  // without a chip the third one has filled up nothing, and the others no more than before
+  setKey(third, '')
+  expect(fuelOf(unfilled)).toBeUndefined()
+  expect([...fuel(), fuelOf(first), fuelOf(last)]).toEqual([40, 90, 80, undefined])
+  expect(['third', 'last'].map(id => told(id)?.machine?._id)).toEqual([undefined, undefined])
+  setKey(third, 'chip-1')
+  expect([...fuel(), fuelOf(first), fuelOf(last)]).toEqual([40, 90, 80, 60])
 })
 
 test('fillings of two kinds of diesel that take turns lose nothing when one is taken back', () => {

@@ -61,6 +61,21 @@ test.each([15, 60, 120, 720, 1440])(
   60_000,
 )
 
+test('a device that is told to report daily and not hourly is missed once or twice, until that is its habit', async () => {
+  const { _id, address } = station('other-habit')
+  OfflineAlerts.insert({ sensor_id: _id, user_id: jana.userId, max_offline_mins: 60, is_active: true })
+  mails.length = 0
+  const reports = [...Array.from({ length: 72 }, (_, i) => i), ...Array.from({ length: 30 }, (_, i) => 72 + 24 * i)]
+  for (const [i, hours] of reports.entries()) {
+    const date = new Date(begin + hours * HOUR + (i % 3) * MINUTE)
+    await watchSilence(new Date(date.getTime() - 1))
+    void Raw.add(address!, date.getTime(), {})
+    Sensors.direct.update(_id, { $set: { last_data: { _id: '', addr: address!, date } } })
+  }
+  expect(mails.length).toBeLessThan(3)
+  OfflineAlerts.remove({})
+})
+
 test('in a year of nights each frost is told once, however the temperature wobbles around its limit', async () => {
   const sensor = station('frost')
   Alerts.insert({
@@ -83,3 +98,24 @@ test('in a year of nights each frost is told once, however the temperature wobbl
     }
   expect(mails).toHaveLength(182)
 }, 60_000)
+
+const repeat = (days: number, ...values: number[]) => Array.from({ length: days }, () => values).flat()
+
+test.each([
+  ['a soil that stays dry', 24, repeat(30, 15), 1],
+  ['a soil around its limit', 24, repeat(15, 19.8, 20.3), 1],
+  ['a soil that is watered and dries again', 24, [...repeat(5, 15), ...repeat(5, 35), ...repeat(5, 15)], 2],
+  ['each of twenty cold nights', 12, repeat(20, 12, 28), 20],
+])('a device that seldom reports tells of %s', async (name, hours, values, told) => {
+  const sensor = station(name.replaceAll(' ', '-'))
+  const limit = { sensor_id: sensor._id, user_id: jana.userId, data_type: 'hum1', soft_min: 20 }
+  Alerts.insert({ ...limit, is_active: true, send_email: true })
+  mails.length = 0
+  for (const [i, hum1] of values.entries()) {
+    // no device is punctual
+    const date = new Date(begin + i * hours * HOUR + (i % 3) * MINUTE)
+    void Raw.add(sensor.address!, +date, { data: { hum1 } })
+    await watchValues(sensor, { data: { hum1 } }, date)
+  }
+  expect(mails).toHaveLength(told)
+})

@@ -79,8 +79,10 @@ const LATE = 15 * MINUTE
 const HOUR = 60 * MINUTE
 /** So long a value is within its limits before the next crossing is another one: on a night it wobbles around them. */
 const RETURNED = 3 * HOUR
-/** After so long without a value a crossing is another one too. */
+/** After so long without a value a crossing is another one too, unless the device always takes its time. */
 const UNKNOWN = 12 * HOUR
+/** So far within its limits, in the channel's unit, one value is enough of a device that seldom reports. */
+const CLEARLY = 1
 
 /**
  * Tells of each limit once, and again only after the value has returned for good. What is no news any more only counts for
@@ -107,10 +109,13 @@ async function watchValue(
   looked.set(alert._id, moment)
   const beyond = beyondOf(alert, value)
   const { within } = alert.told ?? {}
+  const previous = () => newest(sensor.address ?? '', 'all', +date - 1)?.date.getTime()
   if (!beyond) {
     if (!alert.told) return
+    const isSeldom = () => +date - (previous() ?? +date) >= RETURNED
+    const isClear = () => ![value - CLEARLY, value + CLEARLY].some(near => beyondOf(alert, near))
     // the rain of a day only grows, and begins anew with the next
-    const isBack = alert.data_type === 'rainVolume' || (within && +date - +within >= RETURNED)
+    const isBack = alert.data_type === 'rainVolume' || (within ? +date - +within >= RETURNED : isClear() && isSeldom())
     if (isBack) Alerts.direct.update(alert._id, { $unset: { told: true } })
     else if (!within) Alerts.direct.update(alert._id, { $set: { 'told.within': date } })
     return
@@ -118,8 +123,10 @@ async function watchValue(
   if (within) Alerts.direct.update(alert._id, { $unset: { 'told.within': true } })
   if (!isNews) return
   // nobody knows how it was while the station measured nothing
-  const before = alert.told && newest(sensor.address ?? '', 'all', +date - 1)
-  const told = before && +date - +before.date > UNKNOWN ? undefined : alert.told
+  const before = alert.told && previous()
+  const silence = before ? +date - before : 0
+  const isUnknown = silence > UNKNOWN && silence > usualSilence(sensor, before!) * MINUTE
+  const told = isUnknown ? undefined : alert.told
   const text = crossingText(alert, sensor, beyond, value, date)
   const sent = { alert, crossing: { beyond, value, date }, alert_type: 'data_alert' as const }
   const ways = WAYS.filter(way => alert[`send_${way}`] && isWorse(beyond, told?.[way]))
@@ -151,14 +158,18 @@ function crossingText(alert: Alert, sensor: Sensor, beyond: Beyond, value: numbe
 function usualSilence(sensor: Sensor, last: number): number {
   const address = sensor.address ?? ''
   const times = Raw.read(address, last - 60 * 24 * HOUR, last, 20).map(({ time }) => time)
-  const pauses = times
-    .slice(1)
-    .map((time, i) => time - times[i]!)
-    .sort((one, other) => one - other)
+  const pauses = times.slice(1).map((time, i) => time - times[i]!)
   const said = reportsEvery(sensor)
   if (pauses.length < 2 && !said) return 2 * 24 * 60
-  const usual = (pauses[Math.floor(pauses.length / 2)] ?? 0) / MINUTE
-  return 3 * Math.max(usual, said ?? 0) + 10
+  const inOrder = pauses.toSorted((one, other) => one - other)
+  const usual = (inOrder[Math.floor(pauses.length / 2)] ?? 0) / MINUTE
+  return 3 * Math.max(usual, newPause(pauses) / MINUTE, said ?? 0) + 10
+}
+
+/** Somebody may have told a device to report less often: the last two pauses are alike then. */
+function newPause(pauses: readonly number[]): number {
+  const [shorter = 0, longer = 0] = pauses.slice(-2).sort((one, other) => one - other)
+  return longer <= 1.1 * shorter ? shorter : 0
 }
 
 /** Tells once of a sensor that has fallen silent, and again only after it has reported. */

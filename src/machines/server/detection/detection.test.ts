@@ -63,6 +63,24 @@ test('a day becomes a ride, work to be confirmed with the hectares that it cover
   expect(CurrentTrackers.findOne({ tracker_id: unit })?.people ?? []).toEqual([])
 })
 
+test.each([
+  ['twice a minute', MINUTE / 2, MINUTE / 2],
+  ['more often since noon', MINUTE / 2, 5000],
+  ['once a minute by a clock that is late', MINUTE + 1000, 5000],
+])('a unit that reports %s has its hectares and its track', async (often, atFirst, atLast) => {
+  const begun = Math.floor((Date.now() - 120 * MINUTE) / 1000) * 1000
+  const { person, drive, unit } = await farm(`jak-casto-${often.length}`)
+  const [noon, ended] = [begun + 30 * MINUTE, begun + 60 * MINUTE]
+  drive(work, begun, noon, undefined, unit, [begun, ended], atFirst)
+  drive(work, noon, ended, undefined, unit, [begun, ended], atLast)
+  await detect(begun + 90 * MINUTE)
+  const { _id } = works(person)[0]!
+  await measureSoon(_id)
+  // without an implement three metres count of each pass, which here are six apart, and rare reports cut the corners
+  expect(Activities.findOne(_id)!.covered_area).toBeGreaterThan(1.7)
+  expect(await person.call('Orvana_Machines_GetTrackById', _id)).toHaveLength(1)
+})
+
 test('work that somebody has deleted stays away when a position comes late', async () => {
   const now = Date.now()
   const begun = Math.floor((now - 30 * 60 * MINUTE) / 1000) * 1000

@@ -1,5 +1,6 @@
 import { Activities, type Activity } from '../../../activities/data/activityRecords.ts'
 import { CurrentActivities } from '../../../activities/data/currentActivities.ts'
+import { shiftsOf } from '../../../activities/data/workTime.ts'
 import { addDays } from '../../../core/data/dates.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { compressLine } from '../../../core/data/tracks/index.ts'
@@ -29,9 +30,13 @@ async function measure(id: string, asked: boolean): Promise<void> {
   if (!activity || !machine || !from_date || !to_date || !land_areas.length) return
   // whoever writes his work down himself knows its hectares
   if (!activity.proposed_by_scout && !asked) return
-  const latest = addDays(from_date, 7)
-  const points = withPlace(await allReportsOf(machine, from_date, to_date < latest ? to_date : latest))
-  const lines = drives(points.filter(({ speed = 0 }) => speed <= FASTEST_WORK))
+  // between the works that a record was merged from the machine may have done others
+  const lines: ReturnType<typeof drives> = []
+  for (const { from_date: from, to_date: to } of shiftsOf(activity)) {
+    const latest = addDays(from, 7)
+    const points = withPlace(await allReportsOf(machine, from, to < latest ? to : latest))
+    lines.push(...drives(points.filter(({ speed = 0 }) => speed <= FASTEST_WORK)))
+  }
   const fields = new Map(
     Fields.find({ _id: { $in: land_areas.map(area => area.land_area_id) } })
       .frozen()

@@ -54,11 +54,19 @@ export async function farmOf(person: Client, name: string) {
       satellites: 9,
       chips: mac ? [{ mac, signal: 50 }] : [],
     })
-  /** Tells every ten seconds of a way from one minute to another; the `whole` way may take longer. */
-  const drive = (way: Way, from: number, to: number, mac?: string, teller = unit, whole = [from, to] as const) => {
+  /** Tells of a way from one minute to another, usually every ten seconds; the `whole` way may take longer. */
+  const drive = (
+    way: Way,
+    from: number,
+    to: number,
+    mac?: string,
+    teller = unit,
+    whole = [from, to] as const,
+    every = 10_000,
+  ) => {
     const [begun, ended] = whole
     const speed = way.length / (ended - begun)
-    for (let time = from; time < to; time += 10_000)
+    for (let time = from; time < to; time += every)
       at(time, placeAt(way, speed * (time - begun)), speed * 3600, mac, teller)
   }
   return { person, _id, unit, field, drive }

@@ -3,6 +3,7 @@ import { Users } from '../../../accounts/data/users.ts'
 import { Activities } from '../../../activities/data/activityRecords.ts'
 import { CurrentActivities } from '../../../activities/data/currentActivities.ts'
 import { overlapping } from '../../../activities/data/finderQueries.ts'
+import { minutesWorked } from '../../../activities/data/workTime.ts'
 import { visible } from '../../../activities/data/rights.ts'
 import { formatDateShort, formatHour } from '../../../core/data/formatting.ts'
 import { round } from '../../../core/data/numbers.ts'
@@ -69,7 +70,6 @@ answer(TracksApi.downloadTracks, (ids, from, to, minutes) => {
   const rides = { $and: [trackSearch(ids, from, to, minutes), begun] }
   const rows = Activities.find(visible(rides), { sort: { from_date: 1 } }).map(ride => {
     const { machine_id, driver_id, from_date, to_date, distance, from_location, to_location, note } = ride
-    const length = from_date && to_date ? Math.round((to_date.getTime() - from_date.getTime()) / MINUTE) : 0
     const machine = machines.get(machine_id ?? '')
     return [
       formatDateShort(from_date),
@@ -78,7 +78,7 @@ answer(TracksApi.downloadTracks, (ids, from, to, minutes) => {
       driver_id ? getUserName(Users.findOne(driver_id)) : '',
       formatHour(from_date),
       formatHour(to_date),
-      length,
+      minutesWorked(ride),
       round((distance ?? 0) / 1000, 1),
       from_location?.name ?? '',
       to_location?.name ?? '',

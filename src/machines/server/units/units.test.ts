@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../../accounts/server/index.ts'
 import '../../../activities/server/index.ts'
+import { addDays, endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import { Activities } from '../../../activities/data/activities.ts'
 import { Users } from '../../../accounts/data/users.ts'
 import { asUser } from '../../../platform/server.ts'
@@ -165,24 +166,23 @@ test('what comes late takes its place in the track, and does not put the machine
   expect(track.map(line => line[0]!.logger_date)).toEqual([new Date(now - 10 * MINUTE)])
 })
 
-test('a ride over midnight stands in the trip book of the day on which it begins', async () => {
-  const { person, _id } = await farm('pulnoc@farma.cz', 'midnight', new Date(0))
-  const midnight = new Date(2026, 2, 1).getTime()
-  const [from_date, to_date] = [new Date(midnight - 10 * MINUTE), new Date(midnight + 9 * MINUTE)]
-  const ride = { from_date, to_date, duration: 19 * MINUTE, year: 2026, distance: 14_300 }
+test.each([
+  ['over midnight', '2026-02-28T22:50:50Z', '2026-02-28T23:09:10Z', '28.02.2026 23:50 00:09 19'],
+  ['in the hour that comes twice', '2026-10-25T00:50:00Z', '2026-10-25T01:20:59Z', '25.10.2026 02:50 02:20 30'],
+  ['over the hour that is left out', '2026-03-29T00:40:00Z', '2026-03-29T01:20:00Z', '29.03.2026 01:40 03:20 40'],
+])('a ride %s stands in the trip book once, with the minutes that it took', async (when, begun, ended, row) => {
+  const name = `noc-${when.length}`
+  const { person, _id } = await farm(`${name}@farma.cz`, name, new Date(0))
+  const [from_date, to_date] = [new Date(begun), new Date(ended)]
+  const ride = { from_date, to_date, duration: +to_date - +from_date, year: 2026, distance: 14_300 }
   asUser(person.userId, () => Activities.insert({ ...ride, machine_id: _id, activity_type: 'transport' }))
-  const rides = async (from: number, to: number) => {
-    const [, ...rows] = await person.call<unknown[]>(
-      'Orvana_Machines_DownloadTracks',
-      [_id],
-      new Date(from),
-      new Date(to),
-    )
-    return rows.length
+  const rides = async (days: number) => {
+    const day = addDays(from_date, days)
+    const asked = [[_id], startOfDay(day), endOfDay(day)] as const
+    const [, ...rows] = await person.call<unknown[][]>('Orvana_Machines_DownloadTracks', ...asked)
+    return rows.map(([date, , , , from, to, minutes]) => [date, from, to, minutes].join(' '))
   }
-  const day = 24 * 60 * MINUTE
-  expect(await rides(midnight - day, midnight - 1)).toBe(1)
-  expect(await rides(midnight, midnight + day - 1)).toBe(0)
+  expect([await rides(-1), await rides(0), await rides(1)]).toEqual([[], [row], []])
 })
 
 test('the list of tracks, its sums and the trip book tell of the same rides', async () => {

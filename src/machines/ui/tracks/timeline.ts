@@ -1,4 +1,4 @@
-import { addDays, startOfDay, writeDate } from '../../../core/data/dates.ts'
+import { addDays, dayOf, localInstant, startOfDay, writeDate } from '../../../core/data/dates.ts'
 import { type MachineTrack, timesOf } from '../../store/tracks/track.ts'
 
 const HOUR = 3_600_000
@@ -29,13 +29,14 @@ export function timelineOf(tracks: readonly MachineTrack[]) {
       })),
   }))
 
-  return { lines, marks: marksBetween(start, end).map(mark), width: ((end - start) / HOUR) * HOUR_WIDTH }
-
-  function mark(time: number) {
+  const marks = [...new Set([start, ...marksBetween(start, end)])].map((time, i, all) => {
     const date = new Date(time)
-    const isMidnight = startOfDay(date).getTime() === time
-    return { at: percent(time - start), text: writeDate(date, isMidnight ? 'dd.MM.' : 'HH:mm') }
-  }
+    // the day on which it begins is told, whatever the hour
+    const isDay = !i || startOfDay(date).getTime() === time
+    const share = percent((all[i + 1] ?? end) - time)
+    return { at: percent(time - start), share, text: writeDate(date, isDay ? 'dd.MM.' : 'HH:mm') }
+  })
+  return { lines, marks, width: ((end - start) / HOUR) * HOUR_WIDTH }
 }
 
 /** Round hours of the local clock; of a long time the days alone. */
@@ -45,7 +46,8 @@ function marksBetween(start: number, end: number): number[] {
   const marks: number[] = []
   for (let day = startOfDay(new Date(start)); day.getTime() < end; day = addDays(day, 1))
     for (let hour = 0; hour < 24; hour += step) {
-      const time = day.getTime() + hour * HOUR
+      // a day on which the clock changes has another length
+      const time = localInstant(dayOf(day), `${String(hour).padStart(2, '0')}:00`).getTime()
       if (time >= start && time < end) marks.push(time)
     }
   return marks

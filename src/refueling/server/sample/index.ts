@@ -3,6 +3,7 @@ import { Users } from '../../../accounts/data/users.ts'
 import { Activities } from '../../../activities/data/activityRecords.ts'
 import { addDays, dayOf, localInstant } from '../../../core/data/dates.ts'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
+import { Units } from '../../../core/data/units.ts'
 import { Machines } from '../../../machines/data/machineRecords.ts'
 import { ownedWhere } from '../../../platform/data.ts'
 import { asUser, sample, samplePerson, transact } from '../../../platform/server.ts'
@@ -36,12 +37,32 @@ const known: { name: RegExp; device: { uk_device: string }; key?: string }[] = [
   }),
 ]
 
-/** Twice a week somebody drives to town: for spare parts, and to the offices. */
-function drives(machine_id: string, driver_id: string, now: Date): void {
-  const errands = new Map([
+interface Errand {
+  town: string
+  metres: number
+  from: string
+  to: string
+  /** Litres in 100 km that people have written down, until a station tells. */
+  burns?: number
+}
+/** By days of the week. The car goes to town for spare parts and to the offices, the lorry for feed and with grain. */
+const errandsOf: Readonly<Record<string, ReadonlyMap<number, Errand>>> = {
+  car: new Map([
     [2, { town: 'Trutnov', metres: 46_000, from: '08:10', to: '10:40' }],
     [5, { town: 'Hradec Králové', metres: 108_000, from: '12:20', to: '15:50' }],
-  ])
+  ]),
+  truck: new Map([
+    [3, { town: 'Jičín', metres: 112_000, from: '06:30', to: '10:15', burns: 28 }],
+    [4, { town: 'Pardubice', metres: 223_000, from: '06:10', to: '12:40', burns: 28 }],
+  ]),
+}
+
+function drives(
+  machine_id: string,
+  driver_id: string | undefined,
+  errands: ReadonlyMap<number, Errand>,
+  now: Date,
+): void {
   for (let day = addDays(now, -HALF_A_YEAR); day < addDays(now, -1); day = addDays(day, 1)) {
     const errand = errands.get(day.getDay())
     if (!errand) continue
@@ -49,7 +70,7 @@ function drives(machine_id: string, driver_id: string, now: Date): void {
     Activities.direct.insert({
       activity_type: ActivityType.TRANSPORT,
       machine_id,
-      driver_id,
+      ...(driver_id && { driver_id }),
       done: true,
       year: from_date.getFullYear(),
       from_date,
@@ -59,6 +80,7 @@ function drives(machine_id: string, driver_id: string, now: Date): void {
       from_location: { name: 'Horní Lhota' },
       to_location: { name: errand.town },
       distance: errand.metres,
+      ...(errand.burns && { fuel: { consumed: errand.burns, unit: Units.L_KM.value } }),
     })
   }
 }
@@ -82,7 +104,9 @@ async function fill(farmer: string, driver: string): Promise<void> {
     const fillings = known.flatMap(({ name, device, key }) => {
       const machine = machines.find(each => name.test(each.name ?? ''))
       if (!machine) return []
-      if (machine.type === 'car') drives(machine._id, farmer, now)
+      const errands = errandsOf[machine.type ?? '']
+      // the lorry has a driver of its own, whom no record needs to name
+      if (errands) drives(machine._id, machine.type === 'car' ? farmer : undefined, errands, now)
       const filled = filledAfter(stationWork(machine._id, since, until), device, driver)
       if (key) Machines.update(machine._id, { $set: { refueling_machine_pairing_key: key } })
       return filled

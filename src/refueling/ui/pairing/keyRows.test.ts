@@ -11,6 +11,7 @@ let count = 0
 /** A filling by what it carries: plate P, evidence number E, chip C, name N, machine M. */
 const filled = (given: { P?: string; E?: string; C?: string; N?: string; M?: string }): Filling => ({
   _id: `filling ${++count}`,
+  trans_date: new Date(2026, 4, 1),
   device_number_plate: given.P,
   device_evidence_number: given.E,
   uk_device: given.C ?? '',

@@ -6,15 +6,19 @@ const zetor: Partner = { _id: '1', name: 'Zetor', key: 'P' }
 const tatra: Partner = { _id: '2', name: 'Tatra', key: '' }
 const twin: Partner = { _id: '3', name: 'Druhý Zetor', key: 'P' }
 
-const filled = (device_number_plate: string, uk_device: string, machine?: Partner): Filling =>
-  ({ _id: `${device_number_plate} ${uk_device}`, device_number_plate, uk_device, machine }) as Filling
-/** Three of the tractor, two of a card that nobody knows. */
+const filled = (device_number_plate: string, uk_device: string, machine?: { _id: string }, more = {}): Filling =>
+  ({ _id: '', device_number_plate, uk_device, machine, trans_date: new Date(2026, 4, 1), ...more }) as Filling
+const sold = { _id: '9' }
+/** Three of the tractor, two of a card that nobody knows, and three of a machine that was sold. */
 const fillings = [
   filled('P', 'C1', zetor),
   filled('P', 'C2', zetor),
   filled('P', 'C2', zetor),
   filled('', 'X'),
   filled('', 'X'),
+  filled('S', '', sold),
+  filled('S', '', sold, { trans_date: new Date(2026, 4, 9), activities: [{}] }),
+  filled('S', '', sold, { trans_date: new Date(2026, 5, 1) }),
 ]
 
 test.each<[string, KeyAssignment, string[], Partner[]?]>([
@@ -23,6 +27,7 @@ test.each<[string, KeyAssignment, string[], Partner[]?]>([
   ['a new key takes the place of the former one', { selectedId: '1', selectedKey: 'X' }, ['Zetor +2 -3']],
   ['a key may know fewer of them', { selectedId: '1', selectedKey: 'C2' }, ['Zetor -1']],
   ['a machine without a key only gains', { selectedId: '2', selectedKey: 'X' }, ['Tatra +2']],
+  ['what a sold one has burned stays its', { selectedId: '2', selectedKey: 'S' }, ['Tatra +1']],
   ['what another one has stays there', { selectedId: '2', selectedKey: 'P' }, []],
   [
     'unless the other one comes first, wherever it stands in the list',

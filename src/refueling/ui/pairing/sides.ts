@@ -148,4 +148,7 @@ export function byText(a: string | null | undefined, b: string | null | undefine
       : 1
 }
 
-export type Filling = Pick<Refuelling, '_id' | 'machine' | 'user' | Kind | Side['name'] | Side['description']>
+export type Filling = Pick<
+  Refuelling,
+  '_id' | 'machine' | 'user' | 'trans_date' | 'activities' | Kind | Side['name'] | Side['description']
+>

@@ -1,13 +1,19 @@
-import { whenNeeded } from '../../../platform/browser.ts'
+import SensorGraphWidget from './SensorGraphWidget.vue'
+import SensorHistoryWidget from './SensorHistoryWidget.vue'
+import SensorLastRecordWidget from './SensorLastRecordWidget.vue'
+import SensorPredictionWidget from './SensorPredictionWidget.vue'
+import SensorStatusWidget from './SensorStatusWidget.vue'
+import SensorSuggestionWidget from './SensorSuggestionWidget.vue'
+import SensorTableWidget from './SensorTableWidget.vue'
 
-/** The widgets of the board, by the names that layouts keep. */
+/** The widgets of the board, by the names that layouts keep. They come with it: paper doesn't wait for what is fetched. */
 export const widgets = {
-  SensorStatusWidget: whenNeeded(() => import('./SensorStatusWidget.vue')),
-  SensorSuggestionWidget: whenNeeded(() => import('./SensorSuggestionWidget.vue')),
-  SensorHistoryWidget: whenNeeded(() => import('./SensorHistoryWidget.vue')),
-  SensorLastRecordWidget: whenNeeded(() => import('./SensorLastRecordWidget.vue')),
-  SensorGraphWidget: whenNeeded(() => import('./SensorGraphWidget.vue')),
-  SensorTableWidget: whenNeeded(() => import('./SensorTableWidget.vue')),
-  SensorPredictionWidget: whenNeeded(() => import('./SensorPredictionWidget.vue')),
+  SensorStatusWidget,
+  SensorSuggestionWidget,
+  SensorHistoryWidget,
+  SensorLastRecordWidget,
+  SensorGraphWidget,
+  SensorTableWidget,
+  SensorPredictionWidget,
 }
 export type WidgetKind = keyof typeof widgets
