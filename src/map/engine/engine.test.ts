@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { Map as EngineMap } from './map.ts'
+import type { Marker } from './markers.ts'
 import type { Polygon } from './shapes.ts'
 
 let map: EngineMap
 let field: Polygon
-let classes: { Polygon: typeof Polygon; ImageMapType: typeof import('./tiles.ts').ImageMapType }
+let classes: { Marker: typeof Marker; Polygon: typeof Polygon; ImageMapType: typeof import('./tiles.ts').ImageMapType }
 
 beforeAll(async () => {
   // what a browser has and the imitation lacks: a size, a pen, and fingers
@@ -23,12 +24,13 @@ beforeAll(async () => {
     setPointerCapture: { value: () => {} },
   })
   HTMLCanvasElement.prototype.getContext = () => pen as never
-  const [{ Map }, { Polygon }, { ImageMapType }] = await Promise.all([
+  const [{ Map }, { Marker }, { Polygon }, { ImageMapType }] = await Promise.all([
     import('./map.ts'),
+    import('./markers.ts'),
     import('./shapes.ts'),
     import('./tiles.ts'),
   ])
-  classes = { Polygon, ImageMapType }
+  classes = { Marker, Polygon, ImageMapType }
   map = new Map(document.body, { center: { lat: 49, lng: 15 }, zoom: 15 })
 })
 
@@ -74,6 +76,15 @@ test('the first corner of a ring that repeats it moves with its double', () => {
   expect(corners()[4]!.equals(corners()[0])).toBe(true)
 })
 
+test('corners that lie on one another have one grip until the map comes closer', () => {
+  const close = 0.000001
+  const more = ring.flatMap(({ lat, lng }) => [1, 2, 3].map(i => ({ lat: lat + i * close, lng: lng + i * close })))
+  field.setPaths([ring.flatMap((corner, i) => [corner, ...more.slice(3 * i, 3 * i + 3)])])
+  expect(grips()).toHaveLength(4)
+  touch('pointerdown', 'pointermove', 'pointerup')
+  expect(corners()).toHaveLength(16)
+})
+
 test('a corner that the phone takes from the finger lies where it was', () => {
   const before = drawn()
   touch('pointerdown', 'pointermove')
@@ -93,6 +104,16 @@ test.each([
   meanwhile()
   vi.runAllTimers()
   expect(heard).toHaveBeenCalledTimes(told)
+})
+
+test('a pin with a name is pressed by keys too', () => {
+  const pin = new classes.Marker({ map: map as never, position: ring[0]!, title: 'Zetor' })
+  const heard = vi.fn()
+  pin.addListener('click', heard)
+  for (const key of ['Enter', ' ', 'a'])
+    document.querySelector('[title=Zetor]')!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+  expect(heard).toHaveBeenCalledTimes(2)
+  pin.setMap(null)
 })
 
 test('pictures over the map follow their list and their opacity', () => {

@@ -1,4 +1,4 @@
-import { divIcon, DomEvent, type LatLngBounds, Marker } from 'leaflet'
+import { divIcon, DomEvent, type LatLngBounds, Marker, type Point } from 'leaflet'
 import { event } from './events.ts'
 import type { Map as EngineMap } from './map.ts'
 import { LatLng } from './positions.ts'
@@ -17,8 +17,11 @@ interface Shown {
   marker: Marker
 }
 
+const isMouse = () => matchMedia('(pointer: fine)').matches
 /** Pixels that an edge needs for a grip in its middle. */
-const leastEdge = () => (matchMedia('(pointer: fine)').matches ? 28 : 44)
+const leastEdge = () => (isMouse() ? 28 : 44)
+/** Pixels between two corners below which their grips would be one blot; the map brings the others when it comes closer. */
+const leastGap = () => (isMouse() ? 12 : 18)
 /** Milliseconds of a finger's press that stand for the right button. */
 const longPress = 650
 
@@ -67,9 +70,10 @@ export class Handles {
         // a ring that names its first corner again at its end has one grip for both
         if (isClosed(places)) places.pop()
         const points = places.map(place => leaflet.latLngToLayerPoint(place.toJSON()))
+        const apart = farApart(points, leastGap(), this.shape.closed)
         return places.flatMap((place, i): Grip[] => {
           const next = this.shape.closed && places.length > 2 ? (i + 1) % places.length : i + 1
-          const grips: Grip[] = [{ path, vertex: i, place }]
+          const grips: Grip[] = apart.has(i) ? [{ path, vertex: i, place }] : []
           const [from, to] = [points[i]!, points[next]]
           if (to && from.distanceTo(to) >= least) {
             const { lat, lng } = leaflet.layerPointToLatLng(from.add(to).divideBy(2))
@@ -188,6 +192,26 @@ export class Handles {
     const where = vertex === undefined ? { edge } : { vertex }
     event.trigger(this.shape, name, { latLng, domEvent, path, ...where, stop: () => domEvent.stopPropagation() })
   }
+}
+
+/** The corners that have room for a grip: a line's ends, then those that reach farthest, then the sharpest. */
+export function farApart(points: readonly Point[], gap: number, closed: boolean): Set<number> {
+  const all = points.map((point, i) => {
+    const [before, after] = [points.at(i - 1)!, points[(i + 1) % points.length]!]
+    // twice the area that the outline would lose without it
+    const weight = Math.abs((point.x - before.x) * (after.y - before.y) - (after.x - before.x) * (point.y - before.y))
+    return { i, point, weight }
+  })
+  const endsOf = (inOrder: typeof all) => [...inOrder.slice(0, 1), ...inOrder.slice(-1)]
+  const ends = [
+    ...(closed ? [] : endsOf(all)),
+    ...endsOf([...all].sort((one, other) => one.point.x - other.point.x)),
+    ...endsOf([...all].sort((one, other) => one.point.y - other.point.y)),
+  ]
+  const kept = new Map<number, Point>()
+  for (const { i, point } of [...ends, ...[...all].sort((one, other) => other.weight - one.weight)])
+    if ([...kept.values()].every(other => other.distanceTo(point) >= gap)) kept.set(i, point)
+  return new Set(kept.keys())
 }
 
 /** A ring that names its first corner again at its end. */

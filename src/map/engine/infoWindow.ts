@@ -1,5 +1,5 @@
 import { Popup } from 'leaflet'
-import { topmost } from '../../widgets/offers.ts'
+import { tellOfWindow, topmost } from '../../widgets/offers.ts'
 import { event } from './events.ts'
 import type { Map as EngineMap } from './map.ts'
 import type { Marker } from './markers.ts'
@@ -7,6 +7,9 @@ import { MVCObject } from './mvc.ts'
 import { type LatLng, latLng, type LatLngOrPlace } from './positions.ts'
 
 type Target = { map?: EngineMap | null; anchor?: Marker | MVCObject | null }
+
+/** What the keyboard goes on with, once a pin has opened its window. */
+const CHOICE = '.leaflet-popup-content :is(a[href], button)'
 
 /** A window of the map that tells of a place. */
 export class InfoWindow extends MVCObject {
@@ -24,6 +27,7 @@ export class InfoWindow extends MVCObject {
     const position = pin?.getPosition() ?? this.getPosition()
     if (!map || !position) return
     this.close()
+    const askedFrom = document.activeElement as HTMLElement | null
     const popup = new Popup({
       autoClose: false,
       closeOnClick: false,
@@ -42,14 +46,19 @@ export class InfoWindow extends MVCObject {
     }
     document.addEventListener('keydown', escape)
     popup.on('remove', () => {
+      if (popup.getElement()?.contains(document.activeElement)) askedFrom?.focus({ preventScroll: true })
       document.removeEventListener('keydown', escape)
       popup.getElement()?.classList.remove('over-page') // it fades
+      tellOfWindow()
       if (this.popup !== popup) return // closed by the program
       this.popup = null
       event.trigger(this, 'closeclick')
     })
     this.popup = popup
     popup.openOn(map.leaflet)
+    if (askedFrom?.matches('.orv-pin'))
+      popup.getElement()?.querySelector<HTMLElement>(CHOICE)?.focus({ preventScroll: true })
+    tellOfWindow()
   }
 
   close(): void {

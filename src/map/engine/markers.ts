@@ -102,6 +102,12 @@ export class Marker extends MVCObject {
     })
     this.layer = layer
     tellMouse(layer, this)
+    // Leaflet itself knows the key only where a pin has a window of its own
+    layer.on('keydown', ({ originalEvent }) => {
+      if (!['Enter', ' '].includes(originalEvent.key)) return
+      originalEvent.preventDefault()
+      layer.fire('click', { latlng: layer.getLatLng(), originalEvent })
+    })
     for (const name of ['dragstart', 'drag', 'dragend'] as const) {
       layer.on(name, () => {
         const { lat, lng } = layer.getLatLng()

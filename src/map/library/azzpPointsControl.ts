@@ -100,7 +100,7 @@ function contentOf({ DRUHPUDY, MERENI }: SoilPoint): HTMLElement {
     element('h3', {}, 'AZZP'),
     element('p', {}, `Druh půdy: ${DRUHPUDY ? AzzpPointsHelper.getTypeOfLAnd(DRUHPUDY) : ''}`),
     element('b', {}, 'Výsledky měření'),
-    element('table', {}, element('tr', {}, ...heads), ...rows),
+    element('table', { className: 'orv-samples' }, element('tr', {}, ...heads), ...rows),
   )
 }
 

@@ -8,6 +8,8 @@ import { fieldLabelMarkerFactory } from './textIcons.ts'
 export const noName = (): string => t('packages.ui-map-lib.controls.FieldControls.noName')
 
 type Clicked = (fieldId: string, event: google.maps.MapMouseEvent) => void
+/** Letters of a name that are written on the land; a longer one would lie over the neighbours. */
+const LONGEST = 32
 /** Fields that the server is asked for at once. */
 const batch = 200
 
@@ -115,12 +117,14 @@ const chosen = (texts: LabelTexts, names: boolean, labels: boolean): LabelTexts 
   ...(labels && { fieldSize: texts.fieldSize, cropName: texts.cropName, cropVariety: texts.cropVariety }),
 })
 
+const shortened = (name = '') => (name.length > LONGEST ? `${name.slice(0, LONGEST - 1).trimEnd()}…` : name)
+
 function labelOf(texts: LabelTexts, marker?: google.maps.Marker): google.maps.Marker | undefined {
   const { fieldSize, fieldName, fieldCode, fieldSquare, cropName, cropVariety } = texts
   const size = typeof fieldSize === 'number' ? toLocaleFixed(fieldSize, 4) : fieldSize
   return fieldLabelMarkerFactory(
     size,
-    fieldName,
+    shortened(fieldName),
     fieldCode,
     fieldSquare,
     cropName,

@@ -245,6 +245,7 @@ export class GoogleMap2 extends OrvanaMap {
    * the view is moved.
    */
   fitBesideCards(bounds: google.maps.LatLngBounds): void {
+    maps.event.trigger(this.map, 'fitted')
     const floating = () => [...document.querySelectorAll('.floating-card .v-overlay__content, .covers-map')]
     this.floating.disconnect()
     for (const element of floating()) this.floating.observe(element)

@@ -17,6 +17,8 @@ export interface MachineIconOptions {
   noLegend?: boolean
   /** The plate stands before the pin, where the map ends behind it. */
   before?: boolean
+  /** It lies over the pin, where the map is too narrow for both side by side. */
+  above?: boolean
   focus?: boolean
   color?: string
   withoutOnlineInfo?: boolean
@@ -41,12 +43,12 @@ const glyphs: Record<string, string> = {
 /** A pin for a machine with a plate that tells its name, speed and state. */
 export function machineIcon(machine: MachineRecord, options: MachineIconOptions = {}): google.maps.Icon {
   const online = options.online ?? machine.isOnline?.() ?? false
-  const { focus = false, before } = options
-  const shift = before ? plateWidth(machine, { ...options, online }) / 2 : 0
-  return {
-    url: svgAddress(machineMarkup(machine, { ...options, online })),
-    anchor: focus ? new maps.Point(27 + shift, 55) : new maps.Point(25 + shift, 50),
-  }
+  const { focus = false, before, above, noLegend } = options
+  const url = svgAddress(machineMarkup(machine, { ...options, online }))
+  const plate = plateWidth(machine, { ...options, online }) / 2
+  if (above && !noLegend) return { url, anchor: new maps.Point(plate / 2, PLATE / 2 + (focus ? 55 : 50)) }
+  const shift = before ? plate : 0
+  return { url, anchor: focus ? new maps.Point(27 + shift, 55) : new maps.Point(25 + shift, 50) }
 }
 
 /** A pin for several machines on one place. */
@@ -58,12 +60,14 @@ export function machinesIcon(count: number): google.maps.Icon {
 }
 
 /** The drawing of it is still open. */
-const pin = (colour: string, left = 8, scale = 2) =>
-  `<g transform="translate(${left} 0) scale(${scale})">` +
+const pin = (colour: string, left = 8, scale = 2, top = 0) =>
+  `<g transform="translate(${left} ${top}) scale(${scale})">` +
   `<path fill="${colour}" d="M21 51C14 41 0 33 0 20a21 20 0 0 1 42 0c0 13-14 21-21 31z"/>` +
   `<path fill="rgb(255,255,255)" d="M21 46C15 37 3 31 3 20a18 17 0 0 1 36 0c0 11-12 17-18 26z"/>`
 
-/** In units of the drawing, two to a pixel. */
+/** Its height, as all measures of the drawing two to a pixel. */
+const PLATE = 80
+
 function plateWidth(machine: MachineRecord, { noLegend, online }: MachineIconOptions): number {
   if (noLegend) return 0
   const letters = (machine.name?.length || 20) + ownSpeed(machine, online).length
@@ -72,15 +76,19 @@ function plateWidth(machine: MachineRecord, { noLegend, online }: MachineIconOpt
 
 export function machineMarkup(machine: MachineRecord, options: MachineIconOptions): string {
   const { noLegend, focus, online, before } = options
+  const above = options.above && !noLegend
   const box = plateWidth(machine, options)
-  const width = box + 110
+  const width = above ? box : box + 110
+  const height = above ? 120 + PLATE : 120
   const colour = focus ? pinColour.focus : (options.color ?? (online ? pinColour.online : pinColour.offline))
   const scale = focus ? 2.2 : 2
   const glyph = glyphs[machine.type ?? 'tractor'] ?? ''
+  const plateAt = above ? '-100 -9' : before ? '-100 0' : '0 0'
+  const pinLeft = above ? box / 2 - 21 * scale : before ? box + 8 : 8
   return (
-    `<svg xmlns="http://www.w3.org/2000/svg" width="${Math.round(width / 2)}" height="60" viewBox="0 0 ${width} 120">` +
-    (noLegend ? '' : `<g transform="translate(${before ? -100 : 0} 0)">${legend(machine, options, box)}</g>`) +
-    pin(colour, before ? box + 8 : 8, scale) +
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${Math.round(width / 2)}" height="${height / 2}" viewBox="0 0 ${width} ${height}">` +
+    (noLegend ? '' : `<g transform="translate(${plateAt})">${legend(machine, options, box)}</g>`) +
+    pin(colour, pinLeft, scale, above ? PLATE : 0) +
     `<g fill="${focus ? pinColour.focus : grey}">${glyph}</g></g></svg>`
   )
 }

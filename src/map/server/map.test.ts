@@ -20,10 +20,15 @@ test('a colleague’s device learns that the land has changed, a neighbour’s k
 
   const before = await versions()
   expect(await versions()).toEqual(before)
+  await Promise.all([petr, karel].map(each => each.follow('Orvana_Map_LandChanges')))
   await jana.call('Orvana_Fields_CreateField', { name: 'Za humny', size: 12.4, valid_from: new Date() })
+  const [field] = await jana.call<string[]>('Orvana_Fields_GetListWithBoundaries')
   const [colleague, neighbour] = await versions()
   expect(colleague).not.toBe(before[0])
   expect(neighbour).toBe(before[1])
+  // the field comes to an open map at once
+  await expect.poll(() => petr.all('Orvana.LandChanges')).toMatchObject([{ fields: [field] }])
+  expect(karel.all('Orvana.LandChanges')).toEqual([])
 })
 
 test('positions go to the farm’s people, not to one who may see his own work alone, nor to a neighbour', async () => {

@@ -67,7 +67,9 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
   async function startFor(fieldId: string): Promise<void> {
     const field = farm.fields.get(fieldId) ?? (await farm.refresh(fieldId).catch(() => undefined))
     if (!screen.isOpen()) return
-    if (!field || field.polygon) return void feedback('common.notFound', 5000)
+    if (!field) return void feedback('common.notFound', 5000)
+    // the address of the page still asks for it when the field has long been drawn
+    if (field.polygon) return farm.focus(fieldId)
     begin({ name: nameOf(field), field })
     screen.openPanel('fields')
   }

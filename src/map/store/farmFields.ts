@@ -3,11 +3,13 @@ import { oturf, type Place } from '../../core/data/geometry/index.ts'
 import { isLayerOn } from './layerSwitches.ts'
 import { endOfDay, writeDate } from '../../core/data/dates.ts'
 import { FieldCropsApi } from '../../fields/data/fieldCrops.ts'
-import { connected } from '../../platform/browser.ts'
+import { FieldsApi } from '../../fields/data/fields.ts'
+import { connected, useSubscription } from '../../platform/browser.ts'
 import { call, t } from '../../platform/data.ts'
 import { cachedCall, ClientStorage, clearCallCache, subsCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
-import { getLandVersion } from '../data/landVersion.ts'
+import { getLandVersion, LandChanges } from '../data/landVersion.ts'
+import { newlyChanged } from './newlyChanged.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
 
 const CHUNK = 10
@@ -15,6 +17,8 @@ const CHUNK = 10
 const AT_ONCE = 8
 /** Milliseconds that drawing may take of a frame, and from one painting of the growing farm to the next. */
 const [BUSY, PAINTED] = [16, 200]
+/** Changed fields that are asked for and drawn together. */
+const AT_ONE_TIME = 50
 const VERSION = 'orvMapLandVersion'
 
 const nextFrame = () =>
@@ -67,6 +71,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
   function forget(fieldId: string): void {
     control.removeFieldPolygon(fieldId)
     fields.delete(fieldId)
+    state.selectedFields = state.selectedFields.filter(({ _id }) => _id !== fieldId)
     countDrawn()
   }
 
@@ -193,7 +198,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
   async function refresh(fieldId: string): Promise<FieldOnMap | undefined> {
     await ClientStorage.clearByPattern('CACHE', fieldId)
     const field = (await call('Orvana_Fields_GetById', fieldId, endOfDay(state.validIn))) as FieldOnMap | undefined
-    if (field) draw(field)
+    if (field && !field.archived) draw(field)
     countDrawn()
     fam.updateSnapablePoints()
     return field
@@ -221,6 +226,77 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     if (pointed) control.resetColorForFieldPolygon(pointed)
     pointed = fieldId
     if (fieldId) control.useStrokeColor(fieldId)
+  }
+
+  /** Fields that somebody has changed since they were drawn. */
+  const changed = new Set<string>()
+  let drawingChanged = false
+  const seen = newlyChanged()
+  useSubscription(LandChanges.PUB.MINE)
+  watch(() => seen(LandChanges.find().fetch()), note, { immediate: true })
+  // who draws an outline is told of a colleague's when he saves his own
+  watch(
+    () => [state.editedFieldId, state.fieldsFetchFinished],
+    () => void drawChanged(),
+  )
+
+  async function note(news: readonly string[] | 'all'): Promise<void> {
+    if (news === 'all') {
+      const now = await FieldsApi.getListWithBoundaries.call(endOfDay(state.fieldsValidIn)).catch(() => [])
+      for (const id of [...fields.keys(), ...now]) changed.add(id)
+    } else for (const id of news) changed.add(id)
+    await drawChanged()
+  }
+
+  /** The rest of the farm stays on the map as it is. */
+  async function drawChanged(): Promise<void> {
+    if (drawingChanged || !state.fieldsFetchFinished) return
+    drawingChanged = true
+    try {
+      for (;;) {
+        const ids = [...changed].filter(id => id !== state.editedFieldId).slice(0, AT_ONE_TIME)
+        if (!ids.length) break
+        ids.forEach(id => changed.delete(id))
+        const [mine, day] = [run, endOfDay(state.fieldsValidIn)]
+        const found = (await FieldsApi.getByIds.call(ids, day)) as FieldOnMap[]
+        // a load that has begun since brings them all
+        if (mine !== run) break
+        for (const id of ids) {
+          const field = found.find(({ _id, archived }) => _id === id && !archived)
+          if (id === state.editedFieldId) changed.add(id)
+          else if (field) drawAnew(field)
+          else if (fields.has(id)) leaveOut(id)
+        }
+        countDrawn()
+        fam.updateSnapablePoints()
+      }
+    } catch (failure) {
+      // they come with the next change, or when the map is opened again
+      console.warn(failure)
+    } finally {
+      drawingChanged = false
+    }
+  }
+
+  function drawAnew(field: FieldOnMap): void {
+    draw(field)
+    if (state.selectedFields.some(({ _id }) => _id === field._id)) {
+      state.selectedFields = state.selectedFields.map(other => (other._id === field._id ? field : other))
+      control.renderBlackBorder(field._id)
+    }
+    const shown = state.showFieldDetailModal
+    if (shown?._id !== field._id) return
+    control.useStrokeColor(field._id)
+    state.showFieldDetailModal = { ...field, last_activity: shown.last_activity }
+  }
+
+  /** Divided, joined, ended or deleted by somebody. */
+  function leaveOut(fieldId: string): void {
+    const shown = state.showFieldDetailModal
+    forget(fieldId)
+    if (shown?._id !== fieldId) return
+    state.showFieldDetailModal = null
+    feedback('map.field.gone', 6000, { name: nameOf(shown) })
   }
 
   /** What lies under a machine, or under a finger. */

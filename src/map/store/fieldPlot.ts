@@ -82,6 +82,8 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
 
   function reset(): void {
     run++
+    // also a shape that is not closed yet
+    pencil.corners = []
     pencil.removeAllDrawingManagerObjects()
     removePlot()
     plot.concavity = CONCAVITY

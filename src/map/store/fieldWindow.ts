@@ -32,7 +32,7 @@ export function fieldWindow(screen: MapScreen, farm: FarmFields, editing: Outlin
     try {
       const last_activity = await getLastActivityOfField.call(fieldId)
       if (mine === clicks && state.showFieldDetailModal?._id === fieldId)
-        state.showFieldDetailModal = { ...field, last_activity }
+        state.showFieldDetailModal = { ...(farm.fields.get(fieldId) ?? field), last_activity }
     } catch {
       feedback('packages.ui-map.pages.Map_page.feedbacks.failedToLoadLastActivity', 4000)
     }

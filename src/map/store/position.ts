@@ -4,15 +4,15 @@ import type { MapScreen } from './screen.ts'
 /** Follows the device on the map until it is switched off or the page is left. */
 export function ownPosition(screen: MapScreen) {
   const { fam, state, library } = screen
-  let marker: google.maps.Marker | null = null
+  let marks: google.maps.Marker[] = []
   let watch: number | undefined
 
   function stop(): void {
     state.observeYourPosition = false
     if (watch !== undefined) navigator.geolocation.clearWatch(watch)
     watch = undefined
-    if (marker) fam.removeMarker(marker)
-    marker = null
+    for (const mark of marks) fam.removeMarker(mark)
+    marks = []
   }
 
   function fail(): void {
@@ -26,23 +26,36 @@ export function ownPosition(screen: MapScreen) {
     if (state.observeYourPosition) return stop()
     if (!('geolocation' in navigator)) return fail()
     state.observeYourPosition = true
-    const look = { path: library.maps.SymbolPath.CIRCLE, scale: 7, strokeWeight: 1, strokeColor: '#ffffff' }
-    const mine = fam.addMarker({ icon: { ...look, fillColor: '#3C6BFE', fillOpacity: 1 } })
-    marker = mine
+    const dot = (scale: number, fillOpacity: number, strokeWeight: number) =>
+      fam.addMarker({
+        icon: {
+          path: library.maps.SymbolPath.CIRCLE,
+          scale,
+          fillColor: '#3C6BFE',
+          fillOpacity,
+          strokeColor: '#ffffff',
+          strokeWeight,
+        },
+        clickable: false,
+      })
+    // with a pale disc around it, as the farm's own points are blue dots too
+    const mine = [dot(20, 0.25, 0), dot(7, 1, 1)]
+    marks = mine
+    const stand = (found: GeolocationPosition) => mine.forEach(mark => mark.setPosition(placeOf(found)))
     navigator.geolocation.getCurrentPosition(
       found => {
-        if (marker !== mine) return
-        mine.setPosition(placeOf(found))
+        if (marks !== mine) return
+        stand(found)
         fam.setCenter(placeOf(found))
         fam.setZoom(15)
       },
-      () => marker === mine && fail(),
+      () => marks === mine && fail(),
     )
-    watch = navigator.geolocation.watchPosition(
-      found => mine.setPosition(placeOf(found)),
-      failure => console.warn(failure.message),
-      { maximumAge: 3000, timeout: 1000, enableHighAccuracy: true },
-    )
+    watch = navigator.geolocation.watchPosition(stand, failure => console.warn(failure.message), {
+      maximumAge: 3000,
+      timeout: 1000,
+      enableHighAccuracy: true,
+    })
   }
 
   screen.onLeave(stop)

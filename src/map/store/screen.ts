@@ -129,6 +129,10 @@ export function openScreen(library: MapLibrary) {
       state.lastClickedModal = 'dummy'
       queueMicrotask(() => setTimeout(() => (state.lastClickedModal = name)))
       if (state.activeModals.includes(name)) return
+      // a phone shows one of the windows that its buttons open, or each would have to be closed by itself
+      const ofButtons = windows().filter(({ noButton }) => !noButton)
+      if (state.isSmallScreen && ofButtons.some(window => window.name === name))
+        for (const other of ofButtons) screen.closeModal(other.name)
       state.activeModals.push(name)
       if (!state.isMobile) tellOfMove()
     },

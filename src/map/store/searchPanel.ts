@@ -16,7 +16,7 @@ export interface FoundThings {
 
 /** What the panel of the search is given. */
 export default function searchPanelData(map: OpenMap) {
-  const { farm, screen } = map
+  const { farm, machines, screen } = map
   let asked: MapSearch = newSearch()
   return {
     onSearch(text?: string) {
@@ -31,6 +31,8 @@ export default function searchPanelData(map: OpenMap) {
       if (isUndrawn) return void (userIsInRoleOrIsCompanyAdmin('fields.edit') && map.drawing.startFor(_id))
       for (const layer of ['lpisFields', ...(isCustomers ? ['customerFields'] : [])])
         if (!isLayerOn(layer)) storeLayerVisibility(layer, true)
+      // the map would go back to the machine that it follows
+      machines.resetMachineFocus()
       farm.focus(_id)
       farm.point(_id)
     },
@@ -38,7 +40,14 @@ export default function searchPanelData(map: OpenMap) {
     async onSearchOthers(text = ''): Promise<FoundThings[]> {
       const asking = searches().map(async ({ name, label, find }) => {
         const { default: search } = await find()
-        return { name, label, found: await search(map as never, text) }
+        const found = (await search(map as never, text)).map(thing => ({
+          ...thing,
+          open() {
+            machines.resetMachineFocus()
+            return thing.open()
+          },
+        }))
+        return { name, label, found }
       })
       const answers = await Promise.allSettled(asking)
       return answers.flatMap(answer => (answer.status === 'fulfilled' && answer.value.found.length ? answer.value : []))

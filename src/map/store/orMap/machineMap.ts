@@ -20,7 +20,9 @@ export class MachineMap extends MarkerMap {
     this.map.addListener('dragstart', () => {
       clearTimeout(this.released)
       this.mapMoved = true
+      this.goesAlong = false
     })
+    this.map.addListener('fitted', () => (this.goesAlong = false))
     this.map.addListener('dragend', () => (this.released = setTimeout(() => (this.mapMoved = false), 2000)))
     let zoomed: ReturnType<typeof setTimeout> | undefined
     this.map.addListener('zoom_changed', () => {

@@ -35,6 +35,8 @@ export class MarkerMap extends TrackMap {
   marker: google.maps.Marker | null = null
   readonly infoWindow = new maps.InfoWindow()
   bounds = new maps.LatLngBounds()
+  /** The view goes along with the machine that is followed, until somebody turns it to something else. */
+  protected goesAlong = true
   private regrouping = 0
   private clusterer: LabelClusterer | null = null
   private onFocus: ((trackerId: string | null) => void) | null = null
@@ -71,7 +73,8 @@ export class MarkerMap extends TrackMap {
     marker.setIcon(this.createIcon(record, shown))
     marker.setPosition(placeOf(position))
     this.showLegendOnHover(marker, record, shown)
-    if (record.tracker_id && record.tracker_id === this.focusedMachineTrackerId) this.fam.setCenter(placeOf(position))
+    if (this.goesAlong && record.tracker_id && record.tracker_id === this.focusedMachineTrackerId)
+      this.fam.setCenter(placeOf(position))
     this.resetMachineMarkersClusterer()
     marker.setZIndex(this.getMachineMarkerZIndex(record, shown))
   }
@@ -100,7 +103,8 @@ export class MarkerMap extends TrackMap {
     if (!record) return null
     const { last_record, ...others } = record
     const online = !!last_record && isTrackerOnline({ last_record })
-    return machineIcon({ ...others, ...(last_record && { last_record }) }, { online, ...options })
+    const above = this.map.getDiv().clientWidth < 600
+    return machineIcon({ ...others, ...(last_record && { last_record }) }, { online, above, ...options })
   }
 
   createMarkerContent(record: ShownTracker): string {
@@ -161,6 +165,7 @@ export class MarkerMap extends TrackMap {
 
   focusMachine(trackerId: string | null): void {
     this.focusedMachineTrackerId = trackerId
+    this.goesAlong = true
     this.resetMachineMarkersClusterer()
     this.callOnMachineFocusChange()
   }

@@ -47,6 +47,7 @@ export class Observation {
   private readonly timer: ReturnType<typeof setInterval>
   private readonly unobserve: () => void = () => {}
   private stopped = false
+  private readonly began = Date.now()
 
   constructor(map: MachineMap, watched: Watched) {
     this.map = map
@@ -197,7 +198,10 @@ export class Observation {
     const mac = address.toUpperCase()
     const driver = Users.findOne({ 'profile.trackerId': mac })
     if (driver) return driver.profile?.name ?? mac
-    return isFixed ? undefined : (this.watched.implements.findOne({ tracker_id: mac })?.name ?? mac)
+    if (isFixed) return undefined
+    // people and implements may come after the machines; an address that turns into a name would only be a riddle
+    const unknown = Date.now() - this.began < REFRESH ? undefined : mac
+    return this.watched.implements.findOne({ tracker_id: mac })?.name ?? unknown
   }
 
   private async poll(): Promise<void> {

@@ -16,6 +16,9 @@ const set = (dialog: Dialog, shown: boolean) => void act(`onboardingStore/${show
 
 const among = (names: readonly string[], { route }: RouteContext) => names.includes(route?.name ?? '')
 
+/** Pages that show one of them. */
+const GREETING = ['activities', 'evidences', 'fields']
+
 let asked = 0
 
 /** Greets a farm without fields, and shows a running update where its result is awaited. */
@@ -35,7 +38,7 @@ export const OnboardingProcess = {
   async updateOnboardingByRouteChange(me: User | undefined, context: RouteContext): Promise<void> {
     const turn = ++asked
     if (!me || me.instance === 'city') return
-    const info = await RegistryApi.getBasicInfo.call().catch(() => undefined)
+    const info = among(GREETING, context) ? await RegistryApi.getBasicInfo.call().catch(() => undefined) : {}
     await loadStores(['onboardingStore'])
     // an answer for a page that was left says nothing of this one
     if (info && turn === asked) OnboardingProcess.dispatch(me, context, info)

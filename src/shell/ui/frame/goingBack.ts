@@ -1,7 +1,7 @@
 import { inject, onScopeDispose, watch } from 'vue'
 import { routerKey } from 'vue-router'
 import { session } from '../../../platform/browser.ts'
-import { asksToLeave, mayLeave, topmost } from '../../../widgets/offers.ts'
+import { asksToLeave, mayLeave, OVER_PAGE, topmost } from '../../../widgets/offers.ts'
 
 /** What the router keeps with each step of the browser's history, and whether the step is there for a window. */
 interface Step {
@@ -137,6 +137,7 @@ export function useGoingBack(): void {
   watch(() => session.get('sideMenuOpen'), follow, { flush: 'post' })
   follow()
 
+  addEventListener(OVER_PAGE, follow)
   addEventListener('step', stepped)
   // the kit has a way of its own to close its windows, which overlooks steps whose address was set in place
   const hide = (event: PopStateEvent) => event.stopImmediatePropagation()
@@ -144,6 +145,7 @@ export function useGoingBack(): void {
   onScopeDispose(() => {
     stop.forEach(end => end())
     windows.disconnect()
+    removeEventListener(OVER_PAGE, follow)
     removeEventListener('step', stepped)
     removeEventListener('popstate', hide)
   })
