@@ -1,3 +1,4 @@
+import { type MaybeRef, toValue } from 'vue'
 import { failureText } from '../../../platform/browser.ts'
 import { type Failure, t } from '../../../platform/data.ts'
 import { $dialog } from '../../../shell/offers.ts'
@@ -6,8 +7,8 @@ import { feedback } from '../../store/feedback.ts'
 interface Deletion {
   /** Names what goes: "Smazat pole Za humny?" */
   title: string
-  /** What else goes with it. */
-  message?: string
+  /** What else goes with it; what takes long to find out is added while the question stands. */
+  message?: MaybeRef<string>
   /** "Smazat pole"; without it just "Smazat". */
   button?: string
   /** A refusal fails; whoever asks needn't tell it. */
@@ -21,7 +22,9 @@ export function askToDelete({ title, message = '', button, remove, done }: Delet
   $dialog.ConfirmationDialog({
     props: {
       title,
-      message,
+      get message() {
+        return toValue(message)
+      },
       buttonCancelColor: 'grey',
       buttonConfirmationPropText: false,
       buttonConfirmationColor: 'error',

@@ -2,6 +2,10 @@
 const windows = '.v-overlay--active:not(.v-tooltip, .v-snackbar), .over-page'
 const menu = '.v-navigation-drawer--active.v-navigation-drawer--temporary:not(.v-navigation-drawer--persistent)'
 
+export const OVER_PAGE = 'over-page'
+/** Said by it when it has opened or closed: going back then closes it, also where there is no page to go back to. */
+export const tellOfWindow = (): boolean => dispatchEvent(new Event(OVER_PAGE))
+
 /** Of windows, lists of choices, calendars and the main menu the one that lies over all others, and so closes first. */
 export function topmost(): HTMLElement | undefined {
   const height = (lying: HTMLElement) => Number(getComputedStyle(lying).zIndex) || 0

@@ -1,4 +1,4 @@
-import { onMounted, shallowRef, watch } from 'vue'
+import { shallowRef, watch } from 'vue'
 import { storageArea, userId } from '../../../platform/browser.ts'
 import { publicSettings, copy, same } from '../../../platform/data.ts'
 import { type Filters, selectedFilters, withFreshDates, withRemembered } from '../../data/filters.ts'
@@ -49,7 +49,8 @@ export function useOpeningFilters({ filters, defaults, type, isRemembered, hasSe
     const changes = selectedFilters(withFreshDates(withRemembered(defaults(), values)), defaults())
     if (Object.keys(changes).length) apply({ ...copy(filters()), ...changes })
   }
-  onMounted(() => open().finally(tell))
+  // the device answers while the page is being drawn
+  void open().finally(tell)
 
   watch(
     filters,
