@@ -34,10 +34,11 @@ export async function storeOutline(outline: Outline): Promise<FieldOnMap | undef
   return { ...made, fieldCrop: field.fieldCrop }
 }
 
-async function meaningOf({ field, polygon, size }: Outline): Promise<SizeMeaning | undefined> {
+async function meaningOf({ field, polygon, size, before }: Outline): Promise<SizeMeaning | undefined> {
   if (!(await mayLieThere(polygon, { field_id: field._id }))) return undefined
   const had = field.size ?? 0
   const hasPast = dayOf(field.valid_from) < dayOf(new Date())
   const change = { _id: field._id, name: field.name, valid_from: field.valid_from, before: had, after: size }
-  return hasPast && mayBeOtherLand(had, size) ? askAboutSize(change) : 'correction'
+  // until its first outline the hectares were what somebody has typed, and the land is the same
+  return before && hasPast && mayBeOtherLand(had, size) ? askAboutSize(change) : 'correction'
 }
