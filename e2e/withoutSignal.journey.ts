@@ -161,6 +161,10 @@ test('a phone that ends the whole browser loses neither what was chosen nor what
   line.cut()
   await save(next)
   await waits(next).waitFor()
+  // the form that was saved is dropped a moment later
+  await expect
+    .poll(() => next.evaluate(() => Object.keys(localStorage).filter(key => key.startsWith('orvana.begun.'))))
+    .toEqual([])
 
   await phone.kill()
   line.mend()
