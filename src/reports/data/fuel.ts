@@ -15,6 +15,13 @@ export interface FuelReportRow extends MachineRow {
 /** Nobody has written any down. Where some was and can't be told in litres, the row says that. */
 export const lacksFuel = ({ fuel_consumed, fuel_error }: FuelReportRow): boolean => !fuel_consumed && !fuel_error
 
+/** The rows that tell the time of their work: one on several fields took it once. */
+export function withTime(rows: readonly FuelReportRow[]): ReadonlySet<FuelReportRow> {
+  const first = new Map<string, FuelReportRow>()
+  for (const row of rows) if (!first.has(row.activity_id)) first.set(row.activity_id, row)
+  return new Set(first.values())
+}
+
 export interface FuelMachineSummary {
   /** The machine's name. */
   key: string

@@ -1,7 +1,7 @@
 import { formatDateTimeNS, number } from '../../core/data/formatting.ts'
 import { hasText, t, textTable } from '../../platform/data.ts'
 import { line, quoted } from './exports/csv.ts'
-import type { BriefFuelSummary, FuelReportResult, FuelReportRow } from './fuel.ts'
+import { type BriefFuelSummary, type FuelReportResult, type FuelReportRow, withTime } from './fuel.ts'
 import { machineTitle, workTitle } from './machinesRows.ts'
 
 const headings = [
@@ -48,7 +48,7 @@ const amount = (value: number | undefined): string => quoted(value ? number(valu
 const reckoned = (value: number | false): string => (value ? quoted(number(value)) : '')
 const sum = (value: number | null): string => quoted(value === null ? '' : number(value))
 
-function rowLine(row: FuelReportRow): string {
+function rowLine(row: FuelReportRow, duration: string): string {
   const onLand = row.fuel_unit === 'l/ha'
   const time = [row.fromDate, row.toDate].map(formatDateTimeNS).filter(Boolean).join(' - ')
   const work = [
@@ -59,7 +59,7 @@ function rowLine(row: FuelReportRow): string {
     quoted(machineTitle(row)),
     ...[row.customer, row.landArea, row.fieldName, row.square, row.code].map(name => quoted(name ?? '')),
     quoted(time),
-    quoted(row.formattedDuration),
+    quoted(duration),
     text(row.isLivestockActivity ? 'workWithAnimals' : 'fieldWork'),
     quoted(work.filter(Boolean).join(' - ')),
     amount(row.landAreaHa),
@@ -72,8 +72,11 @@ function rowLine(row: FuelReportRow): string {
   ])
 }
 
-export const fuelCsv = ({ report }: FuelReportResult): string =>
-  line(headings.map(name => heading(name))) + report.map(rowLine).join('')
+export function fuelCsv({ report }: FuelReportResult): string {
+  const timed = withTime(report)
+  const lines = report.map(row => rowLine(row, timed.has(row) ? row.formattedDuration : ''))
+  return line(headings.map(name => heading(name))) + lines.join('')
+}
 
 export const fuelSummaryCsv = ({ machines }: FuelReportResult): string =>
   line(sumHeadings.map(name => sumHeading(name))) +

@@ -12,3 +12,14 @@ test.each([
   // an evening in UTC is the next month on the farm's clock
   expect(calculateTaxReport(book, new Date('2024-12-31T23:30:00Z'))).toEqual({ ...claim, consumption, tax_back_amount })
 })
+
+test.each([
+  ['2022-05-31', '4\u00a0380'],
+  ['2022-06-01', undefined],
+  ['2023-07-31', undefined],
+  ['2023-08-01', '4\u00a0380'],
+])('on %s 1,000 litres bring back %s', (day, rate) => {
+  const book: FuelReportResult = { report: [], machines: [], overall: { consumption: 1000 } }
+  const { tax_back_rate, tax_back_amount } = calculateTaxReport(book, new Date(`${day}T12:00`))
+  expect([tax_back_rate, tax_back_amount]).toEqual([rate, rate])
+})

@@ -12,12 +12,17 @@ import { sumOf } from './machinesSums.ts'
  */
 export const REFUND_RATE = 4380
 
+/** While the tax on diesel was lowered, less came back by a formula of its own, whose figures aren't known. */
+const LOWERED = { from: '2022-06', to: '2023-07' }
+const refundRateIn = (month: string): number | undefined =>
+  month >= LOWERED.from && month <= LOWERED.to ? undefined : REFUND_RATE
+
 const TaxRefundSummarySchema = record({
-  /** Hectares, litres, Kč for 1,000 l, and Kč, as they are printed. */
+  /** Hectares, litres, Kč for 1,000 l, and Kč, as they are printed; the last two only where the law's rate is known. */
   area: text(),
   consumption: text(),
-  tax_back_rate: text(),
-  tax_back_amount: text(),
+  tax_back_rate: text().optional(),
+  tax_back_amount: text().optional(),
   year: whole(),
   /** "leden" */
   month: text(),
@@ -31,14 +36,17 @@ export const monthName = (month: number): string => months.format(Date.UTC(2000,
 /** The figures of the claim for the month that the day lies in. */
 export function calculateTaxReport({ report, overall }: FuelReportResult, day: Date): TaxRefundSummary {
   const [year = 0, month = 1] = dayOf(day).split('-').map(Number)
+  const rate = refundRateIn(dayOf(day).slice(0, 7))
   return {
     area: toLocaleFixed(
       sumOf(report, row => row.coveredAreaHa),
       3,
     ),
     consumption: toLocaleFixed(overall.consumption),
-    tax_back_rate: toLocaleFixed(REFUND_RATE),
-    tax_back_amount: toLocaleFixed((REFUND_RATE * overall.consumption) / 1000),
+    ...(rate && {
+      tax_back_rate: toLocaleFixed(rate),
+      tax_back_amount: toLocaleFixed((rate * overall.consumption) / 1000),
+    }),
     year,
     month: monthName(month - 1),
   }

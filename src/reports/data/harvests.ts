@@ -8,6 +8,18 @@ export interface Harvest {
 
 export const ALWAYS: Harvest = { from: '1970-01-01', to: '2999-12-31' }
 
+/** Days are compared as texts, and a year of five digits, which is soon typed, would stand before all others. */
+const withinAlways = (instant: Date): Day => {
+  if (instant < new Date(ALWAYS.from)) return ALWAYS.from
+  return instant > new Date(ALWAYS.to) ? ALWAYS.to : dayOf(instant)
+}
+
+/** The days that are asked for; without an end it is open there. */
+export const periodOf = ({ from, to }: { from?: Date | undefined; to?: Date | undefined }): Harvest => ({
+  from: from ? withinAlways(from) : ALWAYS.from,
+  to: to ? withinAlways(to) : ALWAYS.to,
+})
+
 interface Grown {
   sown: Day
   /** Its harvest, or the last day of its entry; none while nobody has said that it has ended. */

@@ -58,9 +58,9 @@ test('the fuel book is written cell by cell', () => {
   const unmeasured = { ...onField, fieldName: undefined, square: undefined, coveredAreaHa: 0 }
   const nothing = { fuel_unit: 'l/100km', fuel_consumed: 0, fuel_consumed_ha: 0, fuel_error: 'errWithArea' }
   const book = fuelResult([
-    { ...onField, isLivestockActivity: false, fertilizer_type: 'HS' },
-    { ...drive, isLivestockActivity: true },
-    { ...unmeasured, ...nothing, isLivestockActivity: false },
+    { ...onField, activity_id: '1', isLivestockActivity: false, fertilizer_type: 'HS' },
+    { ...drive, activity_id: '2', isLivestockActivity: true },
+    { ...unmeasured, ...nothing, activity_id: '3', isLivestockActivity: false },
   ] as unknown as FuelReportRow[])
   const time = '"02.03.2026 08:00 - 02.03.2026 10:10";"2 h 10 min"'
   const [headings, ...rows] = lines(fuelCsv(book))
@@ -122,4 +122,13 @@ test('the overview of machines has thirty cells in each line under twenty-nine h
     '',
   ])
   expect(machinesBothCsv(result)).toContain(machinesSummaryCsv(result))
+})
+
+test('whoever adds up the times of the fuel book gets those that were worked, and merged work names its last day', () => {
+  const rows = ['1', '1', '2'].map(activity_id => ({ ...onField, activity_id, isLivestockActivity: false }))
+  const told = lines(fuelCsv(fuelResult(rows as unknown as FuelReportRow[])))
+  expect(told.slice(1, 4).map(row => row.split(';')[8])).toEqual(['"2 h 10 min"', '""', '"2 h 10 min"'])
+
+  const merged = { ...onField, toDate: new Date(2026, 2, 4, 10) } as unknown as MachinesReportRow
+  expect(machinesCsv(machinesResult([merged]))).toContain(';"02.03.2026 - 04.03.2026";"08:00";"10:00";')
 })

@@ -1,4 +1,4 @@
-import { formatDateShort, formatTime, number } from '../../core/data/formatting.ts'
+import { formatDatesFromToShort, formatTime, number } from '../../core/data/formatting.ts'
 import { textTable } from '../../platform/data.ts'
 import { csvNumber } from '../../widgets/data/sheets.ts'
 import { line, quoted } from './exports/csv.ts'
@@ -71,7 +71,7 @@ const rowLine = (row: MachinesReportRow): string =>
     named(row.customer),
     named(row.driver_company_branch),
     named(row.machine_company_branch),
-    quoted(formatDateShort(row.fromDate)),
+    quoted(formatDatesFromToShort(row.fromDate, row.toDate)),
     quoted(formatTime(row.fromDate)),
     quoted(formatTime(row.toDate)),
     quoted(row.formattedDuration),

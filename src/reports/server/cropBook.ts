@@ -8,7 +8,7 @@ import { alive, overlapping } from '../../fields/data/validity.ts'
 import { currentCaller, matcher, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
 import { type CropRow, inOrder, type FieldAndCrop, withWork, type ActivityShare } from '../data/commonRows.ts'
-import { ALWAYS, falls, type Harvest, untilToday } from '../data/harvests.ts'
+import { falls, type Harvest, periodOf, untilToday } from '../data/harvests.ts'
 import { cropOverview, type Overview, type Sums } from '../data/overview.ts'
 import { type Standing, standsHere, workOf } from '../data/activitiesUnderCrops.ts'
 import { shareAsked } from './formerLand.ts'
@@ -48,8 +48,8 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
   rowsOf: (works: Iterable<Activity>, areas: AreasOnDay) => RowOf<Row>,
 ): Promise<Row[]> {
   currentCaller().unblock() // whoever waits for a book of many years looks at something else
-  const { from, to, fieldIds, cropNames } = filters
-  const period = { from: from ? dayOf(from) : ALWAYS.from, to: to ? dayOf(to) : ALWAYS.to }
+  const { fieldIds, cropNames } = filters
+  const period = periodOf(filters)
   // work may stand with what its field became after the period, and be written down on one that ended before
   const asked = Fields.find(fieldIds?.length ? owned(fieldIds) : ownLand(filters), { fields: { polygon: 0 } }).frozen()
   const { lineage, works, standsOn, bareOn } = await historyOf(asked, untilToday(period), which)

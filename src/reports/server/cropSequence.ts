@@ -20,7 +20,7 @@ import {
   type Ends,
   sownAndHarvested,
 } from '../data/cropSequence.ts'
-import { ALWAYS } from '../data/harvests.ts'
+import { ALWAYS, periodOf } from '../data/harvests.ts'
 import type { Growing } from '../data/activitiesUnderCrops.ts'
 import { byCadastralArea, landOf } from './cropBook.ts'
 import { withFormerLand } from './formerLand.ts'
@@ -77,7 +77,7 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
   // what grew on the land of a chosen field before that was one is its crop too
   const shares = asked.fieldIds?.length ? withFormerLand(asked.fieldIds) : undefined
   const whose = { ...asked, fieldIds: shares && [...shares.keys()] }
-  const ofPeriod = landOf(whose, { from: dayOf(from), to: dayOf(to) }, { $or: [alive, { archived: { $gte: from } }] })
+  const ofPeriod = landOf(whose, periodOf({ from, to }), { $or: [alive, { archived: { $gte: from } }] })
   const found = Fields.find(all(ofPeriod, ...landOfUser(asked))).frozen()
   const archived = found.flatMap(field => (field.archived ? field._id : []))
   // clover may have been sown years before the period

@@ -23,6 +23,7 @@ const text = textTable('reports.refund.', [
   'day',
   'signature',
   'rateNote',
+  'unknownRate',
   'worksNote',
 ])
 
@@ -31,6 +32,8 @@ const figure = (name: string, value: string, bold = false) => [
   { text: name, bold },
   { text: value, alignment: 'right' as const, bold },
 ]
+/** What isn't known is written by hand. */
+const kc = (amount = '. . . . . . . . . .') => `${amount}\u00a0Kč`
 const toFillIn = (name: string): Content => ({
   columns: [
     { width: 70, text: `${name}:` },
@@ -62,13 +65,13 @@ export function drawStatement({ report, user }: DocumentOf<typeof FuelReportPdf>
             body: [
               figure(text('area'), `${report.area}\u00a0ha`),
               figure(text('consumption'), `${report.consumption}\u00a0l`),
-              figure(text('rate'), `${report.tax_back_rate}\u00a0Kč`),
-              figure(text('amount'), `${report.tax_back_amount}\u00a0Kč`, true),
+              figure(text('rate'), kc(report.tax_back_rate)),
+              figure(text('amount'), kc(report.tax_back_amount), true),
             ],
           },
         },
         { text: text('worksNote'), fontSize: 9 },
-        { text: text('rateNote'), fontSize: 9, margin: [0, 0, 0, 32] },
+        { text: text(report.tax_back_rate ? 'rateNote' : 'unknownRate'), fontSize: 9, margin: [0, 0, 0, 32] },
         ...[text('office'), text('day'), text('signature')].map(toFillIn),
       ],
     })

@@ -1,14 +1,14 @@
-import { dayOf, localInstant } from '../../core/data/dates.ts'
+import { localInstant } from '../../core/data/dates.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { landDuring } from '../../fields/data/validity.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
-import { ALWAYS } from '../data/harvests.ts'
+import { periodOf } from '../data/harvests.ts'
 import { OfferedLandApi } from '../data/landOffered.ts'
 
-answer(OfferedLandApi.getLand, ({ from, to, chosen = [] }) => {
-  const [first, last] = [from ? dayOf(from) : ALWAYS.from, to ? dayOf(to) : ALWAYS.to]
-  const during = landDuring(localInstant(first), localInstant(last, '23:59:59.999'))
+answer(OfferedLandApi.getLand, ({ chosen = [], ...asked }) => {
+  const { from, to } = periodOf(asked)
+  const during = landDuring(localInstant(from), localInstant(to, '23:59:59.999'))
   const fields = { name: 1, valid_to: 1, 'land_area.ZKOD': 1, 'land_area.CTVEREC': 1 } as const
   return Fields.find(ownedWhere({ $and: [{ $or: [during, { _id: { $in: chosen } }] }] }), { fields }).fetch()
 })

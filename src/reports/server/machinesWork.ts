@@ -4,13 +4,12 @@ import { chosen, confirmed, notPlanned } from '../../activities/data/finderQueri
 import { visible } from '../../activities/data/rights.ts'
 import { typeQuestions } from '../../activities/data/typesOfWork.ts'
 import { ActivitySystemTypes, UserActivities } from '../../activities/data/userActivities.ts'
-import { dayOf } from '../../core/data/dates.ts'
 import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
 import { type Machine, Machines } from '../../machines/data/machines.ts'
 import { currentCaller, ownedWhere, type Selector } from '../../platform/data.ts'
 import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
 import { isDrive } from '../data/fuelWork.ts'
-import { ALWAYS, type Harvest, untilToday } from '../data/harvests.ts'
+import { type Harvest, periodOf, untilToday } from '../data/harvests.ts'
 import type { MachineBookAsked } from '../data/machinesFilters.ts'
 import { type MachineRow, machineRow } from '../data/machinesRows.ts'
 import { standsHere } from '../data/activitiesUnderCrops.ts'
@@ -42,7 +41,7 @@ interface Book<Row> {
 /** Confirmed works of the farm's machines in their order: a row for each field, or one where it isn't told by fields. */
 export async function machineBook<Row>(filters: MachineBookAsked, book: Book<Row>): Promise<Row[]> {
   currentCaller().unblock() // whoever waits for a book of many years looks at something else
-  const { from, to, cropNames } = filters
+  const { cropNames } = filters
   // what was done on the land of a chosen field before that was one is its work too
   const shares = filters.fieldIds?.length ? withFormerLand(filters.fieldIds) : undefined
   const fieldIds = shares && [...shares.keys()]
@@ -62,7 +61,7 @@ export async function machineBook<Row>(filters: MachineBookAsked, book: Book<Row
     }),
   )
   const which = book.ofWholeFarm ? all(ownedWhere(), query) : visible(query)
-  const time = { from: from ? dayOf(from) : ALWAYS.from, to: to ? dayOf(to) : ALWAYS.to }
+  const time = periodOf(filters)
   // also those that have been sold since
   const machines = byId(Machines.find(ownedWhere()).frozen())
   const fields = byId(Fields.find(ownedWhere()).frozen())

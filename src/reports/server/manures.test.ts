@@ -1,3 +1,4 @@
+import type { Polygon } from 'geojson'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { Users } from '../../accounts/data/users.ts'
 import '../../accounts/server/index.ts'
@@ -31,6 +32,12 @@ const block = (ZKOD: string, VYMERA: string, more: object = {}) => {
   const land_area = { ZKOD, CTVEREC: '640-1130', KULTURA: 'R', PLATNOSTOD: '2015-01-01', VYMERA, ...more }
   asUser(jana.userId, () => EagriLandAreas.insert({ land_area, size: Number(VYMERA) }))
 }
+const version = (VYMERA: string, PLATNOSTOD: string, PLATNOSTDO?: string) => ({
+  KULTURA: 'R',
+  VYMERA,
+  PLATNOSTOD,
+  ...(PLATNOSTDO && { PLATNOSTDO }),
+})
 const ask = (more: object = {}) => {
   const year = { from: new Date(2025, 0, 1), to: new Date(2025, 11, 31, 23, 59, 59) }
   return jana.call<ManureAnswer>('Orvana_Reports_GetManuresReport', { ...year, ...more })
@@ -64,4 +71,51 @@ test('the record counts what the herds of the farm gave, on its own land, and na
   const ofCompany = await ask({ customer: 'Farma Jana' })
   expect(ofCompany.report.map(row => row.barn)).toEqual(['CZ00120011/1', 'CZ00120011/1'])
   expect(await ask({ customer: 'Neznámá firma' })).toMatchObject({ report: [], uncounted: [] })
+})
+
+test('a year is judged by the land that the farm had then', async () => {
+  const year = (of: number) => ({ from: new Date(of, 0, 1), to: new Date(of, 11, 31, 23, 59, 59) })
+  const hectares = async (of: number) => (await ask(year(of))).overall.land_area_ha
+  const before = await hectares(2024)
+  // half of one block went to a neighbour at New Year, and all of another
+  asUser(jana.userId, () => {
+    const land = { ZKOD: '3', CTVEREC: '640-1130' }
+    const halved = [version('40', '2015-01-01', '2024-12-31'), version('20', '2025-01-01')]
+    EagriLandAreas.insert({ land_area: { ...land, ...halved[1] }, land_area_hist: halved, size: 20 })
+    const given = version('10', '2015-01-01', '2024-12-31')
+    EagriLandAreas.insert({ land_area: { ...land, ZKOD: '4', ...given }, land_area_hist: [given], size: 10 })
+  })
+  expect([(await hectares(2024))! - before!, (await hectares(2025))! - before!]).toEqual([50, 20])
+})
+
+test('land that the registry has taken off the farm’s list since still counts for the years before, and once', async () => {
+  const until = (year: number) => ({ from: new Date(year, 0, 1), to: new Date(year, 11, 31, 23, 59, 59) })
+  const hectares = async () => {
+    const years = await Promise.all([2024, new Date().getFullYear()].map(year => ask(until(year))))
+    return years.map(({ overall }) => overall.land_area_ha!)
+  }
+  const before = await hectares()
+  const strip = (from: number, to: number): Polygon => {
+    const ring = [
+      [from, 49],
+      [to, 49],
+      [to, 49.01],
+      [from, 49.01],
+      [from, 49],
+    ]
+    return { type: 'Polygon', coordinates: [ring] }
+  }
+  const land = { CTVEREC: '640-1130', KULTURA: 'R', PLATNOSTOD: '2015-01-01' }
+  asUser(jana.userId, () => {
+    const gone = { size: 40, polygon: strip(15, 15.01), archived: new Date() }
+    EagriLandAreas.insert({ land_area: { ...land, ZKOD: '5/1', VYMERA: '40' }, ...gone })
+    // a quarter of it has stayed, and nobody knows what it was before
+    const left = { ...land, ZKOD: '5/2', VYMERA: '10', PLATNOSTOD: '2025-06-01' }
+    EagriLandAreas.insert({ land_area: left, size: 10, polygon: strip(15, 15.0025) })
+    // the rest was joined to a neighbour of 5 ha
+    const grown = [version('5', '2015-01-01', '2025-05-31'), version('35', '2025-06-01')]
+    const land_area = { ...land, ZKOD: '6', ...grown[1] }
+    EagriLandAreas.insert({ land_area, land_area_hist: grown, size: 35, polygon: strip(15.0025, 15.01) })
+  })
+  expect((await hectares()).map((sum, i) => sum - before[i]!)).toEqual([expect.closeTo(45, 1), 45])
 })

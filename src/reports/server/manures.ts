@@ -3,15 +3,12 @@ import { Activities, type Activity } from '../../activities/data/activities.ts'
 import { Rules } from '../../activities/data/decreeRules.ts'
 import { picked } from '../../activities/data/filterQuery.ts'
 import { AnimalHelpers } from '../../core/data/feeding.ts'
-import { createStats } from '../../core/data/landBlocks.ts'
 import { EagriFeedingCategories } from '../../eagri/data/codeLists/codeLists.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
-import { createQueryFromUserFilters } from '../../eagri/data/landBlockFilters.ts'
-import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import type { CompanyItem } from '../../eagri/data/portal/companiesApi.ts'
 import { companiesOf } from '../../eagri/data/portal/portalAccounts.ts'
 import { EagriIZR } from '../../fields/data/feedingDays.ts'
-import { currentCaller, ownedWhere } from '../../platform/data.ts'
+import { ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { type ActivityInput, wholeDays } from '../data/fertilizerInputs.ts'
 import { ALWAYS } from '../data/harvests.ts'
@@ -25,6 +22,7 @@ import {
   type UncountedHerd,
 } from '../data/manures.ts'
 import { decimal } from '../data/nutrients.ts'
+import { ownLandOn } from './ownLandOn.ts'
 
 function tables(): ManureTables {
   const animals = Rules.r377.a1A
@@ -52,14 +50,6 @@ async function barnsOf({ eagri }: CompanyItem, from: Date, to: Date): Promise<Re
     console.error('The register of animals told no stalls:', fault)
     return new Set()
   }
-}
-
-/** The farm's own land of today, or that of one of its companies. */
-function landOf(company: CompanyItem | undefined) {
-  const own = { 'land_area.customer': { $ne: 1 }, ...(company && { 'land_area.UZIVATEL.IC': company.id ?? '' }) }
-  const now = new Date()
-  const valid = createQueryFromUserFilters({ validIn: now }, currentCaller().userId)
-  return createStats(EagriLandAreas.find({ $and: [valid, own] }, { fields: { polygon: 0, kn: 0 } }).fetch(), now)
 }
 
 /** One that names no animals is still a herd that somebody has forgotten to enter. */
@@ -100,5 +90,7 @@ answer(ManuresReportApi.getReport, async ({ from = new Date(ALWAYS.from), to = n
           why: row,
         })
     }
-  return { report, overall: manureSums(report, landOf(company), judged), uncounted }
+  // a past year is judged by what the farm had at its end
+  const land = ownLandOn(new Date(Math.min(+to, Date.now())), company)
+  return { report, overall: manureSums(report, land, judged), uncounted }
 })

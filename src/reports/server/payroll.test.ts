@@ -667,3 +667,11 @@ test('wages are for those who may see them, and for nobody from elsewhere', asyn
   await expect(karel.call(SAVE, { _id: row!._id, sazba: 1000 })).rejects.toMatchObject({ error: 404 })
   await expect(karel.call(MARK, { activity_id: row!._id })).rejects.toMatchObject({ error: 404 })
 })
+
+test.each([
+  ['2026-01-01', '+020266-12-31'],
+  ['0202-01-01', '2026-12-31'],
+])('a mistyped year, from %s to %s, is told to be too long a period', async (from, to) => {
+  const asked = { dateFrom: new Date(`${from}T12:00Z`), dateTo: new Date(`${to}T12:00Z`) }
+  await expect(jana.call(EXPORT, asked)).rejects.toMatchObject({ reason: 'reports.payroll.tooLong' })
+})

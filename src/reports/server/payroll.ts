@@ -1,6 +1,7 @@
 import { daysBetween, endOfDay, localInstant, startOfDay } from '../../core/data/dates.ts'
 import { Failure, owned, ownedWhere, unchangedSince } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
+import { periodOf } from '../data/harvests.ts'
 import {
   type Corrected,
   EkosoftApi,
@@ -22,8 +23,10 @@ import type { Period } from './payrollWork.ts'
 const LONGEST = 366
 
 function wholeDays(from: Date, to: Date): Period {
-  if (daysBetween(from, to) > LONGEST) throw new Failure(400, 'reports.payroll.tooLong')
-  return { from: startOfDay(from), to: endOfDay(to) }
+  const days = periodOf({ from, to })
+  const period = { from: startOfDay(days.from), to: endOfDay(days.to) }
+  if (daysBetween(period.from, period.to) > LONGEST) throw new Failure(400, 'reports.payroll.tooLong')
+  return period
 }
 
 answer(EkosoftExportApi.export, async ({ dateFrom, dateTo, driver }) => {
