@@ -45,7 +45,7 @@ test('what is received, moved and merged shows in a colleague’s open grid, and
   await receive(page, UREA, '5')
   await shows(colleague, 'Sklad hnojiv', UREA, before + 5)
 
-  await button(page, `Nabídka karty ${UREA}`).click()
+  await button(page, `Nabídka zboží ${UREA}`).click()
   await page.getByText('Převést do jiného skladu').click()
   await choose(page, 'Do skladu', 'Sýpka')
   await amount(page).fill('2')
@@ -54,7 +54,7 @@ test('what is received, moved and merged shows in a colleague’s open grid, and
   await shows(colleague, 'Sklad hnojiv', UREA, before + 3)
 
   await page.getByRole('link', { name: 'Sklad hnojiv' }).click()
-  await button(page, 'Přidat skladovou kartu').click()
+  await button(page, 'Přidat zboží').click()
   await choose(page, 'Typ', 'Hnojivo')
   await choose(page, 'Jednotka', 't')
   await page.getByLabel('Název').fill('Močovina podruhé')
@@ -65,9 +65,9 @@ test('what is received, moved and merged shows in a colleague’s open grid, and
   // what has just been received draws the card anew, and its menu closes
   await expect
     .poll(async () => {
-      await button(page, 'Nabídka karty Močovina podruhé').click()
+      await button(page, 'Nabídka zboží Močovina podruhé').click()
       await page
-        .getByText('Sloučit s jinou kartou')
+        .getByText('Sloučit s jiným zbožím')
         .click({ timeout: 3000 })
         .catch(() => {})
       return goOn.waitFor({ timeout: 3000 }).then(
@@ -104,7 +104,7 @@ test('a farm without stores gets its first one, a card and a move on a phone, an
   await page.getByLabel('Název').fill('Stodola')
   await button(page, 'Vytvořit').click()
   await page.getByRole('link', { name: 'Stodola' }).click()
-  await button(page, 'Přidat skladovou kartu').click()
+  await button(page, 'Přidat zboží').click()
   await choose(page, 'Typ', 'Krmivo')
   await page.getByLabel('Název').fill('Seno')
   await button(page, 'Vytvořit').click()
@@ -126,9 +126,25 @@ test('a farm without stores gets its first one, a card and a move on a phone, an
   await page.getByRole('dialog').getByRole('button', { name: 'Smazat' }).click()
   await left.getByText('12,50').waitFor()
 
-  await button(page, 'Nabídka karty Seno').click()
+  await button(page, 'Nabídka zboží Seno').click()
   await page.getByText('Smazat', { exact: true }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Smazat' }).click()
-  await page.getByText('Skladová karta byla smazána.').waitFor()
-  await page.getByText('Ve skladu zatím není žádná skladová karta.').waitFor()
+  await page.getByText('Zboží bylo smazáno.').waitFor()
+  await page.getByText('Ve skladu zatím není žádné zboží.').waitFor()
+})
+
+test('who is typing a move while a colleague deletes its card reads so, and keeps what was typed', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/sklady/' })
+  await page.getByRole('link', { name: 'DAM 390', exact: true }).click()
+  await button(page, 'Příjem').click()
+  await amount(page).fill('12')
+  await page.getByLabel('Poznámka').fill('dodací list 44')
+
+  const colleague = await openPage(farm, { as: 'farmer', path: '/sklady/' })
+  await button(colleague, 'Nabídka zboží DAM 390').click()
+  await colleague.getByText('Smazat', { exact: true }).click()
+  await colleague.getByRole('dialog').getByRole('button', { name: 'Smazat' }).click()
+  await page.getByText('DAM 390 mezitím někdo ze skladu smazal').waitFor()
+  expect(await page.getByText('Zahodit změny?').count()).toBe(0)
+  expect(await page.getByLabel('Poznámka').inputValue()).toBe('dodací list 44')
 })

@@ -10,6 +10,8 @@ const [AUGUST, SEPTEMBER] = [8, 9]
 /** By its name a crop that stands over the winter, and leaves the field for the next sowing. */
 export const isWinterCrop = (cropName = ''): boolean => /ozim/i.test(cropName)
 export const harvestEnd = (year: number): Date => instantAt(year, AUGUST, 31)
+/** The autumn in which a winter crop of this season is sown begins where the last one has left the field. */
+export const autumnBefore = (year: number): Date => instantAt(year - 1, SEPTEMBER, 1)
 
 /**
  * When a crop ends as long as nobody says so. What is sown in autumn is harvested in the next year and leaves the field

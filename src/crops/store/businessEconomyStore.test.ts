@@ -75,3 +75,35 @@ test('a work from one year into the next is paid for once', async () => {
   }
   expect(costs).toEqual([2024, 0])
 })
+
+test('works that used what no store has given are counted, as nobody knows what that has cost', async () => {
+  const urea = { input_type: 'fertilizer', dose: 200 }
+  works = year => [
+    { ...workOf(year), fuel: { consumed: 12, unit: 'l/ha' }, inputs: [{ ...urea, item_move_id: 'a' }] },
+    { ...workOf(year), fuel: { consumed: 12, unit: 'l/ha', item_move_id: 'b' }, inputs: [urea] },
+    { ...workOf(year), fuel: {}, inputs: [{ input_type: 'other', dose: 300 }] },
+  ]
+  const store = opened()
+  await load(store, 2025)
+  expect(store.state.businessEconomyStore.withoutStore).toBe(2)
+})
+
+test('a night into the next year is paid by the rates of both', async () => {
+  const rate = (year: number, price: number) => ({
+    user_id: 'tom',
+    price,
+    valid_from: new Date(year, 0, 1),
+    valid_to: new Date(year, 11, 31),
+  })
+  const night = { from_date: new Date(2024, 11, 31, 22), to_date: new Date(2025, 0, 1, 2), driver_id: 'tom', price: 0 }
+  setRoad(async ({ name }, [asked]) => {
+    if (name === 'Orvana_Activities_findByDates') return [{ ...workOf(2024), ...night }]
+    const { dateTo } = Object(asked) as { dateTo: Date }
+    if (name === 'Orvana_Users_GetHourlyPricesByDate')
+      return [rate(2024, 100), rate(2025, 150)].filter(({ valid_from }) => valid_from <= dateTo)
+    return name === 'Orvana_Economics_GetGrownCrops' ? [wheat] : []
+  })
+  const store = opened()
+  await load(store, 2024)
+  expect(store.state.businessEconomyStore.cropsPrices.get('wheat')?.costs).toBe(2 * 100 + 2 * 150)
+})

@@ -19,7 +19,7 @@ import {
   worksByCrop,
 } from '../data/economics/cropRows.ts'
 import { EconomicsApi, type PricedMove } from '../data/economics/economicsApi.ts'
-import { cardsWithoutPrice } from '../data/economics/missingPrices.ts'
+import { cardsWithoutPrice, worksWithoutStore } from '../data/economics/missingPrices.ts'
 import { hourlyRates } from '../data/economics/labour.ts'
 import { cropsOnLand, type GrownCrop, onItsLand } from '../data/economics/land.ts'
 import { atWork, depreciationShare, insuranceCosts, type WorkingMachine } from '../data/economics/machineCosts.ts'
@@ -49,6 +49,8 @@ const state = () => ({
   rest: undefined as Omit<CropEconomics, 'name' | 'id'> | undefined,
   /** Cards on which prices are missing that the figures need. */
   unpriced: [] as readonly StoreItem[],
+  /** How many works used something that was taken from no store, and costs nothing here. */
+  withoutStore: 0,
   machines: new Map<string, WorkingMachine>(),
   sales: new Map<string | null, SalesGroup>(),
   /** What is being done; empty when nothing is, and after a failure the sentence that says so. */
@@ -92,6 +94,7 @@ const mutations = {
   [type.SET_CROPS_PRICES]: hold('cropsPrices'),
   [type.SET_REST]: hold('rest'),
   [type.SET_UNPRICED]: hold('unpriced'),
+  [type.SET_WITHOUT_STORE]: hold('withoutStore'),
   [type.SET_SALES]: hold('sales'),
   [type.SET_STORE_ITEMS]: hold('storeItems'),
   [type.SET_MACHINES]: hold('machines'),
@@ -139,10 +142,16 @@ const steps = {
       const activities = overlapping.filter(({ from_date }) => from_date >= period.dateFrom)
       const machines = atWork(state.machines, activities, period.dateFrom, period.dateTo)
       for (const machine of machines) commit(type.UPDATE_MACHINE, machine)
+      commit(type.SET_WITHOUT_STORE, worksWithoutStore(activities))
       commit(type.SET_ACTIVITIES, activities.map(onItsLand))
     }),
-  loadHourlyPrices: ({ commit }: Context, period: Period) =>
-    asking(HourlyPricesApi.getPricesByDate.call(period), prices => commit(type.SET_HOURLY_PRICES, prices)),
+  loadHourlyPrices({ commit, state }: Context, { dateFrom, dateTo }: Period) {
+    // a night's work may end by the rates of the next day
+    const end = state.activities.reduce((latest, { to_date }) => (to_date > latest ? to_date : latest), dateTo)
+    return asking(HourlyPricesApi.getPricesByDate.call({ dateFrom, dateTo: end }), prices =>
+      commit(type.SET_HOURLY_PRICES, prices),
+    )
+  },
   loadFieldCrops: ({ commit }: Context, period: Period) =>
     asking(EconomicsApi.getGrownCrops.call(period), crops => {
       commit(type.SET_CROPS_PRICES, emptyRows(crops))

@@ -8,6 +8,7 @@ export const businessEconomyMutationTypes = {
   SET_CROPS_PRICES: 'setCropsPrices',
   SET_REST: 'setRest',
   SET_UNPRICED: 'setUnpriced',
+  SET_WITHOUT_STORE: 'setWithoutStore',
   SET_SALES: 'setSales',
   SET_STORE_ITEMS: 'setStoreItems',
   SET_MACHINES: 'setMachines',

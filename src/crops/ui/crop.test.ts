@@ -15,7 +15,12 @@ vi.mock('./usualCrops.ts', () => ({ usualCrops: () => [] }))
 
 freshStores({
   cropsStore: {
-    state: { cropOptions: [{ value: 'barley', label: 'Ječmen', group: '1' }] },
+    state: {
+      cropOptions: [
+        { value: 'barley', label: 'Ječmen', group: '1' },
+        { value: 'wheat', label: 'Pšenice ozimá', group: '1' },
+      ],
+    },
     actions: { loadCropOptions() {} },
   },
 })
@@ -70,6 +75,14 @@ test('the end of a new crop follows its beginning until somebody chooses it', as
   expect(await type('valid_from', '01.03.2027')).toBe('2027-12-31')
   await type('valid_to', '15.07.2028')
   expect(await type('valid_from', '20.09.2027')).toBe('2028-07-15')
+  page.unmount()
+})
+
+test('a winter crop added to a season begins in the autumn before, if it was sown then', async () => {
+  const { page, form } = await open({ ...oneYear, crop_id: 'wheat' })
+  await page.get('.winter').trigger('click')
+  expect([form.values.valid_from, form.values.valid_to].map(dayOf)).toEqual(['2026-09-01', '2027-08-31'])
+  expect(page.find('.winter').exists()).toBe(false)
   page.unmount()
 })
 

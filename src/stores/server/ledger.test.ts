@@ -267,12 +267,14 @@ test('a merged card’s rules go over, and a new card takes a transferred amount
   await jana.call('Orvana_StoreItems_MergeStoreItems', { sourceItem: doubled, destinationItem: card })
   const rules = () => jana.call<object[]>('Orvana_StoreScheduledMoveRules_GetStoreScheduledMoveRules', {})
   expect(await rules()).toMatchObject([{ store_item_id: card }])
+  // somebody was booking on it meanwhile
+  await move(doubled, 1, 1)
 
   const transfer = { source_store_item_id: card, destination_store_id: second, amount: 2, note: 'na jaro' }
   await jana.call('Orvana_StoreItems_TransferStoreItem', transfer)
   const [made] = await jana.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', { store_id: second })
   expect(made).toMatchObject({ name: 'Močovina', unit: 't', current_amount: 2 })
-  expect(await left(card)).toBe(3)
+  expect(await left(card)).toBe(4)
   expect(await movesOf(made!._id)).toMatchObject([{ type: 'transfer_in', direction: 1, note: 'na jaro' }])
   await jana.call('Orvana_StoreItems_DeleteStoreItem', { _id: card })
   expect(await rules()).toEqual([])

@@ -1,3 +1,4 @@
+import { rememberMove } from '../../activities/data/rewritten.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
 import {
   currentCaller,
@@ -15,7 +16,7 @@ import { ItemMoveForm } from '../data/schemas/itemMoves.ts'
 import { StoreItems } from '../data/storeItems.ts'
 import { Stores } from '../data/stores.ts'
 import { Suppliers } from '../data/suppliers.ts'
-import { liveCard } from './cards.ts'
+import { liveCard, mergedCard } from './cards.ts'
 import { entered, mustBeOwn, mustBePositive, mustBeUnchanged } from './enteredValues.ts'
 import { writeBack } from './bookedWork/writeBack.ts'
 import { movesInPortions } from './movesInPortions.ts'
@@ -23,6 +24,7 @@ import { otherHalf } from './transfers.ts'
 
 export function createOrUpdateItemMove(given: unknown): string {
   const { _id, ...values } = entered(ItemMoveForm, given)
+  if (values.store_item_id) values.store_item_id = mergedCard(values.store_item_id)
   const before = _id ? ItemMoves.findOne(ownedAlive(_id)) : undefined
   if (_id && !before) throw new Failure(404, 'common.notFound')
   const move = { ...before, ...values }
@@ -42,6 +44,7 @@ export function createOrUpdateItemMove(given: unknown): string {
   const { both_halves, before: opened } = given as { both_halves?: unknown; before?: unknown }
   if (both_halves === true) correctOtherHalf(before, card.unit, values, !opened)
   ItemMoves.change(before._id, { $set: values })
+  rememberMove(before)
   if (move.amount !== before.amount) writeBack(ItemMoves.findOne(before._id)!)
   return before._id
 }
@@ -66,7 +69,9 @@ answer(ItemMovesApi.deleteItemMove, ({ _id }) =>
     // half of a transfer alone would make goods out of nothing, or lose them
     const half = otherHalf(_id)
     const gone = { $set: { archived: new Date(), with_card: false } }
+    const move = ItemMoves.findOne(ownedAlive(_id))
     ItemMoves.change(ownedAlive(_id), gone)
+    if (move) rememberMove(move)
     if (half) ItemMoves.change(half._id, gone)
   }),
 )

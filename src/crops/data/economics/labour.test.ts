@@ -29,11 +29,13 @@ test.each([
   expect(labourOf({ activity_type, from_date, to_date, driver_id: 'tom', coworkers }, rateOf)).toBeCloseTo(kc, 2)
 })
 
-test('a work merged of two days pays each his own hours', () => {
+test('a work merged of two days pays each his own hours, and each kind of work by its own rate', () => {
   const shifts = [
     { work_id: 'a', activity_type: 'tilling', from_date: day(5, 4, 8), to_date: day(5, 4, 10), driver_id: 'tom' },
     { work_id: 'b', activity_type: 'tilling', from_date: day(5, 5, 8), to_date: day(5, 5, 11), driver_id: 'eva' },
   ]
   const merged = { activity_type: 'tilling', from_date: day(5, 4, 8), to_date: day(5, 5, 11), driver_id: 'tom', shifts }
   expect(labourOf(merged, rateOf)).toBe(2 * 200 + 3 * 100)
+  const harvest = { ...shifts[1]!, activity_type: 'harvesting', driver_id: 'tom' }
+  expect(labourOf({ ...merged, shifts: [shifts[0]!, harvest] }, rateOf)).toBe(2 * 200 + 3 * 300)
 })

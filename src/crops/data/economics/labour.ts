@@ -31,11 +31,10 @@ type Worked = Pick<ActivityToPrice, 'from_date' | 'to_date' | 'activity_type' | 
 
 /** Kč for the driver and his coworkers, each day at the rates that held on it. */
 export const labourOf = (work: Worked, rateOf: RateOf): number =>
-  shiftsOf(work).reduce((sum, shift) => sum + paidFor(shift, work.activity_type, rateOf), 0)
+  shiftsOf(work).reduce((sum, shift) => sum + paidFor(shift, rateOf), 0)
 
 function paidFor(
-  { from_date, to_date: end, driver_id, coworkers }: ReturnType<typeof shiftsOf>[number],
-  activity_type: string | undefined,
+  { from_date, to_date: end, activity_type, driver_id, coworkers }: ReturnType<typeof shiftsOf>[number],
   rateOf: RateOf,
 ): number {
   const people = [...(driver_id ? [driver_id] : []), ...(coworkers ?? []).filter(id => id !== driver_id)]
@@ -46,7 +45,7 @@ function paidFor(
     const hours = round(Math.floor((until.getTime() - begin.getTime()) / 60_000) / 60, 2)
     const day = begin
     sum += round(
-      people.reduce((total, id) => total + hours * rateOf(activity_type, day, id), 0),
+      people.reduce((total, id) => total + hours * rateOf(activity_type ?? undefined, day, id), 0),
       2,
     )
     begin = midnight

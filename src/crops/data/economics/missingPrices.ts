@@ -1,3 +1,4 @@
+import type { Activity } from '../../../activities/data/activities.ts'
 import type { ActivityToPrice } from './activityCosts.ts'
 import type { SalesGroup } from './cropRows.ts'
 import type { PricedMove } from './economicsApi.ts'
@@ -13,3 +14,12 @@ export function cardsWithoutPrice(
   const sold = [...sales.values()].flatMap(({ items }) => items).filter(sale => (sale.unit_price ?? null) === null)
   return [...new Set([...used, ...sold].map(({ store_item_id }) => store_item_id))]
 }
+
+const BOUGHT = ['fertilizer', 'protection', 'crop']
+
+/** How many works used goods that came from no store: what these have cost, nobody has written down. */
+export const worksWithoutStore = (works: readonly Pick<Activity, 'fuel' | 'inputs'>[]): number =>
+  works.filter(({ fuel, inputs = [] }) => {
+    const bought = inputs.filter(({ input_type, dose }) => !!dose && BOUGHT.includes(input_type))
+    return [...(fuel?.consumed ? [fuel] : []), ...bought].some(({ item_move_id }) => !item_move_id)
+  }).length

@@ -1,3 +1,4 @@
+import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { fromOldest, type StockMove, stockPricer } from './stock.ts'
 import type { TransferHalf } from './transfers.ts'
@@ -186,6 +187,15 @@ test.each<[string, Transfer[], Record<string, number>]>([
     { urea: 100, hall: 100 },
   ],
   [
+    'there and back, and what had come back went on at an hour before that',
+    [
+      { minute: 1, day: 3.3, amount: 10, from: 'urea', to: 'hall' },
+      { minute: 2, day: 3.9, amount: 6, from: 'hall', to: 'urea' },
+      { minute: 3, day: 3.1, amount: 6, from: 'urea', to: 'trailer' },
+    ],
+    { hall: 100, trailer: 100 },
+  ],
+  [
     'more left than there was',
     [
       { minute: 1, day: 3, amount: 3, from: 'urea', to: 'barn' },
@@ -212,4 +222,24 @@ test.each<[string, Transfer[], Record<string, number>]>([
 ])('between stores: %s', (_, transfers, expected) => {
   const uses = Object.fromEntries(Object.keys(expected).map(card => [card, 4]))
   expect(costOfUse({ urea: 100, diesel: 30 }, transfers, uses)).toEqual(expected)
+})
+
+test('whatever hours somebody writes down, goods that went round the stores on one day keep their price', () => {
+  const cards = ['urea', 'hall', 'barn', 'trailer']
+  const way = fc.record({ from: fc.nat(3), to: fc.nat(2), share: fc.integer({ min: 1, max: 10 }), hour: fc.nat(23) })
+  fc.assert(
+    fc.property(fc.array(way, { maxLength: 12 }), ways => {
+      const stock = [10, 0, 0, 0]
+      const transfers = ways.flatMap(({ from, to, share, hour }, minute): Transfer[] => {
+        const [amount, there] = [Math.ceil((stock[from]! * share) / 10), (from + 1 + to) % 4]
+        stock[from]! -= amount
+        stock[there]! += amount
+        return amount ? [{ minute, day: 3 + hour / 24, amount, from: cards[from]!, to: cards[there]! }] : []
+      })
+      const uses = Object.fromEntries(cards.flatMap((card, i) => (stock[i] ? [[card, stock[i]]] : [])))
+      const expected = Object.fromEntries(Object.keys(uses).map(card => [card, 100]))
+      expect(costOfUse({ urea: 100 }, transfers, uses)).toEqual(expected)
+    }),
+    { numRuns: 500 },
+  )
 })

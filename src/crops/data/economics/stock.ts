@@ -21,6 +21,17 @@ interface Card {
   batches: { amount: number; unitPrice: number | undefined }[]
   /** The oldest batch that still holds something. */
   current: number
+  /** What the batches hold together. */
+  held: number
+}
+
+/** Goods on their way between two cards. */
+interface Way {
+  departure: TransferHalf
+  /** None where the goods arrive on a later day, or nobody knows where. */
+  arrival: TransferHalf | undefined
+  /** How much of the departure is still to be taken. */
+  left: number
 }
 
 /** Amounts are kept to a gram in a tonne; what is smaller has come from counting in binary. */
@@ -72,73 +83,114 @@ export function fromOldest<M extends StockMove>(moves: readonly M[]): M[] {
 export function stockPricer(transfers: readonly TransferHalf[] = []): (move: StockMove) => PricePart[] {
   const cards = new Map<string, Card>()
   const departures = departuresOf(transfers)
-  const halves = new Map(transfers.map(half => [half._id, half]))
-  /** Some are priced before their turn comes; undefined while it is being done. */
-  const priced = new Map<string, PricePart[] | undefined>()
-  const placeAndDay = ({ store_item_id, date }: StockMove) => `${store_item_id} ${dayOf(date)}`
-  const arrivals = byKeys(
-    transfers.filter(half => departures.has(half._id)),
-    half => [placeAndDay(half)],
-  )
+  const arrivals = new Map<string, TransferHalf>()
+  for (const half of transfers) {
+    const departure = departures.get(half._id)
+    // a price that somebody has written at the arrival counts
+    if (half.unit_price) departures.delete(half._id)
+    else if (departure) arrivals.set(departure._id, half)
+  }
+  const days = byKeys(fromOldest(transfers), ({ date }) => [dayOf(date)])
+  const ids = new Set(transfers.map(half => half._id))
+  /** What each half of a transfer was worth, once its day has been settled. */
+  const settled = new Map<string, PricePart[]>()
 
-  function cardOf({ store_item_id }: StockMove): Card {
-    let card = cards.get(store_item_id)
-    if (!card) cards.set(store_item_id, (card = { batches: [], current: 0 }))
+  function cardOf(id: string): Card {
+    let card = cards.get(id)
+    if (!card) cards.set(id, (card = { batches: [], current: 0, held: 0 }))
     return card
   }
 
-  function receive(move: StockMove, departure: TransferHalf | undefined): PricePart[] {
-    const { amount, unit_price } = move
-    const left = departure && !unit_price ? transferred(departure) : undefined
-    // one half may have been weighed anew
-    const known = (left ?? []).map(each => part((each.amount * amount) / departure!.amount, each.unitPrice))
-    const rest = known.reduce((missing, each) => missing - each.amount, amount)
-    const parts =
-      known.length && rest <= NOTHING ? known : [...known, part(rest, unit_price ?? (isOwn(move) ? 0 : undefined))]
-    for (const { amount: held, unitPrice } of parts)
-      if (held > 0) cardOf(move).batches.push({ amount: held, unitPrice })
+  function receive({ store_item_id }: StockMove, parts: PricePart[]): PricePart[] {
+    const card = cardOf(store_item_id)
+    for (const { amount, unitPrice } of parts) {
+      if (!(amount > 0)) continue
+      card.batches.push({ amount, unitPrice })
+      card.held += amount
+    }
     return parts
   }
+  const priceOf = (move: StockMove) => move.unit_price ?? (isOwn(move) ? 0 : undefined)
+  const deliver = (move: StockMove) => receive(move, [part(move.amount, priceOf(move))])
 
-  /** Goods that go on to a third store on the same day arrive first. */
-  function hasArrived(move: StockMove): boolean {
-    const isLeaving = (id: string | undefined) => !!id && priced.has(id) && !priced.get(id)
-    const next = arrivals
-      .get(placeAndDay(move))
-      ?.find(half => !priced.has(half._id) && !isLeaving(departures.get(half._id)?._id))
-    if (next) transferred(next)
-    return !!next
-  }
-
-  function issue(move: StockMove): PricePart[] {
-    const card = cardOf(move)
+  function issue({ store_item_id }: StockMove, amount: number): PricePart[] {
+    const card = cardOf(store_item_id)
     const parts: PricePart[] = []
-    for (let missing = move.amount; missing > NOTHING;) {
+    for (let missing = amount; missing > NOTHING;) {
       const batch = card.batches[card.current]
-      if (!batch) {
-        if (hasArrived(move)) continue
-        break
-      }
+      if (!batch) break
       const taken = Math.min(missing, batch.amount)
       parts.push(part(taken, batch.unitPrice))
       missing -= taken
       batch.amount -= taken
+      card.held -= taken
       if (batch.amount <= NOTHING) card.current++
     }
     return parts
   }
 
-  function transferred(half: TransferHalf): PricePart[] | undefined {
-    if (priced.has(half._id)) return priced.get(half._id)
-    priced.set(half._id, undefined)
-    const parts = half.direction === 1 ? receive(half, departures.get(half._id)) : issue(half)
-    priced.set(half._id, parts)
-    return parts
+  /** What `amount` of a departure was worth comes to the other card; one half may have been weighed anew. */
+  function arrive(arrival: TransferHalf, departure: TransferHalf, amount: number, left: readonly PricePart[]) {
+    const weighed = arrival.amount / departure.amount
+    const known = left.map(each => part(each.amount * weighed, each.unitPrice))
+    const rest = known.reduce((missing, each) => missing - each.amount, amount * weighed)
+    settled.set(arrival._id, receive(arrival, rest > NOTHING ? [...known, part(rest, priceOf(arrival))] : known))
+  }
+
+  function go({ departure, arrival, left }: Way): void {
+    const parts = issue(departure, left)
+    settled.set(departure._id, parts)
+    if (arrival) arrive(arrival, departure, left, parts)
+  }
+
+  /** All transfers of a day: at what hour somebody has written down each says little about which came first. */
+  function settle(halves: readonly TransferHalf[]): void {
+    const ways: Way[] = []
+    for (const half of halves) {
+      if (settled.has(half._id)) continue
+      if (half.direction < 0) {
+        const arrival = arrivals.get(half._id)
+        if (!arrival || !halves.includes(arrival)) ways.push({ departure: half, arrival: undefined, left: half.amount })
+        continue
+      }
+      const departure = departures.get(half._id)
+      const gone = departure && settled.get(departure._id)
+      if (!departure) settled.set(half._id, deliver(half))
+      else if (gone) arrive(half, departure, departure.amount, gone)
+      else ways.push({ departure, arrival: half, left: departure.amount })
+    }
+    while (ways.length) {
+      const covered = ways.find(({ departure, left }) => left <= cardOf(departure.store_item_id).held + NOTHING)
+      const next = covered ?? firstOf(ways)
+      if (next) go(...(ways.splice(ways.indexOf(next), 1) as [Way]))
+    }
   }
 
   return move => {
-    const half = halves.get(move._id ?? '')
-    if (half) return transferred(half) ?? []
-    return move.direction === 1 ? receive(move, undefined) : issue(move)
+    if (!ids.has(move._id ?? '')) return move.direction === 1 ? deliver(move) : issue(move, move.amount)
+    if (!settled.has(move._id!)) settle(days.get(dayOf(move.date))!)
+    return settled.get(move._id!)!
+  }
+}
+
+/**
+ * Of ways that no card has enough for, one to whose card nothing more comes. Goods that go round in a circle end where they
+ * were: nothing is given then, and the circle is shorter.
+ */
+function firstOf(ways: readonly Way[]): Way | undefined {
+  const chain = [ways[0]!]
+  for (;;) {
+    const { store_item_id } = chain.at(-1)!.departure
+    const before = ways.find(({ arrival }) => arrival?.store_item_id === store_item_id)
+    if (!before) return chain.at(-1)
+    const begin = chain.indexOf(before)
+    if (begin < 0) {
+      chain.push(before)
+      continue
+    }
+    const circle = chain.slice(begin)
+    const least = Math.min(...circle.map(({ left }) => left))
+    for (const way of circle) way.left -= least
+    return undefined
   }
 }

@@ -1,4 +1,5 @@
 import { Activities } from '../../../activities/data/activityRecords.ts'
+import { remember } from '../../../activities/data/rewritten.ts'
 import { ActivityType } from '../../../core/data/activityTypes.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { Units } from '../../../core/data/units.ts'
@@ -29,4 +30,5 @@ export function writeBack({ activity_id, activity_part = '', store_item_id, amou
   }
   const place = inputs.findIndex(input => activity_part === `input ${input.id}`)
   if (place >= 0) set(`inputs.${place}.dose`, inUnitOf(inputs[place]!.dose_unit))
+  remember(work)
 }
