@@ -1,5 +1,5 @@
 import { as, collection, type DocumentOf, free, method, record, t, text, textTable } from '../../platform/data.ts'
-import { ReminderSchema, REPETITIONS } from './schemas/reminders.ts'
+import { ReminderSchema, REPETITIONS, SentReminderSchema } from './schemas/reminders.ts'
 
 export const Reminders = collection('Orvana.Events', ReminderSchema, {
   indexes: ['context_id', 'company_id', 'next_send_date'],
@@ -35,18 +35,6 @@ export const usualTemplates = () => [{ text: t('common.default'), value: 'defaul
 
 const About = ReminderSchema.pick('context', 'context_id')
 const One = record({ _id: text() })
-const Sent = ReminderSchema.pick(
-  '_id',
-  'name',
-  'description',
-  'template',
-  'first_send_date',
-  'repetition',
-  'context',
-  'context_id',
-  'active_from',
-  'active_to',
-)
 
 // whose record it is about, and who may change that, the server asks the record's area
 export const RemindersApi = {
@@ -58,7 +46,7 @@ export const RemindersApi = {
   }),
   submit: method('Orvana_Events_SubmitEvent', {
     // callers send the whole reminder
-    args: [Sent.extend({ before: free<Partial<ReminderEvent>>().optional() })],
+    args: [SentReminderSchema.extend({ before: free<Partial<ReminderEvent>>().optional() })],
     clean: 'changes',
     may: 'signedIn',
     on: 'server',
@@ -72,7 +60,7 @@ export const RemindersApi = {
   }),
   /** The mail as it would arrive: of a stored reminder, or of one that is being written. */
   getPreview: method('Orvana_Events_GetEmailPreview', {
-    args: [Sent.partial()],
+    args: [SentReminderSchema.partial()],
     clean: true,
     may: 'signedIn',
     on: 'server',

@@ -1,7 +1,7 @@
 import { PaginationSchema } from '../../core/data/schemas/defs.ts'
 import { as, collection, type DocumentOf, free, method, owned, record, text } from '../../platform/data.ts'
 import { attachesFiles } from '../../widgets/data/attachments.ts'
-import { ContractsSchema } from './schemas/contracts.ts'
+import { ContractsSchema, SentContractSchema } from './schemas/contracts.ts'
 
 export const Contracts = collection('Orvana.Contracts', ContractsSchema, { indexes: ['company_id', 'user_id'] })
 export type Contract = DocumentOf<typeof Contracts>
@@ -31,11 +31,7 @@ export const ContractsApi = {
   }),
   getContract: method('Orvana_Rentals_GetContract', { args: [One], ...seeing, gives: as<Contract | undefined>() }),
   submitContract: method('Orvana_Rentals_SubmitContract', {
-    args: [
-      ContractsSchema.omit('user_id', 'company_id', 'created', 'updated').extend({
-        before: free<Partial<Contract>>().optional(),
-      }),
-    ],
+    args: [SentContractSchema.extend({ before: free<Partial<Contract>>().optional() })],
     clean: 'changes',
     ...editing,
     gives: as<Contract>(),

@@ -210,9 +210,10 @@ export interface ImportReport {
   created: number
   plats: number
   faults: ImportFault[]
-  /** Numbers of new leases that lack a due date, and of those that lack an end. */
+  /** Numbers of new leases that lack a due date, of those that lack an end, and of those that cost nothing. */
   noDue: string[]
   noEnd: string[]
+  noCost: string[]
 }
 
 const editing = { may: 'real_estate.edit', on: 'server' } as const

@@ -3,7 +3,6 @@ import { PaginationSchema } from '../../core/data/schemas/defs.ts'
 import {
   as,
   collection,
-  date,
   type DocumentOf,
   flag,
   free,
@@ -18,6 +17,7 @@ import { isVariableSymbol, readBankAccount } from './bankAccount.ts'
 import { type Doubt, samePrice } from './claims.ts'
 import { plainAccount } from './samePerson.ts'
 import type { Rental } from './rentals.ts'
+import { dayOfLease } from './schemas/days.ts'
 import { PaymentsSchema } from './schemas/payments.ts'
 
 /** What leases cost: each payment with its day, and when it was paid. Only the server writes it. */
@@ -55,6 +55,8 @@ export type ListedPayment = Payment & {
   rental?: Payee | undefined
   /** A bank was told to pay it, and the lease no longer owes it. */
   isGone?: boolean | undefined
+  /** It is due, but nobody who may edit has opened its month yet, so it stands in no list of its lease. */
+  isPlanned?: boolean | undefined
   /** Kč that it is more than the instalment costs now. */
   over?: number | undefined
 }
@@ -78,6 +80,12 @@ export interface OfferedPayment {
 export const restOfOffer = ({ price, covered }: OfferedPayment): number =>
   covered && price - covered >= 1 ? Math.round((price - covered) * 100) / 100 : 0
 
+/** What is missing in some months of rents that were paid in part. Offers reach to this day, also when those are over. */
+export const restOfMonths = (offers: readonly OfferedPayment[], { start_date, end_date }: Range): number =>
+  offers
+    .filter(({ payment_date }) => payment_date >= start_date && payment_date <= end_date)
+    .reduce((sum, offer) => sum + restOfOffer(offer), 0)
+
 /** What a lease owes next, for whoever makes a payment by hand. */
 export interface NextPayment extends Pick<OfferedPayment, 'term_id' | 'period' | 'payment_date' | 'price'> {
   isMade: boolean
@@ -95,7 +103,7 @@ export function whyNotOrdered(price: number, rental: Payee | undefined): string 
   return isVariableSymbol(rental.variable_symbol) ? undefined : 'rentals.abo.badSymbol'
 }
 
-const Range = record({ start_date: date(), end_date: date() }).period('start_date', 'end_date')
+const Range = record({ start_date: dayOfLease(), end_date: dayOfLease() }).period('start_date', 'end_date')
 export type Range = ReturnType<typeof Range.clean>
 
 const One = record({ _id: text() })
@@ -142,7 +150,7 @@ export const PaymentsApi = {
   }),
   /** What was due before a day and hasn't been paid or ordered, whether or not anybody has made a payment of it. */
   getOverdue: method('Orvana_Rentals_GetOverdue', {
-    args: [record({ before: date() })],
+    args: [record({ before: dayOfLease() })],
     ...seeing,
     gives: as<{ price: number; since: Date } | undefined>(),
   }),
@@ -154,7 +162,7 @@ export const PaymentsApi = {
     args: [
       record({
         price: number().min(0.01).max(1e10),
-        payment_date: date(),
+        payment_date: dayOfLease(),
         rental_id: text(),
         term_id: Claimed.term_id.optional(),
         period: Claimed.period.optional(),
@@ -169,19 +177,19 @@ export const PaymentsApi = {
   getPayer: method('Orvana_Rentals_GetPayer', { args: [], ...seeing, gives: as<string | undefined>() }),
   /** Gives the file for the bank, or "" when there is nothing to pay. What was ordered already needs `again`. */
   generateAbo: method('Orvana_Rentals_GenerateAbo', {
-    args: [record({ _id: text(), today: date(), again: flag().optional() })],
+    args: [record({ _id: text(), today: dayOfLease(), again: flag().optional() })],
     ...seeing,
     gives: as<string>(),
   }),
   /** The same for all that is due in the range; its payments stay out of the next one. */
   generateAboForAllPayments: method('Orvana_Rentals_GenerateAboForAllPayments', {
-    args: [Range.extend({ today: date() })],
+    args: [Range.extend({ today: dayOfLease() })],
     ...seeing,
     gives: as<string>(),
   }),
   /** A file that was made before, without what has been paid since or would go to another account now. */
   repeatAbo: method('Orvana_Rentals_RepeatAbo', {
-    args: [record({ ordered: date(), today: date() })],
+    args: [record({ ordered: dayOfLease(), today: dayOfLease() })],
     ...seeing,
     gives: as<string>(),
   }),

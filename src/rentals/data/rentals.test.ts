@@ -43,6 +43,11 @@ test.each([
     ['total_price'],
   ],
   ['no more, but is known already', { _id: 'a'.repeat(24), lenders: [] }, []],
+  [
+    'a year that nobody means',
+    { lenders: [{ type: 'FO', name: 'Jan' }], payments: [{ payment_date: new Date('0202-10-01') }] },
+    ['payments.0.payment_date'],
+  ],
 ])('a lease that tells %s', (_, lease, faulty) => {
   expect(SentRentalSchema.faults(lease).map(({ name }) => name)).toEqual(faulty)
 })

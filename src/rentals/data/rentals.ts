@@ -17,6 +17,7 @@ import {
   textTable,
 } from '../../platform/data.ts'
 import { attachesFiles } from '../../widgets/data/attachments.ts'
+import { dayOfLease } from './schemas/days.ts'
 import {
   RentalLandTypePriceSchema,
   RentalLenderSchema,
@@ -210,6 +211,8 @@ const editing = { may: 'real_estate.edit', on: 'server' } as const
 const saysSomething = (lenders: readonly RentalLender[], { _id, plats = [], payments = [] }: Partial<Rental>) =>
   !!_id || [lenders, plats, payments].some(rows => withoutEmpty<readonly object[]>(rows).length) || 'rentals.form.empty'
 
+const termDay = dayOfLease().default(null).label(RentalPaymentTermSchema.fields.payment_date.rules.label!)
+
 /** A lease as forms send it. */
 export const SentRentalSchema = RentalsSchema.omit(
   'user_id',
@@ -221,6 +224,10 @@ export const SentRentalSchema = RentalsSchema.omit(
 ).extend({
   lenders: RentalsSchema.fields.lenders.check(saysSomething),
   total_price: RentalsSchema.fields.total_price.min(0),
+  // stored ones may be older than this rule, and must still be changed and deleted
+  payments: RentalsSchema.fields.payments.with({
+    inner: { $: RentalPaymentTermSchema.extend({ payment_date: termDay }) },
+  }),
 })
 
 /** The farm itself, as it stands in its leases and pays them. */

@@ -137,18 +137,21 @@ const search = text().max(200).default('')
 export const SearchesApi = {
   searchRegionOffices: method('Orvana_Rentals_SearchRegionOffices', {
     args: [record({ search })],
+    clean: true,
     may: 'signedIn',
     on: 'server',
     gives: as<Found<{ c_ufo: string; nazu_ufo: string }>[]>(),
   }),
   searchDistrictOffices: method('Orvana_Rentals_SearchDistrictOffices', {
     args: [record({ search, regionOffice: text().max(10).optional() })],
+    clean: true,
     may: 'signedIn',
     on: 'server',
     gives: as<Found<{ c_pracufo: string; nazu_pracufo: string }>[]>(),
   }),
   searchMunicipalities: method('Orvana_Rentals_SearchMunicipalities', {
     args: [record({ search })],
+    clean: true,
     may: 'signedIn',
     on: 'server',
     gives: as<Found<{ c_obce: string; obec_okres: string }>[]>(),
@@ -163,6 +166,7 @@ export const SearchesApi = {
         validIn: date().optional(),
       }),
     ],
+    clean: true,
     may: 'signedIn',
     on: 'server',
     gives: as<FoundArea[]>(),

@@ -3,7 +3,7 @@ import '../../accounts/server/index.ts'
 import './index.ts'
 import { testServer } from '../../platform/testing.ts'
 import { Attachments } from '../../widgets/data/attachments.ts'
-import type { Contract } from '../data/contracts.ts'
+import { type Contract, Contracts } from '../data/contracts.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => void (server = await testServer()))
@@ -22,6 +22,17 @@ test('parties that two people add at once both stay, and one that both have chan
   expect(names(await edit([], ['Lípa']))).toEqual(['Dub', 'Lípa'])
   expect(names(await edit(['Dub', 'Lípa'], ['Lípa']))).toEqual(['Lípa'])
   await expect(edit(['Dub', 'Lípa'], ['Dub', 'Lípová'])).rejects.toMatchObject({ error: 'common.changedMeanwhile' })
+})
+
+test('a slip of the pen in a year is refused, and a contract that is stored with one can be put right', async () => {
+  const jana = await server.person('jana@letopocty.cz')
+  const save = (contract: object) =>
+    jana.call<Contract>('Orvana_Rentals_SubmitContract', { name: 'Hala', contacts: [], ...contract })
+  const [slip, meant] = [new Date('0202-01-01'), new Date('2020-01-01')]
+  await expect(save({ valid_from: slip })).rejects.toMatchObject({ error: 501 })
+  const { _id } = await save({ valid_from: meant })
+  Contracts.update(_id, { $set: { valid_from: slip } })
+  expect((await save({ _id, valid_from: meant, before: { valid_from: slip } })).valid_from).toEqual(meant)
 })
 
 test('a scan hangs on the own lease or contract, as long as that is there', async () => {

@@ -215,6 +215,20 @@ test.each<[cell: string, price: number | undefined]>([
 })
 
 test.each([
+  ['31.12.2030', '2030-12-31', []],
+  // forms would ask for another day before anything in the lease could be changed
+  ['31.12.9999', '', []],
+  ['31.12.0202', '', ['rentals.import.noDate']],
+])('a lease that a file lets end on %s ends on "%s"', async (cell, day, told) => {
+  Rentals.remove({})
+  const lease = `Číslo smlouvy;Jméno;Konec\n6/2025;Jan;${cell}`
+  const columns = { ...guessed(contractColumns, headings(lease)), valid_to: 'Konec', 'plat.overlay_area_unit': 'ha' }
+  const { faults, noEnd } = await asUser(userId, () => importRentals(lease, 'Smlouva', columns))
+  expect(dayOf(Rentals.findOne({ contract_number: '6/2025' })!.valid_to)).toBe(day)
+  expect([faults.map(({ reason }) => reason), noEnd]).toEqual([told, day ? [] : ['6/2025']])
+})
+
+test.each([
   ['ha', '1,5', 6000],
   ['m2', '15000', 60_000_000],
   ['m2, ha', '15000', 6000],
@@ -225,6 +239,30 @@ test.each([
   const columns = { ...guessed(contractColumns, headings(lease)), ...guessed(platColumns, headings(land)) }
   await asUser(userId, () => importRentals(lease, land, { ...columns, 'plat.overlay_area_unit': unit }))
   expect(Rentals.findOne({ contract_number: '9/2025' })!.total_price).toBeCloseTo(price)
+})
+
+test.each([
+  ['a parcel without its area', '', '', [['2'], ['rentals.import.noAreaForPrice']]],
+  ['a parcel without its area, priced as a whole', '', 'true', [['2'], ['rentals.import.noAreaForPrice']]],
+  ['a parcel priced as a whole', '1', 'true', [[], []]],
+])('%s adds nothing to the rent unseen', async (_, area, isWhole, told) => {
+  Rentals.remove({})
+  const lease = 'Číslo smlouvy;Jméno;Datum splatnosti\n2;Jan;1.10.2025'
+  const land = `Smlouva;Parcela;Výměra;Cena\n2;12;${area};4000`
+  const mapping: Mapping = {
+    ...guessed(contractColumns, headings(lease)),
+    ...guessed(platColumns, headings(land)),
+    'plat.overlay_area_unit': 'ha',
+    'plat.calculate_unit_price': isWhole,
+  }
+  const { faults, noCost } = await asUser(userId, () => importRentals(lease, land, mapping))
+  expect([noCost, faults.map(({ reason }) => reason)]).toEqual(told)
+  const [plat] = Rentals.findOne({ contract_number: '2' })!.plats
+  // nobody is sent to a lease that he may have put right since
+  const again = await asUser(userId, () => importRentals(lease, land, mapping))
+  expect(again.faults.map(({ reason }) => reason)).toEqual(['rentals.import.known'])
+  // whoever fills in the hectare later pays for a hectare
+  expect(10_000 * (plat!.price ?? 0)).toBe(isWhole && !area ? 0 : 4000)
 })
 
 test('accounts and symbols that a spreadsheet has spoilt are named, and a bank code gets its zero back', async () => {

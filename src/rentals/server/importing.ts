@@ -36,6 +36,7 @@ import {
 } from '../data/rentals.ts'
 import { sharedOut } from '../data/instalments.ts'
 import { priceSum, readShare, taxSum } from '../data/sums.ts'
+import { isDayOfLease } from '../data/schemas/days.ts'
 import { shareFrom } from '../data/schemas/shares.ts'
 import { areaFrom, priceFrom } from '../data/units.ts'
 import { submitRental } from './rentals.ts'
@@ -108,7 +109,7 @@ function dayIn(text: string): Date | undefined {
   const parts = [year ?? isoYear, month ?? isoMonth, day ?? isoDay].map(Number) as [number, number, number]
   const date = new Date(Date.UTC(parts[0], parts[1] - 1, parts[2]))
   // the 31st of April would turn into the 1st of May
-  return date.getUTCMonth() === parts[1] - 1 ? date : undefined
+  return date.getUTCMonth() === parts[1] - 1 && isDayOfLease(date) ? date : undefined
 }
 /** "4.000,-" too; nothing for a formula, or for what a spreadsheet says of a broken one. */
 function numberIn(text: string): number | null | undefined {
@@ -159,13 +160,15 @@ async function readLeases(contracts: string, plats: string, mapping: Mapping): P
   const known = new Set(
     Rentals.distinct('contract_number', ownedWhere({ ...alive })).map(number => plainNumber(number as string | null)),
   )
+  /** What a lease that is left alone lacks in the files may stand in it by now. */
   const reading =
-    (file: ImportFault['file'], { line, at }: Row) =>
+    (file: ImportFault['file'], { line, at }: Row, number: string) =>
     <T>(column: keyof Mapping, read: (text: string) => T | null | undefined, reason: string): T | undefined => {
       const value = at(column)
       if (!value) return undefined
       const found = read(value)
-      if (found === undefined || found === null) faults.push({ file, line, reason, value })
+      if ((found ?? undefined) === undefined && !known.has(plainNumber(number)))
+        faults.push({ file, line, reason, value })
       return found ?? undefined
     }
 
@@ -178,7 +181,7 @@ async function readLeases(contracts: string, plats: string, mapping: Mapping): P
       faults.push({ file: 'contracts', line: row.line, reason: 'rentals.import.noNumber', value: '' })
       continue
     }
-    const lease = { ...leaseOf(row, key, reading('contracts', row)), line: row.line }
+    const lease = { ...leaseOf(row, key, reading('contracts', row, row.at('contract_number') || key)), line: row.line }
     const number = plainNumber(lease.contract_number)
     const contract = bound.get(plainNumber(key)) ?? contractsByNumber.get(number) ?? { rows: [], plats: [] }
     contract.rows.push(lease)
@@ -188,11 +191,17 @@ async function readLeases(contracts: string, plats: string, mapping: Mapping): P
   for await (const row of inTurns(rowsOf(plats, mapping, known))) {
     const key = row.at('plat_binding_column')
     const contract = bound.get(plainNumber(key))
-    if (contract) contract.plats.push(platOf(row, mapping, reading('plats', row)))
-    else faults.push({ file: 'plats', line: row.line, reason: 'rentals.import.noContract', value: key })
+    if (contract) {
+      const number = contract.rows[0]!.contract_number
+      const plat = platOf(row, mapping, reading('plats', row, number))
+      contract.plats.push(plat)
+      const isPriced = !!numberIn(row.at('plat.price')) && !contract.rows.some(lease => lease.total_price)
+      if (isPriced && !known.has(plainNumber(number)) && (plat.overlay_area === 0 || !row.at('plat.overlay_area')))
+        faults.push({ file: 'plats', line: row.line, reason: 'rentals.import.noAreaForPrice', value: '' })
+    } else faults.push({ file: 'plats', line: row.line, reason: 'rentals.import.noContract', value: key })
   }
 
-  const [noDue, noEnd] = [new Set<string>(), new Set<string>()]
+  const [noDue, noEnd, noCost] = [new Set<string>(), new Set<string>(), new Set<string>()]
   const report = { created: 0, plats: 0, faults }
   await turn()
   const leases: Lease[] = []
@@ -220,6 +229,7 @@ async function readLeases(contracts: string, plats: string, mapping: Mapping): P
     submitRental(whole)
     if (!lease.payments.length) noDue.add(lease.contract_number)
     if (!lease.valid_to) noEnd.add(lease.contract_number)
+    if (!total) noCost.add(lease.contract_number)
     report.created++
     report.plats += lease.plats.length
   }
@@ -232,7 +242,7 @@ async function readLeases(contracts: string, plats: string, mapping: Mapping): P
       while (next < leases.length && (performance.now() < end || isSameContract())) store(leases[next++]!)
     })
   faults.sort((one, other) => (one.file === other.file ? one.line - other.line : one.file < other.file ? -1 : 1))
-  return { ...report, noDue: [...noDue], noEnd: [...noEnd] }
+  return { ...report, noDue: [...noDue], noEnd: [...noEnd], noCost: [...noCost] }
 }
 
 async function* inTurns<T>(all: readonly T[]): AsyncGenerator<T> {
@@ -384,7 +394,8 @@ function leaseOf(row: Row, key: string, read: Read) {
     contract_number: row.at('contract_number') || key,
     unit: 'ha' as const,
     valid_from: date('valid_from') ?? null,
-    valid_to: date('valid_to') ?? null,
+    // other programs write the year 9999 for a lease without an end
+    valid_to: /\b9999\b/.test(row.at('valid_to')) ? null : (date('valid_to') ?? null),
     signature_date: date('signature_date') ?? null,
     notice_period_start_date: date('notice_period_start_date') ?? null,
     notice_period_end_date: date('notice_period_end_date') ?? null,
@@ -447,13 +458,9 @@ function platOf({ at }: Row, mapping: Mapping, read: Read): RentalPlat {
   const given = read('plat.price', priced === 'ha' ? sureNumberIn : numberIn, 'rentals.import.noPrice')
   // the column may tell what the whole parcel costs
   const isWhole = isYes(mapping['plat.calculate_unit_price'] ?? '')
-  // without its share a parcel would be paid for whole
-  const isUnknown = given === undefined || (!part && !!at('plat.part'))
-  const price = isUnknown
-    ? undefined
-    : isWhole
-      ? given / ((overlay_area || 1) * readShare(part))
-      : priceFrom(priced, given)
+  // without its share a parcel would be paid for whole, and a whole one's price says nothing of a square metre
+  const isUnknown = given === undefined || (!part && !!at('plat.part')) || (isWhole && !overlay_area)
+  const price = isUnknown ? undefined : isWhole ? given / (overlay_area! * readShare(part)) : priceFrom(priced, given)
   const tax = read('plat.tax', numberIn, 'rentals.import.noPrice')
   return {
     cadastral_community_code: read('plat.cadastral_community_code', areaIn, 'rentals.import.noCadastralArea'),

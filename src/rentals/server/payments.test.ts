@@ -5,7 +5,14 @@ import './index.ts'
 import { Users } from '../../accounts/data/users.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { testServer } from '../../platform/testing.ts'
-import { type ListedPayment, type OfferedPayment, type Payment, Payments, restOfOffer } from '../data/payments.ts'
+import {
+  type ListedPayment,
+  type OfferedPayment,
+  type Payment,
+  Payments,
+  restOfMonths,
+  restOfOffer,
+} from '../data/payments.ts'
 import { type ListedRental, type Rental, Rentals } from '../data/rentals.ts'
 import { priceOn } from '../data/terms.ts'
 
@@ -936,6 +943,38 @@ test('another farm neither sees nor pays them, and a change by nobody is refused
     ['Orvana_Rentals_DeleteRental', { _id }],
   ] as const)
     await expect(karel.call(method, asked), method).rejects.toMatchObject({ error: 404 })
+})
+
+test('a colleague who may only look finds what is due in a month that nobody has opened, and writes nothing', async () => {
+  clear()
+  await lease({ payments: [yearly('2026-09-01', 100)] })
+  const companyId = Users.findOne(jana.userId)!.companyId!
+  const roles = { [companyId]: ['real_estates.view'] }
+  const petr = await server.person('petr@platby.cz', { companyId, roles })
+  const seen = () => petr.call<ListedPayment[]>('Orvana_Rentals_GetAllPayments', months('2026-09'))
+  const asked = { ...months('2026-09'), today: at(TODAY) }
+  const file = () => petr.call<string>('Orvana_Rentals_GenerateAboForAllPayments', asked)
+  expect(await seen()).toMatchObject([{ price: 100, isPlanned: true }])
+  const before = await file()
+  expect([before.match(/AV:/g)?.length, Payments.find({}).count()]).toEqual([1, 0])
+  await generate('2026-09')
+  const [payment, ...others] = await seen()
+  expect([payment?.price, payment?.isPlanned, others]).toEqual([100, undefined, []])
+  expect(await file()).toBe(before)
+})
+
+test.each([
+  ['Orvana_Rentals_GetOverdue', { before: new Date(8.64e15) }],
+  ['Orvana_Rentals_GetOverdue', { before: new Date('0202-01-01') }],
+  ['Orvana_Rentals_GenerateAboForAllPayments', { ...months('2026-09'), today: new Date(8.64e15) }],
+])('%s refuses a day that nobody means', async (method, asked) => {
+  await expect(jana.call(method, asked)).rejects.toMatchObject({ error: 501 })
+})
+
+test('the rest of a rent that was paid in part belongs to its own month', () => {
+  const offer = (day: string) => ({ payment_date: at(day), price: 1000, covered: 400 }) as OfferedPayment
+  const offers = [offer('2026-02-10'), offer('2026-03-10'), offer('2026-05-10')]
+  expect(restOfMonths(offers, months('2026-03'))).toBe(600)
 })
 
 /** Years in which the lease of the random farm runs. */

@@ -28,6 +28,8 @@ export function leaveToOthers(rental: Rental): void {
   for (const other of earlierLeases().relatedTo(rental)) followLease(other)
 }
 
+const mayEdit = () => userIsInRoleOrIsCompanyAdmin('real_estate.edit')
+
 const today = () => dayOf(new Date())
 /** Nobody decides on what is due later, and far dates would have no end of months before them. */
 const notFar = (date: Date): Day => {
@@ -110,13 +112,16 @@ const sumOf = (parts: readonly { price: number }[]) =>
     2,
   )
 
-answer(PaymentsApi.generateAllPayments, range => {
-  if (isOverAYear(range)) throw new Failure(422, 'payments.errors.greater_than_1_year')
+const makeAll = ({ start_date, end_date }: Range): void =>
   transact(() => {
-    const [from, to] = [dayOf(range.start_date), dayOf(range.end_date)]
+    const [from, to] = [dayOf(start_date), dayOf(end_date)]
     const earlier = earlierLeases()
     for (const rental of Rentals.find(ownedWhere({ ...alive })).fetch()) makePayments(rental, from, to, earlier)
   })
+
+answer(PaymentsApi.generateAllPayments, range => {
+  if (isOverAYear(range)) throw new Failure(422, 'payments.errors.greater_than_1_year')
+  makeAll(range)
 })
 
 const within = ({ start_date, end_date }: Range) => ({ payment_date: { $gte: start_date, $lte: end_date } })
@@ -160,7 +165,32 @@ function withSurplus(payments: ListedPayment[]): ListedPayment[] {
   })
 }
 
-answer(PaymentsApi.getAllPayments, range => withSurplus(listed(within(range))))
+/**
+ * Months that nobody has opened yet would seem to cost nothing to a colleague who may only look. What is due in them is
+ * made for his question and undone again: only those who may edit leave payments in the leases.
+ */
+function withAllDue<R>(range: Range, read: () => R): R {
+  if (mayEdit() || isOverAYear(range)) return read()
+  const undone = new Error('Only looked at')
+  let found: { answer: R } | undefined
+  try {
+    return transact(() => {
+      makeAll(range)
+      found = { answer: read() }
+      throw undone
+    })
+  } catch (error) {
+    if (error !== undone) throw error
+    return found!.answer
+  }
+}
+
+answer(PaymentsApi.getAllPayments, range => {
+  const payments = withAllDue(range, () => withSurplus(listed(within(range))))
+  if (mayEdit()) return payments
+  const stored = new Set(Payments.find(ownedWhere(within(range)), { fields: { _id: 1 } }).map(({ _id }) => _id))
+  return payments.map(payment => (stored.has(payment._id) ? payment : { ...payment, isPlanned: true }))
+})
 
 const standingLeases = () => Rentals.find(ownedWhere({ ...alive, payments: { $ne: [] } })).fetch()
 
@@ -220,7 +250,11 @@ const leaseOf = (_id: string): Rental => {
   if (!rental) throw new Failure(404, 'common.notFound')
   return rental
 }
-const endOf = (period: string): Day => `${period.slice(0, 4)}-12-31`
+/** An offer is never due later than people decide about. */
+const endOf = (period: string): Day => {
+  const [end, far] = [`${period.slice(0, 4)}-12-31`, notFar(addDays(new Date(), 366))]
+  return end < far ? end : far
+}
 
 answer(PaymentsApi.dismissOffer, ({ rental_id, term_id, period }) => {
   transact(() => {
@@ -396,7 +430,7 @@ function fileOf(payments: readonly ListedPayment[], today: Date): string {
 function order(payments: readonly ListedPayment[], today: Date): string {
   const file = fileOf(payments, today)
   // whoever may only look gets the same file, and the farmer's own still holds them
-  if (!userIsInRoleOrIsCompanyAdmin('real_estate.edit')) return file
+  if (!mayEdit()) return file
   for (const { _id, rental } of payments.filter(isReady))
     Payments.update(_id, { $set: { ordered: today, payee: plainAccount(rental!) } })
   return file
@@ -412,7 +446,7 @@ answer(PaymentsApi.generateAbo, ({ _id, today, again }) =>
 )
 
 answer(PaymentsApi.generateAboForAllPayments, ({ today, ...range }) =>
-  transact(() => order(listed({ ...within(range), paid: null, ordered: null }), today)),
+  transact(() => withAllDue(range, () => order(listed({ ...within(range), paid: null, ordered: null }), today))),
 )
 
 answer(PaymentsApi.repeatAbo, ({ ordered, today }) =>

@@ -74,3 +74,16 @@ test.each([
   }
   expect([await next('2026-08-01'), await next('2028-12-31')]).toEqual(['', '2026-09-01'])
 })
+
+test('a lease that ends in the year 9999 is reminded of like others, and one with reminders can be prolonged to then', async () => {
+  const jana = await server.person('jana@bezkonce.cz')
+  const submit = (values: object) =>
+    jana.call<string>('Orvana_Rentals_SubmitRental', { valid_from: at('2024-01-01'), payments: [], ...values })
+  const people = { lenders: [{ type: 'FO', name: 'Jan Novák' }] }
+  const ids = [await submit({ ...people, valid_to: at('9999-12-31') })]
+  ids.push(await submit({ ...people, valid_to: at('2027-12-31') }))
+  expect(await jana.call('Orvana_Rentals_SetReminders', { ids, days: { expiration: 30 } })).toBe(2)
+  await submit({ _id: ids[1], ...people, valid_to: at('9999-12-31') })
+  const planned = Reminders.find({ context_id: { $in: ids } }).map(({ next_send_date }) => dayOf(next_send_date))
+  expect(planned).toEqual(['9999-12-01', '9999-12-01'])
+})

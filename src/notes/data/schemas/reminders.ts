@@ -23,3 +23,24 @@ export const ReminderSchema = record({
   /** When the next mail goes; without it none will. */
   next_send_date: date().optional(),
 })
+
+/**
+ * As people send it. Days that are repeated since the Middle Ages would take minutes to count; areas that plan reminders by
+ * themselves may still reach any day of their records.
+ */
+export const SentReminderSchema = ReminderSchema.pick(
+  '_id',
+  'name',
+  'description',
+  'template',
+  'first_send_date',
+  'repetition',
+  'context',
+  'context_id',
+  'active_from',
+  'active_to',
+).extend({
+  first_send_date: ReminderSchema.fields.first_send_date
+    .min(new Date('1900-01-01'))
+    .max(new Date('9999-12-31T23:59:59.999Z')),
+})

@@ -89,6 +89,22 @@ test.each([
   vi.useRealTimers()
 })
 
+test('one that is stored with a slip of the pen holds up no other', async () => {
+  const jana = await server.person('jana@letopocty.cz')
+  const about = { template: 'default', context: 'lease', context_id: 'potok', repetition: 'yearly' }
+  const submit = (name: string, first_send_date: Date) =>
+    jana.call<ReminderEvent>('Orvana_Events_SubmitEvent', { ...about, name, first_send_date })
+  await expect(submit('Slip', new Date('0202-01-01'))).rejects.toMatchObject({ error: 501 })
+  const ids = [await submit('Slip', at('2026-01-10T09:00')), await submit('Other', at('2026-01-10T09:00'))].map(
+    ({ _id }) => _id,
+  )
+  Reminders.update(ids[0], { $set: { first_send_date: new Date('0202-01-10') } })
+  const now = new Date()
+  Reminders.update({ _id: { $in: ids } }, { $set: { next_send_date: now } }, { multi: true })
+  await sendReminders(now)
+  expect(Reminders.find({ _id: { $in: ids }, sent: now, next_send_date: { $gt: now } }).count()).toBe(2)
+})
+
 test('the preview escapes, and a stranger learns nothing', async () => {
   const jana = await server.person('jana@nahled.cz')
   const event = { context: 'lease', context_id: 'potok', template: 'default', name: 'Konec' }

@@ -1,5 +1,6 @@
 import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
 import { date, list, number, record, text } from '../../../platform/data.ts'
+import { dayOfLease } from './days.ts'
 
 const words = (length = 200) => text().max(length).optional()
 const contact = (key: string) => `packages.ui-contracts.components.ContactForm.labels.${key}`
@@ -38,3 +39,11 @@ export const ContractsSchema = record({
 })
   .period('valid_from', 'valid_to')
   .period('valid_from', 'end_date')
+
+/** As forms send it. Stored ones may be older than the rule for their days. */
+export const SentContractSchema = ContractsSchema.omit('user_id', 'company_id', 'created', 'updated').extend({
+  signature_date: dayOfLease().optional().label('contracts.signed'),
+  valid_from: dayOfLease().optional().label(column('validFrom')),
+  valid_to: dayOfLease().optional().label(column('validTo')),
+  end_date: dayOfLease().optional().label(column('endDate')),
+})
