@@ -1,5 +1,6 @@
 import type { LandStats } from '../../core/data/landBlocks.ts'
 import { as, date, flag, free, list, method, record, text } from '../../platform/data.ts'
+import type { LandBelow } from './countedTwice.ts'
 import type { FieldCrop } from './cropRecords.ts'
 import { UserFiltersSchema } from './fieldFilters.ts'
 import type { Field } from './fieldRecords.ts'
@@ -50,6 +51,14 @@ export const fieldQuestions = {
     args: [list(text()), date().optional()],
     ...reading,
     gives: as<FieldWithCrop[]>(),
+  }),
+  /** The fields whose land this one would count a second time in other years, or once it is out of the archive. */
+  getLandBelow: method('Orvana_Fields_GetLandBelow', {
+    args: [record({ _id: text(), valid_from: date().optional(), valid_to: date().optional() })],
+    may: 'fields.edit',
+    refused: Refusals.edit,
+    on: 'reader',
+    gives: as<LandBelow[]>(),
   }),
   /** Ids of what the land was before it was divided or joined, the latest first. */
   getFormerLand: method('Orvana_Fields_GetFormerLand', { args: [text()], ...reading, gives: as<string[]>() }),

@@ -191,8 +191,9 @@ export const FieldsApi = {
       const field = fieldToChange(_id)
       const outline = soundOutline(polygon)
       unchangedSince(field, before, { polygon: outline })
-      const edited = { can_update: false, last_updated: new Date() }
-      Fields.change(ownedAlive(_id), { $set: { polygon: outline, size: measuredHectares(outline, size), ...edited } })
+      const edited = { size: measuredHectares(outline, size), can_update: false, last_updated: new Date() }
+      mustHaveLand(edited.size)
+      Fields.change(ownedAlive(_id), { $set: { polygon: outline, ...edited } })
     },
   }),
 

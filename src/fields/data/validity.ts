@@ -15,5 +15,5 @@ export const alive = { archived: null } as const
 export const currentLand = (day = new Date(), userId = currentCaller().userId): Selector => landDuring(day, day, userId)
 
 /** The land that a farm had at some time of the range: of a season, a field that was divided in it and its parts. */
-export const landDuring = (from: Date, to: Date, userId = currentCaller().userId): Selector =>
+export const landDuring = (from: Date, to?: Date, userId = currentCaller().userId): Selector =>
   securityQueryWrapper({ ...alive, ...overlapping(from, to) }, userId)

@@ -3,7 +3,7 @@ import { currentCaller, owned, ownedWhere, Users } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
 import { formerLand } from '../data/endedFields.ts'
-import { Fields, FieldsApi, withOutline } from '../data/fields.ts'
+import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { FieldsSettingsApi } from '../data/fieldsSettings.ts'
 import { asList } from '../data/ids.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
@@ -19,19 +19,18 @@ answer(FieldsApi.getFieldsByIds, ({ ids }) =>
 answer(FieldsApi.getWaterLengths, ids => Fields.find(owned(asList(ids) ?? []), { fields: { water_length: 1 } }).fetch())
 answer(FieldsApi.removeByFilters, filters => Fields.removeByFilters(filters, { _id: currentCaller().userId! }))
 
+const withCrop = (field: Field, day: Date) => ({
+  ...withOutline(field),
+  fieldCrop: FieldCrops.findOneByLandAreaIdWithGroups(field._id, day, day, currentCaller().userId),
+})
 answer(FieldsApi.getById, (id, day = new Date()) => {
   const field = Fields.findOne(owned(id))
-  if (!field) return undefined
-  const fieldCrop = FieldCrops.findOneByLandAreaIdWithGroups(id, day, day, currentCaller().userId)
-  return { ...withOutline(field), fieldCrop }
+  return field && withCrop(field, day)
 })
-answer(FieldsApi.getByIds, (ids, day = new Date()) => {
-  const crops = FieldCrops.currentCrops(day, currentCaller().userId)
-  return Fields.find(ownedWhere({ _id: { $in: ids }, ...validAt(day) })).map(field => ({
-    ...withOutline(field),
-    fieldCrop: crops.get(field._id),
-  }))
-})
+// the map asks for a few at a time: looking each one's crop up is far quicker than reading what grows on the whole farm
+answer(FieldsApi.getByIds, (ids, day = new Date()) =>
+  Fields.find(ownedWhere({ _id: { $in: ids }, ...validAt(day) })).map(field => withCrop(field, day)),
+)
 answer(FieldsApi.getFormerLand, formerLand)
 answer(FieldsApi.getListWithBoundaries, (day = new Date()) =>
   Fields.find(currentLand(day), { fields: { _id: 1 } })

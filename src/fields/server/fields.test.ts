@@ -36,6 +36,7 @@ test('a colleague sees a new field and its new name at once, a neighbour never d
   await expect(karel.call('Orvana_Fields_UpdateFieldName', { _id, name: 'Moje' })).rejects.toMatchObject({ error: 404 })
   await expect(petr.call('Orvana_Fields_UpdateFieldName', { _id, name: 'Petrovo' })).rejects.toMatchObject({
     error: 601,
+    reason: 'common.unauthorized',
   })
   expect(petr.all('Orvana.Fields')).toMatchObject([{ name: 'Žlutý lán', size: 12.4 }])
   expect(karel.all('Orvana.Fields')).toEqual([])

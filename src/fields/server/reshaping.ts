@@ -4,7 +4,7 @@ import { answer, transact } from '../../platform/server.ts'
 import { fieldToChange } from '../data/endedFields.ts'
 import { Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { fieldDivided } from '../data/hangsOnField.ts'
-import { soundOutline, storedHectares } from '../data/outlineCheck.ts'
+import { mustHaveLand, soundOutline, storedHectares } from '../data/outlineCheck.ts'
 import '../data/passedOn.ts'
 
 answer(FieldsApi.reshapeField, ({ _id, polygon, since, before }) =>
@@ -12,6 +12,8 @@ answer(FieldsApi.reshapeField, ({ _id, polygon, since, before }) =>
     const field = fieldToChange(_id)
     const outline = soundOutline(polygon)
     unchangedSince(field, before, { polygon: outline })
+    const size = storedHectares(outline)
+    mustHaveLand(size)
     const now = new Date()
     // what was done this morning was done on the land as it was
     const at = dayOf(since) === dayOf(now) ? now : startOfDay(since)
@@ -21,7 +23,7 @@ answer(FieldsApi.reshapeField, ({ _id, polygon, since, before }) =>
     const made = Fields.insert({
       ...kept,
       polygon: outline,
-      size: storedHectares(outline),
+      size,
       valid_from: at,
       previous_field_id: _id,
       can_update: false,

@@ -279,6 +279,15 @@ test('an edited outline keeps its parts, and one that is no land is refused in p
   await expect(
     jana.call('Orvana_Fields_UpdateFieldGeometryPath', { _id, polygon: crossing, size: 1 }),
   ).rejects.toMatchObject({ reason: 'common.outline.crossing' })
+  // on a map that was zoomed in too far a field of 244 ha becomes one of a few square metres
+  const speck = { _id, polygon: rectangle(15, 49, 15.00005, 49.00005) }
+  for (const [name, asked] of [
+    ['UpdateFieldGeometryPath', speck],
+    ['ReshapeField', { ...speck, since: new Date() }],
+  ] as const)
+    await expect(jana.call(`Orvana_Fields_${name}`, asked)).rejects.toMatchObject({
+      reason: 'fields.list.sizeTooSmall',
+    })
   const [corner] = [{ lat: 49, lng: 15.03 }]
   expect(await jana.call('Orvana_Fields_GetById', _id)).toMatchObject({
     polygon: moved,
@@ -314,6 +323,28 @@ test('land that was divided or joined is there once, whatever is opened again', 
   await expect(call('UnArchiveField', { _id: parts[1]!._id })).rejects.toMatchObject(taken)
   await call('ArchiveField', { _id })
   await call('UnArchiveField', { _id: parts[1]!._id })
+})
+
+test('land that another field has is told before a field comes back, or gets more years', async () => {
+  const jana = await server.person('znovu@farma.cz')
+  const call = <T = unknown>(name: string, ...args: unknown[]) => jana.call<T>(`Orvana_Fields_${name}`, ...args)
+  const [began, later] = [new Date(year - 6, 0, 1), new Date(year, 0, 1)]
+  const field = { polygon: rectangle(15, 49, 15.01, 49.01) }
+  const first = await call<string>('CreateField', { name: 'Starý', ...field, valid_from: began })
+  const below = async (_id: string, times = {}) =>
+    (await call<{ name: string }[]>('GetLandBelow', { _id, ...times })).map(({ name }) => name)
+
+  await call('ArchiveField', { _id: first })
+  const second = await call<string>('CreateField', { name: 'Nový', ...field, valid_from: later })
+  expect(await below(first)).toEqual(['Nový'])
+  await call('UnArchiveField', { _id: first })
+  const last = new Date(later.getTime() - 1)
+  await call('UpdateFieldValidity', { _id: first, valid_from: began, valid_to: last })
+
+  expect(await below(second, { valid_from: later })).toEqual([])
+  expect(await below(second, { valid_from: new Date(year - 1, 0, 1) })).toEqual(['Starý'])
+  expect(await below(first, { valid_from: new Date(year - 8, 0, 1), valid_to: last })).toEqual([])
+  expect(await below(first, { valid_from: began })).toEqual(['Nový'])
 })
 
 test('a field that has ended stays as it was', async () => {

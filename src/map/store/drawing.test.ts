@@ -9,7 +9,8 @@ import { getLandBelow } from '../data/landBelow.ts'
 import { drawing } from './drawing.ts'
 import type { FarmFields } from './farmFields.ts'
 import { resumeDrawings } from './leftDrawings.ts'
-import type { MapScreen } from './screen.ts'
+import type { FieldOnMap, MapScreen } from './screen.ts'
+import { storeOutline } from './storeOutline.ts'
 
 interface Question {
   props: { title: string }
@@ -170,3 +171,29 @@ test.each(['on-confirm', 'close-dialog'] as const)(
     )
   },
 )
+
+test('whoever draws the outline that a field lacks says that there was none, so that a second one is told', async () => {
+  vi.spyOn(getLandBelow, 'call').mockResolvedValue([])
+  const sent = vi.spyOn(FieldsApi.updateFieldGeometryPath, 'call').mockResolvedValue(undefined)
+  const field = { _id: 'f', size: 1, valid_from: new Date(2020, 0, 1) } as FieldOnMap
+  await storeOutline({ field, polygon, size: 1, before: undefined })
+  expect(JSON.parse(JSON.stringify(sent.mock.lastCall![0]))).toMatchObject({ before: { polygon: null } })
+})
+
+test.each([
+  ['on-confirm', 2],
+  ['close-dialog', 1],
+] as const)('of two who draw the same missing outline the second chooses: %s', async (answer, times) => {
+  const { state, drawn } = draw()
+  Object.assign(state, { outlinedField: { _id: 'f', size: 1, valid_from: new Date(2020, 0, 1) } })
+  const first = { ...polygon, coordinates: [[...polygon.coordinates[0]!].reverse()] }
+  const meanwhile = { who: 'Jana', now: { polygon: first } }
+  const sent = vi.spyOn(FieldsApi.updateFieldGeometryPath, 'call').mockReset().mockResolvedValue(undefined)
+  sent.mockRejectedValueOnce(new Failure('common.changedMeanwhile', 'common.changedMeanwhile', meanwhile))
+  const saving = drawn.save()
+  await flushPromises()
+  asked[0]!.on[answer]()
+  asked[0]!.on['close-dialog']()
+  expect([await saving, sent.mock.calls.length, state.creationField]).toEqual([true, times, false])
+  expect(sent.mock.lastCall![0].before).toEqual({ polygon: times === 2 ? first : null })
+})

@@ -6,7 +6,7 @@ import { seasonPeriod } from '../../crops/data/season.ts'
 import { createField, FieldsApi } from '../../fields/data/fields.ts'
 import { borneOut } from '../../fields/data/outlineCheck.ts'
 import { failureText } from '../../platform/browser.ts'
-import { type Failure, t } from '../../platform/data.ts'
+import { type ChangedMeanwhile, type Failure, t } from '../../platform/data.ts'
 import { clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import type { DrawnObject } from '../library/drawingControl.ts'
@@ -14,7 +14,7 @@ import { type FarmFields, nameOf } from './farmFields.ts'
 import { mayLieThere } from './landBelow.ts'
 import { type LeftDrawing, offerAgain } from './leftDrawings.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
-import { storeOutline } from './storeOutline.ts'
+import { isMineToHold, type Outline, storeOutline } from './storeOutline.ts'
 
 type LandArea = ReturnType<typeof createField>['land_area']
 
@@ -187,8 +187,16 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     // what somebody has typed stays, as long as the outline bears it out
     const drawn = TurfHelpers.area(polygon)
     const size = field.size && Math.abs(field.size - drawn) <= drawn * borneOut ? field.size : drawn
+    let isMine = true
+    const send = (outline: Outline): Promise<FieldOnMap | undefined> =>
+      storeOutline(outline).catch(async (failure: Failure) => {
+        if (failure.error !== 'common.changedMeanwhile') throw failure
+        const meanwhile = failure.details as ChangedMeanwhile
+        isMine = await isMineToHold(field, meanwhile)
+        return isMine ? send({ ...outline, before: meanwhile.now.polygon as Land }) : field
+      })
     try {
-      const kept = await storeOutline({ field, polygon, size, before: undefined })
+      const kept = await send({ field, polygon, size, before: undefined })
       if (!kept) {
         if (mine === run) drawOn()
         else offerAgain(screen, againOf(draft))
@@ -209,7 +217,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     }
     clearCallCache()
     if (mine === run) end()
-    feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
+    if (isMine) feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
     return true
   }
 

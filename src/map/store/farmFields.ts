@@ -138,9 +138,10 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
       removeFieldsFromMap()
       countDrawn()
       Object.assign(state, { fieldCounter: 0, fieldsFetchFinished: true })
-      return void feedback('packages.ui-map.pages.Map_page.feedbacks.noValidLandAreas', 4000, {
-        validInStr: writeDate(day),
-      })
+      // who draws his first field knows
+      if (!screen.isDrawing())
+        feedback('packages.ui-map.pages.Map_page.feedbacks.noValidLandAreas', 4000, { validInStr: writeDate(day) })
+      return
     }
     const rest = ids.filter(id => id !== first)
     const chunks = first && ids.includes(first) ? [[first]] : []

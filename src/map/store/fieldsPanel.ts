@@ -23,6 +23,8 @@ export interface FieldsPanelData {
   creationFieldArea: number
   /** The drawing is the outline of a field that has been there. */
   isOutlineOnly: boolean
+  /** The map shows the whole country until somebody has found his land on it. */
+  isFirstField: boolean
   onCreationFieldSince: (day: Date | null) => void
   onCreationFieldEnable: () => void
   onCreationFieldDisable: () => void
@@ -77,6 +79,7 @@ export default function fieldsPanelData({ screen, farm, editing, drawing, askToD
     creationFieldSince: state.creationFieldSince,
     creationFieldArea: state.creationFieldArea,
     isOutlineOnly: !!state.outlinedField,
+    isFirstField: state.fieldsFetchFinished && !state.drawnFields,
     onCreationFieldSince: day => (state.creationFieldSince = day),
     onCreationFieldEnable: drawing.start,
     onCreationFieldDisable: drawing.leave,

@@ -3,13 +3,13 @@ import { type Land, partsOf, TurfHelpers } from '../../core/data/geometry/index.
 import { freeLand } from '../../fields/data/countedTwice.ts'
 import { type Field, FieldsApi } from '../../fields/data/fields.ts'
 import { failureText } from '../../platform/browser.ts'
-import { type ChangedMeanwhile, type Failure, publicSettings, same, t } from '../../platform/data.ts'
-import { $dialog, clearCallCache } from '../../shell/offers.ts'
-import { feedback, whoseHolds } from '../../widgets/offers.ts'
+import { type ChangedMeanwhile, type Failure, publicSettings, same } from '../../platform/data.ts'
+import { clearCallCache } from '../../shell/offers.ts'
+import { feedback } from '../../widgets/offers.ts'
 import { type FarmFields, nameOf } from './farmFields.ts'
 import { type LeftDrawing, offerAgain } from './leftDrawings.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
-import { type Outline, storeOutline } from './storeOutline.ts'
+import { isMineToHold, type Outline, storeOutline } from './storeOutline.ts'
 
 /** An outline on its way to the server. */
 interface Drawn extends Outline {
@@ -18,8 +18,6 @@ interface Drawn extends Outline {
 }
 
 const STRIP_WIDTH = 5
-/** For the window around a question: a tap beside it is no answer. */
-const mustBeAnswered = { persistent: true }
 
 /** Changes a field's outline on the map screen, and divides fields. */
 export function outlineEditing(screen: MapScreen, farm: FarmFields) {
@@ -155,7 +153,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
       if (drawn.run === run) sent = undefined
       const { error, reason, details } = failure as Failure
       if (error === 'common.changedMeanwhile') {
-        askWhose(drawn, details as ChangedMeanwhile)
+        void askWhose(drawn, details as ChangedMeanwhile).catch(console.error)
         return false
       }
       console.warn(failure)
@@ -199,28 +197,13 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     hideEdited()
   }
 
-  /** Two have drawn the same outline: what was drawn here stays on the map until its owner has chosen. */
-  function askWhose(drawn: Drawn, { who, now }: ChangedMeanwhile): void {
+  async function askWhose(drawn: Drawn, meanwhile: ChangedMeanwhile): Promise<void> {
     const { field } = drawn
-    let isMine = false
-    const { question, mine, theirs } = whoseHolds(who, t('fields.outline'))
-    const settle = async () => {
-      if (isMine) return void (await send({ ...drawn, before: (now.polygon as Land | null) ?? undefined }))
-      clearCallCache()
-      if (drawn.run === run) stop()
-      await refresh(field._id)
-    }
-    $dialog.ConfirmationDialog({
-      props: {
-        // another one may be on the map by now
-        title: `${t('map.edit.title')} ${nameOf(field)}`,
-        message: question,
-        buttonCancelText: theirs,
-        buttonConfirmationText: mine,
-        ...mustBeAnswered,
-      },
-      on: { 'on-confirm': () => (isMine = true), 'close-dialog': () => void settle().catch(console.error) },
-    })
+    if (await isMineToHold(field, meanwhile))
+      return void (await send({ ...drawn, before: (meanwhile.now.polygon as Land | null) ?? undefined }))
+    clearCallCache()
+    if (drawn.run === run) stop()
+    await refresh(field._id)
   }
 
   function undo(): void {

@@ -2,6 +2,10 @@ import { dayOf } from '../../core/data/dates.ts'
 import type { Land } from '../../core/data/geometry/index.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
 import { mayBeOtherLand, type SizeMeaning } from '../../fields/data/sizeChange.ts'
+import { type ChangedMeanwhile, t } from '../../platform/data.ts'
+import { $dialog } from '../../shell/offers.ts'
+import { whoseHolds } from '../../widgets/offers.ts'
+import { nameOf } from './farmFields.ts'
 import { mayLieThere } from './landBelow.ts'
 import type { FieldOnMap } from './screen.ts'
 import { askAboutSize } from './sizeQuestion.ts'
@@ -26,12 +30,34 @@ export async function storeOutline(outline: Outline): Promise<FieldOnMap | undef
   const { field, polygon, size, before } = outline
   const meaning = (outline.meaning ??= await meaningOf(outline))
   if (!meaning) return undefined
+  // what is undefined would not arrive, and whoever draws the missing outline second would not be told of the first
+  const began = { polygon: before ?? null } as { polygon: Land }
   if (meaning === 'correction') {
-    await FieldsApi.updateFieldGeometryPath.call({ _id: field._id, polygon, size, before: { polygon: before } })
+    await FieldsApi.updateFieldGeometryPath.call({ _id: field._id, polygon, size, before: began })
     return { ...field, polygon, size, geometry: undefined }
   }
-  const made = await FieldsApi.reshapeField.call({ _id: field._id, polygon, ...meaning, before: { polygon: before } })
+  const made = await FieldsApi.reshapeField.call({ _id: field._id, polygon, ...meaning, before: began })
   return { ...made, fieldCrop: field.fieldCrop }
+}
+
+/** Two have drawn the same outline: whether the one that was drawn here is to hold. It stays on the map until then. */
+export function isMineToHold(field: FieldOnMap, { who }: ChangedMeanwhile): Promise<boolean> {
+  const { question, mine, theirs } = whoseHolds(who, t('fields.outline'))
+  let isMine = false
+  return new Promise(answer =>
+    $dialog.ConfirmationDialog({
+      props: {
+        // another one may be on the map by now
+        title: `${t('map.edit.title')} ${nameOf(field)}`,
+        message: question,
+        buttonCancelText: theirs,
+        buttonConfirmationText: mine,
+        // a tap beside it is no answer
+        persistent: true,
+      },
+      on: { 'on-confirm': () => (isMine = true), 'close-dialog': () => answer(isMine) },
+    }),
+  )
 }
 
 async function meaningOf({ field, polygon, size, before }: Outline): Promise<SizeMeaning | undefined> {

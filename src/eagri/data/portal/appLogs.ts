@@ -63,7 +63,7 @@ export const AppLogs = collection('Orvana.AppLogs', AppLogsSchema, {
     findLastNImports(n: number, whose: Whose, withArchived = false, type?: string | null) {
       return this.find(runs(whose, withArchived, type), { sort: { created: -1 }, limit: n })
     },
-    /** The lines of the run that began then, up to the next one. */
+    /** The lines of the run that began then. What somebody loads by hand after its end is none of it. */
     findRun(start: Since, whose: Whose, withArchived = false, type?: string | null) {
       if (!start) return this.find({ _id: { $in: [] } })
       const next = this.findNextImportFirstMessage(start, whose, withArchived, type)
@@ -73,7 +73,9 @@ export const AppLogs = collection('Orvana.AppLogs', AppLogsSchema, {
         created: { $gte: start, ...(next && { $lt: next.created }) },
         ...(!withArchived && { archived: null }),
       }
-      return this.find(lines, { fields: SHOWN })
+      const ending = { ...lines, $or: [{ 'content.land': { $ne: null } }, { 'content.stopped': true }] }
+      const end = this.findOne(ending, { sort: { created: 1 } })
+      return this.find({ ...lines, ...(end && { created: { $gte: start, $lte: end.created } }) }, { fields: SHOWN })
     },
   },
 })

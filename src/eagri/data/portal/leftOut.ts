@@ -23,16 +23,34 @@ export interface LeftOut {
   missing?: number
   /** Blocks that the farm lacks until their outline is finished in the registry, however often it asks. */
   unbounded?: FieldLeft[]
+  /** New blocks without a field of their own, as the farm has their land in others. */
+  kept?: FieldLeft[]
+  /** New fields, with the hectares that the farm has in others too. */
+  shared?: FieldLeft[]
+  /** Fields without an outline that were there when new ones came, and may be the same land. */
+  written?: FieldLeft[]
   /** Fields on blocks that the farm no longer has. */
   lost?: FieldLeft[]
 }
 
-const inWords = ({ name, hectares }: FieldLeft) => `${name} (${formatHectares(hectares)} ha)`
+const inWords = ({ name, hectares }: FieldLeft) => `${name} (${formatHectares(hectares)}\u00a0ha)`
 
 /** A sentence for each kind; none if everything has come. */
-export const toldOf = ({ blocks, hectares, missing = 0, unbounded = [], lost = [] }: LeftOut): string[] => [
+export const toldOf = ({
+  blocks,
+  hectares,
+  missing = 0,
+  unbounded = [],
+  kept = [],
+  shared = [],
+  written = [],
+  lost = [],
+}: LeftOut): string[] => [
   ...(blocks ? [t('eagri.update.leftOut', { count: blocks, hectares: formatHectares(hectares) })] : []),
   ...(unbounded.length ? [t('eagri.update.unbounded', { blocks: unbounded.map(inWords).join(', ') })] : []),
   ...(missing ? [t('eagri.update.missing', { count: missing })] : []),
+  ...(kept.length ? [t('eagri.update.kept', { blocks: kept.map(inWords).join(', ') })] : []),
+  ...(shared.length ? [t('eagri.update.shared', { fields: shared.map(inWords).join(', ') })] : []),
+  ...(written.length ? [t('eagri.update.written', { fields: written.map(inWords).join(', ') })] : []),
   ...(lost.length ? [t('eagri.update.lostFields', { fields: lost.map(inWords).join(', ') })] : []),
 ]

@@ -26,11 +26,20 @@ const besides = ({ iddpb, customer, since }: Asked) => {
   return Fields.find(others, { fields: READ }).frozen()
 }
 
-/**
- * What the farm has on a block's land by fields of other blocks, or of none: those that have most of it from tomorrow on,
- * and the first instant since then at which it is free of those that have ended.
- */
-export function landUnder(outline: Land, about: Asked): { taken: Readonly<Field>[]; free: Date } {
+/** The registry measures the field of a block anew; what was drawn, or divided by hand, stays as it is. */
+export const followsBlock = ({ can_update, land_area }: Readonly<Field>): boolean => !!can_update && !!land_area?.IDDPB
+
+interface LandUnder {
+  /** Those that have most of the land from tomorrow on. */
+  taken: Readonly<Field>[]
+  /** Hectares that a field on the whole block would count a second time, for good. */
+  shared: number
+  /** The first instant at which the land is free of fields that have ended. */
+  free: Date
+}
+
+/** What the farm has on a block's land by fields of other blocks, or of none. */
+export function landUnder(outline: Land, about: Asked): LandUnder {
   const { since } = about
   const asked = boxed(outline)
   const whole = storedHectares(outline)
@@ -44,7 +53,9 @@ export function landUnder(outline: Land, about: Asked): { taken: Readonly<Field>
   const mostOf = (fields: typeof found) =>
     fields.reduce((sum, { hectares }) => sum + hectares, 0) > whole / 2 ? fields.map(({ field }) => field) : []
   const ends = mostOf(found.filter(isOver)).map(({ valid_to }) => valid_to!.getTime() + 1)
-  return { taken: mostOf(found.filter(each => !isOver(each))), free: new Date(Math.max(since.getTime(), ...ends)) }
+  const there = found.filter(each => !isOver(each))
+  const shared = there.reduce((sum, { field, hectares }) => sum + (followsBlock(field) ? 0 : hectares), 0)
+  return { taken: mostOf(there), shared, free: new Date(Math.max(since.getTime(), ...ends)) }
 }
 
 /**

@@ -240,9 +240,12 @@ test.each([
   })
   await eva.call('Orvana_Onboarding_StartEagriUpdate', {})
   await eva.until(() => !(eva.all('users')[0]!.profile as { counters?: object }).counters)
-  await eva.follow('Orvana_AppLogs_Last')
-  expect(eva.all('Orvana.AppLogs')).toMatchObject([{ message: `eagri.update.log.done eagri.update.${told}` }])
   thePortal.use(portal)
+  // a customer's land that is loaded by hand later is no part of the update
+  const [customer] = await eva.call<{ IDUZIVATELE: string }[]>('Orvana_PublicLpis_Search', 'benes')
+  await eva.call('Orvana_PublicLpis_ImportUserLandAreas', customer!.IDUZIVATELE)
+  await eva.follow('Orvana_AppLogs_LastImport')
+  expect(eva.all('Orvana.AppLogs').at(-1)).toMatchObject({ message: `eagri.update.log.done eagri.update.${told}` })
 })
 
 test('an update can be stopped, and only one runs at a time, whoever of the farm starts and stops it', async () => {

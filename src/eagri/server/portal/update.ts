@@ -16,7 +16,14 @@ import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
 import { markAccount } from '../accounts/markAccount.ts'
 import { thePortal } from './connection.ts'
 import type { Portal, PortalAccount, PortalBlock } from './portal.ts'
-import { archiveLostBlocks, type Choices, fieldsOfLostBlocks, followNewId, writeBlock } from './writing.ts'
+import {
+  archiveLostBlocks,
+  type Choices,
+  fieldsOfLostBlocks,
+  fieldsWithoutOutline,
+  followNewId,
+  writeBlock,
+} from './writing.ts'
 
 const me = () => currentCaller().userId
 
@@ -81,7 +88,11 @@ export async function updateLand(
     transact(() => {
       try {
         if ('error' in block) throw block.error as Error
-        const mayBeFreed = transact(() => writeBlock(block, { ...choices, registered }))
+        const { mayBeFreed, isKept, isAdded, shared } = transact(() => writeBlock(block, { ...choices, registered }))
+        if (isKept) (leftOut.kept ??= []).push(shortly(block))
+        const written = isAdded ? fieldsWithoutOutline() : []
+        if (written.length) leftOut.written = written
+        if (shared) (leftOut.shared ??= []).push({ ...shortly(block), hectares: shared })
         // once more, after the block that gives the land away
         if (mayBeFreed && ids.indexOf(ids[i]!) === i) ids.push(ids[i]!)
       } catch (error) {

@@ -105,6 +105,23 @@ test('a block that gives land to a new one may come after it', async () => {
   expect(fields()).toEqual(['1 3', '1/2 3'])
 })
 
+test('who has drawn fields before he loads his blocks is told what has no field of its own, and what counts twice', async () => {
+  const { update, fields, change } = await farm('nakreslil@farma.cz')
+  await update([block('1', 0, 6)])
+  change('1', { name: 'Kresba', land_area: {}, can_update: false })
+  const blocks = [block('2', 0, 3), block('3', 500, 4)]
+  expect(await update(blocks)).toMatchObject({
+    kept: [{ name: expect.stringContaining('2'), hectares: 3 }],
+    shared: [{ name: expect.stringContaining('3'), hectares: expect.closeTo(1, 1) }],
+  })
+  expect(fields()).toEqual(['3 4', 'Kresba 6'])
+  // hectares alone don't tell where a field lies
+  change('Kresba', { polygon: null })
+  expect(await update([...blocks, block('4', 2000, 6)])).toMatchObject({ written: [{ name: 'Kresba', hectares: 6 }] })
+  // what he has decided to keep isn't told each time
+  expect(await update(blocks)).toEqual({ blocks: 0, hectares: 0, missing: 0, lost: [expect.anything()] })
+})
+
 /** A block keeps its id unless the case is about ids. */
 test.each<[string, before: PortalBlock[], after: PortalBlock[], fields: string[], lost: string[]]>([
   [

@@ -11,7 +11,7 @@ import type { LandArea, Parcel } from '../../../fields/data/schemas/fields.ts'
 import { alive, overlapping } from '../../../fields/data/validity.ts'
 import type { FieldLeft } from '../../data/portal/leftOut.ts'
 import { fieldsEver, tooMuchOn } from '../landBlocks/covering.ts'
-import { grownOver, isSameLand, landUnder, tomorrow } from '../landBlocks/landUnder.ts'
+import { followsBlock, grownOver, isSameLand, landUnder, tomorrow } from '../landBlocks/landUnder.ts'
 import { outlineIn } from '../landBlocks/outlines.ts'
 import { withKnown } from './knownBefore.ts'
 import type { DeclaredCrop, PortalBlock } from './portal.ts'
@@ -40,11 +40,19 @@ export function followNewId({ IDDPB, ZKOD, CTVEREC }: LandArea): void {
   Fields.update(ownedWhere(here), change, { multi: true })
 }
 
-/**
- * Brings the farm's copy of a block, its field and its crops to what the registry says. What is so already stays. True if
- * a field of another block has the land, which may be smaller once that block has been written too.
- */
-export function writeBlock(given: PortalBlock, choices: Choices = {}): boolean {
+interface WrittenBlock {
+  /** A field of another block has the land, which may be smaller once that block has been written too. */
+  mayBeFreed: boolean
+  /** The block is new, and has no field of its own, as the farm has its land in others. */
+  isKept: boolean
+  /** Its field is new. */
+  isAdded: boolean
+  /** Hectares of that field that the farm has in others too. */
+  shared: number
+}
+
+/** Brings the farm's copy of a block, its field and its crops to what the registry says. What is so already stays. */
+export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBlock {
   const { avoidSyncFields, avoidSyncCrops, asked } = choices
   const { IDDPB } = given.record
   const outline = outlineIn(given.record)
@@ -57,17 +65,20 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): boolean {
   const known = asked ? withKnown(given, EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB)) : given
   const block = { ...known, polygon }
   const { record } = known
+  const isNew = !EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB)
   const changes = [writeLandArea(block)]
-  let mayBeFreed = false
+  const written: WrittenBlock = { mayBeFreed: false, isKept: false, isAdded: false, shared: 0 }
   if (!avoidSyncFields) {
-    const { field, change, taken = [] } = writeField(block, choices)
+    const { field, change, taken = [], shared } = writeField(block, choices)
     changes.push(change)
-    mayBeFreed = taken.some(({ can_update, land_area }) => can_update && !!land_area?.IDDPB)
+    const mayBeFreed = taken.some(followsBlock)
+    const isKept = isNew && taken.length > 0 && !mayBeFreed
+    Object.assign(written, { mayBeFreed, isKept, isAdded: shared !== undefined, shared: shared ?? 0 })
     if (field && !avoidSyncCrops) changes.push(writeCrops(field, given.crops ?? []))
   }
   const told = changes.filter(Boolean).join(', ')
   AppLogsModel.noteImport(told || t('eagri.update.log.unchanged'), record)
-  return mayBeFreed
+  return written
 }
 
 type Measured = PortalBlock & { polygon: Land }
@@ -143,6 +154,8 @@ interface Written {
   change: string
   /** Fields that have this land already. */
   taken?: readonly Readonly<Field>[]
+  /** Of a new field: hectares that others have too. */
+  shared?: number
 }
 
 /**
@@ -178,7 +191,7 @@ function writeField(block: Measured, choices: Choices): Written {
     if (Fields.findFieldByIDDPB(iddpb)) return { change: t('eagri.update.log.fieldGone') }
     if (Fields.updateOnlyExisting(record.UZIVATEL?.IDUZIVATELE ?? '', currentCaller().userId)) return { change: '' }
     const since = startOfDay(versions?.[0]?.PLATNOSTOD ?? record.PLATNOSTOD ?? '2004-05-01')
-    const { taken, free } = landUnder(polygon, { iddpb, customer: !!record.customer, since })
+    const { taken, shared, free } = landUnder(polygon, { iddpb, customer: !!record.customer, since })
     if (linked(block, taken, choices))
       return { ...writeField(block, choices), change: t('eagri.update.log.linked', { field: namesOf(taken) }) }
     if (taken.length) return { change: t('eagri.update.log.landTaken', { fields: namesOf(taken) }), taken }
@@ -194,7 +207,7 @@ function writeField(block: Measured, choices: Choices): Written {
       valid_from: free,
       last_update: new Date(),
     })
-    return { field: Fields.findOne(id), change: t('eagri.update.log.newField') }
+    return { field: Fields.findOne(id), change: t('eagri.update.log.newField'), shared }
   }
   const field = Fields.findOne(current[0]._id)!
   const follows = field.can_update === true
@@ -268,4 +281,12 @@ export function fieldsOfLostBlocks(ids: readonly string[], registryUser: string 
     name: name ?? t('fields.list.unnamed'),
     hectares: size,
   }))
+}
+
+/** Fields that somebody has written down with their hectares alone: nothing tells whether a new one has the same land. */
+export function fieldsWithoutOutline(): FieldLeft[] {
+  const bare = { ...alive, polygon: null, 'land_area.IDDPB': null, 'land_area.customer': { $ne: 1 } }
+  return Fields.find(ownedWhere({ ...bare, ...overlapping(tomorrow()) }), { fields: { name: 1, size: 1 } }).map(
+    ({ _id, name, size = 0 }) => ({ field: _id, name: name ?? t('fields.list.unnamed'), hectares: size }),
+  )
 }
