@@ -1,9 +1,8 @@
 import { unknownType } from '../../activities/data/tables/typesOfWork.ts'
 import { typeOfWork } from '../../activities/data/typesOfWork.ts'
 import { endOfDay, startOfDay } from '../../core/data/dates.ts'
-import { currentCaller, Failure, matcher, ownedWhere, t, edited } from '../../platform/data.ts'
+import { currentCaller, edited, Failure, findUser, matcher, ownedWhere, t } from '../../platform/data.ts'
 import { answer, publish, transact } from '../../platform/server.ts'
-import { colleague } from '../data/colleagues.ts'
 import { Users } from '../data/users.ts'
 import { endingBefore, HourlyPrices, HourlyPricesApi, LATEST_FIRST, seenRates } from '../data/hourlyPrices.ts'
 
@@ -26,12 +25,19 @@ function mustBeKnown(activity_type: string | undefined): void {
   throw new Failure(400, reason, [{ name: 'activity_type', message: t(reason) }])
 }
 
+/** Also somebody who has left: his last month is still to be paid, and its rate may be missing or mistyped. */
+function companyPaying(personId: string): string {
+  const companyId = findUser(currentCaller().userId)?.companyId
+  if (!companyId || findUser(personId)?.companyId !== companyId) throw new Failure(404, 'accounts.people.notFound')
+  return companyId
+}
+
 answer(HourlyPricesApi.savePrice, ({ _id, before, ...given }) => {
-  const { companyId: company_id } = colleague(given.user_id)
+  const company_id = companyPaying(given.user_id)
   // whole days of the farm, whatever time of them a date field hands over
   const days = { valid_from: startOfDay(given.valid_from), valid_to: endOfDay(given.valid_to) }
   // a rate that no longer names an activity type holds for any
-  const price = { ...given, ...days, activity_type: given.activity_type || undefined, company_id: company_id! }
+  const price = { ...given, ...days, activity_type: given.activity_type || undefined, company_id }
   transact(() => {
     const known = _id ? HourlyPrices.findOne({ _id, company_id, user_id: given.user_id }) : undefined
     if (_id && !known) throw new Failure(404, 'common.notFound')

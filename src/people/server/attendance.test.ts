@@ -218,6 +218,10 @@ test('the work of somebody who has left can still be paid', async () => {
   await jana.call('Orvana_Users_DeleteUserInCompany', { _id: iva.userId })
   const july = { from: localInstant('2026-07-01'), to: endOfDay('2026-07-31') }
   expect(await sums(jana, july)).toEqual({ [iva.userId!]: [5, 500] })
+  // what was agreed for the harvest had been forgotten
+  await rate(jana, iva, 130, '2026-07-01', '2026-07-31')
+  expect(await sums(jana, july)).toEqual({ [iva.userId!]: [5, 650] })
+  await expect(rate(karel, iva, 1, '2026-07-01', '2026-07-31')).rejects.toMatchObject({ error: 404 })
   const ids = [iva.userId, vera.userId, karel.userId]
   expect(await jana.call('Orvana_Users_Former', ids)).toMatchObject([{ _id: iva.userId, profile: { name: 'iva' } }])
   expect(await karel.call('Orvana_Users_Former', ids)).toEqual([])
