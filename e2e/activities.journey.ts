@@ -213,7 +213,7 @@ test('whoever may only look is offered nothing to save', async () => {
   await page.getByText('Tuto aktivitu můžete jen prohlížet.').waitFor()
   expect(await save(page).count()).toBe(0)
   expect(await page.getByRole('button', { name: /^(Přidat|Odebrat)/ }).count()).toBe(0)
-  await page.getByText('Skladová karta').first().waitFor()
+  await page.getByText('Zboží ze skladu').first().waitFor()
 
   await page.goto(`${farm.url}/aktivity/nova/`)
   await page.getByText('Tuto stránku nemáte povolenou').waitFor()

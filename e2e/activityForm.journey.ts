@@ -56,6 +56,16 @@ test('while a dose is typed, the form shows what is left of the stock', async ()
     .waitFor()
 })
 
+test('one tap takes over who did this kind of work last, and with what', async () => {
+  const page = await openPage(farm, { as: 'driver', path: '/aktivity/nova/tilling?view=form', width: 390 })
+  const offer = page.getByRole('button', { name: /^Jako minule: / })
+  const [machine, implement] = (await offer.innerText()).replace('Jako minule: ', '').split(', ')
+  await offer.click()
+  expect(await page.getByRole('combobox', { name: 'Stroj' }).inputValue()).toBe(machine)
+  await page.getByText(implement!, { exact: true }).waitFor()
+  expect(await offer.count()).toBe(0)
+})
+
 test('the end of new work goes along with its beginning until it is set', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/tilling?view=form' })
   const value = (label: string) => page.getByLabel(label).inputValue()

@@ -29,7 +29,7 @@ test('the old granary is given up, and the years in which grain was sold from it
   await button(page, 'Nabídka skladu Sýpka').click()
   await page.getByText('Smazat', { exact: true }).click()
   const question = page.getByRole('dialog')
-  await question.getByText(/skladové karty \(\d+\) a pohyby \(\d+\).*Ještě na skladě: .*\st/).waitFor()
+  await question.getByText(/zboží \(počet: \d+\) a pohyby \(\d+\).*Ještě na skladě: .*\st/).waitFor()
   await button(page, 'Smazat sklad').click()
   await page.getByText('Sklad byl smazán.').waitFor()
   expect(await earnedLastYear(await openPage(farm, { as: 'farmer', path: '/ekonomika-podniku/' }))).toEqual(before)

@@ -68,3 +68,13 @@ test.each<[string, ActivityFilter, string]>([
       .replace('plan done plan', 'plan, done plan'),
   ).toBe(expected)
 })
+
+test.each<[string, object, string]>([
+  ['the first', {}, 'Jana Petr'],
+  ['another one who was put in the place of the first', { driver_id: 'Eva' }, 'Eva Petr'],
+])('merged work is found by all who drove: %s', (_, changes, found) => {
+  const shifts = ['Jana', 'Petr'].map(driver_id => ({ driver_id }))
+  const work = { _id: 'a', driver_id: 'Jana', activity_type: 'tilling', shifts, ...changes }
+  const finds = (activityDriver: string) => matcher(genFilterQuery({ activityDriver }))(work)
+  expect(['Eva', 'Jana', 'Petr'].filter(finds).join(' ')).toBe(found)
+})

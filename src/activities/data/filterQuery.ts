@@ -38,6 +38,15 @@ function oneOf(field: string, chosen: readonly string[], without: string): Selec
   return chosen.length ? { [field]: { $in: chosen.map(id => (id === without ? null : id)) } } : undefined
 }
 
+/**
+ * Work that one of them drove, also as a part of a merged record. Such a record names its first driver itself; another
+ * name there has been put right since.
+ */
+export function drivenBy(ids: readonly string[]): Selector {
+  const chosen = { $in: [...ids] }
+  return { $or: [{ driver_id: chosen }, { 'shifts.driver_id': chosen, 'shifts.0.driver_id': { $nin: [...ids] } }] }
+}
+
 function range(field: string, from: number | undefined, to: number | undefined): Selector | undefined {
   const bounds = { ...(from && { $gte: from }), ...(to && { $lte: to }) }
   return from || to ? { [field]: bounds } : undefined
@@ -80,6 +89,12 @@ export const confirmation = (asked: unknown): Selector | undefined =>
       ? { is_not_confirmed: true }
       : undefined
 
+function driverOf(chosen: readonly string[]): Selector | undefined {
+  const people = chosen.filter(id => id !== F.WITHOUT_DRIVER)
+  if (!people.length) return oneOf('driver_id', chosen, F.WITHOUT_DRIVER)
+  return chosen.length > people.length ? { $or: [{ driver_id: null }, drivenBy(people)] } : drivenBy(people)
+}
+
 /** The records that a filter lets through. Whose they are, and what the caller may see of them, is asked beside it. */
 export function genFilterQuery(filter: ActivityFilter, userId?: string): Selector {
   const { activityFilter: source, privateTrack, userConfirmed, activityFields, from, to, activityDriver } = filter
@@ -100,7 +115,7 @@ export function genFilterQuery(filter: ActivityFilter, userId?: string): Selecto
     to && { from_date: { $lte: to } },
     oneOf('machine_id', picked(filter.machines), F.WITHOUT_MACHINE),
     !!filter.aggregations?.length && { implements: { $in: [...filter.aggregations] } },
-    oneOf('driver_id', picked(activityDriver), F.WITHOUT_DRIVER),
+    driverOf(picked(activityDriver)),
     assigned.length > 0 && { assignees: { $in: assigned } },
     plans[filter.activityPlanned ?? ''],
     range('duration', filter.activityDurationLo, filter.activityDurationHi),

@@ -1,6 +1,6 @@
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import type { Selector } from '../../platform/data.ts'
-import { all, confirmation, live, onFields, picked, unset } from './filterQuery.ts'
+import { all, confirmation, drivenBy, live, onFields, picked, unset } from './filterQuery.ts'
 
 const FOREVER = new Date(3000, 0, 1)
 
@@ -63,6 +63,8 @@ const among = (field: string, ids: Ids): Selector | false => {
   return chosen.length > 0 && { [field]: { $in: [...chosen] } }
 }
 
+const driversOf = (ids: Ids): Selector | false => picked(ids).length > 0 && drivenBy(picked(ids))
+
 /** Begun since `from` and ended by `end`; an end of null is none. */
 export const within = (from: Date, end: Date | null = FOREVER): Selector =>
   all({ from_date: { $gte: from } }, end && { to_date: { $lte: end } })
@@ -87,7 +89,7 @@ export const chosen = (filters: ReportFilters): Selector =>
     among('department_id', filters.department),
     among('activity_type', filters.activityType),
     among('machine_id', filters.machines?.length ? filters.machines : filters.machine),
-    among('driver_id', filters.drivers),
+    driversOf(filters.drivers),
     !!filters.inputs?.length && { 'inputs.input_id': { $in: filters.inputs.map(input => input._id) } },
   )
 
@@ -122,7 +124,7 @@ export function overview(filter: OverviewFilter): Selector {
     live,
     overlapping(filter.dateFrom, filter.dateTo),
     !!type && { activity_type: { $in: types } },
-    among('driver_id', drivers),
+    driversOf(drivers),
     !!fields?.length && onFields(fields),
     confirmation(filter.confirmed),
   )

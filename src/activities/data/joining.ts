@@ -205,7 +205,7 @@ export const baseFirst = (works: readonly Activity[]): readonly Activity[] =>
  */
 export function join(selected: readonly Activity[]): Omit<Activity, '_id'> {
   const works = baseFirst(selected)
-  const { _id, closed_for: _, merged_to: __, ...base } = works[0]!
+  const { _id, closed_for: _, merged_to: __, rewritten: ___, ...base } = works[0]!
   const times = (of: 'from_date' | 'to_date') => works.map(work => work[of].getTime())
   const [from_date, to_date] = [new Date(Math.min(...times('from_date'))), new Date(Math.max(...times('to_date')))]
   const land_areas = joinLand(works, typeOfWork(base.activity_type).work === 'livestock')

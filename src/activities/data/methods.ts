@@ -113,9 +113,16 @@ export const writingMethods = {
   }),
 
   archiveActivity: method('Kelmora_Activities_ArchiveActivity', {
-    args: [record({ id: idOrIds(), returnFromArchive: flag().optional() })],
+    args: [
+      record({
+        id: idOrIds(),
+        returnFromArchive: flag().optional(),
+        /** What the caller was told would be lost, as a refusal has named it. */
+        known: text().optional(),
+      }),
+    ],
     ...writing,
-    run: ({ id, returnFromArchive }): void => archive(listed(id), !!returnFromArchive),
+    run: ({ id, returnFromArchive, known }): void => archive(listed(id), !!returnFromArchive, known),
   }),
 
   removeActivity: method('Kelmora_Activities_RemoveActivity', {

@@ -1,4 +1,3 @@
-import { findColleague } from '../../accounts/data/colleagues.ts'
 import { dayOf, toDate } from '../../core/data/dates.ts'
 import { formatDate } from '../../core/data/formatting.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
@@ -16,6 +15,7 @@ import { finishedBy } from './finishing.ts'
 import { all } from './filterQuery.ts'
 import { sizesOf } from './joinedLand.ts'
 import { mustBeOffered } from './offeredInputs.ts'
+import { wasColleague } from './peopleOfDay.ts'
 import { mayWrite, visible } from './rights.ts'
 import { trackedArea } from './schemas/works.ts'
 import { unknownType } from './tables/typesOfWork.ts'
@@ -115,7 +115,9 @@ function mustBeOurs(work: ActivityDraft, stored?: Activity): void {
   if (department && department !== stored?.department_id && !Departments.findOne(owned(department)))
     throw new Failure('incorect_form', 'activities.form.unknownDepartment')
   const known = new Set(stored && peopleOf(stored))
-  if (!peopleOf(work).every(id => known.has(id) || findColleague(id)))
+  // whoever has gone is given nothing that is still to be done
+  const day = work.done === false ? undefined : work.from_date
+  if (!peopleOf(work).every(id => known.has(id) || wasColleague(id, day)))
     throw new Failure('incorect_form', 'activities.form.unknownPerson')
   for (const { of, namedBy } of belongings) {
     const before = new Set(stored && namedBy(stored))

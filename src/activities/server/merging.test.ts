@@ -6,9 +6,11 @@ import { Fields } from '../../fields/data/fieldRecords.ts'
 import { Fuel } from '../../core/data/fuel.ts'
 import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
+import type { Failure } from '../../platform/data.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { Activities, type Activity, ActivitiesApi, type ActivityDraft } from '../data/activities.ts'
+import { REWRITTEN } from '../data/archiving.ts'
 import { CurrentActivities } from '../data/currentActivities.ts'
 import type { TypeStatistics } from '../data/questions.ts'
 import { minutesWorked } from '../data/workTime.ts'
@@ -41,8 +43,11 @@ function add(given: ActivityDraft): string {
   return asUser(jana.userId, () => ActivitiesApi.submitActivity.here(work)._id)
 }
 const merge = (...ids: string[]) => jana.call('Kelmora_Activities_MergeActivities', { ids })
-const archive = (id: string, returnFromArchive = false) =>
-  jana.call('Kelmora_Activities_ArchiveActivity', { id, returnFromArchive })
+const archive = (id: string, returnFromArchive = false, known?: string): Promise<unknown> =>
+  jana.call('Kelmora_Activities_ArchiveActivity', { id, returnFromArchive, known }).catch((failure: Failure) => {
+    if (failure.error !== REWRITTEN || known) throw failure
+    return archive(id, returnFromArchive, failure.details as string)
+  })
 const live = () => Activities.find({ archived: null }).fetch()
 
 test('joined work says the same of every hectare', async () => {

@@ -203,16 +203,25 @@ test('a record that was a stalling by mistake gets its fields and its spray back
   expect(await now()).toEqual([2, 5, ['fertilizer']])
 })
 
-test('work is done by people of the farm, and names those who have left since', async () => {
+test('work names people of the farm, and who has left only in what he did until then', async () => {
   const [eva, karel] = [await colleague('eva'), await server.person('karel2@statek.cz')]
-  const his = await saved({ activity_type: 'transport', driver_id: eva.userId, coworkers: [jana.userId!] })
+  const tomorrow = new Date(Date.now() + 86_400_000)
+  const his = await saved({ activity_type: 'transport', driver_id: eva.userId, from_date: tomorrow })
   await jana.call('Orvana_Users_DeleteUserInCompany', { _id: eva.userId })
   await save({ _id: his._id, coworkers: [eva.userId], driver_id: jana.userId, before: {} })
   expect(await stored(his._id)).toMatchObject({ coworkers: [eva.userId], driver_id: jana.userId })
 
-  const { _id } = await saved({ activity_type: 'transport' })
+  const day = new Date()
+  const lastWeek = await saved({ activity_type: 'transport', driver_id: eva.userId, from_date: day, to_date: day })
+  expect(lastWeek).toMatchObject({ driver_id: eva.userId })
+  const plan = { activity_type: 'transport', from_date: day, to_date: day, done: false, assignees: [eva.userId] }
+  await expect(save(plan)).rejects.toMatchObject({ reason: 'activities.form.unknownPerson' })
+
+  const later = new Date(tomorrow.getTime() + 1)
+  const after = { from_date: later, to_date: later }
+  const { _id } = await saved({ activity_type: 'transport', ...after })
   const ways = [
-    (people: object) => save({ activity_type: 'transport', ...people }),
+    (people: object) => save({ activity_type: 'transport', ...after, ...people }),
     (people: object) => save({ _id, before: {}, ...people }),
     (people: object) => jana.call('Kelmora_Activities_UpdateActivity', { id: _id, torso: people }),
   ]

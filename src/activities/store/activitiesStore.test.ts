@@ -16,10 +16,12 @@ vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/forms/browser/latestAnswer.ts')),
   cancel,
   waitingChanges,
-  takeAlong: () => () => {},
+  ...(await import('../../platform/forms/browser/takeAlong.ts')),
+  correct: () => false,
   failureText: (failure: Error) => failure.message,
   userId: () => 'jana',
 }))
+vi.stubGlobal('document', Object.assign(new EventTarget(), { hidden: false }))
 vi.mock('../../widgets/offers.ts', () => ({ feedback }))
 vi.mock('../../shell/offers.ts', () => ({ subsCache: { subscribe: vi.fn() } }))
 
@@ -193,6 +195,22 @@ test('what is corrected while a save waits is saved too', async () => {
     { _id: 'a', note: 'dávka 3,5', before: { note: 'dávka 1' } },
   ])
   expect(state().activity.note).toBeUndefined()
+})
+
+test('what was corrected to its end before the answer came is on its way with that, so that no killed phone loses it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const saves = 'Kelmora_Activities_SubmitActivity'
+  const arrive = offline(saves)
+  await act('activitiesStore/clearActivity')
+  write({ note: 'dávka 1' })
+  const saving = act('activitiesStore/saveActivity')
+  state().activity.note = 'dávka 3'
+  await vi.advanceTimersByTimeAsync(3000)
+  await arrive({ _id: 'a', note: 'dávka 1' })
+  await vi.waitUntil(() => callsOf(saves).length === 2, { timeout: 500 })
+  await arrive({ _id: 'a', note: 'dávka 3' })
+  expect(await saving).toBeUndefined()
+  vi.useRealTimers()
 })
 
 test('the answer to a form that was left leaves the next one alone', async () => {

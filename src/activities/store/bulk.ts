@@ -7,6 +7,7 @@ import { subsCache } from '../../shell/offers.ts'
 import { feedback, feedbackWithUndo } from '../../widgets/offers.ts'
 import { Activities, ActivitiesApi, getActivityTypeLabel } from '../data/activities.ts'
 import { isGone } from '../data/saving.ts'
+import { bringBack } from './bringingBack.ts'
 import { changeOf, type Shares } from './bulkChange.ts'
 import { Complaints, done } from './commands.ts'
 import type { ActivitiesContext } from './mutations.ts'
@@ -204,7 +205,7 @@ export const bulkActions = {
     }
     endSelection(context)
     // the first part takes all the others out with it
-    feedbackWithUndo('activities.merge.done', () => bringBack(ids[0]!))
+    feedbackWithUndo('activities.merge.done', () => takeBack(ids[0]!))
     return true
   },
 
@@ -213,7 +214,7 @@ export const bulkActions = {
     const isDone = await done(ActivitiesApi.archiveActivity.call({ id }), Complaints.notArchived)
     if (isDone) {
       end(context)
-      feedbackWithUndo('activities.list.archived', () => bringBack(id), { count: id.length })
+      feedbackWithUndo('activities.list.archived', () => takeBack(id), { count: id.length })
     }
     return isDone
   },
@@ -224,10 +225,7 @@ export const bulkActions = {
   },
 }
 
-const bringBack = (id: string | string[]) =>
-  done(ActivitiesApi.archiveActivity.call({ id, returnFromArchive: true }), failure =>
-    feedback(failureText(failure), 5000),
-  )
+const takeBack = (id: string | string[]) => done(bringBack(id), failure => feedback(failureText(failure), 5000))
 
 /** Works that don't go together say themselves why. */
 function whyNotMerged(failure: Partial<Failure>): string {

@@ -52,8 +52,8 @@ async function load(id: string | undefined, given: Loadable | undefined): Promis
   return id ? withWaiting(id, found) : found
 }
 /** What was changed here and still waits for a signal is a part of it for whoever goes on with it. */
-const withWaiting = (id: string, record: object): object =>
-  waitingChanges().reduce((work, { method, params }) => {
+export const withWaiting = <T extends object>(id: string, record: T): T =>
+  waitingChanges().reduce<T>((work, { method, params }) => {
     const { _id, before: _, ...values } = (params[0] ?? {}) as { _id?: string; before?: unknown }
     return method === ActivitiesApi.submitActivity.name && _id === id ? withChanges(work, values) : work
   }, record)

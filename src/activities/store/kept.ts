@@ -53,7 +53,7 @@ const searches = [
 ]
 
 /** Works of the last weeks, to be looked up and corrected. */
-const LATEST = 150
+export const LATEST = 150
 function foundWork(works: Activity[], id: string): Activity {
   const work = works.find(({ _id }) => _id === id)
   if (!work) throw new Failure('link.lost', 'activities.form.needsSignal')

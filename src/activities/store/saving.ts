@@ -1,6 +1,6 @@
 import { readNumber } from '../../core/data/numbers.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
-import { act, cancel, correct, failureText, takeAlong, userId } from '../../platform/browser.ts'
+import { act, cancel, correct, failureText, takeAlong, userId, written } from '../../platform/browser.ts'
 import { copy, Failure, same, t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi } from '../data/activities.ts'
@@ -50,16 +50,6 @@ export function letGo({ activity }: ActivitiesState): void {
   save = undefined
 }
 
-const PAUSE = 2_000
-/** Somebody who is still writing isn't interrupted halfway through a number. */
-async function written(now: () => WorkingCopy): Promise<void> {
-  let last: WorkingCopy
-  do {
-    last = copy(now())
-    await new Promise(resolve => setTimeout(resolve, PAUSE))
-  } while (!same(last, now()))
-}
-
 /** Only those that have been typed anew: whoever writes down grazing may not change fields. */
 function submitWaterLengths(rows: readonly LandAreaRow[]): Promise<unknown> | undefined {
   const typed = rows.flatMap(({ land_area_id, water_length }) => {
@@ -92,11 +82,13 @@ export const savingActions = {
     try {
       do {
         mine.sent = copy(now())
-        // both set out at once: a phone that ends the page between them would keep the first alone
-        const lengths = submitWaterLengths(mine.sent.land_areas ?? [])
         const edits = (from ? editsOf(from, mine.sent) : toSave(mine.sent)) as ActivityEdits
         const call = (mine.call = ActivitiesApi.submitActivity.call(edits))
+        // both set out at once: a phone that ends the page between them would keep the first alone
+        const lengths = submitWaterLengths(mine.sent.land_areas ?? [])
+        let settled = mine.sent
         const stopTaking = takeAlong(now, typed => {
+          settled = typed
           if (same(typed, mine.sent)) return
           if (correct(call, from ? editsOf(from, typed) : toSave(typed))) mine.sent = typed
         })
@@ -105,10 +97,12 @@ export const savingActions = {
         from = { stored, form: mine.sent }
         if (!isEdited(from, now())) break
         if (!mine.left) {
+          const isTyping = !same(settled, now())
           // should the rest fail, the next attempt is no second record
           state.began = from
           commit(type.SET_ACTIVITY, { ...state.activity, _id: stored._id })
-          await written(now)
+          // the device has the rest only once it is on its way
+          if (isTyping) await written(now)
         }
       } while (isEdited(from, now()) && userId() === me)
     } catch (failure) {

@@ -52,6 +52,22 @@ export const ActivitySchema = record({
   /** km/h, metres, and what else the track last told: whatever differs from it in the record, a person has typed. */
   telematics: record({ avgSpeed: number().optional(), distance: number().optional() }).open().optional(),
 
+  /** What it had said before people wrote into it since a merge, or since it came back out of one, and who they were. */
+  rewritten: record({
+    was: free<Record<string, unknown>>(),
+    by: list(record({ user_id: text().optional(), date: date() })),
+    /** Its moves of stock, before the storekeeper changed them. */
+    moves: list(
+      record({
+        move_id: text(),
+        amount: number(),
+        date: date(),
+        unit_price: number().optional(),
+        note: text().optional(),
+      }),
+    ).optional(),
+  }).optional(),
+
   /** Worked area over the fields' whole area, of a merged record. */
   covered_area_ratio: number().optional(),
   land_areas_docs: list(record({ size: number().optional() }).open()).optional(),

@@ -20,9 +20,8 @@ export function begunWork(isChanged: () => boolean, touch: () => void): BegunFor
       // whoever chooses another kind halfway writes the same work
       return activity._id ?? began?.stored._id ?? (kind ??= `new ${activity.activity_type ?? ''}`)
     },
-    // what is being saved is in the list of changes
-    typed: () =>
-      isChanged() && !store().saving ? { activity: copy(store().activity), began: copy(store().began) } : undefined,
+    typed: () => (isChanged() ? { activity: copy(store().activity), began: copy(store().began) } : undefined),
+    isSaving: () => store().saving,
     goOn(typed) {
       touch()
       void act('activitiesStore/goOn', typed)

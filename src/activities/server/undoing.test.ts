@@ -1,0 +1,111 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../eagri/server/index.ts'
+import '../../fields/server/index.ts'
+import '../../stores/server/index.ts'
+import { addTexts, type Failure } from '../../platform/data.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import { type ItemMove, ItemMoves } from '../../stores/data/itemMoves.ts'
+import { Activities, type ActivityDraft } from '../data/activities.ts'
+import { REWRITTEN } from '../data/archiving.ts'
+import texts from '../texts/cs.json' with { type: 'json' }
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+let store: string
+beforeAll(async () => {
+  addTexts('cs', texts)
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  store = await jana.call('Orvana_Stores_SubmitStore', { name: 'Sklad', theme: { color: '#FFFFFF', dark: false } })
+})
+afterAll(() => server.close())
+
+const addCard = (name: string, type: string, unit: string) =>
+  jana.call<string>('Orvana_StoreItems_SubmitStoreItem', { store_id: store, name, type, unit })
+const merge = (...ids: string[]) => jana.call('Kelmora_Activities_MergeActivities', { ids })
+/** Undoes a merge; gives what was asked first. */
+const undo = async (id: string): Promise<string> => {
+  const back = { id, returnFromArchive: true }
+  try {
+    await jana.call('Kelmora_Activities_ArchiveActivity', back)
+    return ''
+  } catch (failure) {
+    const { error, details: known } = failure as Failure
+    if (error !== REWRITTEN) throw failure
+    await jana.call('Kelmora_Activities_ArchiveActivity', { ...back, known })
+    return known as string
+  }
+}
+const live = () => Activities.find({ archived: null }, { sort: { from_date: 1 } }).fetch()
+/** What stocks, costs, hours and record books are worked out from. */
+const books = () => ({
+  works: live().map(({ last_update: _, version: __, rewritten: ___, ...work }) => work),
+  moves: ItemMoves.find(
+    { $or: [{ archived: null }, { with_card: true, withdrawn: { $ne: true } }] },
+    { sort: { _id: 1 } },
+  )
+    .fetch()
+    .map(({ _id, store_item_id, amount, unit_price, note, date }) => [
+      _id,
+      store_item_id,
+      amount,
+      unit_price,
+      note,
+      date,
+    ]),
+})
+const move = (type: string) =>
+  ItemMoves.findOne({ archived: null, type, store_item_id: cards[type === 'use' ? 0 : 1] })!
+const correct = (what: ItemMove, changes: object) =>
+  jana.call('Orvana_ItemMoves_SubmitItemMove', { ...what, ...changes })
+
+let cards: string[]
+let parts: string[]
+beforeEach(async () => {
+  Activities.remove({})
+  ItemMoves.remove({})
+  cards = [await addCard('Nafta', 'fuel', 'l'), await addCard('Pšenice', 'crop', 't')]
+  parts = []
+  for (const hour of [8, 10, 12]) {
+    const from_date = new Date(2026, 4, 4, hour)
+    const work: ActivityDraft = {
+      activity_type: 'harvesting',
+      from_date,
+      to_date: new Date(2026, 4, 4, hour + 1),
+      land_areas: [{ land_area_id: `F${hour}`, covered_area: 2 }],
+      fuel: { consumed: 10, unit: 'l', store_item_id: cards[0] },
+      activity_data: { yield: 7, yield_unit: 't/ha', store_item_id: cards[1] },
+    }
+    parts.push((await jana.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', work))._id)
+  }
+})
+
+test.each<[string, () => Promise<unknown>, string]>([
+  ['nothing', () => Promise.resolve(), ''],
+  [
+    'undone and merged again',
+    async () => {
+      await undo(parts[0]!)
+      await merge(...parts)
+    },
+    '',
+  ],
+  ['the harvest was weighed anew', () => correct(move('harvest'), { amount: 40 }), '40,00 t (předtím 42,00 t)'],
+  ['the diesel got its price', () => correct(move('use'), { unit_price: 33 }), 'Nafta: 33,00 Kč/l (předtím –)'],
+  ['the harvest got a note', () => correct(move('harvest'), { note: 'vlhké' }), 'vlhké'],
+  [
+    'a move was deleted',
+    () => jana.call('Orvana_ItemMoves_DeleteItemMove', { _id: move('use')._id }),
+    'Nafta: pohyb je smazaný (předtím 30,00 l',
+  ],
+  ['a card was deleted', () => jana.call('Orvana_StoreItems_DeleteStoreItem', { _id: cards[0] }), ''],
+])('undoing a merge of three brings all back or says what not: %s', async (_, meanwhile, asked) => {
+  const before = books()
+  await merge(...parts)
+  await meanwhile()
+  const told = await undo(parts[1]!)
+  expect(told).toContain(asked)
+  expect(books()).toEqual(before)
+})
