@@ -75,7 +75,9 @@ test('work is begun without a signal after the phone has ended the program, and 
   const alone = await end(page)
   await alone.goto('/aktivity/')
   await alone.getByText('Práci můžete zapsat i tak').waitFor()
-  await alone.getByText('K tomuhle je potřeba signál').waitFor()
+  await alone.getByText('Naposledy načteno').waitFor()
+  await alone.locator('a.entry-open').first().waitFor()
+  await picture(alone, 'works-without-signal')
   await alone.getByRole('button', { name: 'Nová aktivita' }).click()
   await alone.getByText('Hnojení').first().click()
   await alone.getByRole('listitem').getByRole('button', { pressed: false }).first().click()
@@ -128,6 +130,39 @@ test('work that was saved without a signal is stored once, though the phone has 
   expect(await notes('tilling')).toEqual(['bez signálu'])
 })
 
+test('a comment goes with its note, though the phone has ended the page, and no photograph is promised', async () => {
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/poznamky', width: 390 })
+  await isReady(page)
+  await page.getByRole('button', { name: /^Motorový olej/ }).click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByLabel('Popis').fill('Vzít i filtr')
+  await dialog.getByLabel('Napsat komentář').fill('Mají jen do pátku')
+  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain('Mají jen do pátku')
+  const next = await end(page)
+  await next.goto(page.url())
+  const again = next.getByRole('dialog')
+  await expect.poll(() => again.getByLabel('Napsat komentář').inputValue()).toBe('Mají jen do pátku')
+  await expect.poll(() => again.getByLabel('Popis').inputValue()).toBe('Vzít i filtr')
+
+  line.cut()
+  await again.getByRole('button', { name: 'Přidat přílohu' }).click()
+  await next.getByText('Fotky a soubory půjde přidat, až bude signál.').waitFor()
+  await picture(next, 'photo-without-signal')
+  await next.getByRole('dialog').last().getByRole('button', { name: 'Zrušit' }).click()
+  await again.getByRole('button', { name: 'Uložit poznámku' }).click()
+  await next.getByText('2 práce čekají na signál').waitFor()
+  await picture(next, 'note-without-signal')
+
+  const last = await end(next)
+  line.mend()
+  await last.goto('/poznamky')
+  await last.getByText('Spojení je zpět a vše je uložené.').waitFor()
+  await last.getByRole('button', { name: /^Motorový olej/ }).click()
+  await last.getByRole('dialog').getByText('Mají jen do pátku', { exact: true }).waitFor()
+  expect(await last.getByLabel('Popis').inputValue()).toBe('Vzít i filtr')
+})
+
 /** A browser that is killed soon after a sign-in may have forgotten that. */
 async function beginWork(page: Page) {
   const [email, add] = [page.locator('input[name=email]'), page.getByRole('button', { name: 'Nová aktivita' })]
@@ -161,10 +196,6 @@ test('a phone that ends the whole browser loses neither what was chosen nor what
   line.cut()
   await save(next)
   await waits(next).waitFor()
-  // the form that was saved is dropped a moment later
-  await expect
-    .poll(() => next.evaluate(() => Object.keys(localStorage).filter(key => key.startsWith('orvana.begun.'))))
-    .toEqual([])
 
   await phone.kill()
   line.mend()

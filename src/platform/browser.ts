@@ -48,7 +48,7 @@ export { whenNeeded } from './areas/browser/whenNeeded.ts'
 export { startMirror } from './documents/browser/mirror.ts'
 export { openUploads } from './files/browser/upload.ts'
 export { type BegunForm, useBegun } from './forms/browser/begun.ts'
-export { takeAlong } from './forms/browser/takeAlong.ts'
+export { takeAlong, written } from './forms/browser/takeAlong.ts'
 export { type Answer, type Asked, type Latest, latest, useAnswer } from './forms/browser/latestAnswer.ts'
 export { failureText, heldUp, type Saving, useSaving } from './forms/browser/saving.ts'
 export { cancel, correct, openRoad, revocable, waitingChanges, waitsForSignal } from './link/browser/calls.ts'
@@ -58,6 +58,7 @@ export {
   isRemembering,
   type LinkStatus,
   linkStatus,
+  rememberedAt,
   type Subscription,
   subscribeByName,
 } from './link/browser/link.ts'

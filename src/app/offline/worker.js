@@ -13,11 +13,19 @@ const here = () => caches.open(`orvana-${BUILD}`)
 
 async function keep(files) {
   const cache = await here()
-  for (const file of files) if (!(await cache.match(file))) await cache.add(file)
+  for (const file of files) {
+    if (await cache.match(file)) continue
+    // most files are the same in the next build, and the line may be weak
+    const known = file === page ? undefined : await caches.match(file)
+    await (known ? cache.put(file, known) : cache.add(file))
+  }
 }
 
+/** Who can open every screen in the field goes on with the former build until he can do so with this one. */
+const replacesWhole = () => !!self.registration.active && !self.navigator.connection?.saveData
+
 self.addEventListener('install', event => {
-  event.waitUntil(keep([page, ...FRAME]).then(() => self.skipWaiting()))
+  event.waitUntil(keep([page, ...FRAME, ...(replacesWhole() ? REST : [])]).then(() => self.skipWaiting()))
 })
 self.addEventListener('activate', event => {
   event.waitUntil(self.clients.claim())
@@ -34,12 +42,14 @@ function buildOf(client) {
   })
 }
 
-/** Files of a former build stay for as long as a page that was opened with it. */
+/** Files of a former build stay for as long as a page that was opened with it; those of a newer one are still coming. */
 async function tidy() {
   const clients = await self.clients.matchAll({ type: 'window', includeUncontrolled: true })
   const used = new Set([BUILD, ...(await Promise.all(clients.map(buildOf)))])
-  for (const name of await caches.keys())
-    if (ours(name) && !used.has(name.slice('orvana-'.length))) await caches.delete(name)
+  await here()
+  const names = (await caches.keys()).filter(ours)
+  for (const name of names.slice(0, names.indexOf(`orvana-${BUILD}`)))
+    if (!used.has(name.slice('orvana-'.length))) await caches.delete(name)
 }
 
 self.addEventListener('message', event => {
@@ -56,21 +66,29 @@ async function renew(request) {
   return answer
 }
 
+/** Stands in the cache of a build whose files are gone from the server. */
+const REPLACED = '/replaced'
+const PATIENCE = 10_000
+
 /** The stored page at once, however slow the line: what is newer shows at the next visit. */
 async function opened(event) {
-  const known = await (await here()).match(page)
+  const cache = await here()
+  const known = await cache.match(page)
   const fresh = renew(event.request)
   if (!known) return fresh
   event.waitUntil(fresh.catch(() => {}))
-  return known
+  if (!(await cache.match(REPLACED))) return known
+  // without a line the stored one is better than none
+  return Promise.race([fresh.catch(() => known), new Promise(resolve => setTimeout(resolve, PATIENCE, known))])
 }
 
 async function file(request) {
   const known = await caches.match(request, { ignoreSearch: true })
   if (known) return known
   const answer = await fetch(request)
-  // the server has a newer build, so the page that asks for this file is not to be opened again
-  if (answer.status === 404) await (await here()).delete(page)
+  // the server has a newer build, so its page is to be opened from now on
+  const isOfBuild = [...FRAME, ...REST].includes(new URL(request.url).pathname)
+  if (answer.status === 404 && isOfBuild) await (await here()).put(REPLACED, new Response())
   return answer
 }
 

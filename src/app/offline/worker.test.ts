@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import source from './worker.js?raw'
 
 const SITE = 'https://farm.example'
@@ -14,11 +14,11 @@ function worker(stored: string[], fetch: (address: string) => Promise<Response>)
     delete: async (asked: string) => files.delete(pathOf(asked)),
   }
   const listeners = new Map<string, (event: object) => void>()
-  const run = new Function('self', 'caches', 'fetch', source)
+  const run = new Function('self', 'caches', 'fetch', source.replace('__REST__', '/assets/old.js'))
   run(
     { addEventListener: listeners.set.bind(listeners), location: { origin: SITE } },
     { ...cache, open: async () => cache },
-    (request: { url: string }) => fetch(pathOf(request)),
+    async (request: { url: string }) => fetch(pathOf(request)),
   )
   /** What the page gets; undefined if the worker leaves the question to the browser. */
   return async (path: string, mode: 'navigate' | 'cors' = 'navigate'): Promise<string | undefined> => {
@@ -53,11 +53,19 @@ test('new settings of the same build show at the next visit; another build waits
   expect([await open('/'), await open('/')]).toEqual([known, known])
 })
 
-test('a page whose files are gone from the server is not opened again', async () => {
-  const fetch = vi.fn(async (path: string) => (path === '/' ? html('newer') : new Response('', { status: 404 })))
-  const open = worker(['/'], fetch)
+test('a page whose files are gone from the server is opened again only where there is no line', async () => {
+  let isThere = true
+  const open = worker(['/'], async path => {
+    if (!isThere) throw new TypeError('Failed to fetch')
+    return path === '/' ? html('newer') : new Response('', { status: 404 })
+  })
+  // a page of the build before that is still open says nothing of this one
+  await open('/assets/older.js', 'cors')
+  expect(await open('/')).toBe('stored /')
   await open('/assets/old.js', 'cors')
   expect(await open('/')).toBe('newer')
+  isThere = false
+  expect(await open('/')).toBe('stored /')
 })
 
 /** Addresses that the server answers with a file, as its source names them; the worker's ANSWERS must know each. */

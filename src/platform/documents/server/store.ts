@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync, type StatementSync } from 'node:sqlite'
-import { matcher, projector, sorter } from '../selector.ts'
+import { isOperators, matcher, projector, sorter } from '../selector.ts'
 import type { Document, Options, Selector, Sort } from '../types.ts'
 import { lockFor } from './lock.ts'
 import { transactions, type Transactions } from './transactions.ts'
@@ -89,8 +89,9 @@ function openTable(
     const columns = onlyIds ? 'id' : without ? `id, json_remove(doc, ${without}) AS doc` : 'id, doc'
     const [narrowed, narrowedArgs] = (inSql && limit
       ? inBranches(selector, sort, ordered, Number(skip) + Number(limit))
-      : ofOwners(selector, sort)) ?? [text, args]
-    const sql = `SELECT ${columns} FROM ${table} WHERE ${narrowed}${ordered ?? ' ORDER BY place'}`
+      : ofOwners(selector, sort)) ??
+      ofIds(selector) ?? [text, args]
+    const sql = `SELECT ${columns} FROM ${table} WHERE ${narrowed}${ordered || ' ORDER BY place'}`
     // a sort with a limit, even with none set, takes SQL four times as long; one that it learns only later, a third more
     const end = inSql && (limit || skip) ? ` LIMIT ${Number(limit) || -1}${skip ? ` OFFSET ${Number(skip)}` : ''}` : ''
     const statement = prepared(sql + end)
@@ -129,6 +130,17 @@ function openTable(
       `place IN (${texts.join(' UNION ALL ')}) AND ${others.text}`,
       [...parts, others].flatMap(({ args }) => args),
     ]
+  }
+
+  /** Documents that are named: SQL itself would rather look through all that their owners have. The plus keeps it from that. */
+  function ofIds(selector: Selector): [string, Arg[]] | undefined {
+    const isList = ({ _id }: Selector) => isOperators(_id) && Array.isArray(_id.$in)
+    const all = conditions(selector)
+    const [listed, others] = [all.filter(isList), all.filter(condition => !isList(condition))].map($and =>
+      where({ $and }, kinds),
+    ) as [Where, Where]
+    if (listed.text === 'TRUE') return undefined
+    return [`${listed.text} AND +(${others.text})`, [...listed.args, ...others.args]]
   }
 
   /** The alternatives of a selector that are simple equalities, if an index has each of them in this order; and its other conditions. */

@@ -3,8 +3,11 @@ import { signingOut, userId } from '../../accounts/browser/session.ts'
 import { currentRoute } from '../../areas/browser/router.ts'
 import { randomId } from '../../documents/ids.ts'
 import { keepText, lastingKeys, lastingText, lastingTexts, removeText } from '../../link/browser/lasting.ts'
+import { formsBeingSaved, mendedIn } from '../../link/browser/kept.ts'
+import { tellOutcome } from '../../link/browser/outcome.ts'
 import { aliveTabs, thisTab } from '../../link/browser/tabs.ts'
 import { decode, encode } from '../../link/wire.ts'
+import { t } from '../../texts/texts.ts'
 
 /** What somebody types into a form, as the device keeps it until he is done. */
 export interface BegunForm<T> {
@@ -12,6 +15,8 @@ export interface BegunForm<T> {
   name: () => string | undefined
   /** Undefined while there is nothing that would be lost. */
   typed: () => T | undefined
+  /** It is being stored: as soon as the device keeps a change of it, what was typed is in that alone. */
+  isSaving: () => boolean
   /** The page ended in the midst of it: this is what had been typed. */
   goOn(typed: T): void
 }
@@ -40,44 +45,91 @@ function read(key: string): Begun | undefined {
   return undefined
 }
 
-async function leftAt(place: string): Promise<[key: string, Begun] | undefined> {
-  await lastingTexts()
-  const begun = lastingKeys(PREFIX).map(key => [key, read(key)] as const)
-  const mine = begun.filter((one): one is [string, Begun] => one[1]?.person === userId() && one[1]?.place === place)
-  if (!mine.length) return undefined
-  const isAlive = await aliveTabs()
-  const left = mine.filter(([, { tab }]) => tab !== thisTab && !isAlive(tab))
+const begunAt = (place: string) =>
+  lastingKeys(PREFIX)
+    .map(key => [key, read(key)] as const)
+    .filter((one): one is [string, Begun] => one[1]?.person === userId() && one[1]?.place === place)
+
+type IsAlive = Awaited<ReturnType<typeof aliveTabs>>
+function leftAt(place: string, isAlive: IsAlive): [key: string, Begun] | undefined {
+  const left = begunAt(place).filter(([, { tab }]) => tab !== thisTab && !isAlive(tab))
   return left.sort(([, one], [, other]) => other.at - one.at)[0]
 }
 
-/** Brings back what was typed into the form when the phone ended the page. A form that is closed has nothing to keep. */
-export function useBegun<T>({ name, typed, goOn }: BegunForm<T>): void {
-  if (!getCurrentScope()) return
-  const key = PREFIX + randomId()
+let isTold = false
+/** Whoever writes where nothing can be kept has to know it before the phone rings. */
+function tellUnkept(): void {
+  if (!isTold) tellOutcome(t('shell.connection.typedNotKept'))
+  isTold = true
+}
+
+/**
+ * Brings back what was typed into the form when the phone ended the page. A form that is closed has nothing to keep. Gives a
+ * question whether the device has all that was typed, so that the page may end.
+ */
+export function useBegun<T>({ name, typed, isSaving, goOn }: BegunForm<T>): () => boolean {
+  if (!getCurrentScope()) return () => false
+  let key = PREFIX + randomId()
   let timer: ReturnType<typeof setTimeout> | undefined
+  /** The list of changes has it. */
+  let isHandedOver = false
   const place = () => {
     const form = name()
     return form === undefined || !userId() ? undefined : `${currentRoute().path} ${form}`
   }
 
-  function write(tab = thisTab): void {
+  function write(tab = thisTab): boolean {
     clearTimeout(timer)
     timer = undefined
+    if (isHandedOver) return true
     const [now, where] = [typed(), place()]
-    if (now === undefined || where === undefined) return removeText(key)
+    if (now === undefined || where === undefined) {
+      removeText(key)
+      return false
+    }
     const begun: Begun = { person: userId()!, place: where, tab, at: Date.now(), typed: now }
-    // without room on the device the page alone has it
-    keepText(key, encode(begun))
+    const isKept = keepText(key, encode(begun))
+    if (!isKept) tellUnkept()
+    return isKept
   }
-  watch(typed, () => (timer ??= setTimeout(() => write(), PAUSE)))
+  function writeSoon(): void {
+    timer ??= setTimeout(() => write() && mendedIn(key), PAUSE)
+  }
+  watch(typed, writeSoon)
+  watch(
+    isSaving,
+    is => {
+      if (!is) {
+        formsBeingSaved.delete(key)
+        isHandedOver = false
+        return writeSoon()
+      }
+      if (timer !== undefined) write()
+      formsBeingSaved.set(key, () => {
+        formsBeingSaved.delete(key)
+        isHandedOver = true
+        removeText(key)
+      })
+    },
+    // the change is made in the same turn
+    { flush: 'sync' },
+  )
   watch(
     place,
     async where => {
-      const left = where === undefined ? undefined : await leftAt(where)
-      if (!left || place() !== where || typed() !== undefined) return
-      removeText(left[0])
+      // it was closed, and what stood in it was thrown away
+      if (where === undefined) return void write()
+      await lastingTexts()
+      if (!begunAt(where).length) return
+      const isAlive = await aliveTabs()
+      if (place() !== where || typed() !== undefined) return
+      // looked for and taken in one turn: another form of the same kind may be opening beside this one
+      const left = leftAt(where, isAlive)
+      if (!left) return
+      // under its own name: there is no moment at which the device has it twice, or not at all
+      key = left[0]
+      keepText(key, encode({ ...left[1], tab: thisTab }))
       goOn(left[1].typed as T)
-      write()
     },
     { immediate: true },
   )
@@ -87,9 +139,11 @@ export function useBegun<T>({ name, typed, goOn }: BegunForm<T>): void {
   document.addEventListener('visibilitychange', hidden)
   onScopeDispose(() => {
     document.removeEventListener('visibilitychange', hidden)
+    formsBeingSaved.delete(key)
     // whoever signs out didn't close the form: any page may go on with it when he comes back
-    if (signingOut()) return write('')
+    if (signingOut()) return void write('')
     clearTimeout(timer)
     removeText(key)
   })
+  return write
 }

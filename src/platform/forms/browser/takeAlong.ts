@@ -1,8 +1,29 @@
 import { watch } from 'vue'
-import { copy } from '../../documents/selector.ts'
+import { copy, same } from '../../documents/selector.ts'
 
 /** Somebody who is still writing isn't interrupted halfway through a number. */
 const PAUSE = 2_000
+
+const pause = () =>
+  new Promise<void>(resolve => {
+    const end = () => {
+      clearTimeout(timer)
+      document.removeEventListener('visibilitychange', putAside)
+      resolve()
+    }
+    const putAside = () => void (document.hidden && end())
+    const timer = setTimeout(end, PAUSE)
+    document.addEventListener('visibilitychange', putAside)
+    putAside()
+  })
+/** Ends once nobody types any more, or the phone has put the page aside, which it may end soon. */
+export async function written(now: () => object): Promise<void> {
+  let last: object
+  do {
+    last = copy(now())
+    await pause()
+  } while (!same(last, now()))
+}
 
 /** What is corrected while a save waits, as soon as nobody types any more, or the phone puts the page aside. */
 export function takeAlong<T extends object>(now: () => T, take: (typed: T) => void): () => void {

@@ -6,7 +6,7 @@ import type { Failure } from '../../methods/failure.ts'
 import type { Caller } from '../../rights/caller.ts'
 import { t } from '../../texts/texts.ts'
 import { changeKept, dropChange, keepChange, type KeptChange, startKeeping } from './kept.ts'
-import { callServer, connected, disconnect } from './link.ts'
+import { callServer, connected, disconnect, takeBackCall } from './link.ts'
 import { tellOutcome, tellSuccess } from './outcome.ts'
 import { isSilent } from './pulse.ts'
 
@@ -32,6 +32,7 @@ const cancels = new WeakMap<Promise<unknown>, () => void>()
 /** A change as its list names and opens it. */
 export type Change = Pick<KeptChange, 'seed' | 'method' | 'params' | 'refused' | 'mends' | 'corrected'> & {
   isKept?: boolean
+  isTakenBack?: boolean
   /** Records that the page shows as it makes them. */
   written?: readonly string[] | undefined
 }
@@ -89,12 +90,16 @@ function tellEnd(work: Promise<unknown>, change: Change, result: unknown, failur
   const params = change.corrected ?? change.params
   if (isRefused && wasAnnounced && changeKept(change.seed, { params, corrected: undefined, refused: reason })) return
   if (!failure && keepCorrection(change, result)) return
-  dropChange(change.seed)
+  if (isRefused) setTimeout(() => dropChange(change.seed), WRITTEN)
+  else if (!change.isTakenBack) dropChange(change.seed)
   if (!failure && change.mends) dropChange(change.mends)
   if (!wasAnnounced || (failure && !isRefused)) return
   if (failure) tellOutcome(t('shell.connection.refused', { reason: t(reason) }))
   else if (!announced.size) tellSuccess(t('shell.connection.sent'))
 }
+
+/** Milliseconds in which a form has written down again what was refused. */
+const WRITTEN = 2000
 
 let leaving = false
 /** For good: the program itself leaves the page, and nobody is asked about what still waits. */
@@ -163,7 +168,12 @@ function made(method: AnyMethod, args: unknown[], kept?: KeptChange): Promise<un
     trace?.drop()
     changes.delete(work)
   })
-  cancels.set(work, answer.cancel)
+  cancels.set(work, () => {
+    const told = answer.cancel()
+    // a page that ends first leaves the question to the next one
+    change.isTakenBack = !!told && changeKept(seed, { isTakenBack: true })
+    void told?.then(() => dropChange(seed))
+  })
   corrections.set(work, now => {
     if (!change.isKept) return false
     if (!answer.correct(now)) {
@@ -190,6 +200,10 @@ function made(method: AnyMethod, args: unknown[], kept?: KeptChange): Promise<un
 /** What an ended page had left unsent goes out ahead of all that is done now; so does what somebody tries once more. */
 export function sendAgain(left: readonly KeptChange[]): void {
   for (const change of left) {
+    if (change.isTakenBack) {
+      void takeBackCall(change.seed, change.params).then(() => dropChange(change.seed))
+      continue
+    }
     // a page that hasn't loaded the method's area sends it all the same
     const method = methods.get(change.method) ?? ({ name: change.method, args: [] } as unknown as AnyMethod)
     announced.add(made(method, change.params, change))

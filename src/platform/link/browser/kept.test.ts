@@ -13,10 +13,11 @@ async function openPage(person: string) {
   dispatchEvent(new Event('pagehide'))
   vi.resetModules()
   const { collection, method, record, text } = await import('../../data.ts')
-  const [link, calls, kept, { startMirror }] = await Promise.all([
+  const [link, calls, kept, { outcome }, { startMirror }] = await Promise.all([
     import('./link.ts'),
     import('./calls.ts'),
     import('./kept.ts'),
+    import('./outcome.ts'),
     import('../../documents/browser/mirror.ts'),
   ])
   const Barns = collection('Test.KeptBarns', record({ _id: text().optional(), name: text(), key: text().optional() }))
@@ -34,10 +35,11 @@ async function openPage(person: string) {
     add(name: string) {
       const work = add.call({ name })
       work.catch(() => undefined)
-      return { correct: (name: string) => calls.correct(work, { name }) }
+      return { correct: (name: string) => calls.correct(work, { name }), cancel: () => calls.cancel(work) }
     },
     lock: () => void lock.call({ key: 'tajný' }).catch(() => undefined),
     names: () => Barns.find().map(({ name }) => name),
+    outcome,
     ...kept,
     ...calls,
     async connect() {
@@ -116,6 +118,26 @@ test('what was made last goes last, though the clock was set back between', asyn
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 86_400_000)
   ;(await openPage('jana')).add('druhá')
   expect((await openPage('jana')).names()).toEqual(['první', 'druhá'])
+})
+
+test.each([
+  ['stood by then', undefined, /^sklep \(.*shell.connection.stored$/],
+  ['had not arrived', 'link.cancelled', /^$/],
+])('who has taken back what %s learns it from the next page, if his phone ended the first', async (_, error, told) => {
+  const first = await openPage('jana')
+  await first.connect()
+  first.add('sklep').cancel()
+  await worked()
+  expect(first.waitingFor('jana')).toBe(0)
+
+  const page = await openPage('jana')
+  expect([page.names(), await page.connect()]).toEqual([[], []])
+  const [asked] = Line.last.cancels
+  Line.last.tell({ msg: 'result', id: asked!.id, ...(error && { error: { error, reason: '', message: '' } }) })
+  await worked()
+  expect(page.outcome()).toMatch(told)
+  expect(await (await openPage('jana')).takeOver('jana')).toEqual([])
+  expect(JSON.stringify({ ...localStorage })).not.toContain('sklep')
 })
 
 test('no password is written to the device', async () => {

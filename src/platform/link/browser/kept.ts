@@ -21,6 +21,10 @@ export interface KeptChange {
   mends?: string | undefined
   /** What was typed after it had set out, and is to hold in the end. */
   corrected?: unknown[] | undefined
+  /** It was taken back after it had set out; the server is still to say whether it stands. */
+  isTakenBack?: boolean | undefined
+  /** Texts of begun forms that it takes the place of. */
+  forms?: string[] | undefined
   /** Key of the reason why the server would not take it. What was typed waits here for somebody to mend it. */
   refused?: string
 }
@@ -56,6 +60,12 @@ export function holdsSecret(field: AnyField): boolean {
   return found
 }
 
+/**
+ * Keys of what the device keeps of forms that are being saved. A change that is made meanwhile is theirs and names them: so
+ * a page that is killed at any moment leaves what was typed in one of the two places, never in both.
+ */
+export const formsBeingSaved = new Map<string, () => void>()
+
 /** Written before this returns: a phone ends a page at any moment, without asking it. False if it could not be. */
 export function keepChange(
   { seed, method, params, mends, isOut }: Pick<KeptChange, 'seed' | 'method' | 'params' | 'mends' | 'isOut'>,
@@ -64,11 +74,16 @@ export function keepChange(
   if (!person || args.some(holdsSecret)) return false
   // the clock of a phone may be set back, and what builds on another change still has to follow it
   const at = Math.max(Date.now(), 1 + (stored().at(-1)?.at ?? 0))
-  return keepText(
-    PREFIX + seed,
-    encode({ seed, method, params, mends, person, at, tab: thisTab, isOut } satisfies KeptChange),
-  )
+  const forms = formsBeingSaved.size ? [...formsBeingSaved.keys()] : undefined
+  const change: KeptChange = { seed, method, params, mends, person, at, tab: thisTab, isOut, forms }
+  if (!keepText(PREFIX + seed, encode(change))) return false
+  formsBeingSaved.forEach(handOver => handOver())
+  return true
 }
+
+/** What was refused is mended in the form that it came of, if that is still open. */
+export const mendedIn = (form: string): void =>
+  refused.value.filter(({ forms }) => forms?.includes(form)).forEach(({ seed }) => dropChange(seed))
 
 export function dropChange(seed: string): void {
   removeText(PREFIX + seed)
@@ -96,13 +111,19 @@ export async function takeOver(who: string | undefined): Promise<KeptChange[]> {
   lookAgain()
   const isAlive = await aliveTabs()
   const left = own().filter(change => !change.refused && change.tab !== thisTab && !isAlive(change.tab))
-  for (const change of left) keepText(PREFIX + change.seed, encode({ ...change, tab: thisTab }))
+  for (const change of left) {
+    change.forms?.forEach(removeText)
+    keepText(PREFIX + change.seed, encode({ ...change, tab: thisTab }))
+  }
   return left
 }
 
+const waits = ({ refused, isTakenBack }: KeptChange) => !refused && !isTakenBack
+
 /** How many changes wait on this device for the person of this id to have a signal. */
 export const waitingFor = (who: string | null): number =>
-  stored().filter(change => change.person === who && !change.refused).length
+  stored().filter(change => change.person === who && waits(change)).length
 
 /** How many changes wait for somebody else to sign in here again. */
-export const othersChanges = (): number => stored().filter(change => change.person !== person).length
+export const othersChanges = (): number =>
+  stored().filter(change => change.person !== person && !change.isTakenBack).length

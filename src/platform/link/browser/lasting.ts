@@ -64,15 +64,27 @@ export const lastingKeys = (prefix: string): string[] =>
     key => key.startsWith(prefix) && lastingText(key),
   )
 
+/** Without a database, answers of the server lie beside what was typed, which is worth more. */
+const makeRoom = () =>
+  Object.keys({ ...localStorage })
+    .filter(key => /^orvana\/(CACHE|TIME_CACHE|MEMORY)\//.test(key))
+    .forEach(key => localStorage.removeItem(key))
+
 /** False where the device has no room left, or lets the page keep nothing. */
 export function keepText(key: string, text: string): boolean {
   // what stands in for a refused storage goes with the page
   if (!(localStorage instanceof Storage)) return false
   const version = nextVersion(key)
+  const write = () => localStorage.setItem(key, `${version} ${text}`)
   try {
-    localStorage.setItem(key, `${version} ${text}`)
+    write()
   } catch {
-    return false
+    try {
+      makeRoom()
+      write()
+    } catch {
+      return false
+    }
   }
   void change(texts => texts.put({ version, text } satisfies Copied, key))
   return true

@@ -16,6 +16,7 @@ import {
   loseCalls,
   sendCalls,
   settleCall,
+  takeBack,
 } from './waiting.ts'
 
 export type { Answered }
@@ -51,6 +52,8 @@ let resent: Map<string, Set<string>> | undefined
 
 /** What the device remembers of the server, which speaks for it while it can't be reached. */
 export interface StandIn {
+  /** When the server was asked. */
+  at: Date
   /** By the names of the publications: null, or why they gave nothing. */
   subscriptions: ReadonlyMap<string, WireError | null>
   answer(method: string, params: readonly unknown[]): Answered | undefined
@@ -58,6 +61,8 @@ export interface StandIn {
 const standIn = shallowRef<StandIn>()
 /** The device itself answers for the server; reactive. */
 export const isRemembering = (): boolean => standIn.value !== undefined
+/** Of when that is; reactive. */
+export const rememberedAt = (): Date | undefined => standIn.value?.at
 
 /** A connection that is being made gets this long before somebody who is in a hurry begins another one. */
 const PATIENCE = 3000
@@ -236,12 +241,17 @@ function write(text: string): void {
 }
 const post = (message: ToServer): void => write(encode(message))
 
+const road = () => (admitted ? write : undefined)
+
 /** With a seed, the call is repeated after a lost link. */
 export function callServer(method: string, params: unknown[], seed: string, sending: Partial<Sending> = {}): Answer {
-  const answer = addCall({ method, params, seed, ...sending }, () => (admitted ? write : undefined))
+  const answer = addCall({ method, params, seed, ...sending }, road)
   if (standIn.value) answerCalls(standIn.value.answer)
   return answer
 }
+
+/** Of a call that an earlier page had sent and taken back. */
+export const takeBackCall = (seed: string, params: readonly unknown[]): Promise<void> => takeBack(seed, params, road)
 
 /** On a new link, ahead of everything that waits for it. */
 export const callFirst = (method: string, params: unknown[]): Promise<unknown> =>

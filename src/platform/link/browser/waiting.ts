@@ -32,8 +32,11 @@ export type Answered = Pick<Extract<ToBrowser, { msg: 'result' }>, 'result' | 'e
 
 export interface Answer {
   result: Promise<unknown>
-  /** A call that waits for the link is not sent any more. One that is out may be carried out already, which is then told. */
-  cancel(): void
+  /**
+   * A call that waits for the link is not sent any more. One that is out may be carried out already, which is then told:
+   * what is given back ends with that.
+   */
+  cancel(): Promise<void> | undefined
   /** False once it has set out: nobody knows then which of the two the server has carried out. */
   correct(params: unknown[]): boolean
 }
@@ -95,21 +98,22 @@ export function addCall(
       return true
     },
     cancel() {
-      if (!calls.delete(id)) return
+      if (!calls.delete(id)) return undefined
       forgetStored()
       const mayBeThere = seed && (call.isOut || call.losses)
       call.failed(
         new Failure('link.cancelled', mayBeThere ? 'shell.connection.cancelling' : 'shell.connection.notSent'),
       )
-      if (mayBeThere) void takeBack(seed, call.text, road)
+      return mayBeThere ? takeBack(seed, params, road) : undefined
     },
   }
 }
 
 /** By the name of its record, where it has one, and by the time at which it was made. */
-function nameOf(text: string, seed: string): string {
-  const { params } = decode(text) as { params: ({ name?: unknown } | null)[] }
-  const name = params.map(param => param?.name).find(name => name && typeof name === 'string')
+function nameOf(params: readonly unknown[], seed: string): string {
+  const name = params
+    .map(param => (param as { name?: unknown } | null | undefined)?.name)
+    .find(name => name && typeof name === 'string')
   const time = idTime(seed).toLocaleTimeString('cs-CZ', {
     hour: 'numeric',
     minute: '2-digit',
@@ -119,10 +123,10 @@ function nameOf(text: string, seed: string): string {
 }
 
 /** The server drops what it has not begun; whoever took back the rest learns that it stands. */
-async function takeBack(seed: string, text: string, road: Road): Promise<void> {
+export async function takeBack(seed: string, params: readonly unknown[], road: Road): Promise<void> {
   try {
-    await add({ msg: 'cancel', id: newId(), randomSeed: seed }, road).result
-    tellStored(nameOf(text, seed))
+    await add({ msg: 'cancel', id: newId(), randomSeed: seed }, road, { isKept: true }).result
+    tellStored(nameOf(params, seed))
   } catch (failure) {
     // any other failure of its own has left nothing either
     if ((failure as Failure).error === 'link.lost') tellOutcome(t('common.connectionLost'))

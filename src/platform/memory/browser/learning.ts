@@ -22,7 +22,7 @@ interface Questions {
  */
 export function ask(address: string, resume: string, { subscriptions, answers }: Questions): Promise<Memory> {
   const documents = new Map<string, Map<string, Document>>()
-  const memory: Memory = { subscriptions: {}, documents: [], answers: [] }
+  const memory: Memory = { at: new Date(), subscriptions: {}, documents: [], answers: [] }
   const open = new Set<string>()
   return new Promise((done, failed) => {
     const socket = new WebSocket(address)

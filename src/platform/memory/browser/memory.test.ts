@@ -9,6 +9,7 @@ afterEach(() => vi.restoreAllMocks())
 
 const today = new Date('2026-05-04T22:00:00Z')
 const known: Memory = {
+  at: new Date('2026-05-04T20:00:00Z'),
   subscriptions: { Barns: null, Wages: { error: 601, reason: 'no', message: '' } },
   documents: [['Test.MemoryBarns', [{ _id: 'b', name: 'Kolna', size: 3 }]]],
   answers: [['Barns_Kinds', [{ day: today }], { result: ['zděná'] }]],
@@ -74,7 +75,7 @@ test('a device without room keeps what it knew, and one that is damaged knows no
   const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
     throw new DOMException('full', 'QuotaExceededError')
   })
-  await page.remember({ subscriptions: {}, documents: [], answers: [] })
+  await page.remember({ at: new Date(), subscriptions: {}, documents: [], answers: [] })
   full.mockRestore()
   expect((await page.recall())?.documents).toEqual(known.documents)
 

@@ -7,6 +7,7 @@ import { storageArea } from '../../storage/browser/storage.ts'
 
 /** What the server last said to this person of all that his forms ask. */
 export interface Memory {
+  at: Date
   /** By the names of the publications: null, or why they gave nothing. */
   subscriptions: Record<string, WireError | null>
   documents: [collection: string, documents: Document[]][]
@@ -43,9 +44,10 @@ export async function recall(): Promise<(StandIn & Pick<Memory, 'documents'>) | 
   try {
     const memory = await area.getItem<Memory>(ALL)
     if (!memory) return undefined
-    const { subscriptions, documents, answers } = memory
+    const { at, subscriptions, documents, answers } = memory
     const find = await finders()
     return {
+      at,
       subscriptions: new Map(Object.entries(subscriptions)),
       documents,
       answer(method, params) {

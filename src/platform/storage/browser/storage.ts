@@ -19,6 +19,9 @@ const PATIENCE = 3000
 const owner = () => localStorage.getItem(OWNER) ?? undefined
 let person: string | undefined
 
+/** Browsers lose or refuse their database. Whatever lies there can be asked for anew, and nobody's page ends with it. */
+const unusable = (fault: unknown): void => console.warn('The storage of this device can not be used:', fault)
+
 export function storageArea(name: string): StorageArea {
   let opened: Promise<LocalForage> | undefined
   // nobody needs it before his first page
@@ -33,12 +36,24 @@ export function storageArea(name: string): StorageArea {
   const mark = () => (isCache ? `${person} ` : '')
   return {
     async getItem<T>(key: string) {
-      const text = await (await area()).getItem<string>(key)
+      const text = await area()
+        .then(held => held.getItem<string>(key))
+        .catch(async fault => {
+          unusable(fault)
+          // one that is damaged stays so
+          await this.removeItem(key).catch(unusable)
+          return null
+        })
       return text?.startsWith(mark()) && isOpen() ? (decode(text.slice(mark().length)) as T) : null
     },
     async setItem(key, value) {
-      const held = await area()
-      if (isOpen()) await held.setItem(key, mark() + encode(toRaw(value)))
+      const text = mark() + encode(toRaw(value))
+      try {
+        const held = await area()
+        if (isOpen()) await held.setItem(key, text)
+      } catch (fault) {
+        unusable(fault)
+      }
       return value
     },
     removeItem: async key => (await area()).removeItem(key),

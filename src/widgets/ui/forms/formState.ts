@@ -1,4 +1,4 @@
-import { inject, type InjectionKey, onBeforeUnmount, watch } from 'vue'
+import { inject, type InjectionKey, onBeforeUnmount, shallowRef, watch } from 'vue'
 import { type BegunForm, heldUp, holdsSecret, useBegun } from '../../../platform/browser.ts'
 import type { AnyField, Detail, Doc } from '../../../platform/data.ts'
 import type { WhoseHolds } from './conflict.ts'
@@ -78,7 +78,13 @@ function makeState(given: FormGiven<FormSchema>) {
     },
   )
 
-  useBegun(given.begun ?? begunOf(given, fields, typed, () => storing.busy.value))
+  const isClosed = shallowRef(false)
+  const isOnDevice = useBegun(
+    given.begun ?? {
+      ...begunOf(given, fields, typed, () => isClosed.value),
+      isSaving: () => storing.busy.value,
+    },
+  )
 
   return {
     /** The working copy, which may be edited at will. */
@@ -97,6 +103,10 @@ function makeState(given: FormGiven<FormSchema>) {
     result: typed.result,
     changes: typed.changes,
     reset,
+    /** Whether the device gives back what was typed, though the window is closed. */
+    isKept: () => (!!given.begun || !given.changed?.()) && isOnDevice(),
+    /** A dialog that is closed stays a part of its page, and has nothing to go on with. */
+    closedIs: (is: boolean) => void (isClosed.value = is),
 
     /** Everything that the schema complains of, told or not. */
     get faults(): Detail[] {
@@ -141,16 +151,15 @@ function makeState(given: FormGiven<FormSchema>) {
   }
 }
 
-/** A form that is being stored waits in the list of changes. */
-function begunOf(given: FormGiven<FormSchema>, fields: FormFields, typed: WorkingCopy, isStoring: () => boolean) {
+function begunOf(given: FormGiven<FormSchema>, fields: FormFields, typed: WorkingCopy, isClosed: () => boolean) {
   return {
     name() {
-      if (given.saveOnChange || holdsSecret(fields.schema.value)) return undefined
+      if (isClosed() || given.saveOnChange || holdsSecret(fields.schema.value)) return undefined
       const { _id, ...about } = (given.document?.() ?? {}) as { _id?: string }
       // what begins now began at another time then
       return JSON.stringify([fields.own(), _id ?? about]).replace(/"\d{4}-\d\d-\d\dT[^"]*"/g, '')
     },
-    typed: () => (typed.changed.value && !isStoring() ? typed.typed() : undefined),
+    typed: () => (typed.changed.value ? typed.typed() : undefined),
     goOn(left: TypedValue[]) {
       typed.goOn(left)
       feedback('widgets.form.goesOn', 6000)

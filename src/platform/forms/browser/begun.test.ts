@@ -1,0 +1,109 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, test, vi } from 'vitest'
+import { effectScope, ref } from 'vue'
+import { startDisk } from '../../testing/browser/disk.ts'
+import { Line, worked } from '../../testing/browser/line.ts'
+
+vi.stubGlobal('WebSocket', Line)
+vi.mock('../../accounts/browser/session.ts', () => ({ userId: () => 'jana', signingOut: () => false }))
+vi.mock('../../areas/browser/router.ts', () => ({ currentRoute: () => ({ path: '/sklepy' }) }))
+vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval'] })
+const disk = startDisk()
+beforeEach(() => disk.restart())
+
+/** The program in a new page with its one form open; the page before it was killed. */
+async function openPage() {
+  vi.resetModules()
+  const { collection, method, record, text } = await import('../../data.ts')
+  const [link, calls, kept, { startMirror }, { useBegun }] = await Promise.all([
+    import('../../link/browser/link.ts'),
+    import('../../link/browser/calls.ts'),
+    import('../../link/browser/kept.ts'),
+    import('../../documents/browser/mirror.ts'),
+    import('./begun.ts'),
+  ])
+  const barn = record({ _id: text().optional(), name: text() })
+  const Barns = collection('Test.BegunBarns', barn)
+  startMirror()
+  calls.openRoad()
+  const add = method('Test_Begun_Add', { args: [barn], may: 'everyone', run: given => Barns.insert(given) })
+  const left = await kept.takeOver('jana')
+  calls.sendAgain(left)
+  const [name, isSaving] = [ref(''), ref(false)]
+  const isKept = effectScope().run(() =>
+    useBegun({
+      name: () => 'sklep',
+      typed: () => name.value || undefined,
+      isSaving: () => isSaving.value,
+      goOn: typed => (name.value = typed),
+    }),
+  )!
+  await vi.advanceTimersByTimeAsync(1000)
+  return {
+    name,
+    isKept,
+    left,
+    ...kept,
+    ...calls,
+    /** What was typed, wherever it is. */
+    texts: () => [
+      ...left.map(({ params }) => (params[0] as { name: string }).name),
+      ...(name.value ? [name.value] : []),
+    ],
+    async save() {
+      isSaving.value = true
+      await worked()
+      const work = add.call({ name: name.value })
+      return work
+        .then(
+          () => (name.value = ''),
+          () => {},
+        )
+        .finally(() => (isSaving.value = false))
+    },
+    async connect() {
+      link.connect('ws://farm', async () => {})
+      await Line.last.greet()
+    },
+    async answer(error?: string) {
+      const { id } = Line.last.calls.at(-1)!
+      Line.last.tell({ msg: 'result', id, ...(error && { error: { error, reason: error, message: '' } }) })
+      await worked()
+      await vi.advanceTimersByTimeAsync(5000)
+    },
+  }
+}
+
+/** Kills the phone at every moment since the last call, with all that the browser may have put on its disk by then. */
+async function killAnywhere(since: readonly [string, string][]): Promise<Set<string>> {
+  const moments = disk.moments.splice(0)
+  const found = new Set<string>()
+  const pages = [since, ...moments.map(({ page }) => page)]
+  for (const [i, { database }] of moments.entries())
+    for (const page of new Set([pages[0]!, pages[i]!, pages[i + 1]!])) {
+      // it is told which pages are open
+      disk.restart({ page: page.filter(([key]) => !key.startsWith('orvana.tab.')), database })
+      found.add((await openPage()).texts().join(' + '))
+    }
+  return found
+}
+const stored = () => Object.entries({ ...localStorage }) as [string, string][]
+
+test.each([
+  ['waits for a signal', undefined, ['Kolna']],
+  ['was stored', [], ['Kolna', '']],
+  ['was refused', ['taken'], ['Kolna']],
+])('a form that was saved and %s is there once, at whatever moment the phone is killed', async (_, answer, left) => {
+  const page = await openPage()
+  if (answer) await page.connect()
+  page.name.value = 'Kolna'
+  await vi.advanceTimersByTimeAsync(1000)
+  disk.moments.length = 0
+  const before = stored()
+  void page.save()
+  await worked()
+  if (answer) await page.answer(...answer)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(disk.moments.length).toBeGreaterThan(3)
+  expect([...(await killAnywhere(before))].sort()).toEqual(left.sort())
+})
