@@ -84,6 +84,7 @@ export default defineConfig(
       ],
     },
   },
+  { files: ['src/app/ahead.js'], languageOptions: { globals: { document: 'readonly' } } },
   {
     files: ['src/app/offline/worker.js'],
     languageOptions: {

@@ -3,7 +3,8 @@
 // Four times slower is the same everywhere: a fixed list is drawn first and says how much this processor has to be slowed
 // down. It took REFERENCE milliseconds on the processor on which the rows, four times slower, had a pause of 43 ms. It only
 // means something while the machine has nothing else to do.
-import { mkdtempSync, rmSync } from 'node:fs'
+import { randomBytes } from 'node:crypto'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -22,6 +23,8 @@ async function startFields() {
   const doc = JSON.stringify({ filled: { $date: Date.now() } })
   for (const area of ['activities', 'drives', 'feeding', 'trade']) isThere.run(area, doc)
   store.close()
+  // a server that finds a store wants the key to its secrets
+  writeFileSync(join(folder, 'secret.key'), randomBytes(32).toString('base64'))
   process.env[filledFarm.large] = folder
   try {
     return await startFarm('large')

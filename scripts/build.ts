@@ -82,9 +82,9 @@ const addToHead = (folder: string, tags: string): void => {
   writeFileSync(page, readFileSync(page, 'utf8').replace('<!--settings-->', `<!--settings-->${tags}`))
 }
 
-const link = (file: string, more = ''): string => {
+const link = (file: string, when: 'rel' | 'data-then'): string => {
   const kind = file.endsWith('.js') ? 'modulepreload' : `preload" as="${file.endsWith('.css') ? 'style' : 'font'}`
-  return `<link rel="${kind}"${more} crossorigin href="/${file}">`
+  return `<link ${when}="${kind}" crossorigin href="/${file}">`
 }
 
 /**
@@ -92,14 +92,15 @@ const link = (file: string, more = ''): string => {
  * for whoever is signed in.
  */
 function writePreloads(folder: string): void {
-  const links = (names: string[], more?: string) =>
+  const links = (names: string[], when: 'rel' | 'data-then') =>
     filesOf(folder, names)
-      .map(file => link(file, more))
+      .map(file => link(file, when))
       .join('')
-  const first = links(['visitor', 'inter-latin', 'inter-latin-ext'])
-  addToHead(folder, first)
-  // behind the program itself: they come while it starts, and are not to keep it from starting
-  const farm = links(['farm', 'texts', 'localforage'], ' fetchpriority="low"')
+  addToHead(folder, links(['visitor', 'inter-latin', 'inter-latin-ext'], 'rel'))
+  const script = readFileSync(join(root, 'src', 'app', 'ahead.js'), 'utf8')
+  const ahead = `assets/${createHash('sha256').update(script).digest('hex').slice(0, 7)}.js`
+  writeFileSync(join(folder, ahead), script)
+  const farm = `${links(['farm', 'texts', 'localforage'], 'data-then')}<script async src="/${ahead}"></script>`
   const page = join(folder, 'index.html')
   writeFileSync(page, readFileSync(page, 'utf8').replace('</head>', `<!--signed-in ${farm}--></head>`))
 }
