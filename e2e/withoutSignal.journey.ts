@@ -110,12 +110,18 @@ test('work is begun without a signal after the phone has ended the program, and 
   expect(await notes('fertilizing')).toEqual(['začato bez signálu'])
 })
 
-test('work that was saved without a signal is stored once, though the phone has ended the page', async () => {
+test.each([
+  { note: 'bez signálu', isOut: false },
+  // the server has it already, which the phone never learned
+  { note: 'bez odpovědi', isOut: true },
+])('work saved $note is stored once, though the phone has ended the page', async ({ note, isOut }) => {
   const line = await openLine(farm)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/nova/tilling?view=form', width: 390 })
-  await writeWork(page, 'bez signálu')
-  line.cut()
+  await writeWork(page, note)
+  const lost = isOut && line.loseAnswer('Kelmora_Activities_SubmitActivity')
+  if (!isOut) line.cut()
   await save(page)
+  await lost
   await waits(page).waitFor()
   await page.getByRole('button', { name: 'Zobrazit' }).click()
   await page.getByText('Zůstanou v tomto zařízení').waitFor()
@@ -127,7 +133,7 @@ test('work that was saved without a signal is stored once, though the phone has 
   await next.getByText('Spojení je zpět a vše je uložené.').waitFor()
   await next.reload()
   await next.getByRole('button', { name: 'Nová aktivita' }).waitFor()
-  expect(await notes('tilling')).toEqual(['bez signálu'])
+  expect((await stored('tilling')).filter(work => work.note === note)).toHaveLength(1)
 })
 
 test('a comment goes with its note, though the phone has ended the page, and no photograph is promised', async () => {
