@@ -105,7 +105,9 @@ test('the menu shows the entry of the open page, also where it is longer than th
 
   await below.click()
   const all = menu.getByRole('link').or(menu.getByRole('button'))
-  const highest = async () => Math.max(...(await Promise.all((await all.all()).map(place))).map(({ height }) => height))
+  // one question to the page: twenty of them outlast the patience of a busy machine
+  const highest = () =>
+    all.evaluateAll(entries => Math.max(...entries.map(entry => entry.getBoundingClientRect().height)))
   await menu.getByRole('button', { name: 'Rozbalit menu' }).waitFor()
   await expect.poll(highest).toBeLessThan(60)
 })
