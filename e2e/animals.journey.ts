@@ -29,6 +29,8 @@ test.each([390, 1280])('a herd becomes a stalling, and the same herd goes to pas
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width })
   if (width < 600) await page.getByRole('button', { name: 'Menu' }).first().click()
   await page.getByRole('link', { name: 'Zvířata' }).click()
+  await herd(page, 'Dojnice').waitFor()
+  await page.getByText('ukázka', { exact: true }).waitFor()
   await picture(page, `animals-${width}`)
   await herd(page, 'Dojnice').getByRole('link', { name: 'Ustájení' }).click()
   // the registry has counted them

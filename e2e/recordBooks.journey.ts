@@ -146,20 +146,6 @@ test('the evidence of manures judges a year, and is kept as a sheet that a later
   await kept.waitFor({ state: 'detached' })
 })
 
-test('the evidence of manures tells a farm without access to the ministry that this is what it lacks', async () => {
-  const page = await openPage(farm, { path: '/novy-ucet' })
-  await page.getByLabel('Jméno a příjmení').fill('Jan Novák')
-  await page.getByLabel('E-mail').fill('novak@statek.example')
-  await page.getByLabel('Telefon').fill('777 123 456')
-  await page.locator('input[type=password]').fill('zelene-pole')
-  await page.getByRole('button', { name: 'Založit účet' }).click()
-  await page.getByText('Teď ne').click()
-  await page.waitForURL(url => !/firma/.test(url.pathname))
-  await page.goto('/evidence/statkova-hnojiva/')
-  await page.getByRole('button', { name: 'Zadat přístup' }).click()
-  await page.waitForURL(/muj-ucet\?active=pf/)
-})
-
 test('a list that shows a page of its works prints all of them, and goes back to its page', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/' })
   await page.getByRole('button', { name: 'Tabulka' }).click()

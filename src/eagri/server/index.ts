@@ -1,4 +1,5 @@
 import './accounts/index.ts'
+import './animals/index.ts'
 import './codeLists/index.ts'
 import './export/index.ts'
 import './landBlocks/index.ts'

@@ -133,6 +133,26 @@ const parcelUnder = (block: RegisteredBlock) =>
     PREKRYVPARKN: elements({ KUKOD: '643205', PARCISLO: '120', PARPODLOMENI: '3', VYMPREKRYV: block.hectares }),
   })
 
+const category = (Kod: string, Popis: string, Pocet: string, PrumernyDenniStav: string) =>
+  `<ns2:Kategorie Kod="${Kod}" Popis="${Popis}">` +
+  `${elements({ Pocet, PocetPriznak: 'KD', PrumernyDenniStav })}</ns2:Kategorie>`
+
+/** One premise with two stables, the second of which is empty. */
+const premise = () =>
+  elements({
+    KrmneDnyResult: elements({
+      Provozovna: elements({
+        RegistracniCislo: 'CZ57001234',
+        NazevProvozovny: 'Novák &amp; syn',
+        KatastralniUzemi: 'Horní Lhota',
+        Staj: [
+          `<ns2:Staj>1</ns2:Staj>${category('TUR-05', 'Krávy dojené', '1240', '40,00')}${category('9', 'Lamy', '62', '2,00')}`,
+          '<ns2:Staj>2</ns2:Staj>',
+        ],
+      }),
+    }),
+  })
+
 const registers: Record<string, string> = {
   LPI_GPL01D: elements({
     PLODINA: [
@@ -155,6 +175,10 @@ const products = (isRest: boolean) =>
     }),
   })
 
+/** As the register of animals says no. */
+export const refusal = (KodChyby: string, PopisChyby: string): string =>
+  elements({ Chyby: elements({ KodChyby, PopisChyby }) })
+
 const signed = (xml: string, body: string) => {
   const digest = createHash('sha1').update(account.key).digest()
   const token = createHash('sha512')
@@ -173,6 +197,8 @@ export async function startMinistry({ routes = {} }: { routes?: Record<string, R
   const troubles: (Trouble | undefined)[] = []
   /** The services that were asked. */
   const asked: string[] = []
+  /** What the register of animals answers; a test may have it refuse. */
+  const animals = { answer: premise() }
 
   function contentFor(service: string, question: (name: string) => string | undefined): string {
     const isData = question('GETDATA') === '1'
@@ -195,6 +221,10 @@ export async function startMinistry({ routes = {} }: { routes?: Record<string, R
       return elements({
         DATA: elements({ STATUS: '1', ZAVAZEK: elements({ PUDNIBLOK: blocks.slice(0, 1).map(soilTest) }) }),
       })
+    if (service === 'IZR_KMD02A') {
+      const isAsked = ['DATUMOD', 'DATUMDO'].every(name => /^\d{4}-\d\d-\d\d$/.test(question(name) ?? ''))
+      return isAsked ? animals.answer : refusal('1', 'Chybí období')
+    }
     if (service === 'EPH_GCP01E') return products(question('IDLAST') === '5')
     return registers[service] ?? ''
   }
@@ -233,12 +263,17 @@ export async function startMinistry({ routes = {} }: { routes?: Record<string, R
     if (!isOpen && !signed(xml, body)) return fault('Client', 'Neplatný podpis')
     const question = (name: string) => new RegExp(`:${name}>([^<]*)<`).exec(body)?.[1]
     const isKnown = isOpen || (trouble !== 'unknown' && body.includes(`subjectID="${account.subjectId}"`))
+    const isOfAnimals = service.startsWith('IZR')
     const content = isKnown
       ? contentFor(service, question)
-      : elements({ DATA: elements({ STATUS: '0', DATZMENYPB: '2999-12-31' }) })
+      : isOfAnimals
+        ? refusal('10', 'Subjekt neexistuje')
+        : elements({ DATA: elements({ STATUS: '0', DATZMENYPB: '2999-12-31' }) })
     const [namespace, root] = service.startsWith('LPI')
       ? [`http://sitewell.cz/lpis/schemas/${service}`, 'Response']
-      : [`http://www.ccv.cz/${service}`, 'RESPONSE']
+      : isOfAnimals
+        ? [`http://www.pds.eu/${service}`, 'Response']
+        : [`http://www.ccv.cz/${service}`, 'RESPONSE']
     send(
       `<vOKO:Response xmlns:vOKO="http://www.pds.eu/vOKO/v0200" vOKOid="${service}"><vOKO:ResponseContent>` +
         `<ns2:${root} xmlns:ns2="${namespace}">${content}</ns2:${root}></vOKO:ResponseContent></vOKO:Response>`,
@@ -252,6 +287,7 @@ export async function startMinistry({ routes = {} }: { routes?: Record<string, R
     blocks,
     troubles,
     asked,
+    animals,
     close() {
       server.closeAllConnections()
       server.close()

@@ -1,4 +1,3 @@
-import './feedingDays.ts'
 import './fieldCrops.ts'
 import './fieldLists.ts'
 import './fieldQuestions.ts'

@@ -5,6 +5,7 @@ import type { LandStats } from '../../core/data/landBlocks.ts'
 import { instantAt } from '../../core/data/clock.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { Units } from '../../core/data/units.ts'
+import type { LandBelow } from '../../fields/data/countedTwice.ts'
 import { as, date, method, record, text, textTable } from '../../platform/data.ts'
 import { type ActivityInput, type FeedingCategory, type Times, wholeDays } from './fertilizerInputs.ts'
 import { decimal } from './nutrients.ts'
@@ -67,8 +68,8 @@ export interface ManureAnswer {
   report: ManureRow[]
   overall: ManureSums
   uncounted: UncountedHerd[]
-  /** Stalls and animals come from the ministry's portal, and the farm has no account there. */
-  lacksAccount?: true
+  /** Fields that the farm's land lacks, as the registry has no block there. */
+  withoutBlock: LandBelow[]
 }
 
 /** Both ends included. */

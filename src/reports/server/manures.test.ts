@@ -7,6 +7,7 @@ import '../../activities/server/index.ts'
 import { EagriFeedingCategories, EagriFertilizersNitro } from '../../eagri/data/codeLists/index.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import '../../eagri/server/index.ts'
+import { Fields } from '../../fields/data/fields.ts'
 import '../../fields/server/index.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
@@ -52,7 +53,8 @@ test('the record counts what the herds of the farm gave, on its own land, and na
   const unknown = stall('CZ00120011/1', '2025-07-01T00:00', '2025-08-01T00:00', 3) // no slurry in the register
   block('1', '20')
   block('2', '500', { customer: 1 })
-  expect(await ask()).toMatchObject({ report: [], lacksAccount: true })
+  // what was written down counts, with an account at the ministry or without
+  expect((await ask()).report).toHaveLength(3)
 
   const account = { username: '1', password: 'heslo', subjectId: '1000120011' }
   // whoever has just begun has named no firm
@@ -73,6 +75,26 @@ test('the record counts what the herds of the farm gave, on its own land, and na
   expect(await ask({ customer: 'Neznámá firma' })).toMatchObject({ report: [], uncounted: [] })
 })
 
+test('a herd that was chosen without the register of animals is the farm’s, and of its only firm', async () => {
+  const farmer = await server.person('petr@farma.cz')
+  const livestock = { feeding_category_id: '-9', number: 10, number_unit: 'ks', stalling_type: 1 }
+  const time = { from_date: new Date(2025, 3, 1), to_date: new Date(2025, 4, 1) }
+  const inputs = [{ input_type: 'stalling', livestock }]
+  asUser(farmer.userId, () => Activities.insert({ activity_type: 'stalling', inputs, ...time } as ActivityDraft))
+  const asked = { from: new Date(2025, 0, 1), to: new Date(2025, 11, 31, 23, 59, 59) }
+  const inBook = (customer?: string) =>
+    farmer.call<ManureAnswer>('Orvana_Reports_GetManuresReport', { ...asked, ...(customer && { customer }) })
+  // 10 cows of 1.3 units, 30 of 365 days, 13 t each
+  const counted = { report: [{ yearly_manures_production: expect.closeTo(13.89, 2) as number }], uncounted: [] }
+  expect(await inBook()).toMatchObject(counted)
+
+  const firms = [{ _id: 'a', name: 'Petr' }]
+  Users.update(farmer.userId, { $set: { 'profile.companies': firms } })
+  expect(await inBook('Petr')).toMatchObject(counted)
+  Users.update(farmer.userId, { $set: { 'profile.companies': [...firms, { _id: 'b', name: 'Syn' }] } })
+  expect(await inBook('Petr')).toMatchObject({ report: [], uncounted: [{ why: 'barn' }] })
+})
+
 test('a year is judged by the land that the farm had then', async () => {
   const year = (of: number) => ({ from: new Date(of, 0, 1), to: new Date(of, 11, 31, 23, 59, 59) })
   const hectares = async (of: number) => (await ask(year(of))).overall.land_area_ha
@@ -88,6 +110,17 @@ test('a year is judged by the land that the farm had then', async () => {
   expect([(await hectares(2024))! - before!, (await hectares(2025))! - before!]).toEqual([50, 20])
 })
 
+const strip = (from: number, to: number): Polygon => {
+  const ring = [
+    [from, 49],
+    [to, 49],
+    [to, 49.01],
+    [from, 49.01],
+    [from, 49],
+  ]
+  return { type: 'Polygon', coordinates: [ring] }
+}
+
 test('land that the registry has taken off the farm’s list since still counts for the years before, and once', async () => {
   const until = (year: number) => ({ from: new Date(year, 0, 1), to: new Date(year, 11, 31, 23, 59, 59) })
   const hectares = async () => {
@@ -95,16 +128,6 @@ test('land that the registry has taken off the farm’s list since still counts 
     return years.map(({ overall }) => overall.land_area_ha!)
   }
   const before = await hectares()
-  const strip = (from: number, to: number): Polygon => {
-    const ring = [
-      [from, 49],
-      [to, 49],
-      [to, 49.01],
-      [from, 49.01],
-      [from, 49],
-    ]
-    return { type: 'Polygon', coordinates: [ring] }
-  }
   const land = { CTVEREC: '640-1130', KULTURA: 'R', PLATNOSTOD: '2015-01-01' }
   asUser(jana.userId, () => {
     const gone = { size: 40, polygon: strip(15, 15.01), archived: new Date() }
@@ -118,4 +141,25 @@ test('land that the registry has taken off the farm’s list since still counts 
     EagriLandAreas.insert({ land_area, land_area_hist: grown, size: 35, polygon: strip(15.0025, 15.01) })
   })
   expect((await hectares()).map((sum, i) => sum - before[i]!)).toEqual([expect.closeTo(45, 1), 45])
+})
+
+test('fields that were drawn where the registry has no land are named', async () => {
+  const farmer = await server.person('eva@farma.cz')
+  const land = { ZKOD: '1', CTVEREC: '640-1130', KULTURA: 'R', PLATNOSTOD: '2015-01-01', VYMERA: '80' }
+  asUser(farmer.userId, () => {
+    const field = (name: string, polygon: Polygon, size: number, land_area = {}) =>
+      Fields.insert({ name, polygon, size, land_area, valid_from: new Date(2020, 0, 1) })
+    EagriLandAreas.insert({ land_area: land, size: 80, polygon: strip(15, 15.01) })
+    field('Lán', strip(15, 15.01), 80, land)
+    field('Roh', strip(15, 15.002), 16)
+    field('Novina', strip(15.02, 15.03), 80)
+    field('Půlka', strip(15.005, 15.015), 80)
+  })
+  const year = { from: new Date(2025, 0, 1), to: new Date(2025, 11, 31, 23, 59, 59) }
+  const { overall, withoutBlock } = await farmer.call<ManureAnswer>('Orvana_Reports_GetManuresReport', year)
+  expect(overall.land_area_ha).toBe(80)
+  expect(withoutBlock).toEqual([
+    { name: 'Novina', hectares: 80 },
+    { name: 'Půlka', hectares: expect.closeTo(40, 3) as number },
+  ])
 })

@@ -22,6 +22,7 @@ import {
   type UncountedHerd,
 } from '../data/manures.ts'
 import { decimal } from '../data/nutrients.ts'
+import { landWithoutBlock } from './landWithoutBlock.ts'
 import { ownLandOn } from './ownLandOn.ts'
 
 function tables(): ManureTables {
@@ -64,20 +65,26 @@ answer(ManuresReportApi.getReport, async ({ from = new Date(ALWAYS.from), to = n
   // firms without a name are none that a filter could mean
   const company = name ? companies.find(each => each.name === name) : undefined
   const judged = judgedYear({ from, to })
-  const nothing = { report: [], overall: manureSums([], undefined, judged), uncounted: [] }
-  if (!companies.some(({ eagri }) => eagri)) return { ...nothing, lacksAccount: true }
+  const nothing = { report: [], overall: manureSums([], undefined, judged), uncounted: [], withoutBlock: [] }
   if (name && !company) return nothing
 
   const barns = company && (await barnsOf(company, from, to))
+  function isOf(chosen: string): boolean | undefined {
+    const barn = AnimalHelpers.getBarnIdFromSelectValue(chosen)
+    if (!chosen || !barns || barns.has(barn)) return true
+    // chosen by hand, a herd names no barn, and a farm's only firm has them all
+    if (!barn) return companies.length === 1 || undefined
+    return barns.size ? false : undefined
+  }
   const entries = tables()
   const report: ManureRow[] = []
   const uncounted: UncountedHerd[] = []
   for (const work of Activities.findStallings(from, to).frozen())
     for (const input of herdsOf(work)) {
       const { feeding_category_id: chosen = '', feeding_category_name } = input.livestock ?? {}
-      const isElsewhere = !!barns?.size && !barns.has(AnimalHelpers.getBarnIdFromSelectValue(chosen))
-      if (chosen && isElsewhere) continue
-      const row = barns && !barns.size ? 'barn' : manureRow(work, input, entries, { from, to })
+      const isOurs = isOf(chosen)
+      if (isOurs === false) continue
+      const row = isOurs ? manureRow(work, input, entries, { from, to }) : 'barn'
       // one that belongs to the other of its years isn't missing here
       if (row === 'time' && wholeDays(work)) continue
       if (typeof row === 'object') report.push(row)
@@ -91,6 +98,12 @@ answer(ManuresReportApi.getReport, async ({ from = new Date(ALWAYS.from), to = n
         })
     }
   // a past year is judged by what the farm had at its end
-  const land = ownLandOn(new Date(Math.min(+to, Date.now())), company)
-  return { report, overall: manureSums(report, land, judged), uncounted }
+  const day = new Date(Math.min(+to, Date.now()))
+  return {
+    report,
+    overall: manureSums(report, ownLandOn(day, company), judged),
+    uncounted,
+    // of several firms nobody knows whose they are
+    withoutBlock: company && companies.length > 1 ? [] : landWithoutBlock(day),
+  }
 })

@@ -16,8 +16,11 @@ function fileOf(register: string): string {
   return existsSync(full) ? full : join(import.meta.dirname, 'sample', `${register}.json`)
 }
 
-/** Products are invented, and who takes one for a registered one would write it into his records. */
-const nameOf: Record<string, string> = { protections: 'OJP', fertilizers: 'NAZ' }
+/**
+ * Products are invented, and who takes one for a registered one would write it into his records. What the codes of the
+ * nitrate directive mean was put together without the register too.
+ */
+const nameOf: Record<string, string> = { protections: 'OJP', fertilizers: 'NAZ', nitroRules: 'TEXT' }
 /** What manures hold is an average that the decree names, and rules find them by their names. */
 const isInvented = ({ MD }: Row) => MD !== 'HS'
 const marked = (register: string, row: Row): Row => {

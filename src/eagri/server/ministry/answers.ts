@@ -47,10 +47,10 @@ function tidied(element: Element): Element {
   return Object.fromEntries(kept)
 }
 
-/** The service's own part of the answer, which stands somewhere in the ministry's frame. */
+/** The service's own part of the answer, which stands somewhere in the ministry's frame; that of animals has a name. */
 function innerAnswer(frame: Element): Element | undefined {
   for (const [name, value] of Object.entries(frame)) {
-    if (/^response$/i.test(name)) return isElement(value) ? value : {}
+    if (/^(response|krmnedny\w*)$/i.test(name)) return isElement(value) ? value : {}
     const found = isElement(value) && innerAnswer(value)
     if (found) return found
   }

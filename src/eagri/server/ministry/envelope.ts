@@ -21,14 +21,20 @@ function element(name: string, attributes: Record<string, string>, ...inside: st
 }
 
 /** Each family of services has its own namespace and its own spelling of the outermost element. */
+const families: Record<string, readonly [namespace: string, root: string]> = {
+  lpi: ['http://sitewell.cz/lpis/schemas', 'Request'],
+  // only its spelling is published; the namespace is that of the ministry's frame and its other registers
+  izr: ['http://www.pds.eu', 'Request'],
+}
+const others = ['http://www.ccv.cz', 'REQUEST'] as const
+
 function questionFor(service: string, question: Question): string {
   const prefix = service.slice(0, 3).toLowerCase()
-  const isLand = prefix === 'lpi'
-  const namespace = `${isLand ? 'http://sitewell.cz/lpis/schemas' : 'http://www.ccv.cz'}/${service}`
+  const [namespace, root] = families[prefix] ?? others
   const asked = Object.entries(question).flatMap(([name, values]) =>
     [values].flat().map(value => element(`${prefix}:${name}`, {}, value.replace(/[&<>\r]/g, mark))),
   )
-  return element(`${prefix}:${isLand ? 'Request' : 'REQUEST'}`, { [`xmlns:${prefix}`]: namespace }, ...asked)
+  return element(`${prefix}:${root}`, { [`xmlns:${prefix}`]: `${namespace}/${service}` }, ...asked)
 }
 
 /** The farm's time with its distance from Greenwich. */

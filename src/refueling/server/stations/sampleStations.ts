@@ -1,5 +1,6 @@
 import { addDays, dayOf, daysBetween, localInstant } from '../../../core/data/dates.ts'
 import { round } from '../../../core/data/numbers.ts'
+import { getsSamples } from '../../../platform/server.ts'
 import type { Delivered } from '../importing.ts'
 import type { StationSystem, Stations } from './stations.ts'
 
@@ -94,8 +95,8 @@ function soldSince(since: Date, now: Date): Delivered[] {
 export function sampleStations(system: StationSystem): Stations<{ id_partner?: string; branch_id?: string }> {
   return {
     async fillings({ id_partner, branch_id }, since) {
-      if ((id_partner ?? branch_id) !== SAMPLE_ACCOUNT)
-        throw new Error(`${system} isn't reached from here: only the sample account ${SAMPLE_ACCOUNT} is answered`)
+      if ((id_partner ?? branch_id) !== SAMPLE_ACCOUNT || !getsSamples())
+        throw new Error(`${system} isn't reached from here: only the sample farm is answered`)
       return soldSince(since, new Date())
     },
   }

@@ -3,6 +3,7 @@ import { Companies, type Company } from '../../../accounts/data/companies.ts'
 import '../../../accounts/server/index.ts'
 import '../../../people/server/index.ts'
 import { Users } from '../../../platform/data.ts'
+import { settings } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
 import { FuelStationActions, FuelStations } from '../../data/fuelStations.ts'
 import { Refueling } from '../../data/refueling.ts'
@@ -66,6 +67,18 @@ test('each farm gets what its own account has filled up, and one that is refused
   expect(fillingsOf(jana, 'fuelomat').slice(first.length)).toMatchObject([{ id_trans: 'good' }])
   expect(fillingsOf(karel, 'fuelomat')).toMatchObject([{ id_trans: 'good' }])
   expect(asked.every(since => since < new Date(Date.now() - 14 * 86_400_000))).toBe(true)
+})
+
+test('a farm that isn’t the sample gets no invented fillings, whatever account it types', async () => {
+  const told = vi.spyOn(console, 'error').mockImplementation(() => undefined)
+  const eva = await server.person('eva@dvur.cz')
+  await connect(eva, SAMPLE_ACCOUNT)
+  const before = settings.registers
+  settings.registers = undefined
+  await askForAll('fuelomat')
+  settings.registers = before
+  told.mockRestore()
+  expect(fillingsOf(eva, 'fuelomat')).toEqual([])
 })
 
 test('a system that delivers by itself is known by its key, and told what of it could not be used', async () => {

@@ -2,7 +2,7 @@ import { Companies, type Company } from '../../../accounts/data/companies.ts'
 import type { SystemSchemas } from '../../../accounts/data/schemas/companies.ts'
 import { addDays } from '../../../core/data/dates.ts'
 import { type Doc, t } from '../../../platform/data.ts'
-import { unseal } from '../../../platform/server.ts'
+import { asUser, unseal } from '../../../platform/server.ts'
 import { Refueling } from '../../data/refueling.ts'
 import { DeliveredSchema } from '../../data/schemas/refueling.ts'
 import { type Delivered, type Taken, takeDelivery } from '../importing.ts'
@@ -69,7 +69,8 @@ export async function askFor(company: Company, system: StationSystem): Promise<T
   )
   const since = last ? addDays(last.trans_date, -LATE) : addDays(new Date(), -FIRST)
   const password = 'password' in stored && stored.password ? { password: unseal(stored.password) } : {}
-  const { good, refused } = sound(await connection.fillings({ ...stored, ...password }, since))
+  const delivered = await asUser(company.user_id, () => connection.fillings({ ...stored, ...password }, since))
+  const { good, refused } = sound(delivered)
   for (const { id_trans, faults } of refused)
     console.error(`${system}: filling ${id_trans} of farm ${company._id} can't be used:`, faults)
   return takeDelivery(company, system, good)

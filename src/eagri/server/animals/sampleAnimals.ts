@@ -1,14 +1,11 @@
-import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
-import { companiesOf, isEagriFilledIn } from '../../eagri/data/portal/portalAccounts.ts'
-import { daysBetween } from '../../core/data/dates.ts'
-import { answer } from '../../platform/server.ts'
-import { EagriIZR, getAnimals, useAnimalRegister } from '../data/feedingDays.ts'
-import { EagriFeedingCategories } from '../../eagri/data/codeLists/index.ts'
+import { daysBetween } from '../../../core/data/dates.ts'
+import type { AnimalRegister } from '../../../fields/data/feedingDays.ts'
+import { EagriFeedingCategories } from '../../data/codeLists/codeLists.ts'
 
 /** The stables of a sample farm: code of each category, and how many animals on an average day. */
 const stables: Record<string, number>[] = [{ 9: 118.4, 10: 6 }, { 1: 31.5, 3: 24, 4: 38.2 }, {}]
 
-useAnimalRegister({
+export const sampleAnimals: AnimalRegister = {
   async getFeedingDays({ subjectId = '' }, from, to) {
     const days = daysBetween(from, to) + 1
     const category = (Kod: string, average: number) => ({
@@ -31,9 +28,4 @@ useAnimalRegister({
       },
     }
   },
-})
-
-answer(getAnimals, (from, to) => {
-  const accounts = companiesOf(ownerOfFarm()).flatMap(({ eagri }) => (eagri && isEagriFilledIn(eagri) ? [eagri] : []))
-  return Promise.allSettled(accounts.map(account => EagriIZR.getFeedingDays(account, from, to)))
-})
+}
