@@ -5,12 +5,12 @@
 // it was done. So each hectare, litre and minute of a work stands in a book once, whatever has become of its field.
 import type { Activity } from '../../activities/data/activities.ts'
 import { dayOf, type Day } from '../../core/data/dates.ts'
-import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { PassedLand } from '../../fields/data/lineage.ts'
 import { getCoveredArea } from './areas.ts'
 import type { ActivityShare } from './commonRows.ts'
+import { isGroundWork } from './groundWork.ts'
 import { bareSince, falls, type Harvest } from './harvests.ts'
 
 /** A crop on one field. */
@@ -64,12 +64,6 @@ export interface Standing {
 }
 
 type Doing = Pick<Activity, 'from_date' | 'activity_type' | 'inputs'>
-
-const preparing = new Set<unknown>([ActivityType.FERTILIZING, ActivityType.PLANTING, ActivityType.TILLING])
-const isGroundWork = ({ activity_type, inputs }: Doing) =>
-  preparing.has(activity_type) ||
-  !!activity_type?.startsWith(`${ActivityType.TILLING}_`) ||
-  (activity_type !== ActivityType.SPRAYING && !!inputs?.some(input => input.input_type === 'fertilizer'))
 
 const isFor = ({ harvest, groundFreeFrom }: Stand, work: Doing, day: Day): boolean =>
   falls(day, harvest) && !(groundFreeFrom && work.from_date >= groundFreeFrom && isGroundWork(work))

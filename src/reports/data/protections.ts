@@ -1,5 +1,8 @@
+import { asList } from '../../core/data/registry.ts'
+import type { Product } from '../../eagri/data/codeLists/protections.ts'
 import { as, type Doc, list, method, record, text } from '../../platform/data.ts'
 import type { CropActivityRow, CropRow } from './commonRows.ts'
+import type { ActivityInput } from './fertilizerInputs.ts'
 import { cropBookFilters } from './filters.ts'
 import type { Overview } from './overview.ts'
 
@@ -16,11 +19,29 @@ export interface PlantProtectionInput {
   /** Per hectare; an amount on land that nobody has measured stays as it was written down. */
   dose: number
   doseUnit: string
+  /** What the form noted with the product, often all that it was approved against then. */
   reason: string | undefined
+  /** What it was used against; several where nobody has said which of them. */
+  purposes: string[]
   /** What the product is approved against, joined by commas; null when nobody knows. */
   targetOrganism: string | null
   activeSubs: ActiveSubstance[] | null
   isEfficient: boolean | undefined
+}
+
+/** What a product is approved against by the last decision about it. */
+export const organismsOf = (product: Product | undefined): string[] => [
+  ...new Set(asList(asList(product?.ROZHODNUTI).at(-1)?.POUZITI).flatMap(({ SO }) => SO || [])),
+]
+
+/**
+ * What a product was used against: the one thing that somebody has chosen, else all that it may have been by what the
+ * form noted with it, or is approved against. Only a single one is known.
+ */
+export function purposesOf({ protection }: ActivityInput, approved: readonly string[]): string[] {
+  const { targetOrganism, reason } = protection ?? {}
+  if (targetOrganism) return [targetOrganism]
+  return [...new Set(reason ? reason.split(', ').filter(Boolean) : approved)]
 }
 
 export interface PlantProtectionActivity extends CropActivityRow {

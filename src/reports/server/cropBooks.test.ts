@@ -306,6 +306,8 @@ test('what was sprayed is written down with its substances, also once the regist
     inputs: [
       product('herbicide', 2, 'l', { protection: { reason: 'výdrol', is_efficient: false } }),
       product('lost', 0.1, 'l/ha', { input_name: 'Smáčedlo' }),
+      product('herbicide', 1, 'l/ha', { protection: { reason: 'pýr, bodlák', targetOrganism: 'bodlák' } }),
+      product('herbicide', 1, 'l/ha'),
     ],
   })
   const asked = { season: 2025, from: date('2025-09-01'), to: date('2025-09-30'), fieldIds: [field], machineId: '-1' }
@@ -323,11 +325,14 @@ test('what was sprayed is written down with its substances, also once the regist
               dose: 0.5,
               doseUnit: 'l/ha',
               reason: 'výdrol',
+              purposes: ['výdrol'],
               isEfficient: false,
               targetOrganism: 'pýr, bodlák',
               activeSubs: [{ name: 'glyfosát', dose: '360', unit: 'g/l' }],
             },
-            { name: 'Smáčedlo', dose: 0.1, doseUnit: 'l/ha', activeSubs: null },
+            { name: 'Smáčedlo', dose: 0.1, doseUnit: 'l/ha', purposes: [], activeSubs: null },
+            { purposes: ['bodlák'] },
+            { purposes: ['pýr', 'bodlák'] },
           ],
         },
       ],

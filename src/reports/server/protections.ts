@@ -9,10 +9,12 @@ import { activityRow, cropRow } from '../data/commonRows.ts'
 import type { ActivityInput } from '../data/fertilizerInputs.ts'
 import {
   type ActiveSubstance,
+  organismsOf,
   type PlantProtectionInput,
   type PlantProtectionRow,
   PlantsProtectionsReportApi,
   type ProtectionsAsked,
+  purposesOf,
 } from '../data/protections.ts'
 import { cropBook, type OnLand, openedBook } from './cropBook.ts'
 
@@ -25,7 +27,9 @@ export function extractActiveSubs(product: Product): ActiveSubstance[] | null {
   return substances.map(({ NAZEV: name, MNOZSTVI: dose, MJ: unit }) => ({ name, dose, unit }))
 }
 
-type Known = Pick<PlantProtectionInput, 'name' | 'registration' | 'targetOrganism' | 'activeSubs'>
+type Known = Pick<PlantProtectionInput, 'name' | 'registration' | 'targetOrganism' | 'activeSubs'> & {
+  approved: string[]
+}
 
 function productsOf(works: Iterable<{ inputs?: ActivityInput[] | undefined }>): Map<string, Known> {
   const ids = new Set<string>()
@@ -39,6 +43,7 @@ function productsOf(works: Iterable<{ inputs?: ActivityInput[] | undefined }>): 
         registration: asList(product.ROZHODNUTI).at(-1)?.REG_CISLO,
         targetOrganism: EagriPlantsProtections.extractTargetOrganism(product) || null,
         activeSubs: extractActiveSubs(product),
+        approved: organismsOf(product),
       },
     ]),
   )
@@ -47,12 +52,14 @@ function productsOf(works: Iterable<{ inputs?: ActivityInput[] | undefined }>): 
 function inputRow(input: ActivityInput, hectares: number, known: Known | undefined): PlantProtectionInput {
   const { dose, dose_unit } = Units.transformToRelative(input.dose ?? 0, input.dose_unit ?? '', hectares)
   const { reason, is_efficient } = input.protection ?? {}
+  // what has left the register was sprayed all the same
+  const { approved = [], ...product } = known ?? { name: input.input_name, targetOrganism: null, activeSubs: null }
   return {
-    // what has left the register was sprayed all the same
-    ...(known ?? { name: input.input_name, targetOrganism: null, activeSubs: null }),
+    ...product,
     dose,
     doseUnit: dose_unit,
     reason,
+    purposes: purposesOf(input, approved),
     isEfficient: is_efficient,
   }
 }

@@ -1,7 +1,7 @@
 import { Units } from '../../../core/data/units.ts'
-import { asList } from '../../../core/data/registry.ts'
 import { textTable } from '../../../platform/data.ts'
 import { type ActivityInput, fertilizerRow } from '../../../reports/data/fertilizerInputs.ts'
+import { organismsOf, purposesOf } from '../../../reports/data/protections.ts'
 import type { Fertilizer } from '../codeLists/fertilizers.ts'
 import { RHN_GHN01D } from '../codeLists/fertilizerService.ts'
 import type { Product } from '../codeLists/protections.ts'
@@ -51,14 +51,6 @@ export function usedFertilizer(
   }
 }
 
-/** What the product was used against. Where nobody has said it, it is known only of one that is approved for one use. */
-function organismOf({ protection }: ActivityInput, approved: readonly string[]): string | undefined {
-  const { targetOrganism, reason } = protection ?? {}
-  if (targetOrganism) return targetOrganism
-  const possible = reason ? reason.split(', ') : approved
-  return possible.length === 1 ? possible[0] : undefined
-}
-
 export function usedProtection(
   input: ActivityInput,
   hectares: number,
@@ -66,17 +58,18 @@ export function usedProtection(
 ): Used<PFPlantProtection> {
   const { dose, dose_unit } = Units.transformToRelative(input.dose ?? 0, input.dose_unit ?? '', hectares)
   const name = entry?.OJP ?? input.input_name ?? ''
-  const approved = [...new Set(asList(asList(entry?.ROZHODNUTI).at(-1)?.POUZITI).flatMap(({ SO }) => SO || []))]
-  const organism = organismOf(input, approved)
+  const approved = organismsOf(entry)
+  const [organism, ...others] = purposesOf(input, approved)
+  const isKnown = !!organism && !others.length
   return {
     product: {
       id: entry && !entry.user_id ? entry._id : '',
       name,
       dose,
       unit: dose_unit,
-      target_organism: organism ?? '',
+      target_organism: isKnown ? organism : '',
       // the register knows organisms by their names
-      target_organism_id: organism && approved.includes(organism) ? organism : '',
+      target_organism_id: isKnown && approved.includes(organism) ? organism : '',
       // unless somebody says otherwise; the form shows it so
       efficient: yes(input.protection?.is_efficient !== false),
     },
@@ -84,7 +77,7 @@ export function usedProtection(
       ...(entry ? (entry.user_id ? [fault('own', { name })] : []) : [fault('protection', { name })]),
       ...(dose ? [] : [fault('dose', { name })]),
       ...(isMeasured(dose_unit) ? [] : [fault('unit', { name })]),
-      ...(organism ? [] : [fault('organism', { name })]),
+      ...(isKnown ? [] : [fault('organism', { name })]),
     ],
   }
 }

@@ -104,8 +104,8 @@ test('each product of a spraying has its place', () => {
       ...work,
       applicationType: 'tank-mix',
       inputs: [
-        { ...product, reason: 'pýr', targetOrganism: 'pýr, bodlák', isEfficient: false },
-        { ...product, activeSubs: null },
+        { ...product, reason: 'pýr, bodlák', targetOrganism: 'pýr, bodlák', purposes: ['pýr'], isEfficient: false },
+        { ...product, purposes: ['pýr', 'bodlák'], activeSubs: null },
       ],
     },
     { ...work, inputs: [] },
@@ -113,8 +113,8 @@ test('each product of a spraying has its place', () => {
   const row = { ...field, crops: [], activities } as unknown as PlantProtectionRow
   const csv = protectionsCsv([row])
   expect(csv.split('\n').slice(1)).toEqual([
-    '"Horní Lhota";"640-1130";"7204/3";"bez plodiny";;;"12,50";"10,00";"10.03.2026 08:00 - 17:00";"tank-mix";"Travin";"0,5000 l/ha";"5 l";"glyfosát 360,0000 g/l";"pýr, bodlák";"Ne";',
-    ';;;;;;;;;;"Travin";"0,5000 l/ha";"5 l";;"";;',
+    '"Horní Lhota";"640-1130";"7204/3";"bez plodiny";;;"12,50";"10,00";"10.03.2026 08:00 - 17:00";"tank-mix";"Travin";"0,5000 l/ha";"5 l";"glyfosát 360,0000 g/l";"pýr";"Ne";',
+    ';;;;;;;;;;"Travin";"0,5000 l/ha";"5 l";;"nevybráno, přípravek je proti: pýr, bodlák";;',
     ';;;;;;"12,50";"10,00";"10.03.2026 08:00 - 17:00";;',
     '',
   ])

@@ -36,9 +36,9 @@ export function totalDose({ dose, doseUnit }: PlantProtectionInput, hectares: nu
 export const substancesOf = ({ activeSubs }: PlantProtectionInput): string =>
   (activeSubs ?? []).map(({ name, dose, unit }) => `${name ?? ''} ${preciseNumber(dose)} ${unit ?? ''}`).join(', ')
 
-/** The reason is often chosen from what the product is approved against, and then both name the same. */
-export const reasonsOf = ({ reason, targetOrganism }: PlantProtectionInput): string =>
-  [...new Set([reason, targetOrganism].flatMap(named => named?.split(/,\s*/) ?? []))].filter(Boolean).join(', ')
+/** What the product was used against. Several are named only as those that somebody has still to choose from. */
+export const reasonsOf = ({ purposes: [first = '', ...others] }: PlantProtectionInput): string =>
+  others.length ? t('reports.protections.notChosen', { organisms: [first, ...others].join(', ') }) : first
 
 const productOf = (input: PlantProtectionInput, hectares: number): string[] => [
   quoted(input.name),

@@ -7,13 +7,6 @@ import type { ExportRows } from '../../../widgets/data/sheets.ts'
 import { type BookTime, type Overview, together } from '../../data/overview.ts'
 import type { BookName } from './books.ts'
 
-interface EmptyBook {
-  help: string
-  label: string
-  page: string
-  query: Record<string, string>
-}
-
 /** What makes one record book differ from the others, but for its table. */
 export interface BookKind<Answer> {
   name: BookName
@@ -31,8 +24,6 @@ export interface BookKind<Answer> {
   lacking?: readonly string[]
   /** What the book will hold, while it holds nothing. */
   emptyHelp?: string
-  /** The same where no work would fill it, with the page that helps. */
-  whyEmpty?(answer: Answer): EmptyBook | undefined
   exports?: readonly {
     /** Begins the name of the file. */
     file: string
@@ -56,7 +47,6 @@ export interface Book<Answer> {
   readonly count: number
   /** Why it is empty, or what will fill it. */
   readonly emptyHelp: string | undefined
-  readonly whyEmpty: EmptyBook | undefined
   readonly state: Asked
   search(filters: Filters): void
   retry(): void
@@ -85,7 +75,6 @@ export function useBook<Answer>(kind: BookKind<Answer>): Book<Answer> {
     if (answer.value === undefined) return 0
     return kind.count?.(answer.value) ?? (Array.isArray(answer.value) ? answer.value.length : 1)
   })
-  const whyEmpty = computed(() => (answer.value === undefined ? undefined : kind.whyEmpty?.(answer.value)))
   const whole = async () => (months.value ? kind.ask(shown.value!.chosen!) : answer.value!)
   return reactive({
     kind,
@@ -95,10 +84,7 @@ export function useBook<Answer>(kind: BookKind<Answer>): Book<Answer> {
     months,
     count,
     whole,
-    emptyHelp: computed(() =>
-      shown.value?.isForCustomers ? t('reports.book.forCustomers') : (whyEmpty.value?.help ?? kind.emptyHelp),
-    ),
-    whyEmpty,
+    emptyHelp: computed(() => (shown.value?.isForCustomers ? t('reports.book.forCustomers') : kind.emptyHelp)),
     state: computed(() => asked.state),
     search: (chosen: Filters) => (filters.value = chosen),
     retry: asked.ask,

@@ -1,0 +1,14 @@
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+
+interface Doing {
+  activity_type?: string | null | undefined
+  inputs?: readonly { input_type?: string | null | undefined }[] | null | undefined
+}
+
+const preparing = new Set<unknown>([ActivityType.FERTILIZING, ActivityType.PLANTING, ActivityType.TILLING])
+
+/** Work on the ground itself: once a crop has left it, that is for the next one. */
+export const isGroundWork = ({ activity_type, inputs }: Doing): boolean =>
+  preparing.has(activity_type) ||
+  !!activity_type?.startsWith(`${ActivityType.TILLING}_`) ||
+  (activity_type !== ActivityType.SPRAYING && !!inputs?.some(input => input.input_type === 'fertilizer'))
