@@ -131,7 +131,10 @@ export const PaymentsApi = {
   }),
   /** The latest first day comes first. */
   getAllPayments: method('Orvana_Rentals_GetAllPayments', { args: [Range], ...seeing, gives: as<ListedPayment[]>() }),
-  /** What leases may owe up to the end of the range, or to this day if that is later. */
+  /**
+   * What leases may owe up to the end of the range, or to this day if that is later. Of rent that was due long before its
+   * lease was entered only what falls into the range.
+   */
   getOfferedPayments: method('Orvana_Rentals_GetOfferedPayments', {
     args: [Range],
     ...seeing,

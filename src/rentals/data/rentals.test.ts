@@ -68,6 +68,11 @@ test('tax counts with parcels that pay it with the rent, and every area counts',
   expect([taxSum({ plats }), overlayAreaSum({ plats }), priceSum({})]).toEqual([10, 12, 0])
 })
 
+test('owners who lease their shares of one parcel lease its area once', () => {
+  const half = { plats: [{ overlay_area: 32_468, part: '1/2' }] }
+  expect(overlayAreaSum(half) + overlayAreaSum(half)).toBe(32_468)
+})
+
 test('a price agreed for a kind of land holds for all its parcels', () => {
   const plats = [
     { land_type: '2', price: 9 },

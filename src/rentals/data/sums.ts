@@ -20,14 +20,15 @@ export function readShare(part: string | number | null | undefined): number {
 const sum = ({ plats }: WithPlats, of: (plat: Leased) => number): number =>
   (plats ?? []).reduce((total, plat) => total + of(plat), 0)
 
+/** Square metres that are leased of a parcel: its other owners may lease theirs under contracts of their own. */
+export const leasedArea = ({ overlay_area, part }: Leased): number => amount(overlay_area) * readShare(part)
 /** Kč a year for the land of one parcel. */
-export const priceOf = ({ overlay_area, price, part }: Leased): number =>
-  amount(overlay_area) * amount(price) * readShare(part)
+export const priceOf = (plat: Leased): number => leasedArea(plat) * amount(plat.price)
 /** Kč of land tax that go with the rent. */
 export const taxOf = ({ tax, digitized }: Leased): number => (digitized === true ? amount(tax) : 0)
 
 /** Square metres. */
-export const overlayAreaSum = (rental: WithPlats): number => sum(rental, plat => amount(plat.overlay_area))
+export const overlayAreaSum = (rental: WithPlats): number => sum(rental, leasedArea)
 /** Kč a year. */
 export const priceSum = (rental: WithPlats): number => sum(rental, priceOf)
 export const taxSum = (rental: WithPlats): number => sum(rental, taxOf)

@@ -724,6 +724,31 @@ test('rent that was due before its lease was entered is offered, and follows its
   expect([await told('2026-04', '2026-12'), await coverageOf()]).toEqual([['2026-10-01 6000'], [[6000, 0]]])
 })
 
+test('whoever opens the months of older rent decides on it too', async () => {
+  clear()
+  const payments = [yearly('2023-10-01', 6000), monthly('2024-10-05', 100)]
+  await jana.call('Orvana_Rentals_SubmitRental', { ...half, payments })
+  const offers = async (from: string, to: string) =>
+    (await jana.call<OfferedPayment[]>('Orvana_Rentals_GetOfferedPayments', months(from, to))).filter(
+      ({ payment_date }) => payment_date <= months(to).end_date,
+    )
+  const days = async (from: string, to: string) =>
+    (await offers(from, to)).map(({ payment_date, price }) => `${dayOf(payment_date)} ${price}`)
+  expect(await days('2026-01', '2026-12')).toEqual(['2025-10-01 6000', '2026-06-05 100'])
+  expect(await days('2024-10', '2024-11')).toEqual(['2024-10-01 6000', '2024-10-05 100', '2024-11-05 100'])
+
+  const [rent, month] = (await offers('2024-10', '2024-11')) as [OfferedPayment, OfferedPayment]
+  await accept(rent)
+  await jana.call('Orvana_Rentals_DismissOffer', {
+    rental_id: month.rental._id,
+    term_id: month.term_id,
+    period: month.period,
+  })
+  await generate('2024-10', '2024-11')
+  expect(await told('2024-10', '2024-11')).toEqual(['2024-10-01 6000'])
+  expect(await days('2024-10', '2024-11')).toEqual(['2024-11-05 100'])
+})
+
 test('a higher price asks for nothing that was paid before, and what was dismissed stays so', async () => {
   clear()
   const _id = await lease({ ...half, payments: [yearly('2024-05-01', 12_000)] })

@@ -214,9 +214,13 @@ function raisesOf(claims: readonly Claim[]) {
 /** The one that was offered, told by its last year or month. */
 const raiseFor = (claims: readonly Claim[], asked: Claim) => raisesOf(claims).find(({ claim }) => claim === asked)
 
-answer(PaymentsApi.getOfferedPayments, ({ end_date }): OfferedPayment[] => {
+answer(PaymentsApi.getOfferedPayments, ({ start_date, end_date }): OfferedPayment[] => {
   const last = notFar(end_date) > today() ? notFar(end_date) : today()
   const earlier = earlierLeases()
+  const [from, to] = [dayOf(start_date), dayOf(end_date)]
+  // whoever opens months before the entry looks for what wasn't paid then
+  const isLookedFor = (claim: Claim) =>
+    claim.doubt === 'settled' && claim.rest && claim.due >= from && claim.due <= to && to < dayOf(claim.term.entered)
   return standingLeases().flatMap(rental => {
     const claims = earlier.claimsOf(rental, last)
     const offer = ({ term, period, due }: Claim) => ({
@@ -236,11 +240,12 @@ answer(PaymentsApi.getOfferedPayments, ({ end_date }): OfferedPayment[] => {
         months: supplements.length,
       }),
     }))
-    const doubtful = claims.flatMap(claim =>
-      claim.doubt && claim.doubt !== 'settled' && !claim.payment
-        ? { ...offer(claim), price: costOf(claim), doubt: claim.doubt, covered: claim.covered }
-        : [],
-    )
+    const doubtful = claims.flatMap(claim => {
+      const doubt = isLookedFor(claim) ? 'enteredLate' : claim.doubt
+      return doubt && doubt !== 'settled' && !claim.payment
+        ? { ...offer(claim), price: costOf(claim), doubt, covered: claim.covered }
+        : []
+    })
     return [...raises, ...doubtful]
   })
 })

@@ -132,7 +132,8 @@ test.each([
   ['1/0', false],
   ['0/2', false],
   ['1,5/3', false],
-  ['1', false],
+  ['1', true],
+  ['2', false],
   ['-1/2', false],
 ])('a share of %s', async (part, isTaken) => {
   const sent = submit({ cadastral_community_code: '643205', plat_code: '20', part })

@@ -3,7 +3,7 @@ import { RealEstatesSchema } from './realEstates.ts'
 import { RentalPlatSchema } from './rentals.ts'
 import { shareFrom } from './shares.ts'
 
-/** A form takes fractions alone: it can ask for one, while a file must be read as it is. */
+/** A form takes fractions and a whole alone: it can ask for one, while a file must be read as it is. */
 test.each([
   ['1/2', '1/2', true],
   ['1 / 2', '1 / 2', true],
@@ -12,7 +12,7 @@ test.each([
   ['50%', '1/2', false],
   ['33,3 %', '333/1000', false],
   ['100 %', '1/1', false],
-  ['1', '1/1', false],
+  ['1', '1/1', true],
   // a spreadsheet has made a date of it
   ['1.2.', undefined, false],
   ['01.02.2026', undefined, false],
