@@ -13,8 +13,15 @@ export interface Period {
 
 export const newestFirst = { from_date: -1, to_date: -1 } as const
 
+/** Up to a chosen day: within the season, or all that was done before it began where the day lies before that. */
+export function upTo({ from, to }: Period, chosen: Date | null | undefined): Partial<Period> {
+  if (!chosen) return { from, to }
+  if (chosen < from) return { to: chosen }
+  return { from, to: to && to < chosen ? to : chosen }
+}
+
 /** Work as the page asks for it. What a machine's track only proposes is nobody's work yet. */
-export const workOn = (fieldIds: readonly string[], { from, to }: Period): ActivityFilter => ({
+export const workOn = (fieldIds: readonly string[], { from, to }: Partial<Period>): ActivityFilter => ({
   activityFields: [...fieldIds],
   activityConfirmed: ActivityFilters.CONFIRMED,
   sort: newestFirst,

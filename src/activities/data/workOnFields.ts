@@ -1,0 +1,31 @@
+import { Units } from '../../core/data/units.ts'
+import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
+import type { Activity } from './activityRecords.ts'
+import { isLivestock } from './joinedInputs.ts'
+
+type Amount = number | null | undefined
+
+/**
+ * A work as it was done on some of its fields: what was written down for all of them together is shared out by hectares.
+ * A dose per hectare, and animals, are the same on each.
+ */
+export function workOnFields<W extends Activity>(work: W, fieldIds: readonly string[]): W {
+  const { land_areas = [], inputs, activity_data: data, water, fuel } = work
+  const here = land_areas.filter(({ land_area_id }) => fieldIds.includes(land_area_id))
+  const share = computeActivityCompleteArea({ land_areas: here }) / computeActivityCompleteArea(work)
+  // nobody knows how it was shared where no land is measured
+  if (!share || share === 1) return work
+  const part = <A extends Amount>(amount: A, unit: string | null | undefined): A =>
+    amount && Units.ABSOLUTE_UNIT_VALUES.includes(unit ?? '') ? ((amount * share) as A) : amount
+  return {
+    ...work,
+    ...(inputs && {
+      inputs: inputs.map(input => (isLivestock(input) ? input : { ...input, dose: part(input.dose, input.dose_unit) })),
+    }),
+    ...(data && {
+      activity_data: { ...data, yield: part(data.yield, data.yield_unit), amount: part(data.amount, data.unit) },
+    }),
+    ...(water && { water: { ...water, amount: part(water.amount, water.unit) } }),
+    ...(fuel && { fuel: { ...fuel, consumed: part(fuel.consumed, fuel.unit) } }),
+  }
+}
