@@ -173,10 +173,8 @@ test('what is missing is shown where it is missing, also in another tab', async 
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/fertilizing?view=form' })
   await pickFields(page, 1)
   for (const place of [0, 1]) {
-    if (place) {
-      await page.getByRole('button', { name: 'Přidat vstup' }).click()
-      await page.getByText('Přidat hnojivo').click()
-    } else await page.getByRole('textbox', { name: 'Hnojivo' }).click()
+    if (place) await page.getByRole('button', { name: 'Přidat hnojivo' }).click()
+    else await page.getByRole('textbox', { name: 'Hnojivo' }).click()
     await found(page).nth(place).click()
     await dialog(page).waitFor({ state: 'detached' })
   }

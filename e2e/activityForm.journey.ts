@@ -66,6 +66,36 @@ test('one tap takes over who did this kind of work last, and with what', async (
   expect(await offer.count()).toBe(0)
 })
 
+test('the last mix comes back whole, from the store that holds it, also out of the search that a phone opens', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/spraying?view=form', width: 390 })
+  await pickField(page, 'Pšenice ozimá')
+  await page.getByRole('textbox', { name: 'Přípravek' }).click()
+  const offer = dialog(page).getByRole('button', { name: /^Stejně jako / })
+  const [, product, dose] = /: (.+?) ([\d,]+)\sl\/ha/.exec(await offer.innerText()) ?? []
+  await offer.click()
+  await dialog(page).waitFor({ state: 'detached' })
+  expect(await page.getByRole('textbox', { name: 'Přípravek' }).inputValue()).toBe(product)
+  expect(await page.getByLabel('Dávka').inputValue()).toBe(dose)
+  await page.getByText(/^Na skladě zůstane /).waitFor()
+  expect(await page.getByRole('combobox', { name: 'Proti čemu' }).inputValue()).not.toBe('')
+  await page.getByLabel('Dávka').fill('80')
+  await page.getByText(/^Registr povoluje nejvýš /).waitFor()
+  expect(await page.getByRole('button', { name: /^Stejně jako / }).count()).toBe(0)
+})
+
+test('diesel is taken from the tank that the machine was filled from last, unless somebody says otherwise', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/fertilizing?view=form' })
+  await page.getByRole('button', { name: /^Jako minule: / }).click()
+  const tank = page.locator('.v-select').filter({ hasText: 'Nafta ze skladu' })
+  expect(await tank.innerText()).not.toContain('Nádrž')
+  await page.getByLabel('Spotřeba nafty').fill('5')
+  await tank.getByText('Nádrž na naftu / Nafta').waitFor()
+  await page.getByRole('combobox', { name: 'Nafta ze skladu' }).click()
+  await page.getByRole('option', { name: /stanic/i }).click()
+  await page.getByLabel('Spotřeba nafty').fill('6')
+  expect(await tank.innerText()).not.toContain('Nádrž')
+})
+
 test('the end of new work goes along with its beginning until it is set', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/tilling?view=form' })
   const value = (label: string) => page.getByLabel(label).inputValue()

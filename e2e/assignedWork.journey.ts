@@ -24,7 +24,16 @@ test('a driver finds the work that was planned for him, with its tractor, and fi
   await choose(farmer, 'Stroj', /Forterra/)
   await farmer.getByLabel('Poznámka').fill('Nejdřív souvrať')
   await farmer.getByLabel('Teprve se bude dělat').check()
-  await choose(farmer, 'Komu je práce přidělená', 'Tomáš Dvořák')
+  // who is to drive has the work in his list, and whoever planned it doesn't
+  const assigned = farmer.locator('.v-autocomplete').filter({ hasText: 'Komu je práce přidělená' })
+  expect(await assigned.innerText()).toMatch(/Jana Novotná/)
+  await choose(farmer, 'Řidič', 'Tomáš Dvořák')
+  await assigned.getByText('Tomáš Dvořák').waitFor()
+  expect(await assigned.innerText()).not.toMatch(/Jana Novotná/)
+  // it stands in the lists on the day that it is due
+  await farmer.getByLabel('Termín').fill('24.12.2040')
+  await farmer.keyboard.press('Tab')
+  expect(await farmer.getByLabel('Začátek', { exact: true }).inputValue()).toMatch(/^24\. 12\. 2040/)
   await button(farmer, 'Uložit aktivitu').click()
   await farmer.getByText('Aktivita je uložená.').waitFor()
 

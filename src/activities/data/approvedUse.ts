@@ -1,4 +1,5 @@
 import { asList } from '../../core/data/registry.ts'
+import { Units } from '../../core/data/units.ts'
 import type { Decision, Product } from '../../eagri/data/codeLists/protections.ts'
 
 /** What stands on the label of a product; the register also keeps entries that say that there is nothing. */
@@ -15,5 +16,37 @@ export function isPORapplicable(product: Product | null | undefined, crop: Regis
   if (!crop || !decisions.length) return true
   const crops = decisions.flatMap(({ POUZITI }) => asList(POUZITI)).flatMap(({ PLODINY }) => asList(PLODINY))
   if (!crops.length) return true
-  return crops.some(({ TYP, KOD }) => KOD === (TYP === 'PL' ? crop['lpi:ID'] : crop['lpi:IDSKUPPLODIN']))
+  return crops.some(isOf(crop))
+}
+
+const isOf =
+  (crop: RegisteredCrop) =>
+  ({ TYP, KOD }: { TYP: string; KOD: string }): boolean =>
+    KOD === (TYP === 'PL' ? crop['lpi:ID'] : crop['lpi:IDSKUPPLODIN'])
+
+/** "0,6-0,8 l/ha" */
+const DOSE = /^\s*(?:\d+(?:[.,]\d+)?\s*[-–]\s*)?(\d+(?:[.,]\d+)?)\s*(ml|l|kg|g)\s*\/\s*ha\s*$/i
+
+/**
+ * The most that the register approves for a hectare of these crops, in the unit asked for. Nothing where any of the uses
+ * that may be meant gives its dose in other words, or in a unit that can't be turned into this one.
+ */
+export function highestDose(
+  product: Product | null | undefined,
+  crops: readonly (RegisteredCrop | undefined)[],
+  unit: string | null | undefined,
+): number | undefined {
+  if (!unit?.endsWith('/ha')) return undefined
+  const uses = asList(product?.ROZHODNUTI).flatMap(({ POUZITI }) => asList(POUZITI))
+  const doses = uses
+    .filter(({ PLODINY }) => {
+      const named = asList(PLODINY)
+      return !named.length || !crops.length || crops.some(crop => !crop || named.some(isOf(crop)))
+    })
+    .map(({ DAVKA }) => {
+      const [, amount = '', written = ''] = DOSE.exec(DAVKA ?? '') ?? []
+      return amount ? Units.convert(`${written.toLowerCase()}/ha`, unit, Number(amount.replace(',', '.'))) : undefined
+    })
+  const known = doses.filter(dose => dose !== undefined)
+  return known.length && known.length === doses.length ? Math.max(...known) : undefined
 }

@@ -6,6 +6,7 @@ import { EnumerationsMap } from '../../definitions/data/enumerationsMap.ts'
 import { currentCaller, ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { Activities, ActivitiesApi, ActivitiesHelpers } from '../data/activities.ts'
+import { builtInName } from '../data/typeLooks.ts'
 import { getTypeNames } from '../data/typeNames.ts'
 import { offeredBuiltIn, UserActivities } from '../data/userActivities.ts'
 
@@ -19,10 +20,23 @@ function accountingNames(): Record<string, string> {
   const values = new Map(
     EnumerationValues.find(ownedWhere({ _id: { $in: ids } }))
       .frozen()
-      .map(({ _id, internal_id, name }) => [_id, `${internal_id} - ${name}`]),
+      .map(value => [value._id, value]),
   )
-  const named = rows.map(row => [row.context_id, row.enumeration_values.flatMap(id => values.get(id) ?? []).join(', ')])
-  return Object.fromEntries(named.filter(([, name]) => name)) as Record<string, string>
+  const named = rows.flatMap(({ context_id: code, enumeration_values }) => {
+    const known = enumeration_values.flatMap(id => values.get(id) ?? [])
+    const numbers = known.map(({ internal_id }) => internal_id).join(', ')
+    const name = known.map(({ internal_id, name }) => `${internal_id} - ${name}`).join(', ')
+    return name ? [{ code, numbers, name }] : []
+  })
+  const own = UserActivities.findAsAssocArray()
+  const isShared = (name: string) => named.filter(other => other.name === name).length > 1
+  return Object.fromEntries(
+    named.map(({ code, numbers, name }) => {
+      // the accounting may count several kinds of work as one; people still choose between them by what they call them
+      const called = own[code] ?? builtInName(code)
+      return [code, isShared(name) && !name.includes(called) ? `${numbers} - ${called}` : name]
+    }),
+  )
 }
 
 answer(getTypeNames, () => ({ own: UserActivities.findAsAssocArray(), accounting: accountingNames() }))

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { EnumerationValues } from '../../definitions/data/enumerations.ts'
 import { EnumerationsMap } from '../../definitions/data/enumerationsMap.ts'
+import { addTexts } from '../../platform/data.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { Activities, ActivitiesHelpers } from '../data/activities.ts'
@@ -86,20 +87,29 @@ test('a type that was given up is offered no more, and work of it keeps its name
 })
 
 test('kinds of work are called as the accounting knows them, for as long as it is connected', async () => {
-  const [list, fertilizing, pressing] = ['list', 'fertilizing', 'pressing']
+  addTexts('cs', { 'activities.stalling': 'Ustájení' })
+  const [list, fertilizing, pressing, keeping] = ['list', 'fertilizing', 'pressing', 'keeping']
   asUser(jana.userId, () => {
     const value = { enumeration_id: list, name: '$t(yes)' }
     EnumerationValues.insert({ ...value, _id: fertilizing, internal_id: '22' })
     EnumerationValues.insert({ ...value, _id: pressing, internal_id: '7' })
+    EnumerationValues.insert({ enumeration_id: list, name: 'Ustájení', _id: keeping, internal_id: '51' })
     const row = { context: 'activity', enumeration_id: list } as const
     EnumerationsMap.insert({ ...row, context_id: 'fertilizing', enumeration_values: [fertilizing, pressing] })
     EnumerationsMap.insert({ ...row, context_id: 'lisovani', enumeration_values: ['gone'] })
+    // two kinds that are paid alike
+    for (const context_id of ['dojeni', 'stalling'])
+      EnumerationsMap.insert({ ...row, context_id, enumeration_values: [keeping] })
   })
   const names = () => petr.call<TypeNames>('Orvana_Activities_GetTypeNames')
   const connect = (integrations: object) => jana.call('Orvana_User_SaveCompanyIntegrations', { integrations })
   expect(await names()).toMatchObject({ own: { lisovani: 'Lisování' }, accounting: {} })
   await connect({ ekosoft: { enabled: true } })
-  expect((await names()).accounting).toEqual({ fertilizing: '22 - $t(yes), 7 - $t(yes)' })
+  expect((await names()).accounting).toEqual({
+    fertilizing: '22 - $t(yes), 7 - $t(yes)',
+    stalling: '51 - Ustájení',
+    dojeni: '51 - Dojení',
+  })
   await connect({})
   expect((await names()).accounting).toEqual({})
 
@@ -110,7 +120,7 @@ test('kinds of work are called as the accounting knows them, for as long as it i
   expect(await offered()).toContain('dojeni')
   const settings = { view_settings: { show_only_mapped_activity_types: true } }
   await jana.call('Orvana_User_SaveCompanyProfile', { profile: settings })
-  expect(await offered()).toEqual(['scout_undecided', 'fertilizing', 'lisovani'])
+  expect(await offered()).toEqual(['scout_undecided', 'fertilizing', 'stalling', 'lisovani', 'dojeni'])
   asUser(jana.userId, () => EnumerationsMap.remove({}))
   expect(await offered()).toContain('dojeni')
 })

@@ -359,3 +359,32 @@ test('stalls of the registry become groups of categories', async () => {
     { stallNumber: '2', premiseNumber: 'CZ1', options: [{ label: 'Krávy (7,25 ks)', value: 'CZ1/2-5' }] },
   ])
 })
+
+test.each([
+  ['a harvest', { activity_type: 'harvesting' }, 'planned', 'maize'],
+  ['what is spread on stubble', { activity_type: 'fertilizing' }, 'planned', undefined],
+  ['a pass over the ground, while the crop is still entered', { activity_type: 'tilling_2' }, undefined, undefined],
+  ['a spraying of what stands', { activity_type: 'spraying' }, undefined, 'maize'],
+  ['a spraying after the crop has left', { activity_type: 'spraying' }, 'planned', undefined],
+])('%s is shown the balance of the crop that it stands under in the books', async (_, work, next, asked) => {
+  const crop = { _id: 'maize', crop_name: 'Kukuřice', ...(next && { next: { crop_id: '105', crop_name: 'Pšenice' } }) }
+  answers.Orvana_Activities_GetCropsOfFields = { f: crop }
+  write({ ...work, from_date: new Date(2026, 9, 10), land_areas: [{ land_area_id: 'f', covered_area: 1 }] })
+  await act('activitiesStore/loadActivityCropInfo')
+  const [{ fields }] = callsOf('Orvana_Reports_GetCropsFertilizersReport') as unknown as [{ fields: object[] }]
+  expect(fields).toEqual([{ fieldId: 'f', ...(asked && { fieldCropId: asked }) }])
+})
+
+test('products of an earlier work keep dose and purpose, and get the restrictions of the register', async () => {
+  const uses = ['padlí', 'rez'].map(SO => ({ SO, DAVKA: '1 l/ha' }))
+  answers.Orvana_Eagri_GetPlantsProtection = { _id: 'p', OJP: 'Tebukonazol', ROZHODNUTI: [{ POUZITI: uses }] }
+  write({ inputs: [{ id: 'a', input_type: 'protection' }] })
+  const used = { id: 'a', input_type: 'protection', input_id: 'p', dose: 1, dose_unit: 'l/ha' }
+  await act('activitiesStore/repeatInputs', [
+    { ...used, protection: { targetOrganism: 'rez' } },
+    { ...used, id: 'removed meanwhile' },
+  ])
+  expect(state().activity.inputs).toMatchObject([
+    { ...used, protection: { targetOrganism: 'rez', reason: 'padlí, rez', selected_rules: [] } },
+  ])
+})

@@ -52,6 +52,31 @@ function fill(
   return state.activity.inputs?.[index]
 }
 
+/** What the register says of a chosen product. A purpose that came with it stays. */
+async function tellOfProduct(context: ActivitiesContext, input: CopiedInput | undefined, keepsPurpose = false) {
+  const chosen = input?.input_id
+  if (!chosen) return
+  const found = await answered(RegisterLookUps.getPlantsProtection.call(chosen))
+  const place = context.state.activity.inputs?.findIndex(({ id }) => id === input.id) ?? -1
+  const current = context.state.activity.inputs?.[place]
+  if (!found?.answer || current?.input_id !== chosen) return
+  const product = EagriPlantsProtections.fixArrays(found.answer)
+  const { plantsProtectionToInfo, parsePlantsProtectionInfo } = PlantsProtectionInfoParser
+  const reason = EagriPlantsProtections.extractTargetOrganism(product)
+  const [only, ...others] = new Set(reason?.split(', ').filter(Boolean))
+  fill(context, place, {
+    input_info: parsePlantsProtectionInfo(plantsProtectionToInfo(product)),
+    protection: {
+      ...current.protection,
+      reason,
+      // where it is approved against one thing nobody has to say so
+      targetOrganism: (keepsPurpose && current.protection?.targetOrganism) || (only && !others.length ? only : null),
+      // marked zones belonged to the former product
+      selected_rules: [],
+    },
+  })
+}
+
 export const searchActions = {
   openFertilizerSearchModal({ state, commit }: ActivitiesContext, given?: SearchedInput): void {
     const { search } = state.fertilizerSearch
@@ -111,26 +136,22 @@ export const searchActions = {
   /** Its restrictions follow when the register has told them: the search gives no more of a product than its names. */
   async setPlantsProtectionToInput(context: ActivitiesContext, { _id, OJP }: FoundProduct): Promise<void> {
     const index = context.state.plantsProtectionSearch.selectedInputIndex
-    const input = fill(context, index, { input_id: _id, input_name: OJP, input_info: null })
-    const found = input && (await answered(RegisterLookUps.getPlantsProtection.call(_id)))
-    const place = context.state.activity.inputs?.findIndex(({ id }) => id === input?.id) ?? -1
-    const current = context.state.activity.inputs?.[place]
-    if (!found?.answer || current?.input_id !== _id) return
-    const product = EagriPlantsProtections.fixArrays(found.answer)
-    const { plantsProtectionToInfo, parsePlantsProtectionInfo } = PlantsProtectionInfoParser
-    const reason = EagriPlantsProtections.extractTargetOrganism(product)
-    const [only, ...others] = new Set(reason?.split(', ').filter(Boolean))
-    fill(context, place, {
-      input_info: parsePlantsProtectionInfo(plantsProtectionToInfo(product)),
-      protection: {
-        ...current.protection,
-        reason,
-        // where it is approved against one thing nobody has to say so
-        targetOrganism: only && !others.length ? only : null,
-        // marked zones belonged to the former product
-        selected_rules: [],
-      },
-    })
+    await tellOfProduct(context, fill(context, index, { input_id: _id, input_name: OJP, input_info: null }))
+  },
+  /**
+   * Fills these inputs, by their ids, with what another work used. They take the way of what is chosen by hand, as that
+   * finds their cards and what the registers say of them.
+   */
+  async repeatInputs(context: ActivitiesContext, used: readonly CopiedInput[]): Promise<void> {
+    const placeOf = (id: string) => context.state.activity.inputs?.findIndex(input => input.id === id) ?? -1
+    const filled = used.flatMap(({ id, ...values }) => fill(context, placeOf(id), values) ?? [])
+    await Promise.all(
+      filled.map(async input => {
+        if (input.input_type === 'protection') await tellOfProduct(context, input, true)
+        else if (input.input_type === 'fertilizer')
+          await act('activitiesStore/loadFertilizerToClientCollection', { fertilizerId: input.input_id ?? undefined })
+      }),
+    )
   },
   async openPlantsProtectionInfoModal(
     { commit }: ActivitiesContext,

@@ -10,6 +10,7 @@ import type { FieldsCheck } from '../../data/landBlocks.ts'
 import '../../../fields/server/index.ts'
 import '../../../eagri/server/index.ts'
 import { hectares } from '../../../core/data/geometry/index.ts'
+import { Activities } from '../../../activities/data/activities.ts'
 import { Machines } from '../../../machines/data/machines.ts'
 import { thePortal } from './connection.ts'
 import type { Portal } from './portal.ts'
@@ -132,7 +133,11 @@ test('a new firm never takes the place of another one, and one that is entered t
 
 test("whoever records a first thing, the step is marked for each of the farm's people", async () => {
   const { companyId } = jana.all('users')[0]!
-  Machines.insert({ name: 'Zetor', user_id: petr.userId!, company_id: companyId as string })
+  const owner = { user_id: petr.userId!, company_id: companyId as string }
+  Machines.insert({ name: 'Zetor', ...owner })
+  // its GPS unit proposes a work, which nobody has written down yet
+  const [from_date, to_date] = [new Date(2026, 4, 1, 8), new Date(2026, 4, 1, 9)]
+  Activities.insert({ activity_type: 'tilling', from_date, to_date, is_not_confirmed: true, ...owner } as never)
   await jana.call('Orvana_Onboarding_GetBasicInfo')
   await jana.until(() => !!profile().badges.first_machine)
   expect(profile().badges).not.toHaveProperty('first_activity')

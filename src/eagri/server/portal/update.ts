@@ -4,6 +4,7 @@ import type { CompanyItem } from '../../data/portal/companiesApi.ts'
 import { type LandNow, type LeftOut, toldOf } from '../../data/portal/leftOut.ts'
 import { companyOf, isEagriFilledIn } from '../../data/portal/portalAccounts.ts'
 import { Activities } from '../../../activities/data/activities.ts'
+import { confirmed } from '../../../activities/data/finderQueries.ts'
 import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
 import { Users } from '../../../accounts/data/users.ts'
 import { currentCaller, Failure, ownedWhere, t } from '../../../platform/data.ts'
@@ -166,7 +167,11 @@ export function markSteps(): void {
     [BADGE.FIRST_MACHINE, Machines],
   ] as const
   const badges = Users.findOne(me())?.profile?.badges
-  for (const [badge, records] of firstOf) if (!badges?.[badge] && records.findOne(ownedWhere())) setBadge(me(), badge)
+  for (const [badge, records] of firstOf) {
+    // what a GPS unit proposes nobody has written down yet
+    const written = badge === BADGE.FIRST_ACTIVITY ? confirmed : {}
+    if (!badges?.[badge] && records.findOne(ownedWhere(written))) setBadge(me(), badge)
+  }
 }
 
 interface Order {

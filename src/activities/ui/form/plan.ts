@@ -1,0 +1,96 @@
+import { computed, type Ref, watch } from 'vue'
+import { dayOf } from '../../../core/data/dates.ts'
+import { commit, userId } from '../../../platform/browser.ts'
+import { same } from '../../../platform/data.ts'
+import type { WorkingCopy } from '../../store/workingCopy.ts'
+import { editedActivity } from '../editedActivity.ts'
+import { movedTo } from '../page/newActivitySteps.ts'
+
+type Day = Date | null | undefined
+type Times = Pick<WorkingCopy, 'from_date' | 'to_date'>
+const times = (): Times => {
+  const { from_date, to_date } = editedActivity()
+  return { from_date, to_date }
+}
+const isSameDay = (one: Day, other: Day) => !!one && !!other && dayOf(one) === dayOf(other)
+
+/**
+ * Who is to do a planned work, and by when. It is given to its driver and due on the day that it begins, until somebody
+ * chooses otherwise.
+ */
+export function usePlan(isLoading: () => boolean): {
+  toggle: () => void
+  assignees: Ref<string[]>
+  deadline: Ref<Date | null>
+} {
+  const given = () => editedActivity().assignees ?? []
+  const due = () => editedActivity().deadline
+  const begin = () => editedActivity().from_date
+  const doers = computed(() => {
+    const { driver_id, coworkers } = editedActivity()
+    return driver_id ? [...new Set([driver_id, ...(coworkers ?? [])])] : [userId() ?? ''].filter(Boolean)
+  })
+
+  const chosen = { assignees: false, deadline: false, begin: false }
+  let moved: Day
+  /** The plan as it was before somebody took it for done, which ends it at once. */
+  let left: { assignees?: string[] | undefined; deadline?: Day; planned?: Times; finished?: Times } = {}
+  watch(isLoading, () => {
+    Object.assign(chosen, { assignees: false, deadline: false, begin: false })
+    left = {}
+  })
+
+  // another record, or one that is gone on with, comes with a plan of its own
+  watch([doers, given], ([now, assignees], [former, before]) => {
+    const follows = !editedActivity().done && !chosen.assignees && same(assignees, before) && same(assignees, former)
+    if (follows) editedActivity().assignees = now
+  })
+  watch([begin, due, isLoading], ([now, deadline], [former, before, wasLoading]) => {
+    if (isLoading() || wasLoading || isSameDay(now, former) || isSameDay(now, moved)) return
+    chosen.begin = true
+    const follows = !editedActivity().done && !chosen.deadline && same(deadline, before) && isSameDay(deadline, former)
+    if (follows) editedActivity().deadline = now ?? undefined
+  })
+
+  return {
+    toggle() {
+      if (!editedActivity().done) {
+        // what the form has filled in follows the driver also meanwhile
+        const isFilledIn = !chosen.assignees && same(given(), doers.value)
+        left = { assignees: isFilledIn ? undefined : given(), deadline: due(), planned: times() }
+        commit('activitiesStore/togglePlanned')
+        left.finished = times()
+        return
+      }
+      commit('activitiesStore/togglePlanned')
+      if (left.planned && same(times(), left.finished)) Object.assign(editedActivity(), left.planned)
+      editedActivity().assignees = left.assignees ?? doers.value
+      const start = begin()
+      const deadline = left.deadline ?? (start && start > new Date() ? start : undefined)
+      if (deadline) editedActivity().deadline = deadline
+    },
+    assignees: computed({
+      get: given,
+      set(people) {
+        // who is chosen first takes the place of whoever writes the plan down, and doesn't join him
+        const others = people.filter(id => id !== userId())
+        const { _id, driver_id } = editedActivity()
+        const isFirst = !chosen.assignees && !_id && !driver_id && others.length === 1
+        chosen.assignees = true
+        editedActivity().assignees = isFirst ? others : people
+      },
+    }),
+    deadline: computed({
+      get: () => due() ?? null,
+      set(day) {
+        const follows = !chosen.begin && isSameDay(begin(), due())
+        chosen.deadline = true
+        editedActivity().deadline = day ?? undefined
+        if (!day || !follows) return
+        // lists and the calendar show a plan on the day that it begins
+        Object.assign(editedActivity(), movedTo(day, editedActivity()))
+        moved = begin()
+      },
+    }),
+  }
+}

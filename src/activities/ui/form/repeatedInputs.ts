@@ -1,0 +1,62 @@
+import { computed } from 'vue'
+import { formatDateShort } from '../../../core/data/formatting.ts'
+import { writeNumber } from '../../../core/data/numbers.ts'
+import { Units } from '../../../core/data/units.ts'
+import { useAnswer } from '../../../platform/browser.ts'
+import { t } from '../../../platform/data.ts'
+import { ActivitiesApi, ActivityFilters } from '../../data/activities.ts'
+import type { ActivityInput } from '../../data/joinedInputs.ts'
+import { typeOfWork } from '../../data/typesOfWork.ts'
+import { type CopiedInput, newInput } from '../../store/workingCopy.ts'
+import { editedActivity } from '../editedActivity.ts'
+
+/** What was used in another work, for a new one: its land, its stock move and its marked zones were its own. */
+function ofNewWork({ input_type, input_id, input_name, dose, dose_unit, protection, seed }: ActivityInput) {
+  const blank = newInput(input_type)
+  // an amount for the whole land was meant for that land
+  const isForAnyLand = !!dose_unit && Units.RELATIVE_UNIT_VALUES.includes(dose_unit)
+  return {
+    ...blank,
+    input_id,
+    input_name,
+    ...(isForAnyLand && { dose, dose_unit }),
+    ...(protection && {
+      protection: {
+        ...blank.protection,
+        is_efficient: protection.is_efficient ?? true,
+        targetOrganism: protection.targetOrganism ?? null,
+      },
+    }),
+    ...(seed && { seed }),
+  } satisfies CopiedInput
+}
+
+const written = ({ input_name = '', dose, dose_unit }: ActivityInput) =>
+  dose && dose_unit ? `${input_name} ${writeNumber(dose, 4)}\u00a0${dose_unit}` : input_name
+
+/** A tank is mixed alike for field after field: what this kind of work used last, for as long as nothing is chosen. */
+export function useRepeatedInputs(isAsked: () => boolean) {
+  const isBlank = computed(() => {
+    const { _id, inputs = [] } = editedActivity()
+    return !_id && isAsked() && !inputs.some(input => input.input_id || input.input_name || input.dose)
+  })
+  const earlier = useAnswer(() => {
+    const { activity_type: activityType } = editedActivity()
+    if (!isBlank.value || !activityType || !typeOfWork(activityType).onFields) return undefined
+    return ActivitiesApi.getTimeline.call({ activityType, activityConfirmed: ActivityFilters.CONFIRMED, limit: 10 })
+  })
+  return computed(() => {
+    if (!isBlank.value) return undefined
+    const work = earlier.value?.find(
+      ({ done, inputs }) => done !== false && !!inputs?.length && inputs.every(input => input.input_id && input.dose),
+    )
+    if (!work) return undefined
+    return {
+      label: t('activities.form.sameInputs', {
+        day: formatDateShort(work.from_date),
+        products: work.inputs!.map(written).join(', '),
+      }),
+      inputs: () => work.inputs!.map(ofNewWork),
+    }
+  })
+}
