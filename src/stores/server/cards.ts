@@ -32,15 +32,22 @@ export function liveStore(id: Id) {
 }
 
 export function createOrUpdateStoreItem(given: unknown): string {
-  const { _id, opening_amount, ...values } = entered(NewStoreItemForm, given)
+  const { _id, opening_amount, opening_price, opening_date, ...values } = entered(NewStoreItemForm, given)
   const before = _id ? liveCard(_id) : undefined
   const card = { ...before, ...values }
   if (card.store_id !== before?.store_id) liveStore(card.store_id)
   if (card.land_area_id !== before?.land_area_id) mustBeOwn(Fields, card.land_area_id)
   if (!before) {
     const store_item_id = StoreItems.insert(card as Input<typeof StoreItemForm>)
-    const opening = { store_item_id, direction: 1, amount: opening_amount, note: t('stores.card.opening') } as const
-    if (opening_amount) ItemMoves.insert(opening)
+    if (opening_amount)
+      ItemMoves.insert({
+        store_item_id,
+        direction: 1,
+        amount: opening_amount,
+        note: t('stores.card.opening'),
+        ...(typeof opening_price === 'number' && { unit_price: opening_price }),
+        ...(opening_date && { date: opening_date }),
+      })
     return store_item_id
   }
   if (before.type && card.type !== before.type) throw new Failure(422, 'stores.refusals.typeStays')

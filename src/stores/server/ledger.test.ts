@@ -308,6 +308,9 @@ test('a new card begins with what is there', async () => {
   const card = await addCard(await addStore('Nový'), { opening_amount: 3 })
   expect(await movesOf(card)).toMatchObject([{ direction: 1, amount: 3, note: 'stores.card.opening' }])
   expect(await left(card)).toBe(3)
+  const priced = { opening_amount: 2, opening_price: 50, opening_date: new Date(2026, 0, 1) }
+  const dear = await addCard(await addStore('Drahý'), priced)
+  expect(await movesOf(dear)).toMatchObject([{ amount: 2, unit_price: 50, date: priced.opening_date }])
   // said once, and no field of the card
   await addCard((await cards()).find(({ _id }) => _id === card)!.store_id, { _id: card, opening_amount: 5 })
   expect(await left(card)).toBe(3)

@@ -1,5 +1,5 @@
 import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
-import { list, number, record, text } from '../../../platform/data.ts'
+import { date, list, number, record, text } from '../../../platform/data.ts'
 import { FUELS, ITEM_TYPES, MOVE_TYPES } from '../tables/types.ts'
 
 /** A stock card: one product in one unit, with the amount that is left. */
@@ -53,4 +53,10 @@ export const StoreItemForm = StoreItemsSchema.omit(
 )
 
 /** A new card is told at once how much is there. */
-export const NewStoreItemForm = StoreItemForm.extend({ opening_amount: number().min(0).optional() })
+export const NewStoreItemForm = StoreItemForm.extend({
+  opening_amount: number().min(0).optional(),
+  /** Kč for a unit: what is used up of it has cost that. */
+  opening_price: number().min(0).max(10_000_000).optional(),
+  /** Since when it is there; work before that has taken it from nowhere. */
+  opening_date: date().optional(),
+})
