@@ -275,6 +275,59 @@ test('on a phone a window of the map lies over its buttons, Escape closes it, an
   await expect.poll(asks, patience).toBe(true)
 })
 
+test('an unfinished drawing outlives the page for whoever has drawn it, until he stores it or throws it away', async () => {
+  const page = await openMap('farmer')
+  const name = page.getByLabel('Název pole')
+  const isKept = () => page.evaluate(() => Object.keys(localStorage).some(key => key.startsWith('orvana.begun.')))
+  const panel = page.locator('aside.panel')
+  async function draw() {
+    await page.goto('/mapa')
+    await page.locator('.map-page .progress').waitFor({ state: 'detached' })
+    await page.getByRole('button', { name: 'Pole', exact: true }).click()
+    await page.getByRole('button', { name: 'Nakreslit pole' }).click()
+    const [x, y] = await middle(page)
+    // beside the first point, which closes the field, no two are a double click
+    const corners: Point[] = [[-60, -60], [60, -60], [60, 60]] // prettier-ignore
+    for (const [right, down] of corners) await page.mouse.click(x + right, y + down)
+    await name.fill('Nový lán')
+    await panel.getByText(/\d ha/).waitFor()
+    await expect.poll(isKept, patience).toBe(true)
+  }
+  const signOut = async () => {
+    await page.getByRole('button', { name: /^Účet: / }).click()
+    await page.getByText('Odhlásit se').last().click()
+    await page.locator('input[name=email]').waitFor()
+  }
+  const isBack = () => expect.poll(() => name.inputValue(), patience).toBe('Nový lán')
+
+  await draw()
+  const size = await panel.getByText(/\d ha/).innerText()
+  await page.reload()
+  await isBack()
+  await panel.getByText(size).waitFor()
+
+  await signOut()
+  await signIn(page, farm, 'driver', '/mapa')
+  await page.locator('#map canvas').waitFor()
+  await page.locator('.map-page .progress').waitFor({ state: 'detached' })
+  expect(await name.count()).toBe(0)
+  await signOut()
+  await signIn(page, farm, 'farmer', '/mapa')
+  await isBack()
+  await panel.getByText(size).waitFor()
+
+  await panel.getByRole('button', { name: 'Uložit' }).click()
+  await page.getByRole('button', { name: 'Přesto uložit' }).click()
+  await name.waitFor({ state: 'detached' })
+  await expect.poll(isKept, patience).toBe(false)
+  expect((await fieldsOf('farmer')).filter(field => field.name === 'Nový lán')).toHaveLength(1)
+
+  await draw()
+  await panel.getByRole('button', { name: 'Zrušit' }).click()
+  await page.getByRole('button', { name: 'Zahodit kresbu' }).click()
+  await expect.poll(isKept, patience).toBe(false)
+})
+
 test('fields that a bad line has kept back come once it is better', async () => {
   const line = await openLine(farm)
   const page = await openMap('farmer', 1280, line.farm)

@@ -14,6 +14,12 @@ export { default as PlaceMap } from './ui/PlaceMap.vue'
 export { CENTER_CZ, ZOOM_ALL_CZ } from './library/mapDefaults.ts'
 export { OrColors, OrStaticMap, type PicturePolygon, staticMapFactory } from './library/staticMap.ts'
 
+/** Opens the map for the outline of a new field. */
+export async function drawField(name: string, since: Date | null): Promise<void> {
+  const drawings = await import('./store/leftDrawings.ts')
+  drawings.drawField(name, since)
+}
+
 let loaded: Promise<typeof import('./library/index.ts')> | undefined
 
 /**

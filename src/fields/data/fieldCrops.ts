@@ -179,7 +179,8 @@ export const FieldCropsApi = {
       ) as Partial<FieldCrop>
       if (crop)
         unchangedSince(
-          comparable({ ...crop, crops: crop.crops ?? [] }),
+          // forms know no difference between an empty list and none
+          comparable({ ...crop, crops: crop.crops ?? [], varieties: crop.varieties ?? [] }),
           before && comparable(before),
           comparable(given),
         )

@@ -7,9 +7,15 @@ export const SHAPEFILE_IMPORT = 'shapefile_import'
 /**
  * Which columns of a table say what, by the program that wrote it; the first one that is there counts. Capitals make no
  * difference. Our own exports have "name" and "area", the latter in hectares or in square metres: land is measured anew.
+ * The ministry's own files say "zkod_dpb" and "id_dpb".
  */
 export const parcelTemplates = {
-  default: { name: ['name', 'nazev'], code: ['zkod', 'kod'], square: ['ctverec'], iddpb: ['iddpb'] },
+  default: {
+    name: ['name', 'nazev'],
+    code: ['zkod', 'kod', 'zkod_dpb'],
+    square: ['ctverec'],
+    iddpb: ['iddpb', 'id_dpb'],
+  },
   aurus: { name: ['nazev', 'name', 'hon'], code: ['kod_dpb', 'zkod'], square: ['ctverec'], iddpb: ['id_dpb', 'iddpb'] },
   isat: { name: ['parcela', 'nazev', 'name'], code: ['zkod', 'kod'], square: ['ctverec'], iddpb: ['iddpb'] },
 } as const
@@ -26,6 +32,10 @@ export function saidIn(row: Row, template: ParcelTemplate, what: keyof (typeof p
   return texts.find((value): value is string => typeof value === 'string' && !!value.trim())?.trim()
 }
 
+/** What has no name is found by the code of its block. */
+export const nameIn = (row: Row, template: ParcelTemplate): string | undefined =>
+  saidIn(row, template, 'name') ?? saidIn(row, template, 'code')
+
 /** "auto" reads from the file itself which it is. */
 export const parcelEncodings = ['auto', 'windows-1252', 'windows-1250', 'iso-8859-2', 'utf-8'] as const
 
@@ -35,6 +45,8 @@ export interface ParcelImport {
   done: number
   total: number
   created: number
+  /** Of all that was created. */
+  hectares: number
   /** Outlines that could not be taken, by their row. */
   faults: {
     row: number

@@ -138,6 +138,9 @@ test('two people change one crop, each something else, and both changes stay', a
     [clover, { crop_id: 'rape' }].map(crop => ({ ...crop, valid_to: date('2024-09-10') })),
   )
 
+  // its first variety, which a form puts into an empty list
+  expect(stored().varieties).toBeUndefined()
+  await save({ varieties: [{ variety: 'Bohemia', share: 100 }], before: { varieties: [] } })
   await save({ nitro: { fertilizer_straw: true }, before: { 'nitro.fertilizer_straw': null } })
   await save({ nitro: { q_96: false }, before: { 'nitro.q_96': true } })
   expect(stored().nitro).toEqual({ fertilizer_straw: true, q_96: false })

@@ -9,7 +9,8 @@ export interface Shape {
   properties: Readonly<Record<string, unknown>>
 }
 interface Reader {
-  parseShp(shp: Uint8Array): Geometry[]
+  /** A row without land has none. */
+  parseShp(shp: Uint8Array): (Geometry | null)[]
   parseDbf(dbf: Uint8Array, encoding: string): Record<string, unknown>[]
 }
 const reader: string = 'shpjs' // it brings no types
@@ -43,12 +44,19 @@ export async function readShapefile(zip: Uint8Array, encoding: string): Promise<
   return layers.flatMap(layer => {
     const [shp, dbf, cpg] = ['shp', 'dbf', 'cpg'].map(ending => byName.get(layer.replace(/shp$/, ending)))
     const files = { shp: shp!, dbf, cpg }
-    const rows = dbf ? parseDbf(dbf, encoding === 'auto' ? lettersOf(files) : encoding) : []
-    const isGrid = isNational(files)
-    return parseShp(files.shp).map((geometry, i) => ({
-      geometry: isGrid ? inDegrees(geometry) : geometry,
-      properties: rows[i] ?? {},
-    }))
+    try {
+      const rows = dbf ? parseDbf(dbf, encoding === 'auto' ? lettersOf(files) : encoding) : []
+      const isGrid = isNational(files)
+      const outlines = parseShp(files.shp)
+      // of a file that was cut off, the rows are there whose land is missing: each is told
+      return Array.from({ length: Math.max(outlines.length, rows.length) }, (_, i) => {
+        const geometry = outlines[i]
+        return { geometry: geometry && isGrid ? inDegrees(geometry) : geometry, properties: rows[i] ?? {} }
+      })
+    } catch (fault) {
+      console.warn(`The shapefile ${layer} can't be read:`, fault)
+      throw new Failure(501, 'fields.import.broken')
+    }
   })
 }
 

@@ -1,4 +1,4 @@
-import { zipSync } from 'fflate'
+import { unzipSync, zipSync } from 'fflate'
 import type { Polygon } from 'geojson'
 import { expect, test, vi } from 'vitest'
 import '../../accounts/server/index.ts'
@@ -76,6 +76,27 @@ test('what is no shapefile is refused with its reason', async () => {
   await expect(readShapefile(other, 'utf-8')).rejects.toMatchObject({ reason: 'fields.import.noShapefile' })
 })
 
+test('a row without land is told, be it left empty or cut off, and the names stay with their land', async () => {
+  const squares = [0, 1, 2, 3].map(n => square(-742_000 - n * 1000, -1_043_000, 100))
+  const files = unzipSync(
+    zippedShapefile(
+      'pole',
+      squares.map((geometry, n) => ({ geometry, properties: { name: `Pole ${n}` } })),
+    ),
+  )
+  const shp = files['pole.shp']!
+  const record = (shp.length - 100) / squares.length
+  // the second outline says that there is none, the last one has lost its end
+  shp.fill(0, 100 + record + 8, 100 + record + 12)
+  const rows = await readShapefile(zipSync({ ...files, 'pole.shp': shp.slice(0, -20) }), 'auto')
+  expect(rows.map(({ geometry, properties }) => [properties['name'], !!geometry])).toEqual([
+    ['Pole 0', true],
+    ['Pole 1', false],
+    ['Pole 2', true],
+    ['Pole 3', false],
+  ])
+})
+
 test('land that is a field already is told, not counted twice', async () => {
   const server = await testServer()
   startJobs()
@@ -106,6 +127,10 @@ test('land that is a field already is told, not counted twice', async () => {
       created: 1,
       faults: [{ row: 1, reason: 'fields.import.taken', isTaken: true }],
     })
+    // the same land in two files that were sent together comes once
+    const copies = await Promise.all([0, 1].map(() => store(square(15.2, 49, 0.002))))
+    const both = await Promise.all(copies.map(copy => read(copy)))
+    expect(both.map(said => said?.created).sort()).toEqual([0, 1])
     // whoever wants it all the same gets that one, once
     expect(await read(over, { anyway: true })).toMatchObject({ created: 2, faults: [] })
     await expect(read(over, { anyway: true })).rejects.toMatchObject({ reason: 'fields.import.twice' })

@@ -1,6 +1,6 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
-import { Failure, latinise, owned, ownedWhere, t } from '../../platform/data.ts'
+import { currentCaller, Failure, latinise, owned, ownedWhere, t } from '../../platform/data.ts'
 import { answer, fileData, job, transact } from '../../platform/server.ts'
 import { type KnownLand, namesOfLand } from '../data/countedTwice.ts'
 import { Fields } from '../data/fields.ts'
@@ -9,6 +9,7 @@ import { mustHaveLand, soundOutline, storedHectares } from '../data/outlineCheck
 import { ParcelFiles } from '../data/parcelFiles.ts'
 import {
   importParcelFiles,
+  nameIn,
   type ParcelImport,
   type ParcelTemplate,
   saidIn,
@@ -17,6 +18,7 @@ import {
 import { landThere } from './landThere.ts'
 import { readShapefile, type Shape } from './shapefile.ts'
 
+type Came = Pick<ParcelImport, 'created' | 'hectares' | 'faults'>
 interface Asked {
   fileId: string
   source: string
@@ -25,7 +27,7 @@ interface Asked {
   since?: Date | undefined
   anyway?: boolean | undefined
   /** What an import of the same file has brought before. */
-  earlier?: Pick<ParcelImport, 'created' | 'faults'>
+  earlier?: Came
 }
 /** Other fields have the land. */
 class Taken extends Failure {
@@ -33,7 +35,7 @@ class Taken extends Failure {
     super(501, reason)
   }
 }
-type Reached = Pick<ParcelImport, 'done' | 'created' | 'faults'>
+type Reached = Came & Pick<ParcelImport, 'done'>
 
 /**
  * Milliseconds for the rows that are written together, with how far the import has come: after a restart none comes twice,
@@ -46,23 +48,26 @@ const tell = (fileId: string, progress: ParcelImport) =>
   ParcelFiles.documents.update(fileId, { $set: { 'meta.import': progress } })
 const from = (fileId: string) => ({ name: SHAPEFILE_IMPORT, id: fileId })
 
+/** Brings the land of one row, and answers how much it is. */
 function insert(
   { geometry, properties }: Shape,
   { fileId, source, templateName, since, anyway }: Asked,
   land: KnownLand,
-): void {
+): number {
   if (geometry?.type !== 'Polygon' && geometry?.type !== 'MultiPolygon') throw new Failure(501, 'fields.import.noLand')
   const polygon: Land = soundOutline(geometry)
   const size = storedHectares(polygon)
   const said = (what: 'name' | 'code' | 'square' | 'iddpb') => saidIn(properties, templateName, what)
-  const [name, ZKOD, CTVEREC, IDDPB] = [said('name'), said('code'), said('square'), said('iddpb')]
+  const [ZKOD, CTVEREC, IDDPB] = [said('code'), said('square'), said('iddpb')]
   const land_area = { ...(IDDPB && { IDDPB }), ...(ZKOD && { ZKOD }), ...(CTVEREC && { CTVEREC }) }
   if (source === 'land_areas') {
     const record = { ...land_area, VYMERA: size, STAV: 'UCINNY', PLATNOSTOD: dayOf(new Date()) }
+    const name = said('name')
     EagriLandAreas.insert({ polygon, size, ...(name && { name }), land_area: record, source: from(fileId) })
-    return
+    return size
   }
   mustHaveLand(size)
+  const name = nameIn(properties, templateName)
   const below = anyway ? [] : land.under({ polygon })
   if (below.length) throw new Taken(t('fields.import.taken', { fields: namesOfLand(below) }))
   Fields.insert({
@@ -75,6 +80,7 @@ function insert(
     last_update: new Date(),
   })
   land.add({ name, polygon, size })
+  return size
 }
 
 function take(shapes: readonly Shape[], asked: Asked, before: Reached, land: KnownLand): Reached {
@@ -88,7 +94,7 @@ function take(shapes: readonly Shape[], asked: Asked, before: Reached, land: Kno
       next.faults.splice(left, 1)
     }
     try {
-      insert(shape, asked, land)
+      next.hectares += insert(shape, asked, land)
       next.created++
     } catch (fault) {
       // each is judged for itself; the others are taken all the same
@@ -104,11 +110,31 @@ function take(shapes: readonly Shape[], asked: Asked, before: Reached, land: Kno
   return next
 }
 
+const nothing: Came = { created: 0, hectares: 0, faults: [] }
+
+/** The last import of each farm: the next one has to know the land that it brings. */
+const last = new Map<string | undefined, Promise<void>>()
+async function myTurn(): Promise<() => void> {
+  const { user, userId } = currentCaller()
+  const farm = user?.companyId ?? userId
+  const before = last.get(farm)
+  let end = () => {}
+  const mine = new Promise<void>(resolve => (end = resolve))
+  last.set(farm, mine)
+  await before
+  return () => {
+    end()
+    if (last.get(farm) === mine) last.delete(farm)
+  }
+}
+
 const importing = job<Asked, Reached>('fields.shapefile', async (asked, running) => {
-  let reached: Reached = running.reached ?? { done: 0, ...(asked.earlier ?? { created: 0, faults: [] }) }
+  let reached: Reached = running.reached ?? { done: 0, ...(asked.earlier ?? nothing) }
+  const ended = await myTurn()
   try {
     const data = await fileData(ParcelFiles.name, asked.fileId)
     const shapes = await readShapefile(data, asked.encoding)
+    if (!shapes.length) throw new Failure(501, 'fields.import.empty')
     /** They have their turn. */
     const others = () => new Promise(resolve => setImmediate(resolve))
     await others()
@@ -129,6 +155,8 @@ const importing = job<Asked, Reached>('fields.shapefile', async (asked, running)
     const { reason, message } = fault as Partial<Failure>
     tell(asked.fileId, { state: 'failed', total: reached.done, ...reached, failure: reason ?? message ?? '' })
     throw fault
+  } finally {
+    ended()
   }
 })
 
@@ -140,9 +168,9 @@ answer(importParcelFiles, asked => {
   const isThere = land.find(ownedWhere({ 'source.id': asked.fileId, archived: null })).count() > 0
   const earlier = asked.anyway && before?.faults.some(({ isTaken }) => isTaken) ? before : undefined
   if ((isThere && !earlier) || before?.state === 'running') throw new Failure(409, 'fields.import.twice')
-  const { created, faults } = earlier ?? { created: 0, faults: [] }
+  const { created, hectares, faults } = earlier ?? nothing
   transact(() => {
-    tell(asked.fileId, { state: 'running', done: 0, total: 0, created, faults })
-    importing.start({ ...asked, anyway: !!earlier, earlier: { created, faults } })
+    tell(asked.fileId, { state: 'running', done: 0, total: 0, created, hectares, faults })
+    importing.start({ ...asked, anyway: !!earlier, earlier: { created, hectares, faults } })
   })
 })

@@ -1,18 +1,19 @@
 import type { Polygon } from 'geojson'
+import { ref } from 'vue'
 import { type Land, partsOf, type Place, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { yearOf } from '../../core/data/clock.ts'
 import { startOfDay } from '../../core/data/dates.ts'
 import { seasonPeriod } from '../../crops/data/season.ts'
 import { createField, FieldsApi } from '../../fields/data/fields.ts'
 import { borneOut } from '../../fields/data/outlineCheck.ts'
-import { failureText } from '../../platform/browser.ts'
-import { type ChangedMeanwhile, type Failure, t } from '../../platform/data.ts'
+import { failureText, signingOut, useBegun } from '../../platform/browser.ts'
+import { type ChangedMeanwhile, copy, type Failure, t } from '../../platform/data.ts'
 import { clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import type { DrawnObject } from '../library/drawingControl.ts'
 import { type FarmFields, nameOf } from './farmFields.ts'
 import { mayLieThere } from './landBelow.ts'
-import { type LeftDrawing, offerAgain } from './leftDrawings.ts'
+import { drawingToResume, type LeftDrawing, offerAgain } from './leftDrawings.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
 import { isMineToHold, type Outline, storeOutline } from './storeOutline.ts'
 
@@ -40,14 +41,20 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
   let run = 0
   /** The run whose drawing is on its way: should the server refuse it, it is offered again then. */
   let sent: number | undefined
+  const isSending = ref(false)
+  /** Counts the corners that were set and moved, of which nothing else tells. */
+  const strokes = ref(0)
   /** Of a field that is taken up again. */
   let block: LandArea | undefined
+  /** What was being drawn when its owner signed out: by the time the device keeps it, the map is empty. */
+  let interrupted: Draft | undefined
 
   const draw = () =>
     pencil.enableDrawing(['polygon'], 'polygon', follow, { polygonOptions: { editable: true }, onCorner: measureDrawn })
 
   /** Hectares are told while corners are still being set and moved. */
   function measureDrawn(): void {
+    strokes.value++
     const corners = pencil.corners.map(({ lat, lng }) => [lng, lat])
     const open: Polygon[] = corners.length > 2 ? [{ type: 'Polygon', coordinates: [[...corners, corners[0]!]] }] : []
     state.creationFieldArea = [...pencil.getDrawnObjects().map(landOf), ...open].reduce(
@@ -65,8 +72,10 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
 
   /** Draws what a field that was only written down has lacked. */
   async function startFor(fieldId: string): Promise<void> {
+    const mine = run
     const field = farm.fields.get(fieldId) ?? (await farm.refresh(fieldId).catch(() => undefined))
-    if (!screen.isOpen()) return
+    // what was drawn meanwhile, or has come back, is not the outline of this one
+    if (!screen.isOpen() || mine !== run) return
     if (!field) return void feedback('common.notFound', 5000)
     // the address of the page still asks for it when the field has long been drawn
     if (field.polygon) return farm.focus(fieldId)
@@ -87,6 +96,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
 
   function end(): void {
     run++
+    isSending.value = false
     pencil.removeAllDrawingManagerObjects()
     pencil.disableDrawing()
     state.creationField = false
@@ -100,8 +110,14 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     if (!state.creationField) return
     pencil.complete()
     const isLost = isUnsaved()
+    const draft = drawnSoFar()
+    end()
+    if (isLost && signingOut()) interrupted = copy(draft)
+    else if (isLost) offerAgain(screen, againOf(draft))
+  }
+  function drawnSoFar(): Draft {
     const coordinates = pencil.getDrawnObjects().map(drawn => landOf(drawn).coordinates)
-    const draft: Draft = {
+    return {
       name: state.creationFieldName,
       land: { type: 'MultiPolygon', coordinates },
       corners: pencil.corners,
@@ -109,9 +125,20 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
       since: state.creationFieldSince,
       field: state.outlinedField,
     }
-    end()
-    if (isLost) offerAgain(screen, againOf(draft))
   }
+  // a phone that needs its memory ends the page, and whoever reloads it doesn't think of the drawing
+  useBegun<Draft>({
+    name: () => 'drawing',
+    typed: () => {
+      if (interrupted) return interrupted
+      const isBegun = strokes.value > 0 && pencil.holdsWork
+      // a name alone is left over once its field is stored
+      const isWorth = isBegun || (isTyped() && !isSending.value)
+      return state.creationField && isWorth ? copy(drawnSoFar()) : undefined
+    },
+    isSaving: () => isSending.value,
+    goOn: draft => (drawingToResume.value = againOf(draft)),
+  })
   const againOf = (draft: Draft): LeftDrawing => ({
     name: draft.name.trim() || t('map.draw.title'),
     resume: map => map.drawing.resume(draft),
@@ -130,12 +157,14 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     const [mine, land_area, field] = [run, block, state.outlinedField]
     const since = startOfDay(state.creationFieldSince ?? new Date())
     sent = run
+    isSending.value = true
     // what is drawn while the answer is on its way would go with it
     const hold = (held: boolean) => drawn.forEach(({ overlay }) => overlay.setOptions({ editable: !held }))
     pencil.disableDrawing()
     hold(true)
     const drawOn = () => {
       sent = undefined
+      isSending.value = false
       hold(false)
       draw()
     }
@@ -159,6 +188,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
         const { _id } = await FieldsApi.createDrawnField.call(made)
         pencil.drawnObjects = pencil.drawnObjects.filter(other => other !== one)
         fam.removeObjects([one.overlay])
+        strokes.value++
         if (screen.isOpen()) await farm.refresh(_id).catch(console.error)
       } catch (failure) {
         console.warn(failure)

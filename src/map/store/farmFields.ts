@@ -1,7 +1,7 @@
 import { watch } from 'vue'
 import { oturf, type Place } from '../../core/data/geometry/index.ts'
 import { isLayerOn } from './layerSwitches.ts'
-import { endOfDay, writeDate } from '../../core/data/dates.ts'
+import { dayOf, endOfDay, writeDate } from '../../core/data/dates.ts'
 import { FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
 import { connected, useSubscription } from '../../platform/browser.ts'
@@ -138,8 +138,8 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
       removeFieldsFromMap()
       countDrawn()
       Object.assign(state, { fieldCounter: 0, fieldsFetchFinished: true })
-      // who draws his first field knows
-      if (!screen.isDrawing())
+      // who draws his first field knows, and of today the map itself says it
+      if (!screen.isDrawing() && dayOf(day) !== dayOf(new Date()))
         feedback('packages.ui-map.pages.Map_page.feedbacks.noValidLandAreas', 4000, { validInStr: writeDate(day) })
       return
     }

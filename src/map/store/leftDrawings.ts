@@ -20,6 +20,12 @@ export interface LeftDrawing {
 export const drawingToResume = shallowRef<LeftDrawing>()
 onUserChange(() => (drawingToResume.value = undefined))
 
+/** What was begun elsewhere goes on with a line on the map. */
+export function drawField(name: string, since: Date | null): void {
+  drawingToResume.value = { name, resume: map => map.drawing.resume({ name, since }) }
+  void go('map')
+}
+
 /**
  * Nothing that somebody has drawn goes without his word, whichever way he has left it: he is asked what is to become of
  * it, as soon as nothing else is being drawn.

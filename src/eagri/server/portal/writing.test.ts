@@ -189,6 +189,18 @@ test('a field that was drawn by hand gets no twin but its block, and a strip alo
   expect([drawn.land_area?.IDDPB, drawn.polygon]).toEqual(['91', polygon])
 })
 
+test('a field from a file that names its block gets no twin, and learns what the register says of the block', async () => {
+  const { as, write, fields } = await farm('soubor@farma.cz')
+  const given = block('1', 0, 6, { KULTURA: 'R' })
+  const { IDDPB, ZKOD, CTVEREC } = given.record
+  const polygon = soundOutline(outlineIn(given.record)!)
+  const file = { name: 'Ze souboru', polygon, size: 5.8, valid_from: new Date('2026-01-01') }
+  as(() => Fields.insert({ ...file, land_area: { IDDPB: IDDPB!, ZKOD: ZKOD!, CTVEREC: CTVEREC! } }))
+  write(given)
+  expect(fields()).toEqual(['Ze souboru 5.8'])
+  expect(as(() => Fields.findOne(ownedWhere({ name: 'Ze souboru' }))?.land_area)).toMatchObject({ KULTURA: 'R' })
+})
+
 test('land that is taken once more brings back what nothing else has replaced', async () => {
   const { as, write, fields, change } = await farm('znovu@farma.cz')
   const [one, other] = [block('1', 0, 1), block('2', 1000, 1)]

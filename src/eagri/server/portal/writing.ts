@@ -173,13 +173,20 @@ function linked({ record, polygon }: Measured, taken: readonly Readonly<Field>[]
   return isWhole && isLost && Fields.update(field._id, { $set: { land_area: record } }) > 0
 }
 
+/** Fields that came from a file know the codes of their block alone; what records and reports ask of it comes with the block. */
+function tellFields({ record }: Measured): boolean {
+  if (record.customer) return false
+  const bare = { ...alive, 'land_area.IDDPB': record.IDDPB, 'land_area.VYMERA': null, 'land_area.customer': null }
+  return Fields.update(ownedWhere(bare), { $set: { land_area: record } }, { multi: true }) > 0
+}
+
 /** The one field that the block is worked as, and what has happened to it. A divided block is the farmer's own doing. */
 function writeField(block: Measured, choices: Choices): Written {
   const { record, versions, name, polygon } = block
   const iddpb = record.IDDPB!
   if (choices.asked) takeAgain(block)
-  const isMadeOwn = makeOwn(record)
-  const unchanged = isMadeOwn ? t('eagri.update.log.changedField') : ''
+  const [isMadeOwn, isTold] = [makeOwn(record), tellFields(block)]
+  const unchanged = isMadeOwn || isTold ? t('eagri.update.log.changedField') : ''
   const current = Fields.findFieldsByIddpb(iddpb).fetch()
   if (current.length > 1) return { change: unchanged }
   const size = sizeOf(record)

@@ -1,5 +1,5 @@
 import { unzipSync } from 'fflate'
-import { type ParcelTemplate, saidIn } from '../../data/shapefileImport.ts'
+import { nameIn, type ParcelTemplate } from '../../data/shapefileImport.ts'
 import { firstRows, isNational, lettersOf } from '../../data/shapefileLook.ts'
 import { asArchives } from './archives.ts'
 
@@ -10,7 +10,7 @@ export interface Preview {
 }
 const SHOWN = 5
 
-/** How the names in the chosen files will read; undefined where there is none. */
+/** How the names in the chosen files will read; undefined where there is no shapefile. */
 export async function previewOf(
   files: readonly File[],
   encoding: string,
@@ -21,12 +21,12 @@ export async function previewOf(
       filter: ({ name }) => /\.(shp|dbf|cpg)$/i.test(name) && !name.includes('__MACOSX'),
     })
     const byName = new Map(Object.entries(found).map(([name, data]) => [name.toLowerCase(), data]))
-    const layer = [...byName.keys()].find(name => name.endsWith('.shp') && byName.has(name.replace(/shp$/, 'dbf')))
+    const layer = [...byName.keys()].find(name => name.endsWith('.shp'))
     if (!layer) continue
     const [shp, dbf, cpg] = ['shp', 'dbf', 'cpg'].map(ending => byName.get(layer.replace(/shp$/, ending)))
     const letters = new TextDecoder(encoding === 'auto' ? lettersOf({ shp: shp!, dbf, cpg }) : encoding)
-    const rows = firstRows(dbf!, SHOWN, bytes => letters.decode(bytes))
-    return { names: rows.flatMap(row => saidIn(row, template, 'name') ?? []), isNational: isNational({ shp: shp! }) }
+    const rows = dbf ? firstRows(dbf, SHOWN, bytes => letters.decode(bytes)) : []
+    return { names: rows.flatMap(row => nameIn(row, template) ?? []), isNational: isNational({ shp: shp! }) }
   }
   return undefined
 }

@@ -16,8 +16,8 @@ const set = (dialog: Dialog, shown: boolean) => void act(`onboardingStore/${show
 
 const among = (names: readonly string[], { route }: RouteContext) => names.includes(route?.name ?? '')
 
-/** Pages that show one of them. */
-const GREETING = ['activities', 'evidences', 'fields']
+/** Pages that show one of them, or the list of first steps, which the question brings up to date. */
+const GREETING = ['activities', 'evidences', 'fields', 'profile']
 
 let asked = 0
 
@@ -46,7 +46,8 @@ export const OnboardingProcess = {
 
   dispatch(me: User, context: RouteContext, { fieldsCnt, updateInProgress }: OnboardingInfo): void {
     const mayBegin = userIsInRoleOrIsCompanyAdmin('fields.edit')
-    const isNew = fieldsCnt === 0 && !me.profile?.settings?.withoutFields
+    // who comes to add them in another way has chosen already
+    const isNew = fieldsCnt === 0 && !me.profile?.settings?.withoutFields && context.queryParams.show_welcome !== '0'
     const isWanted = mayBegin && (isNew || context.queryParams.show_welcome === '1')
     if (!isInstance('city')) set('WelcomeNoFields', among(['activities', 'fields'], context) && isWanted)
     set('GeneralInfo', among(['activities', 'evidences'], context) && fieldsCnt !== 0)
