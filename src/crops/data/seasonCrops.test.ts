@@ -3,15 +3,20 @@ import { instantAt } from '../../core/data/clock.ts'
 import { dayOf, startOfDay } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
 import { usualEnd } from './season.ts'
-import { byLatestEnd, cropsOfSeason, freeSince } from './seasonCrops.ts'
+import { byLatestEnd, cropsOfSeason, freeIn } from './seasonCrops.ts'
 
-const grown = (_id: string, from: [number, number], to?: [number, number], more?: Partial<FieldCrop>) =>
+const grown = (
+  _id: string,
+  from: [number, number, number?],
+  to?: [number, number, number?],
+  more?: Partial<FieldCrop>,
+) =>
   ({
     _id,
     crop_id: _id,
     land_area_id: 'humna',
     valid_from: instantAt(...from),
-    ...(to && { valid_to: instantAt(...to, 1) }),
+    ...(to && { valid_to: instantAt(to[0], to[1], to[2] ?? 1) }),
     ...more,
   }) as FieldCrop
 
@@ -39,13 +44,23 @@ test.each([
   ).toEqual(shown)
 })
 
+const wheat = grown('winter wheat', [2026, 9, 25], [2027, 8, 31])
 test.each([
-  [2024, ''], // wheat holds the field until the next year
-  [2025, '2025-11-02'],
-  [2026, ''], // grass has no end
-  [2023, ''], // all of the season is free
-])('a further crop of %d begins on "%s"', (year, day) => {
-  expect(dayOf(freeSince(crops, year))).toBe(day)
+  ['until what was sown in autumn', 2024, crops, '2024-01-01 2024-08-31'],
+  ['after the last harvest', 2025, crops, '2025-11-02 2025-12-31'],
+  ['nowhere beside what has no end', 2027, crops, undefined],
+  ['in all of a free season', 2023, crops, undefined],
+  ['between two crops', 2026, [grown('barley', [2026, 3], [2026, 8, 10]), wheat], '2026-08-11 2026-09-24'],
+  [
+    'after the usual harvest of a whole year',
+    2026,
+    [grown('oats', [2026, 1], [2026, 12, 31])],
+    '2026-09-01 2026-12-31',
+  ],
+  ['not over a winter crop', 2026, [grown('oats', [2026, 1], [2026, 12, 31]), wheat], '2026-09-01 2026-09-24'],
+])('a further crop can grow %s', (_, year, others, days) => {
+  const free = freeIn(others, year)
+  expect(free && `${dayOf(free.from)} ${dayOf(free.to)}`).toBe(days)
 })
 
 test.each([

@@ -35,13 +35,37 @@ export function cropsOfSeason(crops: readonly FieldCrop[], year: number, onlyCro
 }
 
 /**
- * When a further crop of a season can begin: after the one that is harvested last. One that was entered for the whole year
- * has its land free after the usual harvest, and is ended then.
+ * When a further crop of a season can grow: after the one that is harvested last, or before one that stands into the next
+ * season. One that was entered for the whole year has its land free after the usual harvest, and is ended then.
  */
-export function freeSince(crops: readonly FieldCrop[], year: number): Date | undefined {
+export function freeIn(crops: readonly FieldCrop[], year: number): { from: Date; to: Date } | undefined {
   const { from, to } = seasonPeriod(year)
-  const ends = crops.filter(crop => growsIn(crop, from, to)).map(({ valid_to }) => valid_to)
-  if (!ends.length || ends.some(last => !last || dayOf(last) > dayOf(to))) return undefined
-  if (ends.some(last => dayOf(last) === dayOf(to))) return startOfDay(addDays(harvestEnd(year), 1))
-  return startOfDay(addDays(new Date(Math.max(...ends.map(Number))), 1))
+  const harvest = dayOf(harvestEnd(year))
+  const grown = crops
+    .filter(crop => growsIn(crop, from, to))
+    .map(({ valid_from, valid_to }) => {
+      const [begins, ends] = [dayOf(valid_from), valid_to ? dayOf(valid_to) : undefined]
+      return { begins, ends: ends === dayOf(to) && begins <= harvest ? harvest : ends }
+    })
+  let last = dayOf(to)
+  while (grown.length && last >= dayOf(from)) {
+    const before = grown.filter(({ begins }) => begins <= last)
+    const there = before.filter(({ ends }) => !ends || ends >= last)
+    if (!there.length) {
+      const first = before.length
+        ? addDays(
+            startOfDay(
+              before
+                .map(({ ends }) => ends!)
+                .sort()
+                .at(-1)!,
+            ),
+            1,
+          )
+        : from
+      return { from: first < from ? from : first, to: startOfDay(last) }
+    }
+    last = dayOf(addDays(startOfDay(there.map(({ begins }) => begins).sort()[0]!), -1))
+  }
+  return undefined
 }
