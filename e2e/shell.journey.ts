@@ -202,6 +202,41 @@ test('going back closes what lies on top, asks about what was typed, and only th
   await page.waitForURL('/nemovitosti')
 })
 
+test('the keyboard reaches each entry of the menu, and goes on in the page that it opens', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/pole/' })
+  const menu = page.getByRole('navigation', { name: 'Hlavní menu' })
+  await menu.getByRole('link', { name: 'Pole' }).focus()
+  for (const name of ['Mapa', 'Plodiny', 'Aktivity']) {
+    await page.keyboard.press('Tab')
+    expect(await menu.locator(':focus').textContent()).toBe(name)
+  }
+  await page.keyboard.press('Enter')
+  await page.waitForURL('/aktivity/')
+  await page.locator('main :focus').waitFor()
+  await page.keyboard.press('Tab')
+  expect(await page.locator('main .page-head :focus').count()).toBe(1)
+})
+
+test('going back leads to the place in a list, and never into a form that was saved', async () => {
+  const page = await openPage(farm, { as: 'farmer', width: 390, path: '/stroje/' })
+  const machine = page.locator('.entry-open').last()
+  await machine.scrollIntoViewIfNeeded()
+  const place = await page.evaluate(() => scrollY)
+  expect(place).toBeGreaterThan(800)
+  await machine.click()
+  await page.waitForURL(/uprava/)
+  await page.evaluate(() => history.back())
+  await expect.poll(() => page.evaluate(() => scrollY)).toBe(place)
+
+  await page.goto('/muj-ucet/nastaveni/role')
+  await page.locator('main').getByRole('link', { name: 'Přidat roli' }).click()
+  await page.getByLabel('Název').fill('Brigádník')
+  await page.getByRole('button', { name: 'Uložit', exact: true }).click()
+  await page.waitForURL(/nastaveni\/role$/)
+  await page.evaluate(() => history.back())
+  await page.waitForURL('/stroje/')
+})
+
 test('the cursor waits in the first box, and never leaves the one that somebody has gone on to', async () => {
   const page = await openPage(farm, { path: '/' })
   await page.clock.install()

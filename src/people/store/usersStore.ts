@@ -14,7 +14,7 @@ import {
   signInWithToken,
 } from '../../platform/browser.ts'
 import { call, Failure, t } from '../../platform/data.ts'
-import { feedback } from '../../widgets/offers.ts'
+import { feedback, returnTo } from '../../widgets/offers.ts'
 import { AttendanceApi, type WorkedHours } from '../data/attendance.ts'
 import type { RoleTemplate } from '../data/roleTemplates.ts'
 import { forgetMyAccounts, type MyAccount, readMyAccounts, writeMyAccounts } from './myAccounts.ts'
@@ -304,16 +304,16 @@ const usersStore = {
       return isStored && { isMailed }
     },
 
-    /** A new colleague with his rights, and the mail that lets him in; answers whether that has left. */
+    /** A new colleague with his rights, and the mail that lets him in; answers who he is, and whether that has left. */
     async inviteUser({ commit }: Context, invited: Parameters<typeof ColleaguesApi.invite.call>[0]) {
       const asked = ColleaguesApi.invite.call(invited)
-      const isStored = await kept(commit, asked, ({ userId }) => go('companyUsers.edit', { id: userId }))
+      const isStored = await kept(commit, asked, async () => {})
       return isStored && asked
     },
 
     deleteUser: ({ commit }: Context, { _id }: { _id: string }) =>
       kept(commit, ColleaguesApi.remove.call({ _id }), async () => {
-        if (currentRoute().name === 'companyUsers.edit') await go('companyUsers')
+        if (currentRoute().name === 'companyUsers.edit') await returnTo('companyUsers')
       }),
 
     sendEnrollmentEmail: (_: Context, { _id }: User) =>

@@ -3,6 +3,7 @@ import { createRouter, createWebHistory, type Router, type RouteRecordRaw } from
 import { recallLogin, signingIn, userId } from '../../accounts/browser/session.ts'
 import { loadStores } from '../../store/browser/store.ts'
 import { areas, type AreaRoute } from './area.ts'
+import { returnToPlace } from './placeOnPage.ts'
 import { endWait, isMissing, openWaits, type Part, tellMissing, type Wait, waitFor } from './whenNeeded.ts'
 
 declare module 'vue-router' {
@@ -52,7 +53,10 @@ export function openRouter(): Router {
   router = createRouter({
     history: createWebHistory(),
     routes: [...areas.flatMap(area => area.routes ?? []), notFound].map(record),
-    scrollBehavior: (to, from, saved) => saved ?? (to.path === from.path ? undefined : { top: 0 }),
+    scrollBehavior(to, from, saved) {
+      if (saved || to.path !== from.path) returnToPlace(saved)
+      return saved ?? (to.path === from.path ? undefined : { top: 0 })
+    },
   })
   router.beforeEach(async to => {
     if (to.meta.open || userId()) return true
