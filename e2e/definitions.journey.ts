@@ -162,6 +162,7 @@ test('whoever adds a crop sees its like, and a new colour is in the lists at onc
   await dialog(page).getByLabel('Název plodiny').fill('PŠENICE OZ')
   await dialog(page).getByText('Pšenice ozimá').waitFor()
   await button(page, 'Zrušit').click()
+  await button(page, 'Zahodit změny').click()
 
   await page.getByRole('tab', { name: 'Barvy plodin' }).click()
   await button(page, 'Přidat první barvu').click()

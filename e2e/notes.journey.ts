@@ -127,6 +127,7 @@ test('the note of a field opens by its address, and what is typed there outlives
   await dialog.getByText('Tuto poznámku už někdo archivoval nebo smazal').waitFor()
   expect(await dialog.getByLabel('Popis').inputValue()).toBe('Odvodnit na jaře')
   await dialog.getByRole('button', { name: 'Zrušit' }).click()
+  await page.getByRole('button', { name: 'Zahodit změny' }).click()
   await page.waitForURL(url => url.pathname === field)
   client.close()
 })

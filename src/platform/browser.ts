@@ -9,6 +9,7 @@ export {
   resetPassword,
   signIn,
   signingIn,
+  signingOut,
   signInWithToken,
   signOut,
   signUp,
@@ -50,7 +51,7 @@ export { openUploads } from './files/browser/upload.ts'
 export { type BegunForm, useBegun } from './forms/browser/begun.ts'
 export { takeAlong, written } from './forms/browser/takeAlong.ts'
 export { type Answer, type Asked, type Latest, latest, useAnswer } from './forms/browser/latestAnswer.ts'
-export { failureText, heldUp, type Saving, useSaving } from './forms/browser/saving.ts'
+export { failureText, heldUp, keptSince, type Saving, useSaving } from './forms/browser/saving.ts'
 export { cancel, correct, openRoad, revocable, waitingChanges, waitsForSignal } from './link/browser/calls.ts'
 export { holdsSecret } from './link/browser/kept.ts'
 export {

@@ -7,7 +7,7 @@
  *       schema: MachinesSchema.pick('_id', 'name', 'fuel', 'plates'),  // what the form holds and checks
  *       document: () => machine.value,                                // no `_id`: what a new one begins with
  *       save: (values, { changes, before }) => MachinesApi.submit.call(values),
- *       saved: () => go('machines'),
+ *       saved: () => returnTo('machines'),
  *     })
  *
  *     <div class="page page-form">
@@ -63,6 +63,7 @@ export { default as VOrvHelp } from './ui/dialogs/VOrvHelp.vue'
 export { default as FileUpload } from './ui/files/FileUpload.vue'
 export { default as PdfViewer } from './ui/files/PdfViewer.vue'
 export { default as VOrvImagePreview } from './ui/files/VOrvImagePreview.vue'
+export { default as SampleMark } from './ui/farm/SampleMark.vue'
 export { default as InlineEdit } from './ui/forms/InlineEdit.vue'
 export * from './ui/forms/offers.ts'
 export { default as CopyArea } from './ui/inputs/CopyArea.vue'
@@ -87,6 +88,7 @@ export { default as Guide_banner } from './ui/panels/Guide_banner.vue'
 export { default as Help_tip } from './ui/panels/Help_tip.vue'
 export { default as RowMenu } from './ui/panels/RowMenu.vue'
 export { default as VOrvQuickMenu } from './ui/panels/VOrvQuickMenu.vue'
+export { returnTo } from './ui/returnTo.ts'
 export * from './ui/tables/dropHandler.ts'
 export * from './ui/tables/selectableTable.ts'
 export { default as Block_loader } from './ui/waiting/Block_loader.vue'

@@ -14,7 +14,8 @@ vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/store.ts')),
   ...(await import('../../platform/forms/browser/latestAnswer.ts')),
   currentRoute: () => route,
-  go: (name: string) => {
+  pathFor: (name: string) => name,
+  goInstead: (name: string) => {
     route.name = name
     go(name)
   },

@@ -6,7 +6,6 @@ import { freshStores } from '../../platform/testing/browser/freshStores.ts'
 import { machineChange } from './machineChange.ts'
 import machinesStore from './machinesStore.ts'
 
-const go = vi.hoisted(() => vi.fn())
 const route = vi.hoisted(() => ({ name: 'machines' }))
 vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/answers.ts')),
@@ -15,10 +14,6 @@ vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/store.ts')),
   ...(await import('../../platform/forms/browser/latestAnswer.ts')),
   currentRoute: () => route,
-  go: (name: string, params?: object) => {
-    route.name = name
-    go(name, params)
-  },
 }))
 
 const settled = () => new Promise(resolve => setTimeout(resolve, 5))
@@ -30,7 +25,6 @@ const work = (activity_type: string, sums: object) => ({ _id: { machine_id: 'zet
 beforeEach(() => {
   freshStores({ machinesStore })
   route.name = 'machines'
-  go.mockClear()
   vi.spyOn(console, 'error').mockImplementation(() => {})
   answers = {
     Kelmora_Machines_GetAllMachines: [
@@ -125,15 +119,13 @@ test('a page that stays open over midnight asks for the new yesterday', async ()
   expect(stateOf('machinesStore').defaultFilters.dateFrom).toEqual(new Date(2026, 4, 5))
 })
 
-test('a new machine opens its page; a refused one opens nothing and says why', async () => {
+test('a new machine is named, so that its page can be opened; of a refused one it is said why', async () => {
   const refusal = new Failure(601, 'common.unauthorized')
   answers['Kelmora_Machines_SubmitMachine'] = refusal
   expect(await act('machinesStore/submitItem', { name: 'Zetor' })).toBe(false)
   expect(stateOf('machinesStore').refusal).toEqual(refusal)
-  expect(go).not.toHaveBeenCalled()
   answers['Kelmora_Machines_SubmitMachine'] = 'new'
-  expect(await act('machinesStore/submitItem', { name: 'Zetor' })).toBe(true)
-  expect(go).toHaveBeenCalledWith('machines.edit', { id: 'new' })
+  expect(await act('machinesStore/submitItem', { name: 'Zetor' })).toBe('new')
 })
 
 test.each([

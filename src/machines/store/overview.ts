@@ -2,7 +2,15 @@ import type { User } from '../../accounts/data/users.ts'
 import { UsersApi } from '../../accounts/data/usersApi.ts'
 import type { Activity } from '../../activities/data/activityRecords.ts'
 import { ActivityFilters } from '../../activities/data/tables/activityFilters.ts'
-import { answered, currentRoute, type fieldPaths, go, latest, type ModuleContext } from '../../platform/browser.ts'
+import {
+  answered,
+  currentRoute,
+  type fieldPaths,
+  goInstead,
+  latest,
+  type ModuleContext,
+  pathFor,
+} from '../../platform/browser.ts'
 import type { Failure } from '../../platform/data.ts'
 import { withPreset } from '../../widgets/data/period.ts'
 import { type Stretch, withoutOverlaps } from './overlaps.ts'
@@ -204,19 +212,20 @@ export function overviewActions<Item extends { _id: string }, Filters extends Wo
       return isDone
     },
 
-    async submitItem(context: ListContext, item: Saved & { _id?: string }) {
-      const { fullPath } = currentRoute()
+    /** False after a refusal; the id of a new record whose page is to be opened. */
+    async submitItem(context: ListContext, item: Saved & { _id?: string }): Promise<string | boolean> {
       const saving = save(item)
       if (!(await changed(context, saving))) return false
-      // whoever has gone elsewhere meanwhile stays there
-      if (opensNew && !item._id && currentRoute().fullPath === fullPath) await go(page, { id: await saving })
-      if (isOn(list)) await fetchData(context)
+      const made = opensNew && !item._id && (await saving)
+      const listed = isOn(list) ? fetchData(context) : undefined
+      if (made) return made
+      await listed
       return true
     },
 
     async deleteItem(context: ListContext, _id: string) {
       if (!(await changed(context, remove(_id)))) return false
-      if (isOn(page)) await go(list)
+      if (isOn(page)) await goInstead(pathFor(list))
       if (isOn(list)) await fetchData(context)
       return true
     },

@@ -2,6 +2,8 @@ import { stateOf } from '../../platform/browser.ts'
 import { type Kind, KINDS } from './kinds.ts'
 
 /** Waits for a change through the store of machines or of implements, as forms need it: what the server refuses is thrown. */
-export async function mustSucceed(kind: Kind, change: Promise<boolean>): Promise<void> {
-  if (!(await change)) throw stateOf(KINDS[kind].store).refusal!
+export async function mustSucceed<T>(kind: Kind, change: Promise<T>): Promise<T> {
+  const answer = await change
+  if (!answer) throw stateOf(KINDS[kind].store).refusal!
+  return answer
 }

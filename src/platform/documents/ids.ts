@@ -27,7 +27,8 @@ export function randomId(): string {
 }
 
 /** Ids that a call makes twice, once tried in the browser and once on the server, and that must come out the same. */
-export function seededIds(seed: string): IdSource {
+export function seededIds(call: string): IdSource {
+  const seed = call.split('/').at(-1)!
   const second = /^[0-9a-f]{8}/.test(seed) ? seed.slice(0, 8) : seconds()
   let count = 0
   return () => {
@@ -35,6 +36,12 @@ export function seededIds(seed: string): IdSource {
     return second + [1, 2].map(part => mix(text, part).toString(16).padStart(8, '0')).join('')
   }
 }
+
+/**
+ * Names a call that takes the place of another. Both make the same records, so nobody ever has what each of them would
+ * store, though he sends the first one from a device that was set back to its last backup.
+ */
+export const inPlaceOf = (call: string): string => `${randomId()}/${call.split('/').at(-1)!}`
 
 /** The time an id was made, which some records show as their creation. */
 export function idTime(id: string): Date {

@@ -2,6 +2,12 @@
 
 export const VERSION = '1'
 
+/**
+ * Milliseconds for which the server knows the calls that it has carried out: as long as a phone may lie in a drawer with
+ * work that was never sent. What arrives later, or comes back with a phone's old backup, somebody has to look at first.
+ */
+export const KEPT = 31 * 86_400_000
+
 export interface WireError {
   error: string | number
   reason: string
@@ -19,7 +25,7 @@ export interface MethodMessage {
   method: string
   params?: unknown[]
   randomSeed?: unknown
-  /** Sent before, over a link that was lost ahead of the answer. */
+  /** It may have been sent before, and the answer lost. */
   again?: boolean
 }
 

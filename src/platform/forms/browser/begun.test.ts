@@ -30,7 +30,8 @@ async function openPage() {
   const left = await kept.takeOver('jana')
   calls.sendAgain(left)
   const [name, isSaving] = [ref(''), ref(false)]
-  const isKept = effectScope().run(() =>
+  const form = effectScope()
+  const isKept = form.run(() =>
     useBegun({
       name: () => 'sklep',
       typed: () => name.value || undefined,
@@ -45,9 +46,10 @@ async function openPage() {
     left,
     ...kept,
     ...calls,
+    close: () => form.stop(),
     /** What was typed, wherever it is. */
     texts: () => [
-      ...left.map(({ params }) => (params[0] as { name: string }).name),
+      ...[...left, ...kept.refusedChanges()].map(({ params }) => (params[0] as { name: string }).name),
       ...(name.value ? [name.value] : []),
     ],
     async save() {
@@ -106,4 +108,30 @@ test.each([
   await vi.advanceTimersByTimeAsync(5000)
   expect(disk.moments.length).toBeGreaterThan(3)
   expect([...(await killAnywhere(before))].sort()).toEqual(left.sort())
+})
+
+test('what is refused after its form was left waits for somebody to mend it', async () => {
+  const page = await openPage()
+  await page.connect()
+  page.name.value = 'Kolna'
+  void page.save()
+  await worked()
+  page.close()
+  await page.answer('taken')
+  expect(page.refusedChanges()).toMatchObject([{ refused: 'taken', params: [{ name: 'Kolna' }] }])
+  expect((await openPage()).texts()).toEqual(['Kolna'])
+})
+
+test('what is refused while its form is open is mended there, and nowhere else', async () => {
+  const page = await openPage()
+  await page.connect()
+  page.name.value = 'Kolna'
+  void page.save()
+  await worked()
+  await page.answer('taken')
+  expect([page.refusedChanges(), page.name.value]).toEqual([[], 'Kolna'])
+  void page.save()
+  await worked()
+  await page.answer()
+  expect((await openPage()).texts()).toEqual([])
 })

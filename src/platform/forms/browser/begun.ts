@@ -3,7 +3,7 @@ import { signingOut, userId } from '../../accounts/browser/session.ts'
 import { currentRoute } from '../../areas/browser/router.ts'
 import { randomId } from '../../documents/ids.ts'
 import { keepText, lastingKeys, lastingText, lastingTexts, removeText } from '../../link/browser/lasting.ts'
-import { formsBeingSaved, mendedIn } from '../../link/browser/kept.ts'
+import { formsBeingSaved, formsInHand, letGoOf } from '../../link/browser/kept.ts'
 import { tellOutcome } from '../../link/browser/outcome.ts'
 import { aliveTabs, thisTab } from '../../link/browser/tabs.ts'
 import { decode, encode } from '../../link/wire.ts'
@@ -84,16 +84,18 @@ export function useBegun<T>({ name, typed, isSaving, goOn }: BegunForm<T>): () =
     if (isHandedOver) return true
     const [now, where] = [typed(), place()]
     if (now === undefined || where === undefined) {
+      letGoOf(key, false)
       removeText(key)
       return false
     }
     const begun: Begun = { person: userId()!, place: where, tab, at: Date.now(), typed: now }
     const isKept = keepText(key, encode(begun))
-    if (!isKept) tellUnkept()
+    if (isKept) letGoOf(key, true)
+    else tellUnkept()
     return isKept
   }
   function writeSoon(): void {
-    timer ??= setTimeout(() => write() && mendedIn(key), PAUSE)
+    timer ??= setTimeout(write, PAUSE)
   }
   watch(typed, writeSoon)
   watch(
@@ -105,8 +107,10 @@ export function useBegun<T>({ name, typed, isSaving, goOn }: BegunForm<T>): () =
         return writeSoon()
       }
       if (timer !== undefined) write()
+      // what is never written down can't be taken back from the list of changes either
+      if (place() === undefined) return
+      formsInHand.add(key)
       formsBeingSaved.set(key, () => {
-        formsBeingSaved.delete(key)
         isHandedOver = true
         removeText(key)
       })
@@ -118,7 +122,12 @@ export function useBegun<T>({ name, typed, isSaving, goOn }: BegunForm<T>): () =
     place,
     async where => {
       // it was closed, and what stood in it was thrown away
-      if (where === undefined) return void write()
+      if (where === undefined) {
+        write()
+        // what may still be refused of it has nothing to do with what is typed here next
+        if (!isHandedOver) key = PREFIX + randomId()
+        return
+      }
       await lastingTexts()
       if (!begunAt(where).length) return
       const isAlive = await aliveTabs()
@@ -142,6 +151,7 @@ export function useBegun<T>({ name, typed, isSaving, goOn }: BegunForm<T>): () =
     formsBeingSaved.delete(key)
     // whoever signs out didn't close the form: any page may go on with it when he comes back
     if (signingOut()) return void write('')
+    letGoOf(key, false)
     clearTimeout(timer)
     removeText(key)
   })

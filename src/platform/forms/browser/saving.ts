@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { cancel, waitingChanges } from '../../link/browser/calls.ts'
+import { announce, cancel, waitingChanges } from '../../link/browser/calls.ts'
 import { connected } from '../../link/browser/link.ts'
 import { isSilent } from '../../link/browser/pulse.ts'
 import type { Failure } from '../../methods/failure.ts'
@@ -10,8 +10,12 @@ export interface Saving {
   (work: Promise<unknown>): Promise<boolean>
   readonly busy: boolean
   readonly failure: string
+  /** The device keeps it, and sends it by itself as soon as there is a signal. */
+  readonly waits: boolean
   /** Whoever closes what he was saving from doesn't want it sent later on. */
   cancel(): void
+  /** He goes on to something else, and it is sent all the same. */
+  letWait(): void
 }
 
 /** Why a call has failed, in the user's words. */
@@ -20,13 +24,23 @@ export function failureText(failure: unknown): string {
   return t(reason || message || 'common.serverError')
 }
 
-/** What somebody is told whose work can't be sent yet; it goes out by itself with the connection. */
-export function heldUp(busy: boolean): string {
+/**
+ * Asks whether the device keeps what is being saved from now on and sends it by itself, so that nothing more is asked of
+ * whoever saved it. What waits already is of others.
+ */
+export function keptSince(earlier: readonly object[] = waitingChanges()): () => boolean {
+  return () => {
+    if (connected() && !isSilent()) return false
+    const changes = waitingChanges().filter(change => !earlier.includes(change))
+    return changes.length > 0 && changes.every(change => change.isKept)
+  }
+}
+const isAllKept = keptSince([])
+
+/** What somebody is told whose work or question can't be sent yet; it goes out by itself with the connection. */
+export function heldUp(busy: boolean, isKept = false): string {
   if (!busy) return ''
   if (connected()) return isSilent() ? t('shell.connection.weak') : ''
-  const changes = waitingChanges()
-  // who knows that nothing more is asked of him can go on with his work
-  const isKept = changes.length > 0 && changes.every(change => change.isKept)
   return t(isKept ? 'shell.connection.kept' : 'common.waitsForConnection')
 }
 
@@ -34,13 +48,20 @@ export function useSaving(): Saving {
   const busy = shallowRef(false)
   const failure = shallowRef('')
   let newest: Promise<unknown> | undefined
+  let left: Promise<unknown> | undefined
+  function letWait(): void {
+    announce()
+    left = newest
+    newest = undefined
+    busy.value = false
+  }
   async function saving(work: Promise<unknown>): Promise<boolean> {
     newest = work
     busy.value = true
     failure.value = ''
     try {
       await work
-      return true
+      return work !== left
     } catch (fault) {
       if (work === newest) failure.value = failureText(fault)
       return false
@@ -51,6 +72,8 @@ export function useSaving(): Saving {
   return Object.defineProperties(saving, {
     cancel: { value: () => newest && cancel(newest) },
     busy: { get: () => busy.value },
-    failure: { get: () => failure.value || heldUp(busy.value) },
+    waits: { get: () => busy.value && isAllKept() },
+    letWait: { value: letWait },
+    failure: { get: () => failure.value || heldUp(busy.value, isAllKept()) },
   }) as Saving
 }

@@ -3,6 +3,8 @@ import { copy, same } from '../../documents/selector.ts'
 
 /** Somebody who is still writing isn't interrupted halfway through a number. */
 const PAUSE = 2_000
+/** What only goes to the device interrupts nobody, and a phone may die at any moment. */
+const MOMENT = 500
 
 const pause = () =>
   new Promise<void>(resolve => {
@@ -25,21 +27,15 @@ export async function written(now: () => object): Promise<void> {
   } while (!same(last, now()))
 }
 
-/** What is corrected while a save waits, as soon as nobody types any more, or the phone puts the page aside. */
+/** What is corrected while a save waits, while somebody writes, and when the phone puts the page aside. */
 export function takeAlong<T extends object>(now: () => T, take: (typed: T) => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const takeNow = () => {
     clearTimeout(timer)
+    timer = undefined
     take(copy(now()))
   }
-  const stop = watch(
-    now,
-    () => {
-      clearTimeout(timer)
-      timer = setTimeout(takeNow, PAUSE)
-    },
-    { deep: true },
-  )
+  const stop = watch(now, () => void (timer ??= setTimeout(takeNow, MOMENT)), { deep: true })
   const putAside = () => void (document.hidden && takeNow())
   document.addEventListener('visibilitychange', putAside)
   return () => {

@@ -1,11 +1,12 @@
 import { computed, effect, pauseTracking, resetTracking, shallowReactive } from '@vue/reactivity'
 import { type Tried, tryOut } from '../../documents/browser/mirror.ts'
-import { randomId, seededIds } from '../../documents/ids.ts'
+import { idTime, inPlaceOf, randomId, seededIds } from '../../documents/ids.ts'
 import { type AnyMethod, methods, perform, setRoad } from '../../methods/method.ts'
 import type { Failure } from '../../methods/failure.ts'
 import type { Caller } from '../../rights/caller.ts'
 import { t } from '../../texts/texts.ts'
-import { changeKept, dropChange, keepChange, type KeptChange, startKeeping } from './kept.ts'
+import { KEPT } from '../wire.ts'
+import { changeKept, dropChange, keepChange, keepRefused, type KeptChange, settleChange, startKeeping } from './kept.ts'
 import { callServer, connected, disconnect, takeBackCall } from './link.ts'
 import { tellOutcome, tellSuccess } from './outcome.ts'
 import { isSilent } from './pulse.ts'
@@ -60,6 +61,7 @@ export const cancelChange = ({ seed }: Change): void =>
 
 /** Of which the page has said that they wait: it also says how they ended, for their forms may be closed by then. */
 const announced = new Set<Promise<unknown>>()
+export const announce = (): void => changes.forEach((_, work) => announced.add(work))
 
 /** Somebody is mending this one, which the server had refused. */
 let reopened: Change | undefined
@@ -73,33 +75,33 @@ export async function reopen(change: Change, open: () => Promise<unknown>): Prom
   }
 }
 
+const CORRECTED = 'shell.connection.corrected'
 /** Somebody has to look at it before it is sent: it was meant for what the server would make of the first. */
 function keepCorrection({ seed, corrected }: Change, result: unknown): boolean {
   if (!corrected) return false
   const [first, ...others] = corrected
   const { _id } = (result ?? {}) as { _id?: string }
   const params = _id ? [{ ...(first as object), _id }, ...others] : corrected
-  return changeKept(seed, { params, corrected: undefined, refused: 'shell.connection.corrected' })
+  return changeKept(seed, { params, corrected: undefined, refused: CORRECTED })
 }
 
 function tellEnd(work: Promise<unknown>, change: Change, result: unknown, failure?: Failure): void {
   const wasAnnounced = announced.delete(work)
   const isRefused = failure && failure.error !== 'link.cancelled'
   const reason = failure?.reason || 'common.serverError'
-  // its form may be gone, so what was typed waits in the list of changes
-  const params = change.corrected ?? change.params
-  if (isRefused && wasAnnounced && changeKept(change.seed, { params, corrected: undefined, refused: reason })) return
+  // its form may be gone, so what was typed waits in the list of changes until a form has written it down again
+  if (isRefused && keepRefused(change.seed, reason, wasAnnounced)) return
   if (!failure && keepCorrection(change, result)) return
-  if (isRefused) setTimeout(() => dropChange(change.seed), WRITTEN)
-  else if (!change.isTakenBack) dropChange(change.seed)
-  if (!failure && change.mends) dropChange(change.mends)
+  if (!change.isTakenBack) dropChange(change.seed)
+  if (!failure && change.mends) {
+    settleChange(change.mends)
+    // what is saved from the same form now is another change
+    if (reopened?.seed === change.mends) reopened = undefined
+  }
   if (!wasAnnounced || (failure && !isRefused)) return
   if (failure) tellOutcome(t('shell.connection.refused', { reason: t(reason) }))
   else if (!announced.size) tellSuccess(t('shell.connection.sent'))
 }
-
-/** Milliseconds in which a form has written down again what was refused. */
-const WRITTEN = 2000
 
 let leaving = false
 /** For good: the program itself leaves the page, and nobody is asked about what still waits. */
@@ -138,14 +140,17 @@ export function revocable<T>(start: () => T): [work: T, revoke: () => void] {
   }
 }
 
+const mendedBy = (method: AnyMethod) => (reopened?.method === method.name ? reopened : undefined)
 /** A call is tried here and made there; the trial's traces go once the server's own have arrived. */
-function made(method: AnyMethod, args: unknown[], kept?: KeptChange): Promise<unknown> {
-  const seed = kept?.seed ?? randomId()
+function made(method: AnyMethod, args: unknown[], kept?: KeptChange, mended?: Change): Promise<unknown> {
+  // a body that waits may have stored a part before it failed, and a correction builds on what is stored
+  const isAnew = mended && method.run && mended.refused !== CORRECTED
+  const seed = kept?.seed ?? (isAnew ? inPlaceOf(mended.seed) : randomId())
   let trace = method.run && tried(method, args, seed)
   // of what the server alone can do the form says that it is to be stored
   const isChange =
     !!kept || (!!method.run && (!trace || trace.written.length > 0)) || (!method.run && !method.byReader && !!begun)
-  const mends = kept?.mends ?? (reopened?.method === method.name ? reopened.seed : undefined)
+  const mends = kept?.mends ?? mended?.seed
   const change: Change = shallowReactive({
     seed,
     method: method.name,
@@ -159,7 +164,7 @@ function made(method: AnyMethod, args: unknown[], kept?: KeptChange): Promise<un
   change.isKept = isChange && (!!kept || keepChange({ ...change, isOut }, method.args))
   const answer = callServer(method.name, args, seed, {
     isKept: change.isKept,
-    again: !!kept?.isOut,
+    again: !!kept && (!!kept.isOut || Date.now() - idTime(seed).getTime() > KEPT),
     setsOut() {
       if (change.isKept && !isOut) isOut = changeKept(seed, { isOut: true })
     },
@@ -197,6 +202,9 @@ function made(method: AnyMethod, args: unknown[], kept?: KeptChange): Promise<un
   return work
 }
 
+/** A page that hasn't loaded the method's area sends it all the same. */
+const methodOf = (name: string): AnyMethod => methods.get(name) ?? ({ name, args: [] } as unknown as AnyMethod)
+
 /** What an ended page had left unsent goes out ahead of all that is done now; so does what somebody tries once more. */
 export function sendAgain(left: readonly KeptChange[]): void {
   for (const change of left) {
@@ -204,17 +212,14 @@ export function sendAgain(left: readonly KeptChange[]): void {
       void takeBackCall(change.seed, change.params).then(() => dropChange(change.seed))
       continue
     }
-    // a page that hasn't loaded the method's area sends it all the same
-    const method = methods.get(change.method) ?? ({ name: change.method, args: [] } as unknown as AnyMethod)
-    announced.add(made(method, change.params, change))
+    announced.add(made(methodOf(change.method), change.params, change))
   }
 }
 
 /** What the server refused may be right by now. */
-export function tryAgain({ seed, method, params }: Change): void {
-  dropChange(seed)
-  const known = methods.get(method)
-  if (known) announced.add(made(known, params))
+export function tryAgain(change: Change): void {
+  const [work] = revocable(() => made(methodOf(change.method), change.params, undefined, change))
+  announced.add(work)
 }
 
 async function within(method: AnyMethod, args: unknown[]): Promise<unknown> {
@@ -224,13 +229,13 @@ async function within(method: AnyMethod, args: unknown[]): Promise<unknown> {
 export function openRoad(): void {
   addEventListener('beforeunload', askBeforeLeaving)
   startKeeping()
-  effect(() => void (isSilent() && changes.forEach((_, work) => announced.add(work))))
+  effect(() => void (isSilent() && announce()))
   setRoad((method, args) => {
     if (trying) return within(method, args)
     // whoever asks anew when his question changes doesn't mean what the method reads
     pauseTracking()
     try {
-      return made(method, args)
+      return made(method, args, undefined, mendedBy(method))
     } finally {
       resetTracking()
     }

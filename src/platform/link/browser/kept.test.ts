@@ -13,12 +13,13 @@ async function openPage(person: string) {
   dispatchEvent(new Event('pagehide'))
   vi.resetModules()
   const { collection, method, record, text } = await import('../../data.ts')
-  const [link, calls, kept, { outcome }, { startMirror }] = await Promise.all([
+  const [link, calls, kept, { outcome }, { startMirror }, { useSaving }] = await Promise.all([
     import('./link.ts'),
     import('./calls.ts'),
     import('./kept.ts'),
     import('./outcome.ts'),
     import('../../documents/browser/mirror.ts'),
+    import('../../forms/browser/saving.ts'),
   ])
   const Barns = collection('Test.KeptBarns', record({ _id: text().optional(), name: text(), key: text().optional() }))
   const barn = record({ name: text() })
@@ -36,6 +37,11 @@ async function openPage(person: string) {
       const work = add.call({ name })
       work.catch(() => undefined)
       return { correct: (name: string) => calls.correct(work, { name }), cancel: () => calls.cancel(work) }
+    },
+    saveLater(name: string) {
+      const saving = useSaving()
+      void saving(add.call({ name }))
+      saving.letWait()
     },
     lock: () => void lock.call({ key: 'tajný' }).catch(() => undefined),
     names: () => Barns.find().map(({ name }) => name),
@@ -85,6 +91,92 @@ test('what the server refuses later stays with all that was typed until somebody
   expect(page.refusedChanges()).toEqual([])
 })
 
+test('what is mended without a signal is not offered once more, until that is taken back', async () => {
+  ;(await openPage('jana')).add('bez střechy')
+  const page = await openPage('jana')
+  const [call] = await page.connect()
+  Line.last.tell({ msg: 'result', id: call!.id, error: { error: 400, reason: 'barns.roof', message: '' } })
+  await worked()
+  const offered = ({ refusedChanges }: typeof page) => refusedChanges().map(({ params }) => params[0])
+  const mend = (on: typeof page, name: string) => {
+    let work!: ReturnType<typeof page.add>
+    void on.reopen(on.refusedChanges()[0]!, async () => void (work = on.add(name)))
+    return work
+  }
+
+  const away = await openPage('jana')
+  const first = mend(away, 'pod plachtou')
+  expect(offered(away)).toEqual([])
+  first.cancel()
+  await worked()
+  expect(offered(away)).toEqual([{ name: 'bez střechy' }])
+  mend(away, 'se slámou')
+
+  // refused as well, and mended again: nothing of the three is left
+  const next = await openPage('jana')
+  const [again] = await next.connect()
+  // the server lets nobody have the records of both
+  expect(again!.randomSeed).toMatch(new RegExp(`.+/${call!.randomSeed as string}$`))
+  Line.last.tell({ msg: 'result', id: again!.id, error: { error: 400, reason: 'barns.roof', message: '' } })
+  await worked()
+  expect(offered(next)).toEqual([{ name: 'se slámou' }])
+  mend(next, 'se střechou')
+  Line.last.tell({ msg: 'result', id: Line.last.calls.at(-1)!.id, result: '' })
+  await worked()
+  expect(offered(next)).toEqual([])
+  expect(offered(await openPage('jana'))).toEqual([])
+})
+
+test('what is refused of a small window is kept, however soon the signal came back after it was closed', async () => {
+  const page = await openPage('jana')
+  page.saveLater('bez střechy')
+  const [call] = await page.connect()
+  Line.last.tell({ msg: 'result', id: call!.id, error: { error: 400, reason: 'barns.roof', message: '' } })
+  await worked()
+  expect(page.refusedChanges()).toMatchObject([{ refused: 'barns.roof', params: [{ name: 'bez střechy' }] }])
+})
+
+test('whatever else is sent while somebody mends a refused change has nothing to do with it', async () => {
+  ;(await openPage('jana')).add('bez střechy')
+  const page = await openPage('jana')
+  const [call] = await page.connect()
+  Line.last.tell({ msg: 'result', id: call!.id, error: { error: 400, reason: 'barns.roof', message: '' } })
+  await worked()
+  const [roof] = page.refusedChanges()
+  let close!: () => void
+  const mending = page.reopen(roof!, () => new Promise<void>(closed => (close = closed)))
+
+  // another tab has ended, and this one sends what it had left
+  page.sendAgain([{ ...roof!, seed: 'cizi', params: [{ name: 'jiná' }], refused: undefined } as never])
+  Line.last.tell({ msg: 'result', id: Line.last.calls.at(-1)!.id, result: '' })
+  await worked()
+  expect(page.refusedChanges()).toContainEqual(roof)
+
+  page.tryAgain({ ...roof!, seed: 'druha' })
+  page.add('se střechou')
+  expect(Line.last.calls.at(-1)!.randomSeed).toMatch(new RegExp(`/${roof!.seed}$`))
+  close()
+  await mending
+})
+
+test('a newer program without the method keeps what was written for it, however often somebody tries', async () => {
+  ;(await openPage('jana')).add('kůlna')
+  const key = Object.keys(localStorage).find(key => key.startsWith('orvana.change.'))!
+  localStorage.setItem(key, localStorage.getItem(key)!.replace('Test_KeptBarns_Add', 'Test_Former_Add'))
+  const page = await openPage('jana')
+  await page.connect()
+  for (const _ of ['by itself', 'by hand']) {
+    const { id } = Line.last.calls.at(-1)!
+    Line.last.tell({ msg: 'result', id, error: { error: 404, reason: 'common.unknownMethod', message: '' } })
+    await worked()
+    expect(page.refusedChanges()).toMatchObject([{ method: 'Test_Former_Add', params: [{ name: 'kůlna' }] }])
+    page.tryAgain(page.refusedChanges()[0]!)
+  }
+  Line.last.tell({ msg: 'result', id: Line.last.calls[2]!.id, result: '' })
+  await worked()
+  expect(page.refusedChanges()).toEqual([])
+})
+
 test('what is corrected before it is sent goes with it; after that it waits for somebody to look at it', async () => {
   const first = await openPage('jana')
   expect(first.add('stará').correct('nová')).toBe(true)
@@ -111,6 +203,13 @@ test('the server looks for an earlier answer only where there may be one: it for
   expect(await again(page)).toEqual([undefined])
   page.add('hned odeslaná')
   expect(await again(await openPage('jana'))).toEqual([true, true])
+})
+
+test('of what comes after more than a month, or out of an old backup, nobody knows whether it was sent', async () => {
+  ;(await openPage('jana')).add('ze zásuvky')
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 40 * 86_400_000)
+  const page = await openPage('jana')
+  expect((await page.connect()).map(call => call.again)).toEqual([true])
 })
 
 test('what was made last goes last, though the clock was set back between', async () => {

@@ -1,4 +1,4 @@
-import { shallowRef } from '@vue/reactivity'
+import { shallowReactive, shallowRef } from '@vue/reactivity'
 import type { AnyField } from '../../schema/schema.ts'
 import { decode, encode } from '../wire.ts'
 import { keepText, lastingKeys, lastingText, lastingTexts, removeText } from './lasting.ts'
@@ -32,9 +32,12 @@ export interface KeptChange {
 const PREFIX = 'orvana.change.'
 
 let person: string | undefined
-/** Changes that somebody has to look at, the oldest first. */
 const refused = shallowRef<readonly KeptChange[]>([])
-export const refusedChanges = (): readonly KeptChange[] => refused.value
+/** Keys of forms that still show what was saved from them, and write it down again if it is refused. */
+export const formsInHand = shallowReactive(new Set<string>())
+/** Changes that somebody has to look at, the oldest first. What a form still has is mended there. */
+export const refusedChanges = (): readonly KeptChange[] =>
+  refused.value.filter(({ forms }) => !forms?.some(form => formsInHand.has(form)))
 
 /** All that the device keeps, whoever made it, in the order in which it was made. */
 function stored(): KeptChange[] {
@@ -51,7 +54,11 @@ function stored(): KeptChange[] {
     .sort((one, other) => one.at - other.at)
 }
 const own = () => stored().filter(change => change.person === person)
-const lookAgain = () => void (refused.value = own().filter(change => change.refused))
+function lookAgain(): void {
+  const changes = own()
+  const mended = new Set(changes.map(({ mends }) => mends))
+  refused.value = changes.filter(({ refused, seed }) => refused && !mended.has(seed))
+}
 
 /** Passwords don't lie about on a device. */
 export function holdsSecret(field: AnyField): boolean {
@@ -77,17 +84,34 @@ export function keepChange(
   const forms = formsBeingSaved.size ? [...formsBeingSaved.keys()] : undefined
   const change: KeptChange = { seed, method, params, mends, person, at, tab: thisTab, isOut, forms }
   if (!keepText(PREFIX + seed, encode(change))) return false
-  formsBeingSaved.forEach(handOver => handOver())
+  formsBeingSaved.forEach((handOver, form) => {
+    handOver()
+    // what is saved in several steps sets out at once
+    queueMicrotask(() => formsBeingSaved.delete(form))
+  })
+  if (mends) lookAgain()
   return true
 }
 
-/** What was refused is mended in the form that it came of, if that is still open. */
-export const mendedIn = (form: string): void =>
-  refused.value.filter(({ forms }) => forms?.includes(form)).forEach(({ seed }) => dropChange(seed))
+/** Either the form has written down again what was refused of it, or that waits in the list of changes from now on. */
+export function letGoOf(form: string, isWritten: boolean): void {
+  if (!formsInHand.delete(form)) return
+  for (const { seed, forms } of refused.value)
+    if (!forms?.includes(form)) continue
+    else if (isWritten) dropChange(seed)
+    else changeKept(seed, { forms: undefined })
+}
 
 export function dropChange(seed: string): void {
   removeText(PREFIX + seed)
   lookAgain()
+}
+
+/** Done with for good, and so is what it was to mend. */
+export function settleChange(seed: string): void {
+  const { mends } = own().find(each => each.seed === seed) ?? {}
+  dropChange(seed)
+  if (mends) settleChange(mends)
 }
 
 /** False if the device has nothing of it, or no room. */
@@ -96,6 +120,21 @@ export function changeKept(seed: string, said: Partial<KeptChange>): boolean {
   if (!change || !keepText(PREFIX + seed, encode({ ...change, ...said }))) return false
   lookAgain()
   return true
+}
+
+/** False if there is nothing to be mended: nobody has typed it, or the device has nothing of it. */
+export function keepRefused(seed: string, reason: string, isMissed: boolean): boolean {
+  const { forms, params, corrected, mends } = own().find(each => each.seed === seed) ?? {}
+  if (!isMissed && !forms) return false
+  const isInHand = !!forms?.some(form => formsInHand.has(form))
+  const isKept = changeKept(seed, {
+    params: corrected ?? params!,
+    corrected: undefined,
+    refused: reason,
+    forms: isInHand ? forms : undefined,
+  })
+  if (isKept && !isInHand && mends) settleChange(mends)
+  return isKept
 }
 
 export function startKeeping(): void {
@@ -110,12 +149,12 @@ export async function takeOver(who: string | undefined): Promise<KeptChange[]> {
   await lastingTexts()
   lookAgain()
   const isAlive = await aliveTabs()
-  const left = own().filter(change => !change.refused && change.tab !== thisTab && !isAlive(change.tab))
+  const left = own().filter(({ tab }) => tab !== thisTab && !isAlive(tab))
   for (const change of left) {
     change.forms?.forEach(removeText)
     keepText(PREFIX + change.seed, encode({ ...change, tab: thisTab }))
   }
-  return left
+  return left.filter(change => !change.refused)
 }
 
 const waits = ({ refused, isTakenBack }: KeptChange) => !refused && !isTakenBack

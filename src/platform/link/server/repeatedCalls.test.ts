@@ -18,6 +18,7 @@ import {
 } from '../../data.ts'
 import { answer, transact } from '../../server.ts'
 import { Client, testServer } from '../../testing.ts'
+import { inPlaceOf } from '../../documents/ids.ts'
 import { decode, type ToBrowser } from '../wire.ts'
 
 const Moves = collection('Test.Moves', record({ _id: text().optional(), user_id: text(), kilos: whole() }), {
@@ -159,6 +160,16 @@ test('what waits behind other work can still be taken back, and who is too late 
   const read = call('Test_Moves_Read')
   await send(jana, read)
   expect(await takeBack(jana, read)).toHaveProperty('error')
+})
+
+test('what was mended is stored once, though a device set back to its backup sends both again', async () => {
+  const jana = await server.person('backup@farm.cz')
+  const refused = call('Test_Moves_Store', 5)
+  const mended = () => ({ ...refused, seed: inPlaceOf(refused.seed) })
+  expect(await send(jana, mended())).toHaveProperty('result')
+  for (const again of [refused, mended()])
+    expect(await send(jana, again)).toMatchObject({ error: { reason: 'common.alreadyExists' } })
+  expect(movesOf(jana)).toHaveLength(1)
 })
 
 test.each([

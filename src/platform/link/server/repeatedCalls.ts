@@ -3,7 +3,7 @@ import { idTime } from '../../documents/ids.ts'
 import { hasWritten, settled, transact, transactCall } from '../../documents/server/engine.ts'
 import { Failure } from '../../methods/failure.ts'
 import { date, record, text } from '../../schema/schema.ts'
-import { decode, encode, type WireError } from '../wire.ts'
+import { decode, encode, KEPT, type WireError } from '../wire.ts'
 import { context, type Context } from './context.ts'
 import { toWire } from './errors.ts'
 
@@ -28,9 +28,6 @@ export interface Sent {
   call: string
   again: boolean
 }
-
-/** As long as a phone may lie in a drawer with work that was never sent. */
-const KEPT = 31 * 86_400_000
 
 const unsure = () => new Failure('link.lost', 'common.connectionLost')
 

@@ -126,9 +126,13 @@ function makeState(given: FormGiven<FormSchema>) {
     get locked(): boolean {
       return storing.busy.value && !given.saveOnChange?.()
     },
+    /** The device keeps what was saved, and sends it as soon as there is a signal: nobody has to stay for that. */
+    get waits(): boolean {
+      return storing.waits()
+    },
     /** What no field shows: why saving failed, or that it waits for the connection. */
     get failure(): string {
-      return storing.failure.value || wrong.unplaced.value.join(' ') || heldUp(storing.busy.value)
+      return storing.failure.value || wrong.unplaced.value.join(' ') || heldUp(storing.busy.value, storing.waits())
     },
     /** What to ask when others have changed the same meanwhile. */
     get conflict(): WhoseHolds | undefined {
@@ -139,6 +143,7 @@ function makeState(given: FormGiven<FormSchema>) {
     submit: storing.submit,
     cancel: storing.cancel,
     abandon: storing.abandon,
+    letWait: storing.letWait,
 
     field: (path: string): AnyField => fields.fieldAt(path),
     join(who: symbol, field: ShownField) {

@@ -1,5 +1,5 @@
 import { nextTick, ref, shallowRef } from 'vue'
-import { failureText, revocable } from '../../../platform/browser.ts'
+import { failureText, keptSince, revocable } from '../../../platform/browser.ts'
 import { type ChangedMeanwhile, copy, type Detail, type Doc, t } from '../../../platform/data.ts'
 import { feedback } from '../../store/feedback.ts'
 import { whoseHolds, type WhoseHolds } from './conflict.ts'
@@ -18,6 +18,15 @@ export interface WayToStore<S extends FormSchema> {
   saveOnChange?: () => boolean
 }
 
+interface Sending {
+  /** The device sends it by itself. */
+  isKept: () => boolean
+  /** Takes back what has been sent and waits for its answer. */
+  revoke: () => void
+  /** Somebody has gone to another page meanwhile. */
+  isAbandoned: boolean
+}
+
 /** A conflict, with what has happened where the names of the fields don't say it. */
 type Conflict = ChangedMeanwhile & { what?: string }
 
@@ -29,10 +38,9 @@ export function useStoring(given: WayToStore<FormSchema>, fields: FormFields, ty
   const conflict = shallowRef<Conflict>()
   /** Something was changed while the form was saving by itself. */
   let again = false
-  /** Takes back what has been sent and waits for its answer. */
-  let revoke = () => {}
-  /** Somebody has gone to another page while this one was being saved. */
-  let isAbandoned = false
+  /** What the form is saving now. */
+  let sending: Sending | undefined
+  const waits = () => busy.value && !!sending?.isKept()
 
   /** True once it is stored. */
   async function submit(): Promise<boolean> {
@@ -42,14 +50,15 @@ export function useStoring(given: WayToStore<FormSchema>, fields: FormFields, ty
     }
     busy.value = true
     reset()
-    const isStored = await store().finally(() => (busy.value = false))
+    const mine: Sending = (sending = { isKept: keptSince(), revoke() {}, isAbandoned: false })
+    const isStored = await store(mine).finally(() => sending === mine && (busy.value = false))
+    if (sending !== mine) return false
     if (!again) return isStored
     again = false
     return typed.changed.value ? submit() : isStored
   }
 
-  async function store(): Promise<boolean> {
-    isAbandoned = false
+  async function store(mine: Sending): Promise<boolean> {
     const reason = await wrong.check()
     if (reason) return complain(reason, !wrong.unplaced.value.length)
     const sent = copy(typed.values.value)
@@ -57,15 +66,17 @@ export function useStoring(given: WayToStore<FormSchema>, fields: FormFields, ty
     let answer: unknown
     try {
       const [work, takeBack] = revocable(() => handOver(tidy))
-      revoke = takeBack
+      mine.revoke = takeBack
       answer = await work
     } catch (failed) {
-      return isAbandoned ? tellElsewhere(failed) : tellHere(failed, sent)
+      return mine.isAbandoned ? tellElsewhere(failed) : tellHere(failed, sent)
     }
+    // the form holds something else by now
+    if (sending !== mine) return tellElsewhere()
     // what was typed since counts as a change again
     for (const path of fields.outermost.value) typed.keep(path, valueAt(sent, path))
     wrong.tried.value = false
-    if (isAbandoned) return tellElsewhere()
+    if (mine.isAbandoned) return tellElsewhere()
     given.saved?.(tidy, answer)
     return true
   }
@@ -119,16 +130,22 @@ export function useStoring(given: WayToStore<FormSchema>, fields: FormFields, ty
   }
 
   /** Whoever closes the form while it saves doesn't want it stored. */
-  const cancel = () => void (busy.value && revoke())
+  const cancel = () => void (busy.value && sending?.revoke())
   /** Another page is open now. What is being saved goes on, but takes nobody back. */
-  const abandon = () => void (isAbandoned = busy.value)
+  const abandon = () => void (sending && (sending.isAbandoned = busy.value))
+  /** What is being saved goes on by itself, and the form is free for the next. */
+  function letWait(): void {
+    abandon()
+    sending = undefined
+    busy.value = false
+  }
 
   function reset(): void {
     failure.value = ''
     conflict.value = undefined
   }
 
-  return { busy, failure, question, submit, settle, settled, cancel, abandon, reset }
+  return { busy, waits, failure, question, submit, settle, settled, cancel, abandon, letWait, reset }
 }
 
 /** Nobody looks at the form any more: its own words would stand nowhere, and where it leads on he doesn't want to go. */
