@@ -29,3 +29,9 @@ test.each([
 ])('%s', (_, uses, unit, most) => {
   expect(highestDose({ ROZHODNUTI: [{ POUZITI: uses }] }, [wheat], unit)).toBe(most)
 })
+
+test("any use may be meant for a crop of the farm's own", () => {
+  const product = { ROZHODNUTI: [{ POUZITI: [use('1 l/ha'), use('2 l/ha', '105')] }] }
+  const spelt = { 'lpi:ID': 'orvana_spalda', 'lpi:IDSKUPPLODIN': '' }
+  expect(highestDose(product, [spelt], 'l/ha')).toBe(2)
+})

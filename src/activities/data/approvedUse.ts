@@ -41,7 +41,8 @@ export function highestDose(
   const doses = uses
     .filter(({ PLODINY }) => {
       const named = asList(PLODINY)
-      return !named.length || !crops.length || crops.some(crop => !crop || named.some(isOf(crop)))
+      // of a crop that the farm has added itself the register knows nothing: any use may be meant
+      return !named.length || !crops.length || crops.some(crop => !crop?.['lpi:IDSKUPPLODIN'] || named.some(isOf(crop)))
     })
     .map(({ DAVKA }) => {
       const [, amount = '', written = ''] = DOSE.exec(DAVKA ?? '') ?? []

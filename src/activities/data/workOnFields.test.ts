@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Activity } from './activityRecords.ts'
-import { workOnFields } from './workOnFields.ts'
+import { hectaresOn, workOnFields } from './workOnFields.ts'
 
 const work = {
   land_areas: [
@@ -24,6 +24,12 @@ const amountsOf = ({ inputs, activity_data, water, fuel }: Activity) => [
   fuel?.consumed,
 ]
 
+test('a part of a field that was divided since has its share of what was done there before', () => {
+  const shares = new Map([['lan', 1 / 3]])
+  expect(amountsOf(workOnFields(work, ['part', 'lan'], shares))).toEqual([2, 200, 4, 60, 100, 75])
+  expect(hectaresOn(work, ['part', 'lan'], shares)).toBe(10)
+})
+
 test.each([
   ['one of its fields', ['hon'], work, [2, 200, 4, 60, 100, 75]],
   ['all of them', ['hon', 'lan'], work, [8, 200, 4, 240, 400, 300]],
@@ -39,6 +45,7 @@ test.each([
     { ...work, fuel: { consumed: 9, unit: 'l/ha' } },
     [2, 200, 4, 60, 100, 9],
   ],
+  ['one, with fuel from before it had a unit', ['hon'], { ...work, fuel: { consumed: 300 } }, [2, 200, 4, 60, 100, 75]],
 ])('the amounts of a work on %s', (_, fields, done, amounts) => {
   expect(amountsOf(workOnFields(done as Activity, fields))).toEqual(amounts)
 })

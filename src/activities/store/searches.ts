@@ -3,6 +3,7 @@ import { RegisterLookUps } from '../../eagri/data/codeLists/lookUps.ts'
 import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
 import { PlantsProtectionInfoParser } from '../../eagri/data/codeLists/restrictions.ts'
 import { act, answered, type Latest, latest } from '../../platform/browser.ts'
+import { organismsOf } from '../../reports/data/protections.ts'
 import { ClientFertilizers } from '../../shell/data/clientFertilizers.ts'
 import { type Found, type FoundFertilizer, type FoundProduct, InputSearchApi } from '../data/inputSearch.ts'
 import { ActivityHelpers, type FeedingOption } from './feeding.ts'
@@ -63,7 +64,7 @@ async function tellOfProduct(context: ActivitiesContext, input: CopiedInput | un
   const product = EagriPlantsProtections.fixArrays(found.answer)
   const { plantsProtectionToInfo, parsePlantsProtectionInfo } = PlantsProtectionInfoParser
   const reason = EagriPlantsProtections.extractTargetOrganism(product)
-  const [only, ...others] = new Set(reason?.split(', ').filter(Boolean))
+  const [only, ...others] = organismsOf(product)
   fill(context, place, {
     input_info: parsePlantsProtectionInfo(plantsProtectionToInfo(product)),
     protection: {

@@ -42,14 +42,6 @@ function relatives(field: Linked, next: typeof madeOf, known = new Set([field._i
   return found.flatMap(each => [each, ...relatives(each, next, known)])
 }
 
-/** What the field was made of, and what that was made of before, the latest first. */
-export function formerLand(id: string): string[] {
-  const field = Fields.findOne(owned(id))
-  const ended = ({ valid_to }: Linked) => valid_to?.getTime() ?? Infinity
-  const former = field ? relatives(field, madeOf) : []
-  return former.sort((one, other) => ended(other) - ended(one)).map(({ _id }) => _id)
-}
-
 /**
  * What took the field's place when it ended. A division that was taken back is over, though its archived parts still name
  * what they were made of.

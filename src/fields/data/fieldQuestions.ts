@@ -60,8 +60,12 @@ export const fieldQuestions = {
     on: 'reader',
     gives: as<LandBelow[]>(),
   }),
-  /** Ids of what the land was before it was divided or joined, the latest first. */
-  getFormerLand: method('Orvana_Fields_GetFormerLand', { args: [text()], ...reading, gives: as<string[]>() }),
+  /** What the land of these fields was before it was divided or joined, the latest first, and how much of each is theirs. */
+  getFormerLand: method('Orvana_Fields_GetFormerLand', {
+    args: [list(text())],
+    ...reading,
+    gives: as<{ _id: string; share: number }[]>(),
+  }),
   getListWithBoundaries: method('Orvana_Fields_GetListWithBoundaries', {
     args: [date().optional()],
     ...reading,

@@ -1,4 +1,4 @@
-import { ownedWhere, type Selector } from '../../platform/data.ts'
+import { owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { FieldCrops } from './cropRecords.ts'
 import { type Field, Fields } from './fieldRecords.ts'
 import { alive } from './validity.ts'
@@ -57,6 +57,21 @@ export const formerOf = (ids: readonly string[], { madeOf }: Lineage): Set<strin
 /** What they became, and what that became since. */
 export const laterOf = (ids: readonly string[], { became }: Lineage): Set<string> =>
   reached(ids, id => became(id).map(({ to }) => to._id))
+
+/** The fields with all that they were made of, the latest first, and how much of each went to them: 1 is all of it. */
+export const withFormerLand = (fieldIds: readonly string[]): ReadonlyMap<string, number> =>
+  sharesOfLand(fieldIds, lineageOf(Fields.find(owned(fieldIds)).frozen()))
+
+export function sharesOfLand(fieldIds: readonly string[], lineage: Lineage): ReadonlyMap<string, number> {
+  const shares = new Map(fieldIds.map(id => [id, 1]))
+  const former = formerOf(fieldIds, lineage)
+  for (const { _id } of [...lineage.fields].reverse())
+    if (former.has(_id) && !shares.has(_id)) {
+      const share = lineage.became(_id).reduce((sum, { to, given }) => sum + given * (shares.get(to._id) ?? 0), 0)
+      shares.set(_id, Math.min(1, share))
+    }
+  return shares
+}
 
 function reached(ids: readonly string[], next: (id: string) => string[]): Set<string> {
   const found = new Set(ids.flatMap(next))

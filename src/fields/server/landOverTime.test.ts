@@ -375,6 +375,15 @@ test('a plan that was dropped after a division was taken back stays so when that
   expect(await again()).toEqual([['barley', expect.closeTo(10, 1)]])
 })
 
+test('a part of a divided field has its share of the former land, and all parts together have it all', async () => {
+  const farm = await farmOf('podil', overWinter)
+  await divide(farm, farm.field, [15, 15.0025], [15.0025, 15.01])
+  const former = (ids: string[]) => farm.jana.call('Orvana_Fields_GetFormerLand', ids)
+  const parts = Fields.find({ previous_field_id: farm.field }, { sort: { size: 1 } }).map(({ _id }) => _id)
+  expect(await former([parts[0]!])).toEqual([{ _id: farm.field, share: expect.closeTo(0.25, 2) as number }])
+  expect(await former(parts)).toEqual([{ _id: farm.field, share: expect.closeTo(1, 6) as number }])
+})
+
 test('a crop on a part of its field has as much of it again when a division is taken back', async () => {
   const farm = await farmOf('cast', overWinter)
   const rye = farm.as(() => FieldCrops.findOne({ land_area_id: farm.field, crop_id: 'rye' })!)

@@ -186,9 +186,13 @@ const isDearer = (claim: Claim): boolean =>
 
 const hasPresentPrice = ({ term, due }: Claim): boolean => due >= dayOf(term.raised_since)
 
-/** Kč that a year or month costs. What was due before the entry is agreed on with its offer. */
-export const costOf = (claim: Claim): number =>
-  isLate(claim) ? claim.term.payment_price : priceOn(claim.term, claim.due)
+/** Kč that a year or month costs. What was corrected on the day of the entry was never the price of an earlier year. */
+export function costOf(claim: Claim): number {
+  const { term, due } = claim
+  if (!isLate(claim)) return priceOn(term, due)
+  const raised = term.former_prices?.filter(({ until }) => dayOf(until) !== enteredOn(claim))
+  return priceOn({ ...term, former_prices: raised }, due)
+}
 
 /** Kč of what was paid for a claim that it didn't need. Instalments that are divided later share what was sent before. */
 function surplusOf(claim: Claim): number {

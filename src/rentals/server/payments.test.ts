@@ -749,6 +749,19 @@ test('whoever opens the months of older rent decides on it too', async () => {
   expect(await days('2024-10', '2024-11')).toEqual(['2024-11-05 100'])
 })
 
+test('rent that was due before its lease was entered costs what it did then, also once it has been raised', async () => {
+  clear()
+  const entry = { ...half, payments: [yearly('2023-10-01', 6000)] }
+  const _id = await jana.call<string>('Orvana_Rentals_SubmitRental', entry)
+  const [term] = Rentals.findOne(_id)!.payments
+  await change(_id, { payments: [{ ...term!, payment_price: 7000, raised_since: at('2026-07-01') }] })
+  const costs = async (month: string) =>
+    (await jana.call<OfferedPayment[]>('Orvana_Rentals_GetOfferedPayments', months(month))).map(({ price }) => price)
+  expect(await costs('2024-10')).toEqual([6000, 6000])
+  await generate('2026-10')
+  expect(await told('2026-10')).toEqual(['2026-10-01 7000'])
+})
+
 test('a higher price asks for nothing that was paid before, and what was dismissed stays so', async () => {
   clear()
   const _id = await lease({ ...half, payments: [yearly('2024-05-01', 12_000)] })

@@ -241,7 +241,7 @@ answer(PaymentsApi.getOfferedPayments, ({ start_date, end_date }): OfferedPaymen
       }),
     }))
     const doubtful = claims.flatMap(claim => {
-      const doubt = isLookedFor(claim) ? 'enteredLate' : claim.doubt
+      const doubt = isLookedFor(claim) ? (claim.covered ? 'covered' : 'enteredLate') : claim.doubt
       return doubt && doubt !== 'settled' && !claim.payment
         ? { ...offer(claim), price: costOf(claim), doubt, covered: claim.covered }
         : []

@@ -68,7 +68,7 @@ export interface ManureAnswer {
   report: ManureRow[]
   overall: ManureSums
   uncounted: UncountedHerd[]
-  /** Fields that the farm's land lacks, as the registry has no block there. */
+  /** Fields that the farm's land lacks, as it has no block there. */
   withoutBlock: LandBelow[]
 }
 

@@ -34,6 +34,18 @@ export const organismsOf = (product: Product | undefined): string[] => [
   ...new Set(asList(asList(product?.ROZHODNUTI).at(-1)?.POUZITI).flatMap(({ SO }) => SO || [])),
 ]
 
+/** What the form noted with a product. Some names of the register have commas of their own. */
+function organismsIn(reason: string, known: readonly string[]): Set<string> {
+  const found = new Set<string>()
+  let left = `, ${reason}, `
+  for (const name of known)
+    while (left.includes(`, ${name}, `)) {
+      found.add(name)
+      left = left.replace(`, ${name}, `, ', ')
+    }
+  return new Set([...found, ...left.split(', ').filter(Boolean)])
+}
+
 /**
  * What a product was used against: the one thing that somebody has chosen, else all that it may have been by what the
  * form noted with it, or is approved against. Only a single one is known.
@@ -41,7 +53,7 @@ export const organismsOf = (product: Product | undefined): string[] => [
 export function purposesOf({ protection }: ActivityInput, approved: readonly string[]): string[] {
   const { targetOrganism, reason } = protection ?? {}
   if (targetOrganism) return [targetOrganism]
-  return [...new Set(reason ? reason.split(', ').filter(Boolean) : approved)]
+  return [...(reason ? organismsIn(reason, approved) : approved)]
 }
 
 export interface PlantProtectionActivity extends CropActivityRow {

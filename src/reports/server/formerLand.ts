@@ -1,22 +1,5 @@
-import { Fields } from '../../fields/data/fieldRecords.ts'
-import { formerOf, laterOf, type Lineage, lineageOf } from '../../fields/data/lineage.ts'
-import { owned } from '../../platform/data.ts'
+import { laterOf, type Lineage, sharesOfLand } from '../../fields/data/lineage.ts'
 import type { Standing } from '../data/activitiesUnderCrops.ts'
-
-/** The fields with all that they were made of, and how much of each went to them: 1 is all of it. */
-export const withFormerLand = (fieldIds: readonly string[]): ReadonlyMap<string, number> =>
-  sharesOfLand(fieldIds, lineageOf(Fields.find(owned(fieldIds)).frozen()))
-
-function sharesOfLand(fieldIds: readonly string[], lineage: Lineage): ReadonlyMap<string, number> {
-  const shares = new Map(fieldIds.map(id => [id, 1]))
-  const former = formerOf(fieldIds, lineage)
-  for (const { _id } of [...lineage.fields].reverse())
-    if (former.has(_id) && !shares.has(_id)) {
-      const share = lineage.became(_id).reduce((sum, { to, given }) => sum + given * (shares.get(to._id) ?? 0), 0)
-      shares.set(_id, Math.min(1, share))
-    }
-  return shares
-}
 
 /**
  * How much of a work belongs to the chosen fields, or to all where none were: also what was done on their land before they

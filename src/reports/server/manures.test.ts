@@ -95,6 +95,25 @@ test('a herd that was chosen without the register of animals is the farm’s, an
   expect(await inBook('Petr')).toMatchObject({ report: [], uncounted: [{ why: 'barn' }] })
 })
 
+test('a farm’s only firm has its stalls and land also where the registers name no firm', async () => {
+  const farmer = await server.person('ota@farma.cz')
+  Users.update(farmer.userId, { $set: { 'profile.companies': [{ _id: 'a', name: 'Ota', id: '27481531' }] } })
+  const livestock = { feeding_category_id: 'CZ00120011/1-9', number: 10, number_unit: 'ks', stalling_type: 1 }
+  const time = { from_date: new Date(2025, 3, 1), to_date: new Date(2025, 4, 1) }
+  const land_area = { ZKOD: '1', CTVEREC: '640-1130', ...version('20', '2015-01-01') }
+  asUser(farmer.userId, () => {
+    const inputs = [{ input_type: 'stalling', livestock }]
+    Activities.insert({ activity_type: 'stalling', inputs, ...time } as ActivityDraft)
+    EagriLandAreas.insert({ land_area, size: 20 })
+  })
+  const asked = { from: new Date(2025, 0, 1), to: new Date(2025, 11, 31, 23, 59, 59), customer: 'Ota' }
+  expect(await farmer.call('Orvana_Reports_GetManuresReport', asked)).toMatchObject({
+    report: [{ barn: 'CZ00120011/1' }],
+    overall: { land_area_ha: 20 },
+    uncounted: [],
+  })
+})
+
 test('a year is judged by the land that the farm had then', async () => {
   const year = (of: number) => ({ from: new Date(of, 0, 1), to: new Date(of, 11, 31, 23, 59, 59) })
   const hectares = async (of: number) => (await ask(year(of))).overall.land_area_ha
@@ -143,7 +162,7 @@ test('land that the registry has taken off the farm’s list since still counts 
   expect((await hectares()).map((sum, i) => sum - before[i]!)).toEqual([expect.closeTo(45, 1), 45])
 })
 
-test('fields that were drawn where the registry has no land are named', async () => {
+test('fields where the farm has no block are named', async () => {
   const farmer = await server.person('eva@farma.cz')
   const land = { ZKOD: '1', CTVEREC: '640-1130', KULTURA: 'R', PLATNOSTOD: '2015-01-01', VYMERA: '80' }
   asUser(farmer.userId, () => {
@@ -154,12 +173,18 @@ test('fields that were drawn where the registry has no land are named', async ()
     field('Roh', strip(15, 15.002), 16)
     field('Novina', strip(15.02, 15.03), 80)
     field('Půlka', strip(15.005, 15.015), 80)
+    // a block that the farm has had until this year
+    const gone = { ...land, ZKOD: '2' }
+    EagriLandAreas.insert({ land_area: gone, size: 80, polygon: strip(15.04, 15.05), archived: new Date() })
+    field('Vrácené', strip(15.04, 15.05), 80)
+    field('Ze souboru', strip(15.06, 15.07), 80, { ZKOD: '9', CTVEREC: '640-1130' })
   })
   const year = { from: new Date(2025, 0, 1), to: new Date(2025, 11, 31, 23, 59, 59) }
   const { overall, withoutBlock } = await farmer.call<ManureAnswer>('Orvana_Reports_GetManuresReport', year)
-  expect(overall.land_area_ha).toBe(80)
+  expect(overall.land_area_ha).toBe(160)
   expect(withoutBlock).toEqual([
     { name: 'Novina', hectares: 80 },
     { name: 'Půlka', hectares: expect.closeTo(40, 3) as number },
+    { name: 'Ze souboru', hectares: 80 },
   ])
 })

@@ -72,9 +72,9 @@ answer(ManuresReportApi.getReport, async ({ from = new Date(ALWAYS.from), to = n
   function isOf(chosen: string): boolean | undefined {
     const barn = AnimalHelpers.getBarnIdFromSelectValue(chosen)
     if (!chosen || !barns || barns.has(barn)) return true
-    // chosen by hand, a herd names no barn, and a farm's only firm has them all
-    if (!barn) return companies.length === 1 || undefined
-    return barns.size ? false : undefined
+    if (barn && barns.size) return false
+    // chosen by hand a herd names no barn, and the register may be silent: a farm's only firm has them all
+    return companies.length === 1 || undefined
   }
   const entries = tables()
   const report: ManureRow[] = []
@@ -99,11 +99,13 @@ answer(ManuresReportApi.getReport, async ({ from = new Date(ALWAYS.from), to = n
     }
   // a past year is judged by what the farm had at its end
   const day = new Date(Math.min(+to, Date.now()))
+  // blocks that came from a file name no firm
+  const oneOfSeveral = companies.length > 1 ? company : undefined
   return {
     report,
-    overall: manureSums(report, ownLandOn(day, company), judged),
+    overall: manureSums(report, ownLandOn(day, oneOfSeveral), judged),
     uncounted,
     // of several firms nobody knows whose they are
-    withoutBlock: company && companies.length > 1 ? [] : landWithoutBlock(day),
+    withoutBlock: oneOfSeveral ? [] : landWithoutBlock(day),
   }
 })

@@ -12,7 +12,7 @@ type Block = Readonly<LandBlock>
 const READ = { fields: { kn: 0 } } as const
 
 /** Blocks that the farm had on the day, and that were taken off its list since, as the registry no longer gives them to it. */
-function lostSince(day: Date, whose: object): Block[] {
+export function lostSince(day: Date, whose: object): Block[] {
   const found = EagriLandAreas.find(ownedWhere({ archived: { $gt: day }, $and: [whose] }), READ).frozen()
   return found.filter(({ land_area, land_area_hist: versions }) =>
     (versions?.length ? versions : [land_area ?? {}]).some(version => validOn(version, day)),

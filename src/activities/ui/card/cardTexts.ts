@@ -11,6 +11,7 @@ import { nameOfField } from '../../data/fieldName.ts'
 import type { ActivityInput } from '../../data/joinedInputs.ts'
 import { stallTypes } from '../../data/tables/stallTypes.ts'
 import { typeOfWork } from '../../data/typesOfWork.ts'
+import { type FormerShares, hectaresOn } from '../../data/workOnFields.ts'
 
 // A work in the few words that its card has room for.
 
@@ -114,12 +115,12 @@ export interface Covered {
 }
 
 /** How much land was worked, or how much of some fields alone; drives cover none. */
-export function coveredBy(work: Activity, fieldIds?: readonly string[]): Covered | undefined {
+export function coveredBy(work: Activity, fieldIds?: readonly string[], shares?: FormerShares): Covered | undefined {
   if (DRIVES.includes(work.activity_type)) return undefined
   const land_areas = (work.land_areas ?? []).filter(row => !fieldIds || fieldIds.includes(row.land_area_id))
   const hectares = computeActivityCompleteArea({ land_areas })
   if (!hectares) return undefined
-  return { hectares, ratio: ratioOf(land_areas, hectares) }
+  return { hectares: fieldIds ? hectaresOn(work, fieldIds, shares) : hectares, ratio: ratioOf(land_areas, hectares) }
 }
 
 export function ratioOf(land_areas: NonNullable<Activity['land_areas']>, hectares: number): number | undefined {

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import '../../../accounts/server/index.ts'
+import { addDays } from '../../../core/data/dates.ts'
 import { AnimalHelpers, type FeedingDaysAnswer } from '../../../core/data/feeding.ts'
 import '../../../fields/server/index.ts'
 import { addTexts } from '../../../platform/data.ts'
@@ -102,6 +103,11 @@ test('names in capitals, codes in elements, frames around lists and a missing av
       },
     },
   ])
+
+  // a herd that stays in its stall for another month
+  const [from, to] = [-30, 30].map(away => addDays(new Date(), away))
+  const [running] = await jana.call<Answer[]>('Orvana_EagriNG_GetAnimals', from, to)
+  expect(JSON.stringify(running)).toContain('"PrumernyDenniStav":"2"')
   ministry.animals.answer = before
 })
 

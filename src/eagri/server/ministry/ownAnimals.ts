@@ -83,9 +83,12 @@ function readAnimals(answer: Element, days: number): FeedingDaysAnswer {
 
 /** How many animals the state's register counted in the farm's stables, by the farm's own account at the ministry. */
 export async function askForAnimals(account: PortalAccount, from: Date, to: Date): Promise<FeedingDaysAnswer> {
+  // nothing is counted of days that are still to come, and they would lower the average
+  const now = new Date()
+  const last = from < now && to > now ? now : to
   try {
-    const answer = await askMinistry('IZR_KMD02A', { DATUMOD: dayOf(from), DATUMDO: dayOf(to) }, account)
-    return readAnimals(answer, daysBetween(from, to) + 1)
+    const answer = await askMinistry('IZR_KMD02A', { DATUMOD: dayOf(from), DATUMDO: dayOf(last) }, account)
+    return readAnimals(answer, daysBetween(from, last) + 1)
   } catch (error) {
     if (!(error instanceof Refusal)) throw error
     // a wrong account says what to do about it

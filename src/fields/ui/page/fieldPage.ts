@@ -40,7 +40,7 @@ export function useFieldPage() {
     groupId.value ? (of?.land_areas.map(member => member.land_area_id) ?? []) : [place.value.id]
   const ids = computed(() => idsOf(group.value))
   const members = computed(() => idsOf(stored.value))
-  const { former, ready: formerReady } = useFormerLand(() => ids.value)
+  const { former, shares, ready: formerReady } = useFormerLand(() => ids.value)
   /** Where the work and the crops of this land stand. */
   const worked = computed(() => [...ids.value, ...former.value])
   const land = useSubscription(FieldsApi.PUB.ALL, () => (members.value.length ? [members.value] : undefined))
@@ -95,6 +95,8 @@ export function useFieldPage() {
     group,
     ids,
     worked,
+    /** How much of each former field is land of these. */
+    shares,
     fields,
     field,
     crops,

@@ -6,11 +6,12 @@ import { FieldsApi } from '../../data/fields.ts'
 export function useFormerLand(fieldIds: () => readonly string[]) {
   const found = useAnswer(() => {
     const ids = fieldIds()
-    return ids.length ? Promise.all(ids.map(id => FieldsApi.getFormerLand.call(id))) : undefined
+    return ids.length ? FieldsApi.getFormerLand.call([...ids]) : undefined
   })
-  const former = computed(() => (fieldIds().length ? [...new Set(found.value?.flat())] : []))
+  const shares = computed(() => new Map(fieldIds().length ? found.value?.map(({ _id, share }) => [_id, share]) : []))
+  const former = computed(() => [...shares.value.keys()])
   useSubscription(FieldsApi.PUB.ALL, () => (former.value.length ? [former.value] : undefined))
   /** Without an answer the field's own records are all there is. */
   const ready = () => !fieldIds().length || found.state.ready || !!found.state.failure
-  return { former, ready }
+  return { former, shares, ready }
 }
