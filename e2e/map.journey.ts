@@ -323,6 +323,13 @@ test('an unfinished drawing outlives the page for whoever has drawn it, until he
   expect((await fieldsOf('farmer')).filter(field => field.name === 'Nový lán')).toHaveLength(1)
 
   await draw()
+  const sizeNow = await panel.getByText(/\d ha/).innerText()
+  // the page ends while he is asked what is to become of it
+  await panel.getByRole('button', { name: 'Zrušit' }).click()
+  await page.getByRole('button', { name: 'Zahodit kresbu' }).waitFor()
+  await page.reload()
+  await isBack()
+  await panel.getByText(sizeNow).waitFor()
   await panel.getByRole('button', { name: 'Zrušit' }).click()
   await page.getByRole('button', { name: 'Zahodit kresbu' }).click()
   await expect.poll(isKept, patience).toBe(false)
@@ -425,4 +432,43 @@ test('leaving and entering the map leaves nothing behind', { timeout: 120_000 },
       ([kind, n]) => n - first[kind as keyof typeof first] >= few[kind as keyof typeof few],
     )
   await expect.poll(more, patience).toEqual([])
+})
+
+test("an unfinished outline is kept for its own field while another one's is drawn", async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const written = (name: string) =>
+    client.call<string>('Orvana_Fields_CreateField', { name, size: 2, valid_from: new Date(2026, 0, 1) })
+  const [upper, lower] = [await written('Horní lán'), await written('Dolní lán')]
+  client.close()
+  const drawnOf = async () =>
+    (await fieldsOf('farmer')).flatMap(({ _id, polygon }) => ([upper, lower].includes(_id) && polygon ? _id : []))
+
+  const page = await openMap('farmer')
+  const panel = page.locator('aside.panel')
+  async function draw(fieldId: string, name: string) {
+    await page.goto(`/mapa?draw=${fieldId}`)
+    await page.locator('.map-page .progress').waitFor({ state: 'detached' })
+    await panel.getByText(name).first().waitFor()
+    const [x, y] = await middle(page)
+    const corners: Point[] = [[-60, -60], [60, -60], [60, 60]] // prettier-ignore
+    for (const [right, down] of corners) await page.mouse.click(x + right, y + down)
+    await panel.getByText(/\d ha/).first().waitFor()
+  }
+  async function save() {
+    await panel.getByRole('button', { name: 'Uložit' }).click()
+    await page.getByRole('button', { name: 'Přesto uložit' }).click()
+  }
+  const isKept = () => page.evaluate(() => Object.keys(localStorage).some(key => key.startsWith('orvana.begun.')))
+
+  await draw(upper, 'Horní lán')
+  await expect.poll(isKept, patience).toBe(true)
+  await draw(lower, 'Dolní lán')
+  await save()
+  await page.getByRole('button', { name: 'Vrátit se ke kresbě' }).click()
+  expect(await drawnOf()).toEqual([lower])
+  await panel.getByText('Horní lán').first().waitFor()
+  await save()
+  await expect.poll(async () => (await drawnOf()).sort(), patience).toEqual([upper, lower].sort())
+  await expect.poll(isKept, patience).toBe(false)
 })

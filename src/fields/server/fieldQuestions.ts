@@ -2,10 +2,10 @@ import { sortedInCzech } from '../../core/data/czech.ts'
 import { currentCaller, owned, ownedWhere, Users } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
-import { formerLand } from '../data/endedFields.ts'
 import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { FieldsSettingsApi } from '../data/fieldsSettings.ts'
 import { asList } from '../data/ids.ts'
+import { withFormerLand } from '../data/lineage.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import { alive, currentLand, validAt } from '../data/validity.ts'
 
@@ -31,7 +31,9 @@ answer(FieldsApi.getById, (id, day = new Date()) => {
 answer(FieldsApi.getByIds, (ids, day = new Date()) =>
   Fields.find(ownedWhere({ _id: { $in: ids }, ...validAt(day) })).map(field => withCrop(field, day)),
 )
-answer(FieldsApi.getFormerLand, formerLand)
+answer(FieldsApi.getFormerLand, ids =>
+  [...withFormerLand(ids)].flatMap(([_id, share]) => (ids.includes(_id) ? [] : [{ _id, share }])),
+)
 answer(FieldsApi.getListWithBoundaries, (day = new Date()) =>
   Fields.find(currentLand(day), { fields: { _id: 1 } })
     .frozen()

@@ -25,10 +25,12 @@ const LARGEST = 200 * 2 ** 20
 export async function readShapefile(zip: Uint8Array, encoding: string): Promise<Shape[]> {
   const { parseShp, parseDbf } = (await import(reader)) as Reader
   let size = 0
+  let holdsArchives = false
   let files: Record<string, Uint8Array>
   try {
     files = unzipSync(zip, {
       filter({ name, originalSize }) {
+        holdsArchives ||= /\.zip$/i.test(name)
         if (!/\.(shp|dbf|cpg)$/i.test(name) || name.includes('__MACOSX')) return false
         size += originalSize
         if (size > LARGEST) throw new Failure(413, 'common.fileTooLarge')
@@ -40,7 +42,7 @@ export async function readShapefile(zip: Uint8Array, encoding: string): Promise<
   }
   const byName = new Map(Object.entries(files).map(([name, data]) => [name.toLowerCase(), data]))
   const layers = [...byName.keys()].filter(name => name.endsWith('.shp'))
-  if (!layers.length) throw new Failure(501, 'fields.import.noShapefile')
+  if (!layers.length) throw new Failure(501, holdsArchives ? 'fields.import.archives' : 'fields.import.noShapefile')
   return layers.flatMap(layer => {
     const [shp, dbf, cpg] = ['shp', 'dbf', 'cpg'].map(ending => byName.get(layer.replace(/shp$/, ending)))
     const files = { shp: shp!, dbf, cpg }

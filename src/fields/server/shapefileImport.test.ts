@@ -74,6 +74,8 @@ test('what is no shapefile is refused with its reason', async () => {
   })
   const other = zipSync({ 'mapa.txt': new Uint8Array([1]) })
   await expect(readShapefile(other, 'utf-8')).rejects.toMatchObject({ reason: 'fields.import.noShapefile' })
+  const packedTwice = zipSync({ 'okres.zip': written(square(15, 49, 0.01)) })
+  await expect(readShapefile(packedTwice, 'utf-8')).rejects.toMatchObject({ reason: 'fields.import.archives' })
 })
 
 test('a row without land is told, be it left empty or cut off, and the names stay with their land', async () => {
@@ -127,6 +129,13 @@ test('land that is a field already is told, not counted twice', async () => {
       created: 1,
       faults: [{ row: 1, reason: 'fields.import.taken', isTaken: true }],
     })
+    // however many there are, all can be had
+    const strips = Array.from({ length: 105 }, (_, n) =>
+      square(15 + (n % 10) * 0.0003, 49 + Math.floor(n / 10) * 0.0003, 0.0002),
+    )
+    const many = await store(...strips)
+    expect(await read(many)).toMatchObject({ created: 0, total: 105 })
+    expect(await read(many, { anyway: true })).toMatchObject({ created: 105, faults: [] })
     // the same land in two files that were sent together comes once
     const copies = await Promise.all([0, 1].map(() => store(square(15.2, 49, 0.002))))
     const both = await Promise.all(copies.map(copy => read(copy)))

@@ -99,12 +99,10 @@ function take(shapes: readonly Shape[], asked: Asked, before: Reached, land: Kno
     } catch (fault) {
       // each is judged for itself; the others are taken all the same
       const { reason, message } = fault as Partial<Failure>
-      if (next.faults.length < MOST_FAULTS)
-        next.faults.push({
-          row: next.done,
-          reason: reason ?? message ?? '',
-          ...(fault instanceof Taken && { isTaken: true }),
-        })
+      const isTaken = fault instanceof Taken
+      // whoever wants the land that is taken all the same gets what is named here
+      if (isTaken || next.faults.length < MOST_FAULTS)
+        next.faults.push({ row: next.done, reason: reason ?? message ?? '', ...(isTaken && { isTaken }) })
     }
   }
   return next

@@ -22,6 +22,11 @@ vi.mock('../../shell/offers.ts', () => ({
   clearCallCache: () => {},
 }))
 
+vi.mock('../../platform/areas/browser/router.ts', async original => ({
+  ...(await original<object>()),
+  currentRoute: () => ({ path: '/mapa' }),
+}))
+
 const polygon: Polygon = {
   type: 'Polygon',
   coordinates: [
@@ -153,6 +158,23 @@ test('two corners and a typed name are something too', async () => {
   asked[0]!.on['on-confirm']()
   await flushPromises()
   expect([state.creationFieldName, pencil.corners]).toEqual(['Lán', corners])
+})
+
+test('a drawing that comes back never becomes a part of what is drawn by then', async () => {
+  const { state, pencil, drawn } = draw()
+  const resume = () => drawn.resume({ name: 'Lán', land: polygon, field: { _id: 'lan' } as FieldOnMap })
+  state.creationFieldName = 'Vršek'
+  resume()
+  await flushPromises()
+  expect([state.creationFieldName, pencil.putPolygon.mock.calls.length, asked.length]).toEqual(['Vršek', 0, 0])
+  drawn.leave()
+  await flushPromises()
+  expect(asked.map(({ props }) => props.title).sort()).toHaveLength(2)
+  resume()
+  expect(state).toMatchObject({ creationFieldName: 'Lán', outlinedField: { _id: 'lan' } })
+  // another field's outline is asked for
+  drawn.start()
+  expect([state.creationFieldName, pencil.drawnObjects.length]).toEqual(['', 0])
 })
 
 test.each(['on-confirm', 'close-dialog'] as const)(

@@ -6,7 +6,7 @@ import { startOfDay } from '../../core/data/dates.ts'
 import { seasonPeriod } from '../../crops/data/season.ts'
 import { createField, FieldsApi } from '../../fields/data/fields.ts'
 import { borneOut } from '../../fields/data/outlineCheck.ts'
-import { failureText, signingOut, useBegun } from '../../platform/browser.ts'
+import { currentRoute, failureText, keepBegun, signingOut, useBegun } from '../../platform/browser.ts'
 import { type ChangedMeanwhile, copy, type Failure, t } from '../../platform/data.ts'
 import { clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
@@ -32,11 +32,16 @@ export interface Draft {
   field?: FieldOnMap | null
 }
 
+/** Under this name the device keeps what is being drawn. */
+const FORM = 'drawing'
+
 /** New fields drawn on the map, and measuring. */
 export function drawing(screen: MapScreen, farm: FarmFields) {
   const { fam, state, library } = screen
   const pencil = fam.getDrawingControl()
   const measures = fam.getMeasurementsControl()
+  /** Of the map: a drawing may be left by going to another page. */
+  const { path } = currentRoute()
   /** An answer that comes late leaves alone what is drawn by then. */
   let run = 0
   /** The run whose drawing is on its way: should the server refuse it, it is offered again then. */
@@ -68,22 +73,30 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     measureDrawn()
   }
 
-  const start = () => begin({ name: '' })
+  /** Counts what was asked for: the latest wins. */
+  let asked = 0
+  function start(): void {
+    asked++
+    begin({ name: '' })
+  }
 
   /** Draws what a field that was only written down has lacked. */
   async function startFor(fieldId: string): Promise<void> {
-    const mine = run
+    const mine = ++asked
     const field = farm.fields.get(fieldId) ?? (await farm.refresh(fieldId).catch(() => undefined))
-    // what was drawn meanwhile, or has come back, is not the outline of this one
-    if (!screen.isOpen() || mine !== run) return
+    if (!screen.isOpen() || mine !== asked) return
     if (!field) return void feedback('common.notFound', 5000)
     // the address of the page still asks for it when the field has long been drawn
     if (field.polygon) return farm.focus(fieldId)
+    // an unfinished outline of the same field may have come back meanwhile
+    if (state.creationField && state.outlinedField?._id === fieldId) return
     begin({ name: nameOf(field), field })
     screen.openPanel('fields')
   }
 
   function begin({ name, since = seasonPeriod(yearOf()).from, field = null }: Draft): void {
+    // what is drawn already is the outline of something else
+    leave()
     run++
     state.editDrawing = false
     measures.disableDrawing()
@@ -127,8 +140,8 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     }
   }
   // a phone that needs its memory ends the page, and whoever reloads it doesn't think of the drawing
-  useBegun<Draft>({
-    name: () => 'drawing',
+  const keepNow = useBegun<Draft>({
+    name: () => FORM,
     typed: () => {
       if (interrupted) return interrupted
       const isBegun = strokes.value > 0 && pencil.holdsWork
@@ -137,11 +150,26 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
       return state.creationField && isWorth ? copy(drawnSoFar()) : undefined
     },
     isSaving: () => isSending.value,
-    goOn: draft => (drawingToResume.value = againOf(draft)),
+    goOn(draft) {
+      const left = againOf(draft)
+      const wanted = drawingToResume.value
+      // what somebody has just asked for comes first
+      const resume: LeftDrawing['resume'] = map => {
+        wanted?.resume(map)
+        offerAgain(screen, left)
+      }
+      drawingToResume.value = wanted ? { ...wanted, resume } : left
+    },
   })
   const againOf = (draft: Draft): LeftDrawing => ({
     name: draft.name.trim() || t('map.draw.title'),
     resume: map => map.drawing.resume(draft),
+    keep() {
+      const letGo = keepBegun(path, FORM, copy(draft))
+      // from now on it is there, and not in the form as well
+      keepNow()
+      return letGo
+    },
   })
 
   const landOf = ({ overlay }: DrawnObject) => library.orv_getGeoJson(overlay as google.maps.Polygon) as Polygon
@@ -189,6 +217,11 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
         pencil.drawnObjects = pencil.drawnObjects.filter(other => other !== one)
         fam.removeObjects([one.overlay])
         strokes.value++
+        if (mine === run) {
+          // the list of changes had this one alone; the device has to keep the others anew
+          isSending.value = false
+          isSending.value = true
+        }
         if (screen.isOpen()) await farm.refresh(_id).catch(console.error)
       } catch (failure) {
         console.warn(failure)
@@ -251,8 +284,16 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     return true
   }
 
+  /** Nothing is drawn yet, and it is no other field whose outline was asked for. */
+  const isReadyFor = ({ field }: Draft) =>
+    state.creationField &&
+    sent !== run &&
+    !isUnsaved() &&
+    (!state.outlinedField || state.outlinedField._id === field?._id)
+
   /** Goes on with a field that was left before it was stored. */
   function resume(draft: Draft): void {
+    if (screen.isDrawing() && !isReadyFor(draft)) return offerAgain(screen, againOf(draft))
     begin(draft)
     block = draft.land_area
     const bounds = new library.maps.LatLngBounds()
@@ -264,8 +305,10 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     const { corners = [] } = draft
     if (corners.length) pencil.corners = corners
     corners.forEach(corner => bounds.extend(corner))
+    measureDrawn()
     screen.openPanel('fields')
     if (!bounds.isEmpty()) fam.fitBounds(bounds)
+    keepNow()
   }
 
   const fieldsPassClicks = (pass: boolean) => {

@@ -14,6 +14,10 @@ export interface LeftDrawing {
   failure?: unknown
   /** Puts it on the map again, which may be another one than it was drawn on. */
   resume: (map: OpenMap) => unknown
+  /** Has the device keep it until the function that this gives is called. */
+  keep?: () => () => void
+  /** It is on a map again, or thrown away. */
+  letGo?: () => void
 }
 
 /** The one that the map is to take up. */
@@ -32,18 +36,21 @@ export function drawField(name: string, since: Date | null): void {
  */
 export function offerAgain(screen: MapScreen, left: LeftDrawing): void {
   const reason = left.failure ? failureText(left.failure) : ''
+  // what was refused is in the list of changes that wait for their owner
+  const kept = left.letGo || left.failure || !left.keep ? left : { ...left, letGo: left.keep() }
   // what he has left it for may be another drawing, which begins in the same breath
   queueMicrotask(() => {
-    if (!screen.isDrawing()) return ask(screen, left, reason)
+    if (!screen.isDrawing()) return ask(screen, kept, reason)
     feedback('map.left.later', 10_000, { name: left.name, reason })
     const stop = watch(screen.isDrawing, () => {
       stop()
-      ask(screen, left, reason)
+      ask(screen, kept, reason)
     })
   })
 }
 
 function ask(screen: MapScreen, left: LeftDrawing, reason: string): void {
+  let isWanted = false
   $dialog.ConfirmationDialog({
     props: {
       title: t('map.left.title', { name: left.name }),
@@ -54,9 +61,13 @@ function ask(screen: MapScreen, left: LeftDrawing, reason: string): void {
     },
     on: {
       'on-confirm'() {
+        isWanted = true
+        // of two that were asked about at once the first is on the map by now
+        if (screen.isOpen() && screen.isDrawing()) return offerAgain(screen, left)
         drawingToResume.value = left
         if (!screen.isOpen()) void go('map')
       },
+      'close-dialog': () => isWanted || left.letGo?.(),
     },
   })
 }
@@ -71,6 +82,7 @@ export function resumeDrawings(map: OpenMap): void {
       if (!left) return
       drawingToResume.value = undefined
       left.resume(map)
+      left.letGo?.()
     },
     { immediate: true },
   )

@@ -56,6 +56,17 @@ function leftAt(place: string, isAlive: IsAlive): [key: string, Begun] | undefin
   return left.sort(([, one], [, other]) => other.at - one.at)[0]
 }
 
+/**
+ * Keeps what its owner has left before it was done, until the function that this gives is called. Should the page end first,
+ * the next one finds it in the form of that name at that path.
+ */
+export function keepBegun(path: string, form: string, typed: unknown): () => void {
+  const key = PREFIX + randomId()
+  const person = userId()
+  if (person) keepText(key, encode({ person, place: `${path} ${form}`, tab: thisTab, at: Date.now(), typed }))
+  return () => removeText(key)
+}
+
 let isTold = false
 /** Whoever writes where nothing can be kept has to know it before the phone rings. */
 function tellUnkept(): void {
@@ -86,6 +97,8 @@ export function useBegun<T>({ name, typed, isSaving, goOn }: BegunForm<T>): () =
     if (now === undefined || where === undefined) {
       letGoOf(key, false)
       removeText(key)
+      // what was saved and still waits, or is refused, has nothing to do with what is typed here next
+      if (!isSaving()) key = PREFIX + randomId()
       return false
     }
     const begun: Begun = { person: userId()!, place: where, tab, at: Date.now(), typed: now }
@@ -122,12 +135,7 @@ export function useBegun<T>({ name, typed, isSaving, goOn }: BegunForm<T>): () =
     place,
     async where => {
       // it was closed, and what stood in it was thrown away
-      if (where === undefined) {
-        write()
-        // what may still be refused of it has nothing to do with what is typed here next
-        if (!isHandedOver) key = PREFIX + randomId()
-        return
-      }
+      if (where === undefined) return void write()
       await lastingTexts()
       if (!begunAt(where).length) return
       const isAlive = await aliveTabs()
