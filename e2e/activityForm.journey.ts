@@ -83,6 +83,25 @@ test('the last mix comes back whole, from the store that holds it, also out of t
   expect(await page.getByRole('button', { name: /^Stejně jako / }).count()).toBe(0)
 })
 
+test('the mix that was taken over is not left without a question', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const [{ land_areas }] = await client.call<[{ land_areas: { land_area_id: string }[] }]>(
+    'Kelmora_Activities_GetTimeline',
+    { activityType: 'spraying', limit: 1 },
+  )
+  client.close()
+  const path = `/aktivity/nova/spraying/${land_areas[0]!.land_area_id}?view=form`
+  const page = await openPage(farm, { as: 'farmer', path, width: 390 })
+  // a phone opens the search by itself
+  await dialog(page)
+    .getByRole('button', { name: /^Stejně jako / })
+    .click()
+  await dialog(page).waitFor({ state: 'detached' })
+  await cancel(page).click()
+  await throwAway(page).waitFor()
+})
+
 test('diesel is taken from the tank that the machine was filled from last, unless somebody says otherwise', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/fertilizing?view=form' })
   await page.getByRole('button', { name: /^Jako minule: / }).click()

@@ -36,7 +36,7 @@ interface OfField {
 }
 
 /** Whether the work is for what stands on the field, though the ground may be worked for the next crop already. */
-export const isForStanding = (activity: WorkingCopy, crop: CropThere | undefined): boolean =>
+export const isForStanding = (activity: WorkingCopy, crop: Pick<CropThere, 'next'> | undefined): boolean =>
   activity.activity_type === ActivityType.HARVESTING || (!isGroundWork(activity) && crop?.next === undefined)
 
 /**

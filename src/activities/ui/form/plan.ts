@@ -1,4 +1,4 @@
-import { computed, type Ref, watch } from 'vue'
+import { computed, reactive, type Ref, watch } from 'vue'
 import { dayOf } from '../../../core/data/dates.ts'
 import { commit, userId } from '../../../platform/browser.ts'
 import { same } from '../../../platform/data.ts'
@@ -21,6 +21,8 @@ const isSameDay = (one: Day, other: Day) => !!one && !!other && dayOf(one) === d
 export function usePlan(isLoading: () => boolean): {
   toggle: () => void
   assignees: Ref<string[]>
+  /** Those whom somebody has given it to, where that isn't just whoever does it. */
+  plannedFor: Readonly<Ref<readonly string[] | undefined>>
   deadline: Ref<Date | null>
 } {
   const given = () => editedActivity().assignees ?? []
@@ -31,7 +33,7 @@ export function usePlan(isLoading: () => boolean): {
     return driver_id ? [...new Set([driver_id, ...(coworkers ?? [])])] : [userId() ?? ''].filter(Boolean)
   })
 
-  const chosen = { assignees: false, deadline: false, begin: false }
+  const chosen = reactive({ assignees: false, deadline: false, begin: false })
   let moved: Day
   /** The plan as it was before somebody took it for done, which ends it at once. */
   let left: { assignees?: string[] | undefined; deadline?: Day; planned?: Times; finished?: Times } = {}
@@ -66,8 +68,9 @@ export function usePlan(isLoading: () => boolean): {
       if (left.planned && same(times(), left.finished)) Object.assign(editedActivity(), left.planned)
       editedActivity().assignees = left.assignees ?? doers.value
       const start = begin()
-      const deadline = left.deadline ?? (start && start > new Date() ? start : undefined)
-      if (deadline) editedActivity().deadline = deadline
+      // a plan may have had none
+      if (left.planned) editedActivity().deadline = left.deadline ?? undefined
+      else if (start && start > new Date()) editedActivity().deadline = start
     },
     assignees: computed({
       get: given,
@@ -79,6 +82,11 @@ export function usePlan(isLoading: () => boolean): {
         chosen.assignees = true
         editedActivity().assignees = isFirst ? others : people
       },
+    }),
+    plannedFor: computed(() => {
+      const isFilledIn = !chosen.assignees && same(given(), doers.value)
+      const isGiven = editedActivity().done === false && !isFilledIn && given().some(id => id !== userId())
+      return isGiven ? given() : undefined
     }),
     deadline: computed({
       get: () => due() ?? null,

@@ -10,16 +10,17 @@ import { typeOfWork } from '../../data/typesOfWork.ts'
 import { type CopiedInput, newInput } from '../../store/workingCopy.ts'
 import { editedActivity } from '../editedActivity.ts'
 
+/** An amount for the whole land was meant for that land. */
+const isForAnyLand = (unit: string | undefined) => !!unit && Units.RELATIVE_UNIT_VALUES.includes(unit)
+
 /** What was used in another work, for a new one: its land, its stock move and its marked zones were its own. */
 function ofNewWork({ input_type, input_id, input_name, dose, dose_unit, protection, seed }: ActivityInput) {
   const blank = newInput(input_type)
-  // an amount for the whole land was meant for that land
-  const isForAnyLand = !!dose_unit && Units.RELATIVE_UNIT_VALUES.includes(dose_unit)
   return {
     ...blank,
     input_id,
     input_name,
-    ...(isForAnyLand && { dose, dose_unit }),
+    ...(isForAnyLand(dose_unit) && { dose, dose_unit }),
     ...(protection && {
       protection: {
         ...blank.protection,
@@ -32,7 +33,7 @@ function ofNewWork({ input_type, input_id, input_name, dose, dose_unit, protecti
 }
 
 const written = ({ input_name = '', dose, dose_unit }: ActivityInput) =>
-  dose && dose_unit ? `${input_name} ${writeNumber(dose, 4)}\u00a0${dose_unit}` : input_name
+  dose && isForAnyLand(dose_unit) ? `${input_name} ${writeNumber(dose, 4)}\u00a0${dose_unit}` : input_name
 
 /** A tank is mixed alike for field after field: what this kind of work used last, for as long as nothing is chosen. */
 export function useRepeatedInputs(isAsked: () => boolean) {
@@ -47,8 +48,14 @@ export function useRepeatedInputs(isAsked: () => boolean) {
   })
   return computed(() => {
     if (!isBlank.value) return undefined
+    const { activity_type: type } = editedActivity()
     const work = earlier.value?.find(
-      ({ done, inputs }) => done !== false && !!inputs?.length && inputs.every(input => input.input_id && input.dose),
+      ({ activity_type, done, inputs }) =>
+        // on a slow line the answer is still that of another kind
+        activity_type === type &&
+        done !== false &&
+        !!inputs?.length &&
+        inputs.every(input => input.input_id && input.dose),
     )
     if (!work) return undefined
     return {

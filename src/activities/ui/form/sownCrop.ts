@@ -19,12 +19,15 @@ function sowingIn({ _id, done, from_date: day, inputs = [], land_areas = [] }: W
   return { day, crop_id: seed.input_id, crop_name: seed.input_name ?? '', varieties, fieldIds }
 }
 
-/** To be asked before the work is saved; then offers to record what it has sown on the fields that don't have it yet. */
-export function offerOfCrop(work: WorkingCopy): () => Promise<void> {
+/**
+ * To be asked before the work is saved; then offers to record what it has sown on the fields that don't have it yet.
+ * Undefined where nothing was sown.
+ */
+export function offerOfCrop(work: WorkingCopy): (() => Promise<void>) | undefined {
   const sowing = EDIT_CROPS.some(userIsInRoleOrIsCompanyAdmin) ? sowingIn(work) : undefined
-  const names = new Map(sowing?.fieldIds.map(id => [id, nameOfField(Fields.findOne(id) ?? {})]))
+  if (!sowing) return undefined
+  const names = new Map(sowing.fieldIds.map(id => [id, nameOfField(Fields.findOne(id) ?? {})]))
   return async () => {
-    if (!sowing) return
     const { day, crop_id, crop_name, varieties, fieldIds } = sowing
     const range = { fromDate: day, toDate: leavesField(day, crop_name) }
     const recorded = await Promise.all(

@@ -54,7 +54,7 @@ export const StoreItemForm = StoreItemsSchema.omit(
 
 /** A new card is told at once how much is there. */
 export const NewStoreItemForm = StoreItemForm.extend({
-  opening_amount: number().min(0).optional(),
+  opening_amount: number().min(0).max(100_000_000).optional(),
   /** Kč for a unit: what is used up of it has cost that. */
   opening_price: number().min(0).max(10_000_000).optional(),
   /** Since when it is there; work before that has taken it from nowhere. */

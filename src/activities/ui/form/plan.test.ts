@@ -1,0 +1,53 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { effectScope, nextTick } from 'vue'
+import { startMirror } from '../../../platform/documents/browser/mirror.ts'
+import { freshStores } from '../../../platform/testing/browser/freshStores.ts'
+import activitiesStore from '../../store/activitiesStore.ts'
+import type { WorkingCopy } from '../../store/workingCopy.ts'
+import { editedActivity } from '../editedActivity.ts'
+import { usePlan } from './plan.ts'
+
+vi.mock('../../../platform/browser.ts', async () => ({
+  ...(await import('../../../platform/store/browser/answers.ts')),
+  ...(await import('../../../platform/store/browser/modules.ts')),
+  ...(await import('../../../platform/forms/browser/latestAnswer.ts')),
+  userId: () => 'jana',
+}))
+vi.mock('../../../widgets/offers.ts', () => ({}))
+vi.mock('../../../shell/offers.ts', () => ({}))
+
+type Plan = ReturnType<typeof usePlan>
+const drivenBy = (driver_id: string) => () => void Object.assign(editedActivity(), { driver_id })
+const givenTo = (people: string[]) => (plan: Plan) => void (plan.assignees.value = people)
+const toggle = (plan: Plan) => plan.toggle()
+
+async function planned(work: WorkingCopy, steps: ((plan: Plan) => void)[]) {
+  Object.assign(editedActivity(), work)
+  const plan = effectScope(true).run(() => usePlan(() => false))!
+  for (const step of steps) {
+    step(plan)
+    await nextTick()
+  }
+  return plan
+}
+beforeEach(() => {
+  startMirror()
+  freshStores({ activitiesStore })
+})
+
+test.each([
+  ['whoever writes it down', [toggle], ['jana'], undefined],
+  ['its driver, and the next one', [drivenBy('tomas'), toggle, drivenBy('petr')], ['petr'], undefined],
+  ['the colleague it was given to', [toggle, givenTo(['jana', 'tomas'])], ['tomas'], ['tomas']],
+  ['him also when another drives', [toggle, givenTo(['tomas']), drivenBy('petr')], ['tomas'], ['tomas']],
+  ['him also when he drives', [toggle, givenTo(['tomas']), drivenBy('tomas')], ['tomas'], ['tomas']],
+  ['him also after a slip', [toggle, givenTo(['tomas']), toggle, toggle], ['tomas'], ['tomas']],
+])('a plan belongs to %s', async (_, steps, people, chosen) => {
+  const plan = await planned({}, steps)
+  expect([editedActivity().assignees, plan.plannedFor.value]).toEqual([people, chosen])
+})
+
+test('a plan without a day has none after a slip either', async () => {
+  await planned({ _id: 'a', done: false, assignees: ['tomas'] }, [toggle, toggle])
+  expect(editedActivity()).toMatchObject({ done: false, assignees: ['tomas'], deadline: undefined })
+})
