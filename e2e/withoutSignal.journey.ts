@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { Client } from '../src/platform/testing/server/client.ts'
 import { openPage, people, picture, signIn, startFarm } from './help/farm.ts'
 import { openLine } from './help/line.ts'
-import { openPhone } from './help/phone.ts'
+import { isReady, openPhone } from './help/phone.ts'
 
 const farm = await startFarm()
 const begun = new Date(Date.now() - 60_000)
@@ -42,27 +42,6 @@ async function end(page: Page): Promise<Page> {
   await page.close()
   return next
 }
-
-/** All screens, and what the forms ask, are on the device. */
-const isReady = (page: Page) =>
-  page.evaluate(async () => {
-    await navigator.serviceWorker.ready
-    const worker = await (await fetch('/worker.js')).text()
-    const files = Array.from(worker.matchAll(/"(\/assets\/[^"]+)"/g), ([, file]) => file!)
-    const pause = () => new Promise(resolve => setTimeout(resolve, 100))
-    for (const file of files) while (!(await caches.match(file))) await pause()
-    const count = () =>
-      new Promise<number>(done => {
-        const opening = indexedDB.open('orvana')
-        opening.onsuccess = () => {
-          const { result: base } = opening
-          if (!base.objectStoreNames.contains('MEMORY')) return (base.close(), done(0))
-          const counting = base.transaction('MEMORY').objectStore('MEMORY').count()
-          counting.onsuccess = () => (base.close(), done(counting.result))
-        }
-      })
-    while (!(await count())) await pause()
-  })
 
 test('work is begun without a signal after the phone has ended the program, and stored once', async () => {
   const line = await openLine(farm)
@@ -209,6 +188,27 @@ test('a phone that ends the whole browser loses neither what was chosen nor what
   await beginWork(last)
   await expect.poll(() => notes('irrigating')).toEqual(['vybitý telefon'])
   await last.getByText('Vyberte typ aktivity').waitFor()
+})
+
+test('a phone that is put away remembers what was written just before', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/tilling?view=form', width: 390 })
+  await isReady(page)
+  await writeWork(page, 'před odložením')
+  await save(page)
+  await page.waitForURL(url => !url.pathname.includes('nova'))
+  const putAway = () => {
+    Object.defineProperty(document, 'hidden', { value: true, configurable: true })
+    dispatchEvent(new Event('visibilitychange'))
+    return new Promise<boolean>(done => {
+      const opening = indexedDB.open('orvana')
+      opening.onsuccess = () => {
+        const { result: base } = opening
+        const reading = base.transaction('MEMORY').objectStore('MEMORY').getAll() as IDBRequest<string[]>
+        reading.onsuccess = () => (base.close(), done(reading.result.join().includes('před odložením')))
+      }
+    })
+  }
+  await expect.poll(() => page.evaluate(putAway), { timeout: 20_000 }).toBe(true)
 })
 
 test('a stored work is opened and corrected without a signal, as often as it takes', async () => {

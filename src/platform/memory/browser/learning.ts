@@ -3,13 +3,18 @@ import { loginToken, user, userId } from '../../accounts/browser/session.ts'
 import { AccountsApi, type SignedIn } from '../../accounts/users.ts'
 import { areas, type Question } from '../../areas/browser/area.ts'
 import type { Document } from '../../documents/types.ts'
+import { waitingChanges } from '../../link/browser/calls.ts'
 import { type Answered, connected, linkAddress } from '../../link/browser/link.ts'
 import { decode, encode, type ToBrowser, type ToServer, VERSION } from '../../link/wire.ts'
 import { forget, type Memory, remember } from './memory.ts'
 
-/** Milliseconds: until the page is done with its own questions; until they are asked anew; until the server is given up. */
+/**
+ * Milliseconds: until the page is done with its own questions; until they are asked anew, and sooner where this person
+ * has stored something himself; until the server is given up.
+ */
 const LATER = 3000
 const EVERY = 30 * 60_000
+const AFTER_CHANGES = 3 * 60_000
 const PATIENCE = 120_000
 
 interface Questions {
@@ -98,12 +103,15 @@ const whose = () => {
   return connected() && userId() ? `${userId()!}/${farm ?? ''}` : undefined
 }
 let last = { whose: '', at: 0 }
+/** What was stored from this page since then is missing in what the device remembers. */
+let isOutdated = false
 
-async function learn(): Promise<void> {
+async function learn(pause = isOutdated ? AFTER_CHANGES : EVERY): Promise<void> {
   const [now, token] = [whose(), loginToken()]
-  if (!now || !token || (last.whose === now && Date.now() - last.at < EVERY)) return
+  if (!now || !token || (last.whose === now && Date.now() - last.at < pause)) return
   if (last.whose && last.whose !== now) await forget()
   last = { whose: now, at: Date.now() }
+  isOutdated = false
   try {
     const kept = await Promise.all(areas.flatMap(area => area.keeps?.() ?? []))
     const memory = await ask(linkAddress(), token, {
@@ -121,5 +129,11 @@ async function learn(): Promise<void> {
 /** Keeps on the device what forms need without a signal, as this person could see it last. */
 export function startLearning(): void {
   watch(whose, () => setTimeout(() => void learn(), LATER), { immediate: true })
+  watch(
+    () => waitingChanges().length,
+    (now, before) => now < before && (isOutdated = true),
+  )
   setInterval(() => void (document.hidden || learn()), 60_000)
+  // a phone that is put away may be out of reach when it is taken out again
+  addEventListener('visibilitychange', () => void (document.hidden && isOutdated && learn(LATER)))
 }
