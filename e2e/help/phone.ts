@@ -50,3 +50,24 @@ export async function openPhone(): Promise<Phone> {
     },
   }
 }
+
+/** All screens, and what the forms ask, are on the device. */
+export const isReady = (page: Page) =>
+  page.evaluate(async () => {
+    await navigator.serviceWorker.ready
+    const worker = await (await fetch('/worker.js')).text()
+    const files = Array.from(worker.matchAll(/"(\/assets\/[^"]+)"/g), ([, file]) => file!)
+    const pause = () => new Promise(resolve => setTimeout(resolve, 100))
+    for (const file of files) while (!(await caches.match(file))) await pause()
+    const count = () =>
+      new Promise<number>(done => {
+        const opening = indexedDB.open('orvana')
+        opening.onsuccess = () => {
+          const { result: base } = opening
+          if (!base.objectStoreNames.contains('MEMORY')) return (base.close(), done(0))
+          const counting = base.transaction('MEMORY').objectStore('MEMORY').count()
+          counting.onsuccess = () => (base.close(), done(counting.result))
+        }
+      })
+    while (!(await count())) await pause()
+  })

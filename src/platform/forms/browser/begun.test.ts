@@ -47,6 +47,10 @@ async function openPage() {
     ...kept,
     ...calls,
     close: () => form.stop(),
+    leaveToItself() {
+      isSaving.value = false
+      name.value = ''
+    },
     /** What was typed, wherever it is. */
     texts: () => [
       ...[...left, ...kept.refusedChanges()].map(({ params }) => (params[0] as { name: string }).name),
@@ -120,6 +124,20 @@ test('what is refused after its form was left waits for somebody to mend it', as
   await page.answer('taken')
   expect(page.refusedChanges()).toMatchObject([{ refused: 'taken', params: [{ name: 'Kolna' }] }])
   expect((await openPage()).texts()).toEqual(['Kolna'])
+})
+
+test('a form that stays open for the next record leaves both on the device, though the first still waits', async () => {
+  const page = await openPage()
+  page.name.value = 'Kolna'
+  void page.save()
+  await worked()
+  page.leaveToItself()
+  await vi.advanceTimersByTimeAsync(1000)
+  page.name.value = 'Sklep'
+  await vi.advanceTimersByTimeAsync(1000)
+  const { database } = disk.moments.at(-1)!
+  disk.restart({ page: stored().filter(([key]) => !key.startsWith('orvana.tab.')), database })
+  expect((await openPage()).texts()).toEqual(['Kolna', 'Sklep'])
 })
 
 test('what is refused while its form is open is mended there, and nowhere else', async () => {

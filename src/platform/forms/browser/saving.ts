@@ -48,10 +48,10 @@ export function useSaving(): Saving {
   const busy = shallowRef(false)
   const failure = shallowRef('')
   let newest: Promise<unknown> | undefined
-  let left: Promise<unknown> | undefined
+  const left = new WeakSet<Promise<unknown>>()
   function letWait(): void {
     announce()
-    left = newest
+    if (newest) left.add(newest)
     newest = undefined
     busy.value = false
   }
@@ -61,7 +61,7 @@ export function useSaving(): Saving {
     failure.value = ''
     try {
       await work
-      return work !== left
+      return !left.has(work)
     } catch (fault) {
       if (work === newest) failure.value = failureText(fault)
       return false

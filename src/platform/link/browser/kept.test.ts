@@ -8,9 +8,10 @@ beforeEach(() => localStorage.clear())
 afterEach(() => vi.restoreAllMocks())
 
 /** The program in a page of its own, with this person signed in; the one before it has ended without a word. */
-async function openPage(person: string) {
+async function openPage(person: string, before = () => {}) {
   // the browser tells a page that it ends; one that was killed is missed after a while
   dispatchEvent(new Event('pagehide'))
+  before()
   vi.resetModules()
   const { collection, method, record, text } = await import('../../data.ts')
   const [link, calls, kept, { outcome }, { startMirror }, { useSaving }] = await Promise.all([
@@ -42,6 +43,14 @@ async function openPage(person: string) {
       const saving = useSaving()
       void saving(add.call({ name }))
       saving.letWait()
+    },
+    saveTwoLater() {
+      const saving = useSaving()
+      return ['první', 'druhá'].map(name => {
+        const work = saving(add.call({ name }))
+        saving.letWait()
+        return work
+      })
     },
     lock: () => void lock.call({ key: 'tajný' }).catch(() => undefined),
     names: () => Barns.find().map(({ name }) => name),
@@ -134,6 +143,57 @@ test('what is refused of a small window is kept, however soon the signal came ba
   Line.last.tell({ msg: 'result', id: call!.id, error: { error: 400, reason: 'barns.roof', message: '' } })
   await worked()
   expect(page.refusedChanges()).toMatchObject([{ refused: 'barns.roof', params: [{ name: 'bez střechy' }] }])
+})
+
+test('what is refused of a small window is mended there while it is open, and listed once it is left', async () => {
+  const page = await openPage('jana')
+  await page.connect()
+  const inHand = page.keepInHand()
+  const save = async (name: string, error?: string) => {
+    inHand.save(() => page.add(name))
+    page.announce()
+    const { id } = Line.last.calls.at(-1)!
+    Line.last.tell({
+      msg: 'result',
+      id,
+      ...(error ? { error: { error, reason: error, message: '' } } : { result: '' }),
+    })
+    await worked()
+  }
+  await save('bez střechy', 'barns.roof')
+  expect(page.refusedChanges()).toEqual([])
+  await save('se slámou', 'barns.roof')
+  inHand.close(false)
+  // nobody is offered the first one, which is older
+  expect(page.refusedChanges()).toMatchObject([{ params: [{ name: 'se slámou' }] }])
+
+  await save('bez vrat', 'barns.gate')
+  await save('s vraty')
+  inHand.close(false)
+  expect(page.refusedChanges()).toMatchObject([{ params: [{ name: 'se slámou' }] }])
+})
+
+test('what a form still has is not offered in another tab, until its own has ended', async () => {
+  const page = await openPage('jana')
+  await page.connect()
+  page.keepInHand().save(() => page.add('bez střechy'))
+  const { id } = Line.last.calls[0]!
+  Line.last.tell({ msg: 'result', id, error: { error: 400, reason: 'barns.roof', message: '' } })
+  await worked()
+  const beat = Object.entries({ ...localStorage }).find(([key]) => key.startsWith('orvana.tab.'))!
+  const other = await openPage('jana', () => localStorage.setItem(...beat))
+  expect(other.refusedChanges()).toEqual([])
+  localStorage.removeItem(beat[0])
+  await other.takeOver('jana')
+  expect(other.refusedChanges()).toMatchObject([{ params: [{ name: 'bez střechy' }] }])
+})
+
+test('who has left two works to themselves is not called away from a third when the first is stored', async () => {
+  const page = await openPage('jana')
+  const works = page.saveTwoLater()
+  await page.connect()
+  for (const { id } of [...Line.last.calls]) Line.last.tell({ msg: 'result', id, result: '' })
+  expect(await Promise.all(works)).toEqual([false, false])
 })
 
 test('whatever else is sent while somebody mends a refused change has nothing to do with it', async () => {

@@ -1,5 +1,6 @@
 import { shallowReactive, shallowRef } from '@vue/reactivity'
 import type { AnyField } from '../../schema/schema.ts'
+import { randomId } from '../../documents/ids.ts'
 import { decode, encode } from '../wire.ts'
 import { keepText, lastingKeys, lastingText, lastingTexts, removeText } from './lasting.ts'
 import { aliveTabs, tellAlive, thisTab } from './tabs.ts'
@@ -35,9 +36,9 @@ let person: string | undefined
 const refused = shallowRef<readonly KeptChange[]>([])
 /** Keys of forms that still show what was saved from them, and write it down again if it is refused. */
 export const formsInHand = shallowReactive(new Set<string>())
-/** Changes that somebody has to look at, the oldest first. What a form still has is mended there. */
+/** Changes that somebody has to look at, the oldest first. What a form still has is mended there, maybe in another tab. */
 export const refusedChanges = (): readonly KeptChange[] =>
-  refused.value.filter(({ forms }) => !forms?.some(form => formsInHand.has(form)))
+  refused.value.filter(({ forms, tab }) => !forms || (tab === thisTab && !forms.some(form => formsInHand.has(form))))
 
 /** All that the device keeps, whoever made it, in the order in which it was made. */
 function stored(): KeptChange[] {
@@ -102,6 +103,31 @@ export function letGoOf(form: string, isWritten: boolean): void {
     else changeKept(seed, { forms: undefined })
 }
 
+/** For a small window, of whose text the device has nothing until it is saved. */
+export function keepInHand() {
+  let form = randomId()
+  return {
+    save<T>(start: () => T): T {
+      formsInHand.add(form)
+      // as soon as the device has the next attempt, nobody needs the one that was refused
+      formsBeingSaved.set(form, () => {
+        letGoOf(form, true)
+        formsInHand.add(form)
+      })
+      try {
+        return start()
+      } finally {
+        formsBeingSaved.delete(form)
+      }
+    },
+    /** `isDone`: it is stored, or was thrown away; else what is refused of it waits in the list of changes. */
+    close(isDone: boolean): void {
+      letGoOf(form, isDone)
+      form = randomId()
+    },
+  }
+}
+
 export function dropChange(seed: string): void {
   removeText(PREFIX + seed)
   lookAgain()
@@ -154,6 +180,7 @@ export async function takeOver(who: string | undefined): Promise<KeptChange[]> {
     change.forms?.forEach(removeText)
     keepText(PREFIX + change.seed, encode({ ...change, tab: thisTab }))
   }
+  if (left.length) lookAgain()
   return left.filter(change => !change.refused)
 }
 
