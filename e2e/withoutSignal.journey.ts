@@ -191,8 +191,10 @@ test('a phone that ends the whole browser loses neither what was chosen nor what
 })
 
 test('a phone that is put away remembers what was written just before', async () => {
-  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/tilling?view=form', width: 390 })
+  const { farm: offlineFarm } = await openLine(farm)
+  const page = await openPage(offlineFarm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await isReady(page)
+  await page.goto('/aktivity/nova/tilling?view=form')
   await writeWork(page, 'před odložením')
   await save(page)
   await page.waitForURL(url => !url.pathname.includes('nova'))
