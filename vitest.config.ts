@@ -16,8 +16,8 @@ export default defineConfig({
   test: {
     environment: 'node',
     sequence: { sequencer: LongestFirst },
-    // the component kit may still be drawing when a test that has ended takes its page away
-    onUnhandledError: ({ message }) => (message === 'document is not defined' ? false : undefined),
+    // a test that has ended takes its page away while the component kit draws, or while the device's database still answers
+    onUnhandledError: ({ message }) => (/^(document|localStorage) is not defined$/.test(message) ? false : undefined),
     projects: [
       {
         extends: true,

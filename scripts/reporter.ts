@@ -3,7 +3,7 @@ import { stripVTControlCharacters } from 'node:util'
 import type { Reporter, TestModule } from 'vitest/node'
 import { root } from './tools.ts'
 
-type Fault = { message?: string; diff?: string; stacks?: readonly { file: string; line: number }[] }
+type Fault = { message?: string; diff?: string; stack?: string; stacks?: readonly { file: string; line: number }[] }
 
 /** A test run in short: each fault with its place, then "N passed, N failed". */
 export default class ShortReporter implements Reporter {
@@ -13,11 +13,19 @@ export default class ShortReporter implements Reporter {
     const fail = (name: string, faults: readonly Fault[]) => {
       failed++
       console.log(`✗ ${name}`)
-      for (const { message = '', diff, stacks } of faults) {
+      for (const { message = '', diff, stack = '', stacks } of faults) {
         const place = stacks?.find(({ file }) => file.startsWith(root) && !file.includes('node_modules'))
         const text = stripVTControlCharacters([message.trim(), diff ?? ''].join('\n')).trim()
         const lines = text.split('\n').slice(0, 20)
         if (place) lines.push(`at ${relative(root, place.file)}:${place.line}`)
+        // what fails after its test has ended says its place in words alone
+        else
+          lines.push(
+            ...stack
+              .split('\n')
+              .filter(line => /^\s+at .*\/(src|scripts|e2e)\//.test(line))
+              .slice(0, 3),
+          )
         console.log(lines.map(line => `    ${line}`).join('\n'))
       }
     }
