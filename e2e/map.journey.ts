@@ -84,35 +84,23 @@ async function colour(page: Page): Promise<number[]> {
 
 /** Finds the field in the list, and opens it by a click on the map, which has brought it to its middle. */
 async function openField(page: Page, name: string, tap: (x: number, y: number) => Promise<void>) {
-  // while fields are still coming, another one may lie in the middle
-  await page.locator('.map-page .progress').waitFor({ state: 'detached' })
   const tool = page.getByRole('button', { name: 'Hledání' })
   const window = page.getByRole('dialog', { name, exact: true })
+  if ((await tool.getAttribute('aria-pressed')) !== 'true') await tool.click()
+  await page.getByLabel('Hledat pole').fill(name)
+  await page.locator('.results').getByText(name, { exact: true }).click()
+  // the map goes there once the field is drawn, and stays there when the others have come
+  await page.locator('.map-page .progress').waitFor({ state: 'detached' })
   let shown: number[] = []
   await expect
     .poll(async () => {
-      if ((await tool.getAttribute('aria-pressed')) !== 'true') await tool.click()
-      await page.getByLabel('Hledat pole').fill(name)
-      // the list may be there before the fields are drawn
-      await expect
-        .poll(
-          async () => {
-            await page.locator('.results').getByText(name, { exact: true }).click()
-            const before = String(shown)
-            shown = await colour(page)
-            return !!shown[3] && String(shown) === before
-          },
-          { ...patience, interval: 400 },
-        )
-        .toBe(true)
-      await tap(...(await middle(page)))
-      return window.waitFor({ timeout: 4000 }).then(
-        () => true,
-        // the map was still on its way: what was pressed instead covers the middle now
-        () => page.keyboard.press('Escape').then(() => false),
-      )
+      const before = String(shown)
+      shown = await colour(page)
+      return !!shown[3] && String(shown) === before
     }, patience)
     .toBe(true)
+  await tap(...(await middle(page)))
+  await window.waitFor()
   return { window, colour: shown.slice(0, 3) }
 }
 

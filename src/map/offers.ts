@@ -1,5 +1,6 @@
 import { publicSettings } from '../platform/data.ts'
 import type { ExtGoogleMap } from './library/extGoogleMap.ts'
+import type { BegunField } from './store/leftDrawings.ts'
 
 export type { ExtGoogleMap }
 export { platColours } from './data/platColours.ts'
@@ -15,9 +16,9 @@ export { CENTER_CZ, ZOOM_ALL_CZ } from './library/mapDefaults.ts'
 export { OrColors, OrStaticMap, type PicturePolygon, staticMapFactory } from './library/staticMap.ts'
 
 /** Opens the map for the outline of a new field. */
-export async function drawField(name: string, since: Date | null): Promise<void> {
+export async function drawField(begun: BegunField): Promise<void> {
   const drawings = await import('./store/leftDrawings.ts')
-  drawings.drawField(name, since)
+  drawings.drawField(begun)
 }
 
 let loaded: Promise<typeof import('./library/index.ts')> | undefined

@@ -42,35 +42,50 @@ function relatives(field: Linked, next: typeof madeOf, known = new Set([field._i
   return found.flatMap(each => [each, ...relatives(each, next, known)])
 }
 
-/**
- * What took the field's place when it ended. A division that was taken back is over, though its archived parts still name
- * what they were made of.
- */
+type Later = Pick<Field, 'archived' | 'valid_from' | 'created'>
+
+/** A division that was taken back is over, though its archived parts still name what they were made of. */
+export function notTakenBack<F extends Later>({ valid_to: end }: Pick<Field, 'valid_to'>, next: readonly F[]): F[] {
+  const latest = Math.max(...next.map(({ created }) => Number(created)))
+  const isOver = ({ archived, valid_from }: F) => !!archived && (!end || valid_from < end || Number(archived) < latest)
+  return next.filter(each => !isOver(each))
+}
+
+/** What took the field's place when it ended. */
 function successorsOf(field: Linked): (Linked & Pick<Field, 'created'>)[] {
   const end = field.valid_to
   if (!end) return []
   const next = Fields.find(ownedWhere({ $and: [{ $or: becameOf(field) }] }), { fields: { ...LINKED, created: 1 } })
     .fetch()
     .filter(({ valid_from }) => valid_from >= end)
-  const latest = Math.max(...next.map(({ created }) => Number(created)))
-  return next.filter(({ archived }) => !archived || Number(archived) >= latest)
+  return notTakenBack(field, next)
 }
 
-/** The fields that had the land last after this one, archived or not, and when it was written down that it became others. */
-export function lastOnLand(field: Linked): { ids: string[]; joined: boolean; told: Date } | undefined {
+/**
+ * The fields that had the land last after this one, archived or not, those that had it meanwhile, and when it was written down
+ * that it became others.
+ */
+export function lastOnLand(
+  field: Linked,
+): { ids: string[]; meanwhile: string[]; joined: boolean; told: Date } | undefined {
   const next = successorsOf(field)
   if (!next.length) return undefined
   const last = new Set<string>()
+  const meanwhile = new Set<string>()
   const follow = (fields: readonly Linked[]) => {
     for (const each of fields) {
       const later = successorsOf(each)
-      if (later.length) follow(later)
-      else last.add(each._id)
+      if (!later.length) last.add(each._id)
+      else if (!meanwhile.has(each._id)) {
+        meanwhile.add(each._id)
+        follow(later)
+      }
     }
   }
   follow(next)
   return {
     ids: [...last],
+    meanwhile: [...meanwhile],
     joined: next.some(({ _id }) => _id === field.joined_into),
     told: new Date(Math.min(...next.map(({ created }) => Number(created)))),
   }

@@ -28,6 +28,7 @@ import { fieldEnded, fieldReturned } from './hangsOnField.ts'
 import type { Land } from '../../core/data/geometry/shapes.ts'
 import { hectaresOf, measuredHectares, mustHaveLand, soundOutline } from './outlineCheck.ts'
 import { EDIT_ACTIVITIES, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
+import { landUse, landUseOf, mayChooseLandUse } from './landUses.ts'
 import { Refusals } from './refusals.ts'
 import { DrawnField, drawnOutline, fieldName } from './schemas/drawnOutline.ts'
 import { FieldsSchema, type Outline } from './schemas/fields.ts'
@@ -136,7 +137,8 @@ export const FieldsApi = {
       const sized = { fields: { size: 1 } } as const
       const parts = Fields.find(owned(last.ids), sized).fetch()
       const wholes = last.joined ? Fields.find(ownedWhere({ joined_into: field.joined_into }), sized).fetch() : [field]
-      fieldReturned({ field, wholes, parts, at, told: last.told })
+      const meanwhile = Fields.find(owned(last.meanwhile), sized).fetch()
+      fieldReturned({ field, wholes, parts, meanwhile, at, told: last.told })
     },
   }),
 
@@ -180,6 +182,17 @@ export const FieldsApi = {
       if (!block?.land_area) throw new Failure(404, 'common.notFound')
       fieldToChange(_id)
       Fields.change(ownedAlive(_id), { $set: { land_area: block.land_area } })
+    },
+  }),
+
+  /** Says what land is used for of which no register knows it. */
+  setLandUse: method('Orvana_Fields_SetLandUse', {
+    args: [record({ _id: text(), landUse: landUse() })],
+    ...editing,
+    run({ _id, landUse: use }) {
+      if (!mayChooseLandUse(fieldToChange(_id))) throw new Failure(501, 'fields.landUse.registered')
+      const said = Object.entries(landUseOf(use)).map(([key, value]) => [`land_area.${key}`, value])
+      Fields.change(ownedAlive(_id), { $set: Object.fromEntries(said) as Record<string, string> })
     },
   }),
 

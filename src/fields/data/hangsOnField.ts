@@ -32,6 +32,8 @@ export interface Return {
   wholes: readonly Plot[]
   /** What had their land last; archived by now. */
   parts: readonly Plot[]
+  /** What had it between them and that: only what was done hangs there still. */
+  meanwhile: readonly Plot[]
   /** The last instant that it had before. */
   at: Date
   /** When it was written down that it became others, which may have been later. */
@@ -85,7 +87,8 @@ export function fieldsMerged(what: Merger): void {
   tell(what.fields, what, hanging => hanging.merged)
 }
 
-export const fieldReturned = (what: Return): void => tell(what.parts, what, hanging => hanging.returned)
+export const fieldReturned = (what: Return): void =>
+  tell([...what.parts, ...what.meanwhile], what, hanging => hanging.returned)
 
 interface Member {
   land_area_id: string
@@ -132,20 +135,29 @@ export function returning(wholes: readonly Plot[], parts: readonly Plot[]): numb
 }
 
 /**
- * A record's list of fields with those that are there again in place of what they had become; of several that had been
- * joined, with those that it `had`.
+ * A record's list of fields with those that are there again in place of what they had become, for the hectares that they have
+ * by now; of several that had been joined, with those that it `had`.
  */
-export function onReturned<M extends Member>(
+export function onReturned<M extends Member>(members: readonly M[], what: Return, had?: readonly Plot[]): M[] {
+  const factor = returning(what.wholes, what.parts)
+  const grown = members.map(member => {
+    const isBack = what.parts.some(({ _id }) => _id === member.land_area_id)
+    if (!isBack || member.covered_area === undefined) return member
+    return { ...member, covered_area: member.covered_area * factor }
+  })
+  return onLandAgain(grown, what, had)
+}
+
+/** The same for what was done meanwhile, on as many hectares as it was. */
+export function onLandAgain<M extends Member>(
   members: readonly M[],
-  { wholes, parts, at }: Return,
+  { wholes, parts, meanwhile, at }: Return,
   had: readonly Plot[] = wholes,
 ): M[] {
   const whole = { _id: '', size: hectaresOf(had) }
-  const factor = returning(wholes, parts)
-  const joined = onMerged(members, { fields: parts, made: whole, at }).map(member =>
-    member.land_area_id || member.covered_area === undefined
-      ? member
-      : { ...member, covered_area: member.covered_area * factor },
-  )
-  return onParts(joined, { field: whole, parts: had, at })
+  return onParts(onMerged(members, { fields: [...parts, ...meanwhile], made: whole, at }), {
+    field: whole,
+    parts: had,
+    at,
+  })
 }

@@ -1,5 +1,6 @@
 import { owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { FieldCrops } from './cropRecords.ts'
+import { notTakenBack } from './endedFields.ts'
 import { type Field, Fields } from './fieldRecords.ts'
 import { alive } from './validity.ts'
 
@@ -30,9 +31,14 @@ export function lineageOf(fields: readonly Readonly<Field>[]): Lineage {
   for (let next = fields; next.length;) next = learn(linkedTo(next, known))
 
   const links = new Links()
-  for (const { _id, previous_field_id = '', joined_into = '' } of known.values()) {
-    if (known.has(previous_field_id)) links.add(previous_field_id, _id)
-    if (known.has(joined_into)) links.add(_id, joined_into)
+  const named = [...known.values()].flatMap(field => {
+    const [former, joined] = [known.get(field.previous_field_id ?? ''), known.get(field.joined_into ?? '')]
+    return [...(former ? [{ former, field }] : []), ...(joined ? [{ former: field, field: joined }] : [])]
+  })
+  for (const next of groupedBy(named, ({ former }) => former._id).values()) {
+    const { former } = next[0]!
+    const later = next.map(({ field }) => field)
+    for (const { _id } of notTakenBack(former, later)) links.add(former._id, _id)
   }
   const unlinked = [...known.values()].filter(field => !links.before(field._id).length)
   const joined = joinedLongAgo(unlinked).filter(([former]) => !links.after(former._id).length)

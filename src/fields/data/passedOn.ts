@@ -3,13 +3,14 @@
 import type { MultiPolygon, Polygon } from 'geojson'
 import { dayOf } from '../../core/data/dates.ts'
 import { oturf } from '../../core/data/geometry/index.ts'
-import { owned } from '../../platform/data.ts'
+import { owned, ownedWhere } from '../../platform/data.ts'
 import { FieldBuffers } from './buffers.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { countsFrom, harvestYear } from './cropReports.ts'
 import { Fields } from './fieldRecords.ts'
-import { type FieldsGroup, FieldsGroups, membersOn, withOutlines } from './fieldsGroups.ts'
+import { type FieldsGroup, FieldsGroups, membersEver, membersOn, withOutlines } from './fieldsGroups.ts'
 import { grownByGroup } from './grownCrops.ts'
+import { beginningOf } from './passedOnCrops.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 import {
   type Division,
@@ -43,6 +44,13 @@ const left = (crop: FieldCrop, at: Date): Partial<FieldCrop> =>
 const leave = (crop: FieldCrop, at: Date) =>
   FieldCrops.update(withParts(crop), { $set: left(crop, at) }, { multi: true })
 
+/** It never left the old land, and has the end that it has by now. */
+function growAgain(crop: FieldCrop, { valid_to }: Pick<FieldCrop, 'valid_to'>): void {
+  const end = valid_to ? { $set: { passed_on: false, valid_to } } : undefined
+  const open = { $set: { passed_on: false }, $unset: { valid_to: true } }
+  FieldCrops.update(withParts(crop), end ?? open, { multi: true })
+}
+
 /** From when it grows on the new land. Passed on in autumn, this year's crop would count as one sown for the next. */
 const onNewLand = (crop: FieldCrop, at: Date) =>
   crop.valid_from >= at
@@ -73,14 +81,19 @@ hangsOnField({
     else growToo(crop, { land_area_id: made._id, ...since, covered_area: hectares })
     leave(crop, at)
   },
-  returned(crop, { field, wholes, parts, at, told }) {
+  returned(crop, { field, wholes, parts, meanwhile, at, told }) {
     if (crop.parent_id) return
+    const since = [...parts, ...meanwhile]
     const year = harvestYear(crop, at)
     const grownOn = (plots: readonly Plot[]) =>
       FieldCrops.find({ land_area_id: { $in: plots.map(({ _id }) => _id) }, crop_id: crop.crop_id, parent_id: null })
         .fetch()
         .filter(other => harvestYear(other, at) === year)
-    const twins = grownOn(parts).filter(({ archived }) => !archived)
+    const alive = grownOn(since).filter(({ archived }) => !archived)
+    // what went on has a record on the land where it went, and what a group grew is the group's again
+    const twins = alive.filter(
+      one => parts.some(({ _id }) => _id === one.land_area_id) || !(one.passed_on || isKeptFromGroup(one)),
+    )
     // of one that all parts have, the first speaks for all
     if (twins[0]?._id !== crop._id) return
     const before = grownOn(wholes).filter(
@@ -89,21 +102,19 @@ hangsOnField({
     )
     const own = before.filter(({ land_area_id }) => land_area_id === field._id)
     const stayed = own.find(({ archived }) => !archived)
-    if (stayed?.passed_on) {
-      const end = crop.valid_to ? { $set: { passed_on: false, valid_to: crop.valid_to } } : undefined
-      const open = { $set: { passed_on: false }, $unset: { valid_to: true } }
-      FieldCrops.update(withParts(stayed), end ?? open, { multi: true })
-    }
+    if (stayed?.passed_on) growAgain(stayed, crop)
     // what only grew on a field that had been joined with this one is not for this one
     if (stayed || (before.length && !own.length)) return
     const sizeOf = (id: string | undefined, plots: readonly Plot[]) => plots.find(({ _id }) => _id === id)?.size ?? 0
-    const hectares = twins.reduce((sum, each) => sum + (each.covered_area ?? sizeOf(each.land_area_id, parts)), 0)
+    const hectares = twins.reduce((sum, each) => sum + (each.covered_area ?? sizeOf(each.land_area_id, since)), 0)
     const places = before.length ? wholes.filter(({ _id }) => before.some(each => each.land_area_id === _id)) : wholes
     const { size = 0 } = field
     const all = places.reduce((sum, place) => sum + (place.size ?? 0), 0)
     const covered_area = hectares * returning(wholes, parts) * (all ? size / all : 1)
     const isWhole = covered_area >= size || !mayBeOtherLand(size, covered_area)
-    growToo(crop, { land_area_id: field._id, covered_area: isWhole ? undefined : covered_area })
+    const { valid_from, show_first_year_in_report } = beginningOf(crop, alive)
+    const begun = { valid_from, show_first_year_in_report }
+    growToo(crop, { land_area_id: field._id, ...begun, covered_area: isWhole ? undefined : covered_area })
   },
 })
 
@@ -135,6 +146,31 @@ function keepSeasons(group: FieldsGroup, fields: readonly Plot[], at: Date): voi
       const own = { land_areas_group_id: undefined, land_area_id: field._id, covered_area, valid_from, valid_to }
       growToo(crop, { ...own, ...(!isDone(grown, at) && left(grown, at)) })
     }
+}
+
+/** The group's crop that a field has kept as its own when it ended. */
+function enteredFor(groupIds: readonly string[], { crop_id, valid_from, valid_to }: FieldCrop): FieldCrop | undefined {
+  return FieldCrops.find({ land_areas_group_id: { $in: [...groupIds] }, crop_id, archived: null, parent_id: null })
+    .fetch()
+    .find(grown => grown.valid_from <= valid_from && !(grown.valid_to && grown.valid_to < valid_to!))
+}
+
+function isKeptFromGroup(crop: FieldCrop): boolean {
+  const groups = FieldsGroups.find(ownedWhere({ archived: null })).fetch()
+  const had = groups.filter(group => membersEver(group).some(member => member.land_area_id === crop.land_area_id))
+  return !!enteredFor(
+    had.map(({ _id }) => _id),
+    crop,
+  )
+}
+
+/** What fields have kept of the group's crops when they ended grows there until its harvest, as they are there again. */
+function takeSeasonsBack({ _id }: FieldsGroup, fields: readonly Plot[]): void {
+  const passedOn = { land_area_id: { $in: fields.map(field => field._id) }, passed_on: true }
+  for (const crop of FieldCrops.find({ ...passedOn, archived: null, parent_id: null }).fetch()) {
+    const entered = enteredFor([_id], crop)
+    if (entered) growAgain(crop, entered)
+  }
 }
 type Member = { land_area_id: string; covered_area?: number | undefined }
 
@@ -170,9 +206,10 @@ hangsOnField({
     setMembers(group, merger.at, members => onMerged(members, merger))
   },
   returned(group, what) {
+    takeSeasonsBack(group, what.wholes)
     const before = membersOn(group, new Date(what.at.getTime() - 1)).map(member => member.land_area_id)
     const had = what.wholes.filter(({ _id }) => before.includes(_id))
-    setMembers(group, new Date(), members => onReturned(members, what, had.length ? had : what.wholes))
+    setMembers(group, what.at, members => onReturned(members, what, had.length ? had : what.wholes))
   },
 })
 

@@ -9,8 +9,10 @@ const goesOnAs = (crop: Grown, next: Grown) =>
 export const eachOnce = <C extends Grown>(crops: readonly C[]): C[] =>
   crops.filter(crop => !crops.some(next => goesOnAs(crop, next)))
 
-/** When a crop began, be it on the former field. */
-export function begunOn(crop: Grown, crops: readonly Grown[]): Date {
+/** The record of a crop's beginning, be it on the former field. */
+export function beginningOf<C extends Grown>(crop: C, crops: readonly C[]): C {
   const before = crops.find(one => one.valid_from < crop.valid_from && goesOnAs(one, crop))
-  return before ? begunOn(before, crops) : crop.valid_from
+  return before ? beginningOf(before, crops) : crop
 }
+
+export const begunOn = (crop: Grown, crops: readonly Grown[]): Date => beginningOf(crop, crops).valid_from

@@ -15,9 +15,22 @@ export const parcelTemplates = {
     code: ['zkod', 'kod', 'zkod_dpb'],
     square: ['ctverec'],
     iddpb: ['iddpb', 'id_dpb'],
+    use: ['kultura', 'kulturanaz'],
   },
-  aurus: { name: ['nazev', 'name', 'hon'], code: ['kod_dpb', 'zkod'], square: ['ctverec'], iddpb: ['id_dpb', 'iddpb'] },
-  isat: { name: ['parcela', 'nazev', 'name'], code: ['zkod', 'kod'], square: ['ctverec'], iddpb: ['iddpb'] },
+  aurus: {
+    name: ['nazev', 'name', 'hon'],
+    code: ['kod_dpb', 'zkod'],
+    square: ['ctverec'],
+    iddpb: ['id_dpb', 'iddpb'],
+    use: ['kultura', 'kulturanaz'],
+  },
+  isat: {
+    name: ['parcela', 'nazev', 'name'],
+    code: ['zkod', 'kod'],
+    square: ['ctverec'],
+    iddpb: ['iddpb'],
+    use: ['kultura', 'kulturanaz'],
+  },
 } as const
 
 export type ParcelTemplate = keyof typeof parcelTemplates

@@ -224,3 +224,21 @@ test('lengths along water are written to fields that are there', async () => {
   await expect(write({ land_area_id, water_length: 40 }, gone)).rejects.toMatchObject({ error: 404 })
   expect(Fields.findOne(land_area_id)?.water_length).toBe(12)
 })
+
+test('a farmer says himself what land is used for that no register describes', async () => {
+  const [jana, karel] = [await server.person('louka@farma.cz'), await server.person('soused@farma.cz')]
+  const _id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Horní louka', size: 3, valid_from })
+  const use = (farmer: typeof jana, landUse: string, id = _id) =>
+    farmer.call('Orvana_Fields_SetLandUse', { _id: id, landUse })
+  for (const _ of 'ab') await use(jana, 'T')
+  expect(Fields.findOne(_id)!.land_area).toEqual({
+    KULTURA: 'T',
+    KULTURAID: '7',
+    KULTURANAZEV: 'trvalý travní porost',
+  })
+  await expect(use(jana, 'X')).rejects.toMatchObject({ error: 501 })
+  await expect(use(karel, 'R')).rejects.toMatchObject({ error: 404 })
+  const land_area = { IDDPB: '5', KULTURA: 'R', KULTURAOD: '2015-01-01' }
+  const registered = asUser(jana.userId, () => Fields.insert({ name: 'Lán', size: 3, valid_from, land_area }))
+  await expect(use(jana, 'T', registered)).rejects.toMatchObject({ reason: 'fields.landUse.registered' })
+})

@@ -12,6 +12,8 @@ import '../../eagri/server/index.ts'
 import { writeBlock } from '../../eagri/server/portal/writing.ts'
 import { ring } from '../../eagri/testing/ministry.ts'
 import { dayOf } from '../../core/data/dates.ts'
+import { Notes } from '../../notes/data/notes.ts'
+import '../../notes/server/index.ts'
 import { asUser } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
 import type { PlantProtectionRow } from '../../reports/data/protections.ts'
@@ -352,6 +354,46 @@ test('fields that were joined have what they had, each its own, when that is tak
   expect(await state()).toEqual(before)
 })
 
+test.each([false, true])(
+  'a division in June that is taken back leaves the harvest its crop (group: %s)',
+  async inGroup => {
+    vi.setSystemTime(new Date('2026-06-15T09:00Z'))
+    const farm = await farmOf(`cerven${inGroup}`, wholeYears, inGroup)
+    const before = await seasonOf(farm, 2026)
+    expect(before.worked).toHaveLength(3)
+    await halve(farm)
+    later()
+    await takeBack(farm)
+    expect(await seasonOf(farm, 2026)).toEqual(before)
+  },
+)
+
+test('what was done on parts is on their field, with its crop, when the division is taken back', async () => {
+  const farm = await farmOf('prace', overWinter)
+  await halve(farm)
+  later()
+  const part = Fields.findOne({ previous_field_id: farm.field }, { sort: { size: 1 } })!
+  const input = { id: 'a', dose: 100, dose_unit: 'kg/ha', store_item_id: '-1', input_id: 'spray' }
+  const work = farm.as(() =>
+    Activities.insert({
+      activity_type: 'spraying',
+      from_date: new Date(),
+      to_date: new Date(),
+      land_areas: [{ land_area_id: part._id, covered_area: 5 }],
+      inputs: [{ ...input, input_type: 'chemical' }],
+    }),
+  )
+  const note = farm.as(() => Notes.insert({ title: 'Stojí tu voda', land_area_id: part._id }))
+  later()
+  // the part has become others in its turn
+  await divide(farm, part._id, [15, 15.001], [15.001, 15.003])
+  later()
+  await takeBack(farm)
+  expect(Activities.findOne(work)!.land_areas).toMatchObject([{ land_area_id: farm.field, covered_area: 5 }])
+  expect((await seasonOf(farm, 2026)).sprayed).toContain('rye 5 of 24.4')
+  expect(Notes.findOne(note)!.land_area_id).toBe(farm.field)
+})
+
 test('a plan that was dropped after a division was taken back stays so when that happens again', async () => {
   const farm = await farmOf('znovu', overWinter)
   const crop = {
@@ -379,9 +421,19 @@ test('a part of a divided field has its share of the former land, and all parts 
   const farm = await farmOf('podil', overWinter)
   await divide(farm, farm.field, [15, 15.0025], [15.0025, 15.01])
   const former = (ids: string[]) => farm.jana.call('Orvana_Fields_GetFormerLand', ids)
-  const parts = Fields.find({ previous_field_id: farm.field }, { sort: { size: 1 } }).map(({ _id }) => _id)
+  const partsNow = () =>
+    Fields.find({ previous_field_id: farm.field, archived: null }, { sort: { size: 1 } }).map(({ _id }) => _id)
+  const parts = partsNow()
   expect(await former([parts[0]!])).toEqual([{ _id: farm.field, share: expect.closeTo(0.25, 2) as number }])
   expect(await former(parts)).toEqual([{ _id: farm.field, share: expect.closeTo(1, 6) as number }])
+
+  // divided elsewhere by mistake, it has other parts since
+  later()
+  await takeBack(farm)
+  later()
+  await divide(farm, farm.field, [15, 15.004], [15.004, 15.01])
+  expect(await former([partsNow()[0]!])).toEqual([{ _id: farm.field, share: expect.closeTo(0.4, 2) as number }])
+  expect(await former(partsNow())).toEqual([{ _id: farm.field, share: expect.closeTo(1, 6) as number }])
 })
 
 test('a crop on a part of its field has as much of it again when a division is taken back', async () => {
@@ -421,4 +473,39 @@ test('land that was given up in the season counts there until then, and nobody d
   expect(under('2026-09-02')).toEqual([12.21])
   await divide(farm, (await onBlock(farm)).fields[0]!._id!, [15, 15.002], [15.002, 15.005])
   expect(under('2026-09-02')).toEqual([4.88, 7.32])
+})
+
+test.each([
+  { how: 'on a part', inGroup: false },
+  { how: 'on a part that has become others since', inGroup: false, dividedOn: '2026-04-15' },
+  { how: 'on a part that became others after the harvest', inGroup: false, dividedOn: '2026-08-15' },
+  { how: 'for a group', inGroup: true },
+  { how: 'for a group on a part that has become others since', inGroup: true, dividedOn: '2026-04-15' },
+  { how: 'for a group on a part that became others after the harvest', inGroup: true, dividedOn: '2026-08-15' },
+])('what has grown $how is on its field when all is taken back', async ({ how, inGroup, dividedOn }) => {
+  vi.setSystemTime(new Date('2025-10-10T09:00Z'))
+  const farm = await farmOf(how.replaceAll(' ', '-'), [overWinter[0], overWinter[1]], inGroup)
+  await halve(farm)
+  const parts = Fields.find({ previous_field_id: farm.field }, { sort: { size: 1 } }).map(({ _id }) => _id)
+  farm.as(() => {
+    const valid = { valid_from: new Date('2025-11-01T00:00'), valid_to: new Date('2026-07-20T00:00') }
+    for (const place of farm.group ? [{ land_areas_group_id: farm.group }] : [{ land_area_id: parts[0]! }])
+      FieldCrops.insert({ crop_id: 'rape', crop_name: 'rape', ...valid, ...place })
+    Activities.insert({
+      activity_type: 'spraying',
+      from_date: new Date('2026-03-20T08:00'),
+      to_date: new Date('2026-03-20T09:00'),
+      land_areas: [{ land_area_id: parts[0]!, covered_area: 5 }],
+      inputs: [{ id: 'a', dose: 1, dose_unit: 'l/ha', store_item_id: '-1', input_type: 'chemical', input_id: 'spray' }],
+    })
+  })
+  if (dividedOn) {
+    vi.setSystemTime(new Date(`${dividedOn}T09:00Z`))
+    await divide(farm, parts[0]!, [15, 15.001], [15.001, 15.003])
+  }
+  vi.setSystemTime(new Date('2026-10-15T09:00Z'))
+  await takeBack(farm)
+  const { crops, sprayed } = await seasonOf(farm, 2026)
+  expect(crops).toEqual([`rape ${inGroup ? 34.4 : 7.32}`])
+  expect(sprayed).toContain('rape 5 of 24.4')
 })

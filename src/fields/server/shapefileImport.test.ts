@@ -6,9 +6,10 @@ import { zippedShapefile } from '../../core/data/geometry/shapefile.ts'
 import '../../eagri/server/index.ts'
 import { asUser, startJobs, stopJobs, storeFile } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
+import { landUseOf } from '../data/landUses.ts'
 import { ParcelFiles } from '../data/parcelFiles.ts'
 import { firstRows, lettersOf } from '../data/shapefileLook.ts'
-import type { ParcelImport } from '../data/shapefileImport.ts'
+import { type ParcelImport, saidIn } from '../data/shapefileImport.ts'
 import './index.ts'
 import { readShapefile } from './shapefile.ts'
 
@@ -66,6 +67,15 @@ test.each([
   const dbf = table(bytes, language)
   expect(lettersOf({ shp: dbf, dbf, cpg })).toBe(letters)
   expect(firstRows(dbf, 5, part => new TextDecoder(letters).decode(part))).toEqual([{ NAZEV: read }])
+})
+
+test.each([
+  [{ KULTURA: 'T' }, 'T'],
+  [{ KULTURA: 7 }, 'T'],
+  [{ KULTURANAZ: 'Trvalý travní porost' }, 'T'],
+  [{ KULTURA: 'pšenice' }, undefined],
+])('the row %o says what land is used for', (row, use) => {
+  expect(landUseOf(saidIn(row, 'default', 'use')).KULTURA).toBe(use)
 })
 
 test('what is no shapefile is refused with its reason', async () => {

@@ -5,6 +5,7 @@ import { answer, fileData, job, transact } from '../../platform/server.ts'
 import { type KnownLand, namesOfLand } from '../data/countedTwice.ts'
 import { Fields } from '../data/fields.ts'
 import type { Land } from '../../core/data/geometry/shapes.ts'
+import { landUseOf } from '../data/landUses.ts'
 import { mustHaveLand, soundOutline, storedHectares } from '../data/outlineCheck.ts'
 import { ParcelFiles } from '../data/parcelFiles.ts'
 import {
@@ -57,9 +58,14 @@ function insert(
   if (geometry?.type !== 'Polygon' && geometry?.type !== 'MultiPolygon') throw new Failure(501, 'fields.import.noLand')
   const polygon: Land = soundOutline(geometry)
   const size = storedHectares(polygon)
-  const said = (what: 'name' | 'code' | 'square' | 'iddpb') => saidIn(properties, templateName, what)
+  const said = (what: 'name' | 'code' | 'square' | 'iddpb' | 'use') => saidIn(properties, templateName, what)
   const [ZKOD, CTVEREC, IDDPB] = [said('code'), said('square'), said('iddpb')]
-  const land_area = { ...(IDDPB && { IDDPB }), ...(ZKOD && { ZKOD }), ...(CTVEREC && { CTVEREC }) }
+  const land_area = {
+    ...(IDDPB && { IDDPB }),
+    ...(ZKOD && { ZKOD }),
+    ...(CTVEREC && { CTVEREC }),
+    ...landUseOf(said('use')),
+  }
   if (source === 'land_areas') {
     const record = { ...land_area, VYMERA: size, STAV: 'UCINNY', PLATNOSTOD: dayOf(new Date()) }
     const name = said('name')

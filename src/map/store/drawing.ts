@@ -5,6 +5,7 @@ import { yearOf } from '../../core/data/clock.ts'
 import { startOfDay } from '../../core/data/dates.ts'
 import { seasonPeriod } from '../../crops/data/season.ts'
 import { createField, FieldsApi } from '../../fields/data/fields.ts'
+import { type LandUse, landUseOf } from '../../fields/data/landUses.ts'
 import { borneOut } from '../../fields/data/outlineCheck.ts'
 import { currentRoute, failureText, keepBegun, signingOut, useBegun } from '../../platform/browser.ts'
 import { type ChangedMeanwhile, copy, type Failure, t } from '../../platform/data.ts'
@@ -28,6 +29,7 @@ export interface Draft {
   corners?: readonly Place[]
   land_area?: LandArea | undefined
   since?: Date | null
+  landUse?: LandUse
   /** The field that gets the outline; without it a new one begins. */
   field?: FieldOnMap | null
 }
@@ -94,15 +96,20 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     screen.openPanel('fields')
   }
 
-  function begin({ name, since = seasonPeriod(yearOf()).from, field = null }: Draft): void {
+  function begin({ name, since = seasonPeriod(yearOf()).from, landUse = 'R', field = null }: Draft): void {
     // what is drawn already is the outline of something else
     leave()
     run++
     state.editDrawing = false
     measures.disableDrawing()
     block = undefined
-    const area = { creationFieldArea: 0 }
-    Object.assign(state, { creationFieldName: name, creationFieldSince: since, outlinedField: field, ...area })
+    Object.assign(state, {
+      creationFieldName: name,
+      creationFieldSince: since,
+      creationFieldUse: landUse,
+      creationFieldArea: 0,
+      outlinedField: field,
+    })
     state.creationField = true
     draw()
   }
@@ -136,6 +143,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
       corners: pencil.corners,
       land_area: block,
       since: state.creationFieldSince,
+      landUse: state.creationFieldUse,
       field: state.outlinedField,
     }
   }
@@ -184,6 +192,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     }
     const [mine, land_area, field] = [run, block, state.outlinedField]
     const since = startOfDay(state.creationFieldSince ?? new Date())
+    const landUse = state.creationFieldUse
     sent = run
     isSending.value = true
     // what is drawn while the answer is on its way would go with it
@@ -201,8 +210,9 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     for (const one of drawn) {
       const polygon = landOf(one)
       const drawnField = createField(name?.trim() || undefined, TurfHelpers.area(polygon), polygon)
-      const made = { ...drawnField, land_area: land_area ?? drawnField.land_area, valid_from: since }
-      const left = againOf({ name: made.name, land: polygon, land_area, since })
+      const onLand = { ...(land_area ?? drawnField.land_area), ...landUseOf(landUse) }
+      const made = { ...drawnField, land_area: onLand, valid_from: since }
+      const left = againOf({ name: made.name, land: polygon, land_area, since, landUse })
       try {
         if (!(await mayLieThere(polygon, { since }))) {
           isSaved = false

@@ -229,6 +229,8 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     if (fieldId) control.useStrokeColor(fieldId)
   }
 
+  const isPointed = () => !!pointed
+
   /** Fields that somebody has changed since they were drawn. */
   const changed = new Set<string>()
   let drawingChanged = false
@@ -309,7 +311,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     return load(state.validIn)
   }
 
-  return { fields, control, draw, load, refresh, reload, focus, point, fieldAt, forget, countDrawn }
+  return { fields, control, draw, load, refresh, reload, focus, point, isPointed, fieldAt, forget, countDrawn }
 }
 
 function attempt(work: () => void): void {

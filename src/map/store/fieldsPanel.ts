@@ -1,5 +1,6 @@
 import type { MapAction } from '../../core/data/tables/mapActions.ts'
 import { writeNumber } from '../../core/data/numbers.ts'
+import type { LandUse } from '../../fields/data/landUses.ts'
 import type { OpenMap } from './openMap.ts'
 import { isLayerOn } from './layerSwitches.ts'
 import { panels } from './mapParts.ts'
@@ -20,12 +21,14 @@ export interface FieldsPanelData {
   isCreationFieldActive: boolean
   creationFieldName: string
   creationFieldSince: Date | null
+  creationFieldUse: LandUse
   creationFieldArea: number
   /** The drawing is the outline of a field that has been there. */
   isOutlineOnly: boolean
   /** The map shows the whole country until somebody has found his land on it. */
   isFirstField: boolean
   onCreationFieldSince: (day: Date | null) => void
+  onCreationFieldUse: (use: LandUse) => void
   onCreationFieldEnable: () => void
   onCreationFieldDisable: () => void
   onCreationFieldName: (name: string) => void
@@ -62,7 +65,9 @@ export default function fieldsPanelData({ screen, farm, editing, drawing, askToD
   const { state } = screen
   const { measures } = drawing
   return {
-    summary: t('map.summary', { count: state.drawnFields, hectares: writeNumber(state.drawnHectares, 2) }),
+    summary: state.fieldCounter
+      ? ''
+      : t('map.summary', { count: state.drawnFields, hectares: writeNumber(state.drawnHectares, 2, 2) }),
     tools: panels().filter(({ within }) => within === 'fields'),
     onTool: screen.openPanel,
     validIn: state.validIn,
@@ -77,10 +82,12 @@ export default function fieldsPanelData({ screen, farm, editing, drawing, askToD
     isCreationFieldActive: state.creationField,
     creationFieldName: state.creationFieldName,
     creationFieldSince: state.creationFieldSince,
+    creationFieldUse: state.creationFieldUse,
     creationFieldArea: state.creationFieldArea,
     isOutlineOnly: !!state.outlinedField,
     isFirstField: state.fieldsFetchFinished && !state.drawnFields,
     onCreationFieldSince: day => (state.creationFieldSince = day),
+    onCreationFieldUse: use => (state.creationFieldUse = use),
     onCreationFieldEnable: drawing.start,
     onCreationFieldDisable: drawing.leave,
     onCreationFieldName: name => (state.creationFieldName = name),

@@ -3,6 +3,7 @@ import { failureText, go, onUserChange } from '../../platform/browser.ts'
 import { t } from '../../platform/data.ts'
 import { $dialog } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
+import type { Draft } from './drawing.ts'
 import type { OpenMap } from './openMap.ts'
 import type { MapScreen } from './screen.ts'
 
@@ -24,9 +25,11 @@ export interface LeftDrawing {
 export const drawingToResume = shallowRef<LeftDrawing>()
 onUserChange(() => (drawingToResume.value = undefined))
 
+export type BegunField = Pick<Draft, 'name' | 'since' | 'landUse'>
+
 /** What was begun elsewhere goes on with a line on the map. */
-export function drawField(name: string, since: Date | null): void {
-  drawingToResume.value = { name, resume: map => map.drawing.resume({ name, since }) }
+export function drawField(begun: BegunField): void {
+  drawingToResume.value = { name: begun.name, resume: map => map.drawing.resume(begun) }
   void go('map')
 }
 

@@ -1,6 +1,7 @@
 import { reactive } from 'vue'
 import { currentUser } from '../../accounts/data/users.ts'
 import type { FieldWithCrop } from '../../fields/data/fieldQuestions.ts'
+import type { LandUse } from '../../fields/data/landUses.ts'
 import { Observable } from '../../core/data/observable.ts'
 import { phone } from '../../platform/browser.ts'
 import { isMobile } from '../../shell/offers.ts'
@@ -46,6 +47,8 @@ const atStart = () => ({
   creationFieldName: '',
   /** From when the farm works it. */
   creationFieldSince: new Date() as Date | null,
+  /** What the new field is used for. */
+  creationFieldUse: 'R' as LandUse,
   /** Hectares of what is drawn so far. */
   creationFieldArea: 0,
   /** The field that has had no outline until now, and gets the one that is drawn. */

@@ -1,5 +1,6 @@
 import { Users } from '../../accounts/data/users.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
+import { hangsOnField } from '../../fields/data/hangsOnField.ts'
 import {
   currentCaller,
   Failure,
@@ -15,6 +16,13 @@ import { Labels, LabelsApi } from '../data/labels.ts'
 import { NoteLists } from '../data/noteLists.ts'
 import { NoteListsApi } from '../data/noteListsApi.ts'
 import { Notes, NotesApi } from '../data/notes.ts'
+
+// a divided field's notes show on its parts too; what was noted about parts that are no more is for their field
+hangsOnField({
+  collection: Notes,
+  by: 'land_area_id',
+  returned: (note, { field }) => Notes.update(note._id, { $set: { land_area_id: field._id } }),
+})
 
 // the archive is shown from the same records
 publish(NoteListsApi.PUB.ALL, () => NoteLists.find())

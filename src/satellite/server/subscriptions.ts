@@ -72,8 +72,8 @@ hangsOnField({
   },
   divided: (order, { parts, at }) => passOn(order, parts, at),
   merged: (order, { made, at }) => passOn(order, [made], at),
-  returned(order, { field, wholes, at }) {
-    if (!runsAt(order, at)) return
+  returned(order, { field, wholes, parts, at }) {
+    if (!runsAt(order, at) || !parts.some(({ _id }) => _id === order.field_id)) return
     const { startAt, endAt } = order.v.data.timeSpan
     const isSame = ({ v, created }: NitrogenSubscription) =>
       +created === +order.created && +v.data.timeSpan.startAt === +startAt

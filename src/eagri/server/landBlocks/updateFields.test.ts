@@ -79,6 +79,26 @@ test('who edits a block that a colleague has divided meanwhile is told, and may 
   ])
 })
 
+test('what a farmer has said of the use of his land holds for its parts, and for what they become together', async () => {
+  addBlock('31', 10)
+  await save('31', [{ name: 'Louka', size: 10, valid_from: since }])
+  const [whole] = (await onBlock('31')).fields
+  await jana.call('Orvana_Fields_SetLandUse', { _id: whole!._id, landUse: 'T' })
+  const usesOf = async () => {
+    const { fields } = await onBlock('31')
+    return fields.map(({ _id, size }) => [size, Fields.findOne(_id)?.land_area?.KULTURA])
+  }
+  const today = new Date(new Date().setHours(0, 0, 0, 0))
+  const rest = { ...whole, size: 6 }
+  await save('31', [rest, { name: 'Díl', size: 4, valid_from: today }])
+  expect((await usesOf()).sort()).toEqual([
+    [4, 'T'],
+    [6, 'T'],
+  ])
+  await save('31', [{ name: 'Celá louka', size: 10, valid_from: new Date() }])
+  expect(await usesOf()).toEqual([[10, 'T']])
+})
+
 test('parts drawn on the map are joined by giving one of them the land of the other', async () => {
   addBlock('6', 160)
   const land_area = { IDDPB: '6', ZKOD: '6', CTVEREC: square }

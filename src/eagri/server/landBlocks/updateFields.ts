@@ -6,6 +6,7 @@ import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { sameInstant } from '../../../fields/data/endedFields.ts'
 import { momentOf } from '../../../fields/data/fieldsOnBlock.ts'
 import { fieldDivided, fieldEnded, fieldsMerged } from '../../../fields/data/hangsOnField.ts'
+import { landUseOf, mayChooseLandUse } from '../../../fields/data/landUses.ts'
 import { hectaresWithin, mustHaveLand } from '../../../fields/data/outlineCheck.ts'
 import { mayBeOtherLand } from '../../../fields/data/sizeChange.ts'
 import { EagriLandAreas, EagriLandAreasApi, ListedField } from '../../data/landBlocks.ts'
@@ -84,7 +85,7 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
         return { can_update, ...(parcel && { parcel }) }
       }
       if (!given._id) {
-        const land = replaced.get(given) ?? landOf(code, square)
+        const land = replaced.get(given) ?? usedAs(current, landOf(code, square))
         if (!replaced.has(given)) mustHaveLand(given.size)
         made.push(insert({ ...land, ...values, ...follows(land.polygon) }))
       } else if (field && !makesWay(field, given) && isReshaped(field, given)) {
@@ -205,6 +206,16 @@ function landOf(code: string, square: string): Pick<Field, 'land_area' | 'polygo
   const field = Fields.findOne(onBlock, { sort: { size: -1 } })
   if (!field) throw new Failure(404, 'fields.blocks.unknown')
   return { land_area: field.land_area, polygon: field.polygon }
+}
+
+/** What the farmer himself has said of the use of his land holds for its parts too. */
+function usedAs(
+  fields: readonly Pick<Field, '_id'>[],
+  land: Pick<Field, 'land_area' | 'polygon'>,
+): Pick<Field, 'land_area' | 'polygon'> {
+  if (!mayChooseLandUse(land)) return land
+  const largest = Fields.findOne(owned(fields.map(({ _id }) => _id)), { sort: { size: -1 } })
+  return { ...land, land_area: { ...land.land_area, ...landUseOf(largest?.land_area?.KULTURA) } }
 }
 
 /** Passes on what grows where one became several, or several one, and ends the former fields. */

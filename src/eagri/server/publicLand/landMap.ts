@@ -1,4 +1,5 @@
 import { asList, type OneOrMany } from '../../../core/data/registry.ts'
+import { landUseOf } from '../../../fields/data/landUses.ts'
 import type { LandArea } from '../../../fields/data/schemas/fields.ts'
 import { settings } from '../../../platform/server.ts'
 import { type Element, having } from '../ministry/answers.ts'
@@ -62,6 +63,8 @@ export async function blocksOnMap(registryUser: string): Promise<LandArea[]> {
     VYMERA: block.vymera,
     STAV: 'UCINNY',
     KULTURANAZEV: block.kultura,
+    // crops and reports go by the code, which the map leaves out
+    ...landUseOf(block.kultura),
     GEOMETRIE: outlineOf(block.GEOMETRY),
   }))
 }
