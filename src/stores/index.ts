@@ -11,12 +11,13 @@ const dialogs = {
   StoresScheduledMovesDialog: () => import('./ui/StoresScheduledMovesDialog.vue'),
 } satisfies Area['dialogs']
 
-/** The toolbars of lists find them by these names. */
+/** The toolbars of lists and the pages of machines find them by these names. */
 const components: Area['components'] = {
   ItemMovesFilters: () => import('./ui/ItemMovesFilters.vue'),
   ItemMovesSelectedFilters: () => import('./ui/selectedFilters.ts'),
   StoreItemsFilters: () => import('./ui/StoreItemsFilters.vue'),
   StoreItemsSelectedFilters: () => import('./ui/selectedFilters.ts'),
+  TankButton: () => import('./ui/TankButton.vue'),
 }
 
 const stores = {
@@ -68,6 +69,7 @@ export default area({
       stores: ['storesStore', 'storeDetailStore', 'suppliersStore'],
     },
   ],
+  changes: { Orvana_ItemMoves_SubmitItemMove: { label: 'stores.move.name' } },
   stores,
   menu: [
     {

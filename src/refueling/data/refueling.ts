@@ -184,6 +184,13 @@ export const RefuelingApi = {
   }),
   /** The name of diesel at the farm's stations; none before it has filled up any. */
   getDieselName: method('Orvana_Refueling_GetDieselName', { args: [], ...seeing, gives: as<string | undefined>() }),
+  /** Whether stations have told of the machine's fillings lately: then nobody has to write down its litres. */
+  fillsUp: method('Orvana_Refueling_FillsUp', {
+    args: [record({ machine_id: text() })],
+    may: 'signedIn',
+    on: 'server',
+    gives: as<boolean>(),
+  }),
   getPairingKeys: method('Orvana_Refueling_GetPairingKeys', { args: [], ...seeing, gives: as<PairingKeys>() }),
 
   /** Takes the key from one machine and gives another one its own, both or neither; `before` says what they had. */

@@ -1,6 +1,7 @@
 import { colleague } from '../../accounts/data/colleagues.ts'
 import { getUserName } from '../../accounts/data/userNames.ts'
 import { Users } from '../../accounts/data/users.ts'
+import { addDays } from '../../core/data/dates.ts'
 import { changeable, Machines, mustBeChangeable } from '../../machines/data/machineRecords.ts'
 import { mustBeNoOthersKey } from '../../machines/data/machines.ts'
 import { currentCaller, Failure, unchangedSince, userIsCompanyAdmin } from '../../platform/data.ts'
@@ -38,6 +39,11 @@ answer(RefuelingApi.getDrivers, () => Refueling.getDrivers({ company_id: myCompa
 answer(RefuelingApi.getFuelStations, () => Refueling.getFuelStations({ company_id: myCompany() }))
 answer(RefuelingApi.getFuelTypes, () => Refueling.getFuelTypes({ company_id: myCompany() }))
 answer(RefuelingApi.getDieselName, () => Refueling.getFuelTypes({ company_id: myCompany() }).find(isDiesel))
+answer(RefuelingApi.fillsUp, ({ machine_id }) => {
+  const company_id = currentCaller().user?.companyId
+  const lately = { 'machine._id': machine_id, trans_date: { $gte: addDays(new Date(), -90) } }
+  return !!company_id && !!Refueling.findOne({ company_id, ...lately })
+})
 answer(RefuelingApi.getPairingKeys, () => Refueling.getPairingKeys({ company_id: myCompany() }))
 
 answer(RefuelingApi.moveKey, ({ from, to, key, before }) =>

@@ -1,9 +1,10 @@
 import { UserActivities } from '../../activities/data/userActivities.ts'
+import { formatDate } from '../../core/data/formatting.ts'
 import { Units } from '../../core/data/units.ts'
 import { asList } from '../../core/data/registry.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { currentCaller, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
-import { type StoreItem, StoreItems } from './storeItems.ts'
+import { isBeforeCount, type StoreItem, StoreItems } from './storeItems.ts'
 import { Stores } from './stores.ts'
 import type { ItemMoveType } from './tables/types.ts'
 
@@ -60,6 +61,12 @@ type Grown = Pick<FieldCrop, 'crop_id'> | null | undefined
  * names already.
  */
 export const StoreHelpers = {
+  /** Says of the card chosen for work of a day that its stock stays as it is; nothing where the work counts in it. */
+  beforeCount(chosen: Id, day: Date | null | undefined): string | undefined {
+    const card = chosen ? StoreItems.findOne(chosen) : undefined
+    if (!card?.counted || !day || !isBeforeCount(card, day)) return undefined
+    return t('stores.card.beforeCount', { date: formatDate(card.counted.date) })
+  },
   getSprayingStoresOptions: (id: Id, chosen?: Id): CardOption[] => [
     toCreate(t('packages.extras-api.stores.StoreHelpers.newMixStore')),
     ...cards({ type: TYPE.PLANTS_PROTECTION, plants_protection_id: id ?? null }, chosen).map(option),

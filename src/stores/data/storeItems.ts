@@ -1,3 +1,4 @@
+import { startOfDay } from '../../core/data/dates.ts'
 import { Fuel } from '../../core/data/fuel.ts'
 import { Units, type UnitOption } from '../../core/data/units.ts'
 import {
@@ -128,3 +129,7 @@ export const StoreItems = collection('Orvana.StoreItems', StoreItemsSchema, {
 })
 
 export type StoreItem = DocumentOf<typeof StoreItems>
+
+/** What was counted on a day holds for that day, so work of earlier days neither takes from it nor adds to it. */
+export const isBeforeCount = ({ counted }: Pick<StoreItem, 'counted'>, day: Date): boolean =>
+  !!counted && day < startOfDay(counted.date)

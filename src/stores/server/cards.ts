@@ -1,6 +1,7 @@
 import { Fields } from '../../fields/data/fields.ts'
 import { Failure, type Input, owned, ownedAlive, ownedWhere, t } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
+import { takesHarvest } from '../data/cropCards.ts'
 import { ItemMoves } from '../data/itemMoves.ts'
 import { NewStoreItemForm, StoreItemForm } from '../data/schemas/storeItems.ts'
 import { usualCard } from '../data/storeHelpers.ts'
@@ -39,15 +40,19 @@ export function createOrUpdateStoreItem(given: unknown): string {
   if (card.land_area_id !== before?.land_area_id) mustBeOwn(Fields, card.land_area_id)
   if (!before) {
     const store_item_id = StoreItems.insert(card as Input<typeof StoreItemForm>)
-    if (opening_amount)
-      ItemMoves.insert({
-        store_item_id,
-        direction: 1,
-        amount: opening_amount,
-        note: t('stores.card.opening'),
-        ...(typeof opening_price === 'number' && { unit_price: opening_price }),
-        ...(opening_date && { date: opening_date }),
-      })
+    if (typeof opening_amount !== 'number') return store_item_id
+    const date = opening_date ?? new Date()
+    const move = opening_amount
+      ? ItemMoves.insert({
+          store_item_id,
+          direction: 1,
+          amount: opening_amount,
+          note: t('stores.card.opening'),
+          date,
+          ...(typeof opening_price === 'number' && { unit_price: opening_price }),
+        })
+      : undefined
+    StoreItems.change(store_item_id, { $set: { counted: { date, move } } })
     return store_item_id
   }
   if (before.type && card.type !== before.type) throw new Failure(422, 'stores.refusals.typeStays')
@@ -81,7 +86,12 @@ export function cardFor(wanted: CardWanted, booking?: ItemMoveType): StoreItem {
   const known = field === 'name' || !product[field] ? { name } : { [field]: product[field] }
   const place = product.land_area_id ? { land_area_id: product.land_area_id } : {}
   const cards = StoreItems.find(ownedWhere({ archived: null, type, ...known, ...place }), { sort: { created: 1 } })
-  const usual = usualCard(cards.fetch(), booking, unit)
+  const isHarvest = type === StoreItems.TYPE.CROP && (booking === 'harvest' || booking === 'production')
+  const usual = usualCard(
+    cards.fetch().filter(card => !isHarvest || takesHarvest(card)),
+    booking,
+    unit,
+  )
   if (usual) return usual
   mustBeOwn(Fields, product.land_area_id)
   const card = { ...product, store_id: firstStore(), name: name || StoreItems.getStoreItemTypeLabel(type), unit, type }

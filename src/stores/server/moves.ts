@@ -18,6 +18,7 @@ import { Stores } from '../data/stores.ts'
 import { Suppliers } from '../data/suppliers.ts'
 import { liveCard, mergedCard } from './cards.ts'
 import { entered, mustBeOwn, mustBePositive, mustBeUnchanged } from './enteredValues.ts'
+import { countFrom } from './bookedWork/counted.ts'
 import { writeBack } from './bookedWork/writeBack.ts'
 import { movesInPortions } from './movesInPortions.ts'
 import { otherHalf } from './transfers.ts'
@@ -45,6 +46,7 @@ export function createOrUpdateItemMove(given: unknown): string {
   if (both_halves === true) correctOtherHalf(before, card.unit, values, !opened)
   ItemMoves.change(before._id, { $set: values })
   rememberMove(before)
+  if (values.date && card.counted?.move === before._id) countFrom(card, values.date)
   if (move.amount !== before.amount) writeBack(ItemMoves.findOne(before._id)!)
   return before._id
 }

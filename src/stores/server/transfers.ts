@@ -19,7 +19,7 @@ interface Transfer {
 
 /** The same product in another store; what is left there is its own. */
 function sameCardIn(store_id: string, source: StoreItem): string {
-  const { _id, created, updated, current_amount, current_price, order, land_area_id, ...product } = source
+  const { _id, created, updated, current_amount, current_price, order, land_area_id, counted, ...product } = source
   return StoreItems.insert({ ...product, store_id })
 }
 

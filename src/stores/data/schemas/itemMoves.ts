@@ -24,7 +24,10 @@ export const ItemMovesSchema = record({
   activity_part: text().optional(),
   /** Archived because its work doesn't count at the moment, and comes back with it. What was deleted here doesn't. */
   withdrawn: flag().optional(),
-  /** Archived with its card: it shows nowhere any more, but what it cost and brought stays in the economics. */
+  /**
+   * Archived with its card, or of work from before the card's stock was counted: it shows nowhere, but what it cost and
+   * brought stays in the economics.
+   */
   with_card: flag().optional(),
   machine_id: text().optional(),
   product_quality: ProductQualitySchema.optional(),

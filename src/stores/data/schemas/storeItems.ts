@@ -37,6 +37,8 @@ export const StoreItemsSchema = record({
   plants_protection_id: text().optional(),
   /** The card that took over its moves. */
   merged_into: text().optional(),
+  /** When somebody counted what was there: work from days before has no part in the stock. `move` holds the amount. */
+  counted: record({ date: date(), move: text().optional() }).optional(),
 })
 
 /** What the form of a card may change. */
@@ -50,6 +52,7 @@ export const StoreItemForm = StoreItemsSchema.omit(
   'current_price',
   'order',
   'merged_into',
+  'counted',
 )
 
 /** A new card is told at once how much is there. */
@@ -57,6 +60,6 @@ export const NewStoreItemForm = StoreItemForm.extend({
   opening_amount: number().min(0).max(100_000_000).optional(),
   /** Kč for a unit: what is used up of it has cost that. */
   opening_price: number().min(0).max(10_000_000).optional(),
-  /** Since when it is there; work before that has taken it from nowhere. */
+  /** Since when it is there; today, if nobody says. */
   opening_date: date().optional(),
 })

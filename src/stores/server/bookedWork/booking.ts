@@ -2,10 +2,10 @@ import type { Activity } from '../../../activities/data/activityRecords.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { same } from '../../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
-import { type StoreItem, StoreItems } from '../../data/storeItems.ts'
+import { isBeforeCount, type StoreItem, StoreItems } from '../../data/storeItems.ts'
 import { mergedCard } from '../cards.ts'
 import { amountOn, amountOnDeleted, cardOf } from './cardOfPart.ts'
-import { inherited } from './inheritedMoves.ts'
+import { type Inherited, inherited } from './inheritedMoves.ts'
 import { areaOf, countsInStores, newLinks, type MovedProduct, partsOf } from './movedProducts.ts'
 
 /**
@@ -52,15 +52,18 @@ export function bookWork(work: Activity, before?: Activity): ReturnType<typeof n
     }
     cards.set(name, card._id)
     if (!move) {
-      const given = joined.get(name) ?? { amount: amountOn(card, part, basis.area) }
+      const with_card = isBeforeCount(card, work.from_date)
+      const given = joined.get(name) ?? { amount: amountOn(card, part, basis.area), with_card }
+      const archived = given.with_card ? new Date() : null
       if (given.amount > 0)
-        moves.set(name, ItemMoves.findOne(ItemMoves.insert(newMove(work, name, part, card, given)))!)
+        moves.set(name, ItemMoves.findOne(ItemMoves.insert({ ...newMove(work, name, part, card, given), archived }))!)
       continue
     }
-    const wasThere = !move.archived || !!move.withdrawn
-    const stays = wasThere || changed
+    const stays = !move.archived || !!move.withdrawn || !!move.with_card || changed
     const amount = measured ? amountOn(card, part, basis.area) : move.amount
-    const live = counts && stays && amount > 0
+    const isSettled = was?.card === part.card && basis.date === wasBasis?.date
+    const isBefore = stays && (isSettled ? !!move.with_card : isBeforeCount(card, work.from_date))
+    const live = counts && stays && amount > 0 && !isBefore
     change(move, {
       ...(changed && {
         ...datesOf(work),
@@ -71,8 +74,8 @@ export function bookWork(work: Activity, before?: Activity): ReturnType<typeof n
       }),
       ...detailsOf(work, before, name),
       archived: live ? null : (move.archived ?? new Date()),
-      withdrawn: !live && stays,
-      with_card: false,
+      withdrawn: !live && stays && !(isBefore && counts),
+      with_card: isBefore,
     })
   }
   for (const [name, move] of moves)
@@ -107,13 +110,7 @@ function change(move: ItemMove, values: Partial<Record<keyof ItemMove, unknown>>
   Object.assign(move, values)
 }
 
-function newMove(
-  work: Activity,
-  name: string,
-  { direction, type }: MovedProduct,
-  card: StoreItem,
-  given: { amount: number },
-) {
+function newMove(work: Activity, name: string, { direction, type }: MovedProduct, card: StoreItem, given: Inherited) {
   return {
     store_item_id: card._id,
     direction,

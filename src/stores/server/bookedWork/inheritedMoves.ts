@@ -6,7 +6,7 @@ import { amountOn } from './cardOfPart.ts'
 import type { MovedProduct } from './movedProducts.ts'
 
 export type Inherited = Pick<ItemMove, 'amount'> &
-  Partial<Pick<ItemMove, 'unit_price' | 'note' | 'supplier_id' | 'receipt_id'>>
+  Partial<Pick<ItemMove, 'unit_price' | 'note' | 'supplier_id' | 'receipt_id' | 'with_card'>>
 
 /** What the moves of the joined records come to on one card, with the storekeeper's prices and notes. */
 function together(moves: readonly ItemMove[]): Inherited {
@@ -41,7 +41,10 @@ export function inherited(
   for (const [name, part] of parts) {
     const [moves, card] = [onCard(part), StoreItems.findOne(part.card)]
     if (taken.has(name) || !moves.length || !card) continue
-    const sum = together(moves.filter(move => !move.archived || move.withdrawn))
+    const standing = moves.filter(move => !move.archived || move.withdrawn)
+    // of work from before the stock was counted the card knows nothing
+    const inStock = standing.filter(move => card.archived || !move.with_card)
+    const sum = { ...together(inStock.length ? inStock : standing), with_card: !inStock.length }
     const sharing = [...parts].filter(([, other]) => other.card === part.card && other.direction === part.direction)
     const sizes = sharing.map(([, other]) => amountOn(card, other, area))
     const whole = sizes.reduce((all, size) => all + size, 0)

@@ -8,7 +8,7 @@ import { Units } from '../../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../../core/data/workedArea.ts'
 import { CustomObjects } from '../../../definitions/data/customObjects.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
-import { ownedWhere, t } from '../../../platform/data.ts'
+import { Failure, ownedWhere, t } from '../../../platform/data.ts'
 import { StoreItems } from '../../data/storeItems.ts'
 import type { CardWanted } from '../../data/storeItemsApi.ts'
 import type { Direction, ItemMoveType } from '../../data/tables/types.ts'
@@ -51,12 +51,16 @@ const inputProduct: Partial<Record<string, (id: string | undefined) => CardWante
 
 const named = (name: string | undefined) => (name ? { name } : {})
 
-/** What grew on the first field of the work. */
-function harvested({ land_areas, from_date, to_date, activity_data }: Activity): CardWanted {
-  const field = land_areas?.[0]?.land_area_id
-  const crop = field ? FieldCrops.findByLandAreaIdWithGroups(field, from_date, to_date).fetch()[0] : undefined
-  const name = activity_data?.product_name ?? crop?.crop_name
-  return { type: TYPE.CROP, ...named(name), ...(crop && { crop_id: crop.crop_id }) }
+/** What grew on the first field of the work that has a crop, else what its people say. */
+function harvested({ land_areas = [], from_date, to_date, activity_data }: Activity): CardWanted {
+  const cropOf = (field: string) => FieldCrops.findByLandAreaIdWithGroups(field, from_date, to_date).fetch()[0]
+  let grown: ReturnType<typeof cropOf>
+  for (const { land_area_id } of land_areas) if ((grown = cropOf(land_area_id))) break
+  const crop = grown ?? activity_data
+  const name = activity_data?.product_name || crop?.crop_name
+  // all harvests that nobody has named would be on one card
+  if (!name) throw new Failure(422, 'activities.harvest.unnamed')
+  return { type: TYPE.CROP, name, ...(crop?.crop_id && { crop_id: crop.crop_id }) }
 }
 
 function product(work: Activity): MovedProduct | undefined {

@@ -218,6 +218,55 @@ test('fuel leaves its tank whatever burned it, and each input takes its own', as
   expect(await left(card)).toBe(-7)
 })
 
+test('work from before the day on which the stock was counted takes nothing from it', async () => {
+  const counted = new Date(2024, 4, 10)
+  const tank = await addCard('l', { opening_amount: 2000, opening_date: new Date('2024-05-10T00:00:00Z') })
+  const fuelled = (from_date: Date, consumed: number) =>
+    add({ from_date, to_date: from_date, closed: day, fuel: { consumed, unit: 'l', store_item_id: tank } })
+  const at = (date: number, hour = 8) => new Date(2024, 4, date, hour)
+  const old = fuelled(at(9, 23), 612)
+  const sameDay = fuelled(at(10, 1), 30)
+  expect(await left(tank)).toBe(1970)
+  expect((await movesOf(tank)).map(({ activity_id }) => activity_id)).toEqual([undefined, sameDay])
+
+  const steps: [() => unknown, number][] = [
+    [() => change(old, { 'fuel.consumed': 600 }), 1970],
+    [() => change(old, { archived: new Date() }), 1970],
+    [() => change(old, { archived: null }), 1970],
+    [() => change(old, { from_date: at(11), to_date: at(11) }), 1370],
+    [() => change(old, { archived: new Date() }), 1970],
+    [() => change(old, { from_date: at(2), to_date: at(2) }), 1970],
+    [() => change(old, { archived: null }), 1970],
+    [() => change(sameDay, { from_date: at(1), to_date: at(1) }), 2000],
+    [() => change(sameDay, { 'fuel.store_item_id': '-1' }), 2000],
+  ]
+  for (const [step, litres] of steps) {
+    step()
+    expect(await left(tank)).toBe(litres)
+  }
+
+  // joining works moves no stock, whichever day the joined one is of
+  const late = fuelled(at(12), 50)
+  const older = fuelled(at(3), 20)
+  await jana.call('Kelmora_Activities_MergeActivities', { ids: [old, older] })
+  expect(await left(tank)).toBe(1950)
+  await jana.call('Kelmora_Activities_ArchiveActivity', { id: old, returnFromArchive: true })
+  await jana.call('Kelmora_Activities_MergeActivities', { ids: [old, late] })
+  expect(await left(tank)).toBe(1950)
+
+  // the day was a slip
+  const opening = (await movesOf(tank)).find(({ direction }) => direction > 0)!
+  const second = fuelled(at(9), 40)
+  const correct = (date: Date) => jana.call('Orvana_ItemMoves_SubmitItemMove', { _id: opening._id, date })
+  await correct(at(9))
+  expect(await left(tank)).toBe(1910)
+  await correct(counted)
+  expect(await left(tank)).toBe(1950)
+  change(second, { note: 'x' })
+  await jana.call('Orvana_ItemMoves_DeleteItemMove', { _id: opening._id })
+  expect(await left(tank)).toBe(-50)
+})
+
 test('what a type has brought stays in the store when the farm gives the type up', async () => {
   const hay = await addCard('t')
   const type = { name: 'Balíkování', system_type: 'activity_system_type_field', has_product: true }
