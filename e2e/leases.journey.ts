@@ -10,9 +10,9 @@ beforeAll(async () => {
 })
 
 const now = new Date()
-const TODAY = [now.getDate(), now.getMonth() + 1, now.getFullYear()]
-  .map(part => String(part).padStart(2, '0'))
-  .join('.')
+const czechDay = (date: Date) =>
+  [date.getDate(), date.getMonth() + 1, date.getFullYear()].map(part => String(part).padStart(2, '0')).join('.')
+const TODAY = czechDay(now)
 
 test('a lease fills itself from the property sheet of spouses, is paid each year, and the bank gets its file', async () => {
   await page.getByRole('button', { name: 'Přidat smlouvu' }).click()
@@ -60,9 +60,17 @@ test('a lease fills itself from the property sheet of spouses, is paid each year
   expect(file[1]).toBe('1 1501 001000 0800')
   await expect.poll(() => row.innerText()).toContain('V příkazu pro banku')
   await page.getByRole('button', { name: 'Označit všechny jako zaplacené' }).click()
+  await page.getByRole('button', { name: 'Zapsat platbu' }).click()
   await expect.poll(() => row.innerText()).toContain('Zaplaceno')
   await row.getByRole('button', { name: 'Vzít zpět' }).click()
   await expect.poll(() => row.innerText()).toContain('Označit jako zaplacené')
+
+  // whoever keeps the books writes it down later
+  const before = czechDay(new Date(now.getTime() - 86_400_000))
+  await row.getByRole('button', { name: 'Označit jako zaplacené' }).click()
+  await page.getByLabel('Den platby').fill(before)
+  await page.getByRole('button', { name: 'Zapsat platbu' }).click()
+  await expect.poll(() => row.innerText()).toContain(`Zaplaceno ${before}`)
 })
 
 test('back from a lease the list has the order that it was left in', async () => {

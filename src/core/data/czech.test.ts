@@ -12,6 +12,7 @@ test.each([
   ['lav', ['Digestát (Jihlava)', 'Ledek LAV 27', 'Lávka'], ['Ledek LAV 27', 'Lávka', 'Digestát (Jihlava)']],
   // the second hit counts as the first does
   ['oz', ['Rozoz', 'Rozrazil ozimý'], ['Rozrazil ozimý', 'Rozoz']],
+  ['ozimá pšenice', ['Polní cesta', 'Pšenice ozimá'], ['Pšenice ozimá', 'Polní cesta']],
   ['', ['Žito', 'Čočka'], ['Žito', 'Čočka']],
 ])('whoever types "%s" finds first what begins so', (typed, names, expected) => {
   expect(closestFirst(names, typed, name => name)).toEqual(expected)

@@ -17,10 +17,15 @@ export const sortedInCzech = <T>(list: readonly T[], nameOf: (entry: T) => strin
 
 /**
  * How far a name is from what somebody types: 0 where a word of it begins so, 1 where it only holds that, 2 where the hit
- * is in something else. Whoever types "LAV" means LAV 27, and nothing from Jihlava.
+ * is in something else. Whoever types "LAV" means LAV 27, and nothing from Jihlava. Words may stand in another order.
  */
 export function distanceOfHit(name: string | null | undefined, typed: string): number {
   const [plain, wanted] = [latinise(name ?? ''), latinise(typed.trim())]
+  const distance = distanceOfPart(plain, wanted)
+  return distance < 2 ? distance : Math.max(...wanted.split(/\s+/).map(word => distanceOfPart(plain, word)))
+}
+
+function distanceOfPart(plain: string, wanted: string): number {
   let place = plain.indexOf(wanted)
   if (place < 0) return 2
   for (; place >= 0; place = plain.indexOf(wanted, place + 1)) if (!/[a-z0-9]/.test(plain[place - 1] ?? '')) return 0

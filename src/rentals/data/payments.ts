@@ -80,6 +80,9 @@ export interface OfferedPayment {
 export const restOfOffer = ({ price, covered }: OfferedPayment): number =>
   covered && price - covered >= 1 ? Math.round((price - covered) * 100) / 100 : 0
 
+/** The day on which a payment was made, which may be long before somebody wrote it down. */
+export const dayPaid = ({ paid, paid_on }: Pick<Payment, 'paid' | 'paid_on'>): Date | null => paid_on ?? paid
+
 /** What is missing in some months of rents that were paid in part. Offers reach to this day, also when those are over. */
 export const restOfMonths = (offers: readonly OfferedPayment[], { start_date, end_date }: Range): number =>
   offers
@@ -107,6 +110,8 @@ const Range = record({ start_date: dayOfLease(), end_date: dayOfLease() }).perio
 export type Range = ReturnType<typeof Range.clean>
 
 const One = record({ _id: text() })
+/** The day of a payment that was made before somebody writes it down; without one it is this day. */
+const PaidOn = { paid_on: dayOfLease().optional() }
 const seeing = { may: 'real_estates.view', on: 'server' } as const
 const editing = { may: 'real_estate.edit', on: 'server' } as const
 
@@ -114,12 +119,12 @@ const editing = { may: 'real_estate.edit', on: 'server' } as const
 const Claimed = { term_id: text().max(50), period: text().max(10) }
 
 export const PaymentsApi = {
-  pay: method('Orvana_Rentals_Pay', { args: [One], ...editing }),
+  pay: method('Orvana_Rentals_Pay', { args: [One.extend(PaidOn)], ...editing }),
   /** Takes back that a payment was made; false when nobody owes it any more, so that it is gone. */
   unpay: method('Orvana_Rentals_Unpay', { args: [One], ...editing, gives: as<boolean>() }),
   /** Marks those of the payments as made that a bank was told to pay, and gives their number. */
   payOrdered: method('Orvana_Rentals_PayOrdered', {
-    args: [record({ ids: list(text()).max(20_000) })],
+    args: [record({ ids: list(text()).max(20_000), ...PaidOn })],
     ...editing,
     gives: as<number>(),
   }),
@@ -158,7 +163,8 @@ export const PaymentsApi = {
     gives: as<{ price: number; since: Date } | undefined>(),
   }),
   /**
-   * Of a term's year or month, or of whatever it fits. A second one for the same needs `again`. Gives the day on which rent
+   * Of a term's year or month, or of whatever it fits. A second one for the same needs `again`, and one that was paid
+   * already the day. Gives the day on which rent
    * was or will be due that a typed sum stands for.
    */
   generatePayment: method('Orvana_Rentals_GeneratePayment', {
@@ -170,6 +176,7 @@ export const PaymentsApi = {
         term_id: Claimed.term_id.optional(),
         period: Claimed.period.optional(),
         again: flag().optional(),
+        ...PaidOn,
       }),
     ],
     ...editing,

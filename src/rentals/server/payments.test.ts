@@ -6,6 +6,7 @@ import { Users } from '../../accounts/data/users.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { testServer } from '../../platform/testing.ts'
 import {
+  dayPaid,
   type ListedPayment,
   type OfferedPayment,
   type Payment,
@@ -98,6 +99,26 @@ test('a lease is paid from its first term to its end, and what falls due just af
   await jana.call('Orvana_Rentals_Pay', { _id: paid!._id })
   await jana.call('Orvana_Rentals_DeleteRental', { _id })
   expect(await told('2019-01', '2030-12')).toEqual(['2025-10-01 1200'])
+})
+
+test('rent that was paid before somebody writes it down has its own day', async () => {
+  clear()
+  const _id = await lease({ payments: [yearly('2026-05-01', 100)] })
+  await generate('2026-05')
+  const [payment] = await list('2026-05')
+  const paidOn = async () => (await list('2026-05')).map(each => dayOf(each.paid && dayPaid(each)))
+  const pay = (day: string) => jana.call('Orvana_Rentals_Pay', { _id: payment!._id, paid_on: at(day) })
+  await expect(pay('2026-06-16')).rejects.toMatchObject({ reason: 'rentals.payment.notYet' })
+  await pay('2026-05-12')
+  expect(await paidOn()).toEqual(['2026-05-12'])
+  await jana.call('Orvana_Rentals_Unpay', { _id: payment!._id })
+  await jana.call('Orvana_Rentals_Pay', { _id: payment!._id })
+  expect(await paidOn()).toEqual([TODAY])
+
+  // in one step with the payment itself
+  const late = { rental_id: _id, price: 40, payment_date: at('2026-05-20'), paid_on: at('2026-05-21') }
+  await jana.call('Orvana_Rentals_GeneratePayment', late)
+  expect(await paidOn()).toEqual([TODAY, '2026-05-21'])
 })
 
 test('an unpaid payment follows its lease until it stands in a file for the bank', async () => {

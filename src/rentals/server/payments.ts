@@ -328,9 +328,9 @@ const refuseSecond = (known: Pick<Payment, 'payment_date' | 'price'> | undefined
 }
 
 /** Makes the payment of a claim, with the whole price or what is open; it follows the lease then. */
-function payClaim(claim: Claim, price: number, payment_date: Date): void {
+function payClaim(claim: Claim, price: number, payment_date: Date): string {
   const isWhole = samePrice(price, costOf(claim))
-  Payments.insert({
+  return Payments.insert({
     ...made(claim),
     price,
     payment_date,
@@ -339,8 +339,9 @@ function payClaim(claim: Claim, price: number, payment_date: Date): void {
   })
 }
 
-answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, period, again }) =>
+answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, period, again, paid_on }) =>
   transact(() => {
+    const marked = (_id: string) => void (paid_on && Payments.update(_id, { $set: paidOn(paid_on) }))
     const rental = leaseOf(rental_id)
     const day = dayOf(payment_date)
     const claims = earlierLeases().claimsOf(rental, dayOf(addDays(payment_date, 366)))
@@ -348,7 +349,8 @@ answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, 
     const asked = claimFor(claims, term_id, period)
     const raise = asked && raiseFor(claims, asked)
     if (raise && samePrice(raise.price, price)) {
-      Payments.insert({ ...made(asked), price, payment_date: utcMidnight(day), supplements: raise.supplements })
+      const { supplements } = raise
+      marked(Payments.insert({ ...made(asked), price, payment_date: utcMidnight(day), supplements }))
       return undefined
     }
     if (!again)
@@ -358,8 +360,9 @@ answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, 
     const isDue = (claim: Claim) => claim.due === day && samePrice(claim.rest, price)
     const claim = [asked ?? claims.find(isDue)].find(each => each && !isMade(each))
     if (claim) {
-      payClaim(claim, price, utcMidnight(day))
+      const _id = payClaim(claim, price, utcMidnight(day))
       followLease(rental)
+      marked(_id)
       return undefined
     }
     const typed = Payments.insert({
@@ -372,6 +375,7 @@ answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, 
       by_hand: true,
     })
     followLease(rental)
+    marked(typed)
     const { term_id: id, period: stoodFor } = Payments.findOne(typed)!
     const due = id && claimFor(earlierLeases().claimsOf(rental), id, stoodFor)?.due
     return due ? utcMidnight(due) : undefined
@@ -380,16 +384,22 @@ answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, 
 
 const standing = (_id: string) => ({ $and: [owned(_id), { deleted: null }] })
 
-answer(PaymentsApi.pay, ({ _id }) => {
+/** Said now of an earlier day. Which leases money counts for goes by when it was said. */
+function paidOn(day: Date | undefined) {
+  if (day && dayOf(day) > today()) throw new Failure(422, 'rentals.payment.notYet')
+  return { paid: new Date(), ...(day && { paid_on: utcMidnight(dayOf(day)) }) }
+}
+
+answer(PaymentsApi.pay, ({ _id, paid_on }) => {
   const payment = Payments.findOne(standing(_id))
   if (!payment) throw new Failure(404, 'common.notFound')
   // the first one to say so has said when
-  if (!payment.paid) Payments.update(_id, { $set: { paid: new Date() } })
+  if (!payment.paid) Payments.update(_id, { $set: paidOn(paid_on) })
 })
 
 answer(PaymentsApi.unpay, ({ _id }) =>
   transact(() => {
-    Payments.change(standing(_id), { $set: { paid: null } })
+    Payments.change(standing(_id), { $set: { paid: null }, $unset: { paid_on: true } })
     // the lease may have changed since it was paid
     const { rental_id, ordered } = Payments.findOne(_id)!
     const rental = Rentals.findOne(rental_id)
@@ -399,9 +409,9 @@ answer(PaymentsApi.unpay, ({ _id }) =>
   }),
 )
 
-answer(PaymentsApi.payOrdered, ({ ids }) => {
+answer(PaymentsApi.payOrdered, ({ ids, paid_on }) => {
   const ordered = { $and: [owned(ids), { deleted: null, paid: null, ordered: { $ne: null } }] }
-  return Payments.update(ordered, { $set: { paid: new Date() } }, { multi: true })
+  return Payments.update(ordered, { $set: paidOn(paid_on) }, { multi: true })
 })
 
 answer(PaymentsApi.deletePayment, ({ _id }) => {

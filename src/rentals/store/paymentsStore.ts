@@ -89,14 +89,17 @@ const paymentsStore = {
   state,
   mutations,
   actions: {
-    pay: async (_: Context, { _id }: Payment) => !!(await told(PaymentsApi.pay.call({ _id }), `${text}paidFeedback`)),
+    async pay(_: Context, { _id, paid_on }: Pick<Payment, '_id' | 'paid_on'>) {
+      const asked = { _id, ...(paid_on && { paid_on }) }
+      return !!(await told(PaymentsApi.pay.call(asked), `${text}paidFeedback`))
+    },
     async unpay(_: Context, { _id }: Payment) {
       const done = await told(PaymentsApi.unpay.call({ _id }))
       if (done) feedback(done.answer ? 'rentals.payment.takenBack' : 'rentals.payment.takenBackGone', 8000)
       return !!done
     },
-    async payOrdered({ state }: Context, payments: readonly Payment[]) {
-      const done = await told(PaymentsApi.payOrdered.call({ ids: payments.map(({ _id }) => _id) }))
+    async payOrdered({ state }: Context, { payments, paid_on }: { payments: readonly Payment[]; paid_on: Date }) {
+      const done = await told(PaymentsApi.payOrdered.call({ ids: payments.map(({ _id }) => _id), paid_on }))
       if (!done) return false
       const undo = async () => {
         for (const { _id } of payments) await PaymentsApi.unpay.call({ _id })
@@ -167,7 +170,9 @@ const paymentsStore = {
         }),
       )
       const done = (await told(work))?.answer
-      if (done?.due) feedback(t('rentals.payment.standsFor', { date: formatDate(done.due) }), 5000)
+      const { paid_on } = claim
+      if (done && paid_on) feedback(t('rentals.payment.paidSaved', { date: formatDate(paid_on) }), 5000)
+      else if (done?.due) feedback(t('rentals.payment.standsFor', { date: formatDate(done.due) }), 5000)
       else if (done) feedback(`${text}paymentGenerated`, 5000)
       return !!done
     },
@@ -192,4 +197,6 @@ export interface NewPayment {
   /** What it is for, if that is known. */
   term_id?: string
   period?: string
+  /** If it has been paid already. */
+  paid_on?: Date
 }

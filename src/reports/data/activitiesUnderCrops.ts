@@ -10,7 +10,7 @@ import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { PassedLand } from '../../fields/data/lineage.ts'
 import { getCoveredArea } from './areas.ts'
 import type { ActivityShare } from './commonRows.ts'
-import { isGroundWork } from './groundWork.ts'
+import { isGroundWork, isProtection } from './groundWork.ts'
 import { bareSince, falls, type Harvest } from './harvests.ts'
 
 /** A crop on one field. */
@@ -35,6 +35,8 @@ export interface Stand {
   harvest: Harvest
   /** From when on the ground is worked for what comes next. */
   groundFreeFrom: Date | undefined
+  /** When somebody began to harvest the last of it, if that is written down. */
+  reapedFrom: Date | undefined
   works: Standing[]
 }
 
@@ -65,8 +67,11 @@ export interface Standing {
 
 type Doing = Pick<Activity, 'from_date' | 'activity_type' | 'inputs'>
 
-const isFor = ({ harvest, groundFreeFrom }: Stand, work: Doing, day: Day): boolean =>
-  falls(day, harvest) && !(groundFreeFrom && work.from_date >= groundFreeFrom && isGroundWork(work))
+function isFor({ harvest, groundFreeFrom, reapedFrom }: Stand, work: Doing, day: Day): boolean {
+  if (!falls(day, harvest)) return false
+  const isAfter = (instant: Date | undefined) => !!instant && work.from_date >= instant
+  return !(isGroundWork(work) ? isAfter(groundFreeFrom) : isProtection(work) && isAfter(reapedFrom))
+}
 
 /** What crops leave of a field is a matter of measuring, up to this share of it. */
 const TRACE = 0.05

@@ -150,5 +150,11 @@ export function groundFreeFrom(
   return day && day > crop.sown ? localInstant(day) : undefined
 }
 
+/** From when on nothing of the crop is left to be sprayed: on the day of its harvest the hour decides here too. */
+export function reapedFrom({ isMown }: Entered, to: Day, harvests: readonly Reaping[]): Date | undefined {
+  const onLastDay = isMown ? [] : harvests.filter(({ to_date }) => dayOf(to_date) === to)
+  return onLastDay.length ? lastBegun(onLastDay) : undefined
+}
+
 const lastBegun = (harvests: readonly Reaping[]) =>
   new Date(Math.max(...harvests.map(({ from_date }) => from_date.getTime())))

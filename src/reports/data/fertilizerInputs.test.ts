@@ -51,15 +51,19 @@ test('a fertiliser that the register has lost keeps its name and its dose', () =
 const cattle = { feeding_category_ids: ['9'], manures_t_y: 19, n_kg_t: 3.2, p2o5_kg_t: 1.5, k2o_kg_t: 4.8 }
 const cows = { Kod: '9', Popis: 'Krávy', PrumernaHmotnost: 650 }
 const [from, to] = [new Date(2026, 4, 1, 8), new Date(2026, 6, 13, 17)] // 73 days
-test.each<[what: string, number: number, unit: string, ha: number, tonnes: number, n: number, from: Date]>([
+type Grazed = [what: string, number: number, unit: string, ha: number, tonnes: number, n: number, from: Date, to?: Date]
+test.each<Grazed>([
   // 73/365 × 10 × 1.3 × 19 t = 49.4 t on 2 ha
   ['10 cows', 10, 'ks', 2, 24.7, 79.04, from],
   ['the same herd in livestock units', 13, 'DJ', 2, 24.7, 79.04, from],
   ['a herd that came and went on one day', 10, 'ks', 2, 0, 0, to],
-])('%s', (_, number, number_unit, hectares, tonnes, nitrogen, from_date) => {
+  // 1/365 × 40 × 1.3 × 19 t on 2 ha
+  ['a whole day', 40, 'ks', 2, 1.353425, 4.330959, new Date(2026, 9, 20), new Date(2026, 9, 20, 23, 59)],
+])('%s', (_, number, number_unit, hectares, tonnes, nitrogen, from_date, to_date = to) => {
   const herd = { livestock: { number, number_unit, feeding_category_id: 'CZ1/1-9' } } as ActivityInput
-  const row = grazingRow(herd, { from_date, to_date: to }, hectares, cows, cattle)
+  const row = grazingRow(herd, { from_date, to_date }, hectares, cows, cattle)
   expect(row.nitrogenDose).toBeCloseTo(tonnes, 6)
+  expect(row.missing).toBe(tonnes ? undefined : 'time')
   expect(row.nutrients.N).toBeCloseTo(nitrogen, 6)
   expect(row.rates.N).toBeCloseTo(tonnes ? 0.32 : 0, 6)
 })

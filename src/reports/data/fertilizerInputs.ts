@@ -1,4 +1,4 @@
-import { addDays, daysBetween } from '../../core/data/dates.ts'
+import { addDays, daysBetween, startOfDay } from '../../core/data/dates.ts'
 import { AnimalHelpers } from '../../core/data/feeding.ts'
 import { round } from '../../core/data/numbers.ts'
 import { Units } from '../../core/data/units.ts'
@@ -9,7 +9,7 @@ import { type Amounts, amountsOf, decimal, type Nutrient } from './nutrients.ts'
 
 export type ActivityInput = NonNullable<Activity['inputs']>[number]
 
-const reasons = ['area', 'weight', 'fertilizer', 'feedingCategory'] as const
+const reasons = ['area', 'weight', 'fertilizer', 'feedingCategory', 'time'] as const
 type Missing = (typeof reasons)[number]
 export const whyMissing = textTable('reports.missing.', reasons)
 
@@ -144,14 +144,23 @@ export interface FeedingCategory {
   PrumernaHmotnost?: number | undefined
 }
 
+const MINUTE = 60_000
+
 export type Times = Pick<Activity, 'from_date' | 'to_date'>
 
 export const feedingCodeOf = ({ livestock }: ActivityInput): string | undefined =>
   AnimalHelpers.getFeedingCategoryIdFromSelectValue(livestock?.feeding_category_id ?? '')
 
+/** A day's last minute is how forms write its end, so both are the midnight after it. */
+function endOf(date: Date): Date {
+  const midnight = startOfDay(addDays(date, 1))
+  return midnight.getTime() - date.getTime() <= MINUTE ? midnight : date
+}
+
 export function wholeDays({ from_date, to_date }: Times): number {
-  const days = daysBetween(from_date, to_date)
-  return Math.max(0, addDays(from_date, days) > to_date ? days - 1 : days)
+  const end = endOf(to_date)
+  const days = daysBetween(from_date, end)
+  return Math.max(0, addDays(from_date, days) > end ? days - 1 : days)
 }
 
 /** What a herd left on the `hectares` that it grazed. */
@@ -177,13 +186,15 @@ export function grazingRow(
   if (inHeads && !category?.PrumernaHmotnost) return { ...row, missing: 'weight' }
 
   const units = inHeads ? (count * category!.PrumernaHmotnost!) / Units.AU_VALUE_KG : count
-  const dose = ((wholeDays(times) / 365) * units * manure.manures_t_y) / hectares
+  const days = wholeDays(times)
+  const dose = ((days / 365) * units * manure.manures_t_y) / hectares
   const [n, p2o5, k2o] = [manure.n_kg_t, manure.p2o5_kg_t, manure.k2o_kg_t]
   const [tonnes, kilograms] = [Units.T_HA.value, Units.KG_HA.value]
   // kilograms in a tonne are tenths of a per cent
   const ratio = (perTonne: number) => (dose ? perTonne / 10 : 0)
   return {
     ...row,
+    ...(!days && { missing: 'time' as const }),
     nitrogenDose: dose,
     nitrogenDoseUnit: tonnes,
     nitrogenInput: dose * n,

@@ -39,3 +39,13 @@ test.each<[what: string, size: number, crop: object, works: Activity[], N: numbe
   expect(countedNitrogen(row)).toBeCloseTo(N)
   expect(isOverLimit(row)).toBe(isOver)
 })
+
+test('without a yield level a crop has the range of its limits', () => {
+  const row = createReportRow(
+    { field: { _id: 'A', size: 20 }, crop: { ...wheat, crop_id: '96' } as FieldCrop },
+    [],
+    { getAreaByActivityDate: () => 20, getFieldAreaByActivityDate: () => 20 },
+    registers,
+  )
+  expect(row).toMatchObject({ nitrogenInputLimits: [90, 130], nitrogenInputError: expect.any(String) as string })
+})

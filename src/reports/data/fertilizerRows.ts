@@ -44,6 +44,8 @@ export interface NitrogenLimit {
   /** The rules that gave the limit. */
   nitrogenInputLimitVersion?: 2012 | 2016
   nitrogenInputError?: string
+  /** At the lowest and the highest yield level, where that of the land isn't known. */
+  nitrogenInputLimits?: [lowest: number, highest: number]
   nitrogenInputOver?: true
 }
 
@@ -99,7 +101,13 @@ function limitOf({ field, crop }: FieldAndCrop, towardsLimit: number, registers:
   const limit = Nitro2016.findNitroLimit(crop?.crop_id ?? '', crop?.nitro, yieldLevel, landUse)
   if (limit !== undefined) return { yieldLevel, nitrogenInputLimit: limit, nitrogenInputLimitVersion: 2016 }
   if (yieldLevel) return { yieldLevel }
-  return { nitrogenInputError: t('packages.reports.FieldsFertilizersReport.nitrogenInputError') }
+  const limits = ([1, 2, 3] as const).flatMap(
+    level => Nitro2016.findNitroLimit(crop?.crop_id ?? '', crop?.nitro, level, landUse) ?? [],
+  )
+  return {
+    nitrogenInputError: t('packages.reports.FieldsFertilizersReport.nitrogenInputError'),
+    ...(limits.length > 0 && { nitrogenInputLimits: [Math.min(...limits), Math.max(...limits)] }),
+  }
 }
 
 /**

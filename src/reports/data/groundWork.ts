@@ -7,6 +7,10 @@ interface Doing {
 
 const preparing = new Set<unknown>([ActivityType.FERTILIZING, ActivityType.PLANTING, ActivityType.TILLING])
 
+/** Work on what grows there, or on the weeds in stubble. */
+export const isProtection = ({ activity_type, inputs }: Doing): boolean =>
+  activity_type === ActivityType.SPRAYING || !!inputs?.some(input => input.input_type === 'protection')
+
 /** Work on the ground itself: once a crop has left it, that is for the next one. */
 export const isGroundWork = ({ activity_type, inputs }: Doing): boolean =>
   preparing.has(activity_type) ||

@@ -32,8 +32,8 @@ test.each([
   ['livestock units as they are', herd(10, 'VJ'), 10],
 ])('%s', (_, input, units) => {
   const row = manureRow(year, input, tables, of2025) as ManureRow
-  expect(row).toMatchObject({ barn: 'CZ1/4', animal_name: 'Dojnice', days_in_stall: 364, animal_units: units })
-  const tonnes = (units / 365) * 364 * 13
+  expect(row).toMatchObject({ barn: 'CZ1/4', animal_name: 'Dojnice', days_in_stall: 365, animal_units: units })
+  const tonnes = units * 13
   expect(row.yearly_manures_production).toBeCloseTo(tonnes, 9)
   expect(row.nitrogen_input_kg).toBeCloseTo(tonnes * 5, 9)
 })
@@ -53,9 +53,13 @@ const cows = { ...tables, feedingCategory: (Kod: string) => ({ Kod, PrumernaHmot
 /** Counted on paper: cows of 1.3 units that give 13 t a year. */
 test.each([
   ['a summer', 50, '2026-05-01T00:00', '2026-10-31T00:00', 2026, 183, 423.66],
-  ['of a winter the days after New Year', 100, '2025-11-01T00:00', '2026-04-30T00:00', 2026, 120, 555.62],
-  ['and those before it', 100, '2025-11-01T00:00', '2026-04-30T00:00', 2025, 60, 277.81],
+  ['of a winter the days after New Year', 100, '2025-11-01T00:00', '2026-04-30T00:00', 2026, 119, 550.99],
+  ['and those before it', 100, '2025-11-01T00:00', '2026-04-30T00:00', 2025, 61, 282.44],
   ['a year between two others', 1, '2025-06-01T00:00', '2027-06-01T00:00', 2026, 365, 16.9],
+  // 16 days of October, 30 of November, 24 of December
+  ['whole days', 50, '2026-10-16T00:00', '2026-12-24T23:59', 2026, 70, 162.05],
+  ['of them those after New Year', 50, '2026-12-30T00:00', '2027-01-02T23:59', 2027, 2, 4.63],
+  ['and before it', 50, '2026-12-30T00:00', '2027-01-02T23:59', 2026, 2, 4.63],
   ['ends at midday count like ends at midnight', 50, '2026-05-01T08:00', '2026-10-31T12:00', 2026, 183, 423.66],
 ])('%s: %d cows from %s to %s in %d', (_, count, from, to, of, days, tonnes) => {
   const row = manureRow(stood(from, to), herd(count, 'ks'), cows, calendarYear(of)) as ManureRow

@@ -70,6 +70,8 @@ export interface ManureAnswer {
   uncounted: UncountedHerd[]
   /** Fields that the farm's land lacks, as it has no block there. */
   withoutBlock: LandBelow[]
+  /** No register has told of the farm's blocks, so its fields stand for them. */
+  isOfFields?: boolean
 }
 
 /** Both ends included. */
@@ -108,10 +110,7 @@ export interface ManureTables {
 
 type TimedActivity = Times & Pick<Activity, '_id'>
 
-/**
- * Whole days in the stall that fall into the period. The day on which a herd came is none, so that a winter's days in both
- * of its years add up to the whole winter.
- */
+/** Whole days in the stall that fall into the period. A winter's days in both of its years add up to the whole winter. */
 export function daysWithin({ from_date, to_date }: Times, { from, to }: Period): number {
   function until(day: Date) {
     const end = to_date < day ? to_date : day

@@ -1,6 +1,8 @@
+import { EDIT_ACTIVITIES, SEE_ACTIVITIES } from '../../activities/data/rights.ts'
 import { asList } from '../../core/data/registry.ts'
 import type { Product } from '../../eagri/data/codeLists/protections.ts'
-import { as, type Doc, list, method, record, text } from '../../platform/data.ts'
+import type { FieldCrop } from '../../fields/data/cropRecords.ts'
+import { as, date, type Doc, list, method, record, text } from '../../platform/data.ts'
 import type { CropActivityRow, CropRow } from './commonRows.ts'
 import type { ActivityInput } from './fertilizerInputs.ts'
 import { cropBookFilters } from './filters.ts'
@@ -66,6 +68,8 @@ export interface PlantProtectionRow extends CropRow {
   activities: PlantProtectionActivity[]
 }
 
+export type TreatedCrop = Pick<FieldCrop, '_id' | 'crop_id' | 'crop_name' | 'valid_from'>
+
 const ProtectionsFilters = record({ ...cropBookFilters, driverId: list(text()).optional() })
 export type ProtectionsAsked = Doc<typeof ProtectionsFilters>
 const question = { args: [ProtectionsFilters], may: 'evidences.view', on: 'reader' } as const
@@ -75,5 +79,12 @@ export const PlantsProtectionsReportApi = {
   getOverview: method('Orvana_Reports_GetPlantsProtectionOverview', {
     ...question,
     gives: as<Overview<PlantProtectionRow[]>>(),
+  }),
+  /** Under which crops the book puts what is sprayed on each field at that time; an empty list is bare land. */
+  getTreatedCrops: method('Orvana_Reports_GetTreatedCrops', {
+    args: [record({ fieldIds: list(text()).max(2000), at: date() })],
+    may: [...SEE_ACTIVITIES, ...EDIT_ACTIVITIES],
+    on: 'reader',
+    gives: as<Record<string, TreatedCrop[]>>(),
   }),
 }

@@ -8,7 +8,15 @@ import type { Lineage, PassedLand } from '../../fields/data/lineage.ts'
 import { grownByGroup } from '../../fields/data/grownCrops.ts'
 import { overlapping } from '../../fields/data/validity.ts'
 import { ownedWhere } from '../../platform/data.ts'
-import { areBeside, type Entered, groundFreeFrom, isHarvestOf, lastDayOf, type Reaping } from '../data/cropEnds.ts'
+import {
+  areBeside,
+  type Entered,
+  groundFreeFrom,
+  isHarvestOf,
+  lastDayOf,
+  reapedFrom,
+  type Reaping,
+} from '../data/cropEnds.ts'
 import { aYearBefore, daysAfter, harvestsOf, isGrassland, latest } from '../data/harvests.ts'
 import type { Growing } from '../data/activitiesUnderCrops.ts'
 import type { Works } from './bookActivities.ts'
@@ -232,7 +240,12 @@ function setHarvests(crop: Grown, onField: readonly Grown[], until: Day): void {
   const ended = next.size && !isPlan && field.valid_to ? dayOf(field.valid_to) : FOREVER
   for (const harvest of harvestsOf({ sown, end, formerEnd: crop.formerEnd, isGrassland: isGrassland(field) }, until))
     if (harvest.to >= begun && harvest.from <= ended) {
-      const free = groundFreeFrom(crop, harvest.to, onField, crop.reaped)
-      crop.stands.push({ growing: crop, harvest, groundFreeFrom: free, works: [] })
+      crop.stands.push({
+        growing: crop,
+        harvest,
+        groundFreeFrom: groundFreeFrom(crop, harvest.to, onField, crop.reaped),
+        reapedFrom: reapedFrom(crop, harvest.to, crop.reaped),
+        works: [],
+      })
     }
 }

@@ -17,5 +17,6 @@ test('a colleague’s books name the farm’s firm, and not its account', async 
   Users.update(farmer.userId, { $set: { 'profile.companies': [{ _id: 'own', ...firm, eagri }] } })
   expect(await colleague.call('Orvana_Reports_GetFirms')).toEqual([firm])
   const stranger = await server.person('karel@statek.cz')
-  expect(await stranger.call('Orvana_Reports_GetFirms')).toEqual([])
+  // its books have to ask for the name that an inspector looks for
+  expect(await stranger.call('Orvana_Reports_GetFirms')).toEqual([{}])
 })

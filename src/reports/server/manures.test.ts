@@ -47,8 +47,8 @@ const ask = (more: object = {}) => {
 test('the record counts what the herds of the farm gave, on its own land, and names what it can’t count', async () => {
   stall('CZ00120011/1', '2025-01-01T00:00', '2025-03-15T00:00')
   stall('CZ00990011/1', '2025-04-01T00:00', '2025-06-13T00:00')
-  stall('CZ00120011/1', '2025-12-01T00:00', '2026-02-01T00:00') // of its days 30 are in this year
-  stall('CZ00120011/1', '2025-12-31T00:00', '2026-02-01T00:00') // none
+  stall('CZ00120011/1', '2025-12-01T00:00', '2026-02-01T00:00') // of its days 31 are in this year
+  stall('CZ00120011/1', '2025-12-31T12:00', '2026-02-01T12:00') // none is whole
   stall('CZ00120011/1', '2025-05-01T00:00', '2025-06-01T00:00', 1, { archived: new Date() })
   const unknown = stall('CZ00120011/1', '2025-07-01T00:00', '2025-08-01T00:00', 3) // no slurry in the register
   block('1', '20')
@@ -62,10 +62,10 @@ test('the record counts what the herds of the farm gave, on its own land, and na
   const { report, overall, uncounted } = await ask()
   // 100 cows of 1.3 units, 73 of 365 days, 13 t each
   expect(report.map(row => row.yearly_manures_production)).toEqual(
-    [338, 338, 138.9].map(tonnes => expect.closeTo(tonnes, 1)),
+    [338, 338, 143.5].map(tonnes => expect.closeTo(tonnes, 1)),
   )
   expect(overall).toMatchObject({ land_area_ha: 20, dzes6_threshold: 100, dzes6_passed: true })
-  expect(overall.nitrogen_land_area_kg_ha).toBeCloseTo(169 + 34.73, 2)
+  expect(overall.nitrogen_land_area_kg_ha).toBeCloseTo(169 + 35.88, 2)
   expect(uncounted).toMatchObject([{ activity_id: unknown, why: 'norm' }])
 
   const company = { _id: 'own', name: 'Farma Jana', id: '27481531', eagri: account }
@@ -187,4 +187,28 @@ test('fields where the farm has no block are named', async () => {
     { name: 'Půlka', hectares: expect.closeTo(40, 3) as number },
     { name: 'Ze souboru', hectares: 80 },
   ])
+})
+
+test('a farm without blocks is judged by its fields', async () => {
+  const farmer = await server.person('iva@farma.cz')
+  const livestock = { feeding_category_id: '-9', number: 50, number_unit: 'ks', stalling_type: 1 }
+  const time = { from_date: new Date(2025, 0, 1), to_date: new Date(2025, 11, 31, 23, 59) }
+  asUser(farmer.userId, () => {
+    const inputs = [{ input_type: 'stalling', livestock }]
+    Activities.insert({ activity_type: 'stalling', inputs, ...time } as ActivityDraft)
+    const field = (size: number, more: object = {}) =>
+      Fields.insert({ size, valid_from: new Date(2020, 0, 1), ...more })
+    field(20, { land_area: { KULTURA: 'R' } })
+    field(30)
+    field(500, { land_area: { customer: 1 } })
+    field(500, { archived: new Date() })
+  })
+  const year = { from: new Date(2025, 0, 1), to: new Date(2025, 11, 31, 23, 59, 59) }
+  const answer = await farmer.call<ManureAnswer>('Orvana_Reports_GetManuresReport', year)
+  // 50 cows of 1.3 units give 13 t each with 5 kg
+  expect(answer).toMatchObject({
+    overall: { land_area_ha: 50, arable_land_area_ha: 20, nitrogen_land_area_kg_ha: 84.5, nitrogen_rule_passed: true },
+    withoutBlock: [],
+    isOfFields: true,
+  })
 })

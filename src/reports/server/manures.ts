@@ -23,7 +23,7 @@ import {
 } from '../data/manures.ts'
 import { decimal } from '../data/nutrients.ts'
 import { landWithoutBlock } from './landWithoutBlock.ts'
-import { ownLandOn } from './ownLandOn.ts'
+import { ownFieldsOn, ownLandOn } from './ownLandOn.ts'
 
 function tables(): ManureTables {
   const animals = Rules.r377.a1A
@@ -101,11 +101,12 @@ answer(ManuresReportApi.getReport, async ({ from = new Date(ALWAYS.from), to = n
   const day = new Date(Math.min(+to, Date.now()))
   // blocks that came from a file name no firm
   const oneOfSeveral = companies.length > 1 ? company : undefined
-  return {
-    report,
-    overall: manureSums(report, ownLandOn(day, oneOfSeveral), judged),
-    uncounted,
-    // of several firms nobody knows whose they are
-    withoutBlock: oneOfSeveral ? [] : landWithoutBlock(day),
+  const land = ownLandOn(day, oneOfSeveral)
+  // of several firms nobody knows whose the others are
+  const withoutBlock = oneOfSeveral ? [] : landWithoutBlock(day)
+  if (!land.land_area_ha && withoutBlock.length) {
+    const overall = manureSums(report, ownFieldsOn(day), judged)
+    return { report, overall, uncounted, withoutBlock: [], isOfFields: true }
   }
+  return { report, overall: manureSums(report, land, judged), uncounted, withoutBlock }
 })

@@ -5,6 +5,8 @@ import { validOn } from '../../core/data/registry.ts'
 import { createQueryFromUserFilters } from '../../eagri/data/landBlockFilters.ts'
 import { EagriLandAreas, type LandBlock } from '../../eagri/data/landBlockRecords.ts'
 import type { CompanyItem } from '../../eagri/data/portal/companiesApi.ts'
+import { Fields } from '../../fields/data/fields.ts'
+import { currentLand } from '../../fields/data/validity.ts'
 import { currentCaller, ownedWhere } from '../../platform/data.ts'
 
 type Block = Readonly<LandBlock>
@@ -40,4 +42,10 @@ export function ownLandOn(day: Date, company: CompanyItem | undefined): LandStat
   const blocks = EagriLandAreas.find({ $and: [listed, whose] }, READ).frozen()
   const lost = lostSince(day, whose).flatMap(block => restOf(block, day, blocks))
   return createStats([...blocks, ...lost], day)
+}
+
+/** The same by the farm's fields, where no register has told of its blocks. */
+export function ownFieldsOn(day: Date): LandStats {
+  const own = { 'land_area.customer': { $ne: 1 } }
+  return createStats(Fields.find({ $and: [currentLand(day), own] }, { fields: { polygon: 0 } }).frozen(), day)
 }

@@ -1,10 +1,14 @@
 import { withInput } from '../../activities/data/finderQueries.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { asList } from '../../core/data/registry.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { EagriPlantsProtections, type Product } from '../../eagri/data/codeLists/protections.ts'
-import { ownedWhere } from '../../platform/data.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
+import { owned, ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
+import { standsFor } from '../data/activitiesUnderCrops.ts'
 import { activityRow, cropRow } from '../data/commonRows.ts'
 import type { ActivityInput } from '../data/fertilizerInputs.ts'
 import {
@@ -17,6 +21,7 @@ import {
   purposesOf,
 } from '../data/protections.ts'
 import { cropBook, type OnLand, openedBook } from './cropBook.ts'
+import { historyOf } from './landHistory.ts'
 
 const isProduct = (input: ActivityInput) => input.input_type === 'protection'
 
@@ -90,3 +95,19 @@ answer(PlantsProtectionsReportApi.getReport, wholeBook)
 answer(PlantsProtectionsReportApi.getOverview, asked =>
   openedBook(wholeBook, asked, ({ coveredAreaHa }) => ({ hectares: coveredAreaHa })),
 )
+
+answer(PlantsProtectionsReportApi.getTreatedCrops, async ({ fieldIds, at }) => {
+  const day = dayOf(at)
+  const fields = Fields.find(owned(fieldIds)).frozen()
+  const { standsOn } = await historyOf(fields, { from: day, to: day }, { _id: { $in: [] } })
+  const spraying = { activity_type: ActivityType.SPRAYING, from_date: at }
+  return Object.fromEntries(
+    fields.map(({ _id }) => [
+      _id,
+      standsFor(standsOn(_id), spraying).map(([{ growing }]) => {
+        const { _id, crop_id, crop_name, valid_from } = growing.crop
+        return { _id, crop_id, crop_name, valid_from }
+      }),
+    ]),
+  )
+})

@@ -20,7 +20,9 @@ export const PaymentsSchema = record({
     .optional(),
   /** Somebody has typed it: it doesn't follow the lease. */
   by_hand: flag().optional(),
+  /** When somebody said that it was paid, and the day on which it was by their word. */
   paid: date().default(null).label('rentals.payment.paid'),
+  paid_on: date().optional(),
   payment_date: date().default(null).label('rentals.payment.date'),
   /** When it went into a file for the bank. */
   ordered: date().optional(),

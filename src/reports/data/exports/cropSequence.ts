@@ -1,7 +1,7 @@
 import { formatDatesFromToShort, formatDateTimeNS, number, toLocaleString } from '../../../core/data/formatting.ts'
 import { textTable } from '../../../platform/data.ts'
 import type { CropsReportRow } from '../cropSequence.ts'
-import { line, mixtureOf, quoted } from './csv.ts'
+import { codeOf, line, mixtureOf, quoted } from './csv.ts'
 
 const headings = [
   'district',
@@ -24,7 +24,7 @@ export function cropSequenceCsv(report: readonly CropsReportRow[]): string {
     line([
       quoted(row.landArea),
       quoted(row.square),
-      quoted(row.code),
+      codeOf(row),
       quoted(number(row.landAreaHa)),
       quoted(number(row.coveredAreaHa)),
       [row.fromDate, row.toDate].flatMap(date => (date ? formatDateTimeNS(date) : [])).join(' - '),
@@ -42,14 +42,14 @@ export function cropSequenceCsv(report: readonly CropsReportRow[]): string {
 const NOT_APPLIED_FOR = '350'
 
 /** A crop that the farm has added for itself has an id of ours, and no code. */
-const codeOf = (crop_id: string) => (/^\d{1,6}$/.test(crop_id) ? crop_id : '')
+const cropCodeOf = (crop_id: string) => (/^\d{1,6}$/.test(crop_id) ? crop_id : '')
 
 /** A field a line, as the application for subsidies takes it over: without headings, and without an end of the last cell. */
 export const subsidiesCsv = (report: readonly CropsReportRow[]): string =>
   report
     .filter(row => row.crop_id !== NOT_APPLIED_FOR)
     .map(({ square = '', code = '', coveredAreaHa, crop_id = '', crop }) =>
-      [square, code, toLocaleString(coveredAreaHa), codeOf(crop_id), quoted(crop?.toLowerCase())].join(';'),
+      [square, code, toLocaleString(coveredAreaHa), cropCodeOf(crop_id), quoted(crop?.toLowerCase())].join(';'),
     )
     .map(cells => `${cells}\n`)
     .join('')

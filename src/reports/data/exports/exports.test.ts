@@ -95,6 +95,7 @@ test('the balance of nutrients has a cell for each', () => {
 test('each product of a spraying has its place', () => {
   const product = {
     name: 'Travin',
+    registration: '4100-0',
     dose: 0.5,
     doseUnit: 'l/ha',
     activeSubs: [{ name: 'glyfosát', dose: '360', unit: 'g/l' }],
@@ -113,12 +114,12 @@ test('each product of a spraying has its place', () => {
   const row = { ...field, crops: [], activities } as unknown as PlantProtectionRow
   const csv = protectionsCsv([row])
   expect(csv.split('\n').slice(1)).toEqual([
-    '"Horní Lhota";"640-1130";"7204/3";"bez plodiny";;;"12,50";"10,00";"10.03.2026 08:00 - 17:00";"tank-mix";"Travin";"0,5000 l/ha";"5 l";"glyfosát 360,0000 g/l";"pýr";"Ne";',
-    ';;;;;;;;;;"Travin";"0,5000 l/ha";"5 l";;"nevybráno, přípravek je proti: pýr, bodlák";;',
+    '"Horní Lhota";"640-1130";"7204/3";"bez plodiny";;;"12,50";"10,00";"10.03.2026 08:00 - 17:00";"tank-mix";"Travin";"0,5000 l/ha";"5 l";"glyfosát 360,0000 g/l";"pýr";"Ne";"4100-0";',
+    ';;;;;;;;;;"Travin";"0,5000 l/ha";"5 l";;"nevybráno, přípravek je proti: pýr, bodlák";;"4100-0";',
     ';;;;;;"12,50";"10,00";"10.03.2026 08:00 - 17:00";;',
     '',
   ])
-  expect(cells(protectionsCsv([{ ...row, fieldName: 'Lán' }], true))).toEqual([17, 17, 11])
+  expect(cells(protectionsCsv([{ ...row, fieldName: 'Lán' }], true))).toEqual([18, 18, 11])
 })
 
 test('works on land blocks have eleven cells each', () => {
@@ -158,6 +159,8 @@ test('the crop sequence and the application for subsidies have their own forms',
     '"Horní Lhota";"640-1130";"7204/3";"-";"-";;;;;;;',
     '',
   ])
+  const drawn = { ...sown, square: undefined, code: undefined, fieldName: 'Za humny' }
+  expect(cropSequenceCsv([drawn] as unknown as CropsReportRow[])).toContain('"Horní Lhota";;"Za humny";"12,50"')
   expect(subsidiesCsv([own] as unknown as CropsReportRow[])).toBe('640-1130;7204/3;;;"svazenka"\n')
   expect(subsidiesCsv(rows).replaceAll('\u00a0', ' ').split('\n')).toEqual([
     '640-1130;7204/3;1 012,346;105;"pšenice ozimá"',

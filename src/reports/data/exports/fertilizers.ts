@@ -2,7 +2,7 @@ import { formatDatesFromTo, number, semiPreciseNumber, wholeNumber } from '../..
 import { t, textTable } from '../../../platform/data.ts'
 import type { FertilizerInputRow } from '../fertilizerInputs.ts'
 import { countedNitrogen, type FertilizerActivityRow, type FertilizerReportRow } from '../fertilizerRows.ts'
-import { blanks, line, mixtureOf, quoted, validityOf } from './csv.ts'
+import { blanks, codeOf, line, mixtureOf, quoted, validityOf } from './csv.ts'
 
 const headings = [
   'district',
@@ -79,7 +79,7 @@ export function fertilizersCsv(report: readonly FertilizerReportRow[], showField
         quoted(row.landArea),
         ...named(quoted(row.fieldName)),
         quoted(row.square),
-        quoted(row.code),
+        showFieldNames ? quoted(row.code) : codeOf(row),
         quoted(row.crop || t('packages.ui-reports.pages.Report_fields_fertilizers_page.labels.noCrop')),
         quoted(validityOf(row)),
         quoted(row.catchCrop ? 'x' : ''),

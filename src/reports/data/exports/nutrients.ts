@@ -3,7 +3,7 @@ import { t, textTable } from '../../../platform/data.ts'
 import type { FertilizerInputRow } from '../fertilizerInputs.ts'
 import type { FertilizerReportRow } from '../fertilizerRows.ts'
 import type { Amounts } from '../nutrients.ts'
-import { blanks, line, mixtureOf, quoted, validityOf } from './csv.ts'
+import { blanks, codeOf, line, mixtureOf, quoted, validityOf } from './csv.ts'
 import { workOf } from './fertilizers.ts'
 
 const headings = [
@@ -48,7 +48,7 @@ export function nutrientsCsv(report: readonly FertilizerReportRow[]): string {
       line([
         quoted(row.landArea),
         quoted(row.square),
-        quoted(row.code),
+        codeOf(row),
         quoted(row.crop || t('packages.ui-reports.pages.ReportFieldsNutrientsPage.noCrop')),
         quoted(validityOf(row)),
         quoted(row.catchCrop ? 'x' : ''),

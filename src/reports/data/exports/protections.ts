@@ -3,7 +3,7 @@ import { toLocaleFixed } from '../../../core/data/numbers.ts'
 import { Units } from '../../../core/data/units.ts'
 import { t, textTable } from '../../../platform/data.ts'
 import type { PlantProtectionActivity, PlantProtectionInput, PlantProtectionRow } from '../protections.ts'
-import { blanks, line, mixtureOf, quoted, validityOf } from './csv.ts'
+import { blanks, codeOf, line, mixtureOf, quoted, validityOf } from './csv.ts'
 
 const headings = [
   'district',
@@ -23,6 +23,8 @@ const headings = [
   'activeSubstance',
   'applicationPurpose',
   'applicationSuccessful',
+  // stands last, as programs know the others by their places
+  'registration',
 ] as const
 const heading = textTable('packages.ui-reports.pages.Report_plants_protections_page.exportHeaders.', headings)
 const worked = textTable('packages.ui-reports.components.Plants_protection_report_activity_row.labels.', ['yes', 'no'])
@@ -47,6 +49,7 @@ const productOf = (input: PlantProtectionInput, hectares: number): string[] => [
   input.activeSubs ? quoted(substancesOf(input)) : '',
   quoted(reasonsOf(input)),
   input.isEfficient === undefined ? '' : quoted(worked(input.isEfficient ? 'yes' : 'no')),
+  input.registration ? quoted(input.registration) : '',
 ]
 
 /** The first product of a spraying goes on in its line, the others begin lines of their own. */
@@ -70,7 +73,7 @@ export function protectionsCsv(report: readonly PlantProtectionRow[], showFieldN
       quoted(row.landArea),
       ...(showFieldNames ? [quoted(row.fieldName)] : []),
       quoted(row.square),
-      quoted(row.code),
+      showFieldNames ? quoted(row.code) : codeOf(row),
       quoted(row.crop || t('reports.protections.noCrop')),
       row.crop ? quoted(validityOf(row)) : '',
       mixtureOf(row),

@@ -1,0 +1,57 @@
+import { afterAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import type { CropThere } from '../../activities/data/questions.ts'
+import '../../activities/server/index.ts'
+import '../../eagri/server/index.ts'
+import '../../fields/server/index.ts'
+import type { CropRow } from '../data/commonRows.ts'
+import './index.ts'
+import { instant, testFarm } from './testFarm.ts'
+
+const { server, jana, newField, grow, work, reap, feed } = await testFarm()
+afterAll(() => server.close())
+
+const DAY = '2025-12-25'
+type Book = (CropRow & { activities: object[] })[]
+
+/** Under which crop each book has its work of the field. */
+async function inBook(method: string, field: string): Promise<string[]> {
+  const rows = await jana.call<Book>(`Orvana_Reports_${method}`, { season: 2025, fieldIds: [field] })
+  return rows.flatMap(({ crop, activities }) => activities.map(() => crop ?? 'none'))
+}
+
+/** What the form says that a spraying will stand under. */
+async function inForm(field: string, hour: string): Promise<string> {
+  const fromDate = instant(`${DAY}T${hour}`)
+  const asked = { fieldIds: [field], fromDate, toDate: fromDate }
+  const crop = (await jana.call<Record<string, CropThere>>('Orvana_Activities_GetCropsOfFields', asked))[field]!
+  return (crop.next === undefined ? crop.crop_name : crop.next?.crop_name) ?? 'none'
+}
+
+type Hours = [fertilising: string, spraying: string, harvest?: string]
+test.each<[what: string, hours: Hours, fertilised: string, sprayed: string]>([
+  ['fertilising, spraying, harvest', ['07:00', '09:00', '11:00'], 'wheat', 'wheat'],
+  ['spraying, fertilising, harvest', ['09:00', '07:00', '11:00'], 'wheat', 'wheat'],
+  ['fertilising, harvest, spraying', ['07:00', '11:00', '09:00'], 'wheat', 'none'],
+  ['spraying, harvest, fertilising', ['11:00', '07:00', '09:00'], 'none', 'wheat'],
+  ['harvest, fertilising, spraying', ['09:00', '11:00', '07:00'], 'none', 'none'],
+  ['harvest, spraying, fertilising', ['11:00', '09:00', '07:00'], 'none', 'none'],
+  ['all three from the hour that the form proposes', ['07:00', '07:00', '07:00'], 'none', 'none'],
+  ['no harvest', ['07:00', '09:00'], 'none', 'none'],
+])('books and form agree on one day: %s', async (what, [fertilising, spraying, harvest], fertilised, sprayed) => {
+  for (const next of [undefined, 'barley'] as const) {
+    const field = newField(`${what} ${next}`)
+    grow(field, 'wheat', '2025-01-01', '2025-12-31')
+    if (next) grow(field, 'barley', '2026-01-01', '2026-12-31')
+    feed({ [field]: 10 }, `${DAY}T${fertilising}`, 40)
+    work('spraying', { [field]: 10 }, `${DAY}T${spraying}`, { inputs: [] })
+    if (harvest) reap({ [field]: 10 }, `${DAY}T${harvest}`)
+    const found = {
+      fertilised: await inBook('GetFieldsFertilizersReport', field),
+      sprayed: await inBook('GetPlantsProtectionReport', field),
+      announced: await inForm(field, spraying),
+    }
+    const named = (crop: string) => (crop === 'none' && next ? next : crop)
+    expect(found).toEqual({ fertilised: [named(fertilised)], sprayed: [named(sprayed)], announced: named(sprayed) })
+  }
+})
