@@ -1,6 +1,6 @@
 import vue from '@vitejs/plugin-vue'
 import { join } from 'node:path'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
 import vuetify from 'vite-plugin-vuetify'
 import { cutFonts } from './scripts/fonts.ts'
 import { straightToOffers } from './scripts/offers.ts'
@@ -30,11 +30,17 @@ const together = {
 }
 /** Those whose weight is watched. */
 const named = new Set([...Object.keys(together), 'index', 'texts', 'localforage'])
+/** The store decides only at run time whether its tools for developers are wanted, so everybody would load them. */
+const withoutStoreTools: Plugin = {
+  name: 'without-store-tools',
+  apply: 'build',
+  transform: (code, id) => (/[\\/]vuex[\\/]dist/.test(id) ? code.replace('if (useDevtools)', 'if (false)') : undefined),
+}
 const source = join(import.meta.dirname, 'src').replaceAll('\\', '/')
 
 export default defineConfig({
   root: join(import.meta.dirname, 'src', 'app'),
-  plugins: [straightToOffers, cutFonts, vue(), vuetify({ autoImport: true })],
+  plugins: [straightToOffers, withoutStoreTools, cutFonts, vue(), vuetify({ autoImport: true })],
   build: {
     outDir: join(import.meta.dirname, 'dist'),
     emptyOutDir: true,
@@ -50,7 +56,9 @@ export default defineConfig({
         // the first file lists the thousand others, and each sign of their names is loaded with it
         chunkFileNames: ({ name }) => (named.has(name) ? 'assets/[name]-[hash].js' : 'assets/[hash:7].js'),
         assetFileNames: ({ names: [file = ''] }) =>
-          file.endsWith('.css') && !named.has(file.slice(0, -4)) ? 'assets/[hash:7].css' : 'assets/[name]-[hash][extname]',
+          file.endsWith('.css') && !named.has(file.slice(0, -4))
+            ? 'assets/[hash:7].css'
+            : 'assets/[name]-[hash][extname]',
         codeSplitting: {
           // each takes along what its files import, as far as no earlier one has it
           groups: [

@@ -25,10 +25,18 @@ test('somebody new is invited in one step, works a day with his phone, is paid f
   await dialog(farmer).getByRole('button', { name: 'Pozvat' }).click()
   await farmer.getByRole('heading', { name: 'Eva Malá' }).waitFor()
 
-  const phone = await openPage(farm, { width: 390, path: new URL(await mailedLink(farm, 'eva@farma.cz')).pathname })
+  const link = new URL(await mailedLink(farm, 'eva@farma.cz')).pathname
+  const phone = await openPage(farm, { width: 390, path: link })
   await phone.getByLabel('Nové heslo').fill('jaro-na-poli')
   await phone.getByRole('button', { name: 'Nastavit heslo' }).click()
   await phone.waitForURL(url => !url.pathname.startsWith('/novy-uzivatel'))
+  // who comes by the mail again goes on, and at another device learns what to do
+  await phone.goto(link)
+  await phone.getByRole('button', { name: 'Účet: Eva Malá' }).waitFor()
+  const computer = await openPage(farm, { path: link })
+  await computer.getByRole('heading', { name: 'Odkaz už neplatí' }).waitFor()
+  await computer.getByRole('button', { name: 'Přihlásit se' }).click()
+  await computer.getByLabel('Heslo', { exact: true }).waitFor()
   await phone.goto('/aktivity/')
   await phone.getByRole('heading', { name: 'Aktivity' }).waitFor()
   await phone.getByRole('button', { name: 'Nová aktivita' }).first().click()

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { openPage, openTab, picture, signIn, startFarm } from './help/farm.ts'
 import { allFields } from './help/fields.ts'
 import { openLine } from './help/line.ts'
+import { mailedLink } from './help/mail.ts'
 import { cutInTwo, editOutline, fieldsOf, withoutPictures } from './help/map.ts'
 
 const farm = await startFarm()
@@ -59,6 +60,32 @@ test('a repeated change does not undo what a colleague has made of it meanwhile'
   line.mend()
   await row(page, 'Kopaniny horní').waitFor()
   expect(await row(other, 'Kopaniny horní').count()).toBe(1)
+})
+
+test('whoever founds a farm or sets a password is signed in, though the answer was lost', async () => {
+  const line = await openLine(farm)
+  const founder = await openPage(line.farm, { path: '/novy-ucet', width: 390 })
+  await founder.getByLabel('Jméno a příjmení').fill('Karel Nový')
+  await founder.getByLabel('E-mail').fill('karel@farma.cz')
+  await founder.getByLabel('Telefon').fill('777 123 456')
+  await founder.getByLabel('Heslo', { exact: true }).fill('jaro-na-poli')
+  const founded = line.loseAnswer('createUser')
+  await founder.keyboard.press('Enter')
+  await founded
+  line.mend()
+  await founder.getByRole('heading', { name: 'Jak se jmenuje vaše firma?' }).waitFor()
+
+  const forgetful = await openPage(line.farm, { path: '/nove-heslo', width: 390 })
+  await forgetful.getByLabel('E-mail').fill('karel@farma.cz')
+  await forgetful.keyboard.press('Enter')
+  await forgetful.goto(new URL(await mailedLink(farm, 'karel@farma.cz')).pathname)
+  await expect.poll(() => forgetful.getByLabel('E-mail').inputValue()).toBe('karel@farma.cz')
+  await forgetful.getByLabel('Nové heslo').fill('podzim-na-poli')
+  const set = line.loseAnswer('resetPassword')
+  await forgetful.keyboard.press('Enter')
+  await set
+  line.mend()
+  await forgetful.getByRole('button', { name: 'Účet: Karel Nový' }).waitFor()
 })
 
 test('what waits for a lost line is told, and can be taken back', async () => {

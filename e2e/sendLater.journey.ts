@@ -234,6 +234,27 @@ test('what is refused of a small window that is still open is mended there, and 
   client.close()
 })
 
+test('a name that a colleague has changed meanwhile is chosen where it stands, and nowhere else', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const { _id } = (await fieldsOf(farm, 'farmer')).find(({ name }) => name === 'Dolní louka')!
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: `/pole/${_id}` })
+  await page.getByRole('button', { name: 'Dolní louka' }).first().click()
+  await page.getByLabel('Název').fill('Louka u řeky')
+  line.stall()
+  await page.keyboard.press('Enter')
+  await page.getByText('Signál je slabý').first().waitFor({ timeout: 60_000 })
+  await client.call('Orvana_Fields_UpdateFieldName', { _id, name: 'Horní louka' })
+  line.flow()
+  await page.getByRole('alert').filter({ hasText: 'Horní louka' }).waitFor()
+  expect(await page.getByText('se neuložila').count()).toBe(0)
+  await page.getByRole('alert').getByRole('button').first().click()
+  await page.getByRole('button', { name: 'Louka u řeky' }).first().waitFor()
+  expect(await page.getByText('se neuložila').count()).toBe(0)
+  client.close()
+})
+
 test("a machine's paper goes with its files or not at all", async () => {
   const line = await openLine(farm)
   const page = await openPage(line.farm, { as: 'farmer', path: '/stroje/', width: 390 })

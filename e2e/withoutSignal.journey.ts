@@ -89,6 +89,44 @@ test('work is begun without a signal after the phone has ended the program, and 
   expect(await notes('fertilizing')).toEqual(['začato bez signálu'])
 })
 
+test('who drives out soon after his first sign-in writes down work with the little that the phone has by then', async () => {
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  // what a lost signal has broken off goes on by itself
+  await page.evaluate(() => navigator.serviceWorker.ready)
+  await page.context().setOffline(true)
+  line.cut()
+  await page
+    .getByText(/Spojení se serverem vypadlo|Jste bez připojení/)
+    .first()
+    .waitFor()
+  await page.context().setOffline(false)
+  line.mend()
+  await isReady(page)
+  await page.evaluate(async () => {
+    const worker = await (await fetch('/worker.js')).text()
+    const [, rest] = /const REST = (.*)/.exec(worker)!
+    const files = JSON.parse(rest!) as string[]
+    const later = files.slice(files.length / 4)
+    for (const name of await caches.keys()) for (const file of later) await (await caches.open(name)).delete(file)
+  })
+  // the browser itself keeps what it has just loaded
+  await (await page.context().newCDPSession(page)).send('Network.clearBrowserCache')
+  await page.context().setOffline(true)
+  line.cut()
+  const alone = await end(page)
+  await alone.goto('/aktivity/')
+  await alone.locator('a.entry-open').first().waitFor()
+  await alone.getByRole('button', { name: 'Nová aktivita' }).click()
+  await alone.getByText('Orba', { exact: true }).first().click()
+  await alone.getByRole('listitem').getByRole('button', { pressed: false }).first().click()
+  await alone.getByRole('button', { name: /^Pokračovat/ }).click()
+  await alone.getByLabel('Poznámka').fill('sotva vyjel')
+  await save(alone)
+  await waits(alone).waitFor()
+  expect(await alone.getByText('Tato část se nenačetla').count()).toBe(0)
+})
+
 test.each([
   { note: 'bez signálu', isOut: false },
   // the server has it already, which the phone never learned
@@ -188,6 +226,33 @@ test('a phone that ends the whole browser loses neither what was chosen nor what
   await beginWork(last)
   await expect.poll(() => notes('irrigating')).toEqual(['vybitý telefon'])
   await last.getByText('Vyberte typ aktivity').waitFor()
+})
+
+test('what was saved just before the signal went is in the list, and so is what waits since then', async () => {
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  await isReady(page)
+  await page.goto('/aktivity/nova/tilling?view=form')
+  await writeWork(page, 'těsně před výpadkem')
+  await save(page)
+  await page.getByText('Aktivita je uložená.').waitFor()
+  await page.context().setOffline(true)
+  line.cut()
+  const alone = await end(page)
+  await alone.goto('/aktivity/')
+  await alone.getByText('těsně před výpadkem').waitFor()
+  await alone.goto('/aktivity/nova/tilling?view=form')
+  await writeWork(alone, 'hned po výpadku')
+  // the form closes by itself
+  await save(alone)
+  await alone.getByRole('heading', { name: 'Odešle se, až bude signál' }).waitFor()
+  await alone.getByText('hned po výpadku').waitFor()
+  await picture(alone, 'waiting-works')
+  line.mend()
+  await alone.context().setOffline(false)
+  await alone.getByRole('heading', { name: 'Odešle se, až bude signál' }).waitFor({ state: 'detached' })
+  await alone.locator('a.entry-open').first().waitFor()
+  expect((await stored('tilling')).filter(({ note }) => note === 'hned po výpadku')).toHaveLength(1)
 })
 
 test('a phone that is put away remembers what was written just before', async () => {

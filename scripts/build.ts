@@ -56,23 +56,46 @@ export async function build(): Promise<string | undefined> {
   return code === 0 ? undefined : output.trim()
 }
 
+/**
+ * What works are listed and written down with. Whoever signs in at home may drive out of reach at once, so a device stores
+ * this ahead of the thousand other files.
+ */
+const OUTDOORS = [
+  'visitor',
+  'farm',
+  'texts',
+  'words',
+  'icons',
+  'localforage',
+  'Activity_detail_page',
+  'FinishedWorkDialog',
+]
+
 /** The worker that opens the program without a network knows each file of this build. */
 function writeWorker(folder: string, name: string): void {
   const manifest = JSON.parse(readFileSync(join(folder, '.vite', 'manifest.json'), 'utf8')) as Record<string, Chunk>
-  const frame = new Set<string>()
-  const take = (key: string) => {
-    const { file, css = [], imports = [] } = manifest[key]!
-    if (frame.has(`/${file}`)) return
-    for (const each of [file, ...css]) frame.add(`/${each}`)
-    imports.forEach(take)
+  const taken = new Set<Chunk>()
+  const take = (chunk: Chunk) => {
+    if (taken.has(chunk)) return
+    taken.add(chunk)
+    chunk.imports?.forEach(key => take(manifest[key]!))
   }
-  take('index.html')
-  const all = globSync('assets/*', { cwd: folder }).map(file => `/${file.replaceAll('\\', '/')}`)
-  const rest = all.filter(file => !/\.(br|gz)$/.test(file) && !frame.has(file))
+  const filesOfTaken = () => [...taken].flatMap(({ file, css = [] }) => [file, ...css])
+  const program = manifest['index.html']!
+  take(program)
+  const frame = new Set(filesOfTaken())
+  const opened = OUTDOORS.map(each => Object.values(manifest).find(chunk => chunk.name === each)!)
+  opened.forEach(take)
+  // what these pages open in their turn; the program itself names every page there is
+  const within = [...taken].filter(chunk => !frame.has(chunk.file))
+  within.flatMap(({ dynamicImports = [] }) => dynamicImports).forEach(key => take(manifest[key]!))
+  const all = globSync('assets/*', { cwd: folder }).map(file => file.replaceAll('\\', '/'))
+  const rest = [...filesOfTaken(), ...(program.assets ?? []), ...all.filter(file => !/\.(br|gz)$/.test(file))]
+  const addresses = (files: string[]) => JSON.stringify([...new Set(files)].map(file => `/${file}`))
   const worker = readFileSync(join(root, 'src', 'app', 'offline', 'worker.js'), 'utf8')
     .replace('__BUILD__', name)
-    .replace("['__FRAME__']", JSON.stringify([...frame]))
-    .replace("['__REST__']", JSON.stringify(rest))
+    .replace("['__FRAME__']", addresses([...frame]))
+    .replace("['__REST__']", addresses(rest.filter(file => !frame.has(file))))
   writeFileSync(join(folder, 'worker.js'), worker)
   addToHead(folder, `<meta name="orvana-build" content="${name}">`)
 }
@@ -113,7 +136,10 @@ const filesOf = (folder: string, names: string[]): string[] =>
 
 interface Chunk {
   file: string
+  name?: string
   imports?: string[]
+  dynamicImports?: string[]
+  assets?: string[]
   css?: string[]
 }
 

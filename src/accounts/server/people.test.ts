@@ -306,7 +306,9 @@ test('nobody gets into an account by taking its rights away first', async () => 
   await vera.call('Orvana_User_SendEnrollmentEmail', jiri)
   const [, token] = mailed.mock.lastCall as string[]
   const elsewhere = await server.connect()
+  expect(await elsewhere.call('addressOfLink', token)).toBe('jiri@farma.cz')
   const stranger = await elsewhere.call<{ token: string }>('resetPassword', token, 'jaro-na-poli')
+  expect(await elsewhere.call('addressOfLink', token)).toBeUndefined()
   expect(Users.findOne(jiri)).toMatchObject({ lastLoginAt: expect.any(Date) as Date })
   await expect(readdress(vera, jiri, 'vera2@farma.cz')).rejects.toMatchObject(refused)
 

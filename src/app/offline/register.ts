@@ -1,7 +1,21 @@
+import { watch } from 'vue'
+import { connected } from '../../platform/browser.ts'
+
 /** The build this page was opened with; the worker asks before it drops former files. */
 const build = document.querySelector<HTMLMetaElement>('meta[name="orvana-build"]')?.content
 
 const savesData = () => (navigator as { connection?: { saveData?: boolean } }).connection?.saveData === true
+
+let learning: Promise<unknown> | undefined
+function store(worker: ServiceWorker | null): void {
+  worker?.postMessage(savesData() ? 'tidy' : 'the page is idle')
+  // what forms ask is worth as much there as the forms themselves
+  if (!savesData())
+    learning ??= import('../../platform/memory/browser/learning.ts').then(
+      ({ startLearning }) => startLearning(),
+      () => (learning = undefined),
+    )
+}
 
 /** Once the page is idle, every screen is fetched, so that all of them open in the field. */
 export function openOffline(): void {
@@ -14,15 +28,8 @@ export function openOffline(): void {
     void navigator.serviceWorker.register('/worker.js').then(async () => {
       const { active } = await navigator.serviceWorker.ready
       const idle = window.requestIdleCallback ?? ((work: () => void) => setTimeout(work, 5000))
-      idle(() => {
-        active?.postMessage(savesData() ? 'tidy' : 'the page is idle')
-        // what forms ask is worth as much there as the forms themselves
-        if (!savesData())
-          void import('../../platform/memory/browser/learning.ts').then(
-            ({ startLearning }) => startLearning(),
-            () => undefined,
-          )
-      })
+      // somebody may leave the signal before all is here, and comes back
+      idle(() => watch(connected, is => is && store(active), { immediate: true }))
     })
   })
 }

@@ -11,14 +11,22 @@ const ANSWERS =
 const ours = cacheName => cacheName.startsWith('orvana-')
 const here = () => caches.open(`orvana-${BUILD}`)
 
+/** Side by side, for each file waits a turn for its answer; but not so many that the page has to wait for its own. */
+const AT_ONCE = 4
+
+/** In the order in which they are given: the line may be gone before the last one is here. */
 async function keep(files) {
   const cache = await here()
-  for (const file of files) {
-    if (await cache.match(file)) continue
-    // most files are the same in the next build, and the line may be weak
-    const known = file === page ? undefined : await caches.match(file)
-    await (known ? cache.put(file, known) : cache.add(file))
+  const rest = files.values()
+  async function next() {
+    for (const file of rest) {
+      if (await cache.match(file)) continue
+      // most files are the same in the next build, and the line may be weak
+      const known = file === page ? undefined : await caches.match(file)
+      await (known ? cache.put(file, known) : cache.add(file))
+    }
   }
+  await Promise.all(Array.from({ length: AT_ONCE }, next))
 }
 
 /** Who can open every screen in the field goes on with the former build until he can do so with this one. */

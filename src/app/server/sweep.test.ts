@@ -18,6 +18,7 @@ const OPEN: Record<string, string> = {
   logout: 'nothing but the end of the own token',
   forgotPassword: 'a token that is mailed to the account itself',
   Orv_SupportApi_SubmitRequest: 'a message to the support',
+  addressOfLink: 'nothing',
   resetPassword: 'the password of whoever holds the mailed token',
   // whatever the widget of a sensor shows, once its owner has published it
   Orvana_Mqtt_GetLastSensorData: 'nothing',

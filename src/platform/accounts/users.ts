@@ -1,7 +1,7 @@
 import { collection } from '../documents/collection.ts'
 import { modify } from '../documents/modify.ts'
 import { Failure } from '../methods/failure.ts'
-import { method } from '../methods/method.ts'
+import { as, method } from '../methods/method.ts'
 import { publication } from '../methods/publication.ts'
 import { currentCaller } from '../rights/caller.ts'
 import { date, flag, free, list, record, text } from '../schema/schema.ts'
@@ -57,6 +57,13 @@ export const AccountsApi = {
   logout: method('logout', { args: [], may: 'everyone', on: 'server' }),
   changePassword: method('changePassword', { args: [text().max(200), password()], may: 'signedIn', on: 'server' }),
   forgotPassword: method('forgotPassword', { args: [record({ email: email() })], may: 'everyone', on: 'server' }),
+  /** The address whose password a mailed link sets; nothing once it has been used, or is too old. */
+  addressOfLink: method('addressOfLink', {
+    args: [text().max(200)],
+    may: 'everyone',
+    on: 'server',
+    gives: as<string | undefined>(),
+  }),
   /** Sets the password that a mailed link asks for, also an invited colleague's first one, and signs in. */
   resetPassword: method('resetPassword', { args: [text().max(200), password()], may: 'everyone', ...answer }),
 }

@@ -194,8 +194,30 @@ function device(): string {
   return known
 }
 
+const login = (email: string, password: string): Promise<SignedIn> =>
+  AccountsApi.login.call({ user: { email }, password, device: device() })
+
+/**
+ * A lost link may take the answer with it, and what is repeated then is refused: the address has its account by now, the
+ * mailed link is used up. Whoever can sign in with the new password has what he wanted.
+ */
+async function orLogin(work: Promise<SignedIn>, email: string, password: string): Promise<SignedIn> {
+  let wasLost = false
+  const stop = watch(connected, is => void (wasLost ||= !is), { flush: 'sync' })
+  try {
+    return await work
+  } catch (refused) {
+    if (!wasLost) throw refused
+    return await login(email, password).catch(() => {
+      throw refused
+    })
+  } finally {
+    stop()
+  }
+}
+
 export async function signIn(email: string, password: string): Promise<void> {
-  await become(await AccountsApi.login.call({ user: { email }, password, device: device() }))
+  await become(await login(email, password))
 }
 
 export async function signInWithToken(token: string): Promise<void> {
@@ -203,12 +225,13 @@ export async function signInWithToken(token: string): Promise<void> {
 }
 
 export async function signUp(email: string, password: string, profile: Record<string, unknown>): Promise<void> {
-  await become(await AccountsApi.createUser.call({ email, password, profile }))
+  await become(await orLogin(AccountsApi.createUser.call({ email, password, profile }), email, password))
 }
 
-export async function resetPassword(token: string, password: string): Promise<void> {
+/** `email` is whose password the mailed link sets. */
+export async function resetPassword(token: string, password: string, email = ''): Promise<void> {
   // where somebody else is signed in, the page begins anew, and the link in its address is used up
-  await become(await AccountsApi.resetPassword.call(token, password), '/')
+  await become(await orLogin(AccountsApi.resetPassword.call(token, password), email, password), '/')
 }
 
 let leaving = false

@@ -248,6 +248,8 @@ answer(AccountsApi.forgotPassword, ({ email }) => {
   afterCommit(() => mailLink(login.email, token, 'forgotten', login._id))
 })
 
+answer(AccountsApi.addressOfLink, token => Logins.findOne(readToken(token, 'password')?.user_id)?.email)
+
 answer(AccountsApi.resetPassword, async (token, password) => {
   const known = readToken(token, 'password')
   if (!known) throw new Failure(403, 'common.linkExpired')

@@ -123,6 +123,8 @@ export interface Kept {
   answers(): readonly Question[]
   /** By the method: finds what it is asked for in the kept answer that `in` names, or throws why it can't be told. */
   finders?: Readonly<Record<string, { in: string; find(known: never, ...asked: never[]): unknown }>>
+  /** By the method that stores something: what its result makes of the kept answer that `in` names. */
+  stored?: Readonly<Record<string, { in: string; take(known: never, result: never): unknown }>>
 }
 
 /** What an area says of itself when the page starts. Everything heavy stands behind an import of its own. */

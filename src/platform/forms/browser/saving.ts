@@ -1,5 +1,8 @@
-import { shallowRef } from 'vue'
+import { nextTick, onScopeDispose, shallowRef } from 'vue'
+import { signingOut } from '../../accounts/browser/session.ts'
+import { randomId } from '../../documents/ids.ts'
 import { announce, cancel, waitingChanges } from '../../link/browser/calls.ts'
+import { letGoOf, takeInHand } from '../../link/browser/kept.ts'
 import { connected } from '../../link/browser/link.ts'
 import { isSilent } from '../../link/browser/pulse.ts'
 import type { Failure } from '../../methods/failure.ts'
@@ -49,6 +52,12 @@ export function useSaving(): Saving {
   const failure = shallowRef('')
   let newest: Promise<unknown> | undefined
   const left = new WeakSet<Promise<unknown>>()
+  const form = randomId()
+  /** Whoever has read why it was refused tries again, or goes without it. */
+  const forget = () => letGoOf(form, true)
+  // who signs out closes nothing, and finds it again when he comes back
+  onScopeDispose(() => letGoOf(form, !signingOut()), true)
+  let isRead = false
   function letWait(): void {
     announce()
     if (newest) left.add(newest)
@@ -59,11 +68,17 @@ export function useSaving(): Saving {
     newest = work
     busy.value = true
     failure.value = ''
+    forget()
     try {
       await work
       return !left.has(work)
     } catch (fault) {
-      if (work === newest) failure.value = failureText(fault)
+      if (work !== newest) return false
+      failure.value = failureText(fault)
+      busy.value = isRead = false
+      // a window that was closed meanwhile shows nothing
+      await nextTick()
+      if (isRead) takeInHand(fault as object, form)
       return false
     } finally {
       if (work === newest) busy.value = false
@@ -74,6 +89,11 @@ export function useSaving(): Saving {
     busy: { get: () => busy.value },
     waits: { get: () => busy.value && isAllKept() },
     letWait: { value: letWait },
-    failure: { get: () => failure.value || heldUp(busy.value, isAllKept()) },
+    failure: {
+      get() {
+        isRead = true
+        return failure.value || heldUp(busy.value, isAllKept())
+      },
+    },
   }) as Saving
 }

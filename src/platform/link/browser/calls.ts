@@ -6,7 +6,16 @@ import type { Failure } from '../../methods/failure.ts'
 import type { Caller } from '../../rights/caller.ts'
 import { t } from '../../texts/texts.ts'
 import { KEPT } from '../wire.ts'
-import { changeKept, dropChange, keepChange, keepRefused, type KeptChange, settleChange, startKeeping } from './kept.ts'
+import {
+  changeKept,
+  dropChange,
+  keepChange,
+  keepRefused,
+  type KeptChange,
+  noteRefusal,
+  settleChange,
+  startKeeping,
+} from './kept.ts'
 import { callServer, connected, disconnect, takeBackCall } from './link.ts'
 import { tellOutcome, tellSuccess } from './outcome.ts'
 import { isSilent } from './pulse.ts'
@@ -90,7 +99,7 @@ function tellEnd(work: Promise<unknown>, change: Change, result: unknown, failur
   const isRefused = failure && failure.error !== 'link.cancelled'
   const reason = failure?.reason || 'common.serverError'
   // its form may be gone, so what was typed waits in the list of changes until a form has written it down again
-  if (isRefused && keepRefused(change.seed, reason, wasAnnounced)) return
+  if (isRefused && keepRefused(change.seed, reason, wasAnnounced)) return noteRefusal(failure, change.seed)
   if (!failure && keepCorrection(change, result)) return
   if (!change.isTakenBack) dropChange(change.seed)
   if (!failure && change.mends) {
@@ -102,6 +111,11 @@ function tellEnd(work: Promise<unknown>, change: Change, result: unknown, failur
   if (failure) tellOutcome(t('shell.connection.refused', { reason: t(reason) }))
   else if (!announced.size) tellSuccess(t('shell.connection.sent'))
 }
+
+type Watcher = (change: Change, result: unknown) => unknown
+let watcher: Watcher | undefined
+/** Told what the server has made of each change. */
+export const watchStored = (told: Watcher): void => void (watcher = told)
 
 let leaving = false
 /** For good: the program itself leaves the page, and nobody is asked about what still waits. */
@@ -195,7 +209,10 @@ function made(method: AnyMethod, args: unknown[], kept?: KeptChange, mended?: Ch
   if (isChange) {
     changes.set(work, change)
     work.then(
-      result => tellEnd(work, change, result),
+      result => {
+        watcher?.(change, result)
+        tellEnd(work, change, result)
+      },
       (failure: Failure) => tellEnd(work, change, undefined, failure),
     )
   }

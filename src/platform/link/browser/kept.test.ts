@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { effectScope, watchEffect } from 'vue'
 import { Line, worked } from '../../testing/browser/line.ts'
 import type { MethodMessage } from '../wire.ts'
 
@@ -14,13 +15,14 @@ async function openPage(person: string, before = () => {}) {
   before()
   vi.resetModules()
   const { collection, method, record, text } = await import('../../data.ts')
-  const [link, calls, kept, { outcome }, { startMirror }, { useSaving }] = await Promise.all([
+  const [link, calls, kept, { outcome }, { startMirror }, { useSaving }, { signOut }] = await Promise.all([
     import('./link.ts'),
     import('./calls.ts'),
     import('./kept.ts'),
     import('./outcome.ts'),
     import('../../documents/browser/mirror.ts'),
     import('../../forms/browser/saving.ts'),
+    import('../../accounts/browser/session.ts'),
   ])
   const Barns = collection('Test.KeptBarns', record({ _id: text().optional(), name: text(), key: text().optional() }))
   const barn = record({ name: text() })
@@ -44,6 +46,16 @@ async function openPage(person: string, before = () => {}) {
       void saving(add.call({ name }))
       saving.letWait()
     },
+    /** From a small window, while the server is silent; the window may have been closed by the time of the answer. */
+    saveInWindow(isOpen: boolean) {
+      const window = effectScope()
+      const saving = window.run(useSaving)!
+      window.run(() => watchEffect(() => isOpen && saving.failure))
+      const save = (name: string) => void saving(add.call({ name }))
+      save('sýpka')
+      calls.announce()
+      return { save, leave: () => window.stop() }
+    },
     saveTwoLater() {
       const saving = useSaving()
       return ['první', 'druhá'].map(name => {
@@ -55,6 +67,7 @@ async function openPage(person: string, before = () => {}) {
     lock: () => void lock.call({ key: 'tajný' }).catch(() => undefined),
     names: () => Barns.find().map(({ name }) => name),
     outcome,
+    signOut,
     ...kept,
     ...calls,
     async connect() {
@@ -98,6 +111,52 @@ test('what the server refuses later stays with all that was typed until somebody
     await worked()
   })
   expect(page.refusedChanges()).toEqual([])
+})
+
+test('a window that says itself why it was refused keeps that out of the list, for as long as the page lives', async () => {
+  const page = await openPage('jana')
+  await page.connect()
+  const refuse = async () => {
+    const { id } = Line.last.calls.at(-1)!
+    Line.last.tell({ msg: 'result', id, error: { error: 400, reason: 'barns.roof', message: '' } })
+    await worked()
+  }
+  const names = (on: typeof page) => on.refusedChanges().map(({ params }) => params[0])
+  page.saveInWindow(false)
+  await refuse()
+  expect(names(page)).toEqual([{ name: 'sýpka' }])
+  page.dropChange(page.refusedChanges()[0]!.seed)
+
+  page.saveInWindow(true)
+  await refuse()
+  expect(names(page)).toEqual([])
+  // the phone ends the page before anybody has looked
+  const next = await openPage('jana')
+  expect(names(next)).toEqual([{ name: 'sýpka' }])
+  next.dropChange(next.refusedChanges()[0]!.seed)
+
+  await next.connect()
+  const [mended, left] = [next.saveInWindow(true), next.saveInWindow(true)]
+  await refuse()
+  left.leave()
+  Line.last.tell({ msg: 'result', id: Line.last.calls.at(-2)!.id, error: { error: 400, reason: '', message: '' } })
+  await worked()
+  mended.save('sýpka se střechou')
+  Line.last.tell({ msg: 'result', id: Line.last.calls.at(-1)!.id, result: '' })
+  await worked()
+  expect(names(await openPage('jana'))).toEqual([])
+})
+
+test('what was refused waits for somebody who signs out while its window is open', async () => {
+  const page = await openPage('jana')
+  await page.connect()
+  const window = page.saveInWindow(true)
+  const { id } = Line.last.calls.at(-1)!
+  Line.last.tell({ msg: 'result', id, error: { error: 400, reason: 'barns.roof', message: '' } })
+  await worked()
+  void page.signOut()
+  window.leave()
+  expect((await openPage('jana')).refusedChanges()).toMatchObject([{ params: [{ name: 'sýpka' }] }])
 })
 
 test('what is mended without a signal is not offered once more, until that is taken back', async () => {

@@ -103,6 +103,17 @@ export function letGoOf(form: string, isWritten: boolean): void {
     else changeKept(seed, { forms: undefined })
 }
 
+const refusals = new WeakMap<object, string>()
+/** Links what the caller is told to the change that waits for somebody to mend it. */
+export const noteRefusal = (failure: object, seed: string): void => void refusals.set(failure, seed)
+/** The form says itself why this was refused, beside what was typed; until it lets go, the list of changes doesn't. */
+export function takeInHand(failure: object, form: string): void {
+  const seed = refusals.get(failure)
+  if (!refused.value.some(change => change.seed === seed && !change.forms)) return
+  formsInHand.add(form)
+  changeKept(seed!, { forms: [form] })
+}
+
 /** For a small window, of whose text the device has nothing until it is saved. */
 export function keepInHand() {
   let form = randomId()

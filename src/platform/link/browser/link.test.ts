@@ -178,6 +178,22 @@ test('silence is told after 15 seconds and ends the link after 45', async () => 
   expect(link.connected()).toBe(false)
 })
 
+test('whoever looks at the page is connected within seconds of his signal, and at once when the browser knows of it', async () => {
+  const looking = vi.spyOn(document, 'hidden', 'get').mockReturnValue(false)
+  for (let attempt = 0; attempt < 12; attempt++) {
+    await Line.last.cut()
+    vi.advanceTimersByTime(6500)
+  }
+  const hanging = Line.last
+  await hanging.cut()
+  vi.advanceTimersByTime(6500)
+  expect(Line.last).not.toBe(hanging)
+  const begun = Line.last
+  dispatchEvent(new Event('online'))
+  expect(Line.last).not.toBe(begun)
+  looking.mockRestore()
+})
+
 test('a phone that has slept for long gets a new link at once', () => {
   const before = Line.last
   vi.setSystemTime(Date.now() + 600_000)

@@ -66,11 +66,18 @@ export const rememberedAt = (): Date | undefined => standIn.value?.at
 
 /** A connection that is being made gets this long before somebody who is in a hurry begins another one. */
 const PATIENCE = 3000
+/** The longest pause between two attempts: somebody who looks at the page may have a signal again at any moment. */
+const PAUSE = 5000
+const PAUSE_HIDDEN = 30_000
 
 export function connect(url: string, resume: () => Promise<unknown>): void {
   address = url
   signIn = resume
-  addEventListener('online', reconnect)
+  addEventListener('online', () => {
+    // what was begun without a network may hang for long
+    if (!connected()) giveUp()
+    reconnect()
+  })
   addEventListener('offline', giveUp)
   // timers of a hidden page are slow, and whoever comes back to it doesn't want to wait for the next one
   document.addEventListener('visibilitychange', () => {
@@ -146,7 +153,7 @@ function lost(): void {
   loseCalls()
   if (status.value === 'failed') return
   status.value = navigator.onLine ? 'waiting' : 'offline'
-  const wait = Math.min(30_000, 500 * 2 ** attempts++) * (0.7 + Math.random() * 0.6)
+  const wait = Math.min(document.hidden ? PAUSE_HIDDEN : PAUSE, 500 * 2 ** attempts++) * (0.7 + Math.random() * 0.6)
   again = setTimeout(open, wait)
 }
 

@@ -3,10 +3,10 @@ import { loginToken, user, userId } from '../../accounts/browser/session.ts'
 import { AccountsApi, type SignedIn } from '../../accounts/users.ts'
 import { areas, type Question } from '../../areas/browser/area.ts'
 import type { Document } from '../../documents/types.ts'
-import { waitingChanges } from '../../link/browser/calls.ts'
+import { waitingChanges, watchStored } from '../../link/browser/calls.ts'
 import { type Answered, connected, linkAddress } from '../../link/browser/link.ts'
 import { decode, encode, type ToBrowser, type ToServer, VERSION } from '../../link/wire.ts'
-import { forget, type Memory, remember } from './memory.ts'
+import { forget, type Memory, remember, rememberStored } from './memory.ts'
 
 /**
  * Milliseconds: until the page is done with its own questions; until they are asked anew, and sooner where this person
@@ -128,6 +128,7 @@ async function learn(pause = isOutdated ? AFTER_CHANGES : EVERY): Promise<void> 
 
 /** Keeps on the device what forms need without a signal, as this person could see it last. */
 export function startLearning(): void {
+  watchStored(({ seed, method }, result) => void rememberStored(seed, method, result))
   watch(whose, () => setTimeout(() => void learn(), LATER), { immediate: true })
   watch(
     () => waitingChanges().length,

@@ -68,6 +68,22 @@ test('it speaks for the server until that is there, whose word then holds', asyn
   expect(page.barns()).toEqual([{ _id: 'c', name: 'Seník' }])
 })
 
+test('what was stored since then is a part of it, until the server is asked anew', async () => {
+  const page = await openPage('jana')
+  const { areas } = await import('../../areas/browser/area.ts')
+  const take = (kinds: string[], kind: string) => [kind, ...kinds]
+  const stored = { Barns_Build: { in: 'Barns_Kinds', take } }
+  const kept = { subscriptions: () => [], answers: () => [], stored }
+  ;(areas as unknown[]).push({ name: 'barns', keeps: () => Promise.resolve({ default: kept }) })
+  await page.remember(known)
+  await page.rememberStored('1', 'Barns_Build', 'dřevěná')
+  await page.rememberStored('2', 'Barns_Paint', 'červená')
+  const kinds = async () => (await page.recall())?.answer('Barns_Kinds', [{ day: today }])
+  expect(await kinds()).toEqual({ result: ['dřevěná', 'zděná'] })
+  await page.remember({ ...known, at: new Date(Date.now() + 1) })
+  expect(await kinds()).toEqual({ result: ['zděná'] })
+})
+
 test('a device without room keeps what it knew, and one that is damaged knows nothing', async () => {
   const page = await openPage('jana')
   await page.remember(known)

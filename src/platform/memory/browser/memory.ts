@@ -18,16 +18,58 @@ export interface Memory {
 const area = storageArea('MEMORY')
 const ALL = 'all'
 
+/** What was stored from this device since the server was last asked. */
+interface Stored {
+  at: Date
+  method: string
+  result: unknown
+}
+const storedSince = 'stored/'
+async function news(): Promise<[key: string, stored: Stored][]> {
+  const keys = (await area.keys()).filter(key => key.startsWith(storedSince))
+  const held = await Promise.all(keys.map(async key => [key, await area.getItem<Stored>(key)] as const))
+  return held.flatMap(([key, stored]): [string, Stored][] => (stored ? [[key, stored]] : []))
+}
+
 /** A device without room keeps the last one. */
-export const remember = (memory: Memory): Promise<unknown> => area.setItem(ALL, memory).catch(console.warn)
+export async function remember(memory: Memory): Promise<void> {
+  try {
+    await area.setItem(ALL, memory)
+    for (const [key, { at }] of await news()) if (at < memory.at) await area.removeItem(key)
+  } catch (fault) {
+    console.warn(fault)
+  }
+}
 export const forget = (): Promise<unknown> => area.removeItem(ALL).catch(console.warn)
 
 /** Forms ask for today's state, which yesterday had another date. */
 const questionOf = (params: readonly unknown[]) => encode(params).replace(/\{"\$date":-?\d+\}/g, '0')
 
-async function finders(): Promise<NonNullable<Kept['finders']>> {
+async function allKept<Part extends 'finders' | 'stored'>(part: Part): Promise<NonNullable<Kept[Part]>> {
   const kept = await Promise.all(areas.flatMap(area => area.keeps?.() ?? []))
-  return Object.assign({}, ...kept.map(each => each.default.finders)) as Awaited<ReturnType<typeof finders>>
+  return Object.assign({}, ...kept.map(each => each.default[part])) as NonNullable<Kept[Part]>
+}
+
+/** The signal may go with the next step, long before the server is asked anew. */
+export async function rememberStored(seed: string, method: string, result: unknown): Promise<void> {
+  const at = new Date()
+  if ((await allKept('stored'))[method])
+    await area.setItem<Stored>(storedSince + seed, { at, method, result }).catch(console.warn)
+}
+
+async function withNews({ at, answers }: Memory): Promise<Memory['answers']> {
+  const takers = await allKept('stored')
+  const since = (await news()).map(([, stored]) => stored).filter(stored => stored.at >= at)
+  return since
+    .sort((one, other) => +one.at - +other.at)
+    .reduce((known, { method, result }) => {
+      const taker = takers[method]
+      return known.map(([name, params, answer]) =>
+        name === taker?.in && !answer.error
+          ? [name, params, { result: taker.take(answer.result as never, result as never) }]
+          : [name, params, answer],
+      )
+    }, answers)
 }
 
 function found(find: () => unknown): Answered {
@@ -44,8 +86,9 @@ export async function recall(): Promise<(StandIn & Pick<Memory, 'documents'>) | 
   try {
     const memory = await area.getItem<Memory>(ALL)
     if (!memory) return undefined
-    const { at, subscriptions, documents, answers } = memory
-    const find = await finders()
+    const { at, subscriptions, documents } = memory
+    const answers = await withNews(memory)
+    const find = await allKept('finders')
     return {
       at,
       subscriptions: new Map(Object.entries(subscriptions)),

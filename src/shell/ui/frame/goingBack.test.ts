@@ -87,6 +87,39 @@ test('on the first page a window has a step of its own, and leaves none behind',
   await becomes(() => [place(), router.currentRoute.value.path, step()], ['/stroje', '/stroje', undefined])
 })
 
+test('a window that closes while the browser leaves the page does not call it back', async () => {
+  const step = () => (history.state as { forWindow?: boolean }).forWindow
+  const go = vi.spyOn(history, 'go')
+  const window = openWindow(2400)
+  await becomes(() => [step()], [true])
+  window.remove()
+  dispatchEvent(new Event('beforeunload'))
+  await new Promise(done => setTimeout(done))
+  await new Promise(done => setTimeout(done))
+  expect(go).not.toHaveBeenCalled()
+
+  // it was a file to be stored, and the page is still here
+  const next = openWindow(2400)
+  await new Promise(done => setTimeout(done))
+  next.remove()
+  await becomes(() => [step()], [undefined])
+  go.mockRestore()
+})
+
+test('whoever calls somebody from a window and comes back finds no empty step behind it', async () => {
+  const step = () => (history.state as { forWindow?: boolean }).forWindow
+  const window = openWindow(2400)
+  await becomes(() => [step()], [true])
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  dispatchEvent(new Event('beforeunload'))
+  window.remove()
+  // the page learns of it in a turn of its own
+  await Promise.resolve()
+  vi.runAllTimers()
+  vi.useRealTimers()
+  await becomes(() => [step()], [undefined])
+})
+
 test('a page loaded anew that has lost the step behind its window does not leave the program', async () => {
   const window = openWindow(2400)
   const step = () => (history.state as { forWindow?: boolean }).forWindow

@@ -13,6 +13,9 @@ const here = () => (history.state ?? {}) as Partial<Step>
 /** The router counts pages alone, so a window's step has the number of the page before it. */
 const placeOf = ({ position = 0, forWindow }: Partial<Step>) => position + Number(!!forWindow)
 
+/** Milliseconds after which the page is taken to stay. */
+const TO_LEAVE = 10_000
+
 /** Where the kit draws whatever lies over the page; it takes the one that is there. */
 function placeOfWindows(): Element {
   const name = 'v-overlay-container'
@@ -40,6 +43,8 @@ export function useGoingBack(): void {
   let isAside = !!here().forWindow
   let isPassing = false
   let isLeaving = false
+  /** The browser is fetching what comes after the program, and one step back would call that off. */
+  let isEnding = false
 
   function stepped(event: Event): void {
     if (here().position === undefined) return
@@ -88,11 +93,16 @@ export function useGoingBack(): void {
   function follow(): void {
     const { back, forWindow } = here()
     if (way || isLeaving || (back && !forWindow)) return
-    if (!topmost()) void (forWindow && giveStepBack())
-    else if (!forWindow) {
-      isAside = true
-      history.pushState({ ...history.state, forWindow: true }, '')
-    }
+    // the browser's word that it leaves may still stand in the queue
+    if (!topmost()) return void (forWindow && setTimeout(followClosed))
+    // it is still here
+    isEnding = false
+    if (forWindow) return
+    isAside = true
+    history.pushState({ ...history.state, forWindow: true }, '')
+  }
+  function followClosed(): void {
+    if (!isEnding && !way && !topmost() && here().forWindow) void giveStepBack()
   }
   function giveStepBack(): Promise<void> {
     // a page that is loaded anew while its window gets the step keeps this one alone, and one more leaves the program
@@ -137,6 +147,15 @@ export function useGoingBack(): void {
   watch(() => session.get('sideMenuOpen'), follow, { flush: 'post' })
   follow()
 
+  const ends = () => {
+    isEnding = true
+    // the link may have led to the telephone or the mail
+    setTimeout(() => {
+      isEnding = false
+      follow()
+    }, TO_LEAVE)
+  }
+  addEventListener('beforeunload', ends)
   addEventListener(OVER_PAGE, follow)
   addEventListener('step', stepped)
   // the kit has a way of its own to close its windows, which overlooks steps whose address was set in place
@@ -145,6 +164,7 @@ export function useGoingBack(): void {
   onScopeDispose(() => {
     stop.forEach(end => end())
     windows.disconnect()
+    removeEventListener('beforeunload', ends)
     removeEventListener(OVER_PAGE, follow)
     removeEventListener('step', stepped)
     removeEventListener('popstate', hide)
