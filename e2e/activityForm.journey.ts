@@ -38,6 +38,18 @@ test('a harvest goes to the granary of what grew there, also when another field 
   await page.getByText('Neukládat do skladu').waitFor()
 })
 
+test('the day that fields are chosen for is that of the work', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/tilling?view=form', width: 390 })
+  await page.getByRole('button', { name: 'Přidat pole' }).click()
+  await dialog(page).getByLabel('Účinné ke dni').fill('10.08.2025')
+  await page.keyboard.press('Enter')
+  await dialog(page).getByRole('listitem').getByRole('button').first().click()
+  await dialog(page)
+    .getByRole('button', { name: /^Použít \d/ })
+    .click()
+  await expect.poll(() => page.getByLabel('Začátek').inputValue()).toMatch(/^10\. 08\. 2025/)
+})
+
 test('while a dose is typed, the form shows what is left of the stock', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/spraying?view=form', width: 390 })
   await pickField(page, 'Pšenice ozimá')
@@ -186,7 +198,7 @@ test('typed work is not left without a question, and whoever gives up comes back
   await page.goBack()
   await page.getByRole('button', { name: 'Podmítka', exact: true }).click()
   await goOn(page).click()
-  await page.getByText('Podmítka').first().waitFor()
+  await page.waitForURL(/view=form/)
   form = page.url()
   await stillThere()
   for (const leave of [

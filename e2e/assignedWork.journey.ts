@@ -1,10 +1,10 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openPage, picture, startFarm } from './help/farm.ts'
 
 const farm = await startFarm()
 
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const button = (page: Page | Locator, name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const dialog = (page: Page) => page.getByRole('dialog')
 async function choose(page: Page, field: string, option: string | RegExp) {
   await page.getByRole('combobox', { name: field }).click()
@@ -50,12 +50,30 @@ test('a driver finds the work that was planned for him, with its tractor, and fi
   await picture(driver, 'assigned-work')
   const id = await plan.getAttribute('data-id')
 
-  await plan.getByRole('button', { name: 'Co s aktivitou' }).click()
-  await driver.getByText('Hotovo', { exact: true }).click()
+  expect(await plan.innerText()).toMatch(/Naplánováno/)
+  await button(plan, 'Hotovo').tap()
+  await button(dialog(driver), 'Doplním později').tap()
   await driver.getByText('Práce je hotová.').waitFor()
   // it is his own work from now on
   await driver.reload()
   const done = driver.locator(`[data-id="${id}"]`)
   await done.getByText('Tomáš Dvořák').waitFor()
   expect(await done.getByLabel(/přiřazeno/).count()).toBe(0)
+
+  // pay and the diesel diary want what he has left for later
+  await done.getByRole('button', { name: 'chybí čas, chybí nafta' }).tap()
+  await dialog(driver)
+    .getByLabel(/^Doba práce/)
+    .fill('2:30')
+  await dialog(driver).getByLabel('Spotřeba nafty').fill('9')
+  await button(dialog(driver), 'Uložit').tap()
+  await done.getByText('9,0').waitFor()
+  expect(await done.innerText()).not.toMatch(/chybí/)
+  await farmer.goto(`/aktivity/uprava/${id}`)
+  await expect.poll(() => farmer.getByLabel(/^Doba práce/).inputValue()).toBe('02:30')
+  // it lies behind him, and not ahead
+  const [day, month, year, hour, minute] = (await farmer.getByLabel('Konec', { exact: true }).inputValue()).match(
+    /\d+/g,
+  )!
+  expect(new Date(`${year}-${month}-${day}T${hour}:${minute}`).getTime()).toBeLessThanOrEqual(Date.now())
 })

@@ -5,6 +5,7 @@ import { components } from './ui/registered.ts'
 
 const dialogs = {
   ActivityDraftDialog: () => import('./ui/form/ActivityDraftDialog.vue'),
+  FinishedWorkDialog: () => import('./ui/finish/FinishedWorkDialog.vue'),
   ProposedActivityDialog: () => import('./ui/proposals/ProposedActivityDialog.vue'),
 } satisfies Area['dialogs']
 

@@ -1,6 +1,7 @@
 import { asList } from '../../core/data/registry.ts'
 import { Units } from '../../core/data/units.ts'
-import type { Decision, Product } from '../../eagri/data/codeLists/protections.ts'
+import type { ApprovedUse, Decision, Product } from '../../eagri/data/codeLists/protections.ts'
+import { latinise } from '../../platform/data.ts'
 
 /** What stands on the label of a product; the register also keeps entries that say that there is nothing. */
 export const labelsOf = ({ UDAJE }: Decision) => asList(UDAJE).filter(({ VYZNAM }) => VYZNAM !== 'Bez označení')
@@ -8,15 +9,30 @@ export const labelsOf = ({ UDAJE }: Decision) => asList(UDAJE).filter(({ VYZNAM 
 interface RegisteredCrop {
   'lpi:ID'?: string
   'lpi:IDSKUPPLODIN'?: string
+  'lpi:NAZEV'?: string
+}
+
+/** Land on which any field crop may stand, has stood or is about to: "orná půda", "strniště", "před setím". */
+const ANY_FIELD = /\b(orna pud|orne pud|strnis|polni plodin|vsechny plodin|pred (za)?set|pred vysev|pred vysadb)/
+
+/**
+ * Whether a use without codes may be meant for the crop. The register has codes for crops alone: arable land and stubble
+ * stand there in words, but so do woods and parks.
+ */
+function isInWordsFor({ PLODINA }: ApprovedUse, crop: RegisteredCrop): boolean {
+  const said = latinise(PLODINA ?? '')
+  const [name = ''] = latinise(crop['lpi:NAZEV'] ?? '').split(' ')
+  return ANY_FIELD.test(said) || (!!name && said.split(/[^a-z]+/).includes(name))
 }
 
 /** Whether a product may be used in a crop. What the register says nothing of counts as allowed. */
 export function isPORapplicable(product: Product | null | undefined, crop: RegisteredCrop | null | undefined): boolean {
-  const decisions = asList(product?.ROZHODNUTI)
-  if (!crop || !decisions.length) return true
-  const crops = decisions.flatMap(({ POUZITI }) => asList(POUZITI)).flatMap(({ PLODINY }) => asList(PLODINY))
-  if (!crops.length) return true
-  return crops.some(isOf(crop))
+  const uses = asList(product?.ROZHODNUTI).flatMap(({ POUZITI }) => asList(POUZITI))
+  if (!crop || !uses.some(({ PLODINY }) => asList(PLODINY).length)) return true
+  return uses.some(use => {
+    const coded = asList(use.PLODINY)
+    return coded.length ? coded.some(isOf(crop)) : isInWordsFor(use, crop)
+  })
 }
 
 const isOf =

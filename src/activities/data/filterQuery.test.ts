@@ -12,7 +12,13 @@ afterAll(() => closeData())
 const minutes = (count: number) => count * 60_000
 const works: Record<string, object> = {
   spraying: { activity_type: 'spraying', done: true, machine_id: 'Zetor', driver_id: 'Jana', duration: minutes(10) },
-  sowing: { activity_type: 'planting', land_areas: [{ land_area_id: 'A' }], implements: ['seeder'], covered_area: 4 },
+  sowing: {
+    activity_type: 'planting',
+    land_areas: [{ land_area_id: 'A' }],
+    implements: ['seeder'],
+    covered_area: 4,
+    coworkers: ['Eva'],
+  },
   grazing: { activity_type: 'pasturing', custom_attributes: { a1: 'x' }, duration: minutes(61), user_confirmed: false },
   drive: { activity_type: 'transport', private_track: true, driver_id: 'Petr', distance: 900 },
   proposal: { activity_type: 'scout_undecided', is_not_confirmed: true, proposed_by_scout: true },
@@ -46,6 +52,7 @@ test.each<[string, ActivityFilter, string]>([
     { activityDriver: ['Petr', F.WITHOUT_DRIVER], showTransportsFilter: F.ONLY_TRANSPORTS },
     'drive',
   ],
+  ['work that somebody had a part in', { activityPeople: ['Petr', 'Eva'], showTransportsFilter: true }, 'sowing drive'],
   ['nobody in particular', { activityAssigned: [], activityType: 'tilling' }, 'plan, done plan'],
   ['one who has a task', { activityAssigned: 'Petr' }, 'plan'],
   ['plans', { activityPlanned: F.PLAN.PLANNED }, 'plan, done plan'],

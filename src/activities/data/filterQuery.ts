@@ -47,6 +47,12 @@ export function drivenBy(ids: readonly string[]): Selector {
   return { $or: [{ driver_id: chosen }, { 'shifts.driver_id': chosen, 'shifts.0.driver_id': { $nin: [...ids] } }] }
 }
 
+/** Work that one of them had any part in. */
+function doneBy(ids: readonly string[]): Selector {
+  const chosen = { $in: [...ids] }
+  return { $or: ['driver_id', 'coworkers', 'shifts.driver_id', 'shifts.coworkers'].map(who => ({ [who]: chosen })) }
+}
+
 function range(field: string, from: number | undefined, to: number | undefined): Selector | undefined {
   const bounds = { ...(from && { $gte: from }), ...(to && { $lte: to }) }
   return from || to ? { [field]: bounds } : undefined
@@ -80,6 +86,7 @@ const plans: Readonly<Record<string, Selector>> = {
   [F.PLAN.PLANNED]: hasDeadline,
   [F.PLAN.DONE]: { done: true, ...hasDeadline },
   [F.PLAN.NOT_DONE]: { done: false, ...hasDeadline },
+  [F.PLAN.CARRIED_OUT]: { done: { $ne: false } },
 }
 
 export const confirmation = (asked: unknown): Selector | undefined =>
@@ -116,6 +123,7 @@ export function genFilterQuery(filter: ActivityFilter, userId?: string): Selecto
     oneOf('machine_id', picked(filter.machines), F.WITHOUT_MACHINE),
     !!filter.aggregations?.length && { implements: { $in: [...filter.aggregations] } },
     driverOf(picked(activityDriver)),
+    !!filter.activityPeople?.length && doneBy(filter.activityPeople),
     assigned.length > 0 && { assignees: { $in: assigned } },
     plans[filter.activityPlanned ?? ''],
     range('duration', filter.activityDurationLo, filter.activityDurationHi),

@@ -67,8 +67,15 @@ export interface FieldThere {
 export interface CropThere extends FieldCrop {
   /** When it was harvested before the work that is asked about. */
   harvested?: Date | undefined
-  /** Once this one has left the land: what work is done for from then on, or null where nobody has entered it yet. */
+  /** Where books put what is sprayed then under another crop: that one, or null where nobody has entered any. */
   next?: Pick<FieldCrop, 'crop_id' | 'crop_name'> | null
+}
+/** Ids of cards. */
+export interface CropCards {
+  /** Some was bought, or has been sown from them. */
+  seed: string[]
+  /** Of these the ones that no harvest has come to. */
+  seedAlone: string[]
 }
 /** Sums of one kind of work. */
 export interface TypeStatistics {
@@ -218,6 +225,20 @@ export const activityQuestions = {
     may: EDIT_ACTIVITIES,
     on: 'server',
     gives: as<FieldThere | undefined>(),
+  }),
+  /** What the farm keeps on its cards of crops, by what has happened to them so far. */
+  getCropCards: method('Orvana_Activities_GetCropCards', {
+    args: [],
+    may: EDIT_ACTIVITIES,
+    on: 'server',
+    gives: as<CropCards>(),
+  }),
+  /** When a machine was filled up from the farm's own tank around this day: then that diesel has left the stock already. */
+  getFillingNear: method('Orvana_Activities_GetFillingNear', {
+    args: [record({ machine_id: text(), day: date() })],
+    may: EDIT_ACTIVITIES,
+    on: 'server',
+    gives: as<Date | undefined>(),
   }),
   getCoveredArea: method('Orvana_Activities_GetCoveredArea', { args: [text()], ...reading, gives: as<number>() }),
 

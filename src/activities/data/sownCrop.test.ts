@@ -17,6 +17,12 @@ test.each([
     [grown('barley', '2026-01-01', '2026-12-31')],
     '2027-01-01 2027-08-31',
   ],
+  [
+    'after winter wheat that is recorded to the end of its year',
+    [grown('wheat', '2026-01-01', '2026-12-31')],
+    '2027-01-01 2027-08-31',
+  ],
+  ['recorded already, to be harvested earlier', [grown('wheat', '2026-09-20', '2027-07-31')], undefined],
   ['planned already', [grown('wheat', '2027-01-01', '2027-12-31')], undefined],
   ['another crop is planned', [grown('maize', '2027-04-01', '2027-12-31')], undefined],
   ['grass without an end', [grown('grass', '2024-01-01')], undefined],

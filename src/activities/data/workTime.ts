@@ -62,6 +62,25 @@ function between(shifts: readonly Shift[], { from_date, to_date }: Shift): reado
   }))
 }
 
+/**
+ * Which of the works one of these people had a part in at the same time, to the minute, and who it was. Work that was
+ * ticked off without its time says nothing of when it was.
+ */
+export function busyWith(
+  { from_date, to_date }: { from_date: Date; to_date: Date },
+  people: readonly string[],
+  works: readonly Worked[],
+): (Shift & { person: string }) | undefined {
+  const [from, to] = [toMinute(from_date), toMinute(to_date)]
+  if (from >= to) return undefined
+  for (const shift of works.flatMap(shiftsOf)) {
+    const person = people.find(id => id === shift.driver_id || shift.coworkers?.includes(id))
+    const [began, ended] = [toMinute(shift.from_date), toMinute(shift.to_date)]
+    if (person && began < ended && began < to && ended > from) return { ...shift, person }
+  }
+  return undefined
+}
+
 /** Milliseconds that a work took, as a GPS unit tells them. */
 export const timeWorked = (work: Worked): number =>
   shiftsOf(work).reduce((sum, { from_date, to_date }) => sum + to_date.getTime() - from_date.getTime(), 0)

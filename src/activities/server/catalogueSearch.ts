@@ -1,10 +1,11 @@
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { formatDate } from '../../core/data/formatting.ts'
+import { called } from '../../core/data/saidNames.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
-import { offered, plain } from '../../eagri/data/codeLists/entries.ts'
+import { offered } from '../../eagri/data/codeLists/entries.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
 import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
-import { currentCaller, type Selector } from '../../platform/data.ts'
+import { currentCaller } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { Activities, ActivitiesApi } from '../data/activities.ts'
 import { visible } from '../data/rights.ts'
@@ -14,13 +15,9 @@ const PAGE = 30
 const MOST_PRODUCTS = 50
 const byId = { _id: 1 } as const
 
-/** Without accents, as the registers keep a name of each entry. */
-const containing = (part: string | undefined, ...fields: string[]): Selector =>
-  part ? { $or: fields.map(field => ({ [field]: { $contains: plain(part) } })) } : {}
-
 answer(ActivitiesApi.searchPlantsProtections, ({ search, limit }) => {
   const { userId } = currentCaller()
-  const named = search ? { $or: [containing(search, 'OJP_na'), heldBy(search)] } : {}
+  const named = search ? { $or: [called(search, 'OJP_na'), heldBy(search)] } : {}
   // a colleague's own products aren't among them
   const mine = { user_id: { $in: [null, userId] }, archived: null }
   const found = EagriPlantsProtections.find(
@@ -31,13 +28,13 @@ answer(ActivitiesApi.searchPlantsProtections, ({ search, limit }) => {
 })
 
 answer(ActivitiesApi.searchCrops, ({ search, limit = PAGE, skip = 0 }) => {
-  const query = { $and: [offered(), containing(search, 'lpi:NAZEV_na')] }
+  const query = { $and: [offered(), called(search, 'lpi:NAZEV_na')] }
   const found = EagriCrops.find(query, { fields: { 'lpi:NAZEV': 1 }, sort: byId, limit, skip })
   return { results: found.fetch(), allCount: EagriCrops.find(query).count() }
 })
 
 answer(ActivitiesApi.searchFertilizers, ({ search, limit = PAGE, skip = 0 }) => {
-  const named = containing(search, 'NAZ_na', 'VYR_na', 'ZAD_na')
+  const named = called(search, 'NAZ_na', 'VYR_na', 'ZAD_na')
   const query = { $and: [offered(), named, { VYHLASKA: { $ne: '277' } }] }
   const contents = { CH_N: 1, CH_P: 1, CH_K: 1, CH_CA: 1, CH_MG: 1 } as const
   const found = EagriFertilizersNitro.find(query, {

@@ -12,6 +12,7 @@ import './records.ts'
 import './sample/index.ts'
 import './closedActivities.ts'
 import './statistics.ts'
+import './stockOfWork.ts'
 import './typeNames.ts'
 
 publish(UserActivitiesApi.PUB.ALL, () => UserActivities.find())

@@ -82,6 +82,18 @@ test('whoever types "lav" finds LAV 27 ahead of whatever is made in Jihlava', as
   expect(results[0]!.NAZ).toMatch(/LAV/)
 })
 
+test.each([
+  ['Crops', 'setý hrášek', 'Hrách setý'],
+  ['Crops', 'ozimá pšenice', 'Pšenice ozimá'],
+  ['Crops', 'silážní kukuřice', 'Kukuřice na siláž'],
+  ['Crops', 'triticale', 'Tritikale jarní'],
+  ['Fertilizers', 'urea', 'Močovina 46'],
+  ['Fertilizers', 'ds 60', 'Draselná sůl 60'],
+])('of %s, "%s" finds %s', async (what, search, name) => {
+  const { results } = await jana.call<Found<Record<string, string>>>(`Orvana_InputSearch_${what}Search`, { search })
+  expect(results[0]?.NAZ ?? results[0]?.['lpi:NAZEV']).toBe(name)
+})
+
 test('long lists keep the order of the registers, and a sowing is named by its crop and day', async () => {
   const search = <A>(what: string, asked: object) => jana.call<A>(`Orvana_Activities_Search${what}`, asked)
   const crops = await search<Found<{ _id: string }>>('Crops', {})

@@ -1,5 +1,6 @@
 import { distanceOfHit, inCzech } from '../../core/data/czech.ts'
 import { asList } from '../../core/data/registry.ts'
+import { called, waysToSay } from '../../core/data/saidNames.ts'
 import { Units } from '../../core/data/units.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { offered, plain } from '../../eagri/data/codeLists/entries.ts'
@@ -33,8 +34,10 @@ function pageOf<Named extends { _id: string }, Row extends { _id: string }>(
   read: (ids: string[]) => readonly Row[],
 ): Found<Row> {
   const first = ({ _id }: Named) => Number(!stored.has(_id))
+  const ways = waysToSay(typed)
+  const distanceOf = (name: string | undefined) => Math.min(...ways.map(way => distanceOfHit(name, way)))
   const sorted = named
-    .map(entry => ({ entry, name: nameOf(entry), distance: distanceOfHit(nameOf(entry), typed) }))
+    .map(entry => ({ entry, name: nameOf(entry), distance: distanceOf(nameOf(entry)) }))
     .sort(
       (one, other) =>
         one.distance - other.distance || first(one.entry) - first(other.entry) || inCzech(one.name, other.name),
@@ -49,15 +52,13 @@ const stillGrowing = (): Selector[] => [{ valid_to: null }, { valid_to: { $gte: 
 /** Somebody who goes on typing doesn't wait for what he typed before. */
 const begin = () => currentCaller().unblock()
 
-const containing = (part: string | undefined, ...fields: string[]): Selector =>
-  part?.trim() ? { $or: fields.map(field => ({ [field]: { $contains: plain(part.trim()) } })) } : {}
 const among = (stored: ReadonlySet<string>, only: boolean | undefined): Selector =>
   only ? { _id: { $in: [...stored] } } : {}
 
 answer(InputSearchApi.fertilizers, ({ search, onlyStores, ...page }) => {
   begin()
   const stored = inStores('fertilizer_id')
-  const named = containing(search, 'NAZ_na', 'VYR_na', 'ZAD_na')
+  const named = called(search, 'NAZ_na', 'VYR_na', 'ZAD_na')
   const query = { $and: [offered(), named, among(stored, onlyStores), { VYHLASKA: { $ne: '277' } }] }
   const contents = { CH_N: 1, CH_P: 1, CH_K: 1, CH_CA: 1, CH_MG: 1, CH_C: 1 } as const
   const fields = { NAZ: 1, VYR: 1, ZAD: 1, ...contents, dry_substance: 1, organic_substance: 1 } as const
@@ -76,7 +77,7 @@ answer(InputSearchApi.crops, ({ search, onlyStores, ...page }) => {
   // nobody looks for what he is about to sow among all that can be sown
   const planned = FieldCrops.distinct('crop_id', ownedWhere({ archived: null, $or: stillGrowing() })) as string[]
   const fields = { 'lpi:NAZEV': 1 } as const
-  const query = { $and: [offered(), containing(search, 'lpi:NAZEV_na'), among(stored, onlyStores)] }
+  const query = { $and: [offered(), called(search, 'lpi:NAZEV_na'), among(stored, onlyStores)] }
   return pageOf(
     // "no crop" is an entry of the register too
     EagriCrops.find(query, { fields })
@@ -121,7 +122,7 @@ answer(InputSearchApi.plantsProtections, ({ search = {}, ...page }) => {
   begin()
   const { name, active_component: substance, crop_id: crop, pp_function: does, eco, waters_2lvl, onlyStores } = search
   const stored = inStores('plants_protection_id')
-  const byName = name?.trim() ? { $or: [containing(name, 'OJP_na'), heldBy(name.trim())] } : {}
+  const byName = name?.trim() ? { $or: [called(name, 'OJP_na'), heldBy(name.trim())] } : {}
   const waters = inWaterZones[waters_2lvl ?? '']
   const fits = (decision: Decision) =>
     (!substance || asList(decision.UL).some(({ NAZEV }) => has(NAZEV, substance))) &&

@@ -1,13 +1,20 @@
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
-import { hangsOnField, onMerged, onParts, onReturned } from '../../fields/data/hangsOnField.ts'
+import { hangsOnField, onLandAgain, onMerged, onParts, onReturned } from '../../fields/data/hangsOnField.ts'
 import { Activities, type Activity } from '../data/activities.ts'
 
 // Work that was done stays with the field that it was done on. What is still to be done passes to the field's successors.
+// Where fields are there again as if they had never been others, both are theirs.
 
 type Areas = NonNullable<Activity['land_areas']>
 
-function pass({ _id, planned, done, land_areas }: Activity, successors: (areas: Areas) => Areas): void {
-  if (!planned || done || !land_areas) return
+const isToDo = ({ planned, done }: Activity) => !!planned && !done
+
+function pass(activity: Activity, successors: (areas: Areas) => Areas): void {
+  if (isToDo(activity)) move(activity, successors)
+}
+
+function move({ _id, land_areas }: Activity, successors: (areas: Areas) => Areas): void {
+  if (!land_areas) return
   const areas = successors(land_areas)
   const covered_area = computeActivityCompleteArea({ land_areas: areas })
   Activities.update(_id, { $set: { land_areas: areas, covered_area } })
@@ -28,7 +35,8 @@ hangsOnField<Activity>({
       return onMerged(areas, merger).map(area => (area.land_area_id === merger.made._id ? { ...area, joined } : area))
     }),
   returned: (activity, what) =>
-    pass(activity, areas => {
+    move(activity, areas => {
+      if (!isToDo(activity)) return onLandAgain(areas, what)
       const joined = areas.find(area => area.joined && onAnyOf(what.parts)(area))?.joined ?? []
       const had = what.wholes.filter(({ _id }) => joined.some(area => area.land_area_id === _id))
       const isBack = onAnyOf(what.wholes)

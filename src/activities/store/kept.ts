@@ -11,11 +11,13 @@ import { MImplementsApi } from '../../machines/data/implements.ts'
 import { MachinesApi } from '../../machines/data/machines.ts'
 import { DepartmentsApi } from '../../people/data/departments.ts'
 import type { Kept, Question } from '../../platform/browser.ts'
-import { Failure, latinise } from '../../platform/data.ts'
+import { Failure, latinise, matcher } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
+import { genFilterQuery } from '../data/filterQuery.ts'
 import { type Found, InputSearchApi } from '../data/inputSearch.ts'
+import type { ActivityFilter } from '../data/schemas/filters.ts'
 import { getTypeNames } from '../data/typeNames.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
 
@@ -60,6 +62,17 @@ function foundWork(works: Activity[], id: string): Activity {
   return work
 }
 
+/** What people, machines and kinds of work did last is what a new record begins with. */
+function foundWorks(works: Activity[], { limit = LATEST, ...asked }: ActivityFilter): Activity[] {
+  return works.filter(matcher(genFilterQuery(asked))).slice(0, limit)
+}
+
+/** One that was just stored stands in its place, the newest day first. */
+const withStored = (works: Activity[], work: Activity): Activity[] =>
+  [work, ...works.filter(({ _id }) => _id !== work._id)].sort(
+    (one, other) => Number(other.from_date) - Number(one.from_date),
+  )
+
 const wholeList = { page: 1, itemsPerPage: 0, sortBy: ['name'], sortDesc: [false] }
 
 /** What the form of a work offers, so that work can be written down where there is no signal. */
@@ -89,11 +102,16 @@ export default {
     [CustomAttributesApi.findByFilters.name, { ...wholeList, context: 'activity' }],
     [RegisterLookUps.getHarmfulOrganismsOptions.name],
     ['Orvana_CustomObjects_GetCustomObjects'],
+    [ActivitiesApi.getCropCards.name],
     [ActivitiesApi.getTimeline.name, { limit: LATEST }],
     ...searches.map(({ name }): Question => [name, { limit: MOST, skip: 0 }]),
   ],
   finders: {
     ...Object.fromEntries(searches.map(({ name }) => [name, { in: name, find: searched }])),
+    [ActivitiesApi.getTimeline.name]: { in: ActivitiesApi.getTimeline.name, find: foundWorks },
     [ActivitiesApi.getById.name]: { in: ActivitiesApi.getTimeline.name, find: foundWork },
+  },
+  stored: {
+    [ActivitiesApi.submitActivity.name]: { in: ActivitiesApi.getTimeline.name, take: withStored },
   },
 } satisfies Kept

@@ -55,6 +55,8 @@ export interface ActivityData {
   amount?: number | null
   unit?: Text
   product_name?: Text
+  crop_id?: Text
+  crop_name?: Text
   product_quality?: Record<string, unknown>
   store_item_id?: Text
   item_move_id?: Text

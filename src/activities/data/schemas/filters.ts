@@ -43,6 +43,8 @@ export const ActivityFilterSchema = record({
   activityPlanned: text().optional(),
   activityAssigned: textOrTexts(),
   activityDriver: textOrTexts(),
+  /** Whoever had a part in it, not only those who drove. */
+  activityPeople: ids(),
   /** True, false, or `ONLY_TRANSPORTS`. */
   showTransportsFilter: flagOrText(),
   /** Milliseconds. */

@@ -56,6 +56,9 @@ export const HarvestingSchema = record({
   yield: number().min(0.01).optional(),
   yield_unit: text().allowed(UnitTable.SOLID_VALUES).optional(),
   product_name: text().optional(),
+  /** What was harvested from fields that no crop is recorded on. */
+  crop_id: text().optional(),
+  crop_name: text().optional(),
   ...stock,
   store_item_id: text().requiredWhen((harvest: { yield?: number | null }) => !!harvest.yield),
   product_quality: quality,

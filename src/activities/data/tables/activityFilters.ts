@@ -26,6 +26,8 @@ export const ActivityFilters = {
     PLANNED: 'activity.filter.plan.planned',
     DONE: 'activity.filter.plan.done',
     NOT_DONE: 'activity.filter.plan.not_done',
+    /** Whatever was done, planned or not. */
+    CARRIED_OUT: 'activity.filter.plan.carried_out',
   },
   GROUP: {
     ALL: 'activity.filter.group.all',

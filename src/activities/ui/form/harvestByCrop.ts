@@ -1,11 +1,12 @@
 import { computed, inject, type InjectionKey, provide, type Ref, ref } from 'vue'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
+import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { Fields } from '../../../fields/data/fieldRecords.ts'
 import { act, getterOf, stateOf } from '../../../platform/browser.ts'
 import { nameOfField } from '../../data/fieldName.ts'
 import { hectaresIn } from '../../store/getters.ts'
 import type { LandAreaRow, WorkingCopy } from '../../store/workingCopy.ts'
-import { editedActivity } from '../editedActivity.ts'
+import { cropsOfWork, editedActivity } from '../editedActivity.ts'
 
 // A record has one product, and each crop its own card: what was harvested of two crops is written down as two works.
 
@@ -29,6 +30,18 @@ export const harvestedCrops = computed((): HarvestedCrop[] => {
   }
   const [first, ...others] = crops.values()
   return first ? [{ ...first, rows: [...first.rows, ...unknown] }, ...others] : []
+})
+
+/** Whether nothing is recorded on any of the fields, so that only its people know what was harvested. */
+export const grewUnrecorded = computed((): boolean => {
+  const { land_areas = [], from_date, to_date } = editedActivity()
+  // without a signal the device alone may know
+  const isKnownHere = ({ land_area_id: id }: LandAreaRow) =>
+    !!id &&
+    FieldCrops.findByLandAreaIdWithGroups(id, from_date ?? undefined, to_date ?? undefined)
+      .fetch()
+      .some(crop => crop.crop_id)
+  return !cropsOfWork.value.length && !land_areas.some(isKnownHere)
 })
 
 /** "Ječmen jarní (Klínek)" */

@@ -44,7 +44,13 @@ export function useRepeatedInputs(isAsked: () => boolean) {
   const earlier = useAnswer(() => {
     const { activity_type: activityType } = editedActivity()
     if (!isBlank.value || !activityType || !typeOfWork(activityType).onFields) return undefined
-    return ActivitiesApi.getTimeline.call({ activityType, activityConfirmed: ActivityFilters.CONFIRMED, limit: 10 })
+    return ActivitiesApi.getTimeline.call({
+      activityType,
+      activityConfirmed: ActivityFilters.CONFIRMED,
+      // a season that is planned ahead would hide what was done
+      activityPlanned: ActivityFilters.PLAN.CARRIED_OUT,
+      limit: 10,
+    })
   })
   return computed(() => {
     if (!isBlank.value) return undefined

@@ -4,11 +4,14 @@ import { usualStart } from './usualStart.ts'
 
 test.each([
   ['in the morning', '14:20', [], '07:00'],
-  ['where the last one has ended', '14:20', ['09:00', '11:45'], '11:45'],
-  ['never later than it is written down', '14:20', ['11:45', '18:00'], '11:45'],
+  ['where the last one has ended', '14:20', ['07:00–09:00', '09:00–11:45'], '11:45'],
+  ['before what is still to come', '14:20', ['07:00–11:45', '16:00–18:00'], '11:45'],
+  ['before what has no time yet', '14:20', ['07:00–09:00', '13:10–13:10'], '09:00'],
   ['now, for whoever is up early', '05:10', [], '05:10'],
-])('work that has just ended began %s', (_, now, ends, start) => {
+  ['now, for whoever has written down the whole day', '14:20', ['07:00–20:25'], '14:20'],
+])('work that has just ended began %s', (_, now, spans, start) => {
   const at = (time: string) => localInstant('2026-05-04', time)
-  const former = [localInstant('2026-05-03', '13:00'), ...ends.map(at)]
-  expect(usualStart(former, at(now))).toEqual(at(start))
+  const works = spans.map(span => span.split('–').map(at)).map(([from_date, to_date]) => ({ from_date, to_date }))
+  const former = { from_date: localInstant('2026-05-03', '08:00'), to_date: localInstant('2026-05-03', '13:00') }
+  expect(usualStart([former, ...(works as (typeof former)[])], at(now))).toEqual(at(start))
 })

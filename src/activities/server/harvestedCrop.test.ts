@@ -1,0 +1,54 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../fields/server/index.ts'
+import '../../stores/server/index.ts'
+import { FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { asUser } from '../../platform/server.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import type { StoreItem } from '../../stores/data/storeItems.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  const year = { valid_from: new Date('2026-01-01T00:00:00'), valid_to: new Date('2026-12-31T23:59:59') }
+  asUser(jana.userId, () =>
+    FieldCrops.insert({ ...year, land_area_id: 'sown', crop_id: '5', crop_name: 'Ječmen jarní' } as never),
+  )
+})
+afterAll(() => server.close())
+
+const day = new Date('2026-07-20T10:00:00')
+const harvest = (fields: string[], data: object, more: object = {}) =>
+  jana.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', {
+    activity_type: 'harvesting',
+    from_date: day,
+    to_date: day,
+    done: true,
+    land_areas: fields.map(land_area_id => ({ land_area_id, covered_area: 2 })),
+    activity_data: { yield: 5, yield_unit: 't/ha', store_item_id: '0', ...data },
+    ...more,
+  })
+const cards = async () =>
+  (await jana.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', {})).map(
+    ({ name, crop_id, current_amount }) => `${name} ${crop_id} ${current_amount} t`,
+  )
+
+test('a harvest gets the card of its crop, and none where nobody knows what it was', async () => {
+  const refused = { reason: 'activities.harvest.unnamed' }
+  await expect(harvest(['bare'], {})).rejects.toMatchObject(refused)
+  const { _id } = await harvest(['bare'], {}, { done: false })
+  await expect(
+    jana.call('Kelmora_Activities_SubmitActivity', { _id, done: true, before: { done: false } }),
+  ).rejects.toMatchObject(refused)
+  expect(await cards()).toEqual([])
+
+  const wheat = { crop_id: '1', crop_name: 'Pšenice ozimá' }
+  await harvest(['bare'], wheat)
+  await harvest(['bare', 'sown'], {})
+  // what grows there is recorded since somebody has said something else
+  await harvest(['sown'], wheat)
+  expect((await cards()).sort()).toEqual(['Ječmen jarní 5 30 t', 'Pšenice ozimá 1 10 t'])
+})

@@ -1,0 +1,84 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../fields/server/index.ts'
+import '../../stores/server/index.ts'
+import { Machines } from '../../machines/data/machineRecords.ts'
+import { asUser } from '../../platform/server.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import type { CropCards } from '../data/questions.ts'
+import type { StoreItem } from '../../stores/data/storeItems.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+let store_id: string
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  store_id = await jana.call('Orvana_Stores_SubmitStore', { name: 'Sklad', theme: { color: '#FFFFFF', dark: false } })
+})
+afterAll(() => server.close())
+
+const addCard = (card: object) =>
+  jana.call<string>('Orvana_StoreItems_SubmitStoreItem', { store_id, name: 'Karta', type: 'crop', unit: 't', ...card })
+const book = (store_item_id: string, direction: 1 | -1, more: object) =>
+  jana.call('Orvana_ItemMoves_SubmitItemMove', { store_item_id, direction, amount: 5, date: new Date(), ...more })
+const work = (activity: object) =>
+  jana.call('Kelmora_Activities_SubmitActivity', {
+    from_date: new Date(),
+    to_date: new Date(),
+    done: true,
+    land_areas: [{ land_area_id: 'pole', covered_area: 2 }],
+    ...activity,
+  })
+
+test('seed is what was bought or has been sown before, and a harvest goes to any other card', async () => {
+  const [grain, bought, sown, units] = [
+    await addCard({ crop_id: '105', opening_amount: 40 }),
+    await addCard({ crop_id: '105' }),
+    await addCard({ crop_id: '96', opening_amount: 3, opening_date: new Date() }),
+    await addCard({ crop_id: '260', unit: 'VJ' }),
+  ]
+  await book(grain, 1, { type: 'harvest' })
+  await book(grain, -1, { type: 'use' })
+  await book(bought, 1, { type: 'buy' })
+  // the stock was counted later than it was sown from
+  const before = new Date(Date.now() - 9 * 86_400_000)
+  const seed = { id: 'a', input_type: 'crop', input_id: '96', dose: 200, dose_unit: 'kg/ha', store_item_id: sown }
+  await work({ activity_type: 'planting', from_date: before, to_date: before, inputs: [seed] })
+  const cards = () => jana.call<CropCards>('Orvana_Activities_GetCropCards')
+  expect(await cards()).toEqual({ seed: [bought, sown, units], seedAlone: [bought, sown, units] })
+  await book(sown, 1, { type: 'harvest' })
+  expect((await cards()).seedAlone).toEqual([bought, units])
+
+  // a harvest for which no card was chosen isn't poured on the seed either
+  await jana.call('Orvana_StoreItems_DeleteStoreItem', { _id: grain })
+  const activity_data = { yield: 6, yield_unit: 't/ha', store_item_id: '0', crop_id: '105', crop_name: 'Pšenice' }
+  await work({ activity_type: 'harvesting', activity_data })
+  const ofWheat = (await jana.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', {})).filter(
+    ({ crop_id }) => crop_id === '105',
+  )
+  expect(ofWheat.map(({ name, current_amount }) => [name, current_amount])).toEqual([
+    ['Karta', 5],
+    ['Pšenice', 12],
+  ])
+})
+
+test('a machine that was filled up from the tank around the day of a work is known', async () => {
+  const tank = await addCard({ type: 'fuel', fuel: 'diesel', unit: 'l' })
+  const [zetor, fendt] = asUser(jana.userId, () =>
+    ['Zetor', 'Fendt'].map(name => Machines.insert({ name } as never)),
+  ) as [string, string]
+  const at = (day: string) => new Date(`2026-${day}T10:00:00`)
+  for (const day of ['06-01', '08-03', '08-20']) await book(tank, -1, { machine_id: zetor, date: at(day) })
+  await book(tank, 1, { machine_id: zetor, date: at('08-09') })
+  // what a work took from the tank is no filling
+  const fuel = { consumed: 20, unit: 'l', store_item_id: tank }
+  await work({ activity_type: 'tilling', machine_id: fendt, from_date: at('08-10'), to_date: at('08-10'), fuel })
+  const near = (machine_id: string, day: string) =>
+    jana.call('Orvana_Activities_GetFillingNear', { machine_id, day: at(day) })
+  expect(await near(zetor, '08-10')).toEqual(at('08-03'))
+  expect(await near(zetor, '07-20')).toEqual(at('08-03'))
+  expect(await near(zetor, '12-24')).toBeUndefined()
+  expect(await near(fendt, '08-10')).toBeUndefined()
+})

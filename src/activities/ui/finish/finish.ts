@@ -1,0 +1,52 @@
+import { failureText, loadStores } from '../../../platform/browser.ts'
+import { $dialog } from '../../../shell/offers.ts'
+import { feedback, feedbackWithUndo } from '../../../widgets/offers.ts'
+import { type Activity, ActivitiesApi } from '../../data/activities.ts'
+import { timesOfFinished } from '../../data/finishing.ts'
+import { typeQuestions } from '../../data/typesOfWork.ts'
+import { minutesBetween } from '../../data/workTime.ts'
+import { began, editsOf } from '../../store/edits.ts'
+import type { WorkingCopy } from '../../store/workingCopy.ts'
+
+/** Asks for the time and the diesel of a plan that is carried out now, or of one where they were left for later. */
+export async function askForWork(activity: Activity): Promise<void> {
+  await loadStores(['activitiesStore'])
+  $dialog.FinishedWorkDialog({ props: { activity } })
+}
+
+const DAY = 24 * 60
+/** Herds stay where they are for weeks; nobody else has worked on end for more than a day, so when it was is to be told. */
+function timesDone(plan: Activity): ReturnType<typeof timesOfFinished> {
+  const times = timesOfFinished(plan)
+  const [from, to] = [times.from_date ?? plan.from_date, times.to_date ?? plan.to_date]
+  return minutesBetween(from, to) > DAY && !typeQuestions.isLivestockActivity(plan.activity_type)
+    ? { from_date: to, to_date: to }
+    : times
+}
+
+/** The plan as work that is done, until somebody says when that was. */
+export const asDone = (plan: Activity): WorkingCopy => ({
+  ...began(plan).form,
+  done: true,
+  ...(plan.done ? {} : timesDone(plan)),
+})
+
+const send = (stored: Activity, work: WorkingCopy): Promise<Activity> =>
+  ActivitiesApi.submitActivity.call(editsOf(began(stored), work))
+
+/**
+ * Stores the work as it is told; where that ends a plan, a slip can be taken back. What a colleague has told before
+ * (`seen`) can't: it would be gone.
+ */
+export async function finish(plan: Activity, work: WorkingCopy, seen?: Partial<Activity>): Promise<void> {
+  const stored = await send({ ...plan, ...seen }, work)
+  if (plan.done || seen) {
+    feedback('activities.form.saved')
+    return
+  }
+  const { done, from_date, to_date, fuel } = began(plan).form
+  const planned = { ...began(stored).form, done, from_date, to_date, fuel }
+  feedbackWithUndo('activities.list.finished', () =>
+    send(stored, planned).catch((failure: unknown) => feedback(failureText(failure), 5000)),
+  )
+}

@@ -1,0 +1,44 @@
+import { computed } from 'vue'
+import { addDays, dayOf, endOfDay, localInstant } from '../../../core/data/dates.ts'
+import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
+import { type Answer, useAnswer } from '../../../platform/browser.ts'
+import { ActivitiesApi, type Activity, ActivityFilters } from '../../data/activities.ts'
+import { editedActivity } from '../editedActivity.ts'
+
+/** Whoever has driven animals to their pasture doesn't stay with them for days. */
+const isWithHerd = (type: string | null | undefined) =>
+  type === ActivityType.STALLING || type === ActivityType.PASTURING
+
+/** What people have done around the days of the edited work, as far as it is written down. */
+export interface DriversDays {
+  people: string
+  works: Activity[]
+}
+
+/** Of these people, as they are listed by commas. Nobody is asked for where nothing stands there. */
+export function useDriversDays(people: () => string | undefined): Answer<DriversDays> {
+  // each minute that is typed would ask anew
+  const days = computed(() => {
+    const { from_date, to_date, activity_type, done } = editedActivity()
+    if (!from_date || !to_date || done === false || isWithHerd(activity_type)) return undefined
+    // what was begun the evening before may have gone on into this day
+    return [addDays(from_date, -1), to_date].map(day => dayOf(day)).join()
+  })
+  return useAnswer(() => {
+    const [asked, [from, to] = []] = [people(), days.value?.split(',')]
+    if (!asked || !from || !to) return undefined
+    return ActivitiesApi.getTimeline
+      .call({
+        activityPeople: asked.split(','),
+        activityConfirmed: ActivityFilters.CONFIRMED,
+        from: localInstant(from),
+        to: endOfDay(localInstant(to)),
+        showTransportsFilter: true,
+        limit: 100,
+      })
+      .then(found => ({
+        people: asked,
+        works: found.filter(({ done, activity_type }) => done !== false && !isWithHerd(activity_type)),
+      }))
+  })
+}

@@ -1,0 +1,70 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { effectScope } from 'vue'
+import { localInstant } from '../../../core/data/dates.ts'
+import { startMirror } from '../../../platform/documents/browser/mirror.ts'
+import { setRoad } from '../../../platform/methods/method.ts'
+import { freshStores } from '../../../platform/testing/browser/freshStores.ts'
+import activitiesStore from '../../store/activitiesStore.ts'
+import { editedActivity } from '../editedActivity.ts'
+import { useUntilNow } from './untilNow.ts'
+
+vi.mock('../../../platform/browser.ts', async () => ({
+  ...(await import('../../../platform/store/browser/answers.ts')),
+  ...(await import('../../../platform/store/browser/modules.ts')),
+  ...(await import('../../../platform/forms/browser/latestAnswer.ts')),
+  userId: () => 'jana',
+}))
+vi.mock('../../../widgets/offers.ts', () => ({}))
+vi.mock('../../../shell/offers.ts', () => ({}))
+
+const at = (time: string) => localInstant('2026-05-04', time)
+const written: Record<string, string[]> = { jana: [], petr: ['07:00', '14:00'], tomas: ['07:00', '17:00'] }
+beforeEach(() => {
+  vi.useFakeTimers({ now: at('15:00'), toFake: ['Date'] })
+  startMirror()
+  freshStores({ activitiesStore })
+  setRoad(async (_, [asked]) => {
+    const [driver_id = ''] = (asked as { activityPeople: string[] }).activityPeople
+    const [from_date, to_date] = written[driver_id]!.map(at)
+    return from_date ? [{ driver_id, from_date, to_date }] : []
+  })
+  return () => void vi.useRealTimers()
+})
+const settled = () => new Promise(resolve => setTimeout(resolve))
+
+test.each([
+  ['and may write it down for a colleague gets the morning', undefined, at('07:00')],
+  ['and is its driver gets no times', 'jana', undefined],
+])('whoever was busy until now %s', async (_, driver_id, start) => {
+  setRoad(async () => [{ driver_id: 'jana', from_date: at('07:00'), to_date: at('15:00') }])
+  const now = { from_date: at('15:00'), to_date: at('15:00') }
+  Object.assign(editedActivity(), { activity_type: 'tilling', ...now, done: true, driver_id })
+  const { offered } = effectScope(true).run(() => useUntilNow(() => true, vi.fn()))!
+  await settled()
+  expect(offered.value).toEqual(start)
+})
+
+test.each([
+  ['begins where the driver ended his last work', ['petr'], undefined, '14:00'],
+  ['begins in the morning again for another one', ['petr', 'jana'], undefined, '07:00'],
+  ['stays for whoever was busy all the time', ['tomas'], undefined, '07:00'],
+  ['stays as typed', ['petr'], '06:30', '06:30'],
+])('work until now %s', async (_, drivers, typed, start) => {
+  Object.assign(editedActivity(), {
+    activity_type: 'tilling',
+    from_date: at('15:00'),
+    to_date: at('15:00'),
+    done: true,
+  })
+  let isUntimed = true
+  const { offered, endNow } = effectScope(true).run(() => useUntilNow(() => isUntimed, vi.fn()))!
+  await settled()
+  endNow(offered.value!)
+  isUntimed = false
+  if (typed) editedActivity().from_date = at(typed)
+  for (const driver of drivers) {
+    editedActivity().driver_id = driver
+    await settled()
+  }
+  expect(editedActivity()).toMatchObject({ from_date: at(start), to_date: at('15:00') })
+})
