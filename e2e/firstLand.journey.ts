@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { afterAll, test } from 'vitest'
+import { afterAll, expect, test } from 'vitest'
 import { ring, startMinistry } from '../src/eagri/testing/ministry.ts'
 import { openPage, picture, startFarm } from './help/farm.ts'
 import { openOnMap, withoutPictures } from './help/map.ts'
@@ -10,6 +10,18 @@ afterAll(() => ministry.close())
 Object.assign(process.env, { REGISTERS: '', EAGRI_HOST: ministry.url })
 const farm = await startFarm()
 
+async function foundFarm(email: string): Promise<Page> {
+  const page = await openPage(farm, { path: '/novy-ucet' })
+  await withoutPictures(page, farm)
+  await page.getByLabel('Jméno a příjmení').fill('Jan Novák')
+  await page.getByLabel('E-mail').fill(email)
+  await page.getByLabel('Telefon').fill('777 123 456')
+  await page.locator('input[type=password]').fill('zelene-pole')
+  await page.getByRole('button', { name: 'Založit účet' }).click()
+  await page.getByText('Teď ne').click()
+  return page
+}
+
 async function updateAgain(page: Page) {
   await page.goto('/muj-ucet?active=pf')
   await page.getByRole('button', { name: 'Aktualizovat', exact: true }).click()
@@ -17,14 +29,7 @@ async function updateAgain(page: Page) {
 }
 
 test('a new farm gets its land with its own key, a refused block at the next try, and the next day what has changed', async () => {
-  const page = await openPage(farm, { path: '/novy-ucet' })
-  await withoutPictures(page, farm)
-  await page.getByLabel('Jméno a příjmení').fill('Jan Novák')
-  await page.getByLabel('E-mail').fill('novak@statek.example')
-  await page.getByLabel('Telefon').fill('777 123 456')
-  await page.locator('input[type=password]').fill('zelene-pole')
-  await page.getByRole('button', { name: 'Založit účet' }).click()
-  await page.getByText('Teď ne').click()
+  const page = await foundFarm('novak@statek.example')
 
   await page.getByRole('button', { name: 'Načíst pole z Portálu farmáře' }).click()
   const guide = page.getByRole('dialog', { name: 'Propojení s Portálem farmáře' })
@@ -69,4 +74,17 @@ test('a new farm gets its land with its own key, a refused block at the next try
   await picture(page, 'lost-block')
   await page.getByRole('link', { name: 'Ukončit Pod lesem (4,00 ha)' }).click()
   await page.getByRole('dialog').getByLabel('Platí do').waitFor()
+})
+
+test('who has no land in any register begins with a field of his own, and draws it on the map', async () => {
+  const page = await foundFarm('zahradnik@statek.example')
+  await page.getByRole('button', { name: 'Zadat pole ručně' }).click()
+  const form = page.getByRole('dialog', { name: 'Přidat pole' })
+  await form.getByLabel('Název').fill('Horní louka')
+  await form.getByRole('combobox', { name: 'Kultura' }).click()
+  await page.getByRole('option', { name: 'Trvalá louka' }).click()
+  await form.getByRole('button', { name: 'Nakreslit v mapě' }).click()
+  const tools = page.getByRole('region', { name: 'Nové pole' })
+  await tools.getByText('Trvalá louka').waitFor()
+  expect(await tools.getByLabel('Název pole').inputValue()).toBe('Horní louka')
 })

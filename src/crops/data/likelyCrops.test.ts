@@ -10,7 +10,7 @@ const crops = [
 ]
 
 test.each([
-  ['a new farm', [], ['105', '114', '104', '106']],
+  ['a new farm', [], ['105', '104', '114', '106']],
   ['a farm that sows durum, and sometimes spring wheat', ['106', '104'], ['106', '104', '105', '114']],
 ])('whoever types "pšen" is offered what is grown: %s', (_, sownMost, expected) => {
   const hits = closestFirst(likelyFirst(crops, sownMost), 'pšen', ({ label }) => label)

@@ -1,5 +1,5 @@
 /** Most of the country's fields, the commonest first: by the crop register's codes. */
-const COMMONEST = '105 260 96 97 433 434 100 110 112 259 417 93 72'.split(' ')
+const COMMONEST = '105 260 96 97 104 433 434 100 110 112 259 417 93 72'.split(' ')
 
 /** Whoever types "pšen" means the wheat that he sows, or else winter wheat, and hardly emmer. The others stay in their order. */
 export function likelyFirst<C extends { value: string }>(crops: readonly C[], sownMost: readonly string[]): C[] {

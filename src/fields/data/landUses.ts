@@ -26,5 +26,11 @@ export function landUseOf(said: string | undefined): Pick<LandArea, 'KULTURA' | 
 const names = textTable('fields.landUse.', ['R', 'T', 'S', 'V', 'C'])
 export const landUseOptions = () => codes.map(value => ({ value, label: names(value) }))
 
-/** The land registry says since when land has its use; what a farmer has said himself he may correct. */
-export const mayChooseLandUse = ({ land_area }: Pick<Field, 'land_area'>): boolean => !land_area?.KULTURAOD
+/**
+ * What the land registry says of a block holds, and the next update would bring it back; its map leaves out since when. What a
+ * farmer has said himself he may correct.
+ */
+export function mayChooseLandUse({ land_area }: Pick<Field, 'land_area'>): boolean {
+  const { KULTURAOD, KULTURANAZEV, UZIVATEL } = land_area ?? {}
+  return !KULTURAOD && !(KULTURANAZEV && UZIVATEL?.IDUZIVATELE)
+}

@@ -238,7 +238,10 @@ test('a farmer says himself what land is used for that no register describes', a
   })
   await expect(use(jana, 'X')).rejects.toMatchObject({ error: 501 })
   await expect(use(karel, 'R')).rejects.toMatchObject({ error: 404 })
-  const land_area = { IDDPB: '5', KULTURA: 'R', KULTURAOD: '2015-01-01' }
-  const registered = asUser(jana.userId, () => Fields.insert({ name: 'Lán', size: 3, valid_from, land_area }))
-  await expect(use(jana, 'T', registered)).rejects.toMatchObject({ reason: 'fields.landUse.registered' })
+  const account = { IDDPB: '5', KULTURA: 'R', KULTURAOD: '2015-01-01' }
+  const publicMap = { IDDPB: '6', KULTURANAZEV: 'úhor', UZIVATEL: { IDUZIVATELE: '1000' } }
+  for (const land_area of [account, publicMap]) {
+    const registered = asUser(jana.userId, () => Fields.insert({ name: 'Lán', size: 3, valid_from, land_area }))
+    await expect(use(jana, 'T', registered)).rejects.toMatchObject({ reason: 'fields.landUse.registered' })
+  }
 })
