@@ -76,6 +76,10 @@ export interface CropCards {
   seed: string[]
   /** Of these the ones that no harvest has come to. */
   seedAlone: string[]
+  /** The name of the store in which a harvest without a card gets one; the farm may have none yet. */
+  newIn?: string | undefined
+  /** Whether that is a store for crops, and not merely the first of the farm's. */
+  takesNew?: boolean
 }
 /** Sums of one kind of work. */
 export interface TypeStatistics {

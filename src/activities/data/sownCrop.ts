@@ -21,7 +21,7 @@ export function daysOfSown(
   )
   // the same crop may have been there before: what is sown now is harvested in another year
   const isSown = (crop: Recorded) =>
-    crop.crop_id === crop_id && dayOf(crop.valid_to!).slice(0, 4) >= dayOf(valid_to).slice(0, 4)
+    crop.crop_id === crop_id && dayOf(crop.valid_to).slice(0, 4) >= dayOf(valid_to).slice(0, 4)
   if (held.some(crop => !crop.valid_to || dayOf(crop.valid_from) > dayOf(day) || isSown(crop))) return undefined
   const free = held.map(crop => startOfDay(addDays(crop.valid_to!, 1)))
   const valid_from = new Date(Math.max(+startOfDay(day), ...free.map(Number)))

@@ -5,6 +5,7 @@ import '../../stores/server/index.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
+import type { CropCards } from '../data/questions.ts'
 import type { StoreItem } from '../../stores/data/storeItems.ts'
 import './index.ts'
 
@@ -51,4 +52,35 @@ test('a harvest gets the card of its crop, and none where nobody knows what it w
   // what grows there is recorded since somebody has said something else
   await harvest(['sown'], wheat)
   expect((await cards()).sort()).toEqual(['Ječmen jarní 5 30 t', 'Pšenice ozimá 1 10 t'])
+})
+
+test('a crop without a card comes to the store that holds harvests, and unasked to no other', async () => {
+  const eva = await server.person('eva@farma.cz')
+  const theme = { color: '#FFFFFF', dark: false }
+  const addStore = (name: string) => eva.call<string>('Orvana_Stores_SubmitStore', { name, theme })
+  const addCard = (store_id: string, card: object) =>
+    eva.call('Orvana_StoreItems_SubmitStoreItem', { store_id, name: 'Karta', unit: 't', ...card })
+  const newCards = async () => {
+    const { takesNew, newIn } = await eva.call<CropCards>('Orvana_Activities_GetCropCards')
+    return [takesNew, newIn]
+  }
+  expect(await newCards()).toEqual([true, undefined])
+  const granary = await addStore('Sýpka')
+  expect(await newCards()).toEqual([true, 'Sýpka'])
+  const fertilizers = await addStore('Hnojiva')
+  await addCard(fertilizers, { type: 'fertilizer', fertilizer_id: '7' })
+  expect(await newCards()).toEqual([false, 'Sýpka'])
+  await addCard(granary, { type: 'crop', crop_id: '105' })
+  expect(await newCards()).toEqual([true, 'Sýpka'])
+
+  await eva.call('Kelmora_Activities_SubmitActivity', {
+    activity_type: 'harvesting',
+    from_date: day,
+    to_date: day,
+    done: true,
+    land_areas: [{ land_area_id: 'bare', covered_area: 2 }],
+    activity_data: { yield: 3.5, yield_unit: 't/ha', store_item_id: '0', crop_id: '3', crop_name: 'Řepka' },
+  })
+  const found = await eva.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', {})
+  expect(found.find(({ crop_id }) => crop_id === '3')).toMatchObject({ store_id: granary, current_amount: 7 })
 })

@@ -47,7 +47,7 @@ test('seed is what was bought or has been sown before, and a harvest goes to any
   const seed = { id: 'a', input_type: 'crop', input_id: '96', dose: 200, dose_unit: 'kg/ha', store_item_id: sown }
   await work({ activity_type: 'planting', from_date: before, to_date: before, inputs: [seed] })
   const cards = () => jana.call<CropCards>('Orvana_Activities_GetCropCards')
-  expect(await cards()).toEqual({ seed: [bought, sown, units], seedAlone: [bought, sown, units] })
+  expect(await cards()).toMatchObject({ seed: [bought, sown, units], seedAlone: [bought, sown, units] })
   await book(sown, 1, { type: 'harvest' })
   expect((await cards()).seedAlone).toEqual([bought, units])
 

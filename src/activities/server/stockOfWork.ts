@@ -1,7 +1,7 @@
 import { addDays, endOfDay, startOfDay } from '../../core/data/dates.ts'
 import { ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
-import { holdsSeed, takesHarvest } from '../../stores/data/cropCards.ts'
+import { holdsSeed, storeOfHarvest, takesHarvest } from '../../stores/data/cropCards.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { ActivitiesApi } from '../data/activities.ts'
@@ -9,7 +9,13 @@ import { ActivitiesApi } from '../data/activities.ts'
 answer(ActivitiesApi.getCropCards, () => {
   const cards = StoreItems.find(ownedWhere({ type: StoreItems.TYPE.CROP, archived: null })).frozen()
   const ids = (of: typeof cards) => of.map(({ _id }) => _id)
-  return { seed: ids(cards.filter(holdsSeed)), seedAlone: ids(cards.filter(card => !takesHarvest(card))) }
+  const { store, isForCrops } = storeOfHarvest()
+  return {
+    seed: ids(cards.filter(holdsSeed)),
+    seedAlone: ids(cards.filter(card => !takesHarvest(card))),
+    newIn: store?.name,
+    takesNew: isForCrops,
+  }
 })
 
 /** Whoever fills up every few weeks burns at one work what was filled up before another. */

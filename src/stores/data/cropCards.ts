@@ -1,7 +1,8 @@
 import { Units } from '../../core/data/units.ts'
 import { ownedWhere, type Selector } from '../../platform/data.ts'
 import { ItemMoves } from './itemMoves.ts'
-import type { StoreItem } from './storeItems.ts'
+import { type StoreItem, StoreItems } from './storeItems.ts'
+import { type Store, Stores } from './stores.ts'
 
 // A crop may have a card for its seed and one for the harvest, or both on one. What has happened to a card tells which.
 
@@ -19,3 +20,15 @@ export const holdsSeed = (card: Card): boolean =>
 /** Any card but one that holds seed alone. */
 export const takesHarvest = (card: Card): boolean =>
   !holdsSeed(card) || has(card, { type: { $in: ['harvest', 'production'] } })
+
+/** Where a harvest without a card gets one, and whether that is a store for crops; a farm without stores gets its first. */
+export function storeOfHarvest(): { store: Store | undefined; isForCrops: boolean } {
+  const stores = Stores.getStores().fetch()
+  const cards = StoreItems.find(ownedWhere({ archived: null })).frozen()
+  const cardsIn = ({ _id }: Store) => cards.filter(({ store_id }) => store_id === _id)
+  const granary = stores.find(store =>
+    cardsIn(store).some(card => card.type === StoreItems.TYPE.CROP && takesHarvest(card)),
+  )
+  const empty = stores.find(store => !cardsIn(store).length)
+  return { store: granary ?? empty ?? stores[0], isForCrops: !!granary || !stores.length || (!!empty && !stores[1]) }
+}

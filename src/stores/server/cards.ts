@@ -1,7 +1,7 @@
 import { Fields } from '../../fields/data/fields.ts'
 import { Failure, type Input, owned, ownedAlive, ownedWhere, t } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
-import { takesHarvest } from '../data/cropCards.ts'
+import { storeOfHarvest, takesHarvest } from '../data/cropCards.ts'
 import { ItemMoves } from '../data/itemMoves.ts'
 import { NewStoreItemForm, StoreItemForm } from '../data/schemas/storeItems.ts'
 import { usualCard } from '../data/storeHelpers.ts'
@@ -94,7 +94,8 @@ export function cardFor(wanted: CardWanted, booking?: ItemMoveType): StoreItem {
   )
   if (usual) return usual
   mustBeOwn(Fields, product.land_area_id)
-  const card = { ...product, store_id: firstStore(), name: name || StoreItems.getStoreItemTypeLabel(type), unit, type }
+  const store_id = (isHarvest && storeOfHarvest().store?._id) || firstStore()
+  const card = { ...product, store_id, name: name || StoreItems.getStoreItemTypeLabel(type), unit, type }
   return StoreItems.findOne(StoreItems.insert(entered(StoreItemForm, card) as Input<typeof StoreItemForm>))!
 }
 

@@ -20,7 +20,7 @@ type Value = string | null | undefined
 
 /**
  * Keeps what nobody has chosen in step with what it was preset for. Where nothing stands yet, the usual is filled in as
- * soon as it `isWanted`.
+ * soon as it `isWanted`. An empty text takes the preset out again: there is nothing usual, and somebody has to choose.
  */
 export function usePreset(
   usual: () => Value,
@@ -31,7 +31,8 @@ export function usePreset(
   watch(
     [usual, isWanted],
     ([now, wanted], [former]) => {
-      if (now && now !== chosen() && (chosen() ? chosen() === former : wanted)) choose(now)
+      const current = chosen() || ''
+      if (typeof now === 'string' && now !== current && (current ? current === former : wanted)) choose(now)
     },
     { immediate: true },
   )

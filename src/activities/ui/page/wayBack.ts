@@ -1,5 +1,6 @@
 import { goBack, goInstead, pathFor } from '../../../platform/browser.ts'
 import { firstOpen } from '../../../shell/offers.ts'
+import { leaveBy } from '../../../widgets/offers.ts'
 
 interface HistoryStep {
   position: number
@@ -13,7 +14,7 @@ export function wayBack(listRoute: string) {
   /** The calendar shows the record as the list does. */
   const isList = (path: string | undefined) => [firstOpen(listRoute), 'calendar'].some(name => pathFor(name) === path)
   const { position, back } = place()
-  const leave = () => history.go(position - 1 - place().position)
+  const leave = () => leaveBy(place().position - position + 1)
   const toList = () => goInstead(pathFor(firstOpen(listRoute)))
   return {
     /** Whoever came from a field goes on there. */

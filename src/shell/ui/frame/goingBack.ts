@@ -1,7 +1,7 @@
 import { inject, onScopeDispose, watch } from 'vue'
 import { routerKey } from 'vue-router'
 import { session } from '../../../platform/browser.ts'
-import { asksToLeave, mayLeave, OVER_PAGE, topmost } from '../../../widgets/offers.ts'
+import { asksToLeave, LEAVES_PAGE, mayLeave, OVER_PAGE, topmost } from '../../../widgets/offers.ts'
 
 /** What the router keeps with each step of the browser's history, and whether the step is there for a window. */
 interface Step {
@@ -157,6 +157,8 @@ export function useGoingBack(): void {
   }
   addEventListener('beforeunload', ends)
   addEventListener(OVER_PAGE, follow)
+  const pass = () => void (isPassing = true)
+  addEventListener(LEAVES_PAGE, pass)
   addEventListener('step', stepped)
   // the kit has a way of its own to close its windows, which overlooks steps whose address was set in place
   const hide = (event: PopStateEvent) => event.stopImmediatePropagation()
@@ -166,6 +168,7 @@ export function useGoingBack(): void {
     windows.disconnect()
     removeEventListener('beforeunload', ends)
     removeEventListener(OVER_PAGE, follow)
+    removeEventListener(LEAVES_PAGE, pass)
     removeEventListener('step', stepped)
     removeEventListener('popstate', hide)
   })
