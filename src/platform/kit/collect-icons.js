@@ -16,7 +16,7 @@ const first = new Set(
 )
 /** Those of the frame and of the pages that the program opens with come with the frame. */
 const frame = new Set(
-  'add arrow_upward check_box check_box_outline_blank menu priority_high unfold_more chevron_left chevron_right cloud_download delete description event filter_list keyboard_arrow_down library_add_check local_gas_station map more_vert near_me pending_actions person pets print real_estate_agent savings schedule search settings sticky_note_2 view_list view_module view_quilt'.split(
+  'add archive arrow_upward check_box check_box_outline_blank menu priority_high unfold_more chevron_left chevron_right cloud_download delete description event filter_list keyboard_arrow_down library_add_check local_gas_station map more_vert near_me pending_actions person pets print real_estate_agent savings schedule search settings sticky_note_2 view_list view_module view_quilt'.split(
     ' ',
   ),
 )
