@@ -19,3 +19,16 @@ test('whoever opens the menu while a work is being saved finds no blank form beh
   await page.getByLabel('Poznámka').waitFor({ state: 'detached' })
   expect(new URL(page.url()).pathname).toBe('/aktivity/')
 })
+
+test('a second tap on the button that saves begins no new work', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  await page.getByRole('button', { name: 'Nová aktivita' }).click()
+  await page.waitForURL(/nova/)
+  await page.getByRole('button', { name: '20 - Obdělávání', exact: true }).click()
+  await page.getByText('Pokračovat bez pole').click()
+  await page.getByLabel('Poznámka').fill('dvakrát ťuknuto')
+  await page.getByRole('button', { name: 'Uložit aktivitu' }).dblclick()
+  await page.getByLabel('Poznámka').waitFor({ state: 'detached' })
+  expect(new URL(page.url()).pathname).toBe('/aktivity/')
+  expect(await page.getByText('Zahodit změny').count()).toBe(0)
+})

@@ -233,6 +233,8 @@ test('what was saved just before the signal went is in the list, and so is what 
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await isReady(page)
   await page.getByRole('button', { name: 'Nová aktivita' }).click()
+  // the list names works of this kind too
+  await page.waitForURL(/nova/)
   await page.getByText('24 - Zavlažování').click()
   await page.getByRole('listitem').getByRole('button', { pressed: false }).first().click()
   await page.getByRole('button', { name: /^Pokračovat/ }).click()

@@ -30,5 +30,10 @@ export function storeOfHarvest(): { store: Store | undefined; isForCrops: boolea
     cardsIn(store).some(card => card.type === StoreItems.TYPE.CROP && takesHarvest(card)),
   )
   const empty = stores.find(store => !cardsIn(store).length)
-  return { store: granary ?? empty ?? stores[0], isForCrops: !!granary || !stores.length || (!!empty && !stores[1]) }
+  const isTank = (store: Store) => cardsIn(store).some(({ type }) => type === StoreItems.TYPE.FUEL)
+  const dry = stores.find(store => !isTank(store))
+  return {
+    store: granary ?? empty ?? dry ?? stores[0],
+    isForCrops: !!granary || !stores.length || (!!empty && !stores[1]),
+  }
 }
