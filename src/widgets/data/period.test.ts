@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { writeDate } from '../../core/data/dates.ts'
 import { toLocalTime, toUtcTime } from './clock.ts'
 import { applyMask, fillGroups } from './masks.ts'
-import { withEnd, withStart } from './period.ts'
+import { withEnd, withStart, withStartAlone } from './period.ts'
 import { getDateByPresetDate } from './presets.ts'
 
 const local = (date?: unknown) => (date instanceof Date ? writeDate(date, 'dd.MM.yyyy HH:mm:ss') : date)
@@ -71,6 +71,13 @@ test('a period that ends before it starts, or has an open end, stays where it en
   expect(withStart({ ...march, dateTo }, '2021-03-08').dateTo).toBe(dateTo)
   expect(withStart({ ...march, dateTo: null }, '2021-03-08').dateTo).toBeNull()
   expect(withStart(march, null)).toMatchObject({ dateFrom: null, dateTo: march.dateTo })
+})
+test.each([
+  ['2021-01-01', '31.03.2021 23:59:59'],
+  ['2021-03-31', '31.03.2021 23:59:59'],
+  ['2021-04-02', '02.05.2021 23:59:59'],
+])('from %s alone lasts until %s', (picked, last) => {
+  expect(local(withStartAlone(march, picked).dateTo)).toBe(last)
 })
 test('the last day counts whole', () => {
   expect(local(withEnd(march, new Date('2021-03-20T00:00:00Z')).dateTo)).toBe('20.03.2021 23:59:59')

@@ -23,6 +23,13 @@ export function withStart<Filter extends Period>(filter: Filter, picked: DateLik
   return { ...filter, presetDate: 'custom', dateFrom: start, dateTo }
 }
 
+/** The same where a list's sums hang on both days: the last one stays, unless the first would come after it. */
+export function withStartAlone<Filter extends Period>(filter: Filter, picked: DateLike): Filter {
+  const moved = withStart(filter, picked)
+  const [from, to] = [toDate(moved.dateFrom), toDate(filter.dateTo)]
+  return from && to && from <= to ? { ...moved, dateTo: filter.dateTo } : moved
+}
+
 /** A new last day, which counts up to its last moment. A first day after it would leave nothing to be found. */
 export function withEnd<Filter extends Period>(filter: Filter, picked: DateLike): Filter {
   const end = picked ? endOfDay(dayOf(picked)) : null

@@ -29,12 +29,14 @@ async function openPage() {
   const add = method('Test_Begun_Add', { args: [barn], may: 'everyone', run: given => Barns.insert(given) })
   const left = await kept.takeOver('jana')
   calls.sendAgain(left)
-  const [name, isSaving] = [ref(''), ref(false)]
+  const [name, isSaving, isOpen] = [ref(''), ref(false), ref(true)]
+  /** What is typed stands in a store, which the device doesn't keep. */
+  let isElsewhere = false
   const form = effectScope()
   const isKept = form.run(() =>
     useBegun({
-      name: () => 'sklep',
-      typed: () => name.value || undefined,
+      name: () => (isOpen.value ? 'sklep' : undefined),
+      typed: () => (isElsewhere ? undefined : name.value || undefined),
       isSaving: () => isSaving.value,
       goOn: typed => (name.value = typed),
     }),
@@ -47,6 +49,8 @@ async function openPage() {
     ...kept,
     ...calls,
     close: () => form.stop(),
+    typeElsewhere: () => void (isElsewhere = true),
+    shut: () => void (isOpen.value = false),
     leaveToItself() {
       isSaving.value = false
       name.value = ''
@@ -79,6 +83,8 @@ async function openPage() {
     },
   }
 }
+
+type Page = Awaited<ReturnType<typeof openPage>>
 
 /** Kills the phone at every moment since the last call, with all that the browser may have put on its disk by then. */
 async function killAnywhere(since: readonly [string, string][]): Promise<Set<string>> {
@@ -152,4 +158,26 @@ test('what is refused while its form is open is mended there, and nowhere else',
   await worked()
   await page.answer()
   expect((await openPage()).texts()).toEqual([])
+})
+
+test.each([
+  ['is killed with its page', () => dispatchEvent(new Event('pagehide')), ['Kolna']],
+  ['is closed by whoever has read why', (page: Page) => page.shut(), []],
+  ['is stored in the end', (page: Page) => page.save().then(() => undefined), []],
+])('what is refused of a form that the device has nothing of waits in it alone; it %s', async (_, end, left) => {
+  const page = await openPage()
+  page.typeElsewhere()
+  await page.connect()
+  page.name.value = 'Kolna'
+  for (const _ of ['first', 'second']) {
+    void page.save()
+    await worked()
+    await page.answer('taken')
+    expect(page.refusedChanges()).toEqual([])
+  }
+  void end(page)
+  await worked()
+  await page.answer()
+  dispatchEvent(new Event('pagehide'))
+  expect((await openPage()).texts()).toEqual(left)
 })

@@ -3,7 +3,7 @@ import { signingOut, userId } from '../../accounts/browser/session.ts'
 import { currentRoute } from '../../areas/browser/router.ts'
 import { randomId } from '../../documents/ids.ts'
 import { keepText, lastingKeys, lastingText, lastingTexts, removeText } from '../../link/browser/lasting.ts'
-import { formsBeingSaved, formsInHand, letGoOf } from '../../link/browser/kept.ts'
+import { formsBeingSaved, formsInHand, isRefusedOf, letGoOf, saveAnew } from '../../link/browser/kept.ts'
 import { tellOutcome } from '../../link/browser/outcome.ts'
 import { aliveTabs, thisTab } from '../../link/browser/tabs.ts'
 import { decode, encode } from '../../link/wire.ts'
@@ -84,6 +84,10 @@ export function useBegun<T>({ name, typed, isSaving, goOn }: BegunForm<T>): () =
   let timer: ReturnType<typeof setTimeout> | undefined
   /** The list of changes has it. */
   let isHandedOver = false
+  /** Where the form was when the server refused what was last saved from it. */
+  let refusedAt: string | undefined
+  /** The form has said for a while why that was refused: whoever closes it now goes without. */
+  let isRead = false
   const place = () => {
     const form = name()
     return form === undefined || !userId() ? undefined : `${currentRoute().path} ${form}`
@@ -95,8 +99,14 @@ export function useBegun<T>({ name, typed, isSaving, goOn }: BegunForm<T>): () =
     if (isHandedOver) return true
     const [now, where] = [typed(), place()]
     if (now === undefined || where === undefined) {
-      letGoOf(key, false)
       removeText(key)
+      // what is typed here stands elsewhere, and the device has it only as it was refused
+      const isHeld = !signingOut() && refusedAt !== undefined
+      if (isHeld && where === refusedAt) {
+        isRead = true
+        return false
+      }
+      letGoOf(key, isHeld && isRead && where === undefined)
       // what was saved and still waits, or is refused, has nothing to do with what is typed here next
       if (!isSaving()) key = PREFIX + randomId()
       return false
@@ -117,15 +127,19 @@ export function useBegun<T>({ name, typed, isSaving, goOn }: BegunForm<T>): () =
       if (!is) {
         formsBeingSaved.delete(key)
         isHandedOver = false
+        refusedAt = isRefusedOf(key) ? place() : undefined
         return writeSoon()
       }
       if (timer !== undefined) write()
       // what is never written down can't be taken back from the list of changes either
       if (place() === undefined) return
+      refusedAt = undefined
+      isRead = false
       formsInHand.add(key)
       formsBeingSaved.set(key, () => {
         isHandedOver = true
         removeText(key)
+        saveAnew(key)
       })
     },
     // the change is made in the same turn
@@ -159,7 +173,7 @@ export function useBegun<T>({ name, typed, isSaving, goOn }: BegunForm<T>): () =
     formsBeingSaved.delete(key)
     // whoever signs out didn't close the form: any page may go on with it when he comes back
     if (signingOut()) return void write('')
-    letGoOf(key, false)
+    letGoOf(key, isRead)
     clearTimeout(timer)
     removeText(key)
   })

@@ -113,6 +113,23 @@ test('what the server refuses later stays with all that was typed until somebody
   expect(page.refusedChanges()).toEqual([])
 })
 
+test.each([[[true, false]], [[false, true]]])(
+  'of two works that waited nobody is told that all is stored when one was refused (stored: %s)',
+  async answers => {
+    const first = await openPage('jana')
+    first.add('jižní')
+    first.add('severní')
+    const page = await openPage('jana')
+    for (const [i, { id }] of (await page.connect()).entries()) {
+      const error = answers[i] ? undefined : { error: 400, reason: 'barns.roof', message: '' }
+      Line.last.tell({ msg: 'result', id, ...(error ? { error } : { result: '' }) })
+      await worked()
+    }
+    expect([page.outcome(), page.refusedChanges().length]).toEqual(['', 1])
+    page.settleChange(page.refusedChanges()[0]!.seed)
+  },
+)
+
 test('a window that says itself why it was refused keeps that out of the list, for as long as the page lives', async () => {
   const page = await openPage('jana')
   await page.connect()

@@ -39,6 +39,10 @@ export const formsInHand = shallowReactive(new Set<string>())
 /** Changes that somebody has to look at, the oldest first. What a form still has is mended there, maybe in another tab. */
 export const refusedChanges = (): readonly KeptChange[] =>
   refused.value.filter(({ forms, tab }) => !forms || (tab === thisTab && !forms.some(form => formsInHand.has(form))))
+/** Also where a form says so itself, or another tab. */
+export const hasRefused = (): boolean => refused.value.length > 0
+/** What was saved from this form before it was refused. */
+export const isRefusedOf = (form: string): boolean => refused.value.some(({ forms }) => forms?.includes(form))
 
 /** All that the device keeps, whoever made it, in the order in which it was made. */
 function stored(): KeptChange[] {
@@ -103,6 +107,12 @@ export function letGoOf(form: string, isWritten: boolean): void {
     else changeKept(seed, { forms: undefined })
 }
 
+/** As soon as the device has the next attempt, nobody needs the one that was refused. */
+export function saveAnew(form: string): void {
+  letGoOf(form, true)
+  formsInHand.add(form)
+}
+
 const refusals = new WeakMap<object, string>()
 /** Links what the caller is told to the change that waits for somebody to mend it. */
 export const noteRefusal = (failure: object, seed: string): void => void refusals.set(failure, seed)
@@ -120,11 +130,7 @@ export function keepInHand() {
   return {
     save<T>(start: () => T): T {
       formsInHand.add(form)
-      // as soon as the device has the next attempt, nobody needs the one that was refused
-      formsBeingSaved.set(form, () => {
-        letGoOf(form, true)
-        formsInHand.add(form)
-      })
+      formsBeingSaved.set(form, () => saveAnew(form))
       try {
         return start()
       } finally {

@@ -1,19 +1,20 @@
 import { shallowRef } from '@vue/reactivity'
 import { t } from '../../texts/texts.ts'
+import { hasRefused } from './kept.ts'
 
 const told = shallowRef('')
+const success = shallowRef('')
 let timer: ReturnType<typeof setTimeout> | undefined
 /** Changes that were cancelled too late, as long as the page says so. */
 let stored: string[] = []
 
 /** What became of work whose form may be closed by now; empty if there is nothing to say. Reactive. */
-export const outcome = (): string => told.value
+export const outcome = (): string => told.value || (hasRefused() ? '' : success.value)
 
 export function forgetOutcome(): void {
   clearTimeout(timer)
-  timer = undefined
   stored = []
-  told.value = ''
+  told.value = success.value = ''
 }
 
 /** Stays until somebody has closed it. */
@@ -34,9 +35,9 @@ export function forgetStored(): void {
   if (stored.length) forgetOutcome()
 }
 
-/** Good news goes by itself, and never takes the place of bad. */
+/** Good news goes by itself, and is never told beside bad. */
 export function tellSuccess(text: string): void {
-  if (told.value && !timer) return
-  tellOutcome(text)
-  timer = setTimeout(forgetOutcome, 8000)
+  clearTimeout(timer)
+  success.value = text
+  timer = setTimeout(() => (success.value = ''), 8000)
 }

@@ -106,6 +106,31 @@ test('a window that closes while the browser leaves the page does not call it ba
   go.mockRestore()
 })
 
+test('a step that a slow browser takes late closes no window that was opened meanwhile', async () => {
+  const step = () => (history.state as { forWindow?: boolean }).forWindow
+  const menu = openWindow(2000)
+  await becomes(() => [step()], [true])
+  const go = vi.spyOn(history, 'go').mockImplementation(() => {})
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  menu.remove()
+  // the page learns of it in a turn of its own
+  await Promise.resolve()
+  vi.runAllTimers()
+  vi.useRealTimers()
+  expect(go).toHaveBeenCalledExactlyOnceWith(-1)
+
+  const question = openWindow(2400)
+  const arrived = new Promise(done => addEventListener('step', done, { once: true }))
+  history.back()
+  await arrived
+  // nothing is made up for, as it would be for somebody who goes back
+  expect(go).toHaveBeenCalledOnce()
+  expect([question.isConnected, step()]).toEqual([true, true])
+  go.mockRestore()
+  question.remove()
+  await becomes(() => [step()], [undefined])
+})
+
 test('whoever calls somebody from a window and comes back finds no empty step behind it', async () => {
   const step = () => (history.state as { forWindow?: boolean }).forWindow
   const window = openWindow(2400)

@@ -39,6 +39,8 @@ export function useGoingBack(): void {
   /** On the way to a step, which may take several goes if somebody goes on stepping. */
   let way: { to: number; arrived: () => void } | undefined
   let givenBack: Promise<void> | undefined
+  /** Where a slow browser may still arrive with a step that was given back: nobody has gone there to close anything. */
+  let overdue: number | undefined
   /** Where the browser is to be, now that a window has its step. */
   let isAside = !!here().forWindow
   let isPassing = false
@@ -49,6 +51,10 @@ export function useGoingBack(): void {
   function stepped(event: Event): void {
     if (here().position === undefined) return
     const at = placeOf(here())
+    if (!way && at === overdue) {
+      event.preventDefault()
+      return stepIsBack()
+    }
     if (!way) {
       const asks = !topmost() && asksAtTheEnd()
       if (isPassing || !(topmost() || asks)) {
@@ -104,6 +110,13 @@ export function useGoingBack(): void {
   function followClosed(): void {
     if (!isEnding && !way && !topmost() && here().forWindow) void giveStepBack()
   }
+  function stepIsBack(): void {
+    isAside = false
+    overdue = undefined
+    // the address may have changed while the window was open
+    steps.replace(address(), { back: null, forWindow: undefined })
+    follow()
+  }
   function giveStepBack(): Promise<void> {
     // a page that is loaded anew while its window gets the step keeps this one alone, and one more leaves the program
     if (window.navigation && !navigation.canGoBack) {
@@ -117,16 +130,17 @@ export function useGoingBack(): void {
         way = givenBack = undefined
         done()
       }
+      const to = placeOf(here()) - 1
       // a page that waits for the step is not to wait for ever
-      const timer = setTimeout(end, 3000)
-      const arrived = () => {
-        isAside = false
-        // the address may have changed while the window was open
-        steps.replace(address(), { back: null, forWindow: undefined })
+      const timer = setTimeout(() => {
+        overdue = to
         end()
-        follow()
+      }, 3000)
+      const arrived = () => {
+        end()
+        stepIsBack()
       }
-      way = { to: placeOf(here()) - 1, arrived }
+      way = { to, arrived }
       history.go(-1)
     }))
   }
@@ -138,6 +152,7 @@ export function useGoingBack(): void {
     }),
     router.afterEach(() => {
       isLeaving = false
+      overdue = undefined
       follow()
     }),
     router.onError(() => void (isLeaving = false)),

@@ -11,7 +11,7 @@ import VOrvDatePicker from '../dates/VOrvDatePicker.vue'
 import BaseFilters from './BaseFilters.vue'
 
 test('dates that were typed take the name of the period away', async () => {
-  let filters: Filters = { presetDate: 'today', ...getDateByPresetDate('today') }
+  let filters: Filters = { presetDate: 'today', ...getDateByPresetDate('today', new Date(2025, 3, 10)) }
   const sections = ['customer', 'fields', 'activity_type', 'machines', 'assigned', 'crop', 'planned', 'source']
   const form = mount(BaseFilters, {
     global: { plugins: [createVuetify({ components }), createStore({})] },
@@ -26,5 +26,5 @@ test('dates that were typed take the name of the period away', async () => {
   await form.setProps({ modelValue: filters })
   const chip = formatFilterValue({ type: 'date_from_to', value: filters })
   expect(filters.presetDate).toBe('custom')
-  expect(chip).toBe('05.04.2025 - 05.04.2025')
+  expect(chip).toBe('05.04.2025 - 10.04.2025')
 })

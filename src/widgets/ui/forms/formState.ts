@@ -159,12 +159,12 @@ function makeState(given: FormGiven<FormSchema>) {
 function begunOf(given: FormGiven<FormSchema>, fields: FormFields, typed: WorkingCopy, isClosed: () => boolean) {
   return {
     name() {
-      if (isClosed() || given.saveOnChange || holdsSecret(fields.schema.value)) return undefined
+      if (isClosed() || holdsSecret(fields.schema.value)) return undefined
       const { _id, ...about } = (given.document?.() ?? {}) as { _id?: string }
       // what begins now began at another time then
       return JSON.stringify([fields.own(), _id ?? about]).replace(/"\d{4}-\d\d-\d\dT[^"]*"/g, '')
     },
-    typed: () => (typed.changed.value ? typed.typed() : undefined),
+    typed: () => (typed.changed.value && !given.saveOnChange ? typed.typed() : undefined),
     goOn(left: TypedValue[]) {
       typed.goOn(left)
       feedback('widgets.form.goesOn', 6000)
