@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openPage, startFarm } from './help/farm.ts'
+import { openPage, picture, startFarm } from './help/farm.ts'
+import { openLine } from './help/line.ts'
 import { readSheet } from './help/sheet.ts'
 
 const farm = await startFarm()
@@ -55,28 +56,21 @@ test('what is received, moved and merged shows in a colleague’s open grid, and
 
   await page.getByRole('link', { name: 'Sklad hnojiv' }).click()
   await button(page, 'Přidat zboží').click()
-  await choose(page, 'Typ', 'Hnojivo')
+  // as most of what is kept there
+  await page
+    .getByRole('dialog')
+    .locator('.v-select', { hasText: 'Typ' })
+    .getByText('Hnojivo', { exact: true })
+    .waitFor()
+  await picture(page, 'new-card')
   await choose(page, 'Jednotka', 't')
   await page.getByLabel('Název').fill('Močovina podruhé')
   await button(page, 'Vytvořit').click()
   await receive(page, 'Močovina podruhé', '1')
   await shows(colleague, 'Sklad hnojiv', 'Močovina podruhé', 1)
-  const goOn = button(page, 'Pokračovat')
-  // what has just been received draws the card anew, and its menu closes
-  await expect
-    .poll(async () => {
-      await button(page, 'Nabídka zboží Močovina podruhé').click()
-      await page
-        .getByText('Sloučit s jiným zbožím')
-        .click({ timeout: 3000 })
-        .catch(() => {})
-      return goOn.waitFor({ timeout: 3000 }).then(
-        () => true,
-        () => false,
-      )
-    })
-    .toBe(true)
-  await goOn.click()
+  await button(page, 'Nabídka zboží Močovina podruhé').click()
+  await page.getByText('Sloučit s jiným zbožím').click()
+  await button(page, 'Pokračovat').click()
   await page.getByRole('dialog').getByRole('row', { name: UREA }).click()
   await button(page, 'Pokračovat').click()
   await button(page, 'Potvrdit').click()
@@ -147,4 +141,45 @@ test('who is typing a move while a colleague deletes its card reads so, and keep
   await page.getByText('DAM 390 mezitím někdo ze skladu smazal').waitFor()
   expect(await page.getByText('Zahodit změny?').count()).toBe(0)
   expect(await page.getByLabel('Poznámka').inputValue()).toBe('dodací list 44')
+})
+
+test('a move that waited for the signal while its card was deleted says what it is, and goes to another card', async () => {
+  const line = await openLine(farm)
+  const phone = await openPage(line.farm, { as: 'farmer', path: '/sklady/', width: 390 })
+  await phone.getByRole('link', { name: 'Ledek amonný s vápencem LAV 27', exact: true }).first().click()
+  await button(phone, 'Otevřít').click()
+  await button(phone, 'Příjem').first().click()
+  await amount(phone).fill('1.25')
+  await phone.getByLabel('Poznámka').fill('dodací list 45')
+  line.cut()
+  await button(phone, 'Vytvořit').click()
+  await phone.getByText('1 práce čeká na signál').waitFor()
+
+  const colleague = await openPage(farm, { as: 'farmer', path: '/sklady/' })
+  await button(colleague, 'Nabídka zboží Ledek amonný s vápencem LAV 27').first().click()
+  await colleague.getByText('Smazat', { exact: true }).click()
+  await colleague.getByRole('dialog').getByRole('button', { name: 'Smazat' }).click()
+  await colleague.getByText('Zboží bylo smazáno.').waitFor()
+  const page = await phone.context().newPage()
+  await phone.close()
+  line.mend()
+  await page.goto('/sklady/')
+  await page.getByText('1 práce se neuložila').waitFor()
+  await page.getByRole('button', { name: 'Zobrazit' }).click()
+  await page.getByText(/Ledek amonný s vápencem LAV 27 \+1,25\s*t/).waitFor()
+  await picture(page, 'refused-move')
+  await button(page, 'Otevřít a opravit').click()
+  await page.getByText('Ledek amonný s vápencem LAV 27 mezitím někdo ze skladu smazal').waitFor()
+  expect([await amount(page).inputValue(), await page.getByLabel('Poznámka').inputValue()]).toEqual([
+    '1,25',
+    'dodací list 45',
+  ])
+  await picture(page, 'refused-move-opened')
+  await choose(page, 'Jiné zboží', `${UREA}, Sklad hnojiv`)
+  await button(page, 'Vytvořit').click()
+  await page.getByText('Pohyb byl přidán.').waitFor()
+  await page.getByText('1 práce se neuložila').waitFor({ state: 'detached' })
+  await page.goto('/sklady/')
+  await item(page, 'Sklad hnojiv', UREA).getByRole('link', { name: UREA }).first().click()
+  await page.getByText('dodací list 45').waitFor()
 })

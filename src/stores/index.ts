@@ -69,7 +69,7 @@ export default area({
       stores: ['storesStore', 'storeDetailStore', 'suppliersStore'],
     },
   ],
-  changes: { Orvana_ItemMoves_SubmitItemMove: { label: 'stores.move.name' } },
+  changes: { Orvana_ItemMoves_SubmitItemMove: { label: 'stores.move.name', open: () => import('./ui/openMove.ts') } },
   stores,
   menu: [
     {

@@ -21,19 +21,33 @@ export const holdsSeed = (card: Card): boolean =>
 export const takesHarvest = (card: Card): boolean =>
   !holdsSeed(card) || has(card, { type: { $in: ['harvest', 'production'] } })
 
-/** Where a harvest without a card gets one, and whether that is a store for crops; a farm without stores gets its first. */
-export function storeOfHarvest(): { store: Store | undefined; isForCrops: boolean } {
-  const stores = Stores.getStores().fetch()
+/**
+ * Where goods without a card can get one, the likeliest store first, and whether that is one for such goods. Nothing but
+ * fuel goes into a diesel tank: a farm without any other store gets one.
+ */
+export function storesFor(goods: string, isHarvest = false): { stores: Store[]; isUsual: boolean } {
+  const { CROP, FUEL } = StoreItems.TYPE
+  const isAlike = (card: StoreItem) =>
+    card.type === goods && (goods !== CROP || (isHarvest ? takesHarvest(card) : holdsSeed(card)))
   const cards = StoreItems.find(ownedWhere({ archived: null })).frozen()
-  const cardsIn = ({ _id }: Store) => cards.filter(({ store_id }) => store_id === _id)
-  const granary = stores.find(store =>
-    cardsIn(store).some(card => card.type === StoreItems.TYPE.CROP && takesHarvest(card)),
-  )
-  const empty = stores.find(store => !cardsIn(store).length)
-  const isTank = (store: Store) => cardsIn(store).some(({ type }) => type === StoreItems.TYPE.FUEL)
-  const dry = stores.find(store => !isTank(store))
+  const all = Stores.getStores()
+    .fetch()
+    .map(store => ({ store, cards: cards.filter(({ store_id }) => store_id === store._id) }))
+    .map(({ store, cards: held }) => ({
+      store,
+      isEmpty: !held.length,
+      alike: held.filter(isAlike).length,
+      fuels: held.filter(({ type }) => type === FUEL).length,
+      others: held.filter(({ type }) => type !== FUEL).length,
+    }))
+    .filter(({ fuels, others }) => goods === FUEL || !fuels || others)
+  // one harvest that went to the seed store for once makes no granary of it
+  const most = Math.max(...all.map(each => each.alike))
+  const first =
+    all.find(({ alike }) => alike && alike === most) ?? all.find(each => each.isEmpty) ?? all.find(each => !each.fuels)
+  const stores = [...(first ? [first] : []), ...all.filter(each => each !== first)]
   return {
-    store: granary ?? empty ?? dry ?? stores[0],
-    isForCrops: !!granary || !stores.length || (!!empty && !stores[1]),
+    stores: stores.map(({ store }) => store),
+    isUsual: !first ? !stores.length : !!first.alike || (first.isEmpty && !stores[1]),
   }
 }

@@ -18,7 +18,7 @@ test('a stock card names its unit, and what has no price leaves its cells empty'
   const date = new Date(2024, 4, 1, 12)
   const moves = [
     { date, typeText: 'Nákup', change: 10, price: -5000, unit_price: 500, receipt_id: 'F1' },
-    { date, typeText: 'Spotřeba', change: -0.125, note: 'jaro' },
+    { date, typeText: 'Spotřeba', change: -0.125, told: 'jaro' },
   ]
   expect(lines(storeItemDetailExport({ name: 'Sklad' }, item, moves)).slice(3)).toEqual([
     '"unit";"t";',

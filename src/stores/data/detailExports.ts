@@ -38,7 +38,8 @@ interface Move {
   change: number
   price?: number
   unit_price?: number | undefined
-  note?: string | undefined
+  /** The note, with what else is to be said of the move. */
+  told?: string | undefined
   receipt_id?: string | undefined
 }
 
@@ -65,8 +66,8 @@ export function storeItemDetailExport(
       t('packages.ui-stores.components.StoreItemDetailToolbar.export.note'),
       t('packages.ui-stores.components.StoreItemDetailToolbar.export.receipt'),
     ),
-    ...moves.map(({ date, typeText, change, price, unit_price, note, receipt_id }) =>
-      line(formatDate(date), typeText, exact(change), exact(price), exact(unit_price), note, receipt_id),
+    ...moves.map(({ date, typeText, change, price, unit_price, told, receipt_id }) =>
+      line(formatDate(date), typeText, exact(change), exact(price), exact(unit_price), told, receipt_id),
     ),
   ].join('')
 }

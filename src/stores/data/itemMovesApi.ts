@@ -21,9 +21,12 @@ export interface ItemMovesFound {
 const reading = { clean: true, may: SEE_MOVES, on: 'server' } as const
 
 export const ItemMovesApi = {
-  /** Gives the move's id. A slip in a transfer is corrected in both of its halves, if so wanted. */
+  /**
+   * Gives the move's id. A slip in a transfer is corrected in both of its halves, if so wanted. By `name` people know it
+   * while it waits for the signal.
+   */
   submitItemMove: method('Orvana_ItemMoves_SubmitItemMove', {
-    args: [asHeld<Submitted<typeof ItemMoveForm> & { both_halves?: boolean }>()],
+    args: [asHeld<Submitted<typeof ItemMoveForm> & { both_halves?: boolean; name?: string }>()],
     may: 'stores.edit',
     on: 'server',
     gives: as<string>(),
@@ -35,6 +38,14 @@ export const ItemMovesApi = {
     may: 'stores.edit',
     on: 'server',
     gives: as<{ card: string; store: string; amount: number; unit: string | undefined } | null>(),
+  }),
+  /** What older works and moves add to the stock once the amount that was counted is deleted. */
+  getKeptOut: method('Orvana_ItemMoves_GetKeptOut', {
+    args: [onlyId()],
+    clean: true,
+    may: 'stores.edit',
+    on: 'server',
+    gives: as<number>(),
   }),
   deleteItemMove: method('Orvana_ItemMoves_DeleteItemMove', {
     args: [onlyId()],

@@ -1,4 +1,4 @@
-import { startOfDay } from '../../core/data/dates.ts'
+import { dayOf, startOfDay } from '../../core/data/dates.ts'
 import { Fuel } from '../../core/data/fuel.ts'
 import { Units, type UnitOption } from '../../core/data/units.ts'
 import {
@@ -13,6 +13,7 @@ import {
   textTable,
   userIsInGroup,
 } from '../../platform/data.ts'
+import type { ItemMove } from './itemMoves.ts'
 import { byBranch, type StoreItemFilters, storeItemFilters } from './storeItemFilters.ts'
 import { NAME_CARDS } from './permissions.ts'
 import { StoreItemsSchema } from './schemas/storeItems.ts'
@@ -130,6 +131,22 @@ export const StoreItems = collection('Orvana.StoreItems', StoreItemsSchema, {
 
 export type StoreItem = DocumentOf<typeof StoreItems>
 
-/** What was counted on a day holds for that day, so work of earlier days neither takes from it nor adds to it. */
+/** What was counted on a day holds for that day, so whatever is of earlier days neither takes from it nor adds to it. */
 export const isBeforeCount = ({ counted }: Pick<StoreItem, 'counted'>, day: Date): boolean =>
-  !!counted && day < startOfDay(counted.date)
+  !!counted && !counted.ended && day < startOfDay(counted.date)
+
+type Counted = Pick<ItemMove, 'store_item_id' | 'counted_on'>
+/** By whose count a move goes: by that of the card it was written on, also once that was merged into another. */
+export const countedOn = ({ store_item_id, counted_on }: Counted): string => counted_on ?? store_item_id
+
+/** The same of a move that somebody types or corrects; `card` is the one whose count it goes by. */
+export function isMoveBeforeCount(
+  card: Pick<StoreItem, '_id' | 'counted'>,
+  date: Date,
+  before?: Counted & Pick<ItemMove, '_id' | 'date' | 'before_count' | 'activity_id'>,
+): boolean {
+  if (before?.activity_id || (before && card.counted?.move === before._id)) return false
+  // a price or a note that is added later changes no stock
+  const isSettled = before && countedOn(before) === card._id && dayOf(before.date) === dayOf(date)
+  return isSettled ? !!before.before_count : isBeforeCount(card, date)
+}

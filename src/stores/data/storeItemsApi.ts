@@ -36,6 +36,8 @@ export interface CardWanted {
   fertilizer_id?: string
   plants_protection_id?: string
   land_area_id?: string
+  /** The store for a card that is new. */
+  new_in?: string
 }
 
 const editing = { clean: true, may: 'stores.edit', on: 'server' } as const

@@ -3,19 +3,19 @@ import { round } from '../../core/data/numbers.ts'
 import { t } from '../../platform/data.ts'
 import { exportLine as line } from './exportLines.ts'
 import { type ItemMove, ItemMoves } from './itemMoves.ts'
-import { changeOf, priceOf } from './moveFigures.ts'
+import { changeOf, noteOf, priceOf } from './moveFigures.ts'
 import type { StoreItem } from './storeItems.ts'
 
 const SEPARATOR = `\n${line('------------')}\n`
 
 const orNothing = (value: number | undefined): number | undefined => value || undefined
 
-function moveRow(move: ItemMove): string {
+function moveRow(move: ItemMove, unit: string | undefined): string {
   return line(
     formatDateShort(move.date),
     changeOf(move),
     ItemMoves.getTypesOptionLabel(move.type),
-    move.note,
+    noteOf(move, unit),
     orNothing(priceOf(move)),
     orNothing(move.unit_price),
     move.receipt_id,
@@ -42,7 +42,7 @@ function card({ name, unit }: StoreItem, moves: readonly ItemMove[]): string {
   return [
     line(t('packages.ui-stores.components.StoreItemDetailToolbar.export.storeItem'), name, unit),
     movesHeader(),
-    ...newestFirst.map(moveRow),
+    ...newestFirst.map(move => moveRow(move, unit)),
     line(t('packages.ui-stores.components.StoresExportDialog.export.sum'), sum),
   ].join('')
 }

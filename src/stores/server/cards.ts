@@ -1,7 +1,7 @@
 import { Fields } from '../../fields/data/fields.ts'
 import { Failure, type Input, owned, ownedAlive, ownedWhere, t } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
-import { storeOfHarvest, takesHarvest } from '../data/cropCards.ts'
+import { storesFor, takesHarvest } from '../data/cropCards.ts'
 import { ItemMoves } from '../data/itemMoves.ts'
 import { NewStoreItemForm, StoreItemForm } from '../data/schemas/storeItems.ts'
 import { usualCard } from '../data/storeHelpers.ts'
@@ -64,12 +64,14 @@ export function createOrUpdateStoreItem(given: unknown): string {
   return before._id
 }
 
-/** The farm's first store; a farm without one gets it. */
-function firstStore(): string {
-  const found = Stores.getStores().fetch()[0]
-  if (found) return found._id
+function newStore(): string {
   const { color, dark } = Stores.STORE_THEMES.WHITE
   return Stores.insert({ name: t('stores.firstStore'), theme: { color, dark } })
+}
+/** The one that was named when the work was written down, unless it has gone since, or the likeliest for such goods. */
+function storeOf(goods: string, isHarvest: boolean, named: string | undefined): string {
+  const { stores } = storesFor(goods, isHarvest)
+  return (stores.find(({ _id }) => _id === named) ?? stores[0])?._id ?? newStore()
 }
 
 /** Only plain texts, as a condition in place of a value would reach other cards. */
@@ -94,7 +96,7 @@ export function cardFor(wanted: CardWanted, booking?: ItemMoveType): StoreItem {
   )
   if (usual) return usual
   mustBeOwn(Fields, product.land_area_id)
-  const store_id = (isHarvest && storeOfHarvest().store?._id) || firstStore()
+  const store_id = storeOf(type, isHarvest, wanted.new_in)
   const card = { ...product, store_id, name: name || StoreItems.getStoreItemTypeLabel(type), unit, type }
   return StoreItems.findOne(StoreItems.insert(entered(StoreItemForm, card) as Input<typeof StoreItemForm>))!
 }

@@ -8,6 +8,7 @@ import type { ItemMove } from '../data/itemMoves.ts'
 import type { ItemMovesFound } from '../data/itemMovesApi.ts'
 import type { StoreItem } from '../data/storeItems.ts'
 import type { StoreItemStats } from '../data/storeItemsApi.ts'
+import { storesExport } from '../data/storesExport.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -302,6 +303,92 @@ test('a slip in a transfer is corrected in both stores, what was weighed anew in
     details: { now: { amount: 4.9 } },
   })
   expect([await left(card), await left(made!._id)]).toEqual([95, 4.9])
+})
+
+test('what was counted on a day holds for it, whatever is typed later for days before', async () => {
+  const on = (day: number) => new Date(2024, 9, day, 10)
+  const card = await addCard(await addStore('Sčítaný'), { opening_amount: 12, opening_date: on(5) })
+  const bought = await move(card, 1, 5, { type: 'buy', unit_price: 100, date: on(1) })
+  const used = await move(card, -1, 2, { type: 'use', date: on(4) })
+  await move(card, -1, 1, { type: 'use', date: on(5) })
+  expect(await left(card)).toBe(11)
+  const page = { store_item_id: card, itemsPerPage: 10 }
+  const shown = await jana.call<ItemMovesFound>('Orvana_ItemMoves_GetItemMovesPage', page)
+  expect([shown.totalItems, shown.amount, shown.price]).toEqual([4, 11, -500])
+  expect(storesExport([{ _id: 's', name: '' }], exported(await movesOf(card)))).toContain('export.sum";"11"')
+
+  const [opening] = (await movesOf(card)).filter(({ amount }) => amount === 12)
+  const correct = (_id: string, more: object) => jana.call('Orvana_ItemMoves_SubmitItemMove', { _id, ...more })
+  const steps: [() => Promise<unknown>, number][] = [
+    [() => correct(bought, { amount: 6 }), 11],
+    [() => correct(bought, { date: on(6) }), 17],
+    [() => correct(bought, { date: on(2) }), 11],
+    [() => correct(opening!._id, { date: on(3) }), 9],
+    [() => correct(opening!._id, { date: on(1) }), 15],
+    [() => correct(opening!._id, { date: on(5) }), 11],
+    [() => jana.call('Orvana_ItemMoves_DeleteItemMove', { _id: used }), 11],
+    [() => correct(opening!._id, { amount: 10 }), 9],
+  ]
+  for (const [step, tonnes] of steps) {
+    await step()
+    expect(await left(card)).toBe(tonnes)
+    expect((await stats())[card]?.amount).toBe(tonnes)
+  }
+
+  // the other store was never counted
+  const second = await addStore('Nesčítaný')
+  const transfer = { source_store_item_id: card, destination_store_id: second, amount: 3, activity_from_date: on(2) }
+  await jana.call('Orvana_StoreItems_TransferStoreItem', transfer)
+  const [made] = await jana.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', { store_id: second })
+  expect([await left(card), made!.current_amount]).toEqual([9, 3])
+})
+test.each<[string, { opening_amount?: number; opening_date?: Date }, number, number]>([
+  ['of a card that was counted earlier', { opening_amount: 100, opening_date: new Date(2024, 9, 5, 10) }, 7, 157],
+  ['of a card that nobody has counted', {}, 101, 151],
+])('a merged card holds what both held, whatever date is corrected later: %s', async (_, opening, amount, both) => {
+  const on = (day: number) => new Date(2024, 9, day, 10)
+  const store = await addStore('Sloučený')
+  const [into, from] = [
+    await addCard(store, { opening_amount: 50, opening_date: on(10) }),
+    await addCard(store, opening),
+  ]
+  const [count] = await movesOf(into)
+  const bought = await move(from, 1, amount, { date: on(7) })
+  await jana.call('Orvana_StoreItems_MergeStoreItems', { sourceItem: from, destinationItem: into })
+  const correct = (_id: string, date: Date) => jana.call('Orvana_ItemMoves_SubmitItemMove', { _id, date })
+  for (const [id, day] of [
+    [count!._id, 4],
+    [count!._id, 10],
+    [bought, 6],
+    [bought, 12],
+  ] as const) {
+    await correct(id, on(day))
+    expect(await left(into)).toBe(both)
+  }
+})
+
+test('a count ends with the amount that was counted, and comes back with it', async () => {
+  const on = (day: number) => new Date(2024, 9, day, 10)
+  const store = await addStore('Nespočítaný')
+  const [card, other] = [await addCard(store, { opening_amount: 12, opening_date: on(5) }), await addCard(store)]
+  const [count] = await movesOf(card)
+  await move(card, 1, 5, { type: 'buy', date: on(1) })
+  const put = (store_item_id: string) =>
+    jana.call('Orvana_ItemMoves_SubmitItemMove', { _id: count!._id, store_item_id })
+  await put(other)
+  expect([await left(card), await left(other)]).toEqual([5, 12])
+  await put(card)
+  expect([await left(card), await left(other)]).toEqual([12, 0])
+  expect(await jana.call('Orvana_ItemMoves_GetKeptOut', { _id: count!._id })).toBe(5)
+  await jana.call('Orvana_ItemMoves_DeleteItemMove', { _id: count!._id })
+  expect(await left(card)).toBe(5)
+  await move(card, 1, 7, { date: on(2) })
+  expect(await left(card)).toBe(12)
+})
+
+const exported = (itemMoves: ItemMove[]) => ({
+  itemMoves,
+  storeItems: [{ _id: itemMoves[0]!.store_item_id, store_id: 's', name: '', unit: 't' } as StoreItem],
 })
 
 test('a new card begins with what is there', async () => {

@@ -1,7 +1,7 @@
 import { round, roundFixed } from '../../core/data/numbers.ts'
 import { collection, date, number, record, text } from '../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../data/itemMoves.ts'
-import { StoreItems } from '../data/storeItems.ts'
+import { isBeforeCount, StoreItems } from '../data/storeItems.ts'
 
 // What is left on a card is the sum of its live moves. It is written here and nowhere else, in the transaction of the
 // move itself.
@@ -16,9 +16,12 @@ export interface Stock {
 export const exactAmount = (amount: number): number => round(amount, 6)
 const exactPrice = (price: number): number => Number(roundFixed(price, 2))
 
-export function stockOf({ archived, direction, amount, unit_price }: Partial<ItemMove>): Stock {
+export function stockOf({ archived, direction, amount, unit_price, before_count }: Partial<ItemMove>): Stock {
   if (archived || !direction || !amount) return { amount: 0, price: 0 }
-  return { amount: direction * amount, price: unit_price ? exactPrice(amount * unit_price * -direction) : 0 }
+  return {
+    amount: before_count ? 0 : direction * amount,
+    price: unit_price ? exactPrice(amount * unit_price * -direction) : 0,
+  }
 }
 
 export const add = (a: Stock | undefined, b: Stock, times = 1): Stock => ({
@@ -61,7 +64,12 @@ export function post(entries: readonly Entry[]): void {
   }
 }
 
-ItemMoves.before.insert.push(draft => void (draft.amount = exactAmount(draft.amount ?? 0)))
+ItemMoves.before.insert.push(draft => {
+  draft.amount = exactAmount(draft.amount ?? 0)
+  // works say so by themselves
+  const card = draft.activity_id ? undefined : StoreItems.findOne(draft.store_item_id)
+  if (card && isBeforeCount(card, draft.date)) draft.before_count = true
+})
 ItemMoves.before.update.push(draft => void (draft.amount = exactAmount(draft.amount ?? 0)))
 
 ItemMoves.after.insert.push(move => post([[move, 1]]))

@@ -15,6 +15,8 @@ export function mergeStoreItems(sourceId: string, destinationId: string): void {
   if (source.unit !== destination.unit) throw new Failure(422, 'stores.refusals.otherUnit')
   const onSource = ownedWhere({ store_item_id: sourceId })
   const over = { $set: { store_item_id: destinationId } }
+  const first = ownedWhere({ store_item_id: sourceId, counted_on: null })
+  ItemMoves.update(first, { $set: { store_item_id: destinationId, counted_on: sourceId } }, { multi: true })
   ItemMoves.update(onSource, over, { multi: true })
   StoreScheduledMoveRules.update(onSource, over, { multi: true })
   renameCard(sourceId, destinationId)

@@ -13,13 +13,13 @@ import { answer, transact } from '../../platform/server.ts'
 import { type ItemMove, ItemMoves } from '../data/itemMoves.ts'
 import { ItemMovesApi } from '../data/itemMovesApi.ts'
 import { ItemMoveForm } from '../data/schemas/itemMoves.ts'
-import { StoreItems } from '../data/storeItems.ts'
+import { isMoveBeforeCount, StoreItems } from '../data/storeItems.ts'
 import { Stores } from '../data/stores.ts'
 import { Suppliers } from '../data/suppliers.ts'
 import { liveCard, mergedCard } from './cards.ts'
 import { entered, mustBeOwn, mustBePositive, mustBeUnchanged } from './enteredValues.ts'
-import { countFrom } from './bookedWork/counted.ts'
-import { writeBack } from './bookedWork/writeBack.ts'
+import { cardOfCount, followCount, keptOut } from './bookedWork/counted.ts'
+import { unlink, writeBack } from './bookedWork/writeBack.ts'
 import { movesInPortions } from './movesInPortions.ts'
 import { otherHalf } from './transfers.ts'
 
@@ -44,9 +44,15 @@ export function createOrUpdateItemMove(given: unknown): string {
   mustBeUnchanged(before, given, values)
   const { both_halves, before: opened } = given as { both_halves?: unknown; before?: unknown }
   if (both_halves === true) correctOtherHalf(before, card.unit, values, !opened)
-  ItemMoves.change(before._id, { $set: values })
+  const counted_on = move.store_item_id === before.store_item_id ? before.counted_on : undefined
+  const before_count = isMoveBeforeCount(
+    cardOfCount({ store_item_id: card._id, counted_on }),
+    move.date ?? before.date,
+    before,
+  )
+  ItemMoves.change(before._id, { $set: { ...values, before_count, counted_on } })
   rememberMove(before)
-  if (values.date && card.counted?.move === before._id) countFrom(card, values.date)
+  followCount(before._id)
   if (move.amount !== before.amount) writeBack(ItemMoves.findOne(before._id)!)
   return before._id
 }
@@ -62,7 +68,8 @@ function correctOtherHalf(
   // a colleague may have weighed the goods anew there since the form was opened
   if (amount && !isSure) unchangedSince(half, { amount: before.amount }, { amount })
   if (StoreItems.findOne(half.store_item_id)?.unit !== unit) throw new Failure(422, 'stores.refusals.otherUnit')
-  ItemMoves.change(half._id, { $set: { ...(amount && { amount }), ...(date && { date }) } })
+  const before_count = isMoveBeforeCount(cardOfCount(half), date ?? half.date, half)
+  ItemMoves.change(half._id, { $set: { ...(amount && { amount }), ...(date && { date }), before_count } })
 }
 
 answer(ItemMovesApi.submitItemMove, given => transact(() => createOrUpdateItemMove(given)))
@@ -73,7 +80,11 @@ answer(ItemMovesApi.deleteItemMove, ({ _id }) =>
     const gone = { $set: { archived: new Date(), with_card: false } }
     const move = ItemMoves.findOne(ownedAlive(_id))
     ItemMoves.change(ownedAlive(_id), gone)
-    if (move) rememberMove(move)
+    if (move) {
+      rememberMove(move)
+      unlink(move)
+      followCount(_id)
+    }
     if (half) ItemMoves.change(half._id, gone)
   }),
 )
@@ -83,6 +94,7 @@ answer(ItemMovesApi.getOtherHalf, ({ _id }) => {
   if (!half || !card) return null
   return { card: card.name, store: Stores.findOne(card.store_id)?.name ?? '', amount: half.amount, unit: card.unit }
 })
+answer(ItemMovesApi.getKeptOut, ({ _id }) => keptOut(_id))
 answer(ItemMovesApi.getItemMove, ({ _id }) => ItemMoves.findOne(owned(_id)) ?? null)
 answer(ItemMovesApi.getItemMoves, asked => ItemMoves.getItemMoves(asked).fetch())
 answer(ItemMovesApi.getItemMovesForStores, async ({ stores, dateFrom, dateTo }) => {

@@ -10,3 +10,8 @@ test('each card stands with its branch, and one whose branch was removed with th
     ['b', 'north'],
   ])
 })
+
+test('a list that is loaded again keeps its groups, so that no open menu closes', () => {
+  const [before, after] = [1, 2].map(() => groupsOf([{ company_branch_id: 'gone' }], []))
+  expect(after).toEqual(before)
+})

@@ -1,5 +1,3 @@
-import { newId } from '../../platform/data.ts'
-
 export interface Branch {
   _id: string
   name: string
@@ -13,7 +11,8 @@ export function groupsOf<Card extends { company_branch_id?: string | undefined }
   items: readonly Card[],
   branches: readonly Branch[],
 ): BranchGroup<Card>[] {
-  if (!branches.length) return [{ _id: newId(), name: '', storeItems: [...items] }]
+  // a group keeps its id whenever it is loaded anew: another one would draw its cards afresh, and shut a menu open there
+  if (!branches.length) return [{ _id: '', name: '', storeItems: [...items] }]
   const known = new Set(branches.map(({ _id }) => _id))
   const branchOf = ({ company_branch_id: id }: Card) => (id && known.has(id) ? id : branches[0]!._id)
   return branches

@@ -3,7 +3,7 @@ import { act, fieldPaths, latest, type ModuleContext } from '../../platform/brow
 import { Failure, same } from '../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../data/itemMoves.ts'
 import { ItemMovesApi, type ItemMovesFound } from '../data/itemMovesApi.ts'
-import { changeOf, cropsOf, movesFeatures, priceOf } from '../data/moveFigures.ts'
+import { changeOf, cropsOf, movesFeatures, noteOf, priceOf } from '../data/moveFigures.ts'
 import type { StoreItem } from '../data/storeItems.ts'
 import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { type Store, StoresApi } from '../data/stores.ts'
@@ -22,6 +22,8 @@ export type DecoratedMove = ItemMove & {
   typeText: string
   unit: string | undefined
   change: number
+  /** The note, with what else is to be said of the move. */
+  told: string | undefined
   price?: number
   activityCrop?: string
   machine?: string
@@ -160,6 +162,7 @@ function decorateItemMoves(_: Context, { storeItem, itemMoves = [] }: Loaded): D
       typeText: ItemMoves.getTypesOptionLabel(move.type),
       unit: storeItem.unit,
       change: changeOf(move),
+      told: noteOf(move, storeItem.unit),
       ...(price !== undefined && { price }),
       ...(activityCrop !== undefined && { activityCrop }),
       ...(move.machine_id && { machine: nameOf('machines', move.machine_id) }),

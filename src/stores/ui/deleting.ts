@@ -61,19 +61,22 @@ export async function askToDeleteCard(storeItem: StoreItem): Promise<void> {
 }
 
 /** What a move's deletion changes: its card, the other half of a transfer, and what it has cost or brought. */
-export async function whatMoveTakes({ _id, store_item_id, change, price, unit = '' }: DecoratedMove) {
+export async function whatMoveTakes({ _id, store_item_id, activity_id, change, price, unit = '' }: DecoratedMove) {
   const asked = Promise.all([
     ItemMovesApi.getOtherHalf.call({ _id }),
     StoreItemsApi.getStats.call({ _id: store_item_id }),
+    ItemMovesApi.getKeptOut.call({ _id }),
   ])
   const answer = await found(asked)
   if (!answer) return undefined
-  const [half, stats] = answer
+  const [half, stats, keptOut] = answer
   const now = stats[store_item_id]?.amount ?? 0
   const amount = (of: number) => `${number(of)}\u00a0${unit}`
   return [
-    t('packages.ui-stores.confirmations.itemMove.message', { left: amount(now - change), now: amount(now) }),
+    t('packages.ui-stores.confirmations.itemMove.message', { left: amount(now - change + keptOut), now: amount(now) }),
+    keptOut && t('stores.deleting.count'),
     half && t('stores.deleting.half', half),
+    activity_id && t('stores.deleting.work'),
     price && t('stores.deleting.money', { price: wholeNumber(Math.abs(price)) }),
   ]
     .filter(Boolean)

@@ -29,6 +29,13 @@ export const ItemMovesSchema = record({
    * brought stays in the economics.
    */
   with_card: flag().optional(),
+  /**
+   * Written down by hand for a day before the card's stock was counted. What was counted has it in it, so it changes no
+   * stock; what it cost and brought stays.
+   */
+  before_count: flag().optional(),
+  /** The card that it was written on, once that was merged: by its count the move goes on counting or not. */
+  counted_on: text().optional(),
   machine_id: text().optional(),
   product_quality: ProductQualitySchema.optional(),
   /** What grew on the land of that work; `crop_id` names the record of the field's crop. */

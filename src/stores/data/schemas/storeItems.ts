@@ -1,5 +1,5 @@
 import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
-import { date, list, number, record, text } from '../../../platform/data.ts'
+import { date, flag, list, number, record, text } from '../../../platform/data.ts'
 import { FUELS, ITEM_TYPES, MOVE_TYPES } from '../tables/types.ts'
 
 /** A stock card: one product in one unit, with the amount that is left. */
@@ -37,8 +37,11 @@ export const StoreItemsSchema = record({
   plants_protection_id: text().optional(),
   /** The card that took over its moves. */
   merged_into: text().optional(),
-  /** When somebody counted what was there: work from days before has no part in the stock. `move` holds the amount. */
-  counted: record({ date: date(), move: text().optional() }).optional(),
+  /**
+   * When somebody counted what was there: what is of days before has no part in the stock. `move` holds the amount, and
+   * without it the count has ended.
+   */
+  counted: record({ date: date(), move: text().optional(), ended: flag().optional() }).optional(),
 })
 
 /** What the form of a card may change. */

@@ -5,6 +5,7 @@ import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
 import { isBeforeCount, type StoreItem, StoreItems } from '../../data/storeItems.ts'
 import { mergedCard } from '../cards.ts'
 import { amountOn, amountOnDeleted, cardOf } from './cardOfPart.ts'
+import { cardOfCount } from './counted.ts'
 import { type Inherited, inherited } from './inheritedMoves.ts'
 import { areaOf, countsInStores, newLinks, type MovedProduct, partsOf } from './movedProducts.ts'
 
@@ -62,12 +63,15 @@ export function bookWork(work: Activity, before?: Activity): ReturnType<typeof n
     const stays = !move.archived || !!move.withdrawn || !!move.with_card || changed
     const amount = measured ? amountOn(card, part, basis.area) : move.amount
     const isSettled = was?.card === part.card && basis.date === wasBasis?.date
-    const isBefore = stays && (isSettled ? !!move.with_card : isBeforeCount(card, work.from_date))
+    const counted_on = move.store_item_id === card._id ? move.counted_on : undefined
+    const countingCard = counted_on ? cardOfCount(move) : card
+    const isBefore = stays && (isSettled ? !!move.with_card : isBeforeCount(countingCard, work.from_date))
     const live = counts && stays && amount > 0 && !isBefore
     change(move, {
       ...(changed && {
         ...datesOf(work),
         store_item_id: card._id,
+        counted_on,
         type: part.type,
         amount,
         crop_areas: cropAreas(work),

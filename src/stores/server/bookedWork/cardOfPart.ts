@@ -1,5 +1,6 @@
-import { keptUnit } from '../../../core/data/productUnit.ts'
+import { inKeptUnit, keptUnit } from '../../../core/data/productUnit.ts'
 import { Units } from '../../../core/data/units.ts'
+import { EagriFertilizersNitro } from '../../../eagri/data/codeLists/fertilizers.ts'
 import { Failure, t } from '../../../platform/data.ts'
 import { type StoreItem, StoreItems } from '../../data/storeItems.ts'
 import { cardFor, liveCard } from '../cards.ts'
@@ -17,8 +18,10 @@ export function cardOf(part: MovedProduct, known: boolean): StoreItem | undefine
   return liveCard(part.card)
 }
 
-const inUnitOf = (card: StoreItem, { amount, unit }: MovedProduct, area: number) =>
-  Units.convert(unit, card.unit ?? Units.getAbsoluteUnit(unit), amount, area)
+function inUnitOf(card: StoreItem, { amount, unit }: MovedProduct, area: number) {
+  const fertilizer = card.fertilizer_id ? EagriFertilizersNitro.findOne(card.fertilizer_id) : undefined
+  return inKeptUnit(unit, card.unit ?? Units.getAbsoluteUnit(unit), amount, area, Number(fertilizer?.KOEFPREP))
+}
 
 /** In the unit of the card. */
 export function amountOn(card: StoreItem, part: MovedProduct, area: number): number {

@@ -6,18 +6,19 @@ import { amountOn } from './cardOfPart.ts'
 import type { MovedProduct } from './movedProducts.ts'
 
 export type Inherited = Pick<ItemMove, 'amount'> &
-  Partial<Pick<ItemMove, 'unit_price' | 'note' | 'supplier_id' | 'receipt_id' | 'with_card'>>
+  Partial<Pick<ItemMove, 'unit_price' | 'note' | 'supplier_id' | 'receipt_id' | 'with_card' | 'counted_on'>>
 
 /** What the moves of the joined records come to on one card, with the storekeeper's prices and notes. */
 function together(moves: readonly ItemMove[]): Inherited {
   const amount = exactAmount(moves.reduce((sum, move) => sum + move.amount, 0))
   const price = moves.reduce((sum, move) => sum + move.amount * (move.unit_price ?? 0), 0)
   const notes = [...new Set(moves.flatMap(move => move.note ?? []))]
-  const { supplier_id, receipt_id } = moves[0] ?? {}
+  const { supplier_id, receipt_id, counted_on } = moves[0] ?? {}
   return {
     amount,
     supplier_id,
     receipt_id,
+    counted_on,
     ...(price && { unit_price: price / amount }),
     ...(notes.length && { note: notes.join('\n') }),
   }

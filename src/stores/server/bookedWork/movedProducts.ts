@@ -60,7 +60,8 @@ function harvested({ land_areas = [], from_date, to_date, activity_data }: Activ
   const name = activity_data?.product_name || crop?.crop_name
   // all harvests that nobody has named would be on one card
   if (!name) throw new Failure(422, 'activities.harvest.unnamed')
-  return { type: TYPE.CROP, name, ...(crop?.crop_id && { crop_id: crop.crop_id }) }
+  const new_in = activity_data?.new_in
+  return { type: TYPE.CROP, name, ...(crop?.crop_id && { crop_id: crop.crop_id }), ...(new_in && { new_in }) }
 }
 
 function product(work: Activity): MovedProduct | undefined {

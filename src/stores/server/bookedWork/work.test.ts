@@ -5,6 +5,7 @@ import '../../../activities/server/index.ts'
 import { Activities, type ActivityDraft } from '../../../activities/data/activityRecords.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { CustomObjects } from '../../../definitions/data/customObjects.ts'
+import { EagriFertilizersNitro } from '../../../eagri/data/codeLists/fertilizers.ts'
 import { asUser } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
 import type { ItemMove } from '../../data/itemMoves.ts'
@@ -156,6 +157,25 @@ test('what the storekeeper corrects stands, until the work itself is changed', a
   await expect(correct({ direction: -1 })).rejects.toMatchObject({ reason: 'stores.refusals.moveOfWork' })
 })
 
+test.each([
+  ['l', 150, 160, { consumed: 160, unit: 'l' }],
+  ['l/ha', 50, 155, { consumed: 155, unit: 'l' }],
+])('diesel that the storekeeper corrects is the work’s too, in %s', async (unit, consumed, amount, fuel) => {
+  const tank = await addCard('l', { type: 'fuel' })
+  const id = add({ land_areas: land(1, 2), fuel: { consumed, unit, store_item_id: tank } })
+  const [move] = await movesOf(tank)
+  expect(move).toMatchObject({ amount: 150 })
+  await jana.call('Orvana_ItemMoves_SubmitItemMove', { ...move, amount })
+  expect(Activities.findOne(id)!.fuel).toMatchObject(fuel)
+  change(id, { note: 'hotovo' })
+  expect(await left(tank)).toBe(-amount)
+
+  // the diesel was burned, but nobody knows any more what it has cost
+  await jana.call('Orvana_ItemMoves_DeleteItemMove', { _id: move!._id })
+  expect(Activities.findOne(id)!.fuel).toMatchObject(fuel)
+  expect(Activities.findOne(id)!.fuel!.item_move_id).toBeUndefined()
+})
+
 test('an amount that the card can’t take is refused with the work that brings it', async () => {
   const [tank, gone] = [await addCard('l'), await addCard('kg')]
   const id = add({ land_areas: land(2), inputs: [input(gone, 5)] })
@@ -166,6 +186,13 @@ test('an amount that the card can’t take is refused with the work that brings 
   expect(await left(tank)).toBe(0)
   change(id, { inputs: [input(gone, 6)] }) // the card went after the work had been written down
   expect(Activities.findOne(id)!.inputs).toMatchObject([{ dose: 6 }])
+})
+
+test('a fertiliser kept in litres can be dosed by its weight', async () => {
+  as(() => EagriFertilizersNitro.insert({ _id: 'dam', NAZ: 'DAM 390', CH_N: 30, KOEFPREP: 1.3 } as never))
+  const tank = await addCard('l', { type: 'fertilizer', fertilizer_id: 'dam' })
+  add({ land_areas: land(10), inputs: [input(tank, 130)] })
+  expect(await left(tank)).toBe(-1000)
 })
 
 test('merged cards are merged in the work that names them', async () => {
@@ -263,8 +290,9 @@ test('work from before the day on which the stock was counted takes nothing from
   await correct(counted)
   expect(await left(tank)).toBe(1950)
   change(second, { note: 'x' })
+  // nothing is counted any more, so all works take from it
   await jana.call('Orvana_ItemMoves_DeleteItemMove', { _id: opening._id })
-  expect(await left(tank)).toBe(-50)
+  expect(await left(tank)).toBe(-110)
 })
 
 test('what a type has brought stays in the store when the farm gives the type up', async () => {

@@ -8,8 +8,8 @@ import { StoreItems } from '../../data/storeItems.ts'
 import { areaOf } from './movedProducts.ts'
 
 /**
- * The storekeeper has weighed the harvest: what he corrects in a move, the activity says too. It is written past the
- * activity's hooks, which would work out the move anew from the rounded dose.
+ * The storekeeper has weighed the harvest, or read the tank's meter: what he corrects in a move, the activity says too. It is
+ * written past the activity's hooks, which would work out the move anew from the rounded dose.
  */
 export function writeBack({ activity_id, activity_part = '', store_item_id, amount }: ItemMove): void {
   const work = activity_id ? Activities.findOne(activity_id) : undefined
@@ -28,7 +28,26 @@ export function writeBack({ activity_id, activity_part = '', store_item_id, amou
     if (activity_type === ActivityType.MOVING) set('activity_data.amount', inUnitOf(data?.unit))
     else if (activity_type !== ActivityType.MOVINGTOFIELD) set('activity_data.yield', inUnitOf(data?.yield_unit))
   }
+  // the tax on diesel is refunded by the litres of the works, so these are the tank's own, not a rounded dose on each hectare
+  const litres = activity_part === 'fuel' ? inUnitOf(Units.L.value) : undefined
+  if (litres !== undefined)
+    Activities.direct.update(work._id, { $set: { 'fuel.consumed': litres, 'fuel.unit': Units.L.value } })
   const place = inputs.findIndex(input => activity_part === `input ${input.id}`)
   if (place >= 0) set(`inputs.${place}.dose`, inUnitOf(inputs[place]!.dose_unit))
   remember(work)
+}
+
+/** Of a deleted move the activity keeps the amount alone, as of what came from elsewhere. */
+export function unlink({ _id, activity_id }: ItemMove): void {
+  const work = activity_id ? Activities.findOne(activity_id) : undefined
+  if (!work) return
+  const { inputs = [], fuel, activity_data } = work
+  const holders: [path: string, holder: { item_move_id?: string | undefined } | undefined][] = [
+    ['fuel', fuel],
+    ['activity_data', activity_data],
+    ...inputs.map((input, i): [string, typeof input] => [`inputs.${i}`, input]),
+  ]
+  for (const [path, holder] of holders)
+    if (holder?.item_move_id === _id)
+      Activities.direct.update(work._id, { $set: { [`${path}.item_move_id`]: undefined } })
 }
