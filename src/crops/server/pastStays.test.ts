@@ -82,14 +82,13 @@ async function economicsOf(farmer: Client) {
   const cards = await farmer.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', { removed: true })
   const moves = await farmer.call<PricedMove[]>('Orvana_Economics_GetPricedMoves', year)
   const crops = await farmer.call<GrownCrop[]>('Orvana_Economics_GetGrownCrops', year)
-  const sales = salesByCrop(
-    await farmer.call<ItemMove[]>('Orvana_ItemMoves_GetSales', year),
-    id => cards.find(card => card._id === id)?.crop_id ?? null,
-  )
+  const cropOfCard = (id: string) => cards.find(card => card._id === id)?.crop_id ?? null
+  const sales = salesByCrop(await farmer.call<ItemMove[]>('Orvana_ItemMoves_GetSales', year), cropOfCard)
   const priced = works.map(work =>
     priceWork(onItsLand(work), {
       rateOf: () => 0,
       cropOf: cropsOnLand(crops),
+      cropOfCard,
       priceOfMove: id => moves.find(({ _id }) => _id === id)?.prices.reduce((sum, { price }) => sum + price, 0) ?? 0,
       machineById: () => undefined,
       insuranceOf: () => 0,

@@ -76,6 +76,32 @@ test('a work from one year into the next is paid for once', async () => {
   expect(costs).toEqual([2024, 0])
 })
 
+test.each([
+  ['last year’s harvest, when nobody works for the crop', wheat, 'Pšenice'],
+  ['a crop that grows no more', undefined, 'Pšenice ozimá'],
+])('a sale stands with its crop: %s', async (_, grown, name) => {
+  const sale = (store_item_id: string, unit_price: number) => ({
+    _id: store_item_id,
+    store_item_id,
+    amount: 100,
+    unit_price,
+  })
+  const answers: Record<string, unknown> = {
+    Orvana_Economics_GetGrownCrops: grown ? [grown] : [],
+    Orvana_StoreItems_GetStoreItems: [{ _id: 'grain', crop_id: 'wheat' }, { _id: 'wood' }],
+    Orvana_ItemMoves_GetSales: [sale('grain', 4950), sale('wood', 10)],
+    Orvana_Crops_GetNames: [['wheat', 'Pšenice ozimá']],
+  }
+  setRoad(async ({ name }) => answers[name] ?? [])
+  const store = opened()
+  await load(store, 2025)
+  const { cropsPrices, rest } = store.state.businessEconomyStore
+  expect([...cropsPrices.values()]).toMatchObject([
+    { name, costs: 0, revenues: 495_000, yield: 495_000, revenue_items: [{ _id: 'grain' }] },
+  ])
+  expect(rest).toMatchObject({ revenues: 1000, revenue_items: [{ _id: 'wood' }] })
+})
+
 test('works that used what no store has given are counted, as nobody knows what that has cost', async () => {
   const urea = { input_type: 'fertilizer', dose: 200 }
   works = year => [

@@ -4,6 +4,7 @@ import { ActivitiesApi } from '../../activities/data/activities.ts'
 import { type HourlyPrice, HourlyPricesApi } from '../../accounts/data/hourlyPrices.ts'
 import { endOfDay, startOfDay } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
+import { EagriCropsApi } from '../../eagri/data/codeLists/crops.ts'
 import { MachinesApi } from '../../machines/data/machines.ts'
 import { latest, type ModuleContext } from '../../platform/browser.ts'
 import { type Failure, textTable, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
@@ -13,6 +14,7 @@ import { StoreItemsApi } from '../../stores/data/storeItemsApi.ts'
 import {
   type CropEconomics,
   emptyRows,
+  filledRows,
   restOf,
   salesByCrop,
   type SalesGroup,
@@ -21,7 +23,7 @@ import {
 import { EconomicsApi, type PricedMove } from '../data/economics/economicsApi.ts'
 import { cardsWithoutPrice, worksWithoutStore } from '../data/economics/missingPrices.ts'
 import { hourlyRates } from '../data/economics/labour.ts'
-import { cropsOnLand, type GrownCrop, onItsLand } from '../data/economics/land.ts'
+import { cropsOnLand, type GrownCrop, grownSince, onItsLand } from '../data/economics/land.ts'
 import { atWork, depreciationShare, insuranceCosts, type WorkingMachine } from '../data/economics/machineCosts.ts'
 import {
   type ActivityToPrice,
@@ -154,22 +156,33 @@ const steps = {
   },
   loadFieldCrops: ({ commit }: Context, period: Period) =>
     asking(EconomicsApi.getGrownCrops.call(period), crops => {
-      commit(type.SET_CROPS_PRICES, emptyRows(crops))
+      commit(type.SET_CROPS_PRICES, emptyRows(grownSince(period.dateFrom, crops)))
       commit(type.SET_FIELD_CROPS, crops)
     }),
   loadStoreItems: ({ commit }: Context) =>
     asking(StoreItemsApi.getStoreItems.call({ removed: true }), items => commit(type.SET_STORE_ITEMS, byId(items))),
   loadItemMoves: ({ commit }: Context, period: Period) =>
     asking(EconomicsApi.getPricedMoves.call(period), moves => commit(type.SET_ITEM_MOVES, moves)),
-  loadSales: ({ commit, state }: Context, period: Period) =>
-    asking(ItemMovesApi.getSales.call(period), sales =>
-      commit(type.SET_SALES, salesByCrop(sales, getters.cropIdByStoreItemId(state))),
-    ),
+  loadSales({ commit, state }: Context, period: Period) {
+    const { cropsPrices, fieldCrops } = state
+    async function find() {
+      const sales = salesByCrop(await ItemMovesApi.getSales.call(period), getters.cropIdByStoreItemId(state))
+      // what was harvested before the period, and grew on no field in it
+      const sold = [...sales.keys()].flatMap(id => (id !== null && !cropsPrices.has(id) ? [id] : []))
+      return { sales, names: sold.length ? await EagriCropsApi.getCropsNames.call(sold) : [] }
+    }
+    return asking(find(), ({ sales, names }) => {
+      commit(type.SET_SALES, sales)
+      const formerly = names.map(([crop_id, crop_name]) => ({ crop_id, crop_name }))
+      commit(type.SET_CROPS_PRICES, emptyRows([...grownSince(period.dateFrom, fieldCrops), ...formerly]))
+    })
+  },
 
   calculatePriceOfActivities({ commit, state }: Context): boolean {
     const prices: PriceList = {
       rateOf: getters.priceByDateAndUserId(state),
       cropOf: getters.cropByDateAndLandArea(state),
+      cropOfCard: getters.cropIdByStoreItemId(state),
       priceOfMove: getters.storePriceByItemMove(state),
       machineById: getters.machineById(state),
       insuranceOf: getters.insuranceByMachineId(state),
@@ -182,9 +195,9 @@ const steps = {
   },
   calculateCropsPrices({ commit, state }: Context): boolean {
     const works = state.activities as readonly PricedActivity[]
-    const rows = worksByCrop(works, getters.saleByCropId(state))
+    const rows = filledRows(state.cropsPrices, worksByCrop(works, getters.saleByCropId(state)), state.sales)
     commit(type.SET_REST, restOf(works, state.sales, rows))
-    commit(type.SET_CROPS_PRICES, new Map([...state.cropsPrices, ...rows]))
+    commit(type.SET_CROPS_PRICES, rows)
     const unpriced = cardsWithoutPrice(works, state.itemMoves, state.sales)
     commit(
       type.SET_UNPRICED,

@@ -1,5 +1,5 @@
 import type { LandStats } from '../../core/data/landBlocks.ts'
-import { as, date, flag, free, list, method, record, text } from '../../platform/data.ts'
+import { as, date, flag, free, list, method, number, record, text } from '../../platform/data.ts'
 import type { LandBelow } from './countedTwice.ts'
 import type { FieldCrop } from './cropRecords.ts'
 import { UserFiltersSchema } from './fieldFilters.ts'
@@ -98,6 +98,21 @@ export const fieldQuestions = {
         _id: text(),
         polygon: drawnOutline(),
         since: date(),
+        before: free<Partial<Field>>().optional(),
+      }),
+    ],
+    may: 'fields.edit',
+    refused: Refusals.edit,
+    on: 'server',
+    gives: as<Field>(),
+  }),
+  /** Other hectares for a field that has only these: since a day, or from its beginning, as what was typed was wrong. */
+  resizeField: method('Orvana_Fields_ResizeField', {
+    args: [
+      record({
+        _id: text(),
+        size: number().min(0),
+        since: date().optional(),
         before: free<Partial<Field>>().optional(),
       }),
     ],

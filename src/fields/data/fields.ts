@@ -24,7 +24,7 @@ import { fieldToChange, lastOnLand, mustHaveItsLand, sameInstant } from './ended
 import { type Field, Fields } from './fieldRecords.ts'
 import { idOrIds } from './ids.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
-import { fieldEnded, fieldReturned } from './hangsOnField.ts'
+import { fieldCorrected, fieldEnded, fieldReturned } from './hangsOnField.ts'
 import type { Land } from '../../core/data/geometry/shapes.ts'
 import { hectaresOf, measuredHectares, mustHaveLand, soundOutline } from './outlineCheck.ts'
 import { EDIT_ACTIVITIES, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
@@ -207,6 +207,7 @@ export const FieldsApi = {
       const edited = { size: measuredHectares(outline, size), can_update: false, last_updated: new Date() }
       mustHaveLand(edited.size)
       Fields.change(ownedAlive(_id), { $set: { polygon: outline, ...edited } })
+      fieldCorrected({ field, size: edited.size })
     },
   }),
 

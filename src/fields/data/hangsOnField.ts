@@ -40,6 +40,13 @@ export interface Return {
   told: Date
 }
 
+/** The hectares of a field were wrong, also in the past. */
+export interface Correction {
+  field: Plot
+  /** What it has in place of `field.size`. */
+  size: number
+}
+
 type Told<W, D = unknown> = (record: D, what: W) => void
 
 interface Hanging<D> {
@@ -54,6 +61,7 @@ interface Hanging<D> {
   merged?: Told<Merger, D>
   /** The field takes its place again. A record that hung on two of its parts is told once. */
   returned?: Told<Return, D>
+  corrected?: Told<Correction, D>
 }
 
 const everything: Hanging<unknown>[] = []
@@ -89,6 +97,8 @@ export function fieldsMerged(what: Merger): void {
 
 export const fieldReturned = (what: Return): void =>
   tell([...what.parts, ...what.meanwhile], what, hanging => hanging.returned)
+
+export const fieldCorrected = (what: Correction): void => tell([what.field], what, hanging => hanging.corrected)
 
 interface Member {
   land_area_id: string

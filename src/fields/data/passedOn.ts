@@ -13,6 +13,7 @@ import { grownByGroup } from './grownCrops.ts'
 import { beginningOf } from './passedOnCrops.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 import {
+  type Correction,
   type Division,
   hangsOnField,
   type Merger,
@@ -32,6 +33,13 @@ function growToo({ _id, ...same }: FieldCrop, changes: Partial<FieldCrop>): void
 
 const isDone = ({ valid_to }: FieldCrop, at: Date) => !!valid_to && valid_to <= at
 const withParts = ({ _id }: FieldCrop) => ({ $or: [{ _id }, { parent_id: _id }] })
+
+/** What was on the whole field still is. */
+function corrected<M extends { covered_area?: number | undefined }>(record: M, { field, size }: Correction): M {
+  const { covered_area } = record
+  const isWhole = covered_area !== undefined && !!field.size && !mayBeOtherLand(field.size, covered_area)
+  return isWhole ? { ...record, covered_area: size } : record
+}
 
 /**
  * What the old land keeps of a crop that goes on. What was only planned has never been there. A crop of one summer still
@@ -115,6 +123,10 @@ hangsOnField({
     const { valid_from, show_first_year_in_report } = beginningOf(crop, alive)
     const begun = { valid_from, show_first_year_in_report }
     growToo(crop, { land_area_id: field._id, ...begun, covered_area: isWhole ? undefined : covered_area })
+  },
+  corrected(crop, correction) {
+    const { covered_area } = corrected(crop, correction)
+    if (covered_area !== crop.covered_area) FieldCrops.update(crop._id, { $set: { covered_area } })
   },
 })
 
@@ -210,6 +222,14 @@ hangsOnField({
     const before = membersOn(group, new Date(what.at.getTime() - 1)).map(member => member.land_area_id)
     const had = what.wholes.filter(({ _id }) => before.includes(_id))
     setMembers(group, what.at, members => onReturned(members, what, had.length ? had : what.wholes))
+  },
+  corrected(group, correction) {
+    const right = <M extends Member>(members: readonly M[]) =>
+      members.map(member => (member.land_area_id === correction.field._id ? corrected(member, correction) : member))
+    const land_areas = right(group.land_areas)
+    const former = group.former?.map(then => ({ ...then, land_areas: right(then.land_areas) }))
+    const covered_area = FieldsGroups.getGroupCoverage(land_areas)
+    FieldsGroups.update(group._id, { $set: { land_areas, covered_area, ...(former && { former }) } })
   },
 })
 

@@ -15,3 +15,7 @@ const [LEAST, LEAST_SHARE] = [0.05, 0.01]
 /** Whether land may have come or gone: then somebody has to say from when, as past years keep what they had. */
 export const mayBeOtherLand = (before: number, after: number): boolean =>
   before > 0 && Math.abs(after - before) >= Math.max(LEAST, before * LEAST_SHARE)
+
+/** Whether a field has the hectares that somebody has typed: no outline tells them, and no soil block. */
+export const isTyped = ({ polygon, land_area }: Pick<Field, 'polygon' | 'land_area'>): boolean =>
+  !polygon && !land_area?.IDDPB

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { asUser } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
-import { FieldCrops } from '../data/fieldCrops.ts'
+import { type CropsCoverages, FieldCrops } from '../data/fieldCrops.ts'
 import { Fields } from '../data/fields.ts'
 import { FieldsGroups } from '../data/fieldsGroups.ts'
 import { hectaresOn } from '../data/pastLand.ts'
@@ -49,6 +49,40 @@ test('a new field has a name that lists can show, and land', async () => {
   await expect(add({ size: 0 })).rejects.toMatchObject({ reason: 'fields.list.sizeMissing' })
   await expect(add({ size: 0.009 })).rejects.toMatchObject({ reason: 'fields.list.sizeTooSmall' })
   await add({ size: 0.01 })
+})
+
+test('hectares that were typed wrong are put right, also for the crop; land that has come since a day leaves the past', async () => {
+  const jana = await server.person('preklep@farma.cz')
+  const began = new Date(2024, 0, 1)
+  const _id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Klínek', size: 3, valid_from: began })
+  const crop = { land_area_id: _id, crop_id: 'hemp', valid_from: began }
+  await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', crop)
+  await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', {
+    name: 'Hon',
+    land_areas: [{ land_area_id: _id, covered_area: 3 }],
+  })
+  const resize = (size: number, more: object = {}) =>
+    jana.call<{ _id: string }>('Orvana_Fields_ResizeField', { _id, size, ...more })
+  const grown = async () => {
+    const seasons = [2024, 2026].map(season =>
+      jana.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', { season }),
+    )
+    const group = FieldsGroups.findOne({ name: 'Hon', user_id: jana.userId })!
+    return [...(await Promise.all(seasons)).map(({ crops }) => crops[0]?.land_area_ha), group.covered_area]
+  }
+  expect(await grown()).toEqual([3, 3, 3])
+  await resize(30, { before: { size: 3 } })
+  expect(await grown()).toEqual([30, 30, 30])
+  await expect(resize(4, { before: { size: 3 } })).rejects.toMatchObject({ error: 'common.changedMeanwhile' })
+  await expect(resize(0)).rejects.toMatchObject({ reason: 'fields.list.sizeTooSmall' })
+  await expect(resize(2001)).rejects.toMatchObject({ reason: 'fields.list.sizeTooLarge' })
+  const land_areas = [{ land_area_id: _id, covered_area: 12 }]
+  await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Část', land_areas })
+  await resize(31)
+  expect([await grown(), FieldsGroups.findOne({ name: 'Část' })!.covered_area]).toEqual([[31, 31, 31], 12])
+  await resize(20, { since: new Date(2025, 9, 1) })
+  expect(await grown()).toEqual([31, 20, 20])
+  await expect(resize(5)).rejects.toMatchObject({ reason: 'fields.ended' })
 })
 
 const corner = [15.6, 49.4] as const

@@ -130,7 +130,13 @@ async function seasonOf({ jana }: Farm, season: number) {
   const year = { dateFrom: from, dateTo: to }
   const works = await jana.call<Activity[]>('Orvana_Activities_findByDates', year)
   const cropOf = cropsOnLand(await jana.call<GrownCrop[]>('Orvana_Economics_GetGrownCrops', year))
-  const free = { rateOf: () => 0, priceOfMove: () => 0, machineById: () => undefined, insuranceOf: () => 0 }
+  const free = {
+    cropOfCard: () => null,
+    rateOf: () => 0,
+    priceOfMove: () => 0,
+    machineById: () => undefined,
+    insuranceOf: () => 0,
+  }
   const priced = works.map(work => priceWork(onItsLand(work), { ...free, cropOf }))
   const costs = worksByCrop(priced, () => ({ price: 0, items: [] }))
   return {

@@ -5,6 +5,7 @@
 // it was done. So each hectare, litre and minute of a work stands in a book once, whatever has become of its field.
 import type { Activity } from '../../activities/data/activities.ts'
 import { dayOf, type Day } from '../../core/data/dates.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { PassedLand } from '../../fields/data/lineage.ts'
@@ -70,6 +71,9 @@ type Doing = Pick<Activity, 'from_date' | 'activity_type' | 'inputs'>
 function isFor({ harvest, groundFreeFrom, reapedFrom }: Stand, work: Doing, day: Day): boolean {
   if (!falls(day, harvest)) return false
   const isAfter = (instant: Date | undefined) => !!instant && work.from_date >= instant
+  // nobody sows before the harvest, whatever hours somebody has written down for that day
+  const isSown = work.activity_type === ActivityType.PLANTING && !!groundFreeFrom && day >= dayOf(groundFreeFrom)
+  if (isSown) return false
   return !(isGroundWork(work) ? isAfter(groundFreeFrom) : isProtection(work) && isAfter(reapedFrom))
 }
 

@@ -19,6 +19,8 @@ export interface CropRow {
   crops: string[]
   crop_from: Date | undefined
   crop_to: Date | undefined
+  /** Permanent grassland without an entry: grass grows there all the same. */
+  isMeadow?: boolean
 }
 
 export function cropRow(field: FieldInBook, crop: FieldCrop | undefined): CropRow {

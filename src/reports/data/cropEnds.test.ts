@@ -14,6 +14,7 @@ test.each<[what: string, crop: Entered, others: Entered[], harvests: string[], l
   ['spring barley too, whatever comes in the next spring', barley, [crop('434', '2027-04-20')], [], '2026-08-31'],
   ['barley entered until the next sowing', crop('96', '2026-03-15', '2027-04-19'), [], [], '2026-08-31'],
   ['wheat until its harvest', crop('105', '2025-09-20', '2026-07-31'), [], [], '2026-07-31'],
+  ['wheat that somebody has entered until September', crop('104', '2026-04-10', '2026-09-08'), [], [], '2026-09-08'],
   ['maize stands on', maize, [], [], '2026-12-31'],
   ['until the next crop is sown', maize, [crop('105', '2026-10-05')], [], '2026-10-04'],
   ['rape that follows in August', wheat, [crop('260', '2026-08-20')], [], '2026-08-19'],

@@ -59,6 +59,24 @@ export const areBeside = (one: Pick<Entered, 'share'>, other: Pick<Entered, 'sha
 
 const alike = (one: number, other: number) => Math.abs(one - other) < 0.01
 
+/** Whether the harvest says that it brought this crop. */
+export const isNamedBy = (
+  { cropId, product }: Pick<Reaping, 'cropId' | 'product'>,
+  crop: Pick<Entered, 'cropId' | 'cropName'>,
+): boolean => (cropId ? crop.cropId === cropId : !!product && crop.cropName?.toLowerCase() === product.toLowerCase())
+
+/** So many days after the end of its entry a harvest that names the crop still is its own. */
+export const LATE = 30
+
+/** The entry up to its own harvest, where that came a little later than somebody had entered. */
+export function untilHarvest<C extends Entered>(crop: C, harvests: readonly Reaping[]): C {
+  const { end } = crop
+  if (!end || crop.isMown) return crop
+  const days = harvests.flatMap(harvest => (isNamedBy(harvest, crop) ? dayOf(harvest.to_date) : []))
+  const late = latest(days.filter(day => day > end && day <= daysAfter(end, LATE)))
+  return late ? { ...crop, end: late } : crop
+}
+
 /**
  * Whether a harvest was this crop's. It is what it names, if that stood there; else all that did. Of crops side by side it
  * is the one that has as many hectares.
@@ -66,12 +84,9 @@ const alike = (one: number, other: number) => Math.abs(one - other) < 0.01
 export function isHarvestOf(crop: Entered, onField: readonly Entered[], harvest: Reaping): boolean {
   if (harvest.isCut) return !!crop.isMown
   const day = dayOf(harvest.to_date)
-  const monthBefore = daysAfter(day, -30)
+  const monthBefore = daysAfter(day, -LATE)
   const there = onField.filter(({ sown, end }) => sown < day && (!end || monthBefore <= end))
-  const product = harvest.product?.toLowerCase()
-  const named = there.filter(({ cropId, cropName }) =>
-    harvest.cropId ? cropId === harvest.cropId : !!product && cropName?.toLowerCase() === product,
-  )
+  const named = there.filter(each => isNamedBy(harvest, each))
   if (named.length) return named.includes(crop)
   const { share = 1 } = harvest
   const meant = there.filter(one => there.some(other => areBeside(one, other)) && alike(one.share ?? 1, share))
@@ -105,7 +120,9 @@ export function lastDayOf(crop: Entered, others: readonly Entered[], harvests: r
   const harvest = !isMown && latest(harvests.filter(day => day >= since && day <= last))
   if (harvest || !until) return harvest || undefined
   const year = yearIn(until) - (until.slice(5) < '09-01' ? 1 : 0)
-  const hasLeft = sown < `${year}-07-01`
+  // in the mountains wheat is ripe in September, and whoever enters such an end knows it
+  const isLate = end?.startsWith(`${year}-09`)
+  const hasLeft = sown < `${year}-07-01` && !isLate
   return earliest([
     end,
     next && daysAfter(next, -1),

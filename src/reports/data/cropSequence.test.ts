@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Activity } from '../../activities/data/activities.ts'
-import { byFields, type CropsReportRow, rowsOf, sownAndHarvested } from './cropSequence.ts'
+import { byFields, type CropsReportRow, isSameKind, rowsOf, sownAndHarvested } from './cropSequence.ts'
 
 const work = (activity_type: string, from: string, to = from, inputs?: Activity['inputs']) => ({
   _id: `${activity_type} ${from}`,
@@ -29,6 +29,13 @@ test.each([
     '2025-09-20',
     undefined,
   ],
+  [
+    'one whose own sowing nobody has written down, when the next is sown',
+    '2026-01-01',
+    [sown('rape', '2026-08-20')],
+    undefined,
+    undefined,
+  ],
   ['one sown twice', '2026-03-01', [work(sowing, '2026-03-10'), work(sowing, '2026-04-02')], '2026-03-10', undefined],
   ['the harvest of what stood there before', '2025-09-20', [work(harvest, '2025-07-20')], undefined, undefined],
   [
@@ -49,9 +56,19 @@ test.each([
     '2025-05-20',
   ],
 ])('%s', (_, begun, works, sownOn, harvested) => {
-  const ends = sownAndHarvested(works, begun, 'wheat')
+  const ends = sownAndHarvested(works, begun, id => id === 'wheat')
   expect(ends.sowing?._id).toBe(sownOn && `planting ${sownOn}`)
   expect(ends.harvest?._id).toBe(harvested && `harvesting ${harvested}`)
+})
+
+test.each([
+  ['Kukuřice na zrno', 'Kukuřice na siláž', true],
+  ['Pšenice ozimá', 'Pšenice jarní', false],
+  ['Pšenice ozimá', 'Pšenice tvrdá', true],
+  ['Pšenice ozimá', 'Kukuřice na siláž', false],
+  [undefined, undefined, false],
+])('whether %s may have been sown as %s', (one, other, same) => {
+  expect(isSameKind(one, other)).toBe(same)
 })
 
 test('what is sent by fields is shown crop by crop again', () => {

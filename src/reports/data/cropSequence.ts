@@ -63,14 +63,21 @@ export interface Ends {
 /**
  * The sowing and the harvest among the works for a crop, which come in order. Crops that the registry has entered begin with
  * the year, so a winter crop was sown before; and a harvest before its sowing was that of another crop. They may also run to its
- * end, when the next one is sown already: a sowing that names this crop goes before others.
+ * end, when the next one is sown already: a sowing that names this crop goes before those that name none, and one that names
+ * another crop was never its own.
  */
-export function sownAndHarvested(works: readonly SowingOrHarvest[], begun: Day, cropId: string): Ends {
+export function sownAndHarvested(
+  works: readonly SowingOrHarvest[],
+  begun: Day,
+  isIt: (cropId: string) => boolean,
+): Ends {
   const of = (type: string) => works.filter(work => work.activity_type === type)
   const isSince = (work: SowingOrHarvest) => dayOf(work.from_date) >= begun
   const all = of(ActivityType.PLANTING)
-  const named = all.filter(work => work.inputs?.some(input => input.input_type === 'crop' && input.input_id === cropId))
-  const sowings = named.length ? named : all
+  const sownBy = (work: SowingOrHarvest) =>
+    (work.inputs ?? []).flatMap(input => (input.input_type === 'crop' && input.input_id ? input.input_id : []))
+  const named = all.filter(work => sownBy(work).some(isIt))
+  const sowings = named.length ? named : all.filter(work => !sownBy(work).length)
   const harvests = of(ActivityType.HARVESTING).filter(work => isSince(work) && !isStraw(work))
   return {
     sowing: sowings.find(isSince) ?? sowings.at(-1),
@@ -79,6 +86,13 @@ export function sownAndHarvested(works: readonly SowingOrHarvest[], begun: Day, 
       undefined,
     ),
   }
+}
+
+/** Maize is often sown for grain and written down for silage; winter wheat is no spring wheat. */
+export function isSameKind(one = '', other = ''): boolean {
+  const kindOf = (name: string) => name.toLowerCase().split(' ', 1)[0]
+  const [sown, grown] = [one, other].map(name => /ozim|jarn/i.exec(name)?.[0].toLowerCase())
+  return !!one && kindOf(one) === kindOf(other) && (!sown || !grown || sown === grown)
 }
 
 /** It is fetched days after the crop, and is written down as a harvest too. */

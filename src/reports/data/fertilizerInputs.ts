@@ -105,13 +105,13 @@ export function fertilizerRow(
   Object.assign(row, { nitrogenDose: dose, nitrogenDoseUnit: dose_unit, nitrogenInputUnit: Units.KG_HA.value })
   if (!hectares) return { ...row, missing: 'area' }
   const byWeight = Units.WEIGHT_VALUES.includes(dose_unit)
+  const rates = ratesOf(fertilizer)
   // nobody knows what a piece or a sack weighs
-  if (!byWeight && !Units.LIQUID_VALUES.includes(dose_unit)) return { ...row, missing: 'weight' }
+  if (!byWeight && !Units.LIQUID_VALUES.includes(dose_unit)) return { ...row, rates, missing: 'weight' }
 
   const base = Units.weightToBaseValue(dose, dose_unit)
   const density = decimal(fertilizer.KOEFPREP) || 1
   const [doseKg, doseL] = byWeight ? [base, base / density] : [base * density, base]
-  const rates = ratesOf(fertilizer)
   const effect = nitrogenEffect(fertilizer)
   const kilograms = (nutrient: Nutrient) => {
     const rate = rates[nutrient]

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Activity } from '../../activities/data/activities.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
-import { countedNitrogen, createReportRow, isOverLimit, type Registers } from './fertilizerRows.ts'
+import { countedNitrogen, createReportRow, isInLimit, isOverLimit, type Registers } from './fertilizerRows.ts'
 
 const registers = {
   fertilizer: () => ({ _id: 'nitrate', NAZ: 'LAV 27', CH_N: 27 }),
@@ -40,12 +40,45 @@ test.each<[what: string, size: number, crop: object, works: Activity[], N: numbe
   expect(isOverLimit(row)).toBe(isOver)
 })
 
-test('without a yield level a crop has the range of its limits', () => {
-  const row = createReportRow(
-    { field: { _id: 'A', size: 20 }, crop: { ...wheat, crop_id: '96' } as FieldCrop },
-    [],
-    { getAreaByActivityDate: () => 20, getFieldAreaByActivityDate: () => 20 },
-    registers,
-  )
+test.each<[what: string, crop: string, dose: number, isIn: boolean, isOver: boolean]>([
+  ['as much as each level allows', '96', 300, true, false],
+  ['between the levels', '96', 400, false, false],
+  ['more than any level allows', '96', 500, false, true],
+])('on land without a yield level the range of limits decides what it can: %s', (_, crop_id, dose, isIn, isOver) => {
+  const row = rowOf({ ...wheat, crop_id }, [spread(20, dose)])
   expect(row).toMatchObject({ nitrogenInputLimits: [90, 130], nitrogenInputError: expect.any(String) as string })
+  expect([isInLimit(row), isOverLimit(row)]).toEqual([isIn, isOver])
 })
+
+test('what the law limits at no yield level lacks none', () => {
+  expect(rowOf({ ...wheat, crop_id: '253' }, [spread(20, 400)]).nitrogenInputError).toBeUndefined()
+})
+
+test.each([
+  ['a fertiliser that nobody knows any more', { input_id: 'gone', dose: 30, dose_unit: 't/ha' }],
+  ['sacks that nobody has weighed', { input_id: 'nitrate', dose: 3, dose_unit: 'ks/ha' }],
+])('a crop is in order only when all that it got is counted: %s', (_, input) => {
+  const works = [spread(20, 100), spread(20, 0, { inputs: [{ input_type: 'fertilizer', ...input }] })]
+  const row = rowOf({ ...wheat, crop_id: '260' }, works)
+  expect(row).toMatchObject({ nitrogenInputLimit: 230, averageN: 27 })
+  expect([isInLimit(row), isOverLimit(row)]).toEqual([false, false])
+})
+
+test.each([
+  ['lime in sacks', { input_id: 'lime', dose: 3, dose_unit: 'ks/ha' }],
+  ['what was never spread', { input_id: 'gone', dose: 0, dose_unit: 't/ha' }],
+])('%s has no nitrogen, whatever else nobody knows of it', (_, input) => {
+  const works = [spread(20, 100), spread(20, 0, { inputs: [{ input_type: 'fertilizer', ...input }] })]
+  expect(isInLimit(rowOf({ ...wheat, crop_id: '260' }, works))).toBe(true)
+})
+
+function rowOf(crop: object, works: Activity[]) {
+  const field = { _id: 'A', size: 20 }
+  const areas = { getAreaByActivityDate: () => 20, getFieldAreaByActivityDate: () => 20 }
+  const done = works.map(activity => ({ activity, land: field, part: 1 }))
+  return createReportRow({ field, crop: crop as FieldCrop }, done, areas, knowsNitrate)
+}
+const knowsNitrate = {
+  fertilizer: (id: string) =>
+    ({ nitrate: registers.fertilizer(id), lime: { _id: 'lime', NAZ: 'Vápenec', CH_N: 0, CH_CA: 50 } })[id],
+} as unknown as Registers

@@ -62,6 +62,8 @@ export interface FertilizerReportRow extends CropRow, NitrogenLimit {
   averageN?: number
   /** An intercrop, which the limits don't hold for. */
   catchCrop: boolean
+  /** Something was spread whose nitrogen nobody can tell: the crop got more than the sums say. */
+  isIncomplete?: true
   activities: FertilizerActivityRow[]
 }
 
@@ -104,11 +106,17 @@ function limitOf({ field, crop }: FieldAndCrop, towardsLimit: number, registers:
   const limits = ([1, 2, 3] as const).flatMap(
     level => Nitro2016.findNitroLimit(crop?.crop_id ?? '', crop?.nitro, level, landUse) ?? [],
   )
+  // the law limits some crops at no level, and knowing it would change nothing
+  if (!limits.length) return {}
   return {
     nitrogenInputError: t('packages.reports.FieldsFertilizersReport.nitrogenInputError'),
-    ...(limits.length > 0 && { nitrogenInputLimits: [Math.min(...limits), Math.max(...limits)] }),
+    nitrogenInputLimits: [Math.min(...limits), Math.max(...limits)],
   }
 }
+
+/** Not lime, nor what was never spread. */
+const mayHoldNitrogen = ({ inputType, rates, dose }: FertilizerInputRow) =>
+  inputType === 'pasture' || (rates.N !== 0 && dose !== 0)
 
 /**
  * The balance of a crop from all the works that count for it. `shown` says which of them are listed: whatever period
@@ -126,13 +134,20 @@ export function createReportRow(
   const shares = emptyLists()
   const catchCrop = !!crop?.fertilizer
   let [towardsLimit, averageN] = [0, 0]
+  const uncounted: FertilizerInputRow[] = []
 
   function counted(row: FertilizerActivityRow): FertilizerActivityRow {
     const hectares = row.fieldAreaHa || row.landAreaHa
     const share = hectares ? Math.min(1, row.coveredAreaHa / hectares) : 0
-    if (!share) return { ...row, inputs: row.inputs.map(input => ({ missing: 'area', ...input, nutrients: {} })) }
-    for (const { nutrients } of row.inputs) {
-      if (!catchCrop && !row.straw_decomposition) {
+    const counts = !catchCrop && !row.straw_decomposition
+    if (!share) {
+      if (counts) uncounted.push(...row.inputs.filter(mayHoldNitrogen))
+      return { ...row, inputs: row.inputs.map(input => ({ missing: 'area', ...input, nutrients: {} })) }
+    }
+    for (const input of row.inputs) {
+      const { nutrients, missing } = input
+      if (counts) {
+        if (missing && mayHoldNitrogen(input)) uncounted.push(input)
         towardsLimit += nutrients.N ?? 0
         averageN += (nutrients.N ?? 0) * share
       }
@@ -182,6 +197,7 @@ export function createReportRow(
     limitN: towardsLimit,
     averageN,
     catchCrop,
+    ...(uncounted.length > 0 && { isIncomplete: true as const }),
     activities: [...fertilised, ...grazed].filter(row => shownIds.has(row.activity_id)),
     ...limitOf(place, towardsLimit, registers),
   }
@@ -226,6 +242,22 @@ export const countsMore = ({ nutrientsValues, activities }: FertilizerReportRow)
   nutrientsValues.N.length >
   activities.flatMap(({ inputs }) => inputs.filter(input => input.nutrients.N !== undefined)).length
 
-/** A sum of doses has traces of its fractions, such as 170.00000000000003, which are over no limit. */
-export const isOverLimit = (row: Pick<FertilizerReportRow, 'limitN' | 'averageN' | 'nitrogenInputLimit'>): boolean =>
-  !!row.nitrogenInputLimit && round(countedNitrogen(row), 3) > row.nitrogenInputLimit
+type Judged = Pick<
+  FertilizerReportRow,
+  'limitN' | 'averageN' | 'nitrogenInputLimit' | 'nitrogenInputLimits' | 'isIncomplete'
+>
+
+/**
+ * What holds whatever nobody knows: of land without a yield level, too much is what is over the limit at each level. A sum
+ * of doses has traces of its fractions, such as 170.00000000000003, which are over no limit.
+ */
+export function isOverLimit(row: Judged): boolean {
+  const limit = row.nitrogenInputLimit ?? row.nitrogenInputLimits?.[1]
+  return !!limit && round(countedNitrogen(row), 3) > limit
+}
+
+/** In order is what keeps to the limit at each level, and leaves out nothing that was spread. */
+export function isInLimit(row: Judged): boolean {
+  const limit = row.nitrogenInputLimit ?? row.nitrogenInputLimits?.[0]
+  return !!limit && !row.isIncomplete && round(countedNitrogen(row), 3) <= limit
+}

@@ -66,7 +66,7 @@ const reapingOf = (
   from_date,
   to_date,
   isCut: activity_type === ActivityType.CUTTING,
-  cropId: cropOf(activity_data?.store_item_id),
+  cropId: cropOf(activity_data?.store_item_id) ?? activity_data?.crop_id,
   product: activity_data?.product_name,
   share: share || undefined,
 })

@@ -16,6 +16,7 @@ import {
   lastDayOf,
   reapedFrom,
   type Reaping,
+  untilHarvest,
 } from '../data/cropEnds.ts'
 import { aYearBefore, daysAfter, harvestsOf, isGrassland, latest } from '../data/harvests.ts'
 import type { Growing } from '../data/activitiesUnderCrops.ts'
@@ -212,7 +213,7 @@ function comeAlong(crop: Grown, madeOf: readonly PassedLand[]): void {
 
 function setEnd(crop: Grown, onField: readonly Grown[]): void {
   const days = crop.reaped.map(({ to_date }) => dayOf(to_date))
-  crop.last = isGrassland(crop.field) ? crop.end : lastDayOf(crop, onField, days)
+  crop.last = isGrassland(crop.field) ? crop.end : lastDayOf(untilHarvest(crop, crop.reaped), onField, days)
   const free = crop.last && groundFreeFrom(crop, crop.last, onField, crop.reaped)
   crop.free = free ? dayOf(free) : crop.last && daysAfter(crop.last, 1)
 }

@@ -4,6 +4,7 @@ import { all, onFields, picked } from '../../activities/data/filterQuery.ts'
 import { seenWorks } from '../../activities/data/rights.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { countsInReport } from '../../fields/data/cropReports.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { withFormerLand } from '../../fields/data/lineage.ts'
@@ -19,9 +20,10 @@ import {
   CropsReportCsv,
   type CropsReportRow,
   type Ends,
+  isSameKind,
   sownAndHarvested,
 } from '../data/cropSequence.ts'
-import { ALWAYS, periodOf } from '../data/harvests.ts'
+import { ALWAYS, isGrassland, periodOf } from '../data/harvests.ts'
 import type { Growing } from '../data/activitiesUnderCrops.ts'
 import { byCadastralArea, landOf } from './cropBook.ts'
 import { isSome, listedLand } from './listedLand.ts'
@@ -52,6 +54,7 @@ function sequenceRow(place: FieldAndCrop, share: number, { sowing, harvest }: En
   const row: CropsReportRow = {
     ...cropRow(field, crop),
     _id: field._id,
+    ...(!crop && isGrassland(field) && { isMeadow: true }),
     crop_id: crop?.crop_id,
     landAreaHa: areas.getAreaByActivityDate(field, day),
     coveredAreaHa: hectares && hectares * share,
@@ -104,7 +107,7 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
       const share = land.grownOn(growing)
       if (!isSome(share) || (names.size && !names.has(crop.crop_name?.toLowerCase() ?? ''))) return []
       if (field.archived && !hasGrown(growing, field.archived)) return []
-      const ends = sownAndHarvested(worksFor(growing).filter(seen), sown, crop.crop_id)
+      const ends = sownAndHarvested(worksFor(growing).filter(seen), sown, id => isOf(crop, id))
       return isAsked(ends) ? [sequenceRow({ field, crop: asSown(growing) }, share, ends, areas, until)] : []
     })
     return isBare ? [...crops, sequenceRow({ field, crop: undefined }, bare, {}, areas, until)] : crops
@@ -113,6 +116,12 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
 }
 answer(CropsReportApi.report, cropSequence)
 answer(CropsReportApi.getSequence, async asked => byFields(await cropSequence(asked)))
+
+/** Whether a sowing that names a crop was that of this one, or of a part of its mixture. */
+const isOf = ({ crop_id, crop_name, crops }: Growing['crop'], sown: string): boolean =>
+  crop_id === sown ||
+  !!crops?.some(part => part.crop_id === sown) ||
+  isSameKind(EagriCrops.findOne(sown)?.['lpi:NAZEV'], crop_name)
 
 /** What was entered by mistake was never worked, and what a field was archived with has not been harvested there. */
 const hasGrown = ({ stands }: Growing, archived: Date) =>

@@ -4,7 +4,11 @@ import type { CropThere } from '../../activities/data/questions.ts'
 import '../../activities/server/index.ts'
 import '../../eagri/server/index.ts'
 import '../../fields/server/index.ts'
+import { dayOf } from '../../core/data/dates.ts'
+import { Fields } from '../../fields/data/fields.ts'
+import { asUser } from '../../platform/server.ts'
 import type { CropRow } from '../data/commonRows.ts'
+import type { CropsReportRow } from '../data/cropSequence.ts'
 import './index.ts'
 import { instant, testFarm } from './testFarm.ts'
 
@@ -54,4 +58,43 @@ test.each<[what: string, hours: Hours, fertilised: string, sprayed: string]>([
     const named = (crop: string) => (crop === 'none' && next ? next : crop)
     expect(found).toEqual({ fertilised: [named(fertilised)], sprayed: [named(sprayed)], announced: named(sprayed) })
   }
+})
+
+test.each<[what: string, day: string, more: string | undefined, harvested: string | undefined]>([
+  ['two days after the crop was to end', '2025-08-12', 'wheat', '2025-08-12'],
+  ['of something else', '2025-08-12', 'Sláma', undefined],
+  ['months after', '2025-11-12', 'wheat', undefined],
+])('the crop sequence knows a harvest that names the crop: %s', async (what, day, product, harvested) => {
+  for (const next of [undefined, '2025-08-11', '2025-09-20']) {
+    const field = newField(`${what} ${next}`)
+    grow(field, 'wheat', '2024-09-25', '2025-08-10')
+    if (next) grow(field, 'rape', next, '2026-07-31')
+    reap({ [field]: 10 }, day, product)
+    const rows = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', { fieldIds: [field] })
+    const wheat = rows.find(({ crop }) => crop === 'wheat')!
+    expect([next, wheat.harvestingFromDate && dayOf(wheat.harvestingFromDate)]).toEqual([next, harvested])
+  }
+})
+
+test('the sowing of winter wheat is not that of the maize before it, and grass grows on a meadow', async () => {
+  const [field, meadow] = [newField('Za humny'), newField('Louka pod lesem')]
+  asUser(jana.userId, () => Fields.update(meadow, { $set: { 'land_area.KULTURA': 'T' } }))
+  grow(field, 'maize', '2025-01-01', '2025-12-31')
+  grow(field, 'wheat', '2026-01-01')
+  const seed = { input_type: 'crop', input_id: '105', dose: 180, dose_unit: 'kg/ha', store_item_id: '-1' }
+  reap({ [field]: 10 }, '2025-12-20')
+  work('planting', { [field]: 10 }, '2025-12-20T07:00', { inputs: [seed] })
+  const during = async (year: number) => {
+    const period = { from: instant(`${year}-01-01T00:00`), to: instant(`${year}-12-31T23:59`) }
+    const asked = { ...period, fieldIds: [field, meadow] }
+    const rows = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', asked)
+    return rows.map(row => [row.crop ?? row.isMeadow, row.fromDate && dayOf(row.fromDate)])
+  }
+  expect(await during(2025)).toEqual(
+    expect.arrayContaining([
+      ['maize', undefined],
+      [true, undefined],
+    ]),
+  )
+  expect(await during(2026)).toContainEqual(['wheat', '2025-12-20'])
 })

@@ -1,8 +1,9 @@
 import type { Activity } from '../../../activities/data/activities.ts'
+import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
 import { yearOf } from '../../../core/data/clock.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { labourOf, type RateOf } from './labour.ts'
-import type { CropOf, GrownCrop } from './land.ts'
+import type { CropOf, GrownCrop, Reaped } from './land.ts'
 import { depreciationShare, shareOf, type WorkingMachine } from './machineCosts.ts'
 
 type LandArea = Pick<NonNullable<Activity['land_areas']>[number], 'land_area_id' | 'covered_area'> & {
@@ -16,6 +17,8 @@ export type ActivityToPrice = Pick<
   '_id' | 'activity_type' | 'from_date' | 'to_date' | 'machine_id' | 'driver_id'
 > &
   Pick<Activity, 'coworkers' | 'shifts' | 'price' | 'machine_repair_price'> & {
+    activity_data?:
+      Pick<NonNullable<Activity['activity_data']>, 'store_item_id' | 'product_name' | 'crop_id'> | undefined
     fuel?: { item_move_id?: string | undefined } | undefined
     inputs?: readonly { item_move_id?: string | undefined }[] | undefined
     land_areas: readonly LandArea[]
@@ -37,6 +40,8 @@ export interface PricedActivity extends ActivityToPrice {
 export interface PriceList {
   rateOf: RateOf
   cropOf: CropOf
+  /** The crop that a stock card holds. */
+  cropOfCard: (storeItemId: string) => string | null
   /** Kč that the goods of a move have cost. */
   priceOfMove: (id: string) => number
   machineById: (id: string) => WorkingMachine | null | undefined
@@ -47,11 +52,18 @@ export interface PriceList {
 const MINUTE = 60_000
 const wholeMinutes = (date: Date) => new Date(Math.floor(date.getTime() / MINUTE) * MINUTE)
 
+function reapedBy({ activity_type, activity_data }: ActivityToPrice, { cropOfCard }: PriceList): Reaped | undefined {
+  if (activity_type !== ActivityType.HARVESTING || !activity_data) return undefined
+  const { store_item_id: card, product_name: product, crop_id } = activity_data
+  return { cropId: (card && cropOfCard(card)) || crop_id, product }
+}
+
 export function priceWork(given: ActivityToPrice, prices: PriceList): PricedActivity {
   const work = { ...given, from_date: wholeMinutes(given.from_date), to_date: wholeMinutes(given.to_date) }
   const { from_date, to_date, land_areas, fuel, inputs = [], machine_id } = work
+  const reaped = reapedBy(work, prices)
   const crops = land_areas.flatMap(land_area => {
-    const crop = prices.cropOf(from_date, to_date, land_area.land_area_id)
+    const crop = prices.cropOf(from_date, to_date, land_area.land_area_id, reaped)
     return crop ? [{ ...crop, divider_coefficient: land_area.divider_coefficient, land_area }] : []
   })
   const machine = (machine_id && prices.machineById(machine_id)) || undefined

@@ -42,8 +42,8 @@ export function salesByCrop(
   return groups
 }
 
-/** A row of zeros for each crop that grew, by their names. */
-export const emptyRows = (crops: readonly GrownCrop[]): Map<string, CropEconomics> =>
+/** A row of zeros for each crop that grew or was sold, by their names. */
+export const emptyRows = (crops: readonly Pick<GrownCrop, 'crop_id' | 'crop_name'>[]): Map<string, CropEconomics> =>
   new Map(
     sortedInCzech(crops, crop => crop.crop_name).map(
       ({ crop_id: id, crop_name: name = '' }) => [id, { name, id, costs: 0, revenues: 0, yield: 0 }] as const,
@@ -74,6 +74,20 @@ export function worksByCrop(
   return rows
 }
 
+/** The same rows with what came out for those that were worked for; last year's harvest is sold without any work for it. */
+export const filledRows = (
+  empty: ReadonlyMap<string, CropEconomics>,
+  worked: ReadonlyMap<string, CropEconomics>,
+  sales: ReadonlyMap<string | null, SalesGroup>,
+): Map<string, CropEconomics> =>
+  new Map([
+    ...[...empty].map(([id, row]): [string, CropEconomics] => {
+      const sold = sales.get(id)
+      return [id, sold ? { ...row, revenues: sold.price, yield: sold.price, revenue_items: sold.items } : row]
+    }),
+    ...worked,
+  ])
+
 /** Kč that some records of crops bear, whose fields would be without a crop if these went. */
 export const costsOfCrops = (works: readonly PricedActivity[], records: ReadonlySet<string>): number =>
   works
@@ -83,8 +97,8 @@ export const costsOfCrops = (works: readonly PricedActivity[], records: Readonly
     .reduce((sum, share) => sum + share, 0)
 
 /**
- * What no crop bears: work on land where nothing grew from its beginning to its end, and sales of crops that nobody worked
- * for. With it the rows come to all that the period has cost and brought.
+ * What no crop bears: work on land where nothing grew from its beginning to its end, and sales of what is no crop. With it
+ * the rows come to all that the period has cost and brought.
  */
 export function restOf(
   works: readonly PricedActivity[],

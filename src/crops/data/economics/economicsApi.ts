@@ -3,13 +3,17 @@ import { as, date, method, record } from '../../../platform/data.ts'
 import type { GrownCrop } from './land.ts'
 import type { PricePart } from './stock.ts'
 
-/** The goods that a work has taken from a store, with what they cost. */
+/** The goods that a work has taken from a store, or fuel that was taken by hand, with what they cost. */
 export interface PricedMove {
   _id: string
   store_item_id: string
-  prices: readonly Omit<PricePart, 'amount'>[]
+  prices: readonly Pick<PricePart, 'price' | 'unitPrice'>[]
   /** How much of them has no price: more was taken than had come in, or nobody has said what was paid. */
   unpriced: number
+  /** The first delivery without a price that they came from. */
+  unpricedAt?: string | undefined
+  /** Fuel that went into a machine without any work: those that burn it don't take it from the store again. */
+  filled?: boolean
 }
 
 const asked = {
@@ -21,9 +25,12 @@ const asked = {
 
 /** What the economics of a period are worked out from, beside what other areas answer. */
 export const EconomicsApi = {
-  /** What grew on each field, the field's own crops first; a group's crop comes once for each of its fields. */
+  /**
+   * What grew on each field, or had ended so shortly before that it may be harvested in the period. The field's own crops go
+   * first; a group's crop comes once for each of its fields.
+   */
   getGrownCrops: method('Orvana_Economics_GetGrownCrops', { ...asked, gives: as<GrownCrop[]>() }),
-  /** Of the works that began in the period. What they took is priced from the first delivery that the farm has recorded. */
+  /** Of the works that began in the period, and of fuel that was taken by hand. What they took is priced from the first delivery that the farm has recorded. */
   getPricedMoves: method('Orvana_Economics_GetPricedMoves', { ...asked, gives: as<PricedMove[]>() }),
   getInsurancePrices: method('Orvana_Machines_GetInsurancePricesByDate', { ...asked, gives: as<InsurancePrice[]>() }),
 }

@@ -24,6 +24,7 @@ test.each([
   ['twenty minutes are 0.33 of an hour', 'tilling', day(5, 4, 8), day(5, 4, 8, 20), [], 66],
   ['whoever drives is paid once, others too', 'tilling', day(5, 4, 7), day(5, 4, 9), ['tom', 'eva', 'nobody'], 600],
   ['late on the last day of a rate', 'tilling', day(6, 30, 23), day(6, 30, 23, 30), [], 100],
+  ['a herd is on its pasture for weeks, and nobody with it', 'pasturing', day(5, 1, 8), day(6, 15, 8), ['eva'], 0],
   ['an end before the beginning', 'tilling', day(5, 4, 9), day(5, 4, 7), [], 0],
 ])('%s', (_, activity_type, from_date, to_date, coworkers, kc) => {
   expect(labourOf({ activity_type, from_date, to_date, driver_id: 'tom', coworkers }, rateOf)).toBeCloseTo(kc, 2)

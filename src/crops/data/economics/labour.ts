@@ -1,5 +1,5 @@
 import type { HourlyPrice } from '../../../accounts/data/hourlyPrices.ts'
-import { shiftsOf } from '../../../activities/data/workTime.ts'
+import { hoursOfPeople } from '../../../activities/data/workTime.ts'
 import { farmTime, instantAt } from '../../../core/data/clock.ts'
 import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import { round } from '../../../core/data/numbers.ts'
@@ -31,10 +31,10 @@ type Worked = Pick<ActivityToPrice, 'from_date' | 'to_date' | 'activity_type' | 
 
 /** Kč for the driver and his coworkers, each day at the rates that held on it. */
 export const labourOf = (work: Worked, rateOf: RateOf): number =>
-  shiftsOf(work).reduce((sum, shift) => sum + paidFor(shift, rateOf), 0)
+  hoursOfPeople(work).reduce((sum, shift) => sum + paidFor(shift, rateOf), 0)
 
 function paidFor(
-  { from_date, to_date: end, activity_type, driver_id, coworkers }: ReturnType<typeof shiftsOf>[number],
+  { from_date, to_date: end, activity_type, driver_id, coworkers }: ReturnType<typeof hoursOfPeople>[number],
   rateOf: RateOf,
 ): number {
   const people = [...(driver_id ? [driver_id] : []), ...(coworkers ?? []).filter(id => id !== driver_id)]

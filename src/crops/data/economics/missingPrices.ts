@@ -10,10 +10,25 @@ export function cardsWithoutPrice(
   sales: ReadonlyMap<string | null, SalesGroup>,
 ): string[] {
   const taken = new Set(works.flatMap(({ fuel, inputs = [] }) => [fuel, ...inputs].map(each => each?.item_move_id)))
-  const used = moves.filter(({ _id, unpriced }) => unpriced && taken.has(_id))
-  const sold = [...sales.values()].flatMap(({ items }) => items).filter(sale => (sale.unit_price ?? null) === null)
-  return [...new Set([...used, ...sold].map(({ store_item_id }) => store_item_id))]
+  const used = moves.filter(({ _id, unpriced, filled }) => unpriced && (filled || taken.has(_id)))
+  return [...new Set([...used, ...soldWithoutPrice(sales)].map(({ store_item_id }) => store_item_id))]
 }
+
+const soldWithoutPrice = (sales: ReadonlyMap<string | null, SalesGroup>) =>
+  [...sales.values()].flatMap(({ items }) => items).filter(sale => (sale.unit_price ?? null) === null)
+
+/** The delivery or the sale at which a price of the card is to be written down; none where more was taken than came in. */
+export const moveToPrice = (
+  card: string,
+  moves: readonly PricedMove[],
+  sales: ReadonlyMap<string | null, SalesGroup>,
+): string | undefined =>
+  moves.find(({ store_item_id, unpricedAt }) => store_item_id === card && unpricedAt)?.unpricedAt ??
+  soldWithoutPrice(sales).find(({ store_item_id }) => store_item_id === card)?._id
+
+/** Kč of fuel that went into machines by hand. Which crop it was burnt for, nobody has written down. */
+export const costOfFillings = (moves: readonly PricedMove[]): number =>
+  moves.reduce((sum, { filled, prices }) => (filled ? prices.reduce((all, part) => all + part.price, sum) : sum), 0)
 
 const BOUGHT = ['fertilizer', 'protection', 'crop']
 

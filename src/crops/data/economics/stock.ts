@@ -9,6 +9,8 @@ export interface PricePart {
   /** In Kč for a unit of the card; undefined where nobody has written down what was paid. */
   unitPrice: number | undefined
   amount: number
+  /** The delivery at which the price is to be written down, where it is missing. */
+  unpricedAt?: string | undefined
 }
 export interface StockMove extends Pick<ItemMove, 'store_item_id' | 'direction' | 'amount' | 'date'> {
   _id?: string
@@ -18,7 +20,7 @@ export interface StockMove extends Pick<ItemMove, 'store_item_id' | 'direction' 
 }
 
 interface Card {
-  batches: { amount: number; unitPrice: number | undefined }[]
+  batches: Omit<PricePart, 'price'>[]
   /** The oldest batch that still holds something. */
   current: number
   /** What the batches hold together. */
@@ -37,10 +39,11 @@ interface Way {
 /** Amounts are kept to a gram in a tonne; what is smaller has come from counting in binary. */
 const NOTHING = 1e-7
 
-const part = (amount: number, unitPrice: number | undefined): PricePart => ({
+const part = (amount: number, { unitPrice, unpricedAt }: Omit<PricePart, 'price' | 'amount'>): PricePart => ({
   price: amount * (unitPrice ?? 0),
   unitPrice,
   amount,
+  ...(unpricedAt && { unpricedAt }),
 })
 
 /** What the farm has grown or made itself was paid for by the work on it. */
@@ -103,14 +106,19 @@ export function stockPricer(transfers: readonly TransferHalf[] = []): (move: Sto
 
   function receive({ store_item_id }: StockMove, parts: PricePart[]): PricePart[] {
     const card = cardOf(store_item_id)
-    for (const { amount, unitPrice } of parts) {
+    for (const { amount, unitPrice, unpricedAt } of parts) {
       if (!(amount > 0)) continue
-      card.batches.push({ amount, unitPrice })
+      card.batches.push({ amount, unitPrice, unpricedAt })
       card.held += amount
     }
     return parts
   }
-  const priceOf = (move: StockMove) => move.unit_price ?? (isOwn(move) ? 0 : undefined)
+  function priceOf(move: StockMove) {
+    const unitPrice = move.unit_price ?? (isOwn(move) ? 0 : undefined)
+    // what comes from another store has its price there
+    const isMissing = unitPrice === undefined && !move.type?.startsWith('transfer')
+    return { unitPrice, unpricedAt: isMissing ? move._id : undefined }
+  }
   const deliver = (move: StockMove) => receive(move, [part(move.amount, priceOf(move))])
 
   function issue({ store_item_id }: StockMove, amount: number): PricePart[] {
@@ -120,7 +128,7 @@ export function stockPricer(transfers: readonly TransferHalf[] = []): (move: Sto
       const batch = card.batches[card.current]
       if (!batch) break
       const taken = Math.min(missing, batch.amount)
-      parts.push(part(taken, batch.unitPrice))
+      parts.push(part(taken, batch))
       missing -= taken
       batch.amount -= taken
       card.held -= taken
@@ -132,7 +140,7 @@ export function stockPricer(transfers: readonly TransferHalf[] = []): (move: Sto
   /** What `amount` of a departure was worth comes to the other card; one half may have been weighed anew. */
   function arrive(arrival: TransferHalf, departure: TransferHalf, amount: number, left: readonly PricePart[]) {
     const weighed = arrival.amount / departure.amount
-    const known = left.map(each => part(each.amount * weighed, each.unitPrice))
+    const known = left.map(each => part(each.amount * weighed, each))
     const rest = known.reduce((missing, each) => missing - each.amount, amount * weighed)
     settled.set(arrival._id, receive(arrival, rest > NOTHING ? [...known, part(rest, priceOf(arrival))] : known))
   }

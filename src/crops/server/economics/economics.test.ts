@@ -13,7 +13,8 @@ import { type Client, testServer } from '../../../platform/testing.ts'
 import '../../../stores/server/index.ts'
 import { ItemMoves } from '../../../stores/data/itemMoves.ts'
 import type { PricedMove } from '../../data/economics/economicsApi.ts'
-import type { GrownCrop } from '../../data/economics/land.ts'
+import { costOfFillings } from '../../data/economics/missingPrices.ts'
+import { type GrownCrop, grownSince } from '../../data/economics/land.ts'
 import '../index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -64,6 +65,26 @@ test('what a work takes is priced from all that was ever delivered, also when a 
   ])
 })
 
+test('diesel that is filled into a tractor by hand costs what was paid for it, or names the delivery without a price', async () => {
+  const marie = await server.person('marie@dvur.cz')
+  const theme = { color: '#FFFFFF', dark: false }
+  const store_id = await marie.call<string>('Orvana_Stores_SubmitStore', { name: 'Nádrž', theme })
+  const card = { store_id, name: 'Nafta', type: 'fuel', fuel: 'diesel', unit: 'l' }
+  const store_item_id = await marie.call<string>('Orvana_StoreItems_SubmitStoreItem', card)
+  const move = (direction: number, amount: number, date: Date, more: object = {}) =>
+    marie.call<string>('Orvana_ItemMoves_SubmitItemMove', { store_item_id, direction, amount, date, ...more })
+  await move(1, 160, day(1, 5), { unit_price: 28 })
+  const first = await move(1, 100, day(1, 6))
+  const fillings = [await move(-1, 160, day(2, 1)), await move(-1, 40, day(2, 2))]
+  await move(-1, 10, day(2, 3), { type: 'sell', unit_price: 30 })
+
+  const priced = await marie.call<PricedMove[]>('Orvana_Economics_GetPricedMoves', year)
+  expect(priced.map(each => [each._id, each.filled, costOfFillings([each]), each.unpriced, each.unpricedAt])).toEqual([
+    [fillings[0], true, 4480, 0, undefined],
+    [fillings[1], true, 0, 40, first],
+  ])
+})
+
 test('a group’s crop bears the costs of its fields, but for those with a crop of their own', async () => {
   for (const _id of ['wheat', 'rape']) EagriCrops.insert({ _id, 'lpi:ID': _id, 'lpi:NAZEV': _id })
   const field = (name: string) =>
@@ -102,7 +123,7 @@ test('works of a season stay with the crop that grew, also when the field or its
   const during = async (year: number) => {
     const period = { dateFrom: day(1, 1, year), dateTo: day(12, 31, year) }
     const crops = await eva.call<GrownCrop[]>('Orvana_Economics_GetGrownCrops', period)
-    return crops.map(crop => crop.land_area_id)
+    return grownSince(period.dateFrom, crops).map(crop => crop.land_area_id)
   }
   const now = new Date().getFullYear()
   expect(await during(now - 1)).toEqual([own, shared])

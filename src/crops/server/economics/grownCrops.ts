@@ -6,6 +6,7 @@ import { alive, overlapping } from '../../../fields/data/validity.ts'
 import { matcher, ownedWhere } from '../../../platform/data.ts'
 import { answer } from '../../../platform/server.ts'
 import { EconomicsApi } from '../../data/economics/economicsApi.ts'
+import { bearingSince } from '../../data/economics/land.ts'
 
 const READ = {
   size: 1,
@@ -23,7 +24,8 @@ answer(EconomicsApi.getGrownCrops, ({ dateFrom, dateTo }) => {
   const isGone = matcher({ $or: [{ archived: { $lt: dateFrom } }, { valid_to: { $lt: dateFrom } }] })
   const fields = Fields.find(ownedWhere(), { fields: READ }).frozen()
   const kept = new Map(fields.filter(field => !isGone(field)).map(field => [field._id, field]))
-  const during = overlapping(dateFrom, dateTo)
+  // what has ended just before may still be harvested
+  const during = overlapping(bearingSince(dateFrom), dateTo)
   // of two on one field the one that began last is the field's crop
   const newestFirst = { sort: { valid_from: -1, _id: -1 } } as const
   const entered = FieldCrops.find(ownedWhere({ ...alive, parent_id: null, ...during }), newestFirst).frozen()

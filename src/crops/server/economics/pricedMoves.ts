@@ -18,8 +18,13 @@ const counts = ({ archived, with_card, withdrawn }: Move) => !archived || (with_
 const TRANSFERS = ['transfer_in', 'transfer_out']
 const isTransfer = ({ type }: Move) => !!type && TRANSFERS.includes(type)
 
+/** Sold fuel has its price, and what went to another tank is still there. */
+const isFilling = ({ activity_id, direction, type }: Move) =>
+  !activity_id && direction < 0 && type !== 'sell' && type !== 'transfer_out'
+
 /** Feed and straw are written down by the thousand, and no work takes any. */
-function concernsWork(store_item_id: string): boolean {
+function concernsWork({ _id: store_item_id, type }: Readonly<StoreItem>): boolean {
+  if (type === StoreItems.TYPE.FUEL) return true
   const reasons = [{ activity_id: { $ne: null } }, { type: { $in: TRANSFERS } }]
   const newest = { sort: { date: -1 }, limit: 1, fields: { _id: 1 } } as const
   return ItemMoves.find({ store_item_id, $and: [inEconomics, { $or: reasons }] }, newest).frozen().length > 0
@@ -54,19 +59,25 @@ function productOf(card: Readonly<StoreItem>): string {
 answer(EconomicsApi.getPricedMoves, async ({ dateFrom, dateTo }) => {
   currentCaller().unblock()
   const found: PricedMove[] = []
+  const fuels = new Set<string>()
   async function price(moves: readonly Move[], transfers?: readonly TransferHalf[]) {
     const priced = stockPricer(transfers)
     for (const [index, move] of moves.entries()) {
       if (index % PORTION === PORTION - 1) await turn()
       const prices = priced(move)
       const { activity_id, activity_from_date: begun = move.date, direction } = move
-      if (activity_id && direction < 0 && begun >= dateFrom && begun <= dateTo)
+      const filled = fuels.has(move.store_item_id) && isFilling(move)
+      if ((activity_id || filled) && direction < 0 && begun >= dateFrom && begun <= dateTo) {
+        const unpricedAt = prices.find(part => part.unpricedAt)?.unpricedAt
         found.push({
           _id: move._id,
           store_item_id: move.store_item_id,
           prices: prices.map(({ price, unitPrice }) => ({ price, unitPrice })),
           unpriced: withoutPrice(move, prices),
+          ...(unpricedAt && { unpricedAt }),
+          ...(filled && { filled }),
         })
+      }
     }
   }
 
@@ -74,7 +85,8 @@ answer(EconomicsApi.getPricedMoves, async ({ dateFrom, dateTo }) => {
   const joined: Move[] = []
   const products = new Map<string, string>()
   for (const card of StoreItems.find(ownedWhere()).frozen()) {
-    if (!concernsWork(card._id)) continue
+    if (!concernsWork(card)) continue
+    if (card.type === StoreItems.TYPE.FUEL) fuels.add(card._id)
     const moves = await historyOf(card._id)
     if (!moves.some(isTransfer)) {
       await price(moves)

@@ -16,6 +16,8 @@ async function open(state: object, width: number) {
     failure: undefined,
     rest: undefined,
     unpriced: [],
+    itemMoves: [],
+    sales: new Map(),
     cropsPrices: new Map([['wheat', wheat]]),
   }
   freshStores({ businessEconomyStore: { state: { ...known, ...state }, actions: { loadData() {} } } })
@@ -37,4 +39,20 @@ test.each([
   const page = await open({}, width)
   const cells = page.findAll('tbody tr')[0]!.findAll('td').slice(1)
   expect(cells.map(cell => cell.text().replace(/\s/g, ' '))).toEqual(amounts)
+})
+
+test('diesel that went into a tractor by hand is a cost of the farm', async () => {
+  const filled = {
+    _id: 'a',
+    store_item_id: 'tank',
+    prices: [{ price: 4480, unitPrice: 28 }],
+    unpriced: 0,
+    filled: true,
+  }
+  const page = await open({ itemMoves: [filled] }, 390)
+  expect(page.findAll('tbody tr').map(row => row.text().replace(/\s/g, ' '))).toEqual([
+    expect.stringContaining('Pšenice'),
+    expect.stringMatching(/fillings.*-4 480.*4 480/),
+    expect.stringMatching(/sum.*-1 980.*5 480.*3 501/),
+  ])
 })
