@@ -49,6 +49,9 @@ export const BY_DATES = only(
   'price_vat',
   'implements',
   'distance',
+  'activity_data.store_item_id',
+  'activity_data.product_name',
+  'activity_data.crop_id',
 )
 export const inOrder = { from_date: 1, to_date: 1 } as const
 

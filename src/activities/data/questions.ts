@@ -76,10 +76,15 @@ export interface CropCards {
   seed: string[]
   /** Of these the ones that no harvest has come to. */
   seedAlone: string[]
-  /** The name of the store in which a harvest without a card gets one; the farm may have none yet. */
-  newIn?: string | undefined
-  /** Whether that is a store for crops, and not merely the first of the farm's. */
+  /** Where a harvest without a card can get one, the likeliest store first; the farm may have none yet. */
+  newIn?: { _id: string; name: string }[]
+  /** Whether the first is a store for crops, and not merely the first of the farm's. */
   takesNew?: boolean
+}
+/** What grew on a field and has been taken into a store. */
+export interface StoredCrop {
+  day: Date
+  card: string
 }
 /** Sums of one kind of work. */
 export interface TypeStatistics {
@@ -243,6 +248,16 @@ export const activityQuestions = {
     may: EDIT_ACTIVITIES,
     on: 'server',
     gives: as<Date | undefined>(),
+  }),
+  /**
+   * What is harvested is carried away too, and either work can take it into a store. This is what a work of the other kind
+   * has taken there from these fields around this day.
+   */
+  getStoredCrop: method('Orvana_Activities_GetStoredCrop', {
+    args: [record({ activity_type: text(), fieldIds: ids().max(2000), day: date() })],
+    may: EDIT_ACTIVITIES,
+    on: 'server',
+    gives: as<StoredCrop | undefined>(),
   }),
   getCoveredArea: method('Orvana_Activities_GetCoveredArea', { args: [text()], ...reading, gives: as<number>() }),
 

@@ -1,3 +1,6 @@
+import { dayOf } from '../../core/data/dates.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+
 const MINUTE = 60_000
 
 /** Work is written down to the minute. */
@@ -39,6 +42,14 @@ export function shiftsOf({ shifts, ...whole }: Worked): readonly Shift[] {
   return left.length ? left : [whole]
 }
 
+/** Whoever has driven animals to their pasture doesn't stay with them for days. */
+export const isWithHerd = (type: string | null | undefined): boolean =>
+  type === ActivityType.STALLING || type === ActivityType.PASTURING
+
+/** When its people were at work. The stay of a herd is nobody's shift, whoever is named in it. */
+export const hoursOfPeople = (work: Worked): readonly Shift[] =>
+  shiftsOf(work).filter(({ activity_type }) => !isWithHerd(activity_type))
+
 /** Shifts as they were once the whole has got other times: all of them moved, or its first and last cut or gone on with. */
 function between(shifts: readonly Shift[], { from_date, to_date }: Shift): readonly Shift[] {
   const span = (of: readonly Shift[]) => [
@@ -63,6 +74,17 @@ function between(shifts: readonly Shift[], { from_date, to_date }: Shift): reado
 }
 
 /**
+ * When a work ends that turns out to have begun at another time; nothing where its end stays. What was done in one day was
+ * done in the other, and nothing ends before it begins; else only the beginning was wrong.
+ */
+export function movedEnd({ from_date, to_date }: { from_date: Date; to_date: Date }, begin: Date): Date | undefined {
+  const length = minutesBetween(from_date, to_date)
+  const isOfOneDay = dayOf(from_date) === dayOf(to_date)
+  const moves = (isOfOneDay && dayOf(begin) !== dayOf(from_date)) || begin > to_date
+  return length >= 0 && moves ? endAfter(begin, length) : undefined
+}
+
+/**
  * Which of the works one of these people had a part in at the same time, to the minute, and who it was. Work that was
  * ticked off without its time says nothing of when it was.
  */
@@ -73,7 +95,7 @@ export function busyWith(
 ): (Shift & { person: string }) | undefined {
   const [from, to] = [toMinute(from_date), toMinute(to_date)]
   if (from >= to) return undefined
-  for (const shift of works.flatMap(shiftsOf)) {
+  for (const shift of works.flatMap(hoursOfPeople)) {
     const person = people.find(id => id === shift.driver_id || shift.coworkers?.includes(id))
     const [began, ended] = [toMinute(shift.from_date), toMinute(shift.to_date)]
     if (person && began < ended && began < to && ended > from) return { ...shift, person }

@@ -62,25 +62,38 @@ test('a crop without a card comes to the store that holds harvests, and unasked 
     eva.call('Orvana_StoreItems_SubmitStoreItem', { store_id, name: 'Karta', unit: 't', ...card })
   const newCards = async () => {
     const { takesNew, newIn } = await eva.call<CropCards>('Orvana_Activities_GetCropCards')
-    return [takesNew, newIn]
+    return [takesNew, newIn!.map(({ name }) => name).join()]
   }
-  expect(await newCards()).toEqual([true, undefined])
+  expect(await newCards()).toEqual([true, ''])
   const granary = await addStore('Sýpka')
   expect(await newCards()).toEqual([true, 'Sýpka'])
   const fertilizers = await addStore('Hnojiva')
   await addCard(fertilizers, { type: 'fertilizer', fertilizer_id: '7' })
-  expect(await newCards()).toEqual([false, 'Sýpka'])
+  expect(await newCards()).toEqual([false, 'Sýpka,Hnojiva'])
   await addCard(granary, { type: 'crop', crop_id: '105' })
-  expect(await newCards()).toEqual([true, 'Sýpka'])
+  expect(await newCards()).toEqual([true, 'Sýpka,Hnojiva'])
 
-  await eva.call('Kelmora_Activities_SubmitActivity', {
-    activity_type: 'harvesting',
-    from_date: day,
-    to_date: day,
-    done: true,
-    land_areas: [{ land_area_id: 'bare', covered_area: 2 }],
-    activity_data: { yield: 3.5, yield_unit: 't/ha', store_item_id: '0', crop_id: '3', crop_name: 'Řepka' },
-  })
+  const neighbours = await jana.call<string>('Orvana_Stores_SubmitStore', { name: 'Cizí', theme })
+  // what waited for a signal names the store that was chosen then
+  const chosen = [undefined, neighbours, fertilizers]
+  for (const [i, new_in] of chosen.entries())
+    await eva.call('Kelmora_Activities_SubmitActivity', {
+      activity_type: 'harvesting',
+      from_date: day,
+      to_date: day,
+      done: true,
+      land_areas: [{ land_area_id: 'bare', covered_area: 2 }],
+      activity_data: {
+        yield: 3.5,
+        yield_unit: 't/ha',
+        store_item_id: '0',
+        crop_id: `${i}`,
+        crop_name: 'Řepka',
+        new_in,
+      },
+    })
   const found = await eva.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', {})
-  expect(found.find(({ crop_id }) => crop_id === '3')).toMatchObject({ store_id: granary, current_amount: 7 })
+  const storesOf = chosen.map((_, i) => found.find(({ crop_id }) => crop_id === `${i}`)?.store_id)
+  expect(storesOf).toEqual([granary, granary, fertilizers])
+  expect(found.find(({ crop_id }) => crop_id === '0')?.current_amount).toBe(7)
 })

@@ -82,3 +82,39 @@ test('a machine that was filled up from the tank around the day of a work is kno
   expect(await near(zetor, '12-24')).toBeUndefined()
   expect(await near(fendt, '08-10')).toBeUndefined()
 })
+
+test('a crop that one work has taken into a store is known to the work that carries it, and the other way round', async () => {
+  const barley = await addCard({ crop_id: '5' })
+  const straw = await addCard({ type: 'beddings' })
+  const at = (day: string) => new Date(`2026-${day}T10:00:00`)
+  const store = (activity_type: string, field: string, day: string, store_item_id: string, more: object = {}) =>
+    work({
+      activity_type,
+      from_date: at(day),
+      to_date: at(day),
+      land_areas: [{ land_area_id: field, covered_area: 8 }],
+      activity_data:
+        activity_type === 'moving'
+          ? { amount: 52.4, unit: 't', store_item_id }
+          : { yield: 52.4, yield_unit: 't', store_item_id },
+      ...more,
+    })
+  await store('harvesting', 'horka', '07-20', barley)
+  await store('harvesting', 'luka', '07-20', '-1')
+  await store('harvesting', 'plan', '07-20', barley, { planned: true, done: false })
+  await store('moving', 'dolina', '07-22', barley)
+  await store('moving', 'slama', '07-22', straw)
+  const stored = (activity_type: string, fieldIds: string[], day = '07-20') =>
+    jana.call('Orvana_Activities_GetStoredCrop', { activity_type, fieldIds, day: at(day) })
+  expect(await stored('moving', ['luka', 'horka'], '07-24')).toEqual({ day: at('07-20'), card: barley })
+  expect(await stored('harvesting', ['dolina'])).toEqual({ day: at('07-22'), card: barley })
+  for (const [type, field, day] of [
+    ['harvesting', 'horka'],
+    ['moving', 'horka', '10-01'],
+    ['moving', 'luka'],
+    ['moving', 'plan'],
+    ['harvesting', 'slama'],
+    ['tilling', 'horka'],
+  ] as const)
+    expect([type, field, await stored(type, [field], day)]).toEqual([type, field, undefined])
+})

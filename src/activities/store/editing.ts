@@ -129,6 +129,7 @@ export const editingActions = {
     // the form that opens with the dialog leaves this record alone
     Object.assign(context.state.activityForm, { id: 'draft', loading: true })
     void act('activitiesStore/clearActivity')
+    context.state.broughtBackDriver = values.driver_id ?? null
     await act('activitiesStore/loadActivityTypes')
     context.commit(type.SHOW_ACTIVITY_DIALOG, true)
     await act('activitiesStore/getActivity', {
@@ -139,6 +140,7 @@ export const editingActions = {
   /** Takes up what another page had begun to write. */
   goOn(context: ActivitiesContext, { activity, began }: { activity: WorkingCopy; began: Began | undefined }): void {
     context.state.began = began
+    context.state.broughtBackDriver = activity.driver_id ?? null
     context.commit(type.SET_ACTIVITY, activity)
     void act('activitiesStore/loadActivityCropInfo')
   },
@@ -196,6 +198,7 @@ export const editingActions = {
     letGo(state)
     commit(type.SET_SAVING, false)
     state.began = undefined
+    state.broughtBackDriver = undefined
     commit(type.SET_ACTIVITY, blankCopy())
   },
 

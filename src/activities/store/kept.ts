@@ -14,7 +14,7 @@ import type { Kept, Question } from '../../platform/browser.ts'
 import { Failure, latinise, matcher } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
-import { ActivitiesApi, type Activity } from '../data/activities.ts'
+import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
 import { genFilterQuery } from '../data/filterQuery.ts'
 import { type Found, InputSearchApi } from '../data/inputSearch.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
@@ -67,11 +67,14 @@ function foundWorks(works: Activity[], { limit = LATEST, ...asked }: ActivityFil
   return works.filter(matcher(genFilterQuery(asked))).slice(0, limit)
 }
 
-/** One that was just stored stands in its place, the newest day first. */
-const withStored = (works: Activity[], work: Activity): Activity[] =>
-  [work, ...works.filter(({ _id }) => _id !== work._id)].sort(
-    (one, other) => Number(other.from_date) - Number(one.from_date),
-  )
+/** What was just stored, or seen in a list, stands in its place, the newest day first; of two the one written last holds. */
+function withNewer(works: Activity[], newer: readonly Activity[]): Activity[] {
+  const known = new Map(works.map(work => [work._id, work]))
+  for (const work of newer)
+    if (!(Number(known.get(work._id)?.last_update) > Number(work.last_update))) known.set(work._id, work)
+  return [...known.values()].sort((one, other) => Number(other.from_date) - Number(one.from_date))
+}
+const inSight = () => Activities.find(genFilterQuery({}), { sort: { from_date: -1 }, limit: LATEST }).frozen()
 
 const wholeList = { page: 1, itemsPerPage: 0, sortBy: ['name'], sortDesc: [false] }
 
@@ -112,6 +115,11 @@ export default {
     [ActivitiesApi.getById.name]: { in: ActivitiesApi.getTimeline.name, find: foundWork },
   },
   stored: {
-    [ActivitiesApi.submitActivity.name]: { in: ActivitiesApi.getTimeline.name, take: withStored },
+    [ActivitiesApi.submitActivity.name]: {
+      in: ActivitiesApi.getTimeline.name,
+      take: (works: Activity[], work: Activity) => withNewer(works, [work]),
+    },
+    [ActivitiesApi.PUB.LIST_FILTERED.name]: { in: ActivitiesApi.getTimeline.name, take: withNewer },
   },
+  shown: { [ActivitiesApi.PUB.LIST_FILTERED.name]: inSight },
 } satisfies Kept

@@ -58,6 +58,8 @@ export const state = () => ({
   activityForm: { showDialog: false, id: undefined as string | undefined, loading: false },
   /** Nothing while a new record is written. */
   began: undefined as Began | undefined,
+  /** Who did a work that is brought back as it was typed; it says itself that there was no machine. */
+  broughtBackDriver: undefined as string | null | undefined,
   activitiesBulkUpdateForm: { showDialog: false, bulkMode: false, replaceInputs: null as boolean | null },
   activitiesBulkMergeForm: { showDialog: false },
   replaceInputsOptions: [

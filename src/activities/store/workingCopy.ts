@@ -59,6 +59,7 @@ export interface ActivityData {
   crop_name?: Text
   product_quality?: Record<string, unknown>
   store_item_id?: Text
+  new_in?: Text
   item_move_id?: Text
   fertilizer_id?: Text
   fertilizer_name?: Text

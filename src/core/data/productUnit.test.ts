@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fertilizerDoseUnit, keptUnit, protectionDoseUnit } from './productUnit.ts'
+import { fertilizerDoseUnit, inKeptUnit, keptUnit, protectionDoseUnit } from './productUnit.ts'
 
 test.each([
   ['cattle manure', { CH_N: 0.5, CH_P: 0.31, CH_K: 0.71, organic_substance: 17, TYP_MJ: 'H' }, 't/ha', 't'],
@@ -33,4 +33,18 @@ test.each([
 
 test('of what nobody described no unit is invented', () => {
   expect(protectionDoseUnit({ OJP: 'Vlastní směs' })).toBeUndefined()
+})
+
+test.each([
+  ['kg/ha', 'l', 130, 1.3, 1000],
+  ['l/ha', 't', 100, 1.3, 1.3],
+  ['l/ha', 'l', 100, 1.3, 1000],
+  ['kg/ha', 'l', 130, 0, undefined],
+  ['kg/ha', 'l', 130, undefined, undefined],
+  ['ks/ha', 'l', 130, 1.3, undefined],
+  ['kg/ha', 'VJ', 130, 1.3, undefined],
+])('%s on a card in %s: %d on ten hectares at %s kg/l', (from, kept, dose, density, amount) => {
+  const taken = inKeptUnit(from, kept, dose, 10, density)
+  if (amount === undefined) expect(taken).toBeUndefined()
+  else expect(taken).toBeCloseTo(amount, 9)
 })

@@ -62,3 +62,17 @@ export function keptUnit(doseUnit: string): string {
   if (unit === Units.G.value) return Units.KG.value
   return unit === Units.ML.value ? Units.L.value : unit
 }
+
+/**
+ * An amount or dose in the unit that its card is kept in. Between weight and volume by the product's density, in kilograms
+ * a litre; nothing where that isn't known.
+ */
+export function inKeptUnit(from: string, kept: string, value: number, area?: number, density?: Share) {
+  const converted = Units.convert(from, kept, value, area)
+  if (converted !== undefined || !density || density < 0) return converted
+  const { dose, dose_unit } = Units.transformToAbsolute(value, from, area)
+  const kilograms = Units.absoluteUnitConversion(dose_unit, Units.KG.value, dose)
+  if (kilograms !== undefined) return Units.absoluteUnitConversion(Units.L.value, kept, kilograms / density)
+  const litres = Units.absoluteUnitConversion(dose_unit, Units.L.value, dose)
+  return litres === undefined ? undefined : Units.absoluteUnitConversion(Units.KG.value, kept, litres * density)
+}

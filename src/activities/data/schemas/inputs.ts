@@ -51,6 +51,8 @@ export const ActivityOutputSchema = record({
 
 const stock = { store_item_id: text().optional(), item_move_id: text().optional() }
 const quality = ProductQualitySchema.optional()
+/** The store in which the crop gets its card, if it has none. */
+const new_in = text().optional()
 
 export const HarvestingSchema = record({
   yield: number().min(0.01).optional(),
@@ -61,6 +63,7 @@ export const HarvestingSchema = record({
   crop_name: text().optional(),
   ...stock,
   store_item_id: text().requiredWhen((harvest: { yield?: number | null }) => !!harvest.yield),
+  new_in,
   product_quality: quality,
 })
 
@@ -72,6 +75,7 @@ export const MovingSchema = record({
     .hint({ options: [...UnitTable.AMOUNT_UNITS].reverse() }),
   product_name: text().optional(),
   ...stock,
+  new_in,
   product_quality: quality,
 })
 

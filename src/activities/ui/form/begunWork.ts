@@ -1,4 +1,4 @@
-import { act, type BegunForm, stateOf } from '../../../platform/browser.ts'
+import { act, type BegunForm, mendedSeed, stateOf } from '../../../platform/browser.ts'
 import { copy } from '../../../platform/data.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import type { Began } from '../../store/edits.ts'
@@ -13,10 +13,17 @@ interface Typed {
 export function begunWork(isChanged: () => boolean, touch: () => void): BegunForm<Typed> {
   const store = () => stateOf('activitiesStore')
   let kind: string | undefined
+  /** The refused work that the form was opened with: others of its kind may wait to be mended too. */
+  let mended: string | undefined
   return {
     name() {
       const { activity, activityForm, began } = store()
-      if (activityForm.loading) return (kind = undefined)
+      if (activityForm.loading) {
+        mended = mendedSeed()
+        return (kind = undefined)
+      }
+      // once that is stored, what else is typed belongs to the record
+      if (mended && mended === mendedSeed()) return (kind = mended)
       // whoever chooses another kind halfway writes the same work
       return activity._id ?? began?.stored._id ?? (kind ??= `new ${activity.activity_type ?? ''}`)
     },

@@ -1,13 +1,9 @@
 import { computed } from 'vue'
 import { addDays, dayOf, endOfDay, localInstant } from '../../../core/data/dates.ts'
-import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
 import { type Answer, useAnswer } from '../../../platform/browser.ts'
 import { ActivitiesApi, type Activity, ActivityFilters } from '../../data/activities.ts'
+import { isWithHerd } from '../../data/workTime.ts'
 import { editedActivity } from '../editedActivity.ts'
-
-/** Whoever has driven animals to their pasture doesn't stay with them for days. */
-const isWithHerd = (type: string | null | undefined) =>
-  type === ActivityType.STALLING || type === ActivityType.PASTURING
 
 /** What people have done around the days of the edited work, as far as it is written down. */
 export interface DriversDays {

@@ -1,6 +1,8 @@
 import { Users } from '../../../accounts/data/users.ts'
 import type { DateLike } from '../../../core/data/dates.ts'
 import { stateOf } from '../../../platform/browser.ts'
+import { userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
+import { Activities } from '../../data/activities.ts'
 import { belongedOn } from '../../data/peopleOfDay.ts'
 
 interface Option {
@@ -12,4 +14,10 @@ interface Option {
 export function offeredPeople(named: readonly (string | null | undefined)[], day?: DateLike): Option[] {
   const { companyUsers } = stateOf('baseStore')
   return companyUsers.filter(({ value }) => named.includes(value) || belongedOn(Users.findOne(value) ?? {}, day))
+}
+
+/** Whoever may write down no work of his colleagues has done it himself. */
+export function writesOwnAlone({ activity_type }: { activity_type?: string | null | undefined }): boolean {
+  if (userIsInRoleOrIsCompanyAdmin('activities.edit')) return false
+  return !Activities.isLivestockActivity(activity_type) || !userIsInRoleOrIsCompanyAdmin('animals.edit')
 }

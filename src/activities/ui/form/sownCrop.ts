@@ -1,64 +1,121 @@
+import { addDays, dayOf } from '../../../core/data/dates.ts'
 import { formatDatesFromToShort } from '../../../core/data/formatting.ts'
 import { FieldCrops, FieldCropsApi } from '../../../fields/data/fieldCrops.ts'
-import { Fields } from '../../../fields/data/fieldRecords.ts'
+import { fieldQuestions } from '../../../fields/data/fieldQuestions.ts'
 import { EDIT_CROPS } from '../../../fields/data/permissions.ts'
 import { failureText } from '../../../platform/browser.ts'
 import { t, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
 import { $dialog } from '../../../shell/offers.ts'
 import { feedback } from '../../../widgets/offers.ts'
+import { ActivitiesApi, type Activity, ActivityFilters } from '../../data/activities.ts'
 import { nameOfField } from '../../data/fieldName.ts'
-import { daysOfSown, leavesField } from '../../data/sownCrop.ts'
+import { correctedCrop, leavesField } from '../../data/sownCrop.ts'
 import type { WorkingCopy } from '../../store/workingCopy.ts'
 
-/** What a new work has sown, as far as one crop was sown and is not merely planned. */
-function sowingIn({ _id, done, from_date: day, inputs = [], land_areas = [] }: WorkingCopy) {
+/** What a work has sown, as far as one crop was sown and is not merely planned. */
+function sowingIn({ done, from_date: day, inputs = [], land_areas = [] }: WorkingCopy) {
   const [seed, ...others] = inputs.filter(({ input_type, input_id }) => input_type === 'crop' && input_id)
   const fieldIds = [...new Set(land_areas.flatMap(({ land_area_id }) => land_area_id || []))]
-  if (_id || !done || !day || !seed?.input_id || others.length || !fieldIds.length) return undefined
+  if (!done || !day || !seed?.input_id || others.length || !fieldIds.length) return undefined
   const { varieties = [] } = seed.seed ?? {}
   return { day, crop_id: seed.input_id, crop_name: seed.input_name ?? '', varieties, fieldIds }
 }
+type Sowing = NonNullable<ReturnType<typeof sowingIn>>
+
+const isSame = (one: Sowing | undefined, other: Sowing | undefined) =>
+  one?.crop_id === other?.crop_id && dayOf(one?.day) === dayOf(other?.day)
+
+/** The fields where others have sown the same crop too: it stays there, whatever this work turns out to have been. */
+async function sownByOthers(id: string | undefined, { day, crop_id, crop_name, fieldIds }: Sowing) {
+  const sowings = await ActivitiesApi.getTimeline.call({
+    activityFields: fieldIds,
+    activityConfirmed: ActivityFilters.CONFIRMED,
+    activityPlanned: ActivityFilters.PLAN.CARRIED_OUT,
+    from: addDays(day, -60),
+    to: leavesField(day, crop_name),
+    limit: 1000,
+  })
+  return new Set(
+    sowings
+      .filter(({ _id, inputs }) => _id !== id && inputs?.some(input => input.input_id === crop_id))
+      .flatMap(({ land_areas }) => land_areas?.map(area => area.land_area_id) ?? []),
+  )
+}
 
 /**
- * To be asked before the work is saved; then offers to record what it has sown on the fields that don't have it yet.
- * Undefined where nothing was sown.
+ * To be asked before the work is saved; then offers to record what it has sown on the fields that don't have it yet. Of a
+ * work that is `stored` it offers to put right the crops that it has founded, where another field, day or crop is told.
+ * Undefined where nothing is to be done.
  */
-export function offerOfCrop(work: WorkingCopy): (() => Promise<void>) | undefined {
-  const sowing = EDIT_CROPS.some(userIsInRoleOrIsCompanyAdmin) ? sowingIn(work) : undefined
-  if (!sowing) return undefined
-  const names = new Map(sowing.fieldIds.map(id => [id, nameOfField(Fields.findOne(id) ?? {})]))
-  return async () => {
-    const { day, crop_id, crop_name, varieties, fieldIds } = sowing
-    const range = { fromDate: day, toDate: leavesField(day, crop_name) }
-    const recorded = await Promise.all(
-      fieldIds.map(fieldId => FieldCropsApi.getFieldCropsByDateAndField.call({ fieldId, ...range })),
-    )
-    const crops = fieldIds.flatMap((fieldId, i) => {
-      const days = daysOfSown(sowing, recorded[i]!)
-      return days ? [{ ...FieldCrops.createNew(fieldId), crop_id, varieties, ...days }] : []
-    })
-    if (!crops.length) return
+export function offerOfCrop(work: WorkingCopy, stored?: Partial<Activity>): (() => Promise<void>) | undefined {
+  if (!EDIT_CROPS.some(userIsInRoleOrIsCompanyAdmin) || !work.done || work.is_not_confirmed) return undefined
+  const [before, after] = [stored && sowingIn(stored), sowingIn(work)]
+  const ofBoth = [...new Set([...(before?.fieldIds ?? []), ...(after?.fieldIds ?? [])])]
+  const on = (id: string, sowing: Sowing | undefined) => (sowing?.fieldIds.includes(id) ? sowing : undefined)
+  const fieldIds = ofBoth.filter(id => !isSame(on(id, before), on(id, after)))
+  if (!fieldIds.length) return undefined
 
-    const daysOf = ({ valid_from, valid_to }: (typeof crops)[number]) => formatDatesFromToShort(valid_from, valid_to)
-    const lines = [...new Set(crops.map(daysOf))].map(days => {
-      const fields = crops.filter(crop => daysOf(crop) === days).map(crop => names.get(crop.land_area_id!))
-      return `${days}: ${fields.join(', ')}`
+  return async () => {
+    const sowings = [before, after].filter(sowing => !!sowing)
+    const range = {
+      fromDate: new Date(Math.min(...sowings.map(({ day }) => +day))),
+      toDate: new Date(Math.max(...sowings.map(({ day, crop_name }) => +leavesField(day, crop_name)))),
+    }
+    const [fields, kept, recorded] = await Promise.all([
+      // the page no longer holds the one that the work was taken from
+      fieldQuestions.getByIds.call(fieldIds, range.fromDate),
+      before ? sownByOthers(stored?._id, before) : new Set<string>(),
+      Promise.all(fieldIds.map(fieldId => FieldCropsApi.getFieldCropsByDateAndField.call({ fieldId, ...range }))),
+    ])
+    const names = new Map(fields.map(field => [field._id, nameOfField(field)]))
+    const changes = fieldIds.flatMap((fieldId, i) => {
+      const former = kept.has(fieldId) ? undefined : on(fieldId, before)
+      const change = correctedCrop(former, on(fieldId, after), recorded[i]!)
+      // a group's crop is no matter of one of its fields
+      const isOwn = !change?.crop || (change.crop.land_area_id === fieldId && !change.crop.parent_id)
+      return change && isOwn ? [{ ...change, fieldId }] : []
     })
+    if (!changes.length) return
+
+    const isCorrected = changes.some(({ crop }) => crop)
+    const lineOf = ({ crop, days }: (typeof changes)[number]) => {
+      if (!days) return t('activities.sown.removed', { crop: crop?.crop_name })
+      const span = formatDatesFromToShort(days.valid_from, days.valid_to)
+      return isCorrected ? `${after?.crop_name} ${span}` : span
+    }
+    const lines = [...new Set(changes.map(lineOf))].map(line => {
+      const named = changes.filter(change => lineOf(change) === line).map(({ fieldId }) => names.get(fieldId))
+      return isCorrected ? `${named.join(', ')}: ${line}` : `${line}: ${named.join(', ')}`
+    })
+    async function record({ fieldId, crop, days }: (typeof changes)[number]) {
+      if (!days || !after) return FieldCropsApi.removeFieldsCrop.call({ _id: crop?._id })
+      const { crop_id, varieties } = after
+      const isOther = crop?.crop_id !== crop_id
+      const sown = {
+        ...(crop ? { _id: crop._id } : FieldCrops.createNew(fieldId)),
+        ...(isOther && { crop_id, varieties }),
+      }
+      return FieldCropsApi.createOrUpdateFieldsCrop.call({ ...sown, ...days, alone: true })
+    }
     $dialog.ConfirmationDialog({
       props: {
-        title: t('activities.sown.title', { crop: crop_name }),
+        title: isCorrected ? t('activities.sown.correct') : t('activities.sown.title', { crop: after?.crop_name }),
         message: lines.join('\n'),
-        buttonCancelText: t('activities.sown.notNow'),
-        buttonConfirmationText: t('activities.sown.record'),
+        buttonCancelText: isCorrected ? t('activities.sown.leave') : t('activities.sown.notNow'),
+        buttonConfirmationText: isCorrected ? t('activities.sown.doCorrect') : t('activities.sown.record'),
         buttonConfirmationPropText: false,
         async confirmCallback() {
           try {
-            for (const crop of crops) await FieldCropsApi.createOrUpdateFieldsCrop.call({ ...crop, alone: true })
+            // whoever tries once more goes on where it failed
+            for (let next = changes[0]; next; next = changes[0]) {
+              await record(next)
+              changes.shift()
+            }
           } catch (failure) {
             feedback(failureText(failure), 5000)
             throw failure
           }
-          feedback('activities.sown.recorded')
+          feedback(isCorrected ? 'activities.sown.corrected' : 'activities.sown.recorded')
         },
       },
     })

@@ -1,4 +1,5 @@
 import { watch } from 'vue'
+import { inKeptUnit } from '../../../core/data/productUnit.ts'
 import { t } from '../../../platform/data.ts'
 import { type CardOption, usualCard } from '../../../stores/data/storeHelpers.ts'
 import { StoreItems } from '../../../stores/data/storeItems.ts'
@@ -8,12 +9,16 @@ export function usualOption(
   options: readonly CardOption[],
   booking: 'use' | 'harvest',
   unit: string | null | undefined,
+  /** Kilograms in a litre. */
+  density?: number,
 ): string {
   const cards = StoreItems.find({ _id: { $in: options.map(({ value }) => value) } }).frozen()
-  const inOrder = options.flatMap(({ value }) => cards.find(({ _id }) => _id === value) ?? [])
+  const inOrder = options
+    .flatMap(({ value }) => cards.find(({ _id }) => _id === value) ?? [])
+    .filter(card => !unit || !card.unit || inKeptUnit(unit, card.unit, 1, 1, density) !== undefined)
   // a card that only gives would owe more with each work
   const none = booking === 'use' ? StoreItems.DO_NOT_USE_STORE : StoreItems.CREATE_NEW_STORE_SELECT_VALUE
-  return usualCard(inOrder, booking, unit)?._id ?? none
+  return usualCard(inOrder, booking)?._id ?? none
 }
 
 type Value = string | null | undefined
@@ -28,11 +33,15 @@ export function usePreset(
   choose: (value: string) => void,
   isWanted: () => boolean = () => true,
 ): void {
+  let former: Value
   watch(
     [usual, isWanted],
-    ([now, wanted], [former]) => {
+    ([now, wanted]) => {
+      // not known yet
+      if (typeof now !== 'string') return
       const current = chosen() || ''
-      if (typeof now === 'string' && now !== current && (current ? current === former : wanted)) choose(now)
+      if (now !== current && (current ? current === former : wanted)) choose(now)
+      former = now
     },
     { immediate: true },
   )

@@ -68,3 +68,19 @@ test.each([
   }
   expect(editedActivity()).toMatchObject({ from_date: at(start), to_date: at('15:00') })
 })
+
+test('two works of which only the length is told lie behind each other, whoever did them', async () => {
+  setRoad(async (_, [asked]) => {
+    const [driver_id] = (asked as { activityPeople: string[] }).activityPeople
+    return driver_id === 'petr' ? [{ driver_id, from_date: at('11:30'), to_date: at('15:00') }] : []
+  })
+  const now = { from_date: at('15:00'), to_date: at('15:00') }
+  Object.assign(editedActivity(), { activity_type: 'tilling', ...now, done: true, driver_id: 'jana' })
+  const { countBack } = effectScope(true).run(() => useUntilNow(() => true, vi.fn()))!
+  await settled()
+  countBack(120)
+  expect(editedActivity()).toMatchObject({ from_date: at('13:00'), to_date: at('15:00') })
+  editedActivity().driver_id = 'petr'
+  await settled()
+  expect(editedActivity()).toMatchObject({ from_date: at('09:30'), to_date: at('11:30') })
+})

@@ -1,16 +1,17 @@
 import { computed, shallowRef, watch } from 'vue'
 import { userId } from '../../../platform/browser.ts'
-import { minutesBetween, toMinute } from '../../data/workTime.ts'
+import { endAfter, minutesBetween, toMinute } from '../../data/workTime.ts'
 import { editedActivity } from '../editedActivity.ts'
 import { useDriversDays } from './driversDays.ts'
-import { usualStart } from './usualStart.ts'
+import { usualEnd, usualStart } from './usualStart.ts'
 
 /**
  * Most work is written down as soon as it is done: then one tap says when it was. Nobody has chosen these times, so they
  * go by whoever turns out to have done it; one that was typed since stays.
  */
 export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => void) {
-  const filled = shallowRef<{ from: Date; to: Date }>()
+  /** With its length and when that was typed, where nothing else was told. */
+  const filled = shallowRef<{ from: Date; to: Date; told?: { minutes: number; at: Date } | undefined }>()
   const isFilledIn = () => {
     const { _id, from_date, to_date } = editedActivity()
     const { from, to } = filled.value ?? {}
@@ -19,13 +20,22 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
   const person = () => editedActivity().driver_id || userId()
   const days = useDriversDays(() => (isUntimed() || isFilledIn() ? person() : undefined))
   const works = computed(() => (days.value?.people === person() ? days.value?.works : undefined))
-  function put(from: Date, to: Date) {
+  function put(from: Date, to: Date, told?: { minutes: number; at: Date }) {
     Object.assign(editedActivity(), { from_date: from, to_date: to })
-    filled.value = { from, to }
+    filled.value = { from, to, told }
+  }
+  function putLength(minutes: number, at: Date) {
+    const end = usualEnd(works.value ?? [], at, minutes)
+    put(endAfter(end, -minutes), end, { minutes, at })
   }
   watch(works, known => {
     if (!known || !isFilledIn()) return
-    const { from, to } = filled.value!
+    const { from, to, told } = filled.value!
+    if (told) {
+      putLength(told.minutes, told.at)
+      if (+filled.value!.from !== +from) moved(filled.value!.from)
+      return
+    }
     const start = usualStart(known, to)
     // whoever was busy all the time is told so beside the button that saves
     if (+start === +from || start >= to) return
@@ -43,5 +53,8 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
       return !editedActivity().driver_id && minutesBetween(earliest, now) > 0 ? earliest : undefined
     }),
     endNow: (start: Date) => put(start, toMinute(new Date())),
+    /** Whoever tells only how long it took has just done it. */
+    countBack: (minutes: number) => putLength(minutes, new Date()),
+    isCountedBack: () => isFilledIn() && !!filled.value?.told,
   }
 }

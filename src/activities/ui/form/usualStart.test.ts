@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { localInstant } from '../../../core/data/dates.ts'
-import { usualStart } from './usualStart.ts'
+import { usualEnd, usualStart } from './usualStart.ts'
 
 test.each([
   ['in the morning', '14:20', [], '07:00'],
@@ -14,4 +14,16 @@ test.each([
   const works = spans.map(span => span.split('–').map(at)).map(([from_date, to_date]) => ({ from_date, to_date }))
   const former = { from_date: localInstant('2026-05-03', '08:00'), to_date: localInstant('2026-05-03', '13:00') }
   expect(usualStart([former, ...(works as (typeof former)[])], at(now))).toEqual(at(start))
+})
+
+test.each([
+  ['now', 120, [], '15:00'],
+  ['before the one that was written down just now', 120, ['11:30–15:00'], '11:30'],
+  ['in the pause that is long enough', 60, ['09:00–11:00', '11:30–15:00', '07:00–08:00'], '09:00'],
+  ['now, beside what has no time yet', 120, ['14:30–14:30'], '15:00'],
+  ['now, where today has no room left', 240, ['03:00–15:00'], '15:00'],
+])('work of which only the length is told ended %s', (_, minutes, spans, end) => {
+  const at = (time: string) => localInstant('2026-05-04', time)
+  const works = spans.map(span => span.split('–').map(at)).map(([from_date, to_date]) => ({ from_date, to_date }))
+  expect(usualEnd(works as { from_date: Date; to_date: Date }[], at('15:00'), minutes)).toEqual(at(end))
 })

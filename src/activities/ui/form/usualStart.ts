@@ -1,5 +1,5 @@
 import { dayOf, localInstant } from '../../../core/data/dates.ts'
-import { toMinute } from '../../data/workTime.ts'
+import { endAfter, toMinute } from '../../data/workTime.ts'
 
 const MORNING = '07:00'
 
@@ -19,4 +19,20 @@ export function usualStart(works: readonly Span[], now: Date): Date {
   const begins = [localInstant(today, MORNING), ...ends].filter(time => time <= now)
   const isBusy = works.some(({ from_date, to_date }) => from_date < now && to_date > now)
   return toMinute(begins.length && !isBusy ? new Date(Math.max(...begins.map(Number))) : now)
+}
+
+/**
+ * When work of this length has ended that was done by now: before the other works of the same person, since nobody does two
+ * at once. Now, where today has no room for it.
+ */
+export function usualEnd(works: readonly Span[], now: Date, minutes: number): Date {
+  const latest = toMinute(now)
+  const day = dayOf(endAfter(latest, -minutes))
+  const others = works
+    .filter(({ from_date, to_date }) => toMinute(from_date) < toMinute(to_date))
+    .sort((one, other) => Number(other.from_date) - Number(one.from_date))
+  let end = latest
+  for (const { from_date, to_date } of others)
+    if (from_date < end && toMinute(to_date) > endAfter(end, -minutes)) end = toMinute(from_date)
+  return dayOf(endAfter(end, -minutes)) === day ? end : latest
 }

@@ -23,6 +23,7 @@ test.each<[string, Filters | undefined, boolean]>([
   ['its machine', { machines: ['zetor'] }, false],
   ['another machine', { machines: ['fendt'] }, true],
   ['its field and size', { fields: ['klinek'], coveredAreaLo: 3 }, false],
+  ['the archive', { archived: 'activity.filter.archived' }, true],
   ['days before it', { dateTo: new Date(2026, 3, 30) }, true],
 ])('%s', (_, filters, leftOut) => {
   list.state = filters && { filters: { ...noActivityFilters(), ...filters } }

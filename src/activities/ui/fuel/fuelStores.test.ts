@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { lastFuelStore, usualFuelStore } from './fuelStores.ts'
+
+const [day, station] = [new Date(), '-1']
+
+test.each([
+  ['a work without a machine, of the only tank', ['tank'], undefined, 'tank'],
+  ['a work without a machine, of two tanks', ['tank', 'other'], undefined, ''],
+  ['a machine that was filled up by hand', ['tank'], { filledUp: day, last: 'tank' }, station],
+  ['a machine, as the last time', ['tank', 'other'], { filledUp: null, last: 'other' }, 'other'],
+  ['a machine that fills up at a station', ['tank'], { filledUp: null, last: station }, station],
+  ['a machine whose tank has gone', ['tank'], { filledUp: null, last: 'gone' }, 'tank'],
+  ['a machine at its first work', ['tank'], { filledUp: null, last: null }, 'tank'],
+  ['a machine that nothing is known of yet', ['tank'], { filledUp: null, last: undefined }, undefined],
+  ['one that may have been filled up', ['tank'], { filledUp: undefined, last: null }, undefined],
+])('where the diesel of %s comes from', (_, tanks, machine, store) => {
+  expect(usualFuelStore(tanks, machine)).toBe(store)
+})
+
+test.each([
+  ['nothing has burnt any', [{}, { fuel: {} }], null],
+  ['its tank', [{ fuel: {} }, { fuel: { consumed: 5, store_item_id: 'tank' } }], 'tank'],
+  ['a station has measured it', [{ fuel: { consumed: 5 }, refueling_id: 'a' }], station],
+  ['nobody said where from', [{ fuel: { consumed: 5 } }], null],
+])('the last diesel, where %s', (_, works, store) => {
+  expect(lastFuelStore(works)).toBe(store)
+})
