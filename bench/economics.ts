@@ -99,6 +99,7 @@ async function economics() {
   const prices = {
     rateOf,
     cropOf,
+    cropOfCard: () => null,
     machineById: (id: string) => working.get(id),
     insuranceOf: (id: string) => insurance.get(id) ?? 0,
     priceOfMove: (id: string) => moves.get(id)!.reduce((sum, { price }) => sum + price, 0),

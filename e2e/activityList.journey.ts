@@ -185,6 +185,26 @@ test.each([390, 1280])(
   },
 )
 
+test('the archive is left with the page, and with a reload', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/' })
+  const leave = button(page, 'Zpět z archivu')
+  for (const go of [
+    () => page.reload(),
+    async () => {
+      await button(page, 'Nová aktivita').click()
+      await page.getByRole('heading', { name: 'Vyberte typ aktivity' }).waitFor()
+      await page.goBack()
+    },
+  ]) {
+    await button(page, 'Archiv').click()
+    await leave.waitFor()
+    await go()
+    await button(page, 'Archiv').waitFor()
+    await page.locator('[data-id]').first().waitFor()
+    expect(await leave.count()).toBe(0)
+  }
+})
+
 test('what a colleague saves moves nothing that is being read, and waits while a finger is down', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   const cards = page.locator('[data-id]')

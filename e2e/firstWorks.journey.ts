@@ -22,6 +22,7 @@ test('the first works of a new farm name what there is one of, and put no harves
     await client.call('Orvana_StoreItems_SubmitStoreItem', { store_id, ...card })
   }
   await keep('Hnojiva', { name: 'Močovina', type: 'fertilizer', unit: 't' })
+  await keep('Krmiva', { name: 'Šrot', type: 'feeds', unit: 't' })
   await keep('Nádrž', { name: 'Nafta', type: 'fuel', fuel: 'diesel', unit: 'l' })
   await client.call('Kelmora_Machines_SubmitMachine', { name: 'Zetor' })
   client.close()
@@ -45,6 +46,11 @@ test('the first works of a new farm name what there is one of, and put no harves
   expect(await chosen('Do skladu').innerText()).not.toContain('Nové zboží')
   await page.getByRole('combobox', { name: 'Do skladu' }).click()
   await page.getByRole('option', { name: 'Nové zboží ve skladu' }).click()
-  await page.getByText(/^Karta vznikne ve skladu (Hnojiva|Nádrž)\.$/).waitFor()
+  // grain goes into no diesel tank
+  await page.getByRole('combobox', { name: 'Karta vznikne ve skladu' }).click()
+  await page.getByRole('option').nth(1).waitFor()
+  expect((await page.getByRole('option').allInnerTexts()).sort()).toEqual(['Hnojiva', 'Krmiva'])
+  await page.getByRole('option', { name: 'Krmiva' }).click()
+  await chosen('Karta vznikne ve skladu').getByText('Krmiva').waitFor()
   await picture(page, 'first-harvest')
 })

@@ -47,9 +47,9 @@ test('a lease fills itself from the property sheet of spouses, is paid each year
   await page.getByRole('button', { name: 'Uložit', exact: true }).click()
   await page.waitForURL(/pachtovni-smlouvy$/)
 
-  await page.goto('/nemovitosti/platby')
+  await page.getByRole('navigation', { name: 'Hlavní menu' }).getByRole('link', { name: 'Platby' }).click()
   const row = page.locator('tr').filter({ hasText: TODAY }).filter({ hasText: names[0]! })
-  await expect.poll(() => row.count(), { timeout: 10_000 }).toBe(1)
+  await expect.poll(() => row.count()).toBe(1)
   expect((await row.innerText()).replace(/\s/g, '')).toContain(price)
 
   const saved = page.waitForEvent('download')

@@ -99,7 +99,7 @@ test('what waits for a lost line is told, and can be taken back', async () => {
   await page.getByRole('button', { name: 'Zobrazit', exact: true }).click()
   await picture(page, 'link-notice')
   await page.getByRole('button', { name: 'Neodesílat' }).click()
-  await page.getByRole('button', { name: 'Opravdu zahodit' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Neodesílat' }).click()
   await page.getByRole('alert').waitFor()
   await page.getByRole('textbox', { name: 'Název' }).press('Escape')
   line.mend()

@@ -263,6 +263,21 @@ test('what was saved just before the signal went is in the list, and so is what 
   expect((await stored('tilling')).filter(({ note }) => note === 'hned po výpadku')).toHaveLength(1)
 })
 
+/** Whether the device has written this down for times without a signal. */
+const remembers = (page: Page, text: string) =>
+  page.evaluate(
+    text =>
+      new Promise<boolean>(done => {
+        const opening = indexedDB.open('orvana')
+        opening.onsuccess = () => {
+          const { result: base } = opening
+          const reading = base.transaction('MEMORY').objectStore('MEMORY').getAll() as IDBRequest<string[]>
+          reading.onsuccess = () => (base.close(), done(reading.result.join().includes(text)))
+        }
+      }),
+    text,
+  )
+
 test('a phone that is put away remembers what was written just before', async () => {
   const { farm: offlineFarm } = await openLine(farm)
   const page = await openPage(offlineFarm, { as: 'farmer', path: '/aktivity/', width: 390 })
@@ -274,16 +289,42 @@ test('a phone that is put away remembers what was written just before', async ()
   const putAway = () => {
     Object.defineProperty(document, 'hidden', { value: true, configurable: true })
     dispatchEvent(new Event('visibilitychange'))
-    return new Promise<boolean>(done => {
-      const opening = indexedDB.open('orvana')
-      opening.onsuccess = () => {
-        const { result: base } = opening
-        const reading = base.transaction('MEMORY').objectStore('MEMORY').getAll() as IDBRequest<string[]>
-        reading.onsuccess = () => (base.close(), done(reading.result.join().includes('před odložením')))
-      }
-    })
   }
-  await expect.poll(() => page.evaluate(putAway), { timeout: 20_000 }).toBe(true)
+  const isKept = () => page.evaluate(putAway).then(() => remembers(page, 'před odložením'))
+  await expect.poll(isKept, { timeout: 20_000 }).toBe(true)
+})
+
+test('what a colleague has just planned is there without a signal, and is finished there', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  await isReady(page)
+  const [{ land_areas }] = await client.call<[{ land_areas: unknown }]>('Kelmora_Activities_GetTimeline', {
+    activityType: 'tilling',
+    limit: 1,
+  })
+  const day = new Date(Date.now() + 3_600_000)
+  const plan = { activity_type: 'tilling', land_areas, done: false, deadline: day, from_date: day, to_date: day }
+  const note = 'domluveno cestou'
+  const { _id } = await client.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', { ...plan, note })
+  client.close()
+  const inList = `li[data-id="${_id}"]`
+  await page.getByRole('button', { name: 'zobrazit 1 novou' }).or(page.locator(inList)).first().click()
+  await expect.poll(() => remembers(page, note), { timeout: 10_000 }).toBe(true)
+  await page.context().setOffline(true)
+  line.cut()
+
+  const alone = await end(page)
+  await alone.goto('/aktivity/')
+  await alone.locator(inList).getByRole('button', { name: 'Hotovo' }).click()
+  await alone.getByRole('dialog').getByRole('button', { name: 'Doplním později' }).click()
+  await alone.locator(inList).getByText('čeká na signál').waitFor()
+  const next = await end(alone)
+  await next.goto('/aktivity/')
+  await next.locator(inList).getByText('čeká na signál').waitFor()
+  expect(await next.locator(inList).getByRole('button', { name: 'Hotovo' }).count()).toBe(0)
+  await picture(next, 'finished-without-signal')
 })
 
 test('a stored work is opened and corrected without a signal, as often as it takes', async () => {

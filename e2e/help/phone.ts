@@ -65,7 +65,7 @@ export const isReady = (page: Page) =>
         opening.onsuccess = () => {
           const { result: base } = opening
           if (!base.objectStoreNames.contains('MEMORY')) return (base.close(), done(0))
-          const counting = base.transaction('MEMORY').objectStore('MEMORY').count()
+          const counting = base.transaction('MEMORY').objectStore('MEMORY').count('all')
           counting.onsuccess = () => (base.close(), done(counting.result))
         }
       })

@@ -52,7 +52,15 @@ export { type BegunForm, keepBegun, useBegun } from './forms/browser/begun.ts'
 export { takeAlong, written } from './forms/browser/takeAlong.ts'
 export { type Answer, type Asked, type Latest, latest, useAnswer } from './forms/browser/latestAnswer.ts'
 export { failureText, heldUp, keptSince, type Saving, useSaving } from './forms/browser/saving.ts'
-export { cancel, correct, openRoad, revocable, waitingChanges, waitsForSignal } from './link/browser/calls.ts'
+export {
+  cancel,
+  correct,
+  mendedSeed,
+  openRoad,
+  revocable,
+  waitingChanges,
+  waitsForSignal,
+} from './link/browser/calls.ts'
 export { holdsSecret, keepInHand } from './link/browser/kept.ts'
 export {
   connected,

@@ -102,6 +102,9 @@ export function addressLock(person: User, isEntered: boolean): string | undefine
 
 type FoundUser = Pick<User, '_id' | 'emails' | 'profile'>
 
+/** Mails a link to the person. False where the server has no way to send mails, and the link lies there. */
+const wayIn = { args: [text()], may: MANAGE_PEOPLE, on: 'server', gives: as<boolean>() } as const
+
 export const ColleaguesApi = {
   /** Of accounts that a device remembers: those that open from this one, and the one that this was entered from. */
   waysIn: method('Orvana_Users_WaysIn', {
@@ -148,8 +151,8 @@ export const ColleaguesApi = {
     clean: true,
     may: MANAGE_PEOPLE,
     on: 'server',
-    /** `isMailed` is false where no mail was asked for, too. */
-    gives: as<{ userId: string; isMailed: boolean }>(),
+    /** `isMailed` is false where no mail was asked for, too; `isLaidAside` tells that the server can't send any. */
+    gives: as<{ userId: string; isMailed: boolean; isLaidAside?: boolean }>(),
   }),
 
   remove: method('Orvana_Users_DeleteUserInCompany', {
@@ -158,8 +161,8 @@ export const ColleaguesApi = {
     on: 'server',
   }),
 
-  sendInvitation: method('Orvana_User_SendEnrollmentEmail', { args: [text()], may: MANAGE_PEOPLE, on: 'server' }),
-  sendPasswordReset: method('Orvana_User_SendPasswordResetEmail', { args: [text()], may: MANAGE_PEOPLE, on: 'server' }),
+  sendInvitation: method('Orvana_User_SendEnrollmentEmail', wayIn),
+  sendPasswordReset: method('Orvana_User_SendPasswordResetEmail', wayIn),
 
   /** A login of another account for the caller, where he may have one. */
   switchUser: method('Orvana_User_SwitchUser', {

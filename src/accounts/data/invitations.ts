@@ -1,4 +1,4 @@
-import { method, Patterns, record, text } from '../../platform/data.ts'
+import { as, method, Patterns, record, text } from '../../platform/data.ts'
 
 const email = () => text().max(254).pattern(Patterns.emailWithTLD)
 
@@ -14,4 +14,6 @@ export const sendInvite = method('Orv_UserMailer_sendInvite', {
   args: [InvitationSchema],
   may: 'signedIn',
   on: 'server',
+  /** False where the server has no way to send mails. */
+  gives: as<boolean>(),
 })

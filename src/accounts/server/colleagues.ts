@@ -138,13 +138,8 @@ answer(ColleaguesApi.invite, async ({ person, roles, sendsMail }) => {
     return added
   })
   // he is there whatever becomes of the mail, which can be sent again
-  const isMailed =
-    sendsMail &&
-    (await mailLink(userId, 'invited').then(
-      () => true,
-      () => false,
-    ))
-  return { userId, isMailed }
+  const isMailed = sendsMail && (await mailLink(userId, 'invited').catch(() => undefined))
+  return { userId, isMailed: !!isMailed, ...(sendsMail && isMailed === false && { isLaidAside: true }) }
 })
 
 const mailLink = (...link: Parameters<typeof sendPasswordLink>) => mailed(() => sendPasswordLink(...link))
@@ -250,7 +245,7 @@ answer(ColleaguesApi.remove, ({ _id }) => {
 })
 
 /** Says what has become of his account, whichever button has been pressed on a page that may be an old one. */
-function mailWayIn(id: string): Promise<void> {
+function mailWayIn(id: string): Promise<boolean> {
   const person = colleague(id)
   return mailLink(id, !person.withoutPassword ? 'forgotten' : hasBeenIn(person) ? 'moved' : 'invited')
 }

@@ -20,7 +20,8 @@ afterAll(() => {
 test('an invitation names the account that sends it, whatever the call says', async () => {
   const jana = Users.insert({ createdAt: new Date(), emails: [{ address: 'jana@farma.cz', verified: true }] })
   const invitation = { senderName: 'Jana', senderEmail: 'ministr@vlada.cz', toEmail: 'soused@farma.cz' }
-  await asUser(jana, () => sendInvite.call(invitation))
+  // it lies on the server, which nobody is to take for sent
+  expect(await asUser(jana, () => sendInvite.call(invitation))).toBe(false)
   const outbox = join(folder, 'outbox')
   const mail = readdirSync(outbox)
     .map(file => readFileSync(join(outbox, file), 'utf8'))

@@ -14,12 +14,16 @@ interface MailTemplate {
   message: string
 }
 
-/** For a mail that somebody sends to another: he waits for it, and is told when nothing has left. */
-export async function mailed(sending: () => Promise<void>): Promise<void> {
+/**
+ * For a mail that somebody sends to another: he waits for it, and is told when nothing has left. False where the server has
+ * no way to send any, and the mail lies there.
+ */
+export async function mailed(sending: () => Promise<void>): Promise<boolean> {
   const caller = currentCaller()
   caller.unblock()
   try {
     await sending()
+    return !!settings.smtpUrl
   } catch (failure) {
     if (failure instanceof Failure) throw failure
     console.error(`A mail that ${caller.userId} has sent did not leave:`, failure)

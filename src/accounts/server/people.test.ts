@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { Users } from '../../platform/data.ts'
-import { setPasswordMail, unseal } from '../../platform/server.ts'
+import { setPasswordMail, settings, unseal } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { Companies } from '../data/companies.ts'
 import './index.ts'
@@ -27,6 +27,7 @@ const refused = { error: 601 }
 interface Invited {
   userId: string
   isMailed: boolean
+  isLaidAside?: boolean
 }
 const setRole = (by: Client, of: Client, roleName: string, state: boolean) =>
   by.call('Orvana_Roles_SetRole', { userId: of.userId, roleName, state })
@@ -206,7 +207,9 @@ test('an invitation brings a colleague his rights and the way in, or nothing of 
   setPasswordMail(mailed)
   const invite = (by: Client, address: string, roles: string[], sendsMail = true) =>
     by.call<Invited>('Orvana_Users_Invite', { person: { emails: [{ address }] }, roles, sendsMail })
-  const { userId: ota } = await invite(jana, 'ota@farma.cz', ['fields.view', 'companyAdmin'])
+  const { userId: ota, ...mail } = await invite(jana, 'ota@farma.cz', ['fields.view', 'companyAdmin'])
+  // this server has no way to send mails
+  expect(mail).toEqual({ isMailed: false, isLaidAside: true })
   expect(Users.findOne(ota)!.roles![farm]).toEqual(['companyUser', 'fields.view'])
   expect(mailed).toHaveBeenCalledExactlyOnceWith('ota@farma.cz', expect.any(String), 'invited', ota)
   await invite(jana, 'bez-mobilu@farma.cz', [], false)
@@ -232,7 +235,9 @@ test('an invitation brings a colleague his rights and the way in, or nothing of 
   const again = () => jana.call('Orvana_User_SendEnrollmentEmail', eva.userId)
   await expect(again()).rejects.toMatchObject({ reason: 'accounts.people.notMailed' })
   mailed.mockResolvedValue(undefined)
-  await again()
+  expect(await again()).toBe(false)
+  settings.smtpUrl = 'smtp://127.0.0.1:1'
+  expect(await again().finally(() => (settings.smtpUrl = ''))).toBe(true)
 })
 
 test('whoever comes back for another season is the same person, with new rights', async () => {

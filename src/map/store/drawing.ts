@@ -64,6 +64,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     strokes.value++
     const corners = pencil.corners.map(({ lat, lng }) => [lng, lat])
     const open: Polygon[] = corners.length > 2 ? [{ type: 'Polygon', coordinates: [[...corners, corners[0]!]] }] : []
+    state.isCreationFieldClosed = !corners.length && pencil.getDrawnObjects().length > 0
     state.creationFieldArea = [...pencil.getDrawnObjects().map(landOf), ...open].reduce(
       (sum, land) => sum + TurfHelpers.area(land),
       0,
@@ -108,6 +109,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
       creationFieldSince: since,
       creationFieldUse: landUse,
       creationFieldArea: 0,
+      isCreationFieldClosed: false,
       outlinedField: field,
     })
     state.creationField = true

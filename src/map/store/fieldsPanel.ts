@@ -23,6 +23,7 @@ export interface FieldsPanelData {
   creationFieldSince: Date | null
   creationFieldUse: LandUse
   creationFieldArea: number
+  isCreationFieldClosed: boolean
   /** The drawing is the outline of a field that has been there. */
   isOutlineOnly: boolean
   /** The map shows the whole country until somebody has found his land on it. */
@@ -84,6 +85,7 @@ export default function fieldsPanelData({ screen, farm, editing, drawing, askToD
     creationFieldSince: state.creationFieldSince,
     creationFieldUse: state.creationFieldUse,
     creationFieldArea: state.creationFieldArea,
+    isCreationFieldClosed: state.isCreationFieldClosed,
     isOutlineOnly: !!state.outlinedField,
     isFirstField: state.fieldsFetchFinished && !state.drawnFields,
     onCreationFieldSince: day => (state.creationFieldSince = day),

@@ -51,6 +51,8 @@ const atStart = () => ({
   creationFieldUse: 'R' as LandUse,
   /** Hectares of what is drawn so far. */
   creationFieldArea: 0,
+  /** A shape is drawn, and no other one is begun. */
+  isCreationFieldClosed: false,
   /** The field that has had no outline until now, and gets the one that is drawn. */
   outlinedField: null as FieldOnMap | null,
   editedFieldId: null as string | null,

@@ -59,6 +59,8 @@ test('what counts, whom it is paid to, and who may see it', async () => {
     jana,
     work('2026-03-10 06:00', 12, { activity_type: 'transport', machine_id: tractor }),
     work('2026-03-10 08:00', 4, { activity_type: 'harvesting', coworkers: [vera.userId!, petr.userId!] }),
+    // the herd stays, and whoever has brought it doesn't
+    work('2026-03-02 08:00', 20 * 24, { activity_type: 'pasturing', coworkers: [vera.userId!] }),
     // begun on the last day, and left for other work after midnight
     work('2026-03-31 22:00', 6),
     work('2026-04-01 02:00', 4, { activity_type: 'harvesting' }),

@@ -10,7 +10,7 @@ import {
 import { Activities, type Activity } from '../../activities/data/activities.ts'
 import { all, live, unset } from '../../activities/data/filterQuery.ts'
 import { confirmed, mergedBefore, notPlanned } from '../../activities/data/finderQueries.ts'
-import { shiftsOf } from '../../activities/data/workTime.ts'
+import { hoursOfPeople } from '../../activities/data/workTime.ts'
 import { addDays } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { machineName, Machines } from '../../machines/data/machineRecords.ts'
@@ -52,7 +52,7 @@ interface Shift extends Pick<Activity, 'from_date' | 'to_date' | 'activity_type'
 type Worked = Map<string, readonly (readonly [Shift, number])[]>
 
 const paidShifts = (record: Readonly<Activity>): Shift[] =>
-  shiftsOf(record).map(({ from_date, to_date, activity_type, driver_id, coworkers }) => ({
+  hoursOfPeople(record).map(({ from_date, to_date, activity_type, driver_id, coworkers }) => ({
     from_date,
     to_date,
     activity_type: activity_type ?? undefined,

@@ -102,6 +102,11 @@ async function done(work: Promise<unknown>, success?: string, failed?: string): 
   }
 }
 
+function sayMailed(hasLeft: boolean): void {
+  if (hasLeft) said('packages.ui-vue-store.components.usersStore.feedbacks.emailSent')
+  else feedback('people.invite.linkLaidAside', 15_000)
+}
+
 /** For dialogs: what was refused is kept for them to show. Whoever has gone elsewhere meanwhile stays there. */
 async function kept<T>(
   commit: Context['commit'],
@@ -316,14 +321,9 @@ const usersStore = {
         if (currentRoute().name === 'companyUsers.edit') await returnTo('companyUsers')
       }),
 
-    sendEnrollmentEmail: (_: Context, { _id }: User) =>
-      done(ColleaguesApi.sendInvitation.call(_id), 'packages.ui-vue-store.components.usersStore.feedbacks.emailSent'),
-
+    sendEnrollmentEmail: (_: Context, { _id }: User) => done(ColleaguesApi.sendInvitation.call(_id).then(sayMailed)),
     sendPasswordResetEmail: (_: Context, { _id }: User) =>
-      done(
-        ColleaguesApi.sendPasswordReset.call(_id),
-        'packages.ui-vue-store.components.usersStore.feedbacks.emailSent',
-      ),
+      done(ColleaguesApi.sendPasswordReset.call(_id).then(sayMailed)),
 
     async fetchActivityTypesOptions({ commit }: Context) {
       const types = (await call('Orvana_Activities_GetActivityTypesOptions')) as { value: string }[]

@@ -6,6 +6,7 @@ import {
   date,
   type Doc,
   edited,
+  flag,
   free,
   method,
   number,
@@ -84,6 +85,8 @@ const FertilizerSchema = record({
   /** Since when the farm chooses it no more. */
   archived: date().optional(),
   last_update: date().optional(),
+  /** From the short list that stands in for the register: the state doesn't know it by this id. */
+  is_sample: flag().optional(),
 }).open()
 
 export type Fertilizer = Doc<typeof FertilizerSchema> & { _id: string }

@@ -180,6 +180,8 @@ export const EagriPlantsProtections = collection(
     /** Since when the farm chooses it no more. */
     archived: date().optional(),
     last_update: date().optional(),
+    /** From the short list that stands in for the register: the state doesn't know it by this id. */
+    is_sample: flag().optional(),
   }).open(),
   {
     indexes: ['user_id', 'company_id'],

@@ -9,6 +9,7 @@ const approved = (...SO: string[]) => [{ POUZITI: SO.map(name => ({ SO: name }))
 const products = [
   { _id: '5027', OJP: 'Tebukonazol', ROZHODNUTI: approved('fuzariózy klasů', 'fomová hniloba') },
   { _id: '5015', OJP: 'Metazachlor', ROZHODNUTI: approved('heřmánkovec') },
+  { _id: 'sample', OJP: 'Ukázka', is_sample: true, ROZHODNUTI: approved('mšice') },
   { _id: 'ours', OJP: 'Jícha z kopřiv', user_id: 'jana', ROZHODNUTI: approved('mšice') },
 ]
 const block = { land_area: { IDDPB: '81', CTVEREC: '660-1130', ZKOD: '001' } }
@@ -46,10 +47,11 @@ const work = (more: object = {}): Activity =>
     ...more,
   }) as unknown as Activity
 
+const sample = { ...nitrate, is_sample: true }
 const known: ExportLookUps = {
   field: id => fields.find(({ _id }) => _id === id),
   crop: (_, { _id }) => (_id === 'lom' ? { id: 'c1', name: 'Řepka' } : undefined),
-  fertilizer: id => (id === 'n' ? (nitrate as unknown as Fertilizer) : undefined),
+  fertilizer: id => ({ n: nitrate, sample })[id] as Fertilizer | undefined,
   protection: id => products.find(({ _id }) => _id === id),
   former: () => [],
 }
@@ -106,6 +108,8 @@ test.each<[what: string, more: object, faults: string[], rows: number]>([
   ['lacks a dose', { inputs: [fertilised(undefined, 'kg/ha')] }, ['product.dose'], 1],
   ['is counted in sacks', { inputs: [fertilised(6, 'ks')] }, ['product.unit'], 1],
   ['used a fertiliser that the register has lost', { inputs: [fertilised(5, 't', 'x')] }, ['product.fertilizer'], 1],
+  ['used one that was only a sample', { inputs: [fertilised(5, 't', 'sample')] }, ['product.sample'], 1],
+  ['was sprayed with such a sample', { inputs: [sprayed('sample')] }, ['product.sample'], 1],
   ['used a product that it has lost', { inputs: [sprayed('x', chosen)] }, ['product.protection'], 1],
   ["used the farm's own product", { inputs: [sprayed('ours')] }, ['product.own'], 1],
   ['may have been against several pests', { inputs: [sprayed('5027')] }, ['product.organism'], 1],

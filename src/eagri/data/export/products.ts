@@ -8,7 +8,15 @@ import type { Product } from '../codeLists/protections.ts'
 import type { PFFertilizer, PFPlantProtection } from './importerApi.ts'
 
 /** Why a product can't be reported. */
-const fault = textTable('eagri.export.product.', ['dose', 'fertilizer', 'organism', 'own', 'protection', 'unit'])
+const fault = textTable('eagri.export.product.', [
+  'dose',
+  'fertilizer',
+  'organism',
+  'own',
+  'protection',
+  'sample',
+  'unit',
+])
 
 export interface Used<P> {
   product: P
@@ -45,6 +53,7 @@ export function usedFertilizer(
     },
     faults: [
       ...(entry ? [] : [fault('fertilizer', { name })]),
+      ...(entry?.is_sample ? [fault('sample', { name })] : []),
       ...(dose ? [] : [fault('dose', { name })]),
       ...(isMeasured(dose_unit) ? [] : [fault('unit', { name })]),
     ],
@@ -54,7 +63,7 @@ export function usedFertilizer(
 export function usedProtection(
   input: ActivityInput,
   hectares: number,
-  entry: (Product & { _id: string; user_id?: string | undefined }) | undefined,
+  entry: (Product & { _id: string; user_id?: string | undefined; is_sample?: boolean | undefined }) | undefined,
 ): Used<PFPlantProtection> {
   const { dose, dose_unit } = Units.transformToRelative(input.dose ?? 0, input.dose_unit ?? '', hectares)
   const name = entry?.OJP ?? input.input_name ?? ''
@@ -75,6 +84,7 @@ export function usedProtection(
     },
     faults: [
       ...(entry ? (entry.user_id ? [fault('own', { name })] : []) : [fault('protection', { name })]),
+      ...(entry?.is_sample ? [fault('sample', { name })] : []),
       ...(dose ? [] : [fault('dose', { name })]),
       ...(isMeasured(dose_unit) ? [] : [fault('unit', { name })]),
       ...(isKnown ? [] : [fault('organism', { name })]),

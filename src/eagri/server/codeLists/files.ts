@@ -1,7 +1,9 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { asList } from '../../../core/data/registry.ts'
 import { collection, type Document, record, t, text } from '../../../platform/data.ts'
 import { atStart, sample, schedule, settings } from '../../../platform/server.ts'
+import type { Product } from '../../data/codeLists/protections.ts'
 import { registerFiles, type Row } from './entries.ts'
 import { fetchRegisters, registerPath } from './fetching.ts'
 import { portionsOf } from './portions.ts'
@@ -21,15 +23,30 @@ function fileOf(register: string): string {
  * nitrate directive mean was put together without the register too.
  */
 const nameOf: Record<string, string> = { protections: 'OJP', fertilizers: 'NAZ', nitroRules: 'TEXT' }
+/** Those that are reported to the state by their ids, which are invented even where the rest is true. */
+const reported = ['protections', 'fertilizers']
 /** What manures hold is an average that the decree names, and rules find them by their names. */
 const isInvented = ({ MD }: Row) => MD !== 'HS'
+const mark = (register: string) =>
+  t(register === 'protections' ? 'eagri.codeLists.notRegistered' : 'widgets.sample.mark')
 const marked = (register: string, row: Row): Row => {
   const name = nameOf[register]
-  return name && isInvented(row) ? { ...row, [name]: `${row[name] as string} (${t('widgets.sample.mark')})` } : row
+  return {
+    ...row,
+    ...(name && isInvented(row) && { [name]: `${row[name] as string} (${mark(register)})` }),
+    ...(reported.includes(register) && { is_sample: true }),
+    // a number of an authorisation that nobody has given would stand in the record book
+    ...(register === 'protections' && {
+      ROZHODNUTI: asList((row as Product).ROZHODNUTI).map(({ REG_CISLO: _, ...decision }) => decision),
+    }),
+  }
 }
 
 /** Files that could not be read, so that each is complained of once. */
 const spoilt = new Set<string>()
+
+/** Says anew how entries are marked, so that what was filled in before is marked so too. */
+const MARKED = ' marked 2'
 
 interface NewFile {
   register: string
@@ -45,7 +62,7 @@ function newFiles(): NewFile[] {
     const { mtimeMs, size } = statSync(file)
     const isFull = file === registerPath(register)
     const isMarked = !isFull && register in nameOf && settings.registers !== 'sample'
-    const state = `${file} ${mtimeMs} ${size}${isMarked ? ' marked' : ''}`
+    const state = `${file} ${mtimeMs} ${size}${isMarked ? MARKED : ''}`
     return spoilt.has(state) || Filled.findOne(register)?.state === state ? [] : [{ register, file, isFull, state }]
   })
 }
@@ -62,7 +79,7 @@ function fillFromShort(given: NewFile): void {
   const { register, file, state } = given
   const { fills, entry } = registerFiles[register]!
   const rows = JSON.parse(readFileSync(file, 'utf8')) as Row[]
-  const shown = state.endsWith(' marked') ? rows.map(row => marked(register, row)) : rows
+  const shown = state.endsWith(MARKED) ? rows.map(row => marked(register, row)) : rows
   replaceRegister(fills, shown.map(entry) as Document[])
   remember(given)
 }

@@ -240,9 +240,24 @@ test('invented products are marked wherever a farm that somebody has founded may
   expect(areMarked()).not.toContain(false)
   // rules look for manures by the names that the decree has for them
   expect(EagriFertilizersNitro.findOne({ NAZ: 'Hnůj skotu', archived: null })).toBeDefined()
+  const product = EagriPlantsProtections.findOne('u5001')!
+  expect(product).toMatchObject({
+    OJP: 'Glyfosát 360 SL (eagri.codeLists.notRegistered)',
+    is_sample: true,
+    ROZHODNUTI: [{ UL: [{ NAZEV: 'glyfosát' }] }],
+  })
+  expect(JSON.stringify(product)).not.toContain('REG_CISLO')
+
+  // works that used it still have its name and what it held once the register is there
+  const file = join(folder, 'registers', 'protections.json')
+  writeFileSync(file, JSON.stringify([{ _id: '7', OJP: 'Registrovaný' }]))
+  await refreshRegisters()
+  expect(EagriPlantsProtections.findOne(product._id)).toEqual({ ...product, archived: expect.any(Date) as Date })
+  rmSync(file)
   settings.registers = 'sample'
   await refreshRegisters()
   expect(areMarked()).not.toContain(true)
+  expect(EagriPlantsProtections.findOne(product._id)).toMatchObject({ ROZHODNUTI: [{ REG_CISLO: '4100-0' }] })
 })
 
 test('products tell what they are for and what they forbid', async () => {

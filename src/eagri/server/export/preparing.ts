@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import type { Activity } from '../../../activities/data/activities.ts'
 import { Fields } from '../../../fields/data/fieldRecords.ts'
 import { currentCaller, owned, ownedWhere } from '../../../platform/data.ts'
+import { getsSamples } from '../../../platform/server.ts'
 import { ActivitiesReportApi, type LandActivitiesRow } from '../../../reports/data/activitiesOnLand.ts'
 import { EagriFertilizersNitro } from '../../data/codeLists/fertilizers.ts'
 import { EagriPlantsProtections } from '../../data/codeLists/protections.ts'
@@ -47,6 +48,9 @@ const inputsOf = (works: Works, type: string): string[] => [
     works.flatMap(({ inputs = [] }) => inputs.flatMap(input => (input.input_type === type && input.input_id) || [])),
   ),
 ]
+/** The sample farm reports to a sample portal, which takes the short lists for the registers. */
+const asKnown = <E extends object>(entries: readonly E[]): readonly E[] =>
+  getsSamples() ? entries.map(entry => ({ ...entry, is_sample: false })) : entries
 const registered = (ids: string[]) => ownedWhere({ _id: { $in: ids } }, true)
 
 type Export = Omit<PFExport, 'takenBack'> & Pick<Prepared, 'kept'> & { takenBack: ReportedApplication[] }
@@ -62,8 +66,8 @@ export async function prepareExport(): Promise<Export> {
     field: byId(Fields.find(owned([...land])).frozen()),
     former,
     crop: await cropsOf(works),
-    fertilizer: byId(EagriFertilizersNitro.find(registered(inputsOf(works, 'fertilizer'))).frozen()),
-    protection: byId(EagriPlantsProtections.find(registered(inputsOf(works, 'protection'))).frozen()),
+    fertilizer: byId(asKnown(EagriFertilizersNitro.find(registered(inputsOf(works, 'fertilizer'))).frozen())),
+    protection: byId(asKnown(EagriPlantsProtections.find(registered(inputsOf(works, 'protection'))).frozen())),
   })
   const version = (row: object) => createHash('sha256').update(JSON.stringify(row)).digest('base64url')
   const kept = new Set(others.kept)

@@ -1,5 +1,6 @@
 import type { AllowedComponentProps, App, Component, VNodeProps } from 'vue'
 import type { Module } from 'vuex'
+import type { Document } from '../../documents/types.ts'
 import type { Permission } from '../../rights/permissions.ts'
 
 type Lazy<T> = () => Promise<{ default: T }>
@@ -125,6 +126,8 @@ export interface Kept {
   finders?: Readonly<Record<string, { in: string; find(known: never, ...asked: never[]): unknown }>>
   /** By the method that stores something: what its result makes of the kept answer that `in` names. */
   stored?: Readonly<Record<string, { in: string; take(known: never, result: never): unknown }>>
+  /** By a name that `stored` has a place for: what screens show of it just now, colleagues' changes too; reactive. */
+  shown?: Readonly<Record<string, () => readonly Readonly<Document>[]>>
 }
 
 /** What an area says of itself when the page starts. Everything heavy stands behind an import of its own. */

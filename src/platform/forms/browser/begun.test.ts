@@ -12,7 +12,7 @@ const disk = startDisk()
 beforeEach(() => disk.restart())
 
 /** The program in a new page with its one form open; the page before it was killed. */
-async function openPage() {
+async function openPage(showsForm = true) {
   vi.resetModules()
   const { collection, method, record, text } = await import('../../data.ts')
   const [link, calls, kept, { startMirror }, { useBegun }] = await Promise.all([
@@ -29,7 +29,7 @@ async function openPage() {
   const add = method('Test_Begun_Add', { args: [barn], may: 'everyone', run: given => Barns.insert(given) })
   const left = await kept.takeOver('jana')
   calls.sendAgain(left)
-  const [name, isSaving, isOpen] = [ref(''), ref(false), ref(true)]
+  const [name, isSaving, isOpen] = [ref(''), ref(false), ref(showsForm)]
   /** What is typed stands in a store, which the device doesn't keep. */
   let isElsewhere = false
   const form = effectScope()
@@ -51,6 +51,10 @@ async function openPage() {
     close: () => form.stop(),
     typeElsewhere: () => void (isElsewhere = true),
     shut: () => void (isOpen.value = false),
+    async open() {
+      isOpen.value = true
+      await vi.advanceTimersByTimeAsync(1000)
+    },
     leaveToItself() {
       isSaving.value = false
       name.value = ''
@@ -75,9 +79,9 @@ async function openPage() {
       link.connect('ws://farm', async () => {})
       await Line.last.greet()
     },
-    async answer(error?: string) {
+    async answer(error?: string | number) {
       const { id } = Line.last.calls.at(-1)!
-      Line.last.tell({ msg: 'result', id, ...(error && { error: { error, reason: error, message: '' } }) })
+      Line.last.tell({ msg: 'result', id, ...(error && { error: { error, reason: String(error), message: '' } }) })
       await worked()
       await vi.advanceTimersByTimeAsync(5000)
     },
@@ -180,4 +184,30 @@ test.each([
   await page.answer()
   dispatchEvent(new Event('pagehide'))
   expect((await openPage()).texts()).toEqual(left)
+})
+
+test.each([
+  [
+    'found again and stored',
+    async (page: Page) => (await page.open(), void page.save(), await worked(), page.answer()),
+  ],
+  ['found again and closed', async (page: Page) => (await page.open(), page.shut())],
+  ['given up in the list', (page: Page) => page.settleChange(page.refusedChanges()[0]!.seed)],
+])('what was written for a thing that is gone is listed, for its form may be too, until it is %s', async (_, end) => {
+  const page = await openPage()
+  await page.connect()
+  page.name.value = 'Kolna'
+  void page.save()
+  await worked()
+  await page.answer(404)
+  expect([page.refusedChanges(), page.name.value]).toEqual([[], 'Kolna'])
+  dispatchEvent(new Event('pagehide'))
+
+  const next = await openPage(false)
+  expect(next.refusedChanges()).toMatchObject([{ refused: '404', params: [{ name: 'Kolna' }] }])
+  await next.connect()
+  await end(next)
+  await worked()
+  dispatchEvent(new Event('pagehide'))
+  expect((await openPage()).texts()).toEqual([])
 })

@@ -3,7 +3,7 @@ import { signingOut, userId } from '../../accounts/browser/session.ts'
 import { currentRoute } from '../../areas/browser/router.ts'
 import { randomId } from '../../documents/ids.ts'
 import { keepText, lastingKeys, lastingText, lastingTexts, removeText } from '../../link/browser/lasting.ts'
-import { formsBeingSaved, formsInHand, isRefusedOf, letGoOf, saveAnew } from '../../link/browser/kept.ts'
+import { formsBeingSaved, formsInHand, isRefusedOf, letGoOf, saveAnew, writtenDown } from '../../link/browser/kept.ts'
 import { tellOutcome } from '../../link/browser/outcome.ts'
 import { aliveTabs, thisTab } from '../../link/browser/tabs.ts'
 import { decode, encode } from '../../link/wire.ts'
@@ -113,8 +113,10 @@ export function useBegun<T>({ name, typed, isSaving, goOn }: BegunForm<T>): () =
     }
     const begun: Begun = { person: userId()!, place: where, tab, at: Date.now(), typed: now }
     const isKept = keepText(key, encode(begun))
-    if (isKept) letGoOf(key, true)
-    else tellUnkept()
+    if (isKept) {
+      isRead = true
+      writtenDown(key)
+    } else tellUnkept()
     return isKept
   }
   function writeSoon(): void {
@@ -160,6 +162,11 @@ export function useBegun<T>({ name, typed, isSaving, goOn }: BegunForm<T>): () =
       // under its own name: there is no moment at which the device has it twice, or not at all
       key = left[0]
       keepText(key, encode({ ...left[1], tab: thisTab }))
+      if (isRefusedOf(key)) {
+        formsInHand.add(key)
+        refusedAt = where
+        isRead = true
+      }
       goOn(left[1].typed as T)
     },
     { immediate: true },
@@ -172,7 +179,10 @@ export function useBegun<T>({ name, typed, isSaving, goOn }: BegunForm<T>): () =
     document.removeEventListener('visibilitychange', hidden)
     formsBeingSaved.delete(key)
     // whoever signs out didn't close the form: any page may go on with it when he comes back
-    if (signingOut()) return void write('')
+    if (signingOut()) {
+      write('')
+      return void formsInHand.delete(key)
+    }
     letGoOf(key, isRead)
     clearTimeout(timer)
     removeText(key)

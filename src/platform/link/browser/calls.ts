@@ -1,4 +1,5 @@
 import { computed, effect, pauseTracking, resetTracking, shallowReactive } from '@vue/reactivity'
+import { areas } from '../../areas/browser/area.ts'
 import { type Tried, tryOut } from '../../documents/browser/mirror.ts'
 import { idTime, inPlaceOf, randomId, seededIds } from '../../documents/ids.ts'
 import { type AnyMethod, methods, perform, setRoad } from '../../methods/method.ts'
@@ -74,6 +75,7 @@ export const announce = (): void => changes.forEach((_, work) => announced.add(w
 
 /** Somebody is mending this one, which the server had refused. */
 let reopened: Change | undefined
+export const mendedSeed = () => reopened?.seed
 /** `open` ends when the form is closed. What was saved in it takes the place of what was refused. */
 export async function reopen(change: Change, open: () => Promise<unknown>): Promise<void> {
   reopened = change
@@ -99,7 +101,8 @@ function tellEnd(work: Promise<unknown>, change: Change, result: unknown, failur
   const isRefused = failure && failure.error !== 'link.cancelled'
   const reason = failure?.reason || 'common.serverError'
   // its form may be gone, so what was typed waits in the list of changes until a form has written it down again
-  if (isRefused && keepRefused(change.seed, reason, wasAnnounced)) return noteRefusal(failure, change.seed)
+  const isStranded = failure?.error === 404 && !areas.some(({ changes }) => changes?.[change.method]?.open)
+  if (isRefused && keepRefused(change.seed, reason, wasAnnounced, isStranded)) return noteRefusal(failure, change.seed)
   if (!failure && keepCorrection(change, result)) return
   if (!change.isTakenBack) dropChange(change.seed)
   if (!failure && change.mends) {

@@ -28,6 +28,8 @@ export interface KeptChange {
   forms?: string[] | undefined
   /** Key of the reason why the server would not take it. What was typed waits here for somebody to mend it. */
   refused?: string
+  /** What it was written for is gone, and the way to its form with that. */
+  isStranded?: boolean | undefined
 }
 
 const PREFIX = 'orvana.change.'
@@ -107,6 +109,11 @@ export function letGoOf(form: string, isWritten: boolean): void {
     else changeKept(seed, { forms: undefined })
 }
 
+/** The form has all that was typed. Where nobody may find the form again, the list has it too as soon as the page ends. */
+export function writtenDown(form: string): void {
+  if (!refused.value.some(({ forms, isStranded }) => isStranded && forms?.includes(form))) letGoOf(form, true)
+}
+
 /** As soon as the device has the next attempt, nobody needs the one that was refused. */
 export function saveAnew(form: string): void {
   letGoOf(form, true)
@@ -152,7 +159,8 @@ export function dropChange(seed: string): void {
 
 /** Done with for good, and so is what it was to mend. */
 export function settleChange(seed: string): void {
-  const { mends } = own().find(each => each.seed === seed) ?? {}
+  const { mends, forms } = own().find(each => each.seed === seed) ?? {}
+  forms?.forEach(removeText)
   dropChange(seed)
   if (mends) settleChange(mends)
 }
@@ -166,7 +174,7 @@ export function changeKept(seed: string, said: Partial<KeptChange>): boolean {
 }
 
 /** False if there is nothing to be mended: nobody has typed it, or the device has nothing of it. */
-export function keepRefused(seed: string, reason: string, isMissed: boolean): boolean {
+export function keepRefused(seed: string, reason: string, isMissed: boolean, isStranded = false): boolean {
   const { forms, params, corrected, mends } = own().find(each => each.seed === seed) ?? {}
   if (!isMissed && !forms) return false
   const isInHand = !!forms?.some(form => formsInHand.has(form))
@@ -174,6 +182,7 @@ export function keepRefused(seed: string, reason: string, isMissed: boolean): bo
     params: corrected ?? params!,
     corrected: undefined,
     refused: reason,
+    isStranded,
     forms: isInHand ? forms : undefined,
   })
   if (isKept && !isInHand && mends) settleChange(mends)
@@ -194,7 +203,7 @@ export async function takeOver(who: string | undefined): Promise<KeptChange[]> {
   const isAlive = await aliveTabs()
   const left = own().filter(({ tab }) => tab !== thisTab && !isAlive(tab))
   for (const change of left) {
-    change.forms?.forEach(removeText)
+    if (!change.refused) change.forms?.forEach(removeText)
     keepText(PREFIX + change.seed, encode({ ...change, tab: thisTab }))
   }
   if (left.length) lookAgain()

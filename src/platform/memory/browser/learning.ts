@@ -1,7 +1,8 @@
-import { watch } from 'vue'
+import { effect, watch } from 'vue'
 import { loginToken, user, userId } from '../../accounts/browser/session.ts'
 import { AccountsApi, type SignedIn } from '../../accounts/users.ts'
-import { areas, type Question } from '../../areas/browser/area.ts'
+import { areas, type Kept, type Question } from '../../areas/browser/area.ts'
+import { randomId } from '../../documents/ids.ts'
 import type { Document } from '../../documents/types.ts'
 import { waitingChanges, watchStored } from '../../link/browser/calls.ts'
 import { type Answered, connected, linkAddress } from '../../link/browser/link.ts'
@@ -10,12 +11,13 @@ import { forget, type Memory, remember, rememberStored } from './memory.ts'
 
 /**
  * Milliseconds: until the page is done with its own questions; until they are asked anew, and sooner where this person
- * has stored something himself; until the server is given up.
+ * has stored something himself; until the server is given up; from what a screen shows to its place on the device.
  */
 const LATER = 3000
 const EVERY = 30 * 60_000
 const AFTER_CHANGES = 3 * 60_000
 const PATIENCE = 120_000
+const SOON = 1000
 
 interface Questions {
   subscriptions: readonly Question[]
@@ -106,19 +108,62 @@ let last = { whose: '', at: 0 }
 /** What was stored from this page since then is missing in what the device remembers. */
 let isOutdated = false
 
+type Seen = Map<string, { at: Date; document: Readonly<Document> }>
+/** What somebody has seen on this page, by its kind and id; it may have left the screen by now. */
+const seen = new Map<string, Seen>()
+/** What was seen before is a part of what the server has told. */
+let told = new Date(0)
+/** Several pages may see something before the server is asked anew. */
+const page = randomId()
+
+/** What came by itself, as a colleague's plan does, costs no question: it is written down as it is shown. */
+function watchShown(name: string, shown: () => readonly Readonly<Document>[]): void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const look = effect(
+    () => {
+      if (!whose()) return
+      // of a change that waits the device has what was typed, and the server may refuse it
+      const waiting = new Set(waitingChanges().flatMap(({ written }) => written ?? []))
+      const held: Seen = seen.get(name) ?? new Map<string, never>()
+      seen.set(name, held)
+      const news = shown()
+        .filter(({ _id }) => !waiting.has(_id))
+        .filter(each => held.get(each._id)?.document !== each)
+      if (!news.length) return
+      for (const document of news) held.set(document._id, { at: new Date(), document })
+      const newer = [...held.values()].filter(({ at }) => at >= told).map(({ document }) => document)
+      void rememberStored(`${page}/${name}`, name, newer)
+    },
+    { scheduler: () => (timer ??= setTimeout(() => ((timer = undefined), look()), SOON)) },
+  )
+}
+let isWatching = false
+function watchScreens(kept: readonly { default: Kept }[]): void {
+  if (isWatching) return
+  isWatching = true
+  for (const { default: area } of kept)
+    for (const [name, shown] of Object.entries(area.shown ?? {})) watchShown(name, shown)
+}
+
 async function learn(pause = isOutdated ? AFTER_CHANGES : EVERY): Promise<void> {
   const [now, token] = [whose(), loginToken()]
   if (!now || !token || (last.whose === now && Date.now() - last.at < pause)) return
-  if (last.whose && last.whose !== now) await forget()
+  if (last.whose && last.whose !== now) {
+    seen.clear()
+    await forget()
+  }
   last = { whose: now, at: Date.now() }
   isOutdated = false
   try {
     const kept = await Promise.all(areas.flatMap(area => area.keeps?.() ?? []))
+    watchScreens(kept)
     const memory = await ask(linkAddress(), token, {
       subscriptions: [[AccountsApi.PUB.ME.name], ...kept.flatMap(each => each.default.subscriptions())],
       answers: kept.flatMap(each => each.default.answers()),
     })
-    if (whose() === now) await remember(memory)
+    if (whose() !== now) return
+    await remember(memory)
+    told = memory.at
   } catch (fault) {
     // the next connection brings the next attempt
     console.warn('Not remembered for later:', fault)

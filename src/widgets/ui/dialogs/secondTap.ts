@@ -8,45 +8,62 @@ interface Tap {
   y: number
   window: Element | null
   control: Element | null
+  look: string
+  /** Where the control was. */
+  place: DOMRect | undefined
 }
 let first: Tap | undefined
-/** When a tap was last swallowed: its click follows. */
-let swallowedAt = -SOON
-let isTouch = false
+let isSwallowed = false
+/** A busy page hears of the tap itself only later. */
+let finger = { isTouch: false, at: 0 }
 
 const within = (target: EventTarget | null, selector: string) =>
   target instanceof Element ? target.closest(selector) : null
 const windowOf = (target: EventTarget | null) => within(target, '.v-overlay, .v-navigation-drawer, .page')
+
+const controlOf = (target: EventTarget | null) => within(target, 'a, button')
+const lookOf = (control: Element | null) =>
+  `${control?.textContent ?? ''} ${control?.querySelector('path')?.getAttribute('d') ?? ''}`
+
+/** A mouse counts its own clicks; a thumb's are all first ones. */
+const isSecond = ({ at, x, y }: Tap, { detail, clientX, clientY }: MouseEvent) =>
+  finger.at - at < SOON && (finger.isTouch ? Math.hypot(clientX - x, clientY - y) < NEAR : detail > 1)
+
+/**
+ * Something else lies where the button was. Whoever takes out row after row finds the same button of the next one there, and
+ * means that.
+ */
+const hasGone = ({ control, look, place }: Tap, { target, clientX: x, clientY: y }: MouseEvent) =>
+  !!place &&
+  !control!.contains(target as Node) &&
+  look !== lookOf(controlOf(target)) &&
+  x >= place.left &&
+  x <= place.right &&
+  y >= place.top &&
+  y <= place.bottom
 
 function swallow(event: MouseEvent): void {
   event.preventDefault()
   event.stopImmediatePropagation()
 }
 
-/** A mouse counts its own clicks; a thumb's are all first ones. */
-const isSecond = ({ at, x, y }: Tap, { detail, timeStamp, clientX, clientY }: MouseEvent) =>
-  timeStamp - at < SOON && (isTouch ? Math.hypot(clientX - x, clientY - y) < NEAR : detail > 1)
-
 function press(event: MouseEvent): void {
-  const { target, timeStamp: at, clientX: x, clientY: y } = event
+  const { target, clientX: x, clientY: y } = event
   const window = windowOf(target)
-  if (first && isSecond(first, event) && (first.window !== window || first.control?.isConnected === false)) {
-    // a third one is no more meant than the second
-    first.at = swallowedAt = at
-    return swallow(event)
-  }
-  first = { at, x, y, window, control: within(target, 'a, button') }
-  swallowedAt = -SOON
+  isSwallowed = !!first && isSecond(first, event) && (first.window !== window || hasGone(first, event))
+  if (isSwallowed) return swallow(event)
+  const control = controlOf(target)
+  first = { at: finger.at, x, y, window, control, look: lookOf(control), place: control?.getBoundingClientRect() }
 }
 
 /**
- * Whoever taps twice means what he saw the first time. When that has closed a window, opened one or led to another page, the
- * second tap is lost, and doesn't press what lies there now. The keyboard presses without a pointer, and isn't held up.
+ * Whoever taps twice means what he saw the first time. When that has closed a window, opened one, led to another page or moved
+ * away, the second tap is lost, and doesn't press what lies there now. The keyboard presses without a pointer, and isn't held up.
  */
-addEventListener('pointerdown', ({ pointerType }) => (isTouch = pointerType === 'touch'), true)
-addEventListener('mousedown', press, true)
 addEventListener(
-  'click',
-  event => void (event.detail > 0 && event.timeStamp - swallowedAt < SOON && swallow(event)),
+  'pointerdown',
+  ({ pointerType, timeStamp }) => (finger = { isTouch: pointerType === 'touch', at: timeStamp }),
   true,
 )
+addEventListener('mousedown', press, true)
+addEventListener('click', event => void (event.detail > 0 && isSwallowed && swallow(event)), true)

@@ -1,0 +1,145 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { addDays, dayOf, endOfDay, startOfDay } from '../src/core/data/dates.ts'
+import { formatDate } from '../src/core/data/formatting.ts'
+import { Client } from '../src/platform/testing/server/client.ts'
+import { openPage, people, picture, startFarm } from './help/farm.ts'
+import { fieldsOf } from './help/map.ts'
+
+const farm = await startFarm()
+
+interface Crop {
+  _id: string
+  crop_id: string
+  crop_name: string
+  valid_from: Date
+}
+const dialog = (page: Page) => page.getByRole('dialog')
+const save = (page: Page) => page.getByRole('button', { name: 'Uložit aktivitu' }).click()
+const time = (page: Page, label: string) => page.getByLabel(label, { exact: true }).inputValue()
+
+test('a sowing that was on another day, or on another field, takes its crop along once it is asked for', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const [day, earlier] = [addDays(new Date(), -3), addDays(new Date(), -5)]
+  const range = { fromDate: addDays(day, -400), toDate: addDays(day, 700) }
+  const cropsOn = (fieldId: string) => client.call<Crop[]>('Orvana_FieldCrops_GetFieldCrops', { fieldId, ...range })
+  const all = await fieldsOf(farm, 'farmer')
+  const crops = await Promise.all(all.map(({ _id }) => cropsOn(_id)))
+  const wheat = crops.flat().find(({ crop_name }) => crop_name === 'Pšenice ozimá')!
+  const [sown, meant] = all.filter((_, i) => crops[i]!.some(({ crop_id }) => crop_id === wheat.crop_id))
+  for (const { _id } of [sown!, meant!])
+    for (const crop of await cropsOn(_id)) await client.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id: crop._id })
+  await client.call('Orvana_FieldCrops_SubmitFieldsCrop', {
+    land_area_id: sown!._id,
+    crop_id: wheat.crop_id,
+    valid_from: startOfDay(day),
+    valid_to: endOfDay(addDays(day, 240)),
+  })
+  const { _id } = await client.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', {
+    activity_type: 'planting',
+    done: true,
+    from_date: day,
+    to_date: day,
+    land_areas: [{ land_area_id: sown!._id, covered_area: 1 }],
+    inputs: [
+      {
+        id: 'seed',
+        input_type: 'crop',
+        input_id: wheat.crop_id,
+        input_name: wheat.crop_name,
+        dose: 1,
+        dose_unit: 'kg/ha',
+        store_item_id: '-1',
+      },
+    ],
+  })
+
+  const page = await openPage(farm, { as: 'farmer', path: `/aktivity/uprava/${_id}` })
+  await page.getByLabel('Začátek', { exact: true }).fill(`${formatDate(earlier, 'DD. MM. YYYY')} 08:00`)
+  await page.keyboard.press('Tab')
+  await save(page)
+  await dialog(page).getByText('Opravit podle setí i plodinu na poli?').waitFor()
+  await picture(page, 'sown-earlier')
+  await dialog(page).getByRole('button', { name: 'Opravit plodinu' }).click()
+  await page.getByText('Plodina na poli je opravená.').waitFor()
+  expect((await cropsOn(sown!._id)).map(crop => dayOf(crop.valid_from))).toEqual([dayOf(earlier)])
+
+  await page.goto(`/aktivity/uprava/${_id}`)
+  await page.getByRole('button', { name: `Odebrat: ${sown!.name}` }).click()
+  await page.getByRole('button', { name: 'Přidat pole' }).click()
+  await dialog(page).getByRole('listitem').filter({ hasText: meant!.name! }).getByRole('button').first().click()
+  await dialog(page)
+    .getByRole('button', { name: /^Použít \d/ })
+    .click()
+  await save(page)
+  await dialog(page).getByText(`${sown!.name}: Pšenice ozimá se odebere`).waitFor()
+  await picture(page, 'sown-elsewhere')
+  await dialog(page).getByRole('button', { name: 'Opravit plodinu' }).click()
+  await page.getByText('Plodina na poli je opravená.').waitFor()
+  expect(await cropsOn(sown!._id)).toEqual([])
+  expect((await cropsOn(meant!._id)).map(crop => dayOf(crop.valid_from))).toEqual([dayOf(earlier)])
+  client.close()
+})
+
+test('of works that only their length is told of, each lies behind the next, and none ahead', async () => {
+  const path = '/aktivity/nova/tilling?view=form'
+  const page = await openPage(farm, { as: 'farmer', path, width: 390 })
+  const isNamed = () => expect.poll(() => page.getByRole('combobox', { name: 'Řidič' }).inputValue()).not.toBe('')
+  await isNamed()
+  const opened = await time(page, 'Konec')
+  await page.getByLabel('Doba práce').fill('0:30')
+  const [begin, end] = [await time(page, 'Začátek'), await time(page, 'Konec')]
+  expect(begin).not.toBe(opened)
+  expect(end >= opened).toBe(true)
+  await picture(page, 'length-told')
+  await save(page)
+  await page.getByText('Aktivita je uložená.').waitFor()
+  await page.goto(path)
+  await isNamed()
+  await page.getByLabel('Doba práce').fill('0:20')
+  await expect.poll(() => time(page, 'Konec')).toBe(begin)
+  // a plan lies ahead
+  await page.getByLabel('Teprve se bude dělat').click()
+  await expect.poll(async () => (await time(page, 'Začátek')) >= end).toBe(true)
+})
+
+test('a herd is in its stall from the chosen day until now', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/stalling?view=form' })
+  const end = await time(page, 'Konec')
+  await page
+    .getByLabel('Začátek', { exact: true })
+    .fill(`${formatDate(addDays(new Date(), -25), 'DD. MM. YYYY')} 00:00`)
+  await page.keyboard.press('Tab')
+  expect(await time(page, 'Konec')).toBe(end)
+  await picture(page, 'stalled-since')
+})
+
+test('whoever was chosen as the driver is still there once the page has ended and gone on', async () => {
+  const path = '/aktivity/nova/tilling?view=form'
+  const page = await openPage(farm, { as: 'farmer', path, width: 390 })
+  const field = (name: string) => page.getByRole('combobox', { name })
+  const choose = async (name: string, option: RegExp) => {
+    await field(name).click()
+    await page.getByRole('option', { name: option }).click()
+  }
+  await expect.poll(() => field('Řidič').inputValue()).toBe('Jana Novotná')
+  await choose('Stroj', /Yeti/)
+  await choose('Řidič', /Dvořák/)
+  await save(page)
+  await page.getByText('Aktivita je uložená.').waitFor()
+
+  await page.goto(path)
+  await expect.poll(() => field('Řidič').inputValue()).toBe('Jana Novotná')
+  await choose('Stroj', /Yeti/)
+  await expect.poll(() => field('Řidič').inputValue()).toBe('Tomáš Dvořák')
+  await choose('Řidič', /Novotná/)
+  await page.getByLabel('Poznámka').fill('u lesa')
+  // what is typed is kept a moment later
+  await page.waitForFunction(() => Object.values(localStorage).some(text => String(text).includes('u lesa')))
+  await page.reload()
+  await page.getByText(/^Pokračujete/).waitFor()
+  await page.waitForLoadState('networkidle')
+  expect(await page.getByRole('combobox', { name: 'Stroj' }).inputValue()).toMatch(/Yeti/)
+  expect(await page.getByRole('combobox', { name: 'Řidič' }).inputValue()).toBe('Jana Novotná')
+})
