@@ -20,6 +20,7 @@ test.each([
   ['now', 120, [], '15:00'],
   ['before the one that was written down just now', 120, ['11:30–15:00'], '11:30'],
   ['in the pause that is long enough', 60, ['09:00–11:00', '11:30–15:00', '07:00–08:00'], '09:00'],
+  ['now, though its rounded length begins within the last one', 180, ['07:00–12:05'], '15:00'],
   ['now, beside what has no time yet', 120, ['14:30–14:30'], '15:00'],
   ['now, where today has no room left', 240, ['03:00–15:00'], '15:00'],
 ])('work of which only the length is told ended %s', (_, minutes, spans, end) => {

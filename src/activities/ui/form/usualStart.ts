@@ -23,7 +23,7 @@ export function usualStart(works: readonly Span[], now: Date): Date {
 
 /**
  * When work of this length has ended that was done by now: before the other works of the same person, since nobody does two
- * at once. Now, where today has no room for it.
+ * at once. Lengths are rounded, so a tenth of it may overlap. Now, where today has no room for it.
  */
 export function usualEnd(works: readonly Span[], now: Date, minutes: number): Date {
   const latest = toMinute(now)
@@ -33,6 +33,6 @@ export function usualEnd(works: readonly Span[], now: Date, minutes: number): Da
     .sort((one, other) => Number(other.from_date) - Number(one.from_date))
   let end = latest
   for (const { from_date, to_date } of others)
-    if (from_date < end && toMinute(to_date) > endAfter(end, -minutes)) end = toMinute(from_date)
+    if (from_date < end && toMinute(to_date) > endAfter(end, -minutes * 0.9)) end = toMinute(from_date)
   return dayOf(endAfter(end, -minutes)) === day ? end : latest
 }
