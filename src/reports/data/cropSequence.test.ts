@@ -9,8 +9,8 @@ const work = (activity_type: string, from: string, to = from, inputs?: Activity[
   from_date: new Date(`${from}T08:00`),
   to_date: new Date(`${to}T17:00`),
 })
-const sown = (crop: string, day: string) =>
-  work('planting', day, day, [{ input_type: 'crop', input_id: crop }] as Activity['inputs'])
+const sown = (crops: string, day: string) =>
+  work('planting', day, day, crops.split(' ').map(id => ({ input_type: 'crop', input_id: id })) as Activity['inputs'])
 const [sowing, harvest] = ['planting', 'harvesting']
 
 test.each([
@@ -36,6 +36,15 @@ test.each([
     undefined,
     undefined,
   ],
+  ['a mixture sown by its parts', '2026-04-10', [sown('clover ryegrass', '2026-04-12')], '2026-04-12', undefined],
+  ['one when its neighbour is sown', '2026-04-10', [sown('barley', '2026-03-12')], undefined, undefined],
+  [
+    'a mixture of what had grown there alone before',
+    '2027-03-10',
+    [sown('barley oats', '2027-03-12')],
+    '2027-03-12',
+    undefined,
+  ],
   ['one sown twice', '2026-03-01', [work(sowing, '2026-03-10'), work(sowing, '2026-04-02')], '2026-03-10', undefined],
   ['the harvest of what stood there before', '2025-09-20', [work(harvest, '2025-07-20')], undefined, undefined],
   [
@@ -56,7 +65,8 @@ test.each([
     '2025-05-20',
   ],
 ])('%s', (_, begun, works, sownOn, harvested) => {
-  const ends = sownAndHarvested(works, begun, id => id === 'wheat')
+  const barley = { begun: '2026-03-01', isIt: (id: string) => id === 'barley' } as const
+  const ends = sownAndHarvested(works, { begun, isIt: id => id === 'wheat' }, [barley])
   expect(ends.sowing?._id).toBe(sownOn && `planting ${sownOn}`)
   expect(ends.harvest?._id).toBe(harvested && `harvesting ${harvested}`)
 })

@@ -4,6 +4,7 @@ import { SchemaDefs } from '../../core/data/schemas/defs.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { as, collection, date, type Doc, list, method, number, record, text } from '../../platform/data.ts'
 import type { CropRow } from './commonRows.ts'
+import { daysAfter } from './harvests.ts'
 
 /** A crop of a field, with its sowing and its harvest where they are known. */
 export interface CropsReportRow extends CropRow {
@@ -60,16 +61,25 @@ export interface Ends {
   harvest?: SowingOrHarvest | undefined
 }
 
+/** A crop as it was entered, and whether a sowing that names a plant may have been its own. */
+export interface Sown {
+  begun: Day
+  isIt: (cropId: string) => boolean
+}
+
+/** Days between a sowing and the beginning of its crop's entry: rape of August is entered from January on. */
+const APART = 150
+
 /**
  * The sowing and the harvest among the works for a crop, which come in order. Crops that the registry has entered begin with
  * the year, so a winter crop was sown before; and a harvest before its sowing was that of another crop. They may also run to its
- * end, when the next one is sown already: a sowing that names this crop goes before those that name none, and one that names
- * another crop was never its own.
+ * end, when the next one is sown already: a sowing that names this crop goes before those that name none. One that names
+ * other plants comes last, as a mixture is sown by its parts; it is not this crop's if another one on the field was sown so.
  */
 export function sownAndHarvested(
   works: readonly SowingOrHarvest[],
-  begun: Day,
-  isIt: (cropId: string) => boolean,
+  { begun, isIt }: Sown,
+  others: readonly Sown[],
 ): Ends {
   const of = (type: string) => works.filter(work => work.activity_type === type)
   const isSince = (work: SowingOrHarvest) => dayOf(work.from_date) >= begun
@@ -77,7 +87,13 @@ export function sownAndHarvested(
   const sownBy = (work: SowingOrHarvest) =>
     (work.inputs ?? []).flatMap(input => (input.input_type === 'crop' && input.input_id ? input.input_id : []))
   const named = all.filter(work => sownBy(work).some(isIt))
-  const sowings = named.length ? named : all.filter(work => !sownBy(work).length)
+  const unnamed = all.filter(work => !sownBy(work).length)
+  const isAround = (work: SowingOrHarvest, day: Day) =>
+    daysAfter(day, -APART) <= dayOf(work.from_date) && dayOf(work.from_date) <= daysAfter(day, APART)
+  const isOthers = (work: SowingOrHarvest) =>
+    others.some(other => isAround(work, other.begun) && sownBy(work).some(other.isIt))
+  const byParts = () => all.filter(work => isAround(work, begun) && !isOthers(work))
+  const sowings = [named, unnamed].find(found => found.length) ?? byParts()
   const harvests = of(ActivityType.HARVESTING).filter(work => isSince(work) && !isStraw(work))
   return {
     sowing: sowings.find(isSince) ?? sowings.at(-1),

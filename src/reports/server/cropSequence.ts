@@ -21,6 +21,7 @@ import {
   type CropsReportRow,
   type Ends,
   isSameKind,
+  type Sown,
   sownAndHarvested,
 } from '../data/cropSequence.ts'
 import { ALWAYS, isGrassland, periodOf } from '../data/harvests.ts'
@@ -103,11 +104,12 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
     const bare = land.bareOn(field._id)
     const isBare = isSome(bare) && !names.size && isAsked({}) && !field.archived
     const crops = cropsOn(field._id).flatMap(growing => {
-      const { crop, sown } = growing
+      const { crop } = growing
       const share = land.grownOn(growing)
       if (!isSome(share) || (names.size && !names.has(crop.crop_name?.toLowerCase() ?? ''))) return []
       if (field.archived && !hasGrown(growing, field.archived)) return []
-      const ends = sownAndHarvested(worksFor(growing).filter(seen), sown, id => isOf(crop, id))
+      const others = history.cropsOn(field._id).filter(other => other !== growing)
+      const ends = sownAndHarvested(worksFor(growing).filter(seen), asEntered(growing), others.map(asEntered))
       return isAsked(ends) ? [sequenceRow({ field, crop: asSown(growing) }, share, ends, areas, until)] : []
     })
     return isBare ? [...crops, sequenceRow({ field, crop: undefined }, bare, {}, areas, until)] : crops
@@ -122,6 +124,8 @@ const isOf = ({ crop_id, crop_name, crops }: Growing['crop'], sown: string): boo
   crop_id === sown ||
   !!crops?.some(part => part.crop_id === sown) ||
   isSameKind(EagriCrops.findOne(sown)?.['lpi:NAZEV'], crop_name)
+
+const asEntered = ({ crop, sown }: Growing): Sown => ({ begun: sown, isIt: id => isOf(crop, id) })
 
 /** What was entered by mistake was never worked, and what a field was archived with has not been harvested there. */
 const hasGrown = ({ stands }: Growing, archived: Date) =>

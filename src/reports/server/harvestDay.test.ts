@@ -76,6 +76,24 @@ test.each<[what: string, day: string, more: string | undefined, harvested: strin
   }
 })
 
+test.each([
+  ['Jetelotráva', '431', ['72', '359']],
+  ['Obilní směska', '429', ['96', '100']],
+])('a mixture is sown by its parts: %s', async (crop_name, crop_id, parts) => {
+  const field = newField(crop_name)
+  grow(field, 'cloverGrass', '2026-04-10', undefined, { crop_name, crop_id })
+  const inputs = parts.map(input_id => ({
+    input_type: 'crop',
+    input_id,
+    dose: 20,
+    dose_unit: 'kg/ha',
+    store_item_id: '-1',
+  }))
+  work('planting', { [field]: 10 }, '2026-04-12', { inputs })
+  const rows = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', { fieldIds: [field] })
+  expect(rows.map(row => row.fromDate && dayOf(row.fromDate))).toEqual(['2026-04-12'])
+})
+
 test('the sowing of winter wheat is not that of the maize before it, and grass grows on a meadow', async () => {
   const [field, meadow] = [newField('Za humny'), newField('Louka pod lesem')]
   asUser(jana.userId, () => Fields.update(meadow, { $set: { 'land_area.KULTURA': 'T' } }))

@@ -53,8 +53,8 @@ const MINUTE = 60_000
 const wholeMinutes = (date: Date) => new Date(Math.floor(date.getTime() / MINUTE) * MINUTE)
 
 function reapedBy({ activity_type, activity_data }: ActivityToPrice, { cropOfCard }: PriceList): Reaped | undefined {
-  if (activity_type !== ActivityType.HARVESTING || !activity_data) return undefined
-  const { store_item_id: card, product_name: product, crop_id } = activity_data
+  if (activity_type !== ActivityType.HARVESTING) return undefined
+  const { store_item_id: card, product_name: product, crop_id } = activity_data ?? {}
   return { cropId: (card && cropOfCard(card)) || crop_id, product }
 }
 

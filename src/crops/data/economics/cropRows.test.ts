@@ -173,6 +173,24 @@ test.each<[string, GrownCrop[], ReturnType<typeof work>, Record<string, number>]
     { wheat: 1000 },
   ],
   [
+    'a late harvest that went to no store',
+    [crop('a', 'wheat', at(1, 1), at(7, 20))],
+    work('w', at(7, 22, 9), at(7, 22, 18), { ...hire, ...reaped('') }, ['a', 3]),
+    { wheat: 1000 },
+  ],
+  [
+    'one of which nothing is said, when the next crop has begun',
+    [crop('a', 'rape', at(7, 21)), crop('a', 'wheat', at(1, 1), at(7, 20))],
+    work('w', at(7, 22, 9), at(7, 22, 18), { ...hire, activity_type: 'harvesting' }, ['a', 3]),
+    { wheat: 1000 },
+  ],
+  [
+    'other work after the harvest is for the next crop',
+    [crop('a', 'wheat', at(1, 1), at(7, 20)), crop('a', 'rape', at(7, 21))],
+    work('w', at(7, 22, 9), at(7, 22, 18), hire, ['a', 3]),
+    { rape: 1000 },
+  ],
+  [
     'no harvest is for what has ended long before',
     [crop('a', 'wheat', at(1, 1), at(6, 10))],
     work('w', at(8, 12, 9), at(8, 12, 18), { ...hire, ...reaped('wheat') }, ['a', 3]),

@@ -10,7 +10,7 @@ export interface PricedMove {
   prices: readonly Pick<PricePart, 'price' | 'unitPrice'>[]
   /** How much of them has no price: more was taken than had come in, or nobody has said what was paid. */
   unpriced: number
-  /** The first delivery without a price that they came from. */
+  /** The first delivery without a price that they came from, where one can still be written down. */
   unpricedAt?: string | undefined
   /** Fuel that went into a machine without any work: those that burn it don't take it from the store again. */
   filled?: boolean

@@ -18,7 +18,8 @@ export const bearingSince = (day: Date): Date => addDays(day, -LATE)
 
 /**
  * Crops hold from the first to the last of their days. Of several that cover the work the first that came is meant. A harvest
- * is for the crop that it names, as in the record books, also a little after the day on which that was to end.
+ * is for the crop that it names, as in the record books, also a little after the day on which that was to end. One that names
+ * none is for what has stood there long enough to be ripe.
  */
 export function cropsOnLand(crops: readonly GrownCrop[]): CropOf {
   const fields = new Map<string, { crop: GrownCrop; from: Date; to: Date | undefined }[]>()
@@ -35,7 +36,9 @@ export function cropsOnLand(crops: readonly GrownCrop[]): CropOf {
     const isNamed = ({ crop: { crop_id: cropId, crop_name: cropName } }: (typeof grown)[number]) =>
       !!reaped && isNamedBy(reaped, { cropId, cropName })
     const lately = grown.filter(({ to }) => !to || to >= bearingSince(end))
-    return (there.find(isNamed) ?? lately.find(isNamed) ?? there[0])?.crop
+    const isRipe = ({ from }: (typeof grown)[number]) => !!reaped && from < bearingSince(start)
+    const named = there.find(isNamed) ?? lately.find(isNamed)
+    return (named ?? there.find(isRipe) ?? lately.find(isRipe) ?? there[0])?.crop
   }
 }
 

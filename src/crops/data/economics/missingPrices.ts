@@ -1,4 +1,5 @@
 import type { Activity } from '../../../activities/data/activities.ts'
+import type { StoreItem } from '../../../stores/data/storeItems.ts'
 import type { ActivityToPrice } from './activityCosts.ts'
 import type { SalesGroup } from './cropRows.ts'
 import type { PricedMove } from './economicsApi.ts'
@@ -17,14 +18,17 @@ export function cardsWithoutPrice(
 const soldWithoutPrice = (sales: ReadonlyMap<string | null, SalesGroup>) =>
   [...sales.values()].flatMap(({ items }) => items).filter(sale => (sale.unit_price ?? null) === null)
 
-/** The delivery or the sale at which a price of the card is to be written down; none where more was taken than came in. */
+/**
+ * The delivery or the sale at which a price of the card is to be written down. None where more was taken than came in, or
+ * where it is on a deleted card: nothing can be changed there any more.
+ */
 export const moveToPrice = (
-  card: string,
+  { _id, archived }: Pick<StoreItem, '_id' | 'archived'>,
   moves: readonly PricedMove[],
   sales: ReadonlyMap<string | null, SalesGroup>,
 ): string | undefined =>
-  moves.find(({ store_item_id, unpricedAt }) => store_item_id === card && unpricedAt)?.unpricedAt ??
-  soldWithoutPrice(sales).find(({ store_item_id }) => store_item_id === card)?._id
+  moves.find(({ store_item_id, unpricedAt }) => store_item_id === _id && unpricedAt)?.unpricedAt ??
+  (archived ? undefined : soldWithoutPrice(sales).find(({ store_item_id }) => store_item_id === _id)?._id)
 
 /** Kč of fuel that went into machines by hand. Which crop it was burnt for, nobody has written down. */
 export const costOfFillings = (moves: readonly PricedMove[]): number =>

@@ -13,7 +13,7 @@ import { type Client, testServer } from '../../../platform/testing.ts'
 import '../../../stores/server/index.ts'
 import { ItemMoves } from '../../../stores/data/itemMoves.ts'
 import type { PricedMove } from '../../data/economics/economicsApi.ts'
-import { costOfFillings } from '../../data/economics/missingPrices.ts'
+import { costOfFillings, moveToPrice } from '../../data/economics/missingPrices.ts'
 import { type GrownCrop, grownSince } from '../../data/economics/land.ts'
 import '../index.ts'
 
@@ -83,6 +83,18 @@ test('diesel that is filled into a tractor by hand costs what was paid for it, o
     [fillings[0], true, 4480, 0, undefined],
     [fillings[1], true, 0, 40, first],
   ])
+
+  // the delivery can't be changed any more
+  await marie.call('Orvana_StoreItems_DeleteStoreItem', { _id: store_item_id })
+  const later = await marie.call<PricedMove[]>('Orvana_Economics_GetPricedMoves', year)
+  expect(later.map(each => [each.unpriced, each.unpricedAt])).toEqual([
+    [0, undefined],
+    [40, undefined],
+  ])
+  const sale = { _id: 'sale', store_item_id, direction: -1, amount: 1, total_price: 0, date: day(2, 3) } as const
+  const sales = new Map([[null, { price: 0, items: [sale] }]])
+  const offered = [null, new Date()].map(archived => moveToPrice({ _id: store_item_id, archived }, later, sales))
+  expect(offered).toEqual(['sale', undefined])
 })
 
 test('a group’s crop bears the costs of its fields, but for those with a crop of their own', async () => {

@@ -60,6 +60,8 @@ answer(EconomicsApi.getPricedMoves, async ({ dateFrom, dateTo }) => {
   currentCaller().unblock()
   const found: PricedMove[] = []
   const fuels = new Set<string>()
+  /** On deleted cards, which take no price any more. */
+  const closed = new Set<string>()
   async function price(moves: readonly Move[], transfers?: readonly TransferHalf[]) {
     const priced = stockPricer(transfers)
     for (const [index, move] of moves.entries()) {
@@ -68,7 +70,7 @@ answer(EconomicsApi.getPricedMoves, async ({ dateFrom, dateTo }) => {
       const { activity_id, activity_from_date: begun = move.date, direction } = move
       const filled = fuels.has(move.store_item_id) && isFilling(move)
       if ((activity_id || filled) && direction < 0 && begun >= dateFrom && begun <= dateTo) {
-        const unpricedAt = prices.find(part => part.unpricedAt)?.unpricedAt
+        const unpricedAt = prices.find(part => part.unpricedAt && !closed.has(part.unpricedAt))?.unpricedAt
         found.push({
           _id: move._id,
           store_item_id: move.store_item_id,
@@ -88,6 +90,7 @@ answer(EconomicsApi.getPricedMoves, async ({ dateFrom, dateTo }) => {
     if (!concernsWork(card)) continue
     if (card.type === StoreItems.TYPE.FUEL) fuels.add(card._id)
     const moves = await historyOf(card._id)
+    if (card.archived) for (const { _id } of moves) closed.add(_id)
     if (!moves.some(isTransfer)) {
       await price(moves)
       continue

@@ -18,9 +18,18 @@ export function cardOf(part: MovedProduct, known: boolean): StoreItem | undefine
   return liveCard(part.card)
 }
 
-function inUnitOf(card: StoreItem, { amount, unit }: MovedProduct, area: number) {
-  const fertilizer = card.fertilizer_id ? EagriFertilizersNitro.findOne(card.fertilizer_id) : undefined
-  return inKeptUnit(unit, card.unit ?? Units.getAbsoluteUnit(unit), amount, area, Number(fertilizer?.KOEFPREP))
+/** Kilograms a litre, where the register knows them. */
+const densityOf = ({ fertilizer_id }: StoreItem) =>
+  Number((fertilizer_id ? EagriFertilizersNitro.findOne(fertilizer_id) : undefined)?.KOEFPREP)
+
+const inUnitOf = (card: StoreItem, { amount, unit }: MovedProduct, area: number) =>
+  inKeptUnit(unit, card.unit ?? Units.getAbsoluteUnit(unit), amount, area, densityOf(card))
+
+/** The way back: an amount of the card as the work gives it, maybe for a hectare. Nothing where it can't be said. */
+export function amountInWork(card: StoreItem, amount: number, given: string, area: number): number | undefined {
+  const whole = Units.getAbsoluteUnit(given)
+  const converted = inKeptUnit(card.unit ?? whole, whole, amount, area, densityOf(card))
+  return converted === undefined ? undefined : Units.convert(whole, given, converted, area)
 }
 
 /** In the unit of the card. */

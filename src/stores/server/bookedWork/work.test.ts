@@ -188,11 +188,20 @@ test('an amount that the card can’t take is refused with the work that brings 
   expect(Activities.findOne(id)!.inputs).toMatchObject([{ dose: 6 }])
 })
 
-test('a fertiliser kept in litres can be dosed by its weight', async () => {
+test('a fertiliser kept in litres can be dosed by its weight, and the other way round', async () => {
   as(() => EagriFertilizersNitro.insert({ _id: 'dam', NAZ: 'DAM 390', CH_N: 30, KOEFPREP: 1.3 } as never))
-  const tank = await addCard('l', { type: 'fertilizer', fertilizer_id: 'dam' })
-  add({ land_areas: land(10), inputs: [input(tank, 130)] })
-  expect(await left(tank)).toBe(-1000)
+  for (const [kept, dose, unit, taken] of [
+    ['l', 130, 'kg/ha', 1000],
+    ['kg', 100, 'l/ha', 1300],
+    ['t', 1000, 'l', 1.3],
+  ] as const) {
+    const tank = await addCard(kept, { type: 'fertilizer', fertilizer_id: 'dam' })
+    const id = add({ land_areas: land(10), inputs: [input(tank, dose, unit)] })
+    expect(await left(tank)).toBe(-taken)
+    const [move] = await movesOf(tank)
+    await jana.call('Orvana_ItemMoves_SubmitItemMove', { ...move, amount: taken / 2 })
+    expect(Activities.findOne(id)!.inputs).toMatchObject([{ dose: dose / 2, dose_unit: unit }])
+  }
 })
 
 test('merged cards are merged in the work that names them', async () => {

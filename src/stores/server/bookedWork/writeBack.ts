@@ -5,6 +5,7 @@ import { round } from '../../../core/data/numbers.ts'
 import { Units } from '../../../core/data/units.ts'
 import type { ItemMove } from '../../data/itemMoves.ts'
 import { StoreItems } from '../../data/storeItems.ts'
+import { amountInWork } from './cardOfPart.ts'
 import { areaOf } from './movedProducts.ts'
 
 /**
@@ -13,11 +14,12 @@ import { areaOf } from './movedProducts.ts'
  */
 export function writeBack({ activity_id, activity_part = '', store_item_id, amount }: ItemMove): void {
   const work = activity_id ? Activities.findOne(activity_id) : undefined
-  const unit = StoreItems.findOne(store_item_id)?.unit
-  if (!work || !unit) return
+  const card = StoreItems.findOne(store_item_id)
+  const unit = card?.unit
+  if (!work || !card || !unit) return
   /** Nothing where it can't be said, as for a dose on no land. */
   const inUnitOf = (given: string | undefined) => {
-    const converted = Units.convert(unit, given ?? unit, amount, areaOf(work))
+    const converted = amountInWork(card, amount, given ?? unit, areaOf(work))
     return converted === undefined ? undefined : round(converted, 3)
   }
   const set = (path: string, value: number | undefined) => {
