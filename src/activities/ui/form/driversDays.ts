@@ -20,8 +20,10 @@ export function useDriversDays(people: () => string | undefined): Answer<Drivers
     // what was begun the evening before may have gone on into this day
     return [addDays(from_date, -1), to_date].map(day => dayOf(day)).join()
   })
+  // the answer moves the times of the work, by which the caller decides whom to ask for: it must not ask anew for that
+  const named = computed(people)
   return useAnswer(() => {
-    const [asked, [from, to] = []] = [people(), days.value?.split(',')]
+    const [asked, [from, to] = []] = [named.value, days.value?.split(',')]
     if (!asked || !from || !to) return undefined
     return ActivitiesApi.getTimeline
       .call({
