@@ -24,6 +24,7 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['src/**/*.test.ts', 'scripts/**/*.test.ts'],
+          setupFiles: 'scripts/ownData.ts',
           testTimeout: 60_000,
           hookTimeout: 60_000,
           expect: expectation,
