@@ -58,14 +58,18 @@ const drawn = () => {
 }
 const corners = () => field.getPath().getArray()
 
-/** A finger on the first corner, 50 pixels to the left and farther. */
+/** A finger on the first corner, 50 pixels to the left and farther; the second one lies beside it. */
 function touch(...names: string[]) {
   const { x, y } = map.leaflet.latLngToContainerPoint([south, west])
   const grip = grips()[0]!
   for (const name of names) {
     const at = { clientX: name === 'pointerdown' ? x : x - 50, clientY: y, button: 0, bubbles: true }
-    grip.dispatchEvent(Object.assign(new MouseEvent(name, at), { pointerType: 'touch', pointerId: 1 }))
+    grip.dispatchEvent(Object.assign(new MouseEvent(name, at), { pointerType: 'touch', pointerId: 1, isPrimary: true }))
   }
+}
+function secondFinger() {
+  const down = new MouseEvent('pointerdown', { clientX: 10, clientY: 10, button: 0, bubbles: true })
+  grips()[1]!.dispatchEvent(Object.assign(down, { pointerType: 'touch', pointerId: 2, isPrimary: false }))
 }
 
 test('the first corner of a ring that repeats it moves with its double', () => {
@@ -90,6 +94,16 @@ test('a corner that the phone takes from the finger lies where it was', () => {
   touch('pointerdown', 'pointermove')
   expect(drawn()).not.toEqual(before)
   touch('pointercancel')
+  expect(drawn()).toEqual(before)
+  expect(corners()[0]!.lng()).toBe(west)
+})
+
+test('two fingers on the border mean the map: no corner moves, and the first finger has let go', () => {
+  const before = drawn()
+  touch('pointerdown', 'pointermove')
+  secondFinger()
+  expect(drawn()).toEqual(before)
+  touch('pointermove', 'pointerup')
   expect(drawn()).toEqual(before)
   expect(corners()[0]!.lng()).toBe(west)
 })

@@ -91,12 +91,23 @@ export class Handles {
       interactive: false,
       keyboard: false,
       zIndexOffset: grip.vertex === undefined ? 4000 : 5000,
+      pane: 'gripsPane',
     }).addTo(this.map.leaflet)
     const element = marker.getElement()!
     DomEvent.disableClickPropagation(element)
+    // that one goes by the number of fingers, below
+    DomEvent.off(element, 'touchstart', DomEvent.stopPropagation)
     element.addEventListener('pointerdown', down => this.press(this.nearest(down), element, down))
     // without it the browser makes a click of a finger's press, which whatever lies below would take
-    element.addEventListener('touchstart', touched => touched.preventDefault(), { passive: false })
+    element.addEventListener(
+      'touchstart',
+      touched => {
+        touched.preventDefault()
+        // two fingers bring the map closer, wherever they lie
+        if (touched.touches.length < 2) touched.stopPropagation()
+      },
+      { passive: false },
+    )
     element.addEventListener('contextmenu', pressed => {
       pressed.preventDefault()
       const meant = this.nearest(pressed).grip
@@ -114,7 +125,7 @@ export class Handles {
   }
 
   private press({ grip, marker }: Shown, element: HTMLElement, down: PointerEvent): void {
-    if (down.button !== 0) return
+    if (down.button !== 0 || !down.isPrimary) return
     const { leaflet } = this.map
     // the corner keeps its distance from the finger, which would hide it
     const offset = leaflet
@@ -139,6 +150,13 @@ export class Handles {
       marker.setLatLng(place.toJSON())
       this.shape.preview(this.cornersWith(grip, place))
     }
+    // the grips stay as they are until both fingers are gone: the map listens to them through the one that was touched
+    const secondFinger = ({ pointerId }: PointerEvent) => {
+      if (pointerId === down.pointerId) return
+      end()
+      marker.setLatLng(grip.place.toJSON())
+      this.shape.preview()
+    }
     const end = () => {
       clearTimeout(pressed)
       this.dragging = false
@@ -146,6 +164,7 @@ export class Handles {
       element.removeEventListener('pointermove', move)
       element.removeEventListener('pointerup', release)
       element.removeEventListener('pointercancel', cancel)
+      window.removeEventListener('pointerdown', secondFinger, true)
     }
     // a phone takes the finger away for a call or a gesture of its own
     const cancel = () => {
@@ -162,6 +181,7 @@ export class Handles {
     element.addEventListener('pointermove', move)
     element.addEventListener('pointerup', release)
     element.addEventListener('pointercancel', cancel)
+    window.addEventListener('pointerdown', secondFinger, true)
     this.cancel = cancel
   }
 

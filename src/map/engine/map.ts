@@ -76,6 +76,8 @@ export class Map extends MVCObject {
     this.leaflet.attributionControl.setPrefix(false)
     Object.assign(this.leaflet.createPane('drawnPane').style, { zIndex: 450, pointerEvents: 'none' })
     this.leaflet.getPane('drawnPane')!.classList.add('leaflet-zoom-hide')
+    // over all pins: what is being changed is held first
+    this.leaflet.createPane('gripsPane').style.zIndex = '610'
     this.raiseWindows()
     this.notice.className = 'orv-map-notice'
     this.notice.role = 'status'

@@ -318,6 +318,9 @@ export class GoogleMap2 extends OrvanaMap {
     else this.tools.delete(tool)
   }
 
+  /** An outline is being drawn or changed: a press that misses its corner must not open a pin or set the map moving. */
+  isDrawnOn = false
+
   get takesClicks(): boolean {
     return this.tools.size > 0
   }

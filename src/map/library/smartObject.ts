@@ -241,6 +241,7 @@ export class SmartObject<Shape extends EditedShape> {
     // the map drops the corner a moment later, and only then the drag is over
     window.addEventListener('pointerup', this.release, true)
     window.addEventListener('pointercancel', this.giveUp, true)
+    window.addEventListener('pointerdown', this.giveUp, true)
   }
 
   private readonly release = () => void setTimeout(() => this.stopFollowing(), 50)
@@ -257,6 +258,7 @@ export class SmartObject<Shape extends EditedShape> {
     window.removeEventListener('pointermove', this.follow, true)
     window.removeEventListener('pointerup', this.release, true)
     window.removeEventListener('pointercancel', this.giveUp, true)
+    window.removeEventListener('pointerdown', this.giveUp, true)
   }
 
   private readonly follow = (event: PointerEvent) => {

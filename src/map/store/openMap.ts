@@ -28,6 +28,7 @@ export function openMap(library: MapLibrary) {
   plot.follow(tracks.points)
 
   watch(screen.isDrawing, draws => {
+    screen.fam.isDrawnOn = draws
     if (!draws) return
     // a map that follows a machine would slip away under the drawing hand, and a window would take its clicks
     machines.resetMachineFocus()

@@ -57,7 +57,7 @@ export class MarkerMap extends TrackMap {
     this.machineMarkers[record._id] = marker
     this.fam.registerMapObject(marker, false)
     marker.addListener('click', (event: google.maps.MapMouseEvent) => {
-      if (this.passes(event)) return
+      if (this.passes(event) || this.fam.isDrawnOn) return
       marker.setZIndex(++this.machineMarkerZIndex)
       this.focusMachine(record.tracker_id ?? null)
     })

@@ -63,6 +63,7 @@ export class SensorMarkers {
     this.markers[_id] = marker
     marker.addListener('click', (event: google.maps.MapMouseEvent) => {
       if (this.fam.takesClicks) return this.fam.passClick(event)
+      if (this.fam.isDrawnOn) return
       clearTimeout(this.timers.get(_id))
       const select = () => {
         commit('sensorsStore/setActiveSensor', _id)
