@@ -9,8 +9,17 @@ const farm = await startFarm()
 const FIELD = 'Klínek'
 const patience = { timeout: 30_000, interval: 100 }
 
-/** The driver looks after the fields as well, from now on. */
-async function letDriverEdit(): Promise<void> {
+const corners = async () => {
+  const { polygon } = (await fieldsOf(farm, 'farmer')).find(({ name }) => name === FIELD)!
+  return (polygon!.type === 'Polygon' ? polygon.coordinates : polygon!.coordinates.flat()).flat()
+}
+const outline = async () => (await corners()).flat()
+
+/** Degrees from a tractor to the middle of its pin, at the zoom in which a field is edited. */
+const PIN_ABOVE = 0.0008
+
+/** The driver looks after the fields as well, from now on, and the pin of a tractor lies over each corner that is pulled. */
+async function prepare(): Promise<void> {
   const [farmer, driver] = await Promise.all(
     (['farmer', 'driver'] as const).map(async person => {
       const client = await Client.connect(Number(new URL(farm.url).port))
@@ -19,11 +28,16 @@ async function letDriverEdit(): Promise<void> {
     }),
   )
   await farmer!.call('Orvana_Roles_SetRole', { userId: driver!.userId, roleName: 'fields.edit', state: true })
+  const key = await farmer!.call<string>('Orvana_DeviceKeys_Get')
+  for (const [i, [lon, lat = 0]] of (await corners()).slice(0, 3).entries()) {
+    const id = `roh-${i}`
+    await farmer!.call('Kelmora_Machines_SubmitMachine', { name: `Traktor ${i}`, type: 'tractor', tracker_id: id })
+    const told = { key, id, timestamp: `${Date.now()}`, lat: `${lat - PIN_ABOVE}`, lon: `${lon}`, speed: '0' }
+    const answer = await fetch(`${farm.url}/api/positions?${new URLSearchParams(told).toString()}`)
+    expect(await answer.json()).toEqual({ taken: 1, refused: [] })
+  }
   for (const client of [farmer, driver]) client!.close()
 }
-
-const outline = async () =>
-  (await fieldsOf(farm, 'farmer')).find(({ name }) => name === FIELD)!.polygon!.coordinates.flat(9)
 
 const grips = (page: Page) => page.locator('.orv-grip:not(.orv-grip-edge)')
 const tools = (page: Page) => page.getByRole('region', { name: 'Úprava hranice pole' })
@@ -64,8 +78,9 @@ async function pull(page: Page, corner: number, by: number): Promise<Position> {
 }
 
 test('two draw the same outline: who saves second is told who was first, and either choice holds', async () => {
-  await letDriverEdit()
+  await prepare()
   const [farmer, driver] = await Promise.all([openOutline('farmer'), openOutline('driver')])
+  await farmer.locator('[title="Traktor 0"]').waitFor({ state: 'attached' })
   const drawn = await pull(farmer, 0, 14)
   await pull(driver, 1, 18)
   await save(driver)
