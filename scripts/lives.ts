@@ -1,0 +1,18 @@
+// npm run lives -- --minutes 30 --seed 7: plays random lives of a farm until one breaks a law, and prints it with its seed.
+import { parseArgs } from 'node:util'
+import { tool } from './tools.ts'
+
+const { values } = parseArgs({
+  options: {
+    minutes: { type: 'string', default: '5' },
+    seed: { type: 'string', default: String(Math.floor(Date.now() / 1000)) },
+  },
+})
+const { code, output } = await tool(
+  'lives',
+  'vitest/vitest.mjs',
+  ['run', '--project', 'unit', '--reporter', './scripts/reporter.ts', 'src/app/server/lives.test.ts'],
+  { LIVES_SEED: values.seed, LIVES_MINUTES: values.minutes },
+)
+console.log(output.trim())
+process.exit(code)

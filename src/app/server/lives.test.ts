@@ -1,0 +1,39 @@
+import { globSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { test, vi } from 'vitest'
+import { Life, type LifeOfArea, Lives, testServer } from '../../platform/testing.ts'
+import { loadAreas } from './areas.ts'
+
+// `npm run lives` plays on with other seeds.
+const seed = Number(process.env.LIVES_SEED ?? 1)
+const minutes = Number(process.env.LIVES_MINUTES ?? 0)
+
+/** A Monday in spring: the farm has a year behind it and a harvest before it. */
+const BEGIN = new Date('2026-03-02T08:00Z')
+
+async function livesOfAreas(): Promise<Lives> {
+  await loadAreas()
+  const source = join(import.meta.dirname, '..', '..')
+  const found: Record<string, LifeOfArea> = {}
+  for (const file of globSync('*/server/life.ts', { cwd: source }).toSorted()) {
+    const { life } = (await import(join(source, file))) as { life: LifeOfArea }
+    found[basename(dirname(dirname(file)))] = life
+  }
+  return new Lives(found)
+}
+
+async function openFarm() {
+  vi.setSystemTime(BEGIN)
+  const server = await testServer()
+  const farmer = await server.person('jana@farma.cz')
+  return { life: new Life(farmer, now => vi.setSystemTime(now)), close: () => server.close() }
+}
+
+test('whatever people do on a farm, in any order, its laws hold', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const lives = await livesOfAreas()
+  const end = performance.now() + minutes * 60_000
+  let next = seed
+  do await lives.play(next++, 20, openFarm)
+  while (performance.now() < end)
+}, 3_600_000)

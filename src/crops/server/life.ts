@@ -1,0 +1,77 @@
+import { HourlyPricesApi } from '../../accounts/data/hourlyPrices.ts'
+import { ActivitiesApi } from '../../activities/data/activities.ts'
+import type { Life, LifeOfArea, Period } from '../../platform/testing.ts'
+import { ItemMovesApi } from '../../stores/data/itemMovesApi.ts'
+import { StoreItemsApi } from '../../stores/data/storeItemsApi.ts'
+import { priceWork } from '../data/economics/activityCosts.ts'
+import { restOf, salesByCrop, worksByCrop } from '../data/economics/cropRows.ts'
+import { EconomicsApi } from '../data/economics/economicsApi.ts'
+import { hourlyRates } from '../data/economics/labour.ts'
+import { cropsOnLand, onItsLand } from '../data/economics/land.ts'
+
+/** What each crop and all the rest cost in a period, from the same answers as the page of the economics. */
+async function economicsOf(life: Life, period: { dateFrom: Date; dateTo: Date }) {
+  const [works, crops, moves, cards, rates, sold] = await Promise.all([
+    life.call(ActivitiesApi.findByDates, period),
+    life.call(EconomicsApi.getGrownCrops, period),
+    life.call(EconomicsApi.getPricedMoves, period),
+    life.call(StoreItemsApi.getStoreItems, { removed: true }),
+    life.call(HourlyPricesApi.getPricesByDate, period),
+    life.call(ItemMovesApi.getSales, period),
+  ])
+  const prices = new Map(moves.map(move => [move._id, move.prices.reduce((sum, { price }) => sum + price, 0)]))
+  const cropOfCard = (id: string) => cards.find(({ _id }) => _id === id)?.crop_id ?? null
+  const priced = works
+    .filter(({ from_date }) => from_date >= period.dateFrom)
+    .map(work =>
+      priceWork(onItsLand(work), {
+        rateOf: hourlyRates(rates),
+        cropOf: cropsOnLand(crops),
+        cropOfCard,
+        priceOfMove: id => prices.get(id) ?? 0,
+        machineById: () => undefined,
+        insuranceOf: () => 0,
+      }),
+    )
+  const sales = salesByCrop(sold, cropOfCard)
+  const rows = worksByCrop(priced, id => sales.get(id) ?? { price: 0, items: [] })
+  return { priced, rows, rest: restOf(priced, sales, rows) }
+}
+
+const years = ({ from, to }: Period) =>
+  [2024, 2025, 2026, 2027, 2028]
+    .map(year => ({ dateFrom: new Date(year, 0, 1), dateTo: new Date(year, 11, 31, 23, 59, 59, 999) }))
+    .filter(({ dateFrom, dateTo }) => dateFrom >= from && dateTo <= to)
+
+export const life: LifeOfArea = {
+  figures: {
+    async economics(life, period) {
+      const told: Record<string, string[]> = {}
+      for (const year of years(period)) {
+        const { rows, rest } = await economicsOf(life, year)
+        const costs = [...rows.values()].map(({ name, costs }) => `${name} ${costs.toFixed()} Kč`)
+        told[year.dateFrom.getFullYear()] = [...costs.sort(), `all else ${rest.costs.toFixed()} Kč`]
+      }
+      return told
+    },
+    /** Whatever bears them. */
+    async costs(life, period) {
+      const costs: Record<string, string> = {}
+      for (const year of years(period)) {
+        const { priced } = await economicsOf(life, year)
+        costs[year.dateFrom.getFullYear()] = priced.reduce((sum, work) => sum + work.total_price, 0).toFixed()
+      }
+      return costs
+    },
+  },
+
+  laws: {
+    async 'crops and all else cost what was paid for what was used'(life) {
+      const year = { dateFrom: new Date(2025, 0, 1), dateTo: new Date(2026, 11, 31, 23, 59, 59, 999) }
+      const { priced, rows, rest } = await economicsOf(life, year)
+      const borne = [...rows.values()].reduce((sum, { costs }) => sum + costs, rest.costs)
+      const paid = priced.reduce((sum, work) => sum + work.total_price, 0)
+      if (Math.abs(borne - paid) > 1) throw new Error(`${borne.toFixed()} Kč are borne, ${paid.toFixed()} Kč were paid`)
+    },
+  },
+}
