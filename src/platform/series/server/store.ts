@@ -6,6 +6,9 @@ import { Worker } from 'node:worker_threads'
 /** The longest that a reported value waits before it is on disk. */
 const PAUSE = 1000
 
+/** More of them in one transaction would hold up everybody. */
+const MOST_WRITES = 5000
+
 /** What is written in the next transaction. */
 interface Batch {
   writes: (() => void)[]
@@ -29,7 +32,7 @@ export function openSeries(folder?: string): void {
   if (folder) mkdirSync(folder, { recursive: true })
   const file = folder ? join(folder, 'series.db') : ':memory:'
   database = new DatabaseSync(file, { timeout: 5000 })
-  // a loss of power may take the last second along, and never damages the file
+  // a loss of power may take the last ten seconds along, and never damages the file
   database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA cache_size = -32768')
   database.exec('CREATE TABLE IF NOT EXISTS sources (id INTEGER PRIMARY KEY, name TEXT NOT NULL UNIQUE)')
   if (!folder) return
@@ -66,9 +69,11 @@ export function whileOpen<T>(key: object, make: (database: DatabaseSync) => T): 
 export function writeSoon(write: () => void): Promise<void> {
   theDatabase()
   batch ??= newBatch()
-  batch.writes.push(write)
+  const { writes, stored } = batch
+  writes.push(write)
   timer ??= setTimeout(writeSeries, PAUSE).unref()
-  return batch.stored
+  if (writes.length >= MOST_WRITES) writeSeries()
+  return stored
 }
 
 function newBatch(): Batch {

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -32,4 +33,13 @@ test('the key of the secrets outlasts the server, and a damaged or missing one i
   expect(readFileSync(file, 'utf8')).toBe(half)
   rmSync(file)
   expect(() => openPlatform(folder)).toThrow('secret.key is missing')
+  writeFileSync(file, randomBytes(32).toString('base64'))
+  expect(() => openPlatform(folder)).toThrow('secret.key is that of other data')
+})
+
+test.each(['orvana.db', 'series.db'])('an empty %s is no new beginning', name => {
+  openPlatform(folder)
+  closeData()
+  writeFileSync(join(folder, name), '')
+  expect(() => openPlatform(folder)).toThrow('is empty')
 })

@@ -1,12 +1,13 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { forgetOldTokens, Tokens } from '../../accounts/server/logins.ts'
 import { Users } from '../../accounts/users.ts'
 import { changerOf, noteChanger } from '../../conflicts/server/changers.ts'
 import { setChangerName } from '../../conflicts/unchanged.ts'
+import { collection } from '../../documents/collection.ts'
 import { closeData as closeDocuments, openData, openDataToRead } from '../../documents/server/engine.ts'
-import { setSecretKey } from '../../documents/server/secrets.ts'
+import { seal, setSecretKey, unseal } from '../../documents/server/secrets.ts'
 import type { Noted } from '../../documents/server/transactions.ts'
 import type { Change } from '../../documents/types.ts'
 import { schedule } from '../../jobs/server/jobs.ts'
@@ -18,10 +19,16 @@ import { endReader } from '../../link/server/reader.ts'
 import { type Session, sessions } from '../../link/server/session.ts'
 import { perform, setRoad } from '../../methods/method.ts'
 import { type PlatformUser, setCallerSource } from '../../rights/caller.ts'
+import { record, text } from '../../schema/schema.ts'
 import { closeSeries, openSeries } from '../../series/server/series.ts'
+
+/** A word that is sealed with the key of this store: with another key all its secrets would be lost one by one. */
+const SealedWords = collection('SealedWords', record({ _id: text().optional(), sealed: text() }))
+const WORD = 'orvana'
 
 /** Opens documents, measured values, callers and calls. Without a folder all is kept in memory, as tests like it. */
 export function openPlatform(folder?: string): void {
+  if (folder) mustBeWhole(folder)
   const key = folder ? storedKey(folder) : randomBytes(32)
   openData(folder ? join(folder, 'orvana.db') : ':memory:', {
     committed,
@@ -36,6 +43,28 @@ export function openPlatform(folder?: string): void {
   setSecretKey(key)
   knowCallers()
   setChangerName((id, field) => nameOf(changerOf(id, field)))
+  if (folder) mustFit(folder)
+}
+
+/** An empty file would be taken for a new one, and the farms begin from nothing without a word. */
+function mustBeWhole(folder: string): void {
+  const [documents, series] = ['orvana.db', 'series.db'].map(name =>
+    statSync(join(folder, name), { throwIfNoEntry: false }),
+  )
+  const isLost = (series?.size && !documents?.size) || (documents?.size && series?.size === 0)
+  // as the database itself says of a damaged file
+  if (isLost) throw Object.assign(new Error(`A database in ${folder} is empty`), { errcode: 11 })
+}
+
+function mustFit(folder: string): void {
+  const known = SealedWords.findOne(WORD)
+  if (!known) return void SealedWords.insert({ _id: WORD, sealed: seal(WORD) })
+  try {
+    unseal(known.sealed)
+  } catch {
+    closeData()
+    throw new Error(`${join(folder, 'secret.key')} is that of other data. Bring the right one back from a backup.`)
+  }
 }
 
 /** Opens the documents of a running server in another thread of it, which only reads. */
