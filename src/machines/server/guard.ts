@@ -1,7 +1,15 @@
 import { userEmailByUser } from '../../accounts/data/userNames.ts'
 import { type User, Users } from '../../accounts/data/users.ts'
 import { oturf } from '../../core/data/geometry/index.ts'
-import { collection, type Doc, OTHER, type Permission, t, userIsInRoleByUser } from '../../platform/data.ts'
+import {
+  collection,
+  type Doc,
+  hasProvedAddress,
+  OTHER,
+  type Permission,
+  t,
+  userIsInRoleByUser,
+} from '../../platform/data.ts'
 import { schedule, sendMail, sendText, settings, textMessages } from '../../platform/server.ts'
 import { CurrentTrackers, type TrackerRecord } from '../data/currentTrackers.ts'
 import { type ActiveWindow, activeWindow } from '../data/guard.ts'
@@ -93,13 +101,12 @@ function metresBetween(from: TrackerRecord | undefined, to: TrackerRecord): numb
 export const isTold = ({ _id, companyId }: User, permission: Permission): boolean =>
   !!companyId && [permission, OTHER.COMPANY_ADMIN].some(role => userIsInRoleByUser(_id, companyId, role))
 
-async function warn(person: User, { name, company_id, window: { from, to } }: GuardRow): Promise<void> {
+async function warn(person: User, { name, window: { from, to } }: GuardRow): Promise<void> {
   const map = `${settings.rootUrl}/mapa`
   const email = userEmailByUser(person)
-  const phone = person.profile?.phone
   try {
-    if (phone && textMessages.source() !== 'off')
-      sendText(company_id ?? person._id, phone, t('machines.guard.message', { name, map }))
+    if (person.profile?.phone && hasProvedAddress(person) && textMessages.source() !== 'off')
+      sendText(person, t('machines.guard.message', { name, map }))
   } finally {
     if (email)
       await sendMail({

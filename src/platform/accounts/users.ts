@@ -24,6 +24,11 @@ export const Users = collection('users', PlatformUserSchema, {
   hidden: ['services', '_impersonateToken', 'note'],
 })
 
+/** Whether somebody reads what is sent to his address: he has set a password through a mail. */
+export const hasProvedAddress = (
+  user: { emails?: readonly { verified: boolean }[] | undefined } | undefined,
+): boolean => !!user?.emails?.[0]?.verified
+
 export interface SignedIn {
   id: string
   token: string
@@ -56,7 +61,13 @@ export const AccountsApi = {
   }),
   logout: method('logout', { args: [], may: 'everyone', on: 'server' }),
   changePassword: method('changePassword', { args: [text().max(200), password()], may: 'signedIn', on: 'server' }),
-  forgotPassword: method('forgotPassword', { args: [record({ email: email() })], may: 'everyone', on: 'server' }),
+  forgotPassword: method('forgotPassword', {
+    args: [record({ email: email() })],
+    may: 'everyone',
+    on: 'server',
+    /** False where the server has no way to send mails, whoever asks. */
+    gives: as<boolean>(),
+  }),
   /** The address whose password a mailed link sets; nothing once it has been used, or is too old. */
   addressOfLink: method('addressOfLink', {
     args: [text().max(200)],

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../accounts/server/index.ts'
+import { Users } from '../../platform/data.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { Alerts, OfflineAlerts } from '../data/alerts.ts'
 import { type Sensor, Sensors } from '../data/sensors.ts'
@@ -17,7 +18,9 @@ let server: Awaited<ReturnType<typeof testServer>>
 let jana: Client
 beforeAll(async () => {
   server = await testServer()
+  // a stranger's address gets no year of mails within a minute
   jana = await server.person('jana@farma.cz')
+  Users.update(jana.userId, { $set: { 'emails.0.verified': true } })
 })
 afterAll(() => server.close())
 

@@ -7,6 +7,7 @@ import { reportsEvery } from '../../core/data/sensors/index.ts'
 import {
   currentCaller,
   type DocumentOf,
+  hasProvedAddress,
   owned,
   t,
   textTable,
@@ -130,12 +131,20 @@ async function watchValue(
   const text = crossingText(alert, sensor, beyond, value, date)
   const sent = { alert, crossing: { beyond, value, date }, alert_type: 'data_alert' as const }
   const ways = WAYS.filter(way => alert[`send_${way}`] && isWorse(beyond, told?.[way]))
+  if (!ways.length || toldInDay(alert, date) >= MOST_IN_DAY) return
   await Promise.all(
     ways.map(async way => {
       if (await tell(alert, way, sensor, text, sent))
         Alerts.direct.update(alert._id, { $set: { [`told.${way}`]: beyond } })
     }),
   )
+}
+
+/** A loose contact jumps from one end to the other all day, and the farm's messages are needed for other sensors too. */
+const MOST_IN_DAY = 20
+function toldInDay({ _id }: Alert, date: Date): number {
+  const lately = { $gte: new Date(+date - 24 * HOUR) }
+  return AlertsLogs.find({ sent_at: lately, 'crossing.date': lately, 'alert._id': _id }).count()
 }
 
 function crossingText(alert: Alert, sensor: Sensor, beyond: Beyond, value: number, date: Date): string {
@@ -210,17 +219,26 @@ async function tell(
 ): Promise<boolean> {
   const person = Users.findOne({ _id: user_id, deleted: null })
   const mayKnow = () => userIsInRoleOrIsCompanyAdmin('sensors.view') && !!Sensors.findOne(owned(sensor._id))
-  const to = person && (way === 'email' ? addressOf(person) : person.profile?.phone)
+  if (way === 'sms' && (textMessages.source() === 'off' || !person?.profile?.phone)) return false
+  // a frost has to be heard of all the same
+  const isInstead = way === 'sms' && !hasProvedAddress(person)
+  const isText = way === 'sms' && !isInstead
+  const to = person && (isText ? person.profile?.phone : addressOf(person))
   const message = `${_id} ${way}`
-  if (way === 'sms' && textMessages.source() === 'off') return false
+  if (person && to && !isText && isStrange(person, to)) return false
   if (!to || onTheirWay.has(message) || !asUser(user_id, mayKnow)) return false
   onTheirWay.add(message)
   try {
     // the log bears the id of the text message, which may still fail
-    const _id = way === 'sms' ? sendText(person.companyId ?? user_id, to, text) : undefined
-    if (way === 'email')
-      await sendMail({ to, subject: text, text: `${text}\n\n${settings.rootUrl}/senzory/?openTab=${sensor._id}` })
-    const recipient = way === 'email' ? { recipient_email: to } : { recipient_phone: to }
+    const _id = isText ? sendText(person, text) : undefined
+    if (!isText) {
+      const more = [
+        `${settings.rootUrl}/senzory/?openTab=${sensor._id}`,
+        isInstead && t('common.services.smsNotProved'),
+      ]
+      await sendMail({ to, subject: text, text: [text, ...more].filter(Boolean).join('\n\n') })
+    }
+    const recipient = isText ? { recipient_phone: to } : { recipient_email: to }
     AlertsLogs.insert({
       ...(_id && { _id }),
       ...sent,
@@ -246,5 +264,11 @@ onTextGivenUp(_id => {
 })
 
 const addressOf = (person: User) => person.profile?.info_email || userEmailByUser(person)
+
+/** Mails in a day to an address that nobody has proved to be his: it may be a stranger's. */
+const MOST_TO_STRANGERS = 200
+const isStrange = (person: User, address: string) =>
+  !(hasProvedAddress(person) && address === userEmailByUser(person)) &&
+  AlertsLogs.lastEmailsCount({ recipient_email: address }) >= MOST_TO_STRANGERS
 
 schedule('* * * * *', () => watchSilence())

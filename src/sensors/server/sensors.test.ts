@@ -135,7 +135,7 @@ test('a frost is told once, and again when it turns into a danger; some warm min
   await expect(jana.call('Orvana_Alerts_SubmitAlert', alert)).rejects.toMatchObject({
     error: 'alerts.edit.duplication',
   })
-  Users.update(jana.userId, { $set: { 'profile.phone': '777 123 456' } })
+  Users.update(jana.userId, { $set: { 'profile.phone': '777 123 456', 'emails.0.verified': true } })
   const messages: string[] = []
   textMessages.use(async ({ text }) => void messages.push(text))
   const told: number[] = []
@@ -203,7 +203,7 @@ test('each way is told for itself: what could not go out goes with the next valu
   }
   Users.update(jana.userId, { $set: { 'profile.phone': '' } })
   expect(await told(9, -4)).toEqual([1, 0])
-  Users.update(jana.userId, { $set: { 'profile.phone': '777 123 456' } })
+  Users.update(jana.userId, { $set: { 'profile.phone': '777 123 456', 'emails.0.verified': true } })
   expect(await told(8, -4)).toEqual([1, 1])
   expect([await told(7, -5), await told(6, -5)]).toEqual([
     [1, 1],
@@ -217,11 +217,32 @@ test('each way is told for itself: what could not go out goes with the next valu
   expect([mails.length, texts()]).toEqual([3, 3])
 })
 
+test('whose address nobody has proved is written to instead, and a loose contact falls silent', async () => {
+  const alert = {
+    sensor_id: station._id,
+    data_type: 'temp1',
+    is_active: true,
+    send_sms: true,
+    hard_min: 0,
+    hard_max: 40,
+  }
+  await jana.call('Orvana_Alerts_SubmitAlert', alert)
+  Users.update(jana.userId, { $set: { 'profile.phone': '777 123 456', 'emails.0.verified': false } })
+  const messages: string[] = []
+  textMessages.use(async ({ text }) => void messages.push(text))
+  await say(0, -20, { date: ago(50) })
+  expect([mails.length, messages.length]).toEqual([1, 0])
+  Users.update(jana.userId, { $set: { 'emails.0.verified': true } })
+  for (let i = 0; i < 40; i++) await say(0, i % 2 ? -20 : 50, { date: ago(49 - i) })
+  await expect.poll(() => messages.length).toBe(19)
+  expect(mails).toHaveLength(1)
+})
+
 test('a text message that no gateway took is told with the next value, and stands in no log', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue()
   const alert = { sensor_id: station._id, data_type: 'temp1', is_active: true, send_sms: true, soft_min: 0 }
   await jana.call('Orvana_Alerts_SubmitAlert', alert)
-  Users.update(jana.userId, { $set: { 'profile.phone': '777 123 456' } })
+  Users.update(jana.userId, { $set: { 'profile.phone': '777 123 456', 'emails.0.verified': true } })
   const tries: string[] = []
   textMessages.use(async ({ id }) => {
     tries.push(id)

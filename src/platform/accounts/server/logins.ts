@@ -5,6 +5,7 @@ import { context } from '../../link/server/context.ts'
 import { Failure } from '../../methods/failure.ts'
 import { afterCommit, currentCaller, newId } from '../../rights/caller.ts'
 import { date, flag, list, record, text } from '../../schema/schema.ts'
+import { settings } from '../../settings/server/settings.ts'
 import { AccountsApi, Users, type SignedIn } from '../users.ts'
 import { hashPassword, newToken, passwordFits, tokenHash } from './passwords.ts'
 import { callersPlace, countTry, Throttle } from './throttle.ts'
@@ -242,10 +243,12 @@ answer(AccountsApi.changePassword, async (old, next) => {
 answer(AccountsApi.forgotPassword, ({ email }) => {
   countTry([tries.place, callersPlace()], [tries.mail, addressOf(email)])
   const login = Logins.findOne({ email: addressOf(email) })
-  if (!login) return
-  const { token } = makeToken(login._id, 'password')
-  // whether the account exists is told to its owner alone, so nobody waits for the mail
-  afterCommit(() => mailLink(login.email, token, 'forgotten', login._id))
+  if (login) {
+    const { token } = makeToken(login._id, 'password')
+    // whether the account exists is told to its owner alone, so nobody waits for the mail
+    afterCommit(() => mailLink(login.email, token, 'forgotten', login._id))
+  }
+  return !!settings.smtpUrl
 })
 
 answer(AccountsApi.addressOfLink, token => Logins.findOne(readToken(token, 'password')?.user_id)?.email)

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { settings } from '../../settings/server/settings.ts'
 import { testServer } from '../../testing.ts'
-import { fullNumber, onTextGivenUp, sendText, sendWaiting } from './messages.ts'
+import { fullNumber, onTextGivenUp, sendText as send, sendWaiting } from './messages.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 const heard: { body: string; headers: IncomingHttpHeaders }[] = []
@@ -27,6 +27,7 @@ beforeAll(async () => {
     header: 'x-key: tajny: klic',
     body: '{"to":"{phone}","text":"{text}","ref":"{id}"}',
     mostInDay: 2,
+    countries: ['420', '421'],
   }
 })
 afterEach(() => void (heard.length = 0))
@@ -34,6 +35,12 @@ afterAll(async () => {
   gateway.close()
   await server.close()
 })
+
+const sendText = (farm: string, phone: string, text: string, verified = true) =>
+  send(
+    { _id: `${farm} jana`, companyId: farm, emails: [{ address: 'jana@farma.cz', verified }], profile: { phone } },
+    text,
+  )
 
 const HOUR = 3_600_000
 const later = (hours: number) => sendWaiting(new Date(Date.now() + hours * HOUR))
@@ -74,7 +81,7 @@ test.each([
     const givenUp: string[] = []
     onTextGivenUp(id => void givenUp.push(id))
     ;[status, isLost] = [says, loses]
-    const id = sendText(name, '603 123 456', 'x')
+    const id = sendText(name, `603 123 ${says}`, 'x')
     for (const [i, hours] of [0, 0.1, 0.3, 0.6, 1.7, 1.8].entries()) {
       if (i) await later(hours)
       await expect.poll(() => log.mock.calls.length).toBe(Math.min(5, i + 1))
@@ -85,7 +92,7 @@ test.each([
       ...(givenUp.length ? ['given up'] : []),
     ]).toEqual(ended)
     ;[status, isLost] = [202, false]
-    for (let i = 0; i < 2; i++) sendText(name, '603 123 457', 'x')
+    for (let i = 0; i < 2; i++) sendText(name, `603 124 ${says}`, 'x')
     await expect.poll(() => heard.length).toBe(7)
     log.mockRestore()
   },
@@ -100,6 +107,11 @@ test('what waited for hours is sent no more, and a farm has its share of a day',
   expect(heard).toHaveLength(1)
   for (const text of ['y', 'z']) sendText('other', '603', text)
   expect(() => sendText('other', '603', 'z')).toThrow('common.services.smsUsedUp')
+  // many farms may have one phone, but it rings no more often for that
+  for (const farm of ['one', 'two']) sendText(farm, '603 999 999', 'x')
+  expect(() => sendText('three', '+420603999999', 'x')).toThrow('common.services.smsUsedUp')
+  expect(() => sendText('three', '+906 090 123 456', 'x')).toThrow('common.services.smsAbroad')
+  expect(() => sendText('three', '603', 'x', false)).toThrow('common.services.smsNotProved')
   settings.sms.url = ''
   expect(() => sendText('third', '603', 'z')).toThrow('common.services.smsOff')
   log.mockRestore()

@@ -1,3 +1,4 @@
+import { hasProvedAddress } from '../../accounts/users.ts'
 import { collection } from '../../documents/collection.ts'
 import { randomId } from '../../documents/ids.ts'
 import { settled } from '../../documents/server/engine.ts'
@@ -72,7 +73,7 @@ const TextMessages = collection(
     due: date().optional(),
     sent: date().optional(),
   }),
-  { indexes: ['due', 'farm,created'] },
+  { indexes: ['due', 'farm,created', 'phone,created'] },
 )
 
 const MINUTE = 60_000
@@ -89,23 +90,36 @@ export function fullNumber(phone: string): string | undefined {
   return /^420\d{9}$/.test(digits) ? `+${digits}` : `+420${digits}`
 }
 
+interface Person {
+  _id: string
+  companyId?: string | null | undefined
+  emails?: readonly { address?: string | undefined; verified: boolean }[] | undefined
+  profile?: { phone?: string | null | undefined } | undefined
+}
+
 /**
- * Takes a text message over, which is then tried until the gateway has it. Fails where none is connected, and once the farm
- * has had its share of the day. Marks are left out: they would cost up to three times as much. Gives the message's id,
- * which `onTextGivenUp` names if no try succeeds.
+ * Takes a text message to a person's phone over, which is then tried until the gateway has it. Fails where none is
+ * connected, and once the farm or the phone has had its share of the day. Anybody may sign up and type any number, so only
+ * those who have proved their address get any. Marks are left out: they would cost up to three times as much. Gives the
+ * message's id, which `onTextGivenUp` names if no try succeeds.
  */
-export function sendText(farm: string, phone: string, message: string): string {
+export function sendText(person: Person, message: string): string {
   textMessages()
-  const number = fullNumber(phone)
-  if (!number) throw new Failure(400, 'common.badArguments')
+  if (!hasProvedAddress(person)) throw new Failure(403, 'common.services.smsNotProved')
+  const phone = fullNumber(person.profile?.phone ?? '')
+  if (!phone) throw new Failure(400, 'common.badArguments')
+  if (!settings.sms.countries.some(code => phone.startsWith(`+${code}`)))
+    throw new Failure(400, 'common.services.smsAbroad')
+  const farm = person.companyId ?? person._id
   const now = new Date()
   const today = new Date(now.getFullYear(), now.getMonth(), now.getDate())
   // what no gateway has taken over costs nothing: a wrong number must not silence the others
-  const counted = { farm, created: { $gte: today }, $or: [{ sent: { $ne: null } }, { due: { $ne: null } }] }
-  if (TextMessages.find(counted).count() >= settings.sms.mostInDay) throw new Failure(429, 'common.services.smsUsedUp')
+  const counted = { created: { $gte: today }, $or: [{ sent: { $ne: null } }, { due: { $ne: null } }] }
+  for (const share of [{ farm }, { phone }])
+    if (TextMessages.find({ ...share, ...counted }).count() >= settings.sms.mostInDay)
+      throw new Failure(429, 'common.services.smsUsedUp')
   const _id = randomId()
-  const written = { phone: number, text: withoutMarks(message) }
-  TextMessages.insert({ _id, farm, ...written, created: now, tries: 0, due: now })
+  TextMessages.insert({ _id, farm, phone, text: withoutMarks(message), created: now, tries: 0, due: now })
   settled(() => void attempt(_id))
   return _id
 }

@@ -59,6 +59,8 @@ export const settings = {
     body: env.SMS_BODY || '{"id":"{id}","to":"{phone}","text":"{text}"}',
     /** Messages that one farm may send in a day. */
     mostInDay: Number(env.SMS_MOST_IN_DAY || 50),
+    /** Calling codes of the countries that messages go to; elsewhere a number may cost whatever its owner likes. */
+    countries: (env.SMS_COUNTRIES || '420 421').split(/\D+/),
   },
   /** The public business register. */
   aresUrl: env.ARES_URL || 'https://ares.gov.cz/ekonomicke-subjekty-v-be/rest',
