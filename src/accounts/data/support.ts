@@ -1,4 +1,4 @@
-import { collection, date, method, Patterns, record, text } from '../../platform/data.ts'
+import { as, collection, date, method, Patterns, record, text } from '../../platform/data.ts'
 
 export const CustomerMessagesSchema = record({
   _id: text().optional(),
@@ -27,5 +27,7 @@ export const SupportApi = {
     args: [SupportRequestSchema],
     may: 'everyone',
     on: 'server',
+    /** False where the server has no way to send mails. */
+    gives: as<boolean>(),
   }),
 }

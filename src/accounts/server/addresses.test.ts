@@ -46,7 +46,7 @@ const unwrapped = (mail: string) =>
   ).toString()
 const mailsTo = (address: string) =>
   readdirSync(join(folder, 'outbox'))
-    .filter(name => !name.startsWith('latest'))
+    .filter(name => name.endsWith('.eml'))
     .map(name => unwrapped(readFileSync(join(folder, 'outbox', name), 'latin1')))
     .filter(mail => mail.includes(`To: ${address}\n`))
 

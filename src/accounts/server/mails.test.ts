@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -42,8 +42,11 @@ test('an invited colleague chooses his password through the mailed link, and lat
   expect(await eva.call('resetPassword', invited, 'bramborova-brigada')).toMatchObject({ id })
   await expect(eva.call('resetPassword', invited, 'podruhe-uz-ne')).rejects.toMatchObject({ error: 403 })
 
-  await eva.call('forgotPassword', { email: 'eva@farma.cz' })
+  expect(await eva.call('forgotPassword', { email: 'eva@farma.cz' })).toBe(false)
   await mailed('Subject: Nové heslo do Orvany')
+  // each mail can be read and handed over, also once others have followed
+  const texts = readdirSync(join(folder, 'outbox')).filter(file => /^(?!latest).*\.txt$/.test(file))
+  expect(texts.map(file => readFileSync(join(folder, 'outbox', file), 'utf8')).join()).toContain(invited)
   const [, forgotten] = /https:\/\/orvana\.example\/nastavit-heslo\/(\S+)$/m.exec(lastMail())!
   expect(await eva.call('resetPassword', forgotten, 'jahodova-brigada')).toMatchObject({ id })
 })
@@ -51,7 +54,7 @@ test('an invited colleague chooses his password through the mailed link, and lat
 test('support hears from visitors, and from who has signed in in his own name alone', async () => {
   const visitor = await server.connect()
   const given = { name: 'Karel\r\nBcc: vsichni@svete.cz', email: 'karel@statek.cz', message: 'Nejde to' }
-  await visitor.call('Orv_SupportApi_SubmitRequest', given)
+  expect(await visitor.call('Orv_SupportApi_SubmitRequest', given)).toBe(false)
   await mailed('Nejde to (tel.: , vyplnil: ')
   await jana.call('Orv_SupportApi_SubmitRequest', given)
   await mailed('jana@farma.cz')

@@ -27,4 +27,5 @@ answer(SupportApi.submitRequest, given => {
       (failure: unknown) => console.error('A support request could not be mailed:', failure),
     )
   })
+  return !!settings.smtpUrl
 })

@@ -61,7 +61,9 @@ export async function sendMail({ to, subject, text, html, from, replyTo }: Mail)
   const built = (await createTransport({ streamTransport: true, buffer: true, newline: 'unix' }).sendMail(mail)) as {
     message: Buffer
   }
-  writeFileSync(join(outbox, `${randomId()}.eml`), built.message)
-  // the encoded mail is hard to read, so its plain text lies beside it
-  writeFileSync(join(outbox, 'latest.txt'), `To: ${mail.to.join(', ')}\nSubject: ${mail.subject}\n\n${text}\n`)
+  const name = randomId()
+  writeFileSync(join(outbox, `${name}.eml`), built.message)
+  // a mail is encoded, which breaks its links in two, so its plain text lies beside it
+  for (const file of [name, 'latest'])
+    writeFileSync(join(outbox, `${file}.txt`), `To: ${mail.to.join(', ')}\nSubject: ${mail.subject}\n\n${text}\n`)
 }
