@@ -1,12 +1,14 @@
 import { unzipSync } from 'fflate'
-import { readCsv } from '../../definitions/data/csv.ts'
 import { latinise } from '../../platform/data.ts'
-import { fileText } from '../../platform/server.ts'
+import { fileText, readCsv } from '../../platform/server.ts'
 import type { CadastralArea } from '../data/cadastralAreas.ts'
+
+/** Bytes of a table; the office's has some millions. */
+const LARGEST = 50 * 2 ** 20
 
 /** The areas of the cadastral office's own list: a zip with one table, whose columns we know by their names. */
 export function areasIn(zip: Uint8Array): Map<string, CadastralArea> {
-  const [table] = Object.values(unzipSync(zip))
+  const [table] = Object.values(unzipSync(zip, { filter: ({ originalSize }) => originalSize < LARGEST }))
   const [head, ...rows] = readCsv(fileText(table ?? new Uint8Array()))
   const column = (name: string) => {
     const at = head?.cells.indexOf(name) ?? -1

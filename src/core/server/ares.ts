@@ -1,5 +1,5 @@
 import { currentCaller, Failure, t } from '../../platform/data.ts'
-import { answer, service, settings } from '../../platform/server.ts'
+import { answer, download, service, settings } from '../../platform/server.ts'
 import { dayOf, writeDate } from '../data/dates.ts'
 import { companyNumber, getGovData, type GovData } from '../data/companyLookup.ts'
 import { sampleFirms } from './sampleFirms.ts'
@@ -35,9 +35,9 @@ const registerAt =
   async number => {
     const known = kept.get(number)
     if (known && Date.now() - known.at < DAY) return known.firm
-    const response = await fetch(`${address}/ekonomicke-subjekty/${number}`, {
+    const response = await download(`${address}/ekonomicke-subjekty/${number}`, {
       headers: { accept: 'application/json' },
-      signal: AbortSignal.timeout(PATIENCE),
+      patience: PATIENCE,
     })
     const said = (await response.json()) as Firm & { kod?: string }
     // any server in between may say 404, too

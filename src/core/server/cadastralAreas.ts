@@ -1,6 +1,6 @@
 import { cadastralAreas as sampleAreas } from '../../cadastre/data/tables/cadastralAreas.ts'
 import { latinise } from '../../platform/data.ts'
-import { atStart, registerReader, renewRegister, schedule, service, settings } from '../../platform/server.ts'
+import { atStart, download, registerReader, renewRegister, schedule, service, settings } from '../../platform/server.ts'
 import { type CadastralArea, useAreaRegister } from '../data/cadastralAreas.ts'
 import { areasIn, pricesIn } from './areaLists.ts'
 
@@ -42,7 +42,7 @@ useAreaRegister({
 export async function refreshCadastralAreas(): Promise<void> {
   if (settings.registers === 'sample') return
   await renewRegister(LIST, areasOf(LIST) ? 30 : 0, async () => {
-    const response = await fetch(settings.cadastreListUrl, { signal: AbortSignal.timeout(60_000) })
+    const response = await download(settings.cadastreListUrl, { patience: 60_000 })
     if (!response.ok) throw new Error(`it was answered with ${response.status}`)
     const zip = new Uint8Array(await response.arrayBuffer())
     // one that can't be read takes no other's place

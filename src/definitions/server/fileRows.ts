@@ -1,10 +1,8 @@
 import { type Doc, Failure, latinise, t } from '../../platform/data.ts'
-import { type CsvRow, readCsv } from '../data/csv.ts'
+import type { CsvRow } from '../../platform/server.ts'
 import { columnsOf, valueLabel } from '../data/enumerations.ts'
 import type { Imported } from '../data/importing.ts'
 import { type Adapter, type ValueFields, valueSchemas } from '../data/schemas/enumerations.ts'
-
-const MOST_ROWS = 10_000
 
 export type Value = Doc<typeof ValueFields>
 
@@ -15,9 +13,11 @@ export const keyOf = (adapter: Adapter): 'name' | 'internal_id' => (adapter === 
  * The values of a file, each with the fields that its row has a cell for, also the empty ones. A row that can't be used
  * is told with its line and keeps none of the others out.
  */
-export function valuesIn(adapter: Adapter, text: string): { values: Value[] } & Pick<Imported, 'first' | 'refused'> {
-  const { rows, columns, isNamed } = withHeading(adapter, readCsv(text))
-  if (rows.length > MOST_ROWS) throw new Failure(413, t('definitions.import.tooLong', { most: MOST_ROWS }))
+export function valuesIn(
+  adapter: Adapter,
+  file: readonly CsvRow[],
+): { values: Value[] } & Pick<Imported, 'first' | 'refused'> {
+  const { rows, columns, isNamed } = withHeading(adapter, file)
   const [schema, key] = [valueSchemas[adapter], keyOf(adapter)]
   const [values, lines, refused] = [[] as Value[], new Map<string, number>(), [] as Imported['refused']]
   for (const { line, cells, isUnclosed } of rows) {
@@ -47,7 +47,7 @@ export function valuesIn(adapter: Adapter, text: string): { values: Value[] } & 
 }
 
 /** Which field each column holds: as the first row names them, else in the order of the list's own columns. */
-function withHeading(adapter: Adapter, rows: CsvRow[]) {
+function withHeading(adapter: Adapter, rows: readonly CsvRow[]) {
   const known = columnsOf(adapter)
   const first = (rows[0]?.cells ?? []).map(
     cell => known.find(({ key, label }) => [key, label].some(name => latinise(name) === latinise(cell)))?.key,

@@ -1,11 +1,12 @@
 import { AppLogsModel } from '../../eagri/data/portal/appLogs.ts'
-import { Failure, ownedAlive, same, unauthorized, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
-import { fileText, route, transact } from '../../platform/server.ts'
+import { Failure, ownedAlive, same, t, unauthorized, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+import { type CsvRow, fileRows, fileText, route, transact } from '../../platform/server.ts'
 import { type Enumeration, Enumerations, type EnumerationValue, EnumerationValues } from '../data/enumerations.ts'
 import { IMPORT, type Imported } from '../data/importing.ts'
 import { keyOf, type Value, valuesIn } from './fileRows.ts'
 
 const LARGEST = 5 * 1024 * 1024
+const MOST_ROWS = 10_000
 const tooLarge = () => {
   throw new Failure(413, 'common.fileTooLarge')
 }
@@ -20,7 +21,10 @@ route('POST', IMPORT, 'signedIn', async (request, reply) => {
   }
   const enumeration = typeof id === 'string' && Enumerations.findOne(ownedAlive(id))
   if (!enumeration) throw new Failure(404, 'definitions.enumerations.gone')
-  const imported = importValues(enumeration, fileText(data ?? Buffer.alloc(0)))
+  const rows = await fileRows(fileText(data ?? Buffer.alloc(0)))
+  // the first row may hold the headings
+  if (rows.length > MOST_ROWS + 1) throw new Failure(413, t('definitions.import.tooLong', { most: MOST_ROWS }))
+  const imported = importValues(enumeration, [...rows])
   const { added, changed, same, removed, refused } = imported
   const outcome = { added, changed, refused: refused.length }
   AppLogsModel.log(enumeration.name, AppLogsModel.TYPE.ENUMERATION_VALUES_IMPORT, outcome)
@@ -31,8 +35,8 @@ route('POST', IMPORT, 'signedIn', async (request, reply) => {
 /**
  * Only what the file says anew is written: what it has said before stays as the farm has written it since, or off the list.
  */
-export function importValues(enumeration: Enumeration, text: string): Imported {
-  const { values, ...told } = valuesIn(enumeration.adapter, text)
+export function importValues(enumeration: Enumeration, rows: readonly CsvRow[]): Imported {
+  const { values, ...told } = valuesIn(enumeration.adapter, rows)
   const imported: Imported = { added: 0, changed: 0, same: 0, removed: 0, ...told }
   const key = keyOf(enumeration.adapter)
   transact(() => {

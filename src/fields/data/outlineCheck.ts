@@ -13,9 +13,12 @@ export function setOutlineCheck(check: typeof fault): void {
 }
 
 /** The outline with its rings closed. What is no land is refused: too few points, no area, sides that cross. */
-export function soundOutline<L extends Land>(drawn: L): L {
+export const soundOutline = <L extends Land>(drawn: L): L => judgedOutline(drawn, fault)
+
+/** The same where somebody has looked already what is wrong with it. */
+export function judgedOutline<L extends Land>(drawn: L, look: typeof fault): L {
   const outline = fixLinearRing(copy(drawn))
-  const found = misplaced(outline) ?? fault(outline)
+  const found = misplaced(outline) ?? look(outline)
   if (found) throw new Failure(501, found)
   return outline
 }

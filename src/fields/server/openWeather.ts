@@ -2,7 +2,7 @@ import { dayOf } from '../../core/data/dates.ts'
 import type { Place } from '../../core/data/geometry/positions.ts'
 import { formatHour } from '../../core/data/formatting.ts'
 import { t } from '../../platform/data.ts'
-import { faultOf, settings } from '../../platform/server.ts'
+import { download, faultOf, settings } from '../../platform/server.ts'
 import type { Condition, DayForecast, Forecast } from '../data/weather.ts'
 import type { Weather, WeatherService } from './weather.ts'
 
@@ -104,11 +104,11 @@ export function openWeather({ url, key } = settings.weather): WeatherService | u
 
   async function ask<T>(question: 'weather' | 'forecast', { lat, lng }: Place): Promise<T> {
     const asked = new URLSearchParams({ lat: `${lat}`, lon: `${lng}`, units: 'metric', lang: 'cz', appid: key })
-    const response = await fetch(`${url}/data/2.5/${question}?${asked.toString()}`, {
-      signal: AbortSignal.timeout(8000),
-    }).catch((error: unknown) => {
-      throw new Error(`${question}: ${faultOf(error)}`)
-    })
+    const response = await download(`${url}/data/2.5/${question}?${asked.toString()}`, { patience: 8000 }).catch(
+      (error: unknown) => {
+        throw new Error(`${question}: ${faultOf(error)}`)
+      },
+    )
     // the address holds the key, so errors name the question alone
     if (!response.ok) throw new Error(`${question}: HTTP ${response.status}`)
     return (await response.json()) as T

@@ -1,12 +1,11 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { currentCaller, Failure, latinise, owned, ownedWhere, t } from '../../platform/data.ts'
-import { answer, fileData, job, transact } from '../../platform/server.ts'
-import { type KnownLand, namesOfLand } from '../data/countedTwice.ts'
+import { answer, fileData, job, type Rows, type Running, transact } from '../../platform/server.ts'
+import { KnownLand, namesOfLand } from '../data/countedTwice.ts'
 import { Fields } from '../data/fields.ts'
-import type { Land } from '../../core/data/geometry/shapes.ts'
 import { landUseOf } from '../data/landUses.ts'
-import { mustHaveLand, soundOutline, storedHectares } from '../data/outlineCheck.ts'
+import { judgedOutline, mustHaveLand, storedHectares } from '../data/outlineCheck.ts'
 import { ParcelFiles } from '../data/parcelFiles.ts'
 import {
   importParcelFiles,
@@ -44,6 +43,8 @@ type Reached = Came & Pick<ParcelImport, 'done'>
  */
 const PORTION = 20
 const MOST_FAULTS = 100
+/** Bytes: even to hand a larger one over would hold up everybody. */
+const LARGEST_ARCHIVE = 100 * 2 ** 20
 
 const tell = (fileId: string, progress: ParcelImport) =>
   ParcelFiles.documents.update(fileId, { $set: { 'meta.import': progress } })
@@ -51,12 +52,12 @@ const from = (fileId: string) => ({ name: SHAPEFILE_IMPORT, id: fileId })
 
 /** Brings the land of one row, and answers how much it is. */
 function insert(
-  { geometry, properties }: Shape,
+  { geometry, properties, fault }: Shape,
   { fileId, source, templateName, since, anyway }: Asked,
   land: KnownLand,
 ): number {
-  if (geometry?.type !== 'Polygon' && geometry?.type !== 'MultiPolygon') throw new Failure(501, 'fields.import.noLand')
-  const polygon: Land = soundOutline(geometry)
+  if (!geometry) throw new Failure(501, fault)
+  const polygon = judgedOutline(geometry, () => fault)
   const size = storedHectares(polygon)
   const said = (what: 'name' | 'code' | 'square' | 'iddpb' | 'use') => saidIn(properties, templateName, what)
   const [ZKOD, CTVEREC, IDDPB] = [said('code'), said('square'), said('iddpb')]
@@ -89,11 +90,11 @@ function insert(
   return size
 }
 
-function take(shapes: readonly Shape[], asked: Asked, before: Reached, land: KnownLand): Reached {
+function take(shapes: Rows<Shape>, asked: Asked, before: Reached, land: KnownLand): Reached {
   const next = { ...before, faults: [...before.faults] }
   const end = performance.now() + PORTION
   while (next.done < shapes.length && performance.now() < end) {
-    const shape = shapes[next.done++]!
+    const shape = shapes.at(next.done++)!
     if (asked.anyway) {
       const left = next.faults.findIndex(({ row, isTaken }) => isTaken && row === next.done)
       if (left < 0) continue
@@ -132,7 +133,7 @@ async function myTurn(): Promise<() => void> {
   }
 }
 
-const importing = job<Asked, Reached>('fields.shapefile', async (asked, running) => {
+async function importShapes(asked: Asked, running: Running<Reached>): Promise<void> {
   let reached: Reached = running.reached ?? { done: 0, ...(asked.earlier ?? nothing) }
   const ended = await myTurn()
   try {
@@ -142,7 +143,7 @@ const importing = job<Asked, Reached>('fields.shapefile', async (asked, running)
     /** They have their turn. */
     const others = () => new Promise(resolve => setImmediate(resolve))
     await others()
-    const land = await landThere(asked.since ?? new Date())
+    const land = asked.source === 'fields' ? await landThere(asked.since ?? new Date()) : new KnownLand()
     await others()
     while (reached.done < shapes.length) {
       if (running.stopped()) return
@@ -162,11 +163,20 @@ const importing = job<Asked, Reached>('fields.shapefile', async (asked, running)
   } finally {
     ended()
   }
+}
+
+const importing = job<Asked, Reached>('fields.shapefile', importShapes, {
+  // the file may be what has ended the server
+  mostEnds: 0,
+  givenUp({ fileId, earlier }, reached = { done: 0, ...(earlier ?? nothing) }) {
+    tell(fileId, { state: 'failed', total: reached.done, ...reached, failure: 'fields.import.serverEnded' })
+  },
 })
 
 answer(importParcelFiles, asked => {
   const file = ParcelFiles.findOne(owned(asked.fileId))
   if (!file) throw new Failure(404, 'common.notFound')
+  if (file.size > LARGEST_ARCHIVE) throw new Failure(413, 'common.tooMuchAtOnce')
   const before = (file.meta as { import?: ParcelImport }).import
   const land = asked.source === 'land_areas' ? EagriLandAreas : Fields
   const isThere = land.find(ownedWhere({ 'source.id': asked.fileId, archived: null })).count() > 0

@@ -1,5 +1,5 @@
 import { writeDate } from '../../core/data/dates.ts'
-import { settings } from '../../platform/server.ts'
+import { download, settings } from '../../platform/server.ts'
 import type { LoggerRecord } from '../data/loggerRecords.ts'
 
 const { archive } = settings
@@ -61,11 +61,11 @@ async function post(
 ): Promise<Response | undefined> {
   console.log('The archive is asked for', body.logger_ids.join(','))
   try {
-    const response = await fetch(archive.apiUrl + path, {
+    const response = await download(archive.apiUrl + path, {
       method: 'POST',
       headers: { Authorization: `Bearer ${archive.key}`, 'Content-Type': 'application/json' },
       body: JSON.stringify(body),
-      signal: AbortSignal.timeout(60_000),
+      patience: 60_000,
     })
     if (!response.ok) throw new Error(`HTTP ${response.status}`)
     return response

@@ -1,5 +1,5 @@
 import { Failure } from '../../platform/data.ts'
-import { route } from '../../platform/server.ts'
+import { download, route } from '../../platform/server.ts'
 import { MAP_PICTURES } from '../data/mapPictures.ts'
 
 interface Picture {
@@ -20,7 +20,7 @@ route('GET', '/map-pictures/*', 'signedIn', async (request, reply) => {
 })
 
 async function fetchPicture(address: string): Promise<Picture> {
-  const answer = await fetch(address, { signal: AbortSignal.timeout(10_000), redirect: 'error' })
+  const answer = await download(address, { patience: 10_000, redirect: 'error' })
   const type = answer.headers.get('content-type') ?? ''
   if (!answer.ok || !type.startsWith('image/')) throw new Failure(404, 'common.notFound')
   const picture = { type, data: Buffer.from(await answer.arrayBuffer()) }

@@ -280,6 +280,15 @@ test('accounts and symbols that a spreadsheet has spoilt are named, and a bank c
   expect([bank_account_number, variable_symbol]).toEqual(['2000145399/0800', '0012'])
 })
 
+test('where the year was chosen for the number of the contract, the leases of the whole farm are no single one', async () => {
+  Rentals.remove({})
+  const lease = ['Rok;Jméno', ...Array.from({ length: 201 }, (_, i) => `2020;Jan ${i}`), '2021;Eva'].join('\n')
+  const mapping: Mapping = { contract_number: 'Rok', 'lender.name': 'Jméno', 'plat.overlay_area_unit': 'ha' }
+  const { created, faults } = await asUser(userId, () => importRentals(lease, 'Smlouva', mapping))
+  const told = { file: 'contracts', line: 2, reason: 'rentals.import.everybodys', value: '2020' }
+  expect([created, faults]).toEqual([1, [told]])
+})
+
 test('the same files once more bring nothing new, also while the first import runs or after a spreadsheet has saved them', async () => {
   Rentals.remove({})
   const numbers = Array.from({ length: 300 }, (_, i) => `${i + 1}/2020`)

@@ -3,7 +3,7 @@ import type { Polygon } from 'geojson'
 import { hectares } from '../../core/data/geometry/ellipsoid.ts'
 import { type Land, partsOf } from '../../core/data/geometry/index.ts'
 import { Failure } from '../../platform/data.ts'
-import { faultOf, settings } from '../../platform/server.ts'
+import { download, faultOf, settings } from '../../platform/server.ts'
 import { type Box, boxOf, pixelsOf } from '../data/box.ts'
 import { sum } from '../data/doses.ts'
 import { shownRange } from '../data/shownRange.ts'
@@ -86,10 +86,10 @@ const logins = new Map<string, Login>()
 const resting = new Map<string, number>()
 
 async function logIn({ id, secret }: Account, until: (time: number) => void): Promise<string> {
-  const response = await fetch(settings.satellite.loginUrl, {
+  const response = await download(settings.satellite.loginUrl, {
     method: 'POST',
     body: new URLSearchParams({ grant_type: 'client_credentials', client_id: id, client_secret: secret }),
-    signal: AbortSignal.timeout(PATIENCE / 2),
+    patience: PATIENCE / 2,
   })
   if (response.status === 400 || response.status === 401) throw new Failure(403, 'satellite.account')
   if (!response.ok) throw new Error(`login: HTTP ${response.status}`)
@@ -145,8 +145,13 @@ export function copernicus(account: Account): Satellite {
       try {
         login = loginOf(account)
         const headers = { authorization: `Bearer ${await login.token}`, 'content-type': 'application/json' }
-        const signal = AbortSignal.timeout(Math.max(1, end - Date.now()))
-        response = await fetch(`${settings.satellite.url}/api/v1/${path}`, { method: 'POST', headers, body, signal })
+        const patience = Math.max(1, end - Date.now())
+        response = await download(`${settings.satellite.url}/api/v1/${path}`, {
+          method: 'POST',
+          headers,
+          body,
+          patience,
+        })
         if (response.ok) return await read(response)
       } catch (error) {
         if (error instanceof Failure) throw error

@@ -24,14 +24,13 @@ const isName = (station: string) => /^[\w-]{1,75}$/.test(station) && !/_removed$
 /** So many are read before others have their turn: a station that was silent for a month says all at once. */
 const SLICE = 500
 
-door('POST', '/api/measurements', async (farm, { body }, reply) => {
-  if (!body || typeof body !== 'object') return reply.code(400).send({ error: 400, reason: 'common.badArguments' })
-  const sent = [body].flat() as unknown[]
+door('POST', '/api/measurements', async (farm, { messages }, reply) => {
   const taken = new Map<string, Said[]>()
   const refused: Fault[] = []
   let nameless = 0
-  for (const [index, each] of sent.entries()) {
-    if (index && index % SLICE === 0) await turn()
+  let index = -1
+  for (const each of messages) {
+    if (++index % SLICE === 0) await turn()
     const { station, time, channels } = Object(each) as Sent
     const name = typeof station === 'string' || typeof station === 'number' ? String(station).trim() : ''
     const date = momentOf(time)
@@ -56,6 +55,6 @@ door('POST', '/api/measurements', async (farm, { body }, reply) => {
     told.catch(console.error)
   }
   // whoever has left out its name keeps what it has measured until he has mended that
-  const isNameless = sent.length > 0 && nameless === sent.length
+  const isNameless = messages.length > 0 && nameless === messages.length
   return reply.code(isNameless ? 400 : 200).send({ taken: [...taken.values()].flat().length, refused })
 })

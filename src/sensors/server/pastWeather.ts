@@ -1,5 +1,5 @@
 import { addDays, startOfDay } from '../../core/data/dates.ts'
-import { faultOf, service, settings } from '../../platform/server.ts'
+import { download, faultOf, service, settings } from '../../platform/server.ts'
 import { skyAt } from './sample/sky.ts'
 
 /** An hour of the past, in the units of the channels that it fills. */
@@ -88,11 +88,11 @@ async function fetchHours(lat: number, lng: number, from: number, to: number): P
     ...(key && { apikey: key }),
   })
   // the address holds the key, so errors don't name it
-  const response = await fetch(`${url}/v1/archive?${question.toString()}`, {
-    signal: AbortSignal.timeout(30_000),
-  }).catch((error: unknown) => {
-    throw new Error(faultOf(error))
-  })
+  const response = await download(`${url}/v1/archive?${question.toString()}`, { patience: 30_000 }).catch(
+    (error: unknown) => {
+      throw new Error(faultOf(error))
+    },
+  )
   if (!response.ok) throw new Error(`HTTP ${response.status}`)
   return hoursOf(((await response.json()) as { hourly: Hourly }).hourly)
 }

@@ -1,3 +1,4 @@
+import { setImmediate as turn } from 'node:timers/promises'
 import { dayOf } from '../../core/data/dates.ts'
 import { clockAhead } from '../../platform/server.ts'
 import type { Measured, SoilReading } from '../data/measurements.ts'
@@ -30,7 +31,8 @@ export async function receive({ address, ...said }: Message): Promise<void> {
  * know of it have been told.
  */
 export async function receiveAll(address: string, said: readonly Said[]): Promise<{ told: Promise<void> }> {
-  const ahead = clockAhead(address, Math.max(...said.map(({ date }) => date.getTime())))
+  const latest = said.reduce((last, { date }) => Math.max(last, date.getTime()), 0)
+  const ahead = clockAhead(address, latest)
   const sensors = Sensors.find({ address, archived: null }).fetch()
   const settings = sensors.find(each => each.settings?.soil_min_hum_adc)?.settings
   const told = said
@@ -39,11 +41,30 @@ export async function receiveAll(address: string, said: readonly Said[]): Promis
       return { time: date.getTime() - ahead, measured }
     })
     .sort((one, other) => one.time - other.time)
-  const moments = joined(address, told)
-  const stored = Promise.all(moments.map(({ time, measured }) => Raw.add(address, time, measured)))
+  const moments: Moment[] = []
+  const stored: Promise<void>[] = []
+  for (const part of inParts(told)) {
+    // others have their turn
+    if (moments.length) await turn()
+    for (const moment of joined(address, part)) {
+      moments.push(moment)
+      stored.push(Raw.add(address, moment.time, moment.measured))
+    }
+  }
   for (const { from, to } of daysOf(moments)) await condenseAll(address, from, to)
-  await stored
+  await Promise.all(stored)
   return { told: tell(sensors, moments) }
+}
+
+/** Messages that are stored at once. */
+const PART = 1000
+
+/** What belongs to one moment stays together. */
+function* inParts(told: readonly Moment[]): Generator<Moment[]> {
+  for (let from = 0, to = PART; from < told.length; from = to, to += PART) {
+    while (told[to]?.time === told[to - 1]?.time && to < told.length) to++
+    yield told.slice(from, to)
+  }
 }
 
 interface Moment {

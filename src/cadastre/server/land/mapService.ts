@@ -1,7 +1,7 @@
 import { orProj4 } from '../../../core/data/geometry/index.ts'
 import { LandTypes } from '../../../eagri/data/codeLists/index.ts'
 import { Failure } from '../../../platform/data.ts'
-import { settings } from '../../../platform/server.ts'
+import { download, settings } from '../../../platform/server.ts'
 import { type Plat, platId } from '../../data/plats.ts'
 
 /** Layers of the office's open map service. */
@@ -41,10 +41,10 @@ async function inTurn<T>(ask: () => Promise<T>): Promise<T> {
 
 async function askPage(layer: number, asked: Record<string, string>): Promise<Page> {
   try {
-    const response = await fetch(`${settings.cadastre.mapUrl}/${layer}/query`, {
+    const response = await download(`${settings.cadastre.mapUrl}/${layer}/query`, {
       method: 'POST',
       body: new URLSearchParams({ f: 'json', ...asked }),
-      signal: AbortSignal.timeout(20_000),
+      patience: 20_000,
     })
     const page = (await response.json()) as Page
     // refusals come as successes

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { elementsAt, type Extract, textAt } from '../../data/extracts.ts'
 import { Failure, t } from '../../../platform/data.ts'
-import { settings } from '../../../platform/server.ts'
+import { download, settings } from '../../../platform/server.ts'
 import { LATER, MAY_NOT_BUY, type OfficeAccount, WRONG_ACCOUNT } from './office.ts'
 import { attributeOf, escaped, readXml } from './xml.ts'
 
@@ -57,14 +57,14 @@ async function partsOf(response: Response): Promise<{ xml: string; files: Map<st
 async function send(account: OfficeAccount, question: Question): Promise<Answer> {
   const { service, operation } = question
   try {
-    const response = await fetch(`${settings.cadastre.url}/${service}`, {
+    const response = await download(`${settings.cadastre.url}/${service}`, {
       method: 'POST',
       headers: {
         'content-type': 'text/xml; charset=utf-8',
         soapaction: `"urn:cz:gov:cuzk:iskn:services:wsdp:${service}:${operation}"`,
       },
       body: envelope(account, question),
-      signal: AbortSignal.timeout(60_000),
+      patience: 60_000,
     })
     const { xml, files } = await partsOf(response)
     const [body] = elementsAt(['Envelope', 'Body'], readXml(xml))

@@ -6,7 +6,7 @@ import { ActivityType } from '../../../core/data/activityTypes.ts'
 import { EagriCrops } from '../../../eagri/data/codeLists/crops.ts'
 import { Machines } from '../../../machines/data/machines.ts'
 import { findUser, ownedWhere } from '../../../platform/data.ts'
-import { asUser, sample, samplePerson } from '../../../platform/server.ts'
+import { asUser, readCsv, sample, samplePerson } from '../../../platform/server.ts'
 import { CustomAttributes } from '../../data/customAttributes.ts'
 import { Enumerations, EnumerationValues } from '../../data/enumerations.ts'
 import { EnumerationsMap } from '../../data/enumerationsMap.ts'
@@ -17,7 +17,10 @@ import { importValues } from '../importing.ts'
 /** A list as the accounting program exports it, and the numbers in it by the values' ids. */
 function accountingList(name: string, adapter: keyof typeof exportFiles) {
   const _id = Enumerations.insert({ name, adapter, label: ['internal_id', 'name'] })
-  importValues(Enumerations.findOne(_id)!, readFileSync(join(import.meta.dirname, exportFiles[adapter]), 'utf8'))
+  importValues(
+    Enumerations.findOne(_id)!,
+    readCsv(readFileSync(join(import.meta.dirname, exportFiles[adapter]), 'utf8')),
+  )
   const values = new Map(
     EnumerationValues.find({ enumeration_id: _id })
       .fetch()

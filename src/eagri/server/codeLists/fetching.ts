@@ -1,7 +1,6 @@
-import { getsSamples, registerDate, registerFile, renewRegister, service } from '../../../platform/server.ts'
-import { workApart } from '../apart.ts'
+import { getsSamples, registerDate, registerFile, renewRegister, service, workApart } from '../../../platform/server.ts'
 import { askAndRead } from '../ministry/client.ts'
-import type { RegisterAnswer, RegisterPart } from './rows.worker.ts'
+import type { readPart } from './rows.worker.ts'
 
 const fileOf = (register: string) => `${register}.json`
 export const registerPath = (register: string): string => registerFile(fileOf(register))
@@ -16,8 +15,9 @@ const registers = Object.keys(services) as Register[]
 /** The longest register comes in parts, each of which says where the next one begins. */
 async function fetchParts(register: Register, after?: string): Promise<Uint8Array[]> {
   const read = async (response: Response) => {
-    const given: RegisterAnswer = { register, xml: new Uint8Array(await response.arrayBuffer()) }
-    return workApart<RegisterPart>(new URL('./rows.worker.ts', import.meta.url), given)
+    const given = { register, xml: new Uint8Array(await response.arrayBuffer()) }
+    const reader = new URL('./rows.worker.ts', import.meta.url)
+    return workApart<typeof readPart>(reader, 'readPart', given, { seconds: 120, megabytes: 1500 })
   }
   const question = { GETDATA: '1', ...(after && { IDLAST: after }) }
   const { rows, last } = await askAndRead(read, services[register], question, undefined, patience)

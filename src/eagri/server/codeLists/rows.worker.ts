@@ -1,15 +1,14 @@
-// Runs in a thread of its own: the longest register has 70 MB, and takes many seconds to read.
-import { parentPort, workerData } from 'node:worker_threads'
+// Runs in a process of its own: the longest register has 70 MB, and takes many seconds to read.
 import { dayOf } from '../../../core/data/dates.ts'
 import { asList, type OneOrMany } from '../../../core/data/registry.ts'
 import type { Decision, Product } from '../../data/codeLists/protections.ts'
 import { type Element, having, readAnswer } from '../ministry/answers.ts'
 
-export interface RegisterAnswer {
+interface RegisterAnswer {
   register: 'crops' | 'fertilizers' | 'protections'
   xml: Uint8Array
 }
-export interface RegisterPart {
+interface RegisterPart {
   /** As JSON without its brackets, since many small objects would hold up whoever gets them. */
   rows: Uint8Array
   /** Where the next part begins. */
@@ -46,10 +45,10 @@ const rowsOf: Record<RegisterAnswer['register'], (answer: Element) => object[]> 
     }),
 }
 
-const { register, xml } = workerData as RegisterAnswer
-const answer = readAnswer(new TextDecoder().decode(xml))
-const part: RegisterPart = {
-  rows: new TextEncoder().encode(JSON.stringify(rowsOf[register](answer)).slice(1, -1)),
-  last: having<{ IDLAST: string }>(answer, 'IDLAST')[0]?.IDLAST,
+export function readPart({ register, xml }: RegisterAnswer): RegisterPart {
+  const answer = readAnswer(new TextDecoder().decode(xml))
+  return {
+    rows: new TextEncoder().encode(JSON.stringify(rowsOf[register](answer)).slice(1, -1)),
+    last: having<{ IDLAST: string }>(answer, 'IDLAST')[0]?.IDLAST,
+  }
 }
-parentPort?.postMessage(part)

@@ -1,19 +1,23 @@
-import { settings } from '../../../platform/server.ts'
+import { download, settings, workApart } from '../../../platform/server.ts'
 import { type PortalAccount, portalFailure } from '../portal/portal.ts'
 import { type Element, readAnswer, Refusal } from './answers.ts'
 import { envelopeOf, type Question } from './envelope.ts'
 
 const PATH = '/ssl/nosso-app/EPO/WS/v2Online/vOKOsrv.ashx'
 const patience = 60_000
+/** Signs of an answer that are read within some milliseconds. */
+const SHORT = 200_000
 
-async function ask(envelope: string, milliseconds: number): Promise<Response> {
+function ask(envelope: string, milliseconds: number): Promise<Response> {
   const host = settings.eagriHost
   // a refusal may come with any status
-  return fetch((host.includes('://') ? host : `https://${host}`) + PATH, {
+  return download((host.includes('://') ? host : `https://${host}`) + PATH, {
     method: 'POST',
     headers: { 'content-type': 'text/xml; charset=utf-8' },
     body: envelope,
-    signal: AbortSignal.timeout(milliseconds),
+    patience: milliseconds,
+    // whole registers come in few parts
+    megabytes: 150,
   })
 }
 
@@ -27,7 +31,17 @@ export const askMinistry = (
   account?: PortalAccount,
   milliseconds = patience,
 ): Promise<Element> =>
-  askAndRead(async response => readAnswer(await response.text()), service, question, account, milliseconds)
+  askAndRead(
+    async response => {
+      const xml = await response.text()
+      if (xml.length < SHORT) return readAnswer(xml)
+      return workApart<typeof readAnswer>(new URL('./answers.ts', import.meta.url), 'readAnswer', xml)
+    },
+    service,
+    question,
+    account,
+    milliseconds,
+  )
 
 /** The same for answers that are read in another way. */
 export async function askAndRead<T>(

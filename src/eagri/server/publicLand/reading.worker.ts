@@ -1,9 +1,8 @@
-// Runs in a thread of its own: the land of a village takes up to seconds to unpack and read.
-import { parentPort, workerData } from 'node:worker_threads'
+// Runs in a process of its own: the land of a village takes up to seconds to unpack and read.
 import { unzipSync } from 'fflate'
-import { having, readFile } from '../ministry/answers.ts'
+import { type Element, having, readFile } from '../ministry/answers.ts'
 
-export interface PublicFile {
+interface PublicFile {
   file: Uint8Array
   /** Of the elements that are wanted each holds one of this name. */
   holding: string
@@ -31,7 +30,8 @@ function textOf(file: Uint8Array): string {
   return xml
 }
 
-const { file, holding } = workerData as PublicFile
-const isZip = file[0] === 0x50 && file[1] === 0x4b
-const texts = (isZip ? unpacked(file) : [file]).map(textOf)
-parentPort?.postMessage(texts.flatMap(xml => having(readFile(xml), holding)))
+export function elementsIn({ file, holding }: PublicFile): Element[] {
+  const isZip = file[0] === 0x50 && file[1] === 0x4b
+  const texts = (isZip ? unpacked(file) : [file]).map(textOf)
+  return texts.flatMap(xml => having<Element>(readFile(xml), holding))
+}

@@ -1,5 +1,5 @@
 import type { LandArea } from '../../../fields/data/schemas/fields.ts'
-import { settings } from '../../../platform/server.ts'
+import { download, settings } from '../../../platform/server.ts'
 import { recordOf } from '../ministry/blocks.ts'
 import { elementsOf } from './reading.ts'
 
@@ -8,7 +8,7 @@ let edition: { day: string; at: number } | undefined
 
 async function newestEdition(): Promise<string> {
   if (edition && Date.now() - edition.at < HOUR) return edition.day
-  const response = await fetch(`${settings.lpisExportUrl}/seznam_varek.txt`, { signal: AbortSignal.timeout(15_000) })
+  const response = await download(`${settings.lpisExportUrl}/seznam_varek.txt`, { patience: 15_000 })
   const day = response.ok ? (await response.text()).match(/\b\d{8}\b/g)?.at(-1) : undefined
   if (!day) throw new Error(`The weekly export has no list of its editions: HTTP ${response.status}`)
   edition = { day, at: Date.now() }

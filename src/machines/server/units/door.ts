@@ -71,14 +71,19 @@ door('GET', '/api/positions', async (farm, { query }, reply) => {
   const [status, answer] = await take(farm, inParameters(query))
   return reply.code(status).send(answer)
 })
-door('POST', '/api/positions', async (farm, { query, body }, reply) => {
-  const told = Object(body) as Told
-  const heard = Array.isArray(told.location)
-    ? // some phones send all that they have kept at once
-      told.location.map(location => inJson({ ...told, location: Object(location) as object }))
-    : [told.location instanceof Object ? inJson(told) : inParameters({ ...query, ...told })]
-  const answers = await Promise.all(heard.map(each => take(farm, each)))
+
+/** So many places are read before others have their turn: some phones send all at once that they have kept. */
+const READ_AT_ONCE = 500
+
+door('POST', '/api/positions', async (farm, { query, messages }, reply) => {
+  const taken: ReturnType<typeof take>[] = []
+  for (const message of messages) {
+    const told = Object(message) as Told
+    taken.push(take(farm, told.location instanceof Object ? inJson(told) : inParameters({ ...query, ...told })))
+    if (taken.length % READ_AT_ONCE === 0) await turn()
+  }
+  const answers = await Promise.all(taken)
   const [status, fault] = answers.find(([code]) => code !== 200) ?? [200]
-  const taken = answers.reduce((sum, [, answer]) => sum + answer.taken, 0)
-  return reply.code(status).send({ ...fault, taken, refused: answers.flatMap(([, { refused }]) => refused) })
+  const count = answers.reduce((sum, [, answer]) => sum + answer.taken, 0)
+  return reply.code(status).send({ ...fault, taken: count, refused: answers.flatMap(([, { refused }]) => refused) })
 })

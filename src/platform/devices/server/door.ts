@@ -1,13 +1,17 @@
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { createHash, randomBytes } from 'node:crypto'
+import type { Readable } from 'node:stream'
 import { rateLimit } from '../../accounts/server/throttle.ts'
 import { transact } from '../../documents/server/engine.ts'
 import { unseal } from '../../documents/server/secrets.ts'
 import { route } from '../../http/server/routes.ts'
+import { rowsApart } from '../../jobs/server/apart.ts'
 import { answer } from '../../link/server/bodies.ts'
 import { answersWithKey } from '../../link/server/context.ts'
+import { Failure } from '../../methods/failure.ts'
 import { currentCaller } from '../../rights/caller.ts'
 import { DeviceKeys, deviceKey } from '../keys.ts'
+import { messagesOf, readJson, readMessages } from './messages.ts'
 
 const hashOf = (key: string) => createHash('sha256').update(key).digest('hex')
 
@@ -29,24 +33,57 @@ answer(deviceKey, asked =>
 export type Told = Readonly<Record<string, unknown>>
 const named = (value: unknown): Told => (value && typeof value === 'object' ? (value as Told) : {})
 
-/** Many devices can send no header, so the key may stand among what they say. People type it, and phones capitalise. */
-function keyOf({ headers, query }: FastifyRequest, body: unknown): string | undefined {
-  const key = /^Bearer +(\S+)$/i.exec(headers.authorization ?? '')?.[1] ?? named(query).key ?? named(body).key
-  return typeof key === 'string' ? key.trim().toLowerCase() : undefined
+const farmWith = (key: unknown): string | undefined =>
+  typeof key === 'string' ? DeviceKeys.findOne(hashOf(key.trim().toLowerCase()))?.company_id : undefined
+
+/** Many devices can send no header, so the key may stand in the address. */
+const farmAhead = ({ headers, query }: FastifyRequest) =>
+  farmWith(/^Bearer +(\S+)$/i.exec(headers.authorization ?? '')?.[1] ?? named(query).key)
+
+const MEGABYTE = 1024 * 1024
+/** What a station has kept for a month or two, each moment with all its channels. */
+const LONGEST = 16 * MEGABYTE
+/** To take a form apart takes time by the square of its length. */
+const LONGEST_FORM = 16 * 1024
+/** Of JSON, bytes that are read within some milliseconds. */
+const SHORT = 100_000
+
+const tooLarge = () => new Failure(413, 'common.fileTooLarge')
+
+async function readText(request: FastifyRequest, coming: Readable): Promise<string> {
+  const most = farmAhead(request) ? LONGEST : MEGABYTE
+  const parts: Buffer[] = []
+  let size = 0
+  try {
+    for await (const part of coming as AsyncIterable<Buffer>) {
+      size += part.length
+      if (size > most) throw tooLarge()
+      parts.push(part)
+    }
+  } catch (fault) {
+    // who breaks off is none of our troubles
+    throw fault instanceof Failure ? fault : new Failure(400, 'common.badArguments')
+  }
+  return Buffer.concat(parts).toString()
 }
 
-/** Small devices call their JSON a form, or a text. */
-function bodyOf({ body }: FastifyRequest): unknown {
-  const [only, ...others] = typeof body === 'string' ? [body] : Object.keys(named(body))
-  if (others.length || !only || !/^\s*[{[]/.test(only)) return body
-  try {
-    return JSON.parse(only)
-  } catch {
-    return body
-  }
+/** The values of a form. Small devices call their JSON one, and some write it as such. */
+function inForm(text: string): unknown {
+  if (text.length > LONGEST_FORM) throw tooLarge()
+  const values = Object.fromEntries(new URLSearchParams(text))
+  const [only, ...others] = Object.keys(values)
+  return others.length || !only || !isJson(only) ? values : readJson(only)
 }
+
+const isJson = (text: string) => /^\s*[{[]/.test(text)
+
+/** People type it, and phones capitalise. */
+const keyIn = (json: string) => /"key"\s*:\s*"\s*([\da-f]{30})\s*"/i.exec(json)?.[1]
 
 const countWrongKey = rateLimit(20)
+
+/** What has come at once, message by message. */
+export type Messages = Iterable<unknown> & { readonly length: number }
 
 /**
  * An address that devices report to, each with its farm's key. They repeat what was not answered with success, in order:
@@ -55,16 +92,25 @@ const countWrongKey = rateLimit(20)
 export function door(
   method: 'GET' | 'POST',
   url: string,
-  take: (farm: string, told: { query: Told; body: unknown }, reply: FastifyReply) => unknown,
+  take: (farm: string, told: { query: Told; messages: Messages }, reply: FastifyReply) => unknown,
 ): void {
-  route(method, url, 'everyone', (request, reply) => {
-    const body = bodyOf(request)
-    const key = keyOf(request, body)
-    const farm = key ? DeviceKeys.findOne(hashOf(key))?.company_id : undefined
-    if (farm) return take(farm, { query: named(request.query), body }, reply)
-    countWrongKey()
-    return reply.code(401).send({ error: 601, reason: 'common.unauthorized' })
-  })
+  async function answer(request: FastifyRequest, reply: FastifyReply) {
+    const text = (request.body as string | undefined) ?? ''
+    // whose it is, is found out before there is work with it
+    const form = isJson(text) ? undefined : inForm(text)
+    const farm = farmAhead(request) ?? farmWith(form ? named(form).key : keyIn(text))
+    if (!farm) {
+      countWrongKey()
+      return reply.code(401).send({ error: 601, reason: 'common.unauthorized' })
+    }
+    const messages = form
+      ? messagesOf(form)
+      : text.length > SHORT
+        ? await rowsApart<typeof readMessages>(new URL('./messages.ts', import.meta.url), 'readMessages', text)
+        : readMessages(text)
+    return take(farm, { query: named(request.query), messages }, reply)
+  }
+  route(method, url, 'everyone', answer, readText)
 }
 
 /** Some send the name of what they don't know, with nothing behind it. */

@@ -21,6 +21,11 @@ test.each([
   expect([answer.status, answer.headers.get('content-type')?.includes('html')]).toEqual([status, status === 200])
 })
 
+test('an open page can ask whether the server is there, and so learns that its files were replaced', async () => {
+  const answer = await fetch(`http://127.0.0.1:${server.port}/`, { method: 'HEAD' })
+  expect(answer.ok).toBe(true)
+})
+
 test.each([
   ['/widget/5f3c?x=1', '*'],
   ['/widget/', "'none'"],

@@ -20,6 +20,8 @@ export interface Page {
 }
 
 const MEGABYTE = 1024 * 1024
+/** Milliseconds. Whoever opens many connections and says nothing, or never ends, would leave none for others. */
+const [LONGEST_REQUEST, LONGEST_SILENCE] = [900_000, 300_000]
 /** Files of the build lie here. Deeper down a dot belongs to the address of a page: "/pole/12/note.edit". */
 const FILES = /^\/((assets|favicons)\/|[^/]+\.\w+$)/
 /** Devices take any page for success and forget what they have sent; some put a slash too many before it. */
@@ -33,6 +35,8 @@ export async function openServer(page: Page, port: number, host = settings.host)
     bodyLimit: MEGABYTE,
     forceCloseConnections: true,
     pluginTimeout: 60_000,
+    requestTimeout: LONGEST_REQUEST,
+    connectionTimeout: LONGEST_SILENCE,
   })
   const https = settings.rootUrl.startsWith('https:')
   await server.register(helmet, {
@@ -51,10 +55,6 @@ export async function openServer(page: Page, port: number, host = settings.host)
   })
   await server.register(cookie)
   await server.register(multipart, { limits: { fileSize: 256 * MEGABYTE, files: 10 } })
-  // devices send their values as forms do
-  server.addContentTypeParser('application/x-www-form-urlencoded', { parseAs: 'string' }, (_, body, done) =>
-    done(null, Object.fromEntries(new URLSearchParams(body as string))),
-  )
   // pieces of files, which their route reads as they come
   server.addContentTypeParser('application/octet-stream', (_, payload, done) => done(null, payload))
   openFiles()
@@ -73,7 +73,10 @@ export async function openServer(page: Page, port: number, host = settings.host)
   server.setNotFoundHandler(async (request, reply) => {
     const path = request.url.split('?')[0]!
     const wantsPage =
-      request.method === 'GET' && !FILES.test(path) && !FOR_DEVICES.test(path) && !TELLS_PLACE.test(request.url)
+      ['GET', 'HEAD'].includes(request.method) &&
+      !FILES.test(path) &&
+      !FOR_DEVICES.test(path) &&
+      !TELLS_PLACE.test(request.url)
     if (!wantsPage) return reply.code(404).send({ error: 404, reason: 'common.notFound' })
     return reply
       .header('cache-control', 'no-cache')

@@ -14,6 +14,7 @@ const Jobs = collection(
     given: free(),
     user_id: text().optional(),
     state: text().allowed(['waiting', 'running', 'done', 'failed', 'stopped']),
+    /** Times that it was begun since it has come further, or since the server was stopped. */
     tries: whole(),
     created: date(),
     ended: date().optional(),
@@ -35,13 +36,18 @@ export interface Running<Reached extends object> {
 }
 
 type Body<Given extends object, Reached extends object> = (given: Given, running: Running<Reached>) => Promise<void>
-const bodies = new Map<string, Body<never, never>>()
+interface Bounds<Given, Reached> {
+  /** The server may end this often while the job comes no further; one more time, and it isn't begun again. */
+  mostEnds: number
+  /** Tells whoever waits for the job. */
+  givenUp?(given: Given, reached: Reached | undefined): void
+}
+/** A server ends now and then by itself, but not always amid the same job. */
+const USUAL: Bounds<never, never> = { mostEnds: 2 }
+const kinds = new Map<string, { body: Body<never, never>; bounds: Bounds<never, never> }>()
 const timetable: { when: string; run: () => unknown }[] = []
 let clocks: Cron[] = []
 let open = false
-
-/** Restarts that end the same job this often are its own doing. */
-const MOST_TRIES = 3
 
 export interface Job<Given extends object> {
   /** Starts once the calling method's writes stand, on behalf of its caller. */
@@ -53,8 +59,9 @@ export interface Job<Given extends object> {
 export function job<Given extends object, Reached extends object = Record<string, unknown>>(
   name: string,
   body: Body<Given, Reached>,
+  bounds: Bounds<Given, Reached> = USUAL,
 ): Job<Given> {
-  bodies.set(name, body)
+  kinds.set(name, { body, bounds })
   const unfinished = { name, state: { $in: ['waiting', 'running'] } }
   return {
     start(given) {
@@ -79,13 +86,13 @@ const begin = (id: string): void => void run(id).catch(console.error)
 
 async function run(id: string): Promise<void> {
   const found = Jobs.findOne({ _id: id, state: 'waiting' })
-  const body = found && bodies.get(found.name)
+  const body = found && kinds.get(found.name)?.body
   if (!body || !open) return
   Jobs.update(id, { $set: { state: 'running' }, $inc: { tries: 1 } })
   const running: Running<never> = {
     id,
     reached: found.reached as never,
-    reach: reached => void Jobs.update(id, { $set: { reached } }),
+    reach: reached => void Jobs.update(id, { $set: { reached, tries: 0 } }),
     stopped: () => !open || Jobs.findOne(id)?.state !== 'running',
   }
   let failure: string | undefined
@@ -128,14 +135,20 @@ export function startJobs(): void {
   )
   const month = new Date(Date.now() - 30 * 86_400_000)
   Jobs.remove({ state: { $in: ['done', 'failed', 'stopped'] }, created: { $lt: month } })
-  for (const { _id, tries } of Jobs.find({ state: { $in: ['waiting', 'running'] } }).fetch()) {
-    const givenUp = tries >= MOST_TRIES
-    Jobs.update(_id, { $set: givenUp ? { state: 'failed', ended: new Date() } : { state: 'waiting' } })
-    if (!givenUp) begin(_id)
+  for (const { _id, name, tries, given, reached } of Jobs.find({ state: { $in: ['waiting', 'running'] } }).fetch()) {
+    const { mostEnds, givenUp } = kinds.get(name)?.bounds ?? USUAL
+    if (tries <= mostEnds) {
+      Jobs.update(_id, { $set: { state: 'waiting' } })
+      begin(_id)
+    } else {
+      Jobs.update(_id, { $set: { state: 'failed', ended: new Date(), failure: 'The server ended amid it' } })
+      givenUp?.(given as never, reached as never)
+    }
   }
 }
 
 export function stopJobs(): void {
   open = false
+  Jobs.update({ state: 'running' }, { $set: { state: 'waiting', tries: 0 } }, { multi: true })
   clocks.forEach(clock => clock.stop())
 }

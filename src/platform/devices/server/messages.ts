@@ -1,0 +1,18 @@
+import { Failure } from '../../methods/failure.ts'
+
+/** What has come at once, message by message: as a list, or as one message with a list of places. */
+export function messagesOf(body: unknown): unknown[] {
+  if (Array.isArray(body)) return body
+  const { location, ...told } = Object(body) as { location?: unknown }
+  return Array.isArray(location) ? location.map(place => ({ ...told, location: Object(place) as object })) : [body]
+}
+
+export function readJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new Failure(400, 'common.badArguments')
+  }
+}
+
+export const readMessages = (text: string): unknown[] => messagesOf(readJson(text))
