@@ -85,3 +85,9 @@ test.each<[string, object, string]>([
   const finds = (activityDriver: string) => matcher(genFilterQuery({ activityDriver }))(work)
   expect(['Eva', 'Jana', 'Petr'].filter(finds).join(' ')).toBe(found)
 })
+
+test('merged work of two days took as long as somebody was at it', () => {
+  const work = { _id: 'a', activity_type: 'tilling', duration: minutes(52 * 60), time_worked: minutes(8 * 60) }
+  const upTo = (hours: number) => matcher(genFilterQuery({ activityDurationHi: minutes(hours * 60) }))(work)
+  expect([7, 10].filter(upTo)).toEqual([10])
+})

@@ -58,6 +58,12 @@ function range(field: string, from: number | undefined, to: number | undefined):
   return from || to ? { [field]: bounds } : undefined
 }
 
+/** A merged record lasts from its first work to its last, and took only as long as they did. */
+function lasting(from: number | undefined, to: number | undefined): Selector | undefined {
+  const [worked, lasted] = [range('time_worked', from, to), range('duration', from, to)]
+  return worked && lasted && { $or: [worked, { time_worked: null, ...lasted }] }
+}
+
 function typeConditions(filter: ActivityFilter, userId: string | undefined): Conditions {
   const { activityType, showTransportsFilter: transports, activityGroup: group } = filter
   const chosen = picked(activityType)
@@ -126,7 +132,7 @@ export function genFilterQuery(filter: ActivityFilter, userId?: string): Selecto
     !!filter.activityPeople?.length && doneBy(filter.activityPeople),
     assigned.length > 0 && { assignees: { $in: assigned } },
     plans[filter.activityPlanned ?? ''],
-    range('duration', filter.activityDurationLo, filter.activityDurationHi),
+    lasting(filter.activityDurationLo, filter.activityDurationHi),
     range('distance', filter.activityDistanceLo, filter.activityDistanceHi),
     range('covered_area', filter.activityCoveredAreaLo, filter.activityCoveredAreaHi),
     Object.keys(attributes).length > 0 && attributes,

@@ -1,3 +1,4 @@
+import { dayOf } from '../../core/data/dates.ts'
 import type { Activity, ActivityDraft } from './activityRecords.ts'
 import { toMinute } from './workTime.ts'
 
@@ -5,6 +6,9 @@ interface Times {
   from_date?: Date | null | undefined
   to_date?: Date | null | undefined
 }
+
+/** What begins on a coming day is still to be done: stocks and record books would count it from now on. */
+export const isAhead = ({ from_date }: Times, now = new Date()): boolean => !!from_date && dayOf(from_date) > dayOf(now)
 
 /** Nobody has worked in days to come: what is finished sooner than planned was done until now. */
 export function timesOfFinished({ from_date, to_date }: Times, now = new Date()): Times {

@@ -1,6 +1,10 @@
+import { type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { Units } from '../../core/data/units.ts'
 import type { Activity } from './activityRecords.ts'
+import { differenceIn, isBlank, joinFields } from './joiningFields.ts'
+import { waysOfInput } from './joiningRules.ts'
+import { shiftsOf } from './workTime.ts'
 
 export type ActivityInput = NonNullable<Activity['inputs']>[number]
 
@@ -11,6 +15,12 @@ export const isSameProduct = (one: ActivityInput, other: ActivityInput): boolean
 
 export const isLivestock = ({ input_type }: ActivityInput): boolean =>
   input_type === 'pasture' || input_type === 'stalling' || input_type === 'work_with_animals'
+
+/** When products were used in a merged work, whose books tell of one time for all its fields. */
+export const daysOfProducts = (work: Activity): Day[] =>
+  work.inputs?.some(input => !isLivestock(input))
+    ? [...new Set(shiftsOf(work).map(({ from_date }) => dayOf(from_date)))].sort()
+    : []
 
 /** The dose in the unit of another one. Nothing where one of them is spread over land and there is none, or in pieces. */
 export function doseIn(unit: string | undefined, input: ActivityInput, area: number): number | undefined {
@@ -40,7 +50,23 @@ export function withoutRepeated(
   })
 }
 
-/** The inputs of a record with further ones: more of a product that it has is added to it, in the unit it has there. */
+/** Whoever adds more of a product need not say again what it was used for. */
+function asBefore<V extends object>(given: V, stored: object): V {
+  const told = Object.entries(given).filter(([, value]) => !isBlank(value))
+  return { ...stored, ...Object.fromEntries(told) } as V
+}
+const parts = ['fertilizer', 'seed', 'protection'] as const
+const withPurpose = (given: ActivityInput, stored: ActivityInput): ActivityInput => ({
+  ...given,
+  ...Object.fromEntries(
+    parts.flatMap(part => (stored[part] ? [[part, asBefore(given[part] ?? {}, stored[part])]] : [])),
+  ),
+})
+
+/**
+ * The inputs of a record with further ones: more of a product that it has is added to it, in the unit it has there. What
+ * was used for something else stays an entry of its own.
+ */
 export function addInputs(
   stored: readonly ActivityInput[],
   added: readonly ActivityInput[],
@@ -49,32 +75,27 @@ export function addInputs(
   const joined = [...added]
   const apart: ActivityInput[] = []
   for (const input of withoutRepeated(stored, added).reverse()) {
-    const place = joined.map(other => isSameProduct(other, input)).lastIndexOf(true)
+    const place = joined
+      .map(other => isSameProduct(other, input) && !differenceIn(waysOfInput, [input, withPurpose(other, input)]))
+      .lastIndexOf(true)
     const more = place < 0 ? undefined : doseIn(input.dose_unit, joined[place]!, area)
     if (more === undefined) {
       apart.unshift(input)
       continue
     }
     const whole = joined[place]!
-    const parts = whole.added ?? [{ id: whole.id, dose: whole.dose ?? 0 }]
+    const doses = whole.added ?? [{ id: whole.id, dose: whole.dose ?? 0 }]
     const inUnit = whole.dose ? more / whole.dose : 1
     // it stays the same entry, so that its stock move does too
     joined[place] = {
-      ...input,
       ...whole,
-      ...entryOf(input),
+      ...joinFields(waysOfInput, [input, withPurpose(whole, input)]),
       dose: (input.dose ?? 0) + more,
-      added: [...(input.added ?? []), ...parts.map(({ id, dose }) => ({ id, dose: dose * inUnit }))],
+      added: [...(input.added ?? []), ...doses.map(({ id, dose }) => ({ id, dose: dose * inUnit }))],
     }
   }
   return [...apart, ...joined]
 }
-
-const entryOf = ({ id, dose_unit, item_move_id }: ActivityInput) => ({
-  id,
-  ...(dose_unit && { dose_unit }),
-  ...(item_move_id && { item_move_id }),
-})
 
 /** An amount that was meant for several records: this one's share of it. Doses per hectare hold for each. */
 export const shared = (inputs: readonly ActivityInput[], ratio: number): ActivityInput[] =>

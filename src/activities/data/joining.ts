@@ -1,39 +1,41 @@
+import { yearOf } from '../../core/data/clock.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { Fuel } from '../../core/data/fuel.ts'
-import { round } from '../../core/data/numbers.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Units } from '../../core/data/units.ts'
-import { copy, Failure, newId } from '../../platform/data.ts'
+import { FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { copy, Failure, newId, t } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
 import { type ActivityInput, doseIn, isLivestock, isSameProduct } from './joinedInputs.ts'
-import { joinAreas, joinLand } from './joinedLand.ts'
+import { joinEach, joinLand, sizesOf } from './joinedLand.ts'
 import { asPeopleSaid, shareOf } from './fuelOfActivity.ts'
+import { add, differenceIn, joinFields, type Ways, type WorkedOut } from './joiningFields.ts'
+import { waysOfData, waysOfGroup, waysOfInput, waysOfObject, waysOfWork } from './joiningRules.ts'
+import { treatedArea } from './treatedArea.ts'
 import { typeOfWork } from './typesOfWork.ts'
-import { shiftsOf } from './workTime.ts'
+import { shiftsOf, timeWorked } from './workTime.ts'
 
 // Several records become one. What they say for each hectare, kilometre or hour must go on saying the same for the whole:
-// two halves of a field with 100 kg/ha each are a field with 100 kg/ha.
+// two halves of a field with 100 kg/ha each are a field with 100 kg/ha. What can't be said of the whole isn't joined.
+
+const unlike = (what: string) => new Failure('incorect_difference', t('activities.merge.differs', { what }))
+
+function mustBeAlike<R extends object>(ways: Ways<R>, records: readonly R[], name?: string): void {
+  const difference = differenceIn(ways, records)
+  if (difference?.refusal) throw new Failure(...difference.refusal)
+  if (difference) throw unlike([name, t(difference.label)].filter(Boolean).join(': '))
+}
 
 const isPerArea = (unit: string | undefined) => !!unit && Units.RELATIVE_UNIT_VALUES.includes(unit)
-/** Without the traces that sums of fractions leave, such as 119.99999999999999. */
-const add = (values: readonly (number | null | undefined)[]) =>
-  round(
-    values.reduce<number>((sum, value) => sum + (value ?? 0), 0),
-    9,
-  )
 const sizeOf =
   (works: readonly Activity[], of: (work: Activity) => number, whole = add(works.map(of))) =>
   (work: Activity) =>
     whole ? of(work) / whole : 1 / works.length
-/** The sum, or nothing where none of the records says anything. */
-function total(works: readonly Activity[], of: (work: Activity) => number | undefined): number | undefined {
-  const told = works.map(of).filter(value => value !== undefined)
-  return told.length ? add(told) : undefined
-}
-
 /** How much of a value in this unit each record adds to the whole, which is done on these hectares. */
 function shareIn(unit: string | undefined, works: readonly Activity[], hectares: number): (work: Activity) => number {
-  if (isPerArea(unit)) return sizeOf(works, computeActivityCompleteArea, hectares)
+  if (isPerArea(unit)) return sizeOf(works, treatedArea, hectares)
   return unit === Units.L_KM.value ? sizeOf(works, work => work.distance ?? 0) : () => 1
 }
 
@@ -44,7 +46,10 @@ function amountSaid(work: Activity): number {
 }
 
 /** Adds up what people have said. What stations have measured since is shared anew, and must not count as said. */
-function joinFuel(works: readonly Activity[], hectares: number): Pick<Activity, 'fuel' | 'refueling_id'> {
+function joinFuel(
+  works: readonly Activity[],
+  hectares: number,
+): Record<'fuel', Activity['fuel']> & Record<'refueling_id', Activity['refueling_id']> {
   const { store_item_id: ownCard, ...known } = works[0]!.fuel ?? {}
   const used = works.flatMap(({ fuel }) => (fuel?.consumed ? [fuel] : []))
   // an amount without a unit counts as litres everywhere
@@ -100,16 +105,63 @@ function herdShare(works: readonly Activity[]): (work: Activity) => number {
   return work => (whole ? timeThere([work]) / whole : 1 / works.length)
 }
 
+const productKey = ({ input_type, input_id, input_name }: ActivityInput) => `${input_type} ${input_id || input_name}`
+const isOfOneProduct = (one: ActivityInput, other: ActivityInput) => productKey(one) === productKey(other)
+
+/** Each field of the whole would have been treated with whatever the inputs say. */
+function mustBeSpreadAlike(works: readonly Activity[]): void {
+  const known: { work: Activity; input: ActivityInput }[] = []
+  for (const work of works)
+    for (const input of work.inputs ?? []) {
+      if (isLivestock(input)) continue
+      const same = known.filter(other => isOfOneProduct(other.input, input))
+      const others = same.filter(other => other.work !== work)
+      for (const other of others) mustBeAlike(waysOfInput, [other.input, input], input.input_name)
+      if (!others.length) known.push({ work, input })
+    }
+}
+
+/** How far doses may differ that count as one: pieces of a work are weighed and measured each by itself. */
+const SAME_DOSE = 0.02
+
+/**
+ * The books tell one dose for all the land of a record. So fields that got different ones stay apart; what two passes
+ * brought to the same fields is their average.
+ */
+function mustBeDosedAlike(works: readonly Activity[]): void {
+  const landOf = ({ land_areas = [] }: Activity) => land_areas.map(({ land_area_id }) => land_area_id).sort().join()
+  const first = new Map<string, { land: string; unit: string | undefined; dose: number | undefined }>()
+  for (const work of works) {
+    const area = treatedArea(work)
+    const spread = (work.inputs ?? []).filter(isSpread)
+    for (const product of new Set(spread.map(productKey))) {
+      const inputs = spread.filter(input => productKey(input) === product)
+      const known = first.get(product)
+      const unit = known?.unit ?? inputs[0]!.dose_unit
+      const whole = add(inputs.map(input => doseIn(unit, input, area)))
+      const dose = isPerArea(unit) ? whole : area && whole / area
+      if (!known) first.set(product, { land: landOf(work), unit, dose })
+      else if (known.land !== landOf(work) && Math.abs(dose / known.dose! - 1) > SAME_DOSE)
+        throw unlike(`${inputs[0]!.input_name}: ${t('activities.form.dose')}`)
+    }
+  }
+}
+
 function joinInputs(works: readonly Activity[], hectares: number): ActivityInput[] {
+  mustBeSpreadAlike(works)
+  mustBeDosedAlike(works)
   const herds = works.filter(({ inputs }) => inputs?.some(isLivestock))
   const shareOfTime = herds.length ? herdShare(herds) : () => 1
   const joined: ActivityInput[] = []
+  const addTo = (known: ActivityInput, input: ActivityInput) =>
+    Object.assign(known, { ...known, ...joinFields(waysOfInput, [known, input]) })
 
   for (const work of works) {
+    const area = treatedArea(work)
     for (const { added: _, ...input } of copy(work.inputs ?? [])) {
       const alike = (other: ActivityInput) => other.input_type === input.input_type && isSameProduct(other, input)
       if (isLivestock(input)) {
-        const number = input.livestock?.number
+        const { number } = input.livestock ?? {}
         if (number !== undefined) input.livestock!.number = number * shareOfTime(work)
         const herd = joined.find(other => alike(other) && isSameHerd(other, input))
         if (herd?.livestock) herd.livestock.number = add([herd.livestock.number, input.livestock?.number])
@@ -117,11 +169,14 @@ function joinInputs(works: readonly Activity[], hectares: number): ActivityInput
         continue
       }
       const product = joined.find(
-        other => alike(other) && doseIn(other.dose_unit, input, computeActivityCompleteArea(work)) !== undefined,
+        other =>
+          alike(other) &&
+          !differenceIn(waysOfInput, [other, input]) &&
+          doseIn(other.dose_unit, input, area) !== undefined,
       )
       const unit = (product ?? input).dose_unit
-      const dose = doseIn(unit, input, computeActivityCompleteArea(work))! * shareIn(unit, works, hectares)(work)
-      if (product) product.dose = add([product.dose, dose])
+      const dose = doseIn(unit, input, area)! * shareIn(unit, works, hectares)(work)
+      if (product) addTo(product, input).dose = add([product.dose, dose])
       else joined.push(entered({ ...input, dose: add([dose]) }, joined))
     }
   }
@@ -132,41 +187,120 @@ function joinInputs(works: readonly Activity[], hectares: number): ActivityInput
 const entered = (input: ActivityInput, others: readonly ActivityInput[]): ActivityInput =>
   others.some(({ id }) => id === input.id) ? { ...input, id: newId() } : input
 
+interface Amount {
+  amount: number
+  unit: string | undefined
+}
 type ActivityData = NonNullable<Activity['activity_data']>
-const productOf = ({ activity_data: data }: Activity): { amount: number; unit: string | undefined } | undefined => {
+const productOf = ({ activity_data: data }: Activity): Amount | undefined => {
   const amount = data?.yield || data?.amount
   return amount ? { amount, unit: data.yield ? data.yield_unit : data.unit } : undefined
 }
+const waterOf = ({ water }: Activity): Amount | undefined =>
+  water?.amount ? { amount: water.amount, unit: water.unit } : undefined
 
-/** One record holds one product, and one card of a store. */
+/** What the works tell of the whole, in the unit of the first; nothing where one of them can't be told in it. */
+function joinAmounts(
+  works: readonly Activity[],
+  amountOf: (work: Activity) => Amount | undefined,
+  hectares: number,
+): Amount | undefined {
+  const told = works.flatMap(work => {
+    const amount = amountOf(work)
+    return amount ? [{ work, ...amount }] : []
+  })
+  const unit = told[0]?.unit
+  const share = shareIn(unit, works, hectares)
+  const amounts = told.map(({ work, amount: dose, unit: dose_unit }) => {
+    const converted = doseIn(unit, { dose, dose_unit } as ActivityInput, treatedArea(work))
+    return converted === undefined ? undefined : converted * share(work)
+  })
+  return amounts.includes(undefined) ? undefined : { amount: add(amounts), unit }
+}
+
+/** What grew on the fields of a harvest, else what its people say. */
+function cropsOf({ land_areas = [], from_date, to_date, activity_data }: Activity): string {
+  const grown = land_areas.flatMap(
+    ({ land_area_id }) => FieldCrops.findByLandAreaIdWithGroups(land_area_id, from_date, to_date).fetch()[0] ?? [],
+  )
+  const crops = grown.length ? grown : [activity_data ?? {}]
+  return [...new Set(crops.flatMap(({ crop_id }) => crop_id || []))].sort().join()
+}
+
+/** A record has one product. */
 function joinProduct(works: readonly Activity[], hectares: number): Activity['activity_data'] {
   const base = works[0]!
+  const dataOf = (some: readonly Activity[]) => some.flatMap(({ activity_data }) => activity_data ?? [])
   const gained = works.filter(productOf)
-  const [first] = gained
-  if (!first) return base.activity_data
-  const alike = (key: keyof ActivityData) =>
-    new Set(gained.map(work => work.activity_data?.[key] ?? undefined)).size === 1
-  if (
-    gained.some(work => work.activity_type !== base.activity_type) ||
-    !(['product_name', 'store_item_id', 'fertilizer_id'] as const).every(alike)
-  )
+  if (gained.some(work => work.activity_type !== base.activity_type))
     throw new Failure('incorect_product', 'activities.merge.products')
+  if (new Set(gained.map(cropsOf).filter(Boolean)).size > 1)
+    throw new Failure('incorect_product', 'activities.merge.otherCrops')
+  const ofKind = works.filter(work => work.activity_type === base.activity_type)
+  const filledIn = ofKind.filter(hasAmounts)
+  mustBeAlike(waysOfData, dataOf(filledIn.length ? filledIn : ofKind))
 
-  const { unit } = productOf(first)!
-  const share = shareIn(unit, works, hectares)
-  const amounts = gained.map(work => {
-    const { amount: dose, unit: dose_unit } = productOf(work)!
-    const converted = doseIn(unit, { dose, dose_unit } as ActivityInput, computeActivityCompleteArea(work))
-    if (converted === undefined) throw new Failure('incorect_product', 'activities.merge.products')
-    return converted * share(work)
-  })
-  const key = first.activity_data?.yield ? 'yield' : 'amount'
-  return {
-    ...base.activity_data,
-    ...first.activity_data,
-    [key]: add(amounts),
-    [key === 'yield' ? 'yield_unit' : 'unit']: unit,
+  const [first] = gained
+  const all = dataOf(ofKind)
+  const joined: ActivityData | undefined = all.length ? joinFields(waysOfData, all) : undefined
+  if (!first) {
+    const { amount, unit, yield: gain, yield_unit } = base.activity_data ?? {}
+    return joined && { ...joined, amount, unit, yield: gain, yield_unit }
   }
+  const whole = joinAmounts(works, productOf, hectares)
+  if (!whole) throw new Failure('incorect_product', 'activities.merge.products')
+  return {
+    ...joined,
+    ...(first.activity_data?.yield
+      ? { yield: whole.amount, yield_unit: whole.unit }
+      : { amount: whole.amount, unit: whole.unit }),
+  }
+}
+
+function joinWater(works: readonly Activity[], hectares: number): Activity['water'] {
+  if (!works.some(waterOf)) return works.find(({ water }) => water)?.water
+  const whole = joinAmounts(works, waterOf, hectares)
+  if (!whole) throw unlike(t('activities.form.water'))
+  return whole as Activity['water']
+}
+
+/** Of twine or salt no record book asks on which land it was used. */
+const isSpread = (input: ActivityInput) => !isLivestock(input) && input.input_type !== 'other'
+const hasAmounts = (work: Activity) => !!work.inputs?.some(isSpread) || !!productOf(work) || !!waterOf(work)
+
+/** What was spread or harvested counts on all the land of a record, so none of it may have had other work. */
+function mustBeOneWork(works: readonly Activity[]): void {
+  const onLand = works.filter(
+    work => !work.is_not_confirmed && !ActivityType.SCOUTS.includes(work.activity_type ?? '') && treatedArea(work),
+  )
+  if (!onLand.some(hasAmounts)) return
+  if (new Set(onLand.map(work => work.activity_type)).size > 1) throw unlike(t('activities.form.type'))
+  // beside fields an object only says where a product came from
+  if (new Set(onLand.map(work => !!computeActivityCompleteArea(work))).size > 1)
+    throw unlike(t('packages.ui-activities.components.ActivityLandAreas.titles.objects'))
+}
+
+/**
+ * A work counts where it began. The books are closed by the year, and the tax on diesel is claimed back by the month: what
+ * has been told of them already must stay.
+ */
+function mustBeOfOnePeriod(works: readonly Activity[]): void {
+  const begins = works.map(work => work.from_date)
+  if (new Set(begins.map(yearOf)).size > 1) throw new Failure('incorect_year', 'activities.merge.otherYears')
+  const monthOf = (date: Date) => dayOf(date).slice(0, 7)
+  const [first = ''] = begins.map(monthOf).sort()
+  if (works.some(work => Fuel.getFuelTaken(work) && monthOf(work.from_date) !== first))
+    throw new Failure('incorect_month', 'activities.merge.otherMonths')
+}
+
+/** The farm's own attributes stand in one field; each is told by itself. */
+function joinAttributes(works: readonly Activity[]): Activity['custom_attributes'] {
+  type Attributes = Record<string, unknown>
+  const given = works.flatMap(work => (work.custom_attributes ? [work.custom_attributes] : []))
+  const told = { label: 'widgets.filters.customAttributes', ifTold: true } as const
+  const ways: Ways<Attributes> = Object.fromEntries(given.flatMap(each => Object.keys(each)).map(key => [key, told]))
+  mustBeAlike(ways, given)
+  return given.length ? joinFields(ways, given) : undefined
 }
 
 /** What each work says of its time. A track that a machine proposes names nobody: it was driven by those of the whole. */
@@ -199,37 +333,55 @@ function joinVat(works: readonly Activity[]): number | undefined {
 export const baseFirst = (works: readonly Activity[]): readonly Activity[] =>
   [...works].sort((one, other) => Number(!!one.is_not_confirmed) - Number(!!other.is_not_confirmed))
 
-/**
- * The work of all the records as one; what can't be added up is the first one's. A track that a machine proposes only
- * adds to work that somebody has entered.
- */
-export function join(selected: readonly Activity[]): Omit<Activity, '_id'> {
+/** The work of all the records as one. A track that a machine proposes only adds to work that somebody has entered. */
+export function join(selected: readonly Activity[]): Omit<Activity, '_id' | 'created'> {
   const works = baseFirst(selected)
-  const { _id, closed_for: _, merged_to: __, rewritten: ___, ...base } = works[0]!
+  mustBeOfOnePeriod(works)
+  mustBeOneWork(works)
+  mustBeAlike(waysOfWork, works)
   const times = (of: 'from_date' | 'to_date') => works.map(work => work[of].getTime())
   const [from_date, to_date] = [new Date(Math.min(...times('from_date'))), new Date(Math.max(...times('to_date')))]
-  const land_areas = joinLand(works, typeOfWork(base.activity_type).work === 'livestock')
-  const groups = joinAreas(
-    works.flatMap(work => work.land_areas_groups ?? []),
-    group => group.land_areas_group_id,
+  const land_areas = joinLand(works, typeOfWork(works[0]!.activity_type).work === 'livestock')
+  const custom_objects = joinEach(
+    waysOfObject,
+    works.flatMap(work => work.custom_objects ?? []),
+    object => object.custom_object_id || object.name,
   )
-  const hectares = computeActivityCompleteArea({ land_areas })
-  const sums = ['distance', 'price', 'fuel_input', 'machine_repair_hours', 'machine_repair_price'] as const
-  return {
-    ...base,
-    ...Object.fromEntries(sums.flatMap(key => [[key, total(works, work => work[key])]])),
+  const hectares = treatedArea({ land_areas, custom_objects })
+  const workedOut = {
     price_vat: joinVat(works),
     from_date,
     to_date,
     duration: to_date.getTime() - from_date.getTime(),
+    time_worked: add(works.map(timeWorked)),
     shifts: joinShifts(works),
     ...joinFuel(works, hectares),
+    water: joinWater(works, hectares),
     inputs: joinInputs(works, hectares),
-    outputs: works.flatMap(work => work.outputs ?? []),
+    outputs: works.flatMap(work =>
+      (work.outputs ?? []).map(output => ({
+        ...output,
+        ...(output.amount && { amount: add([output.amount * shareIn(output.unit, works, hectares)(work)]) }),
+      })),
+    ),
     activity_data: joinProduct(works, hectares),
+    custom_attributes: joinAttributes(works),
+    custom_objects,
     land_areas,
-    land_areas_groups: groups,
+    land_areas_groups: joinEach(
+      waysOfGroup,
+      works.flatMap(work => work.land_areas_groups ?? []),
+      group => group.land_areas_group_id,
+    ),
     covered_area: add(land_areas.map(area => area.covered_area)),
+    covered_area_ratio: ratioOf(land_areas, works),
     merged_from: selected.map(work => work._id),
-  }
+  } satisfies Record<WorkedOut<typeof waysOfWork>, unknown>
+  return { ...joinFields(waysOfWork, works), ...workedOut } as Omit<Activity, '_id' | 'created'>
+}
+
+/** How much of the fields' whole area the work covered. */
+function ratioOf(land_areas: NonNullable<Activity['land_areas']>, works: readonly Activity[]): number | undefined {
+  const whole = add([...sizesOf(works).values()])
+  return whole ? computeActivityCompleteArea({ land_areas }) / whole : undefined
 }

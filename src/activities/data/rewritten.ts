@@ -28,6 +28,7 @@ const OWN_KEEPING: readonly string[] = [
   'rewritten',
   'shifts',
   'duration',
+  'time_worked',
   'covered_area',
   'covered_area_ratio',
   'refueling_id',

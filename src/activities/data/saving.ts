@@ -2,6 +2,7 @@ import { dayOf, toDate } from '../../core/data/dates.ts'
 import { formatDate } from '../../core/data/formatting.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { type Attributes, withAttributes } from '../../definitions/data/attributeChanges.ts'
+import { CustomObjects } from '../../definitions/data/customObjects.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { MImplements } from '../../machines/data/implementRecords.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
@@ -22,6 +23,7 @@ import { unknownType } from './tables/typesOfWork.ts'
 import { turnedInto } from './landAndInputsOfType.ts'
 import { typeOfWork } from './typesOfWork.ts'
 import { unchangedByOthers } from './unchangedByOthers.ts'
+import { timeWorked } from './workTime.ts'
 
 const GONE = 'packages.ui-vue-store.components.activitiesStore.feedbacks.activityDoesNotExist'
 const ARCHIVED = 'activities.archivedMeanwhile'
@@ -91,8 +93,13 @@ function tidy(given: ActivityDraft, stored: Activity | undefined): ActivityDraft
 const peopleOf = ({ driver_id, coworkers, assignees }: ActivityDraft) =>
   [driver_id, ...(coworkers ?? []), ...(assignees ?? [])].filter(id => !!id) as string[]
 
-/** What a work names of a farm's machines and stores. Another farm's would get its litres and its moves. */
+/** What a work names of a farm's land, machines and stores. Another farm's would get its litres and its moves. */
 const belongings = [
+  { of: Fields, namedBy: ({ land_areas }: ActivityDraft) => land_areas?.map(area => area.land_area_id) ?? [] },
+  {
+    of: CustomObjects,
+    namedBy: ({ custom_objects }: ActivityDraft) => custom_objects?.map(object => object.custom_object_id) ?? [],
+  },
   { of: Machines, namedBy: ({ machine_id }: ActivityDraft) => [machine_id] },
   { of: MImplements, namedBy: (work: ActivityDraft) => work.implements ?? [] },
   {
@@ -205,6 +212,7 @@ export function saveActivity({ _id, before, ...given }: ActivityEdits): Activity
     ...turned,
     ...activity,
     duration: to_date!.getTime() - from_date!.getTime(),
+    ...(stored?.shifts && { time_worked: timeWorked({ ...stored, ...activity } as Activity) }),
     ...(inputs && {
       inputs: inputs.map(input =>
         withLinks(

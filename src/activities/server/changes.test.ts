@@ -76,6 +76,33 @@ test.each([
   expect(doses(await stored(_id))).toEqual(corrected)
 })
 
+test.each<[string, object, [number, object][]]>([
+  [
+    'that says nothing more of it',
+    { targetOrganism: null, is_efficient: true, selected_rules: [] },
+    [[1, { targetOrganism: 'rez pšeničná', selected_rules: ['okraj'] }]],
+  ],
+  [
+    'against something else',
+    { targetOrganism: 'padlí travní', is_efficient: true, selected_rules: [] },
+    [
+      [0.8, { targetOrganism: 'rez pšeničná', selected_rules: ['okraj'] }],
+      [0.2, { targetOrganism: 'padlí travní' }],
+    ],
+  ],
+])('more of a product takes nothing from what was said of it: some %s', async (_, said, expected) => {
+  const spray = (id: string, dose: number, protection: object) => ({
+    ...product(id, 'Azoxystrobin', dose, 'l/ha'),
+    input_type: 'protection',
+    store_item_id: '-1',
+    protection,
+  })
+  const rust = { targetOrganism: 'rez pšeničná', is_efficient: true, selected_rules: ['okraj'] }
+  const { _id } = await saved({ activity_type: 'spraying', land_areas: luh, inputs: [spray('a', 0.8, rust)] })
+  await update(_id, { inputs: [spray('b', 0.2, said)] })
+  expect((await stored(_id)).inputs).toMatchObject(expected.map(([dose, protection]) => ({ dose, protection })))
+})
+
 test('inputs of many works are added once, and not to work on no land', async () => {
   const land = await saved({ land_areas: luh })
   const none = await saved({})
@@ -119,11 +146,13 @@ test('a type that is changed and changed back keeps spray, field and harvest', a
   const after = await stored(_id)
   expect([doses(after), after.land_areas, after.covered_area]).toMatchObject([[['Močovina', 100]], luh, 4])
 
-  const activity_data = { yield: 8, yield_unit: 't/ha', store_item_id: '-1' }
+  const activity_data = { yield: 8, yield_unit: 't/ha', store_item_id: '-1', product_quality: { moisture: 14 } }
   const harvest = await saved({ activity_type: 'harvesting', land_areas: luh, activity_data })
   await update(harvest._id, { activity_type: 'tilling' })
   await update(harvest._id, { activity_type: 'harvesting' })
-  expect((await stored(harvest._id)).activity_data).toMatchObject(activity_data)
+  await update(harvest._id, { activity_data: { product_quality: { go_test: 12 } } })
+  const product_quality = { moisture: 14, go_test: 12 }
+  expect((await stored(harvest._id)).activity_data).toMatchObject({ ...activity_data, product_quality })
 })
 
 test('litres for many works add up to what was shared, and none goes to an archived one', async () => {

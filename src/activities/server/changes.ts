@@ -29,13 +29,23 @@ answer(ActivitiesApi.updateActivity, ({ id, torso, land_areas: worked = [], repl
       ...torso,
       ...(hectares.size && land_areas && !torso.land_areas && { land_areas }),
       // a yield entered for many records takes neither the store nor the quality from them
-      ...(activity_data && { activity_data: { ...work.activity_data, ...activity_data } }),
+      ...(activity_data && { activity_data: withData(work.activity_data, activity_data) }),
       ...(inputs && { inputs: inputsOf(work, inputs, !!replaceInputs, ratio || 1) }),
       _id: id,
       before: {},
     })
   }),
 )
+
+/** Of the quality, too, only the values that were given are new. */
+function withData(stored: Activity['activity_data'], given: NonNullable<ActivityDraft['activity_data']>) {
+  const { product_quality: quality } = given
+  return {
+    ...stored,
+    ...given,
+    ...(quality && { product_quality: { ...stored?.product_quality, ...quality } }),
+  }
+}
 
 const Inputs = list(ActivityInputSchema)
 

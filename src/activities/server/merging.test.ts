@@ -6,7 +6,7 @@ import { Fields } from '../../fields/data/fieldRecords.ts'
 import { Fuel } from '../../core/data/fuel.ts'
 import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
-import type { Failure } from '../../platform/data.ts'
+import { addTexts, type Failure } from '../../platform/data.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { Activities, type Activity, ActivitiesApi, type ActivityDraft } from '../data/activities.ts'
@@ -14,12 +14,16 @@ import { REWRITTEN } from '../data/archiving.ts'
 import { CurrentActivities } from '../data/currentActivities.ts'
 import type { TypeStatistics } from '../data/questions.ts'
 import { minutesWorked } from '../data/workTime.ts'
+import { CustomObjects } from '../../definitions/data/customObjects.ts'
+import { FieldCrops } from '../../fields/data/fieldCrops.ts'
+import texts from '../texts/cs.json' with { type: 'json' }
 import { closeCarriedOut } from './closing.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 let jana: Client
 beforeAll(async () => {
+  addTexts('cs', texts)
   server = await testServer()
   jana = await server.person('jana@farma.cz')
 })
@@ -243,6 +247,36 @@ test.each<[string, ActivityDraft, ActivityDraft, object]>([
     { fuel: { consumed: 50, unit: 'l' } },
     { fuel: expect.not.objectContaining({ store_item_id: 'tank' }) },
   ],
+  [
+    'water in all',
+    { water: { amount: 5000, unit: 'l' } },
+    { water: { amount: 3000, unit: 'l' } },
+    { water: { amount: 8000, unit: 'l' } },
+  ],
+  [
+    'water by the hectare',
+    { water: { amount: 30_000, unit: 'l/ha' }, land_areas: [field('F1', 20)] },
+    { water: { amount: 15_000, unit: 'l/ha' }, land_areas: [field('F2', 10)] },
+    { water: { amount: 25_000, unit: 'l/ha' } },
+  ],
+  [
+    'what was noted',
+    { note: 'mokro', custom_attributes: { dozor: 'Petr' } },
+    { note: 'zlomená radlice', custom_attributes: { smena: 2 } },
+    { note: 'mokro\nzlomená radlice', custom_attributes: { dozor: 'Petr', smena: 2 } },
+  ],
+  [
+    'work that its driver has confirmed with some that he has not',
+    { user_confirmed: true },
+    { user_confirmed: false },
+    { user_confirmed: false },
+  ],
+  [
+    'own objects',
+    { custom_objects: [{ custom_object_id: 'A', name: 'Hnojiště A' }] },
+    { custom_objects: [{ custom_object_id: 'B', name: 'Hnojiště B' }] },
+    { custom_objects: [{ name: 'Hnojiště A' }, { name: 'Hnojiště B' }] },
+  ],
 ])('joins %s', async (_, one, other, expected) => {
   await merge(add(one), add(other))
   expect(live()).toMatchObject([expected])
@@ -280,6 +314,143 @@ test.each<[string, ActivityDraft, ActivityDraft, string]>([
       .map(({ _id }) => _id)
       .sort(),
   ).toEqual(ids.sort())
+})
+
+const sprayed = (protection: object, name = 'F1'): ActivityDraft => ({
+  activity_type: 'spraying',
+  land_areas: [field(name, 2)],
+  inputs: [
+    {
+      input_type: 'protection',
+      input_name: 'Azoxystrobin',
+      dose: 0.8,
+      dose_unit: 'l/ha',
+      store_item_id: '-1',
+      protection,
+    },
+  ],
+})
+const rust = { targetOrganism: 'rez pšeničná', is_efficient: true }
+const sown = (variety: string): ActivityDraft => ({
+  activity_type: 'planting',
+  land_areas: [field(variety, 2)],
+  inputs: [
+    {
+      input_type: 'crop',
+      input_name: 'Pšenice ozimá',
+      dose: 200,
+      dose_unit: 'kg/ha',
+      store_item_id: '-1',
+      seed: { varieties: [{ variety }] },
+    },
+  ],
+})
+const burnt = (more: ActivityDraft = {}): ActivityDraft => ({ fuel: { consumed: 50, unit: 'l' }, ...more })
+
+test.each<[what: string, named: string, ActivityDraft, ActivityDraft]>([
+  ['against something else', 'Azoxystrobin: Proti čemu', sprayed(rust), sprayed({ targetOrganism: 'padlí travní' })],
+  ['of which one part has no purpose', 'Azoxystrobin: Proti čemu', sprayed(rust), sprayed({})],
+  [
+    'that has failed in part',
+    'Azoxystrobin: Ošetření bylo účinné',
+    sprayed(rust),
+    sprayed({ ...rust, is_efficient: false }),
+  ],
+  ['of other varieties', 'Pšenice ozimá: Odrůdy', sown('Julie'), sown('Turandot')],
+  [
+    'with another dose on another field',
+    'Azoxystrobin: Dávka',
+    sprayed(rust),
+    { ...sprayed(rust, 'F2'), inputs: sprayed(rust).inputs!.map(input => ({ ...input, dose: 2 * input.dose! })) },
+  ],
+  ['by a service', 'Způsob aplikace', sprayed(rust), { ...sprayed(rust, 'F2'), application_type: 'S' }],
+  ['beside the fuel book', 'Přehled spotřeby nafty', burnt(), burnt({ not_included_in_fuel_report: true })],
+  ['of another kind of job', 'Vedlejší pracovní poměr', {}, { secondary_employment: true }],
+  [
+    'of another kind on land that was not sprayed',
+    'Druh práce',
+    sprayed(rust),
+    { activity_type: 'tilling', land_areas: [field('F2', 2)] },
+  ],
+  [
+    'in other ways of tilling',
+    'Způsob zpracování',
+    { activity_type: 'tilling', activity_data: { tilling_type: 1 } },
+    { activity_type: 'tilling', activity_data: { tilling_type: 2 } },
+  ],
+  ['of other departments', 'Středisko', { department_id: 'rv' }, { department_id: 'zv' }],
+])('work %s is not joined, and the refusal says why', async (_, named, one, other) => {
+  const ids = [one, other].map(({ department_id, ...work }) => {
+    const id = add(work)
+    if (department_id) Activities.direct.update(id, { $set: { department_id } })
+    return id
+  })
+  await expect(merge(...ids)).rejects.toMatchObject({
+    error: 'incorect_difference',
+    reason: expect.stringContaining(`„${named}“`) as string,
+  })
+  expect(live()).toHaveLength(2)
+})
+
+const on = (year: number, month: number, day: number, more: ActivityDraft = {}) => ({
+  ...more,
+  from_date: new Date(year, month - 1, day, 8),
+  to_date: new Date(year, month - 1, day, 10),
+})
+test.each<[string, ActivityDraft, ActivityDraft, string | undefined]>([
+  ['two years', on(2025, 12, 31), on(2026, 1, 1), 'incorect_year'],
+  ['two months that both have a claim for diesel', on(2026, 4, 30), on(2026, 5, 2, burnt()), 'incorect_month'],
+  ['two months, where the diesel stays in its own', on(2026, 4, 30, burnt()), on(2026, 5, 2), undefined],
+  ['two days', on(2026, 5, 10, sprayed(rust)), on(2026, 5, 25, sprayed(rust, 'F2')), undefined],
+])('books of a year and claims of a month keep what was done in them: %s', async (_, one, other, error) => {
+  const merging = merge(add(one), add(other))
+  if (error) await expect(merging).rejects.toMatchObject({ error })
+  else await merging
+  expect(live()).toHaveLength(error ? 2 : 1)
+})
+
+test('a harvest of two crops is not joined, whether it goes to a store or not', async () => {
+  const year = { valid_from: new Date(2026, 0, 1), valid_to: new Date(2026, 11, 31) }
+  asUser(jana.userId, () => {
+    FieldCrops.insert({ ...year, land_area_id: 'winter', crop_id: '1', crop_name: 'Pšenice ozimá' } as never)
+    FieldCrops.insert({ ...year, land_area_id: 'spring', crop_id: '2', crop_name: 'Pšenice jarní' } as never)
+    FieldCrops.insert({ ...year, land_area_id: 'other', crop_id: '1', crop_name: 'Pšenice ozimá' } as never)
+  })
+  const of = (name: string, amount: number) =>
+    add({ ...harvest('-1', amount, 't/ha'), ...may(20), land_areas: [field(name, 10)] })
+  const winter = of('winter', 8)
+  await expect(merge(winter, of('spring', 2))).rejects.toMatchObject({
+    error: 'incorect_product',
+    reason: 'activities.merge.otherCrops',
+  })
+  await merge(winter, of('other', 6))
+  expect(live().find(work => work.merged_from)).toMatchObject({ activity_data: { yield: 7 } })
+})
+
+test('what was spread on objects of the farm alone is as much as before', async () => {
+  const square = (side: number) => ({
+    type: 'Polygon',
+    coordinates: [
+      [
+        [15, 50],
+        [15 + side, 50],
+        [15 + side, 50 + side],
+        [15, 50 + side],
+        [15, 50],
+      ],
+    ],
+  })
+  const onObject = (side: number, dose: number) => {
+    const custom_object_id = asUser(jana.userId, () =>
+      CustomObjects.insert({ name: `Plocha ${side}`, polygon: square(side) } as never),
+    )
+    return add({ custom_objects: [{ custom_object_id }], inputs: [fertiliser('Močovina', dose, 'kg/ha')] })
+  }
+  const ids = [onObject(0.002, 100), onObject(0.001, 50)]
+  await merge(...ids)
+  // four times the area
+  expect(live()[0]!.inputs![0]!.dose).toBeCloseTo(90, 1)
+  expect(live()[0]!.custom_objects).toHaveLength(2)
 })
 
 const isClosed = (id: string) => !!Activities.findOne(id)!.closed
@@ -378,7 +549,10 @@ test('no order of saving, merging, archiving and restoring counts work twice or 
         } else if (kind === 'merge' && alive.length > 1) {
           const chosen = alive.filter((_, i) => i % 2 === which % 2 || i === which % alive.length).slice(0, 3)
           if (chosen.length < 2) continue
-          await merge(...chosen.map(work => work._id))
+          // fields that got different doses stay apart
+          await merge(...chosen.map(work => work._id)).catch(({ error }: Failure) => {
+            if (error !== 'incorect_difference') throw error as Error
+          })
           expect(sums(live())).toEqual(near(before))
         } else if (kind === 'archive' && one) {
           await archive(one._id)

@@ -2,10 +2,9 @@ import { Fuel } from '../../core/data/fuel.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
 import { Failure, newId, owned } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
-import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
+import { Activities, ActivitiesApi } from '../data/activities.ts'
 import { all, live } from '../data/filterQuery.ts'
 import { confirmed, notPlanned } from '../data/finderQueries.ts'
-import { sizesOf } from '../data/joinedLand.ts'
 import { join } from '../data/joining.ts'
 import type { MergePreview } from '../data/methods.ts'
 import { allWritable, gone } from '../data/saving.ts'
@@ -41,16 +40,12 @@ function merge(ids: readonly string[]): MergePreview {
   const works = allWritable(ids)
   if (works.length < 2) throw gone()
   if (works.some(work => !work.closed)) throw new Failure('ERR_NOTCLOSED', 'activities.merge.notClosed')
-  // what is his own is paid to nobody, and stands apart in the book of rides
-  if (new Set(works.map(work => !!work.private_track)).size > 1)
-    throw new Failure('incorect_private', 'activities.merge.private')
   const machineIds = [...new Set(works.flatMap(({ machine_id }) => machine_id || []))]
   const before = litresOf(ids, machineIds)
   const _id = newId()
   const joined = join(works)
   for (const work of works) Activities.change(work._id, { $set: { archived: new Date(), merged_to: _id } })
-  const { created: _, ...values } = joined
-  Activities.insert({ ...values, _id, archived: null, covered_area_ratio: ratioOf(joined) })
+  Activities.insert({ ...joined, _id, archived: null })
 
   const after = litresOf([_id], machineIds)
   if (differ(after.ofWorks, before.ofWorks) || differ(after.inAll, before.inAll))
@@ -83,9 +78,3 @@ answer(ActivitiesApi.previewMerge, ({ ids }) => {
     throw outcome
   }
 })
-
-/** How much of the fields' whole area the work covered. */
-function ratioOf(work: Omit<Activity, '_id'>): number | undefined {
-  const whole = [...sizesOf([work]).values()].reduce((sum, size) => sum + size, 0)
-  return whole ? (work.covered_area ?? 0) / whole : undefined
-}

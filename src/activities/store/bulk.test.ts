@@ -244,3 +244,22 @@ test('what a colleague has archived is named, and the others are changed', async
   const told = { count: 1, names: expect.stringContaining('4') as string }
   expect(feedback).toHaveBeenLastCalledWith('activities.bulk.skipped', expect.any(Number), told)
 })
+
+test('a start that is given to many works moves each of them, and stretches none', async () => {
+  const june = (day: number, hour: number) => new Date(2026, 5, day, hour)
+  const works: Record<string, object> = {
+    morning: { from_date: june(10, 7), to_date: june(10, 10) },
+    evening: { from_date: june(12, 17), to_date: june(12, 19) },
+  }
+  answers.Orvana_Activities_GetById = (id: string) => works[id]
+  const { save } = await bulk(Object.keys(works), { from_date: june(5, 7) })
+  await save()
+  const torsos = () => callsOf(updates).map(({ torso }: { torso: object }) => torso)
+  expect(torsos()).toEqual([
+    { from_date: june(5, 7), to_date: june(5, 10) },
+    { from_date: june(5, 7), to_date: june(5, 9) },
+  ])
+  const whole = await bulk(['morning'], { from_date: june(15, 7), to_date: june(15, 8) })
+  await whole.save()
+  expect(torsos()).toEqual([{ from_date: june(15, 7), to_date: june(15, 8) }])
+})

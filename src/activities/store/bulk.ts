@@ -233,7 +233,7 @@ function whyNotMerged(failure: Partial<Failure>): string {
   if (isGone(failure)) return 'activities.merge.gone'
   if (error === 'ERR_NOTCLOSED')
     return 'packages.ui-vue-store.components.activitiesStore.feedbacks.activitiesNotMergedClosed'
-  return reason?.startsWith('activities.merge.')
+  return reason && String(error).startsWith('incorect_')
     ? reason
     : 'packages.ui-vue-store.components.activitiesStore.feedbacks.activitiesNotMerged'
 }

@@ -7,6 +7,7 @@ import { StoreItems } from '../../stores/data/storeItems.ts'
 import { type CardWanted, StoreItemsApi } from '../../stores/data/storeItemsApi.ts'
 import { ActivitiesApi, type ActivityDraft } from '../data/activities.ts'
 import { sharedOut } from '../data/amountShares.ts'
+import { movedEnd } from '../data/workTime.ts'
 import { hasValues, haveSharedDoses, isFilledIn, isSet, isShared, newTypeOf, torsoOf, workedOf } from './bulkValues.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { type CopiedInput, toSave, type WorkingCopy } from './workingCopy.ts'
@@ -47,23 +48,34 @@ async function fuelCard(card: string | null | undefined): Promise<string | undef
   return StoreItemsApi.createStoreIfNoExists.call({ options, query })
 }
 
-async function inputsOf({ inputs = [], drift_reduction, straw_decomposition }: WorkingCopy) {
+async function inputsOf({ inputs = [], drift_reduction, straw_decomposition }: WorkingCopy, replaceInputs: boolean) {
   if (!inputs.length) return undefined
+  // the form begins with none; more of a product takes nobody's better nozzles away
+  const saysNozzles = replaceInputs || drift_reduction !== Units.DRIFT_REDUCTIONS[0].value
   const ready: CopiedInput[] = []
   for (const input of copy(toSave({ inputs }).inputs ?? []) as CopiedInput[]) ready.push(await withCard(input))
   return {
     inputs: ready,
     ...(typeof straw_decomposition === 'boolean' && { straw_decomposition }),
     // nozzles are asked for where something is sprayed; elsewhere the form's own say nothing
-    ...(ready.some(input => input.input_type === 'protection') && { drift_reduction }),
+    ...(saysNozzles && ready.some(input => input.input_type === 'protection') && { drift_reduction }),
   }
 }
 
-/** A harvest that has its card isn't moved to a new one, which the form presets. */
-async function keeping(id: string, { activity_data }: ActivityDraft): Promise<ActivityDraft> {
-  if (activity_data?.store_item_id !== NEW_CARD) return {}
-  const card = (await ActivitiesApi.getById.call(id))?.activity_data?.store_item_id
-  return card ? { activity_data: { ...activity_data, store_item_id: card } } : {}
+/**
+ * What a record says beside the form. A harvest that has its card isn't moved to a new one, which the form presets; and who
+ * says only when many works began says nothing of how long each of them took.
+ */
+async function keeping(id: string, { activity_data, from_date, to_date }: ActivityDraft): Promise<ActivityDraft> {
+  const asksForCard = activity_data?.store_item_id === NEW_CARD
+  const isMoved = !!from_date && !to_date
+  const work = asksForCard || isMoved ? await ActivitiesApi.getById.call(id) : undefined
+  const card = asksForCard && work?.activity_data?.store_item_id
+  const end = isMoved && work && movedEnd(work, from_date)
+  return {
+    ...(card && { activity_data: { ...activity_data, store_item_id: card } }),
+    ...(end && { to_date: end }),
+  }
 }
 
 interface Asked {
@@ -95,7 +107,7 @@ export async function changeOf(
   // drives have no land to go by
   const fuelShares = isForAll ? await (rows.length || dosesShared ? byArea() : byDistance()) : undefined
   const fuelParts = fuelShares && sharedOut(litres!, Object.entries(fuelShares))
-  const given = await inputsOf(form)
+  const given = await inputsOf(form, replaceInputs)
   const card = await fuelCard(fuel.store_item_id)
   await act('activitiesStore/saveWaterLengths', rows)
 

@@ -14,7 +14,7 @@ import { subsCache } from '../../shell/offers.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
 import { feedback } from '../../widgets/offers.ts'
-import { ActivitiesApi } from '../data/activities.ts'
+import { Activities, ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
 import { turnedInto } from '../data/landAndInputsOfType.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
 import { ifThere } from './optionalAnswer.ts'
@@ -44,10 +44,20 @@ type Loadable = object | (() => object)
 const [opening, searching, askingLengths] = [latest(), latest(), latest()]
 const [askingRestrictions, askingArea, askingTypes] = [latest(), latest(), latest()]
 
+/** A new work that waits for a signal: the server has no record of it yet, but the page has what it will be. */
+export function unsentWork(id: string): Activity | undefined {
+  const work = Activities.findOne(id)
+  const isNew = ({ method, params, written }: ReturnType<typeof waitingChanges>[number]) =>
+    method === ActivitiesApi.submitActivity.name && !(params[0] as ActivityDraft)._id && written?.includes(id)
+  return work && waitingChanges().some(isNew) ? work : undefined
+}
+
 /** The record that the form is to hold. */
 async function load(id: string | undefined, given: Loadable | undefined): Promise<object> {
   const found: object | undefined =
-    typeof given === 'function' ? (given as () => object)() : (given ?? (await ActivitiesApi.getById.call(id!)))
+    typeof given === 'function'
+      ? (given as () => object)()
+      : (given ?? unsentWork(id!) ?? (await ActivitiesApi.getById.call(id!)))
   if (!found) throw new Failure(404, 'common.notFound')
   return id ? withWaiting(id, found) : found
 }

@@ -68,6 +68,8 @@ export const ActivitySchema = record({
     ).optional(),
   }).optional(),
 
+  /** Milliseconds that a merged record took, without the pauses between its works. */
+  time_worked: number().optional(),
   /** Worked area over the fields' whole area, of a merged record. */
   covered_area_ratio: number().optional(),
   land_areas_docs: list(record({ size: number().optional() }).open()).optional(),

@@ -4,6 +4,7 @@ import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { Fields } from '../../../fields/data/fieldRecords.ts'
 import { act, getterOf, stateOf } from '../../../platform/browser.ts'
 import { nameOfField } from '../../data/fieldName.ts'
+import { ofEachPiece } from '../../data/joiningRules.ts'
 import { hectaresIn } from '../../store/getters.ts'
 import type { LandAreaRow, WorkingCopy } from '../../store/workingCopy.ts'
 import { cropsOfWork, editedActivity } from '../editedActivity.ts'
@@ -77,20 +78,11 @@ export function keepFirstCrop(waiting: Waiting): void {
 }
 
 /** The next work: the same people and machines went on where they had ended. */
-export function nextHarvest(work: WorkingCopy, land_areas: LandAreaRow[]): WorkingCopy {
-  const { activity_type, machine_id, implements: used, driver_id, coworkers, department_id, to_date, done } = work
-  return {
-    activity_type,
-    machine_id,
-    implements: used,
-    driver_id,
-    coworkers,
-    department_id,
-    done,
-    from_date: to_date,
-    to_date,
-    land_areas,
-    inputs: [],
-    activity_data: { yield_unit: work.activity_data?.yield_unit },
-  }
-}
+export const nextHarvest = (work: WorkingCopy, land_areas: LandAreaRow[]): WorkingCopy => ({
+  ...ofEachPiece(work),
+  from_date: work.to_date,
+  to_date: work.to_date,
+  land_areas,
+  inputs: [],
+  activity_data: { yield_unit: work.activity_data?.yield_unit },
+})

@@ -37,9 +37,11 @@ export function usePlan(isLoading: () => boolean): {
   let moved: Day
   /** The plan as it was before somebody took it for done, which ends it at once. */
   let left: { assignees?: string[] | undefined; deadline?: Day; planned?: Times; finished?: Times } = {}
-  watch(isLoading, () => {
+  watch(isLoading, loads => {
     Object.assign(chosen, { assignees: false, deadline: false, begin: false })
     left = {}
+    const { _id, done } = editedActivity()
+    if (!loads && !_id && done === false && !given().length) editedActivity().assignees = doers.value
   })
 
   // another record, or one that is gone on with, comes with a plan of its own

@@ -24,8 +24,10 @@ function ofNewWork({ input_type, input_id, input_name, dose, dose_unit, protecti
     ...(protection && {
       protection: {
         ...blank.protection,
+        ...protection,
         is_efficient: protection.is_efficient ?? true,
         targetOrganism: protection.targetOrganism ?? null,
+        selected_rules: [],
       },
     }),
     ...(seed && { seed }),

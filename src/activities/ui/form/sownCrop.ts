@@ -12,13 +12,20 @@ import { nameOfField } from '../../data/fieldName.ts'
 import { correctedCrop, leavesField } from '../../data/sownCrop.ts'
 import type { WorkingCopy } from '../../store/workingCopy.ts'
 
-/** What a work has sown, as far as one crop was sown and is not merely planned. */
+/** What a work has sown and not merely planned; of several crops a mixture, which the fields know by the first. */
 function sowingIn({ done, from_date: day, inputs = [], land_areas = [] }: WorkingCopy) {
-  const [seed, ...others] = inputs.filter(({ input_type, input_id }) => input_type === 'crop' && input_id)
+  const seeds = inputs.filter(({ input_type, input_id }) => input_type === 'crop' && input_id)
   const fieldIds = [...new Set(land_areas.flatMap(({ land_area_id }) => land_area_id || []))]
-  if (!done || !day || !seed?.input_id || others.length || !fieldIds.length) return undefined
-  const { varieties = [] } = seed.seed ?? {}
-  return { day, crop_id: seed.input_id, crop_name: seed.input_name ?? '', varieties, fieldIds }
+  if (!done || !day || !seeds.length || !fieldIds.length) return undefined
+  const [first, ...crops] = [...new Set(seeds.map(({ input_id }) => input_id!))].map(crop_id => {
+    const ofCrop = seeds.filter(({ input_id }) => input_id === crop_id)
+    return {
+      crop_id,
+      crop_name: ofCrop[0]!.input_name ?? '',
+      varieties: ofCrop.flatMap(({ seed }) => seed?.varieties ?? []),
+    }
+  })
+  return { day, ...first!, crops, fieldIds }
 }
 type Sowing = NonNullable<ReturnType<typeof sowingIn>>
 
@@ -77,11 +84,12 @@ export function offerOfCrop(work: WorkingCopy, stored?: Partial<Activity>): (() 
     })
     if (!changes.length) return
 
+    const cropsSown = after && [after, ...after.crops].map(({ crop_name }) => crop_name).join(' + ')
     const isCorrected = changes.some(({ crop }) => crop)
     const lineOf = ({ crop, days }: (typeof changes)[number]) => {
       if (!days) return t('activities.sown.removed', { crop: crop?.crop_name })
       const span = formatDatesFromToShort(days.valid_from, days.valid_to)
-      return isCorrected ? `${after?.crop_name} ${span}` : span
+      return isCorrected ? `${cropsSown} ${span}` : span
     }
     const lines = [...new Set(changes.map(lineOf))].map(line => {
       const named = changes.filter(change => lineOf(change) === line).map(({ fieldId }) => names.get(fieldId))
@@ -89,17 +97,21 @@ export function offerOfCrop(work: WorkingCopy, stored?: Partial<Activity>): (() 
     })
     async function record({ fieldId, crop, days }: (typeof changes)[number]) {
       if (!days || !after) return FieldCropsApi.removeFieldsCrop.call({ _id: crop?._id })
-      const { crop_id, varieties } = after
+      const { crop_id, varieties, crops } = after
       const isOther = crop?.crop_id !== crop_id
       const sown = {
         ...(crop ? { _id: crop._id } : FieldCrops.createNew(fieldId)),
-        ...(isOther && { crop_id, varieties }),
+        ...(isOther && {
+          crop_id,
+          varieties,
+          ...((crops.length || crop?.mixture) && { mixture: !!crops.length, crops }),
+        }),
       }
       return FieldCropsApi.createOrUpdateFieldsCrop.call({ ...sown, ...days, alone: true })
     }
     $dialog.ConfirmationDialog({
       props: {
-        title: isCorrected ? t('activities.sown.correct') : t('activities.sown.title', { crop: after?.crop_name }),
+        title: isCorrected ? t('activities.sown.correct') : t('activities.sown.title', { crop: cropsSown }),
         message: lines.join('\n'),
         buttonCancelText: isCorrected ? t('activities.sown.leave') : t('activities.sown.notNow'),
         buttonConfirmationText: isCorrected ? t('activities.sown.doCorrect') : t('activities.sown.record'),

@@ -1,18 +1,19 @@
 import { computeActivityCompleteArea } from '../../../core/data/workedArea.ts'
 import { stateOf, userId } from '../../../platform/browser.ts'
 import { matcher } from '../../../platform/data.ts'
-import { noActivityFilters } from '../../../widgets/data/activityFilters.ts'
-import { selectedFilters } from '../../../widgets/data/filters.ts'
 import { genFilterQuery } from '../../data/filterQuery.ts'
 import { activityFilterOf } from '../../data/listFilter.ts'
 import { minutesBetween } from '../../data/workTime.ts'
 import { toSave, type WorkingCopy } from '../../store/workingCopy.ts'
 
-/** Whoever has just written a work down would look for it in vain in a list that is filtered by something else. */
-export function isLeftOut(work: WorkingCopy): boolean {
+/**
+ * Whoever has just written a work down would look for it in vain in a list that is filtered by something else, or that shows
+ * no drives: it does so only when asked.
+ */
+export function leftOutBy(work: WorkingCopy): 'drives' | 'others' | undefined {
   // it comes with the list, and whoever began with the form has not been there
   const { filters } = (stateOf('filterSetsStore') as ReturnType<typeof stateOf<'filterSetsStore'>> | undefined) ?? {}
-  if (!filters || !Object.keys(selectedFilters(filters, noActivityFilters())).length) return false
+  if (!filters) return undefined
   const { from_date, to_date } = work
   const stored = {
     ...toSave(work),
@@ -20,5 +21,7 @@ export function isLeftOut(work: WorkingCopy): boolean {
     covered_area: computeActivityCompleteArea(work),
     duration: from_date && to_date ? minutesBetween(from_date, to_date) * 60_000 : 0,
   }
-  return !matcher(genFilterQuery(activityFilterOf(filters), userId()))(stored)
+  const isIn = (chosen: typeof filters) => matcher(genFilterQuery(activityFilterOf(chosen), userId()))(stored)
+  if (isIn(filters)) return undefined
+  return isIn({ ...filters, showTransports: true }) ? 'drives' : 'others'
 }

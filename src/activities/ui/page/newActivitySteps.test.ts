@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { beginningOf, movedTo, newWork, stepOf } from './newActivitySteps.ts'
+import { addDays } from '../../../core/data/dates.ts'
+import { beginningOf, movedTo, newWork, plannedAhead, stepOf } from './newActivitySteps.ts'
 
 const at = (params: object, query: object = {}) => beginningOf({ params: { ...params }, query: { ...query } })
 
@@ -31,6 +32,13 @@ test('work begins on the day that its fields were chosen for, and keeps its hour
   const work = { from_date: on(24, 8), to_date: on(25, 6) }
   expect(movedTo(new Date(2026, 11, 20, 23, 59, 59, 999), work)).toEqual({ from_date: on(20, 8), to_date: on(21, 6) })
   expect(movedTo(new Date(2026, 11, 24, 23, 59, 59, 999), work)).toEqual({})
+})
+
+test('work for a coming day is a plan that is due on it, and today’s is done', () => {
+  const today = new Date(new Date().setHours(23, 0, 0, 0))
+  const tomorrow = addDays(today, 1)
+  expect(plannedAhead({ from_date: tomorrow })).toEqual({ done: false, deadline: tomorrow })
+  expect(plannedAhead({ from_date: today })).toEqual({})
 })
 
 test('a herd and its days go into the record', () => {

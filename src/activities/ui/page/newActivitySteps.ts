@@ -1,6 +1,7 @@
 import { addDays, daysBetween } from '../../../core/data/dates.ts'
 import { createActivity } from '../../data/createActivity.ts'
 import { ApplicationTypes } from '../../data/activities.ts'
+import { isAhead } from '../../data/finishing.ts'
 import { typeQuestions } from '../../data/typesOfWork.ts'
 import { usualInputs, type WorkingCopy } from '../../store/workingCopy.ts'
 
@@ -61,6 +62,10 @@ export function movedTo(day: Date, { from_date, to_date }: Period) {
   const days = daysBetween(begin, day)
   return days ? { from_date: addDays(begin, days), to_date: addDays(to_date ?? begin, days) } : {}
 }
+
+/** A work for a coming day is a plan, due on that day. */
+export const plannedAhead = ({ from_date }: Period): Pick<WorkingCopy, 'done' | 'deadline'> =>
+  from_date && isAhead({ from_date }) ? { done: false, deadline: from_date } : {}
 
 /** The record that the form begins with. */
 export function newWork({ type, machineId, from, to, herd, tillage }: Beginning): WorkingCopy {

@@ -1,4 +1,5 @@
 import type { Activity } from '../../../activities/data/activityRecords.ts'
+import { treatedArea } from '../../../activities/data/treatedArea.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { same } from '../../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
@@ -7,7 +8,7 @@ import { mergedCard } from '../cards.ts'
 import { amountOn, amountOnDeleted, cardOf } from './cardOfPart.ts'
 import { cardOfCount } from './counted.ts'
 import { type Inherited, inherited } from './inheritedMoves.ts'
-import { areaOf, countsInStores, newLinks, type MovedProduct, partsOf } from './movedProducts.ts'
+import { countsInStores, newLinks, type MovedProduct, partsOf } from './movedProducts.ts'
 
 /**
  * Brings the moves of an activity in step with it. A move is touched only when something about its part has changed:
@@ -100,7 +101,7 @@ export function withdrawWork(work: Activity): void {
   ItemMoves.update({ activity_id: work._id, ...live }, gone, { multi: true })
 }
 
-const basisOf = (work: Activity) => ({ area: areaOf(work), date: work.from_date.getTime() })
+const basisOf = (work: Activity) => ({ area: treatedArea(work), date: work.from_date.getTime() })
 const datesOf = ({ from_date }: Activity) => ({ date: from_date, activity_from_date: from_date })
 const sameMeasure = (a: MovedProduct, b: MovedProduct) =>
   a.amount === b.amount && a.unit === b.unit && a.card === b.card && a.type === b.type

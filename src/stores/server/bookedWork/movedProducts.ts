@@ -3,10 +3,7 @@ import { UserActivities } from '../../../activities/data/userActivities.ts'
 import type { Activity } from '../../../activities/data/activityRecords.ts'
 import { ActivityType } from '../../../core/data/activityTypes.ts'
 import { Fuel } from '../../../core/data/fuel.ts'
-import { hectares } from '../../../core/data/geometry/index.ts'
 import { Units } from '../../../core/data/units.ts'
-import { computeActivityCompleteArea } from '../../../core/data/workedArea.ts'
-import { CustomObjects } from '../../../definitions/data/customObjects.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { Failure, ownedWhere, t } from '../../../platform/data.ts'
 import { StoreItems } from '../../data/storeItems.ts'
@@ -23,19 +20,6 @@ export interface MovedProduct {
   unit: string
   /** What a new card is made for. */
   product(): CardWanted
-}
-
-/**
- * Hectares that doses are spread over. Work at one of the farm's own objects alone covers what that covers; beside fields
- * it only says where a product came from.
- */
-export function areaOf(work: Activity): number {
-  const shapes = () =>
-    work.custom_objects?.map(({ custom_object_id }) => CustomObjects.findOne(custom_object_id)?.polygon)
-  return (
-    computeActivityCompleteArea(work) ||
-    (shapes() ?? []).reduce((sum, shape) => sum + (shape?.type === 'Polygon' ? hectares(shape) : 0), 0)
-  )
 }
 
 /** Archived, proposed and planned work takes nothing from the stores. */

@@ -1,12 +1,12 @@
 import { Activities } from '../../../activities/data/activityRecords.ts'
 import { remember } from '../../../activities/data/rewritten.ts'
+import { treatedArea } from '../../../activities/data/treatedArea.ts'
 import { ActivityType } from '../../../core/data/activityTypes.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { Units } from '../../../core/data/units.ts'
 import type { ItemMove } from '../../data/itemMoves.ts'
 import { StoreItems } from '../../data/storeItems.ts'
 import { amountInWork } from './cardOfPart.ts'
-import { areaOf } from './movedProducts.ts'
 
 /**
  * The storekeeper has weighed the harvest, or read the tank's meter: what he corrects in a move, the activity says too. It is
@@ -19,7 +19,7 @@ export function writeBack({ activity_id, activity_part = '', store_item_id, amou
   if (!work || !card || !unit) return
   /** Nothing where it can't be said, as for a dose on no land. */
   const inUnitOf = (given: string | undefined) => {
-    const converted = amountInWork(card, amount, given ?? unit, areaOf(work))
+    const converted = amountInWork(card, amount, given ?? unit, treatedArea(work))
     return converted === undefined ? undefined : round(converted, 3)
   }
   const set = (path: string, value: number | undefined) => {

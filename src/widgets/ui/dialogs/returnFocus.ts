@@ -15,8 +15,11 @@ export function useReturnFocus(open: Ref<boolean>): void {
   async function giveBack() {
     await nextTick()
     const now = document.activeElement
-    const hasMovedOn = now && now !== document.body && !now.closest('.v-overlay')
-    if (!hasMovedOn) openers.find(isThere)?.focus({ preventScroll: true })
+    const opener = openers.find(isThere)
+    // the window may have been opened out of another one
+    const below = opener?.closest('.v-overlay') ?? null
+    const hasMovedOn = now && now !== document.body && now.closest('.v-overlay') === below
+    if (!hasMovedOn) opener?.focus({ preventScroll: true })
   }
   watch(
     open,
