@@ -101,12 +101,13 @@ test.each<[string, () => { fetch(): { _id: string }[] }, string]>([
   ['in May', () => Activities.findByDates(day(1), day(31)), 'done plan, drive, grazing, long, plan, sowing'],
 ])('work %s', (_, ask, expected) => expect(asJana(() => ids(ask().fetch()))).toBe(expected))
 
-test('what is still to be done has cost nothing yet', async () => {
-  const works = await jana.call<{ _id: string }[]>('Orvana_Activities_findByDates', {
-    dateFrom: day(1),
-    dateTo: day(31),
-  })
-  expect(ids(works)).toBe('done plan, drive, grazing, long, sowing')
+test('all work has its costs, also without a field, but for what is still to be done', async () => {
+  const feeding = { _id: 'feeding', activity_type: 'krmeni', from_date: day(10), to_date: day(10) }
+  asJana(() => Activities.insert(feeding))
+  const works = await jana.call<Activity[]>('Orvana_Activities_findByDates', { dateFrom: day(1), dateTo: day(31) })
+  expect(ids(works)).toBe('done plan, drive, feeding, grazing, long, old group, sowing')
+  expect(works.find(({ _id }) => _id === 'feeding')?.land_areas).toEqual([])
+  asJana(() => Activities.remove('feeding'))
 })
 
 test('work is counted on a field and on the groups that hold it', async () => {

@@ -258,8 +258,9 @@ answer(ActivitiesApi.getImplementsTimeline, ({ filters, implementsList: ids }) =
   timeline(filters, !!ids?.length && { implements: { $in: ids } }),
 )
 
-/** What the economy of a period is worked out from. */
+/** What the economy of a period is worked out from: work without any field has its costs too. */
 answer(ActivitiesApi.findByDates, async ({ dateFrom, dateTo }) => {
-  const query = all(live, confirmed, notPlanned, overlapping(dateFrom, dateTo), { land_areas: { $exists: true } })
-  return whole(query, { to: dateTo }, BY_DATES)
+  const query = all(live, confirmed, notPlanned, overlapping(dateFrom, dateTo))
+  const works = await whole(query, { to: dateTo }, BY_DATES)
+  return works.map(work => (work.land_areas ? work : { ...work, land_areas: [] }))
 })

@@ -127,6 +127,20 @@ test('the profit of a field of wheat is what comes out on paper', () => {
   ])
 })
 
+test('work without land is borne by no crop, and a herd that only stood in its stall is no work', () => {
+  const list = listFor([])
+  const works = [
+    ['krmeni', 300],
+    ['stalling', 0],
+    ['stalling', 700],
+  ].map(([activity_type, price]) => {
+    const given = work('w', at(5, 1), at(5, 2), { driver_id: undefined, activity_type, price })
+    return priceWork({ ...given, land_areas: [] }, list)
+  })
+  const rest = restOf(works, new Map(), new Map())
+  expect([rest.costs, ...rest.cost_items!.map(each => each.total_price)]).toEqual([1000, 300, 700])
+})
+
 const hire = { driver_id: undefined, price: 1000 }
 const reaped = (store_item_id: string) => ({ activity_type: 'harvesting', activity_data: { store_item_id } })
 test.each<[string, GrownCrop[], ReturnType<typeof work>, Record<string, number>]>([

@@ -1,3 +1,4 @@
+import { isWithHerd } from '../../../activities/data/workTime.ts'
 import { sortedInCzech } from '../../../core/data/czech.ts'
 import type { ItemMove } from '../../../stores/data/itemMoves.ts'
 import type { GrownCrop } from './land.ts'
@@ -96,16 +97,20 @@ export const costsOfCrops = (works: readonly PricedActivity[], records: Readonly
     )
     .reduce((sum, share) => sum + share, 0)
 
+/** The stay of a herd in its stall is no work that anybody has paid for, unless it says so. */
+const isUnborne = ({ crops, land_areas, activity_type, total_price }: PricedActivity): boolean =>
+  land_areas.length ? crops.length < land_areas.length : !isWithHerd(activity_type) || total_price > 0
+
 /**
- * What no crop bears: work on land where nothing grew from its beginning to its end, and sales of what is no crop. With it
- * the rows come to all that the period has cost and brought.
+ * What no crop bears: work without land, or where nothing grew from its beginning to its end, and sales of what is no crop.
+ * With it the rows come to all that the period has cost and brought.
  */
 export function restOf(
   works: readonly PricedActivity[],
   sales: ReadonlyMap<string | null, SalesGroup>,
   rows: ReadonlyMap<string, CropEconomics>,
 ): Omit<CropEconomics, 'name' | 'id'> {
-  const cost_items = works.filter(({ crops, land_areas }) => !land_areas.length || crops.length < land_areas.length)
+  const cost_items = works.filter(isUnborne)
   const costs = cost_items.reduce((sum, { crops, total_price }) => {
     const borne = crops.reduce((share, crop) => share + crop.divider_coefficient, 0)
     return sum + total_price * (1 - borne)

@@ -4,14 +4,19 @@ import { fromOldest, type StockMove, stockPricer } from './stock.ts'
 import type { TransferHalf } from './transfers.ts'
 
 /** A day of March; 1.5 is its first noon. */
-type Move = [type: StockMove['type'], day: number, amount: number, unit_price?: number, store_item_id?: string]
+type Move = [type: StockMove['type'], day: number, amount: number, unit_price?: number, more?: Partial<StockMove>]
+/** Of days before the stock was counted. */
+const before = { before_count: true }
+/** Written on a card that was merged into the other since. */
+const merged = { counted_on: 'merged' }
 
 /** Kč of each move, in the order in which they are entered. */
 function priced(moves: readonly Move[]) {
   const price = stockPricer()
-  const entered = moves.map(([type, day, amount, unit_price, store_item_id = 'urea']): StockMove => {
+  const entered = moves.map(([type, day, amount, unit_price, more]): StockMove => {
     const direction = ['buy', 'harvest', 'transfer_in'].includes(type!) ? 1 : -1
-    return { store_item_id, type, direction, amount, unit_price, date: new Date(2026, 2, 1, (day - 1) * 24) }
+    const date = new Date(2026, 2, 1, (day - 1) * 24)
+    return { store_item_id: 'urea', type, direction, amount, unit_price, date, ...more }
   })
   const prices = new Map(fromOldest(entered).map(move => [move, price(move).map(part => part.price)]))
   return entered.map(move => prices.get(move))
@@ -75,6 +80,38 @@ test.each<[string, Move[], number[][]]>([
       ['use', 3, 0.1],
     ],
     [[3], [1], [2], []],
+  ],
+  [
+    'what was counted takes the place of earlier deliveries, which stay there for earlier uses',
+    [
+      ['buy', 1, 10, 28, before],
+      ['use', 2, 3, undefined, before],
+      ['buy', 3, 5, 40],
+      ['use', 4, 4],
+      ['buy', 5, 10, 45],
+      ['use', 6, 6],
+    ],
+    [[280], [84], [200], [160], [450], [40, 225]],
+  ],
+  [
+    'nothing was there on the day of the count',
+    [
+      ['buy', 1, 10, 28, before],
+      ['buy', 4, 5, 45],
+      ['use', 5, 6],
+    ],
+    [[280], [225], [225]],
+  ],
+  [
+    'of merged cards only one was counted',
+    [
+      ['buy', 1, 10, 28, { ...before, ...merged }],
+      ['buy', 1, 10, 30],
+      ['use', 2, 4],
+      ['buy', 3, 5, 40, merged],
+      ['use', 4, 7],
+    ],
+    [[280], [300], [120], [200], [180, 40]],
   ],
 ])('%s', (_, moves, expected) => {
   const found = priced(moves).map(parts => parts?.map(price => Number(price.toFixed(6))))

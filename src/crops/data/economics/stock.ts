@@ -1,5 +1,7 @@
-import { dayOf, endOfDay } from '../../../core/data/dates.ts'
+import { farmTime } from '../../../core/data/clock.ts'
+import { dayOf } from '../../../core/data/dates.ts'
 import type { ItemMove } from '../../../stores/data/itemMoves.ts'
+import { countedOn } from '../../../stores/data/storeItems.ts'
 import { byKeys, departuresOf, type TransferHalf } from './transfers.ts'
 
 /** What a part of a move is worth: an issue takes from several deliveries, each with a price of its own. */
@@ -17,9 +19,13 @@ export interface StockMove extends Pick<ItemMove, 'store_item_id' | 'direction' 
   type?: ItemMove['type'] | undefined
   unit_price?: number | undefined
   created?: Date
+  counted_on?: string | undefined
+  /** Of a day before the card's stock was counted, whoever has written it down. */
+  before_count?: boolean | undefined
 }
 
-interface Card {
+/** What lies together: an issue takes from it what the deliveries before it have brought. */
+interface Heap {
   batches: Omit<PricePart, 'price'>[]
   /** The oldest batch that still holds something. */
   current: number
@@ -55,25 +61,32 @@ export function withoutPrice({ amount }: Pick<StockMove, 'amount'>, parts: reado
   return missing > NOTHING ? missing : 0
 }
 
+/**
+ * What was counted takes the place of all that was there, so deliveries of days before are there for the uses of these days
+ * alone. They go by the count of the card that they were written on, also once that was merged.
+ */
+const heapOf = (move: StockMove) => (move.before_count ? `before ${countedOn(move)}` : move.store_item_id)
+
 const placeOf = ({ type, direction }: StockMove) => (type?.startsWith('transfer') ? 1 : direction === 1 ? 0 : 2)
 const enteredAt = ({ created }: StockMove) => created?.getTime() ?? 0
+
+const DAY = 86_400_000
+const dayNumber = (date: Date) => Math.floor(farmTime(date).getTime() / DAY)
 
 /**
  * From the oldest on. What comes in on a day is there for all that goes out on it: works carry their hour, and a delivery
  * the one at which somebody has written it down.
  */
 export function fromOldest<M extends StockMove>(moves: readonly M[]): M[] {
-  const days: M[][] = []
-  let midnight = -Infinity
-  const byTime = (one: M, other: M) => one.date.getTime() - other.date.getTime() || enteredAt(one) - enteredAt(other)
-  for (const move of [...moves].sort(byTime)) {
-    if (move.date.getTime() > midnight) {
-      midnight = endOfDay(move.date).getTime()
-      days.push([])
-    }
-    days.at(-1)!.push(move)
-  }
-  return days.flatMap(day => day.sort((one, other) => placeOf(one) - placeOf(other)))
+  const dated = moves.map(move => ({ move, day: dayNumber(move.date) }))
+  dated.sort(
+    (one, other) =>
+      one.day - other.day ||
+      placeOf(one.move) - placeOf(other.move) ||
+      one.move.date.getTime() - other.move.date.getTime() ||
+      enteredAt(one.move) - enteredAt(other.move),
+  )
+  return dated.map(({ move }) => move)
 }
 
 /**
@@ -84,7 +97,7 @@ export function fromOldest<M extends StockMove>(moves: readonly M[]): M[] {
  * given. What has arrived had left, whatever day somebody has written at the other half.
  */
 export function stockPricer(transfers: readonly TransferHalf[] = []): (move: StockMove) => PricePart[] {
-  const cards = new Map<string, Card>()
+  const heaps = new Map<string, Heap>()
   const departures = departuresOf(transfers)
   const arrivals = new Map<string, TransferHalf>()
   for (const half of transfers) {
@@ -98,18 +111,19 @@ export function stockPricer(transfers: readonly TransferHalf[] = []): (move: Sto
   /** What each half of a transfer was worth, once its day has been settled. */
   const settled = new Map<string, PricePart[]>()
 
-  function cardOf(id: string): Card {
-    let card = cards.get(id)
-    if (!card) cards.set(id, (card = { batches: [], current: 0, held: 0 }))
-    return card
+  function heapFor(move: StockMove): Heap {
+    const id = heapOf(move)
+    let heap = heaps.get(id)
+    if (!heap) heaps.set(id, (heap = { batches: [], current: 0, held: 0 }))
+    return heap
   }
 
-  function receive({ store_item_id }: StockMove, parts: PricePart[]): PricePart[] {
-    const card = cardOf(store_item_id)
+  function receive(move: StockMove, parts: PricePart[]): PricePart[] {
+    const heap = heapFor(move)
     for (const { amount, unitPrice, unpricedAt } of parts) {
       if (!(amount > 0)) continue
-      card.batches.push({ amount, unitPrice, unpricedAt })
-      card.held += amount
+      heap.batches.push({ amount, unitPrice, unpricedAt })
+      heap.held += amount
     }
     return parts
   }
@@ -121,18 +135,18 @@ export function stockPricer(transfers: readonly TransferHalf[] = []): (move: Sto
   }
   const deliver = (move: StockMove) => receive(move, [part(move.amount, priceOf(move))])
 
-  function issue({ store_item_id }: StockMove, amount: number): PricePart[] {
-    const card = cardOf(store_item_id)
+  function issue(move: StockMove, amount: number): PricePart[] {
+    const heap = heapFor(move)
     const parts: PricePart[] = []
     for (let missing = amount; missing > NOTHING;) {
-      const batch = card.batches[card.current]
+      const batch = heap.batches[heap.current]
       if (!batch) break
       const taken = Math.min(missing, batch.amount)
       parts.push(part(taken, batch))
       missing -= taken
       batch.amount -= taken
-      card.held -= taken
-      if (batch.amount <= NOTHING) card.current++
+      heap.held -= taken
+      if (batch.amount <= NOTHING) heap.current++
     }
     return parts
   }
@@ -168,7 +182,7 @@ export function stockPricer(transfers: readonly TransferHalf[] = []): (move: Sto
       else ways.push({ departure, arrival: half, left: departure.amount })
     }
     while (ways.length) {
-      const covered = ways.find(({ departure, left }) => left <= cardOf(departure.store_item_id).held + NOTHING)
+      const covered = ways.find(({ departure, left }) => left <= heapFor(departure).held + NOTHING)
       const next = covered ?? firstOf(ways)
       if (next) go(...(ways.splice(ways.indexOf(next), 1) as [Way]))
     }
@@ -182,14 +196,14 @@ export function stockPricer(transfers: readonly TransferHalf[] = []): (move: Sto
 }
 
 /**
- * Of ways that no card has enough for, one to whose card nothing more comes. Goods that go round in a circle end where they
+ * Of ways that no heap is enough for, one to whose heap nothing more comes. Goods that go round in a circle end where they
  * were: nothing is given then, and the circle is shorter.
  */
 function firstOf(ways: readonly Way[]): Way | undefined {
   const chain = [ways[0]!]
   for (;;) {
-    const { store_item_id } = chain.at(-1)!.departure
-    const before = ways.find(({ arrival }) => arrival?.store_item_id === store_item_id)
+    const heap = heapOf(chain.at(-1)!.departure)
+    const before = ways.find(({ arrival }) => arrival && heapOf(arrival) === heap)
     if (!before) return chain.at(-1)
     const begin = chain.indexOf(before)
     if (begin < 0) {

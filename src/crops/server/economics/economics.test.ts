@@ -97,6 +97,44 @@ test('diesel that is filled into a tractor by hand costs what was paid for it, o
   expect(offered).toEqual(['sale', undefined])
 })
 
+test('what was delivered before a count is there for earlier works alone, whatever becomes of the card', async () => {
+  const ivan = await server.person('ivan@statek.cz')
+  const store_id = await ivan.call<string>('Orvana_Stores_SubmitStore', {
+    name: 'Nádrž',
+    theme: { color: '#FFFFFF', dark: false },
+  })
+  const diesel = { store_id, name: 'Nafta', type: 'fuel', fuel: 'diesel', unit: 'l' }
+  const counted = { opening_amount: 500, opening_price: 40, opening_date: day(6, 1) }
+  const tank = await ivan.call<string>('Orvana_StoreItems_SubmitStoreItem', { ...diesel, ...counted })
+  const barrel = await ivan.call<string>('Orvana_StoreItems_SubmitStoreItem', diesel)
+  const deliver = (store_item_id: string, amount: number, date: Date, unit_price: number) =>
+    ivan.call('Orvana_ItemMoves_SubmitItemMove', { store_item_id, direction: 1, amount, date, unit_price })
+  const drive = (from_date: Date, consumed: number) =>
+    asUser(ivan.userId, () => {
+      const fuel = { consumed, unit: 'l', store_item_id: tank }
+      const work = { activity_type: 'transport', from_date, to_date: from_date, fuel }
+      return Activities.findOne(Activities.insert(work as Partial<Activity>))!.fuel!.item_move_id!
+    })
+  const june = drive(day(6, 15), 400)
+  // what somebody catches up on later
+  await deliver(tank, 1000, day(4, 1), 28)
+  const april = drive(day(4, 10), 300)
+  await deliver(tank, 1000, day(7, 1), 45)
+  const august = drive(day(8, 1), 600)
+
+  const costs = async () => {
+    const moves = await ivan.call<PricedMove[]>('Orvana_Economics_GetPricedMoves', year)
+    return [april, june, august].map(id => costOfFillings([{ ...moves.find(({ _id }) => _id === id)!, filled: true }]))
+  }
+  // 300 × 28, 400 × 40, and 100 × 40 with 500 × 45
+  const paid = [8400, 16_000, 26_500]
+  expect(await costs()).toEqual(paid)
+  await ivan.call('Orvana_StoreItems_MergeStoreItems', { sourceItem: tank, destinationItem: barrel })
+  expect(await costs()).toEqual(paid)
+  await ivan.call('Orvana_StoreItems_DeleteStoreItem', { _id: barrel })
+  expect(await costs()).toEqual(paid)
+})
+
 test('a group’s crop bears the costs of its fields, but for those with a crop of their own', async () => {
   for (const _id of ['wheat', 'rape']) EagriCrops.insert({ _id, 'lpi:ID': _id, 'lpi:NAZEV': _id })
   const field = (name: string) =>

@@ -2,7 +2,14 @@ import { setImmediate as turn } from 'node:timers/promises'
 import { currentCaller, ownedWhere } from '../../../platform/data.ts'
 import { answer } from '../../../platform/server.ts'
 import { inEconomics, type ItemMove, ItemMoves } from '../../../stores/data/itemMoves.ts'
-import { productField, type StoreItem, StoreItems } from '../../../stores/data/storeItems.ts'
+import {
+  countedOn,
+  dayOfMove,
+  isBeforeCount,
+  productField,
+  type StoreItem,
+  StoreItems,
+} from '../../../stores/data/storeItems.ts'
 import { EconomicsApi, type PricedMove } from '../../data/economics/economicsApi.ts'
 import { fromOldest, stockPricer, withoutPrice } from '../../data/economics/stock.ts'
 import type { TransferHalf } from '../../data/economics/transfers.ts'
@@ -12,6 +19,7 @@ const PORTION = 5000
 const EVER = new Date(-8.64e15)
 
 type Move = Readonly<ItemMove>
+type Cards = ReadonlyMap<string, Readonly<StoreItem>>
 
 const counts = ({ archived, with_card, withdrawn }: Move) => !archived || (with_card && !withdrawn)
 
@@ -37,14 +45,25 @@ function endOfPortion(store_item_id: string, begin: Date): Date | undefined {
   return next && new Date(Math.max(next.date.getTime(), begin.getTime() + 1))
 }
 
+/**
+ * The same move, marked if its work is from before the stock was counted: moves that are written down by hand say it by
+ * themselves. While its card is there, a work that takes from the stock is none, whatever its day.
+ */
+function withCount(move: Move, cards: Cards): Move {
+  if (!move.activity_id || !move.archived) return move
+  const card = cards.get(countedOn(move))
+  return card && isBeforeCount(card, dayOfMove(move)) ? { ...move, before_count: true } : move
+}
+
 /** All that one of the farm's cards has ever had, the oldest first; others get their turn after each portion. */
-async function historyOf(store_item_id: string): Promise<Move[]> {
+async function historyOf(store_item_id: string, cards: Cards): Promise<Move[]> {
   const moves: Move[] = []
   for (let begin: Date | undefined = EVER; begin;) {
     const end = endOfPortion(store_item_id, begin)
     const date = { $gte: begin, ...(end && { $lt: end }) }
     // asked for more than its index tells, the database would open each move once before we do
-    for (const move of ItemMoves.find({ store_item_id, date }).frozen()) if (counts(move)) moves.push(move)
+    for (const move of ItemMoves.find({ store_item_id, date }, { sort: { date: 1 } }).frozen())
+      if (counts(move)) moves.push(withCount(move, cards))
     begin = end
     await turn()
   }
@@ -86,10 +105,15 @@ answer(EconomicsApi.getPricedMoves, async ({ dateFrom, dateTo }) => {
   // each card by itself, but for those between which goods went
   const joined: Move[] = []
   const products = new Map<string, string>()
-  for (const card of StoreItems.find(ownedWhere()).frozen()) {
+  const cards = new Map(
+    StoreItems.find(ownedWhere())
+      .frozen()
+      .map(card => [card._id, card]),
+  )
+  for (const card of cards.values()) {
     if (!concernsWork(card)) continue
     if (card.type === StoreItems.TYPE.FUEL) fuels.add(card._id)
-    const moves = await historyOf(card._id)
+    const moves = await historyOf(card._id, cards)
     if (card.archived) for (const { _id } of moves) closed.add(_id)
     if (!moves.some(isTransfer)) {
       await price(moves)

@@ -41,6 +41,15 @@ test.each([
   expect(cells.map(cell => cell.text().replace(/\s/g, ' '))).toEqual(amounts)
 })
 
+test('a year without any crop shows what the farm has paid all the same', async () => {
+  const rest = { costs: 2025, revenues: 0, yield: -2025, cost_items: [{ _id: 'transport' }] }
+  const page = await open({ cropsPrices: new Map(), rest }, 390)
+  expect(page.findAll('tbody tr').map(row => row.text().replace(/\s/g, ' '))).toEqual([
+    expect.stringMatching(/rest.*-2 025.*2 025/),
+    expect.stringMatching(/sum.*-2 025.*2 025/),
+  ])
+})
+
 test('diesel that went into a tractor by hand is a cost of the farm', async () => {
   const filled = {
     _id: 'a',
