@@ -11,8 +11,8 @@ export interface StoreItemStats {
   amount: number
   minDate: Date
   maxDate: Date
-  /** Sales less purchases, in Kč. */
-  price: number
+  /** Sales less purchases, in Kč, for those who may see them. */
+  price?: number
   lastItemMove: { date: Date; total_amount: number }
 }
 

@@ -39,6 +39,30 @@ test('who writes down work reads the cards and adds missing ones, and books no m
   await expect(driver.call('Orvana_ItemMoves_GetItemMoves', { store_item_id: card })).rejects.toMatchObject(refused)
 })
 
+test('who writes down work learns what the cards hold, and not what was paid for it', async () => {
+  const _id = await jana.call('Orvana_ItemMoves_SubmitItemMove', { ...move(3), unit_price: 8000 })
+  const money = async (client: Client) => {
+    await client.follow('Orvana_StoreItems_All')
+    const stats = await client.call<Record<string, object>>('Orvana_StoreItems_GetStats', {})
+    const answers = [
+      client.all('Orvana.StoreItems').find(item => item._id === card),
+      (await client.call<{ _id: string }[]>('Orvana_StoreItems_GetStoreItems', {})).find(item => item._id === card),
+      await client.call('Orvana_StoreItems_GetStoreItem', { _id: card }),
+      stats[card],
+      await client.call('Orvana_ItemMoves_GetItemMove', { _id }),
+    ]
+    return answers.map(answer => {
+      const { current_amount, current_price, amount, price, unit_price } = answer as Record<string, number>
+      return [current_amount ?? amount, current_price ?? price ?? unit_price]
+    })
+  }
+  const driver = await colleague('tomas', 'activities.owner.view', 'activities.owner.edit')
+  expect(await money(driver)).toEqual([3, 3, 3, 3, 3].map(tonnes => [tonnes, undefined]))
+  const storekeeper = await colleague('skladnik', 'stores.view')
+  expect(await money(storekeeper)).toEqual([-24_000, -24_000, -24_000, -24_000, 8000].map(kc => [3, kc]))
+  await jana.call('Orvana_ItemMoves_DeleteItemMove', { _id })
+})
+
 test('who only sees the stores changes nothing, and who sees fields learns what cards are called', async () => {
   await jana.call('Orvana_ItemMoves_SubmitItemMove', move(5))
   const [storekeeper, agronomist] = [await colleague('sklad', 'stores.view'), await colleague('agro', 'fields.view')]

@@ -10,6 +10,7 @@ import { type CardWanted, StoreItemsApi } from '../data/storeItemsApi.ts'
 import { Stores } from '../data/stores.ts'
 import type { ItemMoveType } from '../data/tables/types.ts'
 import { entered, mustBeOwn, mustBeUnchanged } from './enteredValues.ts'
+import { asSeen } from './money.ts'
 
 type Id = string | null | undefined
 
@@ -105,8 +106,11 @@ answer(StoreItemsApi.submitStoreItem, given => transact(() => createOrUpdateStor
 answer(StoreItemsApi.createStoreIfNoExists, ({ options, query }) =>
   transact(() => cardFor({ ...options, ...plainTexts(query) })._id),
 )
-answer(StoreItemsApi.getStoreItems, asked => StoreItems.getStoreItems(asked))
-answer(StoreItemsApi.getStoreItem, ({ _id }) => StoreItems.findOne(ownedWhere({ _id })) ?? null)
+answer(StoreItemsApi.getStoreItems, asked => StoreItems.getStoreItems(asked).map(asSeen))
+answer(StoreItemsApi.getStoreItem, ({ _id }) => {
+  const card = StoreItems.findOne(ownedWhere({ _id }))
+  return card ? asSeen(card) : null
+})
 answer(StoreItemsApi.getSelectOptions, ({ list }) =>
   StoreItems.getStoreItems({ list }).map(({ _id, name, store_id, unit }) => ({
     text: name,

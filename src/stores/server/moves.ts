@@ -20,6 +20,7 @@ import { liveCard, mergedCard } from './cards.ts'
 import { entered, mustBeOwn, mustBePositive, mustBeUnchanged } from './enteredValues.ts'
 import { cardOfCount, followCount, keptOut } from './bookedWork/counted.ts'
 import { unlink, writeBack } from './bookedWork/writeBack.ts'
+import { asSeen } from './money.ts'
 import { movesInPortions } from './movesInPortions.ts'
 import { otherHalf } from './transfers.ts'
 
@@ -95,7 +96,10 @@ answer(ItemMovesApi.getOtherHalf, ({ _id }) => {
   return { card: card.name, store: Stores.findOne(card.store_id)?.name ?? '', amount: half.amount, unit: card.unit }
 })
 answer(ItemMovesApi.getKeptOut, ({ _id }) => keptOut(_id))
-answer(ItemMovesApi.getItemMove, ({ _id }) => ItemMoves.findOne(owned(_id)) ?? null)
+answer(ItemMovesApi.getItemMove, ({ _id }) => {
+  const move = ItemMoves.findOne(owned(_id))
+  return move ? asSeen(move) : null
+})
 answer(ItemMovesApi.getItemMoves, asked => ItemMoves.getItemMoves(asked).fetch())
 answer(ItemMovesApi.getItemMovesForStores, async ({ stores, dateFrom, dateTo }) => {
   const storeItems = StoreItems.find(ownedWhere({ archived: null, store_id: { $in: stores } })).fetch()

@@ -3,11 +3,12 @@ import { publish } from '../../platform/server.ts'
 import { ItemMoves } from '../data/itemMoves.ts'
 import { SEE_CARDS } from '../data/permissions.ts'
 import { StoreItems } from '../data/storeItems.ts'
+import { seenFields } from './money.ts'
 
 const names = { name: 1, type: 1, unit: 1, store_id: 1, archived: 1 } as const
 
 publish(StoreItems.PUB.ALL, id => {
-  const fields = SEE_CARDS.some(userIsInRoleOrIsCompanyAdmin) ? {} : { fields: names }
+  const fields = SEE_CARDS.some(userIsInRoleOrIsCompanyAdmin) ? seenFields() : { fields: names }
   // one that is asked for by its id is shown with the work that named it, also when it has gone
   return StoreItems.find(id ?? { archived: null }, fields)
 })

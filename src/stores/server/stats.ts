@@ -6,6 +6,7 @@ import { ItemMoves } from '../data/itemMoves.ts'
 import { StoreItems } from '../data/storeItems.ts'
 import { StoreItemsApi, type StoreItemStats } from '../data/storeItemsApi.ts'
 import { add, monthOf, type Stock, stockOf, Turnovers } from './ledger.ts'
+import { asSeen } from './money.ts'
 
 /** What the caller's cards held at an instant: what they hold now, without all that came later. */
 function stockAt(instant: Date | undefined, card: Selector): Map<string, Stock> {
@@ -44,5 +45,5 @@ export function getStats(from?: Date, to?: Date, storeItemId?: string): StoreIte
 answer(StoreItemsApi.getStats, ({ date_to, _id }) => {
   // a picked day counts whole
   const stats = getStats(undefined, date_to && endOfDay(date_to), _id)
-  return Object.fromEntries(stats.map(stat => [stat._id, stat]))
+  return Object.fromEntries(stats.map(stat => [stat._id, asSeen(stat)]))
 })

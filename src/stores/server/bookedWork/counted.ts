@@ -1,16 +1,13 @@
 import { startOfDay } from '../../../core/data/dates.ts'
 import { ownedWhere, same } from '../../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
-import { countedOn, isBeforeCount, type StoreItem, StoreItems } from '../../data/storeItems.ts'
+import { countedOn, dayOfMove, isBeforeCount, type StoreItem, StoreItems } from '../../data/storeItems.ts'
 import { mergedCard } from '../cards.ts'
 import { exactAmount } from '../ledger.ts'
 
 /** Whose count a move goes by; one that was merged is archived. */
 export const cardOfCount = (move: Pick<ItemMove, 'store_item_id' | 'counted_on'>): StoreItem =>
   StoreItems.findOne(countedOn(move))!
-
-/** The day that decides: whatever is corrected in the move of a work, the work is of its own. */
-const dayOfMove = ({ activity_from_date, date }: ItemMove) => activity_from_date ?? date
 
 /** All that goes by the count of a card, from one instant to another. */
 function movesOn(card: string, $gte: Date, $lt: Date): ItemMove[] {
