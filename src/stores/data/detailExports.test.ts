@@ -5,11 +5,13 @@ const lines = (text: string) =>
   text.replaceAll(/packages\.ui-stores\.components\.\w+\.(export|headers)\./g, '').split('\n')
 
 test('a store without a note and cards has five lines, and a card one more', () => {
-  const heading = ['"title";', '"store";"Sklad";', '"note";"";', '', '"name";"type";"product";"amount";"note";']
-  expect(lines(storeDetailExport({ name: 'Sklad' }, []))).toEqual([...heading, ''])
-  const item = { name: 'Ledek; "starý"', typeText: 'Hnojivo', product: 'LAD', note: 'u vrat\nvzadu' }
-  expect(lines(storeDetailExport({ name: 'Sklad' }, [{ ...item, stats: { amount: 1250.125 } }]))[5]).toBe(
-    '"Ledek, starý";"Hnojivo";"LAD";"1\u00a0250,125";"u vrat vzadu";',
+  const day = new Date(2025, 11, 31, 12)
+  const columns = '"name";"type";"product";"amount (stores.onDay)";"note";"stores.card.unit";'
+  const heading = ['"title";', '"store";"Sklad";', '"note";"";', '', columns]
+  expect(lines(storeDetailExport({ name: 'Sklad' }, [], day))).toEqual([...heading, ''])
+  const item = { name: 'Ledek; "starý"', typeText: 'Hnojivo', product: 'LAD', note: 'u vrat\nvzadu', unit: 'kg' }
+  expect(lines(storeDetailExport({ name: 'Sklad' }, [{ ...item, stats: { amount: 1250.125 } }], day))[5]).toBe(
+    '"Ledek, starý";"Hnojivo";"LAD";"1\u00a0250,125";"u vrat vzadu";"kg";',
   )
 })
 

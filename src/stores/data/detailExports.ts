@@ -12,8 +12,9 @@ interface Named {
 }
 type Item = Named & { typeText: string; product?: string; unit?: string | undefined; stats?: { amount: number } }
 
-/** What a store holds: one line for each card. */
-export function storeDetailExport(store: Named, items: readonly Item[]): string {
+/** What a store holds at the end of a day: one line for each card. */
+export function storeDetailExport(store: Named, items: readonly Item[], day: Date): string {
+  const amount = t('packages.ui-stores.components.StoreItemsTable.headers.amount')
   return [
     line(t('packages.ui-stores.components.StoreDetailToolbar.export.title')),
     line(t('packages.ui-stores.components.StoreDetailToolbar.export.store'), store.name),
@@ -23,11 +24,12 @@ export function storeDetailExport(store: Named, items: readonly Item[]): string 
       t('packages.ui-stores.components.StoreDetailToolbar.export.name'),
       t('packages.ui-stores.components.StoreDetailToolbar.export.type'),
       t('packages.ui-stores.components.StoreDetailToolbar.export.product'),
-      t('packages.ui-stores.components.StoreItemsTable.headers.amount'),
+      `${amount} (${t('stores.onDay', { date: formatDate(day) })})`,
       t('packages.ui-stores.components.StoreDetailToolbar.export.note'),
+      t('stores.card.unit'),
     ),
-    ...items.map(({ name, typeText, product, stats, note }) =>
-      line(name, typeText, product, exact(stats?.amount), note),
+    ...items.map(({ name, typeText, product, stats, note, unit }) =>
+      line(name, typeText, product, exact(stats?.amount), note, unit),
     ),
   ].join('')
 }

@@ -135,6 +135,10 @@ export type StoreItem = DocumentOf<typeof StoreItems>
 export const isBeforeCount = ({ counted }: Pick<StoreItem, 'counted'>, day: Date): boolean =>
   !!counted && !counted.ended && day < startOfDay(counted.date)
 
+/** The day by which a move is older than a count: whatever is corrected in the move of a work, the work is of its own. */
+export const dayOfMove = ({ activity_from_date, date }: Pick<ItemMove, 'activity_from_date' | 'date'>): Date =>
+  activity_from_date ?? date
+
 type Counted = Pick<ItemMove, 'store_item_id' | 'counted_on'>
 /** By whose count a move goes: by that of the card it was written on, also once that was merged into another. */
 export const countedOn = ({ store_item_id, counted_on }: Counted): string => counted_on ?? store_item_id

@@ -11,6 +11,8 @@ import { optionNames } from './optionNames.ts'
 
 /** The card with the names of what it holds. */
 export type ShownStoreItem = StoreItem & {
+  /** What it holds today; moves of later days are still to come. */
+  left?: number
   companyBranch?: string
   crop?: string
   fertilizer?: string
@@ -94,9 +96,10 @@ async function load(context: Context, id: string): Promise<void> {
   const { filters, options } = current
   const isWhole = same(filters, current.defaultFilters)
   const ask = async () => {
-    const [[storeItem], found] = await Promise.all([
+    const [[storeItem], found, stats] = await Promise.all([
       StoreItemsApi.getStoreItems.call({ list: [id] }),
       ItemMovesApi.getItemMovesPage.call({ store_item_id: id, filters, ...options }),
+      StoreItemsApi.getStats.call({ _id: id, date_to: new Date() }),
       act('storesStore/fetchMachinesOptions'),
       act('storesStore/fetchItemMovesTypesOptions'),
       act('storesStore/fetchCompanyBranchesOptions'),
@@ -104,7 +107,8 @@ async function load(context: Context, id: string): Promise<void> {
     if (!storeItem) throw new Failure(404, 'stores.refusals.noCard')
     const store = await fetchAdditionalData(context, { storeItem, itemMoves: found.itemMoves })
     const itemMoves = decorateItemMoves(context, { storeItem, itemMoves: found.itemMoves })
-    return { found, shown: { store, storeItem: decorateStoreItem(context, { storeItem }), itemMoves } }
+    const left = stats[id]?.amount ?? 0
+    return { found, shown: { store, storeItem: { ...decorateStoreItem(context, { storeItem }), left }, itemMoves } }
   }
   commit('write', { fetchingData: true })
   await asking(ask(), ({ found, shown }) => {

@@ -7,6 +7,7 @@ import type { StoreItem } from '../data/storeItems.ts'
 import { type Contents, StoreItemsApi } from '../data/storeItemsApi.ts'
 import type { Store } from '../data/stores.ts'
 import type { DecoratedMove } from '../store/storeItemDetailStore.ts'
+import { isStillToCome, stockToday } from './stockToday.ts'
 
 /** So many cards are named with what is left on them. */
 const NAMED = 5
@@ -61,19 +62,27 @@ export async function askToDeleteCard(storeItem: StoreItem): Promise<void> {
 }
 
 /** What a move's deletion changes: its card, the other half of a transfer, and what it has cost or brought. */
-export async function whatMoveTakes({ _id, store_item_id, activity_id, change, price, unit = '' }: DecoratedMove) {
+export async function whatMoveTakes({
+  _id,
+  store_item_id,
+  activity_id,
+  date,
+  change,
+  price,
+  unit = '',
+}: DecoratedMove) {
   const asked = Promise.all([
     ItemMovesApi.getOtherHalf.call({ _id }),
-    StoreItemsApi.getStats.call({ _id: store_item_id }),
+    stockToday(store_item_id),
     ItemMovesApi.getKeptOut.call({ _id }),
   ])
   const answer = await found(asked)
   if (!answer) return undefined
-  const [half, stats, keptOut] = answer
-  const now = stats[store_item_id]?.amount ?? 0
+  const [half, now, keptOut] = answer
+  const left = now + keptOut - (isStillToCome(date) ? 0 : change)
   const amount = (of: number) => `${number(of)}\u00a0${unit}`
   return [
-    t('packages.ui-stores.confirmations.itemMove.message', { left: amount(now - change + keptOut), now: amount(now) }),
+    t('packages.ui-stores.confirmations.itemMove.message', { left: amount(left), now: amount(now) }),
     keptOut && t('stores.deleting.count'),
     half && t('stores.deleting.half', half),
     activity_id && t('stores.deleting.work'),
