@@ -1,10 +1,15 @@
+import { farmTime } from '../../core/data/clock.ts'
+import { addDays, dayOf, startOfDay } from '../../core/data/dates.ts'
 import type { BulkEditItem } from './cells.ts'
 
-interface Placed {
-  item: BulkEditItem
-  index: number
+interface Stand {
   valid_from: Date
   valid_to?: Date | null | undefined
+}
+
+interface Placed extends Stand {
+  item: BulkEditItem
+  index: number
 }
 
 const overlap = (one: Placed, other: Placed) =>
@@ -22,4 +27,27 @@ export function clashesAmong(placed: readonly Placed[]): Set<number> {
       crops.filter(crop => crops.some(other => other !== crop && overlap(crop, other))).map(({ index }) => index),
     ),
   )
+}
+
+/**
+ * From when a new crop can grow without anybody cutting short what is there: after the former ones, if the last of them ends
+ * within its time.
+ */
+export function freeAfter(former: readonly Stand[], wanted: Partial<Stand>): Date | undefined {
+  const ends = former.flatMap(({ valid_to }) => valid_to?.getTime() ?? [])
+  const last = new Date(Math.max(...ends))
+  const { valid_from, valid_to } = wanted
+  if (!ends.length || ends.length < former.length || !valid_from) return undefined
+  return last >= valid_from && (!valid_to || last < valid_to) ? startOfDay(addDays(last, 1)) : undefined
+}
+
+/**
+ * Whether a crop can end on the day before another begins. Nobody sows on New Year's Day: a crop that begins then was given
+ * the whole year, and for that no wheat or rape ends before its harvest.
+ */
+export function mayEndBefore(former: Stand, begins: Date): boolean {
+  if (dayOf(former.valid_from) >= dayOf(begins)) return false
+  const shown = farmTime(begins)
+  const isNewYear = !shown.getUTCMonth() && shown.getUTCDate() === 1
+  return !isNewYear || !former.valid_to
 }

@@ -52,6 +52,10 @@ export const fieldsAsked = (filters: CropFilters): UserFilters => ({
   ...(filters.cropsOverlay && { crops_overlay: true }),
 })
 
+/** Whether another crop can take a field in or out. */
+export const isByCrops = ({ search_crop_id, crops_overlay }: UserFilters): boolean =>
+  !!search_crop_id || !!crops_overlay
+
 /** By what a season is ticked as a whole. */
 export type SeasonFilters = UserFilters & { showOnlyFilteredCrops?: boolean }
 

@@ -40,6 +40,11 @@ test('crops go out with their fields, each by its own tick', () => {
   )
 })
 
+test('a field that is no part of a land block goes out by its name alone', () => {
+  const drawn = { _id: 'a', name: 'Velké', size: 2, land_area: {} } as CropCoverage['land_areas'][number]
+  expect(cropsWithFieldsCsv([crop('98', 'Řepka', [drawn])])).toContain('\n"Velké";"Řepka";2;\n')
+})
+
 test('crops go out alone', () => {
   expect(cropsCsv([rape])).toBe('"Plodina";"Výměra";\n"Řepka";12,5;\n')
 })

@@ -70,8 +70,8 @@ export function cropsWithFieldsCsv(crops: readonly CropCoverage[], chosen = ever
     return [
       ...(chosen.crop(crop) ? [[quoted(), name, hectares(crop.land_area_ha)]] : []),
       ...fields.map(field => {
-        const { ZKOD = '', CTVEREC = '' } = landOf(field)
-        return [quoted(`${field.name ?? ''} (${ZKOD} ${CTVEREC})`), name, hectares(field.size)]
+        const block = blockOf(field)
+        return [quoted(`${field.name ?? ''}${block && ` (${block})`}`), name, hectares(field.size)]
       }),
     ]
   })

@@ -1,13 +1,31 @@
 import { onScopeDispose, watch } from 'vue'
-import { act } from '../../platform/browser.ts'
-import { addDays, dayOf } from '../../core/data/dates.ts'
+import { act, stateOf } from '../../platform/browser.ts'
+import { addDays } from '../../core/data/dates.ts'
 import { same } from '../../platform/data.ts'
+import { freeAfter, mayEndBefore } from '../data/clashes.ts'
+import type { EditedCrop } from '../data/edits.ts'
+import { usualEnd } from '../data/season.ts'
 import type { OverlapQuestion, OverlayEntry } from '../store/cropsStore.ts'
 
 export const dayBefore = ({ begins }: OverlayEntry): Date => addDays(begins, -1)
 /** What was there first can be ended for what comes after it. */
-export const mayEnd = (entry: OverlayEntry): boolean =>
-  !!entry.overlay && dayOf(entry.overlay.valid_from) <= dayOf(dayBefore(entry))
+export const mayEnd = ({ overlay, begins }: OverlayEntry): boolean => !!overlay && mayEndBefore(overlay, begins)
+
+interface CropInTheMaking {
+  readonly values: EditedCrop
+  set(path: string, value: unknown): void
+}
+/** The day after the crops that hold up a new one, if it can wait for them. */
+export function freeDay({ values }: CropInTheMaking, clashes: readonly OverlayEntry[]): Date | undefined {
+  const former = clashes.flatMap(({ overlay }) => overlay ?? [])
+  const wanted = { valid_from: values.valid_from ?? undefined, valid_to: values.valid_to }
+  return former.length === clashes.length ? freeAfter(former, wanted) : undefined
+}
+export function beginOn(day: Date, form: CropInTheMaking): void {
+  const sown = stateOf('cropsStore').cropOptions.find(({ value }) => value === form.values.crop_id)
+  form.set('valid_from', day)
+  form.set('valid_to', usualEnd(day, sown?.label))
+}
 
 /** Asks for overlaps once typing pauses, and only when what they depend on has changed. */
 export function useOverlapCheck(question: () => OverlapQuestion | undefined): void {

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { instantAt } from '../../core/data/clock.ts'
+import { dayOf, endOfDay } from '../../core/data/dates.ts'
+import { freeAfter, mayEndBefore } from './clashes.ts'
+
+type Days = [from: string, to?: string]
+const stand = ([from, to]: Days) => ({
+  valid_from: instantAt(...(from.split('-').map(Number) as [number, number, number])),
+  valid_to: to ? endOfDay(to) : null,
+})
+
+test.each<[string, Days, Days, string, boolean]>([
+  [
+    'a year for a field that is bare since its rape',
+    ['2025-09-01', '2026-08-31'],
+    ['2026-01-01', '2026-12-31'],
+    '2026-09-01',
+    false,
+  ],
+  [
+    'maize where the rape has not come through the winter',
+    ['2025-09-01', '2026-08-31'],
+    ['2026-04-20', '2026-12-31'],
+    '2026-09-01',
+    true,
+  ],
+  ['a crop in the place of another', ['2025-09-01', '2026-08-31'], ['2026-01-01', '2026-08-31'], '', false],
+  ['a meadow without an end', ['2020-01-01'], ['2026-01-01', '2026-12-31'], '', true],
+  ['what was there later', ['2026-03-01', '2026-07-31'], ['2026-01-01', '2026-12-31'], '2026-08-01', false],
+])('%s', (_, former, wanted, free, mayEnd) => {
+  expect(dayOf(freeAfter([stand(former)], stand(wanted)))).toBe(free)
+  expect(mayEndBefore(stand(former), stand(wanted).valid_from)).toBe(mayEnd)
+})
+
+test('several fields are free once the last of their crops is gone', () => {
+  const wanted = stand(['2026-01-01', '2026-12-31'])
+  const former = [stand(['2025-09-01', '2026-07-31']), stand(['2025-10-01', '2026-08-15'])]
+  expect(dayOf(freeAfter(former, wanted))).toBe('2026-08-16')
+  expect(freeAfter([...former, stand(['2020-01-01'])], wanted)).toBeUndefined()
+  expect(freeAfter([], wanted)).toBeUndefined()
+})
