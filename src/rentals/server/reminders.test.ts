@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../notes/server/index.ts'
 import './index.ts'
-import { dayOf } from '../../core/data/dates.ts'
+import { dayOf, writeDate } from '../../core/data/dates.ts'
 import { Reminders } from '../../notes/data/reminders.ts'
 import { testServer } from '../../platform/testing.ts'
 import { Rentals } from '../data/rentals.ts'
@@ -41,6 +41,29 @@ test('reminders keep their distance when the days of a lease move, and go when t
   expect(Reminders.find({ description: 'Zavolat Novákovi' }).count()).toBe(2)
   await change({ valid_to: null, payments })
   expect(planned()).toEqual(['2026-07-25 ', '2026-10-25 '])
+})
+
+test('a reminder goes at the beginning of the last day of a lease, or at the hour that somebody has chosen', async () => {
+  const jana = await server.person('jana@posledniden.cz')
+  const dates = { valid_from: at('2024-01-01'), valid_to: at('2027-03-31') }
+  const lenders = [{ type: 'FO', name: 'Jan Novák' }]
+  const _id = await jana.call<string>('Orvana_Rentals_SubmitRental', { ...dates, lenders })
+  await jana.call('Orvana_Rentals_SetReminders', { ids: [_id], days: { expiration: 0 } })
+  await jana.call('Orvana_Events_SubmitEvent', {
+    context: 'rental',
+    context_id: _id,
+    template: 'landRegistryRentalExpired',
+    name: 'Konec',
+    repetition: 'once',
+    first_send_date: new Date('2027-03-31T08:00:00'),
+  })
+  const planned = () =>
+    Reminders.find({ context_id: _id })
+      .map(({ next_send_date }) => writeDate(next_send_date, 'yyyy-MM-dd HH:mm'))
+      .sort()
+  expect(planned()).toEqual(['2027-03-31 00:00', '2027-03-31 08:00'])
+  await jana.call('Orvana_Rentals_SubmitRental', { _id, ...dates, lenders, valid_to: at('2028-03-31') })
+  expect(planned()).toEqual(['2028-03-31 00:00', '2028-03-31 08:00'])
 })
 
 test.each([

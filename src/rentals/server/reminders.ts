@@ -1,31 +1,16 @@
-import { addDays, daysBetween } from '../../core/data/dates.ts'
-import { crowns, formatDate } from '../../core/data/formatting.ts'
+import { addDays, daysBetween, startOfDay } from '../../core/data/dates.ts'
+import { formatDate } from '../../core/data/formatting.ts'
 import { remindsOf } from '../../notes/data/reminderContexts.ts'
 import { type ReminderEvent, Reminders } from '../../notes/data/reminders.ts'
 import { nextSending } from '../../notes/data/sendingDates.ts'
 import { owned, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
 import { answer, settings, transact } from '../../platform/server.ts'
 import { type Contract, contractEnd, Contracts } from '../data/contracts.ts'
-import { RentalRemindersApi, reminderName, TEMPLATES } from '../data/reminders.ts'
+import { COMMON_KINDS, commonOccasions, type DayToKnow, occasions, RentalRemindersApi } from '../data/reminders.ts'
 import { alive, lendersText, type Rental, Rentals } from '../data/rentals.ts'
-import { nextDue } from '../data/terms.ts'
 
 type Reminder = Partial<ReminderEvent>
 const lines = (...said: (string | false | null | undefined)[]) => said.filter(Boolean).join('\n')
-
-/** What the next payments of a lease come to, each with its day. */
-const duePayments = ({ payments }: Rental) =>
-  payments
-    .filter(({ payment_date, payment_price }) => payment_date && payment_price > 0)
-    .map(term => t('rentals.mail.payment', { date: formatDate(nextDue(term)), price: crowns(term.payment_price) }))
-
-const occasions: Partial<Record<string, (rental: Rental) => string>> = {
-  [TEMPLATES.BEFORE_END]: ({ valid_to }) => t('rentals.mail.ends', { date: formatDate(valid_to) }),
-  [TEMPLATES.ENDED]: rental => t('rentals.mail.ended', { date: formatDate(Rentals.getValidTo(rental)) }),
-  [TEMPLATES.BEFORE_CANCEL]: ({ notice_period_end_date: date }) =>
-    t('rentals.mail.noticeEnds', { date: formatDate(date) }),
-  [TEMPLATES.BEFORE_PAYMENT]: rental => lines(t('rentals.mail.due'), ...duePayments(rental)),
-}
 
 remindsOf<Rental>('rental', {
   see: 'real_estates.view',
@@ -34,7 +19,7 @@ remindsOf<Rental>('rental', {
   mail: ({ name, description, template }: Reminder, rental) => ({
     subject: name || t('rentals.mail.subject', { number: rental.contract_number ?? '' }),
     text: lines(
-      occasions[template ?? '']?.(rental),
+      occasions.find(each => each.template === template)?.mail(rental),
       description,
       '',
       t('rentals.mail.rental', { number: rental.contract_number || '-', lenders: lendersText(rental) || '-' }),
@@ -82,33 +67,13 @@ Rentals.after.update.push((rental, before) => {
   else if (!before.deleted) Reminders.remove({ context: 'rental', context_id: rental._id })
 })
 
-const followed = [TEMPLATES.BEFORE_END, TEMPLATES.BEFORE_PAYMENT, TEMPLATES.BEFORE_CANCEL] as const
-/** Those, and the one that tells of the end itself. */
-const moving = [...followed, TEMPLATES.ENDED] as const
-type Occasion = (typeof moving)[number]
-interface Day {
-  date: Date
-  repetition: ReminderEvent['repetition']
-}
-
-/** The days of a lease that people want to know of before they come. */
-function daysOf(rental: Rental, occasion: Occasion): Day[] {
-  if (occasion === TEMPLATES.BEFORE_PAYMENT)
-    return rental.payments.flatMap(({ payment_date: date, payment_period: period }) =>
-      date ? { date, repetition: period === 'monthly' ? 'monthly' : 'yearly' } : [],
-    )
-  const date = {
-    [TEMPLATES.BEFORE_END]: rental.valid_to,
-    [TEMPLATES.ENDED]: Rentals.getValidTo(rental),
-    [TEMPLATES.BEFORE_CANCEL]: rental.notice_period_end_date,
-  }[occasion]
-  return date ? [{ date, repetition: 'once' }] : []
-}
-
-/** When a reminder goes that comes so many days before one of the lease's. */
-function planned(rental: Rental, { date, repetition }: Day, before: number) {
+/**
+ * When a reminder goes that comes so many days before one of the lease's, at the hour of `like`. Leases end with the last
+ * second of a day, when it is too late for a mail.
+ */
+function planned(rental: Rental, { date, repetition }: DayToKnow, before: number, like = startOfDay(date)) {
   const validity = { active_from: rental.valid_from ?? new Date(), active_to: Rentals.getValidTo(rental) ?? undefined }
-  const plan = { first_send_date: addDays(date, -before), repetition, ...validity }
+  const plan = { first_send_date: addDays(like, daysBetween(like, date) - before), repetition, ...validity }
   return { ...plan, next_send_date: nextSending(plan as ReminderEvent, new Date()) }
 }
 
@@ -117,9 +82,10 @@ function followDays(rental: Rental, before: Rental): void {
   const about = { context: 'rental', context_id: rental._id }
   const [was, validity] = [before, rental].map(each => [each.valid_from, Rentals.getValidTo(each)] as const)
   const hasMoved = !same(was, validity)
-  if (hasMoved) followValidity({ ...about, template: { $nin: [...moving] } }, ...validity!)
-  for (const template of moving) {
-    const [old, now] = [daysOf(before, template), daysOf(rental, template)]
+  if (hasMoved)
+    followValidity({ ...about, template: { $nin: occasions.map(({ template }) => template) } }, ...validity!)
+  for (const { template, days } of occasions) {
+    const [old, now] = [days(before), days(rental)]
     if (!hasMoved && same(old, now)) continue
     const byDistance = new Map<number, ReminderEvent[]>()
     for (const reminder of Reminders.find({ ...about, template }, { sort: { created: 1 } }).fetch()) {
@@ -132,8 +98,8 @@ function followDays(rental: Rental, before: Rental): void {
       for (const { _id } of reminders) Reminders.remove(_id)
       now.forEach((day, i) => {
         const { _id: _, created: _c, updated: _u, ...like } = reminders[i] ?? reminders[0]!
-        const repetition = template === TEMPLATES.BEFORE_PAYMENT ? day.repetition : like.repetition
-        Reminders.insert({ ...like, ...planned(rental, { ...day, repetition }, distance) })
+        const repetition = template === commonOccasions.payment.template ? day.repetition : like.repetition
+        Reminders.insert({ ...like, ...planned(rental, { ...day, repetition }, distance, like.first_send_date) })
       })
     }
   }
@@ -141,23 +107,22 @@ function followDays(rental: Rental, before: Rental): void {
 
 answer(RentalRemindersApi.setReminders, ({ ids, days }) =>
   transact(() => {
-    const wanted: [(typeof followed)[number], number | null | undefined][] = [
-      [TEMPLATES.BEFORE_END, days?.expiration],
-      [TEMPLATES.BEFORE_PAYMENT, days?.payment],
-      [TEMPLATES.BEFORE_CANCEL, days?.cancel],
-    ]
+    const templates = COMMON_KINDS.map(kind => commonOccasions[kind].template)
     let count = 0
     for (const rental of Rentals.find({ $and: [owned(ids), { ...alive }] }).fetch()) {
       const about = { context: 'rental', context_id: rental._id }
-      Reminders.remove(ownedWhere({ ...about, template: { $in: [...followed] } }))
-      for (const [template, before] of wanted)
-        for (const day of typeof before === 'number' ? daysOf(rental, template) : []) {
-          const plan = planned(rental, day, before!)
+      Reminders.remove(ownedWhere({ ...about, template: { $in: templates } }))
+      for (const kind of COMMON_KINDS) {
+        const [{ template, name, days: daysOf }, before] = [commonOccasions[kind], days?.[kind] ?? undefined]
+        if (before === undefined) continue
+        for (const day of daysOf(rental)) {
+          const plan = planned(rental, day, before)
           // its day has passed
           if (!plan.next_send_date) continue
-          Reminders.insert({ ...about, ...plan, template, name: reminderName[template]() })
+          Reminders.insert({ ...about, ...plan, template, name: name() })
           count++
         }
+      }
     }
     return count
   }),

@@ -60,17 +60,30 @@ function tryAgain(now: Date): void {
   }
 }
 
-/** Buys what farms watch, once on each day on which it is due. Parcels of one sheet share it. */
-export async function checkChanges(now = new Date()): Promise<void> {
+/** Whether it was watched on that day already, and not only since. */
+const wasWatchedOn = (day: Date, { last_update, created }: PlatUserRecord) => (last_update ?? created) < startOfDay(day)
+
+/**
+ * Buys what farms watch, once on each day on which it is due. Parcels of one sheet share it. `missed` days before are made
+ * up for: most are watched once a year.
+ */
+export async function checkChanges(now = new Date(), missed = 0): Promise<void> {
   tryAgain(now)
-  const due = (['PlatDetail', 'PropertySheet'] as const).flatMap(kind =>
-    PlatUserData.findAllToCheckChanges(now, kind).map(record => ({
-      record,
-      extract: kind === 'PlatDetail' ? ('plat_detail' as const) : ('property_sheet' as const),
-    })),
+  const days = Array.from({ length: missed + 1 }, (_, ago) => addDays(now, -ago))
+  const due = days.flatMap((day, ago) =>
+    (['PlatDetail', 'PropertySheet'] as const).flatMap(kind =>
+      PlatUserData.findAllToCheckChanges(day, kind)
+        .filter(record => !ago || wasWatchedOn(day, record))
+        .map(record => ({
+          day,
+          record,
+          extract: kind === 'PlatDetail' ? ('plat_detail' as const) : ('property_sheet' as const),
+        })),
+    ),
   )
-  for (const { record, extract } of due) {
-    if (isCheckedOn(now, record, extract)) continue
+  for (const { day, record: found, extract } of due) {
+    const record = PlatUserData.findOne(found._id)
+    if (!record || isCheckedOn(day, record, extract)) continue
     const payer = payerFor(record, extract)
     const hasLeft = !!record.company_id && !mayPay(payer, record.company_id)
     // in whose name the farm is told of it
@@ -107,6 +120,7 @@ const payerLeft = (payer: string) => ({
   message: t('cadastre.requests.payerLeft', { name: Users.findOne(payer)?.profile?.name ?? '' }),
 })
 
-atStart(() => checkChanges())
+// the server may have been off on the day
+atStart(() => checkChanges(new Date(), MONTH))
 // whoever was switched off at one hour does it at the next
 schedule('5 * * * *', () => checkChanges())

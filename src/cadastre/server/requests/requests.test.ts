@@ -250,6 +250,25 @@ test('a watched sheet is bought on its day, once for all its parcels, and says w
   expect(PlatUserData.findOne(changed[0]!._id)).toMatchObject({ owners_changed: changed[0]!.owners_changed })
 })
 
+test('a yearly check is made up for once when the server was off on its day, unless it was watched only since', async () => {
+  const now = new Date()
+  const missed = addDays(now, -3)
+  const [watched, since] = parcel.sheet.parcels
+  const watch = (plat_id: string, last_update: Date) => {
+    const checks = { check_plat_detail_changes: true, plat_detail_changes_date: missed }
+    const _id = asUser(jana.userId, () => PlatUserData.insert({ plat_id, ...checks }))
+    PlatUserData.update(_id, { $set: { last_update } })
+  }
+  watch(watched!.plat._id, addDays(now, -100))
+  watch(since!.plat._id, addDays(now, -1))
+  await checkChanges(now)
+  expect(requests()).toEqual([])
+  await checkChanges(now, 30)
+  await reached(QueueState.DONE)
+  await checkChanges(now, 30)
+  expect(Queue.find().map(({ data }) => data.orv_type_id)).toEqual([watched!.plat.cuzk_id_2])
+})
+
 test('a watch whose payer may no longer pay is taken over as it stands', async () => {
   const companyId = Users.findOne(jana.userId)!.companyId!
   const ota = await server.person('ota@farma.cz', { companyId, roles: { [companyId]: ['real_estate.edit'] } })

@@ -72,6 +72,21 @@ test('each reminder goes once on its day, and none outside its lease', async () 
   vi.useRealTimers()
 })
 
+test('what is due in the last minute of a lease still goes, and what was missed by days does not', async () => {
+  const jana = await server.person('jana@pulnoc.cz')
+  vi.useFakeTimers({ toFake: ['Date'], now: at('2026-01-10T09:00') })
+  const about = { template: 'default', context: 'lease', context_id: 'potok', repetition: 'once' }
+  const ends = { first_send_date: new Date('2026-03-31T23:59:59'), active_to: new Date('2026-03-31T23:59:59') }
+  const before = sent().length
+  await jana.call('Orvana_Events_SubmitEvent', { ...about, ...ends, name: 'Midnight' })
+  await sendReminders(at('2026-04-01T00:00'))
+  expect(sent().length - before).toBe(1)
+  await jana.call('Orvana_Events_SubmitEvent', { ...about, ...ends, name: 'Late' })
+  await sendReminders(at('2026-04-03T00:00'))
+  expect(sent().length - before).toBe(1)
+  vi.useRealTimers()
+})
+
 test.each([
   ['2026-12-31', 'notes.reminders.beforeBegin'],
   ['2027-01-01', undefined],

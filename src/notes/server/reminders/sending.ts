@@ -8,6 +8,8 @@ import { contextOf } from '../../data/reminderContexts.ts'
 import { nextSending } from '../../data/sendingDates.ts'
 import { mailOf } from './reminders.ts'
 
+const HOUR = 3_600_000
+
 /** Whoever has asked for it; once he has left or may no longer see its record, those who run the farm. */
 function readers({ user_id, company_id, context }: ReminderEvent): User[] {
   const people = Users.find({ companyId: company_id ?? null, deleted: null }).fetch()
@@ -45,8 +47,8 @@ export async function sendReminders(now = new Date()): Promise<void> {
 }
 
 async function send(reminder: ReminderEvent, now: Date): Promise<void> {
-  // missed while the server was off, and its record has ended meanwhile
-  if (reminder.active_to && endOfDay(reminder.active_to) < now) return
+  // missed while the server was off, and its record has ended meanwhile; what was due in its last minutes still goes
+  if (reminder.active_to && endOfDay(reminder.active_to).getTime() + HOUR < now.getTime()) return
   const people = readers(reminder)
   const [first] = people
   if (!first) return
