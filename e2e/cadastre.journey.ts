@@ -24,13 +24,17 @@ test('a parcel under a field is bought from the office, and tells whose it is', 
   await page.getByText('Vlastnické právo').first().waitFor({ timeout: 20_000 })
 
   await page.getByLabel('Kontrolovat změnu údajů parcely 6/2').check()
+  // nobody agrees to what can't be saved yet
   await page.getByRole('button', { name: 'Uložit', exact: true }).click()
-  await dialog(page).getByText('souhlas s automatickým stahováním').waitFor()
-  await dialog(page).getByRole('button', { name: 'Uložit', exact: true }).click()
   await page
     .getByText(/povinný údaj/)
     .first()
     .waitFor()
+  await page.getByLabel('Datum kontroly').fill('01.01.2030')
+  await page.getByRole('button', { name: 'Uložit', exact: true }).click()
+  await dialog(page).getByText('souhlas s automatickým stahováním').waitFor()
+  await dialog(page).getByRole('button', { name: 'Uložit', exact: true }).click()
+  await page.getByText('Nastavení parcely bylo uloženo').waitFor()
 })
 
 test('what the farm works without a lease is told with its owners, also as a file', async () => {

@@ -17,6 +17,7 @@ export default area({
     RentalsFilters: () => import('./ui/rentals/RentalsFilters.vue'),
     RentalsFinder: () => import('./ui/rentals/RentalsFinder.vue'),
     RentalsSelectedFilters: () => import('./ui/rentals/RentalsSelectedFilters.vue'),
+    VOrvLegalRelationships: () => import('./ui/pickers/VOrvLegalRelationships.vue'),
   },
   stores,
   routes: [

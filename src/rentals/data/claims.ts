@@ -4,7 +4,11 @@ import type { Payment } from './payments.ts'
 import { type Rental, type RentalPaymentTerm, Rentals } from './rentals.ts'
 import { distance, dueBetween, dueIn, formerPriceOn, isMonthly, priceOn } from './terms.ts'
 
-type Term = RentalPaymentTerm & { id: string }
+type Term = RentalPaymentTerm & {
+  id: string
+  /** Of one that was changed or taken out: it owes what was due before this day. */
+  until?: Date
+}
 
 /** What a lease's term owes in one of its years or months. */
 export interface Claim {
@@ -65,13 +69,20 @@ const today = (): Day => dayOf(new Date())
 const inDays = (day: Day, days: number): Day => dayOf(addDays(utcMidnight(day), days))
 const nextYear = (day: Day): Day => `${Number(day.slice(0, 4)) + 1}${day.slice(4)}`
 
-const termsOf = ({ payments }: Pick<Rental, 'payments'>) =>
-  payments.filter((term): term is Term => !!term.id && term.payment_price > 0 && !!term.payment_date)
-const boundsOf = (rental: Rental) => [dayOf(rental.valid_from), dayOf(Rentals.getValidTo(rental))] as const
-const isWithin = (rental: Rental, day: Day): boolean => {
-  const [begin, end] = boundsOf(rental)
-  return day >= begin && (!end || day <= end)
-}
+const isAgreed = <T extends RentalPaymentTerm>(term: T): term is T & { id: string } =>
+  !!term.id && term.payment_price > 0 && !!term.payment_date
+/** The terms of a lease, and those that it had before: each as it was last. */
+const termsOf = ({ payments, former_terms = [] }: Pick<Rental, 'payments' | 'former_terms'>) =>
+  [...payments, ...[...former_terms].reverse()]
+    .filter(isAgreed)
+    .filter((term, i, terms) => terms.findIndex(({ id }) => id === term.id) === i)
+const boundsOf = (dates: Parameters<typeof Rentals.getValidTo>[0]) =>
+  [dayOf(dates.valid_from), dayOf(Rentals.getValidTo(dates))] as const
+const isWithin = (rental: Rental, day: Day): boolean =>
+  [rental, ...(rental.former_dates ?? [])].some(dates => {
+    const [begin, end] = boundsOf(dates)
+    return day >= begin && (!end || day <= end)
+  })
 const enteredOn = ({ rental, term }: Pick<Claim, 'rental' | 'term'>): Day => dayOf(term.entered ?? rental.created)
 
 /** A term that counts by months now and not by years has none of its earlier payments. */
@@ -134,6 +145,7 @@ function claimsOf(rental: Rental, term: Term, payments: readonly Payment[], to: 
 function dueNow(rental: Rental, term: Term, payment: Payment): Day | undefined {
   const [known, moved] = [dayOf(payment.payment_date), dueIn(term, payment.period!)]
   const isAccepted = payment.covered !== undefined
+  if (term.until && known >= dayOf(term.until)) return undefined
   if (known >= today()) {
     if (moved < dayOf(term.payment_date)) return undefined
     if (moved >= today() && isWithin(rental, moved)) return moved
@@ -145,14 +157,22 @@ const byDue = ([, one]: [string, Day], [, other]: [string, Day]) => (one < other
 
 function duesOf(rental: Rental, term: Term, to: Day): Map<string, Day> {
   const [, end] = boundsOf(rental)
-  const first = dayOf(term.payment_date)
-  // the first one after the end may still pay for the last year, and one agreed for before the beginning for the first
-  const last = end && dueBetween(term, end, nextYear(end)).find(({ due }) => due > end)?.due
-  return new Map(
-    dueBetween(term, first, to)
-      .filter(({ due }) => isWithin(rental, due) || due === last || due === first)
-      .map(({ period, due }) => [period, due]),
-  )
+  const dues = new Map<string, Day>()
+  const earlier: Term[] = (rental.former_terms ?? []).filter(isAgreed).filter(({ id }) => id === term.id)
+  // what was due by the days that held then stays so
+  for (const agreed of term.until ? earlier : [...earlier, term]) {
+    const first = dayOf(agreed.payment_date)
+    // the first one after the end may still pay for the last year, and one agreed for before the beginning for the first
+    const last = end && dueBetween(agreed, end, nextYear(end)).find(({ due }) => due > end)?.due
+    for (const { period, due } of dueBetween(agreed, dayOf(agreed.succeeds?.since), to))
+      if (
+        !dues.has(period) &&
+        (!agreed.until || due < dayOf(agreed.until)) &&
+        (isWithin(rental, due) || due === last || due === first)
+      )
+        dues.set(period, due)
+  }
+  return dues
 }
 
 /** Of what was due before a term was entered somebody may know whether the last one was paid; the others are settled. */
@@ -166,7 +186,7 @@ function doubts(rental: Rental, term: Term, dues: readonly Day[]) {
   const asked = term.entered && newest && newest >= inDays(entered, -366) ? newest : undefined
   return (due: Day): Claim['doubt'] => {
     if (due < entered && due !== asked) return 'settled'
-    if (due < begin) return 'beforeBegin'
+    if (due < begin && !isWithin(rental, due)) return 'beforeBegin'
     if (end && due > end) return 'afterEnd'
     return due < entered ? 'enteredLate' : undefined
   }
@@ -225,7 +245,7 @@ function looseMoney(rental: Rental, payments: readonly Payment[], claims: readon
       })),
     )
   const surplus = claims
-    .filter(claim => claim.rental === rental && claim.payment && surplusOf(claim) >= 1)
+    .filter(claim => claim.rental === rental && !claim.term.until && claim.payment && surplusOf(claim) >= 1)
     .map(claim => ({
       payment: claim.payment!,
       day: claim.due,
@@ -236,6 +256,10 @@ function looseMoney(rental: Rental, payments: readonly Payment[], claims: readon
   return [...strays, ...surplus]
 }
 
+type Poured = Pick<Money, 'day' | 'period' | 'price'> & Partial<Pick<Money, 'payment'>>
+/** What was due before this day is overdue when money comes; what is typed for a day to come isn't meant for that. */
+const overdueBefore = ({ day, payment }: Poured): Day => (dayOf(payment?.created) >= day ? day : '')
+
 /** Money stands for what is due from about its day on. */
 const isAbout = ({ term, due }: Claim, day: Day): boolean => due >= inDays(day, isMonthly(term) ? -15 : -92)
 /** It was due before its term was entered. */
@@ -243,6 +267,12 @@ const isLate = (claim: Claim): boolean => claim.due < enteredOn(claim)
 
 /** Nobody has said that it isn't owed, nor may it have been paid before its lease was entered. */
 const isCertain = (claim: Claim): boolean => !isLate(claim) && !claim.payment?.dismissed
+
+/** Nobody had agreed on it yet when the money was typed, though the sum may happen to be the same. */
+const isAgreedLater = ({ term, due }: Claim, { day, payment }: Money): boolean =>
+  due > day &&
+  ((term.former_prices?.some(({ changed }) => changed > payment.created) ?? false) ||
+    dayOf(term.succeeds?.on) > dayOf(payment.created))
 
 /**
  * What typed money stands for as a whole, if just that sum is open there: what is due about that day, else what was due
@@ -255,10 +285,13 @@ function claimTyped(money: Money, claims: readonly Claim[]): Claim | undefined {
   const near = claims.filter(claim => away(claim) <= 366).sort((one, other) => away(one) - away(other))
   const nearest = near.find(claim => restOf(claim))
   const open = near
-    .filter(claim => samePrice(restOf(claim), price))
+    .filter(claim => samePrice(restOf(claim), price) && !isAgreedLater(claim, money))
     .filter(claim => isCertain(claim) || (claim === nearest && away(claim) <= (isMonthly(claim.term) ? 0 : 122)))
   const isFirst = ({ term, due }: Claim) =>
-    !claims.some(other => other.term === term && other.due < due && isAbout(other, day) && openFor(other, money))
+    !claims.some(other => {
+      const isBefore = isAbout(other, day) || (isMonthly(term) && due > day && other.due < overdueBefore(money))
+      return other.term === term && other.due < due && isBefore && openFor(other, money)
+    })
   const isMissing = (claim: Claim) => isTaken(claim) && samePrice(costOf(claim) - claim.paid - claim.waived, price)
   return (
     open.find(claim => away(claim) <= 31 && isFirst(claim)) ??
@@ -281,16 +314,18 @@ function openFor(claim: Claim, { period }: Pick<Money, 'period'>): number {
 }
 
 /**
- * Each crown makes up for one claim: what is due about its day, a rent that has been overdue for up to a year, what is due
- * in the year from then on, what was open before, and what comes further on.
+ * Each crown makes up for one claim: what was overdue when it was typed, so that no later agreement draws it away from that;
+ * else what is due about its day, a rent of the year before, what is due in the year from then on, what was open before, and
+ * what comes further on.
  */
-function pour(money: Money, claims: readonly Claim[]): void {
+function pour(money: Poured, claims: readonly Claim[]): void {
   const { day, period } = money
   const rank = (claim: Claim) => {
     const { due, term } = claim
-    if (!isMonthly(term) && distance(due, day) <= 31) return 0
-    if (!isMonthly(term) && due < day && due >= inDays(day, -366)) return 1
-    return isAbout(claim, day) ? (claim.due <= inDays(day, 366) ? 2 : 4) : 3
+    if (due < overdueBefore(money)) return 0
+    if (!isMonthly(term) && distance(due, day) <= 31) return 1
+    if (!isMonthly(term) && due < day && due >= inDays(day, -366)) return 2
+    return isAbout(claim, day) ? (claim.due <= inDays(day, 366) ? 3 : 5) : 4
   }
   const isReached = (claim: Claim) => {
     if (claim.doubt === 'beforeBegin' || claim.doubt === 'afterEnd') return false
@@ -304,6 +339,27 @@ function pour(money: Money, claims: readonly Claim[]): void {
     claim.covered += part
     money.price -= part
   }
+}
+
+/** It was agreed when a former term ended, in its place, beside that or at another price; any other owes what it did. */
+function tookOver({ due, term }: Claim, until: Day): boolean {
+  const changes = [term.entered, ...(term.former_prices ?? []).map(({ changed }) => changed)]
+  const isAgreedThen = changes.some(changed => changed && inDays(dayOf(changed), 1) === until)
+  return dayOf(term.succeeds?.on) >= until || (due >= until && isAgreedThen)
+}
+
+/**
+ * What was due by a former term stands for the same time of those that took its place, whether or not it has been paid by
+ * now.
+ */
+function coverLater(former: Claim, claims: readonly Claim[]): void {
+  const { term, due, period, payment, doubt, paid, waived, covered } = former
+  const isOpen = !doubt && !payment?.deleted
+  const price = isOpen ? Math.max(paid, costOf(former) - waived - covered) : paid
+  pour(
+    { day: due, period, price },
+    claims.filter(claim => tookOver(claim, dayOf(term.until))),
+  )
 }
 
 /**
@@ -322,12 +378,11 @@ export function settle(leases: readonly LeasePayments[], to = ''): Claim[] {
   const loose = leases.flatMap(({ rental, payments, heirs }) =>
     looseMoney(rental, payments, claims).map(money => ({ rental, heirs, money })),
   )
-  // what was sent for a month goes first, and what was typed last
-  const order = ({ money: { period = '' } }: (typeof loose)[number]) => -period.length
-  const isEarlier = (one: Money, other: Money) => (one.day < other.day ? -1 : 1)
-  for (const { rental, heirs, money } of loose.sort((a, b) => order(a) - order(b) || isEarlier(a.money, b.money))) {
+  const reachedBy = (rental: Rental, heirs: ReadonlySet<string>) =>
+    claims.filter(claim => claim.rental === rental || heirs.has(claim.rental._id))
+  const spend = ({ rental, heirs, money }: (typeof loose)[number]) => {
     const isLeft = !!money.period || !!rental.deleted
-    const reached = claims.filter(each => each.rental === rental || (isLeft && heirs.has(each.rental._id)))
+    const reached = reachedBy(rental, isLeft ? heirs : new Set())
     const isWhole = !money.period && !rental.deleted
     const claim = isWhole ? claimTyped(money, reached) : undefined
     if (claim) {
@@ -337,6 +392,17 @@ export function settle(leases: readonly LeasePayments[], to = ''): Claim[] {
     } else pour(money, reached)
     if (money.beyond) money.beyond.over = round(money.price, 2)
   }
+  // what was sent for a month goes first, and what was typed last
+  const order = ({ money: { period = '' } }: (typeof loose)[number]) => -period.length
+  const isEarlier = (one: Money, other: Money) => (one.day < other.day ? -1 : 1)
+  loose.sort((a, b) => order(a) - order(b) || isEarlier(a.money, b.money))
+  loose.filter(({ money }) => money.period).forEach(spend)
+  for (const { rental, heirs } of leases)
+    claims
+      .filter(claim => claim.rental === rental && claim.term.until)
+      .sort((one, other) => +one.term.until! - +other.term.until!)
+      .forEach(claim => coverLater(claim, reachedBy(rental, heirs)))
+  loose.filter(({ money }) => !money.period).forEach(spend)
   return claims.filter(({ due }) => !to || due <= to).map(decided)
 }
 

@@ -138,8 +138,8 @@ export function nested(mapping: Mapping): ImportConfiguration {
 
 /** What headings of other programs begin with. */
 const usual: Partial<Record<keyof Mapping, string>> = {
-  contract_binding_column: 'cislo smlouvy|smlouva|id smlouvy',
-  contract_number: 'cislo smlouvy|smlouva',
+  contract_binding_column: 'cislo smlouvy|c smlouvy|smlouva|id smlouvy',
+  contract_number: 'cislo smlouvy|c smlouvy|smlouva',
   valid_from: 'plati od|platnost od|platna od|zacatek|od',
   valid_to: 'plati do|platnost do|platna do|konec|do',
   signature_date: 'podpis|datum podpisu',
@@ -165,9 +165,9 @@ const usual: Partial<Record<keyof Mapping, string>> = {
   'lender.address.orientation_number': 'cislo orientacni',
   'lender.address.city': 'obec|mesto',
   'lender.address.zip': 'psc',
-  plat_binding_column: 'cislo smlouvy|smlouva|id smlouvy',
-  'plat.cadastral_community_code': 'kod ku|katastralni uzemi|ku',
-  'plat.plat_code': 'parcela|cislo parcely|parcelni cislo',
+  plat_binding_column: 'cislo smlouvy|c smlouvy|smlouva|id smlouvy',
+  'plat.cadastral_community_code': 'kod ku|kod k u|katastralni uzemi|ku|k u',
+  'plat.plat_code': 'parcela|cislo parcely|c parcely|parcelni cislo|parc c',
   'plat.land_type': 'druh pozemku|kultura|druh',
   'plat.forest_type': 'lesni typ',
   'plat.part': 'podil',
@@ -210,10 +210,11 @@ export interface ImportReport {
   created: number
   plats: number
   faults: ImportFault[]
-  /** Numbers of new leases that lack a due date, of those that lack an end, and of those that cost nothing. */
+  /** Numbers of new leases that lack a due date, an end, a price, or the cadastral area of a parcel. */
   noDue: string[]
   noEnd: string[]
   noCost: string[]
+  noCadastralArea: string[]
 }
 
 const editing = { may: 'real_estate.edit', on: 'server' } as const

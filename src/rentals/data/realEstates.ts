@@ -80,7 +80,7 @@ export const RealEstatesApi = {
   getPlatCodesInRealEstates: method('Orvana_Rentals_GetPlatCodesInRealEstates', {
     args: [],
     ...seeing,
-    gives: as<Pick<RealEstate, '_id' | 'name' | 'plat_code' | 'cadastral_community_code'>[]>(),
+    gives: as<Pick<RealEstate, '_id' | 'type' | 'name' | 'plat_code' | 'cadastral_community_code'>[]>(),
   }),
   /** Adds what an owner has on a property sheet, and nothing that is there. Gives how many were added. */
   fillFromPropertySheet: method('Orvana_Cuzk_FillRealEstatesFromPropertySheet', {

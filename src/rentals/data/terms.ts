@@ -54,7 +54,12 @@ export function formerPrices(
   const today = dayOf(changed)
   const since = dayOf(term.raised_since) || today
   // a price that was never agreed holds for nothing
-  if (!last || !term.payment_price || (isSame && since === (dayOf(before.raised_since) || today))) return known
+  if (
+    !last ||
+    !term.payment_price ||
+    (isSame && (!term.raised_since || since === (dayOf(before.raised_since) || today)))
+  )
+    return known
   const price = known.find(({ until }) => dayOf(until) >= since)?.price ?? last
   return [...known.filter(({ until }) => dayOf(until) < since), { until: utcMidnight(since), price, changed }]
 }

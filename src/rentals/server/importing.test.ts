@@ -265,6 +265,29 @@ test.each([
   expect(10_000 * (plat!.price ?? 0)).toBe(isWhole && !area ? 0 : 4000)
 })
 
+test('what farmers and their spreadsheets write is understood, and parcels without an area are named', async () => {
+  Rentals.remove({})
+  const lease = 'Č. smlouvy;Jméno;Od;Do\n1;Jan;1.1.21;31.12.45\n2;Eva;1.1.96;'
+  const land = 'Č. smlouvy;K.ú.;Č. parcely;Druh pozemku;Podíl\n1;643205;05.XII;TTP;01.II\n1;643205;7;orná;I.16\n2;;8;;1'
+  const mapping: Mapping = {
+    ...guessed(contractColumns, headings(lease)),
+    ...guessed(platColumns, headings(land)),
+    'plat.overlay_area_unit': 'ha',
+  }
+  const { faults, noCadastralArea } = await asUser(userId, () => importRentals(lease, land, mapping))
+  expect([faults, noCadastralArea]).toEqual([[], ['2']])
+  const [one, two] = ['1', '2'].map(contract_number => Rentals.findOne({ contract_number })!)
+  expect([one!.valid_from, one!.valid_to, two!.valid_from].map(dayOf)).toEqual([
+    '2021-01-01',
+    '2045-12-31',
+    '1996-01-01',
+  ])
+  expect(one!.plats).toMatchObject([
+    { cadastral_community_code: '643205', plat_code: '5/12', land_type: '7', part: '1/2' },
+    { cadastral_community_code: '643205', plat_code: '7', land_type: '2', part: '1/16' },
+  ])
+})
+
 test('accounts and symbols that a spreadsheet has spoilt are named, and a bank code gets its zero back', async () => {
   Rentals.remove({})
   const lease = `Číslo smlouvy;Jméno;Číslo účtu;Variabilní symbol

@@ -99,6 +99,7 @@ async function* rowsOf(text: string, mapping: Mapping, known: ReadonlySet<string
         line,
         at(column) {
           const cell = cells[places!.get(latinise(mapping[column] ?? '')) ?? -1] ?? ''
+          if (column === 'plat.part') return shareBefore(cell)
           return NUMBERS.has(column) ? numberBefore(cell, known) : cell
         },
       }
@@ -106,9 +107,13 @@ async function* rowsOf(text: string, mapping: Mapping, known: ReadonlySet<string
   }
 }
 
-/** "1. 9. 2024", "2024-09-01"; undefined for what is no day. */
+/** "21" of 2021; leases of the last century are written with "96". */
+const wholeYear = (year: string) => (year.length > 2 ? year : `${Number(year) < 70 ? 20 : 19}${year}`)
+
+/** "1. 9. 2024", "1.9.24", "2024-09-01"; undefined for what is no day. */
 function dayIn(text: string): Date | undefined {
-  const [, day, month, year] = /^(\d{1,2})\.\s*(\d{1,2})\.\s*(\d{4})\b/.exec(text) ?? []
+  const [, day, month, typed] = /^(\d{1,2})\.\s*(\d{1,2})\.\s*(\d{4}|\d\d)\b/.exec(text) ?? []
+  const year = typed && wholeYear(typed)
   const [, isoYear, isoMonth, isoDay] = /^(\d{4})-(\d\d)-(\d\d)/.exec(text) ?? []
   const parts = [year ?? isoYear, month ?? isoMonth, day ?? isoDay].map(Number) as [number, number, number]
   const date = new Date(Date.UTC(parts[0], parts[1] - 1, parts[2]))
@@ -133,10 +138,16 @@ const monthIn = (name: string | undefined) => (MONTHS.indexOf(name!) % 12) + 1
 function numberBefore(text: string, known: ReadonlySet<string>): string {
   const [, month, year] = /^([a-z]+)\.(\d\d)$/.exec(latinise(text.trim())) ?? []
   const [, day, other] = /^(\d{1,2})\.([a-z]+)$/.exec(latinise(text.trim())) ?? []
-  if (monthIn(other)) return `${day}/${monthIn(other)}`
+  if (monthIn(other)) return `${Number(day)}/${monthIn(other)}`
   if (!monthIn(month)) return text
   const short = `${monthIn(month)}/${year}`
   return known.has(short) ? short : `${monthIn(month)}/20${year}`
+}
+
+/** The share that was typed: 1/2 is saved as "01.II", and 1/16 as "I.16". */
+function shareBefore(text: string): string {
+  const [, month, below] = /^([a-z]+)\.(\d\d)$/.exec(latinise(text.trim())) ?? []
+  return monthIn(month) ? `${monthIn(month)}/${Number(below)}` : numberBefore(text, new Set())
 }
 
 /** Imports of one farm take turns: the second of two at once would bring each lease once more. */
@@ -205,7 +216,12 @@ async function readLeases(contracts: string, plats: string, mapping: Mapping): P
     } else faults.push({ file: 'plats', line: row.line, reason: 'rentals.import.noContract', value: key })
   }
 
-  const [noDue, noEnd, noCost] = [new Set<string>(), new Set<string>(), new Set<string>()]
+  const [noDue, noEnd, noCost, noCadastralArea] = Array.from({ length: 4 }, () => new Set<string>()) as [
+    Set<string>,
+    Set<string>,
+    Set<string>,
+    Set<string>,
+  ]
   const report = { created: 0, plats: 0, faults }
   await turn()
   const leases: Lease[] = []
@@ -237,6 +253,7 @@ async function readLeases(contracts: string, plats: string, mapping: Mapping): P
     if (!lease.payments.length) noDue.add(lease.contract_number)
     if (!lease.valid_to) noEnd.add(lease.contract_number)
     if (!total) noCost.add(lease.contract_number)
+    if (lease.plats.some(plat => !plat.cadastral_community_code)) noCadastralArea.add(lease.contract_number)
     report.created++
     report.plats += lease.plats.length
   }
@@ -249,7 +266,7 @@ async function readLeases(contracts: string, plats: string, mapping: Mapping): P
       while (next < leases.length && (performance.now() < end || isSameContract())) store(leases[next++]!)
     })
   faults.sort((one, other) => (one.file === other.file ? one.line - other.line : one.file < other.file ? -1 : 1))
-  return { ...report, noDue: [...noDue], noEnd: [...noEnd], noCost: [...noCost] }
+  return { ...report, noDue: [...noDue], noEnd: [...noEnd], noCost: [...noCost], noCadastralArea: [...noCadastralArea] }
 }
 
 async function* inTurns<T>(all: Iterable<T>): AsyncGenerator<T> {
@@ -464,8 +481,17 @@ const areaIn = (text: string) => {
   const wanted = latinise(text.trim())
   return cadastralAreas().find(({ plain }) => plain === wanted)?.c_katuz
 }
-const landTypeIn = (text: string) =>
-  (LandTypes.getLandTypeById(text.trim()) ?? LandTypes.getLandTypeByName(text.trim()))?.id
+/** What people write in place of the cadastre's own words. */
+const SHORT_LAND_TYPES: Partial<Record<string, string>> = {
+  ttp: 'Trvalý travní porost',
+  orna: 'Orná půda',
+  les: 'Lesní pozemek',
+  sad: 'Ovocný sad',
+}
+const landTypeIn = (text: string) => {
+  const name = SHORT_LAND_TYPES[latinise(text.trim())] ?? text.trim()
+  return (LandTypes.getLandTypeById(name) ?? LandTypes.getLandTypeByName(name))?.id
+}
 
 /** In which unit a file has its areas, and in which its prices. */
 const units = { ha: ['ha', 'ha'], m2: ['m2', 'm2'], 'm2, ha': ['m2', 'ha'] } as const

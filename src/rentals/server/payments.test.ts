@@ -185,10 +185,36 @@ const CASES: Case[] = [
     case: 'a later beginning',
     had: [yearly('2025-03-01', 500)],
     now: () => ({ valid_from: at('2026-06-01') }),
-    made: [],
-    offered: ['2025-03-01 500 beforeBegin'],
+    made: ['2026-03-01 500'],
+  },
+  {
+    case: 'renewed in place for the years to come',
+    had: [yearly('2026-03-01', 500), yearly('2026-11-01', 700)],
+    now: () => ({ valid_from: at('2027-01-01'), valid_to: at('2031-12-31') }),
+    made: ['2026-03-01 500', '2026-11-01 700'],
+  },
+  {
+    case: 'the same at another price',
+    had: [yearly('2026-03-01', 500), yearly('2026-11-01', 700)],
+    now: terms => ({
+      valid_from: at('2027-01-01'),
+      payments: terms.map(term => ({ ...term, payment_price: 900 })),
+    }),
+    made: ['2026-03-01 500', '2026-11-01 700'],
   },
   { case: 'a term taken out', had: [yearly('2026-10-01', 1200)], now: () => ({ payments: [] }), made: [] },
+  {
+    case: 'the same, overdue already',
+    had: [yearly('2026-03-01', 1200)],
+    now: () => ({ payments: [] }),
+    made: ['2026-03-01 1200'],
+  },
+  {
+    case: 'the same, beside one that stays',
+    had: [yearly('2026-03-01', 500), yearly('2026-11-01', 700)],
+    now: ([, second]) => ({ payments: [second!] }),
+    made: ['2026-03-01 500', '2026-11-01 700'],
+  },
   {
     case: 'a term entered anew with another day',
     had: [yearly('2026-10-01', 1200)],
@@ -196,7 +222,7 @@ const CASES: Case[] = [
     made: ['2026-10-15 1200'],
   },
   {
-    case: 'the same, overdue already',
+    case: 'a term entered anew with another day, overdue already',
     had: [yearly('2026-03-01', 1200)],
     now: () => ({ payments: [yearly('2026-03-15', 1200)] }),
     made: ['2026-03-01 1200'],
@@ -219,7 +245,8 @@ const CASES: Case[] = [
     case: 'unpaid months become a year',
     had: [monthly('2026-01-05', 100)],
     now: ([term]) => ({ payments: [yearly('2026-10-01', 1200, term!.id)] }),
-    made: ['2026-10-01 1200'],
+    made: months6(100),
+    offered: ['2026-10-01 1200 covered 600'],
   },
   {
     case: 'paid months become a year',
@@ -228,6 +255,19 @@ const CASES: Case[] = [
     now: ([term]) => ({ payments: [yearly('2026-10-01', 1200, term!.id)] }),
     made: months6(100, ' paid'),
     offered: ['2026-10-01 1200 covered 600'],
+  },
+  {
+    case: 'an unpaid year becomes months, its first day left as it was',
+    had: [yearly('2024-03-05', 1200)],
+    now: ([term]) => ({ payments: [monthly('2024-03-05', 100, term!.id)] }),
+    made: ['2026-03-05 1200'],
+    offered: rest6(100).map(month => `${month} covered 100`),
+  },
+  {
+    case: 'a year that is due today becomes two halves from next year on',
+    had: [yearly(TODAY, 1200)],
+    now: () => ({ payments: [yearly('2027-04-01', 600), yearly('2027-10-01', 600)] }),
+    made: [`${TODAY} 1200`],
   },
   {
     case: 'a paid year becomes months',
@@ -395,6 +435,36 @@ test.each([
   expect(owed.price).toBe(costs[0]! + costs[1]!)
 })
 
+test('a price that is typed again as it was leaves what was due since it was raised', async () => {
+  clear()
+  const _id = await lease({ ...half, payments: [yearly('2024-10-01', 10_000)] })
+  const cost = (payment_price: number) => {
+    const { raised_since: _, ...term } = Rentals.findOne(_id)!.payments[0]!
+    return change(_id, { payments: [{ ...term, payment_price }] })
+  }
+  await cost(12_000)
+  vi.setSystemTime('2026-12-05T09:00Z')
+  await cost(12_000)
+  vi.setSystemTime(`${TODAY}T09:00Z`)
+  expect(await told('2026-10')).toEqual(['2026-10-01 12000'])
+})
+
+test('an instalment that was taken out by mistake and is entered again is owed once a year', async () => {
+  clear()
+  const _id = await lease({ ...half, payments: [yearly('2026-03-01', 500), yearly('2026-11-01', 700)] })
+  await change(_id, { payments: Rentals.findOne(_id)!.payments.slice(1) })
+  await change(_id, { payments: [yearly('2026-03-01', 500), ...Rentals.findOne(_id)!.payments] })
+  await generate('2026-01', '2026-12')
+  await generate('2027-01', '2027-12')
+  expect(await told('2026-01', '2027-12')).toEqual([
+    '2026-03-01 500',
+    '2026-11-01 700',
+    '2027-03-01 500',
+    '2027-11-01 700',
+  ])
+  expect(await offersOf('2027-12')).toEqual([])
+})
+
 test('of a rent that was paid in part what is overdue stays the same when the price changes, and sinks with each payment', async () => {
   clear()
   const _id = await lease({ ...half, payments: [yearly('2026-03-01', 5000)] })
@@ -450,7 +520,7 @@ test('an offer is accepted or dismissed once, and stays so whatever becomes of t
     await jana.call('Orvana_Rentals_DismissOffer', { rental_id: _id, term_id: second!.term_id, period: '2026' })
   await change(_id, { note: 'beze změny' })
   await generate('2026-01', '2026-12')
-  expect([await offers(), await told('2026-03', '2026-12')]).toEqual([[], ['2026-08-01 120']])
+  expect([await offers(), await told('2026-03', '2026-12')]).toEqual([[], [...months6(100).slice(2), '2026-08-01 120']])
 })
 
 test('what was paid and taken back is owed as the lease stands then', async () => {
@@ -1356,6 +1426,78 @@ test('whoever pays each month what is due pays the rent of each year once, less 
             sent.reduce((sum, each) => sum + each, 0),
             name,
           ).toBe(typed + owed)
+        }
+      }),
+      { numRuns: 60, seed: 7 },
+    )
+    .finally(() => vi.setSystemTime(`${TODAY}T09:00Z`))
+})
+
+test('what is owed on a day stays owed, whatever is agreed from then on', async () => {
+  const step = fc.tuple(fc.nat(10), fc.nat(1000), fc.integer({ min: 1, max: 300 }))
+  const owedBefore = async (day: string) =>
+    (await jana.call<{ price: number } | undefined>('Orvana_Rentals_GetOverdue', { before: at(day) }))?.price ?? 0
+  const ways: ((terms: Term[], today: string, n: number) => Partial<Rental> | { payments: Term[] })[] = [
+    terms => ({ payments: terms.map(term => ({ ...term, raised_since: undefined })) }),
+    (terms, _, n) => ({
+      payments: terms.map(term => ({ ...term, payment_price: 100 * (1 + (n % 20)), raised_since: undefined })),
+    }),
+    // counted another way from today on, or from a later day
+    (terms, today, n) => ({
+      payments: terms.map(term => ({
+        ...term,
+        payment_period: term.payment_period === 'yearly' ? ('monthly' as const) : ('yearly' as const),
+        ...(n % 2 && { payment_date: at(later(today, n % 400)) }),
+      })),
+    }),
+    // other instalments in place of all these
+    (_, today, n) => ({
+      payments: [1, 2, 3].slice(n % 3).map(part => yearly(later(today, 30 + 100 * part), 400)),
+    }),
+    (terms, today, n) => ({ payments: terms.map(term => ({ ...term, payment_date: at(later(today, n)) })) }),
+    terms => ({ payments: terms.map(({ id: _, ...term }) => term) }),
+    terms => ({ payments: terms.slice(1) }),
+    // renewed in place
+    (_, today, n) => ({ valid_from: at(later(today, n % 200)), valid_to: at(later(today, 2000)) }),
+    (_, today, n) => ({ valid_to: at(later(today, 400 + n)) }),
+  ]
+  const later = (day: string, days: number) => dayOf(new Date(+at(day) + days * 86_400_000))
+  await fc
+    .assert(
+      fc.asyncProperty(fc.nat(2), fc.array(step, { minLength: 2, maxLength: 8 }), async (kind, steps) => {
+        clear()
+        let today = '2025-02-10'
+        vi.setSystemTime(`${today}T09:00Z`)
+        const payments = [
+          [yearly('2023-10-01', 1200)],
+          [yearly('2023-04-01', 600), yearly('2023-10-01', 600)],
+          [monthly('2024-06-05', 100)],
+        ][kind]!
+        const _id = await lease({ valid_from: at('2023-01-01'), valid_to: at('2035-12-31'), payments })
+        let [last, left] = [today, await owedBefore(today)]
+        for (const [way, n, days] of steps) {
+          today = later(today, days)
+          vi.setSystemTime(`${today}T09:00Z`)
+          expect(await owedBefore(last), `of ${last} on ${today}`).toBe(left)
+          const owed = await owedBefore(today)
+          const change_ = ways[way]
+          if (change_) {
+            const now = change_(Rentals.findOne(_id)!.payments as Term[], today, n)
+            await change(_id, now)
+            expect(await owedBefore(today), `${today} ${JSON.stringify(now)}`).toBe(owed)
+          } else if (owed) {
+            // a part of it, or all
+            const price = n % 2 ? owed : Math.ceil(owed / 3)
+            await jana.call('Orvana_Rentals_GeneratePayment', {
+              rental_id: _id,
+              payment_date: at(today),
+              price,
+              again: true,
+              paid_on: at(today),
+            })
+            if (n % 2) expect(await owedBefore(today), 'all is paid').toBe(0)
+          }
+          ;[last, left] = [today, await owedBefore(today)]
         }
       }),
       { numRuns: 60, seed: 7 },

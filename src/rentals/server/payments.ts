@@ -192,7 +192,8 @@ answer(PaymentsApi.getAllPayments, range => {
   return payments.map(payment => (stored.has(payment._id) ? payment : { ...payment, isPlanned: true }))
 })
 
-const standingLeases = () => Rentals.find(ownedWhere({ ...alive, payments: { $ne: [] } })).fetch()
+const standingLeases = () =>
+  Rentals.find(ownedWhere({ ...alive, $or: [{ payments: { $ne: [] } }, { former_terms: { $exists: true } }] })).fetch()
 
 /** The bank was told less than the lease costs now. */
 const isRaised = (claim: Claim) => isTaken(claim) && claim.rest >= 1

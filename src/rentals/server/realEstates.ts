@@ -15,8 +15,9 @@ answer(RealEstatesApi.getRealEstates, page => pageOf(all().fetch(), page))
 answer(RealEstatesApi.getRealEstate, ({ _id }) => RealEstates.findOne(owned(_id)))
 answer(RealEstatesApi.getOwnRealEstates, () => all().fetch())
 answer(RealEstatesApi.getPlatCodesInRealEstates, () =>
-  all().map(({ _id, name, plat_code, cadastral_community_code }) => ({
+  all().map(({ _id, type, name, plat_code, cadastral_community_code }) => ({
     _id,
+    type,
     name,
     plat_code,
     cadastral_community_code,
@@ -79,7 +80,10 @@ export const fillRealEstates = (sheet: Extract, owner: CadastralOwner): number =
     const data = { property_sheet_data: sheet }
     const area = cuzkData.getCadastralAreaCode(data)
     if (!area) throw new Failure(422, 'rentals.estate.noSheet')
-    const own = all().fetch()
+    // a house on a parcel isn't the parcel
+    const own = all()
+      .fetch()
+      .filter(({ type }) => type === realEstateTypes.LAND)
     const parcels = [...cuzkData.getPlats(data).values()]
     const added = parcels.filter(parcel => !RealEstateHelper.isOwnRealEstate(cuzkData.getPlatCode(parcel), area, own))
     for (const parcel of added) {

@@ -6,6 +6,7 @@ import { pageOf } from '../../core/data/listRequest.ts'
 import { currentCaller, edited, Failure, latinise, owned, ownedWhere, randomId } from '../../platform/data.ts'
 import { answer, publish, transact } from '../../platform/server.ts'
 import { Attachments } from '../../widgets/data/attachments.ts'
+import { formerAgreements, succession, takenOut } from '../data/agreements.ts'
 import {
   alive,
   lendersText,
@@ -19,7 +20,7 @@ import {
   type SameLease,
 } from '../data/rentals.ts'
 import { overlayAreaSum, priceSum, readShare, taxSum } from '../data/sums.ts'
-import { formerPrices, yearlyTotal } from '../data/terms.ts'
+import { formerPrices, isMonthly, yearlyTotal } from '../data/terms.ts'
 import { withoutEmpty, tidyLender, tidyPlat } from '../data/tidy.ts'
 import { keepFormer } from './earlierLeases.ts'
 import { followLease, forgetUnpaid, leaveToOthers, settleDays } from './payments.ts'
@@ -84,9 +85,10 @@ export const submitRental = ({ _id, before, ...sent }: Parameters<typeof Rentals
     if (!stored) throw new Failure(404, 'common.notFound')
     settleDays(stored)
     const change = edited(lists(stored), values, before ? lists(before) : undefined)
-    Rentals.update(_id, {
-      $set: { ...change, ...(change.payments && { payments: entered(change.payments as Terms, stored.payments) }) },
-    })
+    const payments = change.payments && entered(change.payments as Terms, stored, change.valid_from)
+    const next = { ...stored, ...change, ...(payments && { payments }) } as Rental
+    const former = formerAgreements(stored, next, dayOf(new Date()))
+    Rentals.update(_id, { $set: { ...change, ...(payments && { payments }), ...former } })
     const now = standing(_id)!
     keepFormer(now, stored)
     followLease(now)
@@ -94,7 +96,7 @@ export const submitRental = ({ _id, before, ...sent }: Parameters<typeof Rentals
     return _id
   })
 answer(RentalsApi.submitRental, ({ payments, ...sent }) =>
-  submitRental({ ...sent, ...(payments && { payments: sent._id ? payments : entered(payments, []) }) }),
+  submitRental({ ...sent, ...(payments && { payments: sent._id ? payments : entered(payments) }) }),
 )
 
 type Sent = Omit<Parameters<typeof RentalsApi.submitRental.here>[0], '_id' | 'before'>
@@ -139,9 +141,11 @@ function tidied({ lenders, plats, payments, ...dates }: Sent): Sent {
 type Terms = Rental['payments']
 /**
  * Terms as they are stored. One that takes the place of another stays the same for its payments, and what was due before a
- * new one was entered may have been paid. A new price holds from today on, unless somebody has said since when.
+ * new one was entered may have been paid. A new price holds from today on, or since the lease is renewed, unless somebody has
+ * said since when.
  */
-function entered(terms: Terms, before: Terms): Terms {
+function entered(terms: Terms, rental?: Rental, renewed?: Date | null): Terms {
+  const before = rental?.payments ?? []
   const gone = before.filter(({ id }) => !terms.some(term => term.id === id))
   const added = terms.filter(({ id }) => !before.some(term => term.id === id))
   const isLike = (one: Terms[number], other: Terms[number]) =>
@@ -155,17 +159,26 @@ function entered(terms: Terms, before: Terms): Terms {
   const since = gone.length
     ? gone.map(term => term.entered).sort((one, other) => +(one ?? 0) - +(other ?? 0))[0]
     : new Date()
-  return terms.map(({ entered: _, former_prices: _f, ...term }, i) => {
-    const known = before.find(({ id }) => id === term.id) ?? replaced.get(terms[i]!)
+  const today = dayOf(new Date())
+  const changed = dayOf(renewed) > today ? dayOf(renewed) : today
+  return terms.map(({ entered: _, former_prices: _f, succeeds: _s, ...term }, i) => {
+    const held = before.find(({ id }) => id === term.id) ?? replaced.get(terms[i]!)
+    const known = held ?? takenOut(term, rental)
     const date = known ? known.entered : since
     const hasNewPrice = !!known?.payment_price && term.payment_price !== known.payment_price
-    const former_prices = known && formerPrices(term, known, new Date())
+    const raised_since = term.raised_since ?? (hasNewPrice ? utcMidnight(changed) : known?.raised_since)
+    const priced = hasNewPrice ? { ...term, raised_since } : term
+    const former_prices = known && formerPrices(priced, known, new Date())
+    // one that counts by months now and not by years is another one
+    const isSame = known && isMonthly(known) === isMonthly(term)
+    const succeeds = isSame && held ? held.succeeds : rental && succession(term, known ? [known] : gone, rental, today)
     return {
       ...term,
-      ...(known && { id: known.id }),
+      ...(known && { id: isSame ? known.id : randomId() }),
       ...(date && { entered: date }),
+      ...(succeeds && { succeeds }),
       ...(former_prices?.length && { former_prices }),
-      ...(hasNewPrice && !term.raised_since && { raised_since: utcMidnight(dayOf(new Date())) }),
+      ...(raised_since && { raised_since }),
     }
   })
 }

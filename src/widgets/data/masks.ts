@@ -1,8 +1,11 @@
-/** Whoever types "1.5." means the first of May. */
+/** Whoever types "1.5." means the first of May; no year is that short. */
 function withZeros(text: string, mask: string): string {
   const places = mask.match(/#+/g) ?? []
   let group = 0
-  return text.replace(/\d+(?=[.:,/ -])/g, digits => digits.padStart(places[group++]?.length ?? 0, '0'))
+  return text.replace(/\d+(?=[.:,/ -])/g, digits => {
+    const length = places[group++]?.length ?? 0
+    return length > 2 ? digits : digits.padStart(length, '0')
+  })
 }
 
 /**

@@ -81,6 +81,8 @@ export const RentalPaymentTermSchema = record({
     .optional(),
   /** Since when the lease has it here, if that is later than the lease itself. */
   entered: date().optional(),
+  /** The first day on which it stands in the place of other terms, and the one from which on it owes what is due. */
+  succeeds: record({ on: date(), since: date() }).optional(),
 })
 
 const { archived: _, ...base } = SchemaDefs.base()
@@ -95,6 +97,14 @@ export const RentalsSchema = record({
     people: list(record({ born: said(), company: said(), name: said(500) })).max(10_000),
     plats: list(text().max(100)).max(100_000),
   }).optional(),
+  /** Terms as they were until they were changed or taken out: what was due before that day is owed by them. */
+  former_terms: list(RentalPaymentTermSchema.extend({ until: date() }))
+    .max(1000)
+    .optional(),
+  /** When it held before it was renewed. */
+  former_dates: list(record({ valid_from: date().default(null), valid_to: date().default(null) }))
+    .max(1000)
+    .optional(),
   contract_number: text()
     .max(100)
     .default(null)

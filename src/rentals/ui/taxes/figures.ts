@@ -74,11 +74,12 @@ export function buildingFacts(building: TaxBuilding): Figure[] {
   ]
 }
 
-/** An input of a tax return: a choice if it has items, else a text or a number. */
+/** An input of a tax return: a choice if it has items or is a legal relationship, else a text or a number. */
 export interface TaxField<R> {
   key: keyof R & string
   label: string
   items?: readonly { value: string; title: string }[]
+  isRelationship?: boolean
   clearable?: boolean
   isText?: boolean
   /** Stored as a part of one, and typed in percent. */

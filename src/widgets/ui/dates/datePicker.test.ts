@@ -21,6 +21,7 @@ test.each([
 test.each([
   ['03.2021', '2021-02-28T23:00Z', false],
   ['0321', '2021-02-28T23:00Z', false],
+  ['2021-03', '2021-02-28T23:00Z', false],
   ['13.2021', undefined, true],
   ['03.20', undefined, true],
   ['', null, false],
