@@ -21,6 +21,7 @@ import {
   onParts,
   onReturned,
   type Plot,
+  type Return,
   returning,
 } from './hangsOnField.ts'
 
@@ -176,14 +177,17 @@ function isKeptFromGroup(crop: FieldCrop): boolean {
   )
 }
 
-/** What fields have kept of the group's crops when they ended grows there until its harvest, as they are there again. */
-function takeSeasonsBack({ _id }: FieldsGroup, fields: readonly Plot[]): void {
-  const passedOn = { land_area_id: { $in: fields.map(field => field._id) }, passed_on: true }
-  for (const crop of FieldCrops.find({ ...passedOn, archived: null, parent_id: null }).fetch()) {
-    const entered = enteredFor([_id], crop)
-    if (entered) growAgain(crop, entered)
-  }
+/**
+ * Fields that are there again grow the group's crops as its members. What they had kept of these as crops of their own, when
+ * they ended, would count the same land a second time.
+ */
+function takeSeasonsBack({ _id }: FieldsGroup, { wholes, told }: Return): void {
+  const keptSince = { land_area_id: { $in: wholes.map(field => field._id) }, created: { $gte: told } }
+  for (const crop of FieldCrops.find({ ...keptSince, archived: null, parent_id: null }).fetch())
+    if (crop.valid_to && enteredFor([_id], crop))
+      FieldCrops.update(withParts(crop), { $set: { archived: new Date() } }, { multi: true })
 }
+
 type Member = { land_area_id: string; covered_area?: number | undefined }
 
 /**
@@ -218,7 +222,7 @@ hangsOnField({
     setMembers(group, merger.at, members => onMerged(members, merger))
   },
   returned(group, what) {
-    takeSeasonsBack(group, what.wholes)
+    takeSeasonsBack(group, what)
     const before = membersOn(group, new Date(what.at.getTime() - 1)).map(member => member.land_area_id)
     const had = what.wholes.filter(({ _id }) => before.includes(_id))
     setMembers(group, what.at, members => onReturned(members, what, had.length ? had : what.wholes))

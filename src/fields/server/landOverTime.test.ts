@@ -374,6 +374,32 @@ test.each([false, true])(
   },
 )
 
+test.each([
+  { land: 'a field', covered: size },
+  { land: 'a half of a field', covered: size / 2 },
+  { land: 'a half of a field whose part was divided too', covered: size / 2, isDividedTwice: true },
+])('a group has its crops once on $land, when that is taken back', async ({ covered, isDividedTwice = false }) => {
+  const farm = await farmOf(`clen${Math.round(covered)}${isDividedTwice}`, wholeYears, true)
+  const others = FieldsGroups.findOne(farm.group!)!.land_areas.slice(1)
+  const land_areas = [{ land_area_id: farm.field, covered_area: covered }, ...others]
+  FieldsGroups.update(farm.group!, { $set: { land_areas, covered_area: covered + 10 } })
+  const stubble = { from_date: new Date('2026-08-25T08:00'), to_date: new Date('2026-08-25T10:00') }
+  const worked = [{ land_area_id: farm.field, covered_area: covered }]
+  farm.as(() => Activities.insert({ activity_type: 'tilling', ...stubble, land_areas: worked }))
+  const seasons = () => Promise.all(YEARS.map(year => seasonOf(farm, year)))
+  const before = await seasons()
+  expect(before[2]!.worked).toContain(`rye ${are(covered)} of 24.4`)
+  await halve(farm)
+  later()
+  if (isDividedTwice) {
+    const part = Fields.findOne({ previous_field_id: farm.field }, { sort: { size: 1 } })!
+    await divide(farm, part._id, [15, 15.001], [15.001, 15.003])
+    later()
+  }
+  await takeBack(farm)
+  expect(await seasons()).toEqual(before)
+})
+
 test('what was done on parts is on their field, with its crop, when the division is taken back', async () => {
   const farm = await farmOf('prace', overWinter)
   await halve(farm)
