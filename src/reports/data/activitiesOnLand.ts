@@ -1,3 +1,4 @@
+import { isWithHerd } from '../../activities/data/workTime.ts'
 import { round } from '../../core/data/numbers.ts'
 import { as, type Doc, list, method, record, text } from '../../platform/data.ts'
 import type { CropActivityRow, CropRow } from './commonRows.ts'
@@ -38,9 +39,10 @@ export const ActivitiesReportApi = {
   }),
 }
 
-export const sumsOfWork = ({ coveredAreaHa, fieldDuration }: LandActivity): Sums => ({
+/** Days and nights of a herd on its pasture are nobody's work. */
+export const sumsOfWork = ({ coveredAreaHa, fieldDuration, activity_type }: LandActivity): Sums => ({
   hectares: coveredAreaHa,
-  minutes: fieldDuration,
+  minutes: isWithHerd(activity_type) ? 0 : fieldDuration,
 })
 
 /** The minutes of a work shared out by the hectares of its fields; the last takes the rest, so that none is lost. */

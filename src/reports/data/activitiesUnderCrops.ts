@@ -68,7 +68,9 @@ export interface Standing {
 
 type Doing = Pick<Activity, 'from_date' | 'activity_type' | 'inputs'>
 
-function isFor({ harvest, groundFreeFrom, reapedFrom }: Stand, work: Doing, day: Day): boolean {
+function isFor({ growing, harvest, groundFreeFrom, reapedFrom }: Stand, work: Doing, day: Day): boolean {
+  // nobody reaps what isn't sown yet
+  if (work.activity_type === ActivityType.HARVESTING && day < growing.sown) return false
   if (!falls(day, harvest)) return false
   const isAfter = (instant: Date | undefined) => !!instant && work.from_date >= instant
   // nobody sows before the harvest, whatever hours somebody has written down for that day

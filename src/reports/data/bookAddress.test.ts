@@ -4,7 +4,7 @@ import { noActivityFilters } from '../../widgets/data/activityFilters.ts'
 import type { FilterName } from '../../widgets/data/filterList.ts'
 import type { Filters } from '../../widgets/data/filters.ts'
 import { getDateByPresetDate } from '../../widgets/data/presets.ts'
-import { addressOf, filtersAt } from './bookAddress.ts'
+import { addressOf, filtersAt, tooLongIn } from './bookAddress.ts'
 
 const names: FilterName[] = ['date', 'preset-dates', 'date-planting', 'customer', 'fields', 'crops', 'input']
 const more: FilterName[] = ['showTransports', 'customAttributes']
@@ -47,9 +47,19 @@ test('what is too long for an address, or would be read as something else, stays
   expect(told).toMatchObject({ fields: '', customAttributes: '' })
   const filters = filtersAt(told, [...names, ...more], usual)
   expect([filters.fields, filters.customAttributes]).toEqual([undefined, undefined])
+  expect(tooLongIn(told, filters, [...names, ...more])).toEqual(['fields', 'customAttributes'])
 })
 
 test('a damaged address gives what is usual', () => {
   const filters = filtersAt({ dateFrom: '2026-13-45', dateTo: '2026-05-31', crops: 'null' }, names, usual)
   expect(filters).toMatchObject({ dateFrom: usual.dateFrom, crops: (usual as Filters).crops })
+})
+
+test('a link from before a book had its choice of a year opens that year', () => {
+  const yearly: FilterName[] = ['season', 'customer']
+  const address = { dateFrom: '2024-01-01', dateTo: '2024-12-31' }
+  const filters = filtersAt(address, yearly, usual)
+  expect(filters).toMatchObject({ season: 2024 })
+  expect(tooLongIn(address, filters, yearly)).toEqual([])
+  expect(filtersAt({ ...address, season: '2023' }, yearly, usual)).toMatchObject({ season: 2023 })
 })

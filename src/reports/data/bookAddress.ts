@@ -47,11 +47,20 @@ export function addressOf(filters: Filters, names: readonly FilterName[], usual:
 const isDamaged = (key: string, text: Asked[string]) =>
   isDay(key) ? !!text && dayOf(String(text)) !== text : [text].flat().some(each => each === null || each === 'null')
 
+/** A book that is kept by the year may have had days in its address before; such links are still opened. */
+function withYear(address: Asked, keys: readonly string[]): Asked {
+  const [year] = String(address.dateFrom).split('-')
+  const isYearly = keys.includes('season') && !keys.includes('dateFrom')
+  return isYearly && Number(year) ? { season: year, ...address } : address
+}
+
 /** The filters that an address tells. Those too long for it are left out, and stay what they are. */
 export function filtersAt(address: Asked, names: readonly FilterName[], usual: Filters): Filters {
   const filters: Filters = {}
-  for (const key of keysOf(names)) {
-    const text = address[key]
+  const keys = keysOf(names)
+  const asked = withYear(address, keys)
+  for (const key of keys) {
+    const text = asked[key]
     if (text === undefined || isDamaged(key, text)) filters[key] = usual[key]
     else if (isDay(key)) filters[key] = dayIn(key, String(text))
     else if (text !== '') filters[key] = Array.isArray(usual[key]) ? [text].flat().map(read) : read([text].flat()[0]!)
@@ -60,6 +69,10 @@ export function filtersAt(address: Asked, names: readonly FilterName[], usual: F
   const preset = getPresetDates().find(({ value }) => same(getDateByPresetDate(value), { dateFrom, dateTo }))
   return 'presetDate' in filters ? { ...filters, presetDate: preset?.value ?? 'custom' } : filters
 }
+
+/** Filters of the book that an address only names, as they were too long for it. */
+export const tooLongIn = (address: Asked, filters: Filters, names: readonly FilterName[]): string[] =>
+  keysOf(names).filter(key => key in address && !(key in filters))
 
 function dayIn(key: string, text: string): Date | null {
   const day = dayOf(text)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Entered, lastDayOf } from './cropEnds.ts'
+import { type Entered, lastDayOf, untilHarvest } from './cropEnds.ts'
 
 const crop = (cropId: string, sown: string, end?: string, isMown = false): Entered => ({ cropId, sown, end, isMown })
 const wheat = crop('105', '2025-09-20', '2026-12-31')
@@ -36,4 +36,21 @@ test.each<[what: string, crop: Entered, others: Entered[], harvests: string[], l
   ['autumn alone of a crop that is entered by years', crop('105', '2025-09-20', '2025-12-31'), [], [], '2025-12-31'],
 ])('%s', (_, crop, others, harvests, last) => {
   expect(lastDayOf(crop, [crop, ...others], harvests)).toBe(last)
+})
+
+const potatoes = crop('434', '2026-03-25', '2026-06-30')
+const radishes = crop('400', '2026-07-01', '2026-08-10')
+test.each<[what: string, others: Entered[], harvests: (string | [day: string, product: string])[], end: string]>([
+  ['a harvest that names nothing', [], ['2026-07-12'], '2026-07-12'],
+  ['after the next crop was to be sown', [radishes], ['2026-07-12'], '2026-07-12'],
+  ['the rest of the field', [], ['2026-06-20', '2026-07-12'], '2026-07-12'],
+  ['what was sown on harvested land and stands a month', [radishes], ['2026-06-20', '2026-07-28'], '2026-06-30'],
+  ['a harvest of something else', [], [['2026-07-12', 'Sláma']], '2026-06-30'],
+  ['a harvest of another season', [], ['2026-09-12'], '2026-06-30'],
+])('potatoes entered until June: %s', (_, others, harvests, end) => {
+  const reaped = harvests.map(harvest => {
+    const [day, product] = [harvest].flat() as [string, string?]
+    return { from_date: new Date(`${day}T08:00`), to_date: new Date(`${day}T12:00`), product }
+  })
+  expect(untilHarvest(potatoes, [potatoes, ...others], reaped).end).toBe(end)
 })

@@ -65,17 +65,8 @@ export const isNamedBy = (
   crop: Pick<Entered, 'cropId' | 'cropName'>,
 ): boolean => (cropId ? crop.cropId === cropId : !!product && crop.cropName?.toLowerCase() === product.toLowerCase())
 
-/** So many days after the end of its entry a harvest that names the crop still is its own. */
+/** So many days after the end of its entry a harvest can still be the crop's own. */
 export const LATE = 30
-
-/** The entry up to its own harvest, where that came a little later than somebody had entered. */
-export function untilHarvest<C extends Entered>(crop: C, harvests: readonly Reaping[]): C {
-  const { end } = crop
-  if (!end || crop.isMown) return crop
-  const days = harvests.flatMap(harvest => (isNamedBy(harvest, crop) ? dayOf(harvest.to_date) : []))
-  const late = latest(days.filter(day => day > end && day <= daysAfter(end, LATE)))
-  return late ? { ...crop, end: late } : crop
-}
 
 /**
  * Whether a harvest was this crop's. It is what it names, if that stood there; else all that did. Of crops side by side it
@@ -103,6 +94,22 @@ function nextAfter(crop: Entered, others: readonly Entered[]): Day | undefined {
     !areBeside(crop, other) &&
     (other.sown >= nextSeason || (!other.isMown && other.cropId !== cropId))
   return earliest(others.filter(isNext).map(other => other.sown))
+}
+
+/**
+ * The entry up to its own harvest, where that came a little later than somebody had entered. A harvest that names no crop
+ * is for what stood there; only land that had been harvested and sown anew gives it to the next one.
+ */
+export function untilHarvest<C extends Entered>(crop: C, others: readonly Entered[], harvests: readonly Reaping[]): C {
+  const { sown, end } = crop
+  if (!end || crop.isMown) return crop
+  const next = nextAfter(crop, others)
+  const isReaped = harvests.some(({ to_date }) => monthAfter(sown) <= dayOf(to_date) && dayOf(to_date) <= end)
+  const isOwn = (harvest: Reaping, day: Day) =>
+    harvest.cropId || harvest.product ? isNamedBy(harvest, crop) : !(isReaped && next && next <= day)
+  const days = harvests.map(harvest => ({ harvest, day: dayOf(harvest.to_date) }))
+  const late = days.filter(({ harvest, day }) => day > end && day <= daysAfter(end, LATE) && isOwn(harvest, day))
+  return late.length ? { ...crop, end: latest(late.map(({ day }) => day)) } : crop
 }
 
 /**

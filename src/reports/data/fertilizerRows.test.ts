@@ -50,8 +50,12 @@ test.each<[what: string, crop: string, dose: number, isIn: boolean, isOver: bool
   expect([isInLimit(row), isOverLimit(row)]).toEqual([isIn, isOver])
 })
 
-test('what the law limits at no yield level lacks none', () => {
-  expect(rowOf({ ...wheat, crop_id: '253' }, [spread(20, 400)]).nitrogenInputError).toBeUndefined()
+test.each([
+  ['what the law limits at no yield level', { ...wheat, crop_id: '253' }],
+  ['an intercrop', mustard],
+])('%s lacks no limit', (_, crop) => {
+  const row = rowOf(crop, [spread(20, 400)])
+  expect([row.nitrogenInputError, isInLimit(row), isOverLimit(row)]).toEqual([undefined, false, false])
 })
 
 test.each([

@@ -97,6 +97,8 @@ function limitOf({ field, crop }: FieldAndCrop, towardsLimit: number, registers:
       ...(limit && towardsLimit > limit && { nitrogenInputOver: true as const }),
     }
   }
+  // an intercrop has no limit
+  if (crop?.fertilizer) return {}
   // bare land has no limit, and an empty code would be taken for a crop
   if (!crop?.crop_id && landUse !== PERMANENT_GRASSLAND) return {}
   const yieldLevel = Nitro2016.getYieldLevel(field as OnLand, end ?? new Date())
@@ -242,7 +244,7 @@ export const countsMore = ({ nutrientsValues, activities }: FertilizerReportRow)
   nutrientsValues.N.length >
   activities.flatMap(({ inputs }) => inputs.filter(input => input.nutrients.N !== undefined)).length
 
-type Judged = Pick<
+export type Judged = Pick<
   FertilizerReportRow,
   'limitN' | 'averageN' | 'nitrogenInputLimit' | 'nitrogenInputLimits' | 'isIncomplete'
 >

@@ -31,6 +31,8 @@ export interface PlantProtectionInput {
   isEfficient: boolean | undefined
 }
 
+export const isProduct = (input: ActivityInput): boolean => input.input_type === 'protection'
+
 /** What a product is approved against by the last decision about it. */
 export const organismsOf = (product: Product | undefined): string[] => [
   ...new Set(asList(asList(product?.ROZHODNUTI).at(-1)?.POUZITI).flatMap(({ SO }) => SO || [])),

@@ -158,9 +158,14 @@ function enteredOn({ fields, became }: Lineage, since: Day, until: Day): Map<str
   return new Map([...places].map(([id, { crops }]) => [id, crops]))
 }
 
-/** It was to grow on the field when that was divided or joined, so what was done for it there goes on with it. */
-const wasPlanned = ({ archived, valid_from }: Readonly<FieldCrop>, field: Readonly<Field>) =>
-  !!archived && archived >= (field.valid_to ?? field.valid_from) && archived <= valid_from
+/**
+ * It was to grow on the field when that was divided or joined, so what was done for it there goes on with it. A field that
+ * is there, maybe again, has the crops that it has: a plan that was given up for it must not stand for its group's crop.
+ */
+function wasPlanned({ archived, valid_from }: Readonly<FieldCrop>, field: Readonly<Field>): boolean {
+  const hasEnded = !!field.valid_to || !!field.archived
+  return hasEnded && !!archived && archived >= (field.valid_to ?? field.valid_from) && archived <= valid_from
+}
 
 const enteredAs = (crop: Readonly<FieldCrop>, field: Readonly<Field>, hectares: number | undefined): Grown => ({
   crop,
@@ -213,7 +218,7 @@ function comeAlong(crop: Grown, madeOf: readonly PassedLand[]): void {
 
 function setEnd(crop: Grown, onField: readonly Grown[]): void {
   const days = crop.reaped.map(({ to_date }) => dayOf(to_date))
-  crop.last = isGrassland(crop.field) ? crop.end : lastDayOf(untilHarvest(crop, crop.reaped), onField, days)
+  crop.last = isGrassland(crop.field) ? crop.end : lastDayOf(untilHarvest(crop, onField, crop.reaped), onField, days)
   const free = crop.last && groundFreeFrom(crop, crop.last, onField, crop.reaped)
   crop.free = free ? dayOf(free) : crop.last && daysAfter(crop.last, 1)
 }

@@ -10,7 +10,7 @@ import { asUser } from '../../platform/server.ts'
 import type { CropRow } from '../data/commonRows.ts'
 import type { CropsReportRow } from '../data/cropSequence.ts'
 import './index.ts'
-import { instant, testFarm } from './testFarm.ts'
+import { type Crop, instant, testFarm } from './testFarm.ts'
 
 const { server, jana, newField, grow, work, reap, feed } = await testFarm()
 afterAll(() => server.close())
@@ -60,11 +60,13 @@ test.each<[what: string, hours: Hours, fertilised: string, sprayed: string]>([
   }
 })
 
-test.each<[what: string, day: string, more: string | undefined, harvested: string | undefined]>([
-  ['two days after the crop was to end', '2025-08-12', 'wheat', '2025-08-12'],
+test.each<[what: string, day: string, product: string | undefined, harvested: string | undefined]>([
+  ['that names the crop', '2025-08-12', 'wheat', '2025-08-12'],
+  ['that names nothing', '2025-08-12', undefined, '2025-08-12'],
   ['of something else', '2025-08-12', 'Sláma', undefined],
   ['months after', '2025-11-12', 'wheat', undefined],
-])('the crop sequence knows a harvest that names the crop: %s', async (what, day, product, harvested) => {
+])('the crop sequence knows a harvest after the day on which the crop was to end: %s', async (...row) => {
+  const [what, day, product, harvested] = row
   for (const next of [undefined, '2025-08-11', '2025-09-20']) {
     const field = newField(`${what} ${next}`)
     grow(field, 'wheat', '2024-09-25', '2025-08-10')
@@ -73,6 +75,25 @@ test.each<[what: string, day: string, more: string | undefined, harvested: strin
     const rows = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', { fieldIds: [field] })
     const wheat = rows.find(({ crop }) => crop === 'wheat')!
     expect([next, wheat.harvestingFromDate && dayOf(wheat.harvestingFromDate)]).toEqual([next, harvested])
+  }
+})
+
+type Sown = [crop: Crop, from: string, to: string]
+test.each<[what: string, crops: Sown[], sprayed: string, harvested: string, crop: string]>([
+  ['barley', [['barley', '2025-03-20', '2025-07-31']], '2025-08-02', '2025-08-20', 'barley'],
+  ['beet', [['beet', '2025-04-01', '2025-10-31']], '2025-11-02', '2025-11-12', 'beet'],
+  ['what nobody has entered', [], '2025-07-20', '2025-08-10', 'none'],
+])('no book puts the late harvest of %s under what is sown after it', async (...row) => {
+  const [what, crops, sprayed, harvested, crop] = row
+  for (const next of [undefined, '2025-11-20', '2026-03-10']) {
+    const field = newField(`${what}, ${next}`)
+    for (const entered of crops) grow(field, ...entered)
+    if (next) grow(field, 'wheat', next, '2026-08-15')
+    work('spraying', { [field]: 10 }, sprayed, { inputs: [] })
+    reap({ [field]: 10 }, harvested)
+    const worked = await inBook('GetFieldsActivitiesReport', field)
+    expect([next, worked.at(-1)]).toEqual([next, crop])
+    if (crops.length) expect(await inBook('GetPlantsProtectionReport', field)).toEqual([crop])
   }
 })
 

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../activities/server/index.ts'
+import { EagriPlantsProtections } from '../../eagri/data/codeLists/index.ts'
 import '../../eagri/server/index.ts'
 import '../../fields/server/index.ts'
 import type { LackingWork } from '../data/lacking.ts'
@@ -27,4 +28,21 @@ test('a fertilising whose fertiliser nobody entered is no row of the book, yet t
     works: [{ activity_id: bare, fields: ['Lán'], lacks: ['fertilizer'] }],
   })
   expect(await ask(await server.person('karel@statek.cz'))).toMatchObject({ count: 0, works: [] })
+})
+
+test.each<[what: string, approved: string[], reason: string | undefined, lacks: string[] | undefined]>([
+  ['the only thing that its product is approved against', ['fuzariózy klasů'], undefined, undefined],
+  ['one of several, whose name has a comma', ['pýr, ovsík', 'bodlák'], 'pýr, ovsík', undefined],
+  ['nobody knows which of several', ['pýr', 'bodlák'], undefined, ['purpose']],
+  ['nothing that the register knows', [], undefined, ['purpose']],
+])('a spraying against %s', async (what, approved, reason, lacks) => {
+  const { jana, newField, work } = farm
+  EagriPlantsProtections.insert({ _id: what, OJP: what, ROZHODNUTI: { POUZITI: approved.map(SO => ({ SO })) } })
+  const used = { input_type: 'protection', input_id: what, dose: 1, dose_unit: 'l/ha', store_item_id: '-1' }
+  const field = newField(what)
+  const inputs = [{ ...used, ...(reason && { protection: { reason } }) }]
+  work('spraying', { [field]: 10 }, '2026-05-10', { inputs })
+  const asked = { types: ['spraying'], fieldIds: [field] }
+  const { works } = await jana.call<{ works: LackingWork[] }>('Orvana_Reports_GetLackingWorks', asked)
+  expect(works[0]?.lacks).toEqual(lacks)
 })

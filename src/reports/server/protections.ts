@@ -13,6 +13,7 @@ import { activityRow, cropRow } from '../data/commonRows.ts'
 import type { ActivityInput } from '../data/fertilizerInputs.ts'
 import {
   type ActiveSubstance,
+  isProduct,
   organismsOf,
   type PlantProtectionInput,
   type PlantProtectionRow,
@@ -22,8 +23,6 @@ import {
 } from '../data/protections.ts'
 import { cropBook, type OnLand, openedBook } from './cropBook.ts'
 import { historyOf } from './landHistory.ts'
-
-const isProduct = (input: ActivityInput) => input.input_type === 'protection'
 
 /** What the last decision about the product says that it works by. */
 export function extractActiveSubs(product: Product): ActiveSubstance[] | null {

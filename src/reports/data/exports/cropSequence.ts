@@ -44,10 +44,15 @@ const NOT_APPLIED_FOR = '350'
 /** A crop that the farm has added for itself has an id of ours, and no code. */
 const cropCodeOf = (crop_id: string) => (/^\d{1,6}$/.test(crop_id) ? crop_id : '')
 
+const appliedFor = (report: readonly CropsReportRow[]) => report.filter(row => row.crop_id !== NOT_APPLIED_FOR)
+
+/** How many fields of the application lie on no land block, by which alone its file names them. */
+export const unknownToOffice = (report: readonly CropsReportRow[]): number =>
+  new Set(appliedFor(report).flatMap(({ code, _id }) => (code ? [] : _id))).size
+
 /** A field a line, as the application for subsidies takes it over: without headings, and without an end of the last cell. */
 export const subsidiesCsv = (report: readonly CropsReportRow[]): string =>
-  report
-    .filter(row => row.crop_id !== NOT_APPLIED_FOR)
+  appliedFor(report)
     .map(({ square = '', code = '', coveredAreaHa, crop_id = '', crop }) =>
       [square, code, toLocaleString(coveredAreaHa), cropCodeOf(crop_id), quoted(crop?.toLowerCase())].join(';'),
     )

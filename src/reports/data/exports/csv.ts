@@ -14,8 +14,9 @@ export const blanks = (count: number): string[] => Array.from({ length: count },
 export const codeOf = ({ code, fieldName }: Pick<CropRow, 'code' | 'fieldName'>): string => quoted(code || fieldName)
 
 /** The crop with all that were sown with it; nothing for one that stands alone. */
-export const mixtureOf = ({ crop, crop_mixture, crops }: CropRow): string =>
-  crop_mixture ? quoted(`${crop ?? ''}, ${crops.join(', ')}`) : ''
+export const mixtureIn = ({ crop, crop_mixture, crops }: CropRow): string | undefined =>
+  crop_mixture ? `${crop ?? ''}, ${crops.join(', ')}` : undefined
+export const mixtureOf = (row: CropRow): string => quoted(mixtureIn(row))
 
 export const validityOf = ({ crop, crop_from, crop_to }: CropRow): string =>
   crop ? formatDatesFromToShort(crop_from, crop_to) : ''

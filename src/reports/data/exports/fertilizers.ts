@@ -2,6 +2,7 @@ import { formatDatesFromTo, number, semiPreciseNumber, wholeNumber } from '../..
 import { t, textTable } from '../../../platform/data.ts'
 import type { FertilizerInputRow } from '../fertilizerInputs.ts'
 import { countedNitrogen, type FertilizerActivityRow, type FertilizerReportRow } from '../fertilizerRows.ts'
+import { rangeOf, verdictOf } from '../nitrogenVerdict.ts'
 import { blanks, codeOf, line, mixtureOf, quoted, validityOf } from './csv.ts'
 
 const headings = [
@@ -30,12 +31,16 @@ const headings = [
 ] as const
 const heading = textTable('packages.ui-reports.pages.Report_fields_fertilizers_page.exportHeaders.', headings)
 
+/** Why there is no number in place of the limit, and what can be told all the same. */
+const withoutLimit = (row: FertilizerReportRow) =>
+  verdictOf(row) || [row.nitrogenInputError, rangeOf(row)].filter(Boolean).join(' ')
+
 function nitrogenOf(row: FertilizerReportRow): string[] {
-  if (row.nitrogenInputError) return [quoted(row.nitrogenInputError), '', '']
   const { nitrogenInputLimit: limit, yieldLevel } = row
+  const limitCell = limit ? wholeNumber(limit) : withoutLimit(row)
   return [
     quoted(semiPreciseNumber(countedNitrogen(row))),
-    limit ? quoted(wholeNumber(limit)) : '',
+    limitCell && quoted(limitCell),
     limit && yieldLevel ? quoted(String(yieldLevel)) : '',
   ]
 }

@@ -32,6 +32,8 @@ export interface BookKind<Answer> {
     isSum?: boolean
     /** An office takes it over as it is: nothing may stand in it but its rows. */
     isForm?: boolean
+    /** What whoever saves the file has to know of it. */
+    notice?(answer: Answer): string | undefined
     data(answer: Answer, filters: Filters): string | ExportRows
   }[]
 }

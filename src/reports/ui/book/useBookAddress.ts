@@ -4,7 +4,7 @@ import { currentRoute } from '../../../platform/browser.ts'
 import { copy, same } from '../../../platform/data.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import type { Filters } from '../../../widgets/data/filters.ts'
-import { addressOf, filtersAt } from '../../data/bookAddress.ts'
+import { addressOf, filtersAt, tooLongIn } from '../../data/bookAddress.ts'
 import { usualFilters } from '../filters/bookFilters.ts'
 import type { BookKind } from './useBook.ts'
 
@@ -32,8 +32,7 @@ export function useBookAddress(
   function read(address: ReturnType<typeof here>): Filters {
     const filters = filtersAt(address, names, usual)
     const { tooLong = {} } = (history.state ?? {}) as { tooLong?: Filters }
-    const missing = Object.keys(address).filter(key => !(key in filters) && !(key in tooLong))
-    if (missing.length) feedback('reports.linkTooLong', 8000)
+    if (tooLongIn(address, { ...tooLong, ...filters }, names).length) feedback('reports.linkTooLong', 8000)
     return { ...tooLong, ...filters }
   }
 

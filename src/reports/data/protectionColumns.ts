@@ -1,0 +1,147 @@
+// What the book of plant protection tells of each spraying. A column stands here once, for the file and for the page,
+// which is printed too; one that lacks either doesn't compile.
+import { formatDatesFromTo, number, preciseNumber, semiPreciseNumber } from '../../core/data/formatting.ts'
+import { toLocaleFixed } from '../../core/data/numbers.ts'
+import { Units } from '../../core/data/units.ts'
+import { t, textTable } from '../../platform/data.ts'
+import { mixtureIn, validityOf } from './exports/csv.ts'
+import type { PlantProtectionActivity, PlantProtectionInput, PlantProtectionRow } from './protections.ts'
+
+/** In the order of the file. Other programs know its columns by their places, so a new one stands last. */
+const names = [
+  'district',
+  'name',
+  'square',
+  'code',
+  'crop',
+  'cropValidity',
+  'mixture',
+  'area',
+  'coveredArea',
+  'applicationDate',
+  'meansOfApplication',
+  'agentName',
+  'doseHa',
+  'totalDose',
+  'activeSubstance',
+  'applicationPurpose',
+  'applicationSuccessful',
+  'registration',
+] as const
+const heading = textTable('packages.ui-reports.pages.Report_plants_protections_page.exportHeaders.', names)
+const success = textTable('packages.ui-reports.components.Plants_protection_report_activity_row.labels.', ['yes', 'no'])
+const effect = textTable('reports.protections.', ['worked', 'notWorked'])
+
+/** Cells of a line on the page. The first text in each leads, the others stand below it. */
+export const pageCells = ['period', 'product', 'reason', 'area', 'dose'] as const
+export type PageCell = (typeof pageCells)[number]
+
+/** A cell without a text is empty in the file. The page says the same as the file, or has words of its own. */
+type Text = string | undefined
+type Column =
+  // every book has these in the line of its field, above the works
+  | { of: 'field'; file(row: PlantProtectionRow, isNamed: boolean): Text }
+  | { of: 'work'; file(work: PlantProtectionActivity): Text; on: PageCell | 'line of the field'; page?: WorkText }
+  | { of: 'product'; file: ProductText; on: PageCell; page?: ProductText }
+type WorkText = (work: PlantProtectionActivity) => Text
+type ProductText = (input: PlantProtectionInput, work: PlantProtectionActivity) => Text
+
+const columns: Record<(typeof names)[number], Column> = {
+  district: { of: 'field', file: row => row.landArea },
+  name: { of: 'field', file: row => row.fieldName },
+  square: { of: 'field', file: row => row.square },
+  // a field that lies on no land block goes by its name
+  code: { of: 'field', file: (row, isNamed) => (isNamed ? row.code : row.code || row.fieldName) },
+  crop: { of: 'field', file: row => row.crop || t('reports.protections.noCrop') },
+  cropValidity: { of: 'field', file: row => (row.crop ? validityOf(row) : undefined) },
+  mixture: { of: 'field', file: mixtureIn },
+
+  area: { of: 'work', on: 'line of the field', file: work => number(work.landAreaHa) },
+  coveredArea: {
+    of: 'work',
+    on: 'area',
+    file: work => number(work.coveredAreaHa),
+    page: work => semiPreciseNumber(work.coveredAreaHa),
+  },
+  applicationDate: { of: 'work', on: 'period', file: work => formatDatesFromTo(work.fromDate, work.toDate) },
+  meansOfApplication: { of: 'work', on: 'period', file: work => work.applicationType },
+
+  agentName: { of: 'product', on: 'product', file: input => input.name, page: input => input.name || '-' },
+  doseHa: { of: 'product', on: 'dose', file: input => `${preciseNumber(input.dose)} ${input.doseUnit}` },
+  totalDose: { of: 'product', on: 'dose', file: totalDose },
+  activeSubstance: { of: 'product', on: 'product', file: substancesOf },
+  applicationPurpose: { of: 'product', on: 'reason', file: reasonsOf },
+  applicationSuccessful: {
+    of: 'product',
+    on: 'reason',
+    file: ({ isEfficient }) => (isEfficient === undefined ? undefined : success(isEfficient ? 'yes' : 'no')),
+    page: ({ isEfficient }) => (isEfficient === undefined ? undefined : effect(isEfficient ? 'worked' : 'notWorked')),
+  },
+  registration: {
+    of: 'product',
+    on: 'product',
+    file: ({ registration }) => registration || undefined,
+    page: ({ registration: number }) => (number ? t('reports.protections.registration', { number }) : undefined),
+  },
+}
+
+/** What was used of a product on the field. An amount on land that nobody has measured is that already. */
+function totalDose({ dose, doseUnit }: PlantProtectionInput, { coveredAreaHa }: PlantProtectionActivity): string {
+  const unit = Units.getAbsoluteUnit(doseUnit)
+  return `${toLocaleFixed(unit === doseUnit ? dose : dose * coveredAreaHa, 4)} ${unit}`
+}
+
+function substancesOf({ activeSubs }: PlantProtectionInput): Text {
+  return activeSubs?.map(({ name, dose, unit }) => `${name ?? ''} ${preciseNumber(dose)} ${unit ?? ''}`).join(', ')
+}
+
+/** What the product was used against. Several are named only as those that somebody has still to choose from. */
+function reasonsOf({ purposes }: PlantProtectionInput): string {
+  if (purposes.length < 2) return purposes[0] ?? ''
+  return t('reports.protections.notChosen', { organisms: purposes.join(', ') })
+}
+
+/** A product that was sprayed, or a spraying that names none. */
+export interface ProtectionLine {
+  row: PlantProtectionRow
+  work: PlantProtectionActivity
+  input: PlantProtectionInput | undefined
+  /** What the field and the spraying have in common for all their lines stands in the first. */
+  isFirstOfField: boolean
+  isFirstOfWork: boolean
+}
+
+export const linesOf = (row: PlantProtectionRow): ProtectionLine[] =>
+  row.activities.flatMap((work, at) =>
+    (work.inputs.length ? work.inputs : [undefined]).map((input, i) => ({
+      row,
+      work,
+      input,
+      isFirstOfField: !at && !i,
+      isFirstOfWork: !i,
+    })),
+  )
+
+const namesIn = (isNamed: boolean) => names.filter(name => isNamed || name !== 'name')
+export const fileHeadings = (isNamed: boolean): string[] => namesIn(isNamed).map(name => heading(name))
+
+/** The cells of the file; a spraying without a product ends before those. */
+export const fileCells = ({ row, work, input, ...is }: ProtectionLine, isNamed: boolean): Text[] =>
+  namesIn(isNamed).flatMap((name): Text[] => {
+    const column = columns[name]
+    if (column.of === 'field') return [is.isFirstOfField ? column.file(row, isNamed) : undefined]
+    if (column.of === 'work') return [is.isFirstOfWork ? column.file(work) : undefined]
+    return input ? [column.file(input, work)] : []
+  })
+
+/** What the page says of the spraying and of its product, cell by cell. */
+export function pageTexts({ work, input }: Pick<ProtectionLine, 'work' | 'input'>): Record<PageCell, string[]> {
+  const texts = Object.fromEntries(pageCells.map(cell => [cell, [] as string[]])) as Record<PageCell, string[]>
+  for (const name of names) {
+    const column = columns[name]
+    if (column.of === 'work' && column.on !== 'line of the field')
+      texts[column.on].push((column.page ?? column.file)(work) ?? '')
+    if (column.of === 'product' && input) texts[column.on].push((column.page ?? column.file)(input, work) ?? '')
+  }
+  return texts
+}
