@@ -2,9 +2,10 @@
 import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { chromium, type Browser, type Page } from 'playwright-core'
+import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core'
 import { findChromium } from './chromium.ts'
 import { fillOnce } from './filling.ts'
+import { complainOfRestlessness } from './rest.ts'
 import { startServer } from './server.ts'
 
 const root = join(import.meta.dirname, '..', '..')
@@ -126,24 +127,28 @@ export async function emptyPage(
     // whatever turns on a page that nobody looks at any more slows the next ones down; one opened ahead of all tests stays
     if (TestRunner.getCurrentTest()) onTestFinished(() => context.close())
   }
-  return watched(farm, await context.newPage())
+  await watch(context, farm.complaints)
+  return context.newPage()
 }
 
 /** Another tab of the same browser: what one of them stores, the other finds. */
 export async function openTab(farm: Farm, beside: Page, path = '/'): Promise<Page> {
-  const page = watched(farm, await beside.context().newPage())
-  await page.goto(path)
+  const page = await beside.context().newPage()
+  await page.goto(farm.url + path)
   return page
 }
 
-function watched(farm: Farm, page: Page): Page {
-  page.on('pageerror', error => farm.complaints.push(`${page.url()}: ${error.stack ?? error.message}`))
-  page.on('console', message => {
-    // a lost link is the program's to bear, not a fault of the page
-    if (message.type() !== 'error' || /WebSocket connection|net::ERR_/.test(message.text())) return
-    farm.complaints.push(`${page.url()}: ${message.text()}`)
+/** Hears what each page complains of that is opened there from now on, and whether it falls quiet. */
+export async function watch(context: BrowserContext, complaints: string[]): Promise<void> {
+  await context.addInitScript(complainOfRestlessness)
+  context.on('page', page => {
+    page.on('pageerror', error => complaints.push(`${page.url()}: ${error.stack ?? error.message}`))
+    page.on('console', message => {
+      // a lost link is the program's to bear, not a fault of the page
+      if (message.type() !== 'error' || /WebSocket connection|net::ERR_/.test(message.text())) return
+      complaints.push(`${page.url()}: ${message.text()}`)
+    })
   })
-  return page
 }
 
 export async function signIn(page: Page, farm: Farm, person: Person, path = '/'): Promise<void> {

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { findChromium } from './chromium.ts'
+import { watch } from './farm.ts'
 
 export interface Phone {
   /** Starts the browser with all that it has on the disk. */
@@ -16,10 +17,12 @@ export interface Phone {
 export async function openPhone(): Promise<Phone> {
   const folder = mkdtempSync(join(tmpdir(), 'orvana-phone-'))
   let kill = () => Promise.resolve()
-  const { onTestFinished } = await import('vitest')
+  const complaints: string[] = []
+  const { expect, onTestFinished } = await import('vitest')
   onTestFinished(async () => {
     await kill()
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    expect(complaints).toEqual([])
   })
   return {
     kill: () => kill(),
@@ -43,7 +46,8 @@ export async function openPhone(): Promise<Phone> {
       })
       const [context] = (await chromium.connectOverCDP(address)).contexts()
       context!.setDefaultTimeout(30_000)
-      const page = context!.pages()[0] ?? (await context!.newPage())
+      await watch(context!, complaints)
+      const page = await context!.newPage()
       await page.setViewportSize({ width: 390, height: 844 })
       await page.goto(url)
       return page

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
-import { effectScope, nextTick, ref } from 'vue'
-import { expect, test } from 'vitest'
+import { effectScope, nextTick, ref, watch } from 'vue'
+import { expect, test, vi } from 'vitest'
 import { Failure } from '../../data.ts'
 import { latest, useAnswer } from './latestAnswer.ts'
 
@@ -68,4 +68,30 @@ test('what a page asked ends with it', async () => {
   asked[0]!.answer('12 ha')
   expect(await result).toBe(false)
   expect(taken).toEqual([])
+})
+
+test('a question that its own answer changes comes to an end, is complained of, and is asked again once somebody types', async () => {
+  const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const [typed, start] = [ref(1), ref(0)]
+  const asked: number[] = []
+  effectScope(true).run(() => {
+    const work = useAnswer(() => {
+      asked.push(typed.value)
+      // as the device answers, without a pause in which the page could do anything else
+      return asked.length < 500 ? Promise.resolve({ begins: start.value + typed.value }) : undefined
+    })
+    watch(
+      () => work.value,
+      found => (start.value = found?.begins ?? 0),
+    )
+  })
+  await settled()
+  const before = asked.length
+  expect(before).toBeLessThan(20)
+  expect(complaint).toHaveBeenCalledOnce()
+  typed.value = 2
+  await settled()
+  expect(asked[before]).toBe(2)
+  expect(asked.length).toBeLessThan(40)
+  complaint.mockRestore()
 })

@@ -1,4 +1,4 @@
-import { getCurrentScope, onScopeDispose, shallowRef, watchEffect } from 'vue'
+import { getCurrentScope, nextTick, onScopeDispose, shallowRef, watchEffect } from 'vue'
 import { Failure } from '../../methods/failure.ts'
 
 /** How the latest question stands, as `ListStates` takes it. With neither of the two its answer is awaited. */
@@ -62,6 +62,32 @@ export interface Answer<T> {
   ask(): void
 }
 
+/** A form whose values settle one by one after an answer asks anew a few times. */
+const MOST_IN_A_CIRCLE = 10
+
+/**
+ * Counts how often in a row a question was changed by nothing but its own answer. Without an end to it, a page would call
+ * the server for ever, and hang for good where the device answers at once.
+ */
+function watchForCircle() {
+  let turns = 0
+  let settling: symbol | undefined
+  return {
+    answered(take: () => void): void {
+      const mine = (settling = Symbol())
+      take()
+      // whatever this answer changes on the page has changed by then; the next one may be here already
+      void nextTick(() => settling === mine && (settling = undefined))
+    },
+    /** To be told of each question; true once it has gone round too often. */
+    isClosed(): boolean {
+      turns = settling ? turns + 1 : 0
+      if (turns === MOST_IN_A_CIRCLE) console.error(new Error('The answer to a question changes what it asks by'))
+      return turns >= MOST_IN_A_CIRCLE
+    },
+  }
+}
+
 /**
  * For components: asks at once, and anew when what the question reads changes. Undefined asks nothing.
  * `const works = useAnswer(() => WorksApi.find.call(filters.value))`, then
@@ -71,10 +97,14 @@ export function useAnswer<T>(question: () => Promise<T> | undefined): Answer<T> 
   const value = shallowRef<T>()
   const times = shallowRef(0)
   const asking = latest()
+  const circle = watchForCircle()
   watchEffect(() => {
     void times.value
+    const isCircle = circle.isClosed()
     const work = question()
-    if (work) return void asking(work, answer => (value.value = answer))
+    // the last answer stands until somebody changes something
+    if (work && isCircle) return void work.catch(() => undefined)
+    if (work) return void asking(work, answer => circle.answered(() => (value.value = answer)))
     asking.drop()
     value.value = undefined
   })
