@@ -129,6 +129,64 @@ test('who drives out soon after his first sign-in writes down work with the litt
   expect(await alone.getByText('Tato část se nenačetla').count()).toBe(0)
 })
 
+/** What the form has filled in by itself, but for the times: these pass. */
+const proposed = (page: Page) =>
+  page.locator('form .v-field').evaluateAll(fields =>
+    fields.flatMap(field => {
+      const label = field.querySelector('label')?.textContent ?? ''
+      const selections = field.querySelectorAll('.v-select__selection, .v-autocomplete__selection')
+      const chosen = Array.from(selections, ({ textContent }) => textContent)
+      const typed = field.querySelector<HTMLInputElement>('input, textarea')?.value
+      return /Začátek|Konec/.test(label) ? [] : [`${label}: ${chosen.join() || typed}`]
+    }),
+  )
+async function beginWith(page: Page, type: string, product?: string): Promise<string[]> {
+  await page.goto(`/aktivity/nova/${type}`)
+  await page.getByRole('listitem').getByRole('button', { pressed: false }).first().click()
+  await page.getByRole('button', { name: /^Pokračovat/ }).click()
+  if (product) {
+    const search = page.getByRole('dialog')
+    await search.getByRole('textbox').first().fill(product)
+    await search.getByRole('listitem').getByText(product).first().click()
+    await search.waitFor({ state: 'detached' })
+    await page.getByLabel('Dávka').fill('3')
+  }
+  // under the field stands what grows there
+  await page.locator('.line-name').getByText('Ječmen').waitFor()
+  await expect.poll(async () => JSON.stringify(await proposed(page))).toContain('Řidič: Jana')
+  return proposed(page)
+}
+async function throwAway(page: Page) {
+  await page.getByLabel('Poznámka').fill('jen zkouška')
+  await page.getByRole('button', { name: 'Zrušit', exact: true }).click()
+  await page.getByRole('button', { name: 'Zahodit změny' }).click()
+  await page.waitForURL(url => !url.pathname.includes('nova'))
+}
+
+test('without a signal a form proposes what it does with one', async () => {
+  const works = [['fertilizing', 'Hnůj skotu'], ['spraying', 'Tebukonazol 250 EW'], ['harvesting']] as const
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  await isReady(page)
+  const before: string[][] = []
+  for (const [type, product] of works) {
+    before.push(await beginWith(page, type, product))
+    await throwAway(page)
+  }
+  expect(before[0]).toContain('Jednotka: t/ha')
+  expect(before[1]).toContain('Jednotka: l/ha')
+  await page.context().setOffline(true)
+  line.cut()
+  const alone = await end(page)
+  for (const [i, [type, product]] of works.entries()) {
+    await beginWith(alone, type, product)
+    await expect.poll(() => proposed(alone)).toEqual(before[i])
+    // nobody has asked the register
+    expect(await alone.getByText('Registr účel neuvádí').count()).toBe(0)
+    await throwAway(alone)
+  }
+})
+
 test.each([
   { note: 'bez signálu', isOut: false },
   // the server has it already, which the phone never learned

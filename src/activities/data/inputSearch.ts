@@ -14,11 +14,17 @@ export interface FoundProduct {
   _id: string
   OJP?: string
   ROZHODNUTI: { DRZ_ROZH?: string }[]
+  /** In which it is usually dosed. */
+  dose_unit?: string | undefined
+  /** From the short list that stands in for a register which could not be fetched. */
+  is_sample?: boolean | undefined
 }
+/** All that a work asks of a fertiliser: without a signal, what was found is all that the device has of it. */
 export type FoundFertilizer = Pick<
   Fertilizer,
   | ('_id' | 'NAZ' | 'VYR' | 'ZAD' | 'dry_substance' | 'organic_substance')
-  | ('CH_N' | 'CH_P' | 'CH_K' | 'CH_CA' | 'CH_MG' | 'CH_C')
+  | ('CH_N' | 'CH_P' | 'CH_K' | 'CH_CA' | 'CH_MG' | 'CH_S' | 'CH_C')
+  | ('TYP_MJ' | 'KOEFPREP' | 'NS' | 'user_id' | 'is_sample')
 >
 export interface FoundOther {
   _id: string
@@ -67,5 +73,12 @@ export const InputSearchApi = {
     ],
     ...asking,
     gives: as<Found<FoundProduct>>(),
+  }),
+  /** Of a product by its id: a unit is proposed with a signal and without one, and whole products are too large to keep. */
+  doseUnit: method('Orvana_InputSearch_DoseUnit', {
+    args: [text().max(100)],
+    may: asking.may,
+    on: 'server',
+    gives: as<string | undefined>(),
   }),
 }

@@ -70,6 +70,10 @@ export interface CropThere extends FieldCrop {
   /** Where books put what is sprayed then under another crop: that one, or null where nobody has entered any. */
   next?: Pick<FieldCrop, 'crop_id' | 'crop_name'> | null
 }
+export interface Filling {
+  machine_id: string
+  date: Date
+}
 /** Ids of cards. */
 export interface CropCards {
   /** Some was bought, or has been sown from them. */
@@ -248,6 +252,13 @@ export const activityQuestions = {
     may: EDIT_ACTIVITIES,
     on: 'server',
     gives: as<Date | undefined>(),
+  }),
+  /** All of the last two months: the device keeps them for times without a signal. */
+  getLatestFillings: method('Orvana_Activities_GetLatestFillings', {
+    args: [],
+    may: EDIT_ACTIVITIES,
+    on: 'server',
+    gives: as<Filling[]>(),
   }),
   /**
    * What is harvested is carried away too, and either work can take it into a store. This is what a work of the other kind

@@ -1,4 +1,5 @@
 import { distanceOfHit, inCzech } from '../../core/data/czech.ts'
+import { protectionDoseUnit } from '../../core/data/productUnit.ts'
 import { asList } from '../../core/data/registry.ts'
 import { called, waysToSay } from '../../core/data/saidNames.ts'
 import { Units } from '../../core/data/units.ts'
@@ -60,8 +61,9 @@ answer(InputSearchApi.fertilizers, ({ search, onlyStores, ...page }) => {
   const stored = inStores('fertilizer_id')
   const named = called(search, 'NAZ_na', 'VYR_na', 'ZAD_na')
   const query = { $and: [offered(), named, among(stored, onlyStores), { VYHLASKA: { $ne: '277' } }] }
-  const contents = { CH_N: 1, CH_P: 1, CH_K: 1, CH_CA: 1, CH_MG: 1, CH_C: 1 } as const
-  const fields = { NAZ: 1, VYR: 1, ZAD: 1, ...contents, dry_substance: 1, organic_substance: 1 } as const
+  const contents = { CH_N: 1, CH_P: 1, CH_K: 1, CH_CA: 1, CH_MG: 1, CH_S: 1, CH_C: 1 } as const
+  const measured = { dry_substance: 1, organic_substance: 1, TYP_MJ: 1, KOEFPREP: 1, NS: 1 } as const
+  const fields = { NAZ: 1, VYR: 1, ZAD: 1, ...contents, ...measured, user_id: 1, is_sample: 1 } as const
   return pageOf(
     EagriFertilizersNitro.find(query, { fields: { NAZ: 1 } }).frozen(),
     entry => entry.NAZ,
@@ -118,6 +120,15 @@ export function heldBy(part: string): Selector {
   return { 'ROZHODNUTI.DRZ_ROZH': { $in: holders.filter(holder => has(holder, part)) } }
 }
 
+/** Whole products are large. */
+const toldOfProducts = {
+  OJP: 1,
+  is_sample: 1,
+  'ROZHODNUTI.DRZ_ROZH': 1,
+  'ROZHODNUTI.POUZITI.DAVKA': 1,
+  'ROZHODNUTI.UL.MJ': 1,
+} as const
+
 answer(InputSearchApi.plantsProtections, ({ search = {}, ...page }) => {
   begin()
   const { name, active_component: substance, crop_id: crop, pp_function: does, eco, waters_2lvl, onlyStores } = search
@@ -139,8 +150,19 @@ answer(InputSearchApi.plantsProtections, ({ search = {}, ...page }) => {
     stored,
     { ...page, typed: name },
     ids =>
-      EagriPlantsProtections.find({ _id: { $in: ids } }, { fields: { OJP: 1, 'ROZHODNUTI.DRZ_ROZH': 1 } }).map(
-        ({ _id, OJP, ROZHODNUTI }) => ({ _id, ...(OJP && { OJP }), ROZHODNUTI: [...asList(ROZHODNUTI)] }),
+      EagriPlantsProtections.find({ _id: { $in: ids } }, { fields: toldOfProducts }).map(
+        ({ _id, OJP, ROZHODNUTI, is_sample }) => ({
+          _id,
+          ...(OJP && { OJP }),
+          ...(is_sample && { is_sample }),
+          ROZHODNUTI: asList(ROZHODNUTI).map(({ DRZ_ROZH }) => ({ ...(DRZ_ROZH && { DRZ_ROZH }) })),
+          dose_unit: protectionDoseUnit({ OJP, ROZHODNUTI }),
+        }),
       ),
   )
+})
+
+answer(InputSearchApi.doseUnit, id => {
+  const product = EagriPlantsProtections.findOne(offered([id]), { fields: toldOfProducts })
+  return product && protectionDoseUnit(product)
 })

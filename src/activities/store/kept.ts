@@ -1,10 +1,12 @@
 import { CompaniesApi } from '../../accounts/data/companies.ts'
 import { UsersApi } from '../../accounts/data/usersApi.ts'
 import { endOfDay } from '../../core/data/dates.ts'
+import { called } from '../../core/data/saidNames.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { CustomAttributesApi } from '../../definitions/data/customAttributes.ts'
 import { EagriFeedingCategories } from '../../eagri/data/codeLists/codeLists.ts'
 import { RegisterLookUps } from '../../eagri/data/codeLists/lookUps.ts'
-import { FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
 import { FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts'
 import { MImplementsApi } from '../../machines/data/implements.ts'
@@ -14,10 +16,20 @@ import type { Kept, Question } from '../../platform/browser.ts'
 import { Failure, latinise, matcher } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
-import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
+import { Activities, ActivitiesApi, type Activity, ActivityFilters } from '../data/activities.ts'
 import { genFilterQuery } from '../data/filterQuery.ts'
-import { type Found, InputSearchApi } from '../data/inputSearch.ts'
+import {
+  type Found,
+  type FoundCrop,
+  type FoundFertilizer,
+  type FoundOther,
+  type FoundProduct,
+  InputSearchApi,
+} from '../data/inputSearch.ts'
+import { withHarvest } from '../data/harvestedCrop.ts'
+import type { CropThere, Filling, StoredCrop } from '../data/questions.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
+import { bringingCrop, fillingNear, storedBy } from '../data/storedAlready.ts'
 import { getTypeNames } from '../data/typeNames.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
 
@@ -36,17 +48,19 @@ const onCards = () =>
       .frozen()
       .flatMap(card => [card.fertilizer_id, card.crop_id, card.plants_protection_id]),
   )
-function searched({ results }: Found<{ _id: string }>, { search, onlyStores, limit = 30, skip = 0 }: Search) {
+type Row = Partial<FoundFertilizer & FoundProduct & FoundCrop & FoundOther> & { _id: string }
+/** Whatever a product is found by. */
+const namesOf = ({ NAZ, VYR, ZAD, OJP, ROZHODNUTI, 'lpi:NAZEV': crop, name }: Row) =>
+  latinise([NAZ, VYR, ZAD, OJP, crop, name, ...(ROZHODNUTI ?? []).map(({ DRZ_ROZH }) => DRZ_ROZH)].join(' '))
+function searched({ results }: Found<Row>, { search, onlyStores, limit = 30, skip = 0 }: Search) {
   const typed = typeof search === 'object' ? search : { name: search, onlyStores }
-  const text = latinise(typed.name?.trim() ?? '')
+  const isCalled = matcher(called(typed.name, 'names'))
   const cards = typed.onlyStores && onCards()
-  const found = results.filter(
-    ({ _id, ...row }) =>
-      (!cards || cards.has(_id)) &&
-      Object.values(row).some(told => typeof told === 'string' && latinise(told).includes(text)),
-  )
+  const found = results.filter(row => (!cards || cards.has(row._id)) && isCalled({ _id: row._id, names: namesOf(row) }))
   return { results: found.slice(skip, skip + limit), allCount: found.length }
 }
+/** What a search has told of a product stands in for its register. */
+const entryOf = ({ results }: Found<Row>, id: string) => results.find(({ _id }) => _id === id)
 const searches = [
   InputSearchApi.fertilizers,
   InputSearchApi.crops,
@@ -66,6 +80,42 @@ function foundWork(works: Activity[], id: string): Activity {
 function foundWorks(works: Activity[], { limit = LATEST, ...asked }: ActivityFilter): Activity[] {
   return works.filter(matcher(genFilterQuery(asked))).slice(0, limit)
 }
+
+type Asked<Name extends 'getCropsOfFields' | 'getStoredCrop' | 'getFillingNear'> = Parameters<
+  (typeof ActivitiesApi)[Name]['call']
+>[0]
+/** By the crops and harvests that the device knows. Which crop comes next only the record books tell. */
+function cropsThere(
+  works: Activity[],
+  { fieldIds, fromDate, toDate }: Asked<'getCropsOfFields'>,
+): Record<string, CropThere> {
+  const harvests = foundWorks(works, {
+    activityType: ActivityType.HARVESTING,
+    activityConfirmed: ActivityFilters.CONFIRMED,
+    activityPlanned: ActivityFilters.PLAN.CARRIED_OUT,
+    to: fromDate,
+  })
+  return Object.fromEntries(
+    fieldIds.flatMap((id): [string, CropThere][] => {
+      const [crop] = FieldCrops.findByLandAreaIdWithGroups(id, fromDate, toDate).fetch()
+      return crop ? [[id, withHarvest(crop, id, harvests)]] : []
+    }),
+  )
+}
+
+function storedCrop(works: Activity[], asked: Asked<'getStoredCrop'>): StoredCrop | undefined {
+  const cards = StoreItems.find({ type: StoreItems.TYPE.CROP, archived: null }).frozen()
+  const others = bringingCrop(
+    asked,
+    cards.map(({ _id }) => _id),
+  )
+  return others && storedBy(works.find(matcher(others)))
+}
+const nearFilling = (fillings: Filling[], { machine_id, day }: Asked<'getFillingNear'>) =>
+  fillingNear(
+    fillings.filter(filling => filling.machine_id === machine_id).map(({ date }) => date),
+    day,
+  )
 
 /** What was just stored, or seen in a list, stands in its place, the newest day first; of two the one written last holds. */
 function withNewer(works: Activity[], newer: readonly Activity[]): Activity[] {
@@ -106,12 +156,21 @@ export default {
     [RegisterLookUps.getHarmfulOrganismsOptions.name],
     ['Orvana_CustomObjects_GetCustomObjects'],
     [ActivitiesApi.getCropCards.name],
+    [ActivitiesApi.getLatestFillings.name],
     [ActivitiesApi.getTimeline.name, { limit: LATEST }],
     ...searches.map(({ name }): Question => [name, { limit: MOST, skip: 0 }]),
   ],
   finders: {
     ...Object.fromEntries(searches.map(({ name }) => [name, { in: name, find: searched }])),
+    [RegisterLookUps.getFertilizer.name]: { in: InputSearchApi.fertilizers.name, find: entryOf },
+    [InputSearchApi.doseUnit.name]: {
+      in: InputSearchApi.plantsProtections.name,
+      find: (found: Found<Row>, id: string) => entryOf(found, id)?.dose_unit,
+    },
     [ActivitiesApi.getTimeline.name]: { in: ActivitiesApi.getTimeline.name, find: foundWorks },
+    [ActivitiesApi.getCropsOfFields.name]: { in: ActivitiesApi.getTimeline.name, find: cropsThere },
+    [ActivitiesApi.getStoredCrop.name]: { in: ActivitiesApi.getTimeline.name, find: storedCrop },
+    [ActivitiesApi.getFillingNear.name]: { in: ActivitiesApi.getLatestFillings.name, find: nearFilling },
     [ActivitiesApi.getById.name]: { in: ActivitiesApi.getTimeline.name, find: foundWork },
   },
   stored: {

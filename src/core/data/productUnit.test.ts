@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fertilizerDoseUnit, inKeptUnit, keptUnit, protectionDoseUnit } from './productUnit.ts'
+import { fertilizerDoseUnit, inKeptUnit, keptUnit, protectionDoseUnit, seedDoseUnit } from './productUnit.ts'
 
 test.each([
   ['cattle manure', { CH_N: 0.5, CH_P: 0.31, CH_K: 0.71, organic_substance: 17, TYP_MJ: 'H' }, 't/ha', 't'],
@@ -30,6 +30,12 @@ test.each([
   expect(protectionDoseUnit(product)).toBe(dose)
   expect(keptUnit(dose)).toBe(kept)
 })
+
+test.each([
+  ['Kukuřice na siláž', 'ks/ha'],
+  ['Pšenice ozimá', undefined],
+  [undefined, undefined],
+])('of %s people tell the seed in %s', (crop, unit) => expect(seedDoseUnit(crop)).toBe(unit))
 
 test('of what nobody described no unit is invented', () => {
   expect(protectionDoseUnit({ OJP: 'Vlastní směs' })).toBeUndefined()

@@ -56,6 +56,10 @@ export function protectionDoseUnit({ OJP, ROZHODNUTI }: ProtectionProduct): stri
   return SOLID.test(OJP ?? '') ? Units.KG_HA.value : undefined
 }
 
+/** "90 000" are seeds of maize, not kilograms. Most other seed is weighed. */
+export const seedDoseUnit = (crop: string | null | undefined): string | undefined =>
+  /^(kukuřice|slunečnice)/i.test(crop ?? '') ? 'ks/ha' : undefined
+
 /** Twenty grams go on a hectare, and a kilogram stands on the shelf. */
 export function keptUnit(doseUnit: string): string {
   const unit = Units.getAbsoluteUnit(doseUnit)

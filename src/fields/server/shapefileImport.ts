@@ -65,7 +65,8 @@ function insert(
     ...(IDDPB && { IDDPB }),
     ...(ZKOD && { ZKOD }),
     ...(CTVEREC && { CTVEREC }),
-    ...landUseOf(said('use')),
+    // as land that is typed or drawn, unless the file says what it is
+    ...landUseOf(said('use') || 'R'),
   }
   if (source === 'land_areas') {
     const record = { ...land_area, VYMERA: size, STAV: 'UCINNY', PLATNOSTOD: dayOf(new Date()) }

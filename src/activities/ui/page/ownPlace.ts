@@ -1,5 +1,5 @@
-import { onMounted, ref, shallowRef } from 'vue'
-import { failureText } from '../../../platform/browser.ts'
+import { computed, onMounted, ref, shallowRef } from 'vue'
+import { connected, failureText } from '../../../platform/browser.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { ActivitiesApi } from '../../data/activities.ts'
 import type { FieldThere } from '../../data/questions.ts'
@@ -52,5 +52,6 @@ export function useOwnPlace(isWanted: () => boolean, take: (field: FieldThere) =
     isOffered.value = state !== 'denied'
     if (state === 'granted') await look().then(put, () => undefined)
   })
-  return { isOffered, searching, found, find }
+  // the server knows the outlines, and whoever has no signal would wait for it
+  return { isOffered: computed(() => isOffered.value && connected()), searching, found, find }
 }

@@ -28,21 +28,21 @@ function village(calls: unknown[] = []): DistrictSource<number> {
   }
 }
 
-test('districts come three at a time, their records six and then twelve', async () => {
+test('districts come three at a time, their records six and then twelve, unless only a few would be left', async () => {
   const calls: unknown[] = []
   const list = scope.run(() => useDistricts(() => village(calls)))!
   await vi.waitUntil(() => list.state.ready)
   // one without records isn't shown
-  expect(shown(list)).toBe('A6 C6')
+  expect(shown(list)).toBe('A7 C6')
   await Promise.all([list.moreOf('C'), list.moreOf('C')])
-  expect(shown(list)).toBe('A6 C18')
+  expect(shown(list)).toBe('A7 C18')
   await list.more()
-  expect([shown(list), list.hasMore]).toEqual(['A6 C18 D6 E1', false])
+  expect([shown(list), list.hasMore]).toEqual(['A7 C18 D6 E1', false])
   await list.more()
   expect(calls).toEqual([
-    ['ABC', 6, 0],
+    ['ABC', 9, 0],
     ['C', 12, 6],
-    ['DE', 6, 0],
+    ['DE', 9, 0],
   ])
 })
 
@@ -75,11 +75,11 @@ test('records that the page has already are shown alike, and a change of one beg
       () => search.value,
     ),
   )!
-  expect([shown(list), list.hasMore]).toEqual(['A6 C6 D6', true])
+  expect([shown(list), list.hasMore]).toEqual(['A7 C6 D6', true])
   await list.moreOf('C')
   records.value = [...records.value, 'A']
   await list.more()
-  expect([shown(list), list.hasMore]).toEqual(['A6 C18 D6 E1', false])
+  expect([shown(list), list.hasMore]).toEqual(['A8 C18 D6 E1', false])
   search.value = 'a'
-  await vi.waitUntil(() => shown(list) === 'A6 C6 D6')
+  await vi.waitUntil(() => shown(list) === 'A8 C6 D6')
 })

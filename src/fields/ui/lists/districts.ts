@@ -4,6 +4,10 @@ import { type Asked, failureText, latest } from '../../../platform/browser.ts'
 
 /** Districts a time, records of each at first, and each time that somebody asks for more. */
 const [DISTRICTS, FIRST, MORE] = [3, 6, 12]
+/** So many more are shown at once: a button in place of the last field would only hide it. */
+const LAST_FEW = 3
+const beginningOf = <R>(records: readonly R[], count: number, limit: number): readonly R[] =>
+  count <= limit + LAST_FEW ? records : records.slice(0, limit)
 
 /** A page of records for each district that was asked for. */
 export type DistrictPages<R> = Record<string, { records: readonly R[]; count: number }>
@@ -53,9 +57,10 @@ export function useDistricts<R>(
 
   async function pages(source: DistrictSource<R>, districts: string[], limit: number): Promise<DistrictInList<R>[]> {
     if (!districts.length) return []
-    const found = await source.page({ districts, limit })
+    const found = await source.page({ districts, limit: limit + LAST_FEW })
     return districts.flatMap(name => {
-      const { records = [], count = 0 } = found[name] ?? {}
+      const { records: all = [], count = 0 } = found[name] ?? {}
+      const records = beginningOf(all, count, limit)
       return records.length ? [shallowReactive({ name, records, count, loading: false })] : []
     })
   }
@@ -171,7 +176,7 @@ export function useLocalDistricts<R>(
   // a district that stays as it was is the same object, and its cards are not drawn anew
   const before = new Map<string, DistrictInList<R>>()
   function page([name, all]: [string, R[]]): DistrictInList<R> {
-    const records = all.slice(0, limits.get(name) ?? FIRST)
+    const records = beginningOf(all, all.length, limits.get(name) ?? FIRST)
     const last = before.get(name)
     const isSame =
       last?.count === all.length &&
