@@ -10,6 +10,7 @@ const farm = await startFarm()
 interface Work {
   _id: string
   done?: boolean
+  driver_id?: string
   fuel?: { consumed?: number }
 }
 
@@ -23,8 +24,8 @@ async function asFarmer<A>(ask: (client: Client) => Promise<A>): Promise<A> {
 const stored = (_id: string) => asFarmer(client => client.call<Work>('Orvana_Activities_GetById', _id))
 
 const hour = 3_600_000
-/** Ploughing with a tractor that was to begin two hours ago. */
-const plan = () =>
+/** Ploughing with a tractor that was to begin two hours ago, or in so many hours. */
+const plan = (people: object = {}, begins = -2) =>
   asFarmer(async client => {
     const machines = await client.call<{ _id: string; name: string }[]>('Kelmora_Machines_GetAllMachines')
     const [like] = await client.call<{ land_areas: object[] }[]>('Kelmora_Activities_Filter', {
@@ -37,9 +38,10 @@ const plan = () =>
       planned: true,
       done: false,
       machine_id: machines.find(({ name }) => /Forterra/.test(name))!._id,
-      from_date: new Date(Date.now() - 2 * hour),
-      to_date: new Date(Date.now() - 2 * hour),
+      from_date: new Date(Date.now() + begins * hour),
+      to_date: new Date(Date.now() + begins * hour),
       land_areas: like!.land_areas,
+      ...people,
     })
     return _id
   })
@@ -110,4 +112,30 @@ test('a thumb that taps several times presses nothing under the sheet', async ()
   await sheet(page).waitFor({ state: 'detached' })
   expect(new URL(page.url()).pathname).toBe('/aktivity/')
   expect((await stored(id)).done).toBe(true)
+})
+
+test('a plan of somebody who has left asks who has done it', async () => {
+  const ota = { emails: [{ address: 'ota@farma.cz' }], profile: { name: 'Ota Bývalý' } }
+  const { userId } = await asFarmer(client =>
+    client.call<{ userId: string }>('Orvana_Users_Invite', { person: ota, roles: [], sendsMail: false }),
+  )
+  const id = await plan({ driver_id: userId, assignees: [userId] })
+  const page = await openPage(farm, { as: 'farmer', path: `/lide/uprava/${userId}`, width: 390 })
+  await page.getByRole('button', { name: 'Upravit' }).first().click()
+  await page.getByRole('button', { name: 'Smazat' }).click()
+  await page.getByText('Má ještě 1 naplánovanou práci').waitFor()
+  await picture(page, 'person-with-plans')
+  await page.getByRole('button', { name: 'Smazat zaměstnance' }).click()
+  await page.getByText('Má ještě 1 naplánovanou práci').waitFor({ state: 'detached' })
+
+  await page.goto('/aktivity/')
+  await tick(page, id)
+  await sheet(page).getByLabel('Řidič').fill('Dvořák')
+  await page.getByRole('option', { name: 'Tomáš Dvořák' }).click()
+  await picture(page, 'finish-who')
+  await finish(page).click()
+  await page.getByText('Práce je hotová.').waitFor()
+  const { driver_id } = await stored(id)
+  expect(driver_id).toEqual(expect.stringMatching(/./))
+  expect(driver_id).not.toBe(userId)
 })

@@ -161,7 +161,7 @@ function add({ emails, note, profile: given = {} }: Doc<typeof PersonSchema>): s
   }
   const named = { ...profile, ...(mayGrantRights() && { role_id }), ...(mayEditWages() && { custom_attributes }) }
   const former = leftWith(address, named.name, user.companyId)
-  return ofColleague(() =>
+  return ofColleague(address, () =>
     former
       ? takeBack(former, address, named, account)
       : createAccount({ email: address, profile: named }, undefined, account),
@@ -189,13 +189,19 @@ function takeBack({ _id, profile: known }: User, address: string, profile: Profi
   return _id
 }
 
-/** An address that is taken is told at its field; who signs up himself reads there how to get into his account. */
-function ofColleague<T>(work: () => T): T {
+/**
+ * An address that is taken is told at its field, with the name of the colleague whose it is; who signs up himself reads
+ * there how to get into his account.
+ */
+function ofColleague<T>(address: string, work: () => T): T {
   try {
     return work()
   } catch (failure) {
     if (!(failure instanceof Failure) || failure.reason !== 'common.emailTaken') throw failure
-    throw atField(ADDRESS, new Failure(failure.error, 'accounts.people.emailTaken'))
+    const { companyId } = currentCaller().user ?? {}
+    const here = Users.findOne({ companyId, deleted: null, 'emails.address': address.toLowerCase() })
+    const reason = here ? t('accounts.people.alreadyHere', { name: getUserName(here) }) : 'accounts.people.emailTaken'
+    throw atField(ADDRESS, new Failure(failure.error, reason))
   }
 }
 
@@ -221,7 +227,7 @@ function changeAddress(person: User, email: string): void {
     mustLeaveAdministrator(person)
     endLogin(person._id)
   }
-  ofColleague(() => changeLogin(person._id, email))
+  ofColleague(email, () => changeLogin(person._id, email))
   if (!person.withoutPassword) afterCommit(tellFormerAddress(person, email))
   const { info_email } = person.profile ?? {}
   // reminders are not to go on to the former address, nor to where whoever was in there has led them

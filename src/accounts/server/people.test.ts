@@ -218,6 +218,8 @@ test('an invitation brings a colleague his rights and the way in, or nothing of 
   // told at the field of the form
   const taken = { details: [{ name: 'emails.0.address' }] }
   await expect(invite(jana, 'Karel@Statek.cz', [])).rejects.toMatchObject(taken)
+  const here = { details: [{ message: 'accounts.people.alreadyHere' }] }
+  await expect(invite(jana, 'Ota@Farma.cz', [])).rejects.toMatchObject(here)
   const renamed = { _id: ota, emails: [{ address: 'karel@statek.cz' }] }
   await expect(jana.call('Orvana_Users_CreateOrUpdateUserInCompany', renamed)).rejects.toMatchObject(taken)
 

@@ -5,6 +5,7 @@ import { Machines } from '../../machines/data/machineRecords.ts'
 import { Failure, owned, unauthorized } from '../../platform/data.ts'
 import { Activities, type Activity } from './activityRecords.ts'
 import { closedSince } from './closing.ts'
+import { crewOfDay } from './peopleOfDay.ts'
 import { mayWrite } from './rights.ts'
 import { mustHaveLand, writable } from './saving.ts'
 import { unknownType } from './tables/typesOfWork.ts'
@@ -53,6 +54,7 @@ export function changeType(id: string, code: string, kind?: number): { confirmed
   Activities.change(id, {
     $set: {
       ...turned,
+      ...crewOfDay(activity, { is_not_confirmed: false }),
       activity_data: data,
       activity_data_history: { ...history, ...(former && { [former]: activity_data }) },
       is_not_confirmed: false,

@@ -1,5 +1,6 @@
 import { dayOf } from '../../core/data/dates.ts'
 import type { Activity, ActivityDraft } from './activityRecords.ts'
+import { crewOfDay } from './peopleOfDay.ts'
 import { toMinute } from './workTime.ts'
 
 interface Times {
@@ -17,13 +18,18 @@ export function timesOfFinished({ from_date, to_date }: Times, now = new Date())
   return from_date && from_date < now ? { to_date: end } : { from_date: end, to_date: end }
 }
 
-/** Work that was given to somebody becomes his own when he finishes it, or he would see it no more. */
+/**
+ * Who is booked with a work that is saved. Whoever had left before its day isn't. Work that was given to somebody becomes
+ * his own when he finishes it, or he would see it no more.
+ */
 export function finishedBy(
   userId: string | undefined,
   stored: Activity | undefined,
-  { done, driver_id = stored?.driver_id, coworkers = stored?.coworkers }: ActivityDraft,
+  given: ActivityDraft,
 ): Pick<ActivityDraft, 'driver_id' | 'coworkers'> {
+  const crew = stored ? crewOfDay(stored, given) : {}
+  const { done, driver_id = stored?.driver_id, coworkers = stored?.coworkers } = { ...given, ...crew }
   const isMine = !!userId && (driver_id === userId || !!coworkers?.includes(userId))
-  if (stored?.done !== false || !done || !userId || isMine || !stored.assignees?.includes(userId)) return {}
-  return driver_id ? { coworkers: [...(coworkers ?? []), userId] } : { driver_id: userId }
+  if (stored?.done !== false || !done || !userId || isMine || !stored.assignees?.includes(userId)) return crew
+  return driver_id ? { ...crew, coworkers: [...(coworkers ?? []), userId] } : { ...crew, driver_id: userId }
 }

@@ -19,6 +19,7 @@ beforeAll(async () => {
 afterAll(() => server.close())
 
 const at = (time: string, day = '2026-05-04') => new Date(`${day}T${time}:00`)
+const inDays = (days: number) => new Date(Date.now() + days * 86_400_000)
 const colleague = (name: string, ...roles: string[]) =>
   server.person(`${name}@farma.cz`, { companyId, roles: { [companyId]: ['companyUser', ...roles] } })
 
@@ -241,6 +242,40 @@ test('work lies on the farm’s own land alone', async () => {
   ]) as [string, string]
   for (const place of [{ land_areas: [field(land_area_id, 2)] }, { custom_objects: [{ custom_object_id }] }])
     await expect(save({ activity_type: 'tilling', ...place })).rejects.toMatchObject({ reason: 'common.notFound' })
+})
+
+const finish = (_id: string) => save({ _id, done: true, before: { done: false } })
+test.each<[string, number, ActivityDraft, (id: string) => Promise<unknown>]>([
+  ['ticked off', 3, { done: false }, finish],
+  ['ticked off, but done on his last day', 0, { done: false }, finish],
+  ['saved in its form', 3, { done: false }, async _id => save({ ...(await stored(_id)), done: true })],
+  [
+    'changed with others',
+    3,
+    { done: false },
+    id => jana.call('Kelmora_Activities_UpdateActivity', { id, torso: { done: true } }),
+  ],
+  [
+    'proposed by a track and confirmed',
+    3,
+    { is_not_confirmed: true },
+    id => jana.call('Kelmora_Activities_ChangeActivityType', { id, activityType: 'tilling' }),
+  ],
+  ['put on its right day', 3, {}, _id => save({ _id, from_date: inDays(4), to_date: inDays(4), before: {} })],
+  ['noted long ago, and only written more about', 3, {}, _id => save({ _id, note: 'u lesa', before: {} })],
+])('who has left by the day of a work is not booked with it: %s', async (way, days, more, become) => {
+  const [hana, pavel] = [
+    (await colleague(`hana-${way.length}`)).userId!,
+    (await colleague(`pavel-${way.length}`)).userId!,
+  ]
+  const crew = { driver_id: hana, coworkers: [hana, pavel], assignees: [hana] }
+  const times = { from_date: inDays(days), to_date: inDays(days) }
+  const _id = asUser(jana.userId, () => Activities.insert({ activity_type: 'transport', ...times, ...crew, ...more }))
+  await jana.call('Orvana_Users_DeleteUserInCompany', { _id: hana })
+  await become(_id)
+  const { driver_id, coworkers } = await stored(_id)
+  const stays = days === 0 || way.startsWith('noted')
+  expect([driver_id, coworkers]).toEqual(stays ? [hana, crew.coworkers] : [undefined, [pavel]])
 })
 
 test('who may write what', async () => {

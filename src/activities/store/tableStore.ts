@@ -11,8 +11,25 @@ export interface Pagination {
   totalItems?: number
 }
 
+const KEPT = 'orvana.worksTable'
+/** What this tab was sorted by and where in it somebody was, which a reload is not to lose. */
+function kept(): Partial<Pagination> {
+  try {
+    return JSON.parse(sessionStorage.getItem(KEPT) ?? '{}') as Partial<Pagination>
+  } catch {
+    return {}
+  }
+}
+function keep({ totalItems: _, ...pagination }: Pagination): void {
+  try {
+    sessionStorage.setItem(KEPT, JSON.stringify(pagination))
+  } catch {
+    // a browser that stores nothing still sorts
+  }
+}
+
 const state = () => ({
-  pagination: { page: 1, itemsPerPage: 10, sortBy: ['from_date'], sortDesc: [true] } as Pagination,
+  pagination: { page: 1, itemsPerPage: 10, sortBy: ['from_date'], sortDesc: [true], ...kept() },
 })
 export type TableState = ReturnType<typeof state>
 
@@ -25,6 +42,11 @@ export const tableMutationTypes = {
 const pages = ({ totalItems = 0, itemsPerPage }: Pagination) =>
   itemsPerPage > 0 ? Math.ceil(totalItems / itemsPerPage) : 0
 const within = (page: number, pagination: Pagination) => Math.max(1, Math.min(page, pages(pagination)))
+
+const set = (to: TableState, change: Partial<Pagination>) => {
+  to.pagination = { ...to.pagination, ...change }
+  keep(to.pagination)
+}
 
 /** Where in the table of works somebody is; he finds it so when he comes back to the page. */
 const tableStore = {
@@ -40,12 +62,10 @@ const tableStore = {
     /** How many works there are; whoever stands behind the last page goes to it. */
     [tableMutationTypes.SET_PAGE_COUNT](to, totalItems: number) {
       const pagination = { ...to.pagination, totalItems }
-      to.pagination = { ...pagination, page: within(pagination.page, pagination) }
+      set(to, { totalItems, page: within(pagination.page, pagination) })
     },
-    [tableMutationTypes.SET_PAGE]: (to, page: number) =>
-      void (to.pagination = { ...to.pagination, page: within(page, to.pagination) }),
-    [tableMutationTypes.SET_PAGINATION]: (to, pagination: Partial<Pagination>) =>
-      void (to.pagination = { ...to.pagination, ...pagination }),
+    [tableMutationTypes.SET_PAGE]: (to, page: number) => set(to, { page: within(page, to.pagination) }),
+    [tableMutationTypes.SET_PAGINATION]: (to, pagination: Partial<Pagination>) => set(to, pagination),
   },
 } satisfies Module<TableState, unknown>
 export default tableStore

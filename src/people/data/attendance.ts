@@ -1,3 +1,4 @@
+import { mayManagePeople } from '../../accounts/data/colleagues.ts'
 import { maySeeHours } from '../../accounts/data/hourlyPrices.ts'
 import { as, date, method, record, text } from '../../platform/data.ts'
 import type { Attendance } from './attendancePay.ts'
@@ -32,5 +33,13 @@ export const AttendanceApi = {
     may: 'signedIn',
     on: 'server',
     gives: as<WorkedHours[]>(),
+  }),
+
+  /** How many works are planned for somebody, which is told before he leaves. */
+  countPlans: method('Orvana_Users_CountPlans', {
+    args: [record({ userId: text() })],
+    may: mayManagePeople,
+    on: 'server',
+    gives: as<number>(),
   }),
 }

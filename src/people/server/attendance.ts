@@ -143,3 +143,8 @@ answer(AttendanceApi.getWorkedHours, async ({ from, to }) => {
     }
   })
 })
+
+answer(AttendanceApi.countPlans, ({ userId }) => {
+  const his = { $or: [{ driver_id: userId }, { coworkers: userId }, { assignees: userId }] }
+  return Activities.find(all(ownedWhere(), live, { done: false }, his)).count()
+})

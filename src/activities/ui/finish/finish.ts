@@ -3,6 +3,7 @@ import { $dialog } from '../../../shell/offers.ts'
 import { feedback, feedbackWithUndo } from '../../../widgets/offers.ts'
 import { type Activity, ActivitiesApi } from '../../data/activities.ts'
 import { timesOfFinished } from '../../data/finishing.ts'
+import { crewOfDay } from '../../data/peopleOfDay.ts'
 import { typeQuestions } from '../../data/typesOfWork.ts'
 import { minutesBetween } from '../../data/workTime.ts'
 import { began, editsOf } from '../../store/edits.ts'
@@ -45,7 +46,9 @@ export async function finish(plan: Activity, work: WorkingCopy, seen?: Partial<A
     return
   }
   const { done, from_date, to_date, fuel } = began(plan).form
-  const planned = { ...began(stored).form, done, from_date, to_date, fuel }
+  // who did it in place of somebody who has left wasn't given the plan
+  const crew = crewOfDay(plan, { done: true, from_date: stored.from_date })
+  const planned = { ...began(stored).form, done, from_date, to_date, fuel, ...crew }
   feedbackWithUndo('activities.list.finished', () =>
     send(stored, planned).catch((failure: unknown) => feedback(failureText(failure), 5000)),
   )

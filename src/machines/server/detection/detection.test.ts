@@ -118,6 +118,24 @@ test('a driver who may see his own work alone sees the machine while he drives i
   await driver.until(() => !driver.all('Orvana.CurrentTrackers').length)
 })
 
+test.each([
+  ['drives a ride of his last day', 0, 'soft', true],
+  ['drives none after it', 2, 'soft', false],
+  ['drives none after it, though he always did', 2, 'hard', false],
+])('the usual driver who has left %s', async (_, daysBefore, default_driver_type, isHis) => {
+  const { person, drive, _id } = await farm(`byvaly-${daysBefore}-${default_driver_type}`)
+  const { companyId } = Users.findOne(person.userId)!
+  const driver = await server.person(`petr-${daysBefore}-${default_driver_type}@farma.cz`, { companyId })
+  const begun = Math.floor((Date.now() - 60 * MINUTE) / 1000) * 1000
+  const deleted = new Date(begun - daysBefore * 24 * 60 * MINUTE)
+  Users.update(driver.userId, { $set: { deleted, 'profile.scoutPrivateTrack': true } })
+  Machines.update(_id, { $set: { default_driver_id: driver.userId, default_driver_type } })
+  drive(road, begun, begun + 5 * MINUTE)
+  await detect(begun + 50 * MINUTE)
+  const [ride] = works(person)
+  expect([ride!.driver_id, ride!.private_track]).toEqual(isHis ? [driver.userId, true] : [undefined, false])
+})
+
 test('what a unit sends late joins the work that it belongs to', async () => {
   const begun = Math.floor((Date.now() - 8 * 60 * MINUTE) / 1000) * 1000
   const { person, drive } = await farm('karel')

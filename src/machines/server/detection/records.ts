@@ -1,6 +1,7 @@
 import { Activities, type Activity } from '../../../activities/data/activityRecords.ts'
 import { CurrentActivities } from '../../../activities/data/currentActivities.ts'
 import { asPeopleSaid } from '../../../activities/data/fuelOfActivity.ts'
+import { belongedOn } from '../../../activities/data/peopleOfDay.ts'
 import { Users } from '../../../accounts/data/users.ts'
 import { addDays } from '../../../core/data/dates.ts'
 import { round } from '../../../core/data/numbers.ts'
@@ -38,9 +39,13 @@ function trackOf(machine: Machine, { from, to, metres, driven }: DetectedWork) {
   }
 }
 
-/** A machine may have a driver and an implement that are always its own, or only while no others are known. */
-function crewOf(machine: Machine, { people, implements: attached }: Companions) {
-  const { default_driver_id: driver, default_implement_id: implement } = machine
+/**
+ * A machine may have a driver and an implement that are always its own, or only while no others are known. A driver who has
+ * left stays named in the machine, as he may be back next season, and drives nothing until then.
+ */
+function crewOf(machine: Machine, { people, implements: attached }: Companions, day: Date) {
+  const { default_driver_id: usual, default_implement_id: implement } = machine
+  const driver = usual && belongedOn(Users.findOne(usual) ?? {}, day) ? usual : undefined
   const isFixed = (type: string | undefined) => type === 'hard'
   const drivers = driver && (isFixed(machine.default_driver_type) || !people.length) ? [driver, ...people] : people
   const used =
@@ -57,7 +62,7 @@ export const coveredBy =
   (machine: Machine): Covers =>
   ({ id, from, to, metres }) => {
     const { size } = landOf(machine.company_id, from).find(plot => plot.id === id) ?? {}
-    const { implements: used } = crewOf(machine, companionsOf(machine, from, to))
+    const { implements: used } = crewOf(machine, companionsOf(machine, from, to), new Date(from))
     const width = findImplementWidth(machine._id, used) ?? USUAL_WIDTH
     return !!size && (metres * width) / 10_000 >= size * MOST
   }
@@ -100,7 +105,7 @@ export function writeDown(machine: Machine, work: DetectedPart, plots: readonly 
   if (!isKnown && attachToWritten(machine, work)) return []
 
   const companions = companionsOf(machine, work.from, work.to)
-  const crew = crewOf(machine, companions)
+  const crew = crewOf(machine, companions, new Date(work.from))
   if (isRide && isOver) CurrentActivities.remove(_id)
   else tellCurrent(machine, work, crew, companions, isOver, stored)
 
