@@ -2,6 +2,7 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { answerTo } from '../../platform/link/server/bodies.ts'
+import type { ServiceState } from '../../platform/data.ts'
 import { settings } from '../../platform/server.ts'
 import type { GovData } from '../data/companyLookup.ts'
 import './ares.ts'
@@ -86,6 +87,15 @@ test('everybody else is answered by the register, which is asked for a firm once
   ])
   for (const nonsense of ['11111111', '../ares', '', '123456789']) expect(await lookUp(nonsense)).toBeUndefined()
   expect(asked).toHaveLength(5)
+})
+
+test('settings call the register connected as long as it answers', async () => {
+  const state = async () =>
+    ((await answerTo('Orvana_Services_GetAll')!()) as ServiceState[]).find(({ name }) => name === 'businessRegister')
+  await expect(lookUp('12345679')).rejects.toMatchObject({ error: 503 })
+  expect(await state()).toMatchObject({ source: 'off', lacks: 'common.businessRegisterDown' })
+  await lookUp('11111119')
+  expect(await state()).toMatchObject({ source: 'real' })
 })
 
 test('a firm that has ended is told as such, and a page that is missing says nothing of a firm', async () => {

@@ -23,6 +23,8 @@ export interface Firm {
     psc?: number
   }
 }
+/** Settings call it connected as long as it answers. */
+let isSilent = false
 type BusinessRegister = (number: string) => Promise<Firm | undefined>
 
 const PATIENCE = 5_000
@@ -54,6 +56,7 @@ export const businessRegister = service<BusinessRegister>('businessRegister', {
   real: () => registerAt(settings.aresUrl),
   sample: async number => sampleFirms.find(({ ico }) => ico === number),
   lacks: 'common.businessRegisterDown',
+  lacksNow: () => (isSilent ? 'common.businessRegisterDown' : undefined),
 })
 
 function govData({ obchodniJmeno = '', dic = '', sidlo = {} }: Firm): GovData {
@@ -76,10 +79,12 @@ answer(getGovData, async typed => {
   const register = businessRegister()
   currentCaller().unblock()
   const firm = await register(number).catch((error: unknown) => {
+    isSilent = true
     // that the register does not answer is neither our fault nor the caller's, and he is told so
     console.warn('The business register:', error)
     throw new Failure(503, 'common.businessRegisterDown')
   })
+  isSilent = false
   if (firm?.datumZaniku && dayOf(firm.datumZaniku) <= dayOf(new Date())) {
     const day = writeDate(firm.datumZaniku, 'd. M. yyyy')
     throw new Failure(410, t('core.businessRegister.ended', { name: firm.obchodniJmeno ?? number, day }))

@@ -10,6 +10,14 @@ test('what people have named shows as they typed it, also inside a text and in p
   expect([t('sad'), t(typed, { name: 'x' }), t('remove?', { name: typed })]).toEqual([typed, typed, `Smazat ${typed}?`])
 })
 
+test('a count is written with its thousands apart, and a year is none', () => {
+  addTexts('cs', { leases_few: '{{count}} smlouvy', leases_other: '{{count}} smluv od roku {{year}}' })
+  expect([t('leases', { count: 2 }), t('leases', { count: 10001, year: 2026 })]).toEqual([
+    '2 smlouvy',
+    '10\u00a0001 smluv od roku 2026',
+  ])
+})
+
 test('a text is there again once its name is given up', () => {
   setNames({ fertilizing: '22 - Hnojení' })
   expect(t('fertilizing')).toBe('22 - Hnojení')

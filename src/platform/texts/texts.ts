@@ -8,8 +8,14 @@ export type Catalogue = Record<string, string>
 const current = shallowRef('cs-CZ')
 const changes = shallowRef(0)
 
+/** A count is read by its thousands; other numbers may be a year, and come as they are to be shown. */
+const shown = (value: unknown, _: unknown, locale?: string, options?: { interpolationkey?: string }): string =>
+  options?.interpolationkey === 'count' && typeof value === 'number' ? value.toLocaleString(locale) : (value as string)
+
 // Keys hold dots and colons of their own. Markup is escaped where a text is shown as markup, not here.
-const catalogue = i18next.createInstance()
+const catalogue = i18next
+  .createInstance()
+  .use({ type: 'formatter', init: () => {}, add: () => {}, addCached: () => {}, format: shown })
 void catalogue.init({
   lng: 'cs-CZ',
   fallbackLng: ['cs'],
@@ -17,7 +23,7 @@ void catalogue.init({
   nsSeparator: false,
   initAsync: false,
   showSupportNotice: false,
-  interpolation: { escapeValue: false },
+  interpolation: { escapeValue: false, alwaysFormat: true },
   resources: {},
 } as Parameters<typeof catalogue.init>[0])
 

@@ -162,6 +162,7 @@ test('what one administrator enters at the portal, the founder’s first steps k
   await save(partner, { name: 'Dvůr', eagri: { username: 'dvur', password: 'klíč', subjectId: '1' } })
   expect(Users.findOne(founder.userId)!.profile).toMatchObject({ badges: { eagri_credentials: true } })
 
+  await expect(save(founder, { city: 'Lhota' })).rejects.toMatchObject({ reason: 'eagri.portal.nameless' })
   const { savedCompanyId: _id } = await save(founder, { name: 'Statek', id: '27082440' })
   await partner.call('Orvana_User_DeleteCompany', { _id })
   await expect(founder.call('Orvana_User_DeleteCompany', { _id })).rejects.toMatchObject({ error: 404 })

@@ -100,6 +100,9 @@ answer(UserCompaniesApi.save, ({ before: known, ...given }) =>
     const before = asked._id ? companies.find(({ _id }) => _id === asked._id) : enteredBefore(companies, asked)
     if (asked._id && !before && companies.length) throw new Failure(404, 'common.notFound')
     if (before && known) mustBeAsKnown(before, asked, known)
+    // the guide begins with the portal's account alone
+    if (!before && !plain(asked.name) && !numberOf(asked) && !plain(asked.eagri?.username))
+      throw new Failure(400, 'eagri.portal.nameless')
     const account = accountOf(asked)
     const holder = account && account !== accountOf(before ?? {}) && companies.find(one => accountOf(one) === account)
     if (holder)

@@ -11,5 +11,5 @@ export const thePortal = service<Portal>('portal', {
   real: () => ({ ...ownLand, ...publicLand }),
   sample: samplePortal(),
   lacks: 'eagri.services.portalOff',
-  lacksAccount: () => (companyWithAccount(ownerOfFarm()) ? undefined : 'eagri.services.portalOff'),
+  lacksNow: () => (companyWithAccount(ownerOfFarm()) ? undefined : 'eagri.services.portalOff'),
 })

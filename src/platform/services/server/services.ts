@@ -14,8 +14,8 @@ interface Given<T> {
   sample?: T
   /** Key of a sentence: what is missing, and what works without it. */
   lacks: string | (() => string | undefined)
-  /** The same of a farm without an account, where the service answers some questions all the same. */
-  lacksAccount?: () => string | undefined
+  /** The same where there is a connection: a farm without an account, or a service that has not answered the last time. */
+  lacksNow?: () => string | undefined
 }
 
 export interface Service<T> {
@@ -45,7 +45,7 @@ export function getsSamples(): boolean {
  *     export const thePortal = service<Portal>('portal', { title, real: () => connection(), sample: samplePortal(), lacks })
  *     await thePortal().check(account)
  */
-export function service<T>(name: string, { title, real, sample, lacks, lacksAccount }: Given<T>): Service<T> {
+export function service<T>(name: string, { title, real, sample, lacks, lacksNow }: Given<T>): Service<T> {
   let taken: T | undefined
   const find = (): [Source, T | undefined] => {
     if (taken) return ['real', taken]
@@ -56,9 +56,9 @@ export function service<T>(name: string, { title, real, sample, lacks, lacksAcco
   const missing = () => (typeof lacks === 'string' ? lacks : lacks())
   services.push(() => {
     const [source] = find()
-    const account = source === 'real' ? lacksAccount?.() : undefined
-    const sentence = source === 'off' ? missing() : account
-    return { name, title, source: account ? 'off' : source, ...(sentence && { lacks: sentence }) }
+    const lacking = source === 'real' ? lacksNow?.() : undefined
+    const sentence = source === 'off' ? missing() : lacking
+    return { name, title, source: lacking ? 'off' : source, ...(sentence && { lacks: sentence }) }
   })
   const now = () => {
     const [, connection] = find()

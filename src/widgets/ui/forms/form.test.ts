@@ -12,6 +12,7 @@ import FormBar from './FormBar.vue'
 import FormFault from './FormFault.vue'
 import FormFrame from './FormFrame.vue'
 import { type Edits, type FormState, useFormState } from './formState.ts'
+import { withDeleted } from './inputs.ts'
 import SchemaField from './SchemaField.vue'
 
 addTexts('cs', cs)
@@ -179,4 +180,14 @@ test('what is thrown away while it is being saved is taken back', async () => {
   await flushPromises()
   expect(cancel).toHaveBeenCalledOnce()
   expect(left).toHaveBeenCalledOnce()
+})
+
+const [zetor, sold] = ['5f3c'.repeat(6), '6b2f'.repeat(6)]
+test.each([
+  ['what was chosen and deleted since', [{ value: zetor, label: 'Zetor' }], [zetor, sold], ['Zetor', 'smazáno']],
+  ['what waits for its choices', [], sold, ['…']],
+  ['what was typed', [{ value: 'E0:5A', label: 'E0:5A' }], 'E0:5B', ['E0:5A']],
+  ['nothing', [{ value: zetor, label: 'Zetor' }], null, ['Zetor']],
+])('a select shows no code for %s', (_, choices, chosen, labels) => {
+  expect(withDeleted(choices, chosen).map(({ label }) => label)).toEqual(labels)
 })

@@ -32,6 +32,18 @@ export function choicesOf({ rules }: AnyField, { options, firstOption }: Hint): 
   return typeof firstOption === 'string' ? [{ label: t(firstOption), value: null }, ...choices] : [...choices]
 }
 
+const ID = /^[\da-f]{24}$/
+
+/**
+ * What was chosen once and has been deleted since is no choice any more, and would show as its code. Without any choices
+ * they are still to come.
+ */
+export function withDeleted(choices: readonly Choice[], chosen: unknown): readonly Choice[] {
+  const gone = [chosen].flat().filter(id => ID.test(String(id)) && !choices.some(({ value }) => value === id))
+  const label = choices.length ? t('widgets.form.deleted') : '…'
+  return [...choices, ...gone.map(value => ({ value, label }))]
+}
+
 /** What the keyboard of a phone and the browser's memory should offer. */
 export function typeOf({ rules }: AnyField, hint: Hint): string {
   if (rules.secret || hint.kind === 'password') return 'password'
