@@ -121,19 +121,30 @@ test('any question has the same answer in SQL, in the matcher and in a known lib
 })
 
 test('a page of what a person or his company owns is the same as without the indexes that it is read by', async () => {
-  const owners = { kinds: (path: string) => (path === 'when' || path === 'size' ? 'number' : 'text') }
+  // SQL can't decide on lists alone
+  const kinds: Record<string, string> = { when: 'number', size: 'number', drivers: 'list' }
+  const owners = { kinds: (path: string) => kinds[path] ?? 'text' }
   const store = openStore(':memory:')
   const table = store.table('Indexed', { ...owners, indexes: ['company,when', 'user,when'] })
   const plain = store.table('Plain', { ...owners, indexes: [] })
   const owner = fc.constantFrom('a', 'b', undefined)
-  const document = fc.record({ company: owner, user: owner, when: fc.nat(5), size: fc.nat(2) })
+  const drivers = fc.subarray(['a', 'b'])
+  const document = fc.record({ company: owner, user: owner, when: fc.nat(5), size: fc.nat(2), drivers })
   await fc.assert(
     fc.property(
       fc.array(document, { maxLength: 40 }),
       fc.record({ when: fc.constantFrom(1 as const, -1 as const) }),
       fc.option(fc.record({ size: fc.constantFrom(1 as const, -1 as const) })),
       fc.record({ skip: fc.nat(5), limit: fc.integer({ min: 1, max: 9 }) }),
-      fc.constantFrom<Selector>({}, { size: 1 }, { $or: [{ size: 0 }, { size: 2 }] }, { when: { $gt: 2 } }),
+      fc.constantFrom<Selector>(
+        {},
+        { size: 1 },
+        { $or: [{ size: 0 }, { size: 2 }] },
+        { when: { $gt: 2 } },
+        { drivers: 'a' },
+        { $or: [{ size: 0 }, { drivers: 'a' }] },
+        { _id: { $in: ['1', '3', '7', '9'] } },
+      ),
       (documents, first, second, page, asked) => {
         for (const one of [table, plain]) {
           one.find({}).forEach(({ _id }) => one.remove(_id))

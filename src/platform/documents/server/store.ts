@@ -26,8 +26,21 @@ export interface Table {
 }
 
 type Row = Record<string, unknown> // id, doc
-type Arg = Where['args'][number]
 type Prepared = (sql: string) => StatementSync
+
+/** What is asked of a table, as the ways to find it need it. */
+interface Question {
+  selector: Selector
+  sort: Sort
+  /** The sort in SQL, if that can do it. */
+  ordered: string | undefined
+  /** Where the page ends among all that is found; 0 for no end. */
+  end: number
+  /** Conditions of which each document fulfils one, if an index has the documents of each in the order asked for. */
+  owners?: Selector[]
+  /** The conditions beside them. */
+  rest: Selector[]
+}
 
 /** Opens the database file, or an empty database in memory for ':memory:'. Only one may write, and others beside it read. */
 export function openStore(file: string, readOnly = false): Store {
@@ -81,67 +94,90 @@ function openTable(
   write: (sql: string, ...args: string[]) => number,
 ): Table {
   function find(selector: Selector, { sort = {}, skip = 0, limit = 0, fields }: Options = {}): Document[] {
-    const { text, args, exact } = where(selector, kinds)
     const ordered = order(sort, kinds)
+    const end = limit && Number(skip) + Number(limit)
+    const question = { selector, sort, ordered, end, ...alternatives(selector, sort) }
+    const { text, args, exact } = ofIds(question) ?? firstPage(question) ?? ofOwners(question) ?? whole(question)
+
     const inSql = exact && ordered !== undefined
-    const onlyIds = inSql && fields && Object.entries(fields).every(([path, wanted]) => path === '_id' && wanted)
-    const without = inSql && fields && leftOut(fields)
-    const columns = onlyIds ? 'id' : without ? `id, json_remove(doc, ${without}) AS doc` : 'id, doc'
-    const [narrowed, narrowedArgs] = (inSql && limit
-      ? inBranches(selector, sort, ordered, Number(skip) + Number(limit))
-      : ofOwners(selector, sort)) ??
-      ofIds(selector) ?? [text, args]
-    const sql = `SELECT ${columns} FROM ${table} WHERE ${narrowed}${ordered || ' ORDER BY place'}`
+    const shown = inSql && fields ? shownBySql(fields) : undefined
+    const sql = `SELECT id, ${shown ?? 'doc'} FROM ${table} WHERE ${text}${ordered || ' ORDER BY place'}`
+    if (!inSql) {
+      const rows = prepared(sql).iterate(...args)
+      const found = decided(rows, selector, { ...(ordered === undefined && { sort }), skip, limit })
+      return fields ? found.map(projector(fields)) : found
+    }
     // a sort with a limit, even with none set, takes SQL four times as long; one that it learns only later, a third more
-    const end = inSql && (limit || skip) ? ` LIMIT ${Number(limit) || -1}${skip ? ` OFFSET ${Number(skip)}` : ''}` : ''
-    const statement = prepared(sql + end)
-    if (onlyIds) return statement.all(...narrowedArgs).map(row => ({ _id: row.id as string }))
-    const found = inSql
-      ? statement.all(...narrowedArgs).map(read)
-      : decided(statement.iterate(...narrowedArgs), selector, { ...(ordered === undefined && { sort }), skip, limit })
-    return fields && !without ? found.map(projector(fields)) : found
+    const page = limit || skip ? ` LIMIT ${Number(limit) || -1}${skip ? ` OFFSET ${Number(skip)}` : ''}` : ''
+    const found = prepared(sql + page)
+      .all(...args)
+      .map(read)
+    return fields && !shown ? found.map(projector(fields)) : found
   }
 
   /**
-   * The first documents of either owner, when one index has an owner's in the order that is asked for: SQL itself would
-   * read and sort all that both own.
+   * `{ _id: { $in: ['1', '2'] }, company: 'b' }`: documents that are named. SQL itself would rather look through all that
+   * their owners have; the plus keeps it from that.
    */
-  function inBranches(selector: Selector, sort: Sort, ordered: string, end: number): [string, Arg[]] | undefined {
-    const { owners, rest } = alternatives(selector, sort)
-    if (!owners) return undefined
-    const parts = owners.map(owner => where({ $and: [owner, ...rest] }, kinds))
-    const texts = parts.map(
-      ({ text }) => `SELECT place FROM (SELECT place FROM ${table} WHERE ${text}${ordered} LIMIT ${end})`,
-    )
-    return [`place IN (${texts.join(' UNION ')})`, parts.flatMap(({ args }) => args)]
-  }
-
-  /** All documents of either owner, found in the same index: SQL itself would look into each of them once for every owner. */
-  function ofOwners(selector: Selector, sort: Sort): [string, Arg[]] | undefined {
-    const { owners, rest } = alternatives(selector, sort)
-    const isIndexed = (path: string) => path === '_id' || indexes.some(index => index.split(',')[0] === path)
-    // what else is asked may find them quicker
-    if (!owners || rest.some(condition => Object.keys(condition).some(isIndexed))) return undefined
-    const isInOrder = (condition: Selector) => Object.hasOwn(condition, Object.keys(sort)[0]!)
-    const parts = owners.map(owner => where({ $and: [owner, ...rest.filter(isInOrder)] }, kinds))
-    const others = where({ $and: rest.filter(condition => !isInOrder(condition)) }, kinds)
-    const texts = parts.map(({ text }) => `SELECT place FROM ${table} WHERE ${text}`)
-    return [
-      `place IN (${texts.join(' UNION ALL ')}) AND ${others.text}`,
-      [...parts, others].flatMap(({ args }) => args),
-    ]
-  }
-
-  /** Documents that are named: SQL itself would rather look through all that their owners have. The plus keeps it from that. */
-  function ofIds(selector: Selector): [string, Arg[]] | undefined {
+  function ofIds({ selector }: Question): Where | undefined {
     const isList = ({ _id }: Selector) => isOperators(_id) && Array.isArray(_id.$in)
     const all = conditions(selector)
     const [listed, others] = [all.filter(isList), all.filter(condition => !isList(condition))].map($and =>
       where({ $and }, kinds),
     ) as [Where, Where]
     if (listed.text === 'TRUE') return undefined
-    return [`${listed.text} AND +(${others.text})`, [...listed.args, ...others.args]]
+    return {
+      text: `${listed.text} AND +(${others.text})`,
+      args: [...listed.args, ...others.args],
+      exact: listed.exact && others.exact,
+    }
   }
+
+  /**
+   * `{ $or: [{ user: 'a' }, { company: 'b' }], done: true }, { sort: { day: -1 }, limit: 12 }`: an index has what each owner
+   * has in this order, so reading stops when the page is full. SQL itself would read and sort all that both own.
+   */
+  function firstPage({ selector, owners, rest, ordered, end }: Question): Where | undefined {
+    if (!owners || !end || ordered === undefined) return undefined
+    const parts = owners.map((owner): Where => {
+      const { text, args, exact } = where({ $and: [owner, ...rest] }, kinds)
+      const rows = `FROM ${table} WHERE ${text}${ordered}`
+      if (exact) return { text: `SELECT place FROM (SELECT place ${rows} LIMIT ${end})`, args, exact }
+      // lists, such as the coworkers of a work, are looked at here, document by document
+      const found = decided(prepared(`SELECT id, doc ${rows}`).iterate(...args), selector, { limit: end })
+      const ids = JSON.stringify(found.map(({ _id }) => _id))
+      return {
+        text: `SELECT place FROM ${table} WHERE id IN (SELECT value FROM json_each(?))`,
+        args: [ids],
+        exact: true,
+      }
+    })
+    const texts = parts.map(({ text }) => text)
+    return { text: `place IN (${texts.join(' UNION ')})`, args: parts.flatMap(({ args }) => args), exact: true }
+  }
+
+  /**
+   * `{ $or: [{ user: 'a' }, { company: 'b' }], done: true }, { sort: { day: -1 } }`: all of either owner, found in the same
+   * index. SQL itself would look into each document once for every owner.
+   */
+  function ofOwners({ sort, owners, rest }: Question): Where | undefined {
+    // what else is asked may find them quicker
+    if (!owners || rest.some(condition => Object.keys(condition).some(isIndexed))) return undefined
+    const isInOrder = (condition: Selector) => Object.hasOwn(condition, Object.keys(sort)[0]!)
+    const parts = owners.map(owner => where({ $and: [owner, ...rest.filter(isInOrder)] }, kinds))
+    const others = where({ $and: rest.filter(condition => !isInOrder(condition)) }, kinds)
+    const texts = parts.map(({ text }) => `SELECT place FROM ${table} WHERE ${text}`)
+    return {
+      text: `place IN (${texts.join(' UNION ALL ')}) AND ${others.text}`,
+      args: [...parts, others].flatMap(({ args }) => args),
+      exact: [...parts, others].every(({ exact }) => exact),
+    }
+  }
+
+  /** `{ company: 'b', day: { $gt: 5 } }`: one index will do, and SQL finds it. */
+  const whole = ({ selector }: Question): Where => where(selector, kinds)
+
+  const isIndexed = (path: string) => path === '_id' || indexes.some(index => index.split(',')[0] === path)
 
   /** The alternatives of a selector that are simple equalities, if an index has each of them in this order; and its other conditions. */
   function alternatives(selector: Selector, sort: Sort): { owners?: Selector[]; rest: Selector[] } {
@@ -201,11 +237,13 @@ function decided(rows: Iterable<Row>, selector: Selector, { sort, skip = 0, limi
   return found.slice(skip, end)
 }
 
-/** What SQL takes out of documents before they are parsed, as outlines: most of a field is its outline. */
-function leftOut(fields: NonNullable<Options['fields']>): string | undefined {
+/** The document with these fields alone, where SQL can make it before it is parsed: most of a field is its outline. */
+function shownBySql(fields: NonNullable<Options['fields']>): string | undefined {
   const paths = Object.entries(fields)
-  if (!paths.length || paths.some(([path, wanted]) => wanted || !/^\w+$/.test(path))) return undefined
-  return paths.map(([path]) => `'$.${path}'`).join(', ')
+  if (!paths.length) return undefined
+  if (paths.every(([path, wanted]) => path === '_id' && wanted)) return `'{}' AS doc`
+  if (paths.some(([path, wanted]) => wanted || !/^\w+$/.test(path))) return undefined
+  return `json_remove(doc, ${paths.map(([path]) => `'$.${path}'`).join(', ')}) AS doc`
 }
 
 /** Each condition of a selector by itself. */

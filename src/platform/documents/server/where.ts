@@ -9,6 +9,8 @@ export interface Where {
   text: string
   args: (string | number)[]
   exact: boolean
+  /** What stands in the JSON of every document that it lets through: looking for that is far cheaper than parsing. */
+  holds?: string
 }
 
 const all: Where = { text: 'TRUE', args: [], exact: true }
@@ -75,23 +77,25 @@ function isThere(path: string, wanted: unknown): Where | undefined {
   return { text: `json_type(doc, '$.${path}') IS NOT NULL`, args: [], exact: true }
 }
 
-/** A text that stands anywhere in a document stands in its JSON too: far cheaper to look for than to parse. */
-function holdsText(wanted: unknown): Where {
-  if (typeof wanted !== 'string') return undecided
-  return { text: 'instr(doc, ?)', args: [JSON.stringify(wanted)], exact: false }
-}
+const LOOK = 'instr(doc, ?)'
+const holding = (json: string): Where => ({ text: LOOK, args: [json], exact: false, holds: json })
+
+/** A text that stands anywhere in a document stands in its JSON too. */
+const holdsText = (wanted: unknown): Where => (typeof wanted === 'string' ? holding(JSON.stringify(wanted)) : undecided)
 
 /** So does the name of a field that is filled in, however its text is written. */
 function holdsField(path: string): Where {
   const name = path.split('.').findLast(step => !isIndex(step))
-  return name ? { text: 'instr(doc, ?)', args: [`${JSON.stringify(name)}:`], exact: false } : undecided
+  return name ? holding(`${JSON.stringify(name)}:`) : undecided
 }
 
 function equals(column: Column, wanted: unknown): Where {
   if (wanted === null || wanted === undefined) return { text: `${column.sql} IS NULL`, args: [], exact: true }
   if (wanted instanceof RegExp) return undecided
   const arg = argument(column, wanted)
-  return arg === undefined ? none : { text: `${column.sql} = ?`, args: [arg], exact: true }
+  if (arg === undefined) return none
+  const holds = column.stored && typeof arg === 'string' ? { holds: JSON.stringify(arg) } : {}
+  return { text: `${column.sql} = ?`, args: [arg], exact: true, ...holds }
 }
 
 function oneOf(column: Column, wanted: unknown[]): Where {
@@ -116,9 +120,19 @@ function ordered(column: Column, comparison: string, bound: unknown): Where {
 
 function and(parts: Where[]): Where {
   const exact = parts.every(part => part.exact)
-  const telling = parts.filter(part => part.text !== 'TRUE')
+  const looksFirst = (part: Where) => part.text.startsWith(LOOK)
+  // a document without the text that is looked for is never parsed
+  const telling = parts
+    .filter(part => part.text !== 'TRUE')
+    .sort((one, other) => Number(looksFirst(other)) - Number(looksFirst(one)))
   if (!telling.length) return exact ? all : undecided
-  return { text: telling.map(part => part.text).join(' AND '), args: telling.flatMap(part => part.args), exact }
+  const holds = telling.find(part => part.holds)?.holds
+  return {
+    text: telling.map(part => part.text).join(' AND '),
+    args: telling.flatMap(part => part.args),
+    exact,
+    ...(holds && { holds }),
+  }
 }
 
 function or(parts: Where[]): Where {
@@ -127,6 +141,9 @@ function or(parts: Where[]): Where {
   const telling = parts.filter(part => part.text !== 'FALSE')
   if (!telling.length) return { ...none, exact }
   if (telling.length === 1) return { ...telling[0]!, exact }
+  // a person in any part of a work: whoever is looked for anywhere is found wherever else he may stand
+  const look = telling.find(({ text }) => text === LOOK)
+  if (look && telling.every(({ holds }) => holds === look.holds)) return look
   return {
     text: `(${telling.map(part => `(${part.text})`).join(' OR ')})`,
     args: telling.flatMap(part => part.args),

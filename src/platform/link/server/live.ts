@@ -3,21 +3,28 @@ import { candidates, type LiveQuery, readIds, turns } from './queries.ts'
 import { stepsOf } from './steps.ts'
 import type { Viewer } from './viewer.ts'
 
+/** Pages that have to be read anew, with what has come; without it where something has left or moved as well. */
+type Moved = Map<LiveQuery, string[] | undefined>
+
 /** Tells everybody whom the committed changes of a call concern. */
 export function announce(changes: readonly Change[]): void {
-  const moved = new Set<LiveQuery>()
+  const moved: Moved = new Map()
   for (const change of changes) announceOne(change, moved)
-  for (const query of moved) turnPage(query)
+  for (const [query, come] of moved) turnPage(query, come)
 }
 
-function announceOne({ collection, id, before, after }: Change, moved: Set<LiveQuery>): void {
+function announceOne({ collection, id, before, after }: Change, moved: Moved): void {
   const touched = new Map<Viewer, { was: LiveQuery[]; is: LiveQuery[] }>()
   for (const query of candidates(collection, before, after)) {
     const matched = before !== undefined && query.matches(before)
     const matches = after !== undefined && query.matches(after)
     if (!matched && !matches) continue
     const { page } = query
-    if (page && (matched !== matches || turns(query, before!, after!))) moved.add(query)
+    if (page && (matched !== matches || turns(query, before!, after!))) {
+      const come = moved.has(query) ? moved.get(query) : []
+      come?.push(id)
+      moved.set(query, matched ? undefined : come)
+    }
     const onPage = page?.has(id) ?? true
     // who may follow it on another page is told of that when the page is turned
     if (!matches) page?.delete(id)
@@ -37,10 +44,12 @@ function announceOne({ collection, id, before, after }: Change, moved: Set<LiveQ
 }
 
 /** Where a query has a limit, changes may push documents out or let others in. */
-function turnPage(query: LiveQuery): void {
+function turnPage(query: LiveQuery, come: string[] | undefined): void {
   const page = query.page!
-  const now = new Set(readIds(query))
-  const { collection } = query
+  const { collection, options } = query
+  // what comes to a first page pushes out its last: nobody else need be looked for among all that the farm has
+  const isAmong = come && !options.skip && come.length <= options.limit!
+  const now = new Set(readIds(isAmong ? { ...query, selector: { _id: { $in: [...page, ...come] } } } : query))
   for (const id of [...page].filter(id => !now.has(id)).concat([...now].filter(id => !page.has(id)))) {
     const document: Document | undefined = collection.find(id).frozen()[0]
     // it was removed in the same commit, and that will be told next
