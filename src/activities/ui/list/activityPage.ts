@@ -53,6 +53,8 @@ function useEach(ids: () => readonly string[]): { ready(): boolean } {
 export function useActivityPage(
   filter: () => ActivityFilter | undefined,
   byName?: () => ByName | undefined,
+  /** Many records are being changed: the page is drawn and asked for once, when they are. */
+  waits: () => boolean = () => false,
 ): ActivityPage {
   const following = useSubscription(ActivitiesApi.PUB.LIST_FILTERED, () => {
     const asked = filter()
@@ -68,7 +70,7 @@ export function useActivityPage(
 
   // the subscription tells that something came or went, the question what the page is now
   const seen = computed(() =>
-    isThere()
+    !waits() && isThere()
       ? Activities.find()
           .frozen()
           .map(work => `${work._id} ${+(work.last_update ?? 0)}`)
@@ -83,11 +85,13 @@ export function useActivityPage(
     timer = setTimeout(page.ask, SETTLED)
   })
   onScopeDispose(() => clearTimeout(timer))
+  watch(waits, isWaiting => isWaiting || page.ask())
 
   // what has just left the mirror stays until the next page is there, or the list would shrink and grow again
   const known = new Map<string, Activity>()
   let shown: readonly string[] = []
-  const works = computed(() => {
+  const works = computed<readonly Activity[]>(former => {
+    if (former && waits()) return former
     if (each.ready()) shown = page.value?.ids ?? []
     return shown.flatMap(id => {
       const work = Activities.findOne(id) ?? known.get(id)
