@@ -10,8 +10,8 @@ const FIELD = 'Klínek'
 const patience = { timeout: 30_000, interval: 100 }
 
 const corners = async () => {
-  const { polygon } = (await fieldsOf(farm, 'farmer')).find(({ name }) => name === FIELD)!
-  return (polygon!.type === 'Polygon' ? polygon.coordinates : polygon!.coordinates.flat()).flat()
+  const polygon = (await fieldsOf(farm, 'farmer')).find(({ name }) => name === FIELD)!.polygon!
+  return (polygon.type === 'Polygon' ? polygon.coordinates : polygon.coordinates.flat()).flat()
 }
 const outline = async () => (await corners()).flat()
 

@@ -77,7 +77,7 @@ test('from the pictures of a field to a map by which a spreader doses', async ()
   await map.getByRole('button', { name: 'SHP' }).click()
   const shapes = await readShapefile(readFileSync(await (await saved).path()), 'utf-8')
   const written = shown.map((_, zone) => {
-    const parts = shapes
+    const parts = [...shapes]
       .map(({ properties }) => properties as Record<string, number>)
       .filter(row => row.zone === zone + 1)
     return { rate: parts[0]!.rate, area: parts.reduce((all, { area = 0 }) => all + area, 0) }

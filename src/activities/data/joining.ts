@@ -266,7 +266,8 @@ function joinWater(works: readonly Activity[], hectares: number): Activity['wate
 
 /** Of twine or salt no record book asks on which land it was used. */
 const isSpread = (input: ActivityInput) => !isLivestock(input) && input.input_type !== 'other'
-const hasAmounts = (work: Activity) => !!work.inputs?.some(isSpread) || !!productOf(work) || !!waterOf(work)
+/** Something was spread, harvested or irrigated with it. */
+export const hasAmounts = (work: Activity): boolean => !!work.inputs?.some(isSpread) || !!productOf(work) || !!waterOf(work)
 
 /** What was spread or harvested counts on all the land of a record, so none of it may have had other work. */
 function mustBeOneWork(works: readonly Activity[]): void {

@@ -1,5 +1,6 @@
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
+import '../../reports/server/index.ts'
 import './index.ts'
 import '../../refueling/server/index.ts'
 import { Fuel } from '../../core/data/fuel.ts'

@@ -18,6 +18,7 @@ import { CustomObjects } from '../../definitions/data/customObjects.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import texts from '../texts/cs.json' with { type: 'json' }
 import { closeCarriedOut } from './closing.ts'
+import '../../reports/server/index.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -427,6 +428,21 @@ test('a harvest of two crops is not joined, whether it goes to a store or not', 
   expect(live().find(work => work.merged_from)).toMatchObject({ activity_data: { yield: 7 } })
 })
 
+test('what was sprayed before and after a field got its next crop is not joined', async () => {
+  const land_area_id = asUser(jana.userId, () =>
+    Fields.insert({ name: 'Klínek', size: 2, valid_from: new Date(2020, 0, 1) }),
+  )
+  const crop = (crop_id: string, valid_from: Date, valid_to: Date) =>
+    FieldCrops.insert({ land_area_id, crop_id, crop_name: crop_id, valid_from, valid_to } as never)
+  asUser(jana.userId, () => {
+    crop('pea', new Date(2026, 2, 1), new Date(2026, 4, 20))
+    crop('millet', new Date(2026, 4, 21), new Date(2026, 8, 1))
+  })
+  const on = (day: number) => add({ ...sprayed(rust), land_areas: [field(land_area_id, 2)], ...may(day) })
+  const [before, after] = [on(15), on(25)]
+  await expect(merge(before, after)).rejects.toMatchObject({ reason: 'activities.merge.cropChanged' })
+})
+
 test('what was spread on objects of the farm alone is as much as before', async () => {
   const square = (side: number) => ({
     type: 'Polygon',
@@ -550,8 +566,8 @@ test('no order of saving, merging, archiving and restoring counts work twice or 
           const chosen = alive.filter((_, i) => i % 2 === which % 2 || i === which % alive.length).slice(0, 3)
           if (chosen.length < 2) continue
           // fields that got different doses stay apart
-          await merge(...chosen.map(work => work._id)).catch(({ error }: Failure) => {
-            if (error !== 'incorect_difference') throw error as Error
+          await merge(...chosen.map(work => work._id)).catch((failure: Failure) => {
+            if (failure.error !== 'incorect_difference') throw failure
           })
           expect(sums(live())).toEqual(near(before))
         } else if (kind === 'archive' && one) {

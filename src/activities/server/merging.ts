@@ -1,11 +1,13 @@
+import { dayOf } from '../../core/data/dates.ts'
 import { Fuel } from '../../core/data/fuel.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
-import { Failure, newId, owned } from '../../platform/data.ts'
+import { Failure, newId, owned, same } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
+import { PlantsProtectionsReportApi } from '../../reports/data/protections.ts'
 import { Activities, ActivitiesApi } from '../data/activities.ts'
 import { all, live } from '../data/filterQuery.ts'
 import { confirmed, notPlanned } from '../data/finderQueries.ts'
-import { join } from '../data/joining.ts'
+import { hasAmounts, join } from '../data/joining.ts'
 import type { MergePreview } from '../data/methods.ts'
 import { allWritable, gone } from '../data/saving.ts'
 
@@ -57,7 +59,26 @@ function merge(ids: readonly string[]): MergePreview {
   return { merged: Activities.findOne(_id)!, movedLitres }
 }
 
-answer(ActivitiesApi.mergeActivities, ({ ids }) => void transact(() => merge(ids)))
+/** The books put all of a record under the crops that its fields had when it began. */
+async function mustBeForOneCrop(ids: readonly string[]): Promise<void> {
+  const works = allWritable(ids).filter(hasAmounts)
+  const begun = new Date(Math.min(...works.map(({ from_date }) => from_date.getTime())))
+  const cropsOn = async (fieldIds: string[], at: Date) => {
+    const treated = await PlantsProtectionsReportApi.getTreatedCrops.call({ fieldIds, at })
+    return fieldIds.map(id => treated[id]?.map(({ _id }) => _id))
+  }
+  for (const { land_areas = [], from_date } of works) {
+    if (dayOf(from_date) === dayOf(begun)) continue
+    const fieldIds = land_areas.map(({ land_area_id }) => land_area_id)
+    if (!same(await cropsOn(fieldIds, from_date), await cropsOn(fieldIds, begun)))
+      throw new Failure('incorect_crop', 'activities.merge.cropChanged')
+  }
+}
+
+answer(ActivitiesApi.mergeActivities, async ({ ids }) => {
+  await mustBeForOneCrop(ids)
+  transact(() => void merge(ids))
+})
 
 /** Thrown to undo what was only tried. */
 class Tried extends Error {
@@ -68,7 +89,8 @@ class Tried extends Error {
   }
 }
 
-answer(ActivitiesApi.previewMerge, ({ ids }) => {
+answer(ActivitiesApi.previewMerge, async ({ ids }) => {
+  await mustBeForOneCrop(ids)
   try {
     return transact((): MergePreview => {
       throw new Tried(merge(ids))

@@ -6,6 +6,7 @@ import { type Client, testServer } from '../../platform/testing.ts'
 import { addTexts, Users } from '../../platform/data.ts'
 import { Activities, type Activity, ActivitiesApi, type ActivityDraft } from '../data/activities.ts'
 import texts from '../texts/cs.json' with { type: 'json' }
+import '../../reports/server/index.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>

@@ -9,6 +9,7 @@ import { type ItemMove, ItemMoves } from '../../stores/data/itemMoves.ts'
 import { Activities, type ActivityDraft } from '../data/activities.ts'
 import { REWRITTEN } from '../data/archiving.ts'
 import texts from '../texts/cs.json' with { type: 'json' }
+import '../../reports/server/index.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>

@@ -47,7 +47,7 @@ function sow(
   year: number,
 ) {
   const valid_from = WINTER_CROPS.includes(crop_id) ? new Date(year - 1, 8, 20) : new Date(year, 2, 15)
-  const crop = { ...land, crop_id, valid_from, valid_to: new Date(year, 7, 10, 23, 59, 59) }
+  const crop = { ...land, crop_id, valid_from, valid_to: new Date(year, 7, 10, 23, 59, 59), alone: true }
   return life.call(FieldCropsApi.createOrUpdateFieldsCrop, crop)
 }
 
