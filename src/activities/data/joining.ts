@@ -129,7 +129,11 @@ const SAME_DOSE = 0.02
  * brought to the same fields is their average.
  */
 function mustBeDosedAlike(works: readonly Activity[]): void {
-  const landOf = ({ land_areas = [] }: Activity) => land_areas.map(({ land_area_id }) => land_area_id).sort().join()
+  const landOf = ({ land_areas = [] }: Activity) =>
+    land_areas
+      .map(({ land_area_id }) => land_area_id)
+      .sort()
+      .join()
   const first = new Map<string, { land: string; unit: string | undefined; dose: number | undefined }>()
   for (const work of works) {
     const area = treatedArea(work)
@@ -267,7 +271,8 @@ function joinWater(works: readonly Activity[], hectares: number): Activity['wate
 /** Of twine or salt no record book asks on which land it was used. */
 const isSpread = (input: ActivityInput) => !isLivestock(input) && input.input_type !== 'other'
 /** Something was spread, harvested or irrigated with it. */
-export const hasAmounts = (work: Activity): boolean => !!work.inputs?.some(isSpread) || !!productOf(work) || !!waterOf(work)
+export const hasAmounts = (work: Activity): boolean =>
+  !!work.inputs?.some(isSpread) || !!productOf(work) || !!waterOf(work)
 
 /** What was spread or harvested counts on all the land of a record, so none of it may have had other work. */
 function mustBeOneWork(works: readonly Activity[]): void {
