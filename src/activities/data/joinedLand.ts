@@ -47,6 +47,17 @@ const productsOf = ({ inputs = [] }: Activity): string =>
 const haveOtherProducts = (works: readonly Activity[]) =>
   new Set(works.map(productsOf).filter(products => products)).size > 1
 
+/** A track that was recorded during entered work of the same machine is that very work, whose hectares somebody knows. */
+const isTrackOf = (track: Activity, work: Activity) =>
+  !!track.is_not_confirmed &&
+  !work.is_not_confirmed &&
+  track.machine_id === work.machine_id &&
+  track.from_date < work.to_date &&
+  track.to_date > work.from_date
+
+const isOn = ({ land_area_id: id }: Area, { land_areas }: Activity) =>
+  !!land_areas?.some(area => area.land_area_id === id)
+
 /**
  * The fields of works that become one. A record has one dose of each product for all its land and one time, so what was
  * done with something else, or to the same land once more, stays a record of its own. Hectares and doses go on telling
@@ -55,7 +66,9 @@ const haveOtherProducts = (works: readonly Activity[]) =>
 export function joinLand(works: readonly Activity[], animals: boolean): Area[] {
   if (haveOtherProducts(works)) throw new Failure('incorect_product', 'activities.merge.otherProducts')
   const sizes = sizesOf(works)
-  const all = works.flatMap(work => work.land_areas ?? [])
+  const all = works.flatMap(work =>
+    (work.land_areas ?? []).filter(area => !works.some(other => isTrackOf(work, other) && isOn(area, other))),
+  )
   return joinEach(waysOfLand, all, area => area.land_area_id).map(area => {
     const there = works.filter(work => work.land_areas?.some(each => each.land_area_id === area.land_area_id))
     if (there.length < 2) return area

@@ -8,6 +8,7 @@ import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { copy, Failure, newId, t } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
+import { mustLeaveFieldsAsTheyWere, productKey } from './amountsOfFields.ts'
 import { type ActivityInput, doseIn, isLivestock, isSameProduct } from './joinedInputs.ts'
 import { joinEach, joinLand, sizesOf } from './joinedLand.ts'
 import { asPeopleSaid, shareOf } from './fuelOfActivity.ts'
@@ -105,7 +106,6 @@ function herdShare(works: readonly Activity[]): (work: Activity) => number {
   return work => (whole ? timeThere([work]) / whole : 1 / works.length)
 }
 
-const productKey = ({ input_type, input_id, input_name }: ActivityInput) => `${input_type} ${input_id || input_name}`
 const isOfOneProduct = (one: ActivityInput, other: ActivityInput) => productKey(one) === productKey(other)
 
 /** Each field of the whole would have been treated with whatever the inputs say. */
@@ -121,39 +121,8 @@ function mustBeSpreadAlike(works: readonly Activity[]): void {
     }
 }
 
-/** How far doses may differ that count as one: pieces of a work are weighed and measured each by itself. */
-const SAME_DOSE = 0.02
-
-/**
- * The books tell one dose for all the land of a record. So fields that got different ones stay apart; what two passes
- * brought to the same fields is their average.
- */
-function mustBeDosedAlike(works: readonly Activity[]): void {
-  const landOf = ({ land_areas = [] }: Activity) =>
-    land_areas
-      .map(({ land_area_id }) => land_area_id)
-      .sort()
-      .join()
-  const first = new Map<string, { land: string; unit: string | undefined; dose: number | undefined }>()
-  for (const work of works) {
-    const area = treatedArea(work)
-    const spread = (work.inputs ?? []).filter(isSpread)
-    for (const product of new Set(spread.map(productKey))) {
-      const inputs = spread.filter(input => productKey(input) === product)
-      const known = first.get(product)
-      const unit = known?.unit ?? inputs[0]!.dose_unit
-      const whole = add(inputs.map(input => doseIn(unit, input, area)))
-      const dose = isPerArea(unit) ? whole : area && whole / area
-      if (!known) first.set(product, { land: landOf(work), unit, dose })
-      else if (known.land !== landOf(work) && Math.abs(dose / known.dose! - 1) > SAME_DOSE)
-        throw unlike(`${inputs[0]!.input_name}: ${t('activities.form.dose')}`)
-    }
-  }
-}
-
 function joinInputs(works: readonly Activity[], hectares: number): ActivityInput[] {
   mustBeSpreadAlike(works)
-  mustBeDosedAlike(works)
   const herds = works.filter(({ inputs }) => inputs?.some(isLivestock))
   const shareOfTime = herds.length ? herdShare(herds) : () => 1
   const joined: ActivityInput[] = []
@@ -270,9 +239,7 @@ function joinWater(works: readonly Activity[], hectares: number): Activity['wate
 
 /** Of twine or salt no record book asks on which land it was used. */
 const isSpread = (input: ActivityInput) => !isLivestock(input) && input.input_type !== 'other'
-/** Something was spread, harvested or irrigated with it. */
-export const hasAmounts = (work: Activity): boolean =>
-  !!work.inputs?.some(isSpread) || !!productOf(work) || !!waterOf(work)
+const hasAmounts = (work: Activity) => !!work.inputs?.some(isSpread) || !!productOf(work) || !!waterOf(work)
 
 /** What was spread or harvested counts on all the land of a record, so none of it may have had other work. */
 function mustBeOneWork(works: readonly Activity[]): void {
@@ -383,7 +350,9 @@ export function join(selected: readonly Activity[]): Omit<Activity, '_id' | 'cre
     covered_area_ratio: ratioOf(land_areas, works),
     merged_from: selected.map(work => work._id),
   } satisfies Record<WorkedOut<typeof waysOfWork>, unknown>
-  return { ...joinFields(waysOfWork, works), ...workedOut } as Omit<Activity, '_id' | 'created'>
+  const joined = { ...joinFields(waysOfWork, works), ...workedOut } as Activity
+  mustLeaveFieldsAsTheyWere(works, joined)
+  return joined
 }
 
 /** How much of the fields' whole area the work covered. */

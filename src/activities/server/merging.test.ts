@@ -428,6 +428,66 @@ test('a harvest of two crops is not joined, whether it goes to a store or not', 
   expect(live().find(work => work.merged_from)).toMatchObject({ activity_data: { yield: 7 } })
 })
 
+const spread = (dose: number, ...land: [name: string, hectares: number][]): ActivityDraft => ({
+  land_areas: land.map(([name, hectares]) => field(name, hectares)),
+  inputs: dose ? [fertiliser('Močovina', dose, 'kg/ha')] : [],
+  ...may(4),
+})
+const grazing = (cows: number, name: string, day: number): ActivityDraft => ({
+  activity_type: 'pasturing',
+  land_areas: [field(name, 10)],
+  inputs: [{ input_type: 'pasture', livestock: { feeding_category_id: 'cow', number: cows, number_unit: 'ks' } }],
+  ...may(day),
+})
+test.each<[string, ActivityDraft[], string | undefined]>([
+  ['a field that got nothing', [spread(200, ['F1', 20]), spread(0, ['F2', 10])], 'Dávka'],
+  [
+    'two passes on one of two fields',
+    [spread(100, ['F1', 9]), spread(300, ['F1', 9]), spread(100, ['F2', 9])],
+    'Dávka',
+  ],
+  [
+    'pieces that touch the neighbour',
+    [spread(100, ['F1', 20], ['F2', 1]), spread(200, ['F2', 20], ['F1', 1])],
+    'Dávka',
+  ],
+  ['loads that came to the same', [spread(95, ['F1', 9]), spread(105, ['F1', 9]), spread(100, ['F2', 9])], undefined],
+  ['other herds on two pastures', [grazing(100, 'F1', 4), grazing(5, 'F2', 4)], 'pastvin'],
+  ['a herd that went on to the next pasture', [grazing(50, 'F1', 4), grazing(50, 'F2', 5)], undefined],
+])('merging moves nothing from field to field: %s', async (_, works, refusal) => {
+  const merging = merge(...works.map(add))
+  if (refusal) await expect(merging).rejects.toMatchObject({ reason: expect.stringContaining(refusal) as string })
+  else await merging
+})
+
+test('diesel of customers’ land never comes to the farm’s own, for which its tax is claimed back', async () => {
+  const theirs = asUser(jana.userId, () =>
+    Fields.insert({ name: 'Cizí', size: 10, valid_from: new Date(2020, 0, 1), land_area: { customer: 1 } }),
+  )
+  const tilled = (name: string, consumed: number) =>
+    add({ activity_type: 'tilling', land_areas: [field(name, 10)], fuel: { consumed, unit: 'l/ha' }, ...may(4) })
+  await expect(merge(tilled('F1', 10), tilled(theirs, 30))).rejects.toMatchObject({
+    reason: expect.stringContaining('Vratka daně') as string,
+  })
+  await merge(tilled('F2', 10), tilled(theirs, 10))
+})
+
+test('the track of an entered work adds no hectares to it', async () => {
+  const times = { ...may(4), activity_type: 'tilling' }
+  const entered = add({ ...times, land_areas: [field(luh, 3.17)] })
+  const track = asUser(jana.userId, () =>
+    Activities.insert({
+      ...times,
+      machine_id: 'Zetor',
+      is_not_confirmed: true,
+      closed: new Date(),
+      land_areas: [{ land_area_id: luh, covered_area: 2.9 }],
+    }),
+  )
+  await merge(track, entered)
+  expect(live()).toMatchObject([{ covered_area: 3.17 }])
+})
+
 test('what was sprayed before and after a field got its next crop is not joined', async () => {
   const land_area_id = asUser(jana.userId, () =>
     Fields.insert({ name: 'Klínek', size: 2, valid_from: new Date(2020, 0, 1) }),

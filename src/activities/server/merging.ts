@@ -7,7 +7,7 @@ import { PlantsProtectionsReportApi } from '../../reports/data/protections.ts'
 import { Activities, ActivitiesApi } from '../data/activities.ts'
 import { all, live } from '../data/filterQuery.ts'
 import { confirmed, notPlanned } from '../data/finderQueries.ts'
-import { hasAmounts, join } from '../data/joining.ts'
+import { join } from '../data/joining.ts'
 import type { MergePreview } from '../data/methods.ts'
 import { allWritable, gone } from '../data/saving.ts'
 
@@ -61,17 +61,17 @@ function merge(ids: readonly string[]): MergePreview {
 
 /** The books put all of a record under the crops that its fields had when it began. */
 async function mustBeForOneCrop(ids: readonly string[]): Promise<void> {
-  const works = allWritable(ids).filter(hasAmounts)
+  const works = allWritable(ids).filter(work => work.land_areas?.length && !work.is_not_confirmed)
   const begun = new Date(Math.min(...works.map(({ from_date }) => from_date.getTime())))
-  const cropsOn = async (fieldIds: string[], at: Date) => {
-    const treated = await PlantsProtectionsReportApi.getTreatedCrops.call({ fieldIds, at })
-    return fieldIds.map(id => treated[id]?.map(({ _id }) => _id))
-  }
-  for (const { land_areas = [], from_date } of works) {
+  for (const { land_areas = [], from_date, activity_type } of works) {
     if (dayOf(from_date) === dayOf(begun)) continue
     const fieldIds = land_areas.map(({ land_area_id }) => land_area_id)
-    if (!same(await cropsOn(fieldIds, from_date), await cropsOn(fieldIds, begun)))
-      throw new Failure('incorect_crop', 'activities.merge.cropChanged')
+    const [then, first] = await Promise.all(
+      [from_date, begun].map(at => PlantsProtectionsReportApi.getTreatedCrops.call({ fieldIds, at, activity_type })),
+    )
+    const isOther = (id: string) =>
+      !same(...([then, first].map(crops => crops?.[id]?.map(({ _id }) => _id)) as [unknown, unknown]))
+    if (fieldIds.some(isOther)) throw new Failure('incorect_crop', 'activities.merge.cropChanged')
   }
 }
 

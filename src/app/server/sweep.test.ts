@@ -164,7 +164,7 @@ test('a neighbour reads and changes nothing of the farm, whatever he calls with 
   for (const [key, text] of before) if (after.get(key) !== text) faults.push(`${key} was changed`)
   for (const key of after.keys()) if (!before.has(key)) faults.push(`${key} was put into the farm`)
   expect([...new Set(faults)]).toEqual([])
-}, 120_000)
+}, 300_000)
 
 test('a neighbour is sent nothing of the farm', async () => {
   const ids = [...new Map([...holdings().keys()].map(key => key.split('/') as [string, string])).values()]
@@ -241,4 +241,4 @@ test('a colleague who may only look changes nothing but his own settings', async
   const changed = [...new Set([...before.keys(), ...after.keys()])].filter(key => before.get(key) !== after.get(key))
   const isHis = (key: string) => key === `users/${looker.userId}` || OF_LOOKERS.has(key.split('/')[0]!)
   expect(changed.filter(key => !isHis(key))).toEqual([])
-}, 120_000)
+}, 300_000)

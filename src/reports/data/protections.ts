@@ -82,9 +82,9 @@ export const PlantsProtectionsReportApi = {
     ...question,
     gives: as<Overview<PlantProtectionRow[]>>(),
   }),
-  /** Under which crops the book puts what is sprayed on each field at that time; an empty list is bare land. */
+  /** Under which crops the books put a work on each field at that time, a spraying if nothing is said; none is bare land. */
   getTreatedCrops: method('Orvana_Reports_GetTreatedCrops', {
-    args: [record({ fieldIds: list(text()).max(2000), at: date() })],
+    args: [record({ fieldIds: list(text()).max(2000), at: date(), activity_type: text().optional() })],
     may: [...SEE_ACTIVITIES, ...EDIT_ACTIVITIES],
     on: 'reader',
     gives: as<Record<string, TreatedCrop[]>>(),

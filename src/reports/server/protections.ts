@@ -95,15 +95,15 @@ answer(PlantsProtectionsReportApi.getOverview, asked =>
   openedBook(wholeBook, asked, ({ coveredAreaHa }) => ({ hectares: coveredAreaHa })),
 )
 
-answer(PlantsProtectionsReportApi.getTreatedCrops, async ({ fieldIds, at }) => {
+answer(PlantsProtectionsReportApi.getTreatedCrops, async ({ fieldIds, at, activity_type = ActivityType.SPRAYING }) => {
   const day = dayOf(at)
   const fields = Fields.find(owned(fieldIds)).frozen()
   const { standsOn } = await historyOf(fields, { from: day, to: day }, { _id: { $in: [] } })
-  const spraying = { activity_type: ActivityType.SPRAYING, from_date: at }
+  const work = { activity_type, from_date: at }
   return Object.fromEntries(
     fields.map(({ _id }) => [
       _id,
-      standsFor(standsOn(_id), spraying).map(([{ growing }]) => {
+      standsFor(standsOn(_id), work).map(([{ growing }]) => {
         const { _id, crop_id, crop_name, valid_from } = growing.crop
         return { _id, crop_id, crop_name, valid_from }
       }),

@@ -19,7 +19,7 @@ afterAll(async () => {
 })
 
 const outbox = join(settings.dataDir, 'outbox')
-const mails = () => (existsSync(outbox) ? readdirSync(outbox) : [])
+const mails = () => (existsSync(outbox) ? readdirSync(outbox).filter(name => name.endsWith('.eml')) : [])
 const mailsTo = (address: string) =>
   mails()
     .map(name => readFileSync(join(outbox, name), 'utf8'))
