@@ -3,6 +3,7 @@ import {
   busyWith,
   endAfter,
   minutesBetween,
+  movedBegin,
   movedEnd,
   readDuration,
   shiftsOf,
@@ -59,6 +60,7 @@ test.each<[string, object, string[]]>([
   ['another year', { from_date: hour(1, 8), to_date: hour(1, 9) }, ['tom 1']],
   ['another driver', { driver_id: 'jan' }, ['jan 2', 'eva 4 transport', 'jan 3']],
   ['a coworker', { coworkers: ['jan'] }, ['tom+jan 2', 'eva 4 transport', 'tom+jan 3']],
+  ['nobody', { driver_id: '' }, [' 2', ' 4 transport', ' 3']],
   ['another kind', { activity_type: 'sowing' }, ['tom 2 sowing', 'eva 4 sowing', 'tom 3 sowing']],
 ])('a merged work tells of its hours also after it was given %s', (_, changes, told) => {
   const shifts = shiftsOf({ ...merged, ...changes }).map(
@@ -102,8 +104,21 @@ test.each([
   ['sooner on its day', '05-04 08:00', '05-04 10:30', '05-04 07:00', undefined],
   ['a stay that began later', '05-01 08:00', '06-15 08:00', '05-03 08:00', undefined],
   ['a stay moved behind its end', '05-01 08:00', '05-11 08:00', '05-20 08:00', '05-30 08:00'],
+  ['a night on another day', '05-10 21:00', '05-11 01:30', '05-05 07:00', '05-05 11:30'],
+  ['a night that began later', '05-10 21:00', '05-11 01:30', '05-11 00:15', undefined],
   ['what ended before it began', '05-04 08:00', '05-03 08:00', '05-05 08:00', undefined],
 ])('the end of work that begins at another time: %s', (_, from, to, begin, end) => {
   const at = (time: string) => new Date(`2026-${time.replace(' ', 'T')}:00`)
   expect(movedEnd({ from_date: at(from), to_date: at(to) }, at(begin))).toEqual(end && at(end))
+})
+
+test.each([
+  ['another day', '05-10 08:00', '05-10 11:00', '05-12 12:00', '05-12 09:00'],
+  ['an earlier day', '05-10 08:00', '05-10 11:00', '05-08 12:00', '05-08 09:00'],
+  ['later on its day', '05-10 08:00', '05-10 11:00', '05-10 12:00', undefined],
+  ['after midnight', '05-10 20:00', '05-10 23:00', '05-11 01:30', undefined],
+  ['a longer stay', '05-01 08:00', '05-11 08:00', '05-20 08:00', undefined],
+])('the beginning of work that ends at another time: %s', (_, from, to, end, begin) => {
+  const at = (time: string) => new Date(`2026-${time.replace(' ', 'T')}:00`)
+  expect(movedBegin({ from_date: at(from), to_date: at(to) }, at(end))).toEqual(begin && at(begin))
 })

@@ -26,17 +26,18 @@ const peopleOf = ({ driver_id, coworkers }: Shift) => [driver_id || '', ...(cowo
 /**
  * When a work was done, by whom, and what it was. A merged record lasts from its first work to its last, and nobody worked
  * in the pauses between them. It names the people and the kind of its first work, and whoever puts these right in it does
- * so for all that said the same.
+ * so for all that said the same; a record that names nobody pays nobody.
  */
 export function shiftsOf({ shifts, ...whole }: Worked): readonly Shift[] {
   const first = shifts?.[0]
   if (!shifts || !first) return [whole]
   const { activity_type, driver_id, coworkers } = whole
   const isCorrected = activity_type !== first.activity_type
+  const isNobodys = !peopleOf(whole)
   const told = shifts.map(shift => ({
     ...shift,
     activity_type: isCorrected ? activity_type : (shift.activity_type ?? activity_type),
-    ...(peopleOf(shift) === peopleOf(first) && { driver_id, coworkers }),
+    ...((isNobodys || peopleOf(shift) === peopleOf(first)) && { driver_id, coworkers }),
   }))
   const left = between(told, whole)
   return left.length ? left : [whole]
@@ -73,15 +74,34 @@ function between(shifts: readonly Shift[], { from_date, to_date }: Shift): reado
   }))
 }
 
+const HOUR = 60 * MINUTE
+/** Nobody works longer in one go. What lasts longer is a stay of animals. */
+const LONGEST_SHIFT = 16 * HOUR
+
+type Times = Pick<Shift, 'from_date' | 'to_date'>
+const isOfShifts = ({ shifts, from_date, to_date }: Times & Pick<Worked, 'shifts'>) =>
+  !!shifts?.length || to_date.getTime() - from_date.getTime() <= LONGEST_SHIFT
+
 /**
- * When a work ends that turns out to have begun at another time; nothing where its end stays. What was done in one day was
- * done in the other, and nothing ends before it begins; else only the beginning was wrong.
+ * When a work ends that turns out to have begun at another time; nothing where its end stays. What was done on one day was
+ * done on the other, and nothing ends before it begins; else only the beginning was wrong.
  */
-export function movedEnd({ from_date, to_date }: { from_date: Date; to_date: Date }, begin: Date): Date | undefined {
+export function movedEnd(work: Times & Pick<Worked, 'shifts'>, begin: Date): Date | undefined {
+  const { from_date, to_date } = work
   const length = minutesBetween(from_date, to_date)
-  const isOfOneDay = dayOf(from_date) === dayOf(to_date)
-  const moves = (isOfOneDay && dayOf(begin) !== dayOf(from_date)) || begin > to_date
+  const isCut = begin > from_date && begin < to_date
+  const moves = (isOfShifts(work) && !isCut && dayOf(begin) !== dayOf(from_date)) || begin > to_date
   return length >= 0 && moves ? endAfter(begin, length) : undefined
+}
+
+/** When a work began that turns out to have ended at another time; nothing where its beginning stays. */
+export function movedBegin(work: Times & Pick<Worked, 'shifts'>, end: Date): Date | undefined {
+  const { from_date, to_date } = work
+  const length = minutesBetween(from_date, to_date)
+  const isLonger = end > from_date && end.getTime() - from_date.getTime() <= LONGEST_SHIFT
+  const isCut = end > from_date && end < to_date
+  const moves = (isOfShifts(work) && !isLonger && !isCut && dayOf(end) !== dayOf(to_date)) || end < from_date
+  return length >= 0 && moves ? endAfter(end, -length) : undefined
 }
 
 /**

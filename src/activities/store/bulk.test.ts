@@ -245,7 +245,7 @@ test('what a colleague has archived is named, and the others are changed', async
   expect(feedback).toHaveBeenLastCalledWith('activities.bulk.skipped', expect.any(Number), told)
 })
 
-test('a start that is given to many works moves each of them, and stretches none', async () => {
+test('a start or an end that is given to many works moves each of them, and stretches none', async () => {
   const june = (day: number, hour: number) => new Date(2026, 5, day, hour)
   const works: Record<string, object> = {
     morning: { from_date: june(10, 7), to_date: june(10, 10) },
@@ -259,6 +259,9 @@ test('a start that is given to many works moves each of them, and stretches none
     { from_date: june(5, 7), to_date: june(5, 10) },
     { from_date: june(5, 7), to_date: june(5, 9) },
   ])
+  const ended = await bulk(Object.keys(works), { to_date: june(12, 20) })
+  await ended.save()
+  expect(torsos()).toEqual([{ from_date: june(12, 17), to_date: june(12, 20) }, { to_date: june(12, 20) }])
   const whole = await bulk(['morning'], { from_date: june(15, 7), to_date: june(15, 8) })
   await whole.save()
   expect(torsos()).toEqual([{ from_date: june(15, 7), to_date: june(15, 8) }])

@@ -7,7 +7,7 @@ import { StoreItems } from '../../stores/data/storeItems.ts'
 import { type CardWanted, StoreItemsApi } from '../../stores/data/storeItemsApi.ts'
 import { ActivitiesApi, type ActivityDraft } from '../data/activities.ts'
 import { sharedOut } from '../data/amountShares.ts'
-import { movedEnd } from '../data/workTime.ts'
+import { movedBegin, movedEnd } from '../data/workTime.ts'
 import { hasValues, haveSharedDoses, isFilledIn, isSet, isShared, newTypeOf, torsoOf, workedOf } from './bulkValues.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { type CopiedInput, toSave, type WorkingCopy } from './workingCopy.ts'
@@ -64,17 +64,19 @@ async function inputsOf({ inputs = [], drift_reduction, straw_decomposition }: W
 
 /**
  * What a record says beside the form. A harvest that has its card isn't moved to a new one, which the form presets; and who
- * says only when many works began says nothing of how long each of them took.
+ * says only when many works began or ended says nothing of how long each of them took.
  */
 async function keeping(id: string, { activity_data, from_date, to_date }: ActivityDraft): Promise<ActivityDraft> {
   const asksForCard = activity_data?.store_item_id === NEW_CARD
-  const isMoved = !!from_date && !to_date
+  const isMoved = !from_date !== !to_date
   const work = asksForCard || isMoved ? await ActivitiesApi.getById.call(id) : undefined
   const card = asksForCard && work?.activity_data?.store_item_id
-  const end = isMoved && work && movedEnd(work, from_date)
+  const end = isMoved && work && from_date && movedEnd(work, from_date)
+  const begin = isMoved && work && to_date && movedBegin(work, to_date)
   return {
     ...(card && { activity_data: { ...activity_data, store_item_id: card } }),
     ...(end && { to_date: end }),
+    ...(begin && { from_date: begin }),
   }
 }
 
