@@ -639,6 +639,29 @@ test('hectares and price are those of the merged record, whatever its parts had'
   ])
 })
 
+test('who worked apart keeps the hectares and the price of his own work once both are one', async () => {
+  const done = (driver_id: string, covered_area: number, price: number) => {
+    const land_area_id = asJana(() => Fields.insert({ name: 'Lán', size: 40, valid_from: at('2020-01-01 00:00') }))
+    const to = '2025-09-10 12:00'
+    return write('2025-09-10 06:00', to, {
+      driver_id,
+      price,
+      closed: at(to),
+      land_areas: [{ land_area_id, covered_area }],
+    })
+  }
+  const ids = [done(petr.userId!, 30, 3000), done(jana.userId!, 3, 300)]
+  const told = async () =>
+    (await rowsOf('2025-09')).map(({ person_name, mnoz, cenapr }) => [person_name, mnoz, cenapr]).sort()
+  const before = await told()
+  expect(before).toEqual([
+    ['jana', 3, 300],
+    ['petr', 30, 3000],
+  ])
+  await jana.call(ActivitiesApi.mergeActivities.name, { ids })
+  expect(await told()).toEqual(before)
+})
+
 test('the rate that attendance pays a person is that of his payroll', async () => {
   asJana(() =>
     HourlyPrices.insert({

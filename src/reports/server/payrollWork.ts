@@ -2,6 +2,7 @@ import { HourlyPrices, LATEST_FIRST } from '../../accounts/data/hourlyPrices.ts'
 import { Activities, type Activity } from '../../activities/data/activities.ts'
 import { all, live } from '../../activities/data/filterQuery.ts'
 import { confirmed, mergedBefore, notPlanned } from '../../activities/data/finderQueries.ts'
+import { add } from '../../activities/data/joiningFields.ts'
 import { minutesBetween, shiftsOf } from '../../activities/data/workTime.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
@@ -28,9 +29,10 @@ interface Entered {
   ids: readonly string[]
   record: Readonly<Activity>
   shift: ReturnType<typeof shiftsOf>[number]
-  /** The part that it has, by its time, in an amount of the record. */
-  partOf: (amount: number) => number
+  /** The part that it has in an amount of the record. */
+  partOf: (amount: AmountOf) => number
 }
+type AmountOf = (record: Readonly<Activity>) => number
 
 /** What attendance tells of a person, with the work that it tells of. */
 interface Found {
@@ -79,10 +81,10 @@ export async function paidWorks(period: Period, codes: AccountingCodes): Promise
       prace: codesOfWork.length === 1 ? codesOfWork[0] : undefined,
       machine: record?.machine_id,
       typpr: machines.get(record?.machine_id ?? ''),
-      land: byCrop(record, id => cropOn(record, id)).map(({ crop, hectares }) => ({
+      land: cropsUnder(record, cropOn).map(({ crop, hectaresOf }) => ({
         crop,
         vnitr: codes.divisions.get(crop ?? '')?.[0],
-        hectares: shareOf(each, () => round(hectares * SQUARE_METRES)) / SQUARE_METRES,
+        hectares: shareOf(each, part => round(hectaresOf(part) * SQUARE_METRES)) / SQUARE_METRES,
       })),
     })
   }
@@ -92,14 +94,26 @@ export async function paidWorks(period: Period, codes: AccountingCodes): Promise
 const SQUARE_METRES = 10_000
 const VALUATIONS = 'ekosoftInternalValuationOfMachinesAndServices'
 
+/**
+ * Each of the works that became one keeps what was entered for it: thirty hectares of one person and three of another. Where
+ * the whole has been corrected since, they share it by their time.
+ */
 function enteredIn(record: Readonly<Activity>): Entered[] {
   const shifts = shiftsOf(record)
   const minutes = shifts.map(({ from_date, to_date }) => minutesBetween(from_date, to_date))
+  const parts = record.shifts
+    ? shifts.flatMap(({ work_id }) => (work_id && Activities.find(owned(work_id)).frozen()[0]) || [])
+    : []
+  const weightsOf = (amountOf: AmountOf) => {
+    const amounts = parts.map(amountOf)
+    const isAsEntered = amounts.length === shifts.length && round(add(amounts) - amountOf(record), 2) === 0
+    return isAsEntered ? amounts : minutes
+  }
   return shifts.map((shift, i) => ({
     ids: shift.work_id ? [shift.work_id] : (record.shifts?.map(({ work_id }) => work_id) ?? [record._id]),
     record,
     shift,
-    partOf: amount => sharesOf(amount, minutes)[i]!,
+    partOf: amountOf => sharesOf(amountOf(record), weightsOf(amountOf))[i]!,
   }))
 }
 
@@ -134,14 +148,14 @@ function worksOf({ from, to }: Period): (paid: Attendance, person: string) => En
 }
 
 /** A work was sold once, and its land worked once: whoever did it together share both by their hours. */
-function sharesOfPeople(found: readonly Found[]): (one: Found, of: (record: Readonly<Activity>) => number) => number {
+function sharesOfPeople(found: readonly Found[]): (one: Found, of: AmountOf) => number {
   const together = new Map<Entered, Found[]>()
   for (const each of found) if (each.work) together.set(each.work, [...(together.get(each.work) ?? []), each])
   return (one, of) => {
     if (!one.work) return 0
     const people = together.get(one.work)!
     const minutes = people.map(({ paid }) => paid.duration)
-    const part = one.work.partOf(of(one.work.record))
+    const part = one.work.partOf(of)
     const shares = sharesOf(part, minutes.some(Boolean) ? minutes : people.map(() => 1))
     return shares[people.indexOf(one)]!
   }
@@ -166,11 +180,16 @@ async function cropsOf(
   return (record, fieldId) => crops.get(`${record?._id} ${fieldId}`)
 }
 
-function byCrop(work: Readonly<Activity> | undefined, cropOn: (fieldId: string) => string | undefined) {
-  const hectares = new Map<string | undefined, number>()
-  for (const { land_area_id, covered_area = 0 } of work?.land_areas ?? []) {
-    const crop = cropOn(land_area_id)
-    hectares.set(crop, (hectares.get(crop) ?? 0) + covered_area)
-  }
-  return [...hectares].map(([crop, covered]) => ({ crop, hectares: covered }))
+/** The crops that a work was for, and what it tells of the land under each. */
+function cropsUnder(
+  record: Readonly<Activity> | undefined,
+  cropOn: (record: Readonly<Activity> | undefined, fieldId: string) => string | undefined,
+) {
+  const cropOf = ({ land_area_id }: { land_area_id: string }) => cropOn(record, land_area_id)
+  const crops = new Set((record?.land_areas ?? []).map(cropOf))
+  const hectaresUnder =
+    (crop: string | undefined) =>
+    ({ land_areas = [] }: Readonly<Activity>) =>
+      add(land_areas.filter(area => cropOf(area) === crop).map(area => area.covered_area))
+  return [...crops].map(crop => ({ crop, hectaresOf: hectaresUnder(crop) }))
 }
