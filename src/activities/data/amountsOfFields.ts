@@ -7,15 +7,28 @@ import type { Activity } from './activityRecords.ts'
 import { type ActivityInput, doseIn, isLivestock } from './joinedInputs.ts'
 import { shiftsOf } from './workTime.ts'
 
-// A record tells one dose for all its land, and the books share it out by hectares. So works may be one only where each
-// field has got what that comes to.
+// A record tells one dose, one yield and one price for all its land, and the books share them out by hectares. So works may
+// be one only where each field has got what that comes to. Diesel alone is nobody's to tell by field.
 
-/** How far that may be off: two fillings of a sprayer are never quite alike. */
-const TOLERANCE = 0.05
+/** How far that may be off: what rounding leaves. More would hide that one of the fields got too much. */
+const TOLERANCE = 0.005
 const isSameAmount = (one = 0, other = 0) => Math.abs(one - other) <= TOLERANCE * Math.max(one, other)
 
 export const productKey = ({ input_type, input_id, input_name }: ActivityInput): string =>
   `${input_type} ${input_id || input_name}`
+
+export interface Amount {
+  amount: number
+  unit: string | undefined
+}
+/** Yields, or dung and slurry. */
+export const productOf = ({ activity_data: data }: Activity): Amount | undefined => {
+  const amount = data?.yield || data?.amount
+  return amount ? { amount, unit: data.yield ? data.yield_unit : data.unit } : undefined
+}
+export const waterOf = ({ water }: Activity): Amount | undefined =>
+  water?.amount ? { amount: water.amount, unit: water.unit } : undefined
+const priceOf = ({ price }: Activity): Amount | undefined => (price ? { amount: price, unit: undefined } : undefined)
 
 type Amounts = Map<string, number>
 
@@ -31,14 +44,17 @@ function shareOut(works: readonly Activity[], amountOf: (work: Activity, hectare
   return amounts
 }
 
-/** Of a product, in a unit that is told for the whole or for a hectare. */
-const spreadOf =
-  (product: string, unit: string | undefined) =>
-  ({ inputs = [] }: Activity, hectares: number): number => {
-    const doses = inputs.filter(input => productKey(input) === product).map(input => doseIn(unit, input, hectares) ?? 0)
+/** Of something on all its land, in a unit that is told for the whole or for a hectare. */
+const toldOf =
+  (unit: string | undefined, dosesOf: (work: Activity) => readonly Pick<ActivityInput, 'dose' | 'dose_unit'>[]) =>
+  (work: Activity, hectares: number): number => {
+    const doses = dosesOf(work).map(dose => doseIn(unit, dose, hectares) ?? 0)
     const isPerHectare = !!unit && Units.RELATIVE_UNIT_VALUES.includes(unit)
     return doses.reduce((sum, dose) => sum + dose, 0) * (isPerHectare ? hectares : 1)
   }
+
+const spreadOf = ({ dose_unit, ...product }: ActivityInput) =>
+  toldOf(dose_unit, ({ inputs = [] }) => inputs.filter(input => productKey(input) === productKey(product)))
 
 /** Animals by the time that they were there. */
 const grazed = (work: Activity): number => {
@@ -58,14 +74,31 @@ function litresForOthers(works: readonly Activity[]): number {
   return others.reduce((sum, { _id }) => sum + litres.get(_id)!, 0)
 }
 
+const ofLand = [
+  ['activities.form.water', waterOf],
+  ['activities.form.yield', productOf],
+  ['activities.form.price', priceOf],
+] as const
+
 /** Refuses to make one record of works whose fields got more or less than that would tell. */
 export function mustLeaveFieldsAsTheyWere(works: readonly Activity[], joined: Activity): void {
-  for (const input of joined.inputs ?? []) {
-    const amount = isLivestock(input) ? grazed : spreadOf(productKey(input), input.dose_unit)
-    if (!differ(shareOut(works, amount), shareOut([joined], amount))) continue
-    if (isLivestock(input)) throw new Failure('incorect_difference', t('activities.merge.otherGrazing'))
-    const what = `${input.input_name}: ${t('activities.form.dose')}`
-    throw new Failure('incorect_difference', t('activities.merge.differs', { what }))
+  const isMoved = (amountOf: Parameters<typeof shareOut>[1]) =>
+    differ(shareOut(works, amountOf), shareOut([joined], amountOf))
+  const mustStay = (what: string, amountOf: Parameters<typeof shareOut>[1]) => {
+    if (isMoved(amountOf)) throw new Failure('incorect_difference', t('activities.merge.differs', { what }))
+  }
+  const { inputs = [] } = joined
+  if (inputs.some(isLivestock) && isMoved(grazed))
+    throw new Failure('incorect_difference', t('activities.merge.otherGrazing'))
+  for (const input of inputs)
+    if (!isLivestock(input)) mustStay(`${input.input_name}: ${t('activities.form.dose')}`, spreadOf(input))
+  for (const [label, amountOf] of ofLand) {
+    const unit = amountOf(joined)?.unit
+    const dosesOf = (work: Activity) => {
+      const told = amountOf(work)
+      return told ? [{ dose: told.amount, dose_unit: told.unit }] : []
+    }
+    mustStay(t(label), toldOf(unit, dosesOf))
   }
   if (!isSameAmount(litresForOthers(works), litresForOthers([joined])))
     throw new Failure('incorect_difference', t('activities.merge.otherOwners'))

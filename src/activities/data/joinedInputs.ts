@@ -23,7 +23,11 @@ export const daysOfProducts = (work: Activity): Day[] =>
     : []
 
 /** The dose in the unit of another one. Nothing where one of them is spread over land and there is none, or in pieces. */
-export function doseIn(unit: string | undefined, input: ActivityInput, area: number): number | undefined {
+export function doseIn(
+  unit: string | undefined,
+  input: Pick<ActivityInput, 'dose' | 'dose_unit'>,
+  area: number,
+): number | undefined {
   const { dose = 0, dose_unit } = input
   if (dose_unit === unit) return dose
   if (!unit || !dose_unit || (isRelative(unit) !== isRelative(dose_unit) && !area)) return undefined

@@ -4,11 +4,10 @@ import { Fuel } from '../../core/data/fuel.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Units } from '../../core/data/units.ts'
-import { FieldCrops } from '../../fields/data/fieldCrops.ts'
-import { copy, Failure, newId, t } from '../../platform/data.ts'
+import { copy, Failure, newId, same, t } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
-import { mustLeaveFieldsAsTheyWere, productKey } from './amountsOfFields.ts'
+import { type Amount, mustLeaveFieldsAsTheyWere, productKey, productOf, waterOf } from './amountsOfFields.ts'
 import { type ActivityInput, doseIn, isLivestock, isSameProduct } from './joinedInputs.ts'
 import { joinEach, joinLand, sizesOf } from './joinedLand.ts'
 import { asPeopleSaid, shareOf } from './fuelOfActivity.ts'
@@ -160,17 +159,7 @@ function joinInputs(works: readonly Activity[], hectares: number): ActivityInput
 const entered = (input: ActivityInput, others: readonly ActivityInput[]): ActivityInput =>
   others.some(({ id }) => id === input.id) ? { ...input, id: newId() } : input
 
-interface Amount {
-  amount: number
-  unit: string | undefined
-}
 type ActivityData = NonNullable<Activity['activity_data']>
-const productOf = ({ activity_data: data }: Activity): Amount | undefined => {
-  const amount = data?.yield || data?.amount
-  return amount ? { amount, unit: data.yield ? data.yield_unit : data.unit } : undefined
-}
-const waterOf = ({ water }: Activity): Amount | undefined =>
-  water?.amount ? { amount: water.amount, unit: water.unit } : undefined
 
 /** What the works tell of the whole, in the unit of the first; nothing where one of them can't be told in it. */
 function joinAmounts(
@@ -185,19 +174,10 @@ function joinAmounts(
   const unit = told[0]?.unit
   const share = shareIn(unit, works, hectares)
   const amounts = told.map(({ work, amount: dose, unit: dose_unit }) => {
-    const converted = doseIn(unit, { dose, dose_unit } as ActivityInput, treatedArea(work))
+    const converted = doseIn(unit, { dose, dose_unit }, treatedArea(work))
     return converted === undefined ? undefined : converted * share(work)
   })
   return amounts.includes(undefined) ? undefined : { amount: add(amounts), unit }
-}
-
-/** What grew on the fields of a harvest, else what its people say. */
-function cropsOf({ land_areas = [], from_date, to_date, activity_data }: Activity): string {
-  const grown = land_areas.flatMap(
-    ({ land_area_id }) => FieldCrops.findByLandAreaIdWithGroups(land_area_id, from_date, to_date).fetch()[0] ?? [],
-  )
-  const crops = grown.length ? grown : [activity_data ?? {}]
-  return [...new Set(crops.flatMap(({ crop_id }) => crop_id || []))].sort().join()
 }
 
 /** A record has one product. */
@@ -207,8 +187,6 @@ function joinProduct(works: readonly Activity[], hectares: number): Activity['ac
   const gained = works.filter(productOf)
   if (gained.some(work => work.activity_type !== base.activity_type))
     throw new Failure('incorect_product', 'activities.merge.products')
-  if (new Set(gained.map(cropsOf).filter(Boolean)).size > 1)
-    throw new Failure('incorect_product', 'activities.merge.otherCrops')
   const ofKind = works.filter(work => work.activity_type === base.activity_type)
   const filledIn = ofKind.filter(hasAmounts)
   mustBeAlike(waysOfData, dataOf(filledIn.length ? filledIn : ofKind))
@@ -251,6 +229,22 @@ function mustBeOneWork(works: readonly Activity[]): void {
   // beside fields an object only says where a product came from
   if (new Set(onLand.map(work => !!computeActivityCompleteArea(work))).size > 1)
     throw unlike(t('packages.ui-activities.components.ActivityLandAreas.titles.objects'))
+}
+
+/**
+ * A record has one time for all its land: from it the books and the ministry read when a field was sprayed, and under which
+ * crop. So work of several days is one only where it went on on the same fields.
+ */
+function mustShareDays(works: readonly Activity[]): void {
+  const spanOf = (some: readonly Activity[]) => [
+    some.map(work => dayOf(work.from_date)).sort()[0],
+    some.map(work => dayOf(work.to_date)).sort().at(-1),
+  ]
+  const fieldIds = new Set(works.flatMap(({ land_areas = [] }) => land_areas.map(area => area.land_area_id)))
+  const whole = spanOf(works)
+  const isThere = (id: string) => (work: Activity) => !!work.land_areas?.some(area => area.land_area_id === id)
+  if ([...fieldIds].some(id => !same(spanOf(works.filter(isThere(id))), whole)))
+    throw new Failure('incorect_days', 'activities.merge.otherDays')
 }
 
 /**
@@ -310,6 +304,7 @@ export const baseFirst = (works: readonly Activity[]): readonly Activity[] =>
 export function join(selected: readonly Activity[]): Omit<Activity, '_id' | 'created'> {
   const works = baseFirst(selected)
   mustBeOfOnePeriod(works)
+  mustShareDays(works)
   mustBeOneWork(works)
   mustBeAlike(waysOfWork, works)
   const times = (of: 'from_date' | 'to_date') => works.map(work => work[of].getTime())

@@ -60,7 +60,7 @@ test('joined work says the same of every hectare', async () => {
     from_date: hour(8),
     to_date: hour(9),
     distance: 3000,
-    price: 500,
+    price: 300,
     land_areas: [field('F1', 2), field('F2', 1)],
     fuel: { consumed: 10, unit: 'l/ha' },
     inputs: [fertiliser('Močovina', 100, 'kg/ha')],
@@ -69,6 +69,7 @@ test('joined work says the same of every hectare', async () => {
     from_date: hour(10),
     to_date: hour(11),
     distance: 2000,
+    price: 600,
     land_areas: [field('F1', 1.5), field('F3', 4.5)],
     fuel: { consumed: 10, unit: 'l/ha' },
     inputs: [fertiliser('Močovina', 0.6, 't')],
@@ -76,6 +77,7 @@ test('joined work says the same of every hectare', async () => {
   const elsewhere = add({
     from_date: hour(9),
     to_date: hour(10),
+    price: 300,
     land_areas: [field('F4', 3)],
     inputs: [fertiliser('Močovina', 100, 'kg/ha')],
     fuel: { consumed: 10, unit: 'l/ha' },
@@ -88,7 +90,7 @@ test('joined work says the same of every hectare', async () => {
     to_date: hour(11),
     duration: 3 * 3_600_000,
     distance: 5000,
-    price: 500,
+    price: 1200,
     land_areas: [field('F1', 3.5), field('F2', 1), field('F3', 4.5), field('F4', 3)],
     covered_area: 12,
     fuel: { consumed: 10, unit: 'l/ha' },
@@ -257,7 +259,7 @@ test.each<[string, ActivityDraft, ActivityDraft, object]>([
   [
     'water by the hectare',
     { water: { amount: 30_000, unit: 'l/ha' }, land_areas: [field('F1', 20)] },
-    { water: { amount: 15_000, unit: 'l/ha' }, land_areas: [field('F2', 10)] },
+    { water: { amount: 15_000, unit: 'l/ha' }, land_areas: [field('F1', 10)] },
     { water: { amount: 25_000, unit: 'l/ha' } },
   ],
   [
@@ -346,6 +348,8 @@ const sown = (variety: string): ActivityDraft => ({
     },
   ],
 })
+const land = (name: string): ActivityDraft => ({ land_areas: [field(name, 2)] })
+const watered = (amount: number, name: string): ActivityDraft => ({ ...land(name), water: { amount, unit: 'l/ha' } })
 const burnt = (more: ActivityDraft = {}): ActivityDraft => ({ fuel: { consumed: 50, unit: 'l' }, ...more })
 
 test.each<[what: string, named: string, ActivityDraft, ActivityDraft]>([
@@ -364,6 +368,9 @@ test.each<[what: string, named: string, ActivityDraft, ActivityDraft]>([
     sprayed(rust),
     { ...sprayed(rust, 'F2'), inputs: sprayed(rust).inputs!.map(input => ({ ...input, dose: 2 * input.dose! })) },
   ],
+  ['with more water on another field', 'Závlaha', watered(200, 'F1'), watered(400, 'F2')],
+  ['with more grain from another field', 'Výnos', harvest('-1', 8, 't'), { ...harvest('-1', 4, 't'), ...land('F2') }],
+  ['at another price', 'Cena bez DPH', { ...land('F1'), price: 10_000 }, { ...land('F2'), price: 2000 }],
   ['by a service', 'Způsob aplikace', sprayed(rust), { ...sprayed(rust, 'F2'), application_type: 'S' }],
   ['beside the fuel book', 'Přehled spotřeby nafty', burnt(), burnt({ not_included_in_fuel_report: true })],
   ['of another kind of job', 'Vedlejší pracovní poměr', {}, { secondary_employment: true }],
@@ -402,7 +409,8 @@ test.each<[string, ActivityDraft, ActivityDraft, string | undefined]>([
   ['two years', on(2025, 12, 31), on(2026, 1, 1), 'incorect_year'],
   ['two months that both have a claim for diesel', on(2026, 4, 30), on(2026, 5, 2, burnt()), 'incorect_month'],
   ['two months, where the diesel stays in its own', on(2026, 4, 30, burnt()), on(2026, 5, 2), undefined],
-  ['two days', on(2026, 5, 10, sprayed(rust)), on(2026, 5, 25, sprayed(rust, 'F2')), undefined],
+  ['two days', on(2026, 5, 10, sprayed(rust)), on(2026, 5, 25, sprayed(rust)), undefined],
+  ['two days on two fields', on(2026, 5, 10, sprayed(rust)), on(2026, 5, 25, sprayed(rust, 'F2')), 'incorect_days'],
 ])('books of a year and claims of a month keep what was done in them: %s', async (_, one, other, error) => {
   const merging = merge(add(one), add(other))
   if (error) await expect(merging).rejects.toMatchObject({ error })
@@ -410,22 +418,22 @@ test.each<[string, ActivityDraft, ActivityDraft, string | undefined]>([
   expect(live()).toHaveLength(error ? 2 : 1)
 })
 
-test('a harvest of two crops is not joined, whether it goes to a store or not', async () => {
-  const year = { valid_from: new Date(2026, 0, 1), valid_to: new Date(2026, 11, 31) }
-  asUser(jana.userId, () => {
-    FieldCrops.insert({ ...year, land_area_id: 'winter', crop_id: '1', crop_name: 'Pšenice ozimá' } as never)
-    FieldCrops.insert({ ...year, land_area_id: 'spring', crop_id: '2', crop_name: 'Pšenice jarní' } as never)
-    FieldCrops.insert({ ...year, land_area_id: 'other', crop_id: '1', crop_name: 'Pšenice ozimá' } as never)
-  })
-  const of = (name: string, amount: number) =>
-    add({ ...harvest('-1', amount, 't/ha'), ...may(20), land_areas: [field(name, 10)] })
-  const winter = of('winter', 8)
-  await expect(merge(winter, of('spring', 2))).rejects.toMatchObject({
-    error: 'incorect_product',
-    reason: 'activities.merge.otherCrops',
-  })
-  await merge(winter, of('other', 6))
-  expect(live().find(work => work.merged_from)).toMatchObject({ activity_data: { yield: 7 } })
+test.each([
+  ['', may(20)],
+  [' that was late', { from_date: new Date(2026, 7, 4, 8), to_date: new Date(2026, 7, 4, 12) }],
+])('a harvest of two crops%s is not joined, whether it goes to a store or not', async (_, times) => {
+  const sownWith = (crop_id: string): string =>
+    asUser(jana.userId, () => {
+      const land_area_id = Fields.insert({ name: crop_id, size: 10, valid_from: new Date(2020, 0, 1) })
+      const grown = { valid_from: new Date(2026, 0, 1), valid_to: new Date(2026, 6, 31) }
+      FieldCrops.insert({ ...grown, land_area_id, crop_id, crop_name: crop_id } as never)
+      return land_area_id
+    })
+  const of = (name: string) => add({ ...harvest('-1', 8, 't/ha'), ...times, land_areas: [field(name, 10)] })
+  const wheat = of(sownWith('wheat'))
+  await expect(merge(wheat, of(sownWith('rape')))).rejects.toMatchObject({ reason: 'activities.merge.otherCrops' })
+  await merge(wheat, of(sownWith('wheat')))
+  expect(live().find(work => work.merged_from)).toMatchObject({ covered_area: 20, activity_data: { yield: 8 } })
 })
 
 const spread = (dose: number, ...land: [name: string, hectares: number][]): ActivityDraft => ({
@@ -453,7 +461,7 @@ test.each<[string, ActivityDraft[], string | undefined]>([
   ],
   ['loads that came to the same', [spread(95, ['F1', 9]), spread(105, ['F1', 9]), spread(100, ['F2', 9])], undefined],
   ['other herds on two pastures', [grazing(100, 'F1', 4), grazing(5, 'F2', 4)], 'pastvin'],
-  ['a herd that went on to the next pasture', [grazing(50, 'F1', 4), grazing(50, 'F2', 5)], undefined],
+  ['a herd that went on to the next pasture', [grazing(50, 'F1', 4), grazing(50, 'F2', 5)], 'otherDays'],
 ])('merging moves nothing from field to field: %s', async (_, works, refusal) => {
   const merging = merge(...works.map(add))
   if (refusal) await expect(merging).rejects.toMatchObject({ reason: expect.stringContaining(refusal) as string })

@@ -4,7 +4,8 @@ import { Machines } from '../../machines/data/machineRecords.ts'
 import { Failure, newId, owned, same } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { PlantsProtectionsReportApi } from '../../reports/data/protections.ts'
-import { Activities, ActivitiesApi } from '../data/activities.ts'
+import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
+import { productOf } from '../data/amountsOfFields.ts'
 import { all, live } from '../data/filterQuery.ts'
 import { confirmed, notPlanned } from '../data/finderQueries.ts'
 import { join } from '../data/joining.ts'
@@ -59,20 +60,29 @@ function merge(ids: readonly string[]): MergePreview {
   return { merged: Activities.findOne(_id)!, movedLitres }
 }
 
-/** The books put all of a record under the crops that its fields had when it began. */
+/** Under which crops the books put a work, by field. */
+const cropsOf = ({ land_areas = [], activity_type }: Activity, at: Date) =>
+  PlantsProtectionsReportApi.getTreatedCrops.call({
+    fieldIds: land_areas.map(({ land_area_id }) => land_area_id),
+    at,
+    activity_type,
+  })
+
+/** The books put all of a record under the crops that its fields had when it began, and a harvest is that of one crop. */
 async function mustBeForOneCrop(ids: readonly string[]): Promise<void> {
   const works = allWritable(ids).filter(work => work.land_areas?.length && !work.is_not_confirmed)
   const begun = new Date(Math.min(...works.map(({ from_date }) => from_date.getTime())))
-  for (const { land_areas = [], from_date, activity_type } of works) {
-    if (dayOf(from_date) === dayOf(begun)) continue
-    const fieldIds = land_areas.map(({ land_area_id }) => land_area_id)
-    const [then, first] = await Promise.all(
-      [from_date, begun].map(at => PlantsProtectionsReportApi.getTreatedCrops.call({ fieldIds, at, activity_type })),
-    )
-    const isOther = (id: string) =>
-      !same(...([then, first].map(crops => crops?.[id]?.map(({ _id }) => _id)) as [unknown, unknown]))
-    if (fieldIds.some(isOther)) throw new Failure('incorect_crop', 'activities.merge.cropChanged')
+  const harvested = new Set<string>()
+  for (const work of works) {
+    const crops = await cropsOf(work, work.from_date)
+    const named = (of: typeof crops) => Object.entries(of).map(([field, each]) => [field, each.map(({ _id }) => _id)])
+    if (dayOf(work.from_date) !== dayOf(begun) && !same(named(crops), named(await cropsOf(work, begun))))
+      throw new Failure('incorect_crop', 'activities.merge.cropChanged')
+    if (!productOf(work)) continue
+    const grown = Object.values(crops).flatMap(each => each.map(({ crop_id }) => crop_id))
+    for (const crop of grown.length ? grown : [work.activity_data?.crop_id]) if (crop) harvested.add(crop)
   }
+  if (harvested.size > 1) throw new Failure('incorect_product', 'activities.merge.otherCrops')
 }
 
 answer(ActivitiesApi.mergeActivities, async ({ ids }) => {
