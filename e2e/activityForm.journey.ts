@@ -64,6 +64,17 @@ test('what was harvested and is in the store isn’t taken there once more by wh
 })
 
 test('a fertiliser that is kept in litres leaves the store also when it is dosed by weight', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const cards = await client.call<{ _id: string; name: string }[]>('Orvana_StoreItems_GetStoreItems', {})
+  // a delivery that is still to come isn't there yet
+  await client.call('Orvana_ItemMoves_SubmitItemMove', {
+    store_item_id: cards.find(({ name }) => name === 'DAM 390')!._id,
+    direction: 1,
+    amount: 90_000,
+    date: new Date(2062, 0, 1),
+  })
+  client.close()
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/fertilizing?view=form' })
   await pickField(page, 'Pšenice ozimá')
   await page.getByRole('textbox', { name: 'Hnojivo' }).click()

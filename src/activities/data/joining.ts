@@ -238,7 +238,10 @@ function mustBeOneWork(works: readonly Activity[]): void {
 function mustShareDays(works: readonly Activity[]): void {
   const spanOf = (some: readonly Activity[]) => [
     some.map(work => dayOf(work.from_date)).sort()[0],
-    some.map(work => dayOf(work.to_date)).sort().at(-1),
+    some
+      .map(work => dayOf(work.to_date))
+      .sort()
+      .at(-1),
   ]
   const fieldIds = new Set(works.flatMap(({ land_areas = [] }) => land_areas.map(area => area.land_area_id)))
   const whole = spanOf(works)

@@ -57,7 +57,7 @@ async function farmOf(name: string) {
   await move(grain, 1, 50, 'harvest', { date: day(8, 1) })
   await move(grain, -1, 20, 'sell', { date: day(9, 1), unit_price: 5000 })
   await move(urea, 1, 5, 'buy', { date: day(2, 1), unit_price: 9000 })
-  await move(second, 1, 1, 'buy', { date: day(2, 1), unit_price: 8000 })
+  await move(second, 1, 1, 'buy', { date: day(1, 15), unit_price: 8000 })
   const transfer = { source_store_item_id: urea, destination_store_id: yard, amount: 2, activity_from_date: day(2, 2) }
   await farmer.call('Orvana_StoreItems_TransferStoreItem', transfer)
   const onYard = ItemMoves.findOne({ type: 'transfer_in', user_id: farmer.userId })!.store_item_id
@@ -154,12 +154,13 @@ const changes: [what: string, change: (farm: Farm) => Promise<Record<string, num
     },
   ],
   [
-    'two cards are merged',
-    async ({ farmer, granary }) => {
+    'cards are merged, though what they hold was bought at two prices',
+    async ({ farmer, granary, urea, second }) => {
       const cards = await farmer.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', { store_id: granary })
       const { _id, created, ...same } = cards[0]!
       const destinationItem = await farmer.call<string>('Orvana_StoreItems_SubmitStoreItem', same)
       await farmer.call('Orvana_StoreItems_MergeStoreItems', { sourceItem: _id, destinationItem })
+      await farmer.call('Orvana_StoreItems_MergeStoreItems', { sourceItem: second, destinationItem: urea })
     },
   ],
   [

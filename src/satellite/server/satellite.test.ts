@@ -146,14 +146,16 @@ test('the latest amount of nitrogen counts, and the parts of a field take over w
   const order = () => jana.call('Orvana_Vultus_SubscribeNitrogen', fieldId, 80)
   await expect(order()).rejects.toMatchObject({ reason: 'satellite.unsupportedCrop' })
   knowCrops('wheat')
-  const crop = { land_area_id: fieldId, crop_id: 'wheat', valid_from: new Date(Date.now() - 86_400_000) }
-  await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', crop)
+  const harvest = new Date(new Date().getFullYear() + 1, 6, 31)
+  const sown = { valid_from: new Date(Date.now() - 86_400_000), valid_to: harvest }
+  await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id: fieldId, crop_id: 'wheat', ...sown })
   await order()
   await change('120,5')
   for (const wrong of ['hodně', '', -5, '12x'])
     await expect(change(wrong)).rejects.toMatchObject({ reason: 'satellite.nitrogen' })
   expect(await jana.call('Orvana_Vultus_GetLastNitrogenSubscription', fieldId)).toMatchObject({
-    v: { nitrogen: 120.5 },
+    // it is spread in spring, whenever the advice was ordered
+    v: { nitrogen: 120.5, data: { timeSpan: { endAt: harvest } } },
   })
 
   await jana.call('Orvana_Vultus_UpdateImagery', fieldId)

@@ -87,19 +87,23 @@ function activeOrder(fieldId: string) {
 }
 
 /** Advice is given for any crop, always for the one that grows now. */
-function growsCrop(fieldId: string): boolean {
+function grownCrop(fieldId: string) {
   const now = new Date()
-  return FieldCrops.findOneByLandAreaIdWithGroups(fieldId, now, now, currentCaller().userId) !== undefined
+  return FieldCrops.findOneByLandAreaIdWithGroups(fieldId, now, now, currentCaller().userId)
 }
+const growsCrop = (fieldId: string): boolean => grownCrop(fieldId) !== undefined
 
 function orderNitrogen(fieldId: string, typed: string | number): void {
   const { user_id, company_id } = fieldToOrderFor(fieldId)
-  if (!growsCrop(fieldId)) throw new Failure(501, 'satellite.unsupportedCrop')
+  const crop = grownCrop(fieldId)
+  if (!crop) throw new Failure(501, 'satellite.unsupportedCrop')
   const nitrogen = Number(String(typed).trim().replace(',', '.') || NaN)
   if (!(nitrogen > 0 && nitrogen <= 1000)) throw new Failure(501, 'satellite.nitrogen')
   const now = new Date()
-  const season = { startAt: now, endAt: new Date(now.getFullYear(), 11, 31, 23, 59, 59) }
-  const timeSpan = activeOrder(fieldId)?.v.data.timeSpan ?? season
+  const yearEnd = new Date(now.getFullYear(), 11, 31, 23, 59, 59)
+  // what was sown in autumn gets its nitrogen in spring
+  const endAt = crop.valid_to && crop.valid_to > yearEnd ? crop.valid_to : yearEnd
+  const timeSpan = activeOrder(fieldId)?.v.data.timeSpan ?? { startAt: now, endAt }
   VultusNitrogenSubscriptions.insert({
     user_id,
     company_id,

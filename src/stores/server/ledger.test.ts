@@ -7,7 +7,7 @@ import { type Client, testServer } from '../../platform/testing.ts'
 import type { ItemMove } from '../data/itemMoves.ts'
 import type { ItemMovesFound } from '../data/itemMovesApi.ts'
 import type { StoreItem } from '../data/storeItems.ts'
-import type { StoreItemStats } from '../data/storeItemsApi.ts'
+import type { Contents, StoreItemStats } from '../data/storeItemsApi.ts'
 import { storesExport } from '../data/storesExport.ts'
 import './index.ts'
 
@@ -151,6 +151,10 @@ test('a day gone by shows what there was at its end, and what it had cost', asyn
   })
   expect(await until(on('2024-06-01'))).toMatchObject({ amount: 7, price: -13.12 })
   expect(await until()).toMatchObject({ amount: 14, price: -13.12 })
+  // a slip of the pen, which is in no stock yet
+  await move(card, 1, 7, { date: on('2062-06-02') })
+  const { left } = await jana.call<Contents>('Orvana_StoreItems_GetContents', { _id: card })
+  expect(left).toEqual([{ name: 'Močovina', amount: 14, unit: 't' }])
 })
 
 test('a saved card keeps its stock, an emptied field is emptied, and what the screen shows beside it goes', async () => {

@@ -9,7 +9,7 @@ import { add, monthOf, type Stock, stockOf, Turnovers } from './ledger.ts'
 import { asSeen } from './money.ts'
 
 /** What the caller's cards held at an instant: what they hold now, without all that came later. */
-function stockAt(instant: Date | undefined, card: Selector): Map<string, Stock> {
+export function stockAt(instant: Date | undefined, card: Selector): Map<string, Stock> {
   const cards = StoreItems.find(ownedWhere(card)).frozen()
   const stock = new Map(cards.map(item => [item._id, { amount: item.current_amount, price: item.current_price }]))
   if (!instant) return stock

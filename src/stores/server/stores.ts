@@ -1,3 +1,4 @@
+import { endOfDay } from '../../core/data/dates.ts'
 import { type Input, owned, ownedAlive, ownedWhere } from '../../platform/data.ts'
 import { answer, publish, transact } from '../../platform/server.ts'
 import { ItemMoves } from '../data/itemMoves.ts'
@@ -8,6 +9,7 @@ import { Stores, StoresApi } from '../data/stores.ts'
 import { StoreScheduledMoveRules } from '../data/storeScheduledMoveRules.ts'
 import { liveStore } from './cards.ts'
 import { entered, mustBeUnchanged } from './enteredValues.ts'
+import { stockAt } from './stats.ts'
 
 export function createOrUpdateStore(given: unknown): string {
   const { _id, ...values } = entered(StoreForm, given)
@@ -41,12 +43,16 @@ export function deleteStore(_id: string): void {
 answer(StoreItemsApi.getContents, ({ store_id, _id }) => {
   const which = _id ? { _id } : { store_id: store_id ?? { $in: [] } }
   const cards = StoreItems.find(ownedWhere({ ...which, archived: null })).frozen()
+  const today = stockAt(endOfDay(new Date()), { ...which, archived: null })
   const onThem = ownedWhere({ store_item_id: { $in: cards.map(card => card._id) }, archived: null })
   return {
     cards: cards.length,
     moves: ItemMoves.find(onThem).count(),
     rules: StoreScheduledMoveRules.find(onThem).count(),
-    left: cards.flatMap(({ name, current_amount: amount, unit }) => (amount ? [{ name, amount, unit }] : [])),
+    left: cards.flatMap(({ _id, name, unit }) => {
+      const { amount } = today.get(_id)!
+      return amount ? [{ name, amount, unit }] : []
+    }),
   }
 })
 answer(StoresApi.submitStore, given => transact(() => createOrUpdateStore(given)))

@@ -7,19 +7,20 @@ import type { TransferHalf } from './transfers.ts'
 type Move = [type: StockMove['type'], day: number, amount: number, unit_price?: number, more?: Partial<StockMove>]
 /** Of days before the stock was counted. */
 const before = { before_count: true }
-/** Written on a card that was merged into the other since. */
+/** Written on a card that was merged into the other on the fifth. */
 const merged = { counted_on: 'merged' }
+const merges = [{ from: 'merged', into: 'urea', date: new Date(2026, 2, 5, 12) }]
 
 /** Kč of each move, in the order in which they are entered. */
 function priced(moves: readonly Move[]) {
-  const price = stockPricer()
+  const price = stockPricer([], merges)
   const entered = moves.map(([type, day, amount, unit_price, more]): StockMove => {
     const direction = ['buy', 'harvest', 'transfer_in'].includes(type!) ? 1 : -1
     const date = new Date(2026, 2, 1, (day - 1) * 24)
     return { store_item_id: 'urea', type, direction, amount, unit_price, date, ...more }
   })
-  const prices = new Map(fromOldest(entered).map(move => [move, price(move).map(part => part.price)]))
-  return entered.map(move => prices.get(move))
+  const prices = new Map(fromOldest(entered).map(move => [move, price(move)]))
+  return entered.map(move => prices.get(move)!.map(part => part.price))
 }
 
 test.each<[string, Move[], number[][]]>([
@@ -109,12 +110,34 @@ test.each<[string, Move[], number[][]]>([
       ['buy', 1, 10, 30],
       ['use', 2, 4],
       ['buy', 3, 5, 40, merged],
-      ['use', 4, 7],
+      ['use', 6, 7],
     ],
     [[280], [300], [120], [200], [180, 40]],
   ],
+  [
+    'each of two cards keeps its prices until they are merged, and then the older goods go first',
+    [
+      ['buy', 1, 10, 20],
+      ['buy', 2, 10, 10, merged],
+      ['use', 3, 4, undefined, merged],
+      ['use', 4, 4],
+      ['use', 5, 8],
+    ],
+    [[200], [100], [40], [80], [120, 20]],
+  ],
+  [
+    'what a card never had was taken from what is left of the other, as far as that was there',
+    [
+      ['buy', 1, 10, 20],
+      ['use', 2, 4, undefined, merged],
+      ['use', 3, 8],
+      ['buy', 4, 10, 30],
+      ['use', 5, 1],
+    ],
+    [[200], [40], [160], [300], [30]],
+  ],
 ])('%s', (_, moves, expected) => {
-  const found = priced(moves).map(parts => parts?.map(price => Number(price.toFixed(6))))
+  const found = priced(moves).map(parts => parts.map(price => Number(price.toFixed(6))))
   expect(found).toEqual(expected)
 })
 

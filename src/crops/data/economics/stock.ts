@@ -24,14 +24,33 @@ export interface StockMove extends Pick<ItemMove, 'store_item_id' | 'direction' 
   before_count?: boolean | undefined
 }
 
+/** A card whose goods lie with those of another since a day. */
+export interface CardMerge {
+  from: string
+  into: string
+  date: Date
+}
+
+interface Batch extends Omit<PricePart, 'price'> {
+  day: number
+}
+/** What an issue took though the card held nothing any more. */
+interface Gap {
+  day: number
+  amount: number
+  /** Those of the issue, to which a merge may add. */
+  parts: PricePart[]
+}
 /** What lies together: an issue takes from it what the deliveries before it have brought. */
 interface Heap {
-  batches: Omit<PricePart, 'price'>[]
+  batches: Batch[]
   /** The oldest batch that still holds something. */
   current: number
   /** What the batches hold together. */
   held: number
+  gaps: Gap[]
 }
+const emptyHeap = (): Heap => ({ batches: [], current: 0, held: 0, gaps: [] })
 
 /** Goods on their way between two cards. */
 interface Way {
@@ -61,17 +80,12 @@ export function withoutPrice({ amount }: Pick<StockMove, 'amount'>, parts: reado
   return missing > NOTHING ? missing : 0
 }
 
-/**
- * What was counted takes the place of all that was there, so deliveries of days before are there for the uses of these days
- * alone. They go by the count of the card that they were written on, also once that was merged.
- */
-const heapOf = (move: StockMove) => (move.before_count ? `before ${countedOn(move)}` : move.store_item_id)
-
 const placeOf = ({ type, direction }: StockMove) => (type?.startsWith('transfer') ? 1 : direction === 1 ? 0 : 2)
 const enteredAt = ({ created }: StockMove) => created?.getTime() ?? 0
 
 const DAY = 86_400_000
 const dayNumber = (date: Date) => Math.floor(farmTime(date).getTime() / DAY)
+const byDay = (one: { day: number }, other: { day: number }) => one.day - other.day
 
 /**
  * From the oldest on. What comes in on a day is there for all that goes out on it: works carry their hour, and a delivery
@@ -95,9 +109,18 @@ export function fromOldest<M extends StockMove>(moves: readonly M[]): M[] {
  *
  * Between two stores goods keep their price, which nobody writes down again; for that the halves of all transfers are
  * given. What has arrived had left, whatever day somebody has written at the other half.
+ *
+ * Until the day on which cards were merged each use is priced from its own. Then what one of them had lacked is taken from
+ * what is left on the other: that is why somebody has merged them. So the parts of a move are whole once all were given.
  */
-export function stockPricer(transfers: readonly TransferHalf[] = []): (move: StockMove) => PricePart[] {
+export function stockPricer(
+  transfers: readonly TransferHalf[] = [],
+  merges: readonly CardMerge[] = [],
+): (move: StockMove) => PricePart[] {
   const heaps = new Map<string, Heap>()
+  const toCome = [...merges].sort((one, other) => one.date.getTime() - other.date.getTime())
+  /** With which card the goods of each lie by now. */
+  const joined = new Map<string, string>()
   const departures = departuresOf(transfers)
   const arrivals = new Map<string, TransferHalf>()
   for (const half of transfers) {
@@ -111,18 +134,34 @@ export function stockPricer(transfers: readonly TransferHalf[] = []): (move: Sto
   /** What each half of a transfer was worth, once its day has been settled. */
   const settled = new Map<string, PricePart[]>()
 
-  function heapFor(move: StockMove): Heap {
-    const id = heapOf(move)
-    let heap = heaps.get(id)
-    if (!heap) heaps.set(id, (heap = { batches: [], current: 0, held: 0 }))
+  function heapOn(card: string): Heap {
+    const into = joined.get(card)
+    if (into) return heapOn(into)
+    let heap = heaps.get(card)
+    if (!heap) heaps.set(card, (heap = emptyHeap()))
     return heap
+  }
+  /**
+   * What was counted takes the place of all that was there, so deliveries of days before are there for the uses of these
+   * days alone. They go by the count of the card that they were written on, also once that was merged.
+   */
+  const heapFor = (move: StockMove) => heapOn(move.before_count ? `before ${countedOn(move)}` : countedOn(move))
+
+  function join({ from, into }: CardMerge): void {
+    const [heap, other] = [heapOn(into), heapOn(from)]
+    joined.set(from, into)
+    heap.batches = [heap, other].flatMap(({ batches, current }) => batches.slice(current)).sort(byDay)
+    heap.current = 0
+    heap.held += other.held
+    heap.gaps = [...heap.gaps, ...other.gaps].sort(byDay)
+    for (const gap of heap.gaps) gap.amount = take(heap, gap.amount, gap.parts, gap.day)
   }
 
   function receive(move: StockMove, parts: PricePart[]): PricePart[] {
     const heap = heapFor(move)
     for (const { amount, unitPrice, unpricedAt } of parts) {
       if (!(amount > 0)) continue
-      heap.batches.push({ amount, unitPrice, unpricedAt })
+      heap.batches.push({ amount, unitPrice, unpricedAt, day: dayNumber(move.date) })
       heap.held += amount
     }
     return parts
@@ -135,12 +174,12 @@ export function stockPricer(transfers: readonly TransferHalf[] = []): (move: Sto
   }
   const deliver = (move: StockMove) => receive(move, [part(move.amount, priceOf(move))])
 
-  function issue(move: StockMove, amount: number): PricePart[] {
-    const heap = heapFor(move)
-    const parts: PricePart[] = []
-    for (let missing = amount; missing > NOTHING;) {
+  /** Adds to `parts` what the oldest batches give, and tells what is still missing. */
+  function take(heap: Heap, amount: number, parts: PricePart[], until = Infinity): number {
+    let missing = amount
+    while (missing > NOTHING) {
       const batch = heap.batches[heap.current]
-      if (!batch) break
+      if (!batch || batch.day > until) break
       const taken = Math.min(missing, batch.amount)
       parts.push(part(taken, batch))
       missing -= taken
@@ -148,6 +187,12 @@ export function stockPricer(transfers: readonly TransferHalf[] = []): (move: Sto
       heap.held -= taken
       if (batch.amount <= NOTHING) heap.current++
     }
+    return missing
+  }
+  function issue(move: StockMove): PricePart[] {
+    const [heap, parts]: [Heap, PricePart[]] = [heapFor(move), []]
+    const amount = take(heap, move.amount, parts)
+    if (amount > NOTHING) heap.gaps.push({ day: dayNumber(move.date), amount, parts })
     return parts
   }
 
@@ -160,7 +205,8 @@ export function stockPricer(transfers: readonly TransferHalf[] = []): (move: Sto
   }
 
   function go({ departure, arrival, left }: Way): void {
-    const parts = issue(departure, left)
+    const parts: PricePart[] = []
+    take(heapFor(departure), left, parts)
     settled.set(departure._id, parts)
     if (arrival) arrive(arrival, departure, left, parts)
   }
@@ -183,13 +229,14 @@ export function stockPricer(transfers: readonly TransferHalf[] = []): (move: Sto
     }
     while (ways.length) {
       const covered = ways.find(({ departure, left }) => left <= heapFor(departure).held + NOTHING)
-      const next = covered ?? firstOf(ways)
+      const next = covered ?? firstOf(ways, heapFor)
       if (next) go(...(ways.splice(ways.indexOf(next), 1) as [Way]))
     }
   }
 
   return move => {
-    if (!ids.has(move._id ?? '')) return move.direction === 1 ? deliver(move) : issue(move, move.amount)
+    while (toCome[0] && dayNumber(toCome[0].date) <= dayNumber(move.date)) join(toCome.shift()!)
+    if (!ids.has(move._id ?? '')) return move.direction === 1 ? deliver(move) : issue(move)
     if (!settled.has(move._id!)) settle(days.get(dayOf(move.date))!)
     return settled.get(move._id!)!
   }
@@ -199,11 +246,11 @@ export function stockPricer(transfers: readonly TransferHalf[] = []): (move: Sto
  * Of ways that no heap is enough for, one to whose heap nothing more comes. Goods that go round in a circle end where they
  * were: nothing is given then, and the circle is shorter.
  */
-function firstOf(ways: readonly Way[]): Way | undefined {
+function firstOf(ways: readonly Way[], heapFor: (move: StockMove) => Heap): Way | undefined {
   const chain = [ways[0]!]
   for (;;) {
-    const heap = heapOf(chain.at(-1)!.departure)
-    const before = ways.find(({ arrival }) => arrival && heapOf(arrival) === heap)
+    const heap = heapFor(chain.at(-1)!.departure)
+    const before = ways.find(({ arrival }) => arrival && heapFor(arrival) === heap)
     if (!before) return chain.at(-1)
     const begin = chain.indexOf(before)
     if (begin < 0) {

@@ -11,7 +11,7 @@ import {
   StoreItems,
 } from '../../../stores/data/storeItems.ts'
 import { EconomicsApi, type PricedMove } from '../../data/economics/economicsApi.ts'
-import { fromOldest, stockPricer, withoutPrice } from '../../data/economics/stock.ts'
+import { fromOldest, type PricePart, stockPricer, withoutPrice } from '../../data/economics/stock.ts'
 import type { TransferHalf } from '../../data/economics/transfers.ts'
 
 /** So many moves are read or priced at once, in less than 20 milliseconds. */
@@ -82,23 +82,26 @@ answer(EconomicsApi.getPricedMoves, async ({ dateFrom, dateTo }) => {
   /** On deleted cards, which take no price any more. */
   const closed = new Set<string>()
   async function price(moves: readonly Move[], transfers?: readonly TransferHalf[]) {
-    const priced = stockPricer(transfers)
+    const priced = stockPricer(transfers, merges)
+    const asked: { move: Move; prices: PricePart[]; filled: boolean }[] = []
     for (const [index, move] of moves.entries()) {
       if (index % PORTION === PORTION - 1) await turn()
       const prices = priced(move)
       const { activity_id, activity_from_date: begun = move.date, direction } = move
       const filled = fuels.has(move.store_item_id) && isFilling(move)
-      if ((activity_id || filled) && direction < 0 && begun >= dateFrom && begun <= dateTo) {
-        const unpricedAt = prices.find(part => part.unpricedAt && !closed.has(part.unpricedAt))?.unpricedAt
-        found.push({
-          _id: move._id,
-          store_item_id: move.store_item_id,
-          prices: prices.map(({ price, unitPrice }) => ({ price, unitPrice })),
-          unpriced: withoutPrice(move, prices),
-          ...(unpricedAt && { unpricedAt }),
-          ...(filled && { filled }),
-        })
-      }
+      if ((activity_id || filled) && direction < 0 && begun >= dateFrom && begun <= dateTo)
+        asked.push({ move, prices, filled })
+    }
+    for (const { move, prices, filled } of asked) {
+      const unpricedAt = prices.find(part => part.unpricedAt && !closed.has(part.unpricedAt))?.unpricedAt
+      found.push({
+        _id: move._id,
+        store_item_id: move.store_item_id,
+        prices: prices.map(({ price, unitPrice }) => ({ price, unitPrice })),
+        unpriced: withoutPrice(move, prices),
+        ...(unpricedAt && { unpricedAt }),
+        ...(filled && { filled }),
+      })
     }
   }
 
@@ -109,6 +112,9 @@ answer(EconomicsApi.getPricedMoves, async ({ dateFrom, dateTo }) => {
     StoreItems.find(ownedWhere())
       .frozen()
       .map(card => [card._id, card]),
+  )
+  const merges = [...cards.values()].flatMap(({ _id: from, merged_into: into, archived: date }) =>
+    into && date ? [{ from, into, date }] : [],
   )
   for (const card of cards.values()) {
     if (!concernsWork(card)) continue
