@@ -1,6 +1,6 @@
 import { AppLogsModel } from '../../eagri/data/portal/appLogs.ts'
 import { Failure, ownedAlive, same, t, unauthorized, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
-import { type CsvRow, fileRows, fileText, route, transact } from '../../platform/server.ts'
+import { countLarge, type CsvRow, fileRows, fileText, route, transact } from '../../platform/server.ts'
 import { type Enumeration, Enumerations, type EnumerationValue, EnumerationValues } from '../data/enumerations.ts'
 import { IMPORT, type Imported } from '../data/importing.ts'
 import { keyOf, type Value, valuesIn } from './fileRows.ts'
@@ -13,6 +13,7 @@ const tooLarge = () => {
 
 route('POST', IMPORT, 'signedIn', async (request, reply) => {
   if (!userIsInRoleOrIsCompanyAdmin('enumerations.edit')) throw unauthorized()
+  countLarge(request)
   let data: Buffer | undefined
   let id: unknown
   for await (const part of request.parts({ limits: { fileSize: LARGEST, files: 1, fields: 5 } })) {

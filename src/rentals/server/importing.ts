@@ -11,7 +11,7 @@ import {
   unauthorized,
   userIsInRoleOrIsCompanyAdmin,
 } from '../../platform/data.ts'
-import { answer, fileRows, fileText, route, transact } from '../../platform/server.ts'
+import { answer, countLarge, fileRows, fileText, route, transact } from '../../platform/server.ts'
 import { isVariableSymbol, readBankAccount } from '../data/bankAccount.ts'
 import {
   flat,
@@ -58,6 +58,7 @@ answer(ImportConfigurationsApi.submitImportConfiguration, ({ _id, company_id: _,
 /** The texts of the files that came, by the names of their parts. */
 async function sentFiles(request: Parameters<Parameters<typeof route>[3]>[0]): Promise<Record<string, string>> {
   if (!userIsInRoleOrIsCompanyAdmin('real_estate.edit')) throw unauthorized()
+  countLarge(request)
   const files: Record<string, string> = {}
   for await (const part of request.parts({ limits: { fileSize: LARGEST, files: 2, fields: 5 } })) {
     if (part.type !== 'file') continue

@@ -42,13 +42,14 @@ export async function receiveAll(address: string, said: readonly Said[]): Promis
     })
     .sort((one, other) => one.time - other.time)
   const moments: Moment[] = []
-  const stored: Promise<void>[] = []
+  /** What is stored together has one answer. */
+  const stored = new Set<Promise<void>>()
   for (const part of inParts(told)) {
     // others have their turn
     if (moments.length) await turn()
     for (const moment of joined(address, part)) {
       moments.push(moment)
-      stored.push(Raw.add(address, moment.time, moment.measured))
+      stored.add(Raw.add(address, moment.time, moment.measured))
     }
   }
   for (const { from, to } of daysOf(moments)) await condenseAll(address, from, to)

@@ -33,13 +33,13 @@ function sheetOf(wanted: Wanted & { extract: 'property_sheet' }): SampleSheet {
   return found
 }
 
-/** Milliseconds that the office thinks, so that people see a request move. */
+/** Milliseconds that the office thinks, so that people see a request move. What is only looked up comes at once. */
 const usual = 800
 
 /** Answers from the sample register. Whoever signs in as "neznamy" is refused, and for "vypadek" the line is broken. */
 export const sampleOffice = (pause = usual): CadastralOffice => {
-  async function called(username: string | undefined) {
-    if (pause) await wait(pause)
+  async function called(username: string | undefined, thinking = pause) {
+    if (thinking) await wait(thinking)
     if (username === 'vypadek') throw new Error('The line is broken')
     if (username === 'neznamy') throw new Failure(401, t('cadastre.office.refused', { user: username }))
   }
@@ -64,7 +64,7 @@ export const sampleOffice = (pause = usual): CadastralOffice => {
       return { InformaceOParcelach: { KATASTRY: [parcelDocument(parcelOf(wanted.cuzkId))] } }
     },
     async findParcels({ username }, asked) {
-      await called(username)
+      await called(username, 0)
       const found = sampleRegister().parcels.filter(({ plat, stem, part }) =>
         'cuzkId' in asked
           ? plat.cuzk_id_2 === asked.cuzkId

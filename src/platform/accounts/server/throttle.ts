@@ -1,6 +1,7 @@
 import { isIPv6 } from 'node:net'
 import { context } from '../../link/server/context.ts'
 import { Failure } from '../../methods/failure.ts'
+import { currentCaller } from '../../rights/caller.ts'
 
 const MINUTE = 60_000
 
@@ -58,6 +59,12 @@ export function countTry(...limits: (readonly [Throttle, key: string])[]): void 
 
 /** Where the caller comes from. */
 export const callersPlace = (): string => placeOf(context()?.address ?? 'server')
+
+/** Who shares one turn with the caller: his farm, or a stranger's place. */
+export function callersFarm(): string {
+  const { userId, user } = currentCaller()
+  return user?.companyId ?? userId ?? callersPlace()
+}
 
 /** One household has as many addresses of the newer kind as it likes, alike in one half. */
 export function placeOf(address: string): string {

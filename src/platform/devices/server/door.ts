@@ -4,8 +4,8 @@ import type { Readable } from 'node:stream'
 import { rateLimit } from '../../accounts/server/throttle.ts'
 import { transact } from '../../documents/server/engine.ts'
 import { unseal } from '../../documents/server/secrets.ts'
-import { route } from '../../http/server/routes.ts'
-import { rowsApart } from '../../jobs/server/apart.ts'
+import { countLarge, route } from '../../http/server/routes.ts'
+import { rowsApart, SHORT } from '../../jobs/server/apart.ts'
 import { answer } from '../../link/server/bodies.ts'
 import { answersWithKey } from '../../link/server/context.ts'
 import { Failure } from '../../methods/failure.ts'
@@ -45,18 +45,19 @@ const MEGABYTE = 1024 * 1024
 const LONGEST = 16 * MEGABYTE
 /** To take a form apart takes time by the square of its length. */
 const LONGEST_FORM = 16 * 1024
-/** Of JSON, bytes that are read within some milliseconds. */
-const SHORT = 100_000
 
 const tooLarge = () => new Failure(413, 'common.fileTooLarge')
 
-async function readText(request: FastifyRequest, coming: Readable): Promise<string> {
-  const most = farmAhead(request) ? LONGEST : MEGABYTE
+async function readBody(request: FastifyRequest, farm: string | undefined): Promise<Buffer> {
+  const most = farm ? LONGEST : MEGABYTE
   const parts: Buffer[] = []
   let size = 0
   try {
+    // one that is refused amid its body is still to hear the answer
+    const coming = (request.body as Readable | undefined)?.iterator({ destroyOnReturn: false }) ?? []
     for await (const part of coming as AsyncIterable<Buffer>) {
       size += part.length
+      if (size > SHORT) countLarge(request, farm)
       if (size > most) throw tooLarge()
       parts.push(part)
     }
@@ -64,7 +65,7 @@ async function readText(request: FastifyRequest, coming: Readable): Promise<stri
     // who breaks off is none of our troubles
     throw fault instanceof Failure ? fault : new Failure(400, 'common.badArguments')
   }
-  return Buffer.concat(parts).toString()
+  return Buffer.concat(parts)
 }
 
 /** The values of a form. Small devices call their JSON one, and some write it as such. */
@@ -95,22 +96,27 @@ export function door(
   take: (farm: string, told: { query: Told; messages: Messages }, reply: FastifyReply) => unknown,
 ): void {
   async function answer(request: FastifyRequest, reply: FastifyReply) {
-    const text = (request.body as string | undefined) ?? ''
+    const ahead = farmAhead(request)
+    const body = await readBody(request, ahead)
+    // to decode all of a long one would hold up everybody
+    const text = body.toString('utf8', 0, MEGABYTE)
     // whose it is, is found out before there is work with it
     const form = isJson(text) ? undefined : inForm(text)
-    const farm = farmAhead(request) ?? farmWith(form ? named(form).key : keyIn(text))
+    const farm = ahead ?? farmWith(form ? named(form).key : keyIn(text))
     if (!farm) {
       countWrongKey()
       return reply.code(401).send({ error: 601, reason: 'common.unauthorized' })
     }
     const messages = form
       ? messagesOf(form)
-      : text.length > SHORT
-        ? await rowsApart<typeof readMessages>(new URL('./messages.ts', import.meta.url), 'readMessages', text)
-        : readMessages(text)
+      : body.length > SHORT
+        ? await rowsApart<typeof readMessages>(new URL('./messages.ts', import.meta.url), 'readMessages', body, {
+            farm,
+          })
+        : readMessages(body)
     return take(farm, { query: named(request.query), messages }, reply)
   }
-  route(method, url, 'everyone', answer, readText)
+  route(method, url, 'everyone', answer, 'as it comes')
 }
 
 /** Some send the name of what they don't know, with nothing behind it. */

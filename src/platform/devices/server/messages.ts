@@ -15,4 +15,4 @@ export function readJson(text: string): unknown {
   }
 }
 
-export const readMessages = (text: string): unknown[] => messagesOf(readJson(text))
+export const readMessages = (body: Uint8Array): unknown[] => messagesOf(readJson(new TextDecoder().decode(body)))

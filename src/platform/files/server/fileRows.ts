@@ -1,7 +1,11 @@
-import { rowsApart } from '../../jobs/server/apart.ts'
+import { rowsApart, SHORT } from '../../jobs/server/apart.ts'
 import type { Rows } from '../../jobs/server/rows.ts'
-import type { CsvRow, readCsv } from '../csv.ts'
+import { type CsvRow, readCsv } from '../csv.ts'
 
-/** The rows of somebody's table, read apart: the signs of twenty megabytes take seconds. */
-export const fileRows = (text: string): Promise<Rows<CsvRow>> =>
-  rowsApart<typeof readCsv>(new URL('../csv.ts', import.meta.url), 'readCsv', text)
+type FileRows = Iterable<CsvRow> & Pick<Rows<CsvRow>, 'length' | 'at'>
+
+/** The rows of somebody's table. A long one is read apart: the signs of twenty megabytes take seconds. */
+export const fileRows = async (text: string): Promise<FileRows> =>
+  text.length > SHORT
+    ? rowsApart<typeof readCsv>(new URL('../csv.ts', import.meta.url), 'readCsv', text)
+    : readCsv(text)

@@ -1,25 +1,51 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
-import type { Readable } from 'node:stream'
+import { finished } from 'node:stream/promises'
 import { userOfToken } from '../../accounts/server/logins.ts'
+import { callersFarm } from '../../accounts/server/throttle.ts'
+import { SHORT } from '../../jobs/server/apart.ts'
 import { Context, within } from '../../link/server/context.ts'
 import { Failure } from '../../methods/failure.ts'
 
 type Answer = (request: FastifyRequest, reply: FastifyReply) => unknown
-/** Makes the body of what comes, whatever it is called; how much it takes is its own matter. */
-type Reader = (request: FastifyRequest, coming: Readable) => Promise<unknown>
 interface Route {
   method: 'GET' | 'POST' | 'DELETE' | 'PUT'
   url: string
   who: 'signedIn' | 'everyone'
   answer: Answer
-  read?: Reader | undefined
+  /** Of a body that is taken "as it comes", whatever it is called, the answer gets the stream. */
+  body: 'as JSON' | 'as it comes'
 }
 
 const routes: Route[] = []
 
 /** Adds an address that is asked for over HTTP. Its answer runs as the user whose login token came with the request. */
-export function route(method: Route['method'], url: string, who: Route['who'], answer: Answer, read?: Reader): void {
-  routes.push({ method, url, who, answer, read })
+export function route(
+  method: Route['method'],
+  url: string,
+  who: Route['who'],
+  answer: Answer,
+  body: Route['body'] = 'as JSON',
+): void {
+  routes.push({ method, url, who, answer, body })
+}
+
+const MEGABYTE = 1024 * 1024
+/** Until they are answered, large bodies fill the memory that all share: so many may a farm have here at once. */
+const MOST_LARGE = 2
+/** Bytes of all farms together. */
+const MOST_HELD = 256 * MEGABYTE
+/** Of a body that doesn't tell its length. */
+const UNTOLD = 16 * MEGABYTE
+const large = new Map<FastifyRequest, { farm: string; size: number }>()
+
+/** To be called before a large body is read. Who finds no room for it sends it again later; short ones always have some. */
+export function countLarge(request: FastifyRequest, farm = callersFarm()): void {
+  const size = Number(request.headers['content-length'] ?? UNTOLD)
+  if (size <= SHORT || large.has(request)) return
+  const held = [...large.values()]
+  if (held.filter(other => other.farm === farm).length >= MOST_LARGE) throw new Failure(429, 'common.tooManyTries')
+  if (held.reduce((sum, other) => sum + other.size, size) > MOST_HELD) throw new Failure(503, 'common.serverBusy')
+  large.set(request, { farm, size })
 }
 
 /** The token of the "Authorization" header, else that of the login cookie, which pictures and downloads come with. */
@@ -28,29 +54,48 @@ function tokenOf(request: FastifyRequest): string | undefined {
   return bearer ?? request.cookies.orvana_token
 }
 
+/** Of the failures that programs have to tell apart. */
+const STATUS: Partial<Record<string | number, number>> = { 601: 403, 404: 404, 429: 429, 503: 503 }
+/** Seconds after which devices send again what found no room. */
+const LATER = 30
+
 export function openRoutes(server: FastifyInstance): void {
-  for (const { method, url, who, answer, read } of routes) {
+  for (const { method, url, who, answer, body } of routes) {
     const open = (to: FastifyInstance) =>
       void to.route({
         method,
         url,
-        handler(request, reply) {
+        async handler(request, reply) {
           const userId = userOfToken(tokenOf(request))
           if (who === 'signedIn' && !userId) return reply.code(401).send({ error: 601, reason: 'common.unauthorized' })
-          return within(new Context(() => userId, { address: request.ip }), () => answer(request, reply))
+          const gone = new AbortController()
+          reply.raw.on('close', () => {
+            if (!reply.raw.writableFinished) gone.abort(new Failure(400, 'common.connectionLost'))
+          })
+          const context = new Context(() => userId, { address: request.ip, gone: gone.signal })
+          try {
+            return await within(context, () => answer(request, reply))
+          } finally {
+            large.delete(request)
+          }
         },
       })
-    if (!read) open(server)
+    if (body === 'as JSON') open(server)
     else
       void server.register(async own => {
         own.removeAllContentTypeParsers()
-        own.addContentTypeParser('*', read)
+        own.addContentTypeParser('*', (_, coming, done) => done(null, coming))
         open(own)
       })
   }
-  server.setErrorHandler((error, _, reply) => {
+  server.setErrorHandler(async (error, request, reply) => {
+    // small devices listen only once they have sent all, but to hear out many long bodies would hold up everybody
+    const length = Number(request.headers['content-length'] ?? Infinity)
+    if (length <= MEGABYTE) await finished(request.raw.resume()).catch(() => {})
+    else if (!request.raw.complete) void reply.header('connection', 'close')
     if (error instanceof Failure) {
-      const status = error.error === 601 ? 403 : error.error === 404 ? 404 : 400
+      const status = STATUS[error.error] ?? 400
+      if (status === 429 || status === 503) void reply.header('retry-after', LATER)
       return reply.code(status).send({ error: error.error, reason: error.reason })
     }
     const status = (error as { statusCode?: number }).statusCode ?? 500

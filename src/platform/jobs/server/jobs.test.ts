@@ -1,5 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { Context, within } from '../../link/server/context.ts'
 import { testServer } from '../../testing.ts'
+import { Failure } from '../../methods/failure.ts'
 import { rowsApart, workApart } from './apart.ts'
 import type { endless, hungry, numbers, refusing } from './apartTrial.ts'
 import { job, startJobs, stopJobs } from './jobs.ts'
@@ -53,15 +55,37 @@ test('a job goes on however often the server was stopped amid it', async () => {
 const trials = new URL('./apartTrial.ts', import.meta.url)
 const tooMuch = { error: 413, reason: 'common.tooMuchAtOnce' }
 
-test('work apart ends at its bounds, and fails with its own reason', async () => {
+test('work apart ends at its bounds, told in a line, and fails with its own reason', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue()
   const failures = await Promise.allSettled([
     workApart<typeof endless>(trials, 'endless', undefined, { seconds: 0.5 }),
-    workApart<typeof hungry>(trials, 'hungry', undefined, { megabytes: 50 }),
+    workApart<typeof hungry>(trials, 'hungry', undefined, { megabytes: 50, farm: 'other' }),
     rowsApart<typeof numbers>(trials, 'numbers', 300_000),
   ])
   for (const failure of failures) expect(failure).toMatchObject({ reason: tooMuch })
+  expect(log.mock.calls.flat().sort()).toEqual([
+    'The work endless was ended: it took more than 0.5 s',
+    expect.stringMatching(/^The work hungry was ended: .*out of memory$/),
+  ])
+  log.mockRestore()
   const refused = workApart<typeof refusing>(trials, 'refusing', 'trial.broken')
   await expect(refused).rejects.toMatchObject({ error: 501, reason: 'trial.broken' })
   const rows = await rowsApart<typeof numbers>(trials, 'numbers', 3)
   expect([rows.length, rows.at(2), rows.at(3), ...rows]).toEqual([3, { n: 2 }, undefined, { n: 0 }, { n: 1 }, { n: 2 }])
+})
+
+test('however much work a farm has, others have their turn, and whoever leaves gives up his own', async () => {
+  const gone = new AbortController()
+  const count = (farm: string) => rowsApart<typeof numbers>(trials, 'numbers', 3, { farm })
+  const greedy = within(new Context(() => undefined, { gone: gone.signal }), () =>
+    Promise.allSettled(
+      [1, 2, 3].map(() => workApart<typeof endless>(trials, 'endless', undefined, { farm: 'greedy', seconds: 2 })),
+    ),
+  )
+  expect(await count('modest')).toHaveLength(3)
+  gone.abort(new Failure(400, 'common.connectionLost'))
+  // what is under way comes to its end: a device with little patience would never get rid of it
+  const left = { reason: { reason: 'common.connectionLost' } }
+  expect(await greedy).toMatchObject([{ reason: tooMuch }, left, left])
+  expect(await count('greedy')).toHaveLength(3)
 })

@@ -11,6 +11,8 @@ export class Context implements Caller {
   readonly address: string
   /** Set while a call of this connection may change who it is. */
   readonly connection: Connection | undefined
+  /** Aborted when the one who asked over HTTP has left. */
+  readonly gone: AbortSignal | undefined
   /** A write of this call that could not be kept after all. */
   failure: unknown
   /** Its answer opens a door, so nobody but the caller may ever see it. */
@@ -24,12 +26,13 @@ export class Context implements Caller {
 
   constructor(
     whose: () => string | undefined,
-    given: Partial<Pick<Context, 'newId' | 'address' | 'connection' | 'unblock'>> = {},
+    given: Partial<Pick<Context, 'newId' | 'address' | 'connection' | 'gone' | 'unblock'>> = {},
   ) {
     this.whose = whose
     this.newId = given.newId ?? randomId
     this.address = given.address ?? 'server'
     this.connection = given.connection
+    this.gone = given.gone
     this.release = given.unblock ?? (() => {})
   }
 
