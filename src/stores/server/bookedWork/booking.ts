@@ -61,7 +61,7 @@ export function bookWork(work: Activity, before?: Activity): ReturnType<typeof n
         moves.set(name, ItemMoves.findOne(ItemMoves.insert({ ...newMove(work, name, part, card, given), archived }))!)
       continue
     }
-    const stays = !move.archived || !!move.withdrawn || !!move.with_card || changed
+    const stays = !move.archived || !!move.withdrawn || !!move.with_card || measured
     const amount = measured ? amountOn(card, part, basis.area) : move.amount
     const isSettled = was?.card === part.card && basis.date === wasBasis?.date
     const counted_on = move.store_item_id === card._id ? move.counted_on : undefined

@@ -149,6 +149,7 @@ test('what the storekeeper corrects stands, until the work itself is changed', a
 
   await jana.call('Orvana_ItemMoves_DeleteItemMove', { _id: move!._id })
   change(id, { note: 'opravdu' })
+  change(id, { from_date: new Date('2024-05-01T08:00:00') })
   change(id, { archived: new Date() })
   change(id, { archived: null })
   expect(await left(grain)).toBe(0)
