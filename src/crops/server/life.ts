@@ -1,6 +1,9 @@
 import { HourlyPricesApi } from '../../accounts/data/hourlyPrices.ts'
 import { ActivitiesApi } from '../../activities/data/activities.ts'
+import { hoursOfPeople, minutesBetween } from '../../activities/data/workTime.ts'
+import { AttendanceApi } from '../../people/data/attendance.ts'
 import type { Life, LifeOfArea, Period } from '../../platform/testing.ts'
+import { inEconomics, ItemMoves } from '../../stores/data/itemMoves.ts'
 import { ItemMovesApi } from '../../stores/data/itemMovesApi.ts'
 import { StoreItemsApi } from '../../stores/data/storeItemsApi.ts'
 import { priceWork } from '../data/economics/activityCosts.ts'
@@ -72,6 +75,35 @@ export const life: LifeOfArea = {
       const borne = [...rows.values()].reduce((sum, { costs }) => sum + costs, rest.costs)
       const paid = priced.reduce((sum, work) => sum + work.total_price, 0)
       if (Math.abs(borne - paid) > 1) throw new Error(`${borne.toFixed()} Kč are borne, ${paid.toFixed()} Kč were paid`)
+    },
+    async 'work costs what its people are paid'(life) {
+      const [from, to] = [new Date(2024, 0, 1), new Date(2028, 11, 31, 23, 59, 59, 999)]
+      const { priced } = await economicsOf(life, { dateFrom: from, dateTo: to })
+      const rates = (await life.call(HourlyPricesApi.getPricesByDate, { dateFrom: from, dateTo: to })).map(
+        ({ price }) => price,
+      )
+      const attended = await life.call(AttendanceApi.getWorkedHours, { from, to })
+      const sum = (of: readonly number[]) => of.reduce((total, each) => total + each, 0)
+      const minutes = priced.flatMap(hoursOfPeople).map(({ from_date, to_date, driver_id, coworkers }) => {
+        const people = new Set([driver_id, ...(coworkers ?? [])].filter(Boolean))
+        return people.size * minutesBetween(from_date, to_date)
+      })
+      // who does two things at once is paid for one of them, and each of them costs its time
+      const twice = (sum(minutes) - sum(attended.map(({ duration }) => duration))) / 60
+      const more = sum(priced.map(({ user_price }) => user_price)) - sum(attended.map(({ pay = 0 }) => pay))
+      const tolerance = 5 * priced.length
+      if (more < twice * Math.min(...rates) - tolerance || more > twice * Math.max(...rates) + tolerance)
+        throw new Error(`Work costs ${more} Kč more than was paid, and ${twice} hours were two things at once`)
+    },
+    async 'what is used up costs no more than the dearest that was bought'(life) {
+      const period = { dateFrom: new Date(2024, 0, 1), dateTo: life.day(900) }
+      const bought = ItemMoves.find({ direction: 1, type: { $ne: 'transfer_in' }, $and: [inEconomics] }).fetch()
+      const dearest = Math.max(...bought.map(({ unit_price = 0 }) => unit_price))
+      for (const { _id, prices } of await life.call(EconomicsApi.getPricedMoves, period)) {
+        const { amount } = ItemMoves.findOne(_id)!
+        const cost = prices.reduce((sum, { price }) => sum + price, 0)
+        if (cost > amount * dearest + 1) throw new Error(`${amount} cost ${cost} Kč, at ${dearest} Kč at most`)
+      }
     },
   },
 }

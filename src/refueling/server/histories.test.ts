@@ -5,10 +5,12 @@ import '../../accounts/server/index.ts'
 import '../../activities/server/index.ts'
 import './index.ts'
 import '../../stores/server/index.ts'
+import '../../reports/server/index.ts'
 import { Activities } from '../../activities/data/activityRecords.ts'
 import { round } from '../../core/data/numbers.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Machines } from '../../machines/data/machines.ts'
+import type { Failure } from '../../platform/data.ts'
 import { asUser } from '../../platform/server.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
@@ -112,8 +114,8 @@ function begin() {
       try {
         await farm.jana.call('Kelmora_Activities_MergeActivities', { ids })
       } catch (failure) {
-        // litres would be burned twice, or by nobody
-        expect(failure).toMatchObject({ error: 'incorect_fuel' })
+        // litres would be burned twice, or by nobody, or a field would say what was done on another
+        expect(['incorect_fuel', 'incorect_difference']).toContain((failure as Failure).error)
         return
       }
       const parts = ids.map(id => said.get(id)!)

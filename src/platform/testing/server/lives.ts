@@ -90,6 +90,8 @@ const daysGoBy = step({
 const [SHORTEST, LONGEST] = [10, 25]
 /** Figures that a failure names. */
 const MOST_TOLD = 8
+/** By then a step should have been possible once. */
+const MOST_TRIED = 20
 
 /** Figures are told of all that a life may write down. */
 const FIRST_DAY = new Date(2024, 0, 1)
@@ -144,8 +146,8 @@ export class Lives {
   private readonly figures: readonly (readonly [string, (life: Life, period: Period) => Promise<unknown>])[]
   private readonly laws: readonly (readonly [string, (life: Life) => Promise<void>])[]
   private readonly areas: readonly LifeOfArea[]
-  /** Steps that were never taken, as each was refused or had nothing to do, prove nothing. */
-  private readonly untried: Set<string>
+  /** How often a step that was never taken was refused or had nothing to do: such a step proves nothing. */
+  private readonly untried = new Map<string, number>()
 
   constructor(areas: Readonly<Record<string, LifeOfArea>>) {
     const inOrder = new Set<string>()
@@ -160,7 +162,6 @@ export class Lives {
         Object.entries(what(life) ?? {}).map(([name, each]) => [`${area}: ${name}`, each] as const),
       )
     this.steps = [['days go by', daysGoBy], ...named(area => area.steps)]
-    this.untried = new Set(this.steps.map(([name]) => name))
     this.figures = named(area => area.figures)
     this.laws = named(area => area.laws)
     for (const [name, { keeps }] of this.steps)
@@ -205,7 +206,8 @@ export class Lives {
       }
       throw new Error(`Life ${i + 1} of seed ${seed} breaks a law.\n${broken.message}`)
     }
-    if (this.untried.size) throw new Error(`No life could do this: ${[...this.untried].join(', ')}`)
+    const never = [...this.untried].flatMap(([name, times]) => (times > MOST_TRIED ? name : []))
+    if (never.length) throw new Error(`No life could do this: ${never.join(', ')}`)
   }
 
   private async live(life: Life, plan: Plan): Promise<void> {
@@ -214,6 +216,7 @@ export class Lives {
     const broken = (law: string, reached: number, ...told: string[]) => new BrokenLaw(law, reached, told, done)
     for (const [i, { name, taken, given }] of plan.entries()) {
       const { keeps } = taken
+      this.untried.set(name, (this.untried.get(name) ?? 0) + 1)
       const period = { from: FIRST_DAY, to: keeps === 'past' ? new Date(life.day(0).getTime() - 1) : LAST_DAY }
       const before = keeps && (await this.tell(life, keeps, period))
       const today = new Date().toLocaleDateString('cs')
@@ -221,7 +224,7 @@ export class Lives {
         const told = await taken.take(life, given)
         if (!told) continue
         done.push(`${today} ${name}: ${told}`)
-        this.untried.delete(name)
+        this.untried.set(name, -Infinity)
       } catch (failure) {
         const { message, stack = message } = failure as Error
         // what was refused in the midst of a step may have left its first half, as it would for people

@@ -1,0 +1,67 @@
+import * as fc from 'fast-check'
+import { Companies } from '../../accounts/data/companies.ts'
+import { Users } from '../../accounts/data/users.ts'
+import { Activities } from '../../activities/data/activities.ts'
+import { Fuel } from '../../core/data/fuel.ts'
+import { Machines } from '../../machines/data/machines.ts'
+import { type Life, type LifeOfArea, step } from '../../platform/testing.ts'
+import { Refueling } from '../data/refueling.ts'
+import { type Delivered, takeFillings } from './importing.ts'
+
+const chosen = fc.nat(50)
+const fillings = () => Refueling.find({}, { sort: { trans_date: 1, id_trans: 1 } }).fetch()
+
+/** As the station's system tells of it. */
+const deliver = (life: Life, filling: Delivered['filling'], cancelled = false) =>
+  takeFillings(Companies.findOne(Users.findOne(life.farmer.userId)!.companyId)!, 'fuelomat', [{ filling, cancelled }])
+
+export const life: LifeOfArea = {
+  after: ['machines'],
+  steps: {
+    'fill up at a station': step({
+      given: fc.record({ chosen, litres: fc.integer({ min: 5, max: 30 }), daysAgo: fc.integer({ min: 0, max: 420 }) }),
+      weight: 3,
+      keeps: ['stores: stocks', 'people: hours and pay', 'reports: what each field was given'],
+      async take(life, { chosen, litres, daysAgo }) {
+        const machine = life.pick(Machines.find({ deleted: { $ne: true } }, { sort: { created: 1 } }).fetch(), chosen)
+        if (!machine) return undefined
+        deliver(life, {
+          id_trans: String(fillings().length),
+          uk_device: machine.refueling_machine_pairing_key!,
+          trans_date: new Date(life.day(-daysAgo).getTime() + 72_000_000),
+          trans_quantity: litres * 10,
+          product_name: 'Nafta',
+          trans_price_unit_tax: 36,
+          trans_price_total_tax: 360 * litres,
+        })
+        return Promise.resolve(`${litres * 10} l into ${machine.name}, ${daysAgo} days ago`)
+      },
+    }),
+    'a filling is taken back, and told again': step({
+      given: chosen,
+      keeps: 'everything',
+      async take(life, chosen) {
+        const filling = life.pick(fillings(), chosen)
+        if (!filling) return undefined
+        deliver(life, filling, true)
+        deliver(life, filling)
+        return Promise.resolve(`${filling.trans_quantity} l`)
+      },
+    }),
+  },
+
+  laws: {
+    async 'what a station has filled up is burned once'() {
+      for (const { trans_quantity, activities = [], fuel_distribution_error } of fillings()) {
+        if (fuel_distribution_error || !activities.length) continue
+        const burned = activities.reduce((sum, { _id }) => sum + (Fuel.getFuelTaken(Activities.findOne(_id)) ?? 0), 0)
+        // litres that somebody has typed stay as they are, and the others share the rest
+        const typed = activities.filter(({ litres }) => litres === undefined).length
+        const isLess = burned < trans_quantity - 0.05 && typed < activities.length
+        if (isLess || (burned > trans_quantity + 0.05 && !typed))
+          throw new Error(`${trans_quantity} l were filled up, ${burned} l burned`)
+      }
+      await Promise.resolve()
+    },
+  },
+}
