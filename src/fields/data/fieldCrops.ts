@@ -19,7 +19,7 @@ import {
 } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { Fields } from './fieldRecords.ts'
-import { FieldsGroups, groupOn } from './fieldsGroups.ts'
+import { type FieldsGroup, FieldsGroups, groupOn } from './fieldsGroups.ts'
 import { idOrIds } from './ids.ts'
 import { EDIT_CROPS, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
@@ -110,28 +110,35 @@ function mustBeOwn(fieldId: string | undefined, groupId: string | undefined): vo
 }
 
 /** A group's crop takes the fields that it has as a whole; on a part of one something else may grow beside it. */
-function placesOf(groupId: string): Selector[] {
-  const group = FieldsGroups.findOne(ownedAlive(groupId))
-  if (!group) return []
+function wholeFieldsOf(group: FieldsGroup): string[] {
   const members = groupOn(group).land_areas
   const sizes = new Map(
     Fields.find(owned(members.map(member => member.land_area_id)), { fields: { size: 1 } })
       .frozen()
       .map(({ _id, size = 0 }) => [_id, size]),
   )
-  const whole = members.filter(({ land_area_id, covered_area }) => {
+  return members.flatMap(({ land_area_id, covered_area }) => {
     const size = sizes.get(land_area_id) ?? 0
-    return covered_area === undefined || covered_area >= size || !mayBeOtherLand(size, covered_area)
+    const isWhole = covered_area === undefined || covered_area >= size || !mayBeOtherLand(size, covered_area)
+    return isWhole ? land_area_id : []
   })
-  return [{ land_areas_group_id: groupId }, { land_area_id: { $in: whole.map(member => member.land_area_id) } }]
 }
+
+/** Where a crop would be in the way of one on this field, or of this group. */
+function placesOf({ land_area_id, land_areas_group_id }: Partial<FieldCrop>): Selector[] {
+  const here = land_area_id ? { 'land_areas.land_area_id': land_area_id } : { _id: land_areas_group_id ?? [] }
+  const groups = FieldsGroups.find(ownedWhere({ ...alive, ...here })).fetch()
+  if (!land_area_id) return groups.flatMap(group => [ofGroup(group), { land_area_id: { $in: wholeFieldsOf(group) } }])
+  return [{ land_area_id }, ...groups.filter(group => wholeFieldsOf(group).includes(land_area_id)).map(ofGroup)]
+}
+const ofGroup = ({ _id }: FieldsGroup): Selector => ({ land_areas_group_id: _id })
 
 /** Another crop that the field has at the same time, or a field of the group; those of a mixture grow with it. */
 function clashOf(
   crop: Partial<Pick<FieldCrop, '_id' | 'land_area_id' | 'land_areas_group_id' | 'valid_to'>> & { valid_from: Date },
 ) {
-  const { _id, land_area_id, land_areas_group_id, valid_from, valid_to } = crop
-  const places = land_area_id ? [{ land_area_id }] : land_areas_group_id ? placesOf(land_areas_group_id) : []
+  const { _id, valid_from, valid_to } = crop
+  const places = placesOf(crop)
   if (!places.length) return undefined
   const others = { ...(_id && { _id: { $ne: _id } }), $and: [{ $or: places }] }
   const clash = { ...alive, parent_id: null, ...others, ...overlapping(valid_from, valid_to) }

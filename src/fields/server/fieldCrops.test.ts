@@ -76,6 +76,11 @@ test('a crop of a group clashes with what its whole fields have, and not with wh
   await jana.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id: FieldCrops.findOne({ land_area_id: lan })!._id })
   await sow('wheat')
   await expect(sow('rape')).rejects.toMatchObject({ error: 409 })
+  // the other way round it is the same
+  const growOnField = (id: string) => grow(id, 'rape', '2024-03-01', '2024-08-31', { alone: true })
+  await expect(growOnField(lan)).rejects.toMatchObject({ error: 409 })
+  await jana.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id: FieldCrops.findOne({ land_area_id: klin })!._id })
+  await growOnField(klin)
 })
 
 test('a crop keeps to the rules of its form, and stays on land of the farm', async () => {
