@@ -191,13 +191,12 @@ export const FieldsGroupsApi = {
     },
   }),
 
+  /** What it grows goes on growing on its fields. */
   removeFieldsGroup: method('Orvana_FieldsGroups_RemoveFieldsGroup', {
     args: [FieldsGroupsSchema.pick('_id')],
     may: 'fields.edit',
     refused: Refusals.edit,
-    run({ _id }) {
-      if (_id) FieldsGroups.change(ownedAlive(_id), { $set: { archived: new Date() } })
-    },
+    on: 'server',
   }),
 
   updateName: method('Orvana_FieldsGroups_UpdateName', {

@@ -1,7 +1,7 @@
 // What becomes of a field's crops, groups and strips when parts or a larger field take its place. Only the server
 // divides land, so the geometry that this brings along stays out of the browser.
 import type { MultiPolygon, Polygon } from 'geojson'
-import { dayOf } from '../../core/data/dates.ts'
+import { addDays, dayOf } from '../../core/data/dates.ts'
 import { oturf } from '../../core/data/geometry/index.ts'
 import { owned, ownedWhere } from '../../platform/data.ts'
 import { FieldBuffers } from './buffers.ts'
@@ -159,6 +159,29 @@ function keepSeasons(group: FieldsGroup, fields: readonly Plot[], at: Date): voi
       const own = { land_areas_group_id: undefined, land_area_id: field._id, covered_area, valid_from, valid_to }
       growToo(crop, { ...own, ...(!isDone(grown, at) && left(grown, at)) })
     }
+}
+
+/** A group that is given up leaves to its fields what stands on them, for that was sown; its plans go with it. */
+export function leaveToFields(group: FieldsGroup, archived: Date): void {
+  const sown = { archived: null, parent_id: null, valid_from: { $lte: archived } }
+  const crops = FieldCrops.find({ land_areas_group_id: group._id, ...sown }).fetch()
+  // what stays for years is harvested again
+  const nextYear = dayOf(addDays(archived, 366))
+  const fields = Fields.find(owned(membersEver(group).map(member => member.land_area_id))).fetch()
+  for (const crop of crops) {
+    const over = fields.flatMap(field => grownByGroup(crop, { ...group, archived }, field, nextYear) ?? [])
+    const harvested = over[0]?.valid_to
+    if (over.length && Number(harvested) === Number(crop.valid_to)) continue
+    const since = harvested ? new Date(harvested.getTime() + 1) : crop.valid_from
+    for (const field of fields) {
+      const grown = grownByGroup(crop, group, field, nextYear)
+      if (!grown || (grown.valid_to && grown.valid_to < since)) continue
+      const own = { land_areas_group_id: undefined, land_area_id: field._id, covered_area: grown.covered_area }
+      growToo(crop, { ...own, valid_from: since, valid_to: grown.valid_to })
+    }
+    const rest = harvested ? { valid_to: harvested } : { archived }
+    FieldCrops.update(withParts(crop), { $set: rest }, { multi: true })
+  }
 }
 
 /** The group's crop that a field has kept as its own when it ended. */

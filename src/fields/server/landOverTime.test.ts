@@ -496,6 +496,24 @@ test.each([
   expect(await planOf(2027)).toEqual(what === 'loses a field' ? [farm.field] : [])
 })
 
+test.each([
+  ['a winter crop', overWinter, [2025, 2026]], // what is only planned goes with the group
+  ['what stays for years', [['rape', '2024-08-25', '2028-07-20']] as const, [2025, 2026, 2027]],
+])(
+  'a group that is deleted in spring leaves %s to its fields, with what was done for it',
+  async (what, crops, years) => {
+    vi.setSystemTime(new Date('2026-03-02T09:00Z'))
+    const farm = await farmOf(`jaro${what.length}`, crops, true)
+    const seasons = () => Promise.all(years.map(year => seasonOf(farm, year)))
+    const before = await seasons()
+    await farm.jana.call('Orvana_FieldsGroups_RemoveFieldsGroup', { _id: farm.group })
+    expect(await seasons()).toEqual(before)
+    const { fieldCrop } = await farm.jana.call<{ fieldCrop?: object }>('Orvana_Fields_GetById', farm.field)
+    expect(fieldCrop).toMatchObject({ crop_id: 'rape' })
+    vi.setSystemTime(new Date('2026-10-15T09:00Z'))
+  },
+)
+
 test('land that was given up in the season counts there until then, and nobody draws it again from New Year', async () => {
   const farm = await farmOf('odevzdane', overWinter)
   await drawSmaller(farm, '2026-09-01')
