@@ -34,6 +34,6 @@ test('whatever people do on a farm, in any order, its laws hold', async () => {
   const lives = await livesOfAreas()
   const end = performance.now() + minutes * 60_000
   let next = seed
-  do await lives.play(next++, 20, openFarm)
+  do await lives.play(next++, 6, openFarm)
   while (performance.now() < end)
 }, 3_600_000)

@@ -1,5 +1,82 @@
-import type { LifeOfArea } from '../../platform/testing.ts'
+import * as fc from 'fast-check'
+import { startOfDay } from '../../core/data/dates.ts'
+import { Fields, FieldsApi } from '../../fields/data/fields.ts'
+import { getFieldsByIddpb } from '../../fields/data/fieldsOnBlock.ts'
+import { type Life, type LifeOfArea, step } from '../../platform/testing.ts'
+import { EagriLandAreasApi, type ListedField } from '../data/landBlocks.ts'
 import { refreshRegisters } from './codeLists/files.ts'
+import { beginWithBlock, code, listed, registrySteps, square, takeOtherBlocks } from './lifeOfRegistry.ts'
 
-/** Crops, fertilisers and products to choose from. */
-export const life: LifeOfArea = { begin: refreshRegisters }
+/** Saves the list as its editor does, once somebody has changed it. */
+async function editList(life: Life, change: (fields: ListedField[]) => ListedField[] | undefined): Promise<boolean> {
+  const validIn = life.day(0)
+  const { fields: began } = await life.call(getFieldsByIddpb, listed().id, validIn)
+  const fields = change(began)
+  if (!fields) return false
+  const before = { fields: began as object[] as Record<string, unknown>[] }
+  await life.call(EagriLandAreasApi.updateFields, { code, square, fields, before, validIn })
+  return true
+}
+
+const parts = (share: number) => (fields: ListedField[]) => {
+  const [whole, ...others] = fields.toSorted((one, other) => other.size! - one.size!)
+  if (!whole || whole.size! < 1) return undefined
+  const size = Math.round(whole.size! * share * 100) / 100
+  const part = { name: `Díl ${whole.name}`, size: whole.size! - size, valid_from: startOfDay(new Date()) }
+  return [{ ...whole, size }, ...others, part]
+}
+/** The first of them gets the land of the second. */
+const joined = ([one, other, ...others]: ListedField[]) =>
+  one && other && [{ ...one, size: one.size! + other.size! }, ...others]
+
+export const life: LifeOfArea = {
+  async begin(life) {
+    // crops, fertilisers and products to choose from
+    await refreshRegisters()
+    await beginWithBlock(life)
+    const { size } = listed()
+    const valid_from = new Date(2024, 0, 1)
+    await editList(life, () => [
+      { name: 'Niva', size: size - 6, valid_from },
+      { name: 'Za humny', size: 6, valid_from },
+    ])
+    await takeOtherBlocks(life)
+  },
+
+  steps: {
+    'divide in the list of the block': step({
+      given: fc.integer({ min: 2, max: 8 }).map(tenths => tenths / 10),
+      async take(life, share) {
+        return (await editList(life, parts(share))) ? `at ${share}` : undefined
+      },
+    }),
+    'join in the list of the block': step({
+      given: fc.constant(0),
+      keeps: 'past',
+      async take(life) {
+        return (await editList(life, joined)) ? 'the first two' : undefined
+      },
+    }),
+    'join in the list of the block and take back': step({
+      given: fc.constant(0),
+      keeps: 'everything',
+      async take(life) {
+        if (!(await editList(life, joined))) return undefined
+        const [made] = Fields.find({ archived: null }, { sort: { created: -1 }, limit: 1 }).fetch()
+        await life.call(FieldsApi.archiveField, { _id: made!._id })
+        for (const { _id, valid_from } of Fields.find({ joined_into: made!._id }).fetch())
+          await life.call(FieldsApi.updateFieldValidity, { _id, valid_from })
+        return 'the first two'
+      },
+    }),
+    'save the list of the block as it is': step({
+      given: fc.constant(0),
+      keeps: 'everything',
+      async take(life) {
+        await editList(life, fields => fields)
+        return 'all'
+      },
+    }),
+    ...registrySteps,
+  },
+}

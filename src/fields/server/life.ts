@@ -1,10 +1,13 @@
 import type { Polygon } from 'geojson'
 import * as fc from 'fast-check'
-import type { Life, LifeOfArea } from '../../platform/testing.ts'
-import { step } from '../../platform/testing.ts'
-import { cropQuestions, FieldCrops, FieldCropsApi } from '../data/fieldCrops.ts'
-import { type Field, Fields, FieldsApi } from '../data/fields.ts'
+import { endOfDay } from '../../core/data/dates.ts'
+import { type Life, type LifeOfArea, step } from '../../platform/testing.ts'
+import { FieldBuffers, FieldBuffersApi } from '../data/buffers.ts'
+import { cropQuestions } from '../data/fieldCrops.ts'
+import { type Field, Fields, FieldsApi, validAt } from '../data/fields.ts'
 import { FieldsGroups, FieldsGroupsApi } from '../data/fieldsGroups.ts'
+import { isTyped } from '../data/sizeChange.ts'
+import { cropSteps, sow } from './lifeOfCrops.ts'
 
 const NORTH = 49.003
 /** Between two meridians, so that a cut is a third one. */
@@ -20,10 +23,27 @@ const sides = ({ polygon }: Field): [west: number, east: number] => {
 /** As they lie beside one another, oldest first. */
 export const fieldsOf = (): Field[] =>
   Fields.find({ archived: null, valid_to: null }, { sort: { created: 1, name: 1, _id: 1 } }).fetch()
+/** Those that can be cut: of the others somebody has typed the hectares. */
+const drawn = () => fieldsOf().filter(({ polygon, size }) => polygon && size! >= 2)
+const typed = () => fieldsOf().filter(isTyped)
 const groups = () => FieldsGroups.find({ archived: null }).fetch()
-/** Wheat, barley and rape. */
-const WINTER_CROPS = ['105', '96', '260']
-const CROPS = [...WINTER_CROPS, '97', '433']
+const strips = () =>
+  FieldBuffers.find(
+    { archived: null, field_id: { $in: fieldsOf().map(({ _id }) => _id) } },
+    { sort: { _id: 1 } },
+  ).fetch()
+
+/** Two neighbours in one group, the second maybe in part. */
+async function group(life: Life, chosen: number, share: number): Promise<string | undefined> {
+  const [one, other] = [0, 1].map(next => life.pick(fieldsOf(), chosen + next))
+  if (!one || !other || one === other) return undefined
+  const land_areas = [
+    { land_area_id: one._id, covered_area: one.size! },
+    { land_area_id: other._id, covered_area: other.size! * share },
+  ]
+  await life.call(FieldsGroupsApi.createOrUpdateFieldsGroup, { name: 'Hon', land_areas })
+  return `${one.name} with ${share} of ${other.name}`
+}
 
 const chosen = fc.nat(50)
 const share = fc.integer({ min: 2, max: 8 }).map(tenths => tenths / 10)
@@ -39,18 +59,6 @@ async function takeBack(life: Life, field: Field, parts: readonly Field[]) {
   await life.call(FieldsApi.updateFieldValidity, { _id: field._id, valid_from: field.valid_from })
 }
 
-/** Winter crops go into the ground in the autumn before. */
-function sow(
-  life: Life,
-  land: { land_area_id: string } | { land_areas_group_id: string },
-  crop_id: string,
-  year: number,
-) {
-  const valid_from = WINTER_CROPS.includes(crop_id) ? new Date(year - 1, 8, 20) : new Date(year, 2, 15)
-  const crop = { ...land, crop_id, valid_from, valid_to: new Date(year, 7, 10, 23, 59, 59), alone: true }
-  return life.call(FieldCropsApi.createOrUpdateFieldsCrop, crop)
-}
-
 export const life: LifeOfArea = {
   async begin(life) {
     const fields = { Lán: [15, 15.01], Klínek: [15.02, 15.024], Luh: [15.03, 15.036] } as const
@@ -60,7 +68,10 @@ export const life: LifeOfArea = {
         polygon: strip(west, east),
         valid_from: new Date(2024, 0, 1),
       })
+    await life.call(FieldsApi.createField, { name: 'Paseka', size: 6, valid_from: new Date(2024, 0, 1) })
     const [lan, klinek, luh] = ['Lán', 'Klínek', 'Luh'].map(name => Fields.findOne({ name })!)
+    const flowers = { name: 'Biopás', field_id: lan!._id, width: 12, type: 'shape', active: true }
+    await life.call(FieldBuffersApi.createOrUpdateBuffer, { ...flowers, polygon: strip(15, 15.0002) })
     const land_areas = [
       { land_area_id: luh!._id, covered_area: luh!.size! },
       { land_area_id: klinek!._id, covered_area: klinek!.size! / 2 },
@@ -74,8 +85,8 @@ export const life: LifeOfArea = {
     divide: step({
       given: fc.record({ chosen, share }),
       async take(life, { chosen, share }) {
-        const field = life.pick(fieldsOf(), chosen)
-        if (!field || field.size! < 2) return undefined
+        const field = life.pick(drawn(), chosen)
+        if (!field) return undefined
         await divide(life, field, share)
         return `${field.name} at ${share}`
       },
@@ -84,8 +95,8 @@ export const life: LifeOfArea = {
       given: fc.record({ chosen, share, part: fc.option(chosen) }),
       keeps: 'everything',
       async take(life, { chosen, share, part }) {
-        const field = life.pick(fieldsOf(), chosen)
-        if (!field || field.size! < 2) return undefined
+        const field = life.pick(drawn(), chosen)
+        if (!field) return undefined
         const parts = await divide(life, field, share)
         const again = part === null ? undefined : life.pick(parts, part)
         if (again) await takeBack(life, again, await divide(life, again, share))
@@ -97,12 +108,77 @@ export const life: LifeOfArea = {
       given: fc.record({ chosen, share }),
       keeps: 'past',
       async take(life, { chosen, share }) {
-        const field = life.pick(fieldsOf(), chosen)
-        if (!field || field.size! < 2) return undefined
+        const field = life.pick(drawn(), chosen)
+        if (!field) return undefined
         const [west, east] = sides(field)
         const polygon = strip(west, west + (east - west) * share)
         await life.call(FieldsApi.reshapeField, { _id: field._id, polygon, since: life.day(0) })
         return `${field.name} times ${share}`
+      },
+    }),
+    'other hectares from today': step({
+      given: fc.record({ chosen, share: fc.constantFrom(0.6, 1.5) }),
+      keeps: 'past',
+      async take(life, { chosen, share }) {
+        const field = life.pick(typed(), chosen)
+        if (!field) return undefined
+        await life.call(FieldsApi.resizeField, { _id: field._id, size: field.size! * share, since: life.day(0) })
+        return `${field.name} times ${share}`
+      },
+    }),
+    'correct the hectares': step({
+      given: fc.record({ chosen, share: fc.constantFrom(0.9, 1.2) }),
+      async take(life, { chosen, share }) {
+        const field = life.pick(typed(), chosen)
+        if (!field) return undefined
+        await life.call(FieldsApi.resizeField, { _id: field._id, size: field.size! * share })
+        return `${field.name} times ${share}`
+      },
+    }),
+    'mistype the hectares and correct them': step({
+      given: chosen,
+      keeps: 'everything',
+      async take(life, chosen) {
+        const field = life.pick(typed(), chosen)
+        if (!field) return undefined
+        for (const size of [field.size! * 10, field.size!])
+          await life.call(FieldsApi.resizeField, { _id: field._id, size })
+        return field.name
+      },
+    }),
+    'end a field': step({
+      given: chosen,
+      keeps: 'past',
+      async take(life, chosen) {
+        const field = life.pick(fieldsOf(), chosen)
+        if (!field || fieldsOf().length < 3) return undefined
+        const { _id, valid_from } = field
+        await life.call(FieldsApi.updateFieldValidity, { _id, valid_from, valid_to: endOfDay(new Date()) })
+        return field.name
+      },
+    }),
+    'end a field and open it again': step({
+      given: fc.record({ chosen, daysAgo: fc.integer({ min: 0, max: 400 }) }),
+      keeps: 'everything',
+      async take(life, { chosen, daysAgo }) {
+        const field = life.pick(fieldsOf(), chosen)
+        const valid_to = endOfDay(life.day(-daysAgo))
+        if (!field || field.valid_from > valid_to) return undefined
+        const { _id, valid_from } = field
+        await life.call(FieldsApi.updateFieldValidity, { _id, valid_from, valid_to })
+        await life.call(FieldsApi.updateFieldValidity, { _id, valid_from })
+        return `${field.name}, ${daysAgo} days ago`
+      },
+    }),
+    'archive a field and restore it': step({
+      given: chosen,
+      keeps: 'everything',
+      async take(life, chosen) {
+        const field = life.pick(fieldsOf(), chosen)
+        if (!field) return undefined
+        await life.call(FieldsApi.archiveField, { _id: field._id })
+        await life.call(FieldsApi.unArchiveField, { _id: field._id })
+        return field.name
       },
     }),
     'save the name that it has': step({
@@ -117,15 +193,16 @@ export const life: LifeOfArea = {
     }),
     group: step({
       given: fc.record({ chosen, share: fc.constantFrom(1, 1, 0.5) }),
-      async take(life, { chosen, share }) {
-        const [one, other] = [0, 1].map(next => life.pick(fieldsOf(), chosen + next))
-        if (!one || !other || one === other) return undefined
-        const land_areas = [
-          { land_area_id: one._id, covered_area: one.size! },
-          { land_area_id: other._id, covered_area: other.size! * share },
-        ]
-        await life.call(FieldsGroupsApi.createOrUpdateFieldsGroup, { name: 'Hon', land_areas })
-        return `${one.name} with ${share} of ${other.name}`
+      take: (life, { chosen, share }) => group(life, chosen, share),
+    }),
+    'group and ungroup': step({
+      given: chosen,
+      keeps: 'everything',
+      async take(life, chosen) {
+        const grouped = await group(life, chosen, 0.5)
+        const [made] = FieldsGroups.find({ archived: null }, { sort: { created: -1 }, limit: 1 }).fetch()
+        if (grouped) await life.call(FieldsGroupsApi.removeFieldsGroup, { _id: made!._id })
+        return grouped
       },
     }),
     'save the group as it is': step({
@@ -139,46 +216,59 @@ export const life: LifeOfArea = {
         return name
       },
     }),
-    sow: step({
-      given: fc.record({ chosen, crop: chosen, year: fc.constantFrom(2025, 2026, 2027), inGroup: fc.boolean() }),
-      weight: 3,
-      async take(life, { chosen, crop, year, inGroup }) {
-        const group = inGroup ? life.pick(groups(), chosen) : undefined
-        const field = group ? undefined : life.pick(fieldsOf(), chosen)
-        const crop_id = life.pick(CROPS, crop)!
-        await sow(life, group ? { land_areas_group_id: group._id } : { land_area_id: field!._id }, crop_id, year)
-        return `${crop_id} on ${(group ?? field)!.name} for ${year}`
+    'other members': step({
+      given: fc.record({ chosen, share: fc.constantFrom(0, 0.5, 1) }),
+      // in spring this concerns what is sown already
+      keeps: ['fields: past harvests'],
+      async take(life, { chosen, share }) {
+        const group = life.pick(groups(), chosen)
+        const field = life.pick(fieldsOf(), chosen)
+        if (!group || !field) return undefined
+        const { _id, name, land_areas } = group
+        const others = land_areas.filter(member => member.land_area_id !== field._id)
+        const here = share ? [{ land_area_id: field._id, covered_area: field.size! * share }] : []
+        await life.call(FieldsGroupsApi.createOrUpdateFieldsGroup, { _id, name, land_areas: [...others, ...here] })
+        return `${share} of ${field.name}`
       },
     }),
-    'save a crop as it is': step({
+    'delete a group': step({
+      given: chosen,
+      keeps: 'past',
+      async take(life, chosen) {
+        const group = life.pick(groups(), chosen)
+        if (!group) return undefined
+        await life.call(FieldsGroupsApi.removeFieldsGroup, { _id: group._id })
+        return group.name
+      },
+    }),
+    'save a strip as it is': step({
       given: chosen,
       keeps: 'everything',
       async take(life, chosen) {
-        const crop = life.pick(
-          FieldCrops.find({ archived: null, parent_id: null }, { sort: { _id: 1 } }).fetch(),
-          chosen,
-        )
-        if (!crop) return undefined
-        const { _id, land_area_id, land_areas_group_id, crop_id, valid_from, valid_to, covered_area } = crop
-        await life.call(FieldCropsApi.createOrUpdateFieldsCrop, {
-          _id,
-          ...(land_area_id ? { land_area_id } : { land_areas_group_id }),
-          crop_id,
-          valid_from,
-          valid_to,
-          ...(covered_area && { covered_area }),
-        })
-        return crop.crop_name
+        const strip = life.pick(strips(), chosen)
+        if (!strip) return undefined
+        const { _id, name, field_id, polygon, width, type, active } = strip
+        await life.call(FieldBuffersApi.createOrUpdateBuffer, { _id, name, field_id, polygon, width, type, active })
+        return name
       },
     }),
+    ...cropSteps,
   },
 
   figures: {
+    /** As they are now. */
+    strips: (_, { to }) =>
+      Promise.resolve(to < new Date() ? [] : strips().map(({ name, width, active }) => `${name} ${width} ${active}`)),
+    async 'past harvests'(life) {
+      const seasons = [2024, 2025, 2026, 2027].filter(season => season < new Date().getFullYear())
+      const answers = await Promise.all(seasons.map(season => life.call(cropQuestions.coverages, { season })))
+      return answers.map(({ crops }) => crops.map(crop => `${crop.crop_name} ${crop.land_area_ha.toFixed(2)}`).sort())
+    },
     async 'hectares of crops'(life, { from, to }) {
       const seasons: Record<number, unknown> = {}
       for (let season = from.getFullYear(); new Date(season, 11, 31) <= to && season < 2028; season++) {
         const { crops } = await life.call(cropQuestions.coverages, { season })
-        seasons[season] = crops.map(crop => `${crop.crop_name} ${crop.land_area_ha!.toFixed(2)}`).sort()
+        seasons[season] = crops.map(crop => `${crop.crop_name} ${crop.land_area_ha.toFixed(2)}`).sort()
       }
       return seasons
     },
@@ -187,9 +277,15 @@ export const life: LifeOfArea = {
   laws: {
     async 'the farm has as much land as its fields'(life) {
       const fields = await life.call(FieldsApi.getFieldsFiltered, { validIn: new Date() })
-      const hectares = fields.reduce((sum, { size = 0 }) => sum + size, 0)
-      const own = fieldsOf().reduce((sum, { size = 0 }) => sum + size, 0)
-      if (Math.abs(hectares - own) > 0.01) throw new Error(`${hectares} ha in the list, ${own} ha on the farm`)
+      const { allCount, detailed } = await life.call(FieldsApi.getStats, { validIn: new Date() })
+      const unfollow = await life.farmer.follow(FieldsApi.PUB.ALL_POLYGON.name, { validIn: new Date() })
+      const onMap = life.farmer.all('Orvana.Fields') as Partial<Field>[]
+      unfollow()
+      const hectares = (all: readonly Partial<Field>[]) => all.reduce((sum, { size = 0 }) => sum + size, 0)
+      const own = Fields.find({ archived: null, ...validAt(new Date()) }).fetch()
+      const told = [hectares(own), hectares(fields), detailed.land_area_ha, hectares(onMap)]
+      if (Math.max(...told) - Math.min(...told) > 0.01 || allCount !== fields.length)
+        throw new Error(`Own land, list, its sums and map: ${told.join(', ')} ha`)
     },
   },
 }

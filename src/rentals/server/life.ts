@@ -6,12 +6,22 @@ import { type Rental, Rentals, RentalsApi } from '../data/rentals.ts'
 
 const chosen = fc.nat(50)
 const leases = () => Rentals.find({ deleted: null }, { sort: { created: 1, _id: 1 } }).fetch()
+const isHeld =
+  (day: Date) =>
+  ({ valid_from, valid_to }: Rental) =>
+    (!valid_from || valid_from < day) && (!valid_to || valid_to > day)
 /** As the form holds it: without what the server stamps. */
 function formOf({ user_id: _u, company_id: _c, created: _n, updated: _d, ...lease }: Rental) {
   return lease
 }
 const save = (life: Life, lease: Rental, change: Partial<Rental> = {}) =>
   life.call(RentalsApi.submitRental, { ...formOf(lease), ...change })
+/** What each term costs from today on, or since the day that is named. */
+const priced = ({ payments }: Rental, price: (before: number) => number, raised_since?: Date) => ({
+  payments: payments.map(term => ({ ...term, payment_price: price(term.payment_price), raised_since })),
+})
+/** What was due and hasn't been paid. */
+const owed = async (life: Life, before: Date) => (await life.call(PaymentsApi.getOverdue, { before }))?.price ?? 0
 const named = ({ payments }: Rental) =>
   payments.map(({ payment_period, payment_price }) => `${payment_price} Kč ${payment_period}`).join(' and ')
 
@@ -30,7 +40,8 @@ async function paymentsOf(life: Life, years: readonly number[]) {
 async function rent(life: Life, month: number, payment_period: 'yearly' | 'monthly', payment_price: number) {
   const payments = [{ payment_date: new Date(Date.UTC(2026, month, 15)), payment_period, payment_price }]
   const lenders = [{ type: 'FO', name: 'Jan Novák' }]
-  const lease = { lenders, bank_account_number: '1011038930/5500', variable_symbol: '7', payments }
+  const plats = ['12/1', '12/2'].map(plat_code => ({ plat_code, cadastral_community_code: '600016' }))
+  const lease = { lenders, plats, bank_account_number: '1011038930/5500', variable_symbol: '7', payments }
   await life.call(RentalsApi.submitRental, lease as Partial<Rental> as Rental)
 }
 
@@ -66,13 +77,97 @@ export const life: LifeOfArea = {
       async take(life, { chosen, more }) {
         const lease = life.pick(leases(), chosen)
         if (!lease) return undefined
-        const payments = lease.payments.map(term => ({
-          ...term,
-          payment_price: term.payment_price! + more * 500,
-          raised_since: undefined,
-        }))
-        await save(life, lease, { payments })
+        await save(
+          life,
+          lease,
+          priced(lease, price => price + more * 500),
+        )
         return `${named(lease)} by ${more * 500} Kč`
+      },
+    }),
+    'raise the rent since a past day': step({
+      given: fc.record({ chosen, daysAgo: fc.integer({ min: 1, max: 200 }) }),
+      async take(life, { chosen, daysAgo }) {
+        const lease = life.pick(leases(), chosen)
+        if (!lease) return undefined
+        await save(
+          life,
+          lease,
+          priced(lease, price => price + 700, life.day(-daysAgo)),
+        )
+        return `${named(lease)} by 700 Kč since ${daysAgo} days ago`
+      },
+    }),
+    'mistype the rent and correct it': step({
+      given: chosen,
+      keeps: 'everything',
+      async take(life, chosen) {
+        const lease = life.pick(leases(), chosen)
+        if (!lease) return undefined
+        await save(
+          life,
+          lease,
+          priced(lease, price => price * 10),
+        )
+        await save(life, Rentals.findOne(lease._id)!, { payments: lease.payments })
+        return named(lease)
+      },
+    }),
+    'renew a lease': step({
+      given: fc.record({ chosen, inDays: fc.integer({ min: 0, max: 90 }) }),
+      keeps: 'past',
+      async take(life, { chosen, inDays }) {
+        const lease = life.pick(leases(), chosen)
+        if (!lease) return undefined
+        await save(life, lease, { valid_from: life.day(inDays), valid_to: life.day(inDays + 1500) })
+        return `${named(lease)} in ${inDays} days`
+      },
+    }),
+    'end a lease today': step({
+      given: chosen,
+      keeps: 'past',
+      async take(life, chosen) {
+        const lease = life.pick(leases().filter(isHeld(life.day(0))), chosen)
+        if (!lease) return undefined
+        await save(life, lease, { valid_to: life.day(0) })
+        return named(lease)
+      },
+    }),
+    'end a lease and prolong it again': step({
+      given: chosen,
+      keeps: 'everything',
+      async take(life, chosen) {
+        const lease = life.pick(leases(), chosen)
+        if (!lease || (lease.valid_from && lease.valid_from >= life.day(0))) return undefined
+        await save(life, lease, { valid_to: life.day(0) })
+        await save(life, Rentals.findOne(lease._id)!, { valid_to: lease.valid_to })
+        return named(lease)
+      },
+    }),
+    /** Its owner sells a parcel, and the rest costs less. */
+    'a parcel is sold': step({
+      given: chosen,
+      keeps: 'past',
+      async take(life, chosen) {
+        const lease = life.pick(leases(), chosen)
+        if (!lease || lease.plats.length < 2) return undefined
+        const plats = lease.plats.slice(1)
+        await save(life, lease, { plats, ...priced(lease, price => price / 2) })
+        return named(lease)
+      },
+    }),
+    'pay a part of what is owed': step({
+      given: fc.record({ chosen, parts: fc.constantFrom(1, 2, 3), daysAgo: fc.integer({ min: 0, max: 20 }) }),
+      async take(life, { chosen, parts, daysAgo }) {
+        const lease = life.pick(leases(), chosen)
+        const before = await owed(life, life.day(1))
+        if (!lease || !before || leases().length > 1) return undefined
+        const [price, paid_on] = [Math.ceil(before / parts), life.day(-daysAgo)]
+        const payment = { rental_id: lease._id, payment_date: paid_on, price, paid_on, again: true }
+        await life.call(PaymentsApi.generatePayment, payment)
+        const left = await owed(life, life.day(1))
+        if (Math.abs(before - price - left) > 1) throw new Error(`${before} Kč less ${price} Kč are ${left} Kč`)
+        return `${price} of ${before} Kč`
       },
     }),
     'pay in other instalments': step({
@@ -102,12 +197,23 @@ export const life: LifeOfArea = {
   },
 
   figures: {
+    /** Told first, as whoever opens the payments has them written down. */
+    owed: (life, { to }) => owed(life, new Date(Math.min(to.getTime() + 1, life.day(1).getTime()))),
     async rent(life, { to }) {
       const all = await paymentsOf(
         life,
         [2026, 2027].filter(year => new Date(year, 0, 1) <= to),
       )
       return all.filter(payment => payment < dayOf(to))
+    },
+  },
+
+  laws: {
+    async 'what is owed is the same whoever has looked at it'(life) {
+      const before = await owed(life, life.day(1))
+      await paymentsOf(life, [2025, 2026, 2027])
+      const after = await owed(life, life.day(1))
+      if (before !== after) throw new Error(`${before} Kč became ${after} Kč`)
     },
   },
 }

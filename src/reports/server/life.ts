@@ -1,15 +1,22 @@
+import { Activities, type Activity } from '../../activities/data/activities.ts'
+import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import type { Life, LifeOfArea, Period } from '../../platform/testing.ts'
+import { readCsv, sheetCell } from '../../widgets/data/sheets.ts'
 import { ActivitiesReportApi } from '../data/activitiesOnLand.ts'
 import type { CropRow } from '../data/commonRows.ts'
 import { CropsReportApi } from '../data/cropSequence.ts'
+import { activitiesCsv } from '../data/exports/activitiesOnLand.ts'
+import { fertilizersCsv } from '../data/exports/fertilizers.ts'
 import { FieldsFertilizersReportApi } from '../data/fertilizers.ts'
 import { FuelReportApi } from '../data/fuel.ts'
+import { fuelCsv, fuelSummaryCsv } from '../data/fuelExports.ts'
 import { PlantsProtectionsReportApi } from '../data/protections.ts'
 
-/** The books of the years that have begun in the period, each as far as it goes. */
+/** The books of the years that have begun in the period, each as far as it goes; the next one begins in autumn. */
 const books = ({ from, to }: Period) =>
   [2025, 2026, 2027]
     .filter(season => new Date(season, 0, 1) >= from && new Date(season, 0, 1) <= to)
+    .filter(season => new Date(season - 1, 6, 1) <= new Date())
     .map(season => ({
       season,
       from: new Date(season, 0, 1),
@@ -53,6 +60,35 @@ async function given(life: Life, period: Period) {
   return Object.fromEntries([...sums].sort())
 }
 
+const sumOf = <T>(all: readonly T[], of: (one: T) => number) => all.reduce((sum, one) => sum + of(one), 0)
+
+/** Urea is all that is spread here. */
+const NITROGEN = 0.46
+const nitrogenOf = (work: Activity) =>
+  sumOf(work.inputs ?? [], ({ input_type, dose }) => (input_type === 'fertilizer' ? Number(dose) * NITROGEN : 0)) *
+  computeActivityCompleteArea(work)
+
+/** What a spreadsheet counts with in each line of the file. */
+const numbersIn = (csv: string) =>
+  readCsv(csv).map(cells =>
+    cells.map(cell => {
+      const read = sheetCell(cell)
+      return read && typeof read === 'object' ? read.value : 0
+    }),
+  )
+
+/** Files round line by line. */
+const rounding = (amount: number) => 0.1 + amount * 0.002
+function mustBeOne(what: string, told: Readonly<Record<string, number>>) {
+  const amounts = Object.values(told)
+  if (Math.max(...amounts) - Math.min(...amounts) < rounding(Math.max(...amounts))) return
+  throw new Error(
+    `${what}: ${Object.entries(told)
+      .map(([where, amount]) => `${amount.toFixed(2)} ${where}`)
+      .join(', ')}`,
+  )
+}
+
 export const life: LifeOfArea = {
   figures: {
     'what each field was given': given,
@@ -61,5 +97,34 @@ export const life: LifeOfArea = {
     'works on land': (life, period) => told(period, book => life.call(ActivitiesReportApi.getReport, book)),
     diesel: (life, period) => life.call(FuelReportApi.getReport, period),
     'crop sequence': (life, { to }) => life.call(CropsReportApi.report, { datePlantingTo: to, dateHarvestingTo: to }),
+  },
+
+  laws: {
+    async 'what was done counts once, on each page, in its file and in its sums'(life) {
+      const all = { season: new Date().getFullYear() }
+      const works = Activities.find({ archived: null, done: { $ne: false } }).fetch()
+      const [land, fertilised, { report: fuel, briefReport }] = await Promise.all([
+        life.call(ActivitiesReportApi.getReport, all),
+        life.call(FieldsFertilizersReportApi.getReport, all),
+        life.call(FuelReportApi.getReport, {}),
+      ])
+      mustBeOne('Hectares', {
+        'in the book': sumOf(land, row => sumOf(row.activities, work => work.coveredAreaHa)),
+        'in its file': sumOf(numbersIn(activitiesCsv(land)), cells => cells[8] ?? 0),
+      })
+      mustBeOne('Nitrogen', {
+        'in works': sumOf(works, nitrogenOf),
+        'in the book': sumOf(fertilised, row =>
+          sumOf(row.activities, work => work.coveredAreaHa * sumOf(work.inputs, input => input.nutrients.N ?? 0)),
+        ),
+        'in its file': sumOf(numbersIn(fertilizersCsv(fertilised)), cells => (cells[8] ?? 0) * (cells[16] ?? 0)),
+      })
+      mustBeOne('Diesel', {
+        'in the book': sumOf(fuel.report, row => row.fuel_consumed),
+        'in its file': sumOf(numbersIn(fuelCsv(fuel)), cells => cells[16] ?? 0),
+        'of all machines': sumOf(numbersIn(fuelSummaryCsv(fuel)), cells => cells[5] ?? 0),
+        'in brief': briefReport.overallConsumption,
+      })
+    },
   },
 }

@@ -1,0 +1,174 @@
+import type { Polygon } from 'geojson'
+import * as fc from 'fast-check'
+import { addDays, type Day, dayOf, startOfDay } from '../../core/data/dates.ts'
+import { orProj4 } from '../../core/data/geometry/index.ts'
+import { Fields } from '../../fields/data/fields.ts'
+import { storedHectares } from '../../fields/data/outlineCheck.ts'
+import type { LandArea } from '../../fields/data/schemas/fields.ts'
+import { currentLand } from '../../fields/data/validity.ts'
+import { asUser } from '../../platform/server.ts'
+import { type Life, step } from '../../platform/testing.ts'
+import type { Portal, PortalBlock } from './portal/portal.ts'
+import { samplePortal } from './portal/samplePortal.ts'
+import { updateLand } from './portal/update.ts'
+
+export const square = '660-1120'
+/** A soil block as the registry has it: land between two meridians, and what it measured there since when. */
+interface Block {
+  id: number
+  code: string
+  west: number
+  east: number
+  measured: { since: Day; hectares: number }[]
+}
+let lastId = 0
+const block = (code: string, west: number, east: number, since: Day): Block => {
+  const hectares = storedHectares(outlineOf({ west, east }))
+  return { id: ++lastId, code, west, east, measured: [{ since, hectares }] }
+}
+const outlineOf = ({ west, east }: Pick<Block, 'west' | 'east'>): Polygon => ({
+  type: 'Polygon',
+  coordinates: [[west, east, east, west, west].map((x, i) => [x, i === 2 || i === 3 ? 49.003 : 49])],
+})
+
+/** The fields of the first one are edited as a list. */
+export const code = '1201'
+let registry: readonly Block[] = []
+
+function answerOf(asked: Block): PortalBlock {
+  const versions = asked.measured.map(({ since, hectares }, i): LandArea => {
+    const next = asked.measured[i + 1]?.since
+    return {
+      IDDPB: String(asked.id),
+      ZKOD: asked.code,
+      CTVEREC: square,
+      KULTURA: 'R',
+      VYMERA: hectares.toFixed(2),
+      PLATNOSTOD: since,
+      PLATNOSTDO: next ? dayOf(addDays(startOfDay(next), -1)) : null,
+      UZIVATEL: { IDUZIVATELE: '55', IC: '12345679' },
+    }
+  })
+  const corners = outlineOf(asked).coordinates[0]!.map(([x = 0, y = 0]) => orProj4.wgs84ToNational(x, y).join(' '))
+  // what was declared of the place stays declared, whatever the block is called since
+  const wheat = { id: asked.code.slice(0, code.length), crop: '105', from: new Date(2025, 9, 1) }
+  const crops = asked.code === code ? [] : [{ ...wheat, to: new Date(2026, 7, 15) }]
+  return {
+    record: { ...versions.at(-1)!, GEOMETRIE: `POLYGON ((${corners.join()}))` },
+    versions,
+    name: asked.code,
+    crops,
+  }
+}
+
+/** On its blocks, also on those that it has no more. */
+const hectares = () =>
+  Fields.find({ $and: [currentLand(), { 'land_area.IDDPB': { $ne: null } }] })
+    .fetch()
+    .reduce((sum, { size = 0 }) => sum + size, 0)
+async function update(life: Life, blocks: readonly Block[], choices = {}): Promise<void> {
+  registry = blocks
+  const portal: Portal = {
+    ...samplePortal(0),
+    blockIds: () => Promise.resolve(blocks.map(({ id }) => String(id))),
+    block: (_, asked) => Promise.resolve(answerOf(blocks.find(({ id }) => String(id) === asked)!)),
+  }
+  const account = { username: '', key: '', subjectId: '' }
+  await asUser(life.farmer.userId, () => updateLand(portal, account, choices))
+}
+/** What the registry changes is the same land: nothing of it gets lost or counts twice. */
+async function follow(life: Life, blocks: readonly Block[]): Promise<void> {
+  const had = asUser(life.farmer.userId, hectares)
+  await update(life, blocks)
+  const has = asUser(life.farmer.userId, hectares)
+  // what the farmer has left out of his fields may come back with a new block
+  const most = Math.max(
+    had,
+    blocks.reduce((sum, { measured }) => sum + measured.at(-1)!.hectares, 0),
+  )
+  if (has < had * 0.98 || has > most * 1.02) throw new Error(`${had} ha became ${has} ha`)
+}
+
+/** The block whose fields are edited as a list: its id in the registry, and its hectares. */
+export const listed = () => {
+  const { id, measured } = registry.find(each => each.code === code)!
+  return { id: String(id), size: measured.at(-1)!.hectares }
+}
+/** The farm has the list's block, and makes fields on it by itself. */
+export const beginWithBlock = (life: Life) =>
+  update(life, [block(code, 15.04, 15.048, '2015-05-01')], { avoidSyncFields: true })
+export const takeOtherBlocks = (life: Life) =>
+  update(life, [...registry, ...[15.05, 15.055].map((west, i) => block(`130${i}`, west, west + 0.005, '2023-05-01'))])
+
+const chosen = fc.nat(50)
+/** A field follows its block, also in how the books call that. */
+const sameLand = ['reports: what each field was given', 'fields: past harvests', 'crops: costs', 'stores: stocks']
+
+/** What becomes of blocks without the farmer's doing. */
+export const registrySteps = {
+  'the registry numbers its blocks anew': step({
+    given: fc.constant(0),
+    keeps: 'everything',
+    async take(life) {
+      await follow(
+        life,
+        registry.map(each => ({ ...each, id: ++lastId })),
+      )
+      return 'all'
+    },
+  }),
+  'the registry measures a block anew': step({
+    given: chosen,
+    keeps: sameLand,
+    async take(life, chosen) {
+      const one = life.pick(registry, chosen)!
+      // the border is drawn elsewhere, and back again the next time
+      const isFirst = one.measured.length % 2
+      const east = isFirst ? one.east - (one.east - one.west) * 0.02 : one.west + (one.east - one.west) / 0.98
+      const measured = { since: dayOf(life.day(0)), hectares: storedHectares(outlineOf({ ...one, east })) }
+      const anew = { ...one, id: ++lastId, east, measured: [...one.measured, measured] }
+      await follow(
+        life,
+        registry.map(each => (each === one ? anew : each)),
+      )
+      return one.code
+    },
+  }),
+  'the registry splits a block': step({
+    given: fc.record({ chosen, keepsCode: fc.boolean() }),
+    keeps: sameLand,
+    async take(life, { chosen, keepsCode }) {
+      const one = life.pick(
+        registry.filter(each => each.code !== code),
+        chosen,
+      )!
+      const [middle, today] = [(one.west + one.east) / 2, dayOf(life.day(0))]
+      const first = block(keepsCode ? one.code : `${one.code}/1`, one.west, middle, today)
+      if (keepsCode) first.measured.unshift(...one.measured)
+      const second = block(`${one.code}/2`, middle, one.east, today)
+      await follow(
+        life,
+        registry.flatMap(each => (each === one ? [first, second] : each)),
+      )
+      return `${one.code} into ${first.code} and ${second.code}`
+    },
+  }),
+  'the registry joins blocks': step({
+    given: chosen,
+    keeps: sameLand,
+    async take(life, chosen) {
+      const one = life.pick(
+        registry.filter(each => registry.some(other => other.west === each.east)),
+        chosen,
+      )
+      const other = registry.find(each => each.west === one?.east)
+      if (!one || !other) return undefined
+      const whole = block(`${one.code}+`, one.west, other.east, dayOf(life.day(0)))
+      await follow(
+        life,
+        registry.flatMap(each => (each === one ? whole : each === other ? [] : each)),
+      )
+      return `${one.code} and ${other.code}`
+    },
+  }),
+}
