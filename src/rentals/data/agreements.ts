@@ -1,72 +1,99 @@
-import { addDays, type Day, dayOf, utcMidnight } from '../../core/data/dates.ts'
-import { type FormerTerm, type Rental, type RentalPaymentTerm, Rentals } from './rentals.ts'
-import { dueBetween } from './terms.ts'
+import { type Day, dayOf } from '../../core/data/dates.ts'
+import { same } from '../../platform/data.ts'
+import { type Rental, type RentalPaymentTerm, Rentals } from './rentals.ts'
+import { inDays, isOneDay } from './terms.ts'
 
-/** The last day until today on which a term was due. One that was entered today is corrected and not changed. */
-function lastDue(term: RentalPaymentTerm, { created }: Pick<Rental, 'created'>, today: Day): Day | undefined {
-  if (!(term.payment_price > 0) || dayOf(term.entered ?? created) >= today) return undefined
-  return dueBetween(term, dayOf(term.succeeds?.since), today).at(-1)?.due
+type Terms = Rental['payments']
+/** How a lease is paid and when it holds, as it stood until the day on which that was changed. */
+export type FormerAgreement = NonNullable<Rental['agreements']>[number]
+type Agreement = Omit<FormerAgreement, 'changed'> & { changed?: Date | undefined }
+
+/** An instalment as it was agreed for some time. */
+export interface AgreedTerm extends RentalPaymentTerm {
+  id: string
+  /** It owes what is due from this day on; "" for one that took the place of no other. */
+  since: Day
+  /** It owes nothing from this day on, where it got another day or was taken out. */
+  until?: Day | undefined
+  /** The first `since` that it had, before it got other days. */
+  agreed: Day
 }
-const inDays = (day: Day, days: number): Date => addDays(utcMidnight(day), days)
+
+const isAgreed = (term: RentalPaymentTerm): term is RentalPaymentTerm & { id: string } =>
+  !!term.id && term.payment_price > 0 && !!term.payment_date
+
+const agreementNow = (rental: Rental): Omit<FormerAgreement, 'changed'> => ({
+  payments: rental.payments,
+  valid_from: rental.valid_from,
+  valid_to: Rentals.getValidTo(rental) ?? null,
+})
+/** All that was ever agreed for a lease, the oldest first. The last one holds. */
+export const agreementsOf = (rental: Rental): Agreement[] => [...(rental.agreements ?? []), agreementNow(rental)]
 
 /**
- * From when on a term owes what is due that takes the place of others. What is due today is still theirs, unless its first day
- * says that it follows upon what was due last.
+ * The instalments with which a lease began this day: whatever has been typed since then and is changed again never held. On
+ * the day of its entry these are what it has, at the prices that were typed first.
  */
-export function succession(
-  term: RentalPaymentTerm,
-  gone: readonly RentalPaymentTerm[],
-  rental: Pick<Rental, 'created'>,
-  today: Day,
-): RentalPaymentTerm['succeeds'] {
-  const settled = ({ succeeds }: RentalPaymentTerm) => (succeeds ? dayOf(inDays(dayOf(succeeds.since), -1)) : '')
-  const last = gone
-    .map(each => lastDue(each, rental, today) ?? settled(each))
-    .sort()
-    .at(-1)
-  if (!last) return undefined
-  const first = dayOf(term.payment_date)
-  const on = inDays(today, 1)
-  return { on, since: first > last ? utcMidnight(first) : on }
+export function termsBefore({ agreements, payments, created }: Rental, today: Day): Terms {
+  const last = agreements?.at(-1)
+  if (last && dayOf(last.changed) === today) return last.payments
+  if (dayOf(created) < today) return payments
+  return payments.map(({ former_prices, ...term }) => ({
+    ...term,
+    payment_price: former_prices?.[0]?.price ?? term.payment_price,
+  }))
 }
 
-/** The same term as it was before somebody took it out, perhaps by mistake. */
-export const takenOut = (
-  { payment_date, payment_period }: RentalPaymentTerm,
-  rental: Pick<Rental, 'payments' | 'former_terms'> | undefined,
-): FormerTerm | undefined =>
-  rental?.former_terms
-    ?.filter(({ id }) => !rental.payments.some(term => term.id === id))
-    .filter(former => former.payment_period === payment_period && dayOf(former.payment_date) === dayOf(payment_date))
-    .at(-1)
+/** What a lease keeps of its agreements when it changes: each as it stood at the end of a day. */
+export function formerAgreements(stored: Rental, now: Rental, changed: Date): FormerAgreement[] {
+  const today = dayOf(changed)
+  const known = stored.agreements ?? []
+  if (dayOf(stored.created) === today) return known
+  const isChangedAgain = dayOf(known.at(-1)?.changed) === today
+  const former = isChangedAgain ? known : [...known, { ...agreementNow(stored), changed }]
+  const { changed: _, ...before } = former.at(-1)!
+  // all is as it was this morning
+  return same(before, agreementNow(now)) ? former.slice(0, -1) : former
+}
 
-/** What a lease keeps of its former terms and dates when it changes, so that it still owes what was due by them. */
-export function formerAgreements(
-  before: Rental,
-  now: Pick<Rental, 'payments' | 'valid_from'>,
-  today: Day,
-): Pick<Rental, 'former_terms' | 'former_dates'> {
-  const holds = (term: RentalPaymentTerm) =>
-    now.payments.some(
-      ({ id, payment_date, payment_price }) =>
-        id === term.id && payment_price > 0 && dayOf(payment_date) === dayOf(term.payment_date),
-    )
-  const gone: FormerTerm[] = before.payments
-    .filter(term => !holds(term) && lastDue(term, before, today))
-    .map(term => ({ ...term, until: inDays(today, 1) }))
-
-  const begin = dayOf(now.valid_from)
-  const wasRunning = dayOf(before.created) < today && dayOf(before.valid_from) < today
-  const held = { valid_from: before.valid_from, valid_to: Rentals.getValidTo(before) ?? null }
-  const dates = [...(before.former_dates ?? []), ...(wasRunning ? [held] : [])]
-    // of later days it speaks itself
-    .filter(({ valid_from }) => dayOf(valid_from) < begin)
-    .map(({ valid_from, valid_to }) => ({
-      valid_from,
-      valid_to: valid_to && dayOf(valid_to) < begin ? valid_to : inDays(begin, -1),
-    }))
-  return {
-    ...(gone.length && { former_terms: [...(before.former_terms ?? []), ...gone] }),
-    ...((dates.length || before.former_dates) && { former_dates: dates }),
+/**
+ * Each instalment that a lease ever had, with the time for which it stood. One that got another day is there twice. What is
+ * due on the day of a change is still owed by what was agreed until then.
+ */
+export function termsEver(rental: Rental): AgreedTerm[] {
+  const ever: AgreedTerm[] = []
+  let from: Day = ''
+  for (const { payments, changed } of agreementsOf(rental)) {
+    const terms = payments.filter(isAgreed)
+    for (const one of ever.filter(({ until }) => !until)) {
+      const now = terms.find(term => term.id === one.id && isOneDay(term, one))
+      if (now) Object.assign(one, now)
+      else one.until = from
+    }
+    for (const term of terms.filter(({ id }) => !ever.some(one => one.id === id && !one.until))) {
+      const first = ever.find(({ id }) => id === term.id)
+      // it takes the place of no other, and may be due on the very day of its entry
+      const isAdded = !first && !!term.entered && inDays(dayOf(term.entered), 1) === from
+      const since = isAdded ? '' : from
+      ever.push({ ...term, since, agreed: first?.agreed ?? since })
+    }
+    if (changed) from = inDays(dayOf(changed), 1)
   }
+  return ever
+}
+
+/** Instalments that a lease had once and has no more, the last ones first: somebody may have taken them out by mistake. */
+export const takenOut = ({ agreements = [] }: Rental, standing: Terms): Terms =>
+  agreements
+    .flatMap(({ payments }) => payments)
+    .filter(({ id }) => !standing.some(each => each.id === id))
+    .reverse()
+
+/** Whether a lease holds on a day. Of the time before it was renewed the former agreement speaks, if that ever began. */
+export function isWithin(rental: Rental, day: Day): boolean {
+  const last = agreementsOf(rental)
+    .filter(({ valid_from, changed }) => dayOf(valid_from) <= day && (!changed || dayOf(valid_from) < dayOf(changed)))
+    .at(-1)
+  const end = dayOf(last?.valid_to)
+  return !!last && (!end || day <= end)
 }

@@ -1,14 +1,9 @@
-import { addDays, type Day, dayOf, utcMidnight } from '../../core/data/dates.ts'
+import { type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
+import { type AgreedTerm as Term, agreementsOf, isWithin, termsEver } from './agreements.ts'
 import type { Payment } from './payments.ts'
 import { type Rental, type RentalPaymentTerm, Rentals } from './rentals.ts'
-import { distance, dueBetween, dueIn, formerPriceOn, isMonthly, priceOn } from './terms.ts'
-
-type Term = RentalPaymentTerm & {
-  id: string
-  /** Of one that was changed or taken out: it owes what was due before this day. */
-  until?: Date
-}
+import { distance, dueBetween, dueIn, inDays, isMonthly, isOneDay, priceOn, yearlyTotal } from './terms.ts'
 
 /** What a lease's term owes in one of its years or months. */
 export interface Claim {
@@ -66,23 +61,14 @@ export const isMoney = (payment: Payment): boolean => !payment.deleted && !isDer
 export const isTaken = ({ payment }: Claim): boolean => !!payment && isMoney(payment)
 
 const today = (): Day => dayOf(new Date())
-const inDays = (day: Day, days: number): Day => dayOf(addDays(utcMidnight(day), days))
 const nextYear = (day: Day): Day => `${Number(day.slice(0, 4)) + 1}${day.slice(4)}`
 
-const isAgreed = <T extends RentalPaymentTerm>(term: T): term is T & { id: string } =>
-  !!term.id && term.payment_price > 0 && !!term.payment_date
-/** The terms of a lease, and those that it had before: each as it was last. */
-const termsOf = ({ payments, former_terms = [] }: Pick<Rental, 'payments' | 'former_terms'>) =>
-  [...payments, ...[...former_terms].reverse()]
-    .filter(isAgreed)
-    .filter((term, i, terms) => terms.findIndex(({ id }) => id === term.id) === i)
-const boundsOf = (dates: Parameters<typeof Rentals.getValidTo>[0]) =>
-  [dayOf(dates.valid_from), dayOf(Rentals.getValidTo(dates))] as const
-const isWithin = (rental: Rental, day: Day): boolean =>
-  [rental, ...(rental.former_dates ?? [])].some(dates => {
-    const [begin, end] = boundsOf(dates)
-    return day >= begin && (!end || day <= end)
-  })
+/** The instalments of a lease, and those that it had before: each as it was last. */
+const termsOf = (rental: Rental): Term[] => {
+  const ever = termsEver(rental)
+  return ever.filter((term, i) => !ever.slice(i + 1).some(({ id }) => id === term.id))
+}
+const boundsOf = (rental: Rental) => [dayOf(rental.valid_from), dayOf(Rentals.getValidTo(rental))] as const
 const enteredOn = ({ rental, term }: Pick<Claim, 'rental' | 'term'>): Day => dayOf(term.entered ?? rental.created)
 
 /** A term that counts by months now and not by years has none of its earlier payments. */
@@ -109,8 +95,11 @@ function claimsOf(rental: Rental, term: Term, payments: readonly Payment[], to: 
 
   const dues = duesOf(rental, term, to)
   for (const [period, payment] of made) {
-    const due = isDerived(payment) ? dueNow(rental, term, payment) : dayOf(payment.payment_date)
-    if (due && !payment.deleted && !(payment.by_hand && dues.has(period))) dues.set(period, due)
+    const day = dayOf(payment.payment_date)
+    // until it is sent or due it goes by what is agreed
+    const isFollowing = payment.by_hand || (isDerived(payment) && day >= today())
+    if (payment.deleted || (isFollowing && dues.has(period))) continue
+    if (!isDerived(payment) || staysDue(rental, term, payment)) dues.set(period, day)
   }
   const doubtOf = doubts(rental, term, [...dues.values()])
   const claims = [...dues].sort(byDue).map(([period, due]) => ({
@@ -138,41 +127,45 @@ function claimsOf(rental: Rental, term: Term, payments: readonly Payment[], to: 
   }))
 }
 
-/**
- * The day on which a payment that follows its lease is due; nothing when that no longer owes it. What was due already stays
- * so, and nothing moves into the past or out of the lease. An offer that was accepted is owed all the same.
- */
-function dueNow(rental: Rental, term: Term, payment: Payment): Day | undefined {
-  const [known, moved] = [dayOf(payment.payment_date), dueIn(term, payment.period!)]
-  const isAccepted = payment.covered !== undefined
-  if (term.until && known >= dayOf(term.until)) return undefined
-  if (known >= today()) {
-    if (moved < dayOf(term.payment_date)) return undefined
-    if (moved >= today() && isWithin(rental, moved)) return moved
-  }
-  return isAccepted || isWithin(rental, known) ? known : undefined
+/** An offer that was accepted is owed whatever is agreed; so is what was due before leases kept their agreements. */
+function staysDue(rental: Rental, term: Term, { payment_date, covered }: Payment): boolean {
+  const day = dayOf(payment_date)
+  if (term.until && day >= term.until) return false
+  return covered !== undefined || (day < today() && isWithin(rental, day))
 }
 
 const byDue = ([, one]: [string, Day], [, other]: [string, Day]) => (one < other ? -1 : 1)
 
+/** Each year or month is due once, by what held on its day. What was due before the entry goes by what holds now. */
 function duesOf(rental: Rental, term: Term, to: Day): Map<string, Day> {
   const [, end] = boundsOf(rental)
+  const entered = enteredOn({ rental, term })
   const dues = new Map<string, Day>()
-  const earlier: Term[] = (rental.former_terms ?? []).filter(isAgreed).filter(({ id }) => id === term.id)
-  // what was due by the days that held then stays so
-  for (const agreed of term.until ? earlier : [...earlier, term]) {
+  const add = (agreed: Term, from: Day, until: Day) => {
     const first = dayOf(agreed.payment_date)
     // the first one after the end may still pay for the last year, and one agreed for before the beginning for the first
     const last = end && dueBetween(agreed, end, nextYear(end)).find(({ due }) => due > end)?.due
-    for (const { period, due } of dueBetween(agreed, dayOf(agreed.succeeds?.since), to))
-      if (
-        !dues.has(period) &&
-        (!agreed.until || due < dayOf(agreed.until)) &&
-        (isWithin(rental, due) || due === last || due === first)
-      )
-        dues.set(period, due)
+    for (const { period, due } of dueBetween(agreed, from, until))
+      if (!dues.has(period) && (isWithin(rental, due) || due === last || due === first)) dues.set(period, due)
   }
+  const ever = termsEver(rental).filter(({ id }) => id === term.id)
+  for (const [i, agreed] of ever.entries()) {
+    const until = agreed.until ? inDays(agreed.until, -1) : to
+    add(agreed, agreed.since > entered ? agreed.since : entered, until)
+    const skipped = skippedBy(agreed, ever.slice(0, i))
+    if (skipped && skipped.due <= until && !dues.has(skipped.period) && isWithin(rental, skipped.due))
+      dues.set(skipped.period, skipped.due)
+  }
+  if (!term.until) add(term, '', inDays(entered, -1))
   return dues
+}
+
+/** A year or month whose new day had passed when that was agreed is still due on the former one. */
+function skippedBy(term: Term, earlier: readonly Term[]) {
+  const period = term.since.slice(0, isMonthly(term) ? 7 : 4)
+  const former = period && earlier.filter(each => dueIn(each, period) >= term.since).at(-1)
+  const day = former && dueIn(term, period)
+  return day && day < term.since && day >= dayOf(term.payment_date) ? { period, due: dueIn(former, period) } : undefined
 }
 
 /** Of what was due before a term was entered somebody may know whether the last one was paid; the others are settled. */
@@ -214,13 +207,8 @@ export function costOf(claim: Claim): number {
   return priceOn({ ...term, former_prices: raised }, due)
 }
 
-/** Kč of what was paid for a claim that it didn't need. Instalments that are divided later share what was sent before. */
-function surplusOf(claim: Claim): number {
-  const { ordered, paid, created } = claim.payment!
-  const former = formerPriceOn(claim.term, claim.due)
-  const isShared = former && (ordered ?? paid ?? created) <= former.changed
-  return claim.paid - (isShared ? claim.term.payment_price : costOf(claim))
-}
+/** Kč of what was paid for a claim that it didn't need. */
+const surplusOf = (claim: Claim): number => claim.paid - costOf(claim)
 
 function restOf(claim: Claim): number {
   const { paid, waived, covered } = claim
@@ -272,7 +260,7 @@ const isCertain = (claim: Claim): boolean => !isLate(claim) && !claim.payment?.d
 const isAgreedLater = ({ term, due }: Claim, { day, payment }: Money): boolean =>
   due > day &&
   ((term.former_prices?.some(({ changed }) => changed > payment.created) ?? false) ||
-    dayOf(term.succeeds?.on) > dayOf(payment.created))
+    term.agreed > dayOf(payment.created))
 
 /**
  * What typed money stands for as a whole, if just that sum is open there: what is due about that day, else what was due
@@ -341,26 +329,40 @@ function pour(money: Poured, claims: readonly Claim[]): void {
   }
 }
 
-/** It was agreed when a former term ended, in its place, beside that or at another price; any other owes what it did. */
-function tookOver({ due, term }: Claim, until: Day): boolean {
-  const changes = [term.entered, ...(term.former_prices ?? []).map(({ changed }) => changed)]
-  const isAgreedThen = changes.some(changed => changed && inDays(dayOf(changed), 1) === until)
-  return dayOf(term.succeeds?.on) >= until || (due >= until && isAgreedThen)
+/** Kč that a claim asks, whether or not they have been paid by now, without what other money stood for. */
+function askedBy(claim: Claim): number {
+  const { term, payment, doubt, paid, waived, covered } = claim
+  const isDropped = !!payment?.deleted && payment.dismissed !== 'covered'
+  const open = doubt || isDropped ? 0 : costOf(claim) - waived - covered
+  // of a term that stands, what was paid beyond its price is money of its own
+  return Math.max(open, term.until ? paid : Math.min(paid, costOf(claim)))
 }
 
 /**
- * What was due by a former term stands for the same time of those that took its place, whether or not it has been paid by
- * now.
+ * A year is paid once, however its rent is divided. What was due in it before other instalments were agreed stands for these
+ * as far as the year would cost more than they come to.
  */
-function coverLater(former: Claim, claims: readonly Claim[]): void {
-  const { term, due, period, payment, doubt, paid, waived, covered } = former
-  const isOpen = !doubt && !payment?.deleted
-  const price = isOpen ? Math.max(paid, costOf(former) - waived - covered) : paid
-  pour(
-    { day: due, period, price },
-    claims.filter(claim => tookOver(claim, dayOf(term.until))),
-  )
+function coverDivided(rental: Rental, claims: readonly Claim[]): void {
+  const agreements = agreementsOf(rental)
+  for (const [i, { changed, payments: before }] of agreements.slice(0, -1).entries()) {
+    const { payments: now, changed: end } = agreements[i + 1]!
+    if (before.length === now.length && now.every(term => before.some(each => isOneTerm(each, term)))) continue
+    const day = dayOf(changed)
+    const year = day.slice(0, 4)
+    const ofYear = claims.filter(({ period, due }) => period.startsWith(year) && (!end || due <= dayOf(end)))
+    const price = ofYear.reduce((sum, claim) => sum + askedBy(claim), 0) - yearlyTotal(now)
+    const isAsBefore = (term: RentalPaymentTerm) =>
+      before.some(each => isOneTerm(each, term) && each.payment_price === term.payment_price)
+    const others = new Set(now.filter(term => !isAsBefore(term)).map(({ id }) => id))
+    if (price > 0)
+      pour(
+        { day, period: year, price },
+        ofYear.filter(({ due, term }) => due > day && others.has(term.id)),
+      )
+  }
 }
+const isOneTerm = (one: RentalPaymentTerm, other: RentalPaymentTerm): boolean =>
+  one.id === other.id && isOneDay(one, other)
 
 /**
  * What leases owe until a day, or as far as anybody pays ahead. Money that was sent or typed for a claim pays that one;
@@ -397,11 +399,11 @@ export function settle(leases: readonly LeasePayments[], to = ''): Claim[] {
   const isEarlier = (one: Money, other: Money) => (one.day < other.day ? -1 : 1)
   loose.sort((a, b) => order(a) - order(b) || isEarlier(a.money, b.money))
   loose.filter(({ money }) => money.period).forEach(spend)
-  for (const { rental, heirs } of leases)
-    claims
-      .filter(claim => claim.rental === rental && claim.term.until)
-      .sort((one, other) => +one.term.until! - +other.term.until!)
-      .forEach(claim => coverLater(claim, reachedBy(rental, heirs)))
+  for (const { rental } of leases)
+    coverDivided(
+      rental,
+      claims.filter(claim => claim.rental === rental),
+    )
   loose.filter(({ money }) => !money.period).forEach(spend)
   return claims.filter(({ due }) => !to || due <= to).map(decided)
 }
@@ -418,4 +420,9 @@ function decided(claim: Claim): Claim {
 
 /** Whether the lease, as it stands now, still owes a payment that was made from it. */
 export const isOwed = (rental: Rental, payment: Payment): boolean =>
-  termsOf(rental).some(term => isFor(term, payment) && !!dueNow(rental, term, payment))
+  termsOf(rental).some(
+    term =>
+      isFor(term, payment) &&
+      (staysDue(rental, term, payment) ||
+        duesOf(rental, term, `${payment.period!.slice(0, 4)}-12-31`).has(payment.period!)),
+  )

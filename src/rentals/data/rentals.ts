@@ -142,7 +142,6 @@ export type RentalPlat = ReturnType<typeof RentalPlatSchema.clean>
 export type RentalLender = ReturnType<typeof RentalLenderSchema.clean>
 export type RentalLandTypePrice = ReturnType<typeof RentalLandTypePriceSchema.clean>
 export type RentalPaymentTerm = ReturnType<typeof RentalPaymentTermSchema.clean>
-export type FormerTerm = NonNullable<Rental['former_terms']>[number]
 
 export interface RentedPlat extends Pick<Stored, '_id' | 'contract_number' | 'valid_to' | 'notice_period_end_date'> {
   plats: Pick<RentalPlat, 'plat_code' | 'cadastral_community_code'>
@@ -222,8 +221,7 @@ export const SentRentalSchema = RentalsSchema.omit(
   'updated',
   'deleted',
   'former',
-  'former_terms',
-  'former_dates',
+  'agreements',
 ).extend({
   lenders: RentalsSchema.fields.lenders.check(saysSomething),
   total_price: RentalsSchema.fields.total_price.min(0),

@@ -1,10 +1,12 @@
-import { type Day, dayOf, daysBetween, utcMidnight } from '../../core/data/dates.ts'
+import { addDays, type Day, dayOf, daysBetween, utcMidnight } from '../../core/data/dates.ts'
 import type { RentalPaymentTerm } from './rentals.ts'
 import { paymentPeriods } from './tables/kinds.ts'
 
 type Term = Pick<RentalPaymentTerm, 'payment_date' | 'payment_period'>
 
 export const isMonthly = ({ payment_period: period }: Term): boolean => period === paymentPeriods.MONTHLY
+
+export const isOneDay = (one: Term, other: Term): boolean => dayOf(one.payment_date) === dayOf(other.payment_date)
 
 const two = (number: number) => String(number).padStart(2, '0')
 /** A month that is too short has the day at its end. */
@@ -35,7 +37,7 @@ export function dueBetween(term: Term, from: Day, to: Day): { period: string; du
   return periods.map(period => ({ period, due: dueIn(term, period) })).filter(({ due }) => due >= begin && due <= to)
 }
 
-export const formerPriceOn = ({ former_prices = [] }: RentalPaymentTerm, due: Day) =>
+const formerPriceOn = ({ former_prices = [] }: RentalPaymentTerm, due: Day) =>
   former_prices.find(({ until }) => due < dayOf(until))
 /** Kč that a term costs when it is due on a day. */
 export const priceOn = (term: RentalPaymentTerm, due: Day): number =>
@@ -64,6 +66,7 @@ export function formerPrices(
   return [...known.filter(({ until }) => dayOf(until) < since), { until: utcMidnight(since), price, changed }]
 }
 
+export const inDays = (day: Day, days: number): Day => dayOf(addDays(utcMidnight(day), days))
 export const distance = (one: Day, other: Day): number => Math.abs(daysBetween(utcMidnight(one), utcMidnight(other)))
 
 /** The next day on which a term is due, today included. */

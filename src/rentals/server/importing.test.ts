@@ -229,6 +229,25 @@ test.each([
 })
 
 test.each([
+  ['1.10.2025', '2025-10-01'],
+  ['1.10.', '2021-10-01'],
+  ['k 1.10. každého roku', '2021-10-01'],
+  ['01.X', '2021-10-01'],
+  // the first one after the lease has begun
+  ['31. 3.', '2022-03-31'],
+  ['31.9.', undefined],
+  ['1.4. a 1.10.', undefined],
+])('rent that a file lets be due "%s" is due since %s', async (cell, day) => {
+  Rentals.remove({})
+  const lease = `Číslo smlouvy;Jméno;Platí od;Celkem;Datum splatnosti\n8/2025;Jan;1.5.2021;1200;${cell}`
+  const mapping: Mapping = { ...guessed(contractColumns, headings(lease)), 'plat.overlay_area_unit': 'ha' }
+  const { faults } = await asUser(userId, () => importRentals(lease, 'Smlouva', mapping))
+  const { payments } = Rentals.findOne({ contract_number: '8/2025' })!
+  expect(payments.map(({ payment_date }) => dayOf(payment_date))).toEqual(day ? [day] : [])
+  expect(faults.map(({ value }) => value)).toEqual(day ? [] : [cell])
+})
+
+test.each([
   ['ha', '1,5', 6000],
   ['m2', '15000', 60_000_000],
   ['m2, ha', '15000', 6000],

@@ -121,6 +121,14 @@ function dayIn(text: string): Date | undefined {
   // the 31st of April would turn into the 1st of May
   return date.getUTCMonth() === parts[1] - 1 && isDayOfLease(date) ? date : undefined
 }
+/** "1.10." or "k 1.10. každého roku", from the first such day of a lease on. Spreadsheets save it as "01.X". */
+function dayOfYearIn(text: string, begin: Date | undefined): Date | undefined {
+  const [, day, month] = /^\D*(\d{1,2})[./]\s*(\d{1,2})\b\D*$/.exec(numberBefore(text, new Set())) ?? []
+  const year = (begin ?? new Date()).getFullYear()
+  const inYear = (year: number) => dayIn(`${day}.${month}.${year}`)
+  const first = inYear(year)
+  return first && begin && first < begin ? inYear(year + 1) : first
+}
 /** "4.000,-" too; nothing for a formula, or for what a spreadsheet says of a broken one. */
 function numberIn(text: string): number | null | undefined {
   const isNumber = isNumberText(text.replace(/,[-–—=]+/, ''))
@@ -420,7 +428,12 @@ function leaseOf(row: Row, key: string, read: Read) {
   const date = (column: keyof Mapping) => read(column, dayIn, 'rentals.import.noDate')
   const account = row.at('bank_account_number').replace(/\s/g, '')
   const bank = row.at('bank_number').trim()
-  const payment_date = date('payment_date')
+  const valid_from = date('valid_from')
+  const payment_date = read(
+    'payment_date',
+    text => dayIn(text) ?? dayOfYearIn(text, valid_from),
+    'rentals.import.noDate',
+  )
   // spreadsheets drop the zero with which a bank's code begins
   const whole = (bank && !account.includes('/') ? `${account}/${bank}` : account).replace(
     /\/(\d{1,3})$/,
@@ -432,7 +445,7 @@ function leaseOf(row: Row, key: string, read: Read) {
   return {
     contract_number: row.at('contract_number') || key,
     unit: 'ha' as const,
-    valid_from: date('valid_from') ?? null,
+    valid_from: valid_from ?? null,
     // other programs write the year 9999 for a lease without an end
     valid_to: /\b9999\b/.test(row.at('valid_to')) ? null : (date('valid_to') ?? null),
     signature_date: date('signature_date') ?? null,

@@ -193,7 +193,7 @@ answer(PaymentsApi.getAllPayments, range => {
 })
 
 const standingLeases = () =>
-  Rentals.find(ownedWhere({ ...alive, $or: [{ payments: { $ne: [] } }, { former_terms: { $exists: true } }] })).fetch()
+  Rentals.find(ownedWhere({ ...alive, $or: [{ payments: { $ne: [] } }, { agreements: { $exists: true } }] })).fetch()
 
 /** The bank was told less than the lease costs now. */
 const isRaised = (claim: Claim) => isTaken(claim) && claim.rest >= 1

@@ -6,7 +6,7 @@ import { pageOf } from '../../core/data/listRequest.ts'
 import { currentCaller, edited, Failure, latinise, owned, ownedWhere, randomId } from '../../platform/data.ts'
 import { answer, publish, transact } from '../../platform/server.ts'
 import { Attachments } from '../../widgets/data/attachments.ts'
-import { formerAgreements, succession, takenOut } from '../data/agreements.ts'
+import { formerAgreements, takenOut, termsBefore } from '../data/agreements.ts'
 import {
   alive,
   lendersText,
@@ -20,7 +20,7 @@ import {
   type SameLease,
 } from '../data/rentals.ts'
 import { overlayAreaSum, priceSum, readShare, taxSum } from '../data/sums.ts'
-import { formerPrices, isMonthly, yearlyTotal } from '../data/terms.ts'
+import { formerPrices, isMonthly, isOneDay, yearlyTotal } from '../data/terms.ts'
 import { withoutEmpty, tidyLender, tidyPlat } from '../data/tidy.ts'
 import { keepFormer } from './earlierLeases.ts'
 import { followLease, forgetUnpaid, leaveToOthers, settleDays } from './payments.ts'
@@ -87,8 +87,8 @@ export const submitRental = ({ _id, before, ...sent }: Parameters<typeof Rentals
     const change = edited(lists(stored), values, before ? lists(before) : undefined)
     const payments = change.payments && entered(change.payments as Terms, stored, change.valid_from)
     const next = { ...stored, ...change, ...(payments && { payments }) } as Rental
-    const former = formerAgreements(stored, next, dayOf(new Date()))
-    Rentals.update(_id, { $set: { ...change, ...(payments && { payments }), ...former } })
+    const agreements = formerAgreements(stored, next, new Date())
+    Rentals.update(_id, { $set: { ...change, ...(payments && { payments }), agreements } })
     const now = standing(_id)!
     keepFormer(now, stored)
     followLease(now)
@@ -139,44 +139,54 @@ function tidied({ lenders, plats, payments, ...dates }: Sent): Sent {
 }
 
 type Terms = Rental['payments']
+type Term = Terms[number]
+const isOnePrice = (one: Term, other: Term) => one.payment_price === other.payment_price
+/** One that counts by months now and not by years is another one. */
+const isOneKind = (one: Term, other: Term) => isMonthly(one) === isMonthly(other)
+
 /**
  * Terms as they are stored. One that takes the place of another stays the same for its payments, and what was due before a
  * new one was entered may have been paid. A new price holds from today on, or since the lease is renewed, unless somebody has
  * said since when.
  */
 function entered(terms: Terms, rental?: Rental, renewed?: Date | null): Terms {
-  const before = rental?.payments ?? []
-  const gone = before.filter(({ id }) => !terms.some(term => term.id === id))
-  const added = terms.filter(({ id }) => !before.some(term => term.id === id))
-  const isLike = (one: Terms[number], other: Terms[number]) =>
-    one.payment_period === other.payment_period && one.payment_price === other.payment_price
-  const replaced = new Map<Terms[number], Terms[number]>()
-  for (const isFitting of [isLike, () => gone.length === added.length])
+  const today = dayOf(new Date())
+  const before = rental ? termsBefore(rental, today) : []
+  // of several that become fewer, one with another day and price stands for more than it did
+  const isSameRow = (term: Term, old: Term) =>
+    terms.length >= before.length || isOneDay(term, old) || isOnePrice(term, old)
+  const stays = (term: Term, old: Term) => term.id === old.id && isOneKind(term, old) && isSameRow(term, old)
+  const gone = before.filter(old => !terms.some(term => stays(term, old)))
+  const added = terms.filter(term => !before.some(old => stays(term, old)))
+  const replaced = new Map<Term, Term>()
+  const isUsed = ({ id }: Term) => [...replaced.values()].some(old => old.id === id)
+  const replace = (olds: Terms, isFitting: (term: Term, old: Term) => boolean) => {
     for (const term of added.filter(each => !replaced.has(each))) {
-      const old = gone.find(each => ![...replaced.values()].includes(each) && isFitting(term, each))
+      const old = olds.find(each => isOneKind(term, each) && !isUsed(each) && isFitting(term, each))
       if (old) replaced.set(term, old)
     }
-  const since = gone.length
-    ? gone.map(term => term.entered).sort((one, other) => +(one ?? 0) - +(other ?? 0))[0]
+  }
+  replace(gone, isOneDay)
+  replace(gone, isOnePrice)
+  if (gone.length === added.length) replace(gone, () => true)
+  if (rental) replace(takenOut(rental, before), isOneDay)
+  // what costs no more than before only divides the rent anew
+  const isDivided = !!gone.length || (!!before.length && yearlyTotal(terms) <= yearlyTotal(before))
+  const since = isDivided
+    ? (gone.length ? gone : before).map(term => term.entered).sort((one, other) => +(one ?? 0) - +(other ?? 0))[0]
     : new Date()
-  const today = dayOf(new Date())
   const changed = dayOf(renewed) > today ? dayOf(renewed) : today
-  return terms.map(({ entered: _, former_prices: _f, succeeds: _s, ...term }, i) => {
-    const held = before.find(({ id }) => id === term.id) ?? replaced.get(terms[i]!)
-    const known = held ?? takenOut(term, rental)
+  return terms.map(sent => {
+    const { entered: _, former_prices: _f, ...term } = sent
+    const known = before.find(old => stays(sent, old)) ?? replaced.get(sent)
     const date = known ? known.entered : since
-    const hasNewPrice = !!known?.payment_price && term.payment_price !== known.payment_price
+    const hasNewPrice = !!known?.payment_price && !isOnePrice(term, known)
     const raised_since = term.raised_since ?? (hasNewPrice ? utcMidnight(changed) : known?.raised_since)
-    const priced = hasNewPrice ? { ...term, raised_since } : term
-    const former_prices = known && formerPrices(priced, known, new Date())
-    // one that counts by months now and not by years is another one
-    const isSame = known && isMonthly(known) === isMonthly(term)
-    const succeeds = isSame && held ? held.succeeds : rental && succession(term, known ? [known] : gone, rental, today)
+    const former_prices = known && formerPrices(hasNewPrice ? { ...term, raised_since } : term, known, new Date())
     return {
       ...term,
-      ...(known && { id: isSame ? known.id : randomId() }),
+      id: known?.id ?? (isUsed(term) || before.some(({ id }) => id === term.id) ? randomId() : term.id),
       ...(date && { entered: date }),
-      ...(succeeds && { succeeds }),
       ...(former_prices?.length && { former_prices }),
       ...(raised_since && { raised_since }),
     }

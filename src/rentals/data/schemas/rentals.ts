@@ -81,8 +81,6 @@ export const RentalPaymentTermSchema = record({
     .optional(),
   /** Since when the lease has it here, if that is later than the lease itself. */
   entered: date().optional(),
-  /** The first day on which it stands in the place of other terms, and the one from which on it owes what is due. */
-  succeeds: record({ on: date(), since: date() }).optional(),
 })
 
 const { archived: _, ...base } = SchemaDefs.base()
@@ -97,12 +95,18 @@ export const RentalsSchema = record({
     people: list(record({ born: said(), company: said(), name: said(500) })).max(10_000),
     plats: list(text().max(100)).max(100_000),
   }).optional(),
-  /** Terms as they were until they were changed or taken out: what was due before that day is owed by them. */
-  former_terms: list(RentalPaymentTermSchema.extend({ until: date() }))
-    .max(1000)
-    .optional(),
-  /** When it held before it was renewed. */
-  former_dates: list(record({ valid_from: date().default(null), valid_to: date().default(null) }))
+  /**
+   * How it was paid and when it held until that was changed, the oldest first. What was due by the end of that day is owed
+   * by this; what was typed and put right on one day isn't here.
+   */
+  agreements: list(
+    record({
+      changed: date(),
+      payments: list(RentalPaymentTermSchema).max(50).default([]),
+      valid_from: date().default(null),
+      valid_to: date().default(null),
+    }),
+  )
     .max(1000)
     .optional(),
   contract_number: text()

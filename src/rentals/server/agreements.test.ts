@@ -1,0 +1,260 @@
+import * as fc from 'fast-check'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import '../../accounts/server/index.ts'
+import './index.ts'
+import { dayOf } from '../../core/data/dates.ts'
+import { testServer } from '../../platform/testing.ts'
+import { type ListedPayment, type OfferedPayment, Payments } from '../data/payments.ts'
+import { type Rental, Rentals } from '../data/rentals.ts'
+
+vi.useFakeTimers({ toFake: ['Date'] })
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Awaited<ReturnType<(typeof server)['person']>>
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@dohody.cz')
+})
+afterAll(async () => {
+  await server.close()
+  vi.useRealTimers()
+})
+
+const at = (day: string) => new Date(`${day}T00:00Z`)
+const yearOf = (year: number) => ({
+  start_date: new Date(year, 0, 1),
+  end_date: new Date(new Date(year + 1, 0, 1).getTime() - 1),
+})
+
+/** An instalment as its row in the form says it. */
+interface Row {
+  payment_period: 'yearly' | 'monthly'
+  payment_date: Date
+  payment_price: number
+  raised_since?: Date | undefined
+}
+const row =
+  (payment_period: Row['payment_period']) =>
+  (day: string, payment_price: number, since?: string): Row => ({
+    payment_period,
+    payment_date: at(day),
+    payment_price,
+    raised_since: since ? at(since) : undefined,
+  })
+const [yearly, monthly] = [row('yearly'), row('monthly')]
+
+/** What happens on a day: the rows of the form are changed and saved, or all that is due by then is marked as paid. */
+type Step = [day: string, rows: Row[] | 'pay']
+/** The first one enters the lease. */
+type Life = [[day: string, rows: Row[]], ...Step[]]
+
+async function pay(day: string) {
+  for (const { _id, payment_date } of Payments.find({ deleted: null, paid: null }).fetch())
+    if (dayOf(payment_date) <= day) await jana.call('Orvana_Rentals_Pay', { _id })
+}
+
+/** Whatever somebody has to pay or decide in the years from 2026 on, after a lease has lived through these steps. */
+async function debtsAfter([[entered, first], ...steps]: Life, years = [2026, 2027]) {
+  for (const each of [Rentals, Payments]) each.remove({})
+  vi.setSystemTime(`${entered}T09:00Z`)
+  const lease = {
+    valid_from: at('2023-01-01'),
+    valid_to: at('2035-12-31'),
+    lenders: [{ type: 'FO', name: 'Jan Novák' }],
+  }
+  const _id = await jana.call<string>('Orvana_Rentals_SubmitRental', { ...lease, payments: first })
+  for (const [day, rows] of steps) {
+    vi.setSystemTime(`${day}T09:00Z`)
+    await jana.call('Orvana_Rentals_GenerateAllPayments', yearOf(Number(day.slice(0, 4))))
+    if (rows === 'pay') await pay(day)
+    else {
+      const { user_id: _u, company_id: _c, created: _n, updated: _d, ...stored } = Rentals.findOne(_id)! as Rental
+      // a row that stays keeps its id
+      const payments = rows.map((row, i) => ({ ...stored.payments[i], ...row }))
+      await jana.call('Orvana_Rentals_SubmitRental', { ...stored, payments })
+    }
+  }
+  const found: string[] = []
+  for (const year of years) {
+    vi.setSystemTime(`${year}-12-30T09:00Z`)
+    await jana.call('Orvana_Rentals_GenerateAllPayments', yearOf(year))
+    const payments = await jana.call<ListedPayment[]>('Orvana_Rentals_GetAllPayments', yearOf(year))
+    const offers = await jana.call<OfferedPayment[]>('Orvana_Rentals_GetOfferedPayments', yearOf(year))
+    found.push(
+      ...payments.map(({ payment_date, price }) => `${dayOf(payment_date)} ${price}`),
+      ...offers
+        .filter(({ payment_date }) => payment_date >= yearOf(year).start_date)
+        .map(({ payment_date, price, doubt, covered }) => `${dayOf(payment_date)} ${price} ${doubt} ${covered}`),
+    )
+  }
+  return found.sort()
+}
+
+const ENTERED = '2025-01-10'
+const SUMMER = '2026-06-15'
+const year = [yearly('2025-03-01', 1200)]
+const halves = [yearly('2025-03-01', 600), yearly('2025-10-01', 600)]
+const months = [monthly('2025-01-15', 100)]
+const quartersOf = (year: number) => ['02', '05', '08', '11'].map(month => `${year}-${month}-01 300`)
+const quarters = ['02', '05', '08', '11'].map(month => yearly(`2025-${month}-01`, 300))
+const monthsOf = (year: number, from: number, to: number, day: string, said = '100') =>
+  Array.from({ length: to - from + 1 }, (_, i) => `${year}-${String(from + i).padStart(2, '0')}-${day} ${said}`)
+
+interface Case {
+  case: string
+  steps: Life
+  debts: string[]
+  /** If all that was due had been paid after each step, and that makes a difference. */
+  paidMeanwhile?: string[]
+}
+const CASES: Case[] = [
+  {
+    case: 'a year is split into halves after the first was due: the second was due with that',
+    steps: [
+      [ENTERED, year],
+      [SUMMER, [yearly('2025-03-01', 600), yearly('2025-10-01', 600)]],
+    ],
+    debts: ['2026-03-01 1200', '2026-10-01 600 covered 600', '2027-03-01 600', '2027-10-01 600'],
+  },
+  {
+    case: 'a day moves to next year, and months take its place in autumn: this year was due in March',
+    steps: [
+      [ENTERED, year],
+      [SUMMER, [yearly('2027-04-01', 1200)]],
+      ['2026-08-20', [monthly('2026-09-05', 100)]],
+    ],
+    debts: ['2026-03-01 1200', ...monthsOf(2026, 9, 12, '05', '100 covered 100'), ...monthsOf(2027, 1, 12, '05')],
+  },
+  {
+    case: 'the same on one day',
+    steps: [
+      [ENTERED, year],
+      [SUMMER, [yearly('2027-04-01', 1200)]],
+      [SUMMER, [monthly('2026-09-05', 100)]],
+    ],
+    debts: ['2026-03-01 1200', ...monthsOf(2026, 9, 12, '05', '100 covered 100'), ...monthsOf(2027, 1, 12, '05')],
+  },
+  {
+    case: 'months move to a later day and become a year: nothing before that is owed twice',
+    steps: [
+      [ENTERED, months],
+      [SUMMER, [monthly('2026-07-05', 100)]],
+      [SUMMER, [yearly('2025-03-01', 1200)]],
+    ],
+    debts: [...monthsOf(2026, 1, 6, '15'), '2027-03-01 1200'],
+  },
+  {
+    case: 'the same with some days between',
+    steps: [
+      [ENTERED, months],
+      [SUMMER, [monthly('2026-07-05', 100)]],
+      ['2026-06-20', [yearly('2025-03-01', 1200)]],
+    ],
+    debts: [...monthsOf(2026, 1, 6, '15'), '2027-03-01 1200'],
+  },
+  {
+    case: 'a new lease whose day was mistyped and put right the next morning',
+    steps: [
+      [SUMMER, [yearly('2026-01-10', 1200)]],
+      ['2026-06-16', [yearly('2026-10-01', 1200)]],
+    ],
+    debts: ['2026-10-01 1200', '2027-10-01 1200'],
+  },
+  {
+    case: 'halves that became months by mistake and were put back at once',
+    steps: [
+      [ENTERED, halves],
+      [SUMMER, [monthly('2025-03-01', 600), monthly('2025-10-01', 600)]],
+      [SUMMER, halves],
+    ],
+    debts: ['2026-03-01 600', '2026-10-01 600', '2027-03-01 600', '2027-10-01 600'],
+  },
+  {
+    case: 'the same, put back the next morning',
+    steps: [
+      [ENTERED, halves],
+      [SUMMER, [monthly('2025-03-01', 600), monthly('2025-10-01', 600)]],
+      ['2026-06-16', halves],
+    ],
+    debts: ['2026-03-01 600', '2026-10-01 600', '2027-03-01 600', '2027-10-01 600'],
+  },
+  {
+    case: 'a price that was mistyped since January and put right at once',
+    steps: [
+      [ENTERED, year],
+      [SUMMER, [yearly('2025-03-01', 12_000, '2026-01-01')]],
+      [SUMMER, year],
+    ],
+    debts: ['2026-03-01 1200', '2027-03-01 1200'],
+    // whoever says so has paid it
+    paidMeanwhile: ['2026-03-01 12000', '2027-03-01 1200'],
+  },
+  {
+    case: 'a year is split after both halves would have been due: nobody asks for the second',
+    steps: [
+      [ENTERED, year],
+      ['2026-11-20', halves],
+    ],
+    debts: ['2026-03-01 1200', '2027-03-01 600', '2027-10-01 600'],
+  },
+  {
+    case: 'months become quarters, whose earlier days were paid by month',
+    steps: [
+      [ENTERED, months],
+      ['2026-08-20', quarters],
+    ],
+    debts: [...monthsOf(2026, 1, 8, '15'), '2026-11-01 300', ...quartersOf(2027)],
+  },
+  {
+    case: 'halves become a year that is due later, written into the row of the first',
+    steps: [
+      [ENTERED, halves],
+      [SUMMER, [yearly('2025-11-01', 1200)]],
+    ],
+    debts: ['2026-03-01 600', '2026-11-01 1200 covered 600', '2027-11-01 1200'],
+  },
+]
+
+test.each(CASES)('$case', async ({ steps: [first, ...later], debts, paidMeanwhile = debts }) => {
+  expect(await debtsAfter([first, ...later]), 'unpaid').toEqual(debts)
+  expect(await debtsAfter([first, [SUMMER, 'pay'], ...later]), 'paid before').toEqual(debts)
+  const between = later.flatMap((step): Step[] => [step, [step[0], 'pay']])
+  expect(await debtsAfter([first, ...between]), 'paid meanwhile').toEqual(paidMeanwhile)
+})
+
+test('however a rent is divided, each year is paid once at most, and what was put right on the same day leaves no trace', async () => {
+  const ways = [year, [yearly('2025-10-01', 1200)], halves, quarters, months, [monthly('2025-01-05', 100)]]
+  const days = ['2026-02-10', SUMMER, '2026-06-16', '2026-11-20', '2027-02-03']
+  const change = fc.record({ day: fc.constantFrom(...days), rows: fc.constantFrom(...ways) })
+  const slip = (rows: Row[]) =>
+    rows.map((row, i) => ({ ...row, payment_price: 9999, payment_date: at(`2026-0${i + 1}-20`) }))
+  const changes = fc.array(change, { minLength: 1, maxLength: 3 })
+  await fc.assert(
+    fc.asyncProperty(fc.constantFrom(...ways), changes, async (first, changes) => {
+      changes.sort((one, other) => (one.day < other.day ? -1 : 1))
+      const after = (steps: (change: (typeof changes)[number]) => Step[]) =>
+        debtsAfter([[ENTERED, first], ...changes.flatMap(steps)])
+      const debts = await after(({ day, rows }) => [[day, rows]])
+      for (const year of ['2026', '2027']) {
+        const open = debts.filter(debt => debt.startsWith(year)).map(debt => debt.split(' '))
+        const sum = open.reduce((sum, [, price, , covered]) => sum + Number(price) - Number(covered ?? 0), 0)
+        expect(sum, debts.join()).toBeLessThanOrEqual(1200)
+      }
+      // of a day soon after the last one people are asked whether it was paid with that
+      const costs = (debts: string[]) => debts.map(debt => debt.split(' ').slice(0, 2).join(' '))
+      const paid = await after(({ day, rows }) => [
+        [day, 'pay'],
+        [day, rows],
+      ])
+      expect(costs(paid), 'paid before').toEqual(costs(debts))
+      expect(
+        await after(({ day, rows }) => [
+          [day, slip(rows)],
+          [day, rows],
+        ]),
+        'put right',
+      ).toEqual(debts)
+    }),
+    { numRuns: 25, seed: 7 },
+  )
+})
