@@ -54,6 +54,7 @@ export { type Answer, type Asked, type Latest, latest, useAnswer } from './forms
 export { failureText, heldUp, keptSince, type Saving, useSaving } from './forms/browser/saving.ts'
 export {
   cancel,
+  changeOf,
   correct,
   mendedSeed,
   openRoad,

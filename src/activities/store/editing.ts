@@ -8,23 +8,24 @@ import { FieldsGroups, FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts
 import type { ChosenField } from '../../fields/offers.ts'
 import { MImplementsApi } from '../../machines/data/implements.ts'
 import { MachinesApi } from '../../machines/data/machines.ts'
-import { act, failureText, latest, waitingChanges } from '../../platform/browser.ts'
+import { act, failureText, latest } from '../../platform/browser.ts'
 import { call, copy, Failure } from '../../platform/data.ts'
 import { subsCache } from '../../shell/offers.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
 import { feedback } from '../../widgets/offers.ts'
-import { Activities, ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
+import { ActivitiesApi } from '../data/activities.ts'
 import { turnedInto } from '../data/landAndInputsOfType.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
 import { ifThere } from './optionalAnswer.ts'
 import { done } from './commands.ts'
-import { type Began, began, withChanges } from './edits.ts'
+import { type Began, began } from './edits.ts'
 import { hectaresIn, ownType } from './getters.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import { letGo } from './saving.ts'
 import type { CustomObjectOption, GroupOption } from './state.ts'
+import { unsentWork, withWaiting } from './waitingWorks.ts'
 import {
   blankCopy,
   type CopiedInput,
@@ -44,14 +45,6 @@ type Loadable = object | (() => object)
 const [opening, searching, askingLengths] = [latest(), latest(), latest()]
 const [askingRestrictions, askingArea, askingTypes] = [latest(), latest(), latest()]
 
-/** A new work that waits for a signal: the server has no record of it yet, but the page has what it will be. */
-export function unsentWork(id: string): Activity | undefined {
-  const work = Activities.findOne(id)
-  const isNew = ({ method, params, written }: ReturnType<typeof waitingChanges>[number]) =>
-    method === ActivitiesApi.submitActivity.name && !(params[0] as ActivityDraft)._id && written?.includes(id)
-  return work && waitingChanges().some(isNew) ? work : undefined
-}
-
 /** The record that the form is to hold. */
 async function load(id: string | undefined, given: Loadable | undefined): Promise<object> {
   const found: object | undefined =
@@ -61,12 +54,6 @@ async function load(id: string | undefined, given: Loadable | undefined): Promis
   if (!found) throw new Failure(404, 'common.notFound')
   return id ? withWaiting(id, found) : found
 }
-/** What was changed here and still waits for a signal is a part of it for whoever goes on with it. */
-export const withWaiting = <T extends object>(id: string, record: T): T =>
-  waitingChanges().reduce<T>((work, { method, params }) => {
-    const { _id, before: _, ...values } = (params[0] ?? {}) as { _id?: string; before?: unknown }
-    return method === ActivitiesApi.submitActivity.name && _id === id ? withChanges(work, values) : work
-  }, record)
 
 /** Lengths of the fields along water; the form is there already, and nobody waits for them. */
 async function findLengths(rows: LandAreaRow[]): Promise<void> {

@@ -32,6 +32,7 @@ import type { ActivityFilter } from '../data/schemas/filters.ts'
 import { bringingCrop, fillingNear, storedBy } from '../data/storedAlready.ts'
 import { getTypeNames } from '../data/typeNames.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
+import { unsentWorks, withWaiting } from './waitingWorks.ts'
 
 /** Products of each kind: those on the farm's cards come first, and a farm uses far fewer. */
 const MOST = 300
@@ -124,6 +125,18 @@ function withNewer(works: Activity[], newer: readonly Activity[]): Activity[] {
     if (!(Number(known.get(work._id)?.last_update) > Number(work.last_update))) known.set(work._id, work)
   return [...known.values()].sort((one, other) => Number(other.from_date) - Number(one.from_date))
 }
+/** Looks among all works that the device knows. It has the only word of those that still wait for a signal. */
+const amongWorks = <Asked extends unknown[], Told>(find: (works: Activity[], ...asked: Asked) => Told) => ({
+  in: ActivitiesApi.getTimeline.name,
+  find: (works: Activity[], ...asked: Asked) =>
+    find(
+      withNewer(
+        works.map(work => withWaiting(work._id, work)),
+        unsentWorks(),
+      ),
+      ...asked,
+    ),
+})
 const inSight = () => Activities.find(genFilterQuery({}), { sort: { from_date: -1 }, limit: LATEST }).frozen()
 
 const wholeList = { page: 1, itemsPerPage: 0, sortBy: ['name'], sortDesc: [false] }
@@ -167,11 +180,11 @@ export default {
       in: InputSearchApi.plantsProtections.name,
       find: (found: Found<Row>, id: string) => entryOf(found, id)?.dose_unit,
     },
-    [ActivitiesApi.getTimeline.name]: { in: ActivitiesApi.getTimeline.name, find: foundWorks },
-    [ActivitiesApi.getCropsOfFields.name]: { in: ActivitiesApi.getTimeline.name, find: cropsThere },
-    [ActivitiesApi.getStoredCrop.name]: { in: ActivitiesApi.getTimeline.name, find: storedCrop },
+    [ActivitiesApi.getTimeline.name]: amongWorks(foundWorks),
+    [ActivitiesApi.getCropsOfFields.name]: amongWorks(cropsThere),
+    [ActivitiesApi.getStoredCrop.name]: amongWorks(storedCrop),
     [ActivitiesApi.getFillingNear.name]: { in: ActivitiesApi.getLatestFillings.name, find: nearFilling },
-    [ActivitiesApi.getById.name]: { in: ActivitiesApi.getTimeline.name, find: foundWork },
+    [ActivitiesApi.getById.name]: amongWorks(foundWork),
   },
   stored: {
     [ActivitiesApi.submitActivity.name]: {

@@ -3,12 +3,13 @@ import { Fields, FieldsApi } from '../../fields/data/fields.ts'
 import { act, cancel, correct, failureText, takeAlong, userId, written } from '../../platform/browser.ts'
 import { copy, Failure, same, t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
-import { ActivitiesApi } from '../data/activities.ts'
+import { ActivitiesApi, type Activity } from '../data/activities.ts'
 import type { ActivityEdits } from '../data/saving.ts'
 import { began, editsOf, isEdited, withChanges } from './edits.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import type { ActivitiesState } from './state.ts'
+import { holdInForm } from './waitingWorks.ts'
 import { type LandAreaRow, toSave, type WorkingCopy } from './workingCopy.ts'
 
 const lengthOf = (typed: LandAreaRow['water_length']): number =>
@@ -48,6 +49,7 @@ let save: Save | undefined
 export function letGo({ activity }: ActivitiesState): void {
   if (save) save.left = activity
   save = undefined
+  holdInForm(undefined)
 }
 
 /** Only those that have been typed anew: whoever writes down grazing may not change fields. */
@@ -84,13 +86,17 @@ export const savingActions = {
         mine.sent = copy(now())
         const edits = (from ? editsOf(from, mine.sent) : toSave(mine.sent)) as ActivityEdits
         const call = (mine.call = ActivitiesApi.submitActivity.call(edits))
+        if (!mine.left) holdInForm(call)
         // both set out at once: a phone that ends the page between them would keep the first alone
         const lengths = submitWaterLengths(mine.sent.land_areas ?? [])
         let settled = mine.sent
         const stopTaking = takeAlong(now, typed => {
+          // what was corrected and then put back isn't to be corrected any more
+          if (same(typed, settled)) return
           settled = typed
-          if (same(typed, mine.sent)) return
-          if (correct(call, from ? editsOf(from, typed) : toSave(typed))) mine.sent = typed
+          const sent = { stored: toSave(mine.sent) as Partial<Activity>, form: mine.sent }
+          const rest = isEdited(sent, typed) ? editsOf(sent, typed) : undefined
+          if (correct(call, from ? editsOf(from, typed) : toSave(typed), rest)) mine.sent = typed
         })
         const stored = await call.finally(stopTaking)
         await lengths?.catch(complain)

@@ -3,6 +3,7 @@ import { addDays, dayOf, endOfDay, localInstant } from '../../../core/data/dates
 import { type Answer, useAnswer } from '../../../platform/browser.ts'
 import { ActivitiesApi, type Activity, ActivityFilters } from '../../data/activities.ts'
 import { isWithHerd } from '../../data/workTime.ts'
+import { isInForm } from '../../store/waitingWorks.ts'
 import { editedActivity } from '../editedActivity.ts'
 
 /** What people have done around the days of the edited work, as far as it is written down. */
@@ -36,7 +37,9 @@ export function useDriversDays(people: () => string | undefined): Answer<Drivers
       })
       .then(found => ({
         people: asked,
-        works: found.filter(({ done, activity_type }) => done !== false && !isWithHerd(activity_type)),
+        works: found.filter(
+          ({ _id, done, activity_type }) => done !== false && !isWithHerd(activity_type) && !isInForm(_id),
+        ),
       }))
   })
 }

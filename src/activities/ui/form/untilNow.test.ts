@@ -5,14 +5,17 @@ import { startMirror } from '../../../platform/documents/browser/mirror.ts'
 import { setRoad } from '../../../platform/methods/method.ts'
 import { freshStores } from '../../../platform/testing/browser/freshStores.ts'
 import activitiesStore from '../../store/activitiesStore.ts'
+import { holdInForm } from '../../store/waitingWorks.ts'
 import { editedActivity } from '../editedActivity.ts'
 import { useUntilNow } from './untilNow.ts'
 
+const changeOf = vi.hoisted(() => vi.fn())
 vi.mock('../../../platform/browser.ts', async () => ({
   ...(await import('../../../platform/store/browser/answers.ts')),
   ...(await import('../../../platform/store/browser/modules.ts')),
   ...(await import('../../../platform/forms/browser/latestAnswer.ts')),
   userId: () => 'jana',
+  changeOf,
 }))
 vi.mock('../../../widgets/offers.ts', () => ({}))
 vi.mock('../../../shell/offers.ts', () => ({}))
@@ -83,4 +86,23 @@ test('two works of which only the length is told lie behind each other, whoever 
   editedActivity().driver_id = 'petr'
   await settled()
   expect(editedActivity()).toMatchObject({ from_date: at('09:30'), to_date: at('11:30') })
+})
+
+test('work that is being saved is not moved ahead of itself', async () => {
+  let tell = (_: object[]) => {}
+  setRoad(() => new Promise(answer => (tell = answer)))
+  const now = { from_date: at('15:00'), to_date: at('15:00') }
+  Object.assign(editedActivity(), { activity_type: 'tilling', ...now, done: true, driver_id: 'jana' })
+  const { countBack } = effectScope(true).run(() => useUntilNow(() => true, vi.fn()))!
+  countBack(120)
+  await settled()
+  changeOf.mockReturnValue({ written: ['own'] })
+  holdInForm(Promise.resolve())
+  // after a lost link the question is put once more, and the server has the work by then
+  tell([
+    { _id: 'own', driver_id: 'jana', from_date: at('13:00'), to_date: at('15:00') },
+    { _id: 'other', driver_id: 'jana', from_date: at('14:00'), to_date: at('15:00') },
+  ])
+  await settled()
+  expect(editedActivity()).toMatchObject({ from_date: at('12:00'), to_date: at('14:00') })
 })

@@ -41,17 +41,20 @@ function tried(method: AnyMethod, args: unknown[], seed: string): Tried | undefi
 
 const cancels = new WeakMap<Promise<unknown>, () => void>()
 /** A change as its list names and opens it. */
-export type Change = Pick<KeptChange, 'seed' | 'method' | 'params' | 'refused' | 'mends' | 'corrected'> & {
+export type Change = Pick<
+  KeptChange,
+  'seed' | 'method' | 'params' | 'written' | 'refused' | 'mends' | 'corrected' | 'rest'
+> & {
   isKept?: boolean
   isTakenBack?: boolean
-  /** Records that the page shows as it makes them. */
-  written?: readonly string[] | undefined
 }
 /** Calls whose changes the page shows already, though the server has not confirmed them. */
 const changes = shallowReactive(new Map<Promise<unknown>, Change>())
 
 /** The changes that still wait for the server; reactive. */
 export const waitingChanges = (): Change[] => [...changes.values()]
+/** That which `method.call(…)` has made, as long as it waits. */
+export const changeOf = (work: Promise<unknown>): Change | undefined => changes.get(work)
 const idsIn = (given: unknown): unknown[] => {
   const { _id, id, ids } = (given ?? {}) as Record<string, unknown>
   return [_id, id, ids].flat()
@@ -87,13 +90,26 @@ export async function reopen(change: Change, open: () => Promise<unknown>): Prom
 }
 
 const CORRECTED = 'shell.connection.corrected'
+const ofRecord = ({ params }: Change) => (params[0] ?? {}) as { _id?: string; before?: object }
 /** Somebody has to look at it before it is sent: it was meant for what the server would make of the first. */
-function keepCorrection({ seed, corrected }: Change, result: unknown): boolean {
-  if (!corrected) return false
-  const [first, ...others] = corrected
+function keepCorrection({ seed, method, corrected, rest }: Change, result: unknown): boolean {
+  // a former program has kept no more than the whole
+  const edits = (rest ?? corrected?.[0]) as { before?: object } | undefined
+  if (!edits) return false
   const { _id } = (result ?? {}) as { _id?: string }
-  const params = _id ? [{ ...(first as object), _id }, ...others] : corrected
-  return changeKept(seed, { params, corrected: undefined, refused: CORRECTED })
+  // whoever has opened the record since and written in the same place has the last word there
+  const later = waitingChanges().filter(each => each.method === method && _id && ofRecord(each)._id === _id)
+  const isOpen = ([field]: [string, unknown]) => !later.some(each => field in ofRecord(each))
+  const { before, ...values } = edits
+  const open = Object.fromEntries(Object.entries(values).filter(isOpen))
+  if (!Object.keys(open).some(field => field !== '_id')) return false
+  const stood = before && { before: Object.fromEntries(Object.entries(before).filter(isOpen)) }
+  return changeKept(seed, {
+    params: [{ ...open, ...stood, ...(_id && { _id }) }],
+    corrected: undefined,
+    rest: undefined,
+    refused: CORRECTED,
+  })
 }
 
 function tellEnd(work: Promise<unknown>, change: Change, result: unknown, failure?: Failure): void {
@@ -138,12 +154,14 @@ function askBeforeLeaving(event: BeforeUnloadEvent): void {
  */
 export const cancel = (work: Promise<unknown>): void => cancels.get(work)?.()
 
-const corrections = new WeakMap<Promise<unknown>, (args: unknown[]) => boolean>()
+const corrections = new WeakMap<Promise<unknown>, (record: object, rest: object | undefined) => boolean>()
 /**
- * What is typed while a change waits is to go with it, also if the page ends first. True if it is sent like this; else it
- * is up to the caller to send the rest once he has the answer, and to a later page to ask what is to become of it.
+ * What is typed while a record waits to be saved is to go with it, also if the page ends first. True if it is sent like
+ * this; else it is up to the caller to send the `rest` once he has the answer, and to a later page to ask what is to become
+ * of it: that holds only what differs from what has set out, with what stood there `before`.
  */
-export const correct = (work: Promise<unknown>, ...args: unknown[]): boolean => corrections.get(work)?.(args) ?? false
+export const correct = (work: Promise<unknown>, record: object, rest: object | undefined): boolean =>
+  corrections.get(work)?.(record, rest) ?? false
 
 let begun: Promise<unknown>[] | undefined
 /** Starts somebody's work and gives it with a way to take back the calls that it begins with. */
@@ -174,7 +192,8 @@ function made(method: AnyMethod, args: unknown[], kept?: KeptChange, mended?: Ch
     params: args,
     mends,
     corrected: kept?.corrected,
-    written: trace?.written,
+    rest: kept?.rest,
+    written: trace?.written ?? kept?.written,
   })
   // the server is asked about an earlier answer only if there may be one: it doesn't keep them for ever
   let isOut = kept?.isOut ?? connected()
@@ -196,10 +215,11 @@ function made(method: AnyMethod, args: unknown[], kept?: KeptChange, mended?: Ch
     change.isTakenBack = !!told && changeKept(seed, { isTakenBack: true })
     void told?.then(() => dropChange(seed))
   })
-  corrections.set(work, now => {
+  corrections.set(work, (record, rest) => {
     if (!change.isKept) return false
+    const now = [record]
     if (!answer.correct(now)) {
-      changeKept(seed, { corrected: now })
+      changeKept(seed, { corrected: rest && now, rest })
       return false
     }
     change.params = now

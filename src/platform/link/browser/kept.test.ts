@@ -25,7 +25,7 @@ async function openPage(person: string, before = () => {}) {
     import('../../accounts/browser/session.ts'),
   ])
   const Barns = collection('Test.KeptBarns', record({ _id: text().optional(), name: text(), key: text().optional() }))
-  const barn = record({ name: text() })
+  const barn = record({ _id: text().optional(), name: text() })
   startMirror()
   calls.openRoad()
   const add = method('Test_KeptBarns_Add', { args: [barn], may: 'everyone', run: given => Barns.insert(given) })
@@ -39,8 +39,12 @@ async function openPage(person: string, before = () => {}) {
     add(name: string) {
       const work = add.call({ name })
       work.catch(() => undefined)
-      return { correct: (name: string) => calls.correct(work, { name }), cancel: () => calls.cancel(work) }
+      return {
+        correct: (name: string, rest?: object) => calls.correct(work, { name }, rest),
+        cancel: () => calls.cancel(work),
+      }
     },
+    correctStored: (given: { _id: string; name: string }) => void add.call(given).catch(() => undefined),
     saveLater(name: string) {
       const saving = useSaving()
       void saving(add.call({ name }))
@@ -320,16 +324,54 @@ test('what is corrected before it is sent goes with it; after that it waits for 
   await first.connect()
   // it is on its way, and the page ends ahead of the answer
   const late = first.add('bez vrat')
-  expect(late.correct('s vraty')).toBe(false)
+  expect(late.correct('s vraty', { name: 's vraty', before: { name: 'bez vrat' } })).toBe(false)
+  const same = first.add('beze změny')
+  same.correct('přepsaná', { name: 'přepsaná' })
+  same.correct('beze změny')
 
   const page = await openPage('jana')
   const sent = await page.connect()
-  expect(sent.map(({ params }) => params)).toEqual([[{ name: 'nová' }], [{ name: 'bez vrat' }]])
+  expect(sent.map(({ params }) => params)).toEqual([
+    [{ name: 'nová' }],
+    [{ name: 'bez vrat' }],
+    [{ name: 'beze změny' }],
+  ])
   sent.forEach(({ id }, i) => Line.last.tell({ msg: 'result', id, result: { _id: `${i}` } }))
   await worked()
   expect(page.refusedChanges()).toMatchObject([
-    { refused: 'shell.connection.corrected', params: [{ _id: '1', name: 's vraty' }] },
+    { refused: 'shell.connection.corrected', params: [{ _id: '1', name: 's vraty', before: { name: 'bez vrat' } }] },
   ])
+})
+
+test('what was corrected ahead of a lost answer undoes nothing that was written in the record since', async () => {
+  const first = await openPage('jana')
+  await first.connect()
+  first.add('6 t').correct('5 t', { name: '5 t', before: { name: '6 t' } })
+  first.add('bez vrat').correct('s vraty', { name: 's vraty', roof: 'taška' })
+
+  const page = await openPage('jana')
+  page.correctStored({ _id: '0', name: '3 t' })
+  page.correctStored({ _id: '1', name: 'se dvěma vraty' })
+  const sent = await page.connect()
+  for (const [i, { id }] of sent.entries()) {
+    Line.last.tell({ msg: 'result', id, result: { _id: `${i % 2}` } })
+    await worked()
+  }
+  expect(page.refusedChanges().map(({ params }) => params)).toEqual([[{ _id: '1', roof: 'taška' }]])
+})
+
+test('whoever corrects a work that waits has one work waiting', async () => {
+  const page = await openPage('jana')
+  const { addAreas } = await import('../../areas/browser/area.ts')
+  const form = () => Promise.resolve({ default: () => Promise.resolve() })
+  addAreas([{ name: 'barns', changes: { Test_KeptBarns_Add: { label: '', open: form } } }])
+  page.add('jižní')
+  page.add('severní')
+  const [, north] = page.waitingChanges()
+  page.correctStored({ _id: north!.written![0]!, name: 'východní' })
+  page.correctStored({ _id: 'stará', name: 'západní' })
+  page.correctStored({ _id: 'stará', name: 'nejzápadnější' })
+  expect([page.waitingChanges().length, page.waitingFor('jana')]).toEqual([5, 3])
 })
 
 test('the server looks for an earlier answer only where there may be one: it forgets them, and clocks are wrong', async () => {

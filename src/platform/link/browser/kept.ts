@@ -4,6 +4,7 @@ import { randomId } from '../../documents/ids.ts'
 import { decode, encode } from '../wire.ts'
 import { keepText, lastingKeys, lastingText, lastingTexts, removeText } from './lasting.ts'
 import { aliveTabs, tellAlive, thisTab } from './tabs.ts'
+import { byWork } from './works.ts'
 
 /** A change that the server has not confirmed, as the device keeps it for whoever made it. */
 export interface KeptChange {
@@ -20,8 +21,12 @@ export interface KeptChange {
   isOut?: boolean | undefined
   /** The refused change that it takes the place of. */
   mends?: string | undefined
+  /** Ids of the records that it makes or changes, as far as the page could try it. */
+  written?: readonly string[] | undefined
   /** What was typed after it had set out, and is to hold in the end. */
   corrected?: unknown[] | undefined
+  /** Of that, what is still to be sent once the first is stored; the whole would undo what was saved since. */
+  rest?: object | undefined
   /** It was taken back after it had set out; the server is still to say whether it stands. */
   isTakenBack?: boolean | undefined
   /** Texts of begun forms that it takes the place of. */
@@ -82,14 +87,21 @@ export const formsBeingSaved = new Map<string, () => void>()
 
 /** Written before this returns: a phone ends a page at any moment, without asking it. False if it could not be. */
 export function keepChange(
-  { seed, method, params, mends, isOut }: Pick<KeptChange, 'seed' | 'method' | 'params' | 'mends' | 'isOut'>,
+  {
+    seed,
+    method,
+    params,
+    mends,
+    written,
+    isOut,
+  }: Pick<KeptChange, 'seed' | 'method' | 'params' | 'mends' | 'written' | 'isOut'>,
   args: readonly AnyField[],
 ): boolean {
   if (!person || args.some(holdsSecret)) return false
   // the clock of a phone may be set back, and what builds on another change still has to follow it
   const at = Math.max(Date.now(), 1 + (stored().at(-1)?.at ?? 0))
   const forms = formsBeingSaved.size ? [...formsBeingSaved.keys()] : undefined
-  const change: KeptChange = { seed, method, params, mends, person, at, tab: thisTab, isOut, forms }
+  const change: KeptChange = { seed, method, params, mends, written, person, at, tab: thisTab, isOut, forms }
   if (!keepText(PREFIX + seed, encode(change))) return false
   formsBeingSaved.forEach((handOver, form) => {
     handOver()
@@ -181,6 +193,7 @@ export function keepRefused(seed: string, reason: string, isMissed: boolean, isS
   const isKept = changeKept(seed, {
     params: corrected ?? params!,
     corrected: undefined,
+    rest: undefined,
     refused: reason,
     isStranded,
     forms: isInHand ? forms : undefined,
@@ -212,10 +225,10 @@ export async function takeOver(who: string | undefined): Promise<KeptChange[]> {
 
 const waits = ({ refused, isTakenBack }: KeptChange) => !refused && !isTakenBack
 
-/** How many changes wait on this device for the person of this id to have a signal. */
+/** How many works wait on this device for the person of this id to have a signal. */
 export const waitingFor = (who: string | null): number =>
-  stored().filter(change => change.person === who && waits(change)).length
+  byWork(stored().filter(change => change.person === who && waits(change))).length
 
-/** How many changes wait for somebody else to sign in here again. */
+/** How many works wait for somebody else to sign in here again. */
 export const othersChanges = (): number =>
-  stored().filter(change => change.person !== person && !change.isTakenBack).length
+  byWork(stored().filter(change => change.person !== person && !change.isTakenBack)).length
