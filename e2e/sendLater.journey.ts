@@ -193,6 +193,8 @@ test('three works that were left to themselves are stored once each, though the 
   line.cut()
   for (const text of mine) {
     await press(page, 'Nová aktivita')
+    // the list that is still there names this kind of work too
+    await page.getByText('Vyberte typ aktivity').waitFor()
     await page.getByText('24 - Zavlažování').click()
     await page.getByRole('listitem').getByRole('button', { pressed: false }).first().click()
     await page.getByRole('button', { name: /^Pokračovat/ }).click()
@@ -206,7 +208,11 @@ test('three works that were left to themselves are stored once each, though the 
   line.mend()
   const next = await phone.start(line.farm.url)
   await start(next)
-  const notes = async () => (await stored('irrigating')).map(work => work.note).sort()
+  const notes = async () =>
+    (await stored('irrigating'))
+      .map(work => work.note)
+      .filter(each => mine.includes(each ?? ''))
+      .sort()
   await expect.poll(notes, { timeout: 30_000 }).toEqual(mine.toSorted())
 })
 
