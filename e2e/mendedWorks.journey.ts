@@ -45,6 +45,8 @@ test('of two refused works of one kind each is mended for itself, though the pho
   line.cut()
   for (const text of ['horní pole', 'dolní pole']) {
     await press(page, 'Nová aktivita')
+    // the list that is still there names this kind of work too
+    await page.getByText('Vyberte typ aktivity').waitFor()
     await page.getByText('24 - Zavlažování').click()
     await page.getByRole('listitem').getByRole('button', { pressed: false }).first().click()
     await page.getByRole('button', { name: /^Pokračovat/ }).click()
