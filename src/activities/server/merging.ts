@@ -74,9 +74,11 @@ async function mustBeForOneCrop(ids: readonly string[]): Promise<void> {
   const begun = new Date(Math.min(...works.map(({ from_date }) => from_date.getTime())))
   const harvested = new Set<string>()
   for (const work of works) {
+    const isLater = dayOf(work.from_date) !== dayOf(begun)
+    if (!isLater && !productOf(work)) continue
     const crops = await cropsOf(work, work.from_date)
     const named = (of: typeof crops) => Object.entries(of).map(([field, each]) => [field, each.map(({ _id }) => _id)])
-    if (dayOf(work.from_date) !== dayOf(begun) && !same(named(crops), named(await cropsOf(work, begun))))
+    if (isLater && !same(named(crops), named(await cropsOf(work, begun))))
       throw new Failure('incorect_crop', 'activities.merge.cropChanged')
     if (!productOf(work)) continue
     const grown = Object.values(crops).flatMap(each => each.map(({ crop_id }) => crop_id))

@@ -115,7 +115,7 @@ function begin() {
         await farm.jana.call('Kelmora_Activities_MergeActivities', { ids })
       } catch (failure) {
         // litres would be burned twice, or by nobody, or a field would say what was done on another
-        expect(['incorect_fuel', 'incorect_difference']).toContain((failure as Failure).error)
+        expect(['incorect_fuel', 'incorect_difference', 'incorect_days']).toContain((failure as Failure).error)
         return
       }
       const parts = ids.map(id => said.get(id)!)

@@ -10,6 +10,7 @@ import { asUser } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
 import type { ItemMove } from '../../data/itemMoves.ts'
 import type { StoreItem } from '../../data/storeItems.ts'
+import '../../../reports/server/index.ts'
 import '../index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
